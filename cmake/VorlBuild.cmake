@@ -1,0 +1,87 @@
+# How this project builds a folder. A folder is one library of its own; its
+# tests lie beside the code and are found by their names:
+#
+#   name.cc            part of the library
+#   name_test.cc       a test program of its own
+#   name_mt_test.cc    the same for code under several threads: runs under
+#                      the thread sanitizer as well
+#   name_fuzz.cc       a libFuzzer target (preset "fuzz")
+
+set(VORL_WARNINGS -Wall -Wextra -Werror)
+
+# Working copies in different folders share one compiler cache.
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      CCACHE_SLOPPINESS=time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+  set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
+endif()
+
+# vorl_folder(target [OUTSIDE] [DEPS library...] [TEST_DEPS library...])
+# OUTSIDE: not a part of libvorlclient.so.
+function(vorl_folder target)
+  cmake_parse_arguments(arg "OUTSIDE" "" "DEPS;TEST_DEPS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cc *.c)
+  file(GLOB extras CONFIGURE_DEPENDS *_test.cc *_fuzz.cc)
+  if(extras)
+    list(REMOVE_ITEM sources ${extras})
+  endif()
+  if(sources)
+    add_library(${target} STATIC ${sources})
+    target_compile_options(${target} PRIVATE ${VORL_WARNINGS})
+    target_include_directories(${target} PUBLIC ${CMAKE_SOURCE_DIR})
+    target_link_libraries(${target} PUBLIC ${arg_DEPS} Threads::Threads)
+    if(NOT arg_OUTSIDE)
+      set_property(GLOBAL APPEND PROPERTY VORL_ROOMS ${target})
+    endif()
+  else()
+    add_library(${target} INTERFACE)
+    target_include_directories(${target} INTERFACE ${CMAKE_SOURCE_DIR})
+    target_link_libraries(${target} INTERFACE ${arg_DEPS} Threads::Threads)
+  endif()
+
+  file(GLOB tests CONFIGURE_DEPENDS *_test.cc)
+  if(VORL_UNIT_TESTS)
+    foreach(test ${tests})
+      vorl_test(${test} DEPS ${target} ${arg_TEST_DEPS})
+    endforeach()
+  endif()
+  file(GLOB fuzzers CONFIGURE_DEPENDS *_fuzz.cc)
+  if(VORL_FUZZERS)
+    foreach(fuzzer ${fuzzers})
+      cmake_path(GET fuzzer STEM name)
+      add_executable(${name} ${fuzzer})
+      target_compile_options(${name} PRIVATE ${VORL_WARNINGS} -fsanitize=fuzzer)
+      target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+      target_link_libraries(${name} PRIVATE ${target} ${arg_TEST_DEPS})
+      set_property(GLOBAL APPEND PROPERTY VORL_FUZZ_TARGETS ${name})
+      add_test(NAME ${name} COMMAND ${name} -max_total_time=10 -rss_limit_mb=4096 -verbosity=0)
+      set_tests_properties(${name} PROPERTIES LABELS fuzz TIMEOUT 120)
+    endforeach()
+  endif()
+endfunction()
+
+# vorl_test(source [DEPS library...]): one program, one ctest entry.
+function(vorl_test source)
+  cmake_parse_arguments(arg "" "" "DEPS" ${ARGN})
+  cmake_path(GET source STEM name)
+  add_executable(${name} ${source})
+  target_compile_options(${name} PRIVATE ${VORL_WARNINGS})
+  target_link_libraries(${name} PRIVATE ${arg_DEPS} GTest::gmock GTest::gtest_main)
+  add_test(NAME ${name} COMMAND ${name} --gtest_brief=1)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+  if(name MATCHES "_mt_test$")
+    set_tests_properties(${name} PROPERTIES LABELS threads)
+    set_property(GLOBAL APPEND PROPERTY VORL_THREAD_TESTS ${name})
+  endif()
+endfunction()
+
+# Groups for scripts/test: what the sanitizer and fuzzer presets need to build.
+function(vorl_finish)
+  foreach(group THREAD_TESTS FUZZ_TARGETS)
+    get_property(members GLOBAL PROPERTY VORL_${group})
+    string(TOLOWER ${group} name)
+    add_custom_target(${name} DEPENDS ${members})
+  endforeach()
+endfunction()

@@ -1,0 +1,41 @@
+#!/usr/bin/env bash
+# Installs the library into an empty folder and builds the README's first
+# program with it, once through pkg-config and once through CMake.
+set -euo pipefail
+build=$1 readme=$2
+dir=$(mktemp -d)
+trap 'rm -rf "$dir"' EXIT
+
+cmake --install "$build" --prefix "$dir/usr" >/dev/null
+lib=$(dirname "$(find "$dir/usr" -name libvorlclient.so)")
+
+# The first C block of the README.
+sed -n '/^```c$/,/^```$/{/^```/d;p}' "$readme" > "$dir/first.c"
+grep -q main "$dir/first.c"
+
+export PKG_CONFIG_PATH=$lib/pkgconfig
+# shellcheck disable=SC2046
+cc -Wall -Werror "$dir/first.c" -o "$dir/first" \
+  $(pkg-config --define-variable=prefix="$dir/usr" --cflags --libs vorlclient)
+LD_LIBRARY_PATH=$lib "$dir/first" | tee "$dir/out"
+grep -q . "$dir/out"
+
+cat > "$dir/CMakeLists.txt" <<'CMAKE'
+cmake_minimum_required(VERSION 3.25)
+project(first C)
+find_package(vorlclient REQUIRED)
+add_executable(first_cmake first.c)
+target_link_libraries(first_cmake vorl::vorlclient)
+CMAKE
+cmake -S "$dir" -B "$dir/build" -DCMAKE_PREFIX_PATH="$dir/usr" >/dev/null
+cmake --build "$dir/build" >/dev/null
+"$dir/build/first_cmake" | cmp - "$dir/out"
+
+# Messages, C++ templates and everything internal stay inside.
+shown=$(nm -D --defined-only "$lib/libvorlclient.so" | awk '{print $3}' | sed 's/@.*//')
+stray=$(grep -vE '^(getVorlBuildVersion|vorl_build_version)' <<<"$shown" || true)
+if [ -n "$stray" ]; then
+  echo "libvorlclient.so shows what it should hide:" >&2
+  head <<<"$stray" >&2
+  exit 1
+fi

@@ -1,0 +1,52 @@
+#include "fs/common/clock.h"
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+namespace vorl::fs {
+namespace {
+
+class SystemClock : public Clock {
+ public:
+  timeval WallTime() override {
+    timeval now;
+    gettimeofday(&now, nullptr);
+    return now;
+  }
+
+  uint64_t SteadyMillis() override {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+  }
+
+  bool WaitFor(std::unique_lock<std::mutex>& lock, std::condition_variable& wake, uint64_t millis,
+               const std::function<bool()>& done) override {
+    return wake.wait_for(lock, std::chrono::milliseconds(millis), done);
+  }
+
+  void SleepFor(uint64_t millis) override {
+    std::this_thread::sleep_for(std::chrono::milliseconds(millis));
+  }
+};
+
+// Never destroyed: threads of the library outlive main().
+SystemClock& System() {
+  static SystemClock& clock = *new SystemClock;
+  return clock;
+}
+
+std::atomic<Clock*> current{nullptr};
+
+}  // namespace
+
+Clock& Clock::Get() {
+  Clock* clock = current.load(std::memory_order_acquire);
+  return clock ? *clock : System();
+}
+
+void Clock::Set(Clock* clock) {
+  current.store(clock, std::memory_order_release);
+}
+
+}  // namespace vorl::fs

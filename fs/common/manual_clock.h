@@ -1,0 +1,70 @@
+#pragma once
+
+#include <vector>
+
+#include "fs/common/clock.h"
+
+namespace vorl::fs {
+
+// A clock for tests: time passes only by sleeping or by Advance, at once, and
+// every sleep is written down. In place from construction to destruction.
+class ManualClock : public Clock {
+ public:
+  explicit ManualClock(uint64_t wallMillis = 1'700'000'000'000) : wallMillis_(wallMillis) {
+    Set(this);
+  }
+  ~ManualClock() override { Set(nullptr); }
+
+  timeval WallTime() override {
+    std::lock_guard<std::mutex> hold(mtx_);
+    return {static_cast<time_t>(wallMillis_ / 1000),
+            static_cast<suseconds_t>(wallMillis_ % 1000 * 1000)};
+  }
+
+  uint64_t SteadyMillis() override {
+    std::lock_guard<std::mutex> hold(mtx_);
+    return steadyMillis_;
+  }
+
+  bool WaitFor(std::unique_lock<std::mutex>& lock, std::condition_variable&, uint64_t millis,
+               const std::function<bool()>& done) override {
+    if (done()) return true;
+    lock.unlock();
+    SleepFor(millis);
+    lock.lock();
+    return done();
+  }
+
+  void SleepFor(uint64_t millis) override {
+    std::lock_guard<std::mutex> hold(mtx_);
+    sleeps_.push_back(millis);
+    wallMillis_ += millis;
+    steadyMillis_ += millis;
+  }
+
+  void Advance(uint64_t millis) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    wallMillis_ += millis;
+    steadyMillis_ += millis;
+  }
+
+  // Somebody sets the host's clock; steady time goes on.
+  void SetWallMillis(uint64_t millis) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    wallMillis_ = millis;
+  }
+
+  // The sleeps since the last call, in their order.
+  std::vector<uint64_t> TakeSleeps() {
+    std::lock_guard<std::mutex> hold(mtx_);
+    return std::exchange(sleeps_, {});
+  }
+
+ private:
+  std::mutex mtx_;
+  uint64_t wallMillis_;  // guarded by mtx_, as all below
+  uint64_t steadyMillis_ = 1000;
+  std::vector<uint64_t> sleeps_;
+};
+
+}  // namespace vorl::fs

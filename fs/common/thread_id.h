@@ -1,0 +1,28 @@
+#pragma once
+
+#include <unistd.h>
+
+#include <cstdint>
+
+namespace vorl::fs {
+
+// Whom the calling thread serves: the number of its work queue in the low 16
+// bits, that of its instance in the upper 32. An application thread reads 0.
+inline constinit thread_local uint64_t CpuQKey = 0;
+constexpr uint64_t CpuQidMask = 65535;
+
+inline uint16_t MyCpuQid() {
+  return CpuQKey & CpuQidMask;
+}
+inline uint32_t MyInstanceId() {
+  return CpuQKey >> 32;
+}
+
+// The kernel's id of the calling thread, as log lines show it.
+inline uint64_t GetMyThreadId() {
+  static constinit thread_local uint64_t threadId = 0;
+  if (threadId == 0) threadId = gettid();
+  return threadId;
+}
+
+}  // namespace vorl::fs
