@@ -17,7 +17,10 @@ TEST(Arena, TakesBlocksAsRequestsNeedThem) {
   const Case kCases[] = {
       {"nothing for 0 bytes", 4096, {0}, 0},
       {"five of 1000 need a second block", 4096, {1000, 1000, 1000, 1000, 1000}, 8192},
-      {"a large one leaves the current block in use", 4096, {100, 1025, 100}, 4096 + 1025},
+      {"a large one leaves the current block in use",
+       4096,
+       {1000, 1000, 1000, 100, 1025, 900},
+       4096 + 1025},
       {"1024 is not large", 4096, {1024, 1024, 1024, 1024}, 4096},
       {"more than a small block holds", 512, {600, 100}, 600 + 512},
       {"block size is at most 4096", 100000, {1}, 4096},
