@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace vorl::fs {
+
+// Resolves a host's IPv4 addresses into `addresses`, as many as `bytes` hold,
+// in network byte order. Answers 0, or -1 for a name that doesn't resolve.
+// Without a host or a buffer it answers 0 and leaves `count` alone.
+int GetIpv4AddrByName(const char* host, uint32_t* addresses, size_t bytes, int* count);
+
+}  // namespace vorl::fs
