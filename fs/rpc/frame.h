@@ -1,0 +1,115 @@
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "fs/rpc/iov_cursor.h"
+#include "fs/rpc/rpcheader.pb.h"
+
+// The RPC frame. Requests and replies share it.
+//
+//   totalLen  4 bytes, big-endian     bytes that follow this field
+//   hdrLen    2 bytes, big-endian
+//   msgLen    3 bytes, little-endian
+//   hdrXor, msgXor                    XOR of each section's bytes
+//   header    hdrLen bytes            RpcHeader
+//   message   msgLen bytes
+//   bulk      the rest                never copied
+//
+// On a secure binding four bytes more follow totalLen, and a ticket comes
+// before the header. Nothing in a frame tells which form it has: both sides
+// know it from the binding.
+//
+//   encryptMsg  1 byte                bit 0: header and message are encrypted
+//   ticketLen   3 bytes, little-endian
+namespace vorl::fs {
+
+constexpr size_t PlainPrefixLen = 11;
+constexpr size_t SecurePrefixLen = 15;
+constexpr size_t MinHdrLen = 10;
+constexpr size_t MaxHdrLen = 150;
+constexpr uint32_t MaxMsgLen = 0xfffffe;
+constexpr uint32_t MinTotalLen = 12;
+constexpr uint32_t MaxTotalLen = 0x82010007;
+
+struct FramePrefix {
+  uint32_t totalLen = 0;
+  uint32_t ticketLen = 0;
+  uint32_t hdrLen = 0;
+  uint32_t msgLen = 0;
+  uint8_t hdrXor = 0;
+  uint8_t msgXor = 0;
+  bool encryptMsg = false;
+
+  static constexpr size_t Size(bool secure) { return secure ? SecurePrefixLen : PlainPrefixLen; }
+
+  void Write(bool secure, uint8_t* out) const;
+  static FramePrefix Read(bool secure, const uint8_t* in);
+
+  // Whether a peer may send this: limits, and sections that lie in the frame.
+  enum class Fault { None, TotalLen, HdrLen, Sections };
+  Fault Check(bool secure) const;
+
+  // Of a prefix that passed the check.
+  uint64_t BulkLen(bool secure) const { return BytesAfter(secure) - SectionsLen(); }
+
+ private:
+  uint64_t BytesAfter(bool secure) const { return uint64_t{totalLen} + 4 - Size(secure); }
+  uint64_t SectionsLen() const { return uint64_t{ticketLen} + hdrLen + msgLen; }
+};
+
+uint8_t ComputeXor(const uint8_t* bytes, size_t size);
+
+// Reads a header section that isn't encrypted. False if it is damaged, of
+// another version, or lacks a field that every header has.
+bool ReadHeader(const FramePrefix& prefix, const uint8_t* section, RpcHeader* hdr);
+
+// A frame on its way out. First the message is put in, once, by the thread that
+// has it; then, before each transmission, the header, which differs from
+// connection to connection.
+//
+// Data vectors stay where their owner has them, untouched until all is written.
+class OutgoingFrame {
+ public:
+  // 0, 22 for a message that lacks a required field, 7 for one that is too
+  // long. With no message and exactly one data vector, that is the message.
+  int SetMessage(const google::protobuf::MessageLite* msg, int iovlen, const iovec* iov);
+
+  // Makes the frame ready to be written from its first byte. 0, or 3 for a
+  // header that no receiver would take.
+  int SetHeader(const RpcHeader& hdr);
+
+  uint64_t size() const { return size_; }
+  uint64_t left() const { return left_; }
+  bool begun() const { return left_ < size_; }
+
+  // What is left to write, as far as `max` vectors reach. Answers how many were
+  // filled and adds their bytes to `bytes`.
+  int Rest(iovec* out, int max, uint64_t* bytes) const;
+  void Advance(uint64_t written);
+
+ private:
+  static constexpr size_t HeadRoom = SecurePrefixLen + MaxHdrLen;
+  static constexpr size_t TmpAreaLen = 512;
+
+  size_t HeadLeft() const { return left_ > dataLen_ ? left_ - dataLen_ : 0; }
+
+  FramePrefix prefix_;
+  uint8_t* msg_ = nullptr;  // the message, with HeadRoom in front of it
+  size_t msgInHead_ = 0;    // its length, if it isn't a data vector
+  const iovec* iov_ = nullptr;
+  int iovlen_ = 0;
+  uint64_t dataLen_ = 0;
+
+  uint64_t size_ = 0;
+  uint64_t left_ = 0;
+  IovCursor data_;  // what of the vectors is yet to be written
+
+  std::unique_ptr<uint8_t[]> big_;  // holds a message that tmpArea_ can't
+  uint8_t tmpArea_[HeadRoom + TmpAreaLen];
+};
+
+}  // namespace vorl::fs
