@@ -1,0 +1,159 @@
+#pragma once
+
+#include <atomic>
+#include <bit>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <type_traits>
+
+#include "fs/common/string_ref.h"
+#include "fs/common/thread_id.h"
+#include "fs/common/trace_buffer.h"
+#include "fs/common/trace_format.h"
+#include "fs/common/trace_tables.h"
+
+// How the library logs. A .cc file says once who it is, and then logs:
+//
+//   namespace vorl::fs {
+//   namespace {
+//   constexpr auto ThisFile = TraceFile::Cidcache;
+//   }
+//   ...
+//   GTRACE(Cidcache, ERROR, "Container %u: no master, err %d", cid, err);
+//
+// Modules, levels and files are the constants of trace_tables.h. Unless the
+// module records that level, no argument is evaluated.
+//
+// The format is a literal. %s takes a string of any kind (copied, and cut to
+// 63 characters unless the library was started with more), %f a floating
+// point number, all else integers, enums and pointers. Numbers travel with 64
+// bits, so %d, %u and %x print the low 32 of them, %lld and %lx all. An entry
+// holds up to 16 numbers with up to two strings before or after them, or up
+// to four strings; the compiler refuses what doesn't fit.
+#define GTRACE(MODULE, LEVEL, ...)                                                 \
+  do {                                                                             \
+    if (::vorl::fs::GTrace::Records(::vorl::fs::TraceModule::MODULE,               \
+                                    ::vorl::fs::TraceLevel::LEVEL)) [[unlikely]] { \
+      ::vorl::fs::TraceLine(ThisFile, __LINE__, ::vorl::fs::TraceModule::MODULE,   \
+                            ::vorl::fs::TraceLevel::LEVEL, __VA_ARGS__);           \
+    }                                                                              \
+  } while (false)
+
+namespace vorl::fs {
+
+// The trace of this process. One lives from the library's start to the
+// process's end, and is reached through GT. Any thread may use it.
+class GTrace {
+ public:
+  GTrace();
+  ~GTrace();
+  GTrace(const GTrace&) = delete;
+  GTrace& operator=(const GTrace&) = delete;
+
+  // `size` is that of each buffer, `maxLogSize` in MiB for all log files of
+  // one buffer, `maxstrlen` the bytes kept of a string. 0 or an error code.
+  int Initialize(uint32_t size, uint8_t mode, bool isFileClient, const char* logFile,
+                 uint32_t maxLogSize, uint8_t thrCount, uint8_t iid, uint32_t maxstrlen);
+
+  // False for everything until there is a trace.
+  static bool Records(uint8_t module, int level) {
+    return level <= traceLevel[module].level.load(std::memory_order_relaxed);
+  }
+
+  // For callers that know their line only at run time; others use GTRACE.
+  template <class... Args>
+  void Gtrace(uint16_t fileId, uint16_t lineNo, uint8_t module, uint8_t level, uint64_t userDefID,
+              std::type_identity_t<TraceFormat<Args...>> fmt, const Args&... args) {
+    if (!Records(module, level)) return;
+    StringRef strings[sizeof...(Args) + 1];
+    uint64_t numbers[sizeof...(Args) + 1];
+    StringRef* string = strings;
+    uint64_t* number = numbers;
+    (PutArgument(args, &string, &number), ...);
+    Record({{fileId, lineNo}, module, level, TraceFormat<Args...>::Pattern, userDefID, fmt.text},
+           {strings, string}, {numbers, number});
+  }
+
+  static constexpr uint8_t DefaultLevel = 5;  // the one that a module started with
+  static void SetModuleLevel(uint8_t module, uint8_t level);
+
+  // The calling thread's buffer.
+  GTraceSingleThread* GetMyGT();
+  std::span<GTraceSingleThread> Buffers() { return {GTArray[0], thrCount_}; }
+
+ private:
+  static constexpr int MaxInstances = 32;
+
+  // What a module records: the levels up to this one.
+  struct Threshold {
+    std::atomic<int8_t> level{-1};
+  };
+
+  template <class T>
+  static void PutArgument(const T& value, StringRef** string, uint64_t** number) {
+    if constexpr (TraceKindOf<const T&>() == TraceKind::String) {
+      *(*string)++ = StringRef(value);
+    } else {
+      *(*number)++ = Number(value);
+    }
+  }
+
+  template <class T>
+  static uint64_t Number(const T& value) {
+    if constexpr (std::is_floating_point_v<T>) {
+      return std::bit_cast<uint64_t>(static_cast<double>(value));
+    } else if constexpr (std::is_pointer_v<T>) {
+      return reinterpret_cast<uintptr_t>(value);
+    } else {
+      return static_cast<uint64_t>(value);
+    }
+  }
+
+  // All of an entry that isn't an argument.
+  struct Origin {
+    GTraceSingleThread::SourceInfo source;
+    uint8_t module;
+    uint8_t level;
+    uint8_t pattern;
+    uint64_t userDefID;
+    const char* fmt;
+  };
+  void Record(const Origin& origin, std::span<const StringRef> strings,
+              std::span<const uint64_t> numbers);
+
+  // One for each number that an entry can name: those without a module record
+  // FATAL lines only.
+  static constinit Threshold traceLevel[256];
+
+  GTraceSingleThread gtSingleObj;
+  std::unique_ptr<GTraceSingleThread[]> owned_[MaxInstances];
+  GTraceSingleThread* GTArray[MaxInstances] = {&gtSingleObj};
+  uint8_t thrCount_ = 1;
+};
+
+// Null until the trace has started.
+extern constinit std::atomic<GTrace*> GT;
+
+// Starts the trace of this process, once: `gt` if the host has one already,
+// else a new one, on standard error when there is no log file. Any later call
+// changes nothing. 0 or an error code.
+int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen);
+
+template <class... Args>
+void TraceLine(uint16_t fileId, uint16_t lineNo, uint8_t module, uint8_t level,
+               std::type_identity_t<TraceFormat<Args...>> fmt, const Args&... args) {
+  if (GTrace* gt = GT) gt->Gtrace(fileId, lineNo, module, level, GetMyThreadId(), fmt, args...);
+}
+
+// For keys and names in a log line: other than printable bytes and the
+// backslash become \xHH, an empty string "(nil)". Cut to fit, always
+// terminated. Returns `destination`.
+char* DumpPrintableString(const char* source, size_t length, char* destination,
+                          size_t destinationSize);
+inline char* DumpPrintableString(const StringRef& source, char* destination,
+                                 size_t destinationSize) {
+  return DumpPrintableString(source.data_, source.size_, destination, destinationSize);
+}
+
+}  // namespace vorl::fs
