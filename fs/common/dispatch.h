@@ -53,7 +53,6 @@ enum CpuQid : int {
   CpuQ_Rpc3 = 24,
   CpuQ_Max = 25
 };
-constexpr int MaxInstances = 32;
 
 constexpr bool IsRpcQueue(int qid) {
   return qid == CpuQ_Rpc || (qid >= CpuQ_Rpc1 && qid <= CpuQ_Rpc3);

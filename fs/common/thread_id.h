@@ -10,6 +10,7 @@ namespace vorl::fs {
 // bits, that of its instance in the upper 32. An application thread reads 0.
 inline constinit thread_local uint64_t CpuQKey = 0;
 constexpr uint64_t CpuQidMask = 65535;
+constexpr int MaxInstances = 32;
 
 inline uint16_t MyCpuQid() {
   return CpuQKey & CpuQidMask;
