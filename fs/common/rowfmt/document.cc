@@ -1,0 +1,97 @@
+#include "fs/common/rowfmt/document.h"
+
+#include <algorithm>
+
+namespace vorl::fs {
+namespace {
+
+struct FieldWithValue {
+  DocKeyValue field;
+  DocValue value;
+};
+
+struct ElementWithValue : FieldWithValue {
+  ArrayIndexDescriptor key;
+};
+
+}  // namespace
+
+DocKeyValue* DocKeyValue::Alloc(Arena* arena, bool isArrayElement) {
+  return new (arena->AllocateAligned(sizeof(DocKeyValue))) DocKeyValue(arena, isArrayElement);
+}
+
+DocKeyValue* DocKeyValue::AllocWithValue(Arena* arena, bool isArrayElement) {
+  if (isArrayElement) {
+    auto* element = new (arena->AllocateAligned(sizeof(ElementWithValue)))
+        ElementWithValue{{DocKeyValue(arena, true), {}}, {}};
+    element->field.SetArrayKeyValue(&element->key, &element->value);
+    return &element->field;
+  }
+  auto* member = new (arena->AllocateAligned(sizeof(FieldWithValue)))
+      FieldWithValue{DocKeyValue(arena, false), {}};
+  member->field.value_ = &member->value;
+  return &member->field;
+}
+
+void DocKeyValue::SetKeyValue(const char* name, uint32_t length, DocValue* value) {
+  if (isArrayElement_) {
+    SetArrayAbsIndexAndValue(ArrayIndexDescriptor::IndexFromText(name, length), value);
+    return;
+  }
+  key_ = name;
+  keySize_ = length;
+  value_ = value;
+}
+
+void DocKeyValue::SetArrayAbsIndexAndValue(uint32_t index, DocValue* value) {
+  auto* key = new (arena_->AllocateAligned(sizeof(ArrayIndexDescriptor)))
+      ArrayIndexDescriptor(ArrayIndexDescriptor::Absolute(index));
+  SetArrayKeyValue(key, value);
+}
+
+void DocKeyValue::SetArrayKeyValue(ArrayIndexDescriptor* key, DocValue* value) {
+  arrayIndexDescriptor_ = key;
+  keySize_ = 0;
+  value_ = value;
+}
+
+void DocKeyValue::SetDocument(Document* doc) {
+  value_ = DocValue::Alloc(arena_);
+  if (doc->IsArray()) {
+    value_->SetArray(doc);
+  } else {
+    value_->SetDocument(doc);
+  }
+}
+
+Document::Document(Arena* arena, bool isRoot, bool isArray)
+    : arena_(arena), isRoot_(isRoot), isArray_(isArray) {
+  if (isArray) {
+    asDocValue_.SetArray(this);
+  } else {
+    asDocValue_.SetDocument(this);
+  }
+}
+
+Document* Document::Alloc(Arena* arena, bool isRoot, bool isArray) {
+  return new (arena->AllocateAligned(sizeof(Document))) Document(arena, isRoot, isArray);
+}
+
+void Document::AppendElement(DocKeyValue* child, bool setOrder) {
+  FullyDecodedDocInfo& info = docInfo_.full;
+  if (info.numChild_ == info.numAllocChild_) GrowChildList();
+  if (setOrder) child->orderOfField_ = info.numChild_;
+  info.child_[info.numChild_++] = child;
+  sorted_ = false;
+}
+
+void Document::GrowChildList() {
+  FullyDecodedDocInfo& info = docInfo_.full;
+  const uint32_t room = info.numAllocChild_ ? 2 * info.numAllocChild_ : 8;
+  auto** list = static_cast<DocKeyValue**>(arena_->AllocateAligned(room * sizeof(DocKeyValue*)));
+  std::copy_n(info.child_, info.numChild_, list);
+  info.child_ = list;
+  info.numAllocChild_ = room;
+}
+
+}  // namespace vorl::fs

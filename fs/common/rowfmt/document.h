@@ -1,0 +1,274 @@
+#pragma once
+
+#include <new>
+
+#include "fs/common/rowfmt/array_index.h"
+#include "fs/common/rowfmt/byte_cursor.h"
+#include "fs/common/rowfmt/doc_value.h"
+#include "fs/common/rowfmt/time_descriptor.h"
+
+// JSON documents.
+//
+// A Document is a node of a tree: the root, a nested document or an array. Its
+// children are DocKeyValues (a name or an array index, three stamps, an order
+// number), each with one DocValue; a value of type DOCUMENT or ARRAY points to
+// the next Document.
+//
+// Memory. All of it lives in one Arena and dies with it; nothing is freed or
+// moved before. Names, strings, binary values and decimals' digits are NOT
+// copied: they point to the caller's bytes (a name into the path that set it),
+// or into the buffer that was parsed, and those must live as long as the
+// document. CopyToArena makes a document that borrows nothing.
+//
+// A removed child leaves a null in the child list; every walk skips it.
+// Nothing here locks: a document belongs to one thread at a time.
+//
+// Where things are:
+//
+//   byte_cursor       reading and writing bytes, PrinterCB
+//   time_descriptor   stamps           array_index      keys of array elements
+//   size_descriptor   packed lengths   doc_value        types and values
+//   document          the tree: nodes, children
+//   document_context  what one size pass, write or parse carries along
+//   document_write, document_parse     the row format
+//   document_sort     the order of fields
+//   field_path        paths such as a.b[3].c
+//   document_ops      Document as a JsonRecordBase: its fields by their paths
+//   document_copy, document_text       copies and equality; the printed form
+//   doc_value_compare, doc_value_cast  values beside each other; typed index keys
+//   body_compression  bodies in compressed chunks
+//   row_index         where to begin reading inside a large document
+namespace vorl::fs {
+
+struct DocumentSerializeContext;
+struct JsonParserCallbacks;
+class GatheredWriter;
+class JsonFieldNameParser;
+class RowIndexHeader;
+class RowIndexInfo;
+
+// Documents nest this deep and no deeper: whoever walks one by recursion has
+// half of a Java thread's stack for it. A deeper one is neither written nor read.
+inline constexpr uint32_t kMaxDocumentDepth = 1000;
+
+// A field of a document, or an element of an array.
+class DocKeyValue : public TimeDescriptor {
+ public:
+  DocKeyValue(Arena* arena, bool isArrayElement) : arena_(arena), isArrayElement_(isArrayElement) {}
+
+  static DocKeyValue* Alloc(Arena* arena, bool isArrayElement);
+
+  // With a value that isn't set yet (and an array element's key), in one piece.
+  static DocKeyValue* AllocWithValue(Arena* arena, bool isArrayElement);
+
+  // In an array the name is a decimal number.
+  void SetKeyValue(const char* name, uint32_t length, DocValue* value);
+  void SetArrayAbsIndexAndValue(uint32_t index, DocValue* value);
+  void SetArrayKeyValue(ArrayIndexDescriptor* key, DocValue* value);
+  void SetValue(DocValue* value) { value_ = value; }
+  void SetDocument(Document* doc);  // in a value of its own
+
+  const char* GetKey() const { return isArrayElement_ ? nullptr : key_; }
+  uint32_t GetKeyLen() const { return keySize_; }
+  DocValue* GetValue() const { return value_; }
+  uint32_t GetValueLen() const { return valueSize_; }
+  FIELDTYPE GetType() const { return value_ ? value_->type : FIELD_TYPE_EOD; }
+  OPTYPE GetOpType() const { return value_->opType; }
+  bool IsArrayElement() const { return isArrayElement_; }
+  ArrayIndexDescriptor* GetArrayIndexDescriptor() const {
+    return isArrayElement_ ? arrayIndexDescriptor_ : nullptr;
+  }
+  uint32_t getOrderOfField() const { return orderOfField_; }
+  void setOrderOfField(uint32_t order) { orderOfField_ = order; }
+  bool HasProjectedField() const { return hasProjectedField_; }
+  void SetHasProjectedField(bool v) { hasProjectedField_ = v; }
+
+  // A deleted field, as stored by an update.
+  bool IsDelete() const {
+    return GetType() == FIELD_TYPE_NULL && GetDeleteTime().IsValid() && !GetCreateTime().IsValid();
+  }
+
+  // document_sort.cc. Both keys are names, or both are array keys.
+  int32_t CompareKey(const DocKeyValue* other) const;
+  static bool Comparator(const DocKeyValue* a, const DocKeyValue* b);
+
+  // document_copy.cc
+  DocKeyValue* CopyToArena(Arena* arena) const;
+
+  // doc_value_cast.cc
+  DocValue* CastTo(uint32_t castType, uint32_t castStringLength, Arena* arena) const;
+
+  // document_text.cc
+  void ToString(char* buffer, uint32_t length, uint32_t* offset, bool detail) const;
+  void printOrder() const;
+
+  // document_write.cc: the bytes of the value, and of the whole field.
+  uint64_t GetValueSize() const;
+  uint64_t GetRowColSerializedSize(DocumentSerializeContext* ctx);
+  int RowColSerialize(GatheredWriter* out, DocumentSerializeContext* ctx) const;
+
+  // document_parse.cc: into a field that has a value.
+  int ParseFromRowCol(ByteReader* in, DocumentSerializeContext* ctx);
+
+ private:
+  friend class Document;
+
+  int ParseHead(ByteReader* in, const DocumentSerializeContext& ctx);
+  int ParseValue(ByteReader* in, DocumentSerializeContext* ctx);
+  int ParseNested(ByteReader* in, DocumentSerializeContext* ctx);
+
+  Arena* arena_;
+  union {
+    const char* key_ = nullptr;
+    ArrayIndexDescriptor* arrayIndexDescriptor_;
+  };
+  DocValue* value_ = nullptr;
+  uint32_t keySize_ = 0;
+  uint32_t valueSize_ = 0;  // as it was measured or parsed last
+  uint32_t orderOfField_ = 0;
+  bool isArrayElement_;
+  bool hasProjectedField_ = false;
+};
+
+// A node: its own stamps and its children. Only a root has a row's stamp.
+class Document : public TimeDescriptor {
+ public:
+  Document(Arena* arena, bool isRoot, bool isArray);
+  static Document* Alloc(Arena* arena, bool isRoot, bool isArray);
+
+  Arena* GetArena() const { return arena_; }
+  bool IsRoot() const { return isRoot_; }
+  void SetRoot(bool v) { isRoot_ = v; }
+  bool IsArray() const { return isArray_; }
+  bool IsSorted() const { return sorted_; }
+  void SetSorted(bool v) { sorted_ = v; }
+  DocValue* AsDocValue() { return &asDocValue_; }  // the document seen as a value
+
+  const TimeAndUniq& GetRowTs() const { return rootTimeDescriptor_.timeStamp_; }
+  void SetRowTs(const TimeAndUniq& stamp) { rootTimeDescriptor_.timeStamp_ = stamp; }
+  bool HasDeletes() const { return rootTimeDescriptor_.hasDeletes_; }
+  void SetHasDeletes(bool v) { rootTimeDescriptor_.hasDeletes_ = v; }
+
+  bool HasProjectedField() const { return hasProjectedField_; }
+  void SetHasProjectedField(bool v) { hasProjectedField_ = v; }
+  bool GetCreatedWithJsonProjectionWithArray() const { return fromArrayProjection_; }
+  void SetCreatedWithJsonProjectionWithArray(bool v) { fromArrayProjection_ = v; }
+
+  // Children. Slots of removed ones count, and hold null.
+  uint32_t GetNumChild() const { return docInfo_.full.numChild_; }
+  DocKeyValue* GetKeyValueAtIndex(uint32_t slot) const { return docInfo_.full.child_[slot]; }
+  void RemoveChild(uint32_t slot) { docInfo_.full.child_[slot] = nullptr; }
+
+  // With setOrder the child remembers the slot that it gets.
+  void AppendElement(DocKeyValue* child, bool setOrder);
+
+  // document_ops.cc: one child. The slot, or -1.
+  int32_t FindElement(const char* name, uint32_t length) const;
+  int32_t FindElement(uint32_t index) const;
+  int32_t FindElementInArray(uint32_t index) const;
+  int32_t FindElementInArray(const ArrayIndexDescriptor& key) const;
+  DocKeyValue* GetKeyValueAtOrderIndex(uint32_t order) const;
+  // The child with the key that `field` has in another version of this document.
+  DocKeyValue* GetKeyValueAt(const DocKeyValue* field, bool* bad) const;
+
+  // document_ops.cc: what lies at a field path. Null when there is nothing.
+  DocKeyValue* GetKeyValueAtPath(JsonFieldNameParser* path) const;
+  DocKeyValue* GetKeyValueAtPath(const char* path, uint32_t length) const;
+  DocValue* GetValueAtPath(JsonFieldNameParser* path);
+  DocValue* GetValueAtPath(const char* path, uint32_t length);
+  void createOrInsertElement(JsonFieldNameParser* path, DocValue* value);
+  int AddElement(JsonFieldNameParser* path, DocValue* value);
+  void setDelete(JsonFieldNameParser* path, DocValue* value);
+  int DeleteElement(JsonFieldNameParser* path);
+
+  // document_sort.cc
+  void SortChildren();
+  void SortRecursive(uint32_t depth = 0);  // not below kMaxDocumentDepth
+
+  // document_copy.cc
+  Document* CopyToArena(Arena* arena) const;
+  bool Equals(const Document* other) const;
+
+  // document_write.cc
+  //
+  // A document is measured, then written. Sizes that were measured hold for one
+  // context and as long as nobody changes the document:
+  //
+  //   DocumentSerializeContext ctx;
+  //   doc->InitContext(storeFullTs, &ctx);
+  //   uint32_t size = doc->GetRowColSerializedSizeWithCtx(&ctx);
+  //   ...
+  //   doc->RowColSerializeWithCtx(&writer, &ctx);
+  //
+  // The calls without a context measure anew each time.
+  void InitContext(bool storeFullTs, DocumentSerializeContext* ctx) const;
+  uint32_t GetRowColSerializedSize(bool storeFullTs);  // 0: it can't be written
+  uint32_t GetRowColSerializedSizeWithCtx(DocumentSerializeContext* ctx);
+  int RowColSerialize(ByteWriter* out, bool storeFullTs, RowIndexInfo* rowIndexInfo = nullptr);
+  int RowColSerializeWithCtx(ByteWriter* out, DocumentSerializeContext* ctx);
+
+  // document_parse.cc
+  //
+  // Without fullDecode only the header is read; the body stays as it is until
+  // EnsureFullyDecoded, and nobody may look at the children before.
+  int ParseFromRowCol(ByteReader* in, JsonParserCallbacks** callbacks, uint32_t numCallbacks,
+                      bool fullDecode);
+  int ParseFromRowColWithCtx(ByteReader* in, DocumentSerializeContext* ctx);
+  int ParseDocHeader(ByteReader* in, DocumentSerializeContext* ctx);
+  int ParseDocBody(ByteReader* in, DocumentSerializeContext* ctx);
+  int EnsureFullyDecoded();
+  bool IsFullyDecoded() const { return isFullyDecoded_; }
+
+  // body_compression.cc
+  static StringRef CompressSerializedDoc(const StringRef& doc, bool storeFullTs,
+                                         uint32_t compressionType, Arena* arena);
+  static int ComputeSizePostUncompression(const StringRef& doc, bool* compressed, uint32_t* size);
+  static int DecompressSerializedDoc(const StringRef& doc, uint8_t* out, uint32_t outSize,
+                                     uint32_t* used);
+
+  // row_index.cc
+  static int ParseRowIndexHeaderFromRowCol(ByteReader* in, RowIndexHeader* header);
+  void ParseFromRowIndexHeader(const RowIndexHeader& header);
+
+  // A new empty root with the same stamps.
+  static Document* ParseDocumentHeader(Arena* arena, const Document& source);
+
+ private:
+  friend class DocKeyValue;
+
+  struct FullyDecodedDocInfo {
+    DocKeyValue** child_;
+    uint32_t numAllocChild_;
+    uint32_t numChild_;
+  };
+  struct PartiallyDecodedDocInfo {
+    const uint8_t* buf_;  // the whole serialized document
+    uint32_t bufLen_;
+    uint32_t bufOffset_;  // of its body
+  };
+
+  void GrowChildList();
+  bool StoredHeaderIsCurrent() const;
+  uint64_t MeasureBody(DocumentSerializeContext* ctx);
+  int WriteStored(ByteWriter* out, const DocumentSerializeContext& ctx) const;
+  int WriteHeader(GatheredWriter* out, const DocumentSerializeContext& ctx, bool compressed) const;
+  int WriteBody(GatheredWriter* out, DocumentSerializeContext* ctx);
+
+  Arena* arena_;
+  union {
+    FullyDecodedDocInfo full = {nullptr, 0, 0};
+    PartiallyDecodedDocInfo partial;
+  } docInfo_;
+  DocValue asDocValue_;
+  RootTimeDescriptor rootTimeDescriptor_;
+  uint32_t bodySize_ = 0;                 // as it was measured last
+  uint32_t uncompressedDocBodySize_ = 0;  // of a compressed body
+  bool isRoot_;
+  bool isArray_;
+  bool sorted_ = false;
+  bool isFullyDecoded_ = true;
+  bool hasProjectedField_ = false;
+  bool fromArrayProjection_ = false;
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,60 @@
+#include <algorithm>
+
+#include "fs/common/rowfmt/document.h"
+
+namespace vorl::fs {
+namespace {
+
+int32_t Sign(std::strong_ordering order) {
+  return order < 0 ? -1 : order > 0;
+}
+
+int32_t CompareBytes(const void* a, uint32_t aLength, const void* b, uint32_t bLength) {
+  const uint32_t shorter = std::min(aLength, bLength);
+  const int order = shorter ? memcmp(a, b, shorter) : 0;
+  return order ? order : Sign(aLength <=> bLength);
+}
+
+int32_t CompareArrayKeys(const ArrayIndexDescriptor& a, const ArrayIndexDescriptor& b) {
+  if (a.type_ != b.type_) return Sign(a.type_ <=> b.type_);
+  if (a.index_ != b.index_) return Sign(a.index_ <=> b.index_);
+  if (!a.uniqSize_ || !b.uniqSize_) return 0;
+  return CompareBytes(a.uniq_, a.uniqSize_, b.uniq_, b.uniqSize_);
+}
+
+}  // namespace
+
+int32_t DocKeyValue::CompareKey(const DocKeyValue* other) const {
+  return isArrayElement_ ? CompareArrayKeys(*arrayIndexDescriptor_, *other->arrayIndexDescriptor_)
+                         : CompareBytes(key_, keySize_, other->key_, other->keySize_);
+}
+
+// The slots of removed fields come first.
+bool DocKeyValue::Comparator(const DocKeyValue* a, const DocKeyValue* b) {
+  return a && b ? a->CompareKey(b) < 0 : !a && b;
+}
+
+// An array keeps the order of its elements.
+void Document::SortChildren() {
+  if (!sorted_ && !isArray_) {
+    DocKeyValue** const begin = docInfo_.full.child_;
+    DocKeyValue** const end = begin + docInfo_.full.numChild_;
+    if (!std::is_sorted(begin, end, DocKeyValue::Comparator)) {
+      std::sort(begin, end, DocKeyValue::Comparator);
+    }
+  }
+  sorted_ = true;
+}
+
+void Document::SortRecursive(uint32_t depth) {
+  if (depth > kMaxDocumentDepth) return;
+  SortChildren();
+  for (uint32_t i = 0; i < GetNumChild(); ++i) {
+    const DocKeyValue* child = GetKeyValueAtIndex(i);
+    if (child && child->value_ && child->value_->IsDocument()) {
+      child->value_->GetDocument()->SortRecursive(depth + 1);
+    }
+  }
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,246 @@
+// The row format of documents: how they are measured and written.
+//
+//   root time descriptor      time_descriptor.h
+//   document time descriptor  the root's own stamps, beside the row's
+//   body                      fields, then 0x00
+//
+// A field:
+//
+//   type          1 byte      bits 0-4 the type, bits 5-7 the operation
+//   lengths                   size_descriptor.h
+//   stamps                    time_descriptor.h, beside the update stamp of the
+//                             field around it, the row's at the top
+//   array index               in an array: array_index.h
+//   order, name               in a document: the order number packed like a
+//                             length, and the bytes of the name
+//   value                     a nested document or array is a body
+//
+// Fields are sorted by name; the order number tells where each was inserted.
+#include <cstdio>
+
+#include "fs/common/rowfmt/document_context.h"
+#include "fs/common/rowfmt/gathered_writer.h"
+#include "fs/common/rowfmt/size_descriptor.h"
+
+namespace vorl::fs {
+namespace {
+
+static_assert(1 + KeyValueSizeDescriptor::kMaxSize + TimeDescriptor::kMaxSize +
+                  ArrayIndexDescriptor::kMaxSize + sizeof(uint64_t) <=
+              GatheredWriter::kReserve);
+
+// DATE, TIME, TIMESTAMP and INTERVAL; a negative one takes all 8 bytes.
+uint32_t TimeValueWidth(uint64_t v) {
+  return v < 1u << 8 ? 1 : v < 1u << 16 ? 2 : v <= UINT32_MAX ? 4 : 8;
+}
+
+}  // namespace
+
+// The bytes of a value; of a nested document, as they were measured.
+uint64_t DocKeyValue::GetValueSize() const {
+  switch (GetType()) {
+    case FIELD_TYPE_INT8:
+      return 1;
+    case FIELD_TYPE_INT16:
+      return 2;
+    case FIELD_TYPE_INT32:
+    case FIELD_TYPE_FLOAT:
+      return 4;
+    case FIELD_TYPE_INT64:
+    case FIELD_TYPE_DOUBLE:
+      return 8;
+    case FIELD_TYPE_UTF8:
+      return value_->value.v_utf8.len;
+    case FIELD_TYPE_BINARY:
+      return value_->value.v_binary.len;
+    case FIELD_TYPE_DECIMAL:
+      return DecimalSizeDescriptor::GetSerializedSize(*value_->value.v_decimal);
+    case FIELD_TYPE_DATE:
+    case FIELD_TYPE_TIME:
+    case FIELD_TYPE_TIMESTAMP:
+    case FIELD_TYPE_INTERVAL:
+      return TimeValueWidth(value_->value.v_timestamp);
+    case FIELD_TYPE_DOCUMENT:
+    case FIELD_TYPE_ARRAY:
+      return value_->value.v_doc->bodySize_;
+    default:
+      return 0;
+  }
+}
+
+uint64_t DocKeyValue::GetRowColSerializedSize(DocumentSerializeContext* ctx) {
+  const FIELDTYPE type = GetType();
+  if (type < FIELD_TYPE_NULL || type > FIELD_TYPE_ARRAY) {
+    printf("Invalid type (%u) in the json document\n", type);
+    return ctx->Fail();
+  }
+  if (value_->IsDocument()) {
+    NestedScope nested(ctx, *this);
+    if (nested.TooDeep() || !value_->value.v_doc->MeasureBody(ctx)) return ctx->Fail();
+  }
+  const uint64_t valueSize = GetValueSize();
+  if (valueSize > UINT32_MAX) return ctx->Fail();
+  valueSize_ = static_cast<uint32_t>(valueSize);
+  if (IsDelete()) ctx->hasDeletes_ = true;
+  const int valueBits = KeyValueSizeDescriptor::ValueBits(type, isArrayElement_);
+  const uint32_t keySize =
+      isArrayElement_
+          ? arrayIndexDescriptor_->GetRowColSerializedSize(ctx->rowTs, ctx->numElementsInArray)
+          : KeyValueSizeDescriptor::GetSerializedSize(0, orderOfField_, 0);
+  return 1 + KeyValueSizeDescriptor::GetSerializedSize(valueBits, keySize_, valueSize_) +
+         TimeDescriptor::GetRowColSerializedSize(*ctx->parentTs, ctx->storeFullTs_) + keySize +
+         keySize_ + valueSize;
+}
+
+int DocKeyValue::RowColSerialize(GatheredWriter* out, DocumentSerializeContext* ctx) const {
+  const FIELDTYPE type = GetType();
+  const int valueBits = KeyValueSizeDescriptor::ValueBits(type, isArrayElement_);
+  const auto valueSize = static_cast<uint32_t>(GetValueSize());
+  const uint32_t valueLength = type == FIELD_TYPE_BOOL ? value_->value.v_bool : valueSize;
+  uint8_t* p = out->Reserve();
+  *p++ = static_cast<uint8_t>(type);
+  p = KeyValueSizeDescriptor::Serialize(p, valueBits, keySize_, valueLength);
+  p = TimeDescriptor::RowColSerialize(p, *ctx->parentTs, ctx->storeFullTs_);
+  if (!p) return EINVAL;
+  p = isArrayElement_
+          ? arrayIndexDescriptor_->RowColSerialize(p, ctx->rowTs, ctx->numElementsInArray)
+          : KeyValueSizeDescriptor::Serialize(p, 0, orderOfField_, 0);
+  out->Advance(p);
+  out->Write(key_, keySize_);
+  switch (type) {
+    case FIELD_TYPE_UTF8:
+      out->Write(value_->value.v_utf8.data, valueSize);
+      return 0;
+    case FIELD_TYPE_BINARY:
+      out->Write(value_->value.v_binary.data, valueSize);
+      return 0;
+    case FIELD_TYPE_DECIMAL: {
+      const DecimalValue& decimal = *value_->value.v_decimal;
+      out->Advance(DecimalSizeDescriptor::Serialize(out->Reserve(), decimal));
+      out->Write(decimal.data, decimal.len);
+      return 0;
+    }
+    case FIELD_TYPE_DOCUMENT:
+    case FIELD_TYPE_ARRAY: {
+      NestedScope nested(ctx, *this);
+      return value_->value.v_doc->WriteBody(out, ctx);
+    }
+    default:  // the low bytes of a number or time, none of a NULL or BOOL
+      out->Advance(StoreUint(out->Reserve(), value_->value.v_int64, valueSize));
+      return 0;
+  }
+}
+
+void Document::InitContext(bool storeFullTs, DocumentSerializeContext* ctx) const {
+  ctx->storeFullTs_ = storeFullTs;
+  ctx->rowTs = GetRowTs();
+  ctx->hasDeletes_ = ctx->hasDeletesInHeader_ = HasDeletes();
+}
+
+uint32_t Document::GetRowColSerializedSize(bool storeFullTs) {
+  DocumentSerializeContext ctx;
+  InitContext(storeFullTs, &ctx);
+  return GetRowColSerializedSizeWithCtx(&ctx);
+}
+
+// The stored bytes of a document that was never looked into are written again,
+// unless its header lacks the row's time: that may have been set since.
+bool Document::StoredHeaderIsCurrent() const {
+  return RootTimeDescriptor::HasValidTimeDescriptor(docInfo_.partial.buf_[0]);
+}
+
+uint32_t Document::GetRowColSerializedSizeWithCtx(DocumentSerializeContext* ctx) {
+  const PartiallyDecodedDocInfo& stored = docInfo_.partial;
+  uint64_t size;
+  if (isFullyDecoded_) {
+    rootTimeDescriptor_.version_ = 0;
+    size = MeasureBody(ctx);
+    rootTimeDescriptor_.hasDeletes_ = ctx->hasDeletes_;
+  } else {
+    if (StoredHeaderIsCurrent()) return stored.bufLen_;
+    size = stored.bufLen_ - stored.bufOffset_;
+  }
+  size += rootTimeDescriptor_.GetRowColSerializedSize() +
+          TimeDescriptor::GetRowColSerializedSize(ctx->rowTs, ctx->storeFullTs_);
+  ctx->measured_ = !ctx->failed_ && size <= UINT32_MAX;
+  return ctx->measured_ ? static_cast<uint32_t>(size) : 0;
+}
+
+uint64_t Document::MeasureBody(DocumentSerializeContext* ctx) {
+  if (EnsureFullyDecoded() != 0) return ctx->Fail();
+  const uint32_t numElementsOutside = ctx->numElementsInArray;
+  if (isArray_) ctx->numElementsInArray = GetNumChild();
+  uint64_t size = 1;
+  for (uint32_t i = 0; i < GetNumChild(); ++i) {
+    if (DocKeyValue* child = GetKeyValueAtIndex(i)) size += child->GetRowColSerializedSize(ctx);
+  }
+  ctx->numElementsInArray = numElementsOutside;
+  if (size > UINT32_MAX) return ctx->Fail();
+  bodySize_ = static_cast<uint32_t>(size);
+  return size;
+}
+
+int Document::RowColSerialize(ByteWriter* out, bool storeFullTs, RowIndexInfo* rowIndexInfo) {
+  DocumentSerializeContext ctx;
+  InitContext(storeFullTs, &ctx);
+  ctx.rowIndexInfo = rowIndexInfo;
+  return RowColSerializeWithCtx(out, &ctx);
+}
+
+int Document::RowColSerializeWithCtx(ByteWriter* out, DocumentSerializeContext* ctx) {
+  if (ctx->rowIndexInfo) {
+    if (const int err = EnsureFullyDecoded()) return err;
+  }
+  if (!isFullyDecoded_) return WriteStored(out, *ctx);
+  if (!ctx->measured_ && GetRowColSerializedSizeWithCtx(ctx) == 0) return EINVAL;
+  GatheredWriter gathered(out);
+  // A body is compressed after it has been written.
+  if (const int err = WriteHeader(&gathered, *ctx, false)) return err;
+  return WriteBody(&gathered, ctx);
+}
+
+int Document::WriteStored(ByteWriter* out, const DocumentSerializeContext& ctx) const {
+  const PartiallyDecodedDocInfo& stored = docInfo_.partial;
+  if (StoredHeaderIsCurrent()) {
+    out->Write(stored.buf_, stored.bufLen_);
+    return 0;
+  }
+  GatheredWriter gathered(out);
+  if (const int err = WriteHeader(&gathered, ctx, rootTimeDescriptor_.hasCompression_)) return err;
+  gathered.Write(stored.buf_ + stored.bufOffset_, stored.bufLen_ - stored.bufOffset_);
+  return 0;
+}
+
+int Document::WriteHeader(GatheredWriter* out, const DocumentSerializeContext& ctx,
+                          bool compressed) const {
+  RootTimeDescriptor root = rootTimeDescriptor_;
+  root.hasCompression_ = compressed;
+  uint8_t* p = root.RowColSerialize(out->Reserve());
+  p = TimeDescriptor::RowColSerialize(p, ctx.rowTs, ctx.storeFullTs_);
+  if (!p) return EINVAL;
+  out->Advance(p);
+  return 0;
+}
+
+int Document::WriteBody(GatheredWriter* out, DocumentSerializeContext* ctx) {
+  SortChildren();
+  const uint32_t start = out->Offset();
+  const uint32_t numElementsOutside = ctx->numElementsInArray;
+  const bool isArrayOutside = ctx->isArrayInDocPath_;
+  if (isArray_) {
+    ctx->numElementsInArray = GetNumChild();
+    ctx->isArrayInDocPath_ = true;
+  }
+  int err = 0;
+  for (uint32_t i = 0; i < GetNumChild() && err == 0; ++i) {
+    if (const DocKeyValue* child = GetKeyValueAtIndex(i)) err = child->RowColSerialize(out, ctx);
+  }
+  ctx->numElementsInArray = numElementsOutside;
+  ctx->isArrayInDocPath_ = isArrayOutside;
+  out->Write("", 1);  // FIELD_TYPE_EOD
+  // Somebody changed the document since it was measured: its lengths are wrong.
+  if (err == 0 && out->Offset() - start != bodySize_) return EINVAL;
+  return err;
+}
+
+}  // namespace vorl::fs

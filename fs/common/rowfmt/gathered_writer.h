@@ -1,0 +1,47 @@
+#pragma once
+
+#include "fs/common/rowfmt/byte_cursor.h"
+
+namespace vorl::fs {
+
+// Puts the small pieces of a document together before they go to the writer:
+// a field has half a dozen, and a callback costs more than a short copy.
+class GatheredWriter {
+ public:
+  explicit GatheredWriter(ByteWriter* out) : out_(out) {}
+  ~GatheredWriter() { Flush(); }
+  GatheredWriter(const GatheredWriter&) = delete;
+  GatheredWriter& operator=(const GatheredWriter&) = delete;
+
+  // Bytes written, those that wait included.
+  uint32_t Offset() const { return out_->curOffset + static_cast<uint32_t>(end_ - bytes_); }
+
+  // Room for kReserve bytes, to be filled from its start up to what Advance gets.
+  static constexpr uint32_t kReserve = 128;
+  uint8_t* Reserve() {
+    if (end_ > bytes_ + sizeof(bytes_) - kReserve) Flush();
+    return end_;
+  }
+  void Advance(uint8_t* end) { end_ = end; }
+
+  void Write(const void* bytes, uint32_t n) {
+    if (n > static_cast<uint32_t>(bytes_ + sizeof(bytes_) - end_)) {
+      Flush();
+      if (n > sizeof(bytes_)) return out_->Write(bytes, n);
+    }
+    if (n) memcpy(end_, bytes, n);
+    end_ += n;
+  }
+
+  void Flush() {
+    if (end_ != bytes_) out_->Write(bytes_, static_cast<uint32_t>(end_ - bytes_));
+    end_ = bytes_;
+  }
+
+ private:
+  ByteWriter* const out_;
+  uint8_t* end_ = bytes_;
+  uint8_t bytes_[1024];
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,149 @@
+#include "fs/common/rowfmt/time_descriptor.h"
+
+#include "fs/common/rowfmt/byte_cursor.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr uint8_t kAbsoluteTime = 4;
+
+// By time code and by uniquifier code.
+constexpr uint8_t kTimeWidth[8] = {0, 1, 2, 4, 6, 4, 2, 1};
+constexpr uint8_t kUniqWidth[4] = {0, 1, 2, 4};
+
+enum Kind { Absent, SameAsParent, Explicit };
+
+uint8_t UniqCode(uint32_t uniq) {
+  return uniq < 256 ? 1 : uniq < 65536 ? 2 : 3;
+}
+
+uint8_t TimeCode(uint64_t time, uint64_t parent) {
+  if (time == parent) return 0;
+  const bool later = time > parent;
+  const uint64_t distance = later ? time - parent : parent - time;
+  if (distance > UINT32_MAX) return kAbsoluteTime;
+  const uint8_t width = distance < 256 ? 1 : distance < 65536 ? 2 : 3;
+  return later ? width : 8 - width;
+}
+
+Kind KindOf(const TimeAndUniq& stamp, const TimeAndUniq& parent, bool storeFullTs) {
+  if (!stamp.IsValid()) return Absent;
+  if (!storeFullTs || stamp == parent || stamp == kPlaceholderStamp) return SameAsParent;
+  return Explicit;
+}
+
+}  // namespace
+
+StampCodes StampCodes::Choose(const TimeAndUniq& stamp, const TimeAndUniq& parent) {
+  if (stamp == kPlaceholderStamp) return {};
+  return {TimeCode(stamp.time_, parent.time_),
+          stamp.uniq_ == parent.uniq_ ? uint8_t{0} : UniqCode(stamp.uniq_)};
+}
+
+uint32_t StampCodes::Size() const {
+  return kTimeWidth[time] + kUniqWidth[uniq];
+}
+
+uint8_t* StampCodes::Write(uint8_t* out, const TimeAndUniq& stamp,
+                           const TimeAndUniq& parent) const {
+  const uint64_t value = time == kAbsoluteTime  ? stamp.time_
+                         : time < kAbsoluteTime ? stamp.time_ - parent.time_
+                                                : parent.time_ - stamp.time_;
+  out = StoreUint(out, value, kTimeWidth[time]);
+  return StoreUint(out, stamp.uniq_, kUniqWidth[uniq]);
+}
+
+const uint8_t* StampCodes::Read(const uint8_t* p, const TimeAndUniq& parent,
+                                TimeAndUniq* stamp) const {
+  const uint64_t value = LoadUint(p, kTimeWidth[time]);
+  p += kTimeWidth[time];
+  stamp->time_ = time == kAbsoluteTime  ? value
+                 : time < kAbsoluteTime ? parent.time_ + value
+                                        : parent.time_ - value;
+  stamp->uniq_ = uniq ? static_cast<uint32_t>(LoadUint(p, kUniqWidth[uniq])) : parent.uniq_;
+  return p + kUniqWidth[uniq];
+}
+
+uint32_t RootTimeDescriptor::GetRowColSerializedSize() const {
+  return 1 + (timeStamp_.time_ ? 6 : 0) +
+         (timeStamp_.uniq_ ? kUniqWidth[UniqCode(timeStamp_.uniq_)] : 0);
+}
+
+uint8_t* RootTimeDescriptor::RowColSerialize(uint8_t* out) const {
+  const uint8_t uniqCode = timeStamp_.uniq_ ? UniqCode(timeStamp_.uniq_) : 0;
+  *out++ = (timeStamp_.time_ != 0) | uniqCode << 1 | hasDeletes_ << 3 | hasCompression_ << 4 |
+           version_ << 5;
+  if (timeStamp_.time_) out = StoreUint(out, timeStamp_.time_, 6);
+  return StoreUint(out, timeStamp_.uniq_, kUniqWidth[uniqCode]);
+}
+
+const uint8_t* RootTimeDescriptor::ParseFromRowCol(const uint8_t* p) {
+  const uint8_t flags = *p++;
+  if (HasValidTimeDescriptor(flags)) {
+    timeStamp_.time_ = LoadUint(p, 6);
+    p += 6;
+  }
+  if (const uint8_t width = kUniqWidth[flags >> 1 & 3]) {
+    timeStamp_.uniq_ = static_cast<uint32_t>(LoadUint(p, width));
+    p += width;
+  }
+  hasDeletes_ = flags >> 3 & 1;
+  hasCompression_ = flags >> 4 & 1;
+  version_ = flags >> 5;
+  return p;
+}
+
+uint32_t TimeDescriptor::GetRowColSerializedSize(const TimeAndUniq& parent,
+                                                 bool storeFullTs) const {
+  if (!storeFullTs) return 1;
+  uint32_t size = 0;
+  for (const TimeAndUniq& stamp : stamps_) {
+    if (KindOf(stamp, parent, storeFullTs) == Explicit) {
+      size += StampCodes::Choose(stamp, parent).Size();
+    }
+  }
+  return size ? 1 + 2 + size : 1;  // an explicit stamp differs, so it takes bytes
+}
+
+uint8_t* TimeDescriptor::RowColSerialize(uint8_t* out, const TimeAndUniq& parent,
+                                         bool storeFullTs) const {
+  uint8_t kinds = 0;
+  uint16_t sizeInfo = 0;
+  uint8_t* end = out + 3;
+  for (int i = 0; i < NumStamps; ++i) {
+    const Kind kind = KindOf(stamps_[i], parent, storeFullTs);
+    kinds |= kind << 2 * i;
+    if (kind != Explicit) continue;
+    if (!parent.IsValid()) return nullptr;
+    const StampCodes codes = StampCodes::Choose(stamps_[i], parent);
+    sizeInfo |= (codes.time | codes.uniq << 3) << 5 * i;
+    end = codes.Write(end, stamps_[i], parent);
+  }
+  out[0] = kinds;
+  if (!sizeInfo) return out + 1;
+  memcpy(out + 1, &sizeInfo, sizeof(sizeInfo));
+  return end;
+}
+
+const uint8_t* TimeDescriptor::ParseFromRowCol(const uint8_t* p, const TimeAndUniq& parent) {
+  const uint8_t kinds = *p++;
+  const TimeAndUniq inherited = parent.IsValid() ? parent : kPlaceholderStamp;
+  bool anyExplicit = false;
+  for (int i = 0; i < NumStamps; ++i) {
+    const int kind = kinds >> 2 * i & 3;
+    stamps_[i] = kind == SameAsParent ? inherited : TimeAndUniq{};
+    anyExplicit |= kind == Explicit;
+  }
+  if (!anyExplicit) return p;
+  if (!parent.IsValid()) return nullptr;
+  const auto sizeInfo = static_cast<uint16_t>(LoadUint(p, 2));
+  p += 2;
+  for (int i = 0; i < NumStamps; ++i) {
+    if ((kinds >> 2 * i & 3) != Explicit) continue;
+    const int bits = sizeInfo >> 5 * i;
+    p = StampCodes{uint8_t(bits & 7), uint8_t(bits >> 3 & 3)}.Read(p, parent, &stamps_[i]);
+  }
+  return p;
+}
+
+}  // namespace vorl::fs
