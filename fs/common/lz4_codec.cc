@@ -1,0 +1,30 @@
+#include "fs/common/lz4_codec.h"
+
+#include <lz4.h>
+
+#include <cerrno>
+
+namespace vorl::fs {
+
+static_assert(LZ4_COMPRESSBOUND(CompressChunkSize) <= sizeof(CompressorScratchMem::ioBuf));
+
+int LZ4Compressor::Compress(const uint8_t* input, int length, const iovec* output, int numOutput,
+                            uint16_t* compressedLength, uint32_t* checksum,
+                            CompressorScratchMem* scratch) {
+  const int size =
+      LZ4_compress_default(reinterpret_cast<const char*>(input),
+                           reinterpret_cast<char*>(scratch->ioBuf), length, sizeof(scratch->ioBuf));
+  return PutBlock(*scratch, size, length, output, numOutput, compressedLength, checksum);
+}
+
+int LZ4Compressor::Decompress(const iovec* input, int numInput, uint8_t* output, int wanted,
+                              CompressorScratchMem* scratch) {
+  const Piece block = GetBlock(input, numInput, scratch);
+  // The partial form ends with the block and leaves the bytes behind it alone.
+  const int size = LZ4_decompress_safe_partial(reinterpret_cast<const char*>(block.data),
+                                               reinterpret_cast<char*>(output), block.length,
+                                               CompressChunkSize, CompressChunkSize);
+  return size == CompressChunkSize ? wanted : -EBADE;
+}
+
+}  // namespace vorl::fs
