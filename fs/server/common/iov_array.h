@@ -1,0 +1,46 @@
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstddef>
+
+namespace vorl::fs {
+
+// A growing list of buffers for the bulk data of one call.
+//
+// It owns all of its buffers or borrows all, as the first AddIov decides.
+class IovArray {
+ public:
+  static constexpr int kMinIovs = 8;  // without an allocation
+
+  IovArray() = default;
+  ~IovArray();
+
+  IovArray(const IovArray&) = delete;
+  IovArray& operator=(const IovArray&) = delete;
+
+  void AddIov(void* base, size_t length) { Append({base, length}, false); }
+  void AddIov(size_t length) { Append({new char[length], length}, true); }
+
+  // Empties the list and frees the buffers that it owns.
+  void Clear();
+
+  // Forget the buffer of one entry, or of all, which somebody has taken over.
+  // The entries stay.
+  void ResetIov(int index) { iovs_[index] = {}; }
+  void Reset();
+
+  iovec* iovs() { return iovs_; }
+  int niovs() const { return niovs_; }
+
+ private:
+  void Append(const iovec& entry, bool allocated);
+
+  iovec inlineIovs_[kMinIovs];
+  iovec* iovs_ = inlineIovs_;
+  int nallocIovs_ = kMinIovs;
+  int niovs_ = 0;
+  bool allocMem_ = false;
+};
+
+}  // namespace vorl::fs
