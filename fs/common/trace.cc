@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <string>
+#include <system_error>
 
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
@@ -31,42 +35,88 @@ GTrace::GTrace() {
   }
 }
 
-GTrace::~GTrace() = default;
+GTrace::~GTrace() {
+  if (!flusher_.joinable()) return;
+  {
+    std::lock_guard<std::mutex> hold(shutdownMtx_);
+    shutdown_ = true;
+  }
+  shutdownCond_.notify_one();
+  flusher_.join();
+}
 
 void GTrace::SetModuleLevel(uint8_t module, uint8_t level) {
   if (module >= TraceModule::Count || level > DefaultLevel) return;
   traceLevel[module].level = level == DefaultLevel ? ModuleInfo[module].defaultLevel : level;
 }
 
+void GTrace::SetTraceLevel(int module, int level, void (*callback)(void*, int), void* argument) {
+  fprintf(stderr, "SetTrace(%d, %d)", module, level);
+  if (module < 0 || module >= TraceModule::Count || level < 0 || level >= TraceLevel::Count) {
+    callback(argument, -EINVAL);
+    return;
+  }
+  if (level == TraceLevel::DEBUG) GTraceSingleThread::debugTraceEnabled_ = true;
+  SetModuleLevel(module, level);
+  callback(argument, 0);
+}
+
 int GTrace::Initialize(uint32_t size, uint8_t mode, bool isFileClient, const char* logFile,
                        uint32_t maxLogSize, uint8_t thrCount, uint8_t iid, uint32_t maxstrlen) {
   if (iid >= MaxInstances) return EINVAL;
-  thrCount_ = std::max<uint8_t>(thrCount, 1);
-  if (thrCount_ == 1) {
-    return gtSingleObj.Initialize(size, mode, isFileClient, logFile, maxLogSize, maxstrlen);
+  const bool single = thrCount <= 1;
+  if (!single) {
+    owned_[iid] = std::make_unique<GTraceSingleThread[]>(thrCount);
+    GTArray[iid] = {owned_[iid].get(), thrCount};
   }
-  owned_[iid] = std::make_unique<GTraceSingleThread[]>(thrCount_);
-  GTArray[iid] = owned_[iid].get();
-  for (int i = 0; i < thrCount_; ++i) {
-    const std::string name = logFile ? std::string(logFile) + "-" + std::to_string(i) : "";
-    const int err = GTArray[iid][i].Initialize(
-        size, mode, isFileClient, logFile ? name.c_str() : nullptr, maxLogSize, maxstrlen);
+  int index = 0;
+  for (GTraceSingleThread& buffer : GTArray[single ? 0 : iid]) {
+    std::string name = logFile ? logFile : "";
+    if (!single) name += "-" + std::to_string(index++);
+    const int err = buffer.Initialize(size, mode, isFileClient, logFile ? name.c_str() : nullptr,
+                                      maxLogSize, maxstrlen);
     if (err) return err;
+  }
+  if (!isFileClient) return 0;
+  control_.Create();
+  return StartFlusher();
+}
+
+int GTrace::StartFlusher() {
+  try {
+    flusher_ = std::thread([this] { FlusherThread(); });
+  } catch (const std::system_error& e) {
+    return e.code().value();
   }
   return 0;
 }
 
+void GTrace::FlusherThread() {
+  constexpr auto Interval = std::chrono::seconds(60);
+  std::unique_lock<std::mutex> lock(shutdownMtx_);
+  for (bool last = false; !last;) {
+    last = shutdown_;
+    lock.unlock();
+    control_.Serve();
+    for (GTraceSingleThread& buffer : Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
+    lock.lock();
+    // Not through Clock: in a test that owns the time this loop would spin.
+    shutdownCond_.wait_for(lock, Interval, [this] { return shutdown_; });
+  }
+}
+
 GTraceSingleThread* GTrace::GetMyGT() {
-  if (thrCount_ == 1) return GTArray[0];
-  GTraceSingleThread* buffers = MyInstanceId() < MaxInstances ? GTArray[MyInstanceId()] : nullptr;
-  if (!buffers) buffers = GTArray[0];
-  return &buffers[MyCpuQid() < thrCount_ ? MyCpuQid() : 0];
+  const uint32_t instance = MyInstanceId();
+  const bool known = instance < MaxInstances && !GTArray[instance].empty();
+  const std::span<GTraceSingleThread> buffers = GTArray[known ? instance : 0];
+  return &buffers[MyCpuQid() < buffers.size() ? MyCpuQid() : 0];
 }
 
 void GTrace::Record(const Origin& origin, std::span<const StringRef> strings,
                     std::span<const uint64_t> numbers) {
   GTraceSingleThread* buffer = GetMyGT();
-  const size_t slotBytes = buffer->maxstrlen_bytes();
+  const size_t slots = origin.pattern == TracePattern::Preformatted ? 4 : 1;
+  const size_t slotBytes = slots * buffer->maxstrlen_bytes();
   const uint8_t words = strings.size() * slotBytes / 8 + numbers.size();
   uint8_t* data;
   GTraceSingleThread::Entry* entry = buffer->AllocEntry(words, &data);
@@ -85,8 +135,14 @@ void GTrace::Record(const Origin& origin, std::span<const StringRef> strings,
     PutString(string, data, slotBytes);
     data += slotBytes;
   }
-  memcpy(data, numbers.data(), numbers.size_bytes());
+  std::copy(numbers.begin(), numbers.end(), reinterpret_cast<uint64_t*>(data));
   buffer->FlushEntry(entry, origin.level == TraceLevel::FATAL);
+}
+
+void GTrace::GtraceMessage(const char* message) {
+  const StringRef text(message);
+  Record({{}, TraceModule::Global, TraceLevel::INFO, TracePattern::Preformatted, 0, "%s"},
+         {&text, 1}, {});
 }
 
 int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
@@ -110,6 +166,10 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
   }
   GT = gt;
   return 0;
+}
+
+void GetTracingInfo(void*, void (*callback)(void* argument, int result), void* argument) {
+  callback(argument, 0);
 }
 
 char* DumpPrintableString(const char* source, size_t length, char* destination,

@@ -2,14 +2,18 @@
 
 #include <atomic>
 #include <bit>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
+#include <thread>
 #include <type_traits>
 
 #include "fs/common/string_ref.h"
 #include "fs/common/thread_id.h"
 #include "fs/common/trace_buffer.h"
+#include "fs/common/trace_control.h"
 #include "fs/common/trace_format.h"
 #include "fs/common/trace_tables.h"
 
@@ -75,12 +79,25 @@ class GTrace {
            {strings, string}, {numbers, number});
   }
 
+  // For lines whose caller has formatted them already. In the immediate modes
+  // they are printed as they are, with no time or module before them.
+  void GtraceMessage(const char* message);
+
   static constexpr uint8_t DefaultLevel = 5;  // the one that a module started with
   static void SetModuleLevel(uint8_t module, uint8_t level);
+  static int ModuleLevel(uint8_t module) { return traceLevel[module].level; }
+
+  // The same for host programs: the callback gets 0, or -22 for a module or
+  // level that doesn't exist.
+  void SetTraceLevel(int module, int level, void (*callback)(void* argument, int result),
+                     void* argument);
 
   // The calling thread's buffer.
   GTraceSingleThread* GetMyGT();
-  std::span<GTraceSingleThread> Buffers() { return {GTArray[0], thrCount_}; }
+  std::span<GTraceSingleThread> Buffers() { return GTArray[0]; }
+
+  // Where a debugging tool finds the levels of this process, or -1.
+  int shmid() const { return control_.shmid(); }
 
  private:
   static constexpr int MaxInstances = 32;
@@ -112,7 +129,7 @@ class GTrace {
 
   // All of an entry that isn't an argument.
   struct Origin {
-    GTraceSingleThread::SourceInfo source;
+    TraceEntry::SourceInfo source;
     uint8_t module;
     uint8_t level;
     uint8_t pattern;
@@ -126,10 +143,19 @@ class GTrace {
   // FATAL lines only.
   static constinit Threshold traceLevel[256];
 
+  int StartFlusher();
+  void FlusherThread();
+
   GTraceSingleThread gtSingleObj;
   std::unique_ptr<GTraceSingleThread[]> owned_[MaxInstances];
-  GTraceSingleThread* GTArray[MaxInstances] = {&gtSingleObj};
-  uint8_t thrCount_ = 1;
+  // The buffers of each instance, one for each work queue, or one for all.
+  std::span<GTraceSingleThread> GTArray[MaxInstances] = {{&gtSingleObj, 1}};
+
+  TraceControl control_;
+  std::thread flusher_;
+  std::mutex shutdownMtx_;
+  std::condition_variable shutdownCond_;
+  bool shutdown_ = false;  // guarded by shutdownMtx_
 };
 
 // Null until the trace has started.
@@ -140,6 +166,7 @@ extern constinit std::atomic<GTrace*> GT;
 // changes nothing. 0 or an error code.
 int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen);
 
+// What GTRACE calls.
 template <class... Args>
 void TraceLine(uint16_t fileId, uint16_t lineNo, uint8_t module, uint8_t level,
                std::type_identity_t<TraceFormat<Args...>> fmt, const Args&... args) {
@@ -155,5 +182,8 @@ inline char* DumpPrintableString(const StringRef& source, char* destination,
                                  size_t destinationSize) {
   return DumpPrintableString(source.data_, source.size_, destination, destinationSize);
 }
+
+// There is nothing to tell yet: the callback gets 0 at once.
+void GetTracingInfo(void* context, void (*callback)(void* argument, int result), void* argument);
 
 }  // namespace vorl::fs

@@ -1,63 +1,29 @@
 #pragma once
 
-#include <sys/time.h>
-
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
-#include <ctime>
-#include <memory>
 #include <mutex>
 #include <string>
-#include <string_view>
 
+#include "fs/common/trace_entry.h"
 #include "fs/common/trace_output.h"
+#include "fs/common/trace_printer.h"
 
 namespace vorl::fs {
 
 // One buffer of the trace, with the output that it is printed to.
 //
-// Log calls put entries into its memory; text is made of them only when they
-// are printed, all at once or (in the modes 1 and 2) each at its own time. The
-// buffer is printed before it is used anew, so that no entry gets lost.
+// Log calls put entries into its memory; they become text only when they are
+// printed, all at once or (in the immediate modes) each at its own time. The
+// memory is printed before it is used anew, so that no entry gets lost.
 //
-// Owned by its GTrace. Any thread may log: from AllocEntry to FlushEntry a
-// caller holds traceMtx_, and every other public function takes it.
+// Owned by its GTrace. Any thread may log: from AllocEntry to FlushEntry it
+// holds traceMtx_, and every other public function takes that lock.
 class GTraceSingleThread {
  public:
-  struct SourceInfo {
-    uint16_t fileId;
-    uint16_t lineNo;
-  };
-
-  // A record in the buffer, followed by `length` data words: the strings, each
-  // in a slot of maxstrlen_bytes_, then the numbers. Saved buffers are read
-  // back byte for byte.
-  struct Entry {
-    uint8_t level;
-    uint8_t module;
-    uint8_t length;
-    uint8_t type;
-    SourceInfo source;
-    uint32_t nextEntry;  // offset of this entry's end
-    uint32_t prevEntry;
-    int64_t seconds;
-    int64_t microseconds;
-    uint64_t userDefID;
-    uint64_t fmt;  // the format's address in the process that wrote the entry
-  };
-  static_assert(sizeof(Entry) == 48);
-
-  // Whose log it is: the first line of every log file but the first.
-  struct Header {
-    const char* hostname = nullptr;
-    uint32_t ip = 0;  // in host order
-    uint32_t port = 0;
-    uint32_t pid = 0;
-    const char* program = nullptr;
-    const char* custmsg = nullptr;  // stands in for the module's name
-    timeval startTime = {};
-  };
+  using Entry = TraceEntry;
+  using Header = TracePrinter::Header;
 
   enum Mode : uint8_t {
     Buffered = 0,
@@ -81,15 +47,27 @@ class GTraceSingleThread {
   // The size of a string's slot, a multiple of 8.
   uint32_t maxstrlen_bytes() const { return maxstrlen_bytes_; }
 
-  // Prints what is buffered, oldest first, and starts anew.
+  // Prints what is buffered, oldest first, and starts anew. Without `lock` the
+  // caller holds it.
   void Dump(bool lock, bool flush);
+  // The newest first, into memory; nothing is forgotten. The length of the
+  // text, or `length` when not all of it found room. Always terminated.
+  int Print(char* buffer, int length);
 
   void SetMode(uint8_t mode);
   int Resize(uint32_t size);
   void SetFile(FILE* stream, bool changePerms);
   void FlushOutput();
 
-  // For before Initialize: without a log file, standard output.
+  // Loads the memory that another process has saved, to be printed by Print
+  // or Dump. The offsets are that process's. 0 or 22.
+  int SetBuffer(const char* file, uint32_t size, uint32_t current, uint32_t next, uint32_t prev,
+                uint32_t lastEntry);
+  // Prints a loaded buffer on standard output. `formatFile` has a line
+  // "address text" for each format of that process. 0 or 22.
+  int Dump(const char* formatFile, int lines);
+
+  // For before Initialize: without a log file, use standard output.
   bool useStdOut = false;
 
   // A module was set to DEBUG; the client tells the cluster.
@@ -97,55 +75,25 @@ class GTraceSingleThread {
 
  private:
   static constexpr uint32_t MinBufferSize = 1024;
-  static constexpr uint32_t MaxSlotBytes = 504;
-
-  // An entry that was found sound, and its arguments where they lie.
-  struct Record {
-    Entry entry;
-    const uint8_t* data;
-  };
-
-  struct Memory {
-    std::unique_ptr<uint8_t[]> bytes;
-    uint32_t size = 0;
-    uint32_t current = 0;  // end of the used part
-    uint32_t prev = 0;     // the newest entry
-
-    bool Read(uint32_t offset, Record* record) const;
-  };
+  static constexpr uint32_t MaxSlotBytes = 504;  // four of them fit an entry
 
   std::unique_lock<std::mutex> Lock();
+  bool EntriesArePrintedAtOnce() const { return mode_ == Immediate || mode_ == ImmediateShort; }
   void DumpLocked(bool flush);
-  void PrintMemoryLocked(const Memory& memory);
-  void PrintNewEntryLocked(const Record& record);
-
-  // Each appends to line_.
-  void AppendFullPrefix(const Entry& entry);
-  void AppendShortPrefix(const Entry& entry);
-  void AppendSource(const SourceInfo& source);
-  void AppendHeader();
-  void AppendMessage(const Record& record, std::string_view format);
-
-  void WriteLineLocked();
-  void WriteFullLineLocked(const Record& record, std::string_view format);
-  bool FormatTime(int64_t seconds, int64_t microseconds);
-  tm GetLocalTime(time_t seconds);
+  void WriteMemoryLocked(const TraceMemory& memory);
+  void WriteNewEntryLocked(const Entry& entry);
+  void WriteFullLineLocked(const Entry& entry, const uint8_t* data, const char* format);
+  void PrintChain(const TraceMemory& memory, uint32_t newest, size_t room, std::string* out);
 
   std::mutex traceMtx_;
-  bool takeLocks = false;  // set once, by Initialize
-  uint32_t maxstrlen_bytes_ = 64;
-  uint8_t mode_ = Buffered;  // guarded by traceMtx_, as all below
-  Memory memory_;
-  Memory oldMemory_;  // from before a resize, until it has been printed
-  std::unique_ptr<Header> header_;
+  bool takeLocks = false;          // set by Initialize, as is the next
+  uint32_t maxstrlen_bytes_ = 64;  // read by log calls before they lock
+  uint8_t mode_ = Buffered;        // guarded by traceMtx_, as all below
+  TraceMemory memory_;
+  TraceMemory oldMemory_;  // from before a resize, until it has been printed
+  TracePrinter printer_;
   TraceOutput output_;
-  std::string line_;  // being made; kept for its memory
-
-  std::string prevTimeBuffer_;  // the text of prevTime_
-  timeval prevTime_ = {0, -1};  // in hundreds of microseconds
-  time_t prevShortTime_ = 0;
-  uint64_t previousLocalHourVal_ = 0;
-  tm previousHour_ = {};
+  std::string line_;  // being written; kept for its memory
 };
 
 }  // namespace vorl::fs

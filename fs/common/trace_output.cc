@@ -46,7 +46,7 @@ int TraceOutput::Open(const char* logFile, uint32_t maxLogSize, bool toStdOut) {
 void TraceOutput::Use(FILE* ownStream) {
   ownStream_.reset(ownStream);
   outfp = ownStream;
-  setvbuf(outfp, nullptr, _IOFBF, flushBufferSize_);
+  if (outfp) setvbuf(outfp, nullptr, _IOFBF, flushBufferSize_);
 }
 
 void TraceOutput::UseHostStream() {

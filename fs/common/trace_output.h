@@ -23,8 +23,12 @@ class TraceOutput {
   // The stream stays the caller's, who keeps it open.
   void SetFile(FILE* stream, bool changePerms);
 
-  void Write(const std::string& text) { fwrite(text.data(), 1, text.size(), outfp); }
-  void Flush() { fflush(outfp); }
+  void Write(const std::string& text) {
+    if (outfp) fwrite(text.data(), 1, text.size(), outfp);
+  }
+  void Flush() {
+    if (outfp) fflush(outfp);
+  }
 
   // To be asked once for each new time in the log; looks at the file's size
   // only now and then.
@@ -32,7 +36,6 @@ class TraceOutput {
 
   // True when a new file was begun.
   bool RotateLog();
-  void StopRotation() { shouldRotateLog_ = false; }
 
  private:
   struct CloseStream {
@@ -44,7 +47,7 @@ class TraceOutput {
   bool OpenLogFile(bool truncate);
   void RenameOldLogFiles();
 
-  FILE* outfp = nullptr;
+  FILE* outfp = nullptr;                          // null only before Open or when memory is short
   std::unique_ptr<FILE, CloseStream> ownStream_;  // outfp, unless that is the caller's
   std::string logFileName;
   bool useStdOut = false;

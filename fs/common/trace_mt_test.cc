@@ -1,0 +1,57 @@
+#include <gmock/gmock.h>
+
+#include <set>
+#include <thread>
+
+#include "fs/common/trace_test_log.h"
+
+namespace vorl::fs {
+namespace {
+
+TEST(TraceThreads, EveryLineComesOutWhole) {
+  constexpr int Threads = 4, Lines = 3000;
+  TraceTestLog log;
+  {
+    GTrace trace;
+    ASSERT_EQ(0, trace.Initialize(8192, GTraceSingleThread::Buffered, true, log.path().c_str(),
+                                  1024, 1, 0, 64));
+    GTraceSingleThread& buffer = trace.Buffers()[0];
+    std::vector<std::thread> threads;
+    for (int t = 0; t < Threads; ++t) {
+      threads.emplace_back([&trace, t] {
+        for (int i = 0; i < Lines; ++i) Say(&trace, TraceLevel::ERROR, "%s %d %d", "line", t, i);
+      });
+    }
+    char text[1000];
+    for (int i = 0; i < 100; ++i) {
+      buffer.SetMode(i % 3);
+      buffer.Resize(4096 + i % 2 * 4096);
+      buffer.Print(text, sizeof text);
+      GTrace::SetModuleLevel(TraceModule::Client, i % 5);
+    }
+    for (std::thread& thread : threads) thread.join();
+    buffer.Dump(true, true);
+  }
+  std::set<std::string> messages;
+  std::istringstream lines(log.Text());
+  for (std::string line; std::getline(lines, line);) {
+    const size_t at = line.find("line ");
+    if (at == line.npos) continue;
+    EXPECT_TRUE(messages.insert(line.substr(at)).second) << line;
+  }
+  EXPECT_EQ(Threads * Lines, messages.size());
+}
+
+TEST(TraceThreads, TheFlusherPrintsWhatIsLeft) {
+  TraceTestLog log;
+  {
+    GTrace trace;
+    ASSERT_EQ(0, trace.Initialize(8192, GTraceSingleThread::Buffered, true, log.path().c_str(),
+                                  1024, 1, 0, 64));
+    Say(&trace, TraceLevel::ERROR, "last words");
+  }
+  EXPECT_THAT(log.Text(), ::testing::HasSubstr("last words"));
+}
+
+}  // namespace
+}  // namespace vorl::fs

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <sys/time.h>
+
+#include <cstdint>
+#include <ctime>
+#include <memory>
+#include <string>
+
+#include "fs/common/trace_entry.h"
+
+namespace vorl::fs {
+
+// Makes text of the entries of one trace buffer. Guarded by that buffer's lock.
+class TracePrinter {
+ public:
+  // Whose log it is.
+  struct Header {
+    const char* hostname = nullptr;
+    uint32_t ip = 0;  // in host order
+    uint32_t port = 0;
+    uint32_t pid = 0;
+    const char* program = nullptr;
+    const char* custmsg = nullptr;  // stands in for the module's name
+    timeval startTime = {};
+  };
+
+  void SetHeader(const Header& header) { header_ = std::make_unique<Header>(header); }
+  void SetSlotBytes(uint32_t slotBytes) { slotBytes_ = slotBytes; }
+
+  // The time that full lines and headers show from now on. True when its text
+  // has changed.
+  bool FormatTime(int64_t seconds, int64_t microseconds);
+
+  // Nothing when there is no header. With `formatTime` it shows when the
+  // process started, else the time that is set.
+  void PrintHeader(std::string* out, bool formatTime);
+
+  // Each appends a line. In place of a null format stands its address.
+  void PrintEntry(std::string* out, const TraceEntry& entry, const uint8_t* data,
+                  const char* format) const;
+  void PrintShortEntry(std::string* out, const TraceEntry& entry, const uint8_t* data,
+                       const char* format);
+  void PrintMessage(std::string* out, const TraceEntry& entry, const uint8_t* data,
+                    const char* format) const;
+
+ private:
+  tm GetLocalTime(time_t seconds);
+
+  std::unique_ptr<Header> header_;
+  uint32_t slotBytes_ = 64;
+
+  std::string prevTimeBuffer_;  // the text of prevTime_
+  timeval prevTime_ = {0, -1};  // in hundreds of microseconds
+  time_t prevShortTime_ = 0;
+  uint64_t previousLocalHourVal_ = 0;
+  tm previousHour_ = {};
+};
+
+}  // namespace vorl::fs

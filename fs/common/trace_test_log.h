@@ -1,0 +1,48 @@
+#pragma once
+
+#include <stdlib.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+#include "fs/common/manual_clock.h"
+#include "fs/common/trace.h"
+
+namespace vorl::fs {
+
+// For tests of the trace: a folder for its files, and a clock that stands at
+// 2024-03-05 09:41:27 UTC.
+class TraceTestLog {
+ public:
+  TraceTestLog() {
+    setenv("TZ", "UTC", 1);
+    char path[] = "/tmp/trace_test.XXXXXX";
+    folder_ = mkdtemp(path);
+  }
+  ~TraceTestLog() { std::filesystem::remove_all(folder_); }
+
+  std::string path() const { return folder_ + "/log"; }
+
+  std::string Text(const std::string& suffix = "") const {
+    std::ostringstream text;
+    text << std::ifstream(path() + suffix).rdbuf();
+    return text.str();
+  }
+
+  ManualClock clock{1709631687081};
+
+ private:
+  std::string folder_;
+};
+
+// A line from a place that doesn't move when the test is edited.
+template <class... Args>
+void Say(GTrace* trace, uint8_t level, std::type_identity_t<TraceFormat<Args...>> format,
+         const Args&... args) {
+  trace->Gtrace(TraceFile::Cidcache, 42, TraceModule::Cidcache, level, 7, format, args...);
+}
+
+}  // namespace vorl::fs
