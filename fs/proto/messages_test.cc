@@ -90,6 +90,28 @@ const WireCase kWritten[] = {
     {"ports are not packed", "Server", "ExternalPorts: [7222, 7223]", "80 01 B6 38 80 01 B7 38"},
     {"a default that is set is written", "VorlClusterDefaults", "SnapContainerMax: 2147483600",
      "68 D0 FF FF FF 07"},
+    {"access-control entry of a directory", "FileACE", "AccessType: AceReadDir BoolExp: 'abc'",
+     "08 14 12 03 61 62 63"},
+    {"volume link", "VolLinkAttrMsg", "Type: VolLinkAttrTypeMirror Hidden: true", "18 02 20 01"},
+
+    // security.proto
+    {"caller", "CredentialsMsg", "Uid: 1000 Gids: [10, 20] IsPrivilegedProcess: false",
+     "08 E8 07 10 0A 10 14 30 00"},
+    {"first key type takes two bytes as well", "TicketDescriptor", "KeyType: RadaKey", "08 00"},
+    {"ticket", "Ticket",
+     "UserCreds { Uid: 5 } UserKey { Key: 'k' } ExpiryTime: 1 CreationTimeSec: 2 "
+     "MaxRenewalDurationSec: 3 IsExternal: true CanUserImpersonate: true Ips: 4 ImpersonatedUids: "
+     "5 ImpersonatedGids: 6 IsTenant: true",
+     "0A 02 08 05 12 03 0A 01 6B 18 01 20 02 28 03 30 01 38 01 40 04 48 05 50 06 58 01"},
+    {"entry of a ticket file", "TicketAndKey",
+     "EncryptedTicket: 't' UserKey { Key: 'k' } UserCreds { Uid: 5 } ExpiryTime: 1 "
+     "CreationTimeSec: 2 MaxRenewalDurationSec: 3 CanUserImpersonate: true Ips: 4 "
+     "ImpersonatedUids: 5 ImpersonatedGids: 6 IsTenant: true",
+     "0A 01 74 12 03 0A 01 6B 1A 02 08 05 20 01 28 02 30 03 38 01 40 04 48 05 50 06 58 01"},
+
+    // error.proto
+    {"error of an index", "ExtendedError", "Ecode: ErrIndexRowKeyEncoderEncodingIsTooLong",
+     "08 9A 08"},
 
     // rada.proto
     {"nothing set, nothing written", "rada.ContainerLookupRequest", "", ""},
@@ -100,6 +122,13 @@ const WireCase kWritten[] = {
      "Containers {} CompleteList: true", "AA 01 00 C0 01 01"},
     {"container ids are not packed", "rada.FSContainerDel", "ContainerIds: [1, 2]", "08 01 08 02"},
     {"command", "rada.FileServerCommand", "Work: RELINQUISH_ALL_VIRTUAL_IPS", "08 11"},
+    {"heartbeat of a client", "rada.FileServerHeartbeatRequest",
+     "FileServerId: 7 Creds {} NfsServer: true NfsClientHeartbeat: true",
+     "08 07 4A 00 50 01 80 01 01"},
+    {"snapshots in a report are numbered from 11", "rada.FileServerContainerReportRequest",
+     "SnapshotContainers { SnapshotContainerId: 1 }", "B2 01 02 58 01"},
+    {"the one figure that is a double", "rada.ClusterInfoResponse", "ClusterCpuUsed: 0.5",
+     "99 01 00 00 00 00 00 00 E0 3F"},
 
     // nfsmon.proto
     {"commands", "NFSMonRequest",
@@ -111,6 +140,10 @@ const WireCase kWritten[] = {
      "Version: 1 Epoch: 0x01020304 program_proc: 0x09290003 Sequence: 1 Callid: 2 Request: true "
      "Ipaddr: 0x7F000001",
      "08 01 15 04 03 02 01 1D 03 00 29 09 20 01 28 02 30 01 50 81 80 80 F8 07"},
+
+    // rpcadminserver.proto
+    {"binding has a fixed width", "RpcConnectionInfo", "Binding: 1 Sock: 3",
+     "09 01 00 00 00 00 00 00 00 20 03"},
 
     // dbserver.proto
     {"bloom offset has a fixed width", "SpillMapEntry", "BloomOffset: -1", "65 FF FF FF FF"},
@@ -135,6 +168,10 @@ const WireCase kAccepted[] = {
     // common.proto
     {"unknown field", "FidMsg", "Cid: 5 Cinum: 16 Uniq: 1", "08 05 10 10 18 01 A0 06 05"},
     {"high address in five bytes", "IPAddress", "Host: -1062731510", "08 8A 82 A0 85 0C"},
+    {"unknown subtype", "AttrMsg", "Mode: 1", "18 01 D8 01 0C"},
+
+    // security.proto
+    {"packed groups", "CredentialsMsg", "Gids: [10, 20, 30]", "12 02 0A 14 10 1E"},
 
     // rada.proto
     {"status alone", "rada.ContainerLookupResponse", "Status: 0", "08 00"},
@@ -144,6 +181,11 @@ const WireCase kAccepted[] = {
      "CreatePolicy: [SnapshotCreateHourly, SnapshotCreateMonthly]", "0A 03 01 05 03"},
     {"unknown replication type", "rada.ContainerInfo", "", "68 05"},
     {"unknown cluster action", "rada.ClusterAceEntry", "Expr: 'A'", "08 02 12 01 41"},
+
+    // rpcheader.proto
+    {"packed addresses", "RpcHeader",
+     "Version: 1 Epoch: 0 program_proc: 0 Sequence: 0 Callid: 0 Request: false Ipaddr: [1, 2]",
+     "08 01 15 00 00 00 00 1D 00 00 00 00 20 00 28 00 30 00 52 02 01 02"},
 
     // fileserver.proto
     {"empty reply", "AdviseFileResponse", "", ""},
@@ -156,12 +198,24 @@ struct RefusedCase {
 };
 
 const RefusedCase kRefused[] = {
+    // common.proto
+    {"time without its fraction inside attributes", "AttrMsg", "72 02 08 01"},
+    {"half a cluster id inside a server's pool", "Server", "42 04 12 02 08 01"},
+
+    // security.proto
+    {"access-control entry for nobody", "AccessControlList", "0A 02 10 01"},
+
     // rada.proto
     {"half a volume id inside a container", "rada.ContainerLookupResponse",
      "08 00 12 05 F2 01 02 08 01"},
+    {"command of no kind", "rada.FileServerHeartbeatResponse", "08 00 1A 00"},
+    {"command of an unknown kind", "rada.FileServerHeartbeatResponse", "08 00 1A 02 08 63"},
+    {"command of no kind for an instance", "rada.FileServerHeartbeatResponse", "A2 02 02 2A 00"},
+    {"text longer than the message", "rada.ResolveUserRequest", "0A 05 61 62"},
 
     // rpcheader.proto
     {"header with an epoch only", "RpcHeader", "15 04 03 02 01"},
+    {"neither request nor reply", "RpcHeader", "08 01 15 00 00 00 00 1D 00 00 00 00 20 00 28 00"},
 
     // fileserver.proto
     {"reply without its status", "PathWalkPlusResponse", ""},
@@ -179,8 +233,12 @@ const DefaultCase kDefaults[] = {
     {"SetattrMsg.CanCompress", "true"},
     {"IPAddress.SyncReplica", "true"},
     {"IPAddress.State", "VALID"},
+    {"Server.SyncReplica", "true"},
+    {"Server.State", "VALID"},
+    {"AlarmMsg.AlarmId", "CLUSTER_ALARM_UPGRADE_IN_PROGRESS"},
     {"VorlClusterDefaults.ClusterRootName", "\"vorl.cluster.root\""},
     {"VorlClusterDefaults.SnapContainerMax", "2147483600"},
+    {"VorlClusterDefaults.SnapContainerMin", "256000048"},
     {"VorlClusterDefaults.MirrorTimeSkewToleranceSec", "3600"},
     {"VorlClusterDefaults.RadaStoreName", "\"vorl.rada.internal\""},
 
@@ -188,6 +246,12 @@ const DefaultCase kDefaults[] = {
     {"rada.ContainerInfo.Type", "CASCADE"},
     {"rada.ContainerLookupRequest.MaxContainers", "100"},
     {"rada.ContainerLookupRequest.IpType", "INTERNAL_ONLY"},
+    {"rada.ContainerOnFileServerFailRequest.Version2", "true"},
+    {"rada.ReplicationPolicy.NumReplicas", "3"},
+    {"rada.ReplicationPolicy.GuaranteedMinReplicas", "2"},
+    {"rada.ReplicationPolicy.SyncReplicas", "true"},
+    {"rada.VolumeLookupRequest.NeedsRootCid", "true"},
+    {"rada.VolumeContainersMapRequest.NumContainers", "100"},
     {"rada.VolumeProperties.RootDirPerms", "493"},
     {"rada.VolumeProperties.MirrorThrottle", "true"},
     {"rada.VolumeProperties.LimitVolumeSpread", "true"},
@@ -195,6 +259,8 @@ const DefaultCase kDefaults[] = {
     {"rada.VolumeProperties.Volumetype", "VTRW"},
     {"rada.SnapshotInfo.SnapshotInProgress", "true"},
     {"rada.FileServerHeartbeatRequest.Version2", "true"},
+    {"rada.FSMasterForContainer.IfClean", "true"},
+    {"rada.FSMasterForContainerInfo.IfClean", "true"},
 
     // rpcheader.proto
     {"RpcHeader.Version", "1"},
@@ -238,10 +304,25 @@ struct EnumCase {
 
 // All the numbers of an enumeration that has gaps.
 const EnumCase kEnums[] = {
+    // common.proto
+    {"VorlProgramId", "28 30-33 35-37 667 777 2345-2346 3001 4001"},
+    {"FileSubType", "0-10 15"},
+    {"FileCompressionType", "0-3 31"},
+    {"FSAccessType", "1-3 20-23"},
+    {"VolumeActions", "0 4-9 12 16-18"},
+    {"FSAuditOperations", "1-34 63"},
+    {"ContainerReplType", "1-2 99"},
+    {"AlarmId", "2-3 6-7 9 11-21 31-54 56 60-70 101-102 151"},
+
+    // error.proto
+    {"ErrorCode", "0 1001-1005 1010-1014 1016 1050-1053"},
+
     // rada.proto
     {"rada.RADAProg",
      "1-26 28-49 61-62 71-72 74 81 85-96 101-103 111-120 125-126 135-136 140-142 150-151 153-154 "
      "160-165 170 180-183 190-194 200-201 204-205 210-213 220-239 301"},
+    {"rada.FileServerCommand.FileServerWork", "1-19 21-27"},
+    {"rada.ClusterActions", "0 4-8"},
 };
 
 TEST_F(Messages, AreWrittenAsTheseBytes) {
