@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "fs/rpc/rpc_trace.h"
 #include "fs/server/common/xor_crc.h"
 
 namespace vorl::fs {
@@ -70,10 +71,20 @@ uint8_t ComputeXor(const uint8_t* bytes, size_t size) {
   return words ^ words >> 8 ^ words >> 16 ^ words >> 24;
 }
 
-bool ReadHeader(const FramePrefix& prefix, const uint8_t* section, RpcHeader* hdr) {
-  return ComputeXor(section, prefix.hdrLen) == prefix.hdrXor &&
-         hdr->ParsePartialFromArray(section, prefix.hdrLen) && hdr->IsInitialized() &&
-         hdr->version() == 1;
+bool ValidateRpcHeader(const FramePrefix& prefix, const uint8_t* section, RpcHeader* hdr) {
+  if (ComputeXor(section, prefix.hdrLen) != prefix.hdrXor) {
+    RPC_TRACE(1, "hdr xor failed\n");
+    return false;
+  }
+  if (!hdr->ParsePartialFromArray(section, prefix.hdrLen)) {
+    RPC_TRACE(1, "hdr parse failed\n");
+    return false;
+  }
+  if (!hdr->IsInitialized() || hdr->version() != 1) {
+    RPC_TRACE(1, "Rpc header is incorrect\n");
+    return false;
+  }
+  return true;
 }
 
 int OutgoingFrame::SetMessage(const google::protobuf::MessageLite* msg, int iovlen,

@@ -65,7 +65,7 @@ uint8_t ComputeXor(const uint8_t* bytes, size_t size);
 
 // Reads a header section that isn't encrypted. False if it is damaged, of
 // another version, or lacks a field that every header has.
-bool ReadHeader(const FramePrefix& prefix, const uint8_t* section, RpcHeader* hdr);
+bool ValidateRpcHeader(const FramePrefix& prefix, const uint8_t* section, RpcHeader* hdr);
 
 // A frame on its way out. First the message is put in, once, by the thread that
 // has it; then, before each transmission, the header, which differs from
@@ -90,6 +90,9 @@ class OutgoingFrame {
   // filled and adds their bytes to `bytes`.
   int Rest(iovec* out, int max, uint64_t* bytes) const;
   void Advance(uint64_t written);
+
+  // Gives back what a large message took.
+  void FreeMem() { big_.reset(); }
 
  private:
   static constexpr size_t HeadRoom = SecurePrefixLen + MaxHdrLen;

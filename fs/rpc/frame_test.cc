@@ -81,7 +81,7 @@ TEST(Frame, ReadsAKnownReply) {
   const FramePrefix prefix = FramePrefix::Read(false, Bytes(reply));
   ASSERT_EQ(prefix.Check(false), FramePrefix::Fault::None);
   RpcHeader hdr;
-  ASSERT_TRUE(ReadHeader(prefix, Bytes(reply) + PlainPrefixLen, &hdr));
+  ASSERT_TRUE(ValidateRpcHeader(prefix, Bytes(reply) + PlainPrefixLen, &hdr));
   EXPECT_FALSE(hdr.request());
   EXPECT_EQ(hdr.program_proc(), 2345u << 16 | 3);
   EXPECT_EQ(prefix.msgLen, 2u);
@@ -91,7 +91,7 @@ TEST(Frame, ReadsAKnownReply) {
   for (size_t i = 0; i < prefix.hdrLen; ++i) {
     std::string damaged = reply;
     damaged[PlainPrefixLen + i] ^= 1;
-    EXPECT_FALSE(ReadHeader(prefix, Bytes(damaged) + PlainPrefixLen, &hdr)) << i;
+    EXPECT_FALSE(ValidateRpcHeader(prefix, Bytes(damaged) + PlainPrefixLen, &hdr)) << i;
   }
 }
 
@@ -102,7 +102,7 @@ TEST(Frame, HeaderNeedsItsFields) {
     prefix.hdrLen = section.size();
     prefix.hdrXor = ComputeXor(Bytes(section), section.size());
     RpcHeader out;
-    return ReadHeader(prefix, Bytes(section), &out);
+    return ValidateRpcHeader(prefix, Bytes(section), &out);
   };
   EXPECT_TRUE(reads(Header()));
   RpcHeader hdr = Header();

@@ -1,0 +1,133 @@
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/common/stats.h"
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/connection.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace vorl::fs {
+
+std::atomic<int> RpcBinding::timeoutSeconds_{RpcBinding::MaxTimeout};
+std::atomic<int> RpcBinding::connectTimeoutMillis_{0};
+
+RpcBinding::~RpcBinding() = default;
+
+uint32_t RpcBinding::LowestPeerIp() {
+  uint32_t lowest = lowestIp_;
+  if (lowest) return lowest;
+  for (int i = 0; i < numIps_; ++i) {
+    if (!lowest || peer_[i]->ip_ < lowest) lowest = peer_[i]->ip_;
+  }
+  lowestIp_ = lowest;
+  return lowest;
+}
+
+void RpcBinding::NewCall(RpcWorkArea* wa) {
+  constexpr uint16_t NoTimeout = 0x8000;
+  wa->callBinding = this;
+  wa->doNotTimeout_ = wa->procedureId & NoTimeout;
+  wa->procedureId &= ~NoTimeout;
+  wa->responseReceived_ = false;
+  wa->callEpoch = 0;
+  wa->callId = ++nextCallId_;
+
+  // Only the peer itself can bring an anonymous binding up.
+  if (anon_ && connectState_ == Disconnect) CloseBinding(EADDRNOTAVAIL);
+  if (connectState_ == Unusable) return wa->Complete(EADDRNOTAVAIL);
+
+  ++serverStats->rpc.callsMade;
+  RPC_TRACE(3, ">Rpc %d.%d.%d.%d:%d %d.%d e:%u callid:%u\n", IP_ARGS(LowestPeerIp()), port_,
+            wa->programId, wa->procedureId, epoch_, wa->callId);
+  RpcBindingInstance& instance = RpcBindingInstance::Get();
+  instance.calls.Add(wa);
+  instance.timer.RememberWA(wa);
+  wa->state_ = RpcWorkArea::State::WaitingToXmit;
+  waiting_.PushBack(wa);
+  if (connectState_ == Connected) {
+    SendWaiting();
+  } else if (connectState_ == Disconnect) {
+    ConnectToPeer();
+  }
+}
+
+void RpcBinding::ConnectToPeer() {
+  connectState_ = Connecting;
+  bool started = false;
+  int err = ECONNREFUSED;  // if no address may be tried
+  for (int i = 0; i < numIps_; ++i) {
+    if (peer_[i]->connectState() == BlackList) continue;
+    const int failure = peer_[i]->ConnectTo();
+    RPC_TRACE(2, "Connect to peer %x %d, err %d\n", peer_[i]->ip_, port_, failure);
+    failure ? err = failure : started = true;
+  }
+  if (!started) CloseBinding(err);
+}
+
+void RpcBinding::SetConnected() {
+  if (connectState_ != Connected) {
+    connectState_ = Connected;
+    epoch_ = RpcBindingInstance::Get().NextEpoch();
+  }
+  SendWaiting();
+}
+
+void RpcBinding::SendWaiting() {
+  while (!waiting_.empty()) {
+    Connection* conn = PickIdle();
+    if (!conn) return;
+    conn->InitiateCall(waiting_.PopFront());
+  }
+}
+
+// In turns, so that all connections carry their share.
+RpcBinding::Connection* RpcBinding::PickIdle() {
+  const int ips = numIps_;
+  for (int i = 0; i < ips; ++i) {
+    Connection* conn = peer_[nextXmitPeer_ % ips].get();
+    nextXmitPeer_ = (nextXmitPeer_ + 1) % ips;
+    if (conn->CanTake()) return conn;
+  }
+  return nullptr;
+}
+
+void RpcBinding::ConnectionClosed(int err) {
+  bool connecting = false;
+  for (int i = 0; i < numIps_; ++i) {
+    if (peer_[i]->connectState() == Connected) return SendWaiting();
+    connecting |= peer_[i]->connectState() == Connecting;
+  }
+  if (!connecting) return CloseBinding(err);
+  connectState_ = Connecting;
+}
+
+void RpcBinding::CloseAllConnections(int err) {
+  RPC_TRACE(0, "Closing all connections of %d.%d.%d.%d:%d with err %d\n", IP_ARGS(LowestPeerIp()),
+            port_, err);
+  for (int i = 0; i < numIps_; ++i) peer_[i]->CloseConnection(err);
+}
+
+void RpcBinding::CloseBinding(int err) {
+  if (connectState_ == Unusable) return;
+  RPC_TRACE(2, "Closing binding, e:%d\n", err);
+  epoch_ = 1;
+  sendHostId_ = true;
+  connectState_ = Disconnect;
+  if (anon_) {
+    connectState_ = Unusable;
+    RpcBindingInstance::Get().SetUnusable(this);
+  }
+  while (RpcWorkArea* wa = waiting_.Front()) wa->Complete(err);
+}
+
+// Until every connection in use has told it often enough.
+bool RpcBinding::SendHostId() {
+  if (!sendHostId_) return false;
+  const auto needsIt = [](const std::unique_ptr<Connection>& conn) {
+    return conn->connectState() != Disconnect && conn->sendHostId();
+  };
+  sendHostId_ = std::any_of(peer_, peer_ + numIps_, needsIt);
+  return sendHostId_;
+}
+
+}  // namespace vorl::fs

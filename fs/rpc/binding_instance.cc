@@ -1,0 +1,175 @@
+#include "fs/rpc/binding_instance.h"
+
+#include <algorithm>
+#include <new>
+
+#include "fs/common/clock.h"
+#include "fs/rpc/host_addresses.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr uint64_t RestMillis = 900'000;
+
+std::vector<uint32_t> Distinct(int count, const uint32_t* ip) {
+  std::vector<uint32_t> ips;
+  for (int i = 0; i < count && ips.size() < RpcBinding::MaxIps; ++i) {
+    if (std::find(ips.begin(), ips.end(), ip[i]) == ips.end()) ips.push_back(ip[i]);
+  }
+  return ips;
+}
+
+std::string AsText(const std::vector<uint32_t>& ips) {
+  std::string text;
+  for (uint32_t ip : ips) {
+    for (int shift = 24; shift >= 0; shift -= 8) {
+      text += shift == 24 ? ' ' : '.';
+      text += std::to_string(ip >> shift & 255);
+    }
+  }
+  return text;
+}
+
+}  // namespace
+
+RpcBinding* RpcBinding::GetBindingTo(int count, const uint32_t* ip, uint16_t port,
+                                     const char* clusterName, const Options& options) {
+  return RpcBindingInstance::Get().GetBindingTo(count, ip, port, clusterName, options);
+}
+
+RpcBindingInstance& RpcBindingInstance::Get() {
+  static auto* instance = new RpcBindingInstance;
+  return *instance;
+}
+
+RpcBindingInstance::RpcBindingInstance() {
+  const timeval now = Clock::Get().WallTime();
+  bindingEpoch_ = now.tv_sec * 100 + now.tv_usec;
+}
+
+RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint16_t port,
+                                             const char* clusterName,
+                                             const RpcBinding::Options& options) {
+  const std::vector<uint32_t> ips = Distinct(count, ip);
+  const std::string cluster = clusterName ? clusterName : "";
+  std::lock_guard<std::mutex> hold(wkBindingMtx);
+  RpcBinding* binding = LookupWKBinding(ips, port, options);
+  if (binding) {
+    VerifyBinding(*binding, ips, cluster, options);
+  } else {
+    binding = AllocRpcBinding();
+    binding->port_ = port;
+    binding->listenPort_ = options.listenPort;
+    binding->natIp_ = options.natIp;
+    binding->anon_ = options.isAnon;
+    binding->peerId_ = options.peerId;
+    binding->peerLocal_ = !ips.empty() && HostAddresses::Get().IsLocalIP(ips[0]);
+  }
+  binding->flags_ |= options.flags & 0xff;
+  if (binding->clusterName_.empty()) {
+    binding->clusterName_ = cluster;
+    binding->keyType_ = options.keyType;
+  }
+  // A list of the same length is taken for the same one.
+  if (binding->numIps_ < ips.size()) {
+    for (uint32_t one : ips) {
+      if (!LookupWKBinding({one}, port, options)) AddIp(binding, one);
+    }
+  }
+  return binding;
+}
+
+RpcBinding* RpcBindingInstance::LookupWKBinding(const std::vector<uint32_t>& ips, uint16_t port,
+                                                const RpcBinding::Options& options) {
+  for (uint32_t ip : ips) {
+    Chain& chain = ChainOf(ip, port);
+    for (Connection* conn = chain.Front(); conn; conn = chain.Next(conn)) {
+      if (conn->ip_ == ip && conn->binding_->port_ == port && IsSame(*conn->binding_, options)) {
+        return conn->binding_;
+      }
+    }
+  }
+  return nullptr;
+}
+
+// Beside address and port. Whoever connects to this process may claim to be any
+// server, so a look-up by name never finds an anonymous binding, nor the reverse.
+bool RpcBindingInstance::IsSame(const RpcBinding& binding, const RpcBinding::Options& options) {
+  const bool apart = options.flags & RpcBinding::TellPeersApart;
+  if (binding.anon_ != options.isAnon || binding.listenPort_ != options.listenPort ||
+      binding.natIp_ != options.natIp ||
+      static_cast<bool>(binding.flags_ & RpcBinding::TellPeersApart) != apart) {
+    return false;
+  }
+  const bool unknownId = !options.isAnon && (!binding.peerId_ || !options.peerId);
+  return !apart || binding.peerId_ == options.peerId || unknownId;
+}
+
+void RpcBindingInstance::AddIp(RpcBinding* binding, uint32_t ip) {
+  const int place = binding->numIps_;
+  if (place == RpcBinding::MaxIps) return;
+  binding->peer_[place] = std::make_unique<Connection>(binding, ip);
+  ChainOf(ip, binding->port_).PushBack(binding->peer_[place].get());
+  binding->numIps_ = place + 1;
+}
+
+// One server under two cluster names is nothing unusual, but worth a line.
+void RpcBindingInstance::VerifyBinding(const RpcBinding& binding, const std::vector<uint32_t>& ips,
+                                       const std::string& clusterName,
+                                       const RpcBinding::Options& options) {
+  if (clusterName.empty() || binding.clusterName_.empty() || clusterName == binding.clusterName_) {
+    return;
+  }
+  std::vector<uint32_t> known;
+  for (int i = 0; i < binding.numIps_; ++i) known.push_back(binding.peer_[i]->ip_);
+  const auto isNew = [&known](uint32_t ip) {
+    return std::find(known.begin(), known.end(), ip) == known.end();
+  };
+  constexpr uint32_t Telling = RpcBinding::AdvertiseExternalIps | RpcBinding::TellPeersApart;
+  if (binding.peerId_ != options.peerId) {
+    RPC_TRACE(-1, "Old peerId %llu new peerId %llu\n",
+              static_cast<unsigned long long>(binding.peerId_),
+              static_cast<unsigned long long>(options.peerId));
+  } else if ((binding.flags_ ^ options.flags) & Telling) {
+    RPC_TRACE(-1, "%u %u \n", binding.flags_.load(), options.flags);
+  } else if (const auto ip = std::find_if(ips.begin(), ips.end(), isNew); ip != ips.end()) {
+    RPC_TRACE(-1, "This node now has an IP address %d.%d.%d.%d that was not reported earlier\n",
+              IP_ARGS(*ip));
+  }
+  RPC_TRACE(-1,
+            "This node was earlier reported as belonging to cluster %s, with the IP addresses:%s\n",
+            binding.clusterName_.c_str(), AsText(known).c_str());
+  RPC_TRACE(-1,
+            "This node is now reported to belong to cluster %s and has the following IP "
+            "addresses:%s\n",
+            clusterName.c_str(), AsText(ips).c_str());
+}
+
+RpcBinding* RpcBindingInstance::AllocRpcBinding() {
+  if (availList_.empty()) return new RpcBinding;
+  RpcBinding* binding = availList_.back();
+  availList_.pop_back();
+  binding->~RpcBinding();
+  return new (binding) RpcBinding;
+}
+
+void RpcBindingInstance::SetUnusable(RpcBinding* binding) {
+  std::lock_guard<std::mutex> hold(wkBindingMtx);
+  for (int i = 0; i < binding->numIps_; ++i) {
+    binding->peer_[i]->ListLink<InWellKnownTable>::Unlink();
+  }
+  unusable_.push_back({binding, Clock::Get().SteadyMillis()});
+}
+
+void RpcBindingInstance::RecycleUnusables() {
+  if (unusable_.empty()) return;
+  const uint64_t now = Clock::Get().SteadyMillis();
+  std::lock_guard<std::mutex> hold(wkBindingMtx);
+  while (!unusable_.empty() && unusable_.front().sinceMillis + RestMillis < now) {
+    availList_.push_back(unusable_.front().binding);
+    unusable_.pop_front();
+  }
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <vector>
+
+#include "fs/rpc/call_table.h"
+#include "fs/rpc/connection.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace vorl::fs {
+
+// All bindings of the process and the calls on them. Never destroyed: the RPC
+// thread outlives main().
+class RpcBindingInstance {
+ public:
+  static RpcBindingInstance& Get();
+
+  // Any thread.
+  RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port, const char* clusterName,
+                           const RpcBinding::Options& options);
+
+  // The RPC thread only, from here on.
+  CallTable calls;
+  CallTimer timer;
+
+  // Differs from any that this process or one before it gave out lately.
+  uint32_t NextEpoch() { return ++bindingEpoch_; }
+
+  // A closed anonymous binding can't be found any more; others may still hold
+  // it, so it rests before it is made anew.
+  void SetUnusable(RpcBinding* binding);
+  void RecycleUnusables();
+
+ private:
+  using Connection = RpcBinding::Connection;
+  using Chain = List<Connection, InWellKnownTable>;
+  static constexpr uint32_t BindingTabSize = 513;
+
+  RpcBindingInstance();
+
+  Chain& ChainOf(uint32_t ip, uint16_t port) {
+    return wellKnownConnections_[(ip + port) % BindingTabSize];
+  }
+  // These expect wkBindingMtx to be held.
+  RpcBinding* LookupWKBinding(const std::vector<uint32_t>& ips, uint16_t port,
+                              const RpcBinding::Options& options);
+  RpcBinding* AllocRpcBinding();
+  void AddIp(RpcBinding* binding, uint32_t ip);
+
+  static bool IsSame(const RpcBinding& binding, const RpcBinding::Options& options);
+  static void VerifyBinding(const RpcBinding& binding, const std::vector<uint32_t>& ips,
+                            const std::string& clusterName, const RpcBinding::Options& options);
+
+  // Held for look-ups and changes only; the RPC thread takes it too.
+  std::mutex wkBindingMtx;
+  Chain wellKnownConnections_[BindingTabSize];  // guarded, as is availList_
+  std::vector<RpcBinding*> availList_;
+
+  struct Resting {
+    RpcBinding* binding;
+    uint64_t sinceMillis;
+  };
+  std::deque<Resting> unusable_;
+  uint32_t bindingEpoch_;
+};
+
+}  // namespace vorl::fs

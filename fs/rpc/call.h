@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+
+#include "fs/common/dispatch.h"
+#include "fs/rpc/frame.h"
+#include "fs/rpc/intrusive_list.h"
+#include "fs/rpc/reply.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace vorl::fs {
+
+class Incoming;
+
+struct InSendQueue;  // waits in its binding, is being sent, or awaits its reply on a connection
+struct InCallTable;
+struct InTimer;
+
+// A call: one request and the reply, the time-out or the failure that ends it.
+//
+// Whoever starts a call owns this record, fills it and hands it to the RPC
+// thread. From then until the completion callback is entered, once for each
+// call, the record and all that it points at belong to the RPC thread.
+//
+//   WaitingToXmit -> Xmitting -> WaitingForReply -> Invalid
+//
+// A connection that closes sends a call from Xmitting back to WaitingToXmit.
+// The reply may arrive on any connection of the binding, and before the last
+// byte of the request has left.
+class RpcWorkArea : public ListLink<InSendQueue>,
+                    public ListLink<InCallTable>,
+                    public ListLink<InTimer> {
+ public:
+  enum class State : uint8_t { Invalid, WaitingToXmit, Xmitting, WaitingForReply };
+
+  // Ends the call, wherever it is. The record may be gone afterwards.
+  void Complete(int err);
+
+  // For the one who starts the call. The completion runs on the queue
+  // srcCpuQid_, or at once on the RPC thread if that is 0: then it must do no
+  // more than wake somebody.
+  OutgoingFrame frame;
+  Reply reply;
+  uint16_t programId = 0;
+  uint16_t procedureId = 0;  // with bit 15: the call never times out
+  uint64_t timeoutMillis_ = 0;
+  uint16_t srcCpuQid_ = 0;
+  CallbackFunc doneCB_ = nullptr;
+  void* cbarg_ = nullptr;
+  GlobalDispatchWA globalWA;
+
+  // For the RPC thread.
+  RpcBinding* callBinding = nullptr;
+  RpcBinding::Connection* conn = nullptr;  // that it is or was last sent on
+  Incoming* incoming_ = nullptr;           // the socket on which its reply is arriving
+  State state_ = State::Invalid;
+  bool doNotTimeout_ = false;
+  bool responseReceived_ = false;  // before the request had left; err is its code
+  int err = 0;
+  uint32_t callId = 0;
+  uint32_t callEpoch = 0;  // of the binding, when the request was framed
+  uint64_t seqNo = 0;
+  uint64_t timeoutEra_ = 0;
+};
+
+}  // namespace vorl::fs

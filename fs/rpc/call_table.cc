@@ -1,0 +1,56 @@
+#include "fs/rpc/call_table.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/rpc/connection.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace vorl::fs {
+
+RpcWorkArea* CallTable::Find(const RpcBinding* binding, uint32_t callId, uint32_t epoch) {
+  Calls& calls = Bucket(binding, callId);
+  for (RpcWorkArea* wa = calls.Front(); wa; wa = calls.Next(wa)) {
+    if (wa->callId == callId && wa->callBinding == binding && wa->callEpoch == epoch) return wa;
+  }
+  return nullptr;
+}
+
+void CallTimer::RememberWA(RpcWorkArea* wa) {
+  if (wa->doNotTimeout_ || wa->callBinding->doNotTimeout_) return;
+  // A longer one would go around the wheel and hold up the calls behind it.
+  const uint64_t ticks = std::clamp<uint64_t>(wa->timeoutMillis_ / TickMillis, 1, Slots);
+  wa->timeoutEra_ = rpcStartEra_ + ticks;
+  running_[wa->timeoutEra_ % Slots].PushBack(wa);
+}
+
+void CallTimer::RunCallTimer() {
+  const uint64_t era = rpcStartEra_++;
+  List<RpcWorkArea, InTimer>& slot = running_[era % Slots];
+  while (RpcWorkArea* wa = slot.Front()) {
+    if (wa->timeoutEra_ > era) break;
+    TimeoutCall(wa);
+  }
+}
+
+void CallTimer::KickTimer() {
+  GlobalDispatch::AddTimed(
+      TickMillis,
+      [](void* arg, int) {
+        auto* timer = static_cast<CallTimer*>(arg);
+        timer->RunCallTimer();
+        timer->KickTimer();
+      },
+      this, 0, 0, &callTimerWA_);
+}
+
+void CallTimer::TimeoutCall(RpcWorkArea* wa) {
+  RpcBinding::Connection* conn = wa->conn;
+  const bool cutFrame = wa->state_ == RpcWorkArea::State::Xmitting && wa->frame.begun();
+  if (wa->state_ == RpcWorkArea::State::WaitingForReply) conn->TraceTimeout(*wa);
+  wa->Complete(ETIMEDOUT);
+  // The peer waits for the rest of the frame and would take the next for it.
+  if (cutFrame) conn->CloseConnection(ETIMEDOUT);
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+
+#include "fs/common/dispatch.h"
+#include "fs/rpc/call.h"
+
+namespace vorl::fs {
+
+// Finds the call that a reply belongs to. RPC thread only.
+class CallTable {
+ public:
+  void Add(RpcWorkArea* wa) { Bucket(wa->callBinding, wa->callId).PushBack(wa); }
+
+  // Call ids are the binding's own, and start anew in each of its epochs.
+  RpcWorkArea* Find(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
+
+ private:
+  static constexpr int CallsTabSize = 513;
+  using Calls = List<RpcWorkArea, InCallTable>;
+
+  Calls& Bucket(const RpcBinding* binding, uint32_t callId) {
+    return callsTab_[(callId + reinterpret_cast<uintptr_t>(binding) / sizeof *binding) %
+                     CallsTabSize];
+  }
+
+  Calls callsTab_[CallsTabSize];
+};
+
+// Ends calls that take too long: a wheel whose slots are 100 ms apart. RPC thread only.
+class CallTimer {
+ public:
+  // From now on the wheel turns, for good.
+  void Start() { KickTimer(); }
+
+  void RememberWA(RpcWorkArea* wa);
+
+  // Ends the calls that are due, and counts the era on.
+  void RunCallTimer();
+
+ private:
+  static constexpr uint64_t TickMillis = 100;
+  static constexpr uint64_t Slots = 3000;
+
+  void KickTimer();
+  static void TimeoutCall(RpcWorkArea* wa);
+
+  List<RpcWorkArea, InTimer> running_[Slots];
+  uint64_t rpcStartEra_ = 0;  // ticks since the start
+  GlobalDispatchWA callTimerWA_;
+};
+
+}  // namespace vorl::fs

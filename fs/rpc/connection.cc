@@ -1,0 +1,215 @@
+#include "fs/rpc/connection.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "fs/common/stats.h"
+#include "fs/rpc/host_addresses.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/server.h"
+
+namespace vorl::fs {
+
+int RpcBinding::Connection::ConnectTo() {
+  const int sock = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  if (sock < 0) {
+    const int err = errno;
+    RPC_TRACE(-1, "socket: error %d\n", err);
+    return err;
+  }
+  RpcServer::StartKeepalive(sock);
+  const int on = 1;
+  setsockopt(sock, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  sockaddr_in peer = {};
+  peer.sin_family = AF_INET;
+  peer.sin_port = htons(binding_->port_);
+  peer.sin_addr.s_addr = htonl(ip_);
+  if (connect(sock, reinterpret_cast<sockaddr*>(&peer), sizeof peer) != 0 && errno != EINPROGRESS) {
+    const int err = errno;
+    RPC_TRACE(-1, "connect: failed to connect to %d.%d.%d.%d(%d) error: %d\n", IP_ARGS(ip_),
+              binding_->port_, err);
+    close(sock);
+    return err;
+  }
+  connectState_ = Connecting;
+  incoming_ = RpcServer::Get()->AddSocket(sock, this);
+  return 0;
+}
+
+void RpcBinding::Connection::Writable() {
+  if (connectState_ == Connecting) {
+    NotifyConnected();
+  } else if (writeNotifyEnabled_) {
+    NotifyReadyToWrite();
+  }
+}
+
+void RpcBinding::Connection::NotifyConnected() {
+  int err = 0;
+  socklen_t size = sizeof err;
+  getsockopt(incoming_->sock(), SOL_SOCKET, SO_ERROR, &err, &size);
+  if (err) {
+    RPC_TRACE(0, "connect failed, ip %x, port %d, sock %d, err %d\n", ip_, binding_->port_,
+              incoming_->sock(), err);
+    return CloseConnection(err);
+  }
+  sockaddr_in me = {};
+  size = sizeof me;
+  getsockname(incoming_->sock(), reinterpret_cast<sockaddr*>(&me), &size);
+  myIp_ = ntohl(me.sin_addr.s_addr);
+  myConnId_ = ++binding_->nextConnId_;
+  connectState_ = Connected;
+  binding_->SetConnected();
+}
+
+void RpcBinding::Connection::InitiateCall(RpcWorkArea* wa) {
+  wa->seqNo = ++sequence_;
+  wa->callEpoch = binding_->epoch_;
+  wa->conn = this;
+  RpcHeader* hdr = RpcServer::Get()->EmptyHeader();
+  FillHeader(*wa, hdr);
+  if (const int err = wa->frame.SetHeader(*hdr)) return wa->Complete(err);
+  wa->state_ = RpcWorkArea::State::Xmitting;
+  xmitQ_.PushBack(wa);
+  toWrite_ += wa->frame.size();
+  RpcServer::Get()->FlushLater(this);
+}
+
+void RpcBinding::Connection::FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) const {
+  hdr->set_version(1);
+  hdr->set_epoch(wa.callEpoch);
+  hdr->set_program_proc(wa.programId << 16 | wa.procedureId);
+  hdr->set_sequence(wa.seqNo);
+  hdr->set_callid(wa.callId);
+  hdr->set_request(true);
+  hdr->set_connid(myConnId_);
+  if (wa.doNotTimeout_) hdr->set_donottimeout(true);
+  if (binding_->SendHostId()) hdr->set_myid(RpcServer::Get()->hostId());
+  hdr->set_flags(binding_->flags_ & 0xff & ~RpcBinding::Unsent);
+  AddOwnAddresses(hdr);
+}
+
+// Tells the peer where this process listens.
+void RpcBinding::Connection::AddOwnAddresses(RpcHeader* hdr) const {
+  const HostAddresses& host = HostAddresses::Get();
+  const uint16_t ownPort = RpcServer::Get()->port();
+  const uint32_t flags = binding_->flags_;
+  const bool externalOnly = !host.external.empty() && flags && !(flags & AdvertiseLocalIps);
+  const auto add = [hdr](const std::vector<uint32_t>& ips, uint16_t port) {
+    if (ips.empty()) return;
+    for (uint32_t ip : ips) hdr->add_ipaddr(ip);
+    hdr->set_port(port);
+  };
+  if (flags & AdvertiseExternalIps)
+    add(host.external, host.externalPort ? host.externalPort : ownPort);
+  if (!externalOnly) add(host.local, binding_->listenPort_ ? binding_->listenPort_ : ownPort);
+
+  // Of more addresses than receivers take in a header, the last go first, but
+  // never the one that the peer sees on this very connection.
+  auto* ips = hdr->mutable_ipaddr();
+  while (hdr->ByteSizeLong() > MaxHdrLen) {
+    const uint32_t last = ips->Get(ips->size() - 1);
+    ips->RemoveLast();
+    if (last == myIp_) ips->Set(ips->size() - 1, myIp_);
+  }
+}
+
+void RpcBinding::Connection::NotifyReadyToWrite() {
+  constexpr int MaxVectors = 1024;  // the system's limit
+  writeNotifyEnabled_ = false;
+  while (RpcWorkArea* wa = xmitQ_.Front()) {
+    iovec iov[MaxVectors];
+    int count = 0;
+    uint64_t bytes = 0;
+    for (; wa && count < MaxVectors; wa = xmitQ_.Next(wa)) {
+      count += wa->frame.Rest(iov + count, MaxVectors - count, &bytes);
+    }
+    msghdr out = {};
+    out.msg_iov = iov;
+    out.msg_iovlen = count;
+    const ssize_t written = sendmsg(incoming_->sock(), &out, MSG_NOSIGNAL);
+    if (written < 0) {
+      if (errno == EINTR) continue;
+      if (errno == EAGAIN) {
+        writeNotifyEnabled_ = true;
+        return;
+      }
+      const int err = errno;
+      RPC_TRACE(-1, "ntrw: Hard error %d, sock %d\n", err, incoming_->sock());
+      return CloseConnection(err);
+    }
+    Written(written);
+    if (xmitQ_.empty()) {
+      toWrite_ = 0;
+      binding_->SendWaiting();
+    }
+  }
+}
+
+void RpcBinding::Connection::Written(uint64_t bytes) {
+  while (bytes > 0) {
+    RpcWorkArea* wa = xmitQ_.Front();
+    const uint64_t ofFrame = std::min(bytes, wa->frame.left());
+    wa->frame.Advance(ofFrame);
+    bytes -= ofFrame;
+    if (wa->frame.left() == 0) RequestSent(wa);
+  }
+}
+
+void RpcBinding::Connection::RequestSent(RpcWorkArea* wa) {
+  serverStats->rpc.bytesSent += wa->frame.size();
+  wa->state_ = RpcWorkArea::State::WaitingForReply;
+  awaiting_.PushBack(wa);
+  if (wa->responseReceived_) wa->Complete(wa->err);
+}
+
+void RpcBinding::Connection::CloseConnection(int err) {
+  if (!incoming_) return;
+  RPC_TRACE(2, "Closing conn %x, anon %d\n", ip_, binding_->anon_);
+  Incoming* incoming = std::exchange(incoming_, nullptr);
+  RpcServer::Get()->CloseSocket(incoming);
+  connectState_ = Disconnect;
+  writeNotifyEnabled_ = false;
+  sendHostId_ = true;
+  seenReplies_ = 0;
+  myConnId_ = 0;
+  sequence_ = 0;
+  toWrite_ = 0;
+  ListLink<ToBeFlushed>::Unlink();
+
+  // The reply that was arriving here is lost, wherever its request was sent.
+  if (RpcWorkArea* cut = incoming->call()) cut->Complete(err);
+  while (RpcWorkArea* wa = awaiting_.PopFront()) {
+    // One that is arriving elsewhere ends its call by itself.
+    if (!wa->incoming_) wa->Complete(err);
+  }
+  List<RpcWorkArea, InSendQueue> unsent;
+  while (RpcWorkArea* wa = xmitQ_.PopFront()) {
+    if (wa->responseReceived_) {
+      wa->Complete(wa->err);
+    } else if (wa->incoming_) {
+      wa->state_ = RpcWorkArea::State::WaitingForReply;
+    } else {
+      wa->state_ = RpcWorkArea::State::WaitingToXmit;
+      wa->callEpoch = 0;  // no reply can be its own until it has been framed again
+      unsent.PushBack(wa);
+    }
+  }
+  binding_->waiting_.TakeFront(&unsent);
+  binding_->ConnectionClosed(err);
+}
+
+void RpcBinding::Connection::TraceTimeout(const RpcWorkArea& wa) const {
+  const int ips = binding_->numIps_;
+  if (ips < 2) return;
+  RPC_TRACE(-1, "Timing out request %u.%u sent to %u.%u.%u.%u:%u\n", wa.programId, wa.procedureId,
+            IP_ARGS(ip_), binding_->port_);
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <cstdint>
+
+#include "fs/rpc/call.h"
+#include "fs/rpc/incoming.h"
+#include "fs/rpc/intrusive_list.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace vorl::fs {
+
+struct InWellKnownTable;
+struct ToBeFlushed;
+
+// The connection to one address of a binding, which owns it for good; its
+// sockets come and go. RPC thread only, except where a comment says otherwise.
+class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBindingMtx
+                               public ListLink<ToBeFlushed> {
+ public:
+  Connection(RpcBinding* binding, uint32_t ip) : binding_(binding), ip_(ip) {}
+
+  RpcBinding* const binding_;
+  const uint32_t ip_;  // host byte order
+
+  ConnectState connectState() const { return connectState_; }
+
+  // 0, or why the socket could not even start to connect.
+  int ConnectTo();
+
+  // The socket has connected, or takes more after it was full.
+  void Writable();
+
+  // Whether one more frame would soon be on its way.
+  bool CanTake() const {
+    return connectState_ == Connected && !writeNotifyEnabled_ && toWrite_ < EnoughToWrite;
+  }
+  // Frames the request and sends it along with others of this moment.
+  void InitiateCall(RpcWorkArea* wa);
+
+  // Writes until everything has left or the socket is full.
+  void NotifyReadyToWrite();
+
+  // Calls that wait for a reply end with `err`; requests that haven't left yet
+  // go to another connection.
+  void CloseConnection(int err);
+
+  // The peer learns this host's id from the first frames of a connection.
+  void CountReply() { sendHostId_ &= ++seenReplies_ <= RepliesWithHostId; }
+  bool sendHostId() const { return sendHostId_; }
+
+  void TraceTimeout(const RpcWorkArea& wa) const;
+
+ private:
+  static constexpr uint64_t EnoughToWrite = 64 << 10;
+  static constexpr uint8_t RepliesWithHostId = 16;
+
+  void NotifyConnected();
+  void FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) const;
+  void AddOwnAddresses(RpcHeader* hdr) const;
+  void Written(uint64_t bytes);
+  void RequestSent(RpcWorkArea* wa);
+
+  ConnectState connectState_ = Disconnect;
+  bool writeNotifyEnabled_ = false;  // the socket is full
+  bool sendHostId_ = true;
+  uint8_t seenReplies_ = 0;
+  uint32_t myConnId_ = 0;
+  uint32_t myIp_ = 0;  // this host's address on the connection
+  uint64_t sequence_ = 0;
+  Incoming* incoming_ = nullptr;  // null while there is no socket
+
+  List<RpcWorkArea, InSendQueue> xmitQ_;     // framed; of the first a part may have left
+  List<RpcWorkArea, InSendQueue> awaiting_;  // a reply
+  uint64_t toWrite_ = 0;                     // framed since the last write
+};
+
+}  // namespace vorl::fs

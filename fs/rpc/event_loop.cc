@@ -1,0 +1,131 @@
+#include <pthread.h>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <utility>
+
+#include "fs/common/errors.h"
+#include "fs/common/stats.h"
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/server.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr uint32_t HangUp = EPOLLERR | EPOLLHUP | EPOLLRDHUP;
+
+// A write to a peer that has gone answers with an error. Other threads' signals
+// are their host's business.
+void BlockSigPipe() {
+  sigset_t set;
+  sigemptyset(&set);
+  sigaddset(&set, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &set, nullptr);
+}
+
+}  // namespace
+
+void RpcServer::Run() {
+  BlockSigPipe();
+  GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
+  RpcBindingInstance& bindings = RpcBindingInstance::Get();
+  bindings.timer.Start();
+  epoll_event events[MaxEvents];
+  for (;;) {
+    const bool moreWork = GlobalDispatch::Dispatch(true);
+    bindings.RecycleUnusables();
+    for (Incoming* incoming : closed_) delete incoming;
+    closed_.clear();
+
+    const int count = epoll_wait(epollFd_, events, MaxEvents, WaitMillis(moreWork));
+    // Nobody needs to wake this thread until it looks at its queue again.
+    GlobalDispatch::MarkInDispatch();
+    if (count < 0 && errno != EINTR) {
+      RPC_TRACE(-1, "*** epoll failed %d, error %d %s\n", count, errno, STRERROR(errno));
+    }
+    for (int i = 0; i < count; ++i) {
+      if (auto* incoming = static_cast<Incoming*>(events[i].data.ptr)) {
+        HandleEvent(incoming, events[i].events);
+      } else {
+        // Cleared before the queue is looked at, or a wake-up gets lost.
+        poked_ = false;
+      }
+    }
+    FinishSockets();
+  }
+}
+
+int RpcServer::WaitMillis(bool moreWork) {
+  if (moreWork || !unfinished_.empty()) return 0;
+  constexpr int Slack = 10;
+  timeval sleep;
+  if (!GlobalDispatch::TimeTillFirstEvent(&sleep)) return -1;
+  return sleep.tv_sec * 1000 + sleep.tv_usec / 1000 + Slack;
+}
+
+void RpcServer::Poke() {
+  if (poked_.exchange(true)) return;
+  ++serverStats->rpc.pokes;
+  // Each write makes an event of its own, so nobody has to read.
+  eventfd_write(wakeupFd_, 1);
+}
+
+Incoming* RpcServer::AddSocket(int sock, RpcBinding::Connection* conn) {
+  auto* incoming = new Incoming(this, sock, conn);
+  sockets_.PushBack(incoming);
+  // Edges of writability come only after a write has found the socket full.
+  epoll_event event = {};
+  event.events = EPOLLET | EPOLLIN | EPOLLOUT | EPOLLRDHUP;
+  event.data.ptr = incoming;
+  if (epoll_ctl(epollFd_, EPOLL_CTL_ADD, sock, &event) != 0) {
+    RPC_TRACE(-1, "%s: %s\n", "epoll-ctl-add pollout for connect", STRERROR(errno));
+  }
+  return incoming;
+}
+
+void RpcServer::CloseSocket(Incoming* incoming) {
+  // A forked child may hold the socket open; its events must end all the same.
+  epoll_ctl(epollFd_, EPOLL_CTL_DEL, incoming->sock(), nullptr);
+  close(incoming->sock());
+  incoming->MarkClosed();
+  closed_.push_back(incoming);
+}
+
+void RpcServer::FlushLater(RpcBinding::Connection* conn) {
+  toFlush_.PushBack(conn);
+  if (std::exchange(flushQueued_, true)) return;
+  const auto flush = [](void* arg, int) { static_cast<RpcServer*>(arg)->Flush(); };
+  GlobalDispatch::Execute(flush, this, 0, 0, &flushWA_);
+}
+
+void RpcServer::Flush() {
+  while (RpcBinding::Connection* conn = toFlush_.PopFront()) conn->NotifyReadyToWrite();
+  flushQueued_ = false;
+}
+
+void RpcServer::HandleEvent(Incoming* incoming, uint32_t events) {
+  if (incoming->closed()) return;
+  RpcBinding::Connection* conn = incoming->conn();
+  const bool hungUp = events & HangUp;
+  if (hungUp) {
+    RPC_TRACE(1, "Pollerr: sock %d, event %x\n", incoming->sock(), events);
+    // A failed connect looks readable too.
+    const bool readable =
+        events & EPOLLIN && !(conn && conn->connectState() == RpcBinding::Connecting);
+    return readable ? incoming->DataArrived(true) : incoming->Close(ECONNRESET);
+  }
+  if (conn && events & EPOLLOUT) conn->Writable();
+  if (events & EPOLLIN && !incoming->closed()) incoming->DataArrived(false);
+}
+
+void RpcServer::FinishSockets() {
+  List<Incoming, UnfinishedSockets> now;
+  now.TakeFront(&unfinished_);
+  while (Incoming* incoming = now.PopFront()) incoming->DataArrived(false);
+}
+
+}  // namespace vorl::fs

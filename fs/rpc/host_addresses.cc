@@ -1,0 +1,188 @@
+#include "fs/rpc/host_addresses.h"
+
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "fs/common/errors.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr size_t MaxSubnets = 4;
+
+bool Contains(const std::vector<uint32_t>& ips, uint32_t ip) {
+  return std::find(ips.begin(), ips.end(), ip) != ips.end();
+}
+
+// Interface names with this in them are another address of the same host.
+constexpr char Alias[] = ":~m";
+
+void FindLocal(const std::vector<Subnet>& allowed, HostAddresses* host) {
+  ifaddrs* interfaces = nullptr;
+  if (getifaddrs(&interfaces) != 0) {
+    RPC_TRACE(-1, "%s: %s\n", "getifaddrs", STRERROR(errno));
+    return;
+  }
+  for (ifaddrs* i = interfaces; i; i = i->ifa_next) {
+    if (!i->ifa_addr || i->ifa_addr->sa_family != AF_INET || !(i->ifa_flags & IFF_UP)) continue;
+    if (strstr(i->ifa_name, Alias)) continue;
+    if (host->local.size() + host->loopback.size() == HostAddresses::MaxIps) break;
+    const uint32_t ip = ntohl(reinterpret_cast<sockaddr_in*>(i->ifa_addr)->sin_addr.s_addr);
+    if (ip >> 24 == IN_LOOPBACKNET) {
+      host->loopback.push_back(ip);
+    } else if (IpInGivenSubnets(ip, allowed)) {
+      host->local.push_back(ip);
+    }
+  }
+  freeifaddrs(interfaces);
+}
+
+void FindExternal(const char* text, HostAddresses* host) {
+  std::vector<uint32_t> ips;
+  ExternalPorts ports;
+  ExtractExternalIPs(text, &ips, &ports);
+  for (uint32_t ip : ips) {
+    if (!host->IsLocalIP(ip)) host->external.push_back(ip);
+  }
+  if (!ports.instances.empty()) host->externalPort = ports.instances[0][0];
+}
+
+HostAddresses Find() {
+  HostAddresses host;
+  const char* subnets = getenv("VORL_SUBNETS");
+  FindLocal(ExtractSubnets(subnets ? subnets : "", MaxSubnets), &host);
+  if (const char* external = getenv("VORL_EXTERNAL")) FindExternal(external, &host);
+  return host;
+}
+
+}  // namespace
+
+const HostAddresses& HostAddresses::Get() {
+  static const auto* host = new HostAddresses(Find());
+  return *host;
+}
+
+bool HostAddresses::IsLocalIP(uint32_t ip) const {
+  return Contains(local, ip) || Contains(loopback, ip);
+}
+
+std::vector<Subnet> ExtractSubnets(const char* text, size_t max) {
+  std::vector<Subnet> subnets;
+  for (const char* item = text; *item && subnets.size() < max;) {
+    if (*item == ',') {
+      ++item;
+      continue;
+    }
+    uint32_t ip = 0;
+    char* end = const_cast<char*>(item);
+    for (int shift = 24; shift >= 0; shift -= 8) {
+      if (isdigit(*end)) ip |= strtoul(end, &end, 10) << shift;
+      if (*end == '.') ++end;
+    }
+    if (*end != '/') break;
+    const unsigned long bits = strtoul(end + 1, &end, 10);
+    if (bits > 32) break;
+    const uint8_t shift = 32 - bits;
+    subnets.push_back({static_cast<uint32_t>(uint64_t{ip} >> shift), shift});
+    item = end + strcspn(end, ",");
+  }
+  return subnets;
+}
+
+bool IpInGivenSubnets(uint32_t ip, const std::vector<Subnet>& subnets) {
+  return subnets.empty() || std::any_of(subnets.begin(), subnets.end(), [ip](const Subnet& s) {
+           // "/0" shifts by 32, which only 64 bits can.
+           return uint64_t{ip} >> s.shift == s.prefix;
+         });
+}
+
+namespace {
+
+// The words of VORL_EXTERNAL, each with the separator that ends it.
+class ExternalText {
+ public:
+  explicit ExternalText(const char* text) : text_(text, strnlen(text, MaxLength)) {}
+
+  // Reads a word of the allowed characters; blanks don't count. False if there
+  // is none or something else in it.
+  bool Next(const char* allowed, const char* separators) {
+    word_.clear();
+    for (separator_ = 0; !text_.empty() && !separator_; text_.remove_prefix(1)) {
+      const char c = text_.front();
+      if (strchr(separators, c)) {
+        separator_ = c;
+      } else if (strchr(allowed, c)) {
+        word_ += c;
+      } else if (c != ' ') {
+        RPC_TRACE(-1, "VORL_EXTERNAL: Invalid character %c found \n", c);
+        return false;
+      }
+    }
+    if (word_.empty()) RPC_TRACE(-1, "VORL_EXTERNAL: Empty string found \n");
+    return !word_.empty();
+  }
+
+  const std::string& word() const { return word_; }
+  char separator() const { return separator_; }  // 0: the text ends here
+  std::string_view rest() const { return text_; }
+
+ private:
+  static constexpr size_t MaxLength = 1024;
+  std::string_view text_;
+  std::string word_;
+  char separator_ = 0;
+};
+
+bool AddPort(const std::string& word, bool nextInstance, ExternalPorts* ports) {
+  const unsigned long port = strtoul(word.c_str(), nullptr, 10);
+  if (port > UINT16_MAX) {
+    RPC_TRACE(-1, "VORL_EXTERNAL: Port %s out of range \n", word.c_str());
+    return false;
+  }
+  if (nextInstance) {
+    if (ports->instances.size() == ExternalPorts::MaxInstances) return false;
+    ports->instances.emplace_back();
+  }
+  if (ports->instances.back().size() == ExternalPorts::MaxPorts) return false;
+  ports->instances.back().push_back(port);
+  return true;
+}
+
+}  // namespace
+
+bool ExtractExternalIPs(const char* text, std::vector<uint32_t>* ips, ExternalPorts* ports) {
+  constexpr char Digits[] = "0123456789";
+  constexpr char Address[] = "0123456789.";
+  ExternalText in(text);
+  do {
+    if (!in.Next(Address, ",;")) return false;
+    in_addr ip;
+    if (!inet_aton(in.word().c_str(), &ip)) {
+      RPC_TRACE(-1, "VORL_EXTERNAL: Cannot convert %s to ip \n", in.word().c_str());
+      return false;
+    }
+    if (ips->size() < HostAddresses::MaxIps) ips->push_back(ntohl(ip.s_addr));
+  } while (in.separator() == ',');
+
+  if (in.rest().find_first_not_of(' ') == std::string_view::npos) return true;
+  bool nextInstance = true;
+  do {
+    if (!in.Next(Digits, ",:;") || !AddPort(in.word(), nextInstance, ports)) return false;
+    nextInstance = in.separator() == ':';
+  } while (in.separator() == ',' || nextInstance);
+  if (in.rest().empty() || in.rest().front() == ' ') return true;
+  RPC_TRACE(-1, "VORL_EXTERNAL: Invalid character %c found at the end\n", in.rest().front());
+  return false;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,235 @@
+#include "fs/rpc/incoming.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+#include "fs/common/errors.h"
+#include "fs/common/stats.h"
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/call.h"
+#include "fs/rpc/connection.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/server.h"
+
+namespace vorl::fs {
+namespace {
+
+// A reply of this program comes from the peer's RPC layer, which refused the
+// call. The procedure tells why.
+constexpr uint32_t ReservedProgramId = 1;
+constexpr uint32_t NotAuthenticated = 3;
+
+constexpr uint64_t BytesInARow = 4 << 20;  // then the other sockets have their turn
+
+}  // namespace
+
+void Incoming::DataArrived(bool hungUp) {
+  hungUp_ |= hungUp;
+  for (uint64_t taken = 0; taken < BytesInARow;) {
+    uint64_t asked = 0;
+    const ssize_t got = Read(&asked);
+    if (got <= 0) {
+      if (got < 0 && errno == EINTR) continue;
+      if (got < 0 && errno == EAGAIN && !hungUp_) return;
+      return Close(ECONNRESET);
+    }
+    TakeBuffered();
+    if (closed()) return;
+    // A short read has emptied the socket: what comes next makes a new event.
+    // Not so at a hang-up, which was the last one.
+    if (static_cast<uint64_t>(got) < asked && !hungUp_) return;
+    taken += got;
+  }
+  server_->FinishLater(this);
+}
+
+// One read for the piece that is arriving and whatever comes behind it.
+ssize_t Incoming::Read(uint64_t* asked) {
+  constexpr int MaxVectors = 1024;  // the system's limit
+  iovec iov[MaxVectors];
+  uint64_t direct = 0;
+  int count = place_.Fill(iov, MaxVectors, left_, &direct);
+  *asked = direct;
+  if (count < MaxVectors) {
+    iov[count++] = {buffer_ + end_, BufferSize - end_};
+    *asked += BufferSize - end_;
+  }
+  const ssize_t got = readv(sock_, iov, count);
+  if (got <= 0) return got;
+  const uint64_t placed = std::min<uint64_t>(got, direct);
+  place_.Advance(placed);
+  left_ -= placed;
+  end_ += got - placed;
+  return got;
+}
+
+void Incoming::TakeBuffered() {
+  while (!closed()) {
+    if (piece_ == Piece::Header) {
+      if (!TakeHeader()) return;
+      continue;
+    }
+    const uint64_t here = std::min<uint64_t>(left_, end_ - begin_);
+    place_.CopyIn(buffer_ + begin_, here);
+    begin_ += here;
+    left_ -= here;
+    if (left_ > 0) {
+      begin_ = end_ = 0;
+      return;
+    }
+    const Piece arrived = std::exchange(piece_, Piece::Header);
+    if (arrived == Piece::Message) MessageArrived();
+    if (arrived == Piece::Bulk) EndCall(0);
+  }
+}
+
+// False: its last bytes are yet to come.
+bool Incoming::TakeHeader() {
+  const uint8_t* start = buffer_ + begin_;
+  const size_t here = end_ - begin_;
+  if (here >= PlainPrefixLen) {
+    const FramePrefix prefix = FramePrefix::Read(false, start);
+    if (prefix.totalLen == 0) {  // no frame: some peers write this to be noticed
+      begin_ += PlainPrefixLen;
+      return true;
+    }
+    const FramePrefix::Fault fault = prefix.Check(false);
+    if (fault != FramePrefix::Fault::None) {
+      TraceFault(prefix, fault);
+      Close(E2BIG);
+      return false;
+    }
+    if (here >= PlainPrefixLen + prefix.hdrLen) {
+      begin_ += PlainPrefixLen + prefix.hdrLen;
+      FrameArrives(prefix, start + PlainPrefixLen);
+      return true;
+    }
+  }
+  memmove(buffer_, start, here);
+  begin_ = 0;
+  end_ = here;
+  return false;
+}
+
+void Incoming::FrameArrives(const FramePrefix& prefix, const uint8_t* header) {
+  RpcHeader* hdr = server_->EmptyHeader();
+  if (!ValidateRpcHeader(prefix, header, hdr)) return Close(EFAULT);
+  serverStats->rpc.bytesRecd += prefix.totalLen + 4;
+  if (hdr->request()) {
+    RPC_TRACE(-1, "prog: %d, proc %d, RpcProgram not found\n", hdr->program_proc() >> 16,
+              hdr->program_proc() & 0xffff);
+    return Close(ENOSYS);
+  }
+  // What nobody takes is read all the same, to get to the next frame.
+  Expect(Piece::Unwanted, prefix.msgLen + prefix.BulkLen(false));
+  if (conn_) ReplyArrives(prefix, *hdr);
+}
+
+void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
+  RpcBinding* binding = conn_->binding_;
+  const uint32_t program = hdr.program_proc() >> 16;
+  const uint32_t procedure = hdr.program_proc() & 0xffff;
+  if (program == ReservedProgramId && procedure == NotAuthenticated) {
+    return binding->CloseAllConnections(InvalidTicket);
+  }
+  if (hdr.epoch() != binding->epoch()) {
+    RPC_TRACE(0, "Dropping reply, seqno %llu binding epoch %u hdr epoch %u sock %d\n",
+              static_cast<unsigned long long>(hdr.sequence()), binding->epoch(), hdr.epoch(),
+              sock_);
+    return;
+  }
+  RpcWorkArea* wa = RpcBindingInstance::Get().calls.Find(binding, hdr.callid(), hdr.epoch());
+  // Nor does a second reply count while the first is on its way.
+  if (!wa || wa->incoming_ || wa->responseReceived_) return;
+  RPC_TRACE(2, ">ReplyArrived %d.%d.%d.%d:%d %d.%d e:%u seq:%llu len:%d mtr:%llu\n",
+            IP_ARGS(conn_->ip_), binding->port_, program, procedure, hdr.epoch(),
+            static_cast<unsigned long long>(hdr.sequence()), prefix.msgLen,
+            static_cast<unsigned long long>(prefix.BulkLen(false)));
+  if (hdr.sequence() != wa->seqNo) {
+    RPC_TRACE(-1, "Wrong call, closing connection\n");
+    return Close(EPROTO);
+  }
+  conn_->CountReply();
+  call_ = wa;
+  wa->incoming_ = this;
+  if (program == ReservedProgramId) return EndCall(ENOSYS);
+
+  bulkLen_ = prefix.BulkLen(false);
+  msgXor_ = prefix.msgXor;
+  message_ = {wa->reply.MakeRoom(prefix.msgLen), prefix.msgLen};
+  Expect(Piece::Message, prefix.msgLen, IovCursor(&message_, 1));
+}
+
+void Incoming::MessageArrived() {
+  const Reply& reply = call_->reply;
+  const uint8_t found = ComputeXor(reply.msg(), reply.msgLen());
+  if (found != msgXor_) {
+    RPC_TRACE(1, "proto xor failed, msgLen %u expected %u found %u \n", reply.msgLen(), msgXor_,
+              found);
+    return Close(EFAULT);
+  }
+  if (bulkLen_ == 0) return EndCall(0);
+  IovCursor place;
+  const int err = call_->reply.PlaceData(bulkLen_, &place);
+  Expect(err ? Piece::Unwanted : Piece::Bulk, bulkLen_, place);
+  if (err) EndCall(err);
+}
+
+void Incoming::EndCall(int err) {
+  RpcWorkArea* wa = std::exchange(call_, nullptr);
+  wa->incoming_ = nullptr;
+  if (wa->state_ == RpcWorkArea::State::Xmitting) {
+    // Its buffers are still being sent.
+    wa->responseReceived_ = true;
+    wa->err = err;
+  } else {
+    wa->Complete(err);
+  }
+}
+
+void Incoming::ForgetCall() {
+  call_ = nullptr;
+  Expect(Piece::Unwanted, left_ + (piece_ == Piece::Message ? bulkLen_ : 0));
+}
+
+void Incoming::Expect(Piece piece, uint64_t size, IovCursor place) {
+  piece_ = piece;
+  left_ = size;
+  place_ = place;
+}
+
+void Incoming::Close(int err) {
+  if (conn_) {
+    conn_->CloseConnection(err);
+  } else {
+    server_->CloseSocket(this);
+  }
+}
+
+void Incoming::TraceFault(const FramePrefix& prefix, FramePrefix::Fault fault) const {
+  sockaddr_in peer = {};
+  socklen_t size = sizeof peer;
+  getpeername(sock_, reinterpret_cast<sockaddr*>(&peer), &size);
+  const uint32_t ip = ntohl(peer.sin_addr.s_addr);
+  const int port = ntohs(peer.sin_port);
+  if (fault == FramePrefix::Fault::TotalLen) {
+    RPC_TRACE(-1, "totalLen bad, %d, received from %d.%d.%d.%d:%d\n", prefix.totalLen, IP_ARGS(ip),
+              port);
+  } else if (fault == FramePrefix::Fault::HdrLen) {
+    RPC_TRACE(-1, "hdrlen bad, %d, received from %d.%d.%d.%d:%d\n", prefix.hdrLen, IP_ARGS(ip),
+              port);
+  } else {
+    RPC_TRACE(-1,
+              "lengths all wrong total=%d, ticket=%d, hdr=%d, msg=%d, received from "
+              "%d.%d.%d.%d:%d\n",
+              prefix.totalLen, prefix.ticketLen, prefix.hdrLen, prefix.msgLen, IP_ARGS(ip), port);
+  }
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdint>
+
+#include "fs/rpc/frame.h"
+#include "fs/rpc/intrusive_list.h"
+#include "fs/rpc/iov_cursor.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace vorl::fs {
+
+class RpcServer;
+struct OpenSockets;
+struct UnfinishedSockets;
+
+// What arrives on one socket: a server's replies, or whatever a stranger sends
+// who connected to this process.
+//
+// One read takes as many small frames as there are. Of a large one the message
+// and the bulk data are read straight to their places.
+//
+// Belongs to the RPC server, touched by the RPC thread only. It outlives its
+// socket until no event can name it any more.
+class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets> {
+ public:
+  // `conn` is null for a stranger.
+  Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn)
+      : server_(server), conn_(conn), sock_(sock) {}
+
+  int sock() const { return sock_; }
+  bool closed() const { return sock_ < 0; }
+  RpcBinding::Connection* conn() const { return conn_; }
+  void MarkClosed() {
+    sock_ = -1;
+    ListLink<OpenSockets>::Unlink();
+    ListLink<UnfinishedSockets>::Unlink();
+  }
+
+  // Reads until the socket has no more, or long enough: then it joins the
+  // server's unfinished sockets. With `hungUp` it reads to the end of the
+  // stream, however far apart the pieces come in, and closes.
+  void DataArrived(bool hungUp);
+
+  // Together with the connection, if there is one.
+  void Close(int err);
+
+  // The call whose reply is arriving, and that it has ended otherwise.
+  RpcWorkArea* call() const { return call_; }
+  void ForgetCall();
+
+ private:
+  enum class Piece : uint8_t { Header, Message, Bulk, Unwanted };
+
+  ssize_t Read(uint64_t* asked);
+  void TakeBuffered();
+  bool TakeHeader();
+  void FrameArrives(const FramePrefix& prefix, const uint8_t* header);
+  void ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr);
+  void MessageArrived();
+  void EndCall(int err);
+  void Expect(Piece piece, uint64_t size, IovCursor place = {});
+  void TraceFault(const FramePrefix& prefix, FramePrefix::Fault fault) const;
+
+  static constexpr size_t BufferSize = 4096;
+
+  RpcServer* const server_;
+  RpcBinding::Connection* const conn_;
+  int sock_;
+  bool hungUp_ = false;
+
+  Piece piece_ = Piece::Header;
+  uint64_t left_ = 0;  // bytes of the piece that are yet to come
+  IovCursor place_;    // where they go
+  iovec message_ = {};
+
+  RpcWorkArea* call_ = nullptr;  // from the reply's header to its last byte
+  uint64_t bulkLen_ = 0;
+  uint8_t msgXor_ = 0;
+
+  // Read ahead. Never holds more than the start of a large frame.
+  size_t begin_ = 0;
+  size_t end_ = 0;
+  uint8_t buffer_[BufferSize];
+};
+
+}  // namespace vorl::fs

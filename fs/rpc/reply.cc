@@ -1,0 +1,53 @@
+#include "fs/rpc/reply.h"
+
+#include <google/protobuf/message_lite.h>
+
+#include <cerrno>
+#include <climits>
+#include <utility>
+
+namespace vorl::fs {
+
+void Reply::Expect(google::protobuf::MessageLite* msg, int iovlen, const iovec* iov,
+                   RpcIovSetupCallback setup, void* setupArg) {
+  parsed_ = msg;
+  iovlen_ = iovlen;
+  iov_ = iov;
+  setup_ = setup;
+  setupArg_ = setupArg;
+  msg_ = tmpArea_;
+  msgLen_ = 0;
+}
+
+uint8_t* Reply::MakeRoom(uint32_t msgLen) {
+  msgLen_ = msgLen;
+  if (msgLen > TmpAreaLen) {
+    big_.reset(new uint8_t[msgLen]);
+    msg_ = big_.get();
+  }
+  return msg_;
+}
+
+int Reply::PlaceData(uint64_t size, IovCursor* place) {
+  if (size > INT_MAX) return EPROTO;
+  if (setup_) {
+    if (int err = Parse()) return err;
+    iovec* iov = nullptr;
+    iovlen_ = 0;
+    setup_(setupArg_, static_cast<int>(size), &iovlen_, &iov);
+    iov_ = iov;
+  }
+  if (IovCursor::TotalLen(iov_, iovlen_) < size) return EPROTO;
+  *place = IovCursor(iov_, iovlen_);
+  return 0;
+}
+
+int Reply::Parse() {
+  if (!parsed_) return 0;
+  google::protobuf::MessageLite* msg = std::exchange(parsed_, nullptr);
+  return msg->ParsePartialFromArray(msg_, static_cast<int>(msgLen_)) && msg->IsInitialized()
+             ? 0
+             : EPROTO;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,137 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/intrusive_list.h"
+
+namespace vorl::fs {
+
+class RpcWorkArea;
+struct InSendQueue;
+
+// The handle on one service: a port of a machine that has up to 16 addresses,
+// with a connection to each. All callers of a service share one binding and may
+// compare bindings by their address.
+//
+// A binding lives as long as the process, unless it is anonymous: such a one may
+// be another peer's 15 minutes after it was closed.
+class RpcBinding {
+ public:
+  static constexpr int MaxIps = 16;
+  static constexpr int MaxTimeout = 300;  // seconds, for any call
+
+  // Of `flags_`; the low 8 bits travel in headers.
+  enum Flag : uint32_t {
+    AdvertiseLocalIps = 0x01,  // even if this host has external addresses
+    AdvertiseExternalIps = 0x02,
+    TellPeersApart = 0x08,  // by their host ids too
+    Unsent = 0x20,
+  };
+
+  struct Options {
+    ServerKeyType keyType = ServerKey;
+    uint32_t flags = 0;
+    uint64_t peerId = 0;      // the server's host id, if known
+    uint16_t listenPort = 0;  // to tell the server; 0 for this process's own
+    uint32_t natIp = 0;       // where a peer behind address translation is seen
+    bool isAnon = false;      // for a peer that connected to this process
+  };
+
+  // The binding to the service at `port` of the machine with these addresses, in
+  // host byte order; the first 16 count. An existing one is found by any of them
+  // and learns the others. Never null.
+  static RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port,
+                                  const char* clusterName, const Options& options);
+  static RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port,
+                                  const char* clusterName = nullptr) {
+    return GetBindingTo(count, ip, port, clusterName, Options());
+  }
+
+  // The lowest address, and with the port in the low bits the name of the
+  // binding in log lines.
+  uint32_t LowestPeerIp();
+  uint64_t GetPeer() { return uint64_t{LowestPeerIp()} << 32 | port_; }
+
+  // The time-out of calls that start from now on: in seconds, and in
+  // milliseconds for those that have to connect first (0: no other).
+  static std::atomic<int> timeoutSeconds_;
+  static std::atomic<int> connectTimeoutMillis_;
+
+  // Fixed once the binding is made.
+  uint16_t port_ = 0;
+  bool peerLocal_ = false;  // the server runs on this host
+
+  std::atomic<uint8_t> numIps_{0};
+  std::atomic<uint32_t> flags_{0};
+  std::atomic<uint32_t> lowestIp_{0};            // cached
+  std::atomic<bool> doNotTimeout_{false};        // for all calls on it
+  std::atomic<const Key*> sessionKey_{nullptr};  // null unless the cluster is secure
+
+  // For the owner's use.
+  std::atomic<uint16_t> serverIdx{0};
+  std::atomic<uint64_t> lastFailureTime{0};
+
+  // From here on, for the RPC thread.
+
+  enum ConnectState : uint8_t {
+    Disconnect,
+    Connecting,
+    Connected,
+    Failed,
+    Unusable,
+    BlackList,  // of connections only: the address is not tried again
+    Authenticating,
+    Local,
+    Program,
+  };
+  class Connection;
+
+  RpcBinding() = default;
+  ~RpcBinding();
+
+  ConnectState connectState() const { return connectState_; }
+  uint32_t epoch() const { return epoch_; }
+
+  void NewCall(RpcWorkArea* wa);
+  void CloseAllConnections(int err);
+
+ private:
+  friend class RpcBindingInstance;
+
+  void ConnectToPeer();
+  void SetConnected();
+  void SendWaiting();
+  Connection* PickIdle();
+  void ConnectionClosed(int err);
+  void CloseBinding(int err);
+  void SetUnusable();
+  bool SendHostId();
+
+  // Fixed once the binding is made.
+  bool anon_ = false;
+  uint16_t listenPort_ = 0;
+  uint32_t natIp_ = 0;
+  uint64_t peerId_ = 0;
+
+  // Guarded by wkBindingMtx.
+  std::string clusterName_;
+  ServerKeyType keyType_ = ServerKey;
+
+  // A place is filled, under wkBindingMtx, before numIps_ counts it. From then
+  // on the connection is the RPC thread's.
+  std::unique_ptr<Connection> peer_[MaxIps];
+
+  std::atomic<ConnectState> connectState_{Disconnect};  // others may look
+  uint32_t epoch_ = 1;                                  // tells the replies to earlier incarnations
+  uint32_t nextConnId_ = 0;
+  uint32_t nextCallId_ = 0;
+  uint8_t nextXmitPeer_ = 0;
+  bool sendHostId_ = true;
+  List<RpcWorkArea, InSendQueue> waiting_;  // for a connection that can take them
+};
+
+}  // namespace vorl::fs

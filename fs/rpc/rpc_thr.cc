@@ -1,0 +1,154 @@
+#include "fs/rpc/rpc_thr.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+#include "fs/common/assert.h"
+#include "fs/rpc/call.h"
+#include "fs/rpc/host_addresses.h"
+#include "fs/rpc/server.h"
+
+namespace vorl::fs {
+namespace {
+
+// A blocking operation and the thread that waits for it.
+//
+// Recycled and never freed: the RPC thread may still be inside Wakeup when the
+// caller has already returned.
+class RpcThrWorkArea {
+ public:
+  static RpcThrWorkArea* AllocateWorkArea() {
+    std::lock_guard<std::mutex> hold(availM_);
+    if (!availWA_) return new RpcThrWorkArea;
+    return std::exchange(availWA_, availWA_->next_);
+  }
+
+  static void FreeWorkArea(RpcThrWorkArea* wa) {
+    wa->rpcWA.frame.FreeMem();
+    wa->rpcWA.reply.FreeMem();
+    std::lock_guard<std::mutex> hold(availM_);
+    wa->next_ = std::exchange(availWA_, wa);
+  }
+
+  // Runs `start` on the RPC thread and waits until somebody there calls Wakeup.
+  int ScheduleOnServerThreadAndWait(CallbackFunc start) {
+    VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);  // it would wait for itself
+    ready_ = false;
+    GlobalDispatch::ExecuteAt(CpuQ_Rpc, start, this, 0, 0, &globalWA_);
+    std::unique_lock<std::mutex> lock(mtx_);
+    cond_.wait(lock, [this] { return ready_; });
+    return err_;
+  }
+
+  void Wakeup(int err) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    err_ = err;
+    ready_ = true;
+    cond_.notify_one();
+  }
+
+  RpcBinding* binding = nullptr;
+  RpcWorkArea rpcWA;
+
+ private:
+  static std::mutex availM_;
+  static RpcThrWorkArea* availWA_;  // guarded by availM_
+
+  RpcThrWorkArea* next_ = nullptr;
+  GlobalDispatchWA globalWA_;
+  std::mutex mtx_;
+  std::condition_variable cond_;
+  bool ready_ = false;  // guarded by mtx_, as is err_
+  int err_ = 0;
+};
+
+std::mutex RpcThrWorkArea::availM_;
+RpcThrWorkArea* RpcThrWorkArea::availWA_ = nullptr;
+
+struct FreeWorkArea {
+  void operator()(RpcThrWorkArea* wa) const { RpcThrWorkArea::FreeWorkArea(wa); }
+};
+using WorkArea = std::unique_ptr<RpcThrWorkArea, FreeWorkArea>;
+
+void ReplyReady(void* arg, int err) {
+  static_cast<RpcThrWorkArea*>(arg)->Wakeup(err);
+}
+
+void StartRpc(void* arg, int) {
+  auto* wa = static_cast<RpcThrWorkArea*>(arg);
+  const int connectMillis = RpcBinding::connectTimeoutMillis_;
+  const bool mustConnect = wa->binding->connectState() != RpcBinding::Connected;
+  wa->rpcWA.timeoutMillis_ = mustConnect && connectMillis > 0
+                                 ? connectMillis
+                                 : uint64_t{1000} * std::max(0, RpcBinding::timeoutSeconds_.load());
+  wa->binding->NewCall(&wa->rpcWA);
+}
+
+void StartCloseBinding(void* arg, int) {
+  auto* wa = static_cast<RpcThrWorkArea*>(arg);
+  wa->binding->CloseAllConnections(ECONNRESET);
+  wa->Wakeup(0);
+}
+
+WorkArea NewOperation(RpcBinding* binding) {
+  WorkArea wa(RpcThrWorkArea::AllocateWorkArea());
+  wa->binding = binding;
+  return wa;
+}
+
+int Call(RpcThrWorkArea* wa, uint16_t program, uint16_t procedure) {
+  if (!RpcServer::Get()) return ENOTCONN;
+  wa->rpcWA.programId = program;
+  wa->rpcWA.procedureId = procedure;
+  wa->rpcWA.doneCB_ = ReplyReady;
+  wa->rpcWA.cbarg_ = wa;
+  return wa->ScheduleOnServerThreadAndWait(StartRpc);
+}
+
+}  // namespace
+
+int RpcThr::Initialize(const Options& options) {
+  static std::mutex mtx;
+  std::lock_guard<std::mutex> hold(mtx);
+  return RpcServer::Get() ? options.port : RpcServer::Start(options.port);
+}
+
+int RpcThr::SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,
+                        const google::protobuf::MessageLite* request, int iovlen, const iovec* iov,
+                        google::protobuf::MessageLite* reply, int replyIovlen,
+                        const iovec* replyIov, RpcIovSetupCallback setup, void* setupArg) {
+  const WorkArea wa = NewOperation(binding);
+  if (const int err = wa->rpcWA.frame.SetMessage(request, iovlen, iov)) return err;
+  wa->rpcWA.reply.Expect(reply, replyIovlen, replyIov, setup, setupArg);
+  const int err = Call(wa.get(), program, procedure);
+  return err ? err : wa->rpcWA.reply.Parse();
+}
+
+int RpcThr::SendRawRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,
+                           const void* request, uint32_t requestLen, JavaEnvAllocCallback take,
+                           void* takeArg) {
+  const WorkArea wa = NewOperation(binding);
+  const iovec message = {const_cast<void*>(request), requestLen};
+  if (const int err = wa->rpcWA.frame.SetMessage(nullptr, 1, &message)) return err;
+  wa->rpcWA.reply.Expect(nullptr, 0, nullptr, nullptr, nullptr);
+  const int err = Call(wa.get(), program, procedure);
+  if (err == 0) take(wa->rpcWA.reply.msgLen(), wa->rpcWA.reply.msg(), takeArg);
+  return err;
+}
+
+void RpcThr::CloseBinding(RpcBinding* binding) {
+  if (RpcServer::Get()) NewOperation(binding)->ScheduleOnServerThreadAndWait(StartCloseBinding);
+}
+
+int RpcThr::GetLocalIpAddresses(uint32_t* ips, int max) {
+  const std::vector<uint32_t>& local = HostAddresses::Get().local;
+  const int count = std::min<int>(max, local.size());
+  std::copy_n(local.begin(), count, ips);
+  return count;
+}
+
+}  // namespace vorl::fs

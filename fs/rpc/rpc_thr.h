@@ -1,0 +1,78 @@
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdint>
+
+#include "fs/rpc/reply.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace google::protobuf {
+class MessageLite;
+}
+
+namespace vorl::fs {
+
+// Remote calls for every thread but the RPC thread itself: each blocks its
+// caller until it has ended.
+//
+//   RpcBinding* server = RpcBinding::GetBindingTo(1, &ip, port);
+//   int err = RpcThr::SendRequest(server, program, procedure, &request, 0, nullptr, &reply);
+class RpcThr {
+ public:
+  struct Options {
+    uint16_t port = 0;  // to listen on; 0 for any
+  };
+
+  // Starts the RPC layer, for as long as the process lives. Answers the port
+  // that it listens on, or a negative errno value when that failed; then it may
+  // be tried again. If it runs already, answers the port that was asked for.
+  static int Initialize(const Options& options);
+  static int Initialize() { return Initialize(Options()); }
+
+  // One call. The request's data vectors follow its message in the frame; with
+  // no message and one vector, that is the message. The reply's bulk data goes
+  // to `replyIov`, or to the vectors that `setup` gives.
+  //
+  // Answers 0 once the reply has been parsed and its data read, else a positive
+  // code, among them:
+  //
+  //     7  the request is too long
+  //    22  the request lacks a required field
+  //    38  the server doesn't know the procedure
+  //    71  the reply doesn't parse, or brings more data than there is room for
+  //    99  the binding is anonymous and its peer has gone
+  //   104  the connection was closed before the reply came
+  //   107  the RPC layer hasn't been started
+  //   110  no reply within RpcBinding::timeoutSeconds_; bit 15 of the procedure
+  //        asks for a call that never times out
+  // 20021  the server refused this process's ticket
+  static int SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,
+                         const google::protobuf::MessageLite* request, int iovlen, const iovec* iov,
+                         google::protobuf::MessageLite* reply, int replyIovlen = 0,
+                         const iovec* replyIov = nullptr, RpcIovSetupCallback setup = nullptr,
+                         void* setupArg = nullptr);
+
+  static int SendRequestWithIovSetupCB(RpcBinding* binding, uint16_t program, uint16_t procedure,
+                                       const google::protobuf::MessageLite* request,
+                                       google::protobuf::MessageLite* reply,
+                                       RpcIovSetupCallback setup, void* setupArg) {
+    return SendRequest(binding, program, procedure, request, 0, nullptr, reply, 0, nullptr, setup,
+                       setupArg);
+  }
+
+  // A call whose messages somebody else encodes. `take` gets the reply's bytes,
+  // on the calling thread, and only if the call succeeded.
+  using JavaEnvAllocCallback = void (*)(uint32_t msgLen, const uint8_t* msg, void* arg);
+  static int SendRawRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,
+                            const void* request, uint32_t requestLen, JavaEnvAllocCallback take,
+                            void* takeArg);
+
+  // Calls that are under way on the binding end with 104.
+  static void CloseBinding(RpcBinding* binding);
+
+  // This host's addresses without loopback, at most `max`. Answers how many.
+  static int GetLocalIpAddresses(uint32_t* ips, int max);
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,142 @@
+#include "fs/rpc/server.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <memory>
+#include <random>
+#include <system_error>
+#include <thread>
+
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+#include "fs/common/stats.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace vorl::fs {
+namespace {
+
+void TraceFailure(const char* step) {
+  RPC_TRACE(-1, "%s: %s\n", step, STRERROR(errno));
+}
+
+int ListenFailed(int sock, const char* step) {
+  const int err = errno;
+  RPC_TRACE(-1, "%s: error %d\n", step, err);
+  if (sock >= 0) close(sock);
+  return -err;
+}
+
+// Answers the socket and replaces port 0 by the one that it got.
+int Listen(uint16_t* port) {
+  const int sock = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  if (sock < 0) return ListenFailed(sock, "socket");
+  const int on = 1;
+  setsockopt(sock, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  sockaddr_in me = {};
+  me.sin_family = AF_INET;
+  me.sin_port = htons(*port);
+  socklen_t size = sizeof me;
+  auto* address = reinterpret_cast<sockaddr*>(&me);
+  if (bind(sock, address, size) != 0) return ListenFailed(sock, "bind");
+  if (getsockname(sock, address, &size) != 0) return ListenFailed(sock, "getsockname");
+  constexpr int Backlog = 3000;
+  if (listen(sock, Backlog) != 0) return ListenFailed(sock, "listen");
+  *port = ntohs(me.sin_port);
+  return sock;
+}
+
+// False if the system has no thread left.
+bool StartThread(void (RpcServer::*run)(), RpcServer* server) {
+  try {
+    std::thread(run, server).detach();
+    return true;
+  } catch (const std::system_error&) {
+    return false;
+  }
+}
+
+}  // namespace
+
+std::atomic<RpcServer*> RpcServer::server_{nullptr};
+
+int RpcServer::Start(uint16_t port) {
+  const int sock = Listen(&port);
+  if (sock < 0) return sock;
+  auto* server = new RpcServer(sock, port);
+  server_ = server;
+  if (StartThread(&RpcServer::Run, server) && StartThread(&RpcServer::AcceptRequests, server)) {
+    return port;
+  }
+  server_ = nullptr;
+  return -EAGAIN;
+}
+
+RpcServer::RpcServer(int listenSock, uint16_t port)
+    : listenSock_(listenSock),
+      port_(port),
+      hostId_(uint64_t{std::random_device()()} << 32 | std::random_device()()),
+      epollFd_(epoll_create1(EPOLL_CLOEXEC)),
+      wakeupFd_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)),
+      wakeUp_([this] { Poke(); }) {
+  if (const char* level = getenv("VORL_RPCTRACE")) RpcTrace::SetLevel(atoi(level));
+  if (epollFd_ < 0) TraceFailure("epoll create");
+  epoll_event event = {};
+  event.events = EPOLLIN | EPOLLET;
+  if (epoll_ctl(epollFd_, EPOLL_CTL_ADD, wakeupFd_, &event) != 0) TraceFailure("eventfd");
+  GlobalDispatch::SetWakeUp(0, CpuQ_Rpc, &wakeUp_);
+}
+
+void RpcServer::AcceptRequests() {
+  constexpr uint64_t PauseMillis = 100;
+  for (;;) {
+    const int sock = accept4(listenSock_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (sock >= 0) {
+      AcceptNewConnection(sock);
+    } else if (errno != EINTR) {
+      // Most likely the process has no descriptors left, and the peer that
+      // couldn't be accepted is still there.
+      RPC_TRACE(-1, "Accept error %d\n", errno);
+      Clock::Get().SleepFor(PauseMillis);
+    }
+  }
+}
+
+void RpcServer::AcceptNewConnection(int sock) {
+  struct Accepted {
+    GlobalDispatchWA wa;
+    int sock;
+  };
+  RPC_TRACE(2, "Accepted newsock %d\n", sock);
+  StartKeepalive(sock);
+  const int on = 1;
+  setsockopt(sock, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  auto* accepted = new Accepted{{}, sock};
+  const auto add = [](void* arg, int) {
+    const std::unique_ptr<Accepted> accepted(static_cast<Accepted*>(arg));
+    Get()->AddSocket(accepted->sock, nullptr);
+  };
+  GlobalDispatch::ExecuteAt(CpuQ_Rpc, add, accepted, 0, 0, &accepted->wa);
+}
+
+// So that a peer which vanished is noticed while calls wait for it.
+void RpcServer::StartKeepalive(int sock) {
+  const int timeout = RpcBinding::timeoutSeconds_;
+  if (timeout <= 99) return;
+  const int on = 1, idle = timeout / 2, count = 1;
+  if (setsockopt(sock, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on) != 0) TraceFailure("keepalive");
+  if (setsockopt(sock, IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle) != 0) {
+    TraceFailure("keep IDLE");
+  }
+  if (setsockopt(sock, IPPROTO_TCP, TCP_KEEPCNT, &count, sizeof count) != 0) {
+    TraceFailure("keep CNT");
+  }
+}
+
+}  // namespace vorl::fs

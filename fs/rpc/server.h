@@ -1,0 +1,82 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "fs/rpc/connection.h"
+#include "fs/rpc/incoming.h"
+#include "fs/rpc/rpcheader.pb.h"
+
+namespace vorl::fs {
+
+// The RPC thread with its sockets, and the port on which this process listens.
+// One for the process, never destroyed.
+//
+// Unless a comment says otherwise, members are the RPC thread's.
+class RpcServer {
+ public:
+  static RpcServer* Get() { return server_.load(std::memory_order_acquire); }
+
+  // Answers the port that it listens on, or a negative errno value.
+  static int Start(uint16_t port);
+
+  // Without threads: what they would do is up to the caller.
+  RpcServer(int listenSock, uint16_t port);
+
+  // Any thread: makes the RPC thread look at its queue.
+  void Poke();
+
+  uint16_t port() const { return port_; }
+  uint64_t hostId() const { return hostId_; }
+
+  // Watches a socket until it is closed. Without a connection it is a stranger's.
+  Incoming* AddSocket(int sock, RpcBinding::Connection* conn);
+  void CloseSocket(Incoming* incoming);
+  void FinishLater(Incoming* incoming) { unfinished_.PushBack(incoming); }
+
+  // Writes what a connection has to send once the calls that are waiting for
+  // the RPC thread right now have been framed too: one write for all.
+  void FlushLater(RpcBinding::Connection* conn);
+
+  // To fill or parse; good until the next one is asked for.
+  RpcHeader* EmptyHeader() {
+    header_.Clear();
+    return &header_;
+  }
+
+  static void StartKeepalive(int sock);
+
+ private:
+  static constexpr int MaxEvents = 64;
+
+  void Run();             // the RPC thread
+  void AcceptRequests();  // the accept thread
+  static void AcceptNewConnection(int sock);
+
+  void Flush();
+  int WaitMillis(bool moreWork);
+  void HandleEvent(Incoming* incoming, uint32_t events);
+  void FinishSockets();
+
+  static std::atomic<RpcServer*> server_;
+
+  const int listenSock_;
+  const uint16_t port_;
+  const uint64_t hostId_;
+  const int epollFd_;
+  const int wakeupFd_;
+  std::atomic<bool> poked_{false};      // a wake-up is under way
+  const std::function<void()> wakeUp_;  // for the work queue
+
+  List<Incoming, OpenSockets> sockets_;
+  List<Incoming, UnfinishedSockets> unfinished_;
+  std::vector<Incoming*> closed_;  // events of this round may still name them
+  List<RpcBinding::Connection, ToBeFlushed> toFlush_;
+  GlobalDispatchWA flushWA_;
+  bool flushQueued_ = false;
+  RpcHeader header_;
+};
+
+}  // namespace vorl::fs
