@@ -69,6 +69,13 @@ TEST(Arena, CountsWhileAskedTo) {
   ArenaDbg::MemDebugEnabled = false;
 }
 
+TEST(Arena, MarksItselfWhenDestroyed) {
+  alignas(Arena) char memory[sizeof(Arena)];
+  auto* arena = new (memory) Arena(ArenaDbg::TagPut);
+  arena->~Arena();
+  EXPECT_EQ(arena->tag(), ArenaDbg::TagMax);
+}
+
 TEST(StringRef, CopiesEndInNul) {
   Arena arena;
   StringRef copy = StringRef::CopyMem(StringRef("a\0b", 3), &arena);

@@ -3,6 +3,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <string>
+
 #include "fs/common/manual_clock.h"
 
 namespace vorl::fs {
@@ -24,6 +30,25 @@ TEST(Guid, TextHasTheBytesInTheirOrder) {
   char text[40];
   GenerateGuidAsString(text);
   EXPECT_THAT(text, testing::MatchesRegex("[0-9A-F]{8}-[0-9A-F]{4}-[0-9A-F]{4}-0000-000504030201"));
+}
+
+TEST(MacAddress, IsThatOfAnInterface) {
+  uint8_t address[6] = {1, 2, 3};
+  const int rc = GetMACAddress(address, sizeof(address));
+  char text[18];
+  sprintf(text, "%02x:%02x:%02x:%02x:%02x:%02x", address[0], address[1], address[2], address[3],
+          address[4], address[5]);
+  std::set<std::string> known;
+  for (const auto& interface : std::filesystem::directory_iterator("/sys/class/net")) {
+    std::string line;
+    std::getline(std::ifstream(interface.path() / "address"), line);
+    known.insert(line);
+  }
+  if (rc == 0) {
+    EXPECT_THAT(known, testing::Contains(text));
+  } else {
+    EXPECT_STREQ(text, "01:02:03:00:00:00");
+  }
 }
 
 TEST(Guid, HashesIntoABucket) {
