@@ -1,0 +1,320 @@
+#include "testing/cluster/node.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <cstdio>
+#include <system_error>
+
+#include "fs/proto/fileserver.pb.h"
+
+namespace vorl::fs::standin {
+namespace {
+
+constexpr size_t LogLen = 10'000;
+constexpr int RejectProgram = 1;
+constexpr int UnknownProcedure = 2;
+
+int Program(const RpcHeader& header) {
+  return header.program_proc() >> 16;
+}
+int ProcedureOf(const RpcHeader& header) {
+  return header.program_proc() & 0xffff;
+}
+
+sockaddr_in Address(const std::string& ip, int port) {
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(port);
+  if (inet_pton(AF_INET, ip.c_str(), &address.sin_addr) != 1) {
+    throw std::system_error(EINVAL, std::generic_category(), ip);
+  }
+  return address;
+}
+
+// A socket bound to an address; -1 if the port is taken there.
+int Bind(const std::string& ip, int port) {
+  const sockaddr_in address = Address(ip, port);
+  const int sock = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int on = 1;
+  setsockopt(sock, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  if (bind(sock, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return sock;
+  const int error = errno;
+  close(sock);
+  if (error != EADDRINUSE) throw std::system_error(error, std::generic_category(), ip);
+  return -1;
+}
+
+int FreePort(const std::string& ip) {
+  const int sock = Bind(ip, 0);
+  sockaddr_in address = {};
+  socklen_t length = sizeof address;
+  getsockname(sock, reinterpret_cast<sockaddr*>(&address), &length);
+  close(sock);
+  return ntohs(address.sin_port);
+}
+
+RpcHeader ReplyHeader(const RpcHeader& request) {
+  RpcHeader reply;
+  reply.set_version(1);
+  reply.set_epoch(request.epoch());
+  reply.set_program_proc(request.program_proc());
+  reply.set_sequence(request.sequence());
+  reply.set_callid(request.callid());
+  reply.set_request(false);
+  reply.set_connid(request.connid());
+  if (request.has_donottimeout()) reply.set_donottimeout(request.donottimeout());
+  return reply;
+}
+
+}  // namespace
+
+// Serves one client connection on a thread of its own. Lives as long as that
+// thread and those of its single calls.
+class Node::Connection : public std::enable_shared_from_this<Connection> {
+ public:
+  Connection(Node* node, int socket, int number) : node_(node), wire_(socket), number_(number) {}
+
+  void Serve();
+  void ShutDown() { wire_.ShutDown(); }
+
+ private:
+  void Answer(const Frame& request, const Plan& plan);
+  bool Act(const Frame& request, const Plan& plan, Frame* reply);
+  void Send(Frame* reply, const Fault& fault);
+
+  Node* const node_;
+  Wire wire_;
+  const int number_;
+};
+
+void Node::Connection::Serve() {
+  Frame request;
+  while (wire_.ReadHead(&request)) {
+    const Plan plan = node_->Admit(request, number_);
+    if (plan.fault.early) Answer(request, plan);
+    if (!wire_.ReadBulk(&request)) break;
+    if (plan.fault.early) continue;
+    if (plan.fault.delayMillis > 0 || (plan.lesson && plan.lesson->run == Run::OnOwnThread)) {
+      node_->RunOnThread([self = shared_from_this(), request = std::exchange(request, {}), plan] {
+        if (self->node_->Sleep(plan.fault.delayMillis)) self->Answer(request, plan);
+      });
+    } else {
+      Answer(request, plan);
+    }
+  }
+  if (!wire_.complaint().empty()) node_->Complain(wire_.complaint());
+  ShutDown();
+}
+
+void Node::Connection::Answer(const Frame& request, const Plan& plan) {
+  const Fault& fault = plan.fault;
+  Frame reply;
+  if (!fault.drop && Act(request, plan, &reply)) {
+    if (!fault.loseReply) Send(&reply, fault);
+    if (!fault.hangUp) return;
+  }
+  ShutDown();
+}
+
+// False when the connection can't go on.
+bool Node::Connection::Act(const Frame& request, const Plan& plan, Frame* reply) {
+  reply->header = ReplyHeader(request.header);
+  const int refuse = plan.fault.refuse || plan.lesson ? plan.fault.refuse : UnknownProcedure;
+  if (refuse != 0) {
+    reply->header.set_program_proc(RejectProgram << 16 | refuse);
+  } else if (plan.fault.status != 0) {
+    reply->message = plan.lesson->statusReply(plan.fault.status);
+  } else {
+    Call call{request.header, request.message, request.bulk};
+    try {
+      plan.lesson->handler(call);
+    } catch (const std::exception& e) {
+      node_->Complain(e.what());
+      return false;
+    }
+    reply->message = std::move(call.reply);
+    reply->bulk = std::move(call.bulkOut);
+  }
+  return true;
+}
+
+void Node::Connection::Send(Frame* reply, const Fault& fault) {
+  if (fault.forge) fault.forge(*reply);
+  if (!fault.garble && !fault.oneByOne) return wire_.Write(*reply);
+  std::string bytes = wire_.Encode(*reply);
+  if (fault.garble) fault.garble(bytes);
+  wire_.WriteBytes(bytes, fault.oneByOne);
+}
+
+Node::Node(const NodeOptions& options) {
+  // A port that is free at the first address may be taken at another.
+  constexpr int Attempts = 100;
+  for (int i = 0; listeners_.empty(); ++i) {
+    const int port = options.port ? options.port : FreePort(options.addresses.at(0));
+    if (Reserve(options.addresses, port)) break;
+    if (options.port || i == Attempts) {
+      throw std::system_error(EADDRINUSE, std::generic_category(), std::to_string(port));
+    }
+  }
+  Start();
+}
+
+Node::~Node() {
+  Stop();
+  for (int listener : listeners_) close(listener);
+}
+
+bool Node::Reserve(const std::vector<std::string>& addresses, int port) {
+  port_ = port;
+  for (const std::string& address : addresses) {
+    const int sock = Bind(address, port);
+    if (sock >= 0) {
+      listeners_.push_back(sock);
+      continue;
+    }
+    for (int listener : listeners_) close(listener);
+    listeners_.clear();
+    return false;
+  }
+  return true;
+}
+
+void Node::Start() {
+  std::lock_guard<std::mutex> holdStart(startStopMtx_);
+  if (!acceptors_.empty()) return;
+  {
+    std::lock_guard<std::mutex> hold(mtx_);
+    running_ = true;
+  }
+  for (int listener : listeners_) {
+    listen(listener, SOMAXCONN);
+    acceptors_.emplace_back([this, listener] { Accept(listener); });
+  }
+}
+
+void Node::Stop() {
+  std::lock_guard<std::mutex> holdStop(startStopMtx_);
+  // A listener that was shut down keeps its port and can listen again.
+  for (int listener : listeners_) shutdown(listener, SHUT_RDWR);
+  for (std::thread& acceptor : acceptors_) acceptor.join();
+  acceptors_.clear();
+
+  std::unique_lock<std::mutex> lock(mtx_);
+  running_ = false;
+  changed_.notify_all();
+  for (auto& [number, connection] : connections_) connection->ShutDown();
+  changed_.wait(lock, [this] { return threads_ == 0; });
+}
+
+void Node::Accept(int listener) {
+  for (;;) {
+    const int sock = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    if (sock < 0 && errno == EINVAL) return;  // shut down
+    if (sock < 0) continue;
+    std::unique_lock<std::mutex> lock(mtx_);
+    const int number = ++accepted_;
+    auto connection = std::make_shared<Connection>(this, sock, number);
+    connections_[number] = connection.get();
+    lock.unlock();
+    RunOnThread([this, connection, number] {
+      connection->Serve();
+      std::lock_guard<std::mutex> hold(mtx_);
+      connections_.erase(number);
+    });
+  }
+}
+
+void Node::RunOnThread(std::function<void()> work) {
+  {
+    std::lock_guard<std::mutex> hold(mtx_);
+    ++threads_;
+  }
+  std::thread([this, work = std::move(work)]() mutable {
+    work();
+    work = nullptr;  // what it holds goes before the node may
+    std::lock_guard<std::mutex> hold(mtx_);
+    --threads_;
+    changed_.notify_all();
+  }).detach();
+}
+
+bool Node::Sleep(int millis) const {
+  std::unique_lock<std::mutex> lock(mtx_);
+  return !changed_.wait_for(lock, std::chrono::milliseconds(millis), [this] { return !running_; });
+}
+
+void Node::HandleBytes(int program, int procedure, Handler handler, Run run) {
+  // Nearly all replies have their status in the same place.
+  Teach(program, procedure, {std::move(handler), StatusReply<GetattrResponse>, run});
+}
+
+void Node::Teach(int program, int procedure, Lesson lesson) {
+  auto learnt = std::make_shared<const Lesson>(std::move(lesson));
+  std::lock_guard<std::mutex> hold(mtx_);
+  procedures_[{program, procedure}].lesson = std::move(learnt);
+}
+
+void Node::Inject(int program, int procedure, Fault fault) {
+  std::lock_guard<std::mutex> hold(mtx_);
+  procedures_[{program, procedure}].faults.push_back(std::move(fault));
+}
+
+void Node::Heal() {
+  std::lock_guard<std::mutex> hold(mtx_);
+  for (auto& [number, procedure] : procedures_) procedure.faults.clear();
+}
+
+// Writes the request down and finds out what is to be done with it.
+Node::Plan Node::Admit(const Frame& request, int connection) {
+  const int program = Program(request.header);
+  const int number = ProcedureOf(request.header);
+  std::lock_guard<std::mutex> hold(mtx_);
+  if (log_.size() == LogLen) log_.pop_front();
+  log_.push_back({program, number, connection, request.message});
+  Procedure& procedure = procedures_[{program, number}];
+  ++procedure.calls;
+  changed_.notify_all();
+  Plan plan{procedure.lesson, {}};
+  if (!procedure.faults.empty()) {
+    plan.fault = procedure.faults.front();
+    if (--procedure.faults.front().times <= 0) procedure.faults.pop_front();
+  }
+  return plan;
+}
+
+void Node::Complain(const std::string& text) {
+  fprintf(stderr, "stand-in node at port %d: %s\n", port_, text.c_str());
+  std::lock_guard<std::mutex> hold(mtx_);
+  complaints_.push_back(text);
+}
+
+int Node::Calls(int program, int procedure) const {
+  std::lock_guard<std::mutex> hold(mtx_);
+  const auto found = procedures_.find({program, procedure});
+  return found == procedures_.end() ? 0 : found->second.calls;
+}
+
+bool Node::WaitForCalls(int program, int procedure, int count) const {
+  std::unique_lock<std::mutex> lock(mtx_);
+  return changed_.wait_for(lock, std::chrono::seconds(10), [&] {
+    const auto found = procedures_.find({program, procedure});
+    return found != procedures_.end() && found->second.calls >= count;
+  });
+}
+
+std::vector<Request> Node::Log() const {
+  std::lock_guard<std::mutex> hold(mtx_);
+  return {log_.begin(), log_.end()};
+}
+
+std::vector<std::string> Node::Complaints() const {
+  std::lock_guard<std::mutex> hold(mtx_);
+  return complaints_;
+}
+
+}  // namespace vorl::fs::standin

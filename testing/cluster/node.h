@@ -1,0 +1,188 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <stdexcept>
+#include <string>
+#include <thread>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "testing/cluster/wire.h"
+
+namespace vorl::fs::standin {
+
+// What a handler gets of a call, and what it answers.
+struct Call {
+  const RpcHeader& header;
+  const std::string& request;  // the request message's bytes
+  const std::string& bulkIn;
+  std::string reply = {};  // the reply message's bytes
+  std::string bulkOut = {};
+};
+using Handler = std::function<void(Call&)>;
+
+// Calls of one connection are handled in turn. One that waits for another call
+// needs a thread of its own, or it would wait for ever.
+enum class Run { InTurn, OnOwnThread };
+
+// What goes wrong with a call. Most members combine: {.loseReply = true,
+// .hangUp = true} acts, then closes the connection without a word.
+struct Fault {
+  int times = 1;        // how many calls it hits
+  int delayMillis = 0;  // first of all; meanwhile other calls go on
+  bool early = false;   // answered before the request's bulk data has been read
+
+  // In place of the handler, one of:
+  bool drop = false;  // close the connection
+  int refuse = 0;     // reject the call: 2 unknown procedure, 3 bad ticket
+  int status = 0;     // answer this status and nothing else
+
+  // What becomes of the reply:
+  std::function<void(Frame&)> forge = nullptr;         // changed
+  std::function<void(std::string&)> garble = nullptr;  // changed as bytes on the wire
+  bool oneByOne = false;                               // sent byte by byte
+  bool loseReply = false;                              // not sent
+  bool hangUp = false;                                 // the last one of its connection
+};
+
+// A request that came in.
+struct Request {
+  int program;
+  int procedure;
+  int connection;  // 1 for the first that the node accepted
+  std::string message;
+};
+
+struct NodeOptions {
+  std::vector<std::string> addresses = {"127.0.0.1"};  // all listen at the same port
+  int port = 0;                                        // 0: any free one
+};
+
+// A server of the stand-in cluster. It listens from its construction on and
+// answers the procedures that it was taught; others are unknown to it.
+//
+//   standin::Node node;
+//   node.Handle<LookupRequest, LookupResponse>(
+//       FileServerProgramId, LookupProc,
+//       [](const LookupRequest& request, LookupResponse* reply) { reply->set_status(0); });
+//   node.Inject(FileServerProgramId, LookupProc, {.times = 2, .status = ENOENT});
+//   ... a client calls 127.0.0.1 at node.port() ...
+//   EXPECT_EQ(node.Calls(FileServerProgramId, LookupProc), 3);
+//
+// Any thread may call any method, except that a handler can't stop its node.
+// Handlers of several connections run at once.
+class Node {
+ public:
+  // Throws std::system_error when the port can't be had.
+  explicit Node(const NodeOptions& options = {});
+  ~Node();
+  Node(const Node&) = delete;
+  Node& operator=(const Node&) = delete;
+
+  int port() const { return port_; }
+
+  // Like a crash: connections close, open calls get no answer, nobody can
+  // connect until Start. Waits for running handlers. The port stays the node's.
+  void Stop();
+  void Start();
+
+  // `handler` takes (const Req&, Resp*) or, for bulk data, (const Req&, Resp*,
+  // Call&). An exception that it throws closes the connection.
+  template <class Req, class Resp, class Function>
+  void Handle(int program, int procedure, Function handler, Run run = Run::InTurn) {
+    Teach(program, procedure, {Typed<Req, Resp>(std::move(handler)), StatusReply<Resp>, run});
+  }
+  // The same on plain bytes.
+  void HandleBytes(int program, int procedure, Handler handler, Run run = Run::InTurn);
+
+  // Lets the next calls of a procedure go wrong. What was injected earlier hits
+  // first, as often as it should.
+  void Inject(int program, int procedure, Fault fault);
+  // Forgets all faults that are still to come.
+  void Heal();
+
+  // How often a procedure was called, faults included.
+  int Calls(int program, int procedure) const;
+  // Waits until it was called that often; false after 10 seconds.
+  bool WaitForCalls(int program, int procedure, int count) const;
+  // The latest requests in their order of arrival, at most 10,000.
+  std::vector<Request> Log() const;
+  // What clients did against the rules, and what handlers threw. It went to
+  // stderr, too, and the connection was closed.
+  std::vector<std::string> Complaints() const;
+
+ private:
+  class Connection;
+
+  struct Lesson {
+    Handler handler;
+    std::string (*statusReply)(int status);
+    Run run;
+  };
+  struct Procedure {
+    std::shared_ptr<const Lesson> lesson;  // null for an unknown procedure
+    std::deque<Fault> faults;
+    int calls = 0;
+  };
+  struct Plan {
+    std::shared_ptr<const Lesson> lesson;
+    Fault fault;
+  };
+
+  template <class Req, class Resp, class Function>
+  static Handler Typed(Function handler) {
+    return [handler = std::move(handler)](Call& call) {
+      Req request;
+      Resp reply;
+      if (!request.ParseFromString(call.request)) {
+        throw std::invalid_argument("not a " + request.GetTypeName());
+      }
+      if constexpr (std::is_invocable_v<const Function&, const Req&, Resp*, Call&>) {
+        handler(request, &reply, call);
+      } else {
+        handler(request, &reply);
+      }
+      // Partial: a test may want a reply that lacks required fields.
+      call.reply = reply.SerializePartialAsString();
+    };
+  }
+
+  template <class Resp>
+  static std::string StatusReply(int status) {
+    Resp reply;
+    if constexpr (requires { reply.set_status(status); }) reply.set_status(status);
+    return reply.SerializePartialAsString();
+  }
+
+  void Teach(int program, int procedure, Lesson lesson);
+  bool Reserve(const std::vector<std::string>& addresses, int port);
+  void Accept(int listener);
+  Plan Admit(const Frame& request, int connection);
+  void Complain(const std::string& text);
+  bool Sleep(int millis) const;  // false when the node stops meanwhile
+  void RunOnThread(std::function<void()> work);
+
+  int port_ = 0;
+  std::vector<int> listeners_;
+
+  std::mutex startStopMtx_;             // before mtx_
+  std::vector<std::thread> acceptors_;  // guarded by startStopMtx_
+
+  mutable std::mutex mtx_;
+  mutable std::condition_variable changed_;  // with mtx_, as all below
+  bool running_ = false;
+  int threads_ = 0;  // of connections and of single calls
+  int accepted_ = 0;
+  std::map<int, Connection*> connections_;
+  std::map<std::pair<int, int>, Procedure> procedures_;  // by program and procedure
+  std::deque<Request> log_;
+  std::vector<std::string> complaints_;
+};
+
+}  // namespace vorl::fs::standin
