@@ -5,6 +5,7 @@
 
 #include "fs/common/arena.h"
 #include "fs/common/assert.h"
+#include "fs/common/decimal/decimal.h"
 #include "fs/common/string_ref.h"
 
 // One value of a document: its types, and the interface through which callers
@@ -54,14 +55,6 @@ struct StringValue {
 struct BinaryValue {
   const uint8_t* data;
   uint32_t len;
-};
-
-// unscaled * 10^-scale; the unscaled number is big-endian two's complement.
-struct DecimalValue {
-  uint32_t scale;
-  uint32_t precision;  // digits, as the writer counted them
-  uint32_t len;
-  const int8_t* data;
 };
 
 // A value as the users of documents see it. A getter is for its own type only;

@@ -65,7 +65,7 @@ void DocKeyValue::SetDocument(Document* doc) {
 }
 
 Document::Document(Arena* arena, bool isRoot, bool isArray)
-    : arena_(arena), isRoot_(isRoot), isArray_(isArray) {
+    : TimeDescriptor(arena), isRoot_(isRoot), isArray_(isArray) {
   if (isArray) {
     asDocValue_.SetArray(this);
   } else {

@@ -54,7 +54,8 @@ inline constexpr uint32_t kMaxDocumentDepth = 1000;
 // A field of a document, or an element of an array.
 class DocKeyValue : public TimeDescriptor {
  public:
-  DocKeyValue(Arena* arena, bool isArrayElement) : arena_(arena), isArrayElement_(isArrayElement) {}
+  DocKeyValue(Arena* arena, bool isArrayElement)
+      : TimeDescriptor(arena), isArrayElement_(isArrayElement) {}
 
   static DocKeyValue* Alloc(Arena* arena, bool isArrayElement);
 
@@ -107,27 +108,24 @@ class DocKeyValue : public TimeDescriptor {
   uint64_t GetRowColSerializedSize(DocumentSerializeContext* ctx);
   int RowColSerialize(GatheredWriter* out, DocumentSerializeContext* ctx) const;
 
-  // document_parse.cc: into a field that has a value.
-  int ParseFromRowCol(ByteReader* in, DocumentSerializeContext* ctx);
-
  private:
   friend class Document;
 
-  int ParseHead(ByteReader* in, const DocumentSerializeContext& ctx);
+  const uint8_t* ParseDescriptors(const uint8_t* p, const DocumentSerializeContext& ctx,
+                                  Siblings* siblings);
+  int ParseHead(ByteReader* in, const DocumentSerializeContext& ctx, Siblings* siblings);
   int ParseValue(ByteReader* in, DocumentSerializeContext* ctx);
-  int ParseNested(ByteReader* in, DocumentSerializeContext* ctx);
 
-  Arena* arena_;
+  bool isArrayElement_;
+  bool hasProjectedField_ = false;
+  uint32_t keySize_ = 0;
   union {
     const char* key_ = nullptr;
     ArrayIndexDescriptor* arrayIndexDescriptor_;
   };
   DocValue* value_ = nullptr;
-  uint32_t keySize_ = 0;
   uint32_t valueSize_ = 0;  // as it was measured or parsed last
   uint32_t orderOfField_ = 0;
-  bool isArrayElement_;
-  bool hasProjectedField_ = false;
 };
 
 // A node: its own stamps and its children. Only a root has a row's stamp.
@@ -136,7 +134,6 @@ class Document : public TimeDescriptor {
   Document(Arena* arena, bool isRoot, bool isArray);
   static Document* Alloc(Arena* arena, bool isRoot, bool isArray);
 
-  Arena* GetArena() const { return arena_; }
   bool IsRoot() const { return isRoot_; }
   void SetRoot(bool v) { isRoot_ = v; }
   bool IsArray() const { return isArray_; }
@@ -254,7 +251,6 @@ class Document : public TimeDescriptor {
   int WriteHeader(GatheredWriter* out, const DocumentSerializeContext& ctx, bool compressed) const;
   int WriteBody(GatheredWriter* out, DocumentSerializeContext* ctx);
 
-  Arena* arena_;
   union {
     FullyDecodedDocInfo full = {nullptr, 0, 0};
     PartiallyDecodedDocInfo partial;

@@ -49,13 +49,12 @@ struct DocumentSerializeContext {
   DocumentSerializeContext& operator=(const DocumentSerializeContext&) = delete;
 };
 
-// Handles what lies below a field: one level deeper, and stamps are relative to
-// the field's update stamp.
+// Handles what lies below a field: one level deeper, and beside another stamp.
 class NestedScope {
  public:
-  NestedScope(DocumentSerializeContext* ctx, const DocKeyValue& field)
+  NestedScope(DocumentSerializeContext* ctx, const TimeAndUniq& parentTs)
       : ctx_(ctx), parentTs_(ctx->parentTs) {
-    ctx->parentTs = &field.GetUpdateTime();
+    ctx->parentTs = &parentTs;
     ++ctx->depth;
   }
   ~NestedScope() {

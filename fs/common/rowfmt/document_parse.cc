@@ -7,72 +7,46 @@
 namespace vorl::fs {
 namespace {
 
-// The descriptors in front of a document or field are read without asking for
-// each byte: where the input ends within their greatest length, from a copy
-// with zeros behind it. Whether they were all there is checked once, after.
-class DescriptorWindow {
- public:
-  explicit DescriptorWindow(ByteReader* in) : in_(in), begin_(in->buf + in->i) {
-    if (in->Left() >= sizeof(copy_)) return;
-    memset(copy_, 0, sizeof(copy_));
-    if (in->Left()) memcpy(copy_, begin_, in->Left());
-    begin_ = copy_;
-  }
-  const uint8_t* begin() const { return begin_; }
+// The descriptors of a document or field are read without asking for each byte:
+// where the input ends within their greatest length, from a copy with zeros
+// behind it. Whether they were all there is checked once, after.
+constexpr uint32_t kWindow = 1 + KeyValueSizeDescriptor::kMaxSize + TimeDescriptor::kMaxSize +
+                             ArrayIndexDescriptor::kMaxSize + sizeof(uint64_t);
 
-  // Moves the reader behind what was read; false when that was more than there is.
-  bool Consume(const uint8_t* end) { return in_->Take(static_cast<uint32_t>(end - begin_)); }
-
- private:
-  ByteReader* const in_;
-  const uint8_t* begin_;
-  uint8_t copy_[1 + KeyValueSizeDescriptor::kMaxSize + TimeDescriptor::kMaxSize +
-                ArrayIndexDescriptor::kMaxSize + sizeof(uint64_t)];
-};
-
-}  // namespace
-
-int DocKeyValue::ParseHead(ByteReader* in, const DocumentSerializeContext& ctx) {
-  DescriptorWindow window(in);
-  const uint8_t* p = window.begin();
-  value_->type = static_cast<FIELDTYPE>(*p & 0x1F);
-  value_->opType = static_cast<OPTYPE>(*p++ >> 5);
-  if (value_->type < FIELD_TYPE_NULL || value_->type > FIELD_TYPE_ARRAY) {
-    printf("Invalid type (%u) in the json document\n", value_->type);
-    return EINVAL;
-  }
-  const int valueBits = KeyValueSizeDescriptor::ValueBits(value_->type, isArrayElement_);
-  p = KeyValueSizeDescriptor::Deserialize(p, valueBits, &keySize_, &valueSize_);
-  p = TimeDescriptor::ParseFromRowCol(p, *ctx.parentTs);
-  if (!p) return EINVAL;
-  if (isArrayElement_) {
-    p = arrayIndexDescriptor_->ParseFromRowCol(p, ctx.rowTs);
-    if (!p) return EINVAL;
-  } else {
-    uint32_t none;
-    p = KeyValueSizeDescriptor::Deserialize(p, 0, &orderOfField_, &none);
-  }
-  if (!window.Consume(p)) return in->TooShort();
-  if (isArrayElement_) return 0;
-  key_ = reinterpret_cast<const char*>(in->Take(keySize_));
-  return key_ ? 0 : in->TooShort();
+// `parse` gets where to begin and returns the end, or null for malformed bytes.
+template <class Parse>
+[[gnu::noinline]] int ParseNearTheEnd(ByteReader* in, const Parse& parse) {
+  uint8_t copy[kWindow] = {};
+  if (in->Left()) memcpy(copy, in->buf + in->i, in->Left());
+  const uint8_t* end = parse(copy);
+  if (!end) return EINVAL;
+  return in->Take(static_cast<uint32_t>(end - copy)) ? 0 : in->TooShort();
 }
 
-int DocKeyValue::ParseFromRowCol(ByteReader* in, DocumentSerializeContext* ctx) {
-  const uint32_t offset = in->i;
-  if (const int err = ParseHead(in, *ctx)) return err;
-  for (uint32_t i = 0; i < ctx->numParserCbs; ++i) {
-    const JsonParserCallbacks& callbacks = *ctx->parserCbList[i];
-    if (const uint32_t err = callbacks.KvStartNode(callbacks.ctx, this, offset)) {
+template <class Parse>
+int ParseWindow(ByteReader* in, const Parse& parse) {
+  if (in->Left() < kWindow) return ParseNearTheEnd(in, parse);
+  const uint8_t* end = parse(in->buf + in->i);
+  if (!end) return EINVAL;
+  in->i = static_cast<uint32_t>(end - in->buf);
+  return 0;
+}
+
+int ShowStart(const DocumentSerializeContext& ctx, DocKeyValue* field, uint32_t offset) {
+  for (uint32_t i = 0; i < ctx.numParserCbs; ++i) {
+    const JsonParserCallbacks& callbacks = *ctx.parserCbList[i];
+    if (const uint32_t err = callbacks.KvStartNode(callbacks.ctx, field, offset)) {
       printf("Json parser startnode callback failed with error %u\n", err);
       return static_cast<int>(err);
     }
   }
-  if (const int err = ParseValue(in, ctx)) return err;
-  if (IsDelete()) ctx->hasDeletes_ = true;
-  for (uint32_t i = 0; i < ctx->numParserCbs; ++i) {
-    const JsonParserCallbacks& callbacks = *ctx->parserCbList[i];
-    if (const uint32_t err = callbacks.KvEndNode(callbacks.ctx, this)) {
+  return 0;
+}
+
+int ShowEnd(const DocumentSerializeContext& ctx, DocKeyValue* field) {
+  for (uint32_t i = 0; i < ctx.numParserCbs; ++i) {
+    const JsonParserCallbacks& callbacks = *ctx.parserCbList[i];
+    if (const uint32_t err = callbacks.KvEndNode(callbacks.ctx, field)) {
       printf("Json parser endnode callback failed with error %u\n", err);
       return static_cast<int>(err);
     }
@@ -80,10 +54,40 @@ int DocKeyValue::ParseFromRowCol(ByteReader* in, DocumentSerializeContext* ctx) 
   return 0;
 }
 
+}  // namespace
+
+const uint8_t* DocKeyValue::ParseDescriptors(const uint8_t* p, const DocumentSerializeContext& ctx,
+                                             Siblings* siblings) {
+  const auto type = static_cast<FIELDTYPE>(*p & 0x1F);
+  value_->type = type;
+  value_->opType = static_cast<OPTYPE>(*p++ >> 5);
+  if (type < FIELD_TYPE_NULL || type > FIELD_TYPE_ARRAY) {
+    printf("Invalid type (%u) in the json document\n", type);
+    return nullptr;
+  }
+  const int valueBits = KeyValueSizeDescriptor::ValueBits(type, isArrayElement_);
+  p = KeyValueSizeDescriptor::Deserialize(p, valueBits, &keySize_, &valueSize_);
+  p = TimeDescriptor::ParseFromRowCol(p, *ctx.parentTs, siblings);
+  if (!p) return nullptr;
+  if (isArrayElement_) return arrayIndexDescriptor_->ParseFromRowCol(p, ctx.rowTs);
+  uint32_t none;
+  return KeyValueSizeDescriptor::Deserialize(p, 0, &orderOfField_, &none);
+}
+
+int DocKeyValue::ParseHead(ByteReader* in, const DocumentSerializeContext& ctx,
+                           Siblings* siblings) {
+  const auto parse = [&](const uint8_t* p) { return ParseDescriptors(p, ctx, siblings); };
+  if (const int err = ParseWindow(in, parse)) return err;
+  if (isArrayElement_) return 0;
+  key_ = reinterpret_cast<const char*>(in->Take(keySize_));
+  return key_ ? 0 : in->TooShort();
+}
+
 int DocKeyValue::ParseValue(ByteReader* in, DocumentSerializeContext* ctx) {
   auto& value = value_->value;
   switch (value_->type) {
     case FIELD_TYPE_NULL:
+      if (HasOnlyDeleteTime()) ctx->hasDeletes_ = true;
       return 0;
     case FIELD_TYPE_BOOL:
       value.v_bool = valueSize_ != 0;
@@ -113,16 +117,13 @@ int DocKeyValue::ParseValue(ByteReader* in, DocumentSerializeContext* ctx) {
       value.v_decimal = decimal;
       return DecimalSizeDescriptor::Deserialize(in, decimal);
     }
-    default:
-      return ParseNested(in, ctx);
+    default: {
+      NestedScope nested(ctx, GetUpdateTime());
+      if (nested.TooDeep()) return EINVAL;
+      value.v_doc = Document::Alloc(arena_, false, value_->IsArray());
+      return value.v_doc->ParseDocBody(in, ctx);
+    }
   }
-}
-
-int DocKeyValue::ParseNested(ByteReader* in, DocumentSerializeContext* ctx) {
-  NestedScope nested(ctx, *this);
-  if (nested.TooDeep()) return EINVAL;
-  value_->value.v_doc = Document::Alloc(arena_, false, value_->IsArray());
-  return value_->value.v_doc->ParseDocBody(in, ctx);
 }
 
 int Document::ParseFromRowCol(ByteReader* in, JsonParserCallbacks** callbacks,
@@ -156,14 +157,15 @@ int Document::ParseFromRowColWithCtx(ByteReader* in, DocumentSerializeContext* c
 }
 
 int Document::ParseDocHeader(ByteReader* in, DocumentSerializeContext* ctx) {
-  DescriptorWindow window(in);
-  const uint8_t* p = rootTimeDescriptor_.ParseFromRowCol(window.begin());
+  const int err = ParseWindow(in, [&](const uint8_t* p) {
+    p = rootTimeDescriptor_.ParseFromRowCol(p);
+    Siblings none;
+    return TimeDescriptor::ParseFromRowCol(p, GetRowTs(), &none);
+  });
+  if (err) return err;
   ctx->rowTs = GetRowTs();
   ctx->parentTs = &ctx->rowTs;
   ctx->hasDeletesInHeader_ = HasDeletes();
-  p = TimeDescriptor::ParseFromRowCol(p, ctx->rowTs);
-  if (!p) return EINVAL;
-  if (!window.Consume(p)) return in->TooShort();
   sorted_ = true;
   return 0;
 }
@@ -172,11 +174,16 @@ int Document::ParseDocBody(ByteReader* in, DocumentSerializeContext* ctx) {
   if (rootTimeDescriptor_.hasCompression_) return EINVAL;  // body_compression reads these
   if (isRoot_) ctx->hasDeletes_ = false;
   const bool quiet = !ctx->targetKey.empty();
+  Siblings siblings;
   while (in->Left() && in->buf[in->i] != FIELD_TYPE_EOD) {
+    const uint32_t offset = in->i;
     DocKeyValue* child = DocKeyValue::AllocWithValue(arena_, isArray_);
-    const uint8_t type = in->buf[in->i];
-    if (const int err = child->ParseFromRowCol(in, ctx)) {
-      if (!quiet) printf("Failed to parse the child type %d\n", type);
+    int err = child->ParseHead(in, *ctx, &siblings);
+    if (!err) err = ShowStart(*ctx, child, offset);
+    if (!err) err = child->ParseValue(in, ctx);
+    if (!err) err = ShowEnd(*ctx, child);
+    if (err) {
+      if (!quiet) printf("Failed to parse the child type %d\n", in->buf[offset]);
       return err;
     }
     AppendElement(child, false);
@@ -213,7 +220,7 @@ int Document::EnsureFullyDecoded() {
 
 Document* Document::ParseDocumentHeader(Arena* arena, const Document& source) {
   Document* doc = Alloc(arena, true, false);
-  static_cast<TimeDescriptor&>(*doc) = source;
+  doc->CopyTimes(source);
   doc->SetRowTs(source.GetRowTs());
   doc->SetHasDeletes(source.HasDeletes());
   doc->sorted_ = source.sorted_;

@@ -34,6 +34,13 @@ uint32_t TimeValueWidth(uint64_t v) {
   return v < 1u << 8 ? 1 : v < 1u << 16 ? 2 : v <= UINT32_MAX ? 4 : 8;
 }
 
+// What the stamps below a field are relative to: its update stamp, as a reader
+// will see it. A placeholder is written as "the parent's".
+const TimeAndUniq& StampBelow(const DocKeyValue& field, const DocumentSerializeContext& ctx) {
+  const TimeAndUniq& update = field.GetUpdateTime();
+  return update == kPlaceholderStamp && ctx.parentTs->IsValid() ? *ctx.parentTs : update;
+}
+
 }  // namespace
 
 // The bytes of a value; of a nested document, as they were measured.
@@ -75,7 +82,7 @@ uint64_t DocKeyValue::GetRowColSerializedSize(DocumentSerializeContext* ctx) {
     return ctx->Fail();
   }
   if (value_->IsDocument()) {
-    NestedScope nested(ctx, *this);
+    NestedScope nested(ctx, StampBelow(*this, *ctx));
     if (nested.TooDeep() || !value_->value.v_doc->MeasureBody(ctx)) return ctx->Fail();
   }
   const uint64_t valueSize = GetValueSize();
@@ -122,7 +129,7 @@ int DocKeyValue::RowColSerialize(GatheredWriter* out, DocumentSerializeContext* 
     }
     case FIELD_TYPE_DOCUMENT:
     case FIELD_TYPE_ARRAY: {
-      NestedScope nested(ctx, *this);
+      NestedScope nested(ctx, StampBelow(*this, *ctx));
       return value_->value.v_doc->WriteBody(out, ctx);
     }
     default:  // the low bytes of a number or time, none of a NULL or BOOL

@@ -1,5 +1,7 @@
 #include "fs/common/rowfmt/time_descriptor.h"
 
+#include <iterator>
+
 #include "fs/common/rowfmt/byte_cursor.h"
 
 namespace vorl::fs {
@@ -26,9 +28,9 @@ uint8_t TimeCode(uint64_t time, uint64_t parent) {
   return later ? width : 8 - width;
 }
 
-Kind KindOf(const TimeAndUniq& stamp, const TimeAndUniq& parent, bool storeFullTs) {
+Kind KindOf(const TimeAndUniq& stamp, const TimeAndUniq& parent) {
   if (!stamp.IsValid()) return Absent;
-  if (!storeFullTs || stamp == parent || stamp == kPlaceholderStamp) return SameAsParent;
+  if (stamp == parent || stamp == kPlaceholderStamp) return SameAsParent;
   return Explicit;
 }
 
@@ -93,31 +95,64 @@ const uint8_t* RootTimeDescriptor::ParseFromRowCol(const uint8_t* p) {
   return p;
 }
 
-uint32_t TimeDescriptor::GetRowColSerializedSize(const TimeAndUniq& parent,
-                                                 bool storeFullTs) const {
-  if (!storeFullTs) return 1;
+constinit const TimeDescriptor::Stamps TimeDescriptor::kMarked[] = {
+    {{}, {}, {}},
+    {kPlaceholderStamp, {}, {}},
+    {{}, kPlaceholderStamp, {}},
+    {kPlaceholderStamp, kPlaceholderStamp, {}},
+    {{}, {}, kPlaceholderStamp},
+    {kPlaceholderStamp, {}, kPlaceholderStamp},
+    {{}, kPlaceholderStamp, kPlaceholderStamp},
+    {kPlaceholderStamp, kPlaceholderStamp, kPlaceholderStamp},
+};
+
+TimeDescriptor::Stamps& TimeDescriptor::TakeOwnStamps() {
+  auto* own = static_cast<Stamps*>(arena_->AllocateAligned(sizeof(Stamps)));
+  memcpy(own, stamps_, sizeof(Stamps));
+  stamps_ = own;
+  ownsStamps_ = true;
+  return *own;
+}
+
+void TimeDescriptor::Set(Which which, const TimeAndUniq& stamp) {
+  if ((*stamps_)[which] == stamp) return;
+  kinds_ = (kinds_ & ~(3 << 2 * which)) | (stamp.IsValid() ? SameAsParent : Absent) << 2 * which;
+  if (IsMarked() && (stamp == kPlaceholderStamp || !stamp.IsValid())) {
+    stamps_ = &kMarked[(stamps_ - kMarked) ^ 1 << which];
+    return;
+  }
+  Stamps& own = ownsStamps_ ? const_cast<Stamps&>(*stamps_) : TakeOwnStamps();
+  own[which] = stamp;
+}
+
+void TimeDescriptor::CopyTimes(const TimeDescriptor& from) {
+  kinds_ = from.kinds_;
+  stamps_ = from.stamps_;
+  ownsStamps_ = false;
+  if (!IsMarked()) TakeOwnStamps();
+}
+
+uint32_t TimeDescriptor::FullSize(const TimeAndUniq& parent) const {
   uint32_t size = 0;
-  for (const TimeAndUniq& stamp : stamps_) {
-    if (KindOf(stamp, parent, storeFullTs) == Explicit) {
-      size += StampCodes::Choose(stamp, parent).Size();
-    }
+  for (const TimeAndUniq& stamp : *stamps_) {
+    if (KindOf(stamp, parent) == Explicit) size += StampCodes::Choose(stamp, parent).Size();
   }
   return size ? 1 + 2 + size : 1;  // an explicit stamp differs, so it takes bytes
 }
 
-uint8_t* TimeDescriptor::RowColSerialize(uint8_t* out, const TimeAndUniq& parent,
-                                         bool storeFullTs) const {
+uint8_t* TimeDescriptor::WriteFull(uint8_t* out, const TimeAndUniq& parent) const {
   uint8_t kinds = 0;
   uint16_t sizeInfo = 0;
   uint8_t* end = out + 3;
   for (int i = 0; i < NumStamps; ++i) {
-    const Kind kind = KindOf(stamps_[i], parent, storeFullTs);
+    const TimeAndUniq& stamp = (*stamps_)[i];
+    const Kind kind = KindOf(stamp, parent);
     kinds |= kind << 2 * i;
     if (kind != Explicit) continue;
     if (!parent.IsValid()) return nullptr;
-    const StampCodes codes = StampCodes::Choose(stamps_[i], parent);
+    const StampCodes codes = StampCodes::Choose(stamp, parent);
     sizeInfo |= (codes.time | codes.uniq << 3) << 5 * i;
-    end = codes.Write(end, stamps_[i], parent);
+    end = codes.Write(end, stamp, parent);
   }
   out[0] = kinds;
   if (!sizeInfo) return out + 1;
@@ -125,23 +160,37 @@ uint8_t* TimeDescriptor::RowColSerialize(uint8_t* out, const TimeAndUniq& parent
   return end;
 }
 
-const uint8_t* TimeDescriptor::ParseFromRowCol(const uint8_t* p, const TimeAndUniq& parent) {
-  const uint8_t kinds = *p++;
-  const TimeAndUniq inherited = parent.IsValid() ? parent : kPlaceholderStamp;
+const uint8_t* TimeDescriptor::Parse(const uint8_t* p, const TimeAndUniq& parent,
+                                     Siblings* siblings) {
+  const uint8_t wireKinds = *p++;
+  const auto kindOf = [&](int i) { return wireKinds >> 2 * i & 3; };
+  uint8_t marks = 0;
   bool anyExplicit = false;
   for (int i = 0; i < NumStamps; ++i) {
-    const int kind = kinds >> 2 * i & 3;
-    stamps_[i] = kind == SameAsParent ? inherited : TimeAndUniq{};
-    anyExplicit |= kind == Explicit;
+    marks |= (kindOf(i) == SameAsParent) << i;
+    anyExplicit |= kindOf(i) == Explicit;
   }
-  if (!anyExplicit) return p;
-  if (!parent.IsValid()) return nullptr;
-  const auto sizeInfo = static_cast<uint16_t>(LoadUint(p, 2));
-  p += 2;
+  stamps_ = &kMarked[marks];
+  ownsStamps_ = false;
+  if (anyExplicit && !parent.IsValid()) return nullptr;
+  if (anyExplicit || (marks && parent.IsValid() && parent != kPlaceholderStamp)) {
+    Stamps& own = TakeOwnStamps();
+    const auto sizeInfo = static_cast<uint16_t>(LoadUint(p, anyExplicit ? 2 : 0));
+    if (anyExplicit) p += 2;
+    for (int i = 0; i < NumStamps; ++i) {
+      const int bits = sizeInfo >> 5 * i;
+      const StampCodes codes{uint8_t(bits & 7), uint8_t(bits >> 3 & 3)};
+      if (kindOf(i) == SameAsParent) own[i] = parent;
+      if (kindOf(i) == Explicit) p = codes.Read(p, parent, &own[i]);
+    }
+  }
+  kinds_ = 0;
   for (int i = 0; i < NumStamps; ++i) {
-    if ((kinds >> 2 * i & 3) != Explicit) continue;
-    const int bits = sizeInfo >> 5 * i;
-    p = StampCodes{uint8_t(bits & 7), uint8_t(bits >> 3 & 3)}.Read(p, parent, &stamps_[i]);
+    kinds_ |= ((*stamps_)[i].IsValid() ? SameAsParent : Absent) << 2 * i;
+  }
+  if (!anyExplicit && kinds_ == wireKinds) {
+    ownsStamps_ = false;
+    *siblings = {stamps_, kinds_};
   }
   return p;
 }

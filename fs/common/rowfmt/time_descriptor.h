@@ -3,6 +3,8 @@
 #include <compare>
 #include <cstdint>
 
+#include "fs/common/arena.h"
+
 // The version stamps of documents, and their bytes.
 //
 // Root time descriptor, the first bytes of every serialized document:
@@ -78,38 +80,86 @@ struct RootTimeDescriptor {
 
 // When a document, field or element was created, updated and deleted.
 // A stamp of {0, 0} is absent.
+//
+// Nearly all fields of a document have the same three stamps, so they share
+// them; a node that changes one takes a copy of its own.
 class TimeDescriptor {
+  enum Which { Create, Update, Delete, NumStamps };
+  using Stamps = TimeAndUniq[NumStamps];
+
  public:
   static constexpr uint32_t kMaxSize = 33;
 
-  const TimeAndUniq& GetCreateTime() const { return stamps_[Create]; }
-  const TimeAndUniq& GetUpdateTime() const { return stamps_[Update]; }
-  const TimeAndUniq& GetDeleteTime() const { return stamps_[Delete]; }
-  void SetCreateTime(const TimeAndUniq& stamp) { stamps_[Create] = stamp; }
-  void SetUpdateTime(const TimeAndUniq& stamp) { stamps_[Update] = stamp; }
-  void SetDeleteTime(const TimeAndUniq& stamp) { stamps_[Delete] = stamp; }
-  void ResetCreateTime() { stamps_[Create] = {}; }
-  void ResetUpdateTime() { stamps_[Update] = {}; }
-  void ResetDeleteTime() { stamps_[Delete] = {}; }
+  // What the last descriptor that was read beside one parent found, for the next.
+  struct Siblings {
+    const Stamps* stamps = nullptr;
+    uint8_t kinds = 0;
+  };
+
+  explicit TimeDescriptor(Arena* arena) : arena_(arena) {}
+  TimeDescriptor(const TimeDescriptor&) = delete;
+  TimeDescriptor& operator=(const TimeDescriptor&) = delete;
+
+  Arena* GetArena() const { return arena_; }
+
+  const TimeAndUniq& GetCreateTime() const { return (*stamps_)[Create]; }
+  const TimeAndUniq& GetUpdateTime() const { return (*stamps_)[Update]; }
+  const TimeAndUniq& GetDeleteTime() const { return (*stamps_)[Delete]; }
+  void SetCreateTime(const TimeAndUniq& stamp) { Set(Create, stamp); }
+  void SetUpdateTime(const TimeAndUniq& stamp) { Set(Update, stamp); }
+  void SetDeleteTime(const TimeAndUniq& stamp) { Set(Delete, stamp); }
+  void ResetCreateTime() { Set(Create, {}); }
+  void ResetUpdateTime() { Set(Update, {}); }
+  void ResetDeleteTime() { Set(Delete, {}); }
 
   // Marks a stamp as set; the server knows the time.
-  void SetCreateTimeValid() { stamps_[Create] = kPlaceholderStamp; }
-  void SetUpdateTimeValid() { stamps_[Update] = kPlaceholderStamp; }
-  void SetDeleteTimeValid() { stamps_[Delete] = kPlaceholderStamp; }
+  void SetCreateTimeValid() { Set(Create, kPlaceholderStamp); }
+  void SetUpdateTimeValid() { Set(Update, kPlaceholderStamp); }
+  void SetDeleteTimeValid() { Set(Delete, kPlaceholderStamp); }
+
+  // All three, from a node that may live in another arena.
+  void CopyTimes(const TimeDescriptor& from);
+
+  // What an update leaves of a node that it deletes.
+  bool HasOnlyDeleteTime() const { return (kinds_ & 0x33) == 0x10; }
 
   // How the stamps are written beside a parent's stamp. Without full
   // time-stamps every stamp that is set becomes "the parent's".
-  uint32_t GetRowColSerializedSize(const TimeAndUniq& parent, bool storeFullTs) const;
+  uint32_t GetRowColSerializedSize(const TimeAndUniq& parent, bool storeFullTs) const {
+    return storeFullTs ? FullSize(parent) : 1;
+  }
 
   // As RootTimeDescriptor's. Null when a stamp would have to be written beside
   // an absent parent's, which no reader accepts.
-  uint8_t* RowColSerialize(uint8_t* out, const TimeAndUniq& parent, bool storeFullTs) const;
-  const uint8_t* ParseFromRowCol(const uint8_t* p, const TimeAndUniq& parent);
+  uint8_t* RowColSerialize(uint8_t* out, const TimeAndUniq& parent, bool storeFullTs) const {
+    if (storeFullTs) return WriteFull(out, parent);
+    *out = kinds_;
+    return out + 1;
+  }
+
+  const uint8_t* ParseFromRowCol(const uint8_t* p, const TimeAndUniq& parent, Siblings* siblings) {
+    if (!siblings->stamps || siblings->kinds != *p) return Parse(p, parent, siblings);
+    stamps_ = siblings->stamps;
+    kinds_ = *p;
+    return p + 1;
+  }
+
+ protected:
+  Arena* const arena_;  // of the node and of all below it
 
  private:
-  enum { Create, Update, Delete, NumStamps };
+  static const Stamps kMarked[1 << NumStamps];  // placeholders, where a bit is set
 
-  TimeAndUniq stamps_[NumStamps];
+  void Set(Which which, const TimeAndUniq& stamp);
+  bool IsMarked() const { return stamps_ >= kMarked && stamps_ < kMarked + (1 << NumStamps); }
+  Stamps& TakeOwnStamps();
+  uint32_t FullSize(const TimeAndUniq& parent) const;
+  uint8_t* WriteFull(uint8_t* out, const TimeAndUniq& parent) const;
+  const uint8_t* Parse(const uint8_t* p, const TimeAndUniq& parent, Siblings* siblings);
+
+  const Stamps* stamps_ = &kMarked[0];
+  uint8_t kinds_ = 0;  // as written without full time-stamps: which ones are set
+  bool ownsStamps_ = false;
 };
 
 }  // namespace vorl::fs
