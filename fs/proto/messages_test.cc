@@ -145,6 +145,13 @@ const WireCase kWritten[] = {
     {"binding has a fixed width", "RpcConnectionInfo", "Binding: 1 Sock: 3",
      "09 01 00 00 00 00 00 00 00 20 03"},
 
+    // fileserver.proto
+    {"offset before count in a read", "ReadFileRequest", "offset: 8192 count: 5 shmindex: [3, 4]",
+     "10 80 40 18 05 30 03 30 04"},
+    {"count before offset in a write", "WriteFileRequest", "count: 5 offset: 8192",
+     "10 05 18 80 40"},
+    {"an empty key is a key", "KvStoreKey", "type: VarKey varkey: ''", "08 03 22 00"},
+
     // dbserver.proto
     {"bloom offset has a fixed width", "SpillMapEntry", "BloomOffset: -1", "65 FF FF FF FF"},
     {"first ordering is not the default", "SIndexInfo",
@@ -152,15 +159,40 @@ const WireCase kWritten[] = {
     {"replica status", "TableReplicaStatus", "ReplicaIdx: 3 PutsPending: 0 ReplicaType: INDEX",
      "08 03 30 00 50 01"},
     {"default prefix length", "DBInternalDefaults", "DBDeferMapPrefixLen: 2", "F0 07 02"},
+    {"time before the epoch", "TimeRange", "MinTS: -1 MaxTS: 0",
+     "08 FF FF FF FF FF FF FF FF FF 01 10 00"},
+    {"empty qualifier", "Qualifier", "Family: 0 Qualifiers: ''", "08 00 12 00"},
+    {"delete of the row 'k'", "CompressedRow",
+     "Crc: 0x6B PayloadLength: 1 CompressedKeyLength: 1 IsDelete: true", "08 6B 10 01 18 01 30 01"},
+    {"row statuses are packed, sequence numbers are not", "PutResponse",
+     "Status: 0 RowStatus: [0, 34] QuibraSeqNum: [5, 6]", "08 00 12 02 00 22 28 05 28 06"},
+    {"amounts are packed", "IncrementRequest", "Amount: [-1, 2]",
+     "2A 0B FF FF FF FF FF FF FF FF FF 01 02"},
+    {"ordinals are not packed", "RowConstraint", "IndexOrdinalsProjected: [1, 2]", "40 01 40 02"},
+    {"scan without a filter", "ScanRequest", "Filter {}", "4A 00"},
+    {"paused replica", "TableReplicaDesc", "IsPaused: true", "28 01"},
+    {"paused upstream", "TableUpstreamDesc", "ClusterName: 'c1' TablePath: '/t' IsPaused: true",
+     "0A 02 63 31 12 02 2F 74 20 01"},
+    {"container before table", "TableReplicaStatsRequest", "Cid: 7 TableFid {}", "08 07 12 00"},
 
     // dbfilters.proto
     {"page filter", "PageFilterProto", "PageSize: 10 RowsAccepted: 0", "08 0A 10 00"},
     {"timestamps are packed", "TimestampsFilterProto", "Timestamps: [1, 300]", "0A 03 01 AC 02"},
     {"chance is a float", "RandomRowFilterProto", "Chance: 0.5", "0D 00 00 00 3F"},
+    {"range of columns", "ColumnRangeFilterProto",
+     "MinColumn: 'a' MinColumnInclusive: true MaxColumn: 'c' MaxColumnInclusive: false",
+     "0A 01 61 10 01 1A 01 63 20 00"},
+    {"state of a stop row", "InclusiveStopFilterProto", "Done: true", "20 01"},
+    {"rows that exist", "RowFilterProto",
+     "FilterComparator { CompareOp: NOT_EQUAL ComparatorMode: CMP_VALUE"
+     "  Comparator { Name: '8543f5eb' SerializedComparator: '' } }",
+     "0A 12 08 03 12 0C 0A 08 38 35 34 33 66 35 65 62 12 00 18 01"},
 
     // quibraserver.proto
     {"fetch that may not wait", "MessageFetchRequest", "CanWait: false", "28 00"},
     {"feed ids are not packed", "QuibraTopicMetaEntry", "FeedIds: [0, 1, 2]", "20 00 20 01 20 02"},
+    {"ports behind two-byte tags", "TopicFeedStatInfo", "ServerPorts: [5660, 5661]",
+     "80 01 9C 2C 80 01 9D 2C"},
 };
 
 // What other writers may send for the same fields.
@@ -189,6 +221,21 @@ const WireCase kAccepted[] = {
 
     // fileserver.proto
     {"empty reply", "AdviseFileResponse", "", ""},
+    {"unknown end of a walk", "PathWalkPlusResponse", "status: 0", "08 00 10 09"},
+
+    // dbserver.proto
+    {"unknown action", "AccessResponse", "Family: 2", "08 07 10 02"},
+    {"bloom offset as a varint", "SpillMapEntry", "", "60 05"},
+    {"packed field paths", "SIndexInfo.FieldInfo", "FieldPathIdx: [1, 2, 3]", "12 03 01 02 03"},
+
+    // dbfilters.proto
+    {"single timestamps", "TimestampsFilterProto", "Timestamps: [1, 300]", "08 01 08 AC 02"},
+    {"unknown operator and mode", "FilterComparatorProto", "", "08 07 18 03"},
+
+    // quibraserver.proto
+    {"packed and single feed ids", "QuibraTopicMetaEntry", "FeedIds: [0, 1, 2]",
+     "22 02 00 01 20 02"},
+    {"unknown state of a group", "JoinGroupInfo", "", "08 0E"},
 };
 
 struct RefusedCase {
@@ -219,6 +266,13 @@ const RefusedCase kRefused[] = {
 
     // fileserver.proto
     {"reply without its status", "PathWalkPlusResponse", ""},
+    {"status as a string", "GetattrResponse", "0A 00"},
+    {"half a time inside attributes", "CreateResponse", "08 00 1A 04 72 02 08 01"},
+
+    // dbserver.proto
+    {"new table without a status", "TableCreateResponse", "12 00"},
+    {"segment without a status", "ImportSegmentResponse", "08 00 12 00"},
+    {"tablet's reply without a status", "MultiTabletGetResponse", "08 00 12 00"},
 };
 
 struct DefaultCase {
@@ -323,6 +377,22 @@ const EnumCase kEnums[] = {
      "160-165 170 180-183 190-194 200-201 204-205 210-213 220-239 301"},
     {"rada.FileServerCommand.FileServerWork", "1-19 21-27"},
     {"rada.ClusterActions", "0 4-8"},
+
+    // fileserver.proto
+    {"FSProg", "1-6 8-49 63-76 78-82 85-88 90-97 100-104 110-112 121-130 141-157 180-181 9999"},
+    {"AccessBits", "0-2 4 8 16 32 63"},
+    {"XAttrType", "65 82-85 115"},
+
+    // dbserver.proto
+    {"DBProg", "1-10 17 20-24 30-33 50-52 60-66 68-72 75-77 85 90-93 100-110 120-122"},
+    {"DBAccessType", "0-8 21-28 41-45"},
+    {"TestEventRequest.Cmd", "1-5 11-15"},
+
+    // dbfilters.proto
+    {"ComparatorModeProto", "0-2 4-5"},
+
+    // quibraserver.proto
+    {"QuibraProg", "1-6 101"},
 };
 
 TEST_F(Messages, AreWrittenAsTheseBytes) {
