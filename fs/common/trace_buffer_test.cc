@@ -191,6 +191,32 @@ TEST_F(TraceBuffer, WritesToAStreamThatStaysTheCallers) {
   free(text);
 }
 
+TEST(TracePrinter, ShowsLocalTime) {
+  TraceTestLog log("IST-5:30");
+  TracePrinter printer;
+  struct Case {
+    int64_t seconds, microseconds;
+    const char* text;
+    bool isNew;
+  };
+  const Case cases[] = {
+      {1709631687, 81599, "2024-03-05 15:11:27,0815", true},
+      {1709631687, 81500, "2024-03-05 15:11:27,0815", false},
+      {1709634599, 0, "2024-03-05 15:59:59,0000", true},
+      {1709634600, 999999, "2024-03-05 16:00:00,9999", true},
+      {1709631000, 0, "2024-03-05 15:00:00,0000", true},
+      {1709630999, 0, "2024-03-05 14:59:59,0000", true},
+      {0, 0, "1970-01-01 05:30:00,0000", true},
+  };
+  printer.SetHeader({});
+  for (const Case& c : cases) {
+    EXPECT_EQ(c.isNew, printer.FormatTime(c.seconds, c.microseconds)) << c.text;
+    std::string line;
+    printer.PrintHeader(&line, /*formatTime=*/false);
+    EXPECT_EQ(c.text, line.substr(0, 24));
+  }
+}
+
 TEST(TraceOnStandardError, LeavesTheHostsStreamAsItIs) {
   TraceTestLog log;
   CaptureStderr();

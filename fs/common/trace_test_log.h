@@ -1,6 +1,7 @@
 #pragma once
 
 #include <stdlib.h>
+#include <time.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -17,8 +18,9 @@ namespace vorl::fs {
 // 2024-03-05 09:41:27 UTC.
 class TraceTestLog {
  public:
-  TraceTestLog() {
-    setenv("TZ", "UTC", 1);
+  explicit TraceTestLog(const char* zone = "UTC") {
+    setenv("TZ", zone, 1);
+    tzset();
     char path[] = "/tmp/trace_test.XXXXXX";
     folder_ = mkdtemp(path);
   }
