@@ -32,9 +32,10 @@ class Compressor {
                       int numOutput, uint16_t* compressedLength, uint32_t* checksum,
                       CompressorScratchMem* scratch = nullptr);
 
-  // Answers `wanted`, or a negative error; -EBADE if the input is no block of
-  // this type with at least so many bytes. `output` must hold a full block,
-  // whatever is wanted. The input may have other bytes behind the block.
+  // Answers `wanted`, or a negative error: -EBADE, or for some damages another,
+  // if the input is no block of this type with at least so many bytes. `output`
+  // must hold a full block, whatever is wanted. An LZ4 or zlib block may have
+  // other bytes behind it.
   static int Decompress(uint32_t type, const iovec* input, int numInput, void* output, int wanted,
                         CompressorScratchMem* scratch = nullptr);
 };

@@ -262,7 +262,6 @@ TEST(CompressorScratchMem, IsEnoughForZlib) {
   EXPECT_EQ(Compressor::Compress(CompressionType::ZLIB, block.data(), CompressChunkSize, &output, 1,
                                  nullptr, nullptr, scratch.get()),
             0);
-  RecordProperty("spare", scratch->zlib.mi.left_);
 
   MemInfo& arena = scratch->zlib.mi;
   arena.Init(scratch->zlib.scratch, sizeof(scratch->zlib.scratch));
