@@ -2,6 +2,8 @@
 
 #include <atomic>
 
+#include "fs/common/log_line.h"
+
 namespace vorl::fs {
 
 // The RPC layer's own trace: lines on standard error. Its level comes from
@@ -14,16 +16,14 @@ class RpcTrace {
   static int level() { return level_.load(std::memory_order_relaxed); }
   static void SetLevel(int level) { level_.store(level & MaxLevel, std::memory_order_relaxed); }
 
-  [[gnu::format(printf, 1, 2)]] static void Line(const char* format, ...);
-
  private:
-  static std::atomic<int> level_;
+  static inline constinit std::atomic<int> level_{0};
 };
 
 // Writes a line if the level is above the given one; -1 for always. Arguments
 // aren't evaluated otherwise.
 #define RPC_TRACE(above, ...) \
-  ((above) < ::vorl::fs::RpcTrace::level() ? ::vorl::fs::RpcTrace::Line(__VA_ARGS__) : (void)0)
+  ((above) < ::vorl::fs::RpcTrace::level() ? ::vorl::fs::LogLine(__VA_ARGS__) : (void)0)
 
 // An IPv4 address in host byte order, for "%d.%d.%d.%d".
 #define IP_ARGS(ip) static_cast<int>((ip) >> 24), (ip) >> 16 & 255, (ip) >> 8 & 255, (ip)&255

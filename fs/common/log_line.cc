@@ -1,4 +1,4 @@
-#include "fs/rpc/rpc_trace.h"
+#include "fs/common/log_line.h"
 
 #include <unistd.h>
 
@@ -11,11 +11,9 @@
 
 namespace vorl::fs {
 
-std::atomic<int> RpcTrace::level_{0};
-
 // One write for a line, past the host's own buffers, so that lines of several
 // threads don't mix.
-void RpcTrace::Line(const char* format, ...) {
+void LogLine(const char* format, ...) {
   const timeval now = Clock::Get().WallTime();
   tm t;
   vorl_localtime_r(now.tv_sec, &t);
