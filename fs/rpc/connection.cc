@@ -136,13 +136,11 @@ void RpcBinding::Connection::NotifyReadyToWrite() {
     const ssize_t written = sendmsg(incoming_->sock(), &out, MSG_NOSIGNAL);
     if (written < 0) {
       if (errno == EINTR) continue;
-      if (errno == EAGAIN) {
-        writeNotifyEnabled_ = true;
-        return;
-      }
-      const int err = errno;
-      RPC_TRACE(-1, "ntrw: Hard error %d, sock %d\n", err, incoming_->sock());
-      return CloseConnection(err);
+      writeNotifyEnabled_ = true;
+      if (errno == EAGAIN) return;
+      RPC_TRACE(0, "ntrw: Hard error %d, sock %d\n", errno, incoming_->sock());
+      // The peer has gone, but may have answered before.
+      return incoming_->DataArrived(true);
     }
     Written(written);
     if (xmitQ_.empty()) {

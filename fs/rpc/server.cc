@@ -10,12 +10,12 @@
 #include <cerrno>
 #include <cstdlib>
 #include <memory>
-#include <random>
 #include <system_error>
 #include <thread>
 
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/guid.h"
 #include "fs/common/stats.h"
 #include "fs/rpc/rpc_trace.h"
 
@@ -81,7 +81,7 @@ int RpcServer::Start(uint16_t port) {
 RpcServer::RpcServer(int listenSock, uint16_t port)
     : listenSock_(listenSock),
       port_(port),
-      hostId_(uint64_t{std::random_device()()} << 32 | std::random_device()()),
+      hostId_(GenerateUid_64()),
       epollFd_(epoll_create1(EPOLL_CLOEXEC)),
       wakeupFd_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)),
       wakeUp_([this] { Poke(); }) {

@@ -1,0 +1,371 @@
+#include <grpcpp/grpcpp.h>
+#include <grpcpp/impl/codegen/client_unary_call.h>
+#include <grpcpp/impl/codegen/method_handler.h>
+#include <grpcpp/impl/codegen/proto_utils.h>
+#include <grpcpp/impl/codegen/rpc_service_method.h>
+#include <grpcpp/impl/codegen/service_type.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "bench/table.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/frame.h"
+#include "fs/rpc/rpc_thr.h"
+
+using namespace vorl::fs;
+
+namespace {
+
+constexpr uint32_t Localhost = 0x7f000001;
+constexpr size_t Bulk = 1 << 20;
+
+// What the calls ask for.
+enum Procedure { Null = 1, BulkReply = 2, BulkRequest = 3 };
+
+void Must(bool done) {
+  if (done) return;
+  perror("bench rpc");
+  exit(1);
+}
+
+sockaddr_in Address(int port) {
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(port);
+  address.sin_addr.s_addr = htonl(Localhost);
+  return address;
+}
+
+int Connect(int port) {
+  const int sock = socket(AF_INET, SOCK_STREAM, 0);
+  const sockaddr_in address = Address(port);
+  Must(connect(sock, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0);
+  const int on = 1;
+  setsockopt(sock, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  return sock;
+}
+
+// Moves all of the vectors over a blocking socket.
+void Whole(ssize_t (*move)(int, const iovec*, int), int sock, std::vector<iovec> iov) {
+  for (iovec* at = iov.data(); at != iov.data() + iov.size();) {
+    ssize_t moved = move(sock, at, iov.data() + iov.size() - at);
+    if (moved <= 0) return;
+    for (; at != iov.data() + iov.size() && moved >= static_cast<ssize_t>(at->iov_len); ++at) {
+      moved -= at->iov_len;
+    }
+    if (moved > 0) {
+      at->iov_base = static_cast<char*>(at->iov_base) + moved;
+      at->iov_len -= moved;
+    }
+  }
+}
+
+// As little of a server as can answer: a thread for each connection, which
+// reads what has come and answers it in one write.
+class BareServer {
+ public:
+  BareServer() : sock_(socket(AF_INET, SOCK_STREAM, 0)) {
+    sockaddr_in address = Address(0);
+    socklen_t size = sizeof address;
+    Must(bind(sock_, reinterpret_cast<sockaddr*>(&address), size) == 0);
+    getsockname(sock_, reinterpret_cast<sockaddr*>(&address), &size);
+    port_ = ntohs(address.sin_port);
+    listen(sock_, 100);
+    std::thread([this] {
+      for (;;) {
+        const int sock = accept(sock_, nullptr, nullptr);
+        const int on = 1;
+        setsockopt(sock, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        std::thread([sock] { Serve(sock); }).detach();
+      }
+    }).detach();
+  }
+  int port() const { return port_; }
+
+ private:
+  static void Serve(int sock) {
+    std::vector<uint8_t> in(64 << 10);
+    std::vector<char> bulk(Bulk);
+    std::string out;
+    size_t begin = 0, end = 0;
+    for (;;) {
+      FramePrefix prefix;
+      const size_t here = end - begin;
+      if (here >= PlainPrefixLen) prefix = FramePrefix::Read(false, &in[begin]);
+      const size_t sections = PlainPrefixLen + prefix.hdrLen + prefix.msgLen;
+      if (prefix.totalLen == 0 || here < sections) {
+        if (!out.empty()) Whole(writev, sock, {{out.data(), out.size()}});
+        out.clear();
+        memmove(in.data(), &in[begin], here);
+        begin = 0;
+        const ssize_t got = read(sock, &in[here], in.size() - here);
+        if (got <= 0) break;
+        end = here + got;
+        continue;
+      }
+      RpcHeader hdr;
+      hdr.ParseFromArray(&in[begin + PlainPrefixLen], prefix.hdrLen);
+      begin += sections;
+      if (const size_t data = prefix.BulkLen(false)) {
+        const size_t ahead = std::min(data, end - begin);
+        begin += ahead;
+        Whole(readv, sock, {{bulk.data(), data - ahead}});
+      }
+      const bool withBulk = (hdr.program_proc() & 0xffff) == BulkReply;
+      Answer(hdr, withBulk ? bulk.size() : 0, &out);
+      if (withBulk) {
+        Whole(writev, sock, {{out.data(), out.size()}, {bulk.data(), bulk.size()}});
+        out.clear();
+      }
+    }
+    close(sock);
+  }
+
+  static void Answer(const RpcHeader& request, size_t bulk, std::string* out) {
+    static const char kStatus0[] = {8, 0};
+    RpcHeader hdr;
+    hdr.set_version(1);
+    hdr.set_epoch(request.epoch());
+    hdr.set_program_proc(request.program_proc());
+    hdr.set_sequence(request.sequence());
+    hdr.set_callid(request.callid());
+    hdr.set_request(false);
+    hdr.set_connid(request.connid());
+    const std::string section = hdr.SerializeAsString();
+    FramePrefix prefix;
+    prefix.hdrLen = section.size();
+    prefix.msgLen = sizeof kStatus0;
+    prefix.totalLen = PlainPrefixLen - 4 + prefix.hdrLen + prefix.msgLen + bulk;
+    prefix.hdrXor = ComputeXor(reinterpret_cast<const uint8_t*>(section.data()), section.size());
+    prefix.msgXor = 8;
+    uint8_t bytes[PlainPrefixLen];
+    prefix.Write(false, bytes);
+    out->append(reinterpret_cast<char*>(bytes), sizeof bytes).append(section);
+    out->append(kStatus0, sizeof kStatus0);
+  }
+
+  int sock_;
+  int port_;
+};
+
+// A request as the library writes it.
+std::string RequestFrame(Procedure procedure) {
+  RpcHeader hdr;
+  hdr.set_version(1);
+  hdr.set_epoch(1);
+  hdr.set_program_proc(FileServerProgramId << 16 | procedure);
+  hdr.set_sequence(1);
+  hdr.set_callid(1);
+  hdr.set_request(true);
+  hdr.set_connid(1);
+  OutgoingFrame frame;
+  GetattrRequest request;
+  request.mutable_node();
+  std::string data(procedure == BulkRequest ? Bulk : 0, 'd');
+  const iovec none[] = {{data.data(), data.size()}, {nullptr, 0}};
+  frame.SetMessage(&request, 2, none);
+  frame.SetHeader(hdr);
+  iovec iov[2];
+  uint64_t bytes = 0;
+  const int count = frame.Rest(iov, 2, &bytes);
+  std::string all;
+  for (int i = 0; i < count; ++i) all.append(static_cast<char*>(iov[i].iov_base), iov[i].iov_len);
+  return all;
+}
+
+// The same hand-overs as the library's, and nothing else: eventfd to an epoll
+// thread, one write, one read, a condition variable back.
+class BareRoad {
+ public:
+  explicit BareRoad(int port)
+      : request_(RequestFrame(Null)), sock_(Connect(port)), wake_(eventfd(0, EFD_NONBLOCK)) {
+    std::thread([this] { Run(); }).detach();
+  }
+
+  void Call() {
+    eventfd_write(wake_, 1);
+    std::unique_lock<std::mutex> lock(mtx_);
+    replied_.wait(lock, [this] { return ready_; });
+    ready_ = false;
+  }
+
+ private:
+  void Run() {
+    const int epoll = epoll_create1(0);
+    for (int fd : {sock_, wake_}) {
+      epoll_event event = {};
+      event.events = EPOLLIN;
+      event.data.fd = fd;
+      epoll_ctl(epoll, EPOLL_CTL_ADD, fd, &event);
+    }
+    char in[4096];
+    epoll_event event;
+    while (epoll_wait(epoll, &event, 1, -1) >= 0) {
+      if (event.data.fd == wake_) {
+        eventfd_t count;
+        eventfd_read(wake_, &count);
+        Must(write(sock_, request_.data(), request_.size()) > 0);
+      } else {
+        Must(read(sock_, in, sizeof in) > 0);
+        std::lock_guard<std::mutex> hold(mtx_);
+        ready_ = true;
+        replied_.notify_one();
+      }
+    }
+  }
+
+  const std::string request_;
+  const int sock_, wake_;
+  std::mutex mtx_;
+  std::condition_variable replied_;
+  bool ready_ = false;
+};
+
+// A blocking client that only moves the bytes.
+class BarePair {
+ public:
+  explicit BarePair(int port) : sock_(Connect(port)), buffer_(Bulk) {}
+
+  void Call(Procedure procedure) {
+    std::string& request = procedure == BulkRequest ? bulkRequest_ : bulkReply_;
+    Whole(writev, sock_, {{request.data(), request.size()}});
+    // The server's replies have the same header, of 20 bytes, and message.
+    char head[PlainPrefixLen + 20 + 2];
+    const size_t bulk = procedure == BulkReply ? Bulk : 0;
+    Whole(readv, sock_, {{head, sizeof head}, {buffer_.data(), bulk}});
+  }
+
+ private:
+  int sock_;
+  std::vector<char> buffer_;
+  std::string bulkRequest_ = RequestFrame(BulkRequest), bulkReply_ = RequestFrame(BulkReply);
+};
+
+void Call(RpcBinding* server, Procedure procedure, std::vector<char>* bulk = nullptr) {
+  thread_local GetattrRequest request;
+  thread_local GetattrResponse reply;
+  request.mutable_node();
+  const iovec iov = {bulk ? bulk->data() : nullptr, bulk ? bulk->size() : 0};
+  const int out = procedure == BulkRequest, in = procedure == BulkReply;
+  const int err = RpcThr::SendRequest(server, FileServerProgramId, procedure, &request, out, &iov,
+                                      &reply, in, &iov);
+  if (err == 0 && reply.status() == 0) return;
+  fprintf(stderr, "bench rpc: call failed with %d\n", err);
+  exit(1);
+}
+
+// gRPC, by the means that its generated code uses.
+constexpr char GrpcMethod[] = "/bench.Null/Call";
+
+class GrpcService : public grpc::Service {
+ public:
+  GrpcService() {
+    using Handler = grpc::internal::RpcMethodHandler<GrpcService, GetattrRequest, GetattrResponse,
+                                                     google::protobuf::MessageLite,
+                                                     google::protobuf::MessageLite>;
+    const auto answer = [](GrpcService*, grpc::ServerContext*, const GetattrRequest*,
+                           GetattrResponse* reply) {
+      reply->set_status(0);
+      return grpc::Status::OK;
+    };
+    AddMethod(new grpc::internal::RpcServiceMethod(
+        GrpcMethod, grpc::internal::RpcMethod::NORMAL_RPC, new Handler(answer, this)));
+  }
+};
+
+class Grpc {
+ public:
+  Grpc() {
+    grpc::ServerBuilder builder;
+    int port = 0;
+    builder.AddListeningPort("127.0.0.1:0", grpc::InsecureServerCredentials(), &port);
+    builder.RegisterService(&service_);
+    server_ = builder.BuildAndStart();
+    channel_ = grpc::CreateChannel("127.0.0.1:" + std::to_string(port),
+                                   grpc::InsecureChannelCredentials());
+  }
+
+  void Call() {
+    thread_local GetattrRequest request;
+    thread_local GetattrResponse reply;
+    request.mutable_node();
+    grpc::ClientContext context;
+    const grpc::internal::RpcMethod method(GrpcMethod, grpc::internal::RpcMethod::NORMAL_RPC);
+    const grpc::Status status = grpc::internal::BlockingUnaryCall<GetattrRequest, GetattrResponse,
+                                                                  google::protobuf::MessageLite,
+                                                                  google::protobuf::MessageLite>(
+        channel_.get(), method, &context, request, &reply);
+    if (status.ok()) return;
+    fprintf(stderr, "bench rpc: gRPC failed: %s\n", status.error_message().c_str());
+    exit(1);
+  }
+
+ private:
+  GrpcService service_;
+  std::unique_ptr<grpc::Server> server_;
+  std::shared_ptr<grpc::Channel> channel_;
+};
+
+// Calls a second that many threads make together.
+double Rate(int threads, double seconds, const std::function<void()>& call) {
+  std::atomic<bool> stop{false};
+  std::atomic<int64_t> calls{0};
+  std::vector<std::thread> callers;
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < threads; ++i) {
+    callers.emplace_back([&] {
+      int64_t mine = 0;
+      for (; !stop; ++mine) call();
+      calls += mine;
+    });
+  }
+  std::this_thread::sleep_for(std::chrono::duration<double>(seconds));
+  stop = true;
+  for (std::thread& caller : callers) caller.join();
+  return calls / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  vorl::bench::Table table(argc, argv, "remote calls on one host");
+  if (RpcThr::Initialize() < 0) return 1;
+  BareServer server;
+  RpcBinding* binding = RpcBinding::GetBindingTo(1, &Localhost, server.port());
+
+  BareRoad road(server.port());
+  table.Row(
+      "null calls, 1 thread | the same hand-overs", "k/s", 1e-3, [&] { Call(binding, Null); },
+      [&] { road.Call(); });
+
+  Grpc grpc;
+  const double seconds = table.instant() ? 0.01 : 1;
+  double best[2] = {0, 0};
+  for (int i = 0; i < (table.instant() ? 1 : 4); ++i) {
+    best[0] = std::max(best[0], Rate(64, seconds, [&] { Call(binding, Null); }));
+    best[1] = std::max(best[1], Rate(64, seconds, [&] { grpc.Call(); }));
+  }
+  table.Print("null calls, 64 threads | gRPC", "k/s", best[0] / 1e3, best[1] / 1e3);
+
+  BarePair pair(server.port());
+  std::vector<char> bulk(Bulk);
+  for (Procedure procedure : {BulkReply, BulkRequest}) {
+    table.Row(
+        procedure == BulkReply ? "replies of 1 MiB | readv" : "requests of 1 MiB | writev", "GB/s",
+        Bulk / 1e9, [&] { Call(binding, procedure, &bulk); }, [&] { pair.Call(procedure); });
+  }
+  fflush(stdout);
+  _exit(0);  // gRPC's threads may still be at work
+}

@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cerrno>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_thr.h"
+#include "testing/cluster/node.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr uint32_t kIps[] = {0x7f000001, 0x7f000002, 0x7f000003};
+
+// Echoes the call's number in the reply and as many bytes as it has.
+void Serve(standin::Node* node) {
+  node->Handle<GetattrRequest, GetattrResponse>(
+      FileServerProgramId, GetattrProc,
+      [](const GetattrRequest& request, GetattrResponse* reply, standin::Call& call) {
+        reply->set_status(request.node().cinum());
+        call.bulkOut = call.bulkIn;
+      });
+}
+
+// 0 for a right reply, the call's code for none, -1 for somebody else's.
+int Call(RpcBinding* binding, int number, size_t dataLen) {
+  GetattrRequest request;
+  request.mutable_node()->set_cid(1);
+  request.mutable_node()->set_cinum(number);
+  request.mutable_node()->set_uniq(1);
+  GetattrResponse reply;
+  std::string out(dataLen, 'a' + number % 26), in(dataLen, ' ');
+  const iovec from = {out.data(), dataLen}, to = {in.data(), dataLen};
+  const int err = RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, 1, &from,
+                                      &reply, 1, &to);
+  if (err) return err;
+  return reply.status() == number && in == out ? 0 : -1;
+}
+
+TEST(RpcThrMt, EveryCallEndsOnceWithItsOwnReply) {
+  constexpr int Threads = 16, Calls = 300;
+  ASSERT_GE(RpcThr::Initialize(), 0);
+  RpcBinding::timeoutSeconds_ = 2;
+  standin::Node node({.addresses = {"127.0.0.1", "127.0.0.2", "127.0.0.3"}});
+  Serve(&node);
+
+  std::atomic<int> good{0}, failed{0};
+  const auto run = [&](int thread) {
+    std::minstd_rand random(thread);
+    const standin::Fault kFaults[] = {
+        {.delayMillis = 10}, {.drop = true}, {.hangUp = true}, {.loseReply = true, .hangUp = true}};
+    for (int i = 0; i < Calls; ++i) {
+      // The binding learns its addresses while it is in use.
+      RpcBinding* binding = RpcBinding::GetBindingTo(1 + random() % 3, kIps, node.port());
+      if (random() % 50 == 0) {
+        node.Inject(FileServerProgramId, GetattrProc, kFaults[random() % std::size(kFaults)]);
+      }
+      if (random() % 1000 == 0) {
+        node.Inject(FileServerProgramId, GetattrProc, {.delayMillis = 2100});
+      }
+      if (random() % 200 == 0) RpcThr::CloseBinding(binding);
+      const size_t dataLen = random() % 4 ? random() % 100 : random() % 200'000;
+      const int err = Call(binding, thread * Calls + i, dataLen);
+      ++(err ? failed : good);
+      EXPECT_TRUE(err == 0 || err == ECONNRESET || err == ETIMEDOUT) << err;
+    }
+  };
+  std::vector<std::thread> threads;
+  for (int t = 0; t < Threads; ++t) threads.emplace_back(run, t);
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(good + failed, Threads * Calls);
+  EXPECT_GT(good, failed);
+
+  node.Heal();
+  RpcBinding::timeoutSeconds_ = 20;
+  EXPECT_EQ(Call(RpcBinding::GetBindingTo(3, kIps, node.port()), 1, 1000), 0);
+}
+
+}  // namespace
+}  // namespace vorl::fs

@@ -1,0 +1,134 @@
+#include "fs/rpc/rpc_thr.h"
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <chrono>
+#include <string>
+#include <thread>
+
+#include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/node.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Fault;
+using standin::Frame;
+
+constexpr uint32_t Localhost = 0x7f000001;
+
+// A server whose replies carry the request's inode number as their status, and
+// as much bulk data as its generation says.
+class RpcThrTest : public testing::Test {
+ protected:
+  RpcThrTest() {
+    EXPECT_GE(RpcThr::Initialize(), 0);
+    node_.Handle<GetattrRequest, GetattrResponse>(
+        FileServerProgramId, GetattrProc,
+        [](const GetattrRequest& request, GetattrResponse* reply, standin::Call& call) {
+          reply->set_status(request.node().cinum());
+          call.bulkOut.assign(request.node().uniq(), 'b');
+        });
+    binding_ = RpcBinding::GetBindingTo(1, &Localhost, node_.port());
+  }
+  ~RpcThrTest() override { RpcBinding::connectTimeoutMillis_ = 0; }
+
+  // Answers the call's code, or -1 for a reply that isn't the right one.
+  int Call(size_t replyData = 0, size_t room = 0, size_t requestData = 0) {
+    GetattrRequest request;
+    request.mutable_node()->set_cid(1);
+    request.mutable_node()->set_cinum(++calls_);
+    request.mutable_node()->set_uniq(replyData);
+    GetattrResponse reply;
+    std::string in(room, ' '), out(requestData, 'o');
+    const iovec from = {out.data(), out.size()};
+    // Two vectors, so that the boundary between them lies in the data.
+    const iovec to[] = {{in.data(), room / 3}, {in.data() + room / 3, room - room / 3}};
+    const int err = RpcThr::SendRequest(binding_, FileServerProgramId, GetattrProc, &request, 1,
+                                        &from, &reply, 2, to);
+    if (err) return err;
+    return reply.status() == calls_ && in == std::string(replyData, 'b') ? 0 : -1;
+  }
+
+  standin::Node node_;
+  RpcBinding* binding_;
+  int calls_ = 0;
+};
+
+std::function<void(std::string&)> SetByte(size_t at, int value) {
+  return [=](std::string& bytes) { bytes[at] = static_cast<char>(value); };
+}
+
+TEST_F(RpcThrTest, FaultsOnTheWire) {
+  const auto lackStatus = [](Frame& reply) { reply.message.clear(); };
+  const auto otherEpoch = [](Frame& reply) { reply.header.set_epoch(reply.header.epoch() + 1); };
+  const auto otherSequence = [](Frame& reply) { reply.header.set_sequence(999); };
+  const auto longHeader = [](Frame& reply) { reply.header.set_auth_data(std::string(140, 'a')); };
+  const auto shorter = [](std::string& bytes) { bytes[3] -= 5; };
+  const auto cut = [](std::string& bytes) { bytes.resize(bytes.size() - 1); };
+  constexpr size_t HdrXor = 9, MsgXor = 10, Large = 100'000;
+  const struct {
+    const char* what;
+    Fault fault;
+    int code;
+    size_t replyData = 0;
+    size_t room = 0;
+    size_t requestData = 0;
+    bool timesOut = false;
+  } kCases[] = {
+      {"no fault", {.times = 0}, 0},
+      {"reply byte by byte", {.oneByOne = true}, 0, 20, 20},
+      {"wrong check byte of the header", {.garble = SetByte(HdrXor, 1)}, EFAULT},
+      {"wrong check byte of the message", {.garble = SetByte(MsgXor, 1)}, EFAULT},
+      {"header of more than 150 bytes", {.forge = longHeader}, E2BIG},
+      {"totalLen 11", {.garble = SetByte(3, 11)}, E2BIG},
+      {"totalLen 5 bytes short", {.garble = shorter}, E2BIG},
+      {"another epoch", {.forge = otherEpoch}, ETIMEDOUT, 0, 0, 0, true},
+      {"another epoch, with bulk data", {.forge = otherEpoch}, ETIMEDOUT, Large, Large, 0, true},
+      {"another sequence", {.forge = otherSequence}, EPROTO},
+      {"unknown procedure", {.refuse = 2}, ENOSYS},
+      {"bad ticket", {.refuse = 3}, 20021},
+      {"closed in place of a reply", {.drop = true}, ECONNRESET},
+      {"closed in mid-reply", {.garble = cut, .hangUp = true}, ECONNRESET},
+      {"closed in mid-data", {.garble = cut, .hangUp = true}, ECONNRESET, Large, Large},
+      {"reply and close together", {.hangUp = true}, 0},
+      {"reply with bulk data and close together", {.hangUp = true}, 0, Large, Large},
+      {"late reply", {.delayMillis = 500}, ETIMEDOUT, Large, Large, 0, true},
+      {"more bulk data than room, small", {.times = 0}, EPROTO, 21, 20},
+      {"more bulk data than room, large", {.times = 0}, EPROTO, Large, Large - 1},
+      {"a required field missing", {.forge = lackStatus}, EPROTO},
+      {"a required field missing before bulk data", {.forge = lackStatus}, EPROTO, Large, Large},
+      {"reply before the request has left", {.early = true}, 0, 20, 20, 50'000'000},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    if (c.timesOut) {
+      RpcThr::CloseBinding(binding_);
+      RpcBinding::connectTimeoutMillis_ = 200;
+    }
+    if (c.fault.times) node_.Inject(FileServerProgramId, GetattrProc, c.fault);
+    EXPECT_EQ(Call(c.replyData, c.room, c.requestData), c.code);
+    RpcBinding::connectTimeoutMillis_ = 0;
+    int after = Call(10, 10);
+    // The peer may close only now, and swallow this one.
+    if (c.fault.hangUp && after == ECONNRESET) after = Call(10, 10);
+    EXPECT_EQ(after, 0) << "the call after it";
+    if (c.fault.delayMillis) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(c.fault.delayMillis));
+      EXPECT_EQ(Call(10, 10), 0) << "after the late reply";
+    }
+  }
+  EXPECT_TRUE(node_.Complaints().empty());
+}
+
+TEST_F(RpcThrTest, ServerComesBack) {
+  EXPECT_EQ(Call(), 0);
+  node_.Stop();
+  EXPECT_EQ(Call(), ECONNRESET);
+  node_.Start();
+  EXPECT_EQ(Call(), 0);
+}
+
+}  // namespace
+}  // namespace vorl::fs
