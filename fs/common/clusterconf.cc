@@ -1,0 +1,133 @@
+#include "fs/common/clusterconf.h"
+
+#include <arpa/inet.h>
+#include <strings.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include "fs/common/errors.h"
+#include "fs/common/host_lookup.h"
+#include "fs/common/install_root.h"
+
+namespace vorl::fs {
+namespace {
+
+// Cuts the text up to `separator`, or all of it, off the front of `rest`.
+std::string_view TakeToken(std::string_view* rest, char separator) {
+  const std::string_view token = rest->substr(0, rest->find(separator));
+  rest->remove_prefix(std::min(rest->size(), token.size() + 1));
+  return token;
+}
+
+uint32_t ResolveName(const std::string& hostname) {
+  uint32_t address = 0;
+  int count = 0;
+  GetIpv4AddrByName(hostname.c_str(), &address, sizeof(address), &count);
+  return ntohl(address);
+}
+
+void TakeLines(std::istream& in, std::vector<std::string>* lines) {
+  for (std::string line; std::getline(in, line);) {
+    line.erase(0, line.find_first_not_of(' '));
+    if (!line.empty() && line[0] != '#') lines->push_back(line);
+  }
+}
+
+}  // namespace
+
+bool ConvertIP(const char* text, uint32_t* address) {
+  int a, b, c, d;
+  const bool isQuad = sscanf(text, "%d.%d.%d.%d", &a, &b, &c, &d) == 4;
+  *address = isQuad ? uint32_t(a) << 24 | uint32_t(b) << 16 | uint32_t(c) << 8 | uint32_t(d) : 0;
+  return isQuad;
+}
+
+RADAHost::RADAHost(std::string_view token) {
+  while (!token.empty() && ips_.size() < MaxIps) ParseRadaInfo(TakeToken(&token, ';'));
+}
+
+void RADAHost::ParseRadaInfo(std::string_view address) {
+  std::string name;
+  if (address.find(',') != address.npos) name = TakeToken(&address, ',');
+  const std::string place(TakeToken(&address, ':'));
+  const int port = atoi(std::string(address).c_str());
+  if (port > 0 && port <= UINT16_MAX) port_ = port;
+
+  uint32_t ip;
+  if (!ConvertIP(place.c_str(), &ip)) {
+    name = place;
+    ip = ResolveName(place);
+  }
+  if (!name.empty()) host_ = name;
+  if (ip != 0) ips_.push_back(ip);
+}
+
+std::string ClusterConfPath() {
+  return InstallRoot() + "/conf/vorl-clusters.conf";
+}
+
+int ReadClusterLines(const std::string& path, std::vector<std::string>* lines) {
+  std::ifstream file(path);
+  if (!file) return errno;
+  TakeLines(file, lines);
+  return file.bad() ? EIO : 0;
+}
+
+std::optional<ClusterConfEntry> ParseClusterLine(std::string_view line, size_t maxHosts) {
+  ClusterConfEntry entry;
+  while (!line.empty()) {
+    const std::string_view token = TakeToken(&line, ' ');
+    if (token.empty()) continue;
+    if (entry.name_.empty()) {
+      entry.name_ = token;
+    } else if (token.find('=') == token.npos && entry.vec_.size() < maxHosts) {
+      RADAHost host(token);
+      if (!host.GetIPs().empty()) entry.vec_.push_back(std::move(host));
+    }
+  }
+  if (entry.vec_.empty()) return std::nullopt;
+  return entry;
+}
+
+ClusterConfParser::ClusterConfParser(const char* confFile) {
+  const std::string path = confFile ? confFile : ClusterConfPath();
+  const int err = ReadClusterLines(path, &lines_);
+  if (err) printf("error opening %s, err=%s\n", path.c_str(), STRERROR(err));
+}
+
+ClusterConfParser::ClusterConfParser(const char* confStr, size_t confStrSize) {
+  if (!confStr || confStrSize == 0) {
+    printf("Zero size string passed for configuration");
+    return;
+  }
+  std::istringstream text(std::string(confStr, confStrSize));
+  TakeLines(text, &lines_);
+}
+
+const ClusterConfEntry* ClusterConfParser::GetNextEntry() {
+  entry_.reset();
+  while (!entry_ && next_ < lines_.size()) {
+    entry_ = ParseClusterLine(lines_[next_++], MaxRADAHosts);
+  }
+  return entry_ ? &*entry_ : nullptr;
+}
+
+const char* ClusterConfParser::GetDefaultClusterName() {
+  next_ = 0;
+  const ClusterConfEntry* entry = GetNextEntry();
+  return entry ? entry->name_.c_str() : nullptr;
+}
+
+const ClusterConfEntry* ClusterConfParser::FindEntry(const char* clustername) {
+  next_ = 0;
+  const ClusterConfEntry* entry = GetNextEntry();
+  while (entry && strcasecmp(entry->name_.c_str(), clustername) != 0) entry = GetNextEntry();
+  return entry;
+}
+
+}  // namespace vorl::fs
