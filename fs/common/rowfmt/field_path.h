@@ -1,0 +1,98 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "fs/common/string_ref.h"
+
+// Field paths name one field of a document: a.b[3].c
+//
+//   path   name step*, or empty
+//   step   "." name
+//          "[" digits "]"     an element
+//          "[]"               the whole array
+//   name   one or more bytes other than "." "[" "]"; nothing is escaped
+//
+// The empty path has one component, an empty name. All functions answer 0, or 22
+// at the component where a path is malformed; that path is then given up.
+namespace vorl::fs {
+
+// What follows a component: nothing, a name inside it, or an index into it.
+// Paths are stored in this order.
+enum JsonFieldNameParserFieldType {
+  JsonFieldTypeScalar = 0,
+  JsonFieldTypeDoc = 1,
+  JsonFieldTypeArray = 2,
+};
+
+// Walks a path that it doesn't own, component by component:
+//
+//   JsonFieldNameParser path;
+//   path.Init(text, length);
+//   do {
+//     if (int err = path.GetNextField(&name, &nameLength, &type)) return err;
+//     ...
+//   } while (path.HasMoreFields());
+//
+// A small value: a copy of it goes on by itself.
+class JsonFieldNameParser {
+ public:
+  JsonFieldNameParser() = default;
+  explicit JsonFieldNameParser(const StringRef& path) {
+    Init(path.data_, static_cast<uint32_t>(path.size_));
+  }
+
+  void Init(const char* path, uint32_t length);
+  void Reset() { Init(path_, length_); }
+
+  // The name lies in the path. Of an index it is the digits, of the whole array
+  // nothing. Not to be called behind the last component.
+  int GetNextField(const char** name, uint32_t* length, JsonFieldNameParserFieldType* type);
+
+  // The same, and it will come again until it is consumed.
+  int PeekNextField(const char** name, uint32_t* length, JsonFieldNameParserFieldType* type);
+  void ConsumePeekField() { peeked_ = false; }
+
+  bool HasMoreFields() const { return peeked_ || hasMore_; }
+
+  // The last component was "[]".
+  bool isEntireArray() const { return isEntireArray_; }
+
+  static bool IsValid(const char* path, uint32_t length);
+
+ private:
+  int ParseName();
+  int ParseIndex();
+  int ParseSeparator(uint32_t at);
+
+  const char* path_ = nullptr;
+  uint32_t length_ = 0;
+  uint32_t next_ = 0;  // the first byte behind the last separator
+  bool inBrackets_ = false;
+  bool hasMore_ = false;
+  bool isEntireArray_ = false;
+  bool peeked_ = false;
+  std::string_view field_;  // the last component
+  JsonFieldNameParserFieldType type_ = JsonFieldTypeScalar;
+};
+
+class JsonFieldNameComparator {
+ public:
+  // *result is negative, 0 or positive as the first path sorts before, with or
+  // after the second: names by their bytes, indexes by their numbers, a path
+  // before those that go on from it.
+  static int Compare(const char* path1, uint32_t length1, const char* path2, uint32_t length2,
+                     int32_t* result);
+
+  // Whether path1 lies at or inside path2; if not, *result orders the two.
+  // Indexes count as names here.
+  static int CanIncludeField(const char* path1, uint32_t length1, const char* path2,
+                             uint32_t length2, bool* canInclude, int32_t* result);
+};
+
+// Whether `a` sorts before `b`: for std::sort. Servers search sorted paths, and
+// malformed ones have no order. So check all paths with IsValid first; if one
+// fails, neither sort nor prune them but send them in the caller's order.
+bool CompareJsonColumns(const char* a, uint32_t aLength, const char* b, uint32_t bLength);
+
+}  // namespace vorl::fs
