@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "fs/common/rowfmt/json_record_base.h"
+
 namespace vorl::fs {
 namespace {
 
@@ -30,6 +32,14 @@ void DocValue::SetUtf8(Arena*, const StringRef& text) {
 
 void DocValue::SetBinary(Arena*, const void* bytes, uint32_t length) {
   SetBinary(BinaryValue{static_cast<const uint8_t*>(bytes), length});
+}
+
+void DocValue::SetArray(JsonRecordBase* record) {
+  SetArray(record->getDocument());
+}
+
+void DocValue::SetDocument(JsonRecordBase* record) {
+  SetDocument(record->getDocument());
 }
 
 int64_t DocValue::INT64Value() const {

@@ -13,6 +13,7 @@
 namespace vorl::fs {
 
 class Document;
+class JsonRecordBase;
 
 // Stored in 5 bits of a field's first byte.
 enum FIELDTYPE : uint32_t {
@@ -73,6 +74,8 @@ class JsonValue {
   virtual void SetUtf8(Arena* arena, const std::string& text) = 0;
   virtual void SetUtf8(Arena* arena, const StringRef& text) = 0;
   virtual void SetBinary(Arena* arena, const void* bytes, uint32_t length) = 0;
+  virtual void SetArray(JsonRecordBase* record) = 0;
+  virtual void SetDocument(JsonRecordBase* record) = 0;
   virtual void SetBool(bool v) = 0;
   virtual int64_t INT64Value() const = 0;  // of any integer type
   virtual bool BoolValue() const = 0;
@@ -133,7 +136,9 @@ class DocValue final : public JsonValue {
   void SetBinary(const BinaryValue& v) { Set(FIELD_TYPE_BINARY).v_binary = v; }
   void SetBinary(Arena* arena, const void* bytes, uint32_t length) override;
   void SetDocument(Document* doc) { Set(FIELD_TYPE_DOCUMENT).v_doc = doc; }
+  void SetDocument(JsonRecordBase* record) override;
   void SetArray(Document* doc) { Set(FIELD_TYPE_ARRAY).v_doc = doc; }
+  void SetArray(JsonRecordBase* record) override;
 
   int64_t INT64Value() const override;
   double DoubleValue() const;  // of any number but a decimal
@@ -151,10 +156,10 @@ class DocValue final : public JsonValue {
   int32_t CompareTo(const DocValue* other) const;
   int32_t CompareNumber(const DocValue* other) const;
   int32_t CompareDecimal(const DocValue* other) const;
-  bool Equals(const DocValue* other) const;
+  bool Equals(const DocValue* other, uint32_t depth = 0) const;
 
   // document_copy.cc
-  DocValue* CopyToArena(Arena* arena) const;
+  DocValue* CopyToArena(Arena* arena, uint32_t depth = 0) const;
 
  private:
   Storage& Set(FIELDTYPE newType) {

@@ -5,6 +5,7 @@
 #include "fs/common/rowfmt/array_index.h"
 #include "fs/common/rowfmt/byte_cursor.h"
 #include "fs/common/rowfmt/doc_value.h"
+#include "fs/common/rowfmt/json_record_base.h"
 #include "fs/common/rowfmt/time_descriptor.h"
 
 // JSON documents.
@@ -33,17 +34,20 @@
 //   document_write, document_parse     the row format
 //   document_sort     the order of fields
 //   field_path        paths such as a.b[3].c
-//   document_ops      Document as a JsonRecordBase: its fields by their paths
+//   document_ops      fields by their names, indexes and paths
+//   document_record   Document as a JsonRecordBase; json_record is the other one
 //   document_copy, document_text       copies and equality; the printed form
+//   document_check    what callers may assert about a document
 //   doc_value_compare, doc_value_cast  values beside each other; typed index keys
 //   body_compression  bodies in compressed chunks
-//   row_index         where to begin reading inside a large document
+//   row_index_key, row_index           where to begin reading inside a large document
 namespace vorl::fs {
 
 struct DocumentSerializeContext;
 struct JsonParserCallbacks;
 class GatheredWriter;
 class JsonFieldNameParser;
+class JsonRecord;
 class RowIndexHeader;
 class RowIndexInfo;
 
@@ -94,12 +98,13 @@ class DocKeyValue : public TimeDescriptor {
   static bool Comparator(const DocKeyValue* a, const DocKeyValue* b);
 
   // document_copy.cc
-  DocKeyValue* CopyToArena(Arena* arena) const;
+  DocKeyValue* CopyToArena(Arena* arena, uint32_t depth = 0) const;
 
   // doc_value_cast.cc
   DocValue* CastTo(uint32_t castType, uint32_t castStringLength, Arena* arena) const;
 
-  // document_text.cc
+  // document_text.cc: the text goes to buffer + *offset, which moves behind it. It
+  // is for people, and cut when little room is left.
   void ToString(char* buffer, uint32_t length, uint32_t* offset, bool detail) const;
   void printOrder() const;
 
@@ -129,7 +134,7 @@ class DocKeyValue : public TimeDescriptor {
 };
 
 // A node: its own stamps and its children. Only a root has a row's stamp.
-class Document : public TimeDescriptor {
+class Document final : public JsonRecordBase, public TimeDescriptor {
  public:
   Document(Arena* arena, bool isRoot, bool isArray);
   static Document* Alloc(Arena* arena, bool isRoot, bool isArray);
@@ -165,26 +170,81 @@ class Document : public TimeDescriptor {
   int32_t FindElementInArray(uint32_t index) const;
   int32_t FindElementInArray(const ArrayIndexDescriptor& key) const;
   DocKeyValue* GetKeyValueAtOrderIndex(uint32_t order) const;
+
   // The child with the key that `field` has in another version of this document.
+  // *bad: one version is an array, the other isn't.
   DocKeyValue* GetKeyValueAt(const DocKeyValue* field, bool* bad) const;
 
   // document_ops.cc: what lies at a field path. Null when there is nothing.
-  DocKeyValue* GetKeyValueAtPath(JsonFieldNameParser* path) const;
-  DocKeyValue* GetKeyValueAtPath(const char* path, uint32_t length) const;
+  const DocKeyValue* GetKeyValueAtPath(JsonFieldNameParser* path) const;
+  const DocKeyValue* GetKeyValueAtPath(const char* path, uint32_t length) const;
+  DocKeyValue* GetMutableKeyValueAtPath(JsonFieldNameParser* path);
+  DocKeyValue* GetMutableKeyValueAtPath(const char* path, uint32_t length);
   DocValue* GetValueAtPath(JsonFieldNameParser* path);
   DocValue* GetValueAtPath(const char* path, uint32_t length);
+
+  // document_ops.cc: changes at a field path. Documents and arrays on the way are
+  // made when they are missing; a path through any other value changes nothing.
+  // A malformed path changes what lies before the mistake.
   void createOrInsertElement(JsonFieldNameParser* path, DocValue* value);
-  int AddElement(JsonFieldNameParser* path, DocValue* value);
-  void setDelete(JsonFieldNameParser* path, DocValue* value);
+  int AddElement(JsonFieldNameParser* path, DocValue* value);  // known to be new: not looked for
   int DeleteElement(JsonFieldNameParser* path);
+
+  // Notes in an update that the stored field is to go; the value is a NULL.
+  // In an array this appends an element.
+  void setDelete(JsonFieldNameParser* path, DocValue* value);
+  void setDelete(const StringRef& path);
+
+  // document_record.cc
+  using JsonRecordBase::set;
+  void set(const StringRef& path, const void* bytes, uint32_t length) override;
+  void set(const StringRef& path, int64_t v) override;
+  void set(const StringRef& path, int8_t v);
+  void set(const StringRef& path, bool v) override;
+  void set(const StringRef& path, const std::string& text) override;
+  void set(const StringRef& path, const StringRef& text) override;
+  void set(const StringRef& path, JsonRecordBase* record) override;
+  void set(const StringRef& path, Document* doc);
+  void set(const StringRef& path, DocValue* value);
+  void setArray(const StringRef& path, JsonValue** values, int32_t count) override;
+  DocValue* getValue(const StringRef& path) override;
+  const BinaryValue* getBytes(const StringRef& path) override;
+  const StringValue* getString(const StringRef& path) override;
+  int getLong(const StringRef& path, int64_t* out) override;
+  int getInt8(const StringRef& path, int8_t* out);
+  int getBoolean(const StringRef& path, bool* out) override;
+  int getArraySize(const StringRef& path, int32_t* out) override;  // removed elements count
+  Document* getArrayDoc(const StringRef& path);
+  int deleteField(const StringRef& path) override;
+  Document* getDocument() override { return this; }
+  void print(bool detail) override;
+
+  // A JsonRecord has these.
+  int64_t getTimeStamp() override { return 0; }
+  JsonValue** getArray(const StringRef&) override { return nullptr; }
+  JsonValue** getArrayAndSize(const StringRef&, int32_t*) override { return nullptr; }
+  void destroy() override {}
+
+  // The record that was put here together with this document, if one was.
+  JsonRecord* GetJsonCtx() const { return jsonCtx_; }
+  void SetJsonCtx(JsonRecord* record) { jsonCtx_ = record; }
 
   // document_sort.cc
   void SortChildren();
   void SortRecursive(uint32_t depth = 0);  // not below kMaxDocumentDepth
 
-  // document_copy.cc
-  Document* CopyToArena(Arena* arena) const;
-  bool Equals(const Document* other) const;
+  // document_copy.cc: down to kMaxDocumentDepth. A deeper document can't be
+  // written, nor can its copy. Equal documents have their fields in one order.
+  Document* CopyToArena(Arena* arena, uint32_t depth = 0) const;
+  bool Equals(const Document* other, uint32_t depth = 0) const;
+
+  // document_text.cc: as DocKeyValue's.
+  void ToString(char* buffer, uint32_t length, uint32_t* offset, bool detail) const;
+  void printChildOrder() const;
+
+  // document_check.cc
+  static int ValidateOrderOfField(const Document* doc);
+  int ValidateNoAbsIndex() const;
 
   // document_write.cc
   //
@@ -244,6 +304,9 @@ class Document : public TimeDescriptor {
     uint32_t bufOffset_;  // of its body
   };
 
+  // A value that isn't set yet, at the path. Null when it can't be there.
+  DocValue* NewValueAt(const StringRef& path);
+
   void GrowChildList();
   bool StoredHeaderIsCurrent() const;
   uint64_t MeasureBody(DocumentSerializeContext* ctx);
@@ -256,6 +319,7 @@ class Document : public TimeDescriptor {
     PartiallyDecodedDocInfo partial;
   } docInfo_;
   DocValue asDocValue_;
+  JsonRecord* jsonCtx_ = nullptr;
   RootTimeDescriptor rootTimeDescriptor_;
   uint32_t bodySize_ = 0;                 // as it was measured last
   uint32_t uncompressedDocBodySize_ = 0;  // of a compressed body

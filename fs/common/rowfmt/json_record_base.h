@@ -12,8 +12,6 @@ namespace vorl::fs {
 // created, so they are borrowed like strings and binary values.
 class JsonRecordBase {
  public:
-  Arena* userArena_ = nullptr;
-
   virtual ~JsonRecordBase() = default;
   virtual int64_t getTimeStamp() = 0;
   virtual void set(const StringRef& path, const void* bytes, uint32_t length) = 0;
@@ -22,6 +20,7 @@ class JsonRecordBase {
   virtual void set(const StringRef& path, const std::string& text) = 0;
   virtual void set(const StringRef& path, const StringRef& text) = 0;
   virtual void set(const StringRef& path, JsonRecordBase* record) = 0;
+  void set(const StringRef& path, const char* text) = delete;  // it would be a bool
   virtual void setArray(const StringRef& path, JsonValue** values, int32_t count) = 0;
   virtual JsonValue* getValue(const StringRef& path) = 0;
   virtual const BinaryValue* getBytes(const StringRef& path) = 0;
@@ -35,6 +34,7 @@ class JsonRecordBase {
   virtual int deleteField(const StringRef& path) = 0;
   virtual void destroy() = 0;
   virtual void print(bool detail) = 0;
+  virtual Document* getDocument() = 0;  // that holds the record's fields
 };
 
 }  // namespace vorl::fs

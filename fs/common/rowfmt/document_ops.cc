@@ -1,0 +1,327 @@
+// Fields of documents: found, set and removed by their names, indexes and paths.
+#include <cstdio>
+#include <string_view>
+
+#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/field_path.h"
+
+namespace vorl::fs {
+namespace {
+
+std::string_view NameOf(const DocKeyValue& field) {
+  return {field.GetKey(), field.GetKeyLen()};
+}
+
+// Removed fields leave holes, so the middle is the first field behind it.
+int32_t FindSorted(const Document& doc, std::string_view name) {
+  uint32_t low = 0, high = doc.GetNumChild();
+  while (low < high) {
+    const uint32_t middle = low + (high - low) / 2;
+    uint32_t slot = middle;
+    while (slot < high && !doc.GetKeyValueAtIndex(slot)) ++slot;
+    const int order = slot < high ? name.compare(NameOf(*doc.GetKeyValueAtIndex(slot))) : -1;
+    if (order == 0) return static_cast<int32_t>(slot);
+    if (order < 0) {
+      high = middle;
+    } else {
+      low = slot + 1;
+    }
+  }
+  return -1;
+}
+
+template <class Matches>
+int32_t FindFirst(const Document& doc, const Matches& matches) {
+  for (uint32_t slot = 0; slot < doc.GetNumChild(); ++slot) {
+    const DocKeyValue* child = doc.GetKeyValueAtIndex(slot);
+    if (child && matches(*child)) return static_cast<int32_t>(slot);
+  }
+  return -1;
+}
+
+DocKeyValue* ChildAt(const Document& doc, int32_t slot) {
+  return slot < 0 ? nullptr : doc.GetKeyValueAtIndex(static_cast<uint32_t>(slot));
+}
+
+// One component of a field path.
+struct Component {
+  const char* name = nullptr;
+  uint32_t length = 0;
+  JsonFieldNameParserFieldType type = JsonFieldTypeScalar;
+
+  int Next(JsonFieldNameParser* path) { return path->GetNextField(&name, &length, &type); }
+  bool IsLast() const { return type == JsonFieldTypeScalar; }
+
+  int32_t FindIn(const Document& doc) const {
+    return doc.IsArray() ? doc.FindElement(ArrayIndexDescriptor::IndexFromText(name, length))
+                         : doc.FindElement(name, length);
+  }
+  int32_t FindByNameIn(const Document& doc) const { return doc.FindElement(name, length); }
+};
+
+// With `entireArray`, a path may end in "[]": that gets the array, and there is
+// no field.
+DocKeyValue* Lookup(const Document* doc, JsonFieldNameParser* path, const Document** entireArray) {
+  for (;;) {
+    Component component;
+    if (component.Next(path)) {
+      puts("Failed to parse the fieldname.");
+      return nullptr;
+    }
+    if (entireArray && path->isEntireArray()) {
+      if (component.IsLast()) {
+        *entireArray = doc;
+      } else {
+        puts("Array IN() was used followed by subfield.");
+      }
+      return nullptr;
+    }
+    DocKeyValue* field = ChildAt(*doc, component.FindIn(*doc));
+    if (!field || component.IsLast()) return field;
+    const FIELDTYPE needed =
+        component.type == JsonFieldTypeArray ? FIELD_TYPE_ARRAY : FIELD_TYPE_DOCUMENT;
+    if (field->GetType() != needed) return nullptr;
+    doc = field->GetValue()->GetDocument();
+  }
+}
+
+// Document or array: either may be walked into, whatever the path says.
+Document* NestedIn(const DocKeyValue& field) {
+  return field.GetValue() && field.GetValue()->IsDocument() ? field.GetValue()->GetDocument()
+                                                            : nullptr;
+}
+
+enum Stamps { None = 0, Create = 1, Update = 2, Delete = 4 };
+
+void Mark(TimeDescriptor* node, int stamps) {
+  if (stamps & Create) node->SetCreateTimeValid();
+  if (stamps & Update) node->SetUpdateTimeValid();
+  if (stamps & Delete) node->SetDeleteTimeValid();
+}
+
+// A way to put a value at a path: how existing fields are found, and the stamps
+// that each node gets.
+struct InsertRule {
+  const char* parseError;
+  int32_t (Component::*find)(const Document&) const;  // null: all is new
+  int root;
+  int passed;        // a field that the path goes through
+  int made;          // a field that it goes through and that was missing
+  int madeDocument;  // what is in that field
+  int target;        // the field at the path's end
+};
+
+constexpr InsertRule kSet = {
+    .parseError = "Failed to parse the fieldname",
+    .find = &Component::FindIn,
+    .root = Create | Update | Delete,
+    .passed = Create | Update,
+    .made = Create | Update,
+    .madeDocument = Create | Update,
+    .target = Create | Update,
+};
+constexpr InsertRule kAdd = {
+    .parseError = "Failed to parse the fieldname 2",
+    .find = nullptr,
+    .root = Create | Update,
+    .passed = None,
+    .made = Create | Update,
+    .madeDocument = None,
+    .target = Create | Update | Delete,
+};
+constexpr InsertRule kDelete = {
+    .parseError = "Failed to parse the fieldname",
+    .find = &Component::FindByNameIn,
+    .root = Update,
+    .passed = None,
+    .made = Update,
+    .madeDocument = None,
+    .target = Update | Delete,
+};
+
+DocKeyValue* Find(const Document& doc, const Component& component, const InsertRule& rule) {
+  return rule.find ? ChildAt(doc, (component.*rule.find)(doc)) : nullptr;
+}
+
+// Whether a field on the way has a value that nothing can be inside of.
+bool IsBlocked(const Document* doc, JsonFieldNameParser path, const InsertRule& rule) {
+  Component component;
+  while (doc && component.Next(&path) == 0 && !component.IsLast()) {
+    const DocKeyValue* field = Find(*doc, component, rule);
+    if (!field) return false;
+    doc = NestedIn(*field);
+  }
+  return !doc;
+}
+
+// Null for `value`: the field gets one of its own, in the same piece of memory.
+DocKeyValue* Append(Document* doc, const Component& component, DocValue* value, int stamps,
+                    bool setOrder) {
+  const auto allocate = value ? DocKeyValue::Alloc : DocKeyValue::AllocWithValue;
+  DocKeyValue* field = allocate(doc->GetArena(), doc->IsArray());
+  field->SetKeyValue(component.name, component.length, value ? value : field->GetValue());
+  Mark(field, stamps);
+  doc->AppendElement(field, setOrder);
+  return field;
+}
+
+// Null for *value: it receives a new one, to be set.
+int Insert(Document* doc, JsonFieldNameParser* path, DocValue** value, const InsertRule& rule) {
+  if (IsBlocked(doc, *path, rule)) return EINVAL;
+  for (;;) {
+    Component component;
+    if (const int err = component.Next(path)) {
+      puts(rule.parseError);
+      return err;
+    }
+    if (doc->IsRoot()) Mark(doc, rule.root);
+    DocKeyValue* field = Find(*doc, component, rule);
+    if (component.IsLast()) {
+      if (field) {
+        if (!*value) *value = DocValue::Alloc(doc->GetArena());
+        field->SetKeyValue(component.name, component.length, *value);
+        Mark(field, rule.target);
+      } else {
+        *value = Append(doc, component, *value, rule.target, true)->GetValue();
+      }
+      return 0;
+    }
+    if (field) {
+      Mark(field, rule.passed);
+    } else {
+      const bool isArray = component.type == JsonFieldTypeArray;
+      Document* nested = Document::Alloc(doc->GetArena(), false, isArray);
+      Mark(nested, rule.madeDocument);
+      // Arrays that a path makes have no order number: 0.
+      field = Append(doc, component, nested->AsDocValue(), rule.made, !isArray);
+    }
+    doc = NestedIn(*field);
+  }
+}
+
+}  // namespace
+
+int32_t Document::FindElement(const char* name, uint32_t length) const {
+  const std::string_view wanted(name, length);
+  if (isArray_) return -1;
+  if (sorted_) return FindSorted(*this, wanted);
+  return FindFirst(*this, [&](const DocKeyValue& child) { return NameOf(child) == wanted; });
+}
+
+// Associative keys say nothing about places: there the slot is the index.
+int32_t Document::FindElement(uint32_t index) const {
+  if (!isArray_) return -1;
+  const DocKeyValue* first = ChildAt(*this, FindFirst(*this, [](auto&) { return true; }));
+  if (!first) return -1;
+  if (first->GetArrayIndexDescriptor()->type_ != ArrayIndexTypeAssociative) {
+    return FindElementInArray(index);
+  }
+  return index < GetNumChild() && GetKeyValueAtIndex(index) ? static_cast<int32_t>(index) : -1;
+}
+
+int32_t Document::FindElementInArray(uint32_t index) const {
+  return FindFirst(*this, [&](const DocKeyValue& child) {
+    return static_cast<uint32_t>(child.GetArrayIndexDescriptor()->index_.time_) == index;
+  });
+}
+
+// A key without a position matches every position.
+int32_t Document::FindElementInArray(const ArrayIndexDescriptor& key) const {
+  return FindFirst(*this, [&](const DocKeyValue& child) {
+    const ArrayIndexDescriptor& other = *child.GetArrayIndexDescriptor();
+    if (other.type_ != key.type_ || other.index_ != key.index_) return false;
+    if (!key.uniqSize_ || !other.uniqSize_) return true;
+    return key.uniqSize_ == other.uniqSize_ && !memcmp(key.uniq_, other.uniq_, key.uniqSize_);
+  });
+}
+
+DocKeyValue* Document::GetKeyValueAtOrderIndex(uint32_t order) const {
+  return ChildAt(*this, FindFirst(*this, [&](const DocKeyValue& child) {
+    return child.getOrderOfField() == order;
+  }));
+}
+
+DocKeyValue* Document::GetKeyValueAt(const DocKeyValue* field, bool* bad) const {
+  *bad = field->IsArrayElement() != isArray_;
+  if (*bad) return nullptr;
+  if (!isArray_) return ChildAt(*this, FindElement(field->GetKey(), field->GetKeyLen()));
+  const ArrayIndexDescriptor& key = *field->GetArrayIndexDescriptor();
+  return ChildAt(*this, key.type_ == ArrayIndexTypeAssociative
+                            ? FindElementInArray(key)
+                            : FindElement(static_cast<uint32_t>(key.index_.time_)));
+}
+
+const DocKeyValue* Document::GetKeyValueAtPath(JsonFieldNameParser* path) const {
+  return Lookup(this, path, nullptr);
+}
+
+const DocKeyValue* Document::GetKeyValueAtPath(const char* path, uint32_t length) const {
+  JsonFieldNameParser parser(StringRef(path, length));
+  return GetKeyValueAtPath(&parser);
+}
+
+DocKeyValue* Document::GetMutableKeyValueAtPath(JsonFieldNameParser* path) {
+  return Lookup(this, path, nullptr);
+}
+
+DocKeyValue* Document::GetMutableKeyValueAtPath(const char* path, uint32_t length) {
+  JsonFieldNameParser parser(StringRef(path, length));
+  return GetMutableKeyValueAtPath(&parser);
+}
+
+DocValue* Document::GetValueAtPath(JsonFieldNameParser* path) {
+  const Document* entireArray = nullptr;
+  const DocKeyValue* field = Lookup(this, path, &entireArray);
+  if (entireArray) return const_cast<Document*>(entireArray)->AsDocValue();
+  return field ? field->GetValue() : nullptr;
+}
+
+DocValue* Document::GetValueAtPath(const char* path, uint32_t length) {
+  JsonFieldNameParser parser(StringRef(path, length));
+  return GetValueAtPath(&parser);
+}
+
+void Document::createOrInsertElement(JsonFieldNameParser* path, DocValue* value) {
+  Insert(this, path, &value, kSet);
+}
+
+DocValue* Document::NewValueAt(const StringRef& path) {
+  JsonFieldNameParser parser(path);
+  DocValue* value = nullptr;
+  Insert(this, &parser, &value, kSet);
+  return value;
+}
+
+int Document::AddElement(JsonFieldNameParser* path, DocValue* value) {
+  return Insert(this, path, &value, kAdd);
+}
+
+void Document::setDelete(JsonFieldNameParser* path, DocValue* value) {
+  Insert(this, path, &value, kDelete);
+}
+
+void Document::setDelete(const StringRef& path) {
+  JsonFieldNameParser parser(path);
+  DocValue* value = nullptr;
+  if (Insert(this, &parser, &value, kDelete) == 0) value->SetNull();
+}
+
+int Document::DeleteElement(JsonFieldNameParser* path) {
+  for (Document* doc = this; doc;) {
+    Component component;
+    if (const int err = component.Next(path)) {
+      puts("Failed to parse the fieldname in delete");
+      return err;
+    }
+    const int32_t slot = component.FindIn(*doc);
+    if (slot < 0) return 0;
+    if (component.IsLast()) {
+      doc->RemoveChild(static_cast<uint32_t>(slot));
+      return 0;
+    }
+    doc = NestedIn(*ChildAt(*doc, slot));
+  }
+  return 0;
+}
+
+}  // namespace vorl::fs
