@@ -10,6 +10,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "fs/common/cluster_options.h"
 #include "fs/common/errors.h"
 #include "fs/common/host_lookup.h"
 #include "fs/common/install_root.h"
@@ -72,35 +73,44 @@ std::string ClusterConfPath() {
 }
 
 int ReadClusterLines(const std::string& path, std::vector<std::string>* lines) {
+  SetClusterConfSought();
   std::ifstream file(path);
   if (!file) return errno;
   TakeLines(file, lines);
   return file.bad() ? EIO : 0;
 }
 
-std::optional<ClusterConfEntry> ParseClusterLine(std::string_view line, size_t maxHosts) {
+std::optional<ClusterConfEntry> ParseClusterLine(std::string_view line, size_t maxHosts,
+                                                 OptionTokens options) {
   ClusterConfEntry entry;
   while (!line.empty()) {
     const std::string_view token = TakeToken(&line, ' ');
     if (token.empty()) continue;
     if (entry.name_.empty()) {
       entry.name_ = token;
-    } else if (token.find('=') == token.npos && entry.vec_.size() < maxHosts) {
+    } else if (token.find('=') != token.npos) {
+      if (options == OptionTokens::Skip) continue;
+      const std::string option(token);
+      if (ParseClusterOptions(entry.name_.c_str(), option.c_str()) != 0) return std::nullopt;
+    } else if (entry.vec_.size() < maxHosts) {
       RADAHost host(token);
       if (!host.GetIPs().empty()) entry.vec_.push_back(std::move(host));
     }
   }
   if (entry.vec_.empty()) return std::nullopt;
+  SetClusterConfParsingDone();
   return entry;
 }
 
-ClusterConfParser::ClusterConfParser(const char* confFile) {
+ClusterConfParser::ClusterConfParser(const char* confFile, OptionTokens options)
+    : options_(options) {
   const std::string path = confFile ? confFile : ClusterConfPath();
   const int err = ReadClusterLines(path, &lines_);
   if (err) printf("error opening %s, err=%s\n", path.c_str(), STRERROR(err));
 }
 
-ClusterConfParser::ClusterConfParser(const char* confStr, size_t confStrSize) {
+ClusterConfParser::ClusterConfParser(const char* confStr, size_t confStrSize)
+    : options_(OptionTokens::Apply) {
   if (!confStr || confStrSize == 0) {
     printf("Zero size string passed for configuration");
     return;
@@ -112,7 +122,7 @@ ClusterConfParser::ClusterConfParser(const char* confStr, size_t confStrSize) {
 const ClusterConfEntry* ClusterConfParser::GetNextEntry() {
   entry_.reset();
   while (!entry_ && next_ < lines_.size()) {
-    entry_ = ParseClusterLine(lines_[next_++], MaxRADAHosts);
+    entry_ = ParseClusterLine(lines_[next_++], MaxRADAHosts, options_);
   }
   return entry_ ? &*entry_ : nullptr;
 }

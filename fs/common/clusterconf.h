@@ -17,7 +17,8 @@
 //   address[;address]...   addresses of one host, the first 16 count
 //
 // with each address as ip[:port], name,ip[:port] or name[:port]. A line without
-// a usable host doesn't count. The first that counts is the default cluster.
+// a usable host, or with a wrong option, doesn't count. The first that counts is
+// the default cluster.
 namespace vorl::fs {
 
 // Reads a dotted quad, whatever stands behind it. 0 and false for other text.
@@ -48,12 +49,21 @@ struct ClusterConfEntry {
 
 std::string ClusterConfPath();
 
+enum class OptionTokens {
+  Apply,
+  // For who wants the hosts only: an option that has changed since it was first
+  // read can't be applied, and would hide them.
+  Skip,
+};
+
 // The lines that may name a cluster, without blanks ahead of them. 0 or an
 // error code.
 int ReadClusterLines(const std::string& path, std::vector<std::string>* lines);
 
-// Takes one line apart. Hosts beyond `maxHosts` are left out.
-std::optional<ClusterConfEntry> ParseClusterLine(std::string_view line, size_t maxHosts);
+// Takes one line apart. Hosts beyond `maxHosts` are left out. Options ahead of a
+// wrong one stay applied.
+std::optional<ClusterConfEntry> ParseClusterLine(std::string_view line, size_t maxHosts,
+                                                 OptionTokens options);
 
 // Walks over the clusters of a file. For one thread, and for a short time: it
 // doesn't see later changes of the file.
@@ -63,7 +73,7 @@ class ClusterConfParser {
 
   // The clusters file if `confFile` is null. One that can't be read counts as
   // empty, and says so on standard output.
-  explicit ClusterConfParser(const char* confFile);
+  explicit ClusterConfParser(const char* confFile, OptionTokens options = OptionTokens::Apply);
   ClusterConfParser(const char* confStr, size_t confStrSize);
 
   // Null at the end. An entry lives until the next call of any of these.
@@ -73,6 +83,7 @@ class ClusterConfParser {
   const ClusterConfEntry* FindEntry(const char* clustername);
 
  private:
+  const OptionTokens options_;
   std::vector<std::string> lines_;
   size_t next_ = 0;
   std::optional<ClusterConfEntry> entry_;

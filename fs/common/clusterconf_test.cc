@@ -4,8 +4,10 @@
 
 #include <cstring>
 
+#include "fs/common/cluster_options.h"
 #include "fs/common/clusterconf_testing.h"
 #include "fs/common/install_root_testing.h"
+#include "fs/common/security.h"
 
 namespace vorl::fs {
 namespace {
@@ -43,6 +45,28 @@ TEST(ClusterConfParser, StartsAgainForEachSearch) {
   EXPECT_EQ(parser.FindEntry("bad"), nullptr);
   EXPECT_STREQ(parser.GetDefaultClusterName(), "One");
   EXPECT_EQ(Show(*parser.GetNextEntry()), "Two 10.0.0.2:7222\n");
+}
+
+TEST(ClusterConfParser, AppliesTheOptionsOfEachLine) {
+  const TestInstallRoot root;
+  root.Write("conf/vorl-clusters.conf",
+             "hostless secure=true\n"
+             "wrong 10.0.0.1 secure=true nosuch=1 kerberosEnable=true\n"
+             "right radaPrincipal=a=b 10.0.0.2 secure=true\n");
+  ClusterConfParser parser(nullptr);
+  EXPECT_EQ(ShowAll(&parser), "right 10.0.0.2:7222\n");
+  EXPECT_TRUE(WasClusterConfSought());
+
+  const VorlClusterOptions& options = Security::GetSecurityInstance()->vorlClusterOptions();
+  EXPECT_TRUE(options.IsSecurityEnabled("hostless"));
+  EXPECT_TRUE(options.IsSecurityEnabled("wrong")) << "set ahead of the wrong option";
+  EXPECT_FALSE(options.IsUseKerberoseEnabled("wrong"));
+  EXPECT_TRUE(options.IsSecurityEnabled("right"));
+
+  root.Write("conf/vorl-clusters.conf", "right 10.0.0.2 10.0.0.3 secure=false new=1\n");
+  EXPECT_EQ(ClusterConfParser(nullptr).FindEntry("right"), nullptr);
+  ClusterConfParser hosts(nullptr, OptionTokens::Skip);
+  EXPECT_EQ(ShowAll(&hosts), "right 10.0.0.2:7222 10.0.0.3:7222\n");
 }
 
 TEST(ClusterConfParser, ReadsTheFileOfTheInstallRoot) {

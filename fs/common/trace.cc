@@ -77,7 +77,7 @@ int GTrace::Initialize(uint32_t size, uint8_t mode, bool isFileClient, const cha
                                       maxLogSize, maxstrlen);
     if (err) return err;
   }
-  if (!isFileClient || flusher_.joinable()) return 0;
+  if (!isFileClient) return 0;
   control_.Create();
   return StartFlusher();
 }
@@ -112,12 +112,12 @@ GTraceSingleThread* GTrace::GetMyGT() {
   return &buffers[MyCpuQid() < buffers.size() ? MyCpuQid() : 0];
 }
 
-void GTrace::Record(const TraceOrigin& origin, uint64_t userDefID, const char* fmt,
-                    const TraceValues& values) {
+void GTrace::Record(const Origin& origin, std::span<const StringRef> strings,
+                    std::span<const uint64_t> numbers) {
   GTraceSingleThread* buffer = GetMyGT();
   const size_t slots = origin.pattern == TracePattern::Preformatted ? 4 : 1;
   const size_t slotBytes = slots * buffer->maxstrlen_bytes();
-  const uint8_t words = values.strings().size() * slotBytes / 8 + values.numbers().size();
+  const uint8_t words = strings.size() * slotBytes / 8 + numbers.size();
   uint8_t* data;
   GTraceSingleThread::Entry* entry = buffer->AllocEntry(words, &data);
   if (!entry) return;
@@ -125,23 +125,24 @@ void GTrace::Record(const TraceOrigin& origin, uint64_t userDefID, const char* f
   entry->module = origin.module;
   entry->length = words;
   entry->type = origin.pattern;
-  entry->source = {origin.fileId, origin.lineNo};
+  entry->source = origin.source;
   const timeval now = Clock::Get().WallTime();
   entry->seconds = now.tv_sec;
   entry->microseconds = now.tv_usec;
-  entry->userDefID = userDefID;
-  entry->fmt = reinterpret_cast<uintptr_t>(fmt);
-  for (const StringRef& string : values.strings()) {
+  entry->userDefID = origin.userDefID;
+  entry->fmt = reinterpret_cast<uintptr_t>(origin.fmt);
+  for (const StringRef& string : strings) {
     PutString(string, data, slotBytes);
     data += slotBytes;
   }
-  std::copy(values.numbers().begin(), values.numbers().end(), reinterpret_cast<uint64_t*>(data));
+  std::copy(numbers.begin(), numbers.end(), reinterpret_cast<uint64_t*>(data));
   buffer->FlushEntry(entry, origin.level == TraceLevel::FATAL);
 }
 
 void GTrace::GtraceMessage(const char* message) {
-  Record({0, 0, TraceModule::Global, TraceLevel::INFO, TracePattern::Preformatted}, 0, "%s",
-         TraceValues(StringRef(message)));
+  const StringRef text(message);
+  Record({{}, TraceModule::Global, TraceLevel::INFO, TracePattern::Preformatted, 0, "%s"},
+         {&text, 1}, {});
 }
 
 int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {

@@ -46,15 +46,6 @@
 
 namespace vorl::fs {
 
-// All that is known of a line while compiling, but for its text.
-struct TraceOrigin {
-  uint16_t fileId;
-  uint16_t lineNo;
-  uint8_t module;
-  uint8_t level;
-  uint8_t pattern;
-};
-
 // The trace of this process. One lives from the library's start to the
 // process's end, and is reached through GT. Any thread may use it.
 class GTrace {
@@ -79,8 +70,13 @@ class GTrace {
   void Gtrace(uint16_t fileId, uint16_t lineNo, uint8_t module, uint8_t level, uint64_t userDefID,
               std::type_identity_t<TraceFormat<Args...>> fmt, const Args&... args) {
     if (!Records(module, level)) return;
-    Record({fileId, lineNo, module, level, fmt.Pattern}, userDefID, fmt.text,
-           TraceValues(TraceValue(args)...));
+    StringRef strings[sizeof...(Args) + 1];
+    uint64_t numbers[sizeof...(Args) + 1];
+    StringRef* string = strings;
+    uint64_t* number = numbers;
+    (PutArgument(args, &string, &number), ...);
+    Record({{fileId, lineNo}, module, level, TraceFormat<Args...>::Pattern, userDefID, fmt.text},
+           {strings, string}, {numbers, number});
   }
 
   // For lines whose caller has formatted them already. In the immediate modes
@@ -95,10 +91,6 @@ class GTrace {
   // level that doesn't exist.
   void SetTraceLevel(int module, int level, void (*callback)(void* argument, int result),
                      void* argument);
-
-  // What all of these come down to.
-  void Record(const TraceOrigin& origin, uint64_t userDefID, const char* fmt,
-              const TraceValues& values);
 
   // The calling thread's buffer.
   GTraceSingleThread* GetMyGT();
@@ -115,9 +107,41 @@ class GTrace {
     std::atomic<int8_t> level{-1};
   };
 
+  template <class T>
+  static void PutArgument(const T& value, StringRef** string, uint64_t** number) {
+    if constexpr (TraceKindOf<const T&>() == TraceKind::String) {
+      *(*string)++ = StringRef(value);
+    } else {
+      *(*number)++ = Number(value);
+    }
+  }
+
+  template <class T>
+  static uint64_t Number(const T& value) {
+    if constexpr (std::is_floating_point_v<T>) {
+      return std::bit_cast<uint64_t>(static_cast<double>(value));
+    } else if constexpr (std::is_pointer_v<T>) {
+      return reinterpret_cast<uintptr_t>(value);
+    } else {
+      return static_cast<uint64_t>(value);
+    }
+  }
+
+  // All of an entry that isn't an argument.
+  struct Origin {
+    TraceEntry::SourceInfo source;
+    uint8_t module;
+    uint8_t level;
+    uint8_t pattern;
+    uint64_t userDefID;
+    const char* fmt;
+  };
+  void Record(const Origin& origin, std::span<const StringRef> strings,
+              std::span<const uint64_t> numbers);
+
   // One for each number that an entry can name: those without a module record
   // FATAL lines only.
-  [[gnu::visibility("hidden")]] static constinit Threshold traceLevel[256];
+  static constinit Threshold traceLevel[256];
 
   int StartFlusher();
   void FlusherThread();
@@ -135,27 +159,18 @@ class GTrace {
 };
 
 // Null until the trace has started.
-[[gnu::visibility("hidden")]] extern constinit std::atomic<GTrace*> GT;
+extern constinit std::atomic<GTrace*> GT;
 
 // Starts the trace of this process, once: `gt` if the host has one already,
 // else a new one, on standard error when there is no log file. Any later call
 // changes nothing. 0 or an error code.
 int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen);
 
-// What is left of GTRACE once a line is recorded: out of the way of the code
-// that logs, and one function for all lines with the same kinds of arguments.
-template <class... Values>
-[[gnu::cold, gnu::noinline]] void RecordTraceLine(TraceOrigin origin, const char* fmt,
-                                                  Values... values) {
-  if (GTrace* gt = GT) gt->Record(origin, GetMyThreadId(), fmt, TraceValues(values...));
-}
-
+// What GTRACE calls.
 template <class... Args>
-[[gnu::always_inline]] inline void TraceLine(uint16_t fileId, uint16_t lineNo, uint8_t module,
-                                             uint8_t level,
-                                             std::type_identity_t<TraceFormat<Args...>> fmt,
-                                             const Args&... args) {
-  RecordTraceLine({fileId, lineNo, module, level, fmt.Pattern}, fmt.text, TraceValue(args)...);
+void TraceLine(uint16_t fileId, uint16_t lineNo, uint8_t module, uint8_t level,
+               std::type_identity_t<TraceFormat<Args...>> fmt, const Args&... args) {
+  if (GTrace* gt = GT) gt->Gtrace(fileId, lineNo, module, level, GetMyThreadId(), fmt, args...);
 }
 
 // For keys and names in a log line: other than printable bytes and the

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <bit>
 #include <cstddef>
 #include <cstdint>
-#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -154,41 +152,6 @@ struct TraceFormat {
     if (Pattern == TracePattern::None) StringsMustStandTogetherBeforeOrAfterTheNumbers();
     if (!TraceFormatFits(literal, Kinds, sizeof...(Args))) TheFormatDoesNotFitTheArguments();
   }
-};
-
-// An argument as an entry holds it: a StringRef or a number of 64 bits.
-template <class T>
-auto TraceValue(const T& value) {
-  if constexpr (TraceKindOf<const T&>() == TraceKind::String) {
-    return StringRef(value);
-  } else if constexpr (std::is_floating_point_v<T>) {
-    return std::bit_cast<uint64_t>(static_cast<double>(value));
-  } else if constexpr (std::is_pointer_v<T>) {
-    return reinterpret_cast<uint64_t>(value);
-  } else {
-    return static_cast<uint64_t>(value);
-  }
-}
-
-// The values of one line, strings and numbers apart.
-class TraceValues {
- public:
-  template <class... Values>
-  explicit TraceValues(Values... values) {
-    (Add(values), ...);
-  }
-
-  std::span<const StringRef> strings() const { return {strings_, stringCount_}; }
-  std::span<const uint64_t> numbers() const { return {numbers_, numberCount_}; }
-
- private:
-  void Add(const StringRef& string) { strings_[stringCount_++] = string; }
-  void Add(uint64_t number) { numbers_[numberCount_++] = number; }
-
-  StringRef strings_[4];
-  uint64_t numbers_[TracePattern::MaxNumbers];  // set as far as they count
-  size_t stringCount_ = 0;
-  size_t numberCount_ = 0;
 };
 
 // The arguments as they lie in an entry: `words` numbers of 8 bytes, of which
