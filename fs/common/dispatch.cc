@@ -32,7 +32,6 @@ DispatchThreaded& MyQueue() {
 }
 
 void Fill(GlobalDispatchWA* wa, CallbackFunc func, void* arg, int err, uint64_t dispId) {
-  wa->next = nullptr;
   wa->cb = func;
   wa->arg = arg;
   wa->err = err;
@@ -41,7 +40,7 @@ void Fill(GlobalDispatchWA* wa, CallbackFunc func, void* arg, int err, uint64_t 
   wa->dispatchId = dispId;
 }
 
-// Answers the new head; the old one is the new tail.
+// Answers the new head.
 GlobalDispatchWA* Reverse(GlobalDispatchWA* list) {
   GlobalDispatchWA* reversed = nullptr;
   while (list) {
@@ -53,11 +52,24 @@ GlobalDispatchWA* Reverse(GlobalDispatchWA* list) {
   return reversed;
 }
 
+void Add(uint32_t instance, int fromQid, int atQid, GlobalDispatchWA* head,
+         GlobalDispatchWA* tail) {
+  DispatchThreaded& queue = QueueAt(instance, atQid);
+  // Queue 0 is that of all application threads: none of them owns it.
+  const bool own = instance == MyInstanceId() && atQid == MyCpuQid() && atQid != 0;
+  if (own) {
+    queue.AddOwn(head, tail);
+  } else {
+    queue.EventAdd(fromQid, head, tail);
+  }
+}
+
 }  // namespace
 
 void DispatchThreaded::List::Append(GlobalDispatchWA* head, GlobalDispatchWA* tail) {
   (head_ ? tail_->next : head_) = head;
   tail_ = tail;
+  tail->next = nullptr;
 }
 
 GlobalDispatchWA* DispatchThreaded::List::TakeFirst() {
@@ -150,7 +162,6 @@ void DispatchThreaded::GatherTimed() {
   while (timedHead_ && timedHead_->dispatchTime < now) {
     GlobalDispatchWA* due = timedHead_;
     timedHead_ = due->next;
-    due->next = nullptr;
     batch_.Append(due, due);
   }
 }
@@ -227,19 +238,14 @@ void GlobalDispatch::SaveCpuQidAndExecuteAt(int atQid, uint16_t* saveCpuQidp, Ca
 
 void GlobalDispatch::ExecuteAt(int fromInstance, int toInstance, int atQid, CallbackFunc func,
                                void* arg, int err, uint64_t dispId, GlobalDispatchWA* wa) {
-  if (fromInstance == toInstance) return ExecuteAt(atQid, func, arg, err, dispId, wa);
   Fill(wa, func, arg, err, dispId);
   wa->iid = toInstance;
-  QueueAt(toInstance, atQid).EventAdd(CpuQ_ExtInstance, wa, wa);
+  const int fromQid = fromInstance == toInstance ? MyCpuQid() : int{CpuQ_ExtInstance};
+  Add(toInstance, fromQid, atQid, wa, wa);
 }
 
 void GlobalDispatch::ExecuteBatch(int atQid, GlobalDispatchWA* h, GlobalDispatchWA* t) {
-  const int myQid = MyCpuQid();
-  DispatchThreaded& queue = QueueAt(MyInstanceId(), atQid);
-  // Queue 0 belongs to many threads at once, so it has no list without a lock.
-  if (myQid != atQid || myQid == 0) return queue.EventAdd(myQid, h, t);
-  t->next = nullptr;
-  queue.AddOwn(h, t);
+  Add(MyInstanceId(), MyCpuQid(), atQid, h, t);
 }
 
 void GlobalDispatch::Execute(CallbackFunc func, void* arg, int err, uint64_t dispId,

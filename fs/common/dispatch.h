@@ -72,8 +72,8 @@ struct GlobalDispatchWA {
   CallbackFunc cb = nullptr;
   void* arg = nullptr;
   int err = 0;
-  uint16_t iid = 0;  // the instance and queue of the thread that sent it
-  uint16_t qid = 0;
+  uint16_t iid = 0;  // the sender's instance, or the other one that it was sent to
+  uint16_t qid = 0;  // the sender's queue
   uint64_t dispatchId = 0;
   uint64_t dispatchTime = 0;   // timed work: when it is due, in ms since the epoch
   uint64_t dispatchAfter = 0;  // and the delay that it was queued with

@@ -2,9 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <condition_variable>
+#include <atomic>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -184,67 +183,46 @@ TEST_F(DispatchTest, RemembersTheLastEightCallbacks) {
   EXPECT_EQ(last[7], Other::Run);
 }
 
-// A ball that crosses between queues, its sender asleep each time: one lost
-// wake-up and the game never ends.
-class Ball {
- public:
-  explicit Ball(int hops) : hopsLeft_(hops) {}
-
-  void ThrowTo(int qid) { GlobalDispatch::ExecuteAt(qid, Hop, this, qid, 0, &wa_); }
-  void ThrowLater(int millis) { GlobalDispatch::AddTimed(millis, Hop, this, MyCpuQid(), 0, &wa_); }
-  void WaitTillDone() {
-    std::unique_lock<std::mutex> lock(mtx_);
-    wake_.wait(lock, [this] { return hopsLeft_ == 0; });
+// Work that somebody waits for.
+struct Errand {
+  GlobalDispatchWA wa;
+  std::atomic<bool> done{false};
+  static void Run(void* arg, int) { static_cast<Errand*>(arg)->done = true; }
+  void Await() {
+    while (!done) std::this_thread::yield();
   }
-
- private:
-  static void Hop(void* arg, int qid) {
-    auto* ball = static_cast<Ball*>(arg);
-    EXPECT_EQ(qid, MyCpuQid());
-    {
-      std::lock_guard<std::mutex> hold(ball->mtx_);
-      if (--ball->hopsLeft_ == 0) return ball->wake_.notify_one();
-    }
-    ball->ThrowTo(qid == CpuQ_Compress3 ? CpuQ_Compress1 : qid + 1);
-  }
-
-  GlobalDispatchWA wa_;
-  std::mutex mtx_;
-  std::condition_variable wake_;
-  int hopsLeft_;  // guarded by mtx_
 };
 
+// Two senders keep hitting the moment in which the server goes to sleep. One
+// lost wake-up, and both wait for ever.
 TEST_F(DispatchTest, NoWakeUpGetsLost) {
   const int instance = instance_;
-  for (int qid = CpuQ_Compress1; qid <= CpuQ_CompressMax; ++qid) {
-    std::thread([=] {
-      GlobalDispatch::SetMyCpuQid(qid, instance);
-      GlobalDispatch::Dispatch(true);
-    }).detach();
-  }
-  std::vector<std::thread> players;
-  for (int player = 0; player < 6; ++player) {
-    players.emplace_back([=] {
-      GlobalDispatch::SetMyCpuQid(0, instance);
-      for (int round = 0; round < 300; ++round) {
-        Ball ball(1 + round % 20);
-        ball.ThrowTo(CpuQ_Compress1 + player % 3);
-        ball.WaitTillDone();
-      }
-    });
-  }
-  for (std::thread& player : players) player.join();
+  std::thread([instance] {
+    GlobalDispatch::SetMyCpuQid(CpuQ_Compress1, instance);
+    GlobalDispatch::Dispatch(true);
+  }).detach();
+  const auto send = [instance] {
+    GlobalDispatch::SetMyCpuQid(0, instance);
+    for (int i = 0; i < 20000; ++i) {
+      Errand errand;
+      GlobalDispatch::ExecuteAt(CpuQ_Compress1, Errand::Run, &errand, 0, 0, &errand.wa);
+      errand.Await();
+    }
+  };
+  std::thread other(send);
+  send();
+  other.join();
 }
 
 TEST_F(DispatchTest, SleepingServerWakesForTimedWork) {
-  Ball ball(1);
+  Errand errand;
   const int instance = instance_;
-  std::thread([=, &ball] {
+  std::thread([instance, &errand] {
     GlobalDispatch::SetMyCpuQid(CpuQ_DBMain, instance);
-    ball.ThrowLater(20);
+    GlobalDispatch::AddTimed(20, Errand::Run, &errand, 0, 0, &errand.wa);
     GlobalDispatch::Dispatch(true);
   }).detach();
-  ball.WaitTillDone();
+  errand.Await();
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ constexpr size_t LogLen = 10'000;
 constexpr int RejectProgram = 1;
 constexpr int UnknownProcedure = 2;
 
-int Program(const RpcHeader& header) {
+int ProgramOf(const RpcHeader& header) {
   return header.program_proc() >> 16;
 }
 int ProcedureOf(const RpcHeader& header) {
@@ -36,13 +36,16 @@ sockaddr_in Address(const std::string& ip, int port) {
   return address;
 }
 
-// A socket bound to an address; -1 if the port is taken there.
-int Bind(const std::string& ip, int port) {
+// A listening socket; -1 if the port is taken.
+int Listen(const std::string& ip, int port) {
   const sockaddr_in address = Address(ip, port);
   const int sock = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   const int on = 1;
   setsockopt(sock, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  if (bind(sock, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return sock;
+  if (bind(sock, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+      listen(sock, SOMAXCONN) == 0) {
+    return sock;
+  }
   const int error = errno;
   close(sock);
   if (error != EADDRINUSE) throw std::system_error(error, std::generic_category(), ip);
@@ -50,7 +53,7 @@ int Bind(const std::string& ip, int port) {
 }
 
 int FreePort(const std::string& ip) {
-  const int sock = Bind(ip, 0);
+  const int sock = Listen(ip, 0);
   sockaddr_in address = {};
   socklen_t length = sizeof address;
   getsockname(sock, reinterpret_cast<sockaddr*>(&address), &length);
@@ -96,7 +99,10 @@ void Node::Connection::Serve() {
   Frame request;
   while (wire_.ReadHead(&request)) {
     const Plan plan = node_->Admit(request, number_);
-    if (plan.fault.early) Answer(request, plan);
+    if (plan.fault.early) {
+      request.bulk.clear();  // the last request's
+      Answer(request, plan);
+    }
     if (!wire_.ReadBulk(&request)) break;
     if (plan.fault.early) continue;
     if (plan.fault.delayMillis > 0 || (plan.lesson && plan.lesson->run == Run::OnOwnThread)) {
@@ -152,7 +158,8 @@ void Node::Connection::Send(Frame* reply, const Fault& fault) {
 }
 
 Node::Node(const NodeOptions& options) {
-  // A port that is free at the first address may be taken at another.
+  // A port that is free at the first address may be taken at another. It is
+  // asked for by number, for only then does a listener keep it when shut down.
   constexpr int Attempts = 100;
   for (int i = 0; listeners_.empty(); ++i) {
     const int port = options.port ? options.port : FreePort(options.addresses.at(0));
@@ -172,7 +179,7 @@ Node::~Node() {
 bool Node::Reserve(const std::vector<std::string>& addresses, int port) {
   port_ = port;
   for (const std::string& address : addresses) {
-    const int sock = Bind(address, port);
+    const int sock = Listen(address, port);
     if (sock >= 0) {
       listeners_.push_back(sock);
       continue;
@@ -192,14 +199,15 @@ void Node::Start() {
     running_ = true;
   }
   for (int listener : listeners_) {
-    listen(listener, SOMAXCONN);
+    if (listen(listener, SOMAXCONN) != 0) {
+      throw std::system_error(errno, std::generic_category(), std::to_string(port_));
+    }
     acceptors_.emplace_back([this, listener] { Accept(listener); });
   }
 }
 
 void Node::Stop() {
   std::lock_guard<std::mutex> holdStop(startStopMtx_);
-  // A listener that was shut down keeps its port and can listen again.
   for (int listener : listeners_) shutdown(listener, SHUT_RDWR);
   for (std::thread& acceptor : acceptors_) acceptor.join();
   acceptors_.clear();
@@ -271,7 +279,7 @@ void Node::Heal() {
 
 // Writes the request down and finds out what is to be done with it.
 Node::Plan Node::Admit(const Frame& request, int connection) {
-  const int program = Program(request.header);
+  const int program = ProgramOf(request.header);
   const int number = ProcedureOf(request.header);
   std::lock_guard<std::mutex> hold(mtx_);
   if (log_.size() == LogLen) log_.pop_front();

@@ -36,7 +36,7 @@ enum class Run { InTurn, OnOwnThread };
 struct Fault {
   int times = 1;        // how many calls it hits
   int delayMillis = 0;  // first of all; meanwhile other calls go on
-  bool early = false;   // answered before the request's bulk data has been read
+  bool early = false;   // answered at once, before the request's bulk data is read
 
   // In place of the handler, one of:
   bool drop = false;  // close the connection
@@ -100,6 +100,9 @@ class Node {
   }
   // The same on plain bytes.
   void HandleBytes(int program, int procedure, Handler handler, Run run = Run::InTurn);
+
+  // For handlers that take their time. False at once when the node stops.
+  bool Sleep(int millis) const;
 
   // Lets the next calls of a procedure go wrong. What was injected earlier hits
   // first, as often as it should.
@@ -165,7 +168,6 @@ class Node {
   void Accept(int listener);
   Plan Admit(const Frame& request, int connection);
   void Complain(const std::string& text);
-  bool Sleep(int millis) const;  // false when the node stops meanwhile
   void RunOnThread(std::function<void()> work);
 
   int port_ = 0;

@@ -18,6 +18,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 
 namespace vorl::fs::standin {
@@ -112,28 +113,39 @@ bool Wire::ReadSection(size_t size, uint8_t check, const char* name, std::string
   return Xor(*section) == check || Complain(std::string("wrong check byte of the ") + name);
 }
 
-bool Wire::ReadHead(Frame* request) {
-  uint8_t prefix[PrefixLen];
+bool Wire::ReadPrefix(Prefix* prefix) {
+  uint8_t raw[PrefixLen];
   size_t totalLen;
   do {
-    if (!ReadFully(reinterpret_cast<char*>(prefix), PrefixLen)) return false;
-    totalLen = size_t{prefix[0]} << 24 | prefix[1] << 16 | prefix[2] << 8 | prefix[3];
+    if (!ReadFully(reinterpret_cast<char*>(raw), PrefixLen)) return false;
+    totalLen = size_t{raw[0]} << 24 | raw[1] << 16 | raw[2] << 8 | raw[3];
   } while (totalLen == 0);
-  const size_t hdrLen = prefix[4] << 8 | prefix[5];
-  const size_t msgLen = prefix[6] | prefix[7] << 8 | prefix[8] << 16;
-  const size_t headLen = PrefixLen - TotalLenLen + hdrLen + msgLen;
-  if (hdrLen < MinHdrLen || hdrLen > MaxHdrLen || msgLen > MaxMsgLen || totalLen < headLen ||
-      totalLen > MaxTotalLen) {
+  prefix->hdrLen = raw[4] << 8 | raw[5];
+  prefix->msgLen = raw[6] | raw[7] << 8 | raw[8] << 16;
+  prefix->hdrXor = raw[9];
+  prefix->msgXor = raw[10];
+  const size_t headLen = PrefixLen - TotalLenLen + prefix->hdrLen + prefix->msgLen;
+  if (prefix->hdrLen < MinHdrLen || prefix->hdrLen > MaxHdrLen || prefix->msgLen > MaxMsgLen ||
+      totalLen < headLen || totalLen > MaxTotalLen) {
     return Complain("lengths that can't be: total " + std::to_string(totalLen) + ", header " +
-                    std::to_string(hdrLen) + ", message " + std::to_string(msgLen));
+                    std::to_string(prefix->hdrLen) + ", message " + std::to_string(prefix->msgLen));
   }
-  bulkLeft_ = totalLen - headLen;
+  prefix->bulkLen = totalLen - headLen;
+  return true;
+}
 
-  std::string headerBytes;
-  if (!ReadSection(hdrLen, prefix[9], "header", &headerBytes)) return false;
-  if (!ReadSection(msgLen, prefix[10], "message", &request->message)) return false;
-  const RpcHeader& header = request->header;
-  if (!request->header.ParseFromString(headerBytes)) return Complain("a header that isn't one");
+bool Wire::ReadHead(Frame* request) {
+  Prefix prefix;
+  std::string header;
+  if (!ReadPrefix(&prefix)) return false;
+  if (!ReadSection(prefix.hdrLen, prefix.hdrXor, "header", &header)) return false;
+  if (!ReadSection(prefix.msgLen, prefix.msgXor, "message", &request->message)) return false;
+  bulkLeft_ = prefix.bulkLen;
+  return request->header.ParseFromString(header) ? CheckHeader(request->header)
+                                                 : Complain("a header that isn't one");
+}
+
+bool Wire::CheckHeader(const RpcHeader& header) {
   if (header.version() != 1 || !header.request()) return Complain("a header of no request");
   if (header.sequence() <= lastSequence_) return Complain("a sequence that doesn't rise");
   if (lastSequence_ > 0 && header.connid() != connid_) return Complain("another connection's id");

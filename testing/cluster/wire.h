@@ -45,8 +45,15 @@ class Wire {
   void ShutDown();
 
  private:
+  struct Prefix {
+    size_t hdrLen, msgLen, bulkLen;
+    uint8_t hdrXor, msgXor;
+  };
+
   bool ReadFully(char* to, size_t size);
+  bool ReadPrefix(Prefix* prefix);
   bool ReadSection(size_t size, uint8_t check, const char* name, std::string* section);
+  bool CheckHeader(const RpcHeader& header);
   bool Complain(const std::string& text);
   std::string EncodeHead(const Frame& reply) const;
 
