@@ -29,12 +29,13 @@
 // Modules, levels and files are the constants of trace_tables.h. Unless the
 // module records that level, no argument is evaluated.
 //
-// The format is a literal. %s takes a string of any kind (copied, and cut to
-// 63 characters unless the library was started with more), %f a floating
-// point number, all else integers, enums and pointers. Numbers travel with 64
-// bits, so %d, %u and %x print the low 32 of them, %lld and %lx all. An entry
-// holds up to 16 numbers with up to two strings before or after them, or up
-// to four strings; the compiler refuses what doesn't fit.
+// The format is a literal; without arguments it is printed as it stands, "%%"
+// included. %s takes a string of any kind (copied, and cut to 63 characters
+// unless the library was started with more), %f a floating point number, all
+// else integers, enums and pointers. Numbers travel with 64 bits: %d, %u and %x
+// print the low 32 of them, %lld and %lx all. An entry holds up to 16 numbers
+// with up to two strings before or after them, or up to four strings; the
+// compiler refuses what doesn't fit.
 #define GTRACE(MODULE, LEVEL, ...)                                                 \
   do {                                                                             \
     if (::vorl::fs::GTrace::Records(::vorl::fs::TraceModule::MODULE,               \

@@ -13,8 +13,7 @@ TEST(TraceThreads, EveryLineComesOutWhole) {
   TraceTestLog log;
   {
     GTrace trace;
-    ASSERT_EQ(0, trace.Initialize(8192, GTraceSingleThread::Buffered, true, log.path().c_str(),
-                                  1024, 1, 0, 64));
+    ASSERT_EQ(0, log.Start(&trace, GTraceSingleThread::Buffered, 1, /*isFileClient=*/true));
     GTraceSingleThread& buffer = trace.Buffers()[0];
     std::vector<std::thread> threads;
     for (int t = 0; t < Threads; ++t) {
@@ -46,8 +45,7 @@ TEST(TraceThreads, TheFlusherPrintsWhatIsLeft) {
   TraceTestLog log;
   {
     GTrace trace;
-    ASSERT_EQ(0, trace.Initialize(8192, GTraceSingleThread::Buffered, true, log.path().c_str(),
-                                  1024, 1, 0, 64));
+    ASSERT_EQ(0, log.Start(&trace, GTraceSingleThread::Buffered, 1, /*isFileClient=*/true));
     Say(&trace, TraceLevel::ERROR, "last words");
   }
   EXPECT_THAT(log.Text(), ::testing::HasSubstr("last words"));

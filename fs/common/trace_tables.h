@@ -15,7 +15,7 @@ struct TraceLevel {
 
 // name, level from the start, how the caller's id is printed
 // clang-format off
-#define VORL_TRACE_MODULES(ROW)                                \
+#define VORL_TRACE_MODULES(ROW) \
   ROW(Global, INFO, KEFSPrintID) \
   ROW(RPC, ERROR, KEFSPrintID) \
   ROW(MessageQueue, ERROR, KEFSPrintID) \

@@ -37,8 +37,7 @@ TEST(Trace, WritesLinesOnceItHasStarted) {
 TEST(Trace, StringsAreCopiedAndCut) {
   TraceTestLog log;
   GTrace trace;
-  ASSERT_EQ(0, trace.Initialize(4096, GTraceSingleThread::Buffered, false, log.path().c_str(), 1024,
-                                1, 0, 64));
+  ASSERT_EQ(0, log.Start(&trace, GTraceSingleThread::Buffered));
   const char* const nothing = nullptr;
   const std::string fits(63, 'a'), tooLong(64, 'b');
   {
@@ -60,8 +59,7 @@ TEST(Trace, StringsAreCopiedAndCut) {
 TEST(Trace, LevelsOfAModule) {
   TraceTestLog log;
   GTrace trace;
-  ASSERT_EQ(0, trace.Initialize(4096, GTraceSingleThread::Immediate, false, log.path().c_str(),
-                                1024, 1, 0, 64));
+  ASSERT_EQ(0, log.Start(&trace, GTraceSingleThread::Immediate));
   struct Case {
     int module, level;
     int result;
@@ -92,8 +90,7 @@ TEST(Trace, LevelsOfAModule) {
 TEST(Trace, AModuleOutsideTheTableHasFatalLinesOnly) {
   TraceTestLog log;
   GTrace trace;
-  ASSERT_EQ(0, trace.Initialize(4096, GTraceSingleThread::Immediate, false, log.path().c_str(),
-                                1024, 1, 0, 64));
+  ASSERT_EQ(0, log.Start(&trace, GTraceSingleThread::Immediate));
   trace.Gtrace(899, 1, 200, TraceLevel::ERROR, 7, "not this");
   trace.Gtrace(899, 1, 200, TraceLevel::FATAL, 7, "but this");
   EXPECT_EQ("2024-03-05 09:41:27,0810 FATAL 200 899:1 but this\n", log.Text());
@@ -102,8 +99,7 @@ TEST(Trace, AModuleOutsideTheTableHasFatalLinesOnly) {
 TEST(Trace, EachQueueHasItsBuffer) {
   TraceTestLog log;
   GTrace trace;
-  ASSERT_EQ(0, trace.Initialize(4096, GTraceSingleThread::Immediate, false, log.path().c_str(),
-                                1024, 3, 0, 64));
+  ASSERT_EQ(0, log.Start(&trace, GTraceSingleThread::Immediate, 3));
   struct Case {
     uint64_t key;
     const char* file;

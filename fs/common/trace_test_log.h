@@ -34,6 +34,11 @@ class TraceTestLog {
     return text.str();
   }
 
+  // Makes this the log of `trace`, with `buffers` of 4 KiB.
+  int Start(GTrace* trace, uint8_t mode, int buffers = 1, bool isFileClient = false) const {
+    return trace->Initialize(4096, mode, isFileClient, path().c_str(), 1024, buffers, 0, 64);
+  }
+
   ManualClock clock{1709631687081};
 
  private:
