@@ -11,6 +11,17 @@ namespace vorl::fs {
 // part of a document: more bytes may help.
 inline constexpr int kPartialInput = 999;
 
+// An integer of 0 to 8 bytes. Both touch 8 bytes, whatever the width.
+inline uint64_t LoadUint(const uint8_t* p, unsigned width) {
+  uint64_t v;
+  memcpy(&v, p, sizeof(v));
+  return width >= 8 ? v : v & ((uint64_t{1} << (8 * width)) - 1);
+}
+inline uint8_t* StoreUint(uint8_t* p, uint64_t v, unsigned width) {
+  memcpy(p, &v, sizeof(v));
+  return p + width;
+}
+
 // Reads a document from memory that it doesn't own. Nothing else looks at the
 // bytes of a document, so nothing else has to mind where they end.
 struct ByteReader {
@@ -43,18 +54,18 @@ struct ByteReader {
     if (n) memcpy(out, p, n);
     return 0;
   }
-};
 
-// An integer of 0 to 8 bytes. Both touch 8 bytes, whatever the width.
-inline uint64_t LoadUint(const uint8_t* p, unsigned width) {
-  uint64_t v;
-  memcpy(&v, p, sizeof(v));
-  return width >= 8 ? v : v & ((uint64_t{1} << (8 * width)) - 1);
-}
-inline uint8_t* StoreUint(uint8_t* p, uint64_t v, unsigned width) {
-  memcpy(p, &v, sizeof(v));
-  return p + width;
-}
+  // An integer of 0 to 8 bytes.
+  int ReadUint(uint32_t width, int64_t* out) {
+    if (Left() >= sizeof(*out)) [[likely]] {
+      *out = static_cast<int64_t>(LoadUint(buf + i, width));
+      i += width;
+      return 0;
+    }
+    *out = 0;
+    return Read(out, width);
+  }
+};
 
 // Takes a row as it is produced, piece by piece; only their sequence matters.
 using PrinterCB = void (*)(void* arg, const uint8_t* bytes, uint64_t length);

@@ -37,6 +37,12 @@ enum FIELDTYPE : uint32_t {
   FIELD_TYPE_ARRAY = 17,
 };
 
+// Bytes of the types that are stored as they lie in memory; 0 for all others.
+inline uint32_t FixedWidth(FIELDTYPE type) {
+  constexpr uint8_t kWidths[] = {0, 0, 0, 0, 1, 2, 4, 8, 4, 8};
+  return type < sizeof(kWidths) ? kWidths[type] : 0;
+}
+
 // What an update does with a value.
 enum OPTYPE : uint32_t {
   OP_NONE = 0,

@@ -3,34 +3,8 @@
 #include <algorithm>
 
 namespace vorl::fs {
-namespace {
-
-struct FieldWithValue {
-  DocKeyValue field;
-  DocValue value;
-};
-
-struct ElementWithValue : FieldWithValue {
-  ArrayIndexDescriptor key;
-};
-
-}  // namespace
-
 DocKeyValue* DocKeyValue::Alloc(Arena* arena, bool isArrayElement) {
   return new (arena->AllocateAligned(sizeof(DocKeyValue))) DocKeyValue(arena, isArrayElement);
-}
-
-DocKeyValue* DocKeyValue::AllocWithValue(Arena* arena, bool isArrayElement) {
-  if (isArrayElement) {
-    auto* element = new (arena->AllocateAligned(sizeof(ElementWithValue)))
-        ElementWithValue{{DocKeyValue(arena, true), {}}, {}};
-    element->field.SetArrayKeyValue(&element->key, &element->value);
-    return &element->field;
-  }
-  auto* member = new (arena->AllocateAligned(sizeof(FieldWithValue)))
-      FieldWithValue{DocKeyValue(arena, false), {}};
-  member->field.value_ = &member->value;
-  return &member->field;
 }
 
 void DocKeyValue::SetKeyValue(const char* name, uint32_t length, DocValue* value) {
@@ -75,14 +49,6 @@ Document::Document(Arena* arena, bool isRoot, bool isArray)
 
 Document* Document::Alloc(Arena* arena, bool isRoot, bool isArray) {
   return new (arena->AllocateAligned(sizeof(Document))) Document(arena, isRoot, isArray);
-}
-
-void Document::AppendElement(DocKeyValue* child, bool setOrder) {
-  FullyDecodedDocInfo& info = docInfo_.full;
-  if (info.numChild_ == info.numAllocChild_) GrowChildList();
-  if (setOrder) child->orderOfField_ = info.numChild_;
-  info.child_[info.numChild_++] = child;
-  sorted_ = false;
 }
 
 void Document::GrowChildList() {

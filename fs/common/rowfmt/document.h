@@ -133,6 +133,26 @@ class DocKeyValue : public TimeDescriptor {
   uint32_t orderOfField_ = 0;
 };
 
+inline DocKeyValue* DocKeyValue::AllocWithValue(Arena* arena, bool isArrayElement) {
+  struct Field {
+    DocKeyValue field;
+    DocValue value;
+  };
+  struct Element {
+    DocKeyValue field;
+    DocValue value;
+    ArrayIndexDescriptor key;
+  };
+  if (isArrayElement) {
+    auto* all = new (arena->AllocateAligned(sizeof(Element))) Element{{arena, true}, {}, {}};
+    all->field.SetArrayKeyValue(&all->key, &all->value);
+    return &all->field;
+  }
+  auto* both = new (arena->AllocateAligned(sizeof(Field))) Field{{arena, false}, {}};
+  both->field.value_ = &both->value;
+  return &both->field;
+}
+
 // A node: its own stamps and its children. Only a root has a row's stamp.
 class Document final : public JsonRecordBase, public TimeDescriptor {
  public:
@@ -162,7 +182,13 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   void RemoveChild(uint32_t slot) { docInfo_.full.child_[slot] = nullptr; }
 
   // With setOrder the child remembers the slot that it gets.
-  void AppendElement(DocKeyValue* child, bool setOrder);
+  void AppendElement(DocKeyValue* child, bool setOrder) {
+    FullyDecodedDocInfo& info = docInfo_.full;
+    if (info.numChild_ == info.numAllocChild_) GrowChildList();
+    if (setOrder) child->orderOfField_ = info.numChild_;
+    info.child_[info.numChild_++] = child;
+    sorted_ = false;
+  }
 
   // document_ops.cc: one child. The slot, or -1.
   int32_t FindElement(const char* name, uint32_t length) const;

@@ -65,13 +65,13 @@ const uint8_t* DocKeyValue::ParseDescriptors(const uint8_t* p, const DocumentSer
     printf("Invalid type (%u) in the json document\n", type);
     return nullptr;
   }
-  const int valueBits = KeyValueSizeDescriptor::ValueBits(type, isArrayElement_);
-  p = KeyValueSizeDescriptor::Deserialize(p, valueBits, &keySize_, &valueSize_);
+  const auto& lengths = KeyValueSizeDescriptor::Of(type, isArrayElement_);
+  p = lengths.Deserialize(p, &keySize_, &valueSize_);
   p = TimeDescriptor::ParseFromRowCol(p, *ctx.parentTs, siblings);
   if (!p) return nullptr;
   if (isArrayElement_) return arrayIndexDescriptor_->ParseFromRowCol(p, ctx.rowTs);
   uint32_t none;
-  return KeyValueSizeDescriptor::Deserialize(p, 0, &orderOfField_, &none);
+  return kOrderNumber.Deserialize(p, &orderOfField_, &none);
 }
 
 int DocKeyValue::ParseHead(ByteReader* in, const DocumentSerializeContext& ctx,
@@ -94,20 +94,17 @@ int DocKeyValue::ParseValue(ByteReader* in, DocumentSerializeContext* ctx) {
       valueSize_ = 0;
       return 0;
     case FIELD_TYPE_INT8:
-      return in->Read(&value, 1);
     case FIELD_TYPE_INT16:
-      return in->Read(&value, 2);
     case FIELD_TYPE_INT32:
-    case FIELD_TYPE_FLOAT:
-      return in->Read(&value, 4);
     case FIELD_TYPE_INT64:
+    case FIELD_TYPE_FLOAT:
     case FIELD_TYPE_DOUBLE:
-      return in->Read(&value, 8);
+      return in->ReadUint(FixedWidth(value_->type), &value.v_int64);
     case FIELD_TYPE_DATE:
     case FIELD_TYPE_TIME:
     case FIELD_TYPE_TIMESTAMP:
     case FIELD_TYPE_INTERVAL:
-      return valueSize_ <= sizeof(int64_t) ? in->Read(&value, valueSize_) : EINVAL;
+      return valueSize_ <= sizeof(int64_t) ? in->ReadUint(valueSize_, &value.v_int64) : EINVAL;
     case FIELD_TYPE_UTF8:
     case FIELD_TYPE_BINARY:
       value.v_utf8 = {in->Take(valueSize_), valueSize_};

@@ -34,6 +34,10 @@ uint32_t TimeValueWidth(uint64_t v) {
   return v < 1u << 8 ? 1 : v < 1u << 16 ? 2 : v <= UINT32_MAX ? 4 : 8;
 }
 
+bool IsStored(FIELDTYPE type) {
+  return type >= FIELD_TYPE_NULL && type <= FIELD_TYPE_ARRAY;
+}
+
 // What the stamps below a field are relative to: its update stamp, as a reader
 // will see it. A placeholder is written as "the parent's".
 const TimeAndUniq& StampBelow(const DocKeyValue& field, const DocumentSerializeContext& ctx) {
@@ -46,16 +50,6 @@ const TimeAndUniq& StampBelow(const DocKeyValue& field, const DocumentSerializeC
 // The bytes of a value; of a nested document, as they were measured.
 uint64_t DocKeyValue::GetValueSize() const {
   switch (GetType()) {
-    case FIELD_TYPE_INT8:
-      return 1;
-    case FIELD_TYPE_INT16:
-      return 2;
-    case FIELD_TYPE_INT32:
-    case FIELD_TYPE_FLOAT:
-      return 4;
-    case FIELD_TYPE_INT64:
-    case FIELD_TYPE_DOUBLE:
-      return 8;
     case FIELD_TYPE_UTF8:
       return value_->value.v_utf8.len;
     case FIELD_TYPE_BINARY:
@@ -71,13 +65,13 @@ uint64_t DocKeyValue::GetValueSize() const {
     case FIELD_TYPE_ARRAY:
       return value_->value.v_doc->bodySize_;
     default:
-      return 0;
+      return FixedWidth(GetType());
   }
 }
 
 uint64_t DocKeyValue::GetRowColSerializedSize(DocumentSerializeContext* ctx) {
   const FIELDTYPE type = GetType();
-  if (type < FIELD_TYPE_NULL || type > FIELD_TYPE_ARRAY) {
+  if (!IsStored(type)) {
     printf("Invalid type (%u) in the json document\n", type);
     return ctx->Fail();
   }
@@ -89,29 +83,29 @@ uint64_t DocKeyValue::GetRowColSerializedSize(DocumentSerializeContext* ctx) {
   if (valueSize > UINT32_MAX) return ctx->Fail();
   valueSize_ = static_cast<uint32_t>(valueSize);
   if (IsDelete()) ctx->hasDeletes_ = true;
-  const int valueBits = KeyValueSizeDescriptor::ValueBits(type, isArrayElement_);
-  const uint32_t keySize =
-      isArrayElement_
-          ? arrayIndexDescriptor_->GetRowColSerializedSize(ctx->rowTs, ctx->numElementsInArray)
-          : KeyValueSizeDescriptor::GetSerializedSize(0, orderOfField_, 0);
-  return 1 + KeyValueSizeDescriptor::GetSerializedSize(valueBits, keySize_, valueSize_) +
+  const auto& lengths = KeyValueSizeDescriptor::Of(type, isArrayElement_);
+  const uint32_t keySize = isArrayElement_ ? arrayIndexDescriptor_->GetRowColSerializedSize(
+                                                 ctx->rowTs, ctx->numElementsInArray)
+                                           : kOrderNumber.GetSerializedSize(orderOfField_, 0);
+  return 1 + lengths.GetSerializedSize(keySize_, valueSize_) +
          TimeDescriptor::GetRowColSerializedSize(*ctx->parentTs, ctx->storeFullTs_) + keySize +
          keySize_ + valueSize;
 }
 
 int DocKeyValue::RowColSerialize(GatheredWriter* out, DocumentSerializeContext* ctx) const {
   const FIELDTYPE type = GetType();
-  const int valueBits = KeyValueSizeDescriptor::ValueBits(type, isArrayElement_);
+  if (!IsStored(type)) return EINVAL;
+  const auto& lengths = KeyValueSizeDescriptor::Of(type, isArrayElement_);
   const auto valueSize = static_cast<uint32_t>(GetValueSize());
   const uint32_t valueLength = type == FIELD_TYPE_BOOL ? value_->value.v_bool : valueSize;
   uint8_t* p = out->Reserve();
   *p++ = static_cast<uint8_t>(type);
-  p = KeyValueSizeDescriptor::Serialize(p, valueBits, keySize_, valueLength);
+  p = lengths.Serialize(p, keySize_, valueLength);
   p = TimeDescriptor::RowColSerialize(p, *ctx->parentTs, ctx->storeFullTs_);
   if (!p) return EINVAL;
   p = isArrayElement_
           ? arrayIndexDescriptor_->RowColSerialize(p, ctx->rowTs, ctx->numElementsInArray)
-          : KeyValueSizeDescriptor::Serialize(p, 0, orderOfField_, 0);
+          : kOrderNumber.Serialize(p, orderOfField_, 0);
   out->Advance(p);
   out->Write(key_, keySize_);
   switch (type) {

@@ -3,26 +3,6 @@
 namespace vorl::fs {
 namespace {
 
-// One of the two lengths, in `bits` bits of the descriptor byte.
-struct LengthPart {
-  uint32_t inlineLimit;
-
-  explicit LengthPart(int bits) : inlineLimit((1u << bits) - 5) {}
-
-  uint32_t Width(uint32_t length) const {
-    return length <= inlineLimit ? 0 : length < 1u << 8 ? 1 : length < 1u << 16 ? 2 : 4;
-  }
-  uint32_t Code(uint32_t length) const {
-    const uint32_t width = Width(length);
-    return width ? inlineLimit + width : length;
-  }
-  const uint8_t* Read(const uint8_t* p, uint32_t code, uint32_t* length) const {
-    const uint32_t width = code > inlineLimit ? code - inlineLimit : 0;
-    *length = width ? static_cast<uint32_t>(LoadUint(p, width)) : code;
-    return p + width;
-  }
-};
-
 uint8_t WidthCode(uint32_t v) {
   return v < 1u << 8 ? 1 : v < 1u << 16 ? 2 : 3;
 }
@@ -31,63 +11,6 @@ constexpr uint8_t kWidth[4] = {0, 1, 2, 4};
 constexpr uint32_t kLengthFollows = 15;
 
 }  // namespace
-
-int KeyValueSizeDescriptor::ValueBits(FIELDTYPE type, bool isArrayElement) {
-  if (isArrayElement) return 8;
-  switch (type) {
-    case FIELD_TYPE_NULL:
-    case FIELD_TYPE_INT8:
-    case FIELD_TYPE_INT16:
-    case FIELD_TYPE_INT32:
-    case FIELD_TYPE_INT64:
-    case FIELD_TYPE_FLOAT:
-    case FIELD_TYPE_DOUBLE:
-      return 0;
-    case FIELD_TYPE_BOOL:
-      return 1;
-    default:
-      return 4;
-  }
-}
-
-uint32_t KeyValueSizeDescriptor::GetSerializedSize(int valueBits, uint32_t nameLength,
-                                                   uint32_t valueLength) {
-  const uint32_t nameWidth = valueBits < 8 ? LengthPart(8 - valueBits).Width(nameLength) : 0;
-  return 1 + nameWidth + (valueBits > 1 ? LengthPart(valueBits).Width(valueLength) : 0);
-}
-
-uint8_t* KeyValueSizeDescriptor::Serialize(uint8_t* out, int valueBits, uint32_t nameLength,
-                                           uint32_t valueLength) {
-  uint8_t* end = out + 1;
-  uint32_t packed = 0;
-  if (valueBits < 8) {
-    const LengthPart name(8 - valueBits);
-    packed = name.Code(nameLength);
-    end = StoreUint(end, nameLength, name.Width(nameLength));
-  }
-  if (valueBits == 1) {
-    packed |= valueLength << 7;
-  } else if (valueBits > 1) {
-    const LengthPart value(valueBits);
-    packed |= value.Code(valueLength) << (8 - valueBits);
-    end = StoreUint(end, valueLength, value.Width(valueLength));
-  }
-  *out = static_cast<uint8_t>(packed);
-  return end;
-}
-
-const uint8_t* KeyValueSizeDescriptor::Deserialize(const uint8_t* p, int valueBits,
-                                                   uint32_t* nameLength, uint32_t* valueLength) {
-  const uint32_t packed = *p++;
-  const int nameBits = 8 - valueBits;
-  const uint32_t valueCode = packed >> nameBits;
-  *nameLength = 0;
-  *valueLength = valueCode;
-  if (nameBits) {
-    p = LengthPart(nameBits).Read(p, packed & ((1u << nameBits) - 1), nameLength);
-  }
-  return valueBits > 1 ? LengthPart(valueBits).Read(p, valueCode, valueLength) : p;
-}
 
 uint64_t DecimalSizeDescriptor::GetSerializedSize(const DecimalValue& value) {
   return uint64_t{1} + (value.len >= kLengthFollows ? 4 : 0) + kWidth[WidthCode(value.precision)] +

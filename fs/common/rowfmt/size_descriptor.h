@@ -11,24 +11,72 @@ namespace vorl::fs {
 // One byte for two lengths: the name's in its low bits, the value's in the high
 // ones. A length that doesn't fit follows in 1, 2 or 4 bytes, the name's first:
 // with m bits, up to 2^m - 5 is the length itself, 2^m - 5 + w says that w bytes
-// follow. How many bits the value gets depends on the field:
-//
-//   0  a member of a type with a fixed width; its value length isn't stored
-//   1  a BOOL member: the bit is the value
-//   4  any other member
-//   8  an element of an array, which has no name
-struct KeyValueSizeDescriptor {
+// follow.
+class KeyValueSizeDescriptor {
+ public:
   static constexpr uint32_t kMaxSize = 9;
 
-  static int ValueBits(FIELDTYPE type, bool isArrayElement);
+  // By the bits that the value gets: none for a fixed width, which isn't stored;
+  // 1 for a BOOL, which is the value; all of them in an array, without a name.
+  constexpr explicit KeyValueSizeDescriptor(int valueBits)
+      : nameBits_(8 - valueBits),
+        nameLimit_(valueBits == 8 ? 0 : (1 << nameBits_) - 5),
+        valueLimit_(valueBits <= 1 ? 255 : (1 << valueBits) - 5) {}
 
-  static uint32_t GetSerializedSize(int valueBits, uint32_t nameLength, uint32_t valueLength);
+  static const KeyValueSizeDescriptor& Of(FIELDTYPE type, bool isArrayElement);
+
+  uint32_t GetSerializedSize(uint32_t nameLength, uint32_t valueLength) const {
+    return 1 + Width(nameLength, nameLimit_) + Width(valueLength, valueLimit_);
+  }
 
   // As RootTimeDescriptor's.
-  static uint8_t* Serialize(uint8_t* out, int valueBits, uint32_t nameLength, uint32_t valueLength);
-  static const uint8_t* Deserialize(const uint8_t* p, int valueBits, uint32_t* nameLength,
-                                    uint32_t* valueLength);
+  uint8_t* Serialize(uint8_t* out, uint32_t nameLength, uint32_t valueLength) const {
+    const uint32_t nameWidth = Width(nameLength, nameLimit_);
+    const uint32_t valueWidth = Width(valueLength, valueLimit_);
+    const uint32_t name = nameWidth ? nameLimit_ + nameWidth : nameLength;
+    const uint32_t value = valueWidth ? valueLimit_ + valueWidth : valueLength;
+    *out++ = static_cast<uint8_t>(name | value << nameBits_);
+    if (nameWidth) out = StoreUint(out, nameLength, nameWidth);
+    if (valueWidth) out = StoreUint(out, valueLength, valueWidth);
+    return out;
+  }
+
+  const uint8_t* Deserialize(const uint8_t* p, uint32_t* nameLength, uint32_t* valueLength) const {
+    const uint32_t packed = *p++;
+    p = Length(p, packed & ((1u << nameBits_) - 1), nameLimit_, nameLength);
+    return Length(p, packed >> nameBits_, valueLimit_, valueLength);
+  }
+
+ private:
+  static uint32_t Width(uint32_t length, uint32_t limit) {
+    return length <= limit ? 0 : length < 1u << 8 ? 1 : length < 1u << 16 ? 2 : 4;
+  }
+  static const uint8_t* Length(const uint8_t* p, uint32_t code, uint32_t limit, uint32_t* length) {
+    *length = code;
+    if (code <= limit) [[likely]] {
+      return p;
+    }
+    *length = static_cast<uint32_t>(LoadUint(p, code - limit));
+    return p + (code - limit);
+  }
+
+  uint8_t nameBits_;
+  uint8_t nameLimit_;
+  uint8_t valueLimit_;
 };
+
+// An order number is packed like the length of a name.
+inline constexpr KeyValueSizeDescriptor kOrderNumber(0);
+
+inline const KeyValueSizeDescriptor& KeyValueSizeDescriptor::Of(FIELDTYPE type,
+                                                                bool isArrayElement) {
+  static constexpr KeyValueSizeDescriptor kNumber(0), kBool(1), kOther(4), kElement(8);
+  static constexpr KeyValueSizeDescriptor kMembers[] = {
+      kOther,  kNumber, kBool,  kOther, kNumber, kNumber, kNumber, kNumber, kNumber,
+      kNumber, kOther,  kOther, kOther, kOther,  kOther,  kOther,  kOther,  kOther,
+  };
+  return isArrayElement ? kElement : kMembers[type];
+}
 
 // A decimal number:
 //

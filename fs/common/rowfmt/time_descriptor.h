@@ -113,9 +113,9 @@ class TimeDescriptor {
   void ResetDeleteTime() { Set(Delete, {}); }
 
   // Marks a stamp as set; the server knows the time.
-  void SetCreateTimeValid() { Set(Create, kPlaceholderStamp); }
-  void SetUpdateTimeValid() { Set(Update, kPlaceholderStamp); }
-  void SetDeleteTimeValid() { Set(Delete, kPlaceholderStamp); }
+  void SetCreateTimeValid() { Mark(Create); }
+  void SetUpdateTimeValid() { Mark(Update); }
+  void SetDeleteTimeValid() { Mark(Delete); }
 
   // All three, from a node that may live in another arena.
   void CopyTimes(const TimeDescriptor& from);
@@ -150,6 +150,11 @@ class TimeDescriptor {
  private:
   static const Stamps kMarked[1 << NumStamps];  // placeholders, where a bit is set
 
+  void Mark(Which which) {
+    if (!IsMarked()) return Set(which, kPlaceholderStamp);
+    stamps_ = &kMarked[(stamps_ - kMarked) | 1 << which];
+    kinds_ |= 1 << 2 * which;
+  }
   void Set(Which which, const TimeAndUniq& stamp);
   bool IsMarked() const { return stamps_ >= kMarked && stamps_ < kMarked + (1 << NumStamps); }
   Stamps& TakeOwnStamps();

@@ -1,0 +1,145 @@
+#include <bson/bson.h>
+#include <malloc.h>
+
+#include <string>
+#include <vector>
+
+#include "bench/table.h"
+#include "fs/common/rowfmt/document_context.h"
+
+// Rows of tables and documents beside other formats with the same data.
+namespace vorl::fs {
+namespace {
+
+using bench::Keep;
+
+void Check(bool ok) {
+  if (!ok) abort();
+}
+
+// ---- Documents, beside libbson: sub-documents of 20 fields.
+
+constexpr int kFields = 20;
+constexpr std::string_view kText = "a short text";
+
+struct Names {
+  std::vector<std::string> subdocuments, fields;
+
+  explicit Names(int numSubdocuments) {
+    for (int i = 0; i < numSubdocuments; ++i) subdocuments.push_back(std::to_string(1000000 + i));
+    for (int i = 0; i < kFields; ++i) fields.push_back("field" + std::to_string(10 + i));
+  }
+};
+
+DocKeyValue* AddField(Document* doc, const std::string& name) {
+  DocKeyValue* field = DocKeyValue::AllocWithValue(doc->GetArena(), false);
+  field->SetKeyValue(name.data(), static_cast<uint32_t>(name.size()), field->GetValue());
+  field->SetCreateTimeValid();
+  field->SetUpdateTimeValid();
+  doc->AppendElement(field, true);
+  return field;
+}
+
+void AddFields(Document* doc, const Names& names) {
+  for (int i = 0; i < kFields; i += 5) {
+    const std::string* name = &names.fields[i];
+    AddField(doc, name[0])->GetValue()->SetUtf8(doc->GetArena(), StringRef(kText));
+    AddField(doc, name[1])->GetValue()->SetInt32(i);
+    AddField(doc, name[2])->GetValue()->SetInt64(i);
+    AddField(doc, name[3])->GetValue()->SetDouble(i);
+    AddField(doc, name[4])->GetValue()->SetBool(true);
+  }
+}
+
+std::string Write(const Names& names) {
+  Arena arena;
+  Document* root = Document::Alloc(&arena, true, false);
+  for (const std::string& name : names.subdocuments) {
+    Document* doc = Document::Alloc(&arena, false, false);
+    AddFields(doc, names);
+    AddField(root, name)->GetValue()->SetDocument(doc);
+  }
+  DocumentSerializeContext ctx;
+  root->InitContext(false, &ctx);
+  std::string out(root->GetRowColSerializedSizeWithCtx(&ctx), '\0');
+  BufferSink sink(out.data(), static_cast<uint32_t>(out.size()));
+  ByteWriter writer(AppendBytes, &sink);
+  Check(root->RowColSerializeWithCtx(&writer, &ctx) == 0);
+  return out;
+}
+
+void Parse(const std::string& bytes, bool fullDecode) {
+  Arena arena;
+  Document* doc = Document::Alloc(&arena, true, false);
+  ByteReader in(bytes.data(), static_cast<uint32_t>(bytes.size()));
+  Check(doc->ParseFromRowCol(&in, nullptr, 0, fullDecode) == 0);
+  Keep(doc);
+}
+
+void BsonAddFields(bson_t* doc, const Names& names) {
+  for (int i = 0; i < kFields; i += 5) {
+    const std::string* name = &names.fields[i];
+    const int length = static_cast<int>(name->size());
+    bson_append_utf8(doc, name[0].data(), length, kText.data(), kText.size());
+    bson_append_int32(doc, name[1].data(), length, i);
+    bson_append_int64(doc, name[2].data(), length, i);
+    bson_append_double(doc, name[3].data(), length, i);
+    bson_append_bool(doc, name[4].data(), length, true);
+  }
+}
+
+bson_t* BsonWrite(const Names& names) {
+  bson_t* root = bson_new();
+  for (const std::string& name : names.subdocuments) {
+    bson_t doc;
+    bson_append_document_begin(root, name.data(), static_cast<int>(name.size()), &doc);
+    BsonAddFields(&doc, names);
+    bson_append_document_end(root, &doc);
+  }
+  return root;
+}
+
+bool BsonVisit(const bson_t* doc) {
+  bson_visitor_t visitor = {};
+  visitor.visit_document = [](const bson_iter_t*, const char*, const bson_t* nested, void*) {
+    return !BsonVisit(nested);
+  };
+  bson_iter_t it;
+  return bson_iter_init(&it, doc) && !bson_iter_visit_all(&it, &visitor, nullptr);
+}
+
+void Documents(bench::Table* table) {
+  const struct {
+    const char* size;
+    int numSubdocuments;
+  } kSizes[] = {{"1 KB", 3}, {"100 KB", 270}, {"10 MB", 27000}};
+  for (const auto& [size, numSubdocuments] : kSizes) {
+    const Names names(numSubdocuments);
+    const std::string ours = Write(names);
+    bson_t* theirs = BsonWrite(names);
+    const double fields = numSubdocuments * kFields / 1e6;
+    const std::string what = std::string("document of ") + size;
+    table->Row((what + ", fields built and written").c_str(), "M/s", fields,
+               [&] { Keep(Write(names)); }, [&] { bson_destroy(BsonWrite(names)); });
+    table->Row((what + ", fields parsed").c_str(), "M/s", fields, [&] { Parse(ours, true); },
+               [&] { Check(BsonVisit(theirs)); });
+    bson_destroy(theirs);
+  }
+  const std::string small = Write(Names(3)), large = Write(Names(27000));
+  table->Row(
+      "10 MB parsed lazily, beside 1 KB", "M/s", 1e-6, [&] { Parse(large, false); },
+      [&] { Parse(small, false); });
+}
+
+}  // namespace
+}  // namespace vorl::fs
+
+int main(int argc, char** argv) {
+  // Neither side gives its memory back between two rounds: what the kernel takes
+  // for fresh pages would drown the rest.
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  mallopt(M_MMAP_THRESHOLD, 1 << 30);
+
+  vorl::bench::Table table(argc, argv, "rows");
+  vorl::fs::Documents(&table);
+}
