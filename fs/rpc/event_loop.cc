@@ -32,35 +32,37 @@ void BlockSigPipe() {
 void RpcServer::Run() {
   BlockSigPipe();
   GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
-  RpcBindingInstance& bindings = RpcBindingInstance::Get();
-  bindings.timer.Start();
-  epoll_event events[MaxEvents];
-  for (;;) {
-    const bool moreWork = GlobalDispatch::Dispatch(true);
-    bindings.RecycleUnusables();
-    for (Incoming* incoming : closed_) delete incoming;
-    closed_.clear();
-
-    const int count = epoll_wait(epollFd_, events, MaxEvents, WaitMillis(moreWork));
-    // Nobody needs to wake this thread until it looks at its queue again.
-    GlobalDispatch::MarkInDispatch();
-    if (count < 0 && errno != EINTR) {
-      RPC_TRACE(-1, "*** epoll failed %d, error %d %s\n", count, errno, STRERROR(errno));
-    }
-    for (int i = 0; i < count; ++i) {
-      if (auto* incoming = static_cast<Incoming*>(events[i].data.ptr)) {
-        HandleEvent(incoming, events[i].events);
-      } else {
-        // Cleared before the queue is looked at, or a wake-up gets lost.
-        poked_ = false;
-      }
-    }
-    FinishSockets();
-  }
+  RpcBindingInstance::Get().timer.Start();
+  for (;;) Turn(true);
 }
 
-int RpcServer::WaitMillis(bool moreWork) {
-  if (moreWork || !unfinished_.empty()) return 0;
+void RpcServer::Turn(bool mayWait) {
+  const bool moreWork = GlobalDispatch::Dispatch(true);
+  RpcBindingInstance::Get().RecycleUnusables();
+  for (Incoming* incoming : closed_) delete incoming;
+  closed_.clear();
+
+  epoll_event events[MaxEvents];
+  const int count =
+      epoll_wait(epollFd_, events, MaxEvents, mayWait && !moreWork ? WaitMillis() : 0);
+  // Nobody needs to wake this thread until it looks at its queue again.
+  GlobalDispatch::MarkInDispatch();
+  if (count < 0 && errno != EINTR) {
+    RPC_TRACE(-1, "*** epoll failed %d, error %d %s\n", count, errno, STRERROR(errno));
+  }
+  for (int i = 0; i < count; ++i) {
+    if (auto* incoming = static_cast<Incoming*>(events[i].data.ptr)) {
+      HandleEvent(incoming, events[i].events);
+    } else {
+      // Cleared before the queue is looked at, or a wake-up gets lost.
+      poked_ = false;
+    }
+  }
+  FinishSockets();
+}
+
+int RpcServer::WaitMillis() {
+  if (!unfinished_.empty()) return 0;
   constexpr int Slack = 10;
   timeval sleep;
   if (!GlobalDispatch::TimeTillFirstEvent(&sleep)) return -1;

@@ -14,7 +14,10 @@ class RpcTrace {
   static constexpr int MaxLevel = 0x3fff;
 
   static int level() { return level_.load(std::memory_order_relaxed); }
-  static void SetLevel(int level) { level_.store(level & MaxLevel, std::memory_order_relaxed); }
+  // Below 0 nothing is written, not even about bad input.
+  static void SetLevel(int level) {
+    level_.store(level < 0 ? -1 : level & MaxLevel, std::memory_order_relaxed);
+  }
 
  private:
   static inline constinit std::atomic<int> level_{0};

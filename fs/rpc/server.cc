@@ -70,7 +70,6 @@ int RpcServer::Start(uint16_t port) {
   const int sock = Listen(&port);
   if (sock < 0) return sock;
   auto* server = new RpcServer(sock, port);
-  server_ = server;
   if (StartThread(&RpcServer::Run, server) && StartThread(&RpcServer::AcceptRequests, server)) {
     return port;
   }
@@ -91,6 +90,7 @@ RpcServer::RpcServer(int listenSock, uint16_t port)
   event.events = EPOLLIN | EPOLLET;
   if (epoll_ctl(epollFd_, EPOLL_CTL_ADD, wakeupFd_, &event) != 0) TraceFailure("eventfd");
   GlobalDispatch::SetWakeUp(0, CpuQ_Rpc, &wakeUp_);
+  server_ = this;
 }
 
 void RpcServer::AcceptRequests() {

@@ -22,8 +22,12 @@ class RpcServer {
   // Answers the port that it listens on, or a negative errno value.
   static int Start(uint16_t port);
 
-  // Without threads: what they would do is up to the caller.
+  // Without threads of its own. Whoever makes one plays the RPC thread and
+  // calls Turn.
   RpcServer(int listenSock, uint16_t port);
+
+  // Does the work that is there and handles what has happened on the sockets.
+  void Turn(bool mayWait);
 
   // Any thread: makes the RPC thread look at its queue.
   void Poke();
@@ -56,7 +60,7 @@ class RpcServer {
   static void AcceptNewConnection(int sock);
 
   void Flush();
-  int WaitMillis(bool moreWork);
+  int WaitMillis();
   void HandleEvent(Incoming* incoming, uint32_t events);
   void FinishSockets();
 

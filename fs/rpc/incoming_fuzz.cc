@@ -1,0 +1,124 @@
+#include <fuzzer/FuzzedDataProvider.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "fs/common/assert.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/call.h"
+#include "fs/rpc/frame.h"
+#include "fs/rpc/incoming.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/server.h"
+
+// What a hostile peer can send: as a stranger who connected to this process,
+// and as the server that a call waits for. This thread plays the RPC thread.
+using namespace vorl::fs;
+
+namespace {
+
+RpcServer* g_server;
+int g_listener;
+uint16_t g_port;
+
+// A frame that is right, but for what the input changes.
+std::string Frame(FuzzedDataProvider* in, const RpcWorkArea& call) {
+  RpcHeader hdr;
+  const auto mostly = [in](uint64_t right) {
+    return in->ConsumeProbability<float>() < 0.9f ? right : in->ConsumeIntegral<uint64_t>();
+  };
+  hdr.set_version(mostly(1));
+  hdr.set_epoch(mostly(call.callEpoch));
+  hdr.set_program_proc(in->ConsumeBool() ? FileServerProgramId << 16
+                                         : in->ConsumeIntegral<uint32_t>());
+  hdr.set_sequence(mostly(call.seqNo));
+  hdr.set_callid(mostly(call.callId));
+  hdr.set_request(mostly(0));
+  const std::string section = hdr.SerializeAsString();
+  const std::string msg =
+      in->ConsumeBool() ? std::string("\x08\x00", 2) : in->ConsumeRandomLengthString();
+  const std::string bulk(in->ConsumeIntegralInRange(0, 10'000), 'b');
+  const auto* bytes = reinterpret_cast<const uint8_t*>(msg.data());
+
+  FramePrefix prefix;
+  prefix.hdrLen = mostly(section.size());
+  prefix.msgLen = mostly(msg.size());
+  prefix.totalLen = mostly(PlainPrefixLen - 4 + section.size() + msg.size() + bulk.size());
+  prefix.hdrXor = ComputeXor(reinterpret_cast<const uint8_t*>(section.data()), section.size());
+  prefix.msgXor = mostly(ComputeXor(bytes, msg.size()));
+  std::string frame(PlainPrefixLen, 0);
+  prefix.Write(false, reinterpret_cast<uint8_t*>(frame.data()));
+  return frame + section + msg + bulk;
+}
+
+// Sends the input piece by piece, and hangs up.
+void Talk(FuzzedDataProvider* in, int sock, const RpcWorkArea& call) {
+  while (in->remaining_bytes() > 0) {
+    const std::string bytes =
+        in->ConsumeProbability<float>() < 0.9f ? Frame(in, call) : in->ConsumeRandomLengthString();
+    const size_t cut = in->ConsumeIntegralInRange<size_t>(0, bytes.size());
+    for (const auto& part : {bytes.substr(0, cut), bytes.substr(cut)}) {
+      if (send(sock, part.data(), part.size(), MSG_NOSIGNAL | MSG_DONTWAIT) < 0) break;
+      g_server->Turn(false);
+    }
+  }
+  close(sock);
+  g_server->Turn(false);
+}
+
+void AsStranger(FuzzedDataProvider* in) {
+  int pair[2];
+  VORL_ASSERT(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, pair) == 0);
+  g_server->AddSocket(pair[0], nullptr);
+  Talk(in, pair[1], RpcWorkArea());
+}
+
+void AsServer(FuzzedDataProvider* in) {
+  constexpr uint32_t Localhost = INADDR_LOOPBACK;
+  static RpcBinding* binding = RpcBinding::GetBindingTo(1, &Localhost, g_port);
+  GetattrResponse reply;
+  char data[5000];
+  const iovec to[] = {{data, 1000}, {data + 1000, 4000}};
+  static int ended;
+  ended = 0;
+  RpcWorkArea call;
+  call.timeoutMillis_ = 1000;
+  call.doneCB_ = [](void*, int) { ++ended; };
+  call.reply.Expect(&reply, 2, to, nullptr, nullptr);
+  VORL_ASSERT(call.frame.SetMessage(nullptr, 0, nullptr) == 0);
+  binding->NewCall(&call);
+  const int sock = accept(g_listener, nullptr, nullptr);
+  // The connection completes, the request leaves.
+  for (int i = 0; i < 100 && call.state_ != RpcWorkArea::State::WaitingForReply; ++i) {
+    g_server->Turn(false);
+  }
+  Talk(in, sock, call);
+  for (int i = 0; i < 100 && !ended; ++i) g_server->Turn(false);
+  VORL_ASSERT(ended == 1);
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+  RpcTrace::SetLevel(-1);
+  GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
+  g_server = new RpcServer(-1, 0);
+  g_listener = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in me = {};
+  me.sin_family = AF_INET;
+  me.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof me;
+  auto* address = reinterpret_cast<sockaddr*>(&me);
+  VORL_ASSERT(bind(g_listener, address, size) == 0 && listen(g_listener, 10) == 0 &&
+              getsockname(g_listener, address, &size) == 0);
+  g_port = ntohs(me.sin_port);
+  return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  FuzzedDataProvider in(data, size);
+  in.ConsumeBool() ? AsStranger(&in) : AsServer(&in);
+  return 0;
+}
