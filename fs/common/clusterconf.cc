@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <strings.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -14,16 +13,10 @@
 #include "fs/common/errors.h"
 #include "fs/common/host_lookup.h"
 #include "fs/common/install_root.h"
+#include "fs/common/take_token.h"
 
 namespace vorl::fs {
 namespace {
-
-// Cuts the text up to `separator`, or all of it, off the front of `rest`.
-std::string_view TakeToken(std::string_view* rest, char separator) {
-  const std::string_view token = rest->substr(0, rest->find(separator));
-  rest->remove_prefix(std::min(rest->size(), token.size() + 1));
-  return token;
-}
 
 uint32_t ResolveName(const std::string& hostname) {
   uint32_t address = 0;

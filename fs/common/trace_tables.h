@@ -123,6 +123,7 @@ struct TraceLevel {
   ROW(22, Putbuffer, "fs/client/fileclient/cc/putbuffer") \
   ROW(23, Tabletcache, "fs/client/fileclient/cc/tabletcache") \
   ROW(24, Writequeue, "fs/client/fileclient/cc/writequeue ") \
+  ROW(25, Vorltablemapping, "fs/client/fileclient/cc/vorltablemapping") \
   ROW(650, Spill, "db/spill") \
   ROW(656, Spillwriter, "db/spillwriter") \
   ROW(743, Tablewriter, "db/ldb/tablewriter") \

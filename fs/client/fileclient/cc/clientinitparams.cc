@@ -1,0 +1,39 @@
+#include "fs/client/fileclient/cc/clientinitparams.h"
+
+namespace vorl::fs {
+namespace {
+
+using Params = ClusterClientInitParams;
+
+void SetIdleFlush(Params& params, const char* value) {
+  SetNumber<&Params::idleFlusherTimeout, 1>(params, value);
+  if (strtoll(value, nullptr, 10) == 0) params.idleFlusherEnabled = false;
+}
+
+constexpr ConfKey<Params> Keys[] = {
+    {"fs.vorl.aggregate.writes", ClearIfFalse<&Params::aggregateWrites>},
+    {"fs.vorl.threads", SetNumber<&Params::numWriters, INT32_MIN>},
+    {"fs.vorl.shmpool.size", SetNumber<&Params::memPoolSize, 1>},
+    {"fs.vorl.hardmount", ClearIfFalse<&Params::hardMount>},
+    {"fs.vorl.rpc.timeout", SetNumber<&Params::rpcTimeout, 30>},
+    {"fs.vorl.trace", SetText<&Params::allTrace>},
+    {"fs.vorl.io.remoteonly", SetIfTrue<&Params::disableLocalIO>},
+    {"fs.vorl.readbuffering", ClearIfFalse<&Params::readBuffering>},
+    {"fs.vorl.uid.cache.timeout.seconds", SetNumber<&Params::uidCacheTimeoutSeconds, 0>},
+    {"fs.vorl.write.idleflush.timeout", SetIdleFlush},
+    {"fs.vorl.write.flush.inline", SetToTruth<&Params::flushInline>},
+    {"fs.vorl.server.resolve.user", SetIfTrue<&Params::resolveUserAtServer>},
+    {"fs.vorl.flush.unaligned", SetIfTrue<&Params::flushUnaligned>},
+    {"fs.vorl.bind.retries", SetIfTrue<&Params::bindRetries>},
+    {"fs.vorl.bailout.on.library.mismatch", ClearIfFalse<&Params::bailOutOnLibMismatch>},
+    {"fs.vorl.slowops.threshold", SetNumber<&Params::slowOpsThreshold, 1>},
+    {"fs.vorl.rathreads", SetNumber<&Params::maxRAThreads, 1>},
+};
+
+}  // namespace
+
+void ApplyClientProperties(const std::vector<ConfProperty>& properties, Params* params) {
+  ApplyProperties(properties, Keys, params);
+}
+
+}  // namespace vorl::fs

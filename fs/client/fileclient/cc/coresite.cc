@@ -1,0 +1,33 @@
+#include "fs/client/fileclient/cc/coresite.h"
+
+#include <tinyxml.h>
+
+#include "fs/common/install_root.h"
+
+namespace vorl::fs {
+namespace {
+
+std::string ChildText(const TiXmlElement& property, const char* child) {
+  const TiXmlElement* element = property.FirstChildElement(child);
+  const char* text = element ? element->GetText() : nullptr;
+  return text ? text : "";
+}
+
+}  // namespace
+
+std::vector<ConfProperty> ReadCoreSite() {
+  TiXmlDocument document;
+  if (!document.LoadFile(InstallRoot() + "/hadoop/hadoop-2.7.0/etc/hadoop/core-site.xml")) {
+    return {};
+  }
+  std::vector<ConfProperty> properties;
+  const TiXmlElement* root = document.RootElement();
+  const TiXmlElement* property = root ? root->FirstChildElement() : nullptr;
+  for (; property; property = property->NextSiblingElement()) {
+    const std::string name = ChildText(*property, "name");
+    if (!name.empty()) properties.push_back({name, ChildText(*property, "value")});
+  }
+  return properties;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,271 @@
+#include "fs/client/fileclient/cc/fcclusterconf.h"
+
+#include <strings.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+#include "fs/client/fileclient/cc/client_tracing.h"
+#include "fs/client/fileclient/cc/vorluri.h"
+#include "fs/common/errors.h"
+#include "fs/common/take_token.h"
+#include "fs/common/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Fcclusterconf;
+
+constexpr size_t MaxHosts = 12;
+constexpr size_t HostsLength = 1024;
+
+using Table = FCClusterConfParser;
+
+void SetBlockSize(Table& table, const char* value) {
+  SetNumber<&Table::chunkSize, 1>(table, value);
+  table.chunkSizePresentInConf = table.chunkSize > 0;
+}
+
+void SetUmask(Table& table, const char* value) {
+  const int mask = atoi(value);
+  if (mask <= 0) return;
+  table.globalUmask = mask;
+  table.umaskPresentInConf = true;
+}
+
+void SetFuseChunkSize(Table& table, const char* value) {
+  const int64_t size = strtoll(value, nullptr, 10);
+  if (size > 0 && size <= 256 << 20) table.fuseChunkSize = size;
+}
+
+void SetTableMappings(Table& table, const char* value) {
+  table.tableMappingRules.reset();
+  if (!table.useVorlTableMappingRules || !*value) return;
+  table.tableMappingRules = std::make_unique<VorlTableMappingRules>(value);
+  table.tableMappingRules->dumpAllRules();
+}
+
+constexpr ConfKey<Table> Keys[] = {
+    {"fs.default.name", [](Table& table, const char* value) { table.ParseURI(value); }},
+    {"fs.vorl.disable.namecache", SetIfTrue<&Table::disableNameCache>},
+    {"fs.vorl.block.size", SetBlockSize},
+    {"dfs.block.size",
+     [](Table& table, const char* value) {
+       if (!table.chunkSizePresentInConf) SetBlockSize(table, value);
+     }},
+    {"fs.vorl.fuseshard.chunksize", SetFuseChunkSize},
+    {"dfs.umaskmode", SetUmask},
+    {"dfs.umask",
+     [](Table& table, const char* value) {
+       if (!table.umaskPresentInConf) SetUmask(table, value);
+     }},
+    {"fs.vorl.working.dir", SetText<&Table::workingDir>},
+    {"hbase.mappingrule.impl",
+     [](Table& table, const char* value) {
+       table.useVorlTableMappingRules = strcmp(value, "com.vorl.fs.VorlTableMappingRules") == 0;
+     },
+     true},
+    {"hbase.available", SetToTruth<&Table::hbaseAvailable>, true},
+    {"hbase.table.namespace.mappings", SetTableMappings, true},
+};
+
+int ReadClustersFile(std::vector<std::string>* lines) {
+  const std::string path = ClusterConfPath();
+  const int err = ReadClusterLines(path, lines);
+  if (err == ENOENT) {
+    GTRACE(LibHdfsFCClusterConf, WARN, "File %s not found", path);
+  } else if (err) {
+    GTRACE(LibHdfsFCClusterConf, ERROR, "error opening %s, err: %s", path, STRERROR(err));
+  }
+  return err;
+}
+
+bool IsTooLong(const char* hosts) {
+  if (strlen(hosts) < HostsLength) return false;
+  GTRACE(LibHdfsFCClusterConf, ERROR, "Length of hosts string too large");
+  return true;
+}
+
+bool HasIP(const RADAHost& host, uint32_t ip) {
+  const std::vector<uint32_t>& ips = host.GetIPs();
+  return std::find(ips.begin(), ips.end(), ip) != ips.end();
+}
+
+}  // namespace
+
+constinit std::atomic<FCClusterConfParser*> ccp{nullptr};
+
+FCClusterConfParser::FCClusterConfParser() {
+  InitGT(nullptr, nullptr, 64);
+  const std::vector<ConfProperty> properties = ReadCoreSite();
+  ApplyClientProperties(properties, &clientInitParams);
+  SetClientTracing(clientInitParams.allTrace.c_str());
+  ApplyProperties(properties, Keys, this);
+
+  std::vector<std::string> lines;
+  if (ReadClustersFile(&lines) != 0) return;
+  for (const std::string& line : lines) ParseAndAddCluster(line, OptionTokens::Apply);
+  AddCluster("127.0.0.1", RADAHost::DefaultPort);
+}
+
+FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& line,
+                                                            OptionTokens options) {
+  std::optional<ClusterConfEntry> entry = ParseClusterLine(line, MaxHosts, options);
+  if (!entry) return nullptr;
+  std::lock_guard<std::mutex> hold(clusterTableMutex);
+  return &clusterTable.emplace_back(std::move(*entry));
+}
+
+FCClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
+  if (!host || !*host) return nullptr;
+  const std::string place = std::string(host) + ':' + std::to_string(port);
+  return ParseAndAddCluster(place + ' ' + place, OptionTokens::Skip);
+}
+
+FCClusterConfEntry* FCClusterConfParser::AddVoduZOCluster(const char* hosts) {
+  if (!hosts || !*hosts) return nullptr;
+  GTRACE(LibHdfsFCClusterConf, DEBUG, "Add %s", hosts);
+  if (IsTooLong(hosts)) return nullptr;
+  std::string line;
+  for (std::string_view rest = hosts; !rest.empty();) {
+    const std::string_view host = TakeToken(&rest, ',');
+    if (host.empty()) continue;
+    GTRACE(LibHdfsFCClusterConf, DEBUG, "token %s", host);
+    if (line.empty()) line = host;
+    line.append(" ").append(host);
+    if (host.find(':') == host.npos) line += ":7222";
+  }
+  GTRACE(LibHdfsFCClusterConf, DEBUG, "Line complete %s", line);
+  return ParseAndAddCluster(line, OptionTokens::Skip);
+}
+
+int FCClusterConfParser::ParseURI(const char* uri) {
+  std::string host;
+  int port;
+  const int err = ParseVorlUri(uri, &host, &port);
+  if (err == 0) AddCluster(host.c_str(), port);
+  return err;
+}
+
+template <class Condition>
+FCClusterConfEntry* FCClusterConfParser::Find(Condition condition) {
+  std::lock_guard<std::mutex> hold(clusterTableMutex);
+  const auto found = std::find_if(clusterTable.begin(), clusterTable.end(), condition);
+  return found == clusterTable.end() ? nullptr : &*found;
+}
+
+FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
+  if (!cluster) return nullptr;
+  return Find([&](const FCClusterConfEntry& entry) {
+    return strcasecmp(entry.name_.c_str(), cluster) == 0;
+  });
+}
+
+FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tport) {
+  if (!host || !*host) return nullptr;
+  uint32_t ip;  // 0 for a name, which no host has
+  ConvertIP(host, &ip);
+  const auto matches = [&](const RADAHost& rada) {
+    return (tport == 0 || tport == rada.GetPort()) &&
+           (strcasecmp(rada.host_.c_str(), host) == 0 || HasIP(rada, ip));
+  };
+  return Find([&](const FCClusterConfEntry& entry) {
+    return std::any_of(entry.vec_.begin(), entry.vec_.end(), matches);
+  });
+}
+
+FCClusterConfEntry* FCClusterConfParser::LookupVoduZOCluster(const char* hosts) {
+  if (!hosts || IsTooLong(hosts)) return nullptr;
+  FCClusterConfEntry* entry = nullptr;
+  for (std::string_view rest = hosts; !rest.empty() && !entry;) {
+    std::string_view token = TakeToken(&rest, ',');
+    GTRACE(LibHdfsFCClusterConf, DEBUG, "Token %s", token);
+    const bool hasPort = token.find(':') != token.npos;
+    const std::string host(TakeToken(&token, ':'));
+    const uint16_t port = hasPort ? atoi(std::string(token).c_str()) : RADAHost::DefaultPort;
+    GTRACE(LibHdfsFCClusterConf, DEBUG, "host: %s, port: %d", host, port);
+    entry = LookupCluster(host.c_str(), port);
+  }
+  return entry;
+}
+
+FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
+  return Find([](const FCClusterConfEntry&) { return true; });
+}
+
+const char* FCClusterConfParser::GetDefaultClusterName() {
+  const FCClusterConfEntry* entry = GetDefaultClusterEntry();
+  return entry ? entry->name_.c_str() : nullptr;
+}
+
+bool FCClusterConfParser::ClusterContainsIP(const char* clustername, uint32_t ip, int port) {
+  const auto matches = [&](const RADAHost& rada) {
+    return port == rada.GetPort() && HasIP(rada, ip);
+  };
+  return Find([&](const FCClusterConfEntry& entry) {
+    return entry.name_ == clustername && std::any_of(entry.vec_.begin(), entry.vec_.end(), matches);
+  });
+}
+
+std::vector<uint64_t> FCClusterConfParser::GetClusterHostPorts(const FCClusterConfEntry* cce) {
+  std::vector<uint64_t> hostPorts;
+  if (!cce) return hostPorts;
+  for (const RADAHost& host : cce->vec_) {
+    for (const uint64_t ip : host.GetIPs()) hostPorts.push_back((ip << 32) + host.GetPort());
+  }
+  return hostPorts;
+}
+
+// 1 with the file's lines if it isn't the one of `lastModified`, 0 if it is, or
+// -1 if it can't be read.
+int FCClusterConfParser::ReadIfModified(int64_t* lastModified, std::vector<std::string>* lines) {
+  const std::string path = ClusterConfPath();
+  struct stat file;
+  // The time before reading: what is written meanwhile is read again next time.
+  const int64_t modified = stat(path.c_str(), &file) == 0
+                               ? file.st_mtim.tv_sec * int64_t{1'000'000'000} + file.st_mtim.tv_nsec
+                               : 0;
+  if (modified != 0 && modified == *lastModified) return 0;
+  if (ReadClustersFile(lines) != 0) return -1;
+  GTRACE(LibHdfsFCClusterConf, DEBUG, "File at %s has been modified ", path);
+  *lastModified = modified;
+  return 1;
+}
+
+FCClusterConfEntry* FCClusterConfParser::FindOrAdd(const std::string& line) {
+  const std::string name = line.substr(0, line.find(' '));
+  FCClusterConfEntry* known = LookupCluster(name.c_str());
+  return known ? known : ParseAndAddCluster(line, OptionTokens::Apply);
+}
+
+int FCClusterConfParser::RefreshClusters() {
+  std::lock_guard<std::mutex> hold(refreshMutex_);
+  std::vector<std::string> lines;
+  const int result = ReadIfModified(&refreshed_, &lines);
+  for (const std::string& line : lines) FindOrAdd(line);
+  return std::min(result, 0);
+}
+
+int FCClusterConfParser::GetClusters(char** list, int num, int* count) {
+  if (!list) {
+    errno = EINVAL;
+    return -1;
+  }
+  std::lock_guard<std::mutex> hold(refreshMutex_);
+  std::vector<std::string> lines;
+  const int result = ReadIfModified(&listed_, &lines);
+  if (result < 1) return result;
+  *count = 0;
+  for (const std::string& line : lines) {
+    if (*count == num) break;
+    if (const FCClusterConfEntry* entry = FindOrAdd(line)) {
+      list[(*count)++] = strdup(entry->name_.c_str());
+    }
+  }
+  return 0;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/clientinitparams.h"
+#include "fs/client/fileclient/cc/vorltablemapping.h"
+#include "fs/common/clusterconf.h"
+
+namespace vorl::fs {
+
+class ClusterClient;
+
+struct FCClusterConfEntry : ClusterConfEntry {
+  explicit FCClusterConfEntry(ClusterConfEntry entry) : ClusterConfEntry(std::move(entry)) {}
+
+  std::atomic<ClusterClient*> client_{nullptr};  // null until somebody connects
+};
+
+// The clusters that this process knows: those of the clusters file, and those
+// that its callers named by their hosts. The first is the default cluster.
+//
+// Any thread may use it. Entries are only added, and live as long as the table.
+class FCClusterConfParser {
+ public:
+  // Starts the trace, and reads core-site.xml and the clusters file.
+  FCClusterConfParser();
+
+  // Each adds a cluster without looking for one that is there already. Null for
+  // hosts without an address.
+  FCClusterConfEntry* AddCluster(const char* host, int port);
+  // `hosts` as in "host1,host2:5181". Less than 1024 characters.
+  FCClusterConfEntry* AddVoduZOCluster(const char* hosts);
+  // vorlfs://host:port; a URI without a host adds nothing. 0 or 22.
+  int ParseURI(const char* uri);
+
+  FCClusterConfEntry* LookupCluster(const char* cluster);
+  // By the name or address of a RADA host. Port 0 stands for any.
+  FCClusterConfEntry* LookupCluster(const char* host, int tport);
+  // By the first host of such a list that belongs to a cluster.
+  FCClusterConfEntry* LookupVoduZOCluster(const char* hosts);
+  FCClusterConfEntry* GetDefaultClusterEntry();
+  const char* GetDefaultClusterName();
+
+  // Whether `ip`, in host byte order, is a RADA of the cluster of this very name.
+  bool ClusterContainsIP(const char* clustername, uint32_t ip, int port);
+  // Each address of the cluster's RADAs, shifted left by 32 bits, plus its port.
+  static std::vector<uint64_t> GetClusterHostPorts(const FCClusterConfEntry* cce);
+
+  // Add the clusters that the file has got since the last call of the same
+  // function. Others stay as they are. 0, or -1 if it can't be read.
+  int RefreshClusters();
+  // Lists the names of the file's first `num` clusters, for the caller to free.
+  // If the file hasn't changed, leaves `list` and `count` alone.
+  int GetClusters(char** list, int num, int* count);
+
+  // What core-site.xml says. Not changed after the constructor.
+  ClusterClientInitParams clientInitParams;
+  std::string workingDir;  // empty if not set
+  bool disableNameCache = false;
+  bool chunkSizePresentInConf = false;
+  uint64_t chunkSize = 0;
+  uint64_t fuseChunkSize = 2 << 20;
+  bool umaskPresentInConf = false;
+  int globalUmask = 022;
+  bool hbaseAvailable = false;
+  bool useVorlTableMappingRules = true;
+  std::unique_ptr<VorlTableMappingRules> tableMappingRules;
+
+ private:
+  FCClusterConfEntry* ParseAndAddCluster(const std::string& line, OptionTokens options);
+  FCClusterConfEntry* FindOrAdd(const std::string& line);
+  template <class Condition>
+  FCClusterConfEntry* Find(Condition condition);
+  int ReadIfModified(int64_t* lastModified, std::vector<std::string>* lines);
+
+  // Held while the clusters file is read again, so that who finds it unchanged
+  // finds its clusters in the table too. Taken before clusterTableMutex.
+  std::mutex refreshMutex_;
+  // Which file each has read last, by its time in ns. Guarded by refreshMutex_.
+  int64_t refreshed_ = 0;
+  int64_t listed_ = 0;
+
+  std::mutex clusterTableMutex;
+  std::deque<FCClusterConfEntry> clusterTable;  // guarded by clusterTableMutex
+};
+
+// The table of this process. Null until the library has started.
+extern constinit std::atomic<FCClusterConfParser*> ccp;
+
+}  // namespace vorl::fs

@@ -1,0 +1,265 @@
+#include "fs/client/fileclient/cc/fcclusterconf.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+
+#include "fs/common/cluster_options.h"
+#include "fs/common/clusterconf_testing.h"
+#include "fs/common/install_root_testing.h"
+#include "fs/common/security.h"
+#include "fs/common/take_token.h"
+#include "fs/common/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr char ClustersFile[] = "conf/vorl-clusters.conf";
+constexpr char CoreSite[] = "hadoop/hadoop-2.7.0/etc/hadoop/core-site.xml";
+
+// The names that GetClusters lists, or one text that tells why it doesn't.
+std::vector<std::string> Names(FCClusterConfParser* table, int most = 100) {
+  char* list[100];
+  int count = -1;
+  const int result = table->GetClusters(list, most, &count);
+  if (result != 0) return {"error"};
+  if (count < 0) return {"unchanged"};
+  std::vector<std::string> names;
+  for (int i = 0; i < count; ++i) {
+    names.push_back(list[i]);
+    free(list[i]);
+  }
+  return names;
+}
+
+std::string ShowCluster(const FCClusterConfEntry* entry) {
+  return entry ? Show(*entry) : "none";
+}
+
+TEST(FCClusterConfParser, TakesLinesApart) {
+  const TestInstallRoot root;
+  for (const ClusterLineCase& c : ClusterLineCases) {
+    root.Write(ClustersFile, c.text);
+    FCClusterConfParser table;
+    std::string entries;
+    for (const std::string& name : Names(&table)) {
+      entries += ShowCluster(table.LookupCluster(name.c_str()));
+    }
+    EXPECT_EQ(entries, c.entries) << c.what;
+  }
+}
+
+TEST(FCClusterConfParser, FindsClusters) {
+  const TestInstallRoot root;
+  root.Write(ClustersFile,
+             "One a,10.0.0.1:7222;10.0.0.2:7222 10.0.0.3:5181\n"
+             "two b,10.0.0.1:80 10.0.1.2 10.0.1.3 10.0.1.4 10.0.1.5 10.0.1.6 10.0.1.7 10.0.1.8"
+             " 10.0.1.9 10.0.1.10 10.0.1.11 10.0.1.12 10.0.1.13\n");
+  FCClusterConfParser table;
+  FCClusterConfEntry* one = table.LookupCluster("one");
+  FCClusterConfEntry* two = table.LookupCluster("TWO");
+  ASSERT_TRUE(one && two);
+  EXPECT_EQ(table.GetDefaultClusterEntry(), one);
+  EXPECT_STREQ(table.GetDefaultClusterName(), "One");
+  EXPECT_EQ(table.LookupCluster("three"), nullptr);
+  EXPECT_EQ(table.LookupCluster(nullptr), nullptr);
+  EXPECT_EQ(ShowCluster(table.LookupCluster("127.0.0.1:7222")), "127.0.0.1:7222 127.0.0.1:7222\n");
+
+  struct HostCase {
+    const char* host;
+    int port;
+    const FCClusterConfEntry* entry;
+  };
+  const HostCase kHosts[] = {
+      {"A", 7222, one},       {"a", 80, nullptr},        {"B", 80, two},
+      {"10.0.0.1", 0, one},   {"10.0.0.1", 80, two},     {"10.0.0.2", 7222, one},
+      {"10.0.1.12", 0, two},  {"10.0.1.13", 0, nullptr}, {"10.0.0.3", 7222, nullptr},
+      {"nohost", 0, nullptr}, {"", 0, nullptr},          {nullptr, 0, nullptr},
+  };
+  for (const HostCase& c : kHosts) {
+    EXPECT_EQ(table.LookupCluster(c.host, c.port), c.entry) << c.host << ':' << c.port;
+  }
+
+  struct ListCase {
+    const char* hosts;
+    const FCClusterConfEntry* entry;
+  };
+  const ListCase kLists[] = {
+      {"nohost,10.0.0.1", one},
+      {"10.0.0.1:80,10.0.0.2", two},
+      {"10.0.0.3:", one},
+      {"10.0.0.3", nullptr},
+      {"", nullptr},
+      {nullptr, nullptr},
+  };
+  for (const ListCase& c : kLists)
+    EXPECT_EQ(table.LookupVoduZOCluster(c.hosts), c.entry) << c.hosts;
+
+  EXPECT_TRUE(table.ClusterContainsIP("One", 0x0a000002, 7222));
+  EXPECT_FALSE(table.ClusterContainsIP("One", 0x0a000002, 5181));
+  EXPECT_FALSE(table.ClusterContainsIP("one", 0x0a000002, 7222));
+  EXPECT_THAT(FCClusterConfParser::GetClusterHostPorts(one),
+              ElementsAre(0x0a00000100001c36, 0x0a00000200001c36, 0x0a0000030000143d));
+  EXPECT_THAT(FCClusterConfParser::GetClusterHostPorts(nullptr), ElementsAre());
+}
+
+TEST(FCClusterConfParser, AddsClustersByTheirHosts) {
+  const TestInstallRoot root;
+  FCClusterConfParser table;
+  EXPECT_EQ(table.GetDefaultClusterEntry(), nullptr);
+  EXPECT_EQ(table.GetDefaultClusterName(), nullptr);
+
+  EXPECT_EQ(ShowCluster(table.AddCluster("10.0.0.1", 80)), "10.0.0.1:80 10.0.0.1:80\n");
+  EXPECT_EQ(table.AddCluster("no.such.host.invalid", 80), nullptr);
+  EXPECT_EQ(table.AddCluster("", 80), nullptr);
+
+  const std::string tooLong = std::string(1016, ',') + "10.0.0.9";
+  const ClusterLineCase kLists[] = {
+      {"ports of their own", "10.0.0.2,10.0.0.3:5181", "10.0.0.2 10.0.0.2:7222 10.0.0.3:5181\n"},
+      {"a port in the name", "10.0.0.2:80", "10.0.0.2:80 10.0.0.2:80\n"},
+      {"no way to set options", "10.0.0.4 secure=true", "10.0.0.4 10.0.0.4:7222\n"},
+      {"1023 characters", tooLong.c_str() + 1, "10.0.0.9 10.0.0.9:7222\n"},
+      {"1024 characters", tooLong.c_str(), "none"},
+      {"nothing", "", "none"},
+  };
+  for (const ClusterLineCase& c : kLists) {
+    EXPECT_EQ(ShowCluster(table.AddVoduZOCluster(c.text)), c.entries) << c.what;
+  }
+  EXPECT_FALSE(Security::GetSecurityInstance()->vorlClusterOptions().IsSecurityEnabled("10.0.0.4"));
+
+  struct UriCase {
+    const char* uri;
+    int err;
+    const char* cluster;
+  };
+  const UriCase kUris[] = {
+      {"vorlfs://10.1.0.1/x", 0, "10.1.0.1:7222"},
+      {"VorlFS://10.1.0.2:80", 0, "10.1.0.2:80"},
+      {"vorlfs://10.1.0.3:0/", 0, "10.1.0.3:7222"},
+      {"vorlfs:///", 0, nullptr},
+      {"hdfs://10.1.0.4", EINVAL, nullptr},
+      {"vorlfs://a b", EINVAL, nullptr},
+      {"/x", EINVAL, nullptr},
+  };
+  for (const UriCase& c : kUris) {
+    EXPECT_EQ(table.ParseURI(c.uri), c.err) << c.uri;
+    EXPECT_EQ(table.LookupCluster(c.cluster) != nullptr, c.cluster != nullptr) << c.uri;
+  }
+}
+
+TEST(FCClusterConfParser, AddsWhatTheFileHasGot) {
+  const TestInstallRoot root;
+  int minute = 0;
+  // Two writes in a row may get the same time.
+  const auto write = [&](const char* text) {
+    root.Write(ClustersFile, text);
+    std::filesystem::last_write_time(
+        root.path() + '/' + ClustersFile,
+        std::filesystem::file_time_type(std::chrono::minutes(++minute)));
+  };
+  FCClusterConfParser table;
+  EXPECT_EQ(table.RefreshClusters(), -1);
+  EXPECT_THAT(Names(&table), ElementsAre("error"));
+
+  write("one 10.0.0.1\ntwo 10.0.0.2\n");
+  EXPECT_EQ(table.RefreshClusters(), 0);
+  EXPECT_EQ(ShowCluster(table.LookupCluster("two")), "two 10.0.0.2:7222\n");
+  EXPECT_THAT(Names(&table), ElementsAre("one", "two")) << "not hidden by RefreshClusters";
+  EXPECT_THAT(Names(&table), ElementsAre("unchanged"));
+
+  write("one 10.9.9.9\nnew 10.0.0.3 secure=true\nbad\nlast 10.0.0.4");
+  EXPECT_THAT(Names(&table, 2), ElementsAre("one", "new"));
+  EXPECT_TRUE(Security::GetSecurityInstance()->vorlClusterOptions().IsSecurityEnabled("new"));
+  EXPECT_EQ(table.LookupCluster("last"), nullptr);
+  EXPECT_EQ(table.RefreshClusters(), 0) << "not hidden by GetClusters";
+  EXPECT_EQ(ShowCluster(table.LookupCluster("last")), "last 10.0.0.4:7222\n");
+  EXPECT_EQ(ShowCluster(table.LookupCluster("one")), "one 10.0.0.1:7222\n");
+  EXPECT_NE(table.LookupCluster("two"), nullptr);
+
+  errno = 0;
+  int count;
+  EXPECT_EQ(table.GetClusters(nullptr, 1, &count), -1);
+  EXPECT_EQ(errno, EINVAL);
+}
+
+// A core-site.xml with the properties "key=value key=value".
+std::string Properties(std::string_view text) {
+  std::string xml = "<?xml version=\"1.0\"?>\n<configuration>\n<!-- ours -->\n";
+  while (!text.empty()) {
+    std::string_view value = TakeToken(&text, ' ');
+    const std::string key(TakeToken(&value, '='));
+    xml += "<property><name>" + key + "</name>";
+    if (!value.empty()) xml += "<value>" + std::string(value) + "</value>";
+    xml += "</property>\n";
+  }
+  return xml + "</configuration>\n";
+}
+
+TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
+  using Table = FCClusterConfParser;
+  struct Case {
+    const char* properties;
+    bool (*holds)(Table& table);
+  };
+  const Case kCases[] = {
+      {"", [](Table& t) { return !t.chunkSizePresentInConf && t.fuseChunkSize == 2097152; }},
+      {"dfs.block.size=65536", [](Table& t) { return t.chunkSize == 65536; }},
+      {"dfs.block.size=1 fs.vorl.block.size=2 dfs.block.size=3",
+       [](Table& t) { return t.chunkSizePresentInConf && t.chunkSize == 2; }},
+      {"fs.vorl.block.size=-1 fs.vorl.block.size=x",
+       [](Table& t) { return !t.chunkSizePresentInConf; }},
+      {"dfs.umask=18 dfs.umaskmode=23 dfs.umask=18", [](Table& t) { return t.globalUmask == 23; }},
+      {"FS.vorl.fuseshard.chunksize=268435456",
+       [](Table& t) { return t.fuseChunkSize == 268435456; }},
+      {"fs.vorl.fuseshard.chunksize=268435457 fs.vorl.fuseshard.chunksize=0",
+       [](Table& t) { return t.fuseChunkSize == 2097152; }},
+      {"fs.vorl.working.dir=/a fs.vorl.working.dir", [](Table& t) { return t.workingDir == "/a"; }},
+      {"fs.default.name=vorlfs://10.0.0.9/",
+       [](Table& t) { return t.GetDefaultClusterName() == std::string("10.0.0.9:7222"); }},
+      {"fs.default.name=vorlfs:///",
+       [](Table& t) { return t.GetDefaultClusterName() == std::string("c1"); }},
+      {"hbase.table.namespace.mappings=a:/p",
+       [](Table& t) { return t.tableMappingRules->getTablePath("a") == "/p"; }},
+      {"hbase.mappingrule.impl=other hbase.table.namespace.mappings=a:/p",
+       [](Table& t) { return !t.tableMappingRules; }},
+      {"hbase.table.namespace.mappings=a:/p hbase.table.namespace.mappings",
+       [](Table& t) { return !t.tableMappingRules; }},
+      {"fs.vorl.bailout.on.library.mismatch=False fs.vorl.bind.retries=TRUE",
+       [](Table& t) {
+         return !t.clientInitParams.bailOutOnLibMismatch && t.clientInitParams.bindRetries;
+       }},
+      {"fs.vorl.rpc.timeout=30 fs.vorl.rpc.timeout=29",
+       [](Table& t) { return t.clientInitParams.rpcTimeout == 30; }},
+      {"fs.vorl.write.idleflush.timeout=-5",
+       [](Table& t) {
+         return t.clientInitParams.idleFlusherEnabled && t.clientInitParams.idleFlusherTimeout == 3;
+       }},
+      {"fs.vorl.write.idleflush.timeout=0",
+       [](Table& t) { return !t.clientInitParams.idleFlusherEnabled; }},
+      {"fs.vorl.shmpool.size=99999999999",
+       [](Table& t) { return t.clientInitParams.memPoolSize == 2560; }},
+      {"fs.vorl.trace=debug",
+       [](Table&) { return GTrace::ModuleLevel(TraceModule::Cidcache) == TraceLevel::DEBUG; }},
+      {"fs.vorl.trace=loud",
+       [](Table&) { return GTrace::ModuleLevel(TraceModule::Cidcache) == TraceLevel::DEBUG; }},
+      {"fs.vorl.trace=Default",
+       [](Table&) { return GTrace::ModuleLevel(TraceModule::Cidcache) == TraceLevel::ERROR; }},
+  };
+  const TestInstallRoot root;
+  root.Write(ClustersFile, "c1 10.0.0.1\n");
+  for (const Case& c : kCases) {
+    root.Write(CoreSite, Properties(c.properties));
+    Table table;
+    EXPECT_TRUE(c.holds(table)) << c.properties;
+  }
+  const std::string whole = Properties("fs.vorl.working.dir=/a");
+  root.Write(CoreSite, whole.substr(0, whole.rfind("</")));
+  EXPECT_EQ(Table().workingDir, "") << "cut off";
+}
+
+}  // namespace
+}  // namespace vorl::fs

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+
+namespace vorl::fs {
+
+// Takes a URI vorlfs://host:port/path apart. The host is empty if it names
+// none, the port 7222. 0, 22 for anything else, or 12.
+int ParseVorlUri(const char* text, std::string* host, int* port);
+
+}  // namespace vorl::fs
