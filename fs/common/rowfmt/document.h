@@ -302,9 +302,14 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   int EnsureFullyDecoded();
   bool IsFullyDecoded() const { return isFullyDecoded_; }
 
-  // body_compression.cc
-  static StringRef CompressSerializedDoc(const StringRef& doc, bool storeFullTs,
-                                         uint32_t compressionType, Arena* arena);
+  // body_compression.cc: serialized documents with their bodies compressed.
+
+  // In the arena; or `doc` itself when there is nothing to be gained.
+  static StringRef CompressSerializedDoc(const StringRef& doc, uint32_t compressionType,
+                                         Arena* arena);
+
+  // The other way. 0 or an error code; the output needs 8192 bytes more than the
+  // size that is computed.
   static int ComputeSizePostUncompression(const StringRef& doc, bool* compressed, uint32_t* size);
   static int DecompressSerializedDoc(const StringRef& doc, uint8_t* out, uint32_t outSize,
                                      uint32_t* used);
@@ -334,6 +339,8 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   DocValue* NewValueAt(const StringRef& path);
 
   void GrowChildList();
+  int ParseFields(ByteReader* in, DocumentSerializeContext* ctx);
+  int ParseCompressedBody(ByteReader* in, DocumentSerializeContext* ctx);
   bool StoredHeaderIsCurrent() const;
   uint64_t MeasureBody(DocumentSerializeContext* ctx);
   int WriteStored(ByteWriter* out, const DocumentSerializeContext& ctx) const;

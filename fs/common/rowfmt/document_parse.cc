@@ -1,6 +1,7 @@
 // Reading documents: the inverse of document_write.cc, over bytes of strangers.
 #include <cstdio>
 
+#include "fs/common/rowfmt/body_compression.h"
 #include "fs/common/rowfmt/document_context.h"
 #include "fs/common/rowfmt/size_descriptor.h"
 
@@ -164,11 +165,19 @@ int Document::ParseDocHeader(ByteReader* in, DocumentSerializeContext* ctx) {
   ctx->parentTs = &ctx->rowTs;
   ctx->hasDeletesInHeader_ = HasDeletes();
   sorted_ = true;
-  return 0;
+  if (!rootTimeDescriptor_.hasCompression_) return 0;
+  RowColCompressionDesc chunks;
+  ByteReader body = *in;
+  const int malformed = chunks.Deserialize(&body);
+  uncompressedDocBodySize_ = malformed ? 0 : chunks.TotalUncompressedSize();
+  return malformed;
 }
 
 int Document::ParseDocBody(ByteReader* in, DocumentSerializeContext* ctx) {
-  if (rootTimeDescriptor_.hasCompression_) return EINVAL;  // body_compression reads these
+  return rootTimeDescriptor_.hasCompression_ ? ParseCompressedBody(in, ctx) : ParseFields(in, ctx);
+}
+
+int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
   if (isRoot_) ctx->hasDeletes_ = false;
   const bool quiet = !ctx->targetKey.empty();
   Siblings siblings;

@@ -59,6 +59,7 @@ struct StampCodes {
 // What a document says about the row that it is part of.
 struct RootTimeDescriptor {
   static constexpr uint32_t kMaxSize = 11;
+  static constexpr uint8_t kHasCompression = 1 << 4;  // among the flags
 
   TimeAndUniq timeStamp_;
   bool hasDeletes_ = false;
