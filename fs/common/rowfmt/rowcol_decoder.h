@@ -1,0 +1,87 @@
+#pragma once
+
+#include "fs/common/rowfmt/rowcol_time.h"
+
+namespace vorl::fs {
+
+// Where a reader stands in a cell stream. It points into the stream and copies
+// nothing of it.
+//
+//   RowColParseCtx ctx(bytes, length);
+//   while (RowColParseNext(&ctx) == 0 && ctx.state != RowColParseCtx::kFinished) ...
+struct RowColParseCtx {
+  enum State : uint8_t {
+    kInit,
+    kFoundBaseTS,
+    kFoundField,  // `field` is the column that begins
+    kFoundValue,  // `value` and `rctime` are its next value, or a delete
+    kFinished,
+  };
+
+  struct Field {
+    const uint8_t* name = nullptr;
+    uint32_t nameLen = 0;
+  };
+  struct Value {
+    RowColValType type = kRowColMap;
+    bool isLast = false;
+    uint8_t binOffset = 0;          // size of the length in front of binary data
+    const uint8_t* data = nullptr;  // the payload, that length included
+    uint64_t dataLen = 0;
+  };
+
+  // `defaultTS` is what raw times don't tell; its cell timestamp takes the place
+  // of kRowColDefaultVersion.
+  RowColParseCtx(const void* bytes, uint64_t length,
+                 const RowColTime& defaultTS = RowColTime::OfCell(kRowColDefaultVersion))
+      : buf(static_cast<const uint8_t*>(bytes)),
+        bufLeft(length),
+        defaultCellTS(defaultTS.cellTS_),
+        rctime(defaultTS) {}
+
+  State state = kInit;
+  const uint8_t* buf;  // what hasn't been read yet
+  uint64_t bufLeft;
+  int64_t defaultCellTS;
+  int64_t baseTS = 0;  // above 0: times are compact
+  RowColTime rctime;
+  Field field;
+  Value value;
+};
+
+// One step forward. 0, or -1 when the stream is malformed or has ended before.
+int RowColParseNext(RowColParseCtx* ctx);
+
+// Reads whole streams.
+class RowColDecoder {
+ public:
+  // Called in the order of the stream. What `arg` is knows the caller. A stream
+  // with something that has no callback can't be read.
+  struct TokenCallbacks {
+    void (*StartColumn)(void* arg, const uint8_t* name, uint32_t length);
+    // Also for the deletes of a whole family, which have no column.
+    void (*StartValue)(void* arg, const RowColTime* time, bool isLast);
+    void (*GetDelete)(void* arg);
+    void (*GetExtFile)(void* arg, uint32_t cid, uint32_t cinum, uint32_t uniq);
+    void (*GetBinary)(void* arg, const uint8_t* bytes, uint32_t length);
+    void (*GetDeleteExact)(void* arg);
+    int (*GetJsonDoc)(void* arg, const uint8_t* bytes, uint64_t length);
+  };
+
+  void Init(const TokenCallbacks* callbacks, bool isJson) {
+    cbs_ = callbacks;
+    isJson_ = isJson;
+  }
+
+  // 0, or -1 when the stream is malformed; what came before has been handed
+  // over by then. A JSON document goes to GetJsonDoc as it is.
+  int Decode(const void* bytes, uint64_t length, void* cbarg) const;
+
+ private:
+  int DeliverValue(const RowColParseCtx& ctx, void* cbarg) const;
+
+  const TokenCallbacks* cbs_ = nullptr;
+  bool isJson_ = false;
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,87 @@
+#pragma once
+
+#include "fs/common/rowfmt/byte_cursor.h"
+#include "fs/common/rowfmt/rowcol_time.h"
+
+namespace vorl::fs {
+
+class Arena;
+class Document;
+class RowIndexInfo;
+
+// Writes rows straight into what its caller sends; it keeps nothing back.
+//
+// Cells: for each column family Init or Reset, then either BuildRowDelete, or for
+// each column PutColumn, and for each of its versions PutValue and one of
+// PutBinary, PutDelete, PutDeleteExact, PutExtFile. The caller minds the order
+// that a cell stream has (rowcol_time.h).
+//
+// A JSON document: Init with isJson, SetJsonDoc, SerializeJsonDoc.
+//
+// A call that may not come here, or with more bytes than fit, answers -1 and has
+// written nothing, unless it says otherwise. Else it answers 0.
+class RowColEncoder {
+ public:
+  // Times are compact when `compressTime` is set and the base is above 0.
+  // `storeFullTs` and `arena` are for documents.
+  void Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime, bool isJson,
+            bool storeFullTs, Arena* arena);
+
+  // For the next family, whose times are raw again.
+  void Reset();
+
+  // Deletes the whole family up to this version. No column may follow.
+  int BuildRowDelete(int64_t version);
+
+  // A first column whose name is too long leaves the start of the map behind.
+  int PutColumn(const void* name, uint64_t length);
+
+  int PutValue(int64_t version, bool isLast) {
+    return PutValue(RowColTime::OfCell(version), isLast);
+  }
+  int PutValue(const RowColTime& time, bool isLast) {
+    if (state_ != kWritingValues) return -1;
+    rctime_ = time;
+    isLastValue_ = isLast;
+    return 0;
+  }
+
+  int PutDelete() { return WriteValue(kRowColDeleteAll, 0, nullptr, 0); }
+  int PutDeleteExact() { return WriteValue(kRowColDeleteExact, 0, nullptr, 0); }
+  int PutExtFile(uint32_t cid, uint32_t cinum, uint32_t uniq);
+  int PutBinary(const void* bytes, uint64_t length);
+
+  // Hands on what has been encoded before, at any time.
+  int CopyEncodedBuffer(const void* bytes, uint32_t length);
+
+  void SetArenaAndCreateJsonDoc(Arena* arena);
+  void SetJsonDoc(Document* doc) { jsonDoc_ = doc; }
+  uint32_t JsonDocGetSerializedSize() const;
+  int SerializeJsonDoc(RowIndexInfo* rowIndexInfo) const;
+
+ private:
+  enum State : uint8_t {
+    kInit,           // at the start of a family
+    kWritingFields,  // between columns
+    kWritingValues,  // in a column
+  };
+
+  int WriteValue(RowColValType type, int lengthSize, const void* payload, uint64_t length);
+  void Print(const void* bytes, uint64_t length) {
+    printCB_(printCBArg_, static_cast<const uint8_t*>(bytes), length);
+  }
+
+  PrinterCB printCB_ = nullptr;
+  void* printCBArg_ = nullptr;
+  RowColTimeForm timeForm_;
+  RowColTime rctime_;  // of the next value
+  State state_ = kInit;
+  bool isLastValue_ = false;  // of the next value: it ends its column
+
+  bool isJson_ = false;
+  bool storeFullTs_ = false;
+  Arena* arena_ = nullptr;
+  Document* jsonDoc_ = nullptr;
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+
+#include "fs/common/assert.h"
+
+namespace vorl::fs {
+
+// A buffer that its owner has sized for all that will be written.
+struct WriteContext {
+  uint8_t* buf;
+  uint32_t len;
+  uint32_t i = 0;  // bytes written
+};
+
+// The printer callback of a WriteContext.
+inline void WriteContextPrinter(void* arg, const uint8_t* bytes, uint64_t length) {
+  auto* c = static_cast<WriteContext*>(arg);
+  VORL_ASSERT(c->i + length <= c->len);
+  if (length) memcpy(c->buf + c->i, bytes, length);
+  c->i += static_cast<uint32_t>(length);
+}
+
+}  // namespace vorl::fs
