@@ -1,5 +1,6 @@
 #include "fs/common/trace_buffer.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
@@ -191,6 +192,22 @@ TEST_F(TraceBuffer, WritesToAStreamThatStaysTheCallers) {
   free(text);
 }
 
+// As root, a log to /dev/null would otherwise take that away from everybody else.
+TEST_F(TraceBuffer, RestrictsOnlyFiles) {
+  ASSERT_EQ(0, mkfifo(log.path().c_str(), 0));
+  ASSERT_EQ(0, chmod(log.path().c_str(), 0666));
+  const int reader = open(log.path().c_str(), O_RDONLY | O_NONBLOCK);
+  Start(GTraceSingleThread::Buffered);
+  FILE* mine = fdopen(dup(reader), "r");
+  buffer.SetFile(mine, /*changePerms=*/true);
+  struct stat status;
+  ASSERT_EQ(0, fstat(reader, &status));
+  EXPECT_EQ(0666, status.st_mode & 0777);
+  buffer.SetFile(stderr, false);
+  fclose(mine);
+  close(reader);
+}
+
 TEST(TracePrinter, ShowsLocalTime) {
   TraceTestLog log("IST-5:30");
   TracePrinter printer;
@@ -200,20 +217,21 @@ TEST(TracePrinter, ShowsLocalTime) {
     bool isNew;
   };
   const Case cases[] = {
+      {0, 0, "1970-01-01 05:30:00,0000", true},
       {1709631687, 81599, "2024-03-05 15:11:27,0815", true},
       {1709631687, 81500, "2024-03-05 15:11:27,0815", false},
       {1709634599, 0, "2024-03-05 15:59:59,0000", true},
       {1709634600, 999999, "2024-03-05 16:00:00,9999", true},
       {1709631000, 0, "2024-03-05 15:00:00,0000", true},
       {1709630999, 0, "2024-03-05 14:59:59,0000", true},
-      {0, 0, "1970-01-01 05:30:00,0000", true},
+      {67768036191676799 - 19800, 0, "2147485547-12-31 23:59:59,0000", true},
   };
   printer.SetHeader({});
   for (const Case& c : cases) {
     EXPECT_EQ(c.isNew, printer.FormatTime(c.seconds, c.microseconds)) << c.text;
     std::string line;
     printer.PrintHeader(&line, /*formatTime=*/false);
-    EXPECT_EQ(c.text, line.substr(0, 24));
+    EXPECT_EQ(c.text, line.substr(0, line.find(" Program")));
   }
 }
 

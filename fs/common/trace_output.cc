@@ -35,6 +35,15 @@ FILE* OpenOnHostDescriptor(int descriptor) {
   return fopencookie(reinterpret_cast<void*>(static_cast<intptr_t>(descriptor)), "w", calls);
 }
 
+// For its owner only. Devices and pipes belong to others as well, /dev/null
+// above all. Answers 0 or an errno code.
+int RestrictFile(int descriptor) {
+  struct stat status;
+  if (fstat(descriptor, &status) != 0) return errno;
+  if (!S_ISREG(status.st_mode)) return 0;
+  return fchmod(descriptor, LogFileMode) == 0 ? 0 : errno;
+}
+
 }  // namespace
 
 int TraceOutput::Open(const char* logFile, uint32_t maxLogSize, bool toStdOut) {
@@ -73,9 +82,8 @@ bool TraceOutput::OpenLogFile(bool truncate) {
     fflush(stderr);
     return false;
   }
-  if (fchmod(descriptor, LogFileMode) != 0) {
-    fprintf(stderr, "Failed to set permissions to file %s, err %s %d\n", name, STRERROR(errno),
-            errno);
+  if (const int err = RestrictFile(descriptor)) {
+    fprintf(stderr, "Failed to set permissions to file %s, err %s %d\n", name, STRERROR(err), err);
   }
   Use(fdopen(descriptor, "a"));
   return true;
@@ -96,13 +104,13 @@ void TraceOutput::SetFile(FILE* stream, bool changePerms) {
         "Unable to change file permissions as                     fileno operation failed on the "
         "stream",
         stderr);
-  } else if (fchmod(descriptor, LogFileMode) != 0) {
-    fprintf(stderr, "Failed to set file permissions with err %s %d\n", STRERROR(errno), errno);
+  } else if (const int err = RestrictFile(descriptor)) {
+    fprintf(stderr, "Failed to set file permissions with err %s %d\n", STRERROR(err), err);
   }
 }
 
 bool TraceOutput::IsLogFileReachedLimit() {
-  if (!shouldRotateLog_) return false;
+  if (!shouldRotateLog_ || !outfp) return false;
   if (lineCount_ < LinesBetweenSizeChecks) {
     ++lineCount_;
     return false;

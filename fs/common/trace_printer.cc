@@ -81,7 +81,7 @@ bool TracePrinter::FormatTime(int64_t seconds, int64_t microseconds) {
   prevTime_ = time;
   const tm local = GetLocalTime(seconds);
   char text[100];
-  snprintf(text, sizeof text, "%04u-%02u-%02u %02u:%02u:%02u,%04lu", local.tm_year + 1900,
+  snprintf(text, sizeof text, "%04u-%02u-%02u %02u:%02u:%02u,%04lu", local.tm_year + 1900u,
            local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec,
            time.tv_usec);
   prevTimeBuffer_ = text;

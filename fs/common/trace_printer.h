@@ -53,7 +53,7 @@ class TracePrinter {
   std::string prevTimeBuffer_;  // the text of prevTime_
   timeval prevTime_ = {0, -1};  // in hundreds of microseconds
   time_t prevShortTime_ = 0;
-  uint64_t previousLocalHourVal_ = 0;
+  uint64_t previousLocalHourVal_ = INT64_MIN;  // an hour that no entry is from
   tm previousHour_ = {};
 };
 
