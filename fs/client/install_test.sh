@@ -23,13 +23,16 @@ grep -q . "$dir/out"
 cat > "$dir/CMakeLists.txt" <<'CMAKE'
 cmake_minimum_required(VERSION 3.25)
 project(first C)
-find_package(vorlclient REQUIRED)
+find_package(vorlclient 1.0 REQUIRED)
 add_executable(first_cmake first.c)
 target_link_libraries(first_cmake vorl::vorlclient)
 CMAKE
 cmake -S "$dir" -B "$dir/build" -DCMAKE_PREFIX_PATH="$dir/usr" >/dev/null
 cmake --build "$dir/build" >/dev/null
 "$dir/build/first_cmake" | cmp - "$dir/out"
+
+# Its threads outlive a dlclose.
+readelf -d "$lib/libvorlclient.so" | grep -q NODELETE || { echo "can be unloaded" >&2; exit 1; }
 
 # Messages, C++ templates and everything internal stay inside.
 shown=$(nm -D --defined-only "$lib/libvorlclient.so" | awk '{print $3}' | sed 's/@.*//')
