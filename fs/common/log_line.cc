@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 
@@ -25,7 +24,10 @@ void LogLine(const char* format, ...) {
   va_start(args, format);
   length += vsnprintf(line + length, sizeof line - length, format, args);
   va_end(args);
-  length = std::min(length, sizeof line - 1);
+  if (length >= sizeof line) {
+    length = sizeof line;
+    line[length - 1] = '\n';
+  }
   [[maybe_unused]] const ssize_t ignored = write(STDERR_FILENO, line, length);
 }
 

@@ -77,7 +77,7 @@ int GTrace::Initialize(uint32_t size, uint8_t mode, bool isFileClient, const cha
                                       maxLogSize, maxstrlen);
     if (err) return err;
   }
-  if (!isFileClient) return 0;
+  if (!isFileClient || flusher_.joinable()) return 0;
   control_.Create();
   return StartFlusher();
 }

@@ -41,6 +41,23 @@ TEST(TraceThreads, EveryLineComesOutWhole) {
   EXPECT_EQ(Threads * Lines, messages.size());
 }
 
+TEST(TraceThreads, InstancesShareTheFlusher) {
+  TraceTestLog log;
+  {
+    GTrace trace;
+    const std::string second = log.path() + "2";
+    ASSERT_EQ(0, log.Start(&trace, GTraceSingleThread::Buffered, 2, /*isFileClient=*/true));
+    ASSERT_EQ(0, trace.Initialize(4096, GTraceSingleThread::Immediate, /*isFileClient=*/true,
+                                  second.c_str(), 1024, 2, /*iid=*/1, 64));
+    Say(&trace, TraceLevel::ERROR, "zero");
+    CpuQKey = uint64_t{1} << 32;
+    Say(&trace, TraceLevel::FATAL, "one");
+    CpuQKey = 0;
+  }
+  EXPECT_THAT(log.Text("-0"), ::testing::HasSubstr("zero"));
+  EXPECT_THAT(log.Text("2-0"), ::testing::HasSubstr("one"));
+}
+
 TEST(TraceThreads, TheFlusherPrintsWhatIsLeft) {
   TraceTestLog log;
   {
