@@ -40,6 +40,7 @@
 //   document_check    what callers may assert about a document
 //   doc_value_compare, doc_value_cast  values beside each other; typed index keys
 //   body_compression  bodies in compressed chunks
+//   family_split      a document as its column families store it
 //   row_index_key, row_index           where to begin reading inside a large document
 namespace vorl::fs {
 
@@ -179,7 +180,8 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   // Children. Slots of removed ones count, and hold null.
   uint32_t GetNumChild() const { return docInfo_.full.numChild_; }
   DocKeyValue* GetKeyValueAtIndex(uint32_t slot) const { return docInfo_.full.child_[slot]; }
-  void RemoveChild(uint32_t slot) { docInfo_.full.child_[slot] = nullptr; }
+  void SetKeyValueAtIndex(uint32_t slot, DocKeyValue* child) { docInfo_.full.child_[slot] = child; }
+  void RemoveChild(uint32_t slot) { SetKeyValueAtIndex(slot, nullptr); }
 
   // With setOrder the child remembers the slot that it gets.
   void AppendElement(DocKeyValue* child, bool setOrder) {

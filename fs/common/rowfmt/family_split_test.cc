@@ -1,0 +1,118 @@
+#include "fs/common/rowfmt/family_split.h"
+
+#include <gmock/gmock.h>
+
+#include <string>
+#include <vector>
+
+#include "fs/common/rowfmt/document_testing.h"
+
+namespace vorl::fs {
+namespace {
+
+// Sets each path of "a.x b" to its place in the list, from 1.
+Document* DocumentWith(Arena* arena, const std::string& paths) {
+  Document* doc = Document::Alloc(arena, true, false);
+  int64_t value = 0;
+  for (size_t at = 0, end; at < paths.size(); at = end + 1) {
+    end = std::min(paths.find(' ', at), paths.size());
+    const std::string_view path = std::string_view(paths).substr(at, end - at);
+    doc->set(StringRef::CopyMem(StringRef(path), arena), ++value);
+  }
+  return doc;
+}
+
+// The fields of a serialized document, with their numbers: "a{x1}b2".
+std::string Fields(const Document& doc) {
+  std::string out;
+  for (uint32_t i = 0; i < doc.GetNumChild(); ++i) {
+    const DocKeyValue* field = doc.GetKeyValueAtIndex(i);
+    out += std::string(field->GetKey(), field->GetKeyLen());
+    const DocValue* value = field->GetValue();
+    out += value->IsDocument() ? "{" + Fields(*value->GetDocument()) + "}"
+                               : std::to_string(value->INT64Value());
+  }
+  return out;
+}
+
+std::string Fields(const StringRef& bytes) {
+  if (bytes.empty()) return "-";
+  Arena arena;
+  Document* doc = Document::Alloc(&arena, true, false);
+  ByteReader in(bytes.data_, static_cast<uint32_t>(bytes.size_));
+  EXPECT_EQ(doc->ParseFromRowCol(&in, nullptr, 0, true), 0);
+  return Fields(*doc);
+}
+
+TEST(FamilySplit, Buffers) {
+  const struct {
+    const char* what;
+    const char* doc;
+    std::vector<const char*> families;
+    std::vector<const char*> buffers;  // "-": none
+  } kCases[] = {
+      {"the default family alone", "b a.x", {""}, {"a{x2}b1"}},
+      {"a subtree apart", "a.x b", {"", "a"}, {"b2", "v{x1}"}},
+      {"a value apart", "a.x a.y b", {"", "a.y"}, {"a{x1}b3", "v2"}},
+      {"nothing for one family", "a.x b", {"", "c", "a.c"}, {"a{x1}b2", "-", "-"}},
+      {"nothing left for the default family", "a.x", {"", "a"}, {"-", "v{x1}"}},
+      {"a number where the subtree would be in", "a b", {"", "a.b"}, {"a1b2", ""}},
+      {"an array there", "a[0]", {"a.b"}, {""}},
+      {"the inner family first", "a.b.x a.y", {"a.b", "a", ""}, {"v{x1}", "v{y2}", "-"}},
+      {"the outer family first", "a.b.x a.y", {"a", "a.b", ""}, {"v{b{x1}y2}", "-", "-"}},
+  };
+  for (const auto& [what, paths, names, buffers] : kCases) {
+    Arena arena;
+    Document* doc = DocumentWith(&arena, paths);
+    std::vector<SerFamInfo> families;
+    for (const char* name : names) {
+      families.push_back({static_cast<uint32_t>(families.size()), StringRef(name)});
+    }
+    doc->SortRecursive();
+    const std::string before = Serialize(doc, false);
+    // The second put of a document is like the first.
+    for (int put = 1; put <= 2; ++put) {
+      ASSERT_EQ(getPerFamilySerBuffers(&arena, doc, families), 0);
+      for (size_t i = 0; i < families.size(); ++i) {
+        EXPECT_EQ(Fields(families[i].serBuf), buffers[i]) << what << ", " << names[i];
+      }
+      EXPECT_EQ(Serialize(doc, false), before) << what;
+    }
+  }
+}
+
+TEST(FamilySplit, KnownBytes) {
+  Arena arena;
+  SerFamInfo family = {7, StringRef("a")};
+  ASSERT_EQ(getPerFamilySerBuffers(&arena, DocumentWith(&arena, "a.x"), {&family, 1}), 0);
+  EXPECT_EQ(family.serBuf.ToString(), Bytes({0,   0x15, 0x10, 0xC1, 0x0E, 5, 0, 'v', 7, 1, 5, 0,
+                                             'x', 1,    0,    0,    0,    0, 0, 0,   0, 0, 0}));
+  EXPECT_EQ(family.clientCompressionType, uint32_t{CompressionType::OFF});
+
+  family.jsonPath = StringRef("a.x.y");
+  ASSERT_EQ(getPerFamilySerBuffers(&arena, DocumentWith(&arena, "a.x"), {&family, 1}), 0);
+  EXPECT_EQ(family.action, SerAction::DeleteCF);
+  EXPECT_EQ(family.serBuf.ToString(), Bytes({0, 0x14, 0}));
+
+  Document* doc = DocumentWith(&arena, "b a.x");
+  SerFamInfo all = {1, StringRef("", 0)};
+  ASSERT_EQ(getPerFamilySerBuffers(&arena, doc, {&all, 1}), 0);
+  EXPECT_EQ(all.serBuf.ToString(), Serialize(doc, false));
+}
+
+TEST(FamilySplit, AFailureLeavesTheDocumentWhole) {
+  Arena arena;
+  Document* doc = DocumentWith(&arena, "a.x b");
+  SerFamInfo families[] = {{1, StringRef("a")}, {2, StringRef("b]")}, {3, StringRef("", 0)}};
+  EXPECT_EQ(getPerFamilySerBuffers(&arena, doc, families), EINVAL);
+  EXPECT_EQ(Fields(*doc), "a{x1}b2");
+
+  families[1].jsonPath = StringRef("c");
+  Add(doc, "unset");  // it can't be written
+  EXPECT_EQ(getPerFamilySerBuffers(&arena, doc, families), EINVAL);
+  EXPECT_EQ(Fields(*doc->getValue(StringRef("a"))->GetDocument()), "x1");
+  EXPECT_EQ(getPerFamilySerBuffers(&arena, nullptr, families), EINVAL);
+}
+
+}  // namespace
+}  // namespace vorl::fs
