@@ -20,10 +20,14 @@ int LZ4Compressor::Compress(const uint8_t* input, int length, const iovec* outpu
 int LZ4Compressor::Decompress(const iovec* input, int numInput, uint8_t* output, int wanted,
                               CompressorScratchMem* scratch) {
   const Piece block = GetBlock(input, numInput, scratch);
-  // The partial form ends with the block and leaves the bytes behind it alone.
-  const int size = LZ4_decompress_safe_partial(reinterpret_cast<const char*>(block.data),
-                                               reinterpret_cast<char*>(output), block.length,
-                                               CompressChunkSize, CompressChunkSize);
+  const auto* in = reinterpret_cast<const char*>(block.data);
+  auto* out = reinterpret_cast<char*>(output);
+  int size = LZ4_decompress_safe(in, out, block.length, CompressChunkSize);
+  if (size != CompressChunkSize) {
+    // Perhaps there are bytes behind the block. The partial form leaves them alone,
+    // but it copies the zeros at the end of a padded block one by one.
+    size = LZ4_decompress_safe_partial(in, out, block.length, CompressChunkSize, CompressChunkSize);
+  }
   return size == CompressChunkSize ? wanted : -EBADE;
 }
 
