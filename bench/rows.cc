@@ -1,10 +1,15 @@
 #include <bson/bson.h>
+#include <lz4.h>
 #include <malloc.h>
 
+#include <algorithm>
+#include <random>
 #include <string>
 #include <vector>
 
 #include "bench/table.h"
+#include "fs/common/compression_type.h"
+#include "fs/common/compressor.h"
 #include "fs/common/rowfmt/document_context.h"
 
 // Rows of tables and documents beside other formats with the same data.
@@ -51,6 +56,16 @@ void AddFields(Document* doc, const Names& names) {
   }
 }
 
+std::string Serialize(Document* root) {
+  DocumentSerializeContext ctx;
+  root->InitContext(false, &ctx);
+  std::string out(root->GetRowColSerializedSizeWithCtx(&ctx), '\0');
+  BufferSink sink(out.data(), static_cast<uint32_t>(out.size()));
+  ByteWriter writer(AppendBytes, &sink);
+  Check(root->RowColSerializeWithCtx(&writer, &ctx) == 0);
+  return out;
+}
+
 std::string Write(const Names& names) {
   Arena arena;
   Document* root = Document::Alloc(&arena, true, false);
@@ -59,13 +74,7 @@ std::string Write(const Names& names) {
     AddFields(doc, names);
     AddField(root, name)->GetValue()->SetDocument(doc);
   }
-  DocumentSerializeContext ctx;
-  root->InitContext(false, &ctx);
-  std::string out(root->GetRowColSerializedSizeWithCtx(&ctx), '\0');
-  BufferSink sink(out.data(), static_cast<uint32_t>(out.size()));
-  ByteWriter writer(AppendBytes, &sink);
-  Check(root->RowColSerializeWithCtx(&writer, &ctx) == 0);
-  return out;
+  return Serialize(root);
 }
 
 void Parse(const std::string& bytes, bool fullDecode) {
@@ -131,6 +140,65 @@ void Documents(bench::Table* table) {
       [&] { Parse(small, false); });
 }
 
+// ---- Compressed bodies, beside bare LZ4 over the same blocks.
+
+std::string WriteNumbers(int count) {
+  Arena arena;
+  Document* root = Document::Alloc(&arena, true, false);
+  const Names names(count);
+  std::mt19937 random(1);
+  for (const std::string& name : names.subdocuments) {
+    AddField(root, name)->GetValue()->SetInt64(random());
+  }
+  return Serialize(root);
+}
+
+struct Lz4Blocks {
+  std::vector<std::string> blocks;
+
+  void Compress(const std::string& bytes) {
+    blocks.clear();
+    char block[LZ4_COMPRESSBOUND(CompressChunkSize)];
+    for (size_t i = 0; i < bytes.size(); i += CompressChunkSize) {
+      const int length = static_cast<int>(std::min<size_t>(CompressChunkSize, bytes.size() - i));
+      blocks.emplace_back(block, LZ4_compress_default(&bytes[i], block, length, sizeof(block)));
+    }
+  }
+  void Decompress(std::string* out) const {
+    char* end = out->data();
+    for (const std::string& block : blocks) {
+      end +=
+          LZ4_decompress_safe(block.data(), end, static_cast<int>(block.size()), CompressChunkSize);
+    }
+  }
+};
+
+void Bodies(bench::Table* table) {
+  const std::string doc = WriteNumbers(50000);
+  const StringRef bytes{std::string_view(doc)};
+  const double size = doc.size() / 1e6;
+  Lz4Blocks theirs;
+  table->Row(
+      "body of 1 MB compressed | liblz4", "MB/s", size,
+      [&] {
+        Arena arena;
+        Keep(Document::CompressSerializedDoc(bytes, CompressionType::LZ4, &arena));
+      },
+      [&] { theirs.Compress(doc); });
+
+  Arena arena;
+  const StringRef ours = Document::CompressSerializedDoc(bytes, CompressionType::LZ4, &arena);
+  std::string out(doc.size() + CompressChunkSize, '\0');
+  table->Row(
+      "body of 1 MB decompressed | liblz4", "MB/s", size,
+      [&] {
+        uint32_t used;
+        Check(Document::DecompressSerializedDoc(ours, reinterpret_cast<uint8_t*>(out.data()),
+                                                static_cast<uint32_t>(out.size()), &used) == 0);
+      },
+      [&] { theirs.Decompress(&out); });
+}
+
 }  // namespace
 }  // namespace vorl::fs
 
@@ -142,4 +210,5 @@ int main(int argc, char** argv) {
 
   vorl::bench::Table table(argc, argv, "rows");
   vorl::fs::Documents(&table);
+  vorl::fs::Bodies(&table);
 }
