@@ -148,9 +148,9 @@ TEST(BodyCompression, Malformed) {
 
 TEST(BodyCompression, DamagedBytesAreNoCrash) {
   for (const uint32_t type : kTypes) {
-    const std::string doc = Compress(DocumentOf(9000), type);
+    const std::string doc = Compress(DocumentOf(8300), type);
     int err;
-    for (uint32_t i = 0; i < doc.size(); i += i < 40 ? 1 : 97) {
+    for (uint32_t i = 0; i < doc.size(); i += i < 40 ? 1 : 11) {
       EXPECT_EQ(Decompress(doc.substr(0, i), &err), "");
       for (const char flip : {1, -1}) {
         std::string damaged = doc;

@@ -4,6 +4,11 @@
 
 namespace vorl::fs {
 
+class Arena;
+class Document;
+struct JsonParserCallbacks;
+struct TimeAndUniq;
+
 // Where a reader stands in a cell stream. It points into the stream and copies
 // nothing of it.
 //
@@ -76,6 +81,14 @@ class RowColDecoder {
   // 0, or -1 when the stream is malformed; what came before has been handed
   // over by then. A JSON document goes to GetJsonDoc as it is.
   int Decode(const void* bytes, uint64_t length, void* cbarg) const;
+
+  // rowcol_decoder_json.cc: a document, which refers to the bytes. A document
+  // that doesn't tell its row's version gets `rowTs`, if there is one. 0 or an
+  // error code; then *out is of no use. See Document::ParseFromRowCol.
+  static int DecodeJsonDocFromBuffer(Arena* arena, const void* bytes, uint32_t length,
+                                     bool fullDecode, const TimeAndUniq* rowTs,
+                                     JsonParserCallbacks** callbacks, uint32_t numCallbacks,
+                                     Document** out);
 
  private:
   int DeliverValue(const RowColParseCtx& ctx, void* cbarg) const;
