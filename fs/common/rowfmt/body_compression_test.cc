@@ -109,6 +109,20 @@ TEST(BodyCompression, DocumentsAreReadFromCompressedBodies) {
   }
 }
 
+TEST(BodyCompression, ANewHeaderTellsOfTheOldBody) {
+  const std::string doc = DocumentOf(300);
+  const std::string compressed = Compress(doc, CompressionType::LZ4);
+  Arena arena;
+  Document* unread = Document::Alloc(&arena, true, false);
+  ByteReader in(compressed.data(), static_cast<uint32_t>(compressed.size()));
+  ASSERT_EQ(unread->ParseFromRowCol(&in, nullptr, 0, false), 0);
+  unread->SetRowTs({500, 0});
+  int err;
+  const std::string uncompressed = Decompress(Serialize(unread, false), &err);
+  EXPECT_EQ(uncompressed.substr(0, 8), Bytes({1, 0xF4, 1, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(uncompressed.substr(8), doc.substr(2));
+}
+
 TEST(BodyCompression, Malformed) {
   const auto Descriptor = [](std::initializer_list<int> bytes) {
     return Bytes({0x10, 0}) + Bytes(bytes);
