@@ -7,10 +7,14 @@
 #include <string>
 #include <vector>
 
+#include "bench/cells.pb.h"
 #include "bench/table.h"
 #include "fs/common/compression_type.h"
 #include "fs/common/compressor.h"
 #include "fs/common/rowfmt/document_context.h"
+#include "fs/common/rowfmt/parsed_row.h"
+#include "fs/common/rowfmt/rowcol_encoder.h"
+#include "fs/server/db/write_context.h"
 
 // Rows of tables and documents beside other formats with the same data.
 namespace vorl::fs {
@@ -199,6 +203,82 @@ void Bodies(bench::Table* table) {
       [&] { theirs.Decompress(&out); });
 }
 
+// ---- Cells of binary tables, beside protobuf messages.
+
+// One family of a row, with one version in each column.
+class CellRow {
+ public:
+  static constexpr int64_t kVersion = 1700000000000;
+
+  CellRow(int numColumns, size_t dataSize)
+      : data_(dataSize, 'x'), buffer_(numColumns * (dataSize + 64)) {
+    for (int i = 0; i < numColumns; ++i) names_.push_back("column" + std::to_string(100 + i));
+  }
+
+  StringRef Write() {
+    WriteContext context{buffer_.data(), static_cast<uint32_t>(buffer_.size())};
+    RowColEncoder encoder;
+    encoder.Init(WriteContextPrinter, &context, 0, false, false, false, nullptr);
+    for (const std::string& name : names_) {
+      encoder.PutColumn(name.data(), name.size());
+      encoder.PutValue(kVersion, true);
+      encoder.PutBinary(data_.data(), data_.size());
+    }
+    return Written(context.i);
+  }
+
+  // Anew for each row, as a request is.
+  StringRef WriteMessage() {
+    bench::CellFamily message;
+    for (const std::string& name : names_) {
+      bench::CellFamily::Column* column = message.add_columns();
+      column->set_name(name);
+      bench::CellFamily::Value* value = column->add_values();
+      value->set_version(kVersion);
+      value->set_data(data_);
+    }
+    const size_t size = message.ByteSizeLong();
+    message.SerializeWithCachedSizesToArray(buffer_.data());
+    return Written(size);
+  }
+
+ private:
+  StringRef Written(size_t size) const {
+    return {reinterpret_cast<const char*>(buffer_.data()), size};
+  }
+
+  std::vector<std::string> names_;
+  const std::string data_;
+  std::vector<uint8_t> buffer_;
+};
+
+void Cells(bench::Table* table) {
+  constexpr int kColumns = 20;
+  for (const int size : {16, 1024}) {
+    CellRow cells(kColumns, size);
+    const std::string what = "cells of " + std::to_string(size) + " bytes, ";
+    table->Row((what + "written").c_str(), "M/s", kColumns / 1e6, [&] { Keep(cells.Write()); },
+               [&] { Keep(cells.WriteMessage()); });
+
+    // Both sides read row after row into the same memory.
+    const std::string ours = cells.Write().ToString(), theirs = cells.WriteMessage().ToString();
+    RowColDecoder decoder;
+    decoder.Init(&RowColToParsedRow, false);
+    ParsedRow row;
+    bench::CellFamily message;
+    table->Row((what + "read").c_str(), "M/s", kColumns / 1e6,
+               [&] {
+                 row.Clear(ours.data());
+                 Check(decoder.Decode(ours.data(), ours.size(), &row) == 0);
+                 Keep(row);
+               },
+               [&] {
+                 Check(message.ParseFromString(theirs));
+                 Keep(message);
+               });
+  }
+}
+
 }  // namespace
 }  // namespace vorl::fs
 
@@ -209,6 +289,7 @@ int main(int argc, char** argv) {
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
 
   vorl::bench::Table table(argc, argv, "rows");
+  vorl::fs::Cells(&table);
   vorl::fs::Documents(&table);
   vorl::fs::Bodies(&table);
 }
