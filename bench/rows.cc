@@ -40,51 +40,48 @@ struct Names {
   }
 };
 
-DocKeyValue* AddField(Document* doc, const std::string& name) {
-  DocKeyValue* field = DocKeyValue::AllocWithValue(doc->GetArena(), false);
-  field->SetKeyValue(name.data(), static_cast<uint32_t>(name.size()), field->GetValue());
-  field->SetCreateTimeValid();
-  field->SetUpdateTimeValid();
-  doc->AppendElement(field, true);
-  return field;
-}
-
 void AddFields(Document* doc, const Names& names) {
   for (int i = 0; i < kFields; i += 5) {
     const std::string* name = &names.fields[i];
-    AddField(doc, name[0])->GetValue()->SetUtf8(doc->GetArena(), StringRef(kText));
-    AddField(doc, name[1])->GetValue()->SetInt32(i);
-    AddField(doc, name[2])->GetValue()->SetInt64(i);
-    AddField(doc, name[3])->GetValue()->SetDouble(i);
-    AddField(doc, name[4])->GetValue()->SetBool(true);
+    const auto next = [&] { return StringRef(std::string_view(*name++)); };
+    doc->set(next(), StringRef(kText));
+    doc->set(next(), static_cast<int64_t>(i));
+    doc->set(next(), static_cast<int64_t>(i));
+    doc->set(next(), kText.data(), kText.size());
+    doc->set(next(), true);
   }
 }
 
-std::string Serialize(Document* root) {
+// In the document's arena.
+StringRef Serialize(Document* root) {
   DocumentSerializeContext ctx;
   root->InitContext(false, &ctx);
-  std::string out(root->GetRowColSerializedSizeWithCtx(&ctx), '\0');
-  BufferSink sink(out.data(), static_cast<uint32_t>(out.size()));
+  const uint32_t size = root->GetRowColSerializedSizeWithCtx(&ctx);
+  BufferSink sink(root->GetArena()->Allocate(size), size);
   ByteWriter writer(AppendBytes, &sink);
   Check(root->RowColSerializeWithCtx(&writer, &ctx) == 0);
-  return out;
+  return {reinterpret_cast<const char*>(sink.data), size};
 }
 
-std::string Write(const Names& names) {
-  Arena arena;
-  Document* root = Document::Alloc(&arena, true, false);
+StringRef Write(const Names& names, Arena* arena) {
+  Document* root = Document::Alloc(arena, true, false);
   for (const std::string& name : names.subdocuments) {
-    Document* doc = Document::Alloc(&arena, false, false);
+    Document* doc = Document::Alloc(arena, false, false);
     AddFields(doc, names);
-    AddField(root, name)->GetValue()->SetDocument(doc);
+    root->set(StringRef(std::string_view(name)), doc);
   }
   return Serialize(root);
 }
 
-void Parse(const std::string& bytes, bool fullDecode) {
+void Write(const Names& names) {
+  Arena arena;
+  Keep(Write(names, &arena));
+}
+
+void Parse(const StringRef& bytes, bool fullDecode) {
   Arena arena;
   Document* doc = Document::Alloc(&arena, true, false);
-  ByteReader in(bytes.data(), static_cast<uint32_t>(bytes.size()));
+  ByteReader in(bytes.data_, static_cast<uint32_t>(bytes.size_));
   Check(doc->ParseFromRowCol(&in, nullptr, 0, fullDecode) == 0);
   Keep(doc);
 }
@@ -128,17 +125,20 @@ void Documents(bench::Table* table) {
   } kSizes[] = {{"1 KB", 3}, {"100 KB", 270}, {"10 MB", 27000}};
   for (const auto& [size, numSubdocuments] : kSizes) {
     const Names names(numSubdocuments);
-    const std::string ours = Write(names);
+    Arena arena;
+    const StringRef ours = Write(names, &arena);
     bson_t* theirs = BsonWrite(names);
     const double fields = numSubdocuments * kFields / 1e6;
     const std::string what = std::string("document of ") + size;
-    table->Row((what + ", fields built and written").c_str(), "M/s", fields,
-               [&] { Keep(Write(names)); }, [&] { bson_destroy(BsonWrite(names)); });
+    table->Row((what + ", fields built and written").c_str(), "M/s", fields, [&] { Write(names); },
+               [&] { bson_destroy(BsonWrite(names)); });
     table->Row((what + ", fields parsed").c_str(), "M/s", fields, [&] { Parse(ours, true); },
                [&] { Check(BsonVisit(theirs)); });
     bson_destroy(theirs);
   }
-  const std::string small = Write(Names(3)), large = Write(Names(27000));
+  const Names few(3), many(27000);
+  Arena arena;
+  const StringRef small = Write(few, &arena), large = Write(many, &arena);
   table->Row(
       "10 MB parsed lazily, beside 1 KB", "M/s", 1e-6, [&] { Parse(large, false); },
       [&] { Parse(small, false); });
@@ -152,9 +152,9 @@ std::string WriteNumbers(int count) {
   const Names names(count);
   std::mt19937 random(1);
   for (const std::string& name : names.subdocuments) {
-    AddField(root, name)->GetValue()->SetInt64(random());
+    root->set(StringRef(std::string_view(name)), static_cast<int64_t>(random()));
   }
-  return Serialize(root);
+  return Serialize(root).ToString();
 }
 
 struct Lz4Blocks {

@@ -7,16 +7,6 @@ DocKeyValue* DocKeyValue::Alloc(Arena* arena, bool isArrayElement) {
   return new (arena->AllocateAligned(sizeof(DocKeyValue))) DocKeyValue(arena, isArrayElement);
 }
 
-void DocKeyValue::SetKeyValue(const char* name, uint32_t length, DocValue* value) {
-  if (isArrayElement_) {
-    SetArrayAbsIndexAndValue(ArrayIndexDescriptor::IndexFromText(name, length), value);
-    return;
-  }
-  key_ = name;
-  keySize_ = length;
-  value_ = value;
-}
-
 void DocKeyValue::SetArrayAbsIndexAndValue(uint32_t index, DocValue* value) {
   auto* key = new (arena_->AllocateAligned(sizeof(ArrayIndexDescriptor)))
       ArrayIndexDescriptor(ArrayIndexDescriptor::Absolute(index));

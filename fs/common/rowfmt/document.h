@@ -5,6 +5,7 @@
 #include "fs/common/rowfmt/array_index.h"
 #include "fs/common/rowfmt/byte_cursor.h"
 #include "fs/common/rowfmt/doc_value.h"
+#include "fs/common/rowfmt/field_name.h"
 #include "fs/common/rowfmt/json_record_base.h"
 #include "fs/common/rowfmt/time_descriptor.h"
 
@@ -68,7 +69,15 @@ class DocKeyValue : public TimeDescriptor {
   static DocKeyValue* AllocWithValue(Arena* arena, bool isArrayElement);
 
   // In an array the name is a decimal number.
-  void SetKeyValue(const char* name, uint32_t length, DocValue* value);
+  void SetKeyValue(const char* name, uint32_t length, DocValue* value) {
+    if (isArrayElement_) {
+      SetArrayAbsIndexAndValue(ArrayIndexDescriptor::IndexFromText(name, length), value);
+      return;
+    }
+    key_ = name;
+    keySize_ = length;
+    value_ = value;
+  }
   void SetArrayAbsIndexAndValue(uint32_t index, DocValue* value);
   void SetArrayKeyValue(ArrayIndexDescriptor* key, DocValue* value);
   void SetValue(DocValue* value) { value_ = value; }
@@ -109,14 +118,14 @@ class DocKeyValue : public TimeDescriptor {
   void ToString(char* buffer, uint32_t length, uint32_t* offset, bool detail) const;
   void printOrder() const;
 
-  // document_write.cc: the bytes of the value, and of the whole field.
-  uint64_t GetValueSize() const;
+  // document_write.cc
   uint64_t GetRowColSerializedSize(DocumentSerializeContext* ctx);
   int RowColSerialize(GatheredWriter* out, DocumentSerializeContext* ctx) const;
 
  private:
   friend class Document;
 
+  uint64_t GetValueSize() const;
   const uint8_t* ParseDescriptors(const uint8_t* p, const DocumentSerializeContext& ctx,
                                   Siblings* siblings);
   int ParseHead(ByteReader* in, const DocumentSerializeContext& ctx, Siblings* siblings);
@@ -183,13 +192,15 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   void SetKeyValueAtIndex(uint32_t slot, DocKeyValue* child) { docInfo_.full.child_[slot] = child; }
   void RemoveChild(uint32_t slot) { SetKeyValueAtIndex(slot, nullptr); }
 
-  // With setOrder the child remembers the slot that it gets.
+  // The child has its name by now. With setOrder it remembers the slot that it
+  // gets. Names that come in order keep the document sorted.
   void AppendElement(DocKeyValue* child, bool setOrder) {
-    FullyDecodedDocInfo& info = docInfo_.full;
-    if (info.numChild_ == info.numAllocChild_) GrowChildList();
-    if (setOrder) child->orderOfField_ = info.numChild_;
-    info.child_[info.numChild_++] = child;
-    sorted_ = false;
+    if (!isArray_) {
+      sorted_ = IsBehindLast(*child);
+      names_ |= NameBit(child->key_, child->keySize_);
+    }
+    if (setOrder) child->orderOfField_ = GetNumChild();
+    AppendSlot(child);
   }
 
   // document_ops.cc: one child. The slot, or -1.
@@ -340,6 +351,19 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   // A value that isn't set yet, at the path. Null when it can't be there.
   DocValue* NewValueAt(const StringRef& path);
 
+  bool IsBehindLast(const DocKeyValue& child) const {
+    if (GetNumChild() == 0) return true;
+    const DocKeyValue* last = GetKeyValueAtIndex(GetNumChild() - 1);
+    if (!sorted_ || !last) return false;
+    const uint64_t before = NamePrefix(last->key_, last->keySize_);
+    const uint64_t now = NamePrefix(child.key_, child.keySize_);
+    return before != now ? before < now : last->CompareKey(&child) < 0;
+  }
+  void AppendSlot(DocKeyValue* child) {
+    FullyDecodedDocInfo& info = docInfo_.full;
+    if (info.numChild_ == info.numAllocChild_) GrowChildList();
+    info.child_[info.numChild_++] = child;
+  }
   void GrowChildList();
   int ParseFields(ByteReader* in, DocumentSerializeContext* ctx);
   int ParseCompressedBody(ByteReader* in, DocumentSerializeContext* ctx);
@@ -355,6 +379,7 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   } docInfo_;
   DocValue asDocValue_;
   JsonRecord* jsonCtx_ = nullptr;
+  uint64_t names_ = 0;  // NameBits; one that is clear says that there is no such child
   RootTimeDescriptor rootTimeDescriptor_;
   uint32_t bodySize_ = 0;                 // as it was measured last
   uint32_t uncompressedDocBodySize_ = 0;  // of a compressed body

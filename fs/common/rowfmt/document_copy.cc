@@ -93,6 +93,7 @@ Document* Document::CopyToArena(Arena* arena, uint32_t depth) const {
     copy->docInfo_.full = {list, count, count};
   }
   copy->sorted_ = sorted_;
+  copy->names_ = names_;
   return copy;
 }
 

@@ -91,24 +91,19 @@ Document* NestedIn(const DocKeyValue& field) {
                                                             : nullptr;
 }
 
-enum Stamps { None = 0, Create = 1, Update = 2, Delete = 4 };
-
-void Mark(TimeDescriptor* node, int stamps) {
-  if (stamps & Create) node->SetCreateTimeValid();
-  if (stamps & Update) node->SetUpdateTimeValid();
-  if (stamps & Delete) node->SetDeleteTimeValid();
-}
+constexpr uint8_t Create = TimeDescriptor::CreateTime, Update = TimeDescriptor::UpdateTime,
+                  Delete = TimeDescriptor::DeleteTime, None = 0;
 
 // A way to put a value at a path: how existing fields are found, and the stamps
 // that each node gets.
 struct InsertRule {
   const char* parseError;
   int32_t (Component::*find)(const Document&) const;  // null: all is new
-  int root;
-  int passed;        // a field that the path goes through
-  int made;          // a field that it goes through and that was missing
-  int madeDocument;  // what is in that field
-  int target;        // the field at the path's end
+  uint8_t root;
+  uint8_t passed;        // a field that the path goes through
+  uint8_t made;          // a field that it goes through and that was missing
+  uint8_t madeDocument;  // what is in that field
+  uint8_t target;        // the field at the path's end
 };
 
 constexpr InsertRule kSet = {
@@ -143,55 +138,58 @@ DocKeyValue* Find(const Document& doc, const Component& component, const InsertR
   return rule.find ? ChildAt(doc, (component.*rule.find)(doc)) : nullptr;
 }
 
-// Whether a field on the way has a value that nothing can be inside of.
-bool IsBlocked(const Document* doc, JsonFieldNameParser path, const InsertRule& rule) {
-  Component component;
-  while (doc && component.Next(&path) == 0 && !component.IsLast()) {
+// Whether a field on the way has a value that nothing can be inside of. The path
+// goes on behind the component.
+bool IsBlocked(const Document* doc, Component component, JsonFieldNameParser path,
+               const InsertRule& rule) {
+  while (!component.IsLast()) {
     const DocKeyValue* field = Find(*doc, component, rule);
     if (!field) return false;
     doc = NestedIn(*field);
+    if (!doc) return true;
+    if (component.Next(&path)) return false;
   }
-  return !doc;
+  return false;
 }
 
 // Null for `value`: the field gets one of its own, in the same piece of memory.
-DocKeyValue* Append(Document* doc, const Component& component, DocValue* value, int stamps,
+DocKeyValue* Append(Document* doc, const Component& component, DocValue* value, uint8_t stamps,
                     bool setOrder) {
-  const auto allocate = value ? DocKeyValue::Alloc : DocKeyValue::AllocWithValue;
-  DocKeyValue* field = allocate(doc->GetArena(), doc->IsArray());
+  DocKeyValue* field = value ? DocKeyValue::Alloc(doc->GetArena(), doc->IsArray())
+                             : DocKeyValue::AllocWithValue(doc->GetArena(), doc->IsArray());
   field->SetKeyValue(component.name, component.length, value ? value : field->GetValue());
-  Mark(field, stamps);
+  field->SetTimesValid(stamps);
   doc->AppendElement(field, setOrder);
   return field;
 }
 
 // Null for *value: it receives a new one, to be set.
 int Insert(Document* doc, JsonFieldNameParser* path, DocValue** value, const InsertRule& rule) {
-  if (IsBlocked(doc, *path, rule)) return EINVAL;
-  for (;;) {
+  for (bool isFirst = true;; isFirst = false) {
     Component component;
     if (const int err = component.Next(path)) {
       puts(rule.parseError);
       return err;
     }
-    if (doc->IsRoot()) Mark(doc, rule.root);
+    if (isFirst && !component.IsLast() && IsBlocked(doc, component, *path, rule)) return EINVAL;
+    if (doc->IsRoot()) doc->SetTimesValid(rule.root);
     DocKeyValue* field = Find(*doc, component, rule);
     if (component.IsLast()) {
       if (field) {
         if (!*value) *value = DocValue::Alloc(doc->GetArena());
         field->SetKeyValue(component.name, component.length, *value);
-        Mark(field, rule.target);
+        field->SetTimesValid(rule.target);
       } else {
         *value = Append(doc, component, *value, rule.target, true)->GetValue();
       }
       return 0;
     }
     if (field) {
-      Mark(field, rule.passed);
+      field->SetTimesValid(rule.passed);
     } else {
       const bool isArray = component.type == JsonFieldTypeArray;
       Document* nested = Document::Alloc(doc->GetArena(), false, isArray);
-      Mark(nested, rule.madeDocument);
+      nested->SetTimesValid(rule.madeDocument);
       // Arrays that a path makes have no order number: 0.
       field = Append(doc, component, nested->AsDocValue(), rule.made, !isArray);
     }
@@ -203,7 +201,7 @@ int Insert(Document* doc, JsonFieldNameParser* path, DocValue** value, const Ins
 
 int32_t Document::FindElement(const char* name, uint32_t length) const {
   const std::string_view wanted(name, length);
-  if (isArray_) return -1;
+  if (isArray_ || !(names_ & NameBit(name, length))) return -1;
   if (sorted_) return FindSorted(*this, wanted);
   return FindFirst(*this, [&](const DocKeyValue& child) { return NameOf(child) == wanted; });
 }

@@ -192,7 +192,7 @@ int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
       if (!quiet) printf("Failed to parse the child type %d\n", in->buf[offset]);
       return err;
     }
-    AppendElement(child, false);
+    AppendSlot(child);
     if (!in->Left()) {
       if (!quiet) puts("Failed to parse the doc as peek failed");
       return in->TooShort();
@@ -203,6 +203,7 @@ int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
     return in->TooShort();
   }
   sorted_ = true;
+  names_ = ~uint64_t{0};  // not worth a look at each
   if (isRoot_) SetHasDeletes(ctx->hasDeletes_);
   return 0;
 }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <vector>
 
 #include "fs/common/rowfmt/document.h"
 
@@ -37,11 +38,24 @@ bool DocKeyValue::Comparator(const DocKeyValue* a, const DocKeyValue* b) {
 // An array keeps the order of its elements.
 void Document::SortChildren() {
   if (!sorted_ && !isArray_) {
-    DocKeyValue** const begin = docInfo_.full.child_;
-    DocKeyValue** const end = begin + docInfo_.full.numChild_;
-    if (!std::is_sorted(begin, end, DocKeyValue::Comparator)) {
-      std::sort(begin, end, DocKeyValue::Comparator);
+    // Most names differ early, so most comparisons need only look at numbers.
+    struct Slot {
+      uint64_t prefix;
+      DocKeyValue* child;
+
+      bool operator<(const Slot& other) const {
+        return prefix != other.prefix ? prefix < other.prefix
+                                      : DocKeyValue::Comparator(child, other.child);
+      }
+    };
+    DocKeyValue** const children = docInfo_.full.child_;
+    std::vector<Slot> slots(GetNumChild());
+    for (uint32_t i = 0; i < GetNumChild(); ++i) {
+      DocKeyValue* child = children[i];
+      slots[i] = {child ? NamePrefix(child->key_, child->keySize_) : 0, child};
     }
+    std::sort(slots.begin(), slots.end());
+    for (uint32_t i = 0; i < GetNumChild(); ++i) children[i] = slots[i].child;
   }
   sorted_ = true;
 }

@@ -4,6 +4,7 @@
 #include <pthread.h>
 
 #include <functional>
+#include <map>
 #include <memory>
 
 #include "fs/common/rowfmt/document_testing.h"
@@ -143,6 +144,45 @@ TEST(Document, ListOfChildrenGrows) {
   EXPECT_EQ(root->GetKeyValueAtIndex(9)->getOrderOfField(), 9u);
   for (uint32_t i = 4; i < 10; ++i) {
     EXPECT_EQ(root->GetKeyValueAtIndex(i)->GetValue()->INT64Value(), i);
+  }
+}
+
+// Whatever keeps look-ups and sorting quick, a document behaves like a map.
+TEST(Document, KeepsFieldsByName) {
+  for (unsigned seed = 0; seed < 300; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    Arena arena;
+    Document* doc = NewRoot(&arena);
+    std::map<std::string, int64_t> expected;  // owns the names
+    for (int64_t i = 0; i < 60; ++i) {
+      std::string name(1 + random() % 10, 'a');
+      for (char& c : name) c = "ab\x01\xFF"[random() % 4];
+      const auto entry = expected.insert_or_assign(name, i).first;
+      const StringRef path(std::string_view(entry->first));
+      doc->set(path, i);
+      if (random() % 8) continue;
+      EXPECT_EQ(doc->deleteField(path), 0);
+      entry->second = -1;
+    }
+    const auto check = [&](Document* d) {
+      for (const auto& [name, value] : expected) {
+        int64_t found = -1;
+        d->getLong(StringRef(std::string_view(name)), &found);
+        EXPECT_EQ(found, value);
+      }
+    };
+    check(doc);
+    const std::string bytes = Serialize(doc, false);
+    check(doc);
+    Parsed parsed(bytes);
+    check(parsed.doc);
+    auto next = expected.begin();
+    for (uint32_t i = 0; i < parsed.doc->GetNumChild(); ++i, ++next) {
+      while (next->second < 0) ++next;
+      const DocKeyValue* field = parsed.doc->GetKeyValueAtIndex(i);
+      EXPECT_EQ(std::string_view(field->GetKey(), field->GetKeyLen()), next->first);
+    }
   }
 }
 

@@ -48,8 +48,10 @@ const TimeAndUniq& StampBelow(const DocKeyValue& field, const DocumentSerializeC
 }  // namespace
 
 // The bytes of a value; of a nested document, as they were measured.
-uint64_t DocKeyValue::GetValueSize() const {
-  switch (GetType()) {
+inline uint64_t DocKeyValue::GetValueSize() const {
+  const FIELDTYPE type = GetType();
+  if (const uint32_t width = FixedWidth(type)) return width;
+  switch (type) {
     case FIELD_TYPE_UTF8:
       return value_->value.v_utf8.len;
     case FIELD_TYPE_BINARY:
@@ -64,8 +66,8 @@ uint64_t DocKeyValue::GetValueSize() const {
     case FIELD_TYPE_DOCUMENT:
     case FIELD_TYPE_ARRAY:
       return value_->value.v_doc->bodySize_;
-    default:
-      return FixedWidth(GetType());
+    default:  // NULL and BOOL
+      return 0;
   }
 }
 

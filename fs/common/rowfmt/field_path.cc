@@ -37,13 +37,6 @@ struct Pair {
 
 }  // namespace
 
-void JsonFieldNameParser::Init(const char* path, uint32_t length) {
-  *this = {};
-  path_ = path;
-  length_ = length;
-  hasMore_ = length != 0;
-}
-
 int JsonFieldNameParser::GetNextField(const char** name, uint32_t* length,
                                       JsonFieldNameParserFieldType* type) {
   if (!peeked_) {

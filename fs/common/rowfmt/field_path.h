@@ -38,11 +38,12 @@ enum JsonFieldNameParserFieldType {
 class JsonFieldNameParser {
  public:
   JsonFieldNameParser() = default;
-  explicit JsonFieldNameParser(const StringRef& path) {
-    Init(path.data_, static_cast<uint32_t>(path.size_));
-  }
+  explicit JsonFieldNameParser(const StringRef& path)
+      : path_(path.data_), length_(static_cast<uint32_t>(path.size_)), hasMore_(length_ != 0) {}
 
-  void Init(const char* path, uint32_t length);
+  void Init(const char* path, uint32_t length) {
+    *this = JsonFieldNameParser(StringRef(path, length));
+  }
   void Reset() { Init(path_, length_); }
 
   // The name lies in the path. Of an index it is the digits, of the whole array

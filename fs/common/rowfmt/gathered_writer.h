@@ -29,7 +29,7 @@ class GatheredWriter {
       Flush();
       if (n > sizeof(bytes_)) return out_->Write(bytes, n);
     }
-    if (n) memcpy(end_, bytes, n);
+    Copy(end_, static_cast<const uint8_t*>(bytes), n);
     end_ += n;
   }
 
@@ -39,6 +39,23 @@ class GatheredWriter {
   }
 
  private:
+  // Names are short: two copies of a known length, which may overlap, are quicker
+  // than a call.
+  template <uint32_t kLength>
+  static void CopyEnds(uint8_t* to, const uint8_t* from, uint32_t n) {
+    memcpy(to, from, kLength);
+    memcpy(to + n - kLength, from + n - kLength, kLength);
+  }
+  static void Copy(uint8_t* to, const uint8_t* from, uint32_t n) {
+    if (n >= 8 && n <= 16) {
+      CopyEnds<8>(to, from, n);
+    } else if (n >= 4 && n < 8) {
+      CopyEnds<4>(to, from, n);
+    } else if (n) {
+      memcpy(to, from, n);
+    }
+  }
+
   ByteWriter* const out_;
   uint8_t* end_ = bytes_;
   uint8_t bytes_[1024];

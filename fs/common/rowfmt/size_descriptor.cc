@@ -12,6 +12,17 @@ constexpr uint32_t kLengthFollows = 15;
 
 }  // namespace
 
+uint8_t* KeyValueSizeDescriptor::SerializeLong(uint8_t* out, uint32_t nameLength,
+                                               uint32_t valueLength) const {
+  const uint32_t nameWidth = Width(nameLength, nameLimit_);
+  const uint32_t valueWidth = Width(valueLength, valueLimit_);
+  const uint32_t name = nameWidth ? nameLimit_ + nameWidth : nameLength;
+  const uint32_t value = valueWidth ? valueLimit_ + valueWidth : valueLength;
+  *out++ = static_cast<uint8_t>(name | value << nameBits_);
+  out = StoreUint(out, nameLength, nameWidth);
+  return StoreUint(out, valueLength, valueWidth);
+}
+
 uint64_t DecimalSizeDescriptor::GetSerializedSize(const DecimalValue& value) {
   return uint64_t{1} + (value.len >= kLengthFollows ? 4 : 0) + kWidth[WidthCode(value.precision)] +
          kWidth[WidthCode(value.scale)] + value.len;

@@ -26,19 +26,15 @@ class KeyValueSizeDescriptor {
   static const KeyValueSizeDescriptor& Of(FIELDTYPE type, bool isArrayElement);
 
   uint32_t GetSerializedSize(uint32_t nameLength, uint32_t valueLength) const {
+    if (FitsInByte(nameLength, valueLength)) return 1;
     return 1 + Width(nameLength, nameLimit_) + Width(valueLength, valueLimit_);
   }
 
   // As RootTimeDescriptor's.
   uint8_t* Serialize(uint8_t* out, uint32_t nameLength, uint32_t valueLength) const {
-    const uint32_t nameWidth = Width(nameLength, nameLimit_);
-    const uint32_t valueWidth = Width(valueLength, valueLimit_);
-    const uint32_t name = nameWidth ? nameLimit_ + nameWidth : nameLength;
-    const uint32_t value = valueWidth ? valueLimit_ + valueWidth : valueLength;
-    *out++ = static_cast<uint8_t>(name | value << nameBits_);
-    if (nameWidth) out = StoreUint(out, nameLength, nameWidth);
-    if (valueWidth) out = StoreUint(out, valueLength, valueWidth);
-    return out;
+    if (!FitsInByte(nameLength, valueLength)) return SerializeLong(out, nameLength, valueLength);
+    *out = static_cast<uint8_t>(nameLength | valueLength << nameBits_);
+    return out + 1;
   }
 
   const uint8_t* Deserialize(const uint8_t* p, uint32_t* nameLength, uint32_t* valueLength) const {
@@ -48,6 +44,10 @@ class KeyValueSizeDescriptor {
   }
 
  private:
+  bool FitsInByte(uint32_t nameLength, uint32_t valueLength) const {
+    return nameLength <= nameLimit_ && valueLength <= valueLimit_;
+  }
+  uint8_t* SerializeLong(uint8_t* out, uint32_t nameLength, uint32_t valueLength) const;
   static uint32_t Width(uint32_t length, uint32_t limit) {
     return length <= limit ? 0 : length < 1u << 8 ? 1 : length < 1u << 16 ? 2 : 4;
   }

@@ -95,16 +95,14 @@ const uint8_t* RootTimeDescriptor::ParseFromRowCol(const uint8_t* p) {
   return p;
 }
 
-constinit const TimeDescriptor::Stamps TimeDescriptor::kMarked[] = {
-    {{}, {}, {}},
-    {kPlaceholderStamp, {}, {}},
-    {{}, kPlaceholderStamp, {}},
-    {kPlaceholderStamp, kPlaceholderStamp, {}},
-    {{}, {}, kPlaceholderStamp},
-    {kPlaceholderStamp, {}, kPlaceholderStamp},
-    {{}, kPlaceholderStamp, kPlaceholderStamp},
-    {kPlaceholderStamp, kPlaceholderStamp, kPlaceholderStamp},
-};
+constexpr TimeDescriptor::MarkedStamps::MarkedStamps() {
+  for (size_t kinds = 0; kinds < std::size(at); ++kinds) {
+    for (int i = 0; i < NumStamps; ++i) {
+      if (kinds >> 2 * i & 1) at[kinds][i] = kPlaceholderStamp;
+    }
+  }
+}
+constinit const TimeDescriptor::MarkedStamps TimeDescriptor::kMarked;
 
 TimeDescriptor::Stamps& TimeDescriptor::TakeOwnStamps() {
   auto* own = static_cast<Stamps*>(arena_->AllocateAligned(sizeof(Stamps)));
@@ -116,13 +114,20 @@ TimeDescriptor::Stamps& TimeDescriptor::TakeOwnStamps() {
 
 void TimeDescriptor::Set(Which which, const TimeAndUniq& stamp) {
   if ((*stamps_)[which] == stamp) return;
+  const bool wasMarked = IsMarked();
   kinds_ = (kinds_ & ~(3 << 2 * which)) | (stamp.IsValid() ? SameAsParent : Absent) << 2 * which;
-  if (IsMarked() && (stamp == kPlaceholderStamp || !stamp.IsValid())) {
-    stamps_ = &kMarked[(stamps_ - kMarked) ^ 1 << which];
+  if (wasMarked && (stamp == kPlaceholderStamp || !stamp.IsValid())) {
+    stamps_ = &kMarked.at[kinds_];
     return;
   }
   Stamps& own = ownsStamps_ ? const_cast<Stamps&>(*stamps_) : TakeOwnStamps();
   own[which] = stamp;
+}
+
+void TimeDescriptor::MarkOwn(uint8_t which) {
+  for (int i = 0; i < NumStamps; ++i) {
+    if (which >> 2 * i & 1) Set(static_cast<Which>(i), kPlaceholderStamp);
+  }
 }
 
 void TimeDescriptor::CopyTimes(const TimeDescriptor& from) {
@@ -164,16 +169,16 @@ const uint8_t* TimeDescriptor::Parse(const uint8_t* p, const TimeAndUniq& parent
                                      Siblings* siblings) {
   const uint8_t wireKinds = *p++;
   const auto kindOf = [&](int i) { return wireKinds >> 2 * i & 3; };
-  uint8_t marks = 0;
+  kinds_ = 0;
   bool anyExplicit = false;
   for (int i = 0; i < NumStamps; ++i) {
-    marks |= (kindOf(i) == SameAsParent) << i;
+    kinds_ |= (kindOf(i) == SameAsParent) << 2 * i;
     anyExplicit |= kindOf(i) == Explicit;
   }
-  stamps_ = &kMarked[marks];
+  stamps_ = &kMarked.at[kinds_];
   ownsStamps_ = false;
   if (anyExplicit && !parent.IsValid()) return nullptr;
-  if (anyExplicit || (marks && parent.IsValid() && parent != kPlaceholderStamp)) {
+  if (anyExplicit || (kinds_ && parent.IsValid() && parent != kPlaceholderStamp)) {
     Stamps& own = TakeOwnStamps();
     const auto sizeInfo = static_cast<uint16_t>(LoadUint(p, anyExplicit ? 2 : 0));
     if (anyExplicit) p += 2;

@@ -114,9 +114,15 @@ class TimeDescriptor {
   void ResetDeleteTime() { Set(Delete, {}); }
 
   // Marks a stamp as set; the server knows the time.
-  void SetCreateTimeValid() { Mark(Create); }
-  void SetUpdateTimeValid() { Mark(Update); }
-  void SetDeleteTimeValid() { Mark(Delete); }
+  void SetCreateTimeValid() { SetTimesValid(CreateTime); }
+  void SetUpdateTimeValid() { SetTimesValid(UpdateTime); }
+  void SetDeleteTimeValid() { SetTimesValid(DeleteTime); }
+  void SetTimesValid(uint8_t which) {  // a sum of these, or 0
+    if (!IsMarked()) return MarkOwn(which);
+    kinds_ |= which;
+    stamps_ = &kMarked.at[kinds_];
+  }
+  enum : uint8_t { CreateTime = 0x01, UpdateTime = 0x04, DeleteTime = 0x10 };
 
   // All three, from a node that may live in another arena.
   void CopyTimes(const TimeDescriptor& from);
@@ -149,21 +155,22 @@ class TimeDescriptor {
   Arena* const arena_;  // of the node and of all below it
 
  private:
-  static const Stamps kMarked[1 << NumStamps];  // placeholders, where a bit is set
+  // Stamps that are absent or placeholders, by the kinds that say which.
+  struct MarkedStamps {
+    Stamps at[0x15 + 1] = {};
+    constexpr MarkedStamps();
+  };
+  static const MarkedStamps kMarked;
 
-  void Mark(Which which) {
-    if (!IsMarked()) return Set(which, kPlaceholderStamp);
-    stamps_ = &kMarked[(stamps_ - kMarked) | 1 << which];
-    kinds_ |= 1 << 2 * which;
-  }
+  bool IsMarked() const { return stamps_ == &kMarked.at[kinds_]; }
+  void MarkOwn(uint8_t which);
   void Set(Which which, const TimeAndUniq& stamp);
-  bool IsMarked() const { return stamps_ >= kMarked && stamps_ < kMarked + (1 << NumStamps); }
   Stamps& TakeOwnStamps();
   uint32_t FullSize(const TimeAndUniq& parent) const;
   uint8_t* WriteFull(uint8_t* out, const TimeAndUniq& parent) const;
   const uint8_t* Parse(const uint8_t* p, const TimeAndUniq& parent, Siblings* siblings);
 
-  const Stamps* stamps_ = &kMarked[0];
+  const Stamps* stamps_ = &kMarked.at[0];
   uint8_t kinds_ = 0;  // as written without full time-stamps: which ones are set
   bool ownsStamps_ = false;
 };

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+
+// Short forms of a field's name. Documents compare names more than anything else.
+namespace vorl::fs {
+
+// Orders as the first 8 bytes of the name do: zeros stand for what it lacks.
+inline uint64_t NamePrefix(const char* name, uint32_t length) {
+  const auto load = [name](uint32_t at) {
+    uint32_t bytes;
+    memcpy(&bytes, name + at, sizeof(bytes));
+    return __builtin_bswap32(bytes);
+  };
+  if (length >= 8) return uint64_t{load(0)} << 32 | load(4);
+  if (length >= 4) {  // the last four bytes, without those that the first four have
+    const uint64_t last = load(length - 4);
+    return uint64_t{load(0)} << 32 | static_cast<uint32_t>(last << 8 * (8 - length));
+  }
+  uint64_t prefix = 0;
+  for (uint32_t i = 0; i < length; ++i) {
+    prefix |= uint64_t{static_cast<uint8_t>(name[i])} << 8 * (7 - i);
+  }
+  return prefix;
+}
+
+// One of 64 bits, mostly another one for another name.
+inline uint64_t NameBit(const char* name, uint32_t length) {
+  uint32_t last = 0;  // names differ at their ends
+  if (length >= sizeof(last)) {
+    memcpy(&last, name + length - sizeof(last), sizeof(last));
+  } else {
+    for (uint32_t i = 0; i < length; ++i) last = last << 8 | static_cast<uint8_t>(name[i]);
+  }
+  return uint64_t{1} << ((last + length) * 0x9E3779B1u >> 26);
+}
+
+}  // namespace vorl::fs
