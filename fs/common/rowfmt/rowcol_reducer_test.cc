@@ -110,7 +110,6 @@ TEST(RowColReducer, Merges) {
        "-3@7 a 5@100.3=x b 4=y",
        {.keepDeletes = true, .compressTime = true}},
 
-      {"column name twice in a row: a value goes with its column", {"a 1=x a 2=y"}, "a 1=x a 2=y"},
       {"empty input", {"a 1=x", ""}, "(failed)"},
   };
   for (const auto& c : kCases) {

@@ -70,7 +70,7 @@ struct RowColTime {
   void DecodeFrom(int64_t baseTS, uint8_t descriptor, const uint8_t* fields, int32_t mergeSeq);
 };
 
-// Both forms of a time in front of a payload.
+// Which form the times of a stream have, and how its tokens are written with it.
 struct RowColTimeForm {
   int64_t baseTS = 0;  // 0: raw
 

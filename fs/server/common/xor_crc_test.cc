@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <string_view>
 #include <vector>
 
 namespace vorl::fs {
@@ -21,6 +22,18 @@ TEST(XorCrc32, PlacesBytesByTheirOffset) {
   EXPECT_EQ(XorCrc32::ComputeUnalign(bytes, 3, 5), 0x01000000u ^ 0x05040302u);
   EXPECT_EQ(XorCrc32::ComputeUnalign(bytes, 3, 0), 0u);
   EXPECT_EQ(XorCrc32::ComputeAt(bytes + 3, (uint64_t{1} << 40) + 3, 5), 0x01000000u ^ 0x05040302u);
+}
+
+// Servers refuse a row whose checksum is another one.
+TEST(XorCrc32, KnownRows) {
+  const struct {
+    std::string_view row;
+    uint32_t crc;
+  } kCases[] = {{"k", 0x6B}, {"abc", 0x00636261}, {"abcde", 0x64636204}};
+  for (const auto& c : kCases) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(c.row.data());
+    EXPECT_EQ(XorCrc32::ComputeUnalign(bytes, 0, c.row.size()), c.crc) << c.row;
+  }
 }
 
 TEST(XorCrc32, AgreesWithThePlainFormAtEveryOffsetAndLength) {
