@@ -1,5 +1,7 @@
 #include "fs/common/clock.h"
 
+#include <time.h>
+
 #include <atomic>
 #include <chrono>
 #include <thread>
@@ -14,6 +16,8 @@ class SystemClock : public Clock {
     gettimeofday(&now, nullptr);
     return now;
   }
+
+  uint32_t WallSeconds() override { return time(nullptr); }
 
   uint64_t SteadyMillis() override {
     using namespace std::chrono;

@@ -27,6 +27,9 @@ class Clock {
   // For sleeps that nobody needs to end early.
   virtual void SleepFor(uint64_t millis) = 0;
 
+  // For stamps that are taken all the time. May lag behind by some ms.
+  virtual uint32_t WallSeconds() { return WallTime().tv_sec; }
+
   uint64_t WallMillis() {
     const timeval now = WallTime();
     return static_cast<uint64_t>(now.tv_sec) * 1000 + now.tv_usec / 1000;
