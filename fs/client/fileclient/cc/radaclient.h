@@ -1,0 +1,110 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace google::protobuf {
+class MessageLite;
+}
+
+namespace vorl::fs {
+
+class ClusterClient;
+class RpcBinding;
+namespace rada {
+class ContainerRootLookupResponse;
+}
+
+// How a request to the location service differs from others. Times and sleeps
+// are the same for all.
+struct RadaPolicy {
+  int procedure;         // of rada::RADAProg
+  const char* function;  // "GetCidForVolume": names it in lines that tell of sleeps
+  const char* what;      // "ContainerLookup RPC": begins lines that tell of missing tickets
+
+  // Others start at any server and turn to the master when told so.
+  bool masterFirst = false;
+  // A soft mount gives up when it has heard that often that there is no master
+  // yet. 0: not before all servers have been tried.
+  int maxNoMaster = 0;
+  // Status 119 sends it to the next server; else it is final.
+  bool retriesWhenAsked = false;
+  // Answered once all servers have failed; 0: what the last one did.
+  int exhausted = 0;
+};
+
+// One try of a request, for the lines that its operation writes.
+struct RadaAttempt {
+  int err;        // of the transport; 0: there is a reply
+  int status;     // the reply's
+  uint64_t rada;  // the server, as RpcBinding::GetPeer names it
+  int numTries;
+};
+
+// Asks a cluster's location service, whose servers it keeps in a list.
+//
+// Part of a CidCache. Any thread may use it.
+class RadaClient {
+ public:
+  static constexpr int RadaTabSz = 50;
+
+  RadaClient(ClusterClient* client, const std::string& clusterName)
+      : client_(client), clusterName_(clusterName) {}
+
+  // Before the first request. Each server as address << 32 | port; those beyond
+  // RadaTabSz don't count.
+  void Init(int count, const uint64_t* radaIps);
+
+  // Whether there is anybody to ask. Never turns back to false.
+  bool HasRadas() const { return hasRadas_; }
+
+  // Runs one request until a server has answered it, or all hope is gone.
+  // `attempted` is called after each try. Answers 0 and fills `reply`, or an
+  // error code:
+  //
+  //   32     there is no server to ask, on a hard mount too
+  //   20020  no ticket for the cluster
+  //   20021  a wrong ticket
+  //   other  of the transport, or the reply's status
+  //
+  // On a hard mount it takes no silence for an answer.
+  template <class Reply>
+  int MakeRADARpcCall(const RadaPolicy& policy, const google::protobuf::MessageLite& request,
+                      Reply* reply, const std::function<void(const RadaAttempt&)>& attempted = {}) {
+    return Call(
+        policy, request, reply, [reply] { return reply->status(); }, attempted);
+  }
+
+  // Takes over the servers that a reply lists, if any. Answers the client's
+  // class, as ClusterClient::class_ has it.
+  int TakeRadas(const rada::ContainerRootLookupResponse& reply);
+
+  // Requests are repeated without end.
+  bool isHardMount() const { return hardMount_; }
+  void setHardMount(bool hard) { hardMount_ = hard; }
+
+  // Where the processes of this host tell each other which servers they didn't
+  // reach.
+  std::string unreachableRadaDir_ = "/tmp/radainfo";
+
+ private:
+  int Call(const RadaPolicy& policy, const google::protobuf::MessageLite& request,
+           google::protobuf::MessageLite* reply, const std::function<int()>& status,
+           const std::function<void(const RadaAttempt&)>& attempted);
+
+  ClusterClient* const client_;
+  const std::string clusterName_;  // empty: not known, the clusters file isn't read again
+
+  std::atomic<bool> hardMount_{false};
+  std::atomic<bool> hasRadas_{false};
+
+  std::mutex radaMtx_;
+  std::vector<RpcBinding*> radaBinding_;  // guarded by radaMtx_, as all below
+  size_t curRada_ = 0;
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+namespace vorl::fs {
+
+// The threads that wait for one thing of many, each on a condition of its own,
+// so that only those wake whom it concerns.
+//
+// Guarded by the lock that Wait gets.
+class WaitList {
+ public:
+  // Until the next WakeAll. `lock` is released meanwhile: look at everything
+  // again.
+  void Wait(std::unique_lock<std::mutex>& lock) {
+    Waiter self{first_};
+    first_ = &self;
+    self.cond.wait(lock, [&self] { return self.woken; });
+  }
+
+  void WakeAll() {
+    for (Waiter *waiter = std::exchange(first_, nullptr), *next; waiter; waiter = next) {
+      next = waiter->next;
+      waiter->woken = true;
+      waiter->cond.notify_one();
+    }
+  }
+
+ private:
+  // On the waiting thread's stack.
+  struct Waiter {
+    Waiter* next;
+    bool woken = false;
+    std::condition_variable cond;
+  };
+
+  Waiter* first_ = nullptr;
+};
+
+}  // namespace vorl::fs
