@@ -6,4 +6,7 @@ namespace vorl::fs {
 // and the security code, whose lines don't go through the trace.
 [[gnu::format(printf, 1, 2)]] void LogLine(const char* format, ...);
 
+// An IPv4 address in host byte order, for "%d.%d.%d.%d".
+#define IP_ARGS(ip) static_cast<int>((ip) >> 24), (ip) >> 16 & 255, (ip) >> 8 & 255, (ip)&255
+
 }  // namespace vorl::fs

@@ -6,6 +6,7 @@
 
 #include "fs/common/assert.h"
 #include "fs/common/cipher.h"
+#include "fs/common/install_root.h"
 #include "fs/common/random.h"
 #include "fs/common/thread_id.h"
 
@@ -56,6 +57,21 @@ int Security::Decrypt(const Key* key, const uint8_t* inBuf, size_t inBufLen, uin
   return Decrypt(key, &in, 1, &out, 1, decryptedLength);
 }
 
+int Security::Encrypt(const Key& key, StringRef plain, std::string* encrypted) {
+  encrypted->resize(GetEncryptedSize(plain.size_));
+  int length;
+  return Encrypt(&key, reinterpret_cast<const uint8_t*>(plain.data_), plain.size_,
+                 reinterpret_cast<uint8_t*>(encrypted->data()), encrypted->size(), &length);
+}
+
+int Security::Decrypt(const Key& key, StringRef encrypted, std::string* plain) {
+  if (encrypted.size_ > 0 && encrypted.size_ < Cipher::Overhead) return EINVAL;
+  plain->resize(GetDecryptedSize(encrypted.size_));
+  int length;
+  return Decrypt(&key, reinterpret_cast<const uint8_t*>(encrypted.data_), encrypted.size_,
+                 reinterpret_cast<uint8_t*>(plain->data()), plain->size(), &length);
+}
+
 uint64_t Security::GenerateRandomNumber() {
   uint64_t number;
   GenerateRandomBlock(&number, sizeof number);
@@ -66,6 +82,30 @@ void Security::GenerateRandomKey(Key* key) {
   std::string* bytes = key->mutable_key();
   bytes->resize(Cipher::KeyLen);
   GenerateRandomBlock(bytes->data(), bytes->size());
+}
+
+int Security::GetTicketAndKeyForCluster(int keyType, const char* clusterName,
+                                        TicketAndKey* ticketAndKey) {
+  if (!ticketFile_.IsUpdated() &&
+      ticketAndKeyStore_.GetTicketAndKeyForCluster(keyType, clusterName, ticketAndKey) == 0) {
+    return 0;
+  }
+  ticketFile_.Refresh();
+  return ticketAndKeyStore_.GetTicketAndKeyForCluster(keyType, clusterName, ticketAndKey);
+}
+
+int Security::GetTicketAndKeyEntry(int keyType, int entryIndex, std::string* clusterName,
+                                   TicketAndKey* ticketAndKey) {
+  if (ticketAndKeyStore_.GetTicketAndKeyEntry(keyType, entryIndex, clusterName, ticketAndKey) ==
+      0) {
+    return 0;
+  }
+  ticketFile_.Refresh();
+  return ticketAndKeyStore_.GetTicketAndKeyEntry(keyType, entryIndex, clusterName, ticketAndKey);
+}
+
+std::string Security::GetServerTicketFileLocation() {
+  return InstallRoot() + "/conf/vorlserverticket";
 }
 
 }  // namespace vorl::fs

@@ -2,25 +2,42 @@
 
 #include <sys/uio.h>
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
+#include "fs/common/blacklistedae.h"
 #include "fs/common/cluster_options.h"
+#include "fs/common/credentials.h"
+#include "fs/common/key_store.h"
+#include "fs/common/string_ref.h"
+#include "fs/common/ticket_file.h"
+#include "fs/common/ticket_store.h"
 #include "fs/proto/security.pb.h"
 
 namespace vorl::fs {
 
-// What this process knows of security. Made when first asked for, never
-// destroyed; any thread may use it.
+// What this process knows of security: its keys and tickets, whose tickets no
+// longer count, and which clusters are secure.
+//
+// Made when first asked for, never destroyed; any thread may use it. Functions
+// answer 0 or an error code.
 class Security {
  public:
   // That of the instance which the calling thread serves.
   static Security* GetSecurityInstance();
 
   VorlClusterOptions& vorlClusterOptions() { return vorlClusterOptions_; }
+  KeyStore& keyStore() { return keyStore_; }
+  TicketAndKeyStore& ticketAndKeyStore() { return ticketAndKeyStore_; }
+
+  CredentialsMsg GetCredentials() const { return ProcessCredentials(adminGid_); }
+  void SetAdminGid(int gid) { adminGid_ = gid; }
 
   // Encryption as in cipher.h, with the same codes. `encryptAll` takes more than
   // 256 MiB.
+
   static constexpr int GetEncryptedSize(int n) { return n == 0 ? 0 : n + 32; }
   static constexpr int GetDecryptedSize(int n) { return n == 0 ? 0 : n - 32; }
   static int Encrypt(const Key* key, const iovec* inIov, int inIovLen, const iovec* outIov,
@@ -31,12 +48,83 @@ class Security {
                      int outIovLen, int* decryptedLength);
   static int Decrypt(const Key* key, const uint8_t* inBuf, size_t inBufLen, uint8_t* outBuf,
                      size_t outBufLen, int* decryptedLength);
+  // These make the room for what comes out.
+  static int Encrypt(const Key& key, StringRef plain, std::string* encrypted);
+  static int Decrypt(const Key& key, StringRef encrypted, std::string* plain);
 
   static uint64_t GenerateRandomNumber();
   static void GenerateRandomKey(Key* key);  // 32 bytes
 
+  // Tickets. Times are in seconds since the epoch.
+
+  // `wanted` says all that the ticket shall say but its key, which is new each
+  // time. Created now, unless it says otherwise. Its end may not be 0, and comes
+  // early if it lies behind the last renewal.
+  //
+  //     2  there is no server key of this type
+  //    22  the type doesn't exist, or the ticket has no end
+  int GenerateTicketAndKey(ServerKeyType keyType, const Ticket& wanted, TicketAndKey* ticketAndKey);
+  static int GenerateTicketAndKeyUsingServerKey(ServerKeyType keyType, const Key& serverKey,
+                                                const Ticket& wanted, TicketAndKey* ticketAndKey);
+  // The same ticket with another end and another key. Also 116 if it is too late
+  // for that, or what DecryptTicket answers.
+  int RenewTicketAndKey(ServerKeyType keyType, const TicketAndKey& inTicketAndKey,
+                        uint64_t expiryTime, TicketAndKey* ticketAndKey);
+
+  // Opens a ticket that somebody presents, and checks it. `clientIp` is where
+  // from, in host byte order; 0 if that doesn't matter.
+  //
+  //     2  this process lacks the server key for it
+  //    22  no ticket, or it was made for another address
+  //    62  expired
+  //   128  blacklisted
+  int DecryptTicket(StringRef encryptedTicket, Ticket* ticket, uint32_t clientIp = 0) const;
+  // 0, 2, 22 or 62.
+  int DecryptImpersonationMsg(StringRef encryptedImpersonationMsg, ImpersonationMsg* impMsg) const;
+
+  // In the very second of its end, a ticket is neither.
+  static bool IsTicketExpired(const Ticket& ticket);
+  static bool IsTicketAndKeyUsable(const TicketAndKey& ticketAndKey);
+
+  // Only tickets that were issued from outside can be blacklisted: those of a
+  // user that are as old as the entry.
+  bool IsTicketBlacklisted(const Ticket& ticket) const;
+  AeHashTable& blacklist() { return blacklist_; }
+
+  // Tickets and keys from files. The RPC thread, and who holds a lock, ask the
+  // stores instead.
+
+  // Looks into the user's ticket file if it has changed or the store has no such
+  // ticket. 0, 2 or 22.
+  int GetTicketAndKeyForCluster(int keyType, const char* clusterName, TicketAndKey* ticketAndKey);
+  int GetTicketAndKeyEntry(int keyType, int entryIndex, std::string* clusterName,
+                           TicketAndKey* ticketAndKey);
+  bool IsTicketFileUpdated() const { return ticketFile_.IsUpdated(); }
+  std::string GetUserTicketFileLocation() const { return ticketFile_.DefaultLocation(); }
+
+  // Codes as in ticket_file.h. The process stays with this ticket file.
+  int SetTicketAndKeyFile(const std::string& path) { return ticketFile_.Choose(path); }
+  int SetKeyFile(int keyType, const std::string& path) {
+    return ReadKeyFile(path, keyType, &keyStore_);
+  }
+
+  // The ticket file of this host's servers: in place of the user's, or only what
+  // it says of new clusters.
+  int LoadVorlServerTicketEntries() { return SetTicketAndKeyFile(GetServerTicketFileLocation()); }
+  int AddNewVorlServerTicketEntries() {
+    return AddNewTickets(GetServerTicketFileLocation(), &ticketAndKeyStore_);
+  }
+  static std::string GetServerTicketFileLocation();
+
  private:
+  int CheckTicket(const Ticket& ticket, uint32_t clientIp) const;
+
   VorlClusterOptions vorlClusterOptions_;
+  KeyStore keyStore_;
+  TicketAndKeyStore ticketAndKeyStore_;
+  UserTicketFile ticketFile_{&ticketAndKeyStore_};
+  AeHashTable blacklist_;
+  std::atomic<uint32_t> adminGid_{0};
 };
 
 }  // namespace vorl::fs

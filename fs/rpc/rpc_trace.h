@@ -28,7 +28,4 @@ class RpcTrace {
 #define RPC_TRACE(above, ...) \
   ((above) < ::vorl::fs::RpcTrace::level() ? ::vorl::fs::LogLine(__VA_ARGS__) : (void)0)
 
-// An IPv4 address in host byte order, for "%d.%d.%d.%d".
-#define IP_ARGS(ip) static_cast<int>((ip) >> 24), (ip) >> 16 & 255, (ip) >> 8 & 255, (ip)&255
-
 }  // namespace vorl::fs

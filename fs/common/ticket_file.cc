@@ -1,0 +1,246 @@
+#include "fs/common/ticket_file.h"
+
+#include <crypto++/base64.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <string_view>
+
+#include "fs/common/cipher.h"
+#include "fs/common/errors.h"
+#include "fs/common/install_root.h"
+#include "fs/common/log_line.h"
+#include "fs/common/security.h"
+#include "fs/common/ticket.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr size_t MaxFileLen = 16 << 20;
+constexpr size_t MaxTicketEntryLen = 65535;
+constexpr size_t MaxKeyEntryLen = 255;
+
+struct File {
+  std::string text;
+  FileTime modified;  // before it was read
+};
+
+FileTime ModifiedTime(const struct stat& st) {
+  return {st.st_mtim.tv_sec, st.st_mtim.tv_nsec};
+}
+
+int ReadOpenFile(int fd, bool mayBePlanted, File* file) {
+  struct stat st;
+  if (fstat(fd, &st) != 0) return errno;
+  if (mayBePlanted && (!S_ISREG(st.st_mode) || (st.st_uid != geteuid() && st.st_uid != 0) ||
+                       (st.st_mode & (S_IWGRP | S_IWOTH)))) {
+    return EACCES;
+  }
+  file->modified = ModifiedTime(st);
+  char piece[4096];
+  while (file->text.size() <= MaxFileLen) {
+    const ssize_t got = read(fd, piece, sizeof piece);
+    if (got == 0) return 0;
+    if (got > 0) {
+      file->text.append(piece, got);
+    } else if (errno != EINTR) {
+      return errno;
+    }
+  }
+  return E2BIG;
+}
+
+// With `mayBePlanted` the file has to be the user's or root's, and no link,
+// pipe or device.
+int ReadFile(const std::string& path, bool mayBePlanted, File* file) {
+  const int guard = mayBePlanted ? O_NOFOLLOW | O_NONBLOCK : 0;
+  const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | guard);
+  if (fd < 0) return errno;
+  const int err = ReadOpenFile(fd, mayBePlanted, file);
+  close(fd);
+  return err;
+}
+
+int GetFileKey(Key* key) {
+  const std::string path = InstallRoot() + "/conf/vorlfilekey";
+  File file;
+  ReadFile(path, false, &file);
+  key->set_key(std::move(file.text));
+  if (Cipher::IsUsable(*key)) return 0;
+  LogLine("Ticket and key files can't be used without %s, which holds a key of %zu bytes\n",
+          path.c_str(), Cipher::KeyLen);
+  return ENOKEY;
+}
+
+std::string_view TakeLine(std::string_view* text) {
+  const std::string_view line = text->substr(0, text->find('\n'));
+  text->remove_prefix(std::min(text->size(), line.size() + 1));
+  return line;
+}
+
+std::string_view TakeWord(std::string_view* line) {
+  line->remove_prefix(std::min(line->size(), line->find_first_not_of(" \t")));
+  const std::string_view word = line->substr(0, line->find_first_of(" \t"));
+  line->remove_prefix(word.size());
+  return word;
+}
+
+// The first word of the next line that counts, empty at the end. `rest` is what
+// stands behind it.
+std::string_view NextEntry(std::string_view* text, std::string_view* rest) {
+  while (!text->empty()) {
+    *rest = TakeLine(text);
+    const std::string_view word = TakeWord(rest);
+    if (!word.empty() && word[0] != '#') return word;
+  }
+  return {};
+}
+
+int ReadEntry(std::string_view entry, size_t maxLen, const char* kind, const char* path,
+              google::protobuf::MessageLite* message) {
+  if (entry.size() > maxLen) {
+    LogLine("TicketAndKey file %s line too big\n", path);
+    return E2BIG;
+  }
+  std::string data;
+  if (int err = DecodeDataFromKeyFile(StringRef(entry), &data)) {
+    LogLine("Failed to parse (decode phase) the %s entry for file %s err %u\n", kind, path, err);
+    return EBADF;
+  }
+  if (!message->ParseFromString(data)) {
+    LogLine("Failed to parse (parse protobuf phase) the %s entry for file %s err %u\n", kind, path,
+            0u);
+    return EBADF;
+  }
+  return 0;
+}
+
+int AddTicket(const std::string& clusterName, std::string_view entry, const char* path,
+              bool newClusterAdded, TicketAndKeyStore* store) {
+  if (entry.empty()) {
+    LogLine("TicketAndKey file %s parsing failed clusterName %s\n", path, clusterName.c_str());
+    return EINVAL;
+  }
+  TicketAndKey ticketAndKey;
+  if (int err = ReadEntry(entry, MaxTicketEntryLen, "TicketAndKeyFile", path, &ticketAndKey)) {
+    return err;
+  }
+  ServerKeyType keyType;
+  if (GetTicketKeyType(StringRef(ticketAndKey.encryptedticket()), &keyType) != 0 ||
+      !IsServerKeyType(keyType)) {
+    LogLine("Failed to parse ticket in the TicketAndKeyFile entry for file %s\n", path);
+    return EBADF;
+  }
+  // Tickets for tools serve to call servers as well.
+  if (keyType == KefsUtilKey) keyType = ServerKey;
+  TicketAndKey known;
+  if (newClusterAdded && store->GetTicketAndKeyForCluster(keyType, clusterName, &known) == 0) {
+    return 0;
+  }
+  return store->SetTicketAndKey(keyType, clusterName, ticketAndKey);
+}
+
+int AddTickets(std::string_view text, const std::string& path, bool newClusterAdded,
+               TicketAndKeyStore* store) {
+  std::string_view rest;
+  for (;;) {
+    const std::string clusterName(NextEntry(&text, &rest));
+    if (clusterName.empty()) return 0;
+    const std::string_view entry = TakeWord(&rest);
+    if (int err = AddTicket(clusterName, entry, path.c_str(), newClusterAdded, store)) return err;
+  }
+}
+
+}  // namespace
+
+int EncodeDataForWritingToKeyFile(StringRef data, std::string* encoded) {
+  Key key;
+  if (int err = GetFileKey(&key)) return err;
+  std::string encrypted;
+  if (int err = Security::Encrypt(key, data, &encrypted)) return err;
+  encoded->clear();
+  constexpr bool lineBreaks = false;
+  CryptoPP::StringSource(
+      encrypted, true, new CryptoPP::Base64Encoder(new CryptoPP::StringSink(*encoded), lineBreaks));
+  return 0;
+}
+
+int DecodeDataFromKeyFile(StringRef encoded, std::string* data) {
+  Key key;
+  if (int err = GetFileKey(&key)) return err;
+  std::string encrypted;
+  CryptoPP::StringSource(reinterpret_cast<const uint8_t*>(encoded.data_), encoded.size_, true,
+                         new CryptoPP::Base64Decoder(new CryptoPP::StringSink(encrypted)));
+  return Security::Decrypt(key, StringRef(encrypted), data);
+}
+
+int ReadKeyFile(const std::string& path, int keyType, KeyStore* store) {
+  File file;
+  if (int err = ReadFile(path, false, &file)) return err;
+  std::string_view text = file.text, rest;
+  const std::string_view entry = NextEntry(&text, &rest);
+  if (entry.empty()) return 0;
+  Key key;
+  if (int err = ReadEntry(entry, MaxKeyEntryLen, "KeyFile", path.c_str(), &key)) return err;
+  store->SetKey(keyType, key);
+  return 0;
+}
+
+int AddNewTickets(const std::string& path, TicketAndKeyStore* store) {
+  File file;
+  const int err = ReadFile(path, false, &file);
+  return err ? err : AddTickets(file.text, path, true, store);
+}
+
+std::string UserTicketFile::DefaultLocation() const {
+  if (const char* named = getenv("VORL_TICKETFILE_LOCATION")) return named;
+  return sharedFolder_ + std::string("/vorlticket_") + std::to_string(geteuid());
+}
+
+int UserTicketFile::Choose(const std::string& path) {
+  std::lock_guard<std::mutex> hold(mtx_);
+  const int err = ReadLocked(path, false);
+  if (err == 0) {
+    location_ = path;
+    mayBePlanted_ = false;
+  }
+  return err;
+}
+
+void UserTicketFile::Refresh() {
+  std::lock_guard<std::mutex> hold(mtx_);
+  if (location_.empty()) {
+    location_ = DefaultLocation();
+    mayBePlanted_ = !getenv("VORL_TICKETFILE_LOCATION");
+  } else if (!IsUpdatedLocked()) {
+    return;
+  }
+  const int err = ReadLocked(location_, mayBePlanted_);
+  if (err == 0 || err == ENOENT) return;
+  LogLine("Failed to set ticket and key file %s, err %s (%u)\n", location_.c_str(), STRERROR(err),
+          err);
+}
+
+int UserTicketFile::ReadLocked(const std::string& path, bool mayBePlanted) {
+  File file;
+  if (int err = ReadFile(path, mayBePlanted, &file)) return err;
+  if (int err = AddTickets(file.text, path, false, store_)) return err;
+  lastModified_ = file.modified;
+  return 0;
+}
+
+bool UserTicketFile::IsUpdated() const {
+  std::lock_guard<std::mutex> hold(mtx_);
+  return !location_.empty() && IsUpdatedLocked();
+}
+
+bool UserTicketFile::IsUpdatedLocked() const {
+  struct stat st;
+  return stat(location_.c_str(), &st) == 0 && ModifiedTime(st) != lastModified_;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <ctime>
+#include <mutex>
+#include <string>
+#include <utility>
+
+#include "fs/common/key_store.h"
+#include "fs/common/string_ref.h"
+#include "fs/common/ticket_store.h"
+
+// The files in which the platform's tools hand over tickets and server keys:
+//
+//   ticket file   CLUSTER ENTRY   on each line
+//   key file      ENTRY           the first one counts
+//
+// Blanks and tabs separate words, and more words don't count. Nor do empty lines
+// and those that begin with #.
+//
+// An ENTRY is a serialised TicketAndKey or Key, encrypted as in cipher.h, then
+// in Base64. The tools of an installation share the key for it: 32 bytes in
+// conf/vorlfilekey below the install root. Everybody may read that; what guards
+// a ticket is the mode of its own file.
+namespace vorl::fs {
+
+// What becomes an entry, and back. 0, 126 without the key for it, or 22.
+int EncodeDataForWritingToKeyFile(StringRef data, std::string* encoded);
+int DecodeDataFromKeyFile(StringRef encoded, std::string* data);
+
+// These answer 0, the error that opening the file gave, or
+//
+//     7  an entry is too long
+//     9  one isn't what it should be
+//    22  one is missing
+//
+// The tickets ahead of a bad one are in the store then.
+int ReadKeyFile(const std::string& path, int keyType, KeyStore* store);
+// Only tickets of clusters that the store has none for.
+int AddNewTickets(const std::string& path, TicketAndKeyStore* store);
+
+using FileTime = std::pair<time_t, long>;  // seconds and nanoseconds
+
+// The ticket file that this process lives by. It is the one that the environment
+// names (VORL_TICKETFILE_LOCATION), or else the user's own in /tmp, unless the
+// process chooses another.
+//
+// Reads files, so the RPC thread must not use it, nor anybody who holds a lock.
+class UserTicketFile {
+ public:
+  explicit UserTicketFile(TicketAndKeyStore* store, const char* sharedFolder = "/tmp")
+      : store_(store), sharedFolder_(sharedFolder) {}
+
+  std::string DefaultLocation() const;
+
+  // Stays with this file from now on if it can be read.
+  int Choose(const std::string& path);
+
+  // Reads the file if there is something new in it. What the store has already
+  // stays when that fails, and the next one tries again.
+  void Refresh();
+  bool IsUpdated() const;
+
+ private:
+  bool IsUpdatedLocked() const;
+  int ReadLocked(const std::string& path, bool mayBePlanted);
+
+  TicketAndKeyStore* const store_;
+  const char* const sharedFolder_;  // everybody may make files there
+  // Held while the file is read, so that several threads don't do it at once.
+  mutable std::mutex mtx_;
+  std::string location_;       // empty until it is first needed
+  bool mayBePlanted_ = false;  // as it lies in the shared folder
+  FileTime lastModified_;      // of what has been read
+};
+
+}  // namespace vorl::fs
