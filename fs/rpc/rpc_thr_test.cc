@@ -94,7 +94,7 @@ TEST_F(RpcThrTest, FaultsOnTheWire) {
       {"closed in mid-data", {.garble = cut, .hangUp = true}, ECONNRESET, Large, Large},
       {"reply and close together", {.hangUp = true}, 0},
       {"reply with bulk data and close together", {.hangUp = true}, 0, Large, Large},
-      {"late reply", {.delayMillis = 500}, ETIMEDOUT, Large, Large, 0, true},
+      {"late reply", {.delayMillis = 1500}, ETIMEDOUT, Large, Large, 0, true},
       {"more bulk data than room, small", {.times = 0}, EPROTO, 21, 20},
       {"more bulk data than room, large", {.times = 0}, EPROTO, Large, Large - 1},
       {"a required field missing", {.forge = lackStatus}, EPROTO},
