@@ -99,11 +99,9 @@ class DocKeyValue : public TimeDescriptor {
   void SetHasProjectedField(bool v) { hasProjectedField_ = v; }
 
   // A deleted field, as stored by an update.
-  bool IsDelete() const {
-    return GetType() == FIELD_TYPE_NULL && GetDeleteTime().IsValid() && !GetCreateTime().IsValid();
-  }
+  bool IsDelete() const { return GetType() == FIELD_TYPE_NULL && HasOnlyDeleteTime(); }
 
-  // document_sort.cc. Both keys are names, or both are array keys.
+  // document_sort.cc
   int32_t CompareKey(const DocKeyValue* other) const;
   static bool Comparator(const DocKeyValue* a, const DocKeyValue* b);
 
@@ -312,6 +310,7 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   int ParseFromRowColWithCtx(ByteReader* in, DocumentSerializeContext* ctx);
   int ParseDocHeader(ByteReader* in, DocumentSerializeContext* ctx);
   int ParseDocBody(ByteReader* in, DocumentSerializeContext* ctx);
+  int ParseField(ByteReader* in, DocumentSerializeContext* ctx, Siblings* siblings);  // appended
   int EnsureFullyDecoded();
   bool IsFullyDecoded() const { return isFullyDecoded_; }
 

@@ -88,7 +88,7 @@ int DocKeyValue::ParseValue(ByteReader* in, DocumentSerializeContext* ctx) {
   auto& value = value_->value;
   switch (value_->type) {
     case FIELD_TYPE_NULL:
-      if (HasOnlyDeleteTime()) ctx->hasDeletes_ = true;
+      if (IsDelete()) ctx->hasDeletes_ = true;
       return 0;
     case FIELD_TYPE_BOOL:
       value.v_bool = valueSize_ != 0;
@@ -119,7 +119,7 @@ int DocKeyValue::ParseValue(ByteReader* in, DocumentSerializeContext* ctx) {
       NestedScope nested(ctx, GetUpdateTime());
       if (nested.TooDeep()) return EINVAL;
       value.v_doc = Document::Alloc(arena_, false, value_->IsArray());
-      return value.v_doc->ParseDocBody(in, ctx);
+      return value.v_doc->ParseFields(in, ctx);
     }
   }
 }
@@ -177,22 +177,28 @@ int Document::ParseDocBody(ByteReader* in, DocumentSerializeContext* ctx) {
   return rootTimeDescriptor_.hasCompression_ ? ParseCompressedBody(in, ctx) : ParseFields(in, ctx);
 }
 
+int Document::ParseField(ByteReader* in, DocumentSerializeContext* ctx, Siblings* siblings) {
+  const uint32_t offset = in->i;
+  DocKeyValue* child = DocKeyValue::AllocWithValue(arena_, isArray_);
+  int err = child->ParseHead(in, *ctx, siblings);
+  if (!err) err = ShowStart(*ctx, child, offset);
+  if (!err) err = child->ParseValue(in, ctx);
+  if (!err) err = ShowEnd(*ctx, child);
+  if (!err) AppendSlot(child);
+  return err;
+}
+
 int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
   if (isRoot_) ctx->hasDeletes_ = false;
+  names_ = ~uint64_t{0};  // not worth a look at each
   const bool quiet = !ctx->targetKey.empty();
   Siblings siblings;
   while (in->Left() && in->buf[in->i] != FIELD_TYPE_EOD) {
-    const uint32_t offset = in->i;
-    DocKeyValue* child = DocKeyValue::AllocWithValue(arena_, isArray_);
-    int err = child->ParseHead(in, *ctx, &siblings);
-    if (!err) err = ShowStart(*ctx, child, offset);
-    if (!err) err = child->ParseValue(in, ctx);
-    if (!err) err = ShowEnd(*ctx, child);
-    if (err) {
-      if (!quiet) printf("Failed to parse the child type %d\n", in->buf[offset]);
+    const uint8_t type = in->buf[in->i];
+    if (const int err = ParseField(in, ctx, &siblings)) {
+      if (!quiet) printf("Failed to parse the child type %d\n", type);
       return err;
     }
-    AppendSlot(child);
     if (!in->Left()) {
       if (!quiet) puts("Failed to parse the doc as peek failed");
       return in->TooShort();
@@ -203,7 +209,6 @@ int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
     return in->TooShort();
   }
   sorted_ = true;
-  names_ = ~uint64_t{0};  // not worth a look at each
   if (isRoot_) SetHasDeletes(ctx->hasDeletes_);
   return 0;
 }

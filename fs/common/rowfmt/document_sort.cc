@@ -26,6 +26,7 @@ int32_t CompareArrayKeys(const ArrayIndexDescriptor& a, const ArrayIndexDescript
 }  // namespace
 
 int32_t DocKeyValue::CompareKey(const DocKeyValue* other) const {
+  if (isArrayElement_ != other->isArrayElement_) return isArrayElement_ ? -1 : 1;
   return isArrayElement_ ? CompareArrayKeys(*arrayIndexDescriptor_, *other->arrayIndexDescriptor_)
                          : CompareBytes(key_, keySize_, other->key_, other->keySize_);
 }

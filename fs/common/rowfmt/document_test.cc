@@ -359,11 +359,17 @@ TEST(Document, ShowsEveryFieldToItsWatchers) {
 
 // ---- Depth.
 
-// Runs on half of the stack that a Java thread has.
+// Runs on half of the stack that a Java thread has. Sanitizers make every frame
+// more than twice as large.
 void OnASmallStack(const std::function<void()>& work) {
+#ifdef __SANITIZE_ADDRESS__
+  constexpr size_t kStack = 1024 * 1024;
+#else
+  constexpr size_t kStack = 512 * 1024;
+#endif
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
-  pthread_attr_setstacksize(&attributes, 512 * 1024);
+  pthread_attr_setstacksize(&attributes, kStack);
   pthread_t thread;
   const auto run = [](void* arg) -> void* {
     (*static_cast<const std::function<void()>*>(arg))();

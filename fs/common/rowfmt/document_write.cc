@@ -126,7 +126,7 @@ int DocKeyValue::RowColSerialize(GatheredWriter* out, DocumentSerializeContext* 
     case FIELD_TYPE_DOCUMENT:
     case FIELD_TYPE_ARRAY: {
       NestedScope nested(ctx, StampBelow(*this, *ctx));
-      return value_->value.v_doc->WriteBody(out, ctx);
+      return nested.TooDeep() ? EINVAL : value_->value.v_doc->WriteBody(out, ctx);
     }
     default:  // the low bytes of a number or time, none of a NULL or BOOL
       out->Advance(StoreUint(out->Reserve(), value_->value.v_int64, valueSize));
@@ -175,7 +175,10 @@ uint64_t Document::MeasureBody(DocumentSerializeContext* ctx) {
   if (isArray_) ctx->numElementsInArray = GetNumChild();
   uint64_t size = 1;
   for (uint32_t i = 0; i < GetNumChild(); ++i) {
-    if (DocKeyValue* child = GetKeyValueAtIndex(i)) size += child->GetRowColSerializedSize(ctx);
+    DocKeyValue* child = GetKeyValueAtIndex(i);
+    if (!child) continue;
+    if (child->isArrayElement_ != isArray_) return ctx->Fail();  // no reader would expect it
+    size += child->GetRowColSerializedSize(ctx);
   }
   ctx->numElementsInArray = numElementsOutside;
   if (size > UINT32_MAX) return ctx->Fail();

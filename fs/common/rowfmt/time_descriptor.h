@@ -144,6 +144,7 @@ class TimeDescriptor {
     return out + 1;
   }
 
+  // As above; null for malformed bytes.
   const uint8_t* ParseFromRowCol(const uint8_t* p, const TimeAndUniq& parent, Siblings* siblings) {
     if (!siblings->stamps || siblings->kinds != *p) return Parse(p, parent, siblings);
     stamps_ = siblings->stamps;
