@@ -99,7 +99,7 @@ class DocKeyValue : public TimeDescriptor {
   void SetHasProjectedField(bool v) { hasProjectedField_ = v; }
 
   // A deleted field, as stored by an update.
-  bool IsDelete() const { return GetType() == FIELD_TYPE_NULL && HasOnlyDeleteTime(); }
+  bool IsDelete() const { return GetType() == FIELD_TYPE_NULL && MarksDeletion(); }
 
   // document_sort.cc
   int32_t CompareKey(const DocKeyValue* other) const;

@@ -127,8 +127,8 @@ class TimeDescriptor {
   // All three, from a node that may live in another arena.
   void CopyTimes(const TimeDescriptor& from);
 
-  // What an update leaves of a node that it deletes.
-  bool HasOnlyDeleteTime() const { return (kinds_ & 0x33) == 0x10; }
+  // As an update leaves a node that it deletes: a delete stamp, no create stamp.
+  bool MarksDeletion() const { return (kinds_ & 0x33) == 0x10; }
 
   // How the stamps are written beside a parent's stamp. Without full
   // time-stamps every stamp that is set becomes "the parent's".
