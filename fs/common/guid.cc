@@ -2,7 +2,6 @@
 
 #include <net/if.h>
 #include <sys/ioctl.h>
-#include <sys/random.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -11,6 +10,7 @@
 #include <cstring>
 
 #include "fs/common/clock.h"
+#include "fs/common/random.h"
 #include "fs/server/common/murmur_hash.h"
 
 namespace vorl::fs {
@@ -52,7 +52,7 @@ void GenerateGuid(GUID* guid) {
   static_assert(sizeof(source) == 30);
 
   // All of it: on a host without a network the address stays random, too.
-  getrandom(&source, sizeof(source), 0);
+  GenerateRandomBlock(&source, sizeof(source));
   GetMACAddress(source.address, sizeof(source.address));
   timeval now = Clock::Get().WallTime();
   source.seconds = now.tv_sec;
