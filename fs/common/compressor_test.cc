@@ -154,6 +154,11 @@ TEST(Compressor, LzfKeepsItsBytes) {
   }
 }
 
+// A window of 8 KiB and the default effort, as each stream's start tells.
+TEST(Compressor, ZlibKeepsItsParameters) {
+  EXPECT_EQ(Compress(CompressionType::ZLIB, Block(0), 0).bytes.substr(0, 2), "\x58\x85");
+}
+
 TEST(Compressor, AnswersBadBlocksWithAnError) {
   constexpr auto LZF = CompressionType::LZF;
   constexpr auto LZ4 = CompressionType::LZ4;

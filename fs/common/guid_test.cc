@@ -42,7 +42,7 @@ TEST(MacAddress, IsThatOfAnInterface) {
   for (const auto& interface : std::filesystem::directory_iterator("/sys/class/net")) {
     std::string line;
     std::getline(std::ifstream(interface.path() / "address"), line);
-    known.insert(line);
+    if (line != "00:00:00:00:00:00") known.insert(line);  // the loopback's
   }
   if (rc == 0) {
     EXPECT_THAT(known, testing::Contains(text));

@@ -1,6 +1,8 @@
 #include "fs/common/stats.h"
 
+#include <grp.h>
 #include <gtest/gtest.h>
+#include <pwd.h>
 #include <sys/prctl.h>
 #include <sys/shm.h>
 #include <unistd.h>
@@ -107,6 +109,12 @@ TEST_F(KeyedSegment, ChangesOwnerAndMode) {
     ASSERT_EQ(shmctl(Id(), IPC_STAT, &status), 0);
     EXPECT_EQ(status.shm_perm.mode & 0777, c.newMode) << c.what;
   }
+  if (geteuid() != 0) return;  // only root gives things away
+  EXPECT_EQ(Stats::ShmChangePerms(key_, 100, 0, "daemon", "mail"), 0);
+  shmid_ds status;
+  ASSERT_EQ(shmctl(Id(), IPC_STAT, &status), 0);
+  EXPECT_EQ(status.shm_perm.uid, getpwnam("daemon")->pw_uid);
+  EXPECT_EQ(status.shm_perm.gid, getgrnam("mail")->gr_gid);
 }
 
 }  // namespace

@@ -25,9 +25,11 @@ int GTraceSingleThread::Initialize(uint32_t size, uint8_t mode, bool isFileClien
   takeLocks = isFileClient;
   const auto lock = Lock();
   maxstrlen_bytes_ = std::clamp(maxstrlen / 8 * 8, 8u, MaxSlotBytes);
+  printer_ = {};
   printer_.SetSlotBytes(maxstrlen_bytes_);
   if (const int err = output_.Open(logFile, maxLogSize, useStdOut)) return err;
   memory_ = {};
+  oldMemory_ = {};
   memory_.size = std::max(size, MinBufferSize);
   mode_ = mode;
   return 0;

@@ -176,6 +176,59 @@ TEST_F(TraceBuffer, GoesOnInItsFileWhenThatCannotBeMoved) {
   EXPECT_EQ(Lines(Full, 1, 1), log.Text().substr(1 << 20));
 }
 
+TEST_F(TraceBuffer, SharesTheSizeOfItsLogAmongTheFiles) {
+  struct Case {
+    uint32_t maxLogSize;  // MiB
+    int files;
+    uint32_t sizeOfEach;  // MiB
+  };
+  const Case cases[] = {{0, 5, 1}, {1024, 5, 204}, {10240, 5, 2048}, {20480, 10, 2048}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.maxLogSize);
+    const std::string last = log.path() + "." + std::to_string(c.files - 1);
+    const std::string lastButOne = log.path() + "." + std::to_string(c.files - 2);
+    { std::ofstream(log.path()) << "first"; }
+    { std::ofstream(lastButOne) << "older"; }
+    const uint64_t size = uint64_t{c.sizeOfEach} << 20;
+    std::filesystem::resize_file(log.path(), size - 1);
+    Start(GTraceSingleThread::Immediate, 4096, c.maxLogSize);
+    Say(&trace, TraceLevel::FATAL, "not yet");
+    EXPECT_FALSE(std::filesystem::exists(last));
+
+    Start(GTraceSingleThread::Immediate, 4096, c.maxLogSize);
+    Say(&trace, TraceLevel::FATAL, "now");
+    EXPECT_EQ("older", log.Text(last.substr(log.path().size())));
+    EXPECT_GT(size, std::filesystem::file_size(log.path()));
+    for (int i = 1; i < c.files; ++i) std::filesystem::remove(log.path() + "." + std::to_string(i));
+  }
+}
+
+TEST_F(TraceBuffer, GoesOnOnStandardErrorWhenThereIsNoFileToBeHad) {
+  { std::ofstream(log.path()) << std::string(1 << 20, '\n'); }
+  Start(GTraceSingleThread::Immediate, 4096, 5);
+  std::filesystem::remove_all(std::filesystem::path(log.path()).parent_path());
+  CaptureStderr();
+  Numbers(1, 2);
+  buffer.FlushOutput();
+  EXPECT_EQ("ERROR (No such file or directory) Failed to rotate logfile " + log.path() +
+                " to new logfile " + log.path() +
+                ".1\nERROR(No such file or directory) Failed to create log file " + log.path() +
+                " for trace buffer\n" + Lines(Full, 1, 2),
+            GetCapturedStderr());
+}
+
+TEST_F(TraceBuffer, NeverRotatesTheCallersFile) {
+  Start(GTraceSingleThread::Immediate, 4096, 5);
+  FILE* mine = fopen((log.path() + ".mine").c_str(), "w");
+  ASSERT_EQ(0, ftruncate(fileno(mine), 1 << 20));
+  buffer.SetFile(mine, true);
+  Numbers(1, 1);
+  buffer.SetFile(stderr, false);
+  fclose(mine);
+  EXPECT_FALSE(std::filesystem::exists(log.path() + ".1"));
+  EXPECT_EQ(Lines(Full, 1, 1), std::string(log.Text(".mine").c_str()));
+}
+
 TEST_F(TraceBuffer, WritesToAStreamThatStaysTheCallers) {
   Start(GTraceSingleThread::Immediate);
   char* text = nullptr;

@@ -53,5 +53,16 @@ TEST(TraceControl, ServesATool) {
   shmdt(tool);
 }
 
+TEST(TraceControl, LeavesNoSegmentBehind) {
+  int id;
+  {
+    TraceControl control;
+    control.Create();
+    id = control.shmid();
+  }
+  shmid_ds status;
+  EXPECT_EQ(-1, shmctl(id, IPC_STAT, &status));
+}
+
 }  // namespace
 }  // namespace vorl::fs

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/shm.h>
 
 #include <set>
 #include <thread>
@@ -58,14 +59,20 @@ TEST(TraceThreads, InstancesShareTheFlusher) {
   EXPECT_THAT(log.Text("2-0"), ::testing::HasSubstr("one"));
 }
 
-TEST(TraceThreads, TheFlusherPrintsWhatIsLeft) {
+TEST(TraceThreads, TheFlusherPrintsWhatIsLeftAndServesTheTool) {
   TraceTestLog log;
+  debuglevel_s* tool;
   {
     GTrace trace;
     ASSERT_EQ(0, log.Start(&trace, GTraceSingleThread::Buffered, 1, /*isFileClient=*/true));
     Say(&trace, TraceLevel::ERROR, "last words");
+    tool = static_cast<debuglevel_s*>(shmat(trace.shmid(), nullptr, 0));
+    ASSERT_NE(reinterpret_cast<void*>(-1), tool);
+    tool->modifyDebug = true;
   }
   EXPECT_THAT(log.Text(), ::testing::HasSubstr("last words"));
+  EXPECT_FALSE(tool->modifyDebug);
+  shmdt(tool);
 }
 
 }  // namespace

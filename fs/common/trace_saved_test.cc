@@ -77,6 +77,19 @@ TEST_F(SavedTrace, IsPrintedWithTheFormatsOfItsProcess) {
   EXPECT_EQ(newestFirst + newestFirst, text);
 }
 
+TEST_F(SavedTrace, WithAnOlderChain) {
+  Add();
+  const uint32_t newest = prev;
+  const uint32_t current = bytes.size();
+  Add();
+  std::ofstream(log.path()) << bytes;
+  ASSERT_EQ(0, buffer.SetBuffer(log.path().c_str(), bytes.size(), current, 0, newest, prev));
+  char text[1024];
+  ASSERT_LT(0, buffer.Print(text, sizeof text));
+  const std::string pair = Prefix + "0x7f001000\n" + Prefix + "0x7f002000\n";
+  EXPECT_EQ(pair + pair + pair, text);
+}
+
 TEST_F(SavedTrace, WithAFormatMissing) {
   Add();
   ASSERT_EQ(0, Load());
@@ -129,6 +142,12 @@ TEST_F(SavedTrace, Refused) {
 TEST_F(SavedTrace, AnEntryThatLeadsNowhere) {
   Add();
   const uint32_t second = prev;
+  reinterpret_cast<TraceEntry*>(&bytes[second])->prevEntry = second;
+  ASSERT_EQ(0, Load());
+  char text[1024];
+  ASSERT_LT(0, buffer.Print(text, sizeof text));
+  EXPECT_EQ(Prefix + "0x7f001000\n", text);
+
   reinterpret_cast<TraceEntry*>(&bytes[second])->nextEntry = second;
   ASSERT_EQ(0, Load());
   EXPECT_EQ(std::pair(22, Prefix +

@@ -29,6 +29,12 @@ TEST(Trace, WritesLinesOnceItHasStarted) {
               MatchesRegex("20..-..-.. ..:..:..,.... ERROR Cidcache "
                            "fs/client/fileclient/cc/cidcache:[0-9]+ "
                            "Thread: [0-9]+ Container 7: no master, err -5\n.* that's all\n"));
+
+  char text[200];
+  first->Buffers()[0].Print(text, sizeof text);
+  EXPECT_THAT(text, MatchesRegex("2.* Program: fileclient on Host: NULL IP: 0.0.0.0, Port: 0, "
+                                 "PID: 0\n"));
+
   GTrace other;
   EXPECT_EQ(0, InitGT(&other, nullptr, 64));
   EXPECT_EQ(first, GT);
@@ -85,6 +91,8 @@ TEST(Trace, LevelsOfAModule) {
     EXPECT_EQ(c.levelAfter, GTrace::ModuleLevel(c.module));
     EXPECT_EQ(c.debug, GTraceSingleThread::debugTraceEnabled_);
   }
+  ASSERT_EQ(0, log.Start(&trace, GTraceSingleThread::Immediate));
+  EXPECT_FALSE(GTraceSingleThread::debugTraceEnabled_);
 }
 
 TEST(Trace, AModuleOutsideTheTableHasFatalLinesOnly) {
