@@ -33,6 +33,10 @@ sockaddr_in Address(const std::string& ip, int port) {
   if (inet_pton(AF_INET, ip.c_str(), &address.sin_addr) != 1) {
     throw std::system_error(EINVAL, std::generic_category(), ip);
   }
+  // Nodes do as they are told by anybody, so nobody else may reach them.
+  if (ntohl(address.sin_addr.s_addr) >> 24 != IN_LOOPBACKNET) {
+    throw std::system_error(EACCES, std::generic_category(), ip);
+  }
   return address;
 }
 

@@ -51,6 +51,19 @@ struct Fault {
   bool hangUp = false;                                 // the last one of its connection
 };
 
+// For Fault::forge, on the reply's message:
+//
+//   {.forge = Change<GetattrResponse>([](GetattrResponse* reply) { reply->clear_attr(); })}
+template <class Reply>
+std::function<void(Frame&)> Change(std::function<void(Reply*)> change) {
+  return [change = std::move(change)](Frame& frame) {
+    Reply reply;
+    reply.ParsePartialFromString(frame.message);
+    change(&reply);
+    frame.message = reply.SerializePartialAsString();
+  };
+}
+
 // A request that came in.
 struct Request {
   int program;
@@ -60,8 +73,9 @@ struct Request {
 };
 
 struct NodeOptions {
-  std::vector<std::string> addresses = {"127.0.0.1"};  // all listen at the same port
-  int port = 0;                                        // 0: any free one
+  // All listen at the same port. Only loopback addresses will do.
+  std::vector<std::string> addresses = {"127.0.0.1"};
+  int port = 0;  // 0: any free one
 };
 
 // A server of the stand-in cluster. It listens from its construction on and

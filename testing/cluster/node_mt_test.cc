@@ -130,6 +130,11 @@ TEST(Node, DoesWhatAFaultSays) {
        Nth(9, kReply),
        true,
        false},
+      {"another status",
+       {.forge = Change<GetRootResponse>([](GetRootResponse* reply) { reply->set_status(5); })},
+       WithBulk(kStatus5, "DATA"),
+       true,
+       false},
       {"closed in mid-reply",
        {.garble = [](std::string& bytes) { bytes.resize(20); }, .hangUp = true},
        kReply.substr(0, 20),
@@ -261,6 +266,10 @@ TEST(Node, KeepsItsPortsWhileStopped) {
     node.Start();
   }
   EXPECT_EQ(node.Calls(Program, Procedure), 6);
+}
+
+TEST(Node, ListensToThisHostOnly) {
+  EXPECT_THROW(Node({.addresses = {"0.0.0.0"}}), std::system_error);
 }
 
 TEST(Node, StopsUnderLoad) {

@@ -135,14 +135,17 @@ bool Wire::ReadPrefix(Prefix* prefix) {
 }
 
 bool Wire::ReadHead(Frame* request) {
+  return ReadSections(request) && CheckHeader(request->header);
+}
+
+bool Wire::ReadSections(Frame* frame) {
   Prefix prefix;
   std::string header;
   if (!ReadPrefix(&prefix)) return false;
   if (!ReadSection(prefix.hdrLen, prefix.hdrXor, "header", &header)) return false;
-  if (!ReadSection(prefix.msgLen, prefix.msgXor, "message", &request->message)) return false;
+  if (!ReadSection(prefix.msgLen, prefix.msgXor, "message", &frame->message)) return false;
   bulkLeft_ = prefix.bulkLen;
-  return request->header.ParseFromString(header) ? CheckHeader(request->header)
-                                                 : Complain("a header that isn't one");
+  return frame->header.ParseFromString(header) || Complain("a header that isn't one");
 }
 
 bool Wire::CheckHeader(const RpcHeader& header) {

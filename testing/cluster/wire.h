@@ -36,6 +36,9 @@ class Wire {
   bool ReadBulk(Frame* request);
   const std::string& complaint() const { return complaint_; }
 
+  // For a client of other nodes: a whole reply, unchecked.
+  bool ReadReply(Frame* reply) { return ReadSections(reply) && ReadBulk(reply); }
+
   void Write(const Frame& reply);
   // The bytes that Write sends, and a way to send others.
   std::string Encode(const Frame& reply) const;
@@ -53,6 +56,7 @@ class Wire {
   bool ReadFully(char* to, size_t size);
   bool ReadPrefix(Prefix* prefix);
   bool ReadSection(size_t size, uint8_t check, const char* name, std::string* section);
+  bool ReadSections(Frame* frame);
   bool CheckHeader(const RpcHeader& header);
   bool Complain(const std::string& text);
   std::string EncodeHead(const Frame& reply) const;
