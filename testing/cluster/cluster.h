@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "fs/common/install_root_testing.h"
+#include "testing/cluster/catalog.h"
+#include "testing/cluster/file_service.h"
+#include "testing/cluster/location_service.h"
+#include "testing/cluster/node.h"
+
+namespace vorl::fs::standin {
+
+struct ClusterOptions {
+  std::string name = "standin";
+  int radas = 1;    // nodes of the location service
+  int servers = 3;  // file servers
+  // Of every node; what tells them apart is the port.
+  std::vector<std::string> addresses = {"127.0.0.1"};
+  int64_t capacityMB = 1 << 20;
+  std::string serverKey = {};  // 32 bytes make the cluster secure
+};
+
+// A small cluster within this process. It starts with the root volume, whose
+// first container has the id 1, on three servers.
+//
+//   standin::Cluster cluster({.servers = 4});
+//   const int cid = cluster.AddContainer({3, 0});  // server 3 is its master
+//   ... a client that starts now finds the cluster in its clusters file ...
+//
+//   cluster.KillServer(3);           // server 0 takes over
+//   cluster.PlaceContainer(cid, {1});
+//   cluster.rada().Inject(RadaProgramId, rada::ContainerLookupProc, {.status = 3});
+//   EXPECT_EQ(cluster.rada().Calls(RadaProgramId, rada::ContainerLookupProc), 2);
+//
+// While it lives, VORL_HOME names its install root. A test with several clusters
+// writes their lines into one clusters file.
+class Cluster : public Catalog {
+ public:
+  explicit Cluster(const ClusterOptions& options = {});
+
+  // Nodes are told by their number, from 0.
+  Node& rada(int number = 0) { return *radas_.at(number); }
+  Node& server(int number = 0) { return *servers_.at(number); }
+  // For clients that serve NFS; it does what it is told.
+  Node& nfsMonitor() { return nfsMonitor_; }
+
+  LocationService& location() { return location_; }
+
+  const TestInstallRoot& installRoot() const { return installRoot_; }
+  std::string ClustersFileLine() const;
+
+  // Stops a node. The location service notices at once, unless told otherwise:
+  // Seen::Alive is a death that nobody has noticed yet.
+  void KillServer(int number, Seen as = Seen::Dead);
+  void KillRada(int number, Seen as = Seen::Dead);
+  void ReviveServer(int number);
+  void ReviveRada(int number);
+
+ private:
+  const ClusterOptions options_;
+  const TestInstallRoot installRoot_;
+  LocationService location_;
+  FileService files_;
+  // Behind the services, so that these outlive them.
+  std::vector<std::unique_ptr<Node>> radas_, servers_;
+  Node nfsMonitor_;
+};
+
+}  // namespace vorl::fs::standin

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <stdexcept>
+#include <string>
+#include <system_error>
+
+#include "testing/cluster/wire.h"
+
+namespace vorl::fs::standin {
+
+// Calls a node without any of the library that nodes are there to test.
+class PlainClient {
+ public:
+  explicit PlainClient(int port, const char* ip = "127.0.0.1") : wire_(Connect(port, ip)) {}
+
+  // Throws std::runtime_error if the node doesn't answer, or refuses.
+  template <class Reply, class Request>
+  Reply Call(int program, int procedure, const Request& request) {
+    Frame frame;
+    frame.header.set_version(1);
+    frame.header.set_epoch(1);
+    frame.header.set_program_proc(program << 16 | procedure);
+    frame.header.set_sequence(++calls_);
+    frame.header.set_callid(calls_);
+    frame.header.set_request(true);
+    frame.header.set_connid(1);
+    frame.message = request.SerializeAsString();
+    wire_.Write(frame);
+    if (!wire_.ReadReply(&frame)) throw std::runtime_error("no answer");
+    if (frame.header.program_proc() >> 16 == 1) throw std::runtime_error("refused");
+    Reply reply;
+    if (!reply.ParseFromString(frame.message)) {
+      throw std::runtime_error("not a " + reply.GetTypeName());
+    }
+    return reply;
+  }
+
+ private:
+  static int Connect(int port, const char* ip) {
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    inet_pton(AF_INET, ip, &address.sin_addr);
+    const int sock = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const timeval patience = {10, 0};
+    setsockopt(sock, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    if (connect(sock, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) {
+      return sock;
+    }
+    const int error = errno;
+    close(sock);
+    throw std::system_error(error, std::generic_category(), ip);
+  }
+
+  Wire wire_;
+  int calls_ = 0;
+};
+
+}  // namespace vorl::fs::standin
