@@ -8,5 +8,7 @@ namespace vorl::fs {
 
 // An IPv4 address in host byte order, for "%d.%d.%d.%d".
 #define IP_ARGS(ip) static_cast<int>((ip) >> 24), (ip) >> 16 & 255, (ip) >> 8 & 255, (ip)&255
+// With the port, as RpcBinding::GetPeer answers them: for "%d.%d.%d.%d:%d".
+#define PEER_ARGS(peer) IP_ARGS(static_cast<uint32_t>((peer) >> 32)), static_cast<int>((peer)&65535)
 
 }  // namespace vorl::fs

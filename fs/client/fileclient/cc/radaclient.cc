@@ -4,14 +4,65 @@
 
 #include <algorithm>
 
+#include "fs/client/fileclient/cc/backoff.h"
+#include "fs/client/fileclient/cc/locationsettings.h"
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+#include "fs/common/log_line.h"
+#include "fs/common/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpc_thr.h"
 
 namespace vorl::fs {
 namespace {
 
+constexpr auto ThisFile = TraceFile::Cidcache;
+
+constexpr uint64_t AllFailedMillis = 5000;
+
 constexpr uint32_t BindingFlags = RpcBinding::AdvertiseLocalIps | RpcBinding::AdvertiseExternalIps |
                                   RpcBinding::TellPeersApart | RpcBinding::Unsent;
+
+int Send(RpcBinding* rada, int procedure, const google::protobuf::MessageLite& request,
+         google::protobuf::MessageLite* reply) {
+  const uint64_t peer = rada->GetPeer();
+  GTRACE(Cidcache, DEBUG, "Sending RPC to RADA: %lld.%lld.%lld.%lld:%lld", PEER_ARGS(peer));
+  reply->Clear();
+  const int err = RpcThr::SendRequest(rada, RadaProgramId, procedure, &request, 0, nullptr, reply);
+  const auto level = err == ENOSYS ? TraceLevel::DEBUG : TraceLevel::ERROR;
+  if (err && GTrace::Records(TraceModule::Cidcache, level)) {
+    TraceLine(ThisFile, __LINE__, TraceModule::Cidcache, level,
+              "Received error %s(%lld) while trying to reach RADA: %lld.%lld.%lld.%lld:%lld",
+              STRERROR(err), err, PEER_ARGS(peer));
+  }
+  return err;
+}
+
+bool IsFinal(const RadaPolicy& policy, int err, int status) {
+  switch (err) {
+    case 0:
+      return status != ESRCH && status != EROFS &&
+             !(status == ServerAsksToRetry && policy.retriesWhenAsked);
+    case NoTicket:
+      GTRACE(Cidcache, ERROR,
+             "%s failed since there is no ticket to reach RADA. Use vorllogin to obtain a ticket "
+             "and retry",
+             policy.what);
+      return true;
+    case InvalidTicket:
+      GTRACE(Cidcache, ERROR,
+             "%s failed due to an invalid ticket to reach RADA. Use vorllogin to obtain a ticket "
+             "and retry",
+             policy.what);
+      return true;
+    default:
+      return err == ENOSYS && policy.mayBeUnknown;
+  }
+}
+
+bool HasReached(int limit, int numTries) {
+  return limit != 0 && numTries >= limit;
+}
 
 }  // namespace
 
@@ -24,29 +75,88 @@ void RadaClient::Init(int count, const uint64_t* radaIps) {
     radaBinding_.push_back(RpcBinding::GetBindingTo(1, &ip, static_cast<uint16_t>(radaIps[i]),
                                                     clusterName_.c_str(), options));
   }
-  hasRadas_ = !radaBinding_.empty();
+  numRadaBindings_ = radaBinding_.size();
 }
 
-// Each server gets one chance, in turn.
 int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLite& request,
                      google::protobuf::MessageLite* reply, const std::function<int()>& status,
                      const std::function<void(const RadaAttempt&)>& attempted) {
-  int result = EPIPE;
-  for (size_t tries = 1;; ++tries) {
-    RpcBinding* rada;
-    {
-      std::lock_guard<std::mutex> hold(radaMtx_);
-      if (tries > radaBinding_.size()) return result;
-      rada = radaBinding_[curRada_];
-      curRada_ = (curRada_ + 1) % radaBinding_.size();
+  Progress progress{policy.masterFirst};
+  for (;;) {
+    RpcBinding* const rada = PickRada(progress.toMaster);
+    if (!rada) return errno = EPIPE;
+    const int err = Send(rada, policy.procedure, request, reply);
+    const int answer = err ? 0 : status();
+    if (attempted) attempted({err, answer, rada->GetPeer(), progress.numTries});
+    if (IsFinal(policy, err, answer)) {
+      if (err == 0) allRadaServersChecked_ = false;
+      return err ? err : answer;
     }
-    reply->Clear();
-    const int err =
-        RpcThr::SendRequest(rada, RadaProgramId, policy.procedure, &request, 0, nullptr, reply);
-    result = err ? err : status();
-    if (attempted) attempted({err, err ? 0 : result, rada->GetPeer(), static_cast<int>(tries)});
-    if (result == 0) return 0;
+    if (const int failure = PrepareNextTry(policy, rada, err, answer, &progress)) return failure;
   }
+}
+
+// Null if there is nobody to ask.
+RpcBinding* RadaClient::PickRada(bool master) {
+  std::lock_guard<std::mutex> hold(radaMtx_);
+  if (radaBinding_.empty()) return nullptr;
+  if (!master) return radaBinding_[curRada_];
+  if (!masterRadaIdx_) masterRadaIdx_ = curRada_;
+  return radaBinding_[*masterRadaIdx_];
+}
+
+// Chooses another server and sleeps as long as it takes. 0, or what to answer if
+// it isn't worth another try.
+int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int err, int status,
+                               Progress* progress) {
+  const bool noMaster = err == 0 && status == ESRCH;
+  if (noMaster && !disableHardMount) hardMount_ = true;
+  if (err == 0 && status == EROFS) {
+    progress->toMaster = true;
+  } else if (err == 0) {
+    ++progress->numTries;
+  }
+  if (noMaster && !hardMount_ && HasReached(policy.maxNoMaster, progress->numTries)) return status;
+
+  // A master that doesn't know yet that it is one will soon. But not for ever:
+  // it may be cut off from the others.
+  const bool waitsForMaster = noMaster && progress->toMaster;
+  bool allChecked = false;
+  if (!waitsForMaster || progress->numTries > TriesOfAll()) {
+    allChecked = MoveToNextRada(failed, progress);
+  }
+  if (!hardMount_) {
+    const int last = err ? err : status;
+    if (allChecked) return policy.exhausted ? policy.exhausted : last;
+    if (err && HasReached(policy.maxSilent, progress->numTries)) return last;
+  }
+
+  if (waitsForMaster) {
+    GTRACE(Cidcache, INFO, "Backoff in function %s at %d numTries %d hardMount %d", policy.function,
+           __LINE__, progress->numTries, isHardMount());
+    RadaBackoff(progress->numTries, hardMount_, TraceModule::Cidcache);
+  } else if (err) {
+    GTRACE(Cidcache, INFO, "FastBackoff in function %s at %d numTries %d hardMount %d",
+           policy.function, __LINE__, progress->numTries, isHardMount());
+    RadaFastBackoff(allChecked, progress->numTries, hardMount_, TraceModule::Cidcache);
+  }
+  return 0;
+}
+
+// Answers whether all have been tried without success.
+bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
+  {
+    std::lock_guard<std::mutex> hold(radaMtx_);
+    if (progress->toMaster && !masterRadaIdx_) masterRadaIdx_ = curRada_;
+    size_t& index = progress->toMaster ? *masterRadaIdx_ : curRada_;
+    // If another one is there already, some other thread has moved on.
+    if (radaBinding_[index] == failed) index = (index + 1) % radaBinding_.size();
+  }
+  if (++progress->numTries <= TriesOfAll()) return allRadaServersChecked_;
+  allRadaServersChecked_ = true;
+  GTRACE(Cidcache, ERROR, "MoveToNextRada: No RADA entries, cannot run, sleeping 5 seconds!");
+  Clock::Get().SleepFor(AllFailedMillis);
+  return allRadaServersChecked_;
 }
 
 }  // namespace vorl::fs

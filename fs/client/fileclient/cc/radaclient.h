@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -28,12 +29,21 @@ struct RadaPolicy {
 
   // Others start at any server and turn to the master when told so.
   bool masterFirst = false;
-  // A soft mount gives up when it has heard that often that there is no master
-  // yet. 0: not before all servers have been tried.
+
+  // When a soft mount gives up because a server knows no master yet (status 3),
+  // and when because none has answered: after so many tries. 0: once all servers
+  // have been tried.
   int maxNoMaster = 0;
+  int maxSilent = 0;
+
   // Status 119 sends it to the next server; else it is final.
   bool retriesWhenAsked = false;
-  // Answered once all servers have failed; 0: what the last one did.
+  // Older servers don't have the procedure, so 38 is final. Else 38 comes from
+  // one that is still starting.
+  bool mayBeUnknown = false;
+
+  // What a soft mount answers once all servers have been tried; 0: what the last
+  // one did.
   int exhausted = 0;
 };
 
@@ -60,7 +70,7 @@ class RadaClient {
   void Init(int count, const uint64_t* radaIps);
 
   // Whether there is anybody to ask. Never turns back to false.
-  bool HasRadas() const { return hasRadas_; }
+  bool HasRadas() const { return numRadaBindings_ > 0; }
 
   // Runs one request until a server has answered it, or all hope is gone.
   // `attempted` is called after each try. Answers 0 and fills `reply`, or an
@@ -92,19 +102,36 @@ class RadaClient {
   std::string unreachableRadaDir_ = "/tmp/radainfo";
 
  private:
+  // How far a request has come.
+  struct Progress {
+    bool toMaster;
+    int numTries = 0;
+  };
+
   int Call(const RadaPolicy& policy, const google::protobuf::MessageLite& request,
            google::protobuf::MessageLite* reply, const std::function<int()>& status,
            const std::function<void(const RadaAttempt&)>& attempted);
+  RpcBinding* PickRada(bool master);
+  int PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int err, int status,
+                     Progress* progress);
+  bool MoveToNextRada(RpcBinding* failed, Progress* progress);
+
+  // A request that has tried that often has tried them all.
+  int TriesOfAll() const { return 2 * numRadaBindings_; }
 
   ClusterClient* const client_;
   const std::string clusterName_;  // empty: not known, the clusters file isn't read again
 
   std::atomic<bool> hardMount_{false};
-  std::atomic<bool> hasRadas_{false};
+  // Nobody has got an answer since some request tried them all: no reason for
+  // others on a soft mount to do that, too.
+  std::atomic<bool> allRadaServersChecked_{false};
+  std::atomic<int> numRadaBindings_{0};  // as many as there are below
 
   std::mutex radaMtx_;
   std::vector<RpcBinding*> radaBinding_;  // guarded by radaMtx_, as all below
-  size_t curRada_ = 0;
+  size_t curRada_ = 0;                    // who is asked first
+  std::optional<size_t> masterRadaIdx_;   // unless it has to be the master: if known
 };
 
 }  // namespace vorl::fs
