@@ -43,6 +43,7 @@
 //   body_compression  bodies in compressed chunks
 //   family_split      a document as its column families store it
 //   row_index_key, row_index           where to begin reading inside a large document
+//   partial_decode                     documents from parts of their bytes
 namespace vorl::fs {
 
 struct DocumentSerializeContext;
@@ -93,6 +94,9 @@ class DocKeyValue : public TimeDescriptor {
   ArrayIndexDescriptor* GetArrayIndexDescriptor() const {
     return isArrayElement_ ? arrayIndexDescriptor_ : nullptr;
   }
+
+  // The place where the field was inserted into its document.
+  static constexpr uint32_t kUnknownOrder = INT32_MAX;
   uint32_t getOrderOfField() const { return orderOfField_; }
   void setOrderOfField(uint32_t order) { orderOfField_ = order; }
   bool HasProjectedField() const { return hasProjectedField_; }
@@ -120,14 +124,16 @@ class DocKeyValue : public TimeDescriptor {
   uint64_t GetRowColSerializedSize(DocumentSerializeContext* ctx);
   int RowColSerialize(GatheredWriter* out, DocumentSerializeContext* ctx) const;
 
+  // document_parse.cc: a field from AllocWithValue, up to its value and from there.
+  int ParseHead(ByteReader* in, const DocumentSerializeContext& ctx, Siblings* siblings);
+  int ParseValue(ByteReader* in, DocumentSerializeContext* ctx);
+
  private:
   friend class Document;
 
   uint64_t GetValueSize() const;
   const uint8_t* ParseDescriptors(const uint8_t* p, const DocumentSerializeContext& ctx,
                                   Siblings* siblings);
-  int ParseHead(ByteReader* in, const DocumentSerializeContext& ctx, Siblings* siblings);
-  int ParseValue(ByteReader* in, DocumentSerializeContext* ctx);
 
   bool isArrayElement_;
   bool hasProjectedField_ = false;
@@ -310,7 +316,6 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   int ParseFromRowColWithCtx(ByteReader* in, DocumentSerializeContext* ctx);
   int ParseDocHeader(ByteReader* in, DocumentSerializeContext* ctx);
   int ParseDocBody(ByteReader* in, DocumentSerializeContext* ctx);
-  int ParseField(ByteReader* in, DocumentSerializeContext* ctx, Siblings* siblings);  // appended
   int EnsureFullyDecoded();
   bool IsFullyDecoded() const { return isFullyDecoded_; }
 
@@ -364,6 +369,7 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
     info.child_[info.numChild_++] = child;
   }
   void GrowChildList();
+  int ParseField(ByteReader* in, DocumentSerializeContext* ctx, Siblings* siblings);
   int ParseFields(ByteReader* in, DocumentSerializeContext* ctx);
   int ParseCompressedBody(ByteReader* in, DocumentSerializeContext* ctx);
   bool StoredHeaderIsCurrent() const;

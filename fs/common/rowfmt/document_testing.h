@@ -19,10 +19,10 @@ inline void AppendToString(void* text, const uint8_t* bytes, uint64_t length) {
 }
 
 // Empty when the document can't be written.
-inline std::string Serialize(Document* doc, bool storeFullTs) {
+inline std::string Serialize(Document* doc, bool storeFullTs, RowIndexInfo* rowIndex = nullptr) {
   std::string out;
   ByteWriter writer(AppendToString, &out);
-  return doc->RowColSerialize(&writer, storeFullTs) == 0 ? out : std::string();
+  return doc->RowColSerialize(&writer, storeFullTs, rowIndex) == 0 ? out : std::string();
 }
 
 // A new field at the end, with the stamps that a client gives it. The name is
@@ -49,7 +49,9 @@ inline Document* AddNested(Document* doc, std::string_view name, bool isArray) {
 // Documents with every type, key and kind of stamp in them.
 class RandomDocuments {
  public:
-  RandomDocuments(Arena* arena, unsigned seed) : arena_(arena), random_(seed) {}
+  // One value in `longOnes` may be very long.
+  RandomDocuments(Arena* arena, unsigned seed, uint32_t longOnes = 81)
+      : arena_(arena), random_(seed), longOnes_(longOnes) {}
 
   Document* Make() {
     Document* root = Document::Alloc(arena_, true, false);
@@ -113,7 +115,7 @@ class RandomDocuments {
     DocValue* value = field->GetValue();
     const int64_t number =
         static_cast<int64_t>((uint64_t{random_()} << 32 | random_()) >> Below(64));
-    const StringRef text = Text(Below(9) ? Below(20) : Below(Below(9) ? 400 : 70000));
+    const StringRef text = Text(Below(Below(longOnes_) ? Below(9) ? 20 : 400 : 70000));
     const auto* bytes = reinterpret_cast<const uint8_t*>(text.data_);
     const auto length = static_cast<uint32_t>(text.size_);
     switch (const uint32_t type = FIELD_TYPE_NULL + Below(levels ? 17 : 15)) {
@@ -160,6 +162,7 @@ class RandomDocuments {
 
   Arena* const arena_;
   std::mt19937 random_;
+  const uint32_t longOnes_;
 };
 
 }  // namespace vorl::fs

@@ -20,6 +20,7 @@
 
 #include "fs/common/rowfmt/document_context.h"
 #include "fs/common/rowfmt/gathered_writer.h"
+#include "fs/common/rowfmt/row_index.h"
 #include "fs/common/rowfmt/size_descriptor.h"
 
 namespace vorl::fs {
@@ -38,11 +39,9 @@ bool IsStored(FIELDTYPE type) {
   return type >= FIELD_TYPE_NULL && type <= FIELD_TYPE_ARRAY;
 }
 
-// What the stamps below a field are relative to: its update stamp, as a reader
-// will see it. A placeholder is written as "the parent's".
+// What the stamps below a field are relative to.
 const TimeAndUniq& StampBelow(const DocKeyValue& field, const DocumentSerializeContext& ctx) {
-  const TimeAndUniq& update = field.GetUpdateTime();
-  return update == kPlaceholderStamp && ctx.parentTs->IsValid() ? *ctx.parentTs : update;
+  return StampAsRead(field.GetUpdateTime(), *ctx.parentTs, ctx.storeFullTs_);
 }
 
 }  // namespace
@@ -202,7 +201,11 @@ int Document::RowColSerializeWithCtx(ByteWriter* out, DocumentSerializeContext* 
   GatheredWriter gathered(out);
   // A body is compressed after it has been written.
   if (const int err = WriteHeader(&gathered, *ctx, false)) return err;
-  return WriteBody(&gathered, ctx);
+  RowIndexInfo* const rowIndex = ctx->rowIndexInfo;
+  if (rowIndex) rowIndex->Start(*this, ctx->storeFullTs_);
+  const int err = WriteBody(&gathered, ctx);
+  if (rowIndex && traceRowIndex) rowIndex->Print();
+  return err;
 }
 
 int Document::WriteStored(ByteWriter* out, const DocumentSerializeContext& ctx) const {
@@ -238,8 +241,13 @@ int Document::WriteBody(GatheredWriter* out, DocumentSerializeContext* ctx) {
     ctx->isArrayInDocPath_ = true;
   }
   int err = 0;
+  RowIndexInfo* const rowIndex = isArray_ ? nullptr : ctx->rowIndexInfo;
   for (uint32_t i = 0; i < GetNumChild() && err == 0; ++i) {
-    if (const DocKeyValue* child = GetKeyValueAtIndex(i)) err = child->RowColSerialize(out, ctx);
+    DocKeyValue* child = GetKeyValueAtIndex(i);
+    if (!child) continue;
+    if (rowIndex) rowIndex->PushAndSave(child, out->Offset(), *ctx);
+    err = child->RowColSerialize(out, ctx);
+    if (rowIndex) rowIndex->Pop();
   }
   ctx->numElementsInArray = numElementsOutside;
   ctx->isArrayInDocPath_ = isArrayOutside;

@@ -6,6 +6,7 @@ namespace vorl::fs {
 
 class Arena;
 class Document;
+class RowIndexHeader;
 struct JsonParserCallbacks;
 struct TimeAndUniq;
 
@@ -89,6 +90,11 @@ class RowColDecoder {
                                      bool fullDecode, const TimeAndUniq* rowTs,
                                      JsonParserCallbacks** callbacks, uint32_t numCallbacks,
                                      Document** out);
+
+  // rowcol_decoder_json.cc: just the stamps of a serialized document, and a
+  // document without fields that has them.
+  static int DecodeRowIndexHeader(const void* bytes, uint32_t length, RowIndexHeader* out);
+  static Document* DecodeJsonDocFromRowIndexHeader(Arena* arena, const RowIndexHeader& header);
 
  private:
   int DeliverValue(const RowColParseCtx& ctx, void* cbarg) const;

@@ -13,4 +13,16 @@ int RowColDecoder::DecodeJsonDocFromBuffer(Arena* arena, const void* bytes, uint
   return (*out)->ParseFromRowCol(&in, callbacks, numCallbacks, fullDecode);
 }
 
+int RowColDecoder::DecodeRowIndexHeader(const void* bytes, uint32_t length, RowIndexHeader* out) {
+  ByteReader in(bytes, length);
+  return Document::ParseRowIndexHeaderFromRowCol(&in, out);
+}
+
+Document* RowColDecoder::DecodeJsonDocFromRowIndexHeader(Arena* arena,
+                                                         const RowIndexHeader& header) {
+  Document* doc = Document::Alloc(arena, true, false);
+  doc->ParseFromRowIndexHeader(header);
+  return doc;
+}
+
 }  // namespace vorl::fs

@@ -44,6 +44,14 @@ struct TimeAndUniq {
 // "Set, but the time isn't known here": the server replaces it.
 inline constexpr TimeAndUniq kPlaceholderStamp{1, 0};
 
+// What a reader will see of a stamp that is written beside a parent's.
+inline const TimeAndUniq& StampAsRead(const TimeAndUniq& stamp, const TimeAndUniq& parent,
+                                      bool storeFullTs) {
+  const bool isExplicit = storeFullTs && stamp != kPlaceholderStamp;
+  if (isExplicit || !stamp.IsValid()) return stamp;
+  return parent.IsValid() ? parent : kPlaceholderStamp;
+}
+
 // How one explicit stamp is written beside a parent's: a time code and a
 // uniquifier code (0 the parent's, 1 one byte, 2 two bytes, 3 four bytes).
 struct StampCodes {
