@@ -5,8 +5,10 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/cidtable.h"
 #include "fs/client/fileclient/cc/posixclient.h"
 #include "fs/client/fileclient/cc/radaclient.h"
+#include "fs/client/fileclient/cc/servertable.h"
 #include "fs/client/fileclient/cc/snapmap.h"
 #include "fs/client/fileclient/cc/volcache.h"
 #include "fs/proto/common.pb.h"
@@ -35,7 +37,10 @@ class CidCache {
  public:
   // `clusterName` is empty if only an address is known.
   CidCache(ClusterClient* client, const std::string& clusterName)
-      : client_(client), clusterName_(clusterName), rada_(client, clusterName) {}
+      : client_(client),
+        clusterName_(clusterName),
+        servers_(clusterName),
+        rada_(client, clusterName) {}
   CidCache(const CidCache&) = delete;
   CidCache& operator=(const CidCache&) = delete;
 
@@ -69,7 +74,7 @@ class CidCache {
   // GetBinding.
   //
   // A read got no answer: the server counts as down.
-  void RemoveServer(uint32_t cid, RpcBinding* binding, bool isUpdate, int serverId);
+  void RemoveServer(uint32_t cid, bool isUpdate, int serverId);
   // An update got no answer: the location service is to find another master. 0
   // once it has, or if the server is alive after all.
   int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId);
@@ -165,10 +170,25 @@ class CidCache {
   bool myTopologyNeedsRefresh() const;
 
  private:
+  // The container whose location counts: of a snapshot's, the one it was taken of.
+  uint32_t LocatedBy(uint32_t cid);
+
+  int FindServer(const char* function, uint32_t cid, bool isUpdate, int* err);
+  int GetServerIndex(const ContainerLocation& location, bool isUpdate) const;
+  int ReviveServer(const ContainerLocation& location);
+
+  int AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location, bool* fresh);
+  int AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location);
+  ContainerLocation PopulateEntry(uint32_t cid, rada::ContainerInfo cinfo);
+  // False if it is to stay.
+  bool Forget(uint32_t cid);
+
   ClusterClient* const client_;
   const std::string clusterName_;
   bool dontCache_ = true;  // of volume names; fixed by Init
 
+  ServerTable servers_;
+  CidTable cidTab_;
   RadaClient rada_;
   SnapMap snapMap_;
   VolCache volCache_{this};

@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <utility>
 
 namespace vorl::fs {
 
@@ -32,7 +33,7 @@ class WaitList {
   struct Waiter {
     Waiter* next;
     bool woken = false;
-    std::condition_variable cond;
+    std::condition_variable cond = {};
   };
 
   Waiter* first_ = nullptr;

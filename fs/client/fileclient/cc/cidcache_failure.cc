@@ -1,0 +1,136 @@
+#include <errno.h>
+
+#include "fs/client/fileclient/cc/cidcache.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/common/errors.h"
+#include "fs/common/log_line.h"
+#include "fs/common/trace.h"
+#include "fs/proto/rada.pb.h"
+
+// What the cache learns from requests that failed.
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Cidcache;
+
+constexpr RadaPolicy ReportPolicy = {
+    .procedure = rada::ContainerOnFileServerFailProc,
+    .function = "ReportNodeFailure",
+    .what = "ReportNodeFailure RPC",
+    .masterFirst = true,
+    .maxNoMaster = 3,
+    .exhausted = EAGAIN,
+};
+
+void LogReport(uint32_t cid, uint64_t server, const RadaAttempt& last) {
+  if (last.err || last.status == EROFS) {
+    const int err = last.err ? last.err : EROFS;
+    GTRACE(Cidcache, ERROR,
+           "ReportNodeFailure failed, error %s(%lld) for cid %llu, server: "
+           "%lld.%lld.%lld.%lld:%lld RADA: %lld.%lld.%lld.%lld:%lld",
+           STRERROR(err), err, cid, PEER_ARGS(server), PEER_ARGS(last.rada));
+  } else {
+    GTRACE(Cidcache, DEBUG,
+           "ReportNodeFailure: cid: %llu, server: %lld.%lld.%lld.%lld:%lld, RADA: "
+           "%lld.%lld.%lld.%lld:%lld, error: %lld",
+           cid, PEER_ARGS(server), PEER_ARGS(last.rada), last.status);
+  }
+}
+
+}  // namespace
+
+bool CidCache::IsServerAlive(int serverIdx) const {
+  const FServer* const server = servers_.Get(serverIdx);
+  return server && !server->isDown();
+}
+
+int CidCache::ValidNumFileServers(uint32_t cid) {
+  const uint32_t locatedBy = LocatedBy(cid);
+  ContainerLocation location;
+  if (!cidTab_.Lookup(locatedBy, &location)) {
+    // A snapshot's container that isn't where the original is has a place of its
+    // own, which the next request finds out.
+    return SnapMap::isSnapShot(locatedBy) ? 1 : 0;
+  }
+  int usable = 0;
+  for (int i = 0; i < location.numServers; ++i) {
+    usable += !servers_[location.server[i]].isDown() && !location.IsRefusedBy(i);
+  }
+  return usable;
+}
+
+bool CidCache::IsSnapOrMirror(uint32_t cid) {
+  ContainerLocation location;
+  return SnapMap::isSnapShot(cid) ||
+         (cidTab_.Lookup(cid, &location) && (location.isSnap || location.isMirror));
+}
+
+void CidCache::RemoveServer(uint32_t cid, bool isUpdate, int serverId) {
+  GTRACE(Cidcache, DEBUG, "RemoveServer: cid %u isUpd %d serverId %d", cid, isUpdate, serverId);
+  FServer* const server = servers_.Get(serverId);
+  if (!server) return;
+  cidTab_.Change(LocatedBy(cid), [&](ContainerLocation* location) {
+    if (location->noDelete || !location->Involves(serverId)) return true;
+    location->RemoveServer(serverId);
+    server->markDown();
+    return !location->ShouldRemoveEntry(isUpdate, serverId);
+  });
+}
+
+void CidCache::HandleEnodevForCid(uint32_t cid, RpcBinding* binding, bool isUpdate, int serverId) {
+  GTRACE(Cidcache, DEBUG,
+         "HandleEnodevForCid: cid %u isUpd %d serverId %d for server %lld.%lld.%lld.%lld:%lld", cid,
+         isUpdate, serverId, PEER_ARGS(binding->GetPeer()));
+  snapMap_.RemoveSnapMapEntry(cid);
+  cidTab_.Change(cid, [&](ContainerLocation* location) {
+    if (location->noDelete) return true;
+    location->SetRefusedBy(serverId);
+    if (location->ShouldRemoveEntry(isUpdate, serverId)) return false;
+    location->receivedEnodev = true;
+    return true;
+  });
+}
+
+void CidCache::RemoveEntryForCid(uint32_t cid) {
+  cid = LocatedBy(cid);
+  if (Forget(cid)) volCache_.RemoveVolumeEntryForCid(cid);
+}
+
+int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId) {
+  cid = LocatedBy(cid);
+  const uint64_t peer = binding->GetPeer();
+  GTRACE(Cidcache, DEBUG, "ReportNodeFailure: for cid: %llu, server: %lld.%lld.%lld.%lld:%lld", cid,
+         PEER_ARGS(peer));
+  rada::ContainerOnFileServerFailRequest request;
+  request.set_containerid(cid);
+  request.mutable_fileserver()->set_host(peer >> 32);
+  request.mutable_fileserver()->set_port(binding->port_);
+  request.set_iptype(client_->getIPType());
+  if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
+
+  rada::ContainerOnFileServerFailResponse reply;
+  RadaAttempt last = {};
+  const int err = rada_.MakeRADARpcCall(ReportPolicy, request, &reply, [&](const RadaAttempt& now) {
+    last = now;
+    LogReport(cid, peer, last);
+  });
+  if (err == 0) {
+    RemoveServer(cid, true, serverId);
+    AddContainerInfo(cid, reply.container(), false, false, nullptr, true);
+    return 0;
+  }
+  if (last.err == 0 && last.status == EAGAIN) {
+    GTRACE(Cidcache, DEBUG,
+           "ReportNodeFailure: received EAGAIN marking %lld.%lld.%lld.%lld:%lld alive",
+           PEER_ARGS(peer));
+    if (FServer* const server = servers_.Get(serverId)) server->markAlive();
+    return 0;
+  }
+  GTRACE(Cidcache, ERROR,
+         "ReportNodeFailure failed, error %s(%lld),Could not allocate new master for cid %llu, "
+         "RADA: %lld.%lld.%lld.%lld:%lld",
+         STRERROR(err), err, cid, PEER_ARGS(last.rada));
+  return err;
+}
+
+}  // namespace vorl::fs

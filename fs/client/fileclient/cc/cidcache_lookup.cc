@@ -1,0 +1,277 @@
+#include <errno.h>
+
+#include <algorithm>
+
+#include "fs/client/fileclient/cc/backoff.h"
+#include "fs/client/fileclient/cc/cidcache.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+#include "fs/common/log_line.h"
+#include "fs/common/topology.h"
+#include "fs/common/trace.h"
+#include "fs/proto/rada.pb.h"
+
+// From a container to its servers, and to the one that a request goes to.
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Cidcache;
+
+// A server that is still listed after so many seconds has come back.
+constexpr uint32_t ReturnSeconds = 300;
+// Of a read for which not even the location service reaches a server.
+constexpr int SoftMountTries = 3;
+
+constexpr RadaPolicy LookupPolicy = {
+    .procedure = rada::ContainerLookupProc,
+    .function = "AllocateAndFillEntry",
+    .what = "ContainerLookup RPC",
+    .maxNoMaster = 3,
+    .exhausted = EAGAIN,
+};
+
+void LogLookup(uint32_t cid, bool isHardMount, const RadaAttempt& last) {
+  const int result = last.err ? last.err : last.status;
+  GTRACE(Cidcache, DEBUG,
+         "lookup cid %llu, at RADA %lld.%lld.%lld.%lld:%lld, hardmnt %lld, return %lld", cid,
+         PEER_ARGS(last.rada), isHardMount, result);
+  if (last.err) {
+    GTRACE(
+        Cidcache, ERROR,
+        "ContainerLookup RPC error %s(%lld) to RADA %lld.%lld.%lld.%lld:%lld for cid %llu failed",
+        STRERROR(last.err), last.err, PEER_ARGS(last.rada), cid);
+  } else if (last.status == ENOENT) {
+    GTRACE(Cidcache, ERROR,
+           "ContainerLookup failed, %s(%lld), No servers found for cid %llu at RADA: "
+           "%lld.%lld.%lld.%lld:%lld",
+           STRERROR(ENOENT), ENOENT, cid, PEER_ARGS(last.rada));
+  } else if (last.status != 0) {
+    GTRACE(Cidcache, ERROR,
+           "ContainerLookup failed, rada returned error %s(%lld) for cid %llu, RADA: "
+           "%lld.%lld.%lld.%lld:%lld",
+           STRERROR(last.status), last.status, cid, PEER_ARGS(last.rada));
+  }
+}
+
+}  // namespace
+
+RpcBinding* CidCache::GetBinding(uint32_t cid, bool isUpdate, int* serverId, int* err) {
+  const int row = FindServer("GetBinding", cid, isUpdate, err);
+  if (row == 0) return nullptr;
+  *serverId = row;
+  return servers_[row].BindingFor(cid);
+}
+
+RpcBinding* const* CidCache::GetAllBindings(uint32_t cid, bool isUpdate, int* numBindings,
+                                            int* err) {
+  const int row = FindServer("GetAllBindings", cid, isUpdate, err);
+  if (row == 0) return nullptr;
+  *numBindings = servers_[row].numBindings();
+  return servers_[row].bindings();
+}
+
+uint32_t CidCache::LocatedBy(uint32_t cid) {
+  const uint32_t rwCid = snapMap_.GetRWCid(cid);
+  return rwCid ? rwCid : cid;
+}
+
+// Answers 0 with `err` set if there is none.
+int CidCache::FindServer(const char* function, uint32_t cid, bool isUpdate, int* err) {
+  GTRACE(Cidcache, DEBUG, "%s: for cid %lld isUpd %lld", function, cid, isUpdate);
+  if (cid == 0) {
+    GTRACE(Cidcache, ERROR, "%s failed, req for invalid cid 0", function);
+    *err = EINVAL;
+    return 0;
+  }
+  cid = LocatedBy(cid);
+  for (int fruitless = 0;;) {
+    ContainerLocation location;
+    bool fresh;
+    if (const int failure = AllocateAndFillEntry(cid, isUpdate, &location, &fresh)) {
+      GTRACE(Cidcache, ERROR, "%s failed, could not allocate entry for cid %llu, in cidcache",
+             function, cid);
+      *err = failure;
+      return 0;
+    }
+    if (const int row = GetServerIndex(location, isUpdate)) return row;
+
+    if (isUpdate && location.master != 0) {
+      // It has tried everything itself, so what it answers is final.
+      *err = ReportNodeFailure(cid, servers_[location.master].BindingFor(cid), location.master);
+      if (*err) return 0;
+    } else if (!fresh && Forget(cid)) {
+      continue;
+    } else if (isUpdate) {
+      *err = ENOENT;
+      return 0;
+    } else if (const int row = ReviveServer(location)) {
+      return row;
+    } else if (++fruitless == SoftMountTries && !isHardMount()) {
+      *err = EAGAIN;
+      return 0;
+    } else {
+      Forget(cid);
+    }
+    GTRACE(Cidcache, INFO, "RandomMilliBackoff in function %s at %d min %llu max %llu", function,
+           __LINE__, 100, 500);
+    RadaRandomMilliBackoff(100, 500, TraceModule::Cidcache);
+  }
+}
+
+int CidCache::GetServerIndex(const ContainerLocation& location, bool isUpdate) const {
+  const int master = location.master && servers_[location.master].isDown() ? 0 : location.master;
+  if (location.SticksToMaster()) {
+    GTRACE(Cidcache, DEBUG, "OnMasterFailover set for cid: %llu stick to master: %lld",
+           location.cid, master);
+    return master;
+  }
+  if (isUpdate) return master;
+  for (int i = 0; i < location.numServers; ++i) {
+    const int row = location.server[i];
+    if (!servers_[row].isDown() && !location.IsRefusedBy(i)) return row;
+  }
+  return master;
+}
+
+// A read must go somewhere, even if none of the container's servers answered
+// lately. They take turns, or a dead one would hide those that have come back.
+int CidCache::ReviveServer(const ContainerLocation& location) {
+  const uint16_t* const end = location.server + location.numReachable;
+  const uint16_t* const first = std::min_element(location.server, end, [this](int a, int b) {
+    return servers_[a].markedDownAt() < servers_[b].markedDownAt();
+  });
+  if (first == end) return 0;
+  servers_[*first].markAlive();
+  return *first;
+}
+
+bool CidCache::Forget(uint32_t cid) {
+  bool stays = false;
+  cidTab_.Change(cid, [&stays](ContainerLocation* location) { return stays = location->noDelete; });
+  return !stays;
+}
+
+// 0 or an error code. `fresh` tells that it wasn't known before.
+int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location,
+                                   bool* fresh) {
+  *fresh = !cidTab_.LookupFast(cid, location);
+  if (!*fresh || cidTab_.LookupOrCreate(cid, location)) return 0;
+
+  struct Guard {
+    ~Guard() { table.Release(cid); }
+    CidTable& table;
+    const uint32_t cid;
+  } guard{cidTab_, cid};
+  return AskForContainer(cid, isUpdate, location);
+}
+
+int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location) {
+  rada::ContainerLookupRequest request;
+  request.add_containerid(cid);
+  request.set_iptype(client_->getIPType());
+  if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
+
+  rada::ContainerLookupResponse reply;
+  RadaAttempt last = {};
+  const int err = rada_.MakeRADARpcCall(LookupPolicy, request, &reply, [&](const RadaAttempt& now) {
+    last = now;
+    LogLookup(cid, isHardMount(), last);
+  });
+  if (last.status == ENOENT) volCache_.RemoveVolumeEntryForCid(cid);
+  if (err) return err;
+
+  *location =
+      reply.containers().empty() ? ContainerLocation{} : PopulateEntry(cid, reply.containers(0));
+  if (location->numServers == 0) {
+    GTRACE(Cidcache, ERROR,
+           "ContainerLookup failed, rada returned empty list, no servers found for cid %llu, RADA: "
+           "%lld.%lld.%lld.%lld:%lld",
+           cid, PEER_ARGS(last.rada));
+    return ENOENT;
+  }
+  if (isUpdate && location->master == 0) {
+    GTRACE(Cidcache, ERROR, "ContainerLookup failed, No master found for cid %llu, RADA: ", cid);
+    return ENOENT;
+  }
+  GTRACE(Cidcache, DEBUG, "ContainerLookup: RADA returned %llu servers for cid %llu",
+         reply.containers(0).aservers_size(), cid);
+  cidTab_.Store(*location);
+  return 0;
+}
+
+// Takes no lock of the table's: it looks for bindings, and may add servers.
+ContainerLocation CidCache::PopulateEntry(uint32_t cid, rada::ContainerInfo cinfo) {
+  const std::string topology = myTopology();
+  Topology::SortActiveServers(&cinfo, topology.data(), topology.size());
+  const int reachable = cinfo.aservers_size() - cinfo.unreachableservers_size();
+  const uint32_t now = Clock::Get().WallSeconds();
+
+  std::vector<int> local, remote, unreachable;
+  for (int i = 0; i < std::min(cinfo.aservers_size(), ContainerLocation::MaxReplicas); ++i) {
+    const int row = servers_.AddServer(cinfo.aservers(i), client_->class_);
+    if (row == 0) {
+      GTRACE(Cidcache, ERROR, "ContainerInfo reported with a server with no ips for cid: %llu",
+             cid);
+      continue;
+    }
+    if (i >= reachable) {
+      unreachable.push_back(row);
+      continue;
+    }
+    FServer& server = servers_[row];
+    if (const uint32_t since = server.markedDownAt(); since && now >= since + ReturnSeconds) {
+      GTRACE(Cidcache, DEBUG, "PopulateEntry: marking %lld.%lld.%lld.%lld:%lld alive",
+             PEER_ARGS(server.bindings()[0]->GetPeer()));
+      server.markAlive();
+    }
+    const RpcBinding& binding = *server.bindings()[0];
+    const bool near = binding.peerLocal_ && !(binding.flags_ & RpcBinding::AdvertiseExternalIps);
+    (near ? local : remote).push_back(row);
+  }
+
+  ContainerLocation location{.cid = cid};
+  for (const auto* rows : {&local, &remote, &unreachable}) {
+    for (int row : *rows) location.server[location.numServers++] = row;
+  }
+  location.numReachable = local.size() + remote.size();
+  location.isSnap = cinfo.has_snapshotid();
+  location.isMirror = cinfo.has_mirrorcontainer();
+  // With nobody to ask, what is gone would be gone for good.
+  location.noDelete = !rada_.HasRadas();
+  if (cinfo.has_mserver()) location.master = servers_.AddServer(cinfo.mserver(), client_->class_);
+  GTRACE(Cidcache, DEBUG, "PopulateEntry: for CID:%llu local:%lld remote:%lld unreachable:%lld ",
+         cid, local.size(), remote.size(), unreachable.size());
+  return location;
+}
+
+int CidCache::GetHostsPortsForCid(uint32_t cid, std::vector<std::string>* hostnames,
+                                  std::vector<uint16_t>* ports, const char** master,
+                                  uint16_t* masterPort) {
+  ContainerLocation location;
+  bool fresh;
+  if (const int err = AllocateAndFillEntry(LocatedBy(cid), false, &location, &fresh)) return -err;
+  for (int i = 0; i < location.numServers; ++i) {
+    const FServer& server = servers_[location.server[i]];
+    if (!server.hostname()) continue;
+    if (hostnames) hostnames->push_back(server.hostname());
+    if (ports) ports->push_back(server.port());
+  }
+  if (location.master == 0) return 0;
+  const FServer& server = servers_[location.master];
+  if (master && server.hostname()) *master = server.hostname();
+  if (masterPort) *masterPort = server.port();
+  return 0;
+}
+
+int CidCache::GetIpPortsForCid(uint32_t cid, std::vector<uint64_t>* ipPorts) {
+  ContainerLocation location;
+  bool fresh;
+  if (const int err = AllocateAndFillEntry(cid, false, &location, &fresh)) return -err;
+  for (int i = 0; i < location.numServers; ++i) {
+    ipPorts->push_back(servers_[location.server[i]].bindings()[0]->GetPeer());
+  }
+  return 0;
+}
+
+}  // namespace vorl::fs

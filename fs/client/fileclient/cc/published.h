@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <type_traits>
+
+namespace vorl::fs {
+
+// A value that is read all the time and hardly ever changes. Readers take no
+// lock and write nothing, so they don't slow each other down. Writers need a
+// lock of their own.
+template <class T>
+class Published {
+  static_assert(std::is_trivially_copyable_v<T> && sizeof(T) % sizeof(uint64_t) == 0);
+
+ public:
+  // False if a writer was at it; then `value` is a mixture.
+  bool Load(T* value) const {
+    const uint32_t version = version_;
+    Words words;
+    for (size_t i = 0; i < words.size(); ++i) words[i] = words_[i];
+    memcpy(static_cast<void*>(value), words.data(), sizeof(T));
+    return version % 2 == 0 && version == version_;
+  }
+
+  void Store(const T& value) {
+    Words words;
+    memcpy(words.data(), &value, sizeof(T));
+    ++version_;
+    for (size_t i = 0; i < words.size(); ++i) words_[i] = words[i];
+    ++version_;
+  }
+
+ private:
+  using Words = std::array<uint64_t, sizeof(T) / sizeof(uint64_t)>;
+
+  // Odd while a writer is at it. All of these are sequentially consistent, for
+  // on the readers' side that costs nothing.
+  std::atomic<uint32_t> version_{0};
+  std::atomic<uint64_t> words_[sizeof(T) / sizeof(uint64_t)] = {};
+};
+
+}  // namespace vorl::fs

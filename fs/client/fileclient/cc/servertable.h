@@ -1,0 +1,86 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "fs/rpc/rpc_binding.h"
+
+namespace vorl::fs {
+
+class Server;
+
+// One file server, as a cache knows it.
+//
+// Lives as long as its cache, at the same place. Any thread may use it.
+class FServer {
+ public:
+  static constexpr int MaxBindings = 4;
+
+  // One for each port, the first of which tells the server from others.
+  RpcBinding* const* bindings() const { return rpcBinding_; }
+  int numBindings() const { return numBindings_; }
+  // The containers are spread over the ports.
+  RpcBinding* BindingFor(uint32_t cid) const { return rpcBinding_[cid % numBindings_]; }
+
+  // Null if not known. The text lives as long as the cache.
+  const char* hostname() const { return hostname_; }
+  uint16_t port() const { return rpcBinding_[0]->port_; }
+
+  bool isDown() const { return markedDownAt_ != 0; }
+  // Since when, in seconds; 0 while it is alive.
+  uint32_t markedDownAt() const { return markedDownAt_; }
+  void markDown();  // if it is down already, since then
+  void markAlive() { markedDownAt_ = 0; }
+
+ private:
+  friend class ServerTable;
+
+  // Fixed before others see the server.
+  RpcBinding* rpcBinding_[MaxBindings] = {};
+  int numBindings_ = 0;
+
+  std::atomic<const char*> hostname_{nullptr};
+  std::atomic<uint32_t> markedDownAt_{0};
+};
+
+// The file servers that a cache has met, by their numbers: rows, which are never
+// given to another server. Row 0 is none.
+//
+// Any thread may use it. Reading takes no lock.
+class ServerTable {
+ public:
+  explicit ServerTable(const std::string& clusterName) : clusterName_(clusterName) {}
+
+  // The row of a server that the location service names, a new one if it has
+  // none yet. `addressClass` is the client's, see ClusterClient::class_. 0 if it
+  // has no address that this client could use.
+  int AddServer(const Server& server, int addressClass);
+
+  // Null unless the row is a server's.
+  FServer* Get(int row) const;
+  // For rows that this cache has stored itself.
+  FServer& operator[](int row) const { return rows_[row / RowsAtOnce][row % RowsAtOnce]; }
+
+  // A copy of the text that lives as long as the table.
+  const char* Intern(std::string_view text);
+
+ private:
+  static constexpr int MaxRows = 65536;
+  static constexpr int RowsAtOnce = 64;
+
+  int Find(RpcBinding* binding) const;
+
+  const std::string clusterName_;
+  std::atomic<int> serverCount_{1};  // rows in use
+
+  std::mutex mtx_;  // for adding
+  std::unique_ptr<FServer[]> rows_[MaxRows / RowsAtOnce];
+  std::set<std::string, std::less<>> texts_;  // guarded by mtx_
+};
+
+}  // namespace vorl::fs
