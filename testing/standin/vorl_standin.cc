@@ -1,0 +1,159 @@
+// A cluster on this machine, to try programs against. See Help.
+
+#include <getopt.h>
+#include <poll.h>
+#include <sys/signalfd.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <sstream>
+#include <stdexcept>
+#include <string>
+
+#include "testing/cluster/cluster.h"
+
+using vorl::fs::standin::Cluster;
+using vorl::fs::standin::ClusterOptions;
+
+namespace {
+
+constexpr char Help[] = R"(usage: vorl-standin [option...]
+
+Runs a small cluster in this one process, for programs that need one to talk
+to. It lives in memory, can be reached from this machine only, and is gone when
+you press Ctrl-C.
+
+  --servers N      file servers (3)
+  --radas N        nodes of the location service (1)
+  --containers N   containers of the root volume (1)
+  --name NAME      the cluster's name (standin)
+
+A program finds the cluster by its install root. That line alone goes to
+standard output:
+
+  $ vorl-standin > env &
+  $ . ./env && my_program
+
+While it runs, it takes commands from standard input:
+
+  kill N           file server N dies; others take over its containers
+  revive N         it is back
+)";
+
+constexpr int MaxNodes = 100;
+
+int Number(const char* option, const char* text, int max) {
+  char* end;
+  const long number = strtol(text, &end, 10);
+  if (*end == '\0' && number >= 1 && number <= max) return static_cast<int>(number);
+  fprintf(stderr, "vorl-standin: %s takes a number from 1 to %d\n", option, max);
+  exit(2);
+}
+
+struct Arguments {
+  ClusterOptions cluster;
+  int containers = 1;
+};
+
+Arguments Parse(int argc, char** argv) {
+  const option options[] = {{"servers", required_argument, nullptr, 's'},
+                            {"radas", required_argument, nullptr, 'r'},
+                            {"containers", required_argument, nullptr, 'c'},
+                            {"name", required_argument, nullptr, 'n'},
+                            {"help", no_argument, nullptr, 'h'},
+                            {}};
+  Arguments arguments;
+  for (int option; (option = getopt_long(argc, argv, "", options, nullptr)) != -1;) {
+    switch (option) {
+      case 's':
+        arguments.cluster.servers = Number("--servers", optarg, MaxNodes);
+        break;
+      case 'r':
+        arguments.cluster.radas = Number("--radas", optarg, MaxNodes);
+        break;
+      case 'c':
+        arguments.containers = Number("--containers", optarg, 1'000'000);
+        break;
+      case 'n':
+        arguments.cluster.name = optarg;
+        break;
+      case 'h':
+        fputs(Help, stdout);
+        exit(0);
+      default:
+        exit(2);
+    }
+  }
+  if (optind == argc) return arguments;
+  fputs(Help, stderr);
+  exit(2);
+}
+
+void Introduce(Cluster* cluster, const ClusterOptions& options) {
+  for (int i = 0; i < options.radas; ++i) {
+    fprintf(stderr, "location service %d  127.0.0.1:%d\n", i, cluster->rada(i).port());
+  }
+  for (int i = 0; i < options.servers; ++i) {
+    fprintf(stderr, "file server %d       127.0.0.1:%d\n", i, cluster->server(i).port());
+  }
+  fprintf(stderr, "Programs find the cluster \"%s\" once you have set\n", options.name.c_str());
+  printf("export VORL_HOME=%s\n", cluster->installRoot().path().c_str());
+  fflush(stdout);
+}
+
+void Obey(const std::string& line, Cluster* cluster) {
+  std::istringstream words(line);
+  std::string command;
+  int server = -1;
+  words >> command >> server;
+  try {
+    if (command == "kill") {
+      cluster->KillServer(server);
+      fprintf(stderr, "File server %d is dead.\n", server);
+    } else if (command == "revive") {
+      cluster->ReviveServer(server);
+      fprintf(stderr, "File server %d is back.\n", server);
+    } else if (!command.empty()) {
+      fprintf(stderr, "Type \"kill N\" or \"revive N\".\n");
+    }
+  } catch (const std::out_of_range&) {
+    fprintf(stderr, "There is no such server.\n");
+  }
+}
+
+// Until one of `signals` comes.
+void TakeCommands(const sigset_t& signals, Cluster* cluster) {
+  pollfd inputs[] = {{signalfd(-1, &signals, SFD_CLOEXEC), POLLIN, 0}, {STDIN_FILENO, POLLIN, 0}};
+  std::string typed;
+  while (poll(inputs, 2, -1) >= 0 && inputs[0].revents == 0) {
+    char bytes[1024];
+    const ssize_t got = read(STDIN_FILENO, bytes, sizeof bytes);
+    if (got <= 0) inputs[1].fd = -1;  // nobody will type anything any more
+    typed.append(bytes, got > 0 ? got : 0);
+    for (size_t end; (end = typed.find('\n')) != std::string::npos; typed.erase(0, end + 1)) {
+      Obey(typed.substr(0, end), cluster);
+    }
+  }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const Arguments arguments = Parse(argc, argv);
+
+  // Before there are threads, which would die of them.
+  sigset_t signals;
+  sigemptyset(&signals);
+  for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals, signal);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  // In the background, what is typed is for somebody else.
+  signal(SIGTTIN, SIG_IGN);
+
+  Cluster cluster(arguments.cluster);
+  for (int i = 1; i < arguments.containers; ++i) cluster.AddContainer();
+  Introduce(&cluster, arguments.cluster);
+  TakeCommands(signals, &cluster);
+  return 0;
+}
