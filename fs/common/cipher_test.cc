@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "fs/common/random.h"
+#include "fs/common/security_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -19,18 +20,6 @@ std::string Count(uint8_t from, int length) {
   std::string bytes(length, 0);
   std::iota(bytes.begin(), bytes.end(), from);
   return bytes;
-}
-
-Key MakeKey(std::string bytes) {
-  Key key;
-  key.set_key(std::move(bytes));
-  return key;
-}
-
-std::string Hex(const std::string& bytes) {
-  std::string hex;
-  for (uint8_t byte : bytes) hex += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-  return hex;
 }
 
 void SetNextIV(const std::string& iv) {

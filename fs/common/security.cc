@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cerrno>
 #include <memory>
+#include <utility>
 
 #include "fs/common/assert.h"
 #include "fs/common/cipher.h"
@@ -14,10 +15,20 @@ namespace vorl::fs {
 namespace {
 
 // Callers come again and again with the key of one file or connection, so each
-// thread keeps the last one ready.
+// thread keeps the last one ready. The host's own clean-up may still encrypt on a
+// thread whose objects have gone; hence no object, but a pointer.
+constinit thread_local Cipher* threadCipher = nullptr;
+
+struct ThreadEnd {
+  ~ThreadEnd() { delete std::exchange(threadCipher, nullptr); }
+};
+
 Cipher* CipherFor(const Key* key) {
-  static thread_local Cipher cipher;
-  return key && cipher.SetKey(*key) == 0 ? &cipher : nullptr;
+  if (!threadCipher) {
+    threadCipher = new Cipher;
+    static thread_local ThreadEnd end;
+  }
+  return key && threadCipher->SetKey(*key) == 0 ? threadCipher : nullptr;
 }
 
 }  // namespace
@@ -86,6 +97,7 @@ void Security::GenerateRandomKey(Key* key) {
 
 int Security::GetTicketAndKeyForCluster(int keyType, const char* clusterName,
                                         TicketAndKey* ticketAndKey) {
+  if (!clusterName) return EINVAL;
   if (!ticketFile_.IsUpdated() &&
       ticketAndKeyStore_.GetTicketAndKeyForCluster(keyType, clusterName, ticketAndKey) == 0) {
     return 0;

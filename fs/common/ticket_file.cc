@@ -26,11 +26,11 @@ constexpr size_t MaxKeyEntryLen = 255;
 
 struct File {
   std::string text;
-  FileTime modified;  // before it was read
+  FileVersion version;
 };
 
-FileTime ModifiedTime(const struct stat& st) {
-  return {st.st_mtim.tv_sec, st.st_mtim.tv_nsec};
+FileVersion VersionOf(const struct stat& st, off_t size) {
+  return {st.st_mtim.tv_sec, st.st_mtim.tv_nsec, size};
 }
 
 int ReadOpenFile(int fd, bool mayBePlanted, File* file) {
@@ -40,11 +40,15 @@ int ReadOpenFile(int fd, bool mayBePlanted, File* file) {
                        (st.st_mode & (S_IWGRP | S_IWOTH)))) {
     return EACCES;
   }
-  file->modified = ModifiedTime(st);
   char piece[4096];
   while (file->text.size() <= MaxFileLen) {
     const ssize_t got = read(fd, piece, sizeof piece);
-    if (got == 0) return 0;
+    if (got == 0) {
+      // The time from before, the length of what there was to read: if somebody
+      // is writing, one of them will differ.
+      file->version = VersionOf(st, file->text.size());
+      return 0;
+    }
     if (got > 0) {
       file->text.append(piece, got);
     } else if (errno != EINTR) {
@@ -229,7 +233,7 @@ int UserTicketFile::ReadLocked(const std::string& path, bool mayBePlanted) {
   File file;
   if (int err = ReadFile(path, mayBePlanted, &file)) return err;
   if (int err = AddTickets(file.text, path, false, store_)) return err;
-  lastModified_ = file.modified;
+  lastRead_ = file.version;
   return 0;
 }
 
@@ -240,7 +244,7 @@ bool UserTicketFile::IsUpdated() const {
 
 bool UserTicketFile::IsUpdatedLocked() const {
   struct stat st;
-  return stat(location_.c_str(), &st) == 0 && ModifiedTime(st) != lastModified_;
+  return stat(location_.c_str(), &st) == 0 && VersionOf(st, st.st_size) != lastRead_;
 }
 
 }  // namespace vorl::fs

@@ -1,9 +1,10 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <ctime>
 #include <mutex>
 #include <string>
-#include <utility>
 
 #include "fs/common/key_store.h"
 #include "fs/common/string_ref.h"
@@ -38,7 +39,15 @@ int ReadKeyFile(const std::string& path, int keyType, KeyStore* store);
 // Only tickets of clusters that the store has none for.
 int AddNewTickets(const std::string& path, TicketAndKeyStore* store);
 
-using FileTime = std::pair<time_t, long>;  // seconds and nanoseconds
+// Tells whether a file has changed. Its length counts too: the rest of a file
+// that is being written may come so soon that the time doesn't move.
+struct FileVersion {
+  time_t seconds = 0;
+  long nanoseconds = 0;
+  off_t size = 0;
+
+  bool operator==(const FileVersion&) const = default;
+};
 
 // The ticket file that this process lives by. It is the one that the environment
 // names (VORL_TICKETFILE_LOCATION), or else the user's own in /tmp, unless the
@@ -70,7 +79,7 @@ class UserTicketFile {
   mutable std::mutex mtx_;
   std::string location_;       // empty until it is first needed
   bool mayBePlanted_ = false;  // as it lies in the shared folder
-  FileTime lastModified_;      // of what has been read
+  FileVersion lastRead_;
 };
 
 }  // namespace vorl::fs

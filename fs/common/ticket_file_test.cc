@@ -10,16 +10,11 @@
 
 #include "fs/common/install_root_testing.h"
 #include "fs/common/security.h"
+#include "fs/common/security_testing.h"
 #include "fs/common/ticket.h"
 
 namespace vorl::fs {
 namespace {
-
-Key MakeKey(char byte) {
-  Key key;
-  key.set_key(std::string(32, byte));
-  return key;
-}
 
 class TicketFileTest : public ::testing::Test {
  protected:
@@ -47,8 +42,7 @@ class TicketFileTest : public ::testing::Test {
     return Encode(ticketAndKey);
   }
 
-  // As somebody else's tool would: whole seconds may lie between two of them or
-  // nearly no time.
+  // With a time of its own: files can be written faster than the clock moves.
   void WriteTickets(const std::string& text, time_t second) {
     root_.Write("ticket", text);
     const timespec times[2] = {{second, 0}, {second, 0}};
@@ -142,10 +136,13 @@ TEST_F(TicketFileTest, IsReadAgainWhenItHasChanged) {
   EXPECT_EQ(0, EndOf("d")) << "nothing new, not even for a cluster that isn't there";
   EXPECT_EQ(50, EndOf("c"));
 
-  // Caught half-written: what was there still counts, and the rest is not missed.
+  // Caught half-written: what was there still counts, and the rest is not missed,
+  // even if the clock has not moved.
   const std::string renewed = "c " + Entry(70);
-  WriteTickets(renewed.substr(0, 100), 1001);
-  EXPECT_EQ(50, EndOf("c"));
+  for (size_t written : {0, 100}) {
+    WriteTickets(renewed.substr(0, written), 1001);
+    EXPECT_EQ(50, EndOf("c"));
+  }
   WriteTickets(renewed, 1001);
   EXPECT_EQ(70, EndOf("c"));
 

@@ -8,15 +8,10 @@
 #include "fs/common/manual_clock.h"
 #include "fs/common/random.h"
 #include "fs/common/security.h"
+#include "fs/common/security_testing.h"
 
 namespace vorl::fs {
 namespace {
-
-Key MakeKey(char byte) {
-  Key key;
-  key.set_key(std::string(32, byte));
-  return key;
-}
 
 // For user 1000, made at second 1000, good for a while.
 Ticket MakeTicket() {
@@ -37,16 +32,13 @@ TEST(Ticket, HasTheFormThatServersKnow) {
   ticket.set_maxrenewaldurationsec(0);
   ticket.set_isexternal(false);
   for (int i = 0; i < 16; ++i) GetThreadSpecificIV()[i] = 0xf0 + i;
-  std::string sealed, hex;
+  std::string sealed;
   ASSERT_EQ(0, SealTicket(ServerKey, MakeKey(0x11), ticket, &sealed));
-  for (uint8_t byte : sealed) {
-    hex += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-  }
   EXPECT_EQ(
       "020801f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff574f2c0ca52b98e0b322b70b6ede1cff778586c48e8c9c6dc6a681"
       "f34df15fb5178c4179d1304d5c550bc6dee0316431f31c029d051406ab7e5b82d2c45510e59c0ef6a04deefb3d37"
       "7c",
-      hex);
+      Hex(sealed));
 }
 
 class TicketTest : public ::testing::Test {
