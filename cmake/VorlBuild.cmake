@@ -18,6 +18,12 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
 
+# Tests are linked a hundred times a day, and mold does it in no time.
+find_program(MOLD mold)
+if(MOLD AND CMAKE_BUILD_TYPE STREQUAL Debug)
+  add_link_options(-fuse-ld=mold)
+endif()
+
 # vorl_folder(target [OUTSIDE] [DEPS library...] [TEST_DEPS library...])
 # OUTSIDE: not a part of libvorlclient.so.
 function(vorl_folder target)
