@@ -125,7 +125,7 @@ int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int
   if (!waitsForMaster || progress->numTries > TriesOfAll()) {
     allChecked = MoveToNextRada(failed, progress);
   }
-  if (!hardMount_) {
+  if (!hardMount_ && !(noMaster && policy.awaitsMaster)) {
     const int last = err ? err : status;
     if (allChecked) return policy.exhausted ? policy.exhausted : last;
     if (err && HasReached(policy.maxSilent, progress->numTries)) return last;

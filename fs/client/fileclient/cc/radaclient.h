@@ -35,6 +35,8 @@ struct RadaPolicy {
   // have been tried.
   int maxNoMaster = 0;
   int maxSilent = 0;
+  // It waits for a master as long as it takes, on a soft mount too.
+  bool awaitsMaster = false;
 
   // Status 119 sends it to the next server; else it is final.
   bool retriesWhenAsked = false;

@@ -125,6 +125,7 @@ TEST_F(RadaClientTest, AsksUntilSomebodyAnswers) {
   const RadaPolicy once = With([](RadaPolicy* policy) { policy->maxSilent = 1; });
   const RadaPolicy patient = With([](RadaPolicy* policy) { policy->retriesWhenAsked = true; });
   const RadaPolicy modern = With([](RadaPolicy* policy) { policy->mayBeUnknown = true; });
+  const RadaPolicy starting = With([](RadaPolicy* policy) { policy->awaitsMaster = true; });
   const RadaPolicy again = With([](RadaPolicy* policy) { policy->exhausted = EAGAIN; });
 
   enum Mount { Soft, Hard, Switching };  // the last one to hard, as any soft one may
@@ -154,6 +155,8 @@ TEST_F(RadaClientTest, AsksUntilSomebodyAnswers) {
       {"nobody is master", Soft, {{EROFS}, {EROFS}}, "A B A B A 5 = 30"},
 
       {"no master known", Soft, {{ESRCH}, {ESRCH}}, "A B A 5 = 3"},
+      {"no master yet", Soft, {{ESRCH}, {ESRCH, ESRCH, 0}}, "A B A 5 B 5 A 5 B = 0", starting},
+      {"no master yet, but a dead server", Soft, {{ESRCH, Silent}}, "A A 5 = 104", starting},
       {"no master known, limited", Soft, {{ESRCH}}, "A A = 3", impatient},
       {"no master known, switching", Switching, {{ESRCH}, {ESRCH, 0}}, "A B A 5 B = 0"},
       {"master not ready", Soft, {{ESRCH}, {0}}, "A 1 A 1 A 1 A 1 A 5 = 3", master},
