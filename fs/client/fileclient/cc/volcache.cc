@@ -2,37 +2,185 @@
 
 #include <errno.h>
 
-#include "fs/client/fileclient/cc/cidcache.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/locationsettings.h"
+#include "fs/common/errors.h"
+#include "fs/common/log_line.h"
+#include "fs/common/topology.h"
+#include "fs/common/trace.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
+namespace {
 
-// Nothing is kept yet: each look-up asks anew.
-int VolCache::GetCidForVolume(const char* volname, VolLinkAttributeType vtype, uint32_t* volcid,
-                              const FidMsg*, bool needZkInfo, bool needRadaInfo) {
-  constexpr RadaPolicy Policy = {.procedure = rada::ContainerRootLookupProc,
-                                 .function = "GetCidForVolume",
-                                 .what = "Lookup of a volume"};
-  ClusterClient& client = *cidCache_->client();
-  rada::ContainerRootLookupRequest request;
-  request.set_rootpath(volname);
-  request.set_wantmirror(vtype == VolLinkAttrTypeMirror);
-  if (needZkInfo) request.set_needzkinfo(true);
-  if (needRadaInfo) request.set_wantradaips(true);
-  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
-  rada::ContainerRootLookupResponse reply;
-  if (const int err = cidCache_->rada().MakeRADARpcCall(Policy, request, &reply)) return err;
-  *volcid = reply.container().containerid();
-  if (!cidCache_->AddContainerInfo(*volcid, reply.container(), false, reply.ismirror(), nullptr,
-                                   false)) {
-    return ENOENT;
+constexpr auto ThisFile = TraceFile::Cidcache;
+
+void LogAttempt(const std::string& volname, int vtype, bool wantMirror, bool isHardMount,
+                const RadaAttempt& attempt) {
+  const int result = attempt.err ? attempt.err : attempt.status;
+  if (result == 0) return;
+  GTRACE(Cidcache, DEBUG,
+         "Lookup of volume %s has received error %s(%lld) from RADA: %lld.%lld.%lld.%lld:%lld",
+         volname, STRERROR(result), result, PEER_ARGS(attempt.rada));
+  if (attempt.status == ESRCH || result == NoTicket || result == InvalidTicket) return;
+  if (attempt.status != 0 && attempt.status != EROFS) {
+    GTRACE(Cidcache, ERROR,
+           "Lookup of volume %s failed, error %s(%lld) vtype %lld wantMirror %lld , RADA: "
+           "%lld.%lld.%lld.%lld:%lld",
+           volname, STRERROR(result), result, vtype, wantMirror, PEER_ARGS(attempt.rada));
+  } else if (isHardMount) {
+    GTRACE(Cidcache, ERROR,
+           "Lookup of volume %s failed, error %s(%lld), RADA: %lld.%lld.%lld.%lld:%lld backing off "
+           "...",
+           volname, STRERROR(result), result, PEER_ARGS(attempt.rada));
+  } else {
+    GTRACE(Cidcache, INFO,
+           "Lookup of volume %s failed, error %s(%lld), RADA: %lld.%lld.%lld.%lld:%lld trying "
+           "another RADA",
+           volname, STRERROR(result), result, PEER_ARGS(attempt.rada));
   }
+}
+
+}  // namespace
+
+bool VolCache::VolnameCacheEntry::Expired() const {
+  return HasExpired(addedTime);
+}
+
+int VolCache::GetCidForVolume(const char* volname, VolLinkAttributeType vtype, uint32_t* volcid,
+                              const FidMsg* pfid, bool needZkInfo, bool needRadaInfo) {
+  VolnameKey key{volname};
+  if (const int err = ChooseCopy(vtype, pfid, &key)) return err;
+  if (const uint32_t known = LookupOrCreate(key)) {
+    *volcid = known;
+    return 0;
+  }
+
+  struct Guard {
+    ~Guard() { cache->Finish(key, cid); }
+    VolCache* const cache;
+    const VolnameKey& key;
+    uint32_t cid = 0;
+  } guard{this, key};
+  if (const int err = AskForVolume(key, vtype, needZkInfo, needRadaInfo, &guard.cid)) return err;
+  *volcid = guard.cid;
   return 0;
 }
 
-void VolCache::RemoveVolume(const char*) {}
+void VolCache::RemoveVolume(const char* volname) {
+  std::lock_guard<std::mutex> hold(volnameMtx_);
+  std::erase_if(volnameTab_, [volname](const auto& place) {
+    return place.second->state == VolnameCacheEntry::Known && place.first.volname == volname;
+  });
+}
 
-void VolCache::RemoveVolumeEntryForCid(uint32_t) {}
+void VolCache::RemoveVolumeEntryForCid(uint32_t cid) {
+  std::lock_guard<std::mutex> hold(volnameMtx_);
+  std::erase_if(volnameTab_, [cid](const auto& place) {
+    return place.second->state == VolnameCacheEntry::Known && place.second->cid == cid;
+  });
+}
+
+// A default link within a mirror leads to a mirror. 0 or an error code.
+int VolCache::ChooseCopy(VolLinkAttributeType vtype, const FidMsg* pfid, VolnameKey* key) const {
+  switch (vtype) {
+    case VolLinkAttrTypeWritable:
+      return 0;
+    case VolLinkAttrTypeMirror:
+    case VolLinkAttrTypeDefault:
+      if (pfid) cidCache_->LookupMirror(pfid->cid(), &key->wantMirror, &key->srcClusterName);
+      if (vtype == VolLinkAttrTypeMirror) key->wantMirror = true;
+      return 0;
+  }
+  GTRACE(Cidcache, ERROR,
+         "Volume Link to %s, failing with error %s(%lld), has unknown vollink type %lld",
+         key->volname, STRERROR(ENOENT), ENOENT, vtype);
+  return ENOENT;
+}
+
+// Answers the volume's root container. 0 if it isn't known: then the caller must
+// find out, and call Finish in the end, whatever came of it.
+uint32_t VolCache::LookupOrCreate(const VolnameKey& key) {
+  std::unique_lock<std::mutex> lock(volnameMtx_);
+  for (;;) {
+    std::shared_ptr<VolnameCacheEntry>& place = volnameTab_[key];
+    if (place && place->state == VolnameCacheEntry::Known) {
+      if (!place->Expired()) return place->cid;
+      GTRACE(Cidcache, DEBUG, "volcache entry for Volume %s srcCluster %s has expired, refreshing",
+             key.volname, key.srcClusterName);
+      place.reset();
+    }
+    if (!place) {
+      place = std::make_shared<VolnameCacheEntry>();
+      return 0;
+    }
+    const std::shared_ptr<VolnameCacheEntry> entry = place;
+    entry->finished.wait(lock, [&entry] { return entry->state != VolnameCacheEntry::Asking; });
+    // It may have left the table already.
+    if (entry->state == VolnameCacheEntry::Known) return entry->cid;
+  }
+}
+
+// `cid` is 0 if nothing came of it. Those who wait try it themselves then: they
+// may be other users.
+void VolCache::Finish(const VolnameKey& key, uint32_t cid) {
+  std::lock_guard<std::mutex> hold(volnameMtx_);
+  const auto place = volnameTab_.find(key);
+  VolnameCacheEntry& entry = *place->second;
+  entry.state = cid ? VolnameCacheEntry::Known : VolnameCacheEntry::Failed;
+  entry.cid = cid;
+  entry.addedTime = Clock::Get().WallSeconds();
+  entry.finished.notify_all();
+  if (cid == 0 || cidCache_->dontCache()) volnameTab_.erase(place);
+}
+
+int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bool needZkInfo,
+                           bool needRadaInfo, uint32_t* cid) {
+  ClusterClient& client = *cidCache_->client();
+  rada::ContainerRootLookupRequest request;
+  request.set_rootpath(key.volname);
+  request.set_wantmirror(key.wantMirror);
+  if (!key.srcClusterName.empty()) request.set_srcclustername(key.srcClusterName);
+  if (cidCache_->myTopologyNeedsRefresh()) request.set_wantclienttopo(true);
+  if (needZkInfo) request.set_needzkinfo(true);
+  if (needRadaInfo) request.set_wantradaips(true);
+  if (const int err = client.AddCredentials(request.mutable_creds())) return err;
+  GTRACE(Cidcache, DEBUG, "Requesting Volume %s srcCluster %s vtype %lld wantMirror %lld",
+         key.volname, key.srcClusterName, vtype, key.wantMirror);
+  if (needRadaInfo) GTRACE(Cidcache, DEBUG, "Requesting for rada information");
+
+  const std::string what = "Lookup of volume " + key.volname;
+  const RadaPolicy policy = {
+      .procedure = rada::ContainerRootLookupProc,
+      .function = "GetCidForVolume",
+      .what = what.c_str(),
+      .awaitsMaster = needZkInfo,  // when a client starts, the cluster may be starting, too
+  };
+  rada::ContainerRootLookupResponse reply;
+  const int err =
+      cidCache_->rada().MakeRADARpcCall(policy, request, &reply, [&](const RadaAttempt& attempt) {
+        LogAttempt(key.volname, vtype, key.wantMirror, cidCache_->isHardMount(), attempt);
+      });
+  if (err) return err;
+
+  if (reply.has_clienttopo()) cidCache_->setMyTopology(reply.clienttopo());
+  if (reply.has_zkconnectstring()) client.SetZkConnectString(reply.zkconnectstring());
+  *cid = AddRootContainer(&reply);
+  return *cid ? 0 : ENOENT;
+}
+
+// Answers the container, or 0 if there is none that can be used.
+uint32_t VolCache::AddRootContainer(rada::ContainerRootLookupResponse* reply) {
+  const std::string topology = cidCache_->myTopology();
+  Topology::SortMirrorContainers(reply, topology.data(), topology.size());
+  const rada::ContainerInfo& root =
+      reply->mirrorcontainers_size() > 0 ? reply->mirrorcontainers(0) : reply->container();
+  const uint32_t cid = root.containerid();
+  const char* const srcClusterName =
+      reply->has_srcclustername() ? reply->srcclustername().c_str() : nullptr;
+  const bool isUsable = cid != 0 && cidCache_->AddContainerInfo(cid, root, false, reply->ismirror(),
+                                                                srcClusterName, false);
+  return isUsable ? cid : 0;
+}
 
 }  // namespace vorl::fs

@@ -1,0 +1,197 @@
+#include "fs/client/fileclient/cc/volcache.h"
+
+#include <errno.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "fs/client/fileclient/cc/locationsettings.h"
+#include "fs/client/fileclient/cc/standin_testing.h"
+#include "fs/proto/rada.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+using rada::ContainerRootLookupProc;
+using rada::ContainerRootLookupRequest;
+using rada::ContainerRootLookupResponse;
+using standin::Fault;
+
+class VolCacheTest : public StandinTest {
+ protected:
+  // Since it was last asked for.
+  int NewCalls() {
+    const int former = std::exchange(calls_, Calls(ContainerRootLookupProc));
+    return calls_ - former;
+  }
+
+ private:
+  int calls_ = 0;
+};
+
+// The root container, or minus the error.
+int Find(ClusterClient* client, const char* volume,
+         VolLinkAttributeType vtype = VolLinkAttrTypeWritable, uint32_t within = 0) {
+  FidMsg parent;
+  parent.set_cid(within);
+  uint32_t cid = 0;
+  const int err =
+      client->cidCache_.GetCidForVolume(volume, vtype, &cid, within ? &parent : nullptr);
+  return err ? -err : static_cast<int>(cid);
+}
+
+TEST_F(VolCacheTest, LearnsFromTheFirstAnswer) {
+  ClusterClient client("standin");
+  Connect(&client);
+  const ContainerRootLookupRequest first =
+      LastRequest<ContainerRootLookupRequest>(ContainerRootLookupProc);
+  EXPECT_TRUE(first.wantmirror() && first.wantclienttopo() && first.needzkinfo() &&
+              first.wantradaips());
+  EXPECT_EQ(getuid(), first.creds().uid());
+  EXPECT_EQ("/d/r", client.cidCache_.myTopology());
+  EXPECT_EQ(standin::LocationService::ConnectString, client.zkConnectString());
+
+  cluster_.AddVolume({.name = "home"});
+  Find(&client, "home");
+  ContainerRootLookupRequest next;
+  next.set_rootpath("home");
+  next.set_wantmirror(false);
+  *next.mutable_creds() = first.creds();
+  EXPECT_EQ(next.SerializeAsString(),
+            LastRequest<ContainerRootLookupRequest>(ContainerRootLookupProc).SerializeAsString());
+}
+
+TEST_F(VolCacheTest, AsksOnceForEachVolume) {
+  ClusterClient client("standin");
+  Connect(&client);
+  NewCalls();
+  const int home = cluster_.AddVolume({.name = "home"});
+  EXPECT_EQ(home, Find(&client, "home"));
+  EXPECT_EQ(home, Find(&client, "home"));
+  EXPECT_EQ(1, NewCalls());
+  int err = 0, server = 0;
+  EXPECT_TRUE(client.cidCache_.GetBinding(home, true, &server, &err));
+  EXPECT_EQ(0, cluster_.rada().Calls(RadaProgramId, rada::ContainerLookupProc));
+
+  client.cidCache_.RemoveVolume("ho");
+  EXPECT_EQ(home, Find(&client, "home"));
+  EXPECT_EQ(0, NewCalls());
+  client.cidCache_.RemoveVolume("home");
+  EXPECT_EQ(home, Find(&client, "home"));
+  EXPECT_EQ(1, NewCalls());
+
+  clock().Advance(uint64_t{expireCidCacheInSecs} * 1000);
+  EXPECT_EQ(home, Find(&client, "home"));
+  EXPECT_EQ(0, NewCalls());
+  clock().Advance(1000);
+  EXPECT_EQ(home, Find(&client, "home"));
+  EXPECT_EQ(1, NewCalls());
+}
+
+TEST_F(VolCacheTest, KeepsNoFailure) {
+  ClusterClient client("standin");
+  Connect(&client);
+  NewCalls();
+  cluster_.AddVolume({.name = "home"});
+  const struct {
+    const char* what;
+    void (*forge)(ContainerRootLookupResponse*);
+    int result;
+  } kCases[] = {
+      {"unknown", [](auto* reply) { reply->set_status(ENOENT); }, -ENOENT},
+      {"another error", [](auto* reply) { reply->set_status(EACCES); }, -EACCES},
+      {"no container", [](auto* reply) { reply->clear_container(); }, -ENOENT},
+      {"container 0", [](auto* reply) { reply->mutable_container()->set_containerid(0); }, -ENOENT},
+      {"no servers", [](auto* reply) { reply->mutable_container()->clear_aservers(); }, -ENOENT},
+  };
+  for (const auto& c : kCases) {
+    Forge<ContainerRootLookupResponse>(ContainerRootLookupProc, c.forge);
+    EXPECT_EQ(c.result, Find(&client, "home")) << c.what;
+    EXPECT_EQ(1, NewCalls()) << c.what;
+  }
+  EXPECT_LT(0, Find(&client, "home"));
+  EXPECT_EQ(-ENOENT, Find(&client, "home", static_cast<VolLinkAttributeType>(3)));
+}
+
+TEST_F(VolCacheTest, FollowsLinksOfMirrorsToMirrors) {
+  ClusterClient client("standin");
+  Connect(&client);
+  const int home = cluster_.AddVolume({.name = "home"});
+  const int copy =
+      cluster_.AddVolume({.name = "home.copy", .sourceVolume = "home", .sourceCluster = "far"});
+  const int parentCopy =
+      cluster_.AddVolume({.name = "parent.copy", .sourceVolume = "parent", .sourceCluster = "far"});
+  const int parent = cluster_.AddVolume({.name = "parent"});
+  ASSERT_EQ(parentCopy, Find(&client, "parent", VolLinkAttrTypeMirror));
+  const struct {
+    const char* what;
+    VolLinkAttributeType type;
+    int within;
+    int found;
+  } kCases[] = {
+      {"writable", VolLinkAttrTypeWritable, 0, home},
+      {"writable within a mirror", VolLinkAttrTypeWritable, parentCopy, home},
+      {"mirror", VolLinkAttrTypeMirror, 0, copy},
+      {"mirror within another mirror", VolLinkAttrTypeMirror, parentCopy, copy},
+      {"default", VolLinkAttrTypeDefault, 0, home},
+      {"default within a volume", VolLinkAttrTypeDefault, parent, home},
+      {"default within a mirror", VolLinkAttrTypeDefault, parentCopy, copy},
+  };
+  for (const auto& c : kCases) {
+    EXPECT_EQ(c.found, Find(&client, "home", c.type, c.within)) << c.what;
+  }
+}
+
+// What threads get that all want the same at the same time.
+std::vector<int> FindTogether(ClusterClient* client, int count) {
+  std::vector<int> found(count);
+  std::vector<std::thread> threads;
+  for (int& result : found) {
+    threads.emplace_back([&result, client] { result = Find(client, "home"); });
+  }
+  for (std::thread& thread : threads) thread.join();
+  return found;
+}
+
+TEST_F(VolCacheTest, OneAsksForAll) {
+  constexpr int Threads = 32;
+  const int home = cluster_.AddVolume({.name = "home"});
+  for (const bool dontCache : {false, true}) {
+    ClusterClient client("standin");
+    Connect(&client, dontCache);
+    const struct {
+      const char* what;
+      Fault fault;
+      int result;
+    } kCases[] = {
+        {"answers", {.delayMillis = 200}, home},
+        {"knows nothing", {.times = Threads, .status = ENOENT}, -ENOENT},
+        {"names no server",
+         {.times = Threads, .forge = standin::Change<ContainerRootLookupResponse>([](auto* reply) {
+                              reply->mutable_container()->clear_aservers();
+                            })},
+         -ENOENT},
+        {"dies once", {.delayMillis = 200, .drop = true}, home},
+    };
+    for (const auto& c : kCases) {
+      SCOPED_TRACE(c.what);
+      client.cidCache_.RemoveVolume("home");
+      NewCalls();
+      Inject(ContainerRootLookupProc, c.fault);
+      EXPECT_EQ(std::vector<int>(Threads, c.result), FindTogether(&client, Threads));
+      const int calls = NewCalls();
+      if (c.result < 0) {
+        EXPECT_LE(calls, Threads) << "each tries it itself";
+      } else if (dontCache) {
+        EXPECT_LT(calls, Threads) << "those who come later ask again";
+      } else {
+        EXPECT_EQ(c.fault.drop ? 2 : 1, calls);
+      }
+      cluster_.rada().Heal();
+    }
+  }
+}
+
+}  // namespace
+}  // namespace vorl::fs
