@@ -11,7 +11,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <condition_variable>
 #include <cstdlib>
 #include <cstring>
@@ -30,6 +29,7 @@ namespace {
 
 constexpr uint32_t Localhost = 0x7f000001;
 constexpr size_t Bulk = 1 << 20;
+constexpr int UnderWay = 4;  // calls with bulk data at a time
 
 // What the calls ask for.
 enum Procedure { Null = 1, BulkReply = 2, BulkRequest = 3 };
@@ -233,24 +233,27 @@ class BareRoad {
   bool ready_ = false;
 };
 
-// A blocking client that only moves the bytes.
+// One thread that only moves the bytes, with as many calls under way as the
+// library's callers have.
 class BarePair {
  public:
   explicit BarePair(int port) : sock_(Connect(port)), buffer_(Bulk) {}
 
-  void Call(Procedure procedure) {
-    std::string& request = procedure == BulkRequest ? bulkRequest_ : bulkReply_;
-    Whole(writev, sock_, {{request.data(), request.size()}});
-    // The server's replies have the same header, of 20 bytes, and message.
-    char head[PlainPrefixLen + 20 + 2];
+  void Calls(Procedure procedure, int count) {
+    std::string request = RequestFrame(procedure);
     const size_t bulk = procedure == BulkReply ? Bulk : 0;
-    Whole(readv, sock_, {{head, sizeof head}, {buffer_.data(), bulk}});
+    for (int i = 0; i < count + UnderWay; ++i) {
+      if (i < count) Whole(writev, sock_, {{request.data(), request.size()}});
+      if (i < UnderWay) continue;
+      // The server's replies have a header of 20 bytes.
+      char head[PlainPrefixLen + 20 + 2];
+      Whole(readv, sock_, {{head, sizeof head}, {buffer_.data(), bulk}});
+    }
   }
 
  private:
   int sock_;
   std::vector<char> buffer_;
-  std::string bulkRequest_ = RequestFrame(BulkRequest), bulkReply_ = RequestFrame(BulkReply);
 };
 
 void Call(RpcBinding* server, Procedure procedure, std::vector<char>* bulk = nullptr) {
@@ -318,23 +321,15 @@ class Grpc {
   std::shared_ptr<grpc::Channel> channel_;
 };
 
-// Calls a second that many threads make together.
-double Rate(int threads, double seconds, const std::function<void()>& call) {
-  std::atomic<bool> stop{false};
-  std::atomic<int64_t> calls{0};
+// So many calls on each of many threads.
+void Together(int threads, int calls, const std::function<void(int thread)>& call) {
   std::vector<std::thread> callers;
-  const auto start = std::chrono::steady_clock::now();
   for (int i = 0; i < threads; ++i) {
-    callers.emplace_back([&] {
-      int64_t mine = 0;
-      for (; !stop; ++mine) call();
-      calls += mine;
+    callers.emplace_back([=, &call] {
+      for (int j = 0; j < calls; ++j) call(i);
     });
   }
-  std::this_thread::sleep_for(std::chrono::duration<double>(seconds));
-  stop = true;
   for (std::thread& caller : callers) caller.join();
-  return calls / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 }  // namespace
@@ -350,21 +345,23 @@ int main(int argc, char** argv) {
       "null calls, 1 thread | the same hand-overs", "k/s", 1e-3, [&] { Call(binding, Null); },
       [&] { road.Call(); });
 
+  constexpr int Threads = 64;
+  const int calls = table.instant() ? 1 : 200;
   Grpc grpc;
-  const double seconds = table.instant() ? 0.01 : 1;
-  double best[2] = {0, 0};
-  for (int i = 0; i < (table.instant() ? 1 : 4); ++i) {
-    best[0] = std::max(best[0], Rate(64, seconds, [&] { Call(binding, Null); }));
-    best[1] = std::max(best[1], Rate(64, seconds, [&] { grpc.Call(); }));
-  }
-  table.Print("null calls, 64 threads | gRPC", "k/s", best[0] / 1e3, best[1] / 1e3);
+  table.Row(
+      "null calls, 64 threads | gRPC", "k/s", Threads * calls / 1e3,
+      [&] { Together(Threads, calls, [&](int) { Call(binding, Null); }); },
+      [&] { Together(Threads, calls, [&](int) { grpc.Call(); }); });
 
   BarePair pair(server.port());
-  std::vector<char> bulk(Bulk);
+  std::vector<std::vector<char>> bulk(UnderWay, std::vector<char>(Bulk));
   for (Procedure procedure : {BulkReply, BulkRequest}) {
+    const int blocks = table.instant() ? 1 : 50;
+    const auto call = [&](int thread) { Call(binding, procedure, &bulk[thread]); };
     table.Row(
         procedure == BulkReply ? "replies of 1 MiB | readv" : "requests of 1 MiB | writev", "GB/s",
-        Bulk / 1e9, [&] { Call(binding, procedure, &bulk); }, [&] { pair.Call(procedure); });
+        UnderWay * blocks * Bulk / 1e9, [&] { Together(UnderWay, blocks, call); },
+        [&] { pair.Calls(procedure, UnderWay * blocks); });
   }
   fflush(stdout);
   _exit(0);  // gRPC's threads may still be at work

@@ -1,8 +1,8 @@
 #include "fs/rpc/rpc_thr.h"
 
+#include <semaphore.h>
 #include <algorithm>
 #include <cerrno>
-#include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -37,18 +37,15 @@ class RpcThrWorkArea {
   // Runs `start` on the RPC thread and waits until somebody there calls Wakeup.
   int ScheduleOnServerThreadAndWait(CallbackFunc start) {
     VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);  // it would wait for itself
-    ready_ = false;
     GlobalDispatch::ExecuteAt(CpuQ_Rpc, start, this, 0, 0, &globalWA_);
-    std::unique_lock<std::mutex> lock(mtx_);
-    cond_.wait(lock, [this] { return ready_; });
+    while (sem_wait(&done_) != 0) {
+    }
     return err_;
   }
 
   void Wakeup(int err) {
-    std::lock_guard<std::mutex> hold(mtx_);
     err_ = err;
-    ready_ = true;
-    cond_.notify_one();
+    sem_post(&done_);
   }
 
   RpcBinding* binding = nullptr;
@@ -60,9 +57,7 @@ class RpcThrWorkArea {
 
   RpcThrWorkArea* next_ = nullptr;
   GlobalDispatchWA globalWA_;
-  std::mutex mtx_;
-  std::condition_variable cond_;
-  bool ready_ = false;  // guarded by mtx_, as is err_
+  sem_t done_ = {};
   int err_ = 0;
 };
 
