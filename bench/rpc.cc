@@ -336,7 +336,8 @@ void Together(int threads, int calls, const std::function<void(int thread)>& cal
 
 int main(int argc, char** argv) {
   vorl::bench::Table table(argc, argv, "remote calls on one host");
-  if (RpcThr::Initialize() < 0) return 1;
+  // As the file client starts it.
+  if (RpcThr::Initialize({.disableVmSplice = true}) < 0) return 1;
   BareServer server;
   RpcBinding* binding = RpcBinding::GetBindingTo(1, &Localhost, server.port());
 

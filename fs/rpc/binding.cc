@@ -29,6 +29,7 @@ void RpcBinding::NewCall(RpcWorkArea* wa) {
   wa->doNotTimeout_ = wa->procedureId & NoTimeout;
   wa->procedureId &= ~NoTimeout;
   wa->responseReceived_ = false;
+  wa->spliced_ = false;
   wa->callEpoch = 0;
   wa->callId = ++nextCallId_;
 

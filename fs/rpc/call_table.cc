@@ -46,11 +46,12 @@ void CallTimer::KickTimer() {
 
 void CallTimer::TimeoutCall(RpcWorkArea* wa) {
   RpcBinding::Connection* conn = wa->conn;
-  const bool cutFrame = wa->state_ == RpcWorkArea::State::Xmitting && wa->frame.begun();
   if (wa->state_ == RpcWorkArea::State::WaitingForReply) conn->TraceTimeout(*wa);
-  wa->Complete(ETIMEDOUT);
-  // The peer waits for the rest of the frame and would take the next for it.
-  if (cutFrame) conn->CloseConnection(ETIMEDOUT);
+  const bool cutFrame = wa->state_ == RpcWorkArea::State::Xmitting && wa->frame.begun();
+  // In the middle of a frame the peer would take the next one for its rest. And
+  // buffers that are still being sent can't go back to the caller.
+  if (cutFrame || wa->spliced_) conn->CloseConnection(ETIMEDOUT);
+  if (wa->ListLink<InTimer>::linked()) wa->Complete(ETIMEDOUT);
 }
 
 }  // namespace vorl::fs

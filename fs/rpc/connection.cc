@@ -38,6 +38,7 @@ int RpcBinding::Connection::ConnectTo() {
     return err;
   }
   connectState_ = Connecting;
+  if (RpcServer::Get()->doVmSplice()) pipe_ = std::make_unique<SplicePipe>();
   incoming_ = RpcServer::Get()->AddSocket(sock, this);
   return 0;
 }
@@ -121,19 +122,9 @@ void RpcBinding::Connection::AddOwnAddresses(RpcHeader* hdr) const {
 }
 
 void RpcBinding::Connection::NotifyReadyToWrite() {
-  constexpr int MaxVectors = 1024;  // the system's limit
   writeNotifyEnabled_ = false;
-  while (RpcWorkArea* wa = xmitQ_.Front()) {
-    iovec iov[MaxVectors];
-    int count = 0;
-    uint64_t bytes = 0;
-    for (; wa && count < MaxVectors; wa = xmitQ_.Next(wa)) {
-      count += wa->frame.Rest(iov + count, MaxVectors - count, &bytes);
-    }
-    msghdr out = {};
-    out.msg_iov = iov;
-    out.msg_iovlen = count;
-    const ssize_t written = sendmsg(incoming_->sock(), &out, MSG_NOSIGNAL);
+  while (!xmitQ_.empty()) {
+    const ssize_t written = Write();
     if (written < 0) {
       if (errno == EINTR) continue;
       writeNotifyEnabled_ = true;
@@ -148,6 +139,30 @@ void RpcBinding::Connection::NotifyReadyToWrite() {
       binding_->SendWaiting();
     }
   }
+}
+
+// One write for all frames that wait.
+ssize_t RpcBinding::Connection::Write() {
+  constexpr int MaxVectors = 1024;  // the system's limit
+  iovec iov[MaxVectors];
+  int count = 0;
+  uint64_t bytes = 0;
+  RpcWorkArea* wa = xmitQ_.Front();
+  if (pipe_ && (pipe_->holdsData() || wa->frame.dataLeft() >= SplicePipe::PageSize)) {
+    count = wa->frame.Rest(iov, MaxVectors, &bytes);
+    const bool headLeft = wa->frame.left() > wa->frame.dataLeft();
+    const uint64_t movedBefore = pipe_->moved();
+    const ssize_t written = pipe_->Write(incoming_->sock(), iov, count, headLeft);
+    wa->spliced_ |= pipe_->moved() > movedBefore;
+    return written;
+  }
+  for (; wa && count < MaxVectors; wa = xmitQ_.Next(wa)) {
+    count += wa->frame.Rest(iov + count, MaxVectors - count, &bytes);
+  }
+  msghdr out = {};
+  out.msg_iov = iov;
+  out.msg_iovlen = count;
+  return sendmsg(incoming_->sock(), &out, MSG_NOSIGNAL);
 }
 
 void RpcBinding::Connection::Written(uint64_t bytes) {
@@ -171,6 +186,12 @@ void RpcBinding::Connection::CloseConnection(int err) {
   if (!incoming_) return;
   RPC_TRACE(2, "Closing conn %x, anon %d\n", ip_, binding_->anon_);
   Incoming* incoming = std::exchange(incoming_, nullptr);
+  if (pipe_ && pipe_->moved() > 0) {
+    // Callers get their pages back, so the system must stop sending them.
+    const linger reset = {.l_onoff = 1, .l_linger = 0};
+    setsockopt(incoming->sock(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+  }
+  pipe_.reset();
   RpcServer::Get()->CloseSocket(incoming);
   connectState_ = Disconnect;
   writeNotifyEnabled_ = false;

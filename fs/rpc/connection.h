@@ -1,11 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "fs/rpc/call.h"
 #include "fs/rpc/incoming.h"
 #include "fs/rpc/intrusive_list.h"
 #include "fs/rpc/rpc_binding.h"
+#include "fs/rpc/splice_pipe.h"
 
 namespace vorl::fs {
 
@@ -57,6 +59,7 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   void NotifyConnected();
   void FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) const;
   void AddOwnAddresses(RpcHeader* hdr) const;
+  ssize_t Write();
   void Written(uint64_t bytes);
   void RequestSent(RpcWorkArea* wa);
 
@@ -68,6 +71,7 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   uint32_t myIp_ = 0;  // this host's address on the connection
   uint64_t sequence_ = 0;
   Incoming* incoming_ = nullptr;  // null while there is no socket
+  std::unique_ptr<SplicePipe> pipe_;
 
   List<RpcWorkArea, InSendQueue> xmitQ_;     // framed; of the first a part may have left
   List<RpcWorkArea, InSendQueue> awaiting_;  // a reply

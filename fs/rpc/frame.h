@@ -85,6 +85,7 @@ class OutgoingFrame {
   uint64_t size() const { return size_; }
   uint64_t left() const { return left_; }
   bool begun() const { return left_ < size_; }
+  uint64_t dataLeft() const { return left_ - HeadLeft(); }  // of the vectors
 
   // What is left to write, as far as `max` vectors reach. Answers how many were
   // filled and adds their bytes to `bytes`.

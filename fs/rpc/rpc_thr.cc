@@ -109,7 +109,7 @@ int Call(RpcThrWorkArea* wa, uint16_t program, uint16_t procedure) {
 int RpcThr::Initialize(const Options& options) {
   static std::mutex mtx;
   std::lock_guard<std::mutex> hold(mtx);
-  return RpcServer::Get() ? options.port : RpcServer::Start(options.port);
+  return RpcServer::Get() ? options.port : RpcServer::Start(options.port, options.disableVmSplice);
 }
 
 int RpcThr::SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,

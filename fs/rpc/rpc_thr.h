@@ -22,6 +22,8 @@ class RpcThr {
  public:
   struct Options {
     uint16_t port = 0;  // to listen on; 0 for any
+    // Copy a request's data even where its pages could be sent as they are.
+    bool disableVmSplice = false;
   };
 
   // Starts the RPC layer, for as long as the process lives. Answers the port

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstring>
 #include <random>
 #include <string>
 #include <thread>
@@ -14,6 +15,7 @@
 namespace vorl::fs {
 namespace {
 
+constexpr size_t MaxData = 50 * 4096;
 constexpr uint32_t kIps[] = {0x7f000001, 0x7f000002, 0x7f000003};
 
 // Echoes the call's number in the reply and as many bytes as it has.
@@ -33,12 +35,15 @@ int Call(RpcBinding* binding, int number, size_t dataLen) {
   request.mutable_node()->set_cinum(number);
   request.mutable_node()->set_uniq(1);
   GetattrResponse reply;
-  std::string out(dataLen, 'a' + number % 26), in(dataLen, ' ');
-  const iovec from = {out.data(), dataLen}, to = {in.data(), dataLen};
+  // Whole pages go another way than the rest.
+  alignas(4096) thread_local char out[MaxData];
+  memset(out, 'a' + number % 26, dataLen);
+  std::string in(dataLen, ' ');
+  const iovec from = {out, dataLen}, to = {in.data(), dataLen};
   const int err = RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, 1, &from,
                                       &reply, 1, &to);
   if (err) return err;
-  return reply.status() == number && in == out ? 0 : -1;
+  return reply.status() == number && in == std::string(out, dataLen) ? 0 : -1;
 }
 
 TEST(RpcThrMt, EveryCallEndsOnceWithItsOwnReply) {
@@ -63,7 +68,9 @@ TEST(RpcThrMt, EveryCallEndsOnceWithItsOwnReply) {
         node.Inject(FileServerProgramId, GetattrProc, {.delayMillis = 2100});
       }
       if (random() % 200 == 0) RpcThr::CloseBinding(binding);
-      const size_t dataLen = random() % 4 ? random() % 100 : random() % 200'000;
+      const size_t kSizes[] = {random() % 100, random() % 100, random() % MaxData,
+                               random() % 50 * 4096};
+      const size_t dataLen = kSizes[random() % std::size(kSizes)];
       const int err = Call(binding, thread * Calls + i, dataLen);
       ++(err ? failed : good);
       EXPECT_TRUE(err == 0 || err == ECONNRESET || err == ETIMEDOUT) << err;

@@ -1,6 +1,9 @@
 #include "fs/rpc/rpc_thr.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
@@ -128,6 +131,35 @@ TEST_F(RpcThrTest, ServerComesBack) {
   EXPECT_EQ(Call(), ECONNRESET);
   node_.Start();
   EXPECT_EQ(Call(), 0);
+}
+
+// The pages of a request that has left may still be waiting in the socket.
+TEST(RpcThr, TimeoutTakesPagesBack) {
+  ASSERT_GE(RpcThr::Initialize(), 0);
+  const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in me = {};
+  me.sin_family = AF_INET;
+  me.sin_addr.s_addr = htonl(Localhost);
+  socklen_t size = sizeof me;
+  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&me), size), 0);
+  ASSERT_EQ(listen(listener, 1), 0);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&me), &size);
+
+  alignas(4096) static char pages[2 * 4096];
+  const iovec data[] = {{pages, 4096}, {pages + 4096, 4096}};
+  RpcBinding* binding = RpcBinding::GetBindingTo(1, &Localhost, ntohs(me.sin_port));
+  RpcBinding::connectTimeoutMillis_ = 100;
+  EXPECT_EQ(RpcThr::SendRequest(binding, 1, 1, nullptr, 2, data, nullptr), ETIMEDOUT);
+  RpcBinding::connectTimeoutMillis_ = 0;
+
+  const int sock = accept(listener, nullptr, nullptr);
+  char in[4096];
+  ssize_t got;
+  while ((got = read(sock, in, sizeof in)) > 0) {
+  }
+  EXPECT_TRUE(got < 0 && errno == ECONNRESET) << "closed, so that the rest is still sent";
+  close(sock);
+  close(listener);
 }
 
 }  // namespace

@@ -52,6 +52,13 @@ int Listen(uint16_t* port) {
   return sock;
 }
 
+bool SpliceDisabled() {
+  const char* value = getenv("VORL_DISABLE_VMSPLICE");
+  if (!value || atoi(value) != 1) return false;
+  RPC_TRACE(-1, "Splice Disabled\n");
+  return true;
+}
+
 // False if the system has no thread left.
 bool StartThread(void (RpcServer::*run)(), RpcServer* server) {
   try {
@@ -66,10 +73,10 @@ bool StartThread(void (RpcServer::*run)(), RpcServer* server) {
 
 std::atomic<RpcServer*> RpcServer::server_{nullptr};
 
-int RpcServer::Start(uint16_t port) {
+int RpcServer::Start(uint16_t port, bool disableVmSplice) {
   const int sock = Listen(&port);
   if (sock < 0) return sock;
-  auto* server = new RpcServer(sock, port);
+  auto* server = new RpcServer(sock, port, !disableVmSplice && !SpliceDisabled());
   if (StartThread(&RpcServer::Run, server) && StartThread(&RpcServer::AcceptRequests, server)) {
     return port;
   }
@@ -77,10 +84,11 @@ int RpcServer::Start(uint16_t port) {
   return -EAGAIN;
 }
 
-RpcServer::RpcServer(int listenSock, uint16_t port)
+RpcServer::RpcServer(int listenSock, uint16_t port, bool doVmSplice)
     : listenSock_(listenSock),
       port_(port),
       hostId_(GenerateUid_64()),
+      doVmSplice_(doVmSplice),
       epollFd_(epoll_create1(EPOLL_CLOEXEC)),
       wakeupFd_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)),
       wakeUp_([this] { Poke(); }) {

@@ -20,11 +20,11 @@ class RpcServer {
   static RpcServer* Get() { return server_.load(std::memory_order_acquire); }
 
   // Answers the port that it listens on, or a negative errno value.
-  static int Start(uint16_t port);
+  static int Start(uint16_t port, bool disableVmSplice);
 
   // Without threads of its own. Whoever makes one plays the RPC thread and
   // calls Turn.
-  RpcServer(int listenSock, uint16_t port);
+  RpcServer(int listenSock, uint16_t port, bool doVmSplice);
 
   // Does the work that is there and handles what has happened on the sockets.
   void Turn(bool mayWait);
@@ -34,6 +34,7 @@ class RpcServer {
 
   uint16_t port() const { return port_; }
   uint64_t hostId() const { return hostId_; }
+  bool doVmSplice() const { return doVmSplice_; }
 
   // Watches a socket until it is closed. Without a connection it is a stranger's.
   Incoming* AddSocket(int sock, RpcBinding::Connection* conn);
@@ -69,6 +70,7 @@ class RpcServer {
   const int listenSock_;
   const uint16_t port_;
   const uint64_t hostId_;
+  const bool doVmSplice_;
   const int epollFd_;
   const int wakeupFd_;
   std::atomic<bool> poked_{false};      // a wake-up is under way
