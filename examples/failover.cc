@@ -1,0 +1,106 @@
+// A client goes on asking for a container while its servers die.
+
+#include <chrono>
+#include <cstdio>
+#include <string>
+#include <thread>
+
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/fcclusterconf.h"
+#include "fs/common/errors.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/rada.pb.h"
+#include "fs/rpc/rpc_thr.h"
+#include "testing/cluster/cluster.h"
+
+using namespace vorl::fs;
+
+namespace {
+
+constexpr double LifeOfAServer = 0.7;  // seconds
+
+double Now() {
+  static const auto start = std::chrono::steady_clock::now();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+void Tell(const std::string& what) {
+  printf("  %4.2f s   %s\n", Now(), what.c_str());
+  fflush(stdout);
+}
+
+// Asks the container's master, whoever that is by now. 0 with the port where it
+// answered, or an error code.
+int Ask(ClusterClient* client, uint32_t cid, int* port) {
+  GetRootRequest request;
+  request.set_cid(cid);
+  if (const int err = client->AddCredentials(request.mutable_creds())) return err;
+  for (;;) {
+    int serverId, err = 0;
+    RpcBinding* const server = client->cidCache_.GetBinding(cid, true, &serverId, &err);
+    if (!server) return err;
+    GetRootResponse reply;
+    err =
+        RpcThr::SendRequest(server, FileServerProgramId, GetRootProc, &request, 0, nullptr, &reply);
+    *port = server->port_;
+    if (err == 0) return reply.status();
+    if ((err = client->cidCache_.ReportNodeFailure(cid, server, serverId))) return err;
+  }
+}
+
+// Asks until `end`, and tells when another server answers.
+int AskAllTheTime(ClusterClient* client, standin::Cluster* cluster, uint32_t cid, double end) {
+  int requests = 0;
+  for (int master = -1; Now() < end; ++requests) {
+    const double before = Now();
+    int port = 0;
+    if (const int err = Ask(client, cid, &port)) {
+      printf("No answer: %s\n", STRERROR(err));
+      return 0;
+    }
+    if (master >= 0 && port == cluster->server(master).port()) continue;
+    for (master = 0; port != cluster->server(master).port();) ++master;
+    char text[80];
+    snprintf(text, sizeof text, "server %d answers, within %.1f ms", master,
+             (Now() - before) * 1000);
+    Tell(text);
+  }
+  return requests;
+}
+
+}  // namespace
+
+int main() {
+  standin::Cluster cluster({.servers = 3});
+  const int cid = cluster.AddContainer({0, 1, 2});
+  FCClusterConfParser clusters;
+  RpcThr::Initialize();
+  ClusterClient client(clusters.GetDefaultClusterName());
+  const auto radas = clusters.GetClusterHostPorts(clusters.GetDefaultClusterEntry());
+  uint32_t rootCid;
+  if (const int err =
+          client.cidCache_.Init("vorl.cluster.root", radas.size(), radas.data(), &rootCid, false)) {
+    printf("No cluster: %s\n", STRERROR(err));
+    return 1;
+  }
+
+  printf("Three servers hold container %d. A client asks for it all the time.\n\n", cid);
+  Now();  // the clock starts
+  std::thread fate([&cluster] {
+    for (const int server : {0, 1}) {
+      std::this_thread::sleep_for(std::chrono::duration<double>(LifeOfAServer));
+      Tell("server " + std::to_string(server) + " dies");
+      cluster.KillServer(server);
+    }
+  });
+  const int requests = AskAllTheTime(&client, &cluster, cid, 3 * LifeOfAServer);
+  fate.join();
+  if (requests == 0) return 1;
+
+  const standin::Node& rada = cluster.rada();
+  printf("\n%d requests, and each one was answered.\n", requests);
+  printf("Questions to the location service: %d where it is, %d who takes over.\n",
+         rada.Calls(RadaProgramId, rada::ContainerLookupProc),
+         rada.Calls(RadaProgramId, rada::ContainerOnFileServerFailProc));
+  return 0;
+}
