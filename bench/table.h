@@ -29,7 +29,11 @@ class Table {
  public:
   Table(int argc, char** argv, const char* title)
       : instant_(argc > 1 && strcmp(argv[1], "--instant") == 0) {
-    printf("%-44s %14s %14s %7s\n", title, "this library", "peer or limit", "ratio");
+    if (instant_) {
+      printf("%s, for an instant\n", title);
+    } else {
+      printf("%-44s %14s %14s %7s\n", title, "this library", "peer or limit", "ratio");
+    }
   }
 
   // With --instant everything runs once, just to show that it runs.
@@ -50,7 +54,11 @@ class Table {
 
   // For what measures itself: both figures, the larger the better.
   void Print(const char* what, const char* unit, double ours, double theirs) {
-    printf("%-44s %9.4g %-4s %9.4g %-4s %6.2fx\n", what, ours, unit, theirs, unit, ours / theirs);
+    if (instant_) {
+      printf("  runs: %s\n", what);  // a first and only time measures nothing
+    } else {
+      printf("%-44s %9.4g %-4s %9.4g %-4s %6.2fx\n", what, ours, unit, theirs, unit, ours / theirs);
+    }
     fflush(stdout);
   }
 
