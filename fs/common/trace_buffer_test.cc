@@ -68,6 +68,16 @@ TEST_F(TraceBuffer, IsPrintedWhenItIsFull) {
   EXPECT_EQ(Lines(Full, 1, 60), log.Text());
 }
 
+TEST_F(TraceBuffer, DropsOnlyWhatNoBufferHolds) {
+  ASSERT_EQ(0, trace.Initialize(1024, GTraceSingleThread::Buffered, false, log.path().c_str(), 5, 1,
+                                0, /*maxstrlen=*/504));
+  Numbers(1, 1);
+  Say(&trace, TraceLevel::ERROR, "%s%s", "1056 bytes", "with its slots");
+  Numbers(2, 2);
+  buffer.Dump(true, true);
+  EXPECT_EQ(Lines(Full, 1, 2), log.Text());
+}
+
 TEST_F(TraceBuffer, ChangesItsMode) {
   Start(GTraceSingleThread::Buffered);
   Numbers(1, 2);
