@@ -20,24 +20,6 @@ constexpr auto ThisFile = TraceFile::Cidcache;
 
 constexpr uint64_t AllFailedMillis = 5000;
 
-constexpr uint32_t BindingFlags = RpcBinding::AdvertiseLocalIps | RpcBinding::AdvertiseExternalIps |
-                                  RpcBinding::TellPeersApart | RpcBinding::Unsent;
-
-int Send(RpcBinding* rada, int procedure, const google::protobuf::MessageLite& request,
-         google::protobuf::MessageLite* reply) {
-  const uint64_t peer = rada->GetPeer();
-  GTRACE(Cidcache, DEBUG, "Sending RPC to RADA: %lld.%lld.%lld.%lld:%lld", PEER_ARGS(peer));
-  reply->Clear();
-  const int err = RpcThr::SendRequest(rada, RadaProgramId, procedure, &request, 0, nullptr, reply);
-  const auto level = err == ENOSYS ? TraceLevel::DEBUG : TraceLevel::ERROR;
-  if (err && GTrace::Records(TraceModule::Cidcache, level)) {
-    TraceLine(ThisFile, __LINE__, TraceModule::Cidcache, level,
-              "Received error %s(%lld) while trying to reach RADA: %lld.%lld.%lld.%lld:%lld",
-              STRERROR(err), err, PEER_ARGS(peer));
-  }
-  return err;
-}
-
 bool IsFinal(const RadaPolicy& policy, int err, int status) {
   switch (err) {
     case 0:
@@ -66,26 +48,19 @@ bool HasReached(int limit, int numTries) {
 
 }  // namespace
 
-void RadaClient::Init(int count, const uint64_t* radaIps) {
-  std::lock_guard<std::mutex> hold(radaMtx_);
-  for (int i = 0; i < std::min(count, RadaTabSz); ++i) {
-    const uint32_t ip = radaIps[i] >> 32;
-    RpcBinding::Options options;
-    options.flags = BindingFlags;
-    radaBinding_.push_back(RpcBinding::GetBindingTo(1, &ip, static_cast<uint16_t>(radaIps[i]),
-                                                    clusterName_.c_str(), options));
-  }
-  numRadaBindings_ = radaBinding_.size();
-}
-
 int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLite& request,
                      google::protobuf::MessageLite* reply, const std::function<int()>& status,
                      const std::function<void(const RadaAttempt&)>& attempted) {
+  if (!HasRadas()) return errno = EPIPE;
   Progress progress{policy.masterFirst};
   for (;;) {
-    RpcBinding* const rada = PickRada(progress.toMaster);
-    if (!rada) return errno = EPIPE;
-    const int err = Send(rada, policy.procedure, request, reply);
+    const uint32_t now = Clock::Get().WallSeconds();
+    if (now - radaConfLastCheckedTime_ > radaRereadPeriodInSec) {
+      radaConfLastCheckedTime_ = now;
+      RereadIfModified(/*allFailed=*/false);
+    }
+    RpcBinding* const rada = radas_.GetCurrentRadaBinding(progress.toMaster);
+    const int err = SendReqToRADA(rada, policy.procedure, request, reply);
     const int answer = err ? 0 : status();
     if (attempted) attempted({err, answer, rada->GetPeer(), progress.numTries});
     if (IsFinal(policy, err, answer)) {
@@ -94,15 +69,6 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
     }
     if (const int failure = PrepareNextTry(policy, rada, err, answer, &progress)) return failure;
   }
-}
-
-// Null if there is nobody to ask.
-RpcBinding* RadaClient::PickRada(bool master) {
-  std::lock_guard<std::mutex> hold(radaMtx_);
-  if (radaBinding_.empty()) return nullptr;
-  if (!master) return radaBinding_[curRada_];
-  if (!masterRadaIdx_) masterRadaIdx_ = curRada_;
-  return radaBinding_[*masterRadaIdx_];
 }
 
 // Chooses another server and sleeps as long as it takes. 0, or what to answer if
@@ -145,18 +111,32 @@ int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int
 
 // Answers whether all have been tried without success.
 bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
-  {
-    std::lock_guard<std::mutex> hold(radaMtx_);
-    if (progress->toMaster && !masterRadaIdx_) masterRadaIdx_ = curRada_;
-    size_t& index = progress->toMaster ? *masterRadaIdx_ : curRada_;
-    // If another one is there already, some other thread has moved on.
-    if (radaBinding_[index] == failed) index = (index + 1) % radaBinding_.size();
-  }
+  radas_.MoveOn(failed, progress->toMaster);
   if (++progress->numTries <= TriesOfAll()) return allRadaServersChecked_;
   allRadaServersChecked_ = true;
+  if (RereadIfModified(/*allFailed=*/true)) {
+    progress->numTries = std::min(progress->numTries, radas_.size());
+    return false;
+  }
   GTRACE(Cidcache, ERROR, "MoveToNextRada: No RADA entries, cannot run, sleeping 5 seconds!");
   Clock::Get().SleepFor(AllFailedMillis);
   return allRadaServersChecked_;
+}
+
+int RadaClient::SendReqToRADA(RpcBinding* rada, int procedure,
+                              const google::protobuf::MessageLite& request,
+                              google::protobuf::MessageLite* reply) {
+  const uint64_t peer = rada->GetPeer();
+  GTRACE(Cidcache, DEBUG, "Sending RPC to RADA: %lld.%lld.%lld.%lld:%lld", PEER_ARGS(peer));
+  reply->Clear();
+  const int err = RpcThr::SendRequest(rada, RadaProgramId, procedure, &request, 0, nullptr, reply);
+  const auto level = err == ENOSYS ? TraceLevel::DEBUG : TraceLevel::ERROR;
+  if (err && GTrace::Records(TraceModule::Cidcache, level)) {
+    TraceLine(ThisFile, __LINE__, TraceModule::Cidcache, level,
+              "Received error %s(%lld) while trying to reach RADA: %lld.%lld.%lld.%lld:%lld",
+              STRERROR(err), err, PEER_ARGS(peer));
+  }
+  return err;
 }
 
 }  // namespace vorl::fs

@@ -2,20 +2,24 @@
 
 #include <atomic>
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/radalist.h"
+
 namespace google::protobuf {
 class MessageLite;
-}
+template <typename Element>
+class RepeatedPtrField;
+}  // namespace google::protobuf
 
 namespace vorl::fs {
 
 class ClusterClient;
-class RpcBinding;
+class IPPort;
 namespace rada {
 class ContainerRootLookupResponse;
 }
@@ -62,17 +66,15 @@ struct RadaAttempt {
 // Part of a CidCache. Any thread may use it.
 class RadaClient {
  public:
-  static constexpr int RadaTabSz = 50;
-
   RadaClient(ClusterClient* client, const std::string& clusterName)
       : client_(client), clusterName_(clusterName) {}
 
-  // Before the first request. Each server as address << 32 | port; those beyond
-  // RadaTabSz don't count.
+  // Before the first request. Each server as address << 32 | port; the first 50
+  // count.
   void Init(int count, const uint64_t* radaIps);
 
   // Whether there is anybody to ask. Never turns back to false.
-  bool HasRadas() const { return numRadaBindings_ > 0; }
+  bool HasRadas() const { return radas_.size() > 0; }
 
   // Runs one request until a server has answered it, or all hope is gone.
   // `attempted` is called after each try. Answers 0 and fills `reply`, or an
@@ -113,13 +115,28 @@ class RadaClient {
   int Call(const RadaPolicy& policy, const google::protobuf::MessageLite& request,
            google::protobuf::MessageLite* reply, const std::function<int()>& status,
            const std::function<void(const RadaAttempt&)>& attempted);
-  RpcBinding* PickRada(bool master);
   int PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int err, int status,
                      Progress* progress);
   bool MoveToNextRada(RpcBinding* failed, Progress* progress);
+  static int SendReqToRADA(RpcBinding* rada, int procedure,
+                           const google::protobuf::MessageLite& request,
+                           google::protobuf::MessageLite* reply);
 
   // A request that has tried that often has tried them all.
-  int TriesOfAll() const { return 2 * numRadaBindings_; }
+  int TriesOfAll() const { return 2 * radas_.size(); }
+
+  // What is behind the list of servers.
+  using Radas = RadaList::Radas;
+  RpcBinding* GetBindingTo(const std::vector<uint32_t>& ips, uint16_t port) const;
+  void SetUnreachableRadas(Radas* radas) const;
+  int GetClientClass(const rada::ContainerRootLookupResponse& reply) const;
+  int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass) const;
+  void ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, int clientClass);
+
+  // Look for new servers in the clusters file; false if it has none.
+  bool RereadIfModified(bool allFailed);
+  bool rereadRadaInfo();
+  Radas FindNewRadas() const;
 
   ClusterClient* const client_;
   const std::string clusterName_;  // empty: not known, the clusters file isn't read again
@@ -128,12 +145,12 @@ class RadaClient {
   // Nobody has got an answer since some request tried them all: no reason for
   // others on a soft mount to do that, too.
   std::atomic<bool> allRadaServersChecked_{false};
-  std::atomic<int> numRadaBindings_{0};  // as many as there are below
 
-  std::mutex radaMtx_;
-  std::vector<RpcBinding*> radaBinding_;  // guarded by radaMtx_, as all below
-  size_t curRada_ = 0;                    // who is asked first
-  std::optional<size_t> masterRadaIdx_;   // unless it has to be the master: if known
+  RadaList radas_;
+
+  std::atomic<uint32_t> radaConfLastCheckedTime_{0};
+  std::mutex rereadMtx_;  // held while the clusters file is read and new servers are tried
+  std::filesystem::file_time_type radaConfFileMtime_;  // guarded by rereadMtx_
 };
 
 }  // namespace vorl::fs

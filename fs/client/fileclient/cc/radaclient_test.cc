@@ -1,12 +1,19 @@
 #include "fs/client/fileclient/cc/radaclient.h"
 
 #include <errno.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <sstream>
 
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/fcclusterconf.h"
 #include "fs/client/fileclient/cc/locationsettings.h"
+#include "fs/common/cluster_options.h"
 #include "fs/common/errors.h"
+#include "fs/common/install_root_testing.h"
 #include "fs/common/manual_clock.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_thr.h"
@@ -18,6 +25,9 @@ namespace {
 using rada::ContainerLookupProc;
 using rada::ContainerLookupRequest;
 using rada::ContainerLookupResponse;
+using rada::ContainerRootLookupProc;
+using rada::ContainerRootLookupRequest;
+using rada::ContainerRootLookupResponse;
 using standin::Fault;
 
 constexpr uint64_t Localhost = 0x7f000001;
@@ -56,6 +66,7 @@ class RadaClientTest : public testing::Test {
  protected:
   RadaClientTest() {
     TestClock();
+    SetClusterConfParsingDone();
     EXPECT_GE(RpcThr::Initialize(), 0);
     for (standin::Node& node : nodes_) {
       node.Handle<ContainerLookupRequest, ContainerLookupResponse>(
@@ -198,6 +209,155 @@ TEST_F(RadaClientTest, KeepsToWhoAnswered) {
   Play({{0}, {0}, {Silent}});
   EXPECT_EQ(Ask(&client, Plain), "C 1 A = 0") << "the outage is over";
   EXPECT_EQ(Ask(&client, Plain), "A = 0");
+}
+
+// Clients that know their cluster's name: it stands in the clusters file, and in
+// a file that tells which servers others didn't reach.
+class RadaListTest : public RadaClientTest {
+ protected:
+  RadaListTest() {
+    disableHardMount = true;
+    for (standin::Node& node : nodes_) {
+      node.Handle<ContainerRootLookupRequest, ContainerRootLookupResponse>(
+          RadaProgramId, ContainerRootLookupProc,
+          [this](const ContainerRootLookupRequest& request, ContainerRootLookupResponse* reply) {
+            if (request.srcclustername() == "one" && request.wantradaips()) *reply = reply_;
+          });
+    }
+    reply_.set_status(0);
+    client_.unreachableRadaDir_ = root_.path() + "/radainfo";
+  }
+
+  std::string Address(int node) const {
+    return " 127.0.0.1:" + std::to_string(nodes_[node].port());
+  }
+
+  void WriteConf(const std::string& line) {
+    root_.Write("conf/vorl-clusters.conf", line + '\n');
+    std::filesystem::last_write_time(ClusterConfPath(), modified_ += std::chrono::seconds(1));
+  }
+
+  std::string Unreachable() const {
+    std::ostringstream text;
+    text << std::ifstream(client_.unreachableRadaDir_ + "/unreachableRadas").rdbuf();
+    return text.str();
+  }
+
+  void List(int node, google::protobuf::RepeatedPtrField<IPPort>* radas) const {
+    IPPort* const rada = radas->Add();
+    rada->add_hosts(Localhost);
+    rada->set_port(nodes_[node].port());
+  }
+
+  TestInstallRoot root_;
+  std::filesystem::file_time_type modified_;
+  ContainerRootLookupResponse reply_;
+  ClusterClient owner_{"one"};
+  RadaClient client_{&owner_, "one"};
+};
+
+TEST_F(RadaListTest, StartsWithWhomOthersReached) {
+  Play({{Silent}, {Silent}, {Silent}});
+  const struct {
+    const char* what;
+    std::string line;
+    const char* road;
+  } kCases[] = {
+      {"nothing known", "two" + Address(0), "A 1 B 1 C 1 A 1 B 1 C 1 A 5 = 104"},
+      {"two not reached", "ONE" + Address(1) + Address(0), "C 1 A 1 B 1 C 1 A 1 B 1 C 5 = 104"},
+      {"none reached", "one" + Address(2) + Address(0) + Address(1),
+       "A 1 B 1 C 1 A 1 B 1 C 1 A 5 = 104"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    root_.Write("radainfo/unreachableRadas", c.line + '\n');
+    RadaClient client(&owner_, "one");
+    client.unreachableRadaDir_ = client_.unreachableRadaDir_;
+    Connect(&client, 3);
+    EXPECT_EQ(Ask(&client, Plain), c.road);
+  }
+}
+
+TEST_F(RadaListTest, TakesOverWhomTheServersName) {
+  Connect(&client_, 2);
+  EXPECT_EQ(client_.TakeRadas(reply_), INTERNAL_ONLY) << "nobody named";
+  Play({{0}, {0}, {0}});
+  EXPECT_EQ(Ask(&client_, Plain), "A = 0");
+
+  reply_.mutable_ipports()->Add();  // without an address
+  List(2, reply_.mutable_ipports());
+  List(1, reply_.mutable_ipports());
+  reply_.mutable_unreachableipports()->Add();
+  client_.TakeRadas(reply_);
+  EXPECT_EQ(Unreachable(), "one" + Address(1) + Address(0) + '\n');
+  Play({{Silent}, {Silent}, {Silent}});
+  EXPECT_EQ(Ask(&client_, Plain), "C 1 B 1 A 1 C 1 B 1 A 1 C 5 = 104");
+
+  // More servers than the list takes, with more addresses than a binding takes.
+  for (int port = 1; port < 100; ++port) {
+    IPPort* const rada = reply_.add_ipports();
+    rada->set_port(port);
+    for (int i = 0; i < 40; ++i) rada->add_hosts(Localhost + i);
+  }
+  client_.TakeRadas(reply_);
+  Play({{0}, {0}, {0}});
+  EXPECT_EQ(Ask(&client_, Plain), "B = 0");
+  // More unreachable ones than there are.
+  reply_.mutable_ipports()->DeleteSubrange(3, 99);
+  for (int i = 0; i < 9; ++i) reply_.add_unreachableipports();
+  client_.TakeRadas(reply_);
+  EXPECT_THAT(Ask(&client_, Plain), testing::AnyOf("B = 0", "C = 0"));
+}
+
+TEST_F(RadaListTest, KnowsFromWhereItSeesTheCluster) {
+  WriteConf("one 10.0.0.1:7222 192.168.0.1:7222");
+  FCClusterConfParser table;
+  ccp = &table;
+  const struct {
+    uint32_t internal, external;
+    int clientClass;
+  } kCases[] = {
+      {0x0a000001, 0xc0a80002, INTERNAL_ONLY},
+      {0x0a000002, 0xc0a80001, EXTERNAL_ONLY},
+      {0x0a000001, 0xc0a80001, INTERNAL_EXTERNAL_BOTH},
+      {0x0a000002, 0xc0a80002, INTERNAL_ONLY},
+  };
+  for (const auto& c : kCases) {
+    ContainerRootLookupResponse reply;
+    reply.add_ipports()->add_hosts(c.internal);
+    reply.mutable_ipports(0)->set_port(7222);
+    reply.add_externalipports()->add_hosts(c.external);
+    reply.mutable_externalipports(0)->set_port(7222);
+    EXPECT_EQ(client_.TakeRadas(reply), c.clientClass);
+  }
+  ccp = nullptr;
+}
+
+TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
+  WriteConf("one" + Address(0));
+  EXPECT_EQ(Ask(&client_, Plain), "= 32") << "who starts without servers does so on purpose";
+
+  WriteConf("one secure=false" + Address(0));
+  Connect(&client_, 1);
+  Play({{0}, {0}, {0}});
+  // The option has changed, which is no reason to miss the new server.
+  FCClusterConfParser();
+  WriteConf("one secure=true" + Address(0) + Address(1));
+  TestClock().Advance(600'000);
+  EXPECT_EQ(Ask(&client_, Plain), "A = 0") << "too early";
+  List(1, reply_.mutable_ipports());
+  TestClock().Advance(1'000);
+  EXPECT_EQ(Ask(&client_, Plain), "B = 0");
+
+  reply_.clear_ipports();
+  WriteConf("one" + Address(0) + Address(1) + Address(2));
+  Play({{Silent}, {Silent}, {0}});
+  EXPECT_EQ(Ask(&client_, Plain), "B 1 A 1 B 1 A 1 B 1 B 1 A 1 C = 0") << "all have failed";
+  EXPECT_EQ(nodes_[2].Calls(RadaProgramId, ContainerRootLookupProc), 1);
+
+  WriteConf("two" + Address(0));
+  Play({{Silent}, {Silent}, {Silent}});
+  EXPECT_EQ(Ask(&client_, Plain), "C 1 B 1 A 1 C 1 B 1 A 1 C 5 = 104") << "none to be found";
 }
 
 }  // namespace
