@@ -25,7 +25,6 @@ Cluster::Cluster(const ClusterOptions& options)
 
 std::string Cluster::ClustersFileLine() const {
   std::string line = options_.name;
-  if (!options_.serverKey.empty()) line += " secure=true";
   for (const auto& rada : radas_) {
     char separator = ' ';
     for (const std::string& address : options_.addresses) {

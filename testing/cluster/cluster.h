@@ -20,7 +20,7 @@ struct ClusterOptions {
   // Of every node; what tells them apart is the port.
   std::vector<std::string> addresses = {"127.0.0.1"};
   int64_t capacityMB = 1 << 20;
-  std::string serverKey = {};  // 32 bytes make the cluster secure
+  std::string serverKey = {};  // 32 bytes, for clients that ask; none if empty
 };
 
 // A small cluster within this process. It starts with the root volume, whose

@@ -28,7 +28,7 @@ class LocationService {
  public:
   struct Options {
     int64_t capacityMB;
-    std::string serverKey;  // empty unless the cluster is secure
+    std::string serverKey;  // empty: there is none
   };
   // Where the coordination service would be, if there were one.
   static constexpr char ConnectString[] = "127.0.0.1:5181";

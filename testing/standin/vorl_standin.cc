@@ -19,7 +19,7 @@ using vorl::fs::standin::ClusterOptions;
 
 namespace {
 
-constexpr char Help[] = R"(usage: vorl-standin [option...]
+constexpr char Help[] = R"help(usage: vorl-standin [option...]
 
 Runs a small cluster in this one process, for programs that need one to talk
 to. It lives in memory, can be reached from this machine only, and is gone when
@@ -30,17 +30,18 @@ you press Ctrl-C.
   --containers N   containers of the root volume (1)
   --name NAME      the cluster's name (standin)
 
-A program finds the cluster by its install root. That line alone goes to
-standard output:
+A program finds the cluster by VORL_HOME. Set it as vorl-standin tells you, or
+in a script:
 
-  $ vorl-standin > env &
-  $ . ./env && my_program
+  eval "$(vorl-standin &)"
+  my_program
+  kill $STANDIN_PID
 
-While it runs, it takes commands from standard input:
+While it runs, you can type:
 
   kill N           file server N dies; others take over its containers
   revive N         it is back
-)";
+)help";
 
 constexpr int MaxNodes = 100;
 
@@ -99,8 +100,9 @@ void Introduce(Cluster* cluster, const ClusterOptions& options) {
     fprintf(stderr, "file server %d       127.0.0.1:%d\n", i, cluster->server(i).port());
   }
   fprintf(stderr, "Programs find the cluster \"%s\" once you have set\n", options.name.c_str());
-  printf("export VORL_HOME=%s\n", cluster->installRoot().path().c_str());
-  fflush(stdout);
+  printf("export VORL_HOME=%s STANDIN_PID=%d\n", cluster->installRoot().path().c_str(), getpid());
+  // A script that waits for what there is to set can go on.
+  fclose(stdout);
 }
 
 void Obey(const std::string& line, Cluster* cluster) {

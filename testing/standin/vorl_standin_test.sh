@@ -3,15 +3,16 @@
 set -euo pipefail
 fail() { echo "$1" >&2; exit 1; }
 
-coproc "$1" --servers 2 --name c1
-read -r line <&"${COPROC[0]}"
-eval "$line"
+eval "$("$1" --servers 2 --name c1 &)"
+trap 'kill "$STANDIN_PID" 2>/dev/null || true' EXIT
 [[ "$(<"$VORL_HOME/conf/vorl-clusters.conf")" =~ ^c1\ 127\.0\.0\.1:([0-9]+)$ ]] ||
   fail "an odd clusters file"
-connect() { (exec 3<>"/dev/tcp/127.0.0.1/$1") 2>/dev/null; }
-connect "${BASH_REMATCH[1]}" || fail "no location service at its port"
+(exec 3<>"/dev/tcp/127.0.0.1/${BASH_REMATCH[1]}") || fail "no location service at its port"
 
-kill -TERM "$COPROC_PID"
-wait "$COPROC_PID" || fail "a failure at the end"
+kill "$STANDIN_PID"
+for ((i = 0; i < 100; ++i)); do
+  [ -e "$VORL_HOME" ] || break
+  sleep 0.1
+done
 [ ! -e "$VORL_HOME" ] || fail "the install root is still there"
 ! "$1" --servers 0 2>/dev/null || fail "a cluster without servers"
