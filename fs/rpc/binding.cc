@@ -14,13 +14,25 @@ std::atomic<int> RpcBinding::connectTimeoutMillis_{0};
 RpcBinding::~RpcBinding() = default;
 
 uint32_t RpcBinding::LowestPeerIp() {
-  uint32_t lowest = lowestIp_;
-  if (lowest) return lowest;
-  for (int i = 0; i < numIps_; ++i) {
-    if (!lowest || peer_[i]->ip_ < lowest) lowest = peer_[i]->ip_;
-  }
-  lowestIp_ = lowest;
-  return lowest;
+  if (const uint32_t lowest = lowestIp_) return lowest;
+  const std::vector<uint32_t> ips = Ips();
+  if (!ips.empty()) lowestIp_ = *std::min_element(ips.begin(), ips.end());
+  return lowestIp_;
+}
+
+std::vector<uint32_t> RpcBinding::Ips() const {
+  std::vector<uint32_t> ips;
+  for (int i = 0; i < numIps_; ++i) ips.push_back(peer_[i]->ip_);
+  return ips;
+}
+
+void RpcBinding::SendRequest(RpcWorkArea* wa) {
+  wa->callBinding = this;
+  const auto start = [](void* arg, int) {
+    auto* wa = static_cast<RpcWorkArea*>(arg);
+    wa->callBinding->NewCall(wa);
+  };
+  GlobalDispatch::SaveCpuQidAndExecuteAt(CpuQ_Rpc, &wa->srcCpuQid_, start, wa, 0, 0, &wa->globalWA);
 }
 
 void RpcBinding::NewCall(RpcWorkArea* wa) {

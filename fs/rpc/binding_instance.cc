@@ -20,17 +20,6 @@ std::vector<uint32_t> Distinct(int count, const uint32_t* ip) {
   return ips;
 }
 
-std::string AsText(const std::vector<uint32_t>& ips) {
-  std::string text;
-  for (uint32_t ip : ips) {
-    for (int shift = 24; shift >= 0; shift -= 8) {
-      text += shift == 24 ? ' ' : '.';
-      text += std::to_string(ip >> shift & 255);
-    }
-  }
-  return text;
-}
-
 }  // namespace
 
 RpcBinding* RpcBinding::GetBindingTo(int count, const uint32_t* ip, uint16_t port,
@@ -121,8 +110,7 @@ void RpcBindingInstance::VerifyBinding(const RpcBinding& binding, const std::vec
   if (clusterName.empty() || binding.clusterName_.empty() || clusterName == binding.clusterName_) {
     return;
   }
-  std::vector<uint32_t> known;
-  for (int i = 0; i < binding.numIps_; ++i) known.push_back(binding.peer_[i]->ip_);
+  const std::vector<uint32_t> known = binding.Ips();
   const auto isNew = [&known](uint32_t ip) {
     return std::find(known.begin(), known.end(), ip) == known.end();
   };
@@ -139,11 +127,11 @@ void RpcBindingInstance::VerifyBinding(const RpcBinding& binding, const std::vec
   }
   RPC_TRACE(-1,
             "This node was earlier reported as belonging to cluster %s, with the IP addresses:%s\n",
-            binding.clusterName_.c_str(), AsText(known).c_str());
+            binding.clusterName_.c_str(), IpsAsText(known).c_str());
   RPC_TRACE(-1,
             "This node is now reported to belong to cluster %s and has the following IP "
             "addresses:%s\n",
-            clusterName.c_str(), AsText(ips).c_str());
+            clusterName.c_str(), IpsAsText(ips).c_str());
 }
 
 RpcBinding* RpcBindingInstance::AllocRpcBinding() {

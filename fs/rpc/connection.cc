@@ -111,32 +111,26 @@ void RpcBinding::Connection::AddOwnAddresses(RpcHeader* hdr) const {
     add(host.external, host.externalPort ? host.externalPort : ownPort);
   if (!externalOnly) add(host.local, binding_->listenPort_ ? binding_->listenPort_ : ownPort);
 
-  // Of more addresses than receivers take in a header, the last go first, but
-  // never the one that the peer sees on this very connection.
-  auto* ips = hdr->mutable_ipaddr();
-  while (hdr->ByteSizeLong() > MaxHdrLen) {
-    const uint32_t last = ips->Get(ips->size() - 1);
-    ips->RemoveLast();
-    if (last == myIp_) ips->Set(ips->size() - 1, myIp_);
-  }
+  LimitHeader(hdr, myIp_);
 }
 
 void RpcBinding::Connection::NotifyReadyToWrite() {
   writeNotifyEnabled_ = false;
-  while (!xmitQ_.empty()) {
+  for (;;) {
+    if (xmitQ_.empty()) {
+      toWrite_ = 0;
+      binding_->SendWaiting();
+      if (xmitQ_.empty()) return;
+    }
     const ssize_t written = Write();
-    if (written < 0) {
-      if (errno == EINTR) continue;
+    if (written >= 0) {
+      Written(written);
+    } else if (errno != EINTR) {
       writeNotifyEnabled_ = true;
       if (errno == EAGAIN) return;
       RPC_TRACE(0, "ntrw: Hard error %d, sock %d\n", errno, incoming_->sock());
       // The peer has gone, but may have answered before.
       return incoming_->DataArrived(true);
-    }
-    Written(written);
-    if (xmitQ_.empty()) {
-      toWrite_ = 0;
-      binding_->SendWaiting();
     }
   }
 }
@@ -225,10 +219,10 @@ void RpcBinding::Connection::CloseConnection(int err) {
 }
 
 void RpcBinding::Connection::TraceTimeout(const RpcWorkArea& wa) const {
-  const int ips = binding_->numIps_;
-  if (ips < 2) return;
+  if (binding_->numIps_ < 2) return;
   RPC_TRACE(-1, "Timing out request %u.%u sent to %u.%u.%u.%u:%u\n", wa.programId, wa.procedureId,
             IP_ARGS(ip_), binding_->port_);
+  RPC_TRACE(-1, "Other ips are:%s\n", IpsAsText(binding_->Ips()).c_str());
 }
 
 }  // namespace vorl::fs

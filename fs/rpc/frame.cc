@@ -87,6 +87,15 @@ bool ValidateRpcHeader(const FramePrefix& prefix, const uint8_t* section, RpcHea
   return true;
 }
 
+void LimitHeader(RpcHeader* hdr, uint32_t keep) {
+  auto* ips = hdr->mutable_ipaddr();
+  while (hdr->ByteSizeLong() > MaxHdrLen && ips->size() > 1) {
+    const uint32_t last = ips->Get(ips->size() - 1);
+    ips->RemoveLast();
+    if (last == keep) ips->Set(ips->size() - 1, keep);
+  }
+}
+
 int OutgoingFrame::SetMessage(const google::protobuf::MessageLite* msg, int iovlen,
                               const iovec* iov) {
   iov_ = iov;

@@ -67,6 +67,10 @@ uint8_t ComputeXor(const uint8_t* bytes, size_t size);
 // another version, or lacks a field that every header has.
 bool ValidateRpcHeader(const FramePrefix& prefix, const uint8_t* section, RpcHeader* hdr);
 
+// Leaves out addresses, the last ones first, until receivers take the header;
+// but never `keep`, where they see this host.
+void LimitHeader(RpcHeader* hdr, uint32_t keep);
+
 // A frame on its way out. First the message is put in, once, by the thread that
 // has it; then, before each transmission, the header, which differs from
 // connection to connection.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -189,6 +190,18 @@ TEST(Frame, WritesInAnySteps) {
       ASSERT_EQ(frame.SetHeader(Header()), 0);
       EXPECT_EQ(Written(&frame, step), whole) << msgSize << " in steps of " << step;
     }
+  }
+}
+
+TEST(Frame, KeepsTheAddressThatThePeerSees) {
+  for (uint32_t seen : {1u, 7u, 32u, 99u}) {
+    RpcHeader hdr = Header();
+    for (uint32_t i = 1; i <= 32; ++i) hdr.add_ipaddr(i << 28 | i);
+    LimitHeader(&hdr, seen << 28 | seen);
+    EXPECT_LE(hdr.ByteSizeLong(), MaxHdrLen);
+    EXPECT_GT(hdr.ByteSizeLong(), MaxHdrLen - 6);
+    const auto& ips = hdr.ipaddr();
+    EXPECT_EQ(std::count(ips.begin(), ips.end(), seen << 28 | seen), seen <= 32) << seen;
   }
 }
 

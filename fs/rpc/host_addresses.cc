@@ -76,6 +76,17 @@ bool HostAddresses::IsLocalIP(uint32_t ip) const {
   return Contains(local, ip) || Contains(loopback, ip);
 }
 
+std::string IpsAsText(const std::vector<uint32_t>& ips) {
+  std::string text;
+  for (uint32_t ip : ips) {
+    for (int shift = 24; shift >= 0; shift -= 8) {
+      text += shift == 24 ? ' ' : '.';
+      text += std::to_string(ip >> shift & 255);
+    }
+  }
+  return text;
+}
+
 std::vector<Subnet> ExtractSubnets(const char* text, size_t max) {
   std::vector<Subnet> subnets;
   for (const char* item = text; *item && subnets.size() < max;) {

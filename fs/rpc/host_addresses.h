@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <vector>
 
 // Which addresses this host has, and which of them count. All are IPv4, in host
@@ -21,6 +22,9 @@ struct HostAddresses {
 
   bool IsLocalIP(uint32_t ip) const;
 };
+
+// " 10.0.0.1 10.0.0.2", for log lines.
+std::string IpsAsText(const std::vector<uint32_t>& ips);
 
 struct Subnet {
   uint32_t prefix;

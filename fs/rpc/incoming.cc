@@ -43,7 +43,12 @@ void Incoming::DataArrived(bool hungUp) {
     if (closed()) return;
     // A short read has emptied the socket: what comes next makes a new event.
     // Not so at a hang-up, which was the last one.
-    if (static_cast<uint64_t>(got) < asked && !hungUp_) return;
+    if (static_cast<uint64_t>(got) < asked && !hungUp_) {
+      // The sender of a large reply may be waiting to hear that this much came.
+      const int on = 1;
+      if (piece_ == Piece::Bulk) setsockopt(sock_, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
+      return;
+    }
     taken += got;
   }
   server_->FinishLater(this);

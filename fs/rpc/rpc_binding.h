@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/intrusive_list.h"
@@ -75,6 +76,10 @@ class RpcBinding {
   std::atomic<uint16_t> serverIdx{0};
   std::atomic<uint64_t> lastFailureTime{0};
 
+  // Starts a call without waiting for it, from a thread that serves a work
+  // queue: there the call's callback will run.
+  void SendRequest(RpcWorkArea* wa);
+
   // From here on, for the RPC thread.
 
   enum ConnectState : uint8_t {
@@ -102,6 +107,7 @@ class RpcBinding {
  private:
   friend class RpcBindingInstance;
 
+  std::vector<uint32_t> Ips() const;
   void ConnectToPeer();
   void SetConnected();
   void SendWaiting();

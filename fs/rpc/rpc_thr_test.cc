@@ -7,10 +7,15 @@
 
 #include <cerrno>
 #include <chrono>
+#include <map>
 #include <string>
 #include <thread>
+#include <vector>
 
+#include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/call.h"
+#include "fs/rpc/host_addresses.h"
 #include "testing/cluster/node.h"
 
 namespace vorl::fs {
@@ -131,6 +136,131 @@ TEST_F(RpcThrTest, ServerComesBack) {
   EXPECT_EQ(Call(), ECONNRESET);
   node_.Start();
   EXPECT_EQ(Call(), 0);
+}
+
+TEST_F(RpcThrTest, HeaderTellsWhoCalls) {
+  std::vector<RpcHeader> headers;
+  node_.Handle<GetattrRequest, GetattrResponse>(
+      FileServerProgramId, SetattrProc,
+      [&](const GetattrRequest&, GetattrResponse* reply, standin::Call& call) {
+        headers.push_back(call.header);
+        reply->set_status(0);
+      });
+  binding_->flags_ = 0x2b;
+  GetattrRequest request;
+  GetattrResponse reply;
+  constexpr uint16_t NoTimeout = 0x8000;
+  for (int i = 0; i < 20; ++i) {
+    ASSERT_EQ(RpcThr::SendRequest(binding_, FileServerProgramId, SetattrProc | NoTimeout, &request,
+                                  0, nullptr, &reply),
+              0);
+  }
+  const RpcHeader& first = headers[0];
+  EXPECT_EQ(first.program_proc(), FileServerProgramId << 16 | SetattrProc);
+  EXPECT_TRUE(first.donottimeout());
+  EXPECT_EQ(first.flags(), 0x0b);
+  EXPECT_EQ(first.sequence(), 1);
+  EXPECT_EQ(headers[19].sequence(), 20);
+  uint32_t ips[HostAddresses::MaxIps];
+  const int count = RpcThr::GetLocalIpAddresses(ips, std::size(ips));
+  EXPECT_EQ(std::vector<uint32_t>(first.ipaddr().begin(), first.ipaddr().end()),
+            std::vector<uint32_t>(ips, ips + count));
+
+  // The peer learns the host id from the first calls.
+  EXPECT_TRUE(headers[16].has_myid());
+  EXPECT_FALSE(headers[17].has_myid());
+}
+
+TEST_F(RpcThrTest, SomeCallsNeverTimeOut) {
+  node_.Inject(FileServerProgramId, GetattrProc, {.delayMillis = 400});
+  RpcBinding::connectTimeoutMillis_ = 100;
+  binding_->doNotTimeout_ = true;
+  EXPECT_EQ(Call(), 0);
+}
+
+TEST(RpcThr, AllConnectionsCarryTheirShare) {
+  ASSERT_GE(RpcThr::Initialize(), 0);
+  standin::Node node({.addresses = {"127.0.0.1", "127.0.0.2", "127.0.0.3"}});
+  node.HandleBytes(TestProgramId, 1, [](standin::Call&) {});
+  const uint32_t ips[] = {Localhost, Localhost + 1, Localhost + 2};
+  RpcBinding* binding = RpcBinding::GetBindingTo(3, ips, node.port());
+  std::map<int, int> calls;
+  while (calls.size() < 3 || calls[3] < 10) {
+    ASSERT_EQ(RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, 0, nullptr, nullptr), 0);
+    ++calls[node.Log().back().connection];
+    ASSERT_LT(calls[1], 10'000);
+  }
+  for (int connection : {1, 2}) EXPECT_GE(calls[connection], 9);
+}
+
+TEST_F(RpcThrTest, CallbackRunsOnTheQueueOfItsCaller) {
+  std::thread([this] {
+    GlobalDispatch::SetMyCpuQid(CpuQ_Compress1, 0);
+    GetattrRequest request;
+    GetattrResponse reply;
+    RpcWorkArea wa;
+    ASSERT_EQ(wa.frame.SetMessage(&request, 0, nullptr), 0);
+    wa.reply.Expect(&reply, 0, nullptr, nullptr, nullptr);
+    wa.programId = FileServerProgramId;
+    wa.procedureId = GetattrProc;
+    wa.timeoutMillis_ = 10'000;
+    int result = -1;
+    wa.cbarg_ = &result;
+    wa.doneCB_ = [](void* arg, int err) {
+      EXPECT_EQ(MyCpuQid(), CpuQ_Compress1);
+      *static_cast<int*>(arg) = err;
+    };
+    binding_->SendRequest(&wa);
+    while (result == -1) GlobalDispatch::Dispatch(false);
+    EXPECT_EQ(result, 0);
+    EXPECT_EQ(wa.reply.Parse(), 0);
+    EXPECT_EQ(reply.status(), 0);
+  }).join();
+}
+
+TEST_F(RpcThrTest, RawReply) {
+  std::string request = "\x0a\x02\x10\x07", reply;  // inode number 7
+  const auto take = [](uint32_t length, const uint8_t* bytes, void* arg) {
+    static_cast<std::string*>(arg)->assign(reinterpret_cast<const char*>(bytes), length);
+  };
+  EXPECT_EQ(RpcThr::SendRawRequest(binding_, FileServerProgramId, GetattrProc, request.data(),
+                                   request.size(), take, &reply),
+            0);
+  EXPECT_EQ(reply, std::string("\x08\x07"));
+
+  request = "\x0a\x02\x18\x07";  // generation 7, so many bytes of data
+  reply = "none";
+  EXPECT_EQ(RpcThr::SendRawRequest(binding_, FileServerProgramId, GetattrProc, request.data(),
+                                   request.size(), take, &reply),
+            EPROTO);
+  EXPECT_EQ(reply, "none");
+}
+
+TEST_F(RpcThrTest, CallerPlacesTheDataOnceHeKnowsTheReply) {
+  struct Placed {
+    GetattrResponse reply;
+    std::string data;
+    iovec iov;
+    int status = -1;
+  } placed;
+  const auto setup = [](void* arg, int moreToRead, int* iovlen, iovec** iov) {
+    auto* placed = static_cast<Placed*>(arg);
+    placed->status = placed->reply.status();
+    placed->data.resize(moreToRead);
+    placed->iov = {placed->data.data(), placed->data.size()};
+    *iov = &placed->iov;
+    *iovlen = 1;
+  };
+  for (int size : {5, 1 << 20}) {
+    GetattrRequest request;
+    request.mutable_node()->set_cinum(size + 1);
+    request.mutable_node()->set_uniq(size);
+    EXPECT_EQ(RpcThr::SendRequestWithIovSetupCB(binding_, FileServerProgramId, GetattrProc,
+                                                &request, &placed.reply, setup, &placed),
+              0);
+    EXPECT_EQ(placed.status, size + 1);
+    EXPECT_TRUE(placed.data == std::string(size, 'b'));
+  }
 }
 
 // The pages of a request that has left may still be waiting in the socket.
