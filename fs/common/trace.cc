@@ -8,8 +8,8 @@
 #include <cstring>
 #include <mutex>
 #include <string>
-#include <system_error>
 
+#include "fs/common/background_thread.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 
@@ -79,16 +79,7 @@ int GTrace::Initialize(uint32_t size, uint8_t mode, bool isFileClient, const cha
   }
   if (!isFileClient || flusher_.joinable()) return 0;
   control_.Create();
-  return StartFlusher();
-}
-
-int GTrace::StartFlusher() {
-  try {
-    flusher_ = std::thread([this] { FlusherThread(); });
-  } catch (const std::system_error& e) {
-    return e.code().value();
-  }
-  return 0;
+  return StartBackgroundThread([this] { FlusherThread(); }, &flusher_);
 }
 
 void GTrace::FlusherThread() {

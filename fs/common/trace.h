@@ -144,7 +144,6 @@ class GTrace {
   // FATAL lines only.
   static constinit Threshold traceLevel[256];
 
-  int StartFlusher();
   void FlusherThread();
 
   GTraceSingleThread gtSingleObj;

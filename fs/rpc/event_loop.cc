@@ -1,10 +1,8 @@
-#include <pthread.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <csignal>
 #include <utility>
 
 #include "fs/common/errors.h"
@@ -18,19 +16,9 @@ namespace {
 
 constexpr uint32_t HangUp = EPOLLERR | EPOLLHUP | EPOLLRDHUP;
 
-// A write to a peer that has gone answers with an error. Other threads' signals
-// are their host's business.
-void BlockSigPipe() {
-  sigset_t set;
-  sigemptyset(&set);
-  sigaddset(&set, SIGPIPE);
-  pthread_sigmask(SIG_BLOCK, &set, nullptr);
-}
-
 }  // namespace
 
 void RpcServer::Run() {
-  BlockSigPipe();
   GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
   RpcBindingInstance::Get().timer.Start();
   for (;;) Turn(true);

@@ -10,9 +10,9 @@
 #include <cerrno>
 #include <cstdlib>
 #include <memory>
-#include <system_error>
 #include <thread>
 
+#include "fs/common/background_thread.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/guid.h"
@@ -61,12 +61,10 @@ bool SpliceDisabled() {
 
 // False if the system has no thread left.
 bool StartThread(void (RpcServer::*run)(), RpcServer* server) {
-  try {
-    std::thread(run, server).detach();
-    return true;
-  } catch (const std::system_error&) {
-    return false;
-  }
+  std::thread thread;
+  if (StartBackgroundThread([=] { (server->*run)(); }, &thread) != 0) return false;
+  thread.detach();
+  return true;
 }
 
 }  // namespace
