@@ -9,7 +9,7 @@
 #include "fs/common/trace.h"
 #include "fs/proto/rada.pb.h"
 
-// What the location service is asked beside the places of containers.
+// Questions to the location service, whose answers aren't kept.
 namespace vorl::fs {
 namespace {
 
@@ -65,6 +65,29 @@ int TakeVolumeSizes(const rada::VolumeLookupResponse& reply, uint64_t* capacity,
 }
 
 }  // namespace
+
+int CidCache::getContainerInfo(const uint32_t* cidList, int cidLen,
+                               rada::ContainerLookupResponse* resp) {
+  constexpr RadaPolicy Policy = {.procedure = rada::ContainerLookupProc,
+                                 .function = "getContainerInfo",
+                                 .what = "GetContainerInfo",
+                                 .retriesWhenAsked = true};
+  rada::ContainerLookupRequest request;
+  request.mutable_containerid()->Add(cidList, cidList + cidLen);
+  request.set_iptype(client_->getIPType());
+  if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
+  return rada_.MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
+    if (attempt.status == ESRCH || attempt.status == ServerAsksToRetry) {
+      GTRACE(Cidcache, DEBUG,
+             "GetContainerInfo, rada %lld.%lld.%lld.%lld:%lld says try-again with errno %lld",
+             PEER_ARGS(attempt.rada), attempt.status);
+    } else if (GotNoAnswer(attempt)) {
+      GTRACE(Cidcache, ERROR,
+             "ContainerLookupProc failed, error %s(%lld)  RADA: %lld.%lld.%lld.%lld:%lld",
+             STRERROR(attempt.err), attempt.err, PEER_ARGS(attempt.rada));
+    }
+  });
+}
 
 int CidCache::getClusterInfo(rada::ClusterInfoResponse* resp, bool diskUsageOnly) {
   constexpr RadaPolicy Policy = {.procedure = rada::ClusterInfoProc,

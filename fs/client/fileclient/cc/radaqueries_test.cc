@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "fs/client/fileclient/cc/standin_testing.h"
+#include "fs/common/errors.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
@@ -9,6 +10,8 @@ namespace {
 
 using rada::ClusterInfoProc;
 using rada::ClusterInfoResponse;
+using rada::ContainerLookupProc;
+using rada::ContainerLookupResponse;
 using rada::GetZkConnectStringProc;
 using rada::GetZkConnectStringResponse;
 using rada::ResolveUserProc;
@@ -35,6 +38,24 @@ class RadaQueries : public StandinTest {
   ClusterClient client_{"standin"};
   CidCache& cache_ = client_.cidCache_;
 };
+
+TEST_F(RadaQueries, TellWhereContainersAre) {
+  const uint32_t cids[] = {static_cast<uint32_t>(cluster_.AddContainer({2})), 1};
+  Inject(ContainerLookupProc, {.status = ServerAsksToRetry});
+  ContainerLookupResponse reply;
+  EXPECT_EQ(0, cache_.getContainerInfo(cids, 2, &reply));
+  ASSERT_EQ(2, reply.containers_size());
+  EXPECT_EQ(cids[0], reply.containers(0).containerid());
+  EXPECT_EQ(1, reply.containers(0).aservers_size());
+  EXPECT_EQ(3, reply.containers(1).aservers_size());
+  ExpectRequest<rada::ContainerLookupRequest>(ContainerLookupProc, [&](auto* request) {
+    request->mutable_containerid()->Add(std::begin(cids), std::end(cids));
+    request->set_iptype(INTERNAL_ONLY);
+  });
+
+  const uint32_t unknown = 77;
+  EXPECT_EQ(ENOENT, cache_.getContainerInfo(&unknown, 1, &reply));
+}
 
 TEST_F(RadaQueries, TellTheSizeOfTheCluster) {
   const struct {

@@ -32,6 +32,7 @@ class StandinTest : public testing::Test {
   void Connect(ClusterClient* client, bool dontCache = false) {
     const uint64_t rada = uint64_t{INADDR_LOOPBACK} << 32 | cluster_.rada().port();
     uint32_t root = 0;
+    client->cidCache_.rada().unreachableRadaDir_ = cluster_.installRoot().path() + "/radainfo";
     ASSERT_EQ(0, client->cidCache_.Init("vorl.cluster.root", 1, &rada, &root, dontCache));
     ASSERT_EQ(1, root);
   }

@@ -140,8 +140,8 @@ void ReplaceFile(int folder, const std::string& text) {
 }  // namespace
 
 std::vector<uint64_t> ReadUnreachableRadas(const std::string& folder, const std::string& cluster) {
-  const Descriptor open(OpenFolder(folder));
-  for (Line& line : ReadLines(open)) {
+  const Descriptor opened(OpenFolder(folder));
+  for (Line& line : ReadLines(opened)) {
     if (!IsOf(line, cluster)) continue;
     line.radas.resize(std::min(line.radas.size(), MaxRadas));
     return std::move(line.radas);
@@ -156,20 +156,20 @@ void PersistUnreachableRadas(const std::string& folder, const std::string& clust
   std::lock_guard<std::mutex> hold(writing);
 
   const bool isNew = !radas.empty() && mkdir(folder.c_str(), ForAll) == 0;
-  const Descriptor open(OpenFolder(folder));
+  const Descriptor opened(OpenFolder(folder));
   if (isNew) {
     GTRACE(Cidcache, DEBUG, "Could not open file to persist active rada information, creating %s",
            folder);
-    fchmod(open, ForAll);
+    fchmod(opened, ForAll);
   }
 
   std::string former, text;
-  for (const Line& line : ReadLines(open)) {
+  for (const Line& line : ReadLines(opened)) {
     former += line.text + '\n';
     if (!IsOf(line, cluster)) text += line.text + '\n';
   }
   if (!radas.empty()) text += MakeLine(cluster, radas) + '\n';
-  if (text != former) ReplaceFile(open, text);
+  if (text != former) ReplaceFile(opened, text);
 }
 
 }  // namespace vorl::fs
