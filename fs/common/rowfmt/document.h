@@ -42,6 +42,7 @@
 //   doc_value_compare, doc_value_cast  values beside each other; typed index keys
 //   body_compression  bodies in compressed chunks
 //   family_split      a document as its column families store it
+//   document_merge    versions of a document (RowColReducer); projection: what is wanted of it
 //   row_index_key, row_index           where to begin reading inside a large document
 //   partial_decode                     documents from parts of their bytes
 namespace vorl::fs {

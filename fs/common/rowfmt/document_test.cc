@@ -1,7 +1,6 @@
 #include "fs/common/rowfmt/document.h"
 
 #include <gmock/gmock.h>
-#include <pthread.h>
 
 #include <functional>
 #include <map>
@@ -358,27 +357,6 @@ TEST(Document, ShowsEveryFieldToItsWatchers) {
 }
 
 // ---- Depth.
-
-// Runs on half of the stack that a Java thread has. Sanitizers make every frame
-// more than twice as large.
-void OnASmallStack(const std::function<void()>& work) {
-#ifdef __SANITIZE_ADDRESS__
-  constexpr size_t kStack = 1024 * 1024;
-#else
-  constexpr size_t kStack = 512 * 1024;
-#endif
-  pthread_attr_t attributes;
-  pthread_attr_init(&attributes);
-  pthread_attr_setstacksize(&attributes, kStack);
-  pthread_t thread;
-  const auto run = [](void* arg) -> void* {
-    (*static_cast<const std::function<void()>*>(arg))();
-    return nullptr;
-  };
-  ASSERT_EQ(pthread_create(&thread, &attributes, run, const_cast<std::function<void()>*>(&work)),
-            0);
-  pthread_join(thread, nullptr);
-}
 
 TEST(Document, NestsAsDeepAsASmallStackAllows) {
   OnASmallStack([] {

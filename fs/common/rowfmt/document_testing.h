@@ -1,6 +1,9 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <cmath>
+#include <functional>
 #include <random>
 #include <string>
 #include <string_view>
@@ -44,6 +47,27 @@ inline Document* AddNested(Document* doc, std::string_view name, bool isArray) {
   Document* nested = Document::Alloc(doc->GetArena(), false, isArray);
   AddField(doc, name)->SetDocument(nested);
   return nested;
+}
+
+// Runs on half of the stack that a Java thread has. Sanitizers make every frame
+// more than twice as large.
+inline void OnASmallStack(const std::function<void()>& work) {
+#ifdef __SANITIZE_ADDRESS__
+  constexpr size_t kStack = 1024 * 1024;
+#else
+  constexpr size_t kStack = 512 * 1024;
+#endif
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, kStack);
+  pthread_t thread;
+  const auto run = [](void* arg) -> void* {
+    (*static_cast<const std::function<void()>*>(arg))();
+    return nullptr;
+  };
+  VORL_ASSERT(
+      pthread_create(&thread, &attributes, run, const_cast<std::function<void()>*>(&work)) == 0);
+  pthread_join(thread, nullptr);
 }
 
 // Documents with every type, key and kind of stamp in them.

@@ -10,7 +10,8 @@ namespace vorl::fs {
 // What a merge tells about the row that it wrote.
 struct RowMeta {
   bool hasCompressedTimes_ = false;  // its times are compact
-  bool hasDeletes_ = false;
+  bool hasDeletes_ = false;          // a document: is nothing but a delete
+  bool replHasDeletes_ = false;      // fields of a copy had to be deleted
 };
 
 // Writes the cell stream of a merge. Payloads go from the inputs straight to the

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "fs/common/string_ref.h"
+
+namespace vorl::fs {
+
+// What is wanted of a document: a tree of the fields at some paths.
+//
+// Names lie in the paths.
+struct Projection {
+  std::string_view name;          // of the field; of an element, its index
+  bool isElement = false;         // of an array
+  std::vector<Projection> below;  // wanted of what the field holds; none: all of it
+
+  // To the root, whose children are the fields of the document. Without
+  // `intoArrays` a path ends at the first array in it. 0, or 22 for a malformed path.
+  int Add(const StringRef& path, bool intoArrays);
+};
+
+}  // namespace vorl::fs
