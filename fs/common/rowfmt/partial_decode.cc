@@ -1,9 +1,12 @@
 #include "fs/common/rowfmt/partial_decode.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "fs/common/rowfmt/document_context.h"
 #include "fs/common/rowfmt/row_index_key.h"
+#include "fs/common/rowfmt/rowcol_decoder.h"
+#include "fs/common/rowfmt/rowcol_reducer.h"
 
 namespace vorl::fs {
 namespace {
@@ -28,7 +31,7 @@ class PartialParse {
   Document* root() const { return root_; }
 
   int SkipHeader();
-  int OpenDocumentsAround(const RowIndexEntry& entry, const StringRef& entryKey);
+  int OpenDocumentsAround(const RowIndexEntry* entry, const StringRef& entryKey);
   int ParseFields();
 
  private:
@@ -55,16 +58,16 @@ int PartialParse::SkipHeader() {
   return Document::Alloc(arena_, true, false)->ParseDocHeader(in_, &ctx);
 }
 
-int PartialParse::OpenDocumentsAround(const RowIndexEntry& entry, const StringRef& entryKey) {
+int PartialParse::OpenDocumentsAround(const RowIndexEntry* entry, const StringRef& entryKey) {
   const int numLevels = static_cast<int>(getNumLevels(entryKey));
-  if (entry.ancestorsinfo_size() < numLevels - 1) return EINVAL;
+  if (!entry || entry->ancestorsinfo_size() < numLevels - 1) return EINVAL;
   const char* name = entryKey.data_;
   for (int level = 1; level < numLevels - 1; ++level) {
     const char* end = std::find(name, entryKey.data_ + entryKey.size_, '\0');
     DocKeyValue* field = DocKeyValue::AllocWithValue(arena_, false);
     field->SetKeyValue(name, static_cast<uint32_t>(end - name), field->GetValue());
     field->setOrderOfField(DocKeyValue::kUnknownOrder);
-    GetStamps(entry.ancestorsinfo(level), field);
+    GetStamps(entry->ancestorsinfo(level), field);
     if (const int err = Open(field)) return err;
     name = end + 1;
   }
@@ -122,13 +125,44 @@ uint32_t getNumLevels(const StringRef& key) {
   return static_cast<uint32_t>(std::count(key.data_, key.data_ + key.size_, '\0')) + 2;
 }
 
-Document* ParseDocFromPartialRowCol(ByteReader* in, Arena* arena, const RowIndexEntry& entry,
+Document* ParseDocFromPartialRowCol(ByteReader* in, Arena* arena, const RowIndexEntry* entry,
                                     const StringRef& entryKey, const StringRef& targetKey,
                                     const RowIndexHeader& header, uint32_t readOffset) {
   PartialParse parse(in, arena, header, targetKey);
   int err = readOffset ? parse.OpenDocumentsAround(entry, entryKey) : parse.SkipHeader();
   if (!err) err = parse.ParseFields();
   return err ? nullptr : parse.root();
+}
+
+int RowColDecoder::DecodePartialJsonDocFromBuffer(Arena* arena, const FamilyConstraint& wanted,
+                                                  std::span<const PartialReadInfo> reads,
+                                                  const TimeAndUniq* rowTs, bool insertionOrder,
+                                                  Document** out) {
+  *out = nullptr;
+  if (reads.size() > wanted.fields.size()) return EINVAL;
+  const PartialReadInfo* bytes = nullptr;  // the last read that has some
+  std::vector<Document*> parts;
+  for (size_t i = 0; i < reads.size(); ++i) {
+    const PartialReadInfo& read = reads[i];
+    if (!read.skipRead) bytes = &read;
+    if (!bytes || !read.rowIdxHdr) return EINVAL;
+    ByteReader in(bytes->buf.data_, static_cast<uint32_t>(bytes->buf.size_), true);
+    in.i = read.readOffset - bytes->readOffset;
+    if (in.i > in.size) return EINVAL;
+    const StringRef target = convertToComparable(wanted.fields[i], arena);
+    parts.push_back(ParseDocFromPartialRowCol(&in, arena, read.startRIE, read.startKey, target,
+                                              *read.rowIdxHdr, read.readOffset));
+    if (!parts.back()) return EINVAL;
+  }
+  RowColReducer reducer;
+  reducer.InitRCReducer({.familyId = wanted.familyId,
+                         .fields = wanted.fields,
+                         .insertionOrder = insertionOrder,
+                         .isFinalReduce = true});
+  const int err = reducer.Reduce(arena, parts, nullptr, out);
+  if (err) printf("Failed to reduce %zu docs, err %u\n", parts.size(), err);
+  if (*out && rowTs) (*out)->SetRowTs(*rowTs);
+  return err;
 }
 
 }  // namespace vorl::fs

@@ -9,10 +9,10 @@ namespace vorl::fs {
 
 // One such read. Borrowed.
 struct PartialReadInfo {
-  StringRef buf;                            // what was read
+  StringRef buf = {};                       // what was read
   uint32_t readOffset = 0;                  // where it begins in the document
   const RowIndexEntry* startRIE = nullptr;  // the entry that it begins at; none at 0
-  StringRef startKey;                       // its key
+  StringRef startKey = {};                  // its key
   const RowIndexHeader* rowIdxHdr = nullptr;
   bool skipRead = false;  // the bytes are those of the read before: `buf` isn't set
 };
@@ -25,9 +25,9 @@ uint32_t getNumLevels(const StringRef& key);
 // that isn't there to its end is left out. But if it is a document and the target
 // lies in it, then it gets the fields that are there.
 //
-// At offset 0 the reader stands before the header of the document, and there is no
-// entry. Null when the bytes are malformed, or don't fit the entry and its key.
-Document* ParseDocFromPartialRowCol(ByteReader* in, Arena* arena, const RowIndexEntry& entry,
+// At offset 0 the reader stands before the header of the document, and the entry is
+// null. Null when the bytes are malformed, or don't fit the entry and its key.
+Document* ParseDocFromPartialRowCol(ByteReader* in, Arena* arena, const RowIndexEntry* entry,
                                     const StringRef& entryKey, const StringRef& targetKey,
                                     const RowIndexHeader& header, uint32_t readOffset);
 

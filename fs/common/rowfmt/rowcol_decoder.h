@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "fs/common/rowfmt/rowcol_time.h"
 
 namespace vorl::fs {
@@ -7,7 +9,9 @@ namespace vorl::fs {
 class Arena;
 class Document;
 class RowIndexHeader;
+struct FamilyConstraint;
 struct JsonParserCallbacks;
+struct PartialReadInfo;
 struct TimeAndUniq;
 
 // Where a reader stands in a cell stream. It points into the stream and copies
@@ -95,6 +99,13 @@ class RowColDecoder {
   // document without fields that has them.
   static int DecodeRowIndexHeader(const void* bytes, uint32_t length, RowIndexHeader* out);
   static Document* DecodeJsonDocFromRowIndexHeader(Arena* arena, const RowIndexHeader& header);
+
+  // partial_decode.cc: the wanted fields of a large document, from a read for each
+  // of them. Null in *out when the document has none.
+  static int DecodePartialJsonDocFromBuffer(Arena* arena, const FamilyConstraint& wanted,
+                                            std::span<const PartialReadInfo> reads,
+                                            const TimeAndUniq* rowTs, bool insertionOrder,
+                                            Document** out);
 
  private:
   int DeliverValue(const RowColParseCtx& ctx, void* cbarg) const;
