@@ -1,10 +1,21 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "fs/client/fileclient/cc/heartbeatstats.h"
+#include "fs/client/fileclient/cc/networkdevices.h"
 
 namespace vorl::fs {
 
 class CidCache;
+class NfsMonitor;
+namespace rada {
+class FileServerRegisterRequest;
+class FileServerRegisterResponse;
+}  // namespace rada
 
 // Makes a client that mounts the file system for its host's processes known to
 // the location service, and carries out what that asks for in return.
@@ -12,17 +23,34 @@ class CidCache;
 // Part of a CidCache. One thread at a time.
 class PosixClient {
  public:
-  explicit PosixClient(CidCache* cidCache) : cidCache_(cidCache) {}
+  explicit PosixClient(CidCache* cidCache);
+  ~PosixClient();
+  PosixClient(const PosixClient&) = delete;
+  PosixClient& operator=(const PosixClient&) = delete;
 
   // See CidCache.
   int RegisterPosixClient(const char* mntPath, int posixClientType, uint64_t* fsId, bool* shutdown,
                           bool registerAsNfs, int hbInterval);
   int PosixClientHeartbeat(uint64_t fsId, bool* reregister, bool heartbeatAsNfs);
 
-  uint16_t nfsMonPort_ = 9995;
+  // For tests.
+  NfsMonitor& nfsMonitor() { return *nfsMonitor_; }
+  std::function<std::vector<NetworkLink>()> readNetworkLinks_ = ReadNetworkLinks;
 
  private:
+  int Register(const char* mntPath, int posixClientType, uint64_t* fsId, bool* shutdown,
+               bool registerAsNfs, int hbInterval);
+  int SendRegistration(const rada::FileServerRegisterRequest& request, const char* mntPath,
+                       rada::FileServerRegisterResponse* reply);
+  bool ChangeInDeviceInfo();
+  int GiveUpAddresses();
+  int SendHeartbeat(uint64_t fsId, bool heartbeatAsNfs, bool* reregister);
+
   CidCache* const cidCache_;
+  const std::unique_ptr<NfsMonitor> nfsMonitor_;
+  HeartbeatStats stats_;
+  std::vector<NetworkDevice> devices_;  // that the location service knows of
+  int numHeartBeats_ = 0;
 };
 
 }  // namespace vorl::fs
