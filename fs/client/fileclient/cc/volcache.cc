@@ -163,6 +163,14 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
       });
   if (err) return err;
 
+  // First of all, for it decides which addresses of servers are of use.
+  if (needRadaInfo && reply.ipports_size() > 0) {
+    const int clientClass = cidCache_->rada().TakeRadas(reply);
+    if (needZkInfo) {
+      client.class_ = clientClass;
+      GTRACE(Cidcache, INFO, "Setting client class, flags are %d", clientClass);
+    }
+  }
   if (reply.has_clienttopo()) cidCache_->setMyTopology(reply.clienttopo());
   if (reply.has_zkconnectstring()) client.SetZkConnectString(reply.zkconnectstring());
   *cid = AddRootContainer(&reply);

@@ -62,6 +62,22 @@ TEST_F(VolCacheTest, LearnsFromTheFirstAnswer) {
             LastRequest<ContainerRootLookupRequest>(ContainerRootLookupProc).SerializeAsString());
 }
 
+TEST_F(VolCacheTest, LearnsWhomElseItCanAsk) {
+  standin::Node other;
+  other.Handle<ContainerRootLookupRequest, ContainerRootLookupResponse>(
+      RadaProgramId, ContainerRootLookupProc,
+      [](const ContainerRootLookupRequest&, auto* reply) { reply->set_status(EACCES); });
+  Forge<ContainerRootLookupResponse>(ContainerRootLookupProc, [&other](auto* reply) {
+    IPPort* const address = reply->add_ipports();
+    address->add_hosts(INADDR_LOOPBACK);
+    address->set_port(other.port());
+  });
+  ClusterClient client("standin");
+  Connect(&client);
+  cluster_.KillRada(0);
+  EXPECT_EQ(-EACCES, Find(&client, "home"));
+}
+
 TEST_F(VolCacheTest, AsksOnceForEachVolume) {
   ClusterClient client("standin");
   Connect(&client);
