@@ -214,6 +214,7 @@ class DocumentMerge {
   // A document that takes part, and how far its fields have been merged.
   struct Input {
     Document* doc;
+    bool hasDeletes;  // anywhere in the version
     uint32_t next = 0;
 
     DocKeyValue* NextField();
@@ -262,8 +263,9 @@ class DocumentMerge {
   }
 
   // Whether a node goes into the result with everything below it.
-  bool StaysWhole(const Fate& fate, const Projection& wanted) const {
+  bool StaysWhole(const Fate& fate, const Projection& wanted, bool hasDeletes) const {
     return fate.numLeft == 1 && fate.deleted <= fate.created && wanted.below.empty() &&
+           (options_.keepDeletes || !hasDeletes) &&
            static_cast<int64_t>(fate.created.time_) > options_.minDelEntryTS && !filter_;
   }
 
@@ -308,7 +310,7 @@ int DocumentMerge::Run(std::vector<Document*> docs, Document** merged) {
     if (!options_.keepDeletes || (fate.deleted.IsValid() && IsForgotten(fate.deleted))) return 0;
     if (meta_ && fate.deleted.IsValid()) meta_->hasDeletes_ = true;
   }
-  if ((options_.keepDeletes || !docs[0]->HasDeletes()) && StaysWhole(fate, wanted_)) {
+  if (StaysWhole(fate, wanted_, docs[0]->HasDeletes())) {
     *merged = docs[0];
     return 0;
   }
@@ -363,7 +365,7 @@ int DocumentMerge::MergeRoots(const std::vector<Document*>& docs, const Fate& fa
     if (doc->IsArray() != isArray) return EINVAL;
     if (const int err = doc->EnsureFullyDecoded()) return err;
     hasDeletes_ |= doc->HasDeletes();
-    inputs_.push_back({doc});
+    inputs_.push_back({doc, doc->HasDeletes()});
   }
   OpenLevel({Document::Alloc(arena_, true, isArray), &wanted_, fate.deleted});
   while (!levels_.empty()) {
@@ -484,14 +486,15 @@ DocKeyValue* DocumentMerge::NewestScalar(Fate fate) const {
 void DocumentMerge::MergeNested(Fate fate, const Projection& wanted) {
   const Version field = versions_[0];
   const TimeAndUniq deleted = fate.deleted;
-  const bool staysWhole = options_.keepDeletes && StaysWhole(fate, wanted);
+  const bool staysWhole = StaysWhole(fate, wanted, inputs_[field.input].hasDeletes);
   if (deleted == levels_.back().deleted && !isForCopy_) fate.deleted = {};
   if (staysWhole) {
     return EndField(NewField(*field.field, field.field->GetValue(), fate), field.input);
   }
   const size_t firstInput = inputs_.size();
   for (size_t i = 0; i < fate.numLeft; ++i) {
-    inputs_.push_back({versions_[i].field->GetValue()->GetDocument()});
+    const auto [nested, input] = versions_[i];
+    inputs_.push_back({nested->GetValue()->GetDocument(), inputs_[input].hasDeletes});
   }
   Document* merged = Document::Alloc(arena_, false, fate.kind == kArray);
   OpenLevel({merged, &wanted, deleted, firstInput, field, fate});

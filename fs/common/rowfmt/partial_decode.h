@@ -17,7 +17,7 @@ struct PartialReadInfo {
   bool skipRead = false;  // the bytes are those of the read before: `buf` isn't set
 };
 
-// The documents around the field with this key; its own level is one of them.
+// Of the field with this key: the root, the documents around it, and itself.
 uint32_t getNumLevels(const StringRef& key);
 
 // The fields from the reader's position on, in the documents that they lie in: a

@@ -10,11 +10,25 @@
 namespace vorl::fs {
 namespace {
 
+// As if all fields had been there from the start, and had changed since.
+void SetStampsOfAStoredRow(Document* doc, const TimeAndUniq& created) {
+  for (uint32_t i = 0; i < doc->GetNumChild(); ++i) {
+    DocKeyValue* field = doc->GetKeyValueAtIndex(i);
+    field->SetCreateTime(created);
+    field->SetUpdateTime({created.time_ + i, created.uniq_});
+    field->ResetDeleteTime();
+    if (field->GetValue()->IsDocument()) {
+      SetStampsOfAStoredRow(field->GetValue()->GetDocument(), created);
+    }
+  }
+}
+
 // A large document, its index, and what a reader of all its bytes gets.
 struct Indexed {
-  explicit Indexed(unsigned seed, bool storeFullTs) {
-    RandomDocuments random(&arena, seed, 2);
-    bytes = Serialize(random.Make(), storeFullTs, &index);
+  Indexed(unsigned seed, bool storeFullTs, bool isStoredRow) {
+    Document* doc = RandomDocuments(&arena, seed, 2).Make();
+    if (isStoredRow) SetStampsOfAStoredRow(doc, doc->GetCreateTime());
+    bytes = Serialize(doc, storeFullTs, &index);
   }
 
   Document* Parse() {
@@ -45,7 +59,7 @@ void RemoveBefore(Document* doc, std::string_view key) {
 TEST(ParseDocFromPartialRowCol, BeginsAtEveryEntry) {
   int entries = 0, nested = 0;
   for (unsigned seed = 0; seed < 300; ++seed) {
-    Indexed doc(seed, seed % 2);
+    Indexed doc(seed, seed % 2, false);
     for (size_t i = 0; i < doc.index.rowIdx_.size(); ++i, ++entries) {
       const RowIndexEntry& entry = doc.index.rowIdx_[i];
       const auto offset = static_cast<uint32_t>(entry.offset());
@@ -117,7 +131,7 @@ std::string SerializeIfAny(Document* doc) {
 
 TEST(DecodePartialJsonDocFromBuffer, GetsWhatAReaderOfAllGets) {
   for (unsigned seed = 0; seed < 300; ++seed) {
-    Indexed doc(seed, seed % 2);
+    Indexed doc(seed, seed % 2, true);
     Document* whole = doc.Parse();
     std::vector<std::string> paths;
     AddPaths(*whole, "", &paths);
