@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/hostname.h"
 #include "fs/client/fileclient/cc/nfsmonitor.h"
 #include "fs/common/build_version.h"
+#include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
 #include "fs/common/trace.h"
@@ -23,6 +24,8 @@ constexpr auto ThisFile = TraceFile::Cidcache;
 
 // How often a heartbeat looks whether the host's network has changed.
 constexpr int HeartbeatsPerDeviceCheck = 8;
+// The heartbeat comes that much later.
+constexpr uint64_t MaxDeviceCheckMillis = 4000;
 
 void FillClientInfo(const char* mntPath, int type, const std::string& owner,
                     rada::PosixClientInfo* info) {
@@ -161,7 +164,12 @@ int PosixClient::PosixClientHeartbeat(uint64_t fsId, bool* reregister, bool hear
 
 // Takes the new ones for known from now on.
 bool PosixClient::ChangeInDeviceInfo() {
+  const uint64_t start = Clock::Get().SteadyMillis();
   std::vector<NetworkDevice> devices = SelectDevices(readNetworkLinks_());
+  const uint64_t millis = Clock::Get().SteadyMillis() - start;
+  if (millis > MaxDeviceCheckMillis) {
+    GTRACE(Cidcache, ERROR, "*** PopulateDeviceInfo() took %f seconds ***", millis / 1000.0);
+  }
   const bool areKnown =
       std::is_permutation(devices.begin(), devices.end(), devices_.begin(), devices_.end());
   devices_ = std::move(devices);
