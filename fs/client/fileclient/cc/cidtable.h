@@ -80,8 +80,8 @@ class CidTable {
   struct ByUse;
 
   // It is in one of three states: free, in the list; being filled, in its chain;
-  // valid, in both.
-  struct CidCacheEntry : ListLink<ByUse> {
+  // valid, in both. Aligned, it takes two cache lines.
+  struct alignas(64) CidCacheEntry : ListLink<ByUse> {
     std::atomic<uint32_t> cid{0};       // 0: free
     std::atomic<uint32_t> usedTime{0};  // when it was put at the list's end
     std::atomic<CidCacheEntry*> hashNext{nullptr};

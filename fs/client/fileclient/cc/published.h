@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -20,27 +19,30 @@ class Published {
   // False if a writer was at it; then `value` is a mixture.
   bool Load(T* value) const {
     const uint32_t version = version_;
-    Words words;
-    for (size_t i = 0; i < words.size(); ++i) words[i] = words_[i];
-    memcpy(static_cast<void*>(value), words.data(), sizeof(T));
+    for (size_t i = 0; i < Words; ++i) {
+      const uint64_t word = words_[i];
+      memcpy(reinterpret_cast<char*>(value) + i * sizeof word, &word, sizeof word);
+    }
     return version % 2 == 0 && version == version_;
   }
 
   void Store(const T& value) {
-    Words words;
-    memcpy(words.data(), &value, sizeof(T));
     ++version_;
-    for (size_t i = 0; i < words.size(); ++i) words_[i] = words[i];
+    for (size_t i = 0; i < Words; ++i) {
+      uint64_t word;
+      memcpy(&word, reinterpret_cast<const char*>(&value) + i * sizeof word, sizeof word);
+      words_[i] = word;
+    }
     ++version_;
   }
 
  private:
-  using Words = std::array<uint64_t, sizeof(T) / sizeof(uint64_t)>;
+  static constexpr size_t Words = sizeof(T) / sizeof(uint64_t);
 
   // Odd while a writer is at it. All of these are sequentially consistent, for
   // on the readers' side that costs nothing.
   std::atomic<uint32_t> version_{0};
-  std::atomic<uint64_t> words_[sizeof(T) / sizeof(uint64_t)] = {};
+  std::atomic<uint64_t> words_[Words] = {};
 };
 
 }  // namespace vorl::fs
