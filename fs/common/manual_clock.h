@@ -15,6 +15,13 @@ class ManualClock : public Clock {
   }
   ~ManualClock() override { Set(nullptr); }
 
+  // One that stays in place, for tests of what has threads until the process
+  // ends.
+  static ManualClock& ForGood() {
+    static ManualClock& clock = *new ManualClock;
+    return clock;
+  }
+
   timeval WallTime() override {
     std::lock_guard<std::mutex> hold(mtx_);
     return {static_cast<time_t>(wallMillis_ / 1000),

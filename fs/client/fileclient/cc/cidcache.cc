@@ -60,7 +60,11 @@ RpcBinding* CidCache::AddContainerInfo(uint32_t cid, const rada::ContainerInfo& 
   }
   location.isMirror &= isMirror;
   location.onMasterFailover = onMasterFailover;
-  if (srcClusterName) location.srcCluster = servers_.Intern(srcClusterName);
+  if (onMasterFailover) GTRACE(Cidcache, DEBUG, "Setting OnMasterFailover for Cid: %llu", cid);
+  if (srcClusterName) {
+    GTRACE(Cidcache, DEBUG, "Setting srcCluster %s, Cid %llu", srcClusterName, cid);
+    location.srcCluster = servers_.Intern(srcClusterName);
+  }
   cidTab_.Store(location);
   const int row = isUpdate ? location.master : location.server[0];
   return row ? servers_[row].bindings()[0] : nullptr;

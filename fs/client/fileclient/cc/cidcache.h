@@ -95,7 +95,7 @@ class CidCache {
   void setNoDelete(uint32_t cid, bool noDelete);
 
   // For callers that place work near the data. Both fail with a negative code;
-  // each pointer may be null. `master` is the cache's own text.
+  // each pointer may be null. `master` is the cache's own text, null if not known.
   int GetHostsPortsForCid(uint32_t cid, std::vector<std::string>* hostnames,
                           std::vector<uint16_t>* ports, const char** master, uint16_t* masterPort);
   // Each replica as lowest address << 32 | port.
@@ -177,11 +177,14 @@ class CidCache {
   int GetServerIndex(const ContainerLocation& location, bool isUpdate) const;
   int ReviveServer(const ContainerLocation& location);
 
-  int AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location, bool* fresh);
+  int AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location,
+                           bool* fresh = nullptr);
   int AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location);
   ContainerLocation PopulateEntry(uint32_t cid, rada::ContainerInfo cinfo);
   // False if it is to stay.
   bool Forget(uint32_t cid);
+  // For log lines; 0 for row 0.
+  uint64_t PeerOf(int row) const;
 
   ClusterClient* const client_;
   const std::string clusterName_;

@@ -116,7 +116,11 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId)
   });
   if (err == 0) {
     RemoveServer(cid, true, serverId);
-    AddContainerInfo(cid, reply.container(), false, false, nullptr, true);
+    RpcBinding* const master = AddContainerInfo(cid, reply.container(), true, false, nullptr, true);
+    GTRACE(Cidcache, DEBUG,
+           "ReportNodeFailure: cid: %llu, server: %lld.%lld.%lld.%lld:%lld, RADA: "
+           "%lld.%lld.%lld.%lld:%lld, allocated new master: %lld.%lld.%lld.%lld:%lld",
+           cid, PEER_ARGS(peer), PEER_ARGS(last.rada), PEER_ARGS(master ? master->GetPeer() : 0));
     return 0;
   }
   if (last.err == 0 && last.status == EAGAIN) {

@@ -46,7 +46,7 @@ void LogLookup(uint32_t cid, bool isHardMount, const RadaAttempt& last) {
            "ContainerLookup failed, %s(%lld), No servers found for cid %llu at RADA: "
            "%lld.%lld.%lld.%lld:%lld",
            STRERROR(ENOENT), ENOENT, cid, PEER_ARGS(last.rada));
-  } else if (last.status != 0) {
+  } else if (last.status != 0 && last.status != ESRCH && last.status != EROFS) {
     GTRACE(Cidcache, ERROR,
            "ContainerLookup failed, rada returned error %s(%lld) for cid %llu, RADA: "
            "%lld.%lld.%lld.%lld:%lld",
@@ -85,9 +85,9 @@ int CidCache::FindServer(const char* function, uint32_t cid, bool isUpdate, int*
     return 0;
   }
   cid = LocatedBy(cid);
+  bool fresh = false;
   for (int fruitless = 0;;) {
     ContainerLocation location;
-    bool fresh;
     if (const int failure = AllocateAndFillEntry(cid, isUpdate, &location, &fresh)) {
       GTRACE(Cidcache, ERROR, "%s failed, could not allocate entry for cid %llu, in cidcache",
              function, cid);
@@ -97,10 +97,14 @@ int CidCache::FindServer(const char* function, uint32_t cid, bool isUpdate, int*
     if (const int row = GetServerIndex(location, isUpdate)) return row;
 
     if (isUpdate && location.master != 0) {
-      // It has tried everything itself, so what it answers is final.
-      *err = ReportNodeFailure(cid, servers_[location.master].BindingFor(cid), location.master);
-      if (*err) return 0;
+      RpcBinding* const master = servers_[location.master].BindingFor(cid);
+      if (const int failure = ReportNodeFailure(cid, master, location.master)) {
+        // It has tried everything itself.
+        *err = failure;
+        return 0;
+      }
     } else if (!fresh && Forget(cid)) {
+      fresh = true;
       continue;
     } else if (isUpdate) {
       *err = ENOENT;
@@ -122,8 +126,9 @@ int CidCache::FindServer(const char* function, uint32_t cid, bool isUpdate, int*
 int CidCache::GetServerIndex(const ContainerLocation& location, bool isUpdate) const {
   const int master = location.master && servers_[location.master].isDown() ? 0 : location.master;
   if (location.SticksToMaster()) {
-    GTRACE(Cidcache, DEBUG, "OnMasterFailover set for cid: %llu stick to master: %lld",
-           location.cid, master);
+    GTRACE(Cidcache, DEBUG,
+           "OnMasterFailover set for cid: %llu stick to master: %lld.%lld.%lld.%lld:%lld",
+           location.cid, PEER_ARGS(PeerOf(location.master)));
     return master;
   }
   if (isUpdate) return master;
@@ -152,11 +157,13 @@ bool CidCache::Forget(uint32_t cid) {
   return !stays;
 }
 
-// 0 or an error code. `fresh` tells that it wasn't known before.
+// 0 or an error code. `fresh` is set if it wasn't known before.
 int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location,
                                    bool* fresh) {
-  *fresh = !cidTab_.LookupFast(cid, location);
-  if (!*fresh || cidTab_.LookupOrCreate(cid, location)) return 0;
+  if (cidTab_.LookupFast(cid, location)) return 0;
+  GTRACE(Cidcache, DEBUG, ">allocate and fill for cid %llu, isUpd %lld", cid, isUpdate);
+  if (fresh) *fresh = true;
+  if (cidTab_.LookupOrCreate(cid, location)) return 0;
 
   struct Guard {
     ~Guard() { table.Release(cid); }
@@ -222,7 +229,7 @@ ContainerLocation CidCache::PopulateEntry(uint32_t cid, rada::ContainerInfo cinf
     FServer& server = servers_[row];
     if (const uint32_t since = server.markedDownAt(); since && now >= since + ReturnSeconds) {
       GTRACE(Cidcache, DEBUG, "PopulateEntry: marking %lld.%lld.%lld.%lld:%lld alive",
-             PEER_ARGS(server.bindings()[0]->GetPeer()));
+             PEER_ARGS(PeerOf(row)));
       server.markAlive();
     }
     const RpcBinding& binding = *server.bindings()[0];
@@ -242,34 +249,41 @@ ContainerLocation CidCache::PopulateEntry(uint32_t cid, rada::ContainerInfo cinf
   if (cinfo.has_mserver()) location.master = servers_.AddServer(cinfo.mserver(), client_->class_);
   GTRACE(Cidcache, DEBUG, "PopulateEntry: for CID:%llu local:%lld remote:%lld unreachable:%lld ",
          cid, local.size(), remote.size(), unreachable.size());
+  for (int i = 0; i < location.numServers; ++i) {
+    GTRACE(Cidcache, DEBUG,
+           "PopulateEntry: for CID:%llu server order:%lld actual serverIdx:%llu server "
+           "Ip[:%llu]:%lld.%lld.%lld.%lld:%lld",
+           cid, i, location.server[i], 0, PEER_ARGS(PeerOf(location.server[i])));
+  }
   return location;
+}
+
+uint64_t CidCache::PeerOf(int row) const {
+  return row ? servers_[row].bindings()[0]->GetPeer() : 0;
 }
 
 int CidCache::GetHostsPortsForCid(uint32_t cid, std::vector<std::string>* hostnames,
                                   std::vector<uint16_t>* ports, const char** master,
                                   uint16_t* masterPort) {
   ContainerLocation location;
-  bool fresh;
-  if (const int err = AllocateAndFillEntry(LocatedBy(cid), false, &location, &fresh)) return -err;
+  if (const int err = AllocateAndFillEntry(LocatedBy(cid), false, &location)) return -err;
   for (int i = 0; i < location.numServers; ++i) {
     const FServer& server = servers_[location.server[i]];
     if (!server.hostname()) continue;
     if (hostnames) hostnames->push_back(server.hostname());
     if (ports) ports->push_back(server.port());
   }
-  if (location.master == 0) return 0;
-  const FServer& server = servers_[location.master];
-  if (master && server.hostname()) *master = server.hostname();
-  if (masterPort) *masterPort = server.port();
+  const FServer* const server = servers_.Get(location.master);
+  if (master) *master = server ? server->hostname() : nullptr;
+  if (masterPort) *masterPort = server ? server->port() : 0;
   return 0;
 }
 
 int CidCache::GetIpPortsForCid(uint32_t cid, std::vector<uint64_t>* ipPorts) {
   ContainerLocation location;
-  bool fresh;
-  if (const int err = AllocateAndFillEntry(cid, false, &location, &fresh)) return -err;
+  if (const int err = AllocateAndFillEntry(cid, false, &location)) return -err;
   for (int i = 0; i < location.numServers; ++i) {
-    ipPorts->push_back(servers_[location.server[i]].bindings()[0]->GetPeer());
+    ipPorts->push_back(PeerOf(location.server[i]));
   }
   return 0;
 }

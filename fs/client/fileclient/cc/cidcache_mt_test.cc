@@ -1,18 +1,19 @@
+#include <errno.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <climits>
+#include <functional>
 #include <latch>
 #include <thread>
 #include <vector>
 
-#include "fs/client/fileclient/cc/cidcache_testing.h"
 #include "fs/client/fileclient/cc/cidtable.h"
-#include "fs/common/manual_clock.h"
+#include "fs/client/fileclient/cc/standin_testing.h"
+#include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
 namespace {
-
-constexpr uint32_t Cid = 2049;
 
 void RunThreads(int count, const std::function<void(int)>& work) {
   std::latch together(count);
@@ -28,45 +29,42 @@ void RunThreads(int count, const std::function<void(int)>& work) {
 
 TEST(CidCacheThreads, OneAsksAndTheOthersWait) {
   constexpr int Threads = 32;
-  // The RPC thread looks at it until the process ends.
-  new ManualClock;
+  const standin::Fault nothing = {.times = Threads, .delayMillis = 20};
+  standin::Fault unknown = nothing, placeless = nothing, silent = nothing;
+  unknown.status = ENOENT;
+  placeless.forge = standin::Change<rada::ContainerLookupResponse>(
+      [](auto* reply) { reply->mutable_containers(0)->clear_aservers(); });
+  silent.drop = true;
+  silent.times = INT_MAX;
   const struct {
     const char* what;
-    TestRada::Container container;
-    int status;
-    bool dies;
-    int port, err;
+    standin::Fault fault;
+    int err;
     int mostLookups;
   } kCases[] = {
-      {"an answer", {{1, 2}, 2}, 0, false, 1, 0, 1},
-      {"unknown", {{1, 2}, 2}, ENOENT, false, 0, ENOENT, Threads},
-      {"no address", {{0}, 0}, 0, false, 0, ENOENT, Threads},
-      {"nobody answers any more", {{1, 2}, 2}, 0, true, 0, EAGAIN, Threads * 10},
+      {"an answer", nothing, 0, 1},
+      {"an unknown container", unknown, ENOENT, Threads},
+      {"one without servers", placeless, ENOENT, Threads},
+      {"no answer", silent, EAGAIN, Threads * 3},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
-    TestRada rada;
-    ClusterClient client("a");
-    rada.Connect(&client);
-    client.cidCache_.setHardMount(false);
-    rada.Place(Cid, c.container);
-    rada.millis = 20;
-    if (c.status) {
-      rada.node.Inject(RadaProgramId, rada::ContainerLookupProc,
-                       {.times = Threads, .status = c.status});
-    }
-    if (c.dies) {
-      rada.node.Inject(RadaProgramId, rada::ContainerLookupProc,
-                       {.times = 1'000'000, .delayMillis = 5, .drop = true});
-    }
+    StandinRig rig;
+    ClusterClient client("standin");
+    CidCache& cache = client.cidCache_;
+    rig.Connect(&client);
+    cache.setHardMount(false);
+    const int cid = rig.cluster_.AddContainer({2, 0});
+    rig.Inject(rada::ContainerLookupProc, c.fault);
+
     std::atomic<int> wrong{0};
     RunThreads(Threads, [&](int) {
       int serverId = 0, err = 0;
-      RpcBinding* const binding = client.cidCache_.GetBinding(Cid, false, &serverId, &err);
-      wrong += (binding ? binding->port_ : 0) != c.port || (!binding && err != c.err);
+      RpcBinding* const binding = cache.GetBinding(cid, true, &serverId, &err);
+      wrong += err != c.err || (binding && binding->port_ != rig.cluster_.server(2).port());
     });
     EXPECT_EQ(0, wrong);
-    EXPECT_LE(rada.Lookups(), c.mostLookups);
+    EXPECT_LE(rig.Calls(rada::ContainerLookupProc), c.mostLookups);
   }
 }
 

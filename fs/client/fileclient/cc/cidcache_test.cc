@@ -4,9 +4,8 @@
 
 #include <functional>
 
-#include "fs/client/fileclient/cc/cidcache_testing.h"
-#include "fs/client/fileclient/cc/locationsettings.h"
-#include "fs/common/manual_clock.h"
+#include "fs/client/fileclient/cc/standin_testing.h"
+#include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
 namespace {
@@ -19,294 +18,335 @@ using ::testing::IsEmpty;
 using ::testing::Le;
 using ::testing::SizeIs;
 
-constexpr uint32_t Cid = 2049;
-constexpr uint32_t SnapCid = 256000100;
-
-// The RPC thread looks at it until the process ends.
-ManualClock& TestClock() {
-  static ManualClock& clock = *new ManualClock;
-  return clock;
-}
 void Pass(int seconds) {
-  TestClock().Advance(seconds * 1000);
+  ManualClock::ForGood().Advance(seconds * 1000);
 }
+
+// Its file servers are told by their numbers, from 0.
+struct Rig : StandinRig {
+  Rig() : StandinRig({.servers = 9}) { clock().TakeSleeps(); }
+
+  // Lets the location service say something else of a container.
+  void ForgeInfo(int cid, const std::function<void(rada::ContainerInfo*)>& edit) {
+    const auto forge = standin::Change<rada::ContainerLookupResponse>([cid, edit](auto* reply) {
+      if (reply->containers(0).containerid() == cid) edit(reply->mutable_containers(0));
+    });
+    Inject(rada::ContainerLookupProc, {.times = 100, .forge = forge});
+  }
+
+  int Lookups() { return Calls(rada::ContainerLookupProc); }
+};
 
 // A client, and what happens to its requests.
 struct User {
-  explicit User(TestRada* rada = nullptr) {
-    if (rada) rada->Connect(&client);
-  }
+  explicit User(Rig* rig) : cluster(rig->cluster_) { rig->Connect(&client); }
 
-  // The port where a request goes, or minus the error.
+  // The server that a request goes to, or minus the error.
   int Ask(uint32_t cid, bool isUpdate) {
     int err = 0;
     binding = cache.GetBinding(cid, isUpdate, &serverId, &err);
-    return binding ? binding->port_ : -err;
+    if (!binding) return -err;
+    int number = 0;
+    while (cluster.server(number).port() != binding->port_) ++number;
+    return number;
   }
-  int Read(uint32_t cid = Cid) { return Ask(cid, false); }
-  int Update(uint32_t cid = Cid) { return Ask(cid, true); }
+  int Read(uint32_t cid) { return Ask(cid, false); }
+  int Update(uint32_t cid) { return Ask(cid, true); }
 
   // The latest request got no answer, or the one that the container isn't there.
-  void NoAnswer(uint32_t cid = Cid) { cache.RemoveServer(cid, false, serverId); }
-  void Refused(uint32_t cid = Cid) { cache.HandleEnodevForCid(cid, binding, false, serverId); }
+  void NoAnswer(uint32_t cid) { cache.RemoveServer(cid, false, serverId); }
+  void Refused(uint32_t cid) { cache.HandleEnodevForCid(cid, binding, false, serverId); }
 
-  ClusterClient client{"a"};
+  // It learns that from a container that has nothing to do with the test.
+  void Down(int server) {
+    const int other = cluster.AddContainer({server, 8});
+    ASSERT_EQ(server, Read(other));
+    NoAnswer(other);
+  }
+
+  standin::Cluster& cluster;
+  ClusterClient client{"standin"};
   CidCache& cache = client.cidCache_;
   RpcBinding* binding = nullptr;
   int serverId = 0;
 };
 
-struct Rig {
-  Rig() { TestClock().TakeSleeps(); }
-
-  // The client learns it from a container that has nothing to do with the test.
-  void Down(int port) {
-    constexpr uint32_t Other = 5000;
-    rada.Place(Other, {{port, 99}});
-    user.cache.RemoveEntryForCid(Other);
-    ASSERT_EQ(port, user.Read(Other));
-    user.NoAnswer(Other);
-  }
-
-  TestRada rada;
-  User user{&rada};
-};
-
 TEST(CidCache, ChoosesTheServer) {
+  using Info = rada::ContainerInfo;
   const struct {
     const char* what;
-    TestRada::Container container;
-    std::function<void(Rig&)> before;
+    std::function<void(Info*)> edit;  // of the master 1, then 0 and 2
+    std::function<void(User&, int cid)> before;
     int read, update;
   } kCases[] = {
-      {"the first for reads, the master for updates", {{1, 2, 3}, 2}, {}, 1, 2},
-      {"the nearest for reads",
-       {{1, 2, 3}, 2},
-       [](Rig& rig) { rig.user.cache.setMyTopology("/rack3/me"); },
-       3,
-       2},
-      {"not one that is down", {{1, 2, 3}, 2}, [](Rig& rig) { rig.Down(1); }, 2, 2},
+      {"the nearest for reads, the master for updates", {}, {}, 0, 1},
+      {"the nearest after a move",
+       {},
+       [](User& user, int) { user.cache.setMyTopology("/d/r/s0/s1/s2"); },
+       2,
+       1},
+      {"none that is down", {}, [](User& user, int) { user.Down(0); }, 1, 1},
       {"one that was down for 5 minutes, if it is still listed",
-       {{1, 2, 3}, 2},
-       [](Rig& rig) {
-         rig.Down(1);
+       {},
+       [](User& user, int) {
+         user.Down(0);
          Pass(300);
        },
-       1,
-       2},
-      {"not one that has refused 10 seconds ago",
-       {{1, 2, 3}, 2},
-       [](Rig& rig) {
-         rig.user.Read();
-         rig.user.Refused();
+       0,
+       1},
+      {"none that has refused 10 seconds ago",
+       {},
+       [](User& user, int cid) {
+         user.Read(cid);
+         user.Refused(cid);
          Pass(10);
        },
-       2,
-       2},
+       1,
+       1},
       {"one that has refused a minute ago",
-       {{1, 2, 3}, 2},
-       [](Rig& rig) {
-         rig.user.Read();
-         rig.user.Refused();
+       {},
+       [](User& user, int cid) {
+         user.Read(cid);
+         user.Refused(cid);
          Pass(61);
        },
-       1,
-       2},
-      {"the master, if no replica is left", {{1}, 4}, [](Rig& rig) { rig.Down(1); }, 4, 4},
-      {"even one that only this client reaches",
-       {{1, 2}, 2, 1},
-       [](Rig& rig) { rig.Down(1); },
-       2,
-       2},
-      {"none without an address", {{0, 2, 3}, 3}, {}, 2, 3},
-      {"for half an hour the new master only",
-       {{1, 2, 3}, 2},
-       [](Rig& rig) {
-         rig.rada.Kill(2);
-         rig.rada.Place(Cid, {{3, 1, 2}, 2});
-         rig.user.Update();
-         EXPECT_EQ(0, rig.user.cache.ReportNodeFailure(Cid, rig.user.binding, rig.user.serverId));
-         rig.rada.Place(Cid, {});
-         Pass(1799);
+       0,
+       1},
+      {"the master, if no replica is left",
+       [](Info* info) { info->mutable_aservers()->DeleteSubrange(0, 1); },
+       [](User& user, int) {
+         user.Down(0);
+         user.Down(2);
        },
-       3,
-       3},
+       1, 1},
+      {"one that others don't reach comes last",
+       [](Info* info) {
+         info->mutable_aservers()->SwapElements(1, 2);
+         *info->add_unreachableservers() = info->aservers(2);
+       },
+       {},
+       1,
+       1},
+      {"none without an address",
+       [](Info* info) { info->mutable_aservers(1)->clear_ips(); },
+       {},
+       1,
+       1},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     Rig rig;
-    rig.rada.Place(Cid, c.container);
-    if (c.before) c.before(rig);
-    EXPECT_EQ(c.read, rig.user.Read());
-    EXPECT_EQ(c.update, rig.user.Update());
-    EXPECT_THAT(TestClock().TakeSleeps(), IsEmpty());
+    User user(&rig);
+    const int cid = rig.cluster_.AddContainer({1, 0, 2});
+    if (c.edit) rig.ForgeInfo(cid, c.edit);
+    if (c.before) c.before(user, cid);
+    EXPECT_EQ(c.read, user.Read(cid));
+    EXPECT_EQ(c.update, user.Update(cid));
+    EXPECT_THAT(ManualClock::ForGood().TakeSleeps(), IsEmpty());
   }
+}
+
+TEST(CidCache, SticksToANewMasterForHalfAnHour) {
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({1, 0, 2});
+  ASSERT_EQ(1, user.Update(cid));
+  rig.cluster_.KillServer(1);
+  rig.cluster_.PlaceContainer(cid, {2, 0});
+  EXPECT_EQ(0, user.cache.ReportNodeFailure(cid, user.binding, user.serverId));
+  EXPECT_EQ(2, user.Update(cid));
+  Pass(1799);
+  EXPECT_EQ(2, user.Read(cid)) << "others may lag behind";
+  Pass(1);
+  EXPECT_EQ(0, user.Read(cid));
 }
 
 TEST(CidCache, SaysWhyThereIsNoServer) {
   const struct {
     const char* what;
-    TestRada::Container container;
+    std::function<void(rada::ContainerInfo*)> edit;
     int read, update;
   } kCases[] = {
-      {"no servers", {{}, 1}, -ENOENT, -ENOENT},
-      {"no addresses", {{0, 0}, 0}, -ENOENT, -ENOENT},
-      {"no master", {{1, 2}, 0}, 1, -ENOENT},
+      {"no servers", [](auto* info) { info->clear_aservers(); }, -ENOENT, -ENOENT},
+      {"no address",
+       [](auto* info) {
+         for (Server& server : *info->mutable_aservers()) server.clear_ips();
+       },
+       -ENOENT, -ENOENT},
+      {"no master", [](auto* info) { info->clear_mserver(); }, 0, -ENOENT},
+      {"a master without an address", [](auto* info) { info->mutable_mserver()->clear_ips(); }, 0,
+       -ENOENT},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     Rig rig;
-    rig.rada.Place(Cid, c.container);
-    EXPECT_EQ(c.read, rig.user.Read());
-    EXPECT_EQ(c.update, rig.user.Update());
+    User user(&rig);
+    const int cid = rig.cluster_.AddContainer({0, 1});
+    rig.ForgeInfo(cid, c.edit);
+    EXPECT_EQ(c.read, user.Read(cid));
+    EXPECT_EQ(c.update, user.Update(cid));
   }
   Rig rig;
-  EXPECT_EQ(-ENOENT, rig.user.Read(4711)) << "unknown";
-  EXPECT_EQ(-EINVAL, rig.user.Read(0));
+  User user(&rig);
+  EXPECT_EQ(-ENOENT, user.Read(4711)) << "unknown";
+  EXPECT_EQ(-EINVAL, user.Read(0));
 }
 
 TEST(CidCache, AReadGoesSomewhereEvenIfAllAreDown) {
   Rig rig;
-  rig.rada.Place(Cid, {{1, 2}});
-  ASSERT_EQ(1, rig.user.Read());
-  rig.Down(1);
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({0, 1});
+  ASSERT_EQ(0, user.Read(cid));
+  user.Down(0);
   Pass(1);
-  rig.Down(2);
-  const int lookups = rig.rada.Lookups();
-  EXPECT_EQ(1, rig.user.Read());
-  EXPECT_EQ(lookups + 1, rig.rada.Lookups()) << "it asks whether they have moved";
+  user.Down(1);
+  const int lookups = rig.Lookups();
+  EXPECT_EQ(0, user.Read(cid));
+  EXPECT_EQ(lookups + 1, rig.Lookups()) << "it asks whether they have moved";
 
   Pass(1);
-  rig.user.NoAnswer();
-  EXPECT_EQ(2, rig.user.Read()) << "each gets its turn";
-  EXPECT_EQ(lookups + 2, rig.rada.Lookups());
-  EXPECT_THAT(TestClock().TakeSleeps(), IsEmpty());
+  user.NoAnswer(cid);
+  EXPECT_EQ(1, user.Read(cid)) << "each gets its turn";
+  EXPECT_EQ(lookups + 2, rig.Lookups());
+  EXPECT_THAT(ManualClock::ForGood().TakeSleeps(), IsEmpty());
 }
 
 TEST(CidCache, ASoftMountStopsAskingForServersThatNobodyReaches) {
   Rig rig;
-  rig.Down(1);
-  rig.rada.Place(Cid, {{1}, 0, 1});
-  rig.user.cache.setHardMount(false);
-  const int lookups = rig.rada.Lookups();
-  EXPECT_EQ(-EAGAIN, rig.user.Read());
-  EXPECT_EQ(lookups + 3, rig.rada.Lookups());
-  EXPECT_THAT(TestClock().TakeSleeps(), AllOf(SizeIs(2), Each(AllOf(Ge(100u), Le(500u)))));
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({0});
+  user.Down(0);
+  rig.cluster_.SetSeen(0, standin::Seen::Unreachable);
+  user.cache.setHardMount(false);
+  const int lookups = rig.Lookups();
+  EXPECT_EQ(-EAGAIN, user.Read(cid));
+  EXPECT_EQ(lookups + 3, rig.Lookups());
+  EXPECT_THAT(ManualClock::ForGood().TakeSleeps(),
+              AllOf(SizeIs(2), Each(AllOf(Ge(100u), Le(500u)))));
 }
 
-TEST(CidCache, AnUpdateGetsANewMasterForADeadOne) {
-  Rig rig;
-  rig.rada.Place(Cid, {{1, 2}, 1});
-  rig.Down(1);
-  rig.rada.Kill(1);
-  EXPECT_EQ(2, rig.user.Update());
-  EXPECT_EQ(1, rig.rada.Reports());
-  EXPECT_THAT(TestClock().TakeSleeps(), SizeIs(1));
-}
-
-TEST(CidCache, AnUpdateGoesToAMasterThatIsAliveAfterAll) {
-  Rig rig;
-  rig.rada.Place(Cid, {{1, 2}, 1});
-  rig.Down(1);
-  EXPECT_EQ(1, rig.user.Update());
-  EXPECT_EQ(1, rig.user.Read());
-}
-
-TEST(CidCache, AnUpdateEndsWithTheErrorOfItsReport) {
-  Rig rig;
-  rig.rada.Place(Cid, {{1, 2}, 1});
-  rig.Down(1);
-  rig.rada.node.Inject(RadaProgramId, rada::ContainerOnFileServerFailProc, {.status = EPERM});
-  EXPECT_EQ(-EPERM, rig.user.Update());
-  EXPECT_EQ(1, rig.rada.Reports());
+TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
+  const struct {
+    const char* what;
+    bool dead;
+    int status;  // of the report
+    int update;
+  } kCases[] = {
+      {"dead: another one takes over", true, 0, 1},
+      {"alive after all", false, 0, 0},
+      {"the report fails", true, EPERM, -EPERM},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Rig rig;
+    User user(&rig);
+    const int cid = rig.cluster_.AddContainer({0, 1});
+    ASSERT_EQ(0, user.Update(cid));
+    user.Down(0);
+    if (c.dead) rig.cluster_.KillServer(0);
+    if (c.status) {
+      rig.Inject(rada::ContainerOnFileServerFailProc, {.status = c.status});
+    }
+    EXPECT_EQ(c.update, user.Update(cid));
+    EXPECT_EQ(1, rig.Calls(rada::ContainerOnFileServerFailProc));
+  }
 }
 
 TEST(CidCache, ASnapshotIsReadFromAnotherReplica) {
   Rig rig;
-  rig.rada.Place(Cid, {{1, 2}, 1});
-  rig.user.cache.AddSnapMapEntry(SnapCid, Cid);
-  EXPECT_TRUE(rig.user.cache.IsSnapOrMirror(SnapCid));
-  ASSERT_EQ(1, rig.user.Read(SnapCid));
-  rig.user.NoAnswer(SnapCid);
-  EXPECT_EQ(2, rig.user.Read(SnapCid));
-  EXPECT_EQ(1, rig.user.cache.ValidNumFileServers(SnapCid));
+  User user(&rig);
+  const int cid = rig.cluster_.AddVolume({.name = "v"}, {0, 1});
+  const int snapCid = rig.cluster_.AddSnapshot("v", "s").containers.at(cid);
+  user.cache.AddSnapMapEntry(snapCid, cid);
+  EXPECT_TRUE(user.cache.IsSnapOrMirror(snapCid));
+  ASSERT_EQ(0, user.Read(snapCid));
+  user.NoAnswer(snapCid);
+  EXPECT_EQ(1, user.Read(snapCid));
+  EXPECT_EQ(1, user.cache.ValidNumFileServers(snapCid));
 
-  // It isn't where its original is.
-  rig.rada.Place(SnapCid, {{3}});
-  rig.user.Refused(SnapCid);
-  EXPECT_EQ(1, rig.user.cache.ValidNumFileServers(SnapCid)) << "still to be looked up";
-  EXPECT_EQ(3, rig.user.Read(SnapCid));
-  EXPECT_EQ(2, rig.user.Read(Cid));
+  // Once it isn't where the original is, it is looked up by itself.
+  user.Refused(snapCid);
+  EXPECT_EQ(1, user.cache.ValidNumFileServers(snapCid)) << "worth a try";
+  const int lookups = rig.Lookups();
+  EXPECT_EQ(1, user.Read(snapCid));
+  EXPECT_EQ(lookups + 1, rig.Lookups());
 }
 
 TEST(CidCache, ClientsOfTheSameServersKeepApart) {
   Rig rig;
-  User other(&rig.rada);
-  rig.rada.Place(Cid, {{1, 2, 3}, 1});
-  rig.rada.Place(Cid + 1, {{3, 2, 1}, 3});
-  ASSERT_EQ(1, rig.user.Read(Cid));
-  ASSERT_EQ(3, other.Read(Cid + 1));
+  User one(&rig), other(&rig);
+  const int near = rig.cluster_.AddContainer({0, 1, 2}), far = rig.cluster_.AddContainer({2, 3});
+  ASSERT_EQ(0, one.Read(near));
+  ASSERT_EQ(2, other.Read(far));
+  rig.cluster_.KillServer(0, standin::Seen::Alive);
 
-  // Both meet the same dead server, under numbers of their own.
-  for (User* user : {&rig.user, &other}) {
-    ASSERT_EQ(1, user->Read(Cid));
-    user->NoAnswer();
+  // Each knows the dead server under a number of its own.
+  for (User* user : {&one, &other}) {
+    ASSERT_EQ(0, user->Read(near));
+    user->NoAnswer(near);
     EXPECT_FALSE(user->cache.IsServerAlive(user->serverId));
-    EXPECT_EQ(2, user->Read(Cid));
+    EXPECT_EQ(1, user->Read(near));
     EXPECT_TRUE(user->cache.IsServerAlive(user->serverId));
-    EXPECT_EQ(3, user->Read(Cid + 1));
+    EXPECT_EQ(2, user->Read(far));
+    EXPECT_TRUE(user->cache.IsServerAlive(user->serverId));
   }
 }
 
 TEST(CidCache, WithoutALocationServiceNothingIsForgotten) {
-  TestRada rpcStarted;
-  User user;
-  user.cache.Init(Cid, 0x7f000001, 5660, "here");
-  EXPECT_TRUE(user.cache.isHardMount());
+  constexpr uint32_t Cid = 2049;
+  ClusterClient client("standin");
+  CidCache& cache = client.cidCache_;
+  cache.Init(Cid, 0x7f000001, 5660, "here");
+  EXPECT_TRUE(cache.isHardMount());
+  int row = 0, err = 0;
   for (int i = 0; i < 3; ++i) {
     Pass(50'000);
-    ASSERT_EQ(5660, user.Read());
-    user.NoAnswer();
-    user.Refused();
-    user.cache.RemoveEntryForCid(Cid);
-    user.cache.setNoDelete(Cid, false);
-    ASSERT_EQ(5660, user.Update());
-    EXPECT_EQ(EPIPE, user.cache.ReportNodeFailure(Cid, user.binding, user.serverId));
-    EXPECT_TRUE(user.cache.IsServerAlive(user.serverId));
+    RpcBinding* const binding = cache.GetBinding(Cid, i == 1, &row, &err);
+    ASSERT_NE(nullptr, binding);
+    EXPECT_EQ(5660, binding->port_);
+    cache.RemoveServer(Cid, false, row);
+    cache.HandleEnodevForCid(Cid, binding, true, row);
+    cache.RemoveEntryForCid(Cid);
+    cache.setNoDelete(Cid, false);
+    EXPECT_EQ(EPIPE, cache.ReportNodeFailure(Cid, binding, row));
+    EXPECT_TRUE(cache.IsServerAlive(row));
   }
-  EXPECT_EQ(-EPIPE, user.Read(Cid + 1));
+  EXPECT_EQ(nullptr, cache.GetBinding(Cid + 1, false, &row, &err));
+  EXPECT_EQ(EPIPE, err);
 }
 
 TEST(CidCache, TellsWhereTheDataLies) {
   Rig rig;
-  rig.rada.Place(Cid, {{1, 2, 3, 4, 5, 6, 7, 8, 9}, 9});
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({8, 0, 1, 2, 3, 4, 5, 6, 7});
   std::vector<std::string> names;
   std::vector<uint16_t> ports;
   const char* master = nullptr;
   uint16_t masterPort = 0;
-  ASSERT_EQ(0, rig.user.cache.GetHostsPortsForCid(Cid, &names, &ports, &master, &masterPort));
-  EXPECT_THAT(ports, ElementsAre(1, 2, 3, 4, 5, 6, 7));
-  EXPECT_THAT(names, ElementsAre("node1", "node2", "node3", "node4", "node5", "node6", "node7"));
-  EXPECT_STREQ("node9", master);
-  EXPECT_EQ(9, masterPort);
+  ASSERT_EQ(0, user.cache.GetHostsPortsForCid(cid, &names, &ports, &master, &masterPort));
+  ASSERT_THAT(ports, SizeIs(7)) << "more don't count";
+  EXPECT_EQ(rig.cluster_.server(6).port(), ports[6]);
+  EXPECT_THAT(names, AllOf(SizeIs(7), Each("localhost")));
+  EXPECT_STREQ("localhost", master);
+  EXPECT_EQ(rig.cluster_.server(8).port(), masterPort);
 
   std::vector<uint64_t> ipPorts;
-  ASSERT_EQ(0, rig.user.cache.GetIpPortsForCid(Cid, &ipPorts));
-  EXPECT_EQ(uint64_t{0x7f000001} << 32 | 1, ipPorts.at(0));
-  EXPECT_EQ(-ENOENT, rig.user.cache.GetIpPortsForCid(4711, &ipPorts));
+  ASSERT_EQ(0, user.cache.GetIpPortsForCid(cid, &ipPorts));
+  EXPECT_EQ(uint64_t{0x7f000001} << 32 | ports[0], ipPorts.at(0));
+  EXPECT_EQ(-ENOENT, user.cache.GetIpPortsForCid(4711, &ipPorts));
 }
 
 TEST(CidCache, AllContainersOfAServerShareItsBindings) {
   Rig rig;
-  rig.rada.Place(Cid, {{1, 2}, 1});
-  rig.rada.Place(Cid + 1, {{2, 1}, 1});
+  User user(&rig);
+  const int one = rig.cluster_.AddContainer({0, 1}), two = rig.cluster_.AddContainer({0, 2});
   int count = 0, err = 0;
-  RpcBinding* const* const bindings = rig.user.cache.GetAllBindings(Cid, true, &count, &err);
+  RpcBinding* const* const bindings = user.cache.GetAllBindings(one, true, &count, &err);
   ASSERT_NE(nullptr, bindings);
   EXPECT_EQ(1, count);
-  EXPECT_EQ(1, bindings[0]->port_);
-  EXPECT_EQ(bindings, rig.user.cache.GetAllBindings(Cid + 1, true, &count, &err));
-  EXPECT_EQ(nullptr, rig.user.cache.GetAllBindings(0, true, &count, &err));
+  EXPECT_EQ(rig.cluster_.server(0).port(), bindings[0]->port_);
+  EXPECT_EQ(bindings, user.cache.GetAllBindings(two, true, &count, &err));
+  EXPECT_EQ(nullptr, user.cache.GetAllBindings(0, true, &count, &err));
   EXPECT_EQ(EINVAL, err);
 }
 

@@ -126,7 +126,7 @@ void CidTable::Store(const ContainerLocation& location) {
   std::lock_guard<std::mutex> hold(cidMtx_);
   CidCacheEntry* entry = Find(location.cid);
   if (!entry) entry = Create(location.cid);
-  if (!entry) return;
+  if (!entry) return;  // no room: whoever needs it will ask
   ContainerLocation updated = location;
   const ContainerLocation former = LocationOf(*entry);
   if (former.valid) updated.CarryOver(former);

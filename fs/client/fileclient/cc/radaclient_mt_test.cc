@@ -24,8 +24,7 @@ constexpr RadaPolicy Policy = {
     .procedure = ContainerRootLookupProc, .function = "Test", .what = "Test RPC"};
 
 TEST(RadaClient, ServesAllThreadsWhileServersComeAndGo) {
-  // For good: the RPC thread looks at it until the process ends.
-  static ManualClock& clock = *new ManualClock;
+  ManualClock& clock = ManualClock::ForGood();
   SetClusterConfParsingDone();
   ASSERT_GE(RpcThr::Initialize(), 0);
   const TestInstallRoot root;

@@ -32,12 +32,6 @@ using standin::Fault;
 
 constexpr uint64_t Localhost = 0x7f000001;
 
-// For good: the RPC thread looks at it until the process ends.
-ManualClock& TestClock() {
-  static ManualClock& clock = *new ManualClock;
-  return clock;
-}
-
 constexpr RadaPolicy Plain = {
     .procedure = ContainerLookupProc, .function = "Plain", .what = "Plain RPC"};
 
@@ -65,7 +59,7 @@ Fault FaultFor(int act) {
 class RadaClientTest : public testing::Test {
  protected:
   RadaClientTest() {
-    TestClock();
+    ManualClock::ForGood();
     SetClusterConfParsingDone();
     EXPECT_GE(RpcThr::Initialize(), 0);
     for (standin::Node& node : nodes_) {
@@ -100,7 +94,7 @@ class RadaClientTest : public testing::Test {
   std::string Ask(RadaClient* client, const RadaPolicy& policy) {
     std::ostringstream road;
     const auto addSleeps = [&] {
-      for (uint64_t millis : TestClock().TakeSleeps()) road << millis / 1000 << ' ';
+      for (uint64_t millis : ManualClock::ForGood().TakeSleeps()) road << millis / 1000 << ' ';
     };
     addSleeps();
     road.str("");
@@ -343,10 +337,10 @@ TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
   // The option has changed, which is no reason to miss the new server.
   FCClusterConfParser();
   WriteConf("one secure=true" + Address(0) + Address(1));
-  TestClock().Advance(600'000);
+  ManualClock::ForGood().Advance(600'000);
   EXPECT_EQ(Ask(&client_, Plain), "A = 0") << "too early";
   List(1, reply_.mutable_ipports());
-  TestClock().Advance(1'000);
+  ManualClock::ForGood().Advance(1'000);
   EXPECT_EQ(Ask(&client_, Plain), "B = 0");
 
   reply_.clear_ipports();

@@ -13,21 +13,16 @@
 
 namespace vorl::fs {
 
-// For tests of clients that ask the location service of a stand-in cluster. Time
+// A stand-in cluster for tests of clients that ask its location service. Time
 // passes only when a test says so.
-class StandinTest : public testing::Test {
- protected:
-  StandinTest() {
+struct StandinRig {
+  explicit StandinRig(const standin::ClusterOptions& options = {}) : cluster_(options) {
     clock();
     EXPECT_GE(RpcThr::Initialize(), 0);
     SetClusterConfParsingDone();
   }
 
-  // For good: the RPC thread looks at it until the process ends.
-  static ManualClock& clock() {
-    static ManualClock& clock = *new ManualClock;
-    return clock;
-  }
+  static ManualClock& clock() { return ManualClock::ForGood(); }
 
   void Connect(ClusterClient* client, bool dontCache = false) {
     client->cidCache_.rada().unreachableRadaDir_ = cluster_.installRoot().path();
@@ -59,5 +54,7 @@ class StandinTest : public testing::Test {
 
   standin::Cluster cluster_;
 };
+
+class StandinTest : public testing::Test, protected StandinRig {};
 
 }  // namespace vorl::fs
