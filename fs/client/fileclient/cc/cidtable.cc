@@ -76,13 +76,11 @@ CidTable::CidTable() : cidcachep_(new CidCacheEntry[NumCacheEntries]) {
 }
 
 bool CidTable::Lookup(uint32_t cid, ContainerLocation* location) {
-  bool valid = false;
-  Change(cid, [&](ContainerLocation* found) {
-    *location = *found;
-    valid = !found->Expired();
-    return true;
-  });
-  return valid;
+  std::lock_guard<std::mutex> hold(cidMtx_);
+  const CidCacheEntry* const entry = Find(cid);
+  if (!entry) return false;
+  *location = LocationOf(*entry);
+  return location->valid && !location->Expired();
 }
 
 bool CidTable::LookupFast(uint32_t cid, ContainerLocation* location) {
