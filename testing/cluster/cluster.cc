@@ -1,30 +1,83 @@
 #include "testing/cluster/cluster.h"
 
+#include <unistd.h>
+
+#include <cstdlib>
+#include <utility>
+
 #include "fs/proto/nfsmon.pb.h"
 
 namespace vorl::fs::standin {
 
+namespace {
+
+constexpr char TicketVariable[] = "VORL_TICKETFILE_LOCATION";
+
+ClusterOptions WithServerKey(ClusterOptions options) {
+  if (options.secure && options.serverKey.empty()) options.serverKey = RandomBytes(KeyLen);
+  return options;
+}
+
+}  // namespace
+
 Cluster::Cluster(const ClusterOptions& options)
-    : options_(options), location_(this, {options.capacityMB, options.serverKey}), files_(this) {
+    : options_(WithServerKey(options)),
+      location_(this, {options_.capacityMB, options_.serverKey}),
+      files_(this) {
+  const NodeOptions node = {.addresses = options.addresses,
+                            .serverKey = options.secure ? options_.serverKey : ""};
   for (int i = 0; i < options.radas; ++i) {
-    radas_.push_back(std::make_unique<Node>(NodeOptions{.addresses = options.addresses}));
+    radas_.push_back(std::make_unique<Node>(node));
     location_.Serve(radas_.back().get(), options.addresses);
   }
   for (int i = 0; i < options.servers; ++i) {
-    servers_.push_back(std::make_unique<Node>(NodeOptions{.addresses = options.addresses}));
+    servers_.push_back(std::make_unique<Node>(node));
     files_.Serve(servers_.back().get(), AddServer(options.addresses, servers_.back()->port()));
   }
-  nfsMonitor_.Handle<NFSMonRequest, NFSMonResponse>(
-      NFSServerMonitorProgramId, NFSMonProc,
-      [](const NFSMonRequest&, NFSMonResponse* reply) { reply->set_status(0); });
-
   AddVolume({.name = VorlClusterDefaults().clusterrootname(), .mountDir = "/"});
   installRoot_.Write("conf/vorl-clusters.conf", ClustersFileLine());
   installRoot_.Write("hostname", "localhost\n");
+
+  NodeOptions monitor;
+  if (options.secure) monitor.serverKey = WriteTickets();
+  nfsMonitor_ = std::make_unique<Node>(monitor);
+  nfsMonitor_->Handle<NFSMonRequest, NFSMonResponse>(
+      NFSServerMonitorProgramId, NFSMonProc,
+      [](const NFSMonRequest&, NFSMonResponse* reply) { reply->set_status(0); });
+}
+
+Cluster::~Cluster() {
+  if (options_.secure) unsetenv(TicketVariable);
+}
+
+// Answers the key of the NFS monitor.
+std::string Cluster::WriteTickets() const {
+  installRoot_.Write("conf/vorlfilekey", fileKey_);
+  installRoot_.Write(TicketFile, TicketFileLine(MakeTicket()));
+  setenv(TicketVariable, (installRoot_.path() + '/' + TicketFile).c_str(), 1);
+  // Processes that serve others have a ticket of their own. Its user key is known to
+  // the other servers of the same host.
+  const TicketAndKey server = MakeTicket({}, RadaKey);
+  installRoot_.Write("conf/vorlserverticket", TicketFileLine(server));
+  return server.userkey().key();
+}
+
+TicketAndKey Cluster::MakeTicket(Ticket ticket, ServerKeyType keyType) const {
+  CredentialsMsg* user = ticket.mutable_usercreds();
+  if (!user->has_uid()) {
+    user->set_uid(getuid());
+    user->add_gids(getgid());
+  }
+  return standin::MakeTicket(std::move(ticket), options_.serverKey, keyType);
+}
+
+std::string Cluster::TicketFileLine(const TicketAndKey& ticket) const {
+  return standin::TicketFileLine(options_.name, ticket, fileKey_);
 }
 
 std::string Cluster::ClustersFileLine() const {
   std::string line = options_.name;
+  if (options_.secure) line += " secure=true";
   for (const auto& rada : radas_) {
     char separator = ' ';
     for (const std::string& address : options_.addresses) {

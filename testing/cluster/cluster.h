@@ -10,6 +10,7 @@
 #include "testing/cluster/file_service.h"
 #include "testing/cluster/location_service.h"
 #include "testing/cluster/node.h"
+#include "testing/cluster/ticket.h"
 
 namespace vorl::fs::standin {
 
@@ -20,7 +21,11 @@ struct ClusterOptions {
   // Of every node; what tells them apart is the port.
   std::vector<std::string> addresses = {"127.0.0.1"};
   int64_t capacityMB = 1 << 20;
-  std::string serverKey = {};  // 32 bytes, for clients that ask; none if empty
+  // Servers talk only to who has a ticket, and encrypt what they say.
+  bool secure = false;
+  // 32 bytes, for clients that ask. If it is empty there is none, and a secure
+  // cluster makes one.
+  std::string serverKey = {};
 };
 
 // A small cluster within this process. It starts with the root volume, whose
@@ -35,22 +40,34 @@ struct ClusterOptions {
 //   cluster.rada().Inject(RadaProgramId, rada::ContainerLookupProc, {.status = 3});
 //   EXPECT_EQ(cluster.rada().Calls(RadaProgramId, rada::ContainerLookupProc), 2);
 //
-// While it lives, VORL_HOME names its install root. A test with several clusters
-// writes their lines into one clusters file.
+// While it lives, VORL_HOME names its install root, and VORL_TICKETFILE_LOCATION a
+// file with a ticket for this process if the cluster is secure. A test with several
+// clusters writes their lines into one clusters file, and into one ticket file.
 class Cluster : public Catalog {
  public:
+  static constexpr char TicketFile[] = "ticket";  // below the install root
+
   explicit Cluster(const ClusterOptions& options = {});
+  ~Cluster();
 
   // Nodes are told by their number, from 0.
   Node& rada(int number = 0) { return *radas_.at(number); }
   Node& server(int number = 0) { return *servers_.at(number); }
   // For clients that serve NFS; it does what it is told.
-  Node& nfsMonitor() { return nfsMonitor_; }
+  Node& nfsMonitor() { return *nfsMonitor_; }
 
   LocationService& location() { return location_; }
 
   const TestInstallRoot& installRoot() const { return installRoot_; }
   std::string ClustersFileLine() const;
+
+  // Tickets of a secure cluster, for this process's user unless `ticket` names
+  // another. To renew one under a running client:
+  //
+  //   cluster.installRoot().Write(Cluster::TicketFile,
+  //                               cluster.TicketFileLine(cluster.MakeTicket()));
+  TicketAndKey MakeTicket(Ticket ticket = {}, ServerKeyType keyType = ServerKey) const;
+  std::string TicketFileLine(const TicketAndKey& ticket) const;
 
   // Stops a node. The location service notices at once, unless told otherwise:
   // Seen::Alive is a death that nobody has noticed yet.
@@ -60,13 +77,16 @@ class Cluster : public Catalog {
   void ReviveRada(int number);
 
  private:
+  std::string WriteTickets() const;
+
   const ClusterOptions options_;
+  const std::string fileKey_ = RandomBytes(KeyLen);
   const TestInstallRoot installRoot_;
   LocationService location_;
   FileService files_;
   // Behind the services, so that these outlive them.
   std::vector<std::unique_ptr<Node>> radas_, servers_;
-  Node nfsMonitor_;
+  std::unique_ptr<Node> nfsMonitor_;
 };
 
 }  // namespace vorl::fs::standin

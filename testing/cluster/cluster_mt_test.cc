@@ -2,15 +2,17 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
 #include <thread>
 
 #include "fs/common/clusterconf.h"
+#include "fs/common/security.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/nfsmon.pb.h"
-#include "testing/cluster/plain_client.h"
+#include "testing/cluster/secure_client.h"
 
 namespace vorl::fs::standin {
 namespace {
@@ -288,6 +290,32 @@ TEST(Cluster, HasAClustersFile) {
   EXPECT_THAT(entry->vec_[1].GetIPs(), ElementsAre(0x7f000001, 0x7f000002));
   EXPECT_EQ(entry->vec_[1].GetPort(), cluster.rada(1).port());
   PlainClient second(cluster.rada(1).port(), "127.0.0.2");
+}
+
+TEST(Cluster, IsSecureIfItShouldBe) {
+  Cluster cluster({.name = "c1", .secure = true});
+  ClusterConfParser(nullptr).FindEntry("c1");
+  Security* security = Security::GetSecurityInstance();
+  EXPECT_TRUE(security->vorlClusterOptions().IsSecurityEnabled("c1"));
+  TicketAndKey ticket;
+  ASSERT_EQ(security->GetTicketAndKeyForCluster(ServerKey, "c1", &ticket), 0);
+  EXPECT_EQ(ticket.usercreds().uid(), getuid());
+
+  SecureClient client(cluster.server().port(), ticket);
+  GetRootRequest request;
+  request.set_cid(1);
+  const auto reply = client.Call<GetRootResponse>(FileServerProgramId, GetRootProc, request);
+  EXPECT_EQ(reply.status(), 0);
+  EXPECT_THROW(PlainClient(cluster.server().port())
+                   .Call<GetRootResponse>(FileServerProgramId, GetRootProc, request),
+               std::runtime_error);
+
+  ASSERT_EQ(security->LoadVorlServerTicketEntries(), 0);
+  ASSERT_EQ(security->GetTicketAndKeyForCluster(RadaKey, "c1", &ticket), 0);
+  Ticket forMonitor;
+  *forMonitor.mutable_usercreds() = ticket.usercreds();
+  SecureClient(cluster.nfsMonitor().port(),
+               MakeTicket(forMonitor, ticket.userkey().key(), KefsUtilKey));
 }
 
 TEST(Cluster, DiesAndRevivesUnderLoad) {

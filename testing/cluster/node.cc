@@ -8,22 +8,36 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
+#include <optional>
 #include <system_error>
 
+#include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/proto/security.pb.h"
+#include "testing/cluster/ticket.h"
 
 namespace vorl::fs::standin {
 namespace {
 
 constexpr size_t LogLen = 10'000;
-constexpr int RejectProgram = 1;
+constexpr uint32_t RejectProgram = 1;
 constexpr int UnknownProcedure = 2;
+constexpr int BadTicket = 3;
 
 int ProgramOf(const RpcHeader& header) {
   return header.program_proc() >> 16;
 }
 int ProcedureOf(const RpcHeader& header) {
   return header.program_proc() & 0xffff;
+}
+
+// Stands in place of a call's program and procedure when it is refused.
+uint32_t Refusal(int reason) {
+  return RejectProgram << 16 | reason;
+}
+
+bool IsChallenge(const RpcHeader& header) {
+  return ProgramOf(header) == SecureServerProgramId && ProcedureOf(header) == ChallengeResponseProc;
 }
 
 sockaddr_in Address(const std::string& ip, int port) {
@@ -78,30 +92,91 @@ RpcHeader ReplyHeader(const RpcHeader& request) {
   return reply;
 }
 
+// What a secure node does for those who want to talk to it.
+void ServeClients(Node* node, const std::string& serverKey) {
+  node->Handle<AuthenticationReq, AuthenticationResp>(
+      SecureServerProgramId, ChallengeResponseProc,
+      [](const AuthenticationReq& request, AuthenticationResp* reply, Call& call) {
+        if (!request.has_challenge()) throw std::invalid_argument("a challenge without a number");
+        reply->set_status(0);
+        reply->set_challengeresponse(request.challenge() + 1);
+        reply->mutable_sessionkey()->set_key(call.session->key());
+        reply->set_exchangeresponse(false);
+      });
+  node->Handle<RefreshTicketReq, RefreshTicketResp>(
+      SecureServerProgramId, RefreshTicketProc,
+      [serverKey](const RefreshTicketReq& request, RefreshTicketResp* reply, Call& call) {
+        const std::optional<Ticket> ticket = OpenTicket(request.encryptedticket(), serverKey);
+        const bool good = ticket && ticket->usercreds().uid() == call.session->uid();
+        reply->set_status(good ? 0 : EINVAL);
+      });
+}
+
 }  // namespace
 
 // Serves one client connection on a thread of its own. Lives as long as that
 // thread and those of its single calls.
 class Node::Connection : public std::enable_shared_from_this<Connection> {
  public:
-  Connection(Node* node, int socket, int number) : node_(node), wire_(socket), number_(number) {}
+  Connection(Node* node, int socket, int number)
+      : node_(node), wire_(socket, KeyFinderFor(node)), number_(number) {}
 
   void Serve();
   void ShutDown() { wire_.ShutDown(); }
 
  private:
+  KeyFinder KeyFinderFor(Node* node);
+  bool Identify(const Frame& request);
+  bool RefuseTicket(Frame* request);
   void Answer(const Frame& request, const Plan& plan);
   bool Act(const Frame& request, const Plan& plan, Frame* reply);
+  void Seal(const Frame& request, Frame* reply) const;
   void Send(Frame* reply, const Fault& fault);
 
   Node* const node_;
   Wire wire_;
   const int number_;
+
+  // Of a secure connection; both for the reading thread, but the session stays the
+  // same once there is one.
+  uint32_t ticketUid_ = 0;
+  std::shared_ptr<Session> session_;
 };
+
+KeyFinder Node::Connection::KeyFinderFor(Node* node) {
+  if (!node->IsSecure()) return nullptr;
+  return [this, node](const std::string& ticket) -> std::vector<std::string> {
+    if (ticket.empty()) return session_ ? session_->Keys() : std::vector<std::string>();
+    const std::optional<Ticket> opened = OpenTicket(ticket, node->serverKey_);
+    if (!opened) return {};
+    ticketUid_ = opened->usercreds().uid();
+    return {opened->userkey().key()};
+  };
+}
+
+// Finds out whose session a request belongs to. False if that can't be told.
+bool Node::Connection::Identify(const Frame& request) {
+  if (!request.ticket.empty() && !session_) {
+    session_ = IsChallenge(request.header)
+                   ? node_->sessions_.Begin(ticketUid_)
+                   : node_->sessions_.Find(request.header.sessionkey().key());
+  }
+  if (!session_) return false;
+  session_->Hear(request);
+  return true;
+}
 
 void Node::Connection::Serve() {
   Frame request;
   while (wire_.ReadHead(&request)) {
+    if (request.badTicket) {
+      if (!RefuseTicket(&request)) break;
+      continue;
+    }
+    if (node_->IsSecure() && !Identify(request)) {
+      node_->Complain("a ticket without a session key that is in use");
+      break;
+    }
     const Plan plan = node_->Admit(request, number_);
     if (plan.fault.early) {
       request.bulk.clear();  // the last request's
@@ -121,10 +196,22 @@ void Node::Connection::Serve() {
   ShutDown();
 }
 
+// It can't be told which call it came with: the answer is for the connection.
+bool Node::Connection::RefuseTicket(Frame* request) {
+  if (!wire_.ReadBulk(request)) return false;
+  node_->Complain("a ticket that doesn't count");
+  Frame reply;
+  reply.header = ReplyHeader(request->header);
+  reply.header.set_program_proc(Refusal(BadTicket));
+  wire_.Write(reply);
+  return true;
+}
+
 void Node::Connection::Answer(const Frame& request, const Plan& plan) {
   const Fault& fault = plan.fault;
   Frame reply;
   if (!fault.drop && Act(request, plan, &reply)) {
+    Seal(request, &reply);
     if (!fault.loseReply) Send(&reply, fault);
     if (!fault.hangUp) return;
   }
@@ -136,11 +223,11 @@ bool Node::Connection::Act(const Frame& request, const Plan& plan, Frame* reply)
   reply->header = ReplyHeader(request.header);
   const int refuse = plan.fault.refuse || plan.lesson ? plan.fault.refuse : UnknownProcedure;
   if (refuse != 0) {
-    reply->header.set_program_proc(RejectProgram << 16 | refuse);
+    reply->header.set_program_proc(Refusal(refuse));
   } else if (plan.fault.status != 0) {
     reply->message = plan.lesson->statusReply(plan.fault.status);
   } else {
-    Call call{request.header, request.message, request.bulk};
+    Call call{request.header, request.message, request.bulk, session_.get()};
     try {
       plan.lesson->handler(call);
     } catch (const std::exception& e) {
@@ -153,6 +240,16 @@ bool Node::Connection::Act(const Frame& request, const Plan& plan, Frame* reply)
   return true;
 }
 
+void Node::Connection::Seal(const Frame& request, Frame* reply) const {
+  // Who has no good ticket may have no key either.
+  if (reply->header.program_proc() == Refusal(BadTicket)) return;
+  if (IsChallenge(request.header)) {
+    reply->key = request.key;
+  } else if (session_) {
+    session_->Seal(reply);
+  }
+}
+
 void Node::Connection::Send(Frame* reply, const Fault& fault) {
   if (fault.forge) fault.forge(*reply);
   if (!fault.garble && !fault.oneByOne) return wire_.Write(*reply);
@@ -161,7 +258,8 @@ void Node::Connection::Send(Frame* reply, const Fault& fault) {
   wire_.WriteBytes(bytes, fault.oneByOne);
 }
 
-Node::Node(const NodeOptions& options) {
+Node::Node(const NodeOptions& options) : serverKey_(options.serverKey) {
+  if (IsSecure()) ServeClients(this, serverKey_);
   // A port that is free at the first address may be taken at another. It is
   // asked for by number, for only then does a listener keep it when shut down.
   constexpr int Attempts = 100;
@@ -220,7 +318,10 @@ void Node::Stop() {
   running_ = false;
   changed_.notify_all();
   for (auto& [number, connection] : connections_) connection->ShutDown();
-  changed_.wait(lock, [this] { return threads_ == 0; });
+  changed_.wait(lock, [this] { return threads_.empty(); });
+  for (std::thread& thread : finished_) thread.join();
+  finished_.clear();
+  sessions_.Forget();
 }
 
 void Node::Accept(int listener) {
@@ -242,17 +343,20 @@ void Node::Accept(int listener) {
 }
 
 void Node::RunOnThread(std::function<void()> work) {
+  std::list<std::thread> finished;
   {
     std::lock_guard<std::mutex> hold(mtx_);
-    ++threads_;
+    finished.swap(finished_);
+    const auto thread = threads_.emplace(threads_.end());
+    *thread = std::thread([this, thread, work = std::move(work)]() mutable {
+      work();
+      work = nullptr;  // what it holds goes before the node may
+      std::lock_guard<std::mutex> hold(mtx_);
+      finished_.splice(finished_.end(), threads_, thread);
+      changed_.notify_all();
+    });
   }
-  std::thread([this, work = std::move(work)]() mutable {
-    work();
-    work = nullptr;  // what it holds goes before the node may
-    std::lock_guard<std::mutex> hold(mtx_);
-    --threads_;
-    changed_.notify_all();
-  }).detach();
+  for (std::thread& thread : finished) thread.join();
 }
 
 bool Node::Sleep(int millis) const {

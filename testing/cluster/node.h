@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -13,6 +14,7 @@
 #include <utility>
 #include <vector>
 
+#include "testing/cluster/session.h"
 #include "testing/cluster/wire.h"
 
 namespace vorl::fs::standin {
@@ -22,7 +24,8 @@ struct Call {
   const RpcHeader& header;
   const std::string& request;  // the request message's bytes
   const std::string& bulkIn;
-  std::string reply = {};  // the reply message's bytes
+  const Session* session = nullptr;  // on a secure node
+  std::string reply = {};            // the reply message's bytes
   std::string bulkOut = {};
 };
 using Handler = std::function<void(Call&)>;
@@ -76,6 +79,9 @@ struct NodeOptions {
   // All listen at the same port. Only loopback addresses will do.
   std::vector<std::string> addresses = {"127.0.0.1"};
   int port = 0;  // 0: any free one
+  // 32 bytes make it a secure node: it talks only to clients whose tickets were
+  // sealed with this key.
+  std::string serverKey = {};
 };
 
 // A server of the stand-in cluster. It listens from its construction on and
@@ -105,6 +111,9 @@ class Node {
   // connect until Start. Waits for running handlers. The port stays the node's.
   void Stop();
   void Start();
+
+  // On a secure node: offers each client another session key from now on.
+  void RenewSessionKeys() { sessions_.Renew(); }
 
   // `handler` takes (const Req&, Resp*) or, for bulk data, (const Req&, Resp*,
   // Call&). An exception that it throws closes the connection.
@@ -177,6 +186,7 @@ class Node {
     return reply.SerializePartialAsString();
   }
 
+  bool IsSecure() const { return !serverKey_.empty(); }
   void Teach(int program, int procedure, Lesson lesson);
   bool Reserve(const std::vector<std::string>& addresses, int port);
   void Accept(int listener);
@@ -184,6 +194,8 @@ class Node {
   void Complain(const std::string& text);
   void RunOnThread(std::function<void()> work);
 
+  const std::string serverKey_;  // empty: not secure
+  SessionTable sessions_;
   int port_ = 0;
   std::vector<int> listeners_;
 
@@ -193,7 +205,8 @@ class Node {
   mutable std::mutex mtx_;
   mutable std::condition_variable changed_;  // with mtx_, as all below
   bool running_ = false;
-  int threads_ = 0;  // of connections and of single calls
+  std::list<std::thread> threads_;   // of connections and of single calls
+  std::list<std::thread> finished_;  // the same, to be joined
   int accepted_ = 0;
   std::map<int, Connection*> connections_;
   std::map<std::pair<int, int>, Procedure> procedures_;  // by program and procedure

@@ -232,8 +232,8 @@ TEST(Node, ClosesOnBrokenRequests) {
   const Case kCases[] = {
       {"wrong check byte of the header", with(9, 0)},
       {"wrong check byte of the message", with(10, 0)},
-      {"lengths that can't be: total 24, header 23, message 2", with(3, 24)},
-      {"lengths that can't be: total 32, header 151, message 2", with(5, '\x97')},
+      {"lengths that can't be: total 24, ticket 0, header 23, message 2", with(3, 24)},
+      {"lengths that can't be: total 32, ticket 0, header 151, message 2", with(5, '\x97')},
       {"a header of no request", kReply},
       {"a sequence that doesn't rise", kRequest + kRequest},
       {"not a vorl.fs.GetRootRequest", notAMessage},

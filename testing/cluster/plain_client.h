@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <string>
 #include <system_error>
+#include <utility>
 
 #include "testing/cluster/wire.h"
 
@@ -18,7 +19,8 @@ namespace vorl::fs::standin {
 // Calls a node without any of the library that nodes are there to test.
 class PlainClient {
  public:
-  explicit PlainClient(int port, const char* ip = "127.0.0.1") : wire_(Connect(port, ip)) {}
+  explicit PlainClient(int port, const char* ip = "127.0.0.1") : PlainClient(port, ip, nullptr) {}
+  virtual ~PlainClient() = default;
 
   // Throws std::runtime_error if the node doesn't answer, or refuses.
   template <class Reply, class Request>
@@ -32,14 +34,23 @@ class PlainClient {
     frame.header.set_request(true);
     frame.header.set_connid(1);
     frame.message = request.SerializeAsString();
-    wire_.Write(frame);
-    if (!wire_.ReadReply(&frame)) throw std::runtime_error("no answer");
-    if (frame.header.program_proc() >> 16 == 1) throw std::runtime_error("refused");
+    Exchange(&frame);
     Reply reply;
     if (!reply.ParseFromString(frame.message)) {
       throw std::runtime_error("not a " + reply.GetTypeName());
     }
     return reply;
+  }
+
+ protected:
+  PlainClient(int port, const char* ip, KeyFinder findKeys)
+      : wire_(Connect(port, ip), std::move(findKeys)) {}
+
+  // Puts the reply in the request's place.
+  virtual void Exchange(Frame* frame) {
+    wire_.Write(*frame);
+    if (!wire_.ReadReply(frame)) throw std::runtime_error("no answer " + wire_.complaint());
+    if (frame->header.program_proc() >> 16 == 1) throw std::runtime_error("refused");
   }
 
  private:

@@ -1,13 +1,19 @@
-// A frame on a plain connection:
+// A frame:
 //
-//   totalLen  4 bytes, big-endian     bytes that follow this field; 0: no frame
-//   hdrLen    2 bytes, big-endian
-//   msgLen    3 bytes, little-endian
-//   hdrXor    1 byte                  XOR of the header's bytes
-//   msgXor    1 byte                  XOR of the message's bytes
-//   header    hdrLen bytes            RpcHeader
-//   message   msgLen bytes
-//   bulk      the rest
+//   totalLen   4 bytes, big-endian     bytes that follow this field; 0: no frame
+//   sealed     1 byte                  1: header and message are         } on secure
+//   ticketLen  3 bytes, little-endian                                    } connections
+//   hdrLen     2 bytes, big-endian
+//   msgLen     3 bytes, little-endian
+//   hdrXor     1 byte                  XOR of the header's bytes, 0 if they are sealed
+//   msgXor     1 byte                  XOR of the message's bytes, 0 if they are sealed
+//   ticket     ticketLen bytes
+//   header     hdrLen bytes            RpcHeader
+//   message    msgLen bytes
+//   bulk       the rest                never sealed
+//
+// Header and message are sealed apart from each other. Nothing in a frame tells
+// whether it has the four bytes of secure connections.
 
 #include "testing/cluster/wire.h"
 
@@ -20,12 +26,19 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <initializer_list>
+#include <optional>
+#include <utility>
+
+#include "testing/cluster/seal.h"
 
 namespace vorl::fs::standin {
 namespace {
 
-constexpr size_t PrefixLen = 11;
+constexpr size_t PlainPrefixLen = 11;
+constexpr size_t SecurePrefixLen = 15;
 constexpr size_t TotalLenLen = 4;  // the bytes that totalLen doesn't count
+constexpr size_t MaxTicketLen = 0xffff;
 constexpr size_t MinHdrLen = 10;
 constexpr size_t MaxHdrLen = 150;
 constexpr size_t MaxMsgLen = 0xfffffe;
@@ -64,7 +77,8 @@ iovec Part(const std::string& bytes) {
 
 }  // namespace
 
-Wire::Wire(int socket) : socket_(socket), ahead_(ReadAhead) {
+Wire::Wire(int socket, KeyFinder findKeys)
+    : socket_(socket), findKeys_(std::move(findKeys)), ahead_(ReadAhead) {
   const int on = 1;
   setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
@@ -107,27 +121,39 @@ bool Wire::Complain(const std::string& text) {
   return false;
 }
 
-bool Wire::ReadSection(size_t size, uint8_t check, const char* name, std::string* section) {
+bool Wire::ReadSection(size_t size, std::string* section) {
   section->resize(size);
-  if (!ReadFully(section->data(), size)) return false;
-  return Xor(*section) == check || Complain(std::string("wrong check byte of the ") + name);
+  return ReadFully(section->data(), size);
+}
+
+size_t Wire::PrefixLen() const {
+  return findKeys_ ? SecurePrefixLen : PlainPrefixLen;
 }
 
 bool Wire::ReadPrefix(Prefix* prefix) {
-  uint8_t raw[PrefixLen];
+  uint8_t raw[SecurePrefixLen];
   size_t totalLen;
   do {
-    if (!ReadFully(reinterpret_cast<char*>(raw), PrefixLen)) return false;
+    if (!ReadFully(reinterpret_cast<char*>(raw), PrefixLen())) return false;
     totalLen = size_t{raw[0]} << 24 | raw[1] << 16 | raw[2] << 8 | raw[3];
   } while (totalLen == 0);
-  prefix->hdrLen = raw[4] << 8 | raw[5];
-  prefix->msgLen = raw[6] | raw[7] << 8 | raw[8] << 16;
-  prefix->hdrXor = raw[9];
-  prefix->msgXor = raw[10];
-  const size_t headLen = PrefixLen - TotalLenLen + prefix->hdrLen + prefix->msgLen;
-  if (prefix->hdrLen < MinHdrLen || prefix->hdrLen > MaxHdrLen || prefix->msgLen > MaxMsgLen ||
-      totalLen < headLen || totalLen > MaxTotalLen) {
-    return Complain("lengths that can't be: total " + std::to_string(totalLen) + ", header " +
+  const uint8_t* at = raw + TotalLenLen;
+  if (findKeys_) {
+    prefix->sealed = at[0] & 1;
+    prefix->ticketLen = at[1] | at[2] << 8 | at[3] << 16;
+    at += SecurePrefixLen - PlainPrefixLen;
+  }
+  prefix->hdrLen = at[0] << 8 | at[1];
+  prefix->msgLen = at[2] | at[3] << 8 | at[4] << 16;
+  prefix->hdrXor = at[5];
+  prefix->msgXor = at[6];
+  const size_t headLen =
+      PrefixLen() - TotalLenLen + prefix->ticketLen + prefix->hdrLen + prefix->msgLen;
+  if (prefix->ticketLen > MaxTicketLen || prefix->hdrLen < MinHdrLen ||
+      prefix->hdrLen > MaxHdrLen || prefix->msgLen > MaxMsgLen || totalLen < headLen ||
+      totalLen > MaxTotalLen) {
+    return Complain("lengths that can't be: total " + std::to_string(totalLen) + ", ticket " +
+                    std::to_string(prefix->ticketLen) + ", header " +
                     std::to_string(prefix->hdrLen) + ", message " + std::to_string(prefix->msgLen));
   }
   prefix->bulkLen = totalLen - headLen;
@@ -135,20 +161,50 @@ bool Wire::ReadPrefix(Prefix* prefix) {
 }
 
 bool Wire::ReadHead(Frame* request) {
-  return ReadSections(request) && CheckHeader(request->header);
+  return ReadSections(request) && (request->badTicket || CheckRequest(*request));
 }
 
 bool Wire::ReadSections(Frame* frame) {
   Prefix prefix;
   std::string header;
-  if (!ReadPrefix(&prefix)) return false;
-  if (!ReadSection(prefix.hdrLen, prefix.hdrXor, "header", &header)) return false;
-  if (!ReadSection(prefix.msgLen, prefix.msgXor, "message", &frame->message)) return false;
+  if (!ReadPrefix(&prefix) || !ReadSection(prefix.ticketLen, &frame->ticket) ||
+      !ReadSection(prefix.hdrLen, &header) || !ReadSection(prefix.msgLen, &frame->message)) {
+    return false;
+  }
   bulkLeft_ = prefix.bulkLen;
+  if (prefix.hdrXor != (prefix.sealed ? 0 : Xor(header))) {
+    return Complain("wrong check byte of the header");
+  }
+  if (prefix.msgXor != (prefix.sealed ? 0 : Xor(frame->message))) {
+    return Complain("wrong check byte of the message");
+  }
+  frame->key.clear();
+  frame->badTicket = prefix.sealed && !UnsealHeader(frame, &header);
+  if (frame->badTicket) return !frame->ticket.empty() || Complain("sealed with an unknown key");
+  if (prefix.sealed) {
+    std::optional<std::string> message = Unseal(frame->key, frame->message);
+    if (!message) return Complain("a message that can't be unsealed");
+    frame->message = std::move(*message);
+  }
   return frame->header.ParseFromString(header) || Complain("a header that isn't one");
 }
 
-bool Wire::CheckHeader(const RpcHeader& header) {
+// Finds the key that it was sealed with.
+bool Wire::UnsealHeader(Frame* frame, std::string* header) {
+  for (std::string& key : findKeys_(frame->ticket)) {
+    if (std::optional<std::string> text = Unseal(key, *header)) {
+      *header = std::move(*text);
+      frame->key = std::move(key);
+      return true;
+    }
+  }
+  frame->header.Clear();
+  return false;
+}
+
+bool Wire::CheckRequest(const Frame& request) {
+  const RpcHeader& header = request.header;
+  if (findKeys_ && request.key.empty()) return Complain("a request in the clear");
   if (header.version() != 1 || !header.request()) return Complain("a header of no request");
   if (header.sequence() <= lastSequence_) return Complain("a sequence that doesn't rise");
   if (lastSequence_ > 0 && header.connid() != connid_) return Complain("another connection's id");
@@ -162,37 +218,43 @@ bool Wire::ReadBulk(Frame* request) {
   return ReadFully(request->bulk.data(), bulkLeft_);
 }
 
-std::string Wire::EncodeHead(const Frame& reply) const {
-  const std::string header = reply.header.SerializePartialAsString();
-  const size_t hdrLen = header.size();
-  const size_t msgLen = reply.message.size();
-  const size_t totalLen = PrefixLen - TotalLenLen + hdrLen + msgLen + reply.bulk.size();
-  const uint8_t prefix[PrefixLen] = {static_cast<uint8_t>(totalLen >> 24),
-                                     static_cast<uint8_t>(totalLen >> 16),
-                                     static_cast<uint8_t>(totalLen >> 8),
-                                     static_cast<uint8_t>(totalLen),
-                                     static_cast<uint8_t>(hdrLen >> 8),
-                                     static_cast<uint8_t>(hdrLen),
-                                     static_cast<uint8_t>(msgLen),
-                                     static_cast<uint8_t>(msgLen >> 8),
-                                     static_cast<uint8_t>(msgLen >> 16),
-                                     Xor(header),
-                                     Xor(reply.message)};
+std::string Wire::EncodeHead(const Frame& frame) const {
+  const bool sealed = !frame.key.empty();
+  std::string header = frame.header.SerializePartialAsString();
+  if (sealed) header = Seal(frame.key, header);
+  const std::string sealedMessage = sealed ? Seal(frame.key, frame.message) : "";
+  const std::string& message = sealed ? sealedMessage : frame.message;
+
   std::string head;
-  head.reserve(PrefixLen + hdrLen + msgLen);
-  head.append(reinterpret_cast<const char*>(prefix), PrefixLen);
-  return head.append(header).append(reply.message);
+  head.reserve(SecurePrefixLen + frame.ticket.size() + header.size() + message.size());
+  const auto append = [&head](std::initializer_list<size_t> bytes) {
+    for (size_t byte : bytes) head += static_cast<char>(byte);
+  };
+  const size_t ticketLen = frame.ticket.size();
+  const size_t hdrLen = header.size();
+  const size_t msgLen = message.size();
+  const size_t totalLen =
+      PrefixLen() - TotalLenLen + ticketLen + hdrLen + msgLen + frame.bulk.size();
+  append({totalLen >> 24, totalLen >> 16, totalLen >> 8, totalLen});
+  if (findKeys_) append({sealed, ticketLen, ticketLen >> 8, ticketLen >> 16});
+  append({hdrLen >> 8, hdrLen, msgLen, msgLen >> 8, msgLen >> 16});
+  if (sealed) {
+    append({0, 0});
+  } else {
+    append({Xor(header), Xor(message)});
+  }
+  return head.append(frame.ticket).append(header).append(message);
 }
 
-std::string Wire::Encode(const Frame& reply) const {
-  return EncodeHead(reply) + reply.bulk;
+std::string Wire::Encode(const Frame& frame) const {
+  return EncodeHead(frame) + frame.bulk;
 }
 
-void Wire::Write(const Frame& reply) {
-  const std::string head = EncodeHead(reply);
-  iovec parts[] = {Part(head), Part(reply.bulk)};
+void Wire::Write(const Frame& frame) {
+  const std::string head = EncodeHead(frame);
+  iovec parts[] = {Part(head), Part(frame.bulk)};
   std::lock_guard<std::mutex> hold(writeMtx_);
-  SendFully(socket_, parts, reply.bulk.empty() ? 1 : 2);
+  SendFully(socket_, parts, frame.bulk.empty() ? 1 : 2);
 }
 
 void Wire::WriteBytes(const std::string& bytes, bool oneByOne) {

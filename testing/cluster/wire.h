@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -17,14 +18,24 @@ struct Frame {
   RpcHeader header;
   std::string message;
   std::string bulk;
+
+  // On secure connections:
+  std::string ticket = {};  // as it travels
+  std::string key = {};     // seals header and message; empty: they are in the clear
+  bool badTicket = false;   // so that nothing can be told but the bulk data
 };
 
-// One accepted connection, as a stream of frames.
+// The keys that may open a frame that came with this ticket, or without one. The
+// likeliest stands first.
+using KeyFinder = std::function<std::vector<std::string>(const std::string& ticket)>;
+
+// One connection, as a stream of frames.
 //
 // One thread reads; any thread may write or shut down.
 class Wire {
  public:
-  explicit Wire(int socket);  // takes it over
+  // Takes the socket over. The connection is a secure one if there are keys.
+  explicit Wire(int socket, KeyFinder findKeys = nullptr);
   ~Wire();
   Wire(const Wire&) = delete;
   Wire& operator=(const Wire&) = delete;
@@ -39,9 +50,9 @@ class Wire {
   // For a client of other nodes: a whole reply, unchecked.
   bool ReadReply(Frame* reply) { return ReadSections(reply) && ReadBulk(reply); }
 
-  void Write(const Frame& reply);
+  void Write(const Frame& frame);
   // The bytes that Write sends, and a way to send others.
-  std::string Encode(const Frame& reply) const;
+  std::string Encode(const Frame& frame) const;
   void WriteBytes(const std::string& bytes, bool oneByOne);
 
   // Both sides see the end of the stream.
@@ -49,19 +60,24 @@ class Wire {
 
  private:
   struct Prefix {
+    bool sealed = false;
+    size_t ticketLen = 0;
     size_t hdrLen, msgLen, bulkLen;
     uint8_t hdrXor, msgXor;
   };
 
   bool ReadFully(char* to, size_t size);
   bool ReadPrefix(Prefix* prefix);
-  bool ReadSection(size_t size, uint8_t check, const char* name, std::string* section);
+  bool ReadSection(size_t size, std::string* section);
   bool ReadSections(Frame* frame);
-  bool CheckHeader(const RpcHeader& header);
+  bool UnsealHeader(Frame* frame, std::string* header);
+  bool CheckRequest(const Frame& request);
   bool Complain(const std::string& text);
-  std::string EncodeHead(const Frame& reply) const;
+  size_t PrefixLen() const;
+  std::string EncodeHead(const Frame& frame) const;
 
   const int socket_;
+  const KeyFinder findKeys_;
   std::mutex writeMtx_;  // held for a whole frame
 
   // For the reading thread only.

@@ -29,9 +29,10 @@ you press Ctrl-C.
   --radas N        nodes of the location service (1)
   --containers N   containers of the root volume (1)
   --name NAME      the cluster's name (standin)
+  --secure         wants tickets and encrypts; a ticket for you comes with it
 
-A program finds the cluster by VORL_HOME. Set it as vorl-standin tells you, or
-in a script:
+A program finds the cluster by VORL_HOME, and your ticket by
+VORL_TICKETFILE_LOCATION. Set them as vorl-standin tells you, or in a script:
 
   eval "$(vorl-standin &)"
   my_program
@@ -63,6 +64,7 @@ Arguments Parse(int argc, char** argv) {
                             {"radas", required_argument, nullptr, 'r'},
                             {"containers", required_argument, nullptr, 'c'},
                             {"name", required_argument, nullptr, 'n'},
+                            {"secure", no_argument, nullptr, 'S'},
                             {"help", no_argument, nullptr, 'h'},
                             {}};
   Arguments arguments;
@@ -79,6 +81,9 @@ Arguments Parse(int argc, char** argv) {
         break;
       case 'n':
         arguments.cluster.name = optarg;
+        break;
+      case 'S':
+        arguments.cluster.secure = true;
         break;
       case 'h':
         fputs(Help, stdout);
@@ -100,7 +105,10 @@ void Introduce(Cluster* cluster, const ClusterOptions& options) {
     fprintf(stderr, "file server %d       127.0.0.1:%d\n", i, cluster->server(i).port());
   }
   fprintf(stderr, "Programs find the cluster \"%s\" once you have set\n", options.name.c_str());
-  printf("export VORL_HOME=%s STANDIN_PID=%d\n", cluster->installRoot().path().c_str(), getpid());
+  const char* root = cluster->installRoot().path().c_str();
+  printf("export VORL_HOME=%s STANDIN_PID=%d", root, getpid());
+  if (options.secure) printf(" VORL_TICKETFILE_LOCATION=%s/%s", root, Cluster::TicketFile);
+  printf("\n");
   // A script that waits for what there is to set can go on.
   fclose(stdout);
 }

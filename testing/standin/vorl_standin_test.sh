@@ -15,4 +15,11 @@ for ((i = 0; i < 100; ++i)); do
   sleep 0.1
 done
 [ ! -e "$VORL_HOME" ] || fail "the install root is still there"
+
+eval "$("$1" --secure &)"
+[[ "$(<"$VORL_HOME/conf/vorl-clusters.conf")" =~ ^standin\ secure=true\ 127 ]] ||
+  fail "a secure cluster that doesn't say so"
+[[ "$(<"$VORL_TICKETFILE_LOCATION")" == "standin "* ]] || fail "no ticket"
+kill "$STANDIN_PID"
+
 ! "$1" --servers 0 2>/dev/null || fail "a cluster without servers"

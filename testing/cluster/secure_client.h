@@ -1,0 +1,76 @@
+#pragma once
+
+#include <stdexcept>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
+#include "testing/cluster/plain_client.h"
+
+namespace vorl::fs::standin {
+
+// The same for secure nodes.
+class SecureClient : public PlainClient {
+ public:
+  // With the session key of another connection the client goes to work at once;
+  // without one it asks for it first, and throws if it gets none.
+  SecureClient(int port, const TicketAndKey& ticket, std::string sessionKey = {},
+               const char* ip = "127.0.0.1")
+      : PlainClient(port, ip, [this](const std::string&) { return Keys(); }),
+        ticket_(ticket),
+        sessionKey_(std::move(sessionKey)) {
+    if (!sessionKey_.empty()) return;
+    AuthenticationReq challenge;
+    challenge.set_challenge(~uint64_t{0});
+    const auto answer =
+        Call<AuthenticationResp>(SecureServerProgramId, ChallengeResponseProc, challenge);
+    if (answer.status() != 0 || answer.challengeresponse() != 0) throw std::runtime_error("no key");
+    sessionKey_ = answer.sessionkey().key();
+  }
+
+  const std::string& sessionKey() const { return sessionKey_; }
+  // Goes with the next requests, until the node uses it.
+  void Propose(std::string key) { proposed_ = std::move(key); }
+
+ private:
+  std::vector<std::string> Keys() const {
+    if (sessionKey_.empty()) return {ticket_.userkey().key()};
+    return {sessionKey_, proposed_};
+  }
+
+  void Exchange(Frame* frame) override {
+    RpcHeader* header = &frame->header;
+    if (std::exchange(isNew_, false)) {
+      frame->ticket = ticket_.encryptedticket();
+      frame->key = ticket_.userkey().key();
+      if (!sessionKey_.empty()) header->mutable_sessionkey()->set_key(sessionKey_);
+    } else {
+      frame->key = sessionKey_;
+      if (!proposed_.empty()) {
+        header->mutable_nextsessionkey()->set_key(proposed_);
+        header->set_keynum(changes_);
+      }
+    }
+    PlainClient::Exchange(frame);
+    if (frame->key.empty()) throw std::runtime_error("a reply in the clear");
+    if (header->has_nextsessionkey()) {
+      ChangeKey(header->nextsessionkey().key());
+    } else if (frame->key == proposed_) {
+      ChangeKey(std::exchange(proposed_, {}));
+    }
+  }
+
+  void ChangeKey(std::string key) {
+    sessionKey_ = std::move(key);
+    ++changes_;
+  }
+
+  const TicketAndKey ticket_;
+  std::string sessionKey_, proposed_;
+  bool isNew_ = true;
+  int changes_ = 0;
+};
+
+}  // namespace vorl::fs::standin
