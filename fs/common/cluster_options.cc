@@ -151,6 +151,7 @@ int ParseClusterOptions(const char* clusterName, const char* option) {
 }
 
 void SetClusterConfParsingDone() {
+  SetClusterConfSought();
   Security::GetSecurityInstance()->vorlClusterOptions().SetParsingDone();
 }
 

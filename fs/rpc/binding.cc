@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/common/errors.h"
 #include "fs/common/stats.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/connection.h"
@@ -27,6 +28,7 @@ std::vector<uint32_t> RpcBinding::Ips() const {
 }
 
 void RpcBinding::SendRequest(RpcWorkArea* wa) {
+  LookForNewTicket();
   wa->callBinding = this;
   const auto start = [](void* arg, int) {
     auto* wa = static_cast<RpcWorkArea*>(arg);
@@ -40,22 +42,12 @@ void RpcBinding::NewCall(RpcWorkArea* wa) {
   wa->callBinding = this;
   wa->doNotTimeout_ = wa->procedureId & NoTimeout;
   wa->procedureId &= ~NoTimeout;
-  wa->responseReceived_ = false;
-  wa->spliced_ = false;
-  wa->callEpoch = 0;
-  wa->callId = ++nextCallId_;
 
   // Only the peer itself can bring an anonymous binding up.
   if (anon_ && connectState_ == Disconnect) CloseBinding(EADDRNOTAVAIL);
   if (connectState_ == Unusable) return wa->Complete(EADDRNOTAVAIL);
 
-  ++serverStats->rpc.callsMade;
-  RPC_TRACE(3, ">Rpc %d.%d.%d.%d:%d %d.%d e:%u callid:%u\n", IP_ARGS(LowestPeerIp()), port_,
-            wa->programId, wa->procedureId, epoch_, wa->callId);
-  RpcBindingInstance& instance = RpcBindingInstance::Get();
-  instance.calls.Add(wa);
-  instance.timer.RememberWA(wa);
-  wa->state_ = RpcWorkArea::State::WaitingToXmit;
+  Remember(wa);
   waiting_.PushBack(wa);
   if (connectState_ == Connected) {
     SendWaiting();
@@ -64,7 +56,27 @@ void RpcBinding::NewCall(RpcWorkArea* wa) {
   }
 }
 
+// From now on a reply is known as the call's, and its time runs.
+void RpcBinding::Remember(RpcWorkArea* wa) {
+  wa->responseReceived_ = false;
+  wa->spliced_ = false;
+  wa->callEpoch = 0;
+  wa->callId = ++nextCallId_;
+  ++serverStats->rpc.callsMade;
+  RPC_TRACE(3, ">Rpc %d.%d.%d.%d:%d %d.%d e:%u callid:%u\n", IP_ARGS(LowestPeerIp()), port_,
+            wa->programId, wa->procedureId, epoch_, wa->callId);
+  RpcBindingInstance& instance = RpcBindingInstance::Get();
+  instance.calls.Add(wa);
+  instance.timer.RememberWA(wa);
+  wa->state_ = RpcWorkArea::State::WaitingToXmit;
+}
+
 void RpcBinding::ConnectToPeer() {
+  if (secure_ && !TakeTicket()) {
+    RPC_TRACE(0, "Unable to connect to the peer %d.%d.%d.%d:%d as ticket is not present\n",
+              IP_ARGS(LowestPeerIp()), port_);
+    return CloseBinding(NoTicket);
+  }
   connectState_ = Connecting;
   bool started = false;
   int err = ECONNREFUSED;  // if no address may be tried
@@ -78,10 +90,8 @@ void RpcBinding::ConnectToPeer() {
 }
 
 void RpcBinding::SetConnected() {
-  if (connectState_ != Connected) {
-    connectState_ = Connected;
-    epoch_ = RpcBindingInstance::Get().NextEpoch();
-  }
+  if (connectState_ == Connecting) epoch_ = RpcBindingInstance::Get().NextEpoch();
+  connectState_ = Connected;
   SendWaiting();
 }
 
@@ -105,13 +115,21 @@ RpcBinding::Connection* RpcBinding::PickIdle() {
 }
 
 void RpcBinding::ConnectionClosed(int err) {
-  bool connecting = false;
-  for (int i = 0; i < numIps_; ++i) {
-    if (peer_[i]->connectState() == Connected) return SendWaiting();
-    connecting |= peer_[i]->connectState() == Connecting;
+  const auto in = [this](ConnectState state) -> Connection* {
+    for (int i = 0; i < numIps_; ++i) {
+      if (peer_[i]->connectState() == state) return peer_[i].get();
+    }
+    return nullptr;
+  };
+  if (in(Connected)) return SendWaiting();
+  session_.End();
+  if (Connection* next = in(Authenticating)) {
+    if (!challenged_) Authenticate(next);
+  } else if (in(Connecting)) {
+    connectState_ = Connecting;
+  } else {
+    CloseBinding(err);
   }
-  if (!connecting) return CloseBinding(err);
-  connectState_ = Connecting;
 }
 
 void RpcBinding::CloseAllConnections(int err) {

@@ -1,11 +1,14 @@
 #include "fs/rpc/binding_instance.h"
 
 #include <algorithm>
+#include <cassert>
 #include <new>
 
 #include "fs/common/clock.h"
+#include "fs/common/cluster_options.h"
 #include "fs/rpc/host_addresses.h"
 #include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/server.h"
 
 namespace vorl::fs {
 namespace {
@@ -42,8 +45,12 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
                                              const RpcBinding::Options& options) {
   const std::vector<uint32_t> ips = Distinct(count, ip);
   const std::string cluster = clusterName ? clusterName : "";
+  // A binding that is made too early stays plain for good.
+  assert(cluster.empty() || WasClusterConfSought());
+  const bool secure =
+      cluster.empty() ? RpcServer::IsPartOfSecureCluster() : Session::IsNeeded(cluster);
   std::lock_guard<std::mutex> hold(wkBindingMtx);
-  RpcBinding* binding = LookupWKBinding(ips, port, options);
+  RpcBinding* binding = LookupWKBinding(ips, port, options, secure);
   if (binding) {
     VerifyBinding(*binding, ips, cluster, options);
   } else {
@@ -52,30 +59,38 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
     binding->listenPort_ = options.listenPort;
     binding->natIp_ = options.natIp;
     binding->anon_ = options.isAnon;
+    binding->secure_ = secure;
     binding->peerId_ = options.peerId;
     binding->peerLocal_ = !ips.empty() && HostAddresses::Get().IsLocalIP(ips[0]);
   }
   binding->flags_ |= options.flags & 0xff;
-  if (binding->clusterName_.empty()) {
-    binding->clusterName_ = cluster;
-    binding->keyType_ = options.keyType;
-  }
+  if (binding->cluster_.name.empty()) binding->cluster_ = {cluster, options.keyType};
   // A list of the same length is taken for the same one.
   if (binding->numIps_ < ips.size()) {
     for (uint32_t one : ips) {
-      if (!LookupWKBinding({one}, port, options)) AddIp(binding, one);
+      if (!LookupWKBinding({one}, port, options, secure)) AddIp(binding, one);
     }
   }
   return binding;
 }
 
+RpcBinding::Cluster RpcBindingInstance::ClusterOf(const RpcBinding& binding) {
+  std::lock_guard<std::mutex> hold(wkBindingMtx);
+  RpcBinding::Cluster cluster = binding.cluster_;
+  if (cluster.name.empty()) cluster.name = RpcServer::Get()->clusterName();
+  return cluster;
+}
+
 RpcBinding* RpcBindingInstance::LookupWKBinding(const std::vector<uint32_t>& ips, uint16_t port,
-                                                const RpcBinding::Options& options) {
+                                                const RpcBinding::Options& options, bool secure) {
   for (uint32_t ip : ips) {
     Chain& chain = ChainOf(ip, port);
     for (Connection* conn = chain.Front(); conn; conn = chain.Next(conn)) {
-      if (conn->ip_ == ip && conn->binding_->port_ == port && IsSame(*conn->binding_, options)) {
-        return conn->binding_;
+      RpcBinding* binding = conn->binding_;
+      // What is meant for a secure cluster never goes out in clear.
+      if (conn->ip_ == ip && binding->port_ == port && binding->secure_ >= secure &&
+          IsSame(*binding, options)) {
+        return binding;
       }
     }
   }
@@ -107,7 +122,8 @@ void RpcBindingInstance::AddIp(RpcBinding* binding, uint32_t ip) {
 void RpcBindingInstance::VerifyBinding(const RpcBinding& binding, const std::vector<uint32_t>& ips,
                                        const std::string& clusterName,
                                        const RpcBinding::Options& options) {
-  if (clusterName.empty() || binding.clusterName_.empty() || clusterName == binding.clusterName_) {
+  if (clusterName.empty() || binding.cluster_.name.empty() ||
+      clusterName == binding.cluster_.name) {
     return;
   }
   const std::vector<uint32_t> known = binding.Ips();
@@ -127,7 +143,7 @@ void RpcBindingInstance::VerifyBinding(const RpcBinding& binding, const std::vec
   }
   RPC_TRACE(-1,
             "This node was earlier reported as belonging to cluster %s, with the IP addresses:%s\n",
-            binding.clusterName_.c_str(), IpsAsText(known).c_str());
+            binding.cluster_.name.c_str(), IpsAsText(known).c_str());
   RPC_TRACE(-1,
             "This node is now reported to belong to cluster %s and has the following IP "
             "addresses:%s\n",

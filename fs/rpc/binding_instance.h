@@ -21,6 +21,10 @@ class RpcBindingInstance {
   RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port, const char* clusterName,
                            const RpcBinding::Options& options);
 
+  // Any thread. A binding that was made without a cluster belongs to this
+  // process's own.
+  RpcBinding::Cluster ClusterOf(const RpcBinding& binding);
+
   // The RPC thread only, from here on.
   CallTable calls;
   CallTimer timer;
@@ -45,7 +49,7 @@ class RpcBindingInstance {
   }
   // These expect wkBindingMtx to be held.
   RpcBinding* LookupWKBinding(const std::vector<uint32_t>& ips, uint16_t port,
-                              const RpcBinding::Options& options);
+                              const RpcBinding::Options& options, bool secure);
   RpcBinding* AllocRpcBinding();
   void AddIp(RpcBinding* binding, uint32_t ip);
 

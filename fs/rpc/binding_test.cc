@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <vector>
 
+#include "fs/common/cluster_options.h"
 #include "fs/common/manual_clock.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/rpc_binding.h"
@@ -10,6 +11,8 @@
 // Without an RPC thread: each test plays it.
 namespace vorl::fs {
 namespace {
+
+const bool g_sought = (SetClusterConfSought(), true);
 
 RpcBinding* Bind(std::vector<uint32_t> ips, uint16_t port, const RpcBinding::Options& options = {},
                  const char* clusterName = "a") {

@@ -55,6 +55,7 @@ class RpcWorkArea : public ListLink<InSendQueue>,
   Incoming* incoming_ = nullptr;           // the socket on which its reply is arriving
   State state_ = State::Invalid;
   bool doNotTimeout_ = false;
+  bool isAuthRequest_ = false;     // for this connection only
   bool spliced_ = false;           // the system may still be sending from its buffers
   bool responseReceived_ = false;  // before the request had left; err is its code
   int err = 0;

@@ -47,8 +47,10 @@ void CallTimer::KickTimer() {
 void CallTimer::TimeoutCall(RpcWorkArea* wa) {
   RpcBinding::Connection* conn = wa->conn;
   if (wa->state_ == RpcWorkArea::State::WaitingForReply) conn->TraceTimeout(*wa);
-  const bool cutFrame = wa->state_ == RpcWorkArea::State::Xmitting && wa->frame.begun();
-  // In the middle of a frame the peer would take the next one for its rest. And
+  const bool cutFrame =
+      wa->state_ == RpcWorkArea::State::Xmitting && (wa->frame.begun() || wa->frame.showsTicket());
+  // In the middle of a frame the peer would take the next one for its rest, and
+  // without the ticket it wouldn't take the next one at all. And
   // buffers that are still being sent can't go back to the caller.
   if (cutFrame || wa->spliced_) conn->CloseConnection(ETIMEDOUT);
   if (wa->ListLink<InTimer>::linked()) wa->Complete(ETIMEDOUT);

@@ -34,6 +34,7 @@ class CallTimer {
   void Start() { KickTimer(); }
 
   void RememberWA(RpcWorkArea* wa);
+  uint64_t era() const { return rpcStartEra_; }  // ticks since the start
 
   // Ends the calls that are due, and counts the era on.
   void RunCallTimer();

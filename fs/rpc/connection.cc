@@ -65,8 +65,12 @@ void RpcBinding::Connection::NotifyConnected() {
   getsockname(incoming_->sock(), reinterpret_cast<sockaddr*>(&me), &size);
   myIp_ = ntohl(me.sin_addr.s_addr);
   myConnId_ = ++binding_->nextConnId_;
-  connectState_ = Connected;
-  binding_->SetConnected();
+  if (!binding_->MustAuthenticate()) {
+    connectState_ = Connected;
+    return binding_->SetConnected();
+  }
+  connectState_ = Authenticating;
+  if (!binding_->challenged_) binding_->Authenticate(this);
 }
 
 void RpcBinding::Connection::InitiateCall(RpcWorkArea* wa) {
@@ -74,8 +78,13 @@ void RpcBinding::Connection::InitiateCall(RpcWorkArea* wa) {
   wa->callEpoch = binding_->epoch_;
   wa->conn = this;
   RpcHeader* hdr = RpcServer::Get()->EmptyHeader();
+  FrameSeal seal;
+  if (binding_->secure_) seal = binding_->session_.Seal(sequence_ == 1, hdr);
   FillHeader(*wa, hdr);
-  if (const int err = wa->frame.SetHeader(*hdr)) return wa->Complete(err);
+  if (const int err = wa->frame.SetHeader(*hdr, binding_->secure_ ? &seal : nullptr)) {
+    --sequence_;
+    return wa->Complete(err);
+  }
   wa->state_ = RpcWorkArea::State::Xmitting;
   xmitQ_.PushBack(wa);
   toWrite_ += wa->frame.size();
@@ -111,7 +120,7 @@ void RpcBinding::Connection::AddOwnAddresses(RpcHeader* hdr) const {
     add(host.external, host.externalPort ? host.externalPort : ownPort);
   if (!externalOnly) add(host.local, binding_->listenPort_ ? binding_->listenPort_ : ownPort);
 
-  LimitHeader(hdr, myIp_);
+  LimitHeader(hdr, myIp_, binding_->secure_);
 }
 
 void RpcBinding::Connection::NotifyReadyToWrite() {
@@ -195,6 +204,7 @@ void RpcBinding::Connection::CloseConnection(int err) {
   sequence_ = 0;
   toWrite_ = 0;
   ListLink<ToBeFlushed>::Unlink();
+  if (binding_->challenged_ == this) binding_->challenged_ = nullptr;
 
   // The reply that was arriving here is lost, wherever its request was sent.
   if (RpcWorkArea* cut = incoming->call()) cut->Complete(err);
@@ -206,6 +216,8 @@ void RpcBinding::Connection::CloseConnection(int err) {
   while (RpcWorkArea* wa = xmitQ_.PopFront()) {
     if (wa->responseReceived_) {
       wa->Complete(wa->err);
+    } else if (wa->isAuthRequest_) {
+      wa->Complete(err);
     } else if (wa->incoming_) {
       wa->state_ = RpcWorkArea::State::WaitingForReply;
     } else {

@@ -25,6 +25,8 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   const uint32_t ip_;  // host byte order
 
   ConnectState connectState() const { return connectState_; }
+  // This side's number for it; 0 while there is no socket.
+  uint32_t myConnId() const { return myConnId_; }
 
   // 0, or why the socket could not even start to connect.
   int ConnectTo();
@@ -36,6 +38,10 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   bool CanTake() const {
     return connectState_ == Connected && !writeNotifyEnabled_ && toWrite_ < EnoughToWrite;
   }
+  void MarkAuthenticated() {
+    if (connectState_ == Authenticating) connectState_ = Connected;
+  }
+
   // Frames the request and sends it along with others of this moment.
   void InitiateCall(RpcWorkArea* wa);
 

@@ -76,7 +76,11 @@ bool ValidateRpcHeader(const FramePrefix& prefix, const uint8_t* section, RpcHea
     RPC_TRACE(1, "hdr xor failed\n");
     return false;
   }
-  if (!hdr->ParsePartialFromArray(section, prefix.hdrLen)) {
+  return ParseRpcHeader({reinterpret_cast<const char*>(section), prefix.hdrLen}, hdr);
+}
+
+bool ParseRpcHeader(StringRef section, RpcHeader* hdr) {
+  if (!hdr->ParsePartialFromArray(section.data_, section.size_)) {
     RPC_TRACE(1, "hdr parse failed\n");
     return false;
   }
@@ -87,9 +91,10 @@ bool ValidateRpcHeader(const FramePrefix& prefix, const uint8_t* section, RpcHea
   return true;
 }
 
-void LimitHeader(RpcHeader* hdr, uint32_t keep) {
+void LimitHeader(RpcHeader* hdr, uint32_t keep, bool encrypted) {
+  const size_t limit = encrypted ? MaxHdrLen - Cipher::Overhead : MaxHdrLen;
   auto* ips = hdr->mutable_ipaddr();
-  while (hdr->ByteSizeLong() > MaxHdrLen && ips->size() > 1) {
+  while (hdr->ByteSizeLong() > limit && ips->size() > 1) {
     const uint32_t last = ips->Get(ips->size() - 1);
     ips->RemoveLast();
     if (last == keep) ips->Set(ips->size() - 1, keep);
@@ -102,21 +107,18 @@ int OutgoingFrame::SetMessage(const google::protobuf::MessageLite* msg, int iovl
   iovlen_ = iovlen;
   dataLen_ = IovCursor::TotalLen(iov, iovlen);
   if (dataLen_ > MaxMsgPayloadLen) return E2BIG;
-  msgInHead_ = 0;
-  msg_ = tmpArea_ + HeadRoom;
+  sealedWith_.reset();
   prefix_ = {};
+  MakeRoom(HeadRoom, 0);
 
   if (msg) {
     if (!msg->IsInitialized()) return EINVAL;
-    msgInHead_ = msg->ByteSizeLong();
-    if (msgInHead_ > MaxMsgLen) return E2BIG;
-    if (msgInHead_ > TmpAreaLen) {
-      big_.reset(new uint8_t[HeadRoom + msgInHead_]);
-      msg_ = big_.get() + HeadRoom;
-    }
+    const size_t msgLen = msg->ByteSizeLong();
+    if (msgLen > MaxMsgLen) return E2BIG;
+    MakeRoom(HeadRoom, msgLen);
     msg->SerializeWithCachedSizesToArray(msg_);
-    prefix_.msgLen = msgInHead_;
-    prefix_.msgXor = ComputeXor(msg_, msgInHead_);
+    prefix_.msgLen = msgLen;
+    prefix_.msgXor = ComputeXor(msg_, msgLen);
   } else if (iovlen == 1) {
     if (dataLen_ > MaxMsgLen) return E2BIG;
     prefix_.msgLen = dataLen_;
@@ -125,26 +127,82 @@ int OutgoingFrame::SetMessage(const google::protobuf::MessageLite* msg, int iovl
   return 0;
 }
 
-int OutgoingFrame::SetHeader(const RpcHeader& hdr) {
-  const size_t hdrLen = hdr.ByteSizeLong();
-  if (hdrLen < MinHdrLen || hdrLen > MaxHdrLen) return HeaderFault;
-  uint8_t* section = msg_ - hdrLen;
-  hdr.SerializeWithCachedSizesToArray(section);
+void OutgoingFrame::MakeRoom(size_t headRoom, size_t msgLen) {
+  headRoom_ = headRoom;
+  msgInHead_ = msgLen;
+  msg_ = tmpArea_ + headRoom;
+  if (headRoom + msgLen <= HeadRoom + TmpAreaLen) return;
+  big_.reset(new uint8_t[headRoom + msgLen + Cipher::TagLen]);
+  msg_ = big_.get() + headRoom;
+}
 
-  size_ = left_ = PlainPrefixLen + hdrLen + msgInHead_ + dataLen_;
-  prefix_.totalLen = size_ - 4;
+int OutgoingFrame::SetHeader(const RpcHeader& hdr, const FrameSeal* seal) {
+  const bool encrypt = seal && seal->cipher;
+  const size_t plainLen = hdr.ByteSizeLong();
+  const size_t hdrLen = plainLen + (encrypt ? Cipher::Overhead : 0);
+  if (hdrLen < MinHdrLen || hdrLen > MaxHdrLen) return HeaderFault;
+  if (seal) {
+    if (const int err = Seal(*seal)) return err;
+  }
+  uint8_t* section = MsgSection() - hdrLen;
+  if (encrypt) {
+    hdr.SerializeWithCachedSizesToArray(section + Cipher::IvLen);
+    seal->cipher->EncryptSection(section, hdrLen);
+  } else {
+    hdr.SerializeWithCachedSizesToArray(section);
+  }
   prefix_.hdrLen = hdrLen;
-  prefix_.hdrXor = ComputeXor(section, hdrLen);
-  prefix_.Write(false, section - PlainPrefixLen);
+  prefix_.hdrXor = encrypt ? 0 : ComputeXor(section, hdrLen);
+
+  uint8_t* start = section - prefix_.ticketLen - FramePrefix::Size(seal);
+  if (prefix_.ticketLen > 0)
+    memcpy(section - prefix_.ticketLen, seal->ticket.data_, prefix_.ticketLen);
+  size_ = left_ = MsgSection() + MsgSectionLen() - start + dataLen_;
+  prefix_.totalLen = size_ - 4;
+  prefix_.Write(seal, start);
   data_ = IovCursor(iov_, iovlen_);
   return 0;
+}
+
+// Encrypts the message and makes room for the ticket.
+int OutgoingFrame::Seal(const FrameSeal& seal) {
+  Unseal();
+  prefix_.encryptMsg = seal.cipher != nullptr;
+  prefix_.ticketLen = seal.ticket.size_;
+  if (!seal.cipher) return 0;
+  const uint32_t sectionLen = prefix_.msgLen ? prefix_.msgLen + Cipher::Overhead : 0;
+  if (sectionLen > MaxMsgLen || seal.ticket.size_ > MaxTicketLen) return E2BIG;
+
+  const bool isVector = prefix_.msgLen > 0 && msgInHead_ == 0;
+  const size_t headRoom = HeadRoom + seal.ticket.size_;
+  if (isVector || headRoom > headRoom_) {
+    const void* from = isVector ? iov_->iov_base : msg_;
+    const std::unique_ptr<uint8_t[]> before = std::move(big_);
+    MakeRoom(headRoom, prefix_.msgLen);
+    memmove(msg_, from, msgInHead_);
+  }
+  if (isVector) iovlen_ = dataLen_ = 0;
+  if (sectionLen == 0) return 0;
+  sealedWith_ = seal.cipher;
+  prefix_.msgLen = sectionLen;
+  prefix_.msgXor = 0;
+  return sealedWith_->EncryptSection(MsgSection(), sectionLen);
+}
+
+void OutgoingFrame::Unseal() {
+  if (!sealedWith_) return;
+  StringRef plain;
+  sealedWith_->DecryptSection(MsgSection(), MsgSectionLen(), &plain);
+  sealedWith_.reset();
+  prefix_.msgLen = msgInHead_;
+  prefix_.msgXor = ComputeXor(msg_, msgInHead_);
 }
 
 int OutgoingFrame::Rest(iovec* out, int max, uint64_t* bytes) const {
   if (max == 0) return 0;
   const size_t head = HeadLeft();
   if (head == 0) return data_.Fill(out, max, dataLen_, bytes);
-  out[0] = {msg_ + msgInHead_ - head, head};
+  out[0] = {MsgSection() + MsgSectionLen() - head, head};
   *bytes += head;
   return 1 + data_.Fill(out + 1, max - 1, dataLen_, bytes);
 }

@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "fs/common/cipher.h"
+#include "fs/common/string_ref.h"
 #include "fs/rpc/iov_cursor.h"
 #include "fs/rpc/rpcheader.pb.h"
 
@@ -25,6 +27,9 @@
 //
 //   encryptMsg  1 byte                bit 0: header and message are encrypted
 //   ticketLen   3 bytes, little-endian
+//
+// Encrypted sections have the form that cipher.h tells, and check bytes of 0.
+// Bulk data is never encrypted here: whoever needs that does it himself.
 namespace vorl::fs {
 
 constexpr size_t PlainPrefixLen = 11;
@@ -32,6 +37,7 @@ constexpr size_t SecurePrefixLen = 15;
 constexpr size_t MinHdrLen = 10;
 constexpr size_t MaxHdrLen = 150;
 constexpr uint32_t MaxMsgLen = 0xfffffe;
+constexpr uint32_t MaxTicketLen = 0xffff;  // receivers look at two of the three bytes
 constexpr uint32_t MinTotalLen = 12;
 constexpr uint32_t MaxTotalLen = 0x82010007;
 
@@ -66,10 +72,18 @@ uint8_t ComputeXor(const uint8_t* bytes, size_t size);
 // Reads a header section that isn't encrypted. False if it is damaged, of
 // another version, or lacks a field that every header has.
 bool ValidateRpcHeader(const FramePrefix& prefix, const uint8_t* section, RpcHeader* hdr);
+// The same without the check byte, for a section that has been decrypted.
+bool ParseRpcHeader(StringRef section, RpcHeader* hdr);
 
 // Leaves out addresses, the last ones first, until receivers take the header;
 // but never `keep`, where they see this host.
-void LimitHeader(RpcHeader* hdr, uint32_t keep);
+void LimitHeader(RpcHeader* hdr, uint32_t keep, bool encrypted);
+
+// What makes a frame one of a secure binding.
+struct FrameSeal {
+  std::shared_ptr<Cipher> cipher;  // null: nothing is encrypted
+  StringRef ticket = {};
+};
 
 // A frame on its way out. First the message is put in, once, by the thread that
 // has it; then, before each transmission, the header, which differs from
@@ -82,13 +96,15 @@ class OutgoingFrame {
   // long. With no message and exactly one data vector, that is the message.
   int SetMessage(const google::protobuf::MessageLite* msg, int iovlen, const iovec* iov);
 
-  // Makes the frame ready to be written from its first byte. 0, or 3 for a
-  // header that no receiver would take.
-  int SetHeader(const RpcHeader& hdr);
+  // Makes the frame ready to be written from its first byte. `seal` is null on
+  // a plain binding. 0, 3 for a header that no receiver would take, or 7 if the
+  // message or the ticket is too long once it is encrypted.
+  int SetHeader(const RpcHeader& hdr, const FrameSeal* seal = nullptr);
 
   uint64_t size() const { return size_; }
   uint64_t left() const { return left_; }
   bool begun() const { return left_ < size_; }
+  bool showsTicket() const { return prefix_.ticketLen > 0; }
   uint64_t dataLeft() const { return left_ - HeadLeft(); }  // of the vectors
 
   // What is left to write, as far as `max` vectors reach. Answers how many were
@@ -97,17 +113,29 @@ class OutgoingFrame {
   void Advance(uint64_t written);
 
   // Gives back what a large message took.
-  void FreeMem() { big_.reset(); }
+  void FreeMem() {
+    big_.reset();
+    sealedWith_.reset();
+  }
 
  private:
-  static constexpr size_t HeadRoom = SecurePrefixLen + MaxHdrLen;
+  static constexpr size_t HeadRoom = SecurePrefixLen + MaxHdrLen + Cipher::IvLen;
   static constexpr size_t TmpAreaLen = 512;
 
+  void MakeRoom(size_t headRoom, size_t msgLen);  // for a message of this length
+  int Seal(const FrameSeal& seal);
+  void Unseal();
+  uint8_t* MsgSection() const { return sealedWith_ ? msg_ - Cipher::IvLen : msg_; }
+  size_t MsgSectionLen() const { return msgInHead_ + (sealedWith_ ? Cipher::Overhead : 0); }
   size_t HeadLeft() const { return left_ > dataLen_ ? left_ - dataLen_ : 0; }
 
   FramePrefix prefix_;
-  uint8_t* msg_ = nullptr;  // the message, with HeadRoom in front of it
-  size_t msgInHead_ = 0;    // its length, if it isn't a data vector
+  uint8_t* msg_ = nullptr;  // the message, with headRoom_ in front and room for a tag behind
+  size_t headRoom_ = HeadRoom;
+  size_t msgInHead_ = 0;  // its length, if it isn't a data vector
+  // Set while the message is encrypted, which happens in place. It has to be
+  // undone before the frame can go to another connection.
+  std::shared_ptr<Cipher> sealedWith_;
   const iovec* iov_ = nullptr;
   int iovlen_ = 0;
   uint64_t dataLen_ = 0;
@@ -117,7 +145,7 @@ class OutgoingFrame {
   IovCursor data_;  // what of the vectors is yet to be written
 
   std::unique_ptr<uint8_t[]> big_;  // holds a message that tmpArea_ can't
-  uint8_t tmpArea_[HeadRoom + TmpAreaLen];
+  uint8_t tmpArea_[HeadRoom + TmpAreaLen + Cipher::TagLen];
 };
 
 }  // namespace vorl::fs

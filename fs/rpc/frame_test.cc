@@ -193,13 +193,58 @@ TEST(Frame, WritesInAnySteps) {
   }
 }
 
+std::shared_ptr<Cipher> CipherFor(char byte) {
+  Key key;
+  key.set_key(std::string(Cipher::KeyLen, byte));
+  auto cipher = std::make_shared<Cipher>();
+  cipher->SetKey(key);
+  return cipher;
+}
+
+TEST(Frame, IsEncryptedAnewForEachConnection) {
+  std::string bulk = "bulk data";
+  for (size_t msgSize : {0, 100, 500, 5000}) {
+    for (bool raw : {false, true}) {
+      const Key msg = Message(std::string(msgSize, 'm'));
+      std::string text = msg.SerializeAsString();
+      const iovec data[] = {{raw ? text.data() : bulk.data(), raw ? text.size() : bulk.size()}};
+      OutgoingFrame frame;
+      ASSERT_EQ(frame.SetMessage(raw ? nullptr : &msg, 1, data), 0);
+      for (size_t ticketLen : {0, 100, 3000, 0, 65535}) {
+        SCOPED_TRACE(testing::Message() << msgSize << ' ' << raw << ' ' << ticketLen);
+        const std::shared_ptr<Cipher> cipher = CipherFor(ticketLen);
+        const std::string ticket(ticketLen, 't');
+        const FrameSeal seal = {cipher, StringRef(ticket)};
+        ASSERT_EQ(frame.SetHeader(Header(), &seal), 0);
+        std::string whole = Written(&frame, 50);
+        const FramePrefix prefix = FramePrefix::Read(true, Bytes(whole));
+        ASSERT_EQ(prefix.Check(true), FramePrefix::Fault::None);
+        EXPECT_TRUE(prefix.encryptMsg);
+        EXPECT_EQ(prefix.hdrXor | prefix.msgXor, 0);
+        EXPECT_EQ(whole.substr(SecurePrefixLen, prefix.ticketLen), ticket);
+        auto* section = reinterpret_cast<uint8_t*>(&whole[SecurePrefixLen + ticketLen]);
+        StringRef plain;
+        RpcHeader hdr;
+        ASSERT_EQ(cipher->DecryptSection(section, prefix.hdrLen, &plain), 0);
+        EXPECT_TRUE(ParseRpcHeader(plain, &hdr));
+        section += prefix.hdrLen;
+        ASSERT_EQ(cipher->DecryptSection(section, prefix.msgLen, &plain), 0);
+        EXPECT_EQ(plain.ToString(), text);
+        EXPECT_EQ(whole.substr(whole.size() - prefix.BulkLen(true)), raw ? "" : bulk);
+      }
+    }
+  }
+}
+
 TEST(Frame, KeepsTheAddressThatThePeerSees) {
   for (uint32_t seen : {1u, 7u, 32u, 99u}) {
     RpcHeader hdr = Header();
     for (uint32_t i = 1; i <= 32; ++i) hdr.add_ipaddr(i << 28 | i);
-    LimitHeader(&hdr, seen << 28 | seen);
-    EXPECT_LE(hdr.ByteSizeLong(), MaxHdrLen);
-    EXPECT_GT(hdr.ByteSizeLong(), MaxHdrLen - 6);
+    const bool encrypted = seen == 7;
+    LimitHeader(&hdr, seen << 28 | seen, encrypted);
+    const size_t len = hdr.ByteSizeLong() + (encrypted ? Cipher::Overhead : 0);
+    EXPECT_LE(len, MaxHdrLen);
+    EXPECT_GT(len, MaxHdrLen - 6);
     const auto& ips = hdr.ipaddr();
     EXPECT_EQ(std::count(ips.begin(), ips.end(), seen << 28 | seen), seen <= 32) << seen;
   }
@@ -217,6 +262,12 @@ TEST(Frame, RefusesWhatReceiversWould) {
   const iovec vector = {bytes.data(), bytes.size()};
   EXPECT_EQ(frame.SetMessage(nullptr, 1, &vector), 7);
 
+  const std::string ticket(MaxTicketLen + 1, 't');
+  const FrameSeal seal = {CipherFor('k')}, longTicket = {seal.cipher, StringRef(ticket)};
+  EXPECT_EQ(frame.SetMessage(&longest, 0, nullptr), 0);
+  EXPECT_EQ(frame.SetHeader(Header(), &seal), 7) << "encrypted it is longer";
+  EXPECT_EQ(frame.SetMessage(nullptr, 0, nullptr), 0);
+  EXPECT_EQ(frame.SetHeader(Header(), &longTicket), 7);
   RpcHeader hdr = Header();
   while (hdr.ByteSizeLong() <= MaxHdrLen) hdr.add_ipaddr(0x7f000001);
   EXPECT_EQ(frame.SetHeader(hdr), 3);

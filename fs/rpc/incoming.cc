@@ -29,6 +29,12 @@ constexpr uint64_t BytesInARow = 4 << 20;  // then the other sockets have their 
 
 }  // namespace
 
+Incoming::Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn)
+    : server_(server),
+      conn_(conn),
+      secure_(conn ? conn->binding_->secure_ : RpcServer::IsPartOfSecureCluster()),
+      sock_(sock) {}
+
 void Incoming::DataArrived(bool hungUp) {
   hungUp_ |= hungUp;
   for (uint64_t taken = 0; taken < BytesInARow;) {
@@ -96,23 +102,24 @@ void Incoming::TakeBuffered() {
 
 // False: its last bytes are yet to come.
 bool Incoming::TakeHeader() {
-  const uint8_t* start = buffer_ + begin_;
+  uint8_t* start = buffer_ + begin_;
   const size_t here = end_ - begin_;
-  if (here >= PlainPrefixLen) {
-    const FramePrefix prefix = FramePrefix::Read(false, start);
+  const size_t prefixLen = FramePrefix::Size(secure_);
+  if (here >= prefixLen) {
+    const FramePrefix prefix = FramePrefix::Read(secure_, start);
     if (prefix.totalLen == 0) {  // no frame: some peers write this to be noticed
-      begin_ += PlainPrefixLen;
+      begin_ += prefixLen;
       return true;
     }
-    const FramePrefix::Fault fault = prefix.Check(false);
+    const FramePrefix::Fault fault = prefix.Check(secure_);
     if (fault != FramePrefix::Fault::None) {
       TraceFault(prefix, fault);
       Close(E2BIG);
       return false;
     }
-    if (here >= PlainPrefixLen + prefix.hdrLen) {
-      begin_ += PlainPrefixLen + prefix.hdrLen;
-      FrameArrives(prefix, start + PlainPrefixLen);
+    if (here >= prefixLen + prefix.hdrLen) {
+      begin_ += prefixLen + prefix.hdrLen;
+      FrameArrives(prefix, start + prefixLen);
       return true;
     }
   }
@@ -122,9 +129,9 @@ bool Incoming::TakeHeader() {
   return false;
 }
 
-void Incoming::FrameArrives(const FramePrefix& prefix, const uint8_t* header) {
+void Incoming::FrameArrives(const FramePrefix& prefix, uint8_t* header) {
   RpcHeader* hdr = server_->EmptyHeader();
-  if (!ValidateRpcHeader(prefix, header, hdr)) return Close(EFAULT);
+  if (!OpenHeader(prefix, header, hdr)) return Close(EFAULT);
   serverStats->rpc.bytesRecd += prefix.totalLen + 4;
   if (hdr->request()) {
     RPC_TRACE(-1, "prog: %d, proc %d, RpcProgram not found\n", hdr->program_proc() >> 16,
@@ -132,8 +139,37 @@ void Incoming::FrameArrives(const FramePrefix& prefix, const uint8_t* header) {
     return Close(ENOSYS);
   }
   // What nobody takes is read all the same, to get to the next frame.
-  Expect(Piece::Unwanted, prefix.msgLen + prefix.BulkLen(false));
+  Expect(Piece::Unwanted, prefix.msgLen + prefix.BulkLen(secure_));
   if (conn_) ReplyArrives(prefix, *hdr);
+}
+
+// False if the header isn't what the binding's peer would send.
+bool Incoming::OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader* hdr) {
+  cipher_ = nullptr;
+  if (prefix.encryptMsg) {
+    if (!conn_) return false;
+    StringRef plain;
+    // Servers show no tickets.
+    if (prefix.ticketLen == 0) {
+      cipher_ = conn_->binding_->session()->Open(header, prefix.hdrLen, &plain);
+    }
+    if (cipher_) return ParseRpcHeader(plain, hdr);
+    RPC_TRACE(1,
+              "Unable to decrypt packet data using session key. Packet from %x:%d appears to be "
+              "tampered\n",
+              conn_->ip_, conn_->binding_->port_);
+    return false;
+  }
+  if (!ValidateRpcHeader(prefix, header, hdr)) return false;
+  // Nobody but the peer's RPC layer, which may lack the key, answers in clear.
+  const uint32_t program = hdr->program_proc() >> 16;
+  if (!secure_ || (conn_ && !hdr->request() && program == ReservedProgramId)) return true;
+  if (!conn_) return false;
+  RPC_TRACE(-1,
+            "Received an unencrypted response for %d.%d on secure binding from %d.%d.%d.%d:%d. "
+            "Closing connection\n",
+            program, hdr->program_proc() & 0xffff, IP_ARGS(conn_->ip_), conn_->binding_->port_);
+  return false;
 }
 
 void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
@@ -143,6 +179,7 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   if (program == ReservedProgramId && procedure == NotAuthenticated) {
     return binding->CloseAllConnections(InvalidTicket);
   }
+  if (cipher_) binding->session()->TakeProposal(hdr);
   if (hdr.epoch() != binding->epoch()) {
     RPC_TRACE(0, "Dropping reply, seqno %llu binding epoch %u hdr epoch %u sock %d\n",
               static_cast<unsigned long long>(hdr.sequence()), binding->epoch(), hdr.epoch(),
@@ -155,8 +192,8 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   RPC_TRACE(2, ">ReplyArrived %d.%d.%d.%d:%d %d.%d e:%u seq:%llu len:%d mtr:%llu\n",
             IP_ARGS(conn_->ip_), binding->port_, program, procedure, hdr.epoch(),
             static_cast<unsigned long long>(hdr.sequence()), prefix.msgLen,
-            static_cast<unsigned long long>(prefix.BulkLen(false)));
-  if (hdr.sequence() != wa->seqNo) {
+            static_cast<unsigned long long>(prefix.BulkLen(secure_)));
+  if (hdr.sequence() != wa->seqNo || (secure_ && hdr.connid() != wa->conn->myConnId())) {
     RPC_TRACE(-1, "Wrong call, closing connection\n");
     return Close(EPROTO);
   }
@@ -165,25 +202,34 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   wa->incoming_ = this;
   if (program == ReservedProgramId) return EndCall(ENOSYS);
 
-  bulkLen_ = prefix.BulkLen(false);
+  bulkLen_ = prefix.BulkLen(secure_);
   msgXor_ = prefix.msgXor;
   message_ = {wa->reply.MakeRoom(prefix.msgLen), prefix.msgLen};
   Expect(Piece::Message, prefix.msgLen, IovCursor(&message_, 1));
 }
 
 void Incoming::MessageArrived() {
-  const Reply& reply = call_->reply;
-  const uint8_t found = ComputeXor(reply.msg(), reply.msgLen());
-  if (found != msgXor_) {
-    RPC_TRACE(1, "proto xor failed, msgLen %u expected %u found %u \n", reply.msgLen(), msgXor_,
-              found);
-    return Close(EFAULT);
-  }
+  if (!MessageIsSound()) return Close(EFAULT);
   if (bulkLen_ == 0) return EndCall(0);
   IovCursor place;
   const int err = call_->reply.PlaceData(bulkLen_, &place);
   Expect(err ? Piece::Unwanted : Piece::Bulk, bulkLen_, place);
   if (err) EndCall(err);
+}
+
+bool Incoming::MessageIsSound() {
+  Reply& reply = call_->reply;
+  if (cipher_) {
+    if (reply.Decrypt(cipher_.get())) return true;
+    RPC_TRACE(1, "Unable to decrypt message for prog %d, proc %d\n", call_->programId,
+              call_->procedureId);
+    return false;
+  }
+  const uint8_t found = ComputeXor(reply.msg(), reply.msgLen());
+  if (found == msgXor_) return true;
+  RPC_TRACE(1, "proto xor failed, msgLen %u expected %u found %u \n", reply.msgLen(), msgXor_,
+            found);
+  return false;
 }
 
 void Incoming::EndCall(int err) {

@@ -26,8 +26,7 @@ struct UnfinishedSockets;
 class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets> {
  public:
   // `conn` is null for a stranger.
-  Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn)
-      : server_(server), conn_(conn), sock_(sock) {}
+  Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn);
 
   int sock() const { return sock_; }
   bool closed() const { return sock_ < 0; }
@@ -56,9 +55,11 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   ssize_t Read(uint64_t* asked);
   void TakeBuffered();
   bool TakeHeader();
-  void FrameArrives(const FramePrefix& prefix, const uint8_t* header);
+  void FrameArrives(const FramePrefix& prefix, uint8_t* header);
+  bool OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader* hdr);
   void ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr);
   void MessageArrived();
+  bool MessageIsSound();
   void EndCall(int err);
   void Expect(Piece piece, uint64_t size, IovCursor place = {});
   void TraceFault(const FramePrefix& prefix, FramePrefix::Fault fault) const;
@@ -67,6 +68,7 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
 
   RpcServer* const server_;
   RpcBinding::Connection* const conn_;
+  const bool secure_;  // which form frames have
   int sock_;
   bool hungUp_ = false;
 
@@ -78,6 +80,7 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   RpcWorkArea* call_ = nullptr;  // from the reply's header to its last byte
   uint64_t bulkLen_ = 0;
   uint8_t msgXor_ = 0;
+  std::shared_ptr<Cipher> cipher_;  // of the frame that is arriving, if it is encrypted
 
   // Read ahead. Never holds more than the start of a large frame.
   size_t begin_ = 0;

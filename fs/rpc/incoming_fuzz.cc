@@ -104,7 +104,7 @@ void AsServer(FuzzedDataProvider* in) {
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
   RpcTrace::SetLevel(-1);
   GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
-  g_server = new RpcServer(-1, 0, true);
+  g_server = new RpcServer(-1, 0, "", true);
   g_listener = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in me = {};
   me.sin_family = AF_INET;

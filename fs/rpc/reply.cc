@@ -28,6 +28,14 @@ uint8_t* Reply::MakeRoom(uint32_t msgLen) {
   return msg_;
 }
 
+bool Reply::Decrypt(Cipher* cipher) {
+  StringRef plain;
+  if (cipher->DecryptSection(msg_, msgLen_, &plain) != 0) return false;
+  if (!plain.empty()) msg_ += Cipher::IvLen;
+  msgLen_ = plain.size_;
+  return true;
+}
+
 int Reply::PlaceData(uint64_t size, IovCursor* place) {
   if (size > INT_MAX) return EPROTO;
   if (setup_) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "fs/common/cipher.h"
 #include "fs/rpc/iov_cursor.h"
 
 namespace google::protobuf {
@@ -30,6 +31,9 @@ class Reply {
 
   // Room for the message section, which is about to arrive.
   uint8_t* MakeRoom(uint32_t msgLen);
+
+  // Decrypts the message that has arrived. False if it is another's.
+  bool Decrypt(Cipher* cipher);
 
   // Finds the place for `size` bytes of bulk data. 0, or 71 when they have
   // none: nobody asked for so many, or the message doesn't parse.

@@ -8,6 +8,7 @@
 
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/intrusive_list.h"
+#include "fs/rpc/session.h"
 
 namespace vorl::fs {
 
@@ -66,11 +67,16 @@ class RpcBinding {
   uint16_t port_ = 0;
   bool peerLocal_ = false;  // the server runs on this host
 
+  bool secure_ = false;  // calls show a ticket and are encrypted
+
   std::atomic<uint8_t> numIps_{0};
   std::atomic<uint32_t> flags_{0};
-  std::atomic<uint32_t> lowestIp_{0};            // cached
-  std::atomic<bool> doNotTimeout_{false};        // for all calls on it
-  std::atomic<const Key*> sessionKey_{nullptr};  // null unless the cluster is secure
+  std::atomic<uint32_t> lowestIp_{0};      // cached
+  std::atomic<bool> doNotTimeout_{false};  // for all calls on it
+
+  // The key that this process and the server share; null unless both belong to
+  // a secure cluster and are connected.
+  std::shared_ptr<const Key> sessionKey() const { return session_.key(); }
 
   // For the owner's use.
   std::atomic<uint16_t> serverIdx{0};
@@ -79,6 +85,10 @@ class RpcBinding {
   // Starts a call without waiting for it, from a thread that serves a work
   // queue: there the call's callback will run.
   void SendRequest(RpcWorkArea* wa);
+
+  // Whoever makes a call does this first, as the RPC thread reads no files: if
+  // the call will have to show a ticket, it shall be the newest.
+  void LookForNewTicket();
 
   // From here on, for the RPC thread.
 
@@ -101,14 +111,22 @@ class RpcBinding {
   ConnectState connectState() const { return connectState_; }
   uint32_t epoch() const { return epoch_; }
 
+  Session* session() { return &session_; }
+
   void NewCall(RpcWorkArea* wa);
   void CloseAllConnections(int err);
 
  private:
   friend class RpcBindingInstance;
+  struct Challenge;
 
   std::vector<uint32_t> Ips() const;
+  void Remember(RpcWorkArea* wa);
+  bool TakeTicket();
   void ConnectToPeer();
+  bool MustAuthenticate() const { return secure_ && connectState_ != Connected; }
+  void Authenticate(Connection* conn);
+  void Authenticated(Challenge* challenge, int err);
   void SetConnected();
   void SendWaiting();
   Connection* PickIdle();
@@ -123,13 +141,19 @@ class RpcBinding {
   uint32_t natIp_ = 0;
   uint64_t peerId_ = 0;
 
-  // Guarded by wkBindingMtx.
-  std::string clusterName_;
-  ServerKeyType keyType_ = ServerKey;
+  // Which ticket to show.
+  struct Cluster {
+    std::string name;  // empty until somebody tells it
+    ServerKeyType keyType = ServerKey;
+  };
+  Cluster cluster_;  // guarded by wkBindingMtx
 
   // A place is filled, under wkBindingMtx, before numIps_ counts it. From then
   // on the connection is the RPC thread's.
   std::unique_ptr<Connection> peer_[MaxIps];
+
+  Session session_;
+  Connection* challenged_ = nullptr;  // on which the server is being asked for a session
 
   std::atomic<ConnectState> connectState_{Disconnect};  // others may look
   uint32_t epoch_ = 1;                                  // tells the replies to earlier incarnations

@@ -101,6 +101,7 @@ int Call(RpcThrWorkArea* wa, uint16_t program, uint16_t procedure) {
   wa->rpcWA.procedureId = procedure;
   wa->rpcWA.doneCB_ = ReplyReady;
   wa->rpcWA.cbarg_ = wa;
+  wa->binding->LookForNewTicket();
   return wa->ScheduleOnServerThreadAndWait(StartRpc);
 }
 
@@ -109,7 +110,8 @@ int Call(RpcThrWorkArea* wa, uint16_t program, uint16_t procedure) {
 int RpcThr::Initialize(const Options& options) {
   static std::mutex mtx;
   std::lock_guard<std::mutex> hold(mtx);
-  return RpcServer::Get() ? options.port : RpcServer::Start(options.port, options.disableVmSplice);
+  if (RpcServer::Get()) return options.port;
+  return RpcServer::Start(options.port, options.clusterName, options.disableVmSplice);
 }
 
 int RpcThr::SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,

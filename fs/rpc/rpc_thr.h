@@ -22,6 +22,9 @@ class RpcThr {
  public:
   struct Options {
     uint16_t port = 0;  // to listen on; 0 for any
+    // To which this process belongs. If it is secure, so are bindings that name
+    // no cluster, and peers need a ticket. The clusters file has to be read before.
+    std::string clusterName = {};
     // Copy a request's data even where its pages could be sent as they are.
     bool disableVmSplice = false;
   };

@@ -71,10 +71,10 @@ bool StartThread(void (RpcServer::*run)(), RpcServer* server) {
 
 std::atomic<RpcServer*> RpcServer::server_{nullptr};
 
-int RpcServer::Start(uint16_t port, bool disableVmSplice) {
+int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disableVmSplice) {
   const int sock = Listen(&port);
   if (sock < 0) return sock;
-  auto* server = new RpcServer(sock, port, !disableVmSplice && !SpliceDisabled());
+  auto* server = new RpcServer(sock, port, clusterName, !disableVmSplice && !SpliceDisabled());
   if (StartThread(&RpcServer::Run, server) && StartThread(&RpcServer::AcceptRequests, server)) {
     return port;
   }
@@ -82,9 +82,11 @@ int RpcServer::Start(uint16_t port, bool disableVmSplice) {
   return -EAGAIN;
 }
 
-RpcServer::RpcServer(int listenSock, uint16_t port, bool doVmSplice)
+RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterName, bool doVmSplice)
     : listenSock_(listenSock),
       port_(port),
+      clusterName_(clusterName),
+      partOfSecureCluster_(Session::IsNeeded(clusterName)),
       hostId_(GenerateUid_64()),
       doVmSplice_(doVmSplice),
       epollFd_(epoll_create1(EPOLL_CLOEXEC)),

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <string>
 #include <vector>
 
 #include "fs/rpc/connection.h"
@@ -19,12 +20,15 @@ class RpcServer {
  public:
   static RpcServer* Get() { return server_.load(std::memory_order_acquire); }
 
+  // Whether peers have to be.
+  static bool IsPartOfSecureCluster() { return Get() && Get()->partOfSecureCluster_; }
+
   // Answers the port that it listens on, or a negative errno value.
-  static int Start(uint16_t port, bool disableVmSplice);
+  static int Start(uint16_t port, const std::string& clusterName, bool disableVmSplice);
 
   // Without threads of its own. Whoever makes one plays the RPC thread and
   // calls Turn.
-  RpcServer(int listenSock, uint16_t port, bool doVmSplice);
+  RpcServer(int listenSock, uint16_t port, const std::string& clusterName, bool doVmSplice);
 
   // Does the work that is there and handles what has happened on the sockets.
   void Turn(bool mayWait);
@@ -33,7 +37,10 @@ class RpcServer {
   void Poke();
 
   uint16_t port() const { return port_; }
+  const std::string& clusterName() const { return clusterName_; }
   uint64_t hostId() const { return hostId_; }
+  // Which of two processes renews the key between them.
+  uint64_t exchangeId() const { return hostId_ & ~uint64_t{0} >> 8; }
   bool doVmSplice() const { return doVmSplice_; }
 
   // Watches a socket until it is closed. Without a connection it is a stranger's.
@@ -69,6 +76,8 @@ class RpcServer {
 
   const int listenSock_;
   const uint16_t port_;
+  const std::string clusterName_;
+  const bool partOfSecureCluster_;
   const uint64_t hostId_;
   const bool doVmSplice_;
   const int epollFd_;

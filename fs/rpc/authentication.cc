@@ -1,0 +1,94 @@
+#include <cerrno>
+#include <memory>
+#include <utility>
+
+#include "fs/common/security.h"
+#include "fs/proto/common.pb.h"
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/connection.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/server.h"
+
+namespace vorl::fs {
+
+// The call that opens a session. The server proves that it could open the
+// ticket, and this process that it has the key inside.
+struct RpcBinding::Challenge {
+  RpcWorkArea call;
+  AuthenticationReq request;
+  AuthenticationResp response;
+  uint32_t connId;
+
+  int Verdict() {
+    if (const int err = call.reply.Parse()) return err;
+    if (!response.has_status()) return EINVAL;
+    if (response.status() != 0) return response.status();
+    if (!response.has_challengeresponse() || !Cipher::IsUsable(response.sessionkey())) {
+      return EINVAL;
+    }
+    return response.challengeresponse() == request.challenge() + 1 ? 0 : EACCES;
+  }
+};
+
+void RpcBinding::LookForNewTicket() {
+  if (!secure_ || connectState_ == Connected || MyCpuQid() == CpuQ_Rpc) return;
+  const Cluster cluster = RpcBindingInstance::Get().ClusterOf(*this);
+  TicketAndKey unused;
+  Security::GetSecurityInstance()->GetTicketAndKeyForCluster(cluster.keyType, cluster.name.c_str(),
+                                                             &unused);
+}
+
+bool RpcBinding::TakeTicket() {
+  const Cluster cluster = RpcBindingInstance::Get().ClusterOf(*this);
+  return session_.TakeTicket(cluster.keyType, cluster.name);
+}
+
+// Other connections that come up meanwhile wait for the outcome.
+void RpcBinding::Authenticate(Connection* conn) {
+  if (connectState_ == Connecting) epoch_ = RpcBindingInstance::Get().NextEpoch();
+  connectState_ = Authenticating;
+  challenged_ = conn;
+  auto* challenge = new Challenge;
+  challenge->connId = conn->myConnId();
+  challenge->request.set_challenge(Security::GenerateRandomNumber());
+  challenge->request.set_exchangeid(RpcServer::Get()->exchangeId());
+
+  RpcWorkArea& call = challenge->call;
+  call.frame.SetMessage(&challenge->request, 0, nullptr);
+  call.reply.Expect(&challenge->response, 0, nullptr, nullptr, nullptr);
+  call.callBinding = this;
+  call.programId = SecureServerProgramId;
+  call.procedureId = ChallengeResponseProc;
+  call.isAuthRequest_ = true;
+  call.timeoutMillis_ = uint64_t{1000} * timeoutSeconds_;
+  call.srcCpuQid_ = CpuQ_Rpc;
+  call.cbarg_ = challenge;
+  call.doneCB_ = [](void* arg, int err) {
+    const std::unique_ptr<Challenge> challenge(static_cast<Challenge*>(arg));
+    RpcBinding* binding = challenge->call.callBinding;
+    // Otherwise the connection has been closed, and another is asked by now.
+    if (binding->challenged_ && binding->challenged_->myConnId() == challenge->connId) {
+      binding->Authenticated(challenge.get(), err);
+    }
+  };
+  Remember(&call);
+  conn->InitiateCall(&call);
+}
+
+void RpcBinding::Authenticated(Challenge* challenge, int err) {
+  Connection* conn = std::exchange(challenged_, nullptr);
+  if (err == 0) err = challenge->Verdict();
+  if (err) {
+    RPC_TRACE(0, "Authentication to %d.%d.%d.%d:%d failed with %d\n", IP_ARGS(LowestPeerIp()),
+              port_, err);
+    return conn->CloseConnection(err);
+  }
+  const AuthenticationResp& response = challenge->response;
+  session_.Start(response.sessionkey(),
+                 !response.has_exchangeresponse() || response.exchangeresponse());
+  RPC_TRACE(4, "Authentication complete for %d.%d.%d.%d:%d\n", IP_ARGS(LowestPeerIp()), port_);
+  for (int i = 0; i < numIps_; ++i) peer_[i]->MarkAuthenticated();
+  SetConnected();
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,238 @@
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <functional>
+#include <future>
+#include <set>
+#include <string>
+
+#include "fs/common/cluster_options.h"
+#include "fs/common/dispatch.h"
+#include "fs/common/errors.h"
+#include "fs/common/install_root_testing.h"
+#include "fs/common/security.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_thr.h"
+#include "testing/cluster/node.h"
+#include "testing/cluster/ticket.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Change;
+using standin::Fault;
+using standin::Frame;
+
+constexpr uint32_t Ips[] = {0x7f000001, 0x7f000002};
+const std::string ClusterKeyBytes(32, 's'), FileKey(32, 'f');
+
+// A server with two addresses, whose replies have the request's inode number as
+// their status, and its bulk data.
+class SecureBindingTest : public testing::Test {
+ protected:
+  SecureBindingTest() {
+    // The process stays with the first ticket file that it finds.
+    static const TestInstallRoot* const root = new TestInstallRoot;
+    root_ = root;
+    root->Write("conf/vorlfilekey", FileKey);
+    setenv("VORL_TICKETFILE_LOCATION", (root->path() + "/ticket").c_str(), 1);
+    EXPECT_GE(RpcThr::Initialize(), 0);
+    for (const char* cluster : {"secure", "ticketless"}) {
+      ParseClusterOptions(cluster, "secure=true");
+    }
+    SetClusterConfParsingDone();
+    WriteTicket({});
+    node_.Handle<GetattrRequest, GetattrResponse>(
+        FileServerProgramId, GetattrProc,
+        [](const GetattrRequest& request, GetattrResponse* reply, standin::Call& call) {
+          reply->set_status(request.node().cinum());
+          call.bulkOut = call.bulkIn;
+        });
+  }
+
+  void WriteTicket(Ticket ticket, const std::string& serverKey = ClusterKeyBytes) {
+    ticket.mutable_usercreds()->set_uid(1000);
+    root_->Write("ticket", standin::TicketFileLine("secure", standin::MakeTicket(ticket, serverKey),
+                                                   FileKey));
+  }
+
+  RpcBinding* Bind(int ips = 1, const char* cluster = "secure") {
+    return RpcBinding::GetBindingTo(ips, Ips, node_.port(), cluster);
+  }
+
+  // Answers the call's code, or -1 for a reply that isn't the right one.
+  int Call(RpcBinding* binding, size_t data = 0) {
+    GetattrRequest request;
+    request.mutable_node()->set_cid(1);
+    request.mutable_node()->set_cinum(++calls_);
+    request.mutable_node()->set_uniq(1);
+    GetattrResponse reply;
+    std::string out(data, 'o'), in(data, ' ');
+    const iovec from = {out.data(), data}, to = {in.data(), data};
+    const int err = RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, 1,
+                                        &from, &reply, 1, &to);
+    if (err) return err;
+    return reply.status() == calls_ && in == out ? 0 : -1;
+  }
+
+  const TestInstallRoot* root_;
+  standin::Node node_{{.addresses = {"127.0.0.1", "127.0.0.2"}, .serverKey = ClusterKeyBytes}};
+  int calls_ = 0;
+};
+
+void OnRpcThread(std::function<void()> work) {
+  std::promise<void> done;
+  struct Job {
+    GlobalDispatchWA wa;
+    std::function<void()> run;
+  } job{{}, [&] {
+          work();
+          done.set_value();
+        }};
+  const auto run = [](void* arg, int) { static_cast<Job*>(arg)->run(); };
+  GlobalDispatch::ExecuteAt(CpuQ_Rpc, run, &job, 0, 0, &job.wa);
+  done.get_future().wait();
+}
+
+TEST_F(SecureBindingTest, OneSessionForAllConnections) {
+  RpcBinding* binding = Bind(2);
+  EXPECT_EQ(binding->sessionKey(), nullptr);
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(Call(binding, i * 1000), 0) << i;
+  ASSERT_NE(binding->sessionKey(), nullptr);
+  EXPECT_EQ(binding->sessionKey()->key().size(), 32u);
+  EXPECT_EQ(node_.Calls(SecureServerProgramId, ChallengeResponseProc), 1);
+  std::set<int> connections;
+  for (const standin::Request& call : node_.Log()) connections.insert(call.connection);
+  EXPECT_EQ(connections.size(), 2u);
+  EXPECT_TRUE(node_.Complaints().empty());
+
+  node_.Stop();
+  EXPECT_EQ(Call(binding), ECONNRESET);
+  EXPECT_EQ(binding->sessionKey(), nullptr);
+  node_.Start();
+  EXPECT_EQ(Call(binding), 0);
+}
+
+TEST_F(SecureBindingTest, RawRequestsAreEncryptedToo) {
+  GetattrRequest request;
+  request.mutable_node()->set_cinum(5);
+  const std::string bytes = request.SerializeAsString();
+  GetattrResponse reply;
+  const auto take = [](uint32_t size, const uint8_t* msg, void* arg) {
+    static_cast<GetattrResponse*>(arg)->ParseFromArray(msg, size);
+  };
+  EXPECT_EQ(RpcThr::SendRawRequest(Bind(), FileServerProgramId, GetattrProc, bytes.data(),
+                                   bytes.size(), take, &reply),
+            0);
+  EXPECT_EQ(reply.status(), 5);
+}
+
+TEST_F(SecureBindingTest, TicketsThatDontCount) {
+  EXPECT_EQ(Call(Bind(1, "ticketless")), NoTicket);
+  EXPECT_EQ(node_.Calls(SecureServerProgramId, ChallengeResponseProc), 0);
+
+  // A binding to the same server for whoever has a ticket.
+  Ticket expired;
+  expired.set_expirytime(1);
+  const struct {
+    const char* what;
+    Ticket ticket;
+    std::string serverKey;
+    int code;
+  } kCases[] = {
+      {"expired", expired, ClusterKeyBytes, InvalidTicket},
+      {"of another cluster", {}, std::string(32, 'x'), InvalidTicket},
+      {"good", {}, ClusterKeyBytes, 0},
+  };
+  RpcBinding* binding = RpcBinding::GetBindingTo(1, Ips + 1, node_.port(), "secure");
+  for (const auto& c : kCases) {
+    // The file changes under the running client.
+    WriteTicket(c.ticket, c.serverKey);
+    EXPECT_EQ(Call(binding), c.code) << c.what;
+  }
+}
+
+TEST_F(SecureBindingTest, AnswersToTheChallenge) {
+  using Answer = AuthenticationResp;
+  const struct {
+    const char* what;
+    std::function<void(Answer*)> change;
+    int code;
+  } kCases[] = {
+      {"no status", [](Answer* answer) { answer->clear_status(); }, EINVAL},
+      {"a status", [](Answer* answer) { answer->set_status(5); }, 5},
+      {"no response", [](Answer* answer) { answer->clear_challengeresponse(); }, EINVAL},
+      {"the challenge itself",
+       [](Answer* answer) { answer->set_challengeresponse(answer->challengeresponse() - 1); },
+       EACCES},
+      {"no session key", [](Answer* answer) { answer->clear_sessionkey(); }, EINVAL},
+      {"a short session key",
+       [](Answer* answer) { answer->mutable_sessionkey()->mutable_key()->resize(31); }, EINVAL},
+  };
+  RpcBinding* binding = Bind();
+  for (const auto& c : kCases) {
+    node_.Inject(SecureServerProgramId, ChallengeResponseProc, {.forge = Change(c.change)});
+    EXPECT_EQ(Call(binding), c.code) << c.what;
+    EXPECT_EQ(binding->sessionKey(), nullptr) << c.what;
+  }
+  node_.Inject(SecureServerProgramId, ChallengeResponseProc, {.drop = true});
+  EXPECT_EQ(Call(binding), ECONNRESET);
+  EXPECT_EQ(Call(binding), 0);
+}
+
+TEST_F(SecureBindingTest, ForgedReplies) {
+  const auto inClear = [](Frame& reply) { reply.key.clear(); };
+  const auto underOtherKey = [](Frame& reply) { reply.key = std::string(32, 'k'); };
+  const auto otherConnection = [](Frame& reply) { reply.header.set_connid(77); };
+  const auto changed = [](std::string& bytes) { bytes.back() ^= 1; };
+  const auto shortHeader = [](std::string& bytes) { bytes[9] = 31; };
+  const struct {
+    const char* what;
+    Fault fault;
+    int code;
+  } kCases[] = {
+      {"in clear", {.forge = inClear}, EFAULT},
+      {"under another key", {.forge = underOtherKey}, EFAULT},
+      {"for another connection", {.forge = otherConnection}, EPROTO},
+      {"the last bit changed", {.garble = changed}, EFAULT},
+      {"a header too short to be encrypted", {.garble = shortHeader}, EFAULT},
+  };
+  RpcBinding* binding = Bind();
+  for (const auto& c : kCases) {
+    node_.Inject(FileServerProgramId, GetattrProc, c.fault);
+    EXPECT_EQ(Call(binding), c.code) << c.what;
+    EXPECT_EQ(Call(binding), 0) << "the call after: " << c.what;
+  }
+}
+
+TEST_F(SecureBindingTest, EitherSideRenewsTheKey) {
+  RpcBinding* binding = Bind(2);
+  const auto changes = [&](const char* who) {
+    const std::string before = binding->sessionKey()->key();
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(Call(binding, 1000), 0) << who;
+    const std::string after = binding->sessionKey()->key();
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(Call(binding, 1000), 0) << who;
+    EXPECT_EQ(binding->sessionKey()->key(), after) << who << " does it once";
+    return before != after;
+  };
+  EXPECT_EQ(Call(binding), 0);
+  EXPECT_FALSE(changes("nobody"));
+  node_.RenewSessionKeys();
+  EXPECT_TRUE(changes("the server"));
+
+  node_.Inject(SecureServerProgramId, ChallengeResponseProc,
+               {.forge = Change<AuthenticationResp>(
+                    [](AuthenticationResp* answer) { answer->set_exchangeresponse(true); })});
+  RpcThr::CloseBinding(binding);
+  EXPECT_EQ(Call(binding), 0);
+  EXPECT_FALSE(changes("nobody"));
+  OnRpcThread([&] { binding->session()->renewalEra_ = 0; });
+  EXPECT_TRUE(changes("the client"));
+  EXPECT_TRUE(node_.Complaints().empty());
+}
+
+}  // namespace
+}  // namespace vorl::fs

@@ -1,0 +1,103 @@
+#include "fs/rpc/session.h"
+
+#include <utility>
+
+#include "fs/common/security.h"
+#include "fs/rpc/binding_instance.h"
+
+namespace vorl::fs {
+
+Session::Secret::Secret(const Key& k)
+    : key(std::make_shared<Key>(k)), cipher(std::make_shared<Cipher>()) {
+  cipher->SetKey(k);
+}
+
+bool Session::IsNeeded(const std::string& clusterName) {
+  const VorlClusterOptions& options = Security::GetSecurityInstance()->vorlClusterOptions();
+  return options.IsParsingDone() && options.IsSecurityEnabled(clusterName.c_str());
+}
+
+bool Session::TakeTicket(int keyType, const std::string& clusterName) {
+  TicketAndKey found;
+  const TicketAndKeyStore& store = Security::GetSecurityInstance()->ticketAndKeyStore();
+  if (store.GetTicketAndKeyForCluster(keyType, clusterName, &found) == 0 &&
+      Cipher::IsUsable(found.userkey())) {
+    ticketAndKeyToUse_ = std::move(found);
+    // A new one, as frames may still hold the last.
+    userCipher_ = std::make_shared<Cipher>();
+    userCipher_->SetKey(ticketAndKeyToUse_.userkey());
+  }
+  return userCipher_ != nullptr;
+}
+
+FrameSeal Session::Seal(bool first, RpcHeader* hdr) {
+  if (first) {
+    if (session_) *hdr->mutable_sessionkey() = *session_.key;
+    return {userCipher_, StringRef(ticketAndKeyToUse_.encryptedticket())};
+  }
+  if (renewer_ && RpcBindingInstance::Get().timer.era() >= renewalEra_) {
+    if (!next_) {
+      Key key;
+      Security::GenerateRandomKey(&key);
+      next_ = Secret(key);
+    }
+    *hdr->mutable_nextsessionkey() = *next_.key;
+    hdr->set_keynum(keyNum_);
+  }
+  return {session_.cipher};
+}
+
+std::shared_ptr<Cipher> Session::Open(uint8_t* section, size_t size, StringRef* plain) {
+  const std::shared_ptr<Cipher> cipher = session_ ? session_.cipher : userCipher_;
+  if (cipher && cipher->DecryptSection(section, size, plain) == 0) return cipher;
+  const Secret& other = next_ ? next_ : prev_;
+  if (!other || other.cipher->DecryptSection(section, size, plain) != 0) return nullptr;
+  const std::shared_ptr<Cipher> fits = other.cipher;
+  ChangeSessionKey();
+  return fits;
+}
+
+void Session::Start(const Key& key, bool renewer) {
+  renewer_ = renewer;
+  if (session_ && !IsSmaller(key, *session_.key)) return;
+  Use(Secret(key));
+}
+
+void Session::TakeProposal(const RpcHeader& hdr) {
+  const Key& key = hdr.nextsessionkey();
+  if (!session_ || !hdr.has_keynum() || !Cipher::IsUsable(key) || hdr.keynum() < keyNum_) return;
+  if (next_ && !IsSmaller(key, *next_.key)) return;
+  next_ = Secret(key);
+  ChangeSessionKey();
+}
+
+void Session::End() {
+  Use({});
+  prev_ = next_ = {};
+  keyNum_ = 0;
+}
+
+std::shared_ptr<const Key> Session::key() const {
+  std::lock_guard<std::mutex> hold(keyMtx_);
+  return session_.key;
+}
+
+bool Session::IsSmaller(const Key& a, const Key& b) {
+  // Keys that come here have the same length, and strings compare as unsigned.
+  return a.key() < b.key();
+}
+
+void Session::Use(Secret secret) {
+  std::lock_guard<std::mutex> hold(keyMtx_);
+  session_ = std::move(secret);
+  renewalEra_ = RpcBindingInstance::Get().timer.era() + ErasOfAKey;
+}
+
+void Session::ChangeSessionKey() {
+  if (!next_) return;
+  prev_ = session_;
+  Use(std::exchange(next_, {}));
+  ++keyNum_;
+}
+
+}  // namespace vorl::fs

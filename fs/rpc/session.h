@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "fs/common/cipher.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/frame.h"
+
+namespace vorl::fs {
+
+// The keys of a secure binding.
+//
+// Who connects shows a ticket, in a frame that is encrypted with the user key
+// inside the ticket, and is given the session key. All connections of the
+// binding share that one. Of later connections the first frame shows the ticket
+// too, and the session key in place of a challenge.
+//
+// One of the two sides renews the session key every 55 minutes. It proposes the
+// next one with each of its frames, until the other side uses it.
+//
+// RPC thread only, except where a comment says otherwise.
+class Session {
+ public:
+  // Whether the clusters file calls this cluster secure. Any thread.
+  static bool IsNeeded(const std::string& clusterName);
+
+  // The ticket that this process has now for the cluster, from memory. False if
+  // there has never been one.
+  bool TakeTicket(int keyType, const std::string& clusterName);
+
+  // What a frame goes out with, and the header's fields that are about keys.
+  // `first` of all on its connection it shows the ticket.
+  FrameSeal Seal(bool first, RpcHeader* hdr);
+
+  // Decrypts a header in place. Answers what the frame's message needs too, or
+  // null if no key fits.
+  std::shared_ptr<Cipher> Open(uint8_t* section, size_t size, StringRef* plain);
+
+  // The peer's answer to the challenge. Of several keys the smallest one wins,
+  // so that both sides end with the same.
+  void Start(const Key& key, bool renewer);
+  // A frame of the peer's may propose the next key.
+  void TakeProposal(const RpcHeader& hdr);
+  // The last connection has gone.
+  void End();
+
+  // Any thread. Null before the session has started.
+  std::shared_ptr<const Key> key() const;
+
+  uint64_t renewalEra_ = 0;  // of the call timer, when the next key is due
+
+ private:
+  static constexpr uint64_t ErasOfAKey = 33'000;  // 55 minutes
+
+  struct Secret {
+    Secret() = default;
+    explicit Secret(const Key& key);
+    explicit operator bool() const { return key != nullptr; }
+
+    std::shared_ptr<const Key> key;
+    std::shared_ptr<Cipher> cipher;  // keyed for good
+  };
+
+  static bool IsSmaller(const Key& a, const Key& b);
+  void Use(Secret secret);
+  void ChangeSessionKey();
+
+  TicketAndKey ticketAndKeyToUse_;
+  std::shared_ptr<Cipher> userCipher_;
+
+  mutable std::mutex keyMtx_;  // the RPC thread holds it to change session_.key
+  Secret session_, prev_, next_;
+  uint32_t keyNum_ = 0;  // changes so far
+  bool renewer_ = false;
+};
+
+}  // namespace vorl::fs
