@@ -1,8 +1,6 @@
 #include "fs/common/stats.h"
 
 #include <fcntl.h>
-#include <grp.h>
-#include <pwd.h>
 #include <sys/shm.h>
 #include <unistd.h>
 
@@ -11,9 +9,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <vector>
 
 #include "fs/common/assert.h"
+#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {
@@ -25,20 +23,6 @@ constexpr char ProcessNames[StatsProcessIdMax][8] = {
 };
 
 constinit Stats ownStats = {};
-
-// For getpwnam_r and getgrnam_r, which want room for the entry's texts. Only
-// the numbers of `record` are of use afterwards. Answers 0 or an errno code.
-template <class Record, class Find>
-int FindByName(Find find, const char* name, Record* record) {
-  std::vector<char> texts(1024);
-  for (;;) {
-    Record* found = nullptr;
-    const int rc = find(name, record, texts.data(), texts.size(), &found);
-    if (rc == 0) return found ? 0 : ENOENT;
-    if (rc != ERANGE) return rc;
-    texts.resize(texts.size() * 2);
-  }
-}
 
 // Answers `error`, whatever printing does to errno.
 [[gnu::format(printf, 2, 3)]] int Tell(int error, const char* format, ...) {
@@ -143,18 +127,18 @@ int Stats::ShmChangePerms(key_t key, size_t size, int mode, const char* user, co
     return Tell(errno, "Could not perform IPC_STAT on shared memory with id %d\n", shmid);
   }
   if (user) {
-    passwd entry;
-    if (int rc = FindByName(getpwnam_r, user, &entry)) {
+    HostUser owner;
+    if (int rc = FindUser(user, &owner)) {
       return Tell(rc, "Could not get the %s user details\n", user);
     }
-    status.shm_perm.uid = entry.pw_uid;
+    status.shm_perm.uid = owner.uid;
   }
   if (group) {
-    ::group entry;
-    if (int rc = FindByName(getgrnam_r, group, &entry)) {
+    HostGroup owner;
+    if (int rc = FindGroup(group, &owner)) {
       return Tell(rc, "Could not get %s group details\n", group);
     }
-    status.shm_perm.gid = entry.gr_gid;
+    status.shm_perm.gid = owner.gid;
   }
   if (mode != 0) status.shm_perm.mode = mode;
   if (shmctl(shmid, IPC_SET, &status) < 0) {

@@ -2,6 +2,7 @@
 
 #include "fs/common/security.h"
 #include "fs/common/trace.h"
+#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {

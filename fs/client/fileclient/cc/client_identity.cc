@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/client_identity.h"
 
-#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -35,18 +34,6 @@ ProcessIdentity ProcessIdentity::Read() {
   std::erase(groups, self.clientGids[0]);
   self.clientGids.insert(self.clientGids.end(), groups.begin(), groups.end());
   return self;
-}
-
-std::string GetUserName(uid_t uid) {
-  constexpr size_t MaxBuffer = 2 << 20;
-  std::vector<char> buffer(1024);
-  passwd entry;
-  passwd* found = nullptr;
-  while (getpwuid_r(uid, &entry, buffer.data(), buffer.size(), &found) == ERANGE &&
-         buffer.size() < MaxBuffer) {
-    buffer.resize(buffer.size() * 2);
-  }
-  return found ? found->pw_name : std::to_string(uid);
 }
 
 }  // namespace vorl::fs

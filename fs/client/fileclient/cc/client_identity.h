@@ -45,7 +45,4 @@ struct ProcessIdentity {
   std::vector<gid_t> clientGids;  // the effective one first
 };
 
-// The number in digits if nobody has it.
-std::string GetUserName(uid_t uid);
-
 }  // namespace vorl::fs

@@ -55,10 +55,5 @@ TEST(AddCredentials, TellWhomARequestIsMadeFor) {
   EXPECT_EQ(getuid(), creds.uid());
 }
 
-TEST(GetUserName, IsTheNumberWhenNobodyHasIt) {
-  EXPECT_EQ("root", GetUserName(0));
-  EXPECT_EQ("4004004", GetUserName(4004004));
-}
-
 }  // namespace
 }  // namespace vorl::fs
