@@ -6,6 +6,7 @@
 #   name_mt_test.cc    the same for code under several threads: runs under
 #                      the thread sanitizer as well
 #   name_fuzz.cc       a libFuzzer target (preset "fuzz")
+#   NameTest.java      a test of native methods (Java.cmake)
 
 set(VORL_WARNINGS -Wall -Wextra -Werror)
 
@@ -53,6 +54,10 @@ function(vorl_folder target)
       vorl_test(${test} DEPS ${target} ${arg_TEST_DEPS})
     endforeach()
   endif()
+  file(GLOB java_tests CONFIGURE_DEPENDS *Test.java)
+  foreach(test ${java_tests})
+    vorl_java_test(${test})
+  endforeach()
   file(GLOB fuzzers CONFIGURE_DEPENDS *_fuzz.cc)
   if(VORL_FUZZERS)
     foreach(fuzzer ${fuzzers})

@@ -36,7 +36,7 @@ readelf -d "$lib/libvorlclient.so" | grep -q NODELETE || { echo "can be unloaded
 
 # Messages, C++ templates and everything internal stay inside.
 shown=$(nm -D --defined-only "$lib/libvorlclient.so" | awk '{print $3}' | sed 's/@.*//')
-stray=$(grep -vE '^(getVorlBuildVersion|vorl_build_version)' <<<"$shown" || true)
+stray=$(grep -vE '^(Java_|getVorlBuildVersion|vorl_build_version)' <<<"$shown" || true)
 if [ -n "$stray" ]; then
   echo "libvorlclient.so shows what it should hide:" >&2
   head <<<"$stray" >&2

@@ -68,11 +68,12 @@ int Security::Decrypt(const Key* key, const uint8_t* inBuf, size_t inBufLen, uin
   return Decrypt(key, &in, 1, &out, 1, decryptedLength);
 }
 
-int Security::Encrypt(const Key& key, StringRef plain, std::string* encrypted) {
+int Security::Encrypt(const Key& key, StringRef plain, std::string* encrypted, bool encryptAll) {
   encrypted->resize(GetEncryptedSize(plain.size_));
   int length;
   return Encrypt(&key, reinterpret_cast<const uint8_t*>(plain.data_), plain.size_,
-                 reinterpret_cast<uint8_t*>(encrypted->data()), encrypted->size(), &length);
+                 reinterpret_cast<uint8_t*>(encrypted->data()), encrypted->size(), &length,
+                 encryptAll);
 }
 
 int Security::Decrypt(const Key& key, StringRef encrypted, std::string* plain) {

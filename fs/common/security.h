@@ -38,8 +38,8 @@ class Security {
   // Encryption as in cipher.h, with the same codes. `encryptAll` takes more than
   // 256 MiB.
 
-  static constexpr int GetEncryptedSize(int n) { return n == 0 ? 0 : n + 32; }
-  static constexpr int GetDecryptedSize(int n) { return n == 0 ? 0 : n - 32; }
+  static constexpr int64_t GetEncryptedSize(int64_t n) { return n == 0 ? 0 : n + 32; }
+  static constexpr int64_t GetDecryptedSize(int64_t n) { return n == 0 ? 0 : n - 32; }
   static int Encrypt(const Key* key, const iovec* inIov, int inIovLen, const iovec* outIov,
                      int outIovLen, int* encryptedLength, bool encryptAll = false);
   static int Encrypt(const Key* key, const uint8_t* inBuf, size_t inBufLen, uint8_t* outBuf,
@@ -49,7 +49,8 @@ class Security {
   static int Decrypt(const Key* key, const uint8_t* inBuf, size_t inBufLen, uint8_t* outBuf,
                      size_t outBufLen, int* decryptedLength);
   // These make the room for what comes out.
-  static int Encrypt(const Key& key, StringRef plain, std::string* encrypted);
+  static int Encrypt(const Key& key, StringRef plain, std::string* encrypted,
+                     bool encryptAll = false);
   static int Decrypt(const Key& key, StringRef encrypted, std::string* plain);
 
   static uint64_t GenerateRandomNumber();

@@ -124,6 +124,7 @@ struct TraceLevel {
   ROW(23, Tabletcache, "fs/client/fileclient/cc/tabletcache") \
   ROW(24, Writequeue, "fs/client/fileclient/cc/writequeue ") \
   ROW(25, Vorltablemapping, "fs/client/fileclient/cc/vorltablemapping") \
+  ROW(26, JniSecurity, "baseutils/src/cc/jni_security") \
   ROW(650, Spill, "db/spill") \
   ROW(656, Spillwriter, "db/spillwriter") \
   ROW(743, Tablewriter, "db/ldb/tablewriter") \

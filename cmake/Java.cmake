@@ -1,0 +1,33 @@
+# Java programs load libvorlclient.so too. NameTest.java beside the code is a
+# test: one program, run as it stands, with the virtual machine checking what
+# native methods do. Any warning of its fails the test. It has an install root of
+# its own and no tickets.
+#
+# The platform's own classes lie in testing/java/, as far as tests need them.
+
+# The JDK whose compiler is in the path.
+find_program(JAVAC javac REQUIRED)
+file(REAL_PATH ${JAVAC} javac)
+cmake_path(GET javac PARENT_PATH JAVA_BIN)
+add_library(jni INTERFACE)
+target_include_directories(jni SYSTEM INTERFACE ${JAVA_BIN}/../include ${JAVA_BIN}/../include/linux)
+
+# A library with the address sanitizer needs it loaded first, and it must leave
+# the signals to the virtual machine.
+if("${CMAKE_BUILD_TYPE} ${CMAKE_CXX_FLAGS_DEBUG}" MATCHES "Debug .*address")
+  execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libasan.so
+                  OUTPUT_VARIABLE libasan OUTPUT_STRIP_TRAILING_WHITESPACE)
+  set(JAVA_ENVIRONMENT LD_PRELOAD=${libasan}
+      ASAN_OPTIONS=detect_leaks=0:handle_segv=0:handle_sigbus=0:handle_sigfpe=0:handle_sigill=0)
+endif()
+
+function(vorl_java_test source)
+  cmake_path(GET source STEM name)
+  add_test(NAME ${name}
+           COMMAND ${JAVA_BIN}/java -Xcheck:jni -Djava.library.path=$<TARGET_FILE_DIR:vorlclient>
+                   -cp ${CMAKE_BINARY_DIR}/java ${source})
+  set(root ${CMAKE_CURRENT_BINARY_DIR}/${name}.root)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 300
+                       ENVIRONMENT "VORL_HOME=${root};VORL_TICKETFILE_LOCATION=${root}/ticket;${JAVA_ENVIRONMENT}"
+                       FAIL_REGULAR_EXPRESSION "[Ww]arning|WARNING|FATAL ERROR")
+endfunction()

@@ -1,0 +1,51 @@
+package com.vorl.testing;
+
+import java.lang.reflect.Array;
+import java.lang.reflect.InvocationTargetException;
+import java.lang.reflect.Method;
+import java.lang.reflect.Modifier;
+import java.util.Arrays;
+import java.util.Objects;
+
+/** What tests expect. The first failure ends the program. */
+public final class Check {
+  private Check() {}
+
+  public static void equal(String what, Object expected, Object actual) {
+    if (!Objects.deepEquals(expected, actual)) {
+      throw new AssertionError(what + ": " + text(actual) + " instead of " + text(expected));
+    }
+  }
+
+  public static void fails(Class<? extends Throwable> type, String message, Runnable call) {
+    try {
+      call.run();
+    } catch (Throwable thrown) {
+      equal("the exception", type.getName() + ": " + message, thrown.toString());
+      return;
+    }
+    throw new AssertionError("no " + type.getSimpleName() + ": " + message);
+  }
+
+  /** Calls each native method with nulls and zeros. It may refuse, but must live on. */
+  public static void bearsNothing(Class<?> type) throws ReflectiveOperationException {
+    for (Method method : type.getDeclaredMethods()) {
+      if (!Modifier.isNative(method.getModifiers())) continue;
+      Object[] nothing = Arrays.stream(method.getParameterTypes())
+                             .map(parameter -> Array.get(Array.newInstance(parameter, 1), 0))
+                             .toArray();
+      Object self =
+          Modifier.isStatic(method.getModifiers()) ? null : type.getConstructor().newInstance();
+      try {
+        method.invoke(self, nothing);
+      } catch (InvocationTargetException refused) {
+        if (!(refused.getCause() instanceof RuntimeException)) throw refused;
+      }
+    }
+  }
+
+  private static String text(Object value) {
+    String inList = Arrays.deepToString(new Object[] {value});
+    return inList.substring(1, inList.length() - 1);
+  }
+}
