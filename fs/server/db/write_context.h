@@ -15,11 +15,11 @@ struct WriteContext {
 };
 
 // The printer callback of a WriteContext.
-inline void WriteContextPrinter(void* arg, const uint8_t* bytes, uint64_t length) {
+inline void WriteContextPrinter(void* arg, const uint8_t* bytes, uint64_t len) {
   auto* c = static_cast<WriteContext*>(arg);
-  VORL_ASSERT(c->i + length <= c->len);
-  if (length) memcpy(c->buf + c->i, bytes, length);
-  c->i += static_cast<uint32_t>(length);
+  VORL_ASSERT(c->i + len <= c->len);
+  if (len) memcpy(c->buf + c->i, bytes, len);
+  c->i += static_cast<uint32_t>(len);
 }
 
 }  // namespace vorl::fs

@@ -17,9 +17,9 @@ TEST(WriteContext, AppendsUpToItsEndAndNotPastIt) {
   WriteContextPrinter(&context, Bytes("c"), 1);
   EXPECT_EQ(3, context.i);
   EXPECT_STREQ("abc", reinterpret_cast<char*>(buffer));
-  EXPECT_DEATH(WriteContextPrinter(&context, Bytes("d"), 1), "c->i \\+ length <= c->len");
+  EXPECT_DEATH(WriteContextPrinter(&context, Bytes("d"), 1), "c->i \\+ len <= c->len");
   // A length that wraps around must not look small.
-  EXPECT_DEATH(WriteContextPrinter(&context, Bytes("d"), uint64_t{1} << 32), "c->i \\+ length");
+  EXPECT_DEATH(WriteContextPrinter(&context, Bytes("d"), uint64_t{1} << 32), "c->i \\+ len");
 }
 
 }  // namespace
