@@ -190,7 +190,8 @@ int Document::ParseField(ByteReader* in, DocumentSerializeContext* ctx, Siblings
 
 int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
   if (isRoot_) ctx->hasDeletes_ = false;
-  names_ = ~uint64_t{0};  // not worth a look at each
+  const bool hasOthers = GetNumChild() > 0;  // of other families of the row
+  names_ = ~uint64_t{0};                     // not worth a look at each
   const bool quiet = !ctx->targetKey.empty();
   Siblings siblings;
   while (in->Left() && in->buf[in->i] != FIELD_TYPE_EOD) {
@@ -208,7 +209,7 @@ int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
     if (!quiet) puts("Failed to parse the doc as read failed");
     return in->TooShort();
   }
-  sorted_ = true;
+  sorted_ = !hasOthers;
   if (isRoot_) SetHasDeletes(ctx->hasDeletes_);
   return 0;
 }

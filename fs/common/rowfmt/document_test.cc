@@ -287,6 +287,19 @@ TEST(Document, PresetStampsStayWhenTheHeaderHasNone) {
   EXPECT_EQ(doc->GetKeyValueAtIndex(0)->GetUpdateTime(), kRow);
 }
 
+// A row's families may come in any order: then the root has fields before its own
+// family is read.
+TEST(Document, ReadsBesideTheFieldsThatItHas) {
+  Arena arena;
+  Document* doc = NewRoot(&arena);
+  doc->set(StringRef("m"), int64_t{1});
+  const std::string bytes = Bytes({0, 5, 4, 1, 5, 0, 'a', 2, 4, 1, 5, 1, 'z', 3, 0});
+  ByteReader in(bytes.data(), static_cast<uint32_t>(bytes.size()));
+  ASSERT_EQ(doc->ParseFromRowCol(&in, nullptr, 0, true), 0);
+  for (const char* name : {"a", "m", "z"}) EXPECT_GE(doc->FindElement(name, 1), 0) << name;
+  EXPECT_THAT(Serialize(doc, false), HasSubstr(Bytes({'a', 2, 7, 1, 5, 0, 'm'})));
+}
+
 TEST(Document, LazilyParsed) {
   const std::string kBody = Bytes({3, 0x31, 5, 0, 'a', 'x', 'y', 'z', 0});
   Parsed doc(Bytes({0, 5}) + kBody, false);
