@@ -275,7 +275,7 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
 
   // document_sort.cc
   void SortChildren();
-  void SortRecursive(uint32_t depth = 0);  // not below kMaxDocumentDepth
+  void SortRecursive(uint32_t depth = 0);  // but for what is too deep or can't be read
 
   // document_copy.cc: down to kMaxDocumentDepth. A deeper document can't be
   // written, nor can its copy. Equal documents have their fields in one order.

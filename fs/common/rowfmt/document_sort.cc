@@ -62,7 +62,7 @@ void Document::SortChildren() {
 }
 
 void Document::SortRecursive(uint32_t depth) {
-  if (depth > kMaxDocumentDepth) return;
+  if (depth > kMaxDocumentDepth || EnsureFullyDecoded() != 0) return;
   SortChildren();
   for (uint32_t i = 0; i < GetNumChild(); ++i) {
     const DocKeyValue* child = GetKeyValueAtIndex(i);

@@ -38,6 +38,7 @@ int setUpFamilyInfo(Document* doc, SerFamInfo* family, Subtree* subtree) {
   if (family->jsonPath.empty()) return 0;
   JsonFieldNameParser path(family->jsonPath);
   for (;;) {
+    if (const int err = doc->EnsureFullyDecoded()) return err;
     const char* name;
     uint32_t length;
     JsonFieldNameParserFieldType type;

@@ -100,6 +100,25 @@ TEST(FamilySplit, KnownBytes) {
   EXPECT_EQ(all.serBuf.ToString(), Serialize(doc, false));
 }
 
+// Such as a document that was fetched and put into another one as it came.
+TEST(FamilySplit, LooksIntoDocumentsThatNobodyReadYet) {
+  Arena arena;
+  const std::string stored = Serialize(DocumentWith(&arena, "b.x c"), false);
+  for (const size_t length : {stored.size(), stored.size() - 1}) {
+    Document* unread = Document::Alloc(&arena, true, false);
+    ByteReader in(stored.data(), static_cast<uint32_t>(length));
+    ASSERT_EQ(unread->ParseFromRowCol(&in, nullptr, 0, false), 0);
+    Document* doc = Document::Alloc(&arena, true, false);
+    doc->set(StringRef("a"), unread);
+    SerFamInfo families[] = {{1, StringRef("", 0)}, {2, StringRef("a.b")}};
+    const bool isWhole = length == stored.size();
+    EXPECT_EQ(getPerFamilySerBuffers(&arena, doc, families), isWhole ? 0 : EINVAL);
+    if (!isWhole) continue;
+    EXPECT_EQ(Fields(families[0].serBuf), "a{c2}");
+    EXPECT_EQ(Fields(families[1].serBuf), "v{x1}");
+  }
+}
+
 TEST(FamilySplit, AFailureLeavesTheDocumentWhole) {
   Arena arena;
   Document* doc = DocumentWith(&arena, "a.x b");
