@@ -181,8 +181,6 @@ class CidCache {
                            bool* fresh = nullptr);
   int AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location);
   ContainerLocation PopulateEntry(uint32_t cid, rada::ContainerInfo cinfo);
-  // False if it is to stay.
-  bool Forget(uint32_t cid);
   // For log lines; 0 for row 0.
   uint64_t PeerOf(int row) const;
 

@@ -93,7 +93,9 @@ void CidCache::HandleEnodevForCid(uint32_t cid, RpcBinding* binding, bool isUpda
 
 void CidCache::RemoveEntryForCid(uint32_t cid) {
   cid = LocatedBy(cid);
-  if (Forget(cid)) volCache_.RemoveVolumeEntryForCid(cid);
+  bool stays = false;
+  cidTab_.Change(cid, [&stays](ContainerLocation* location) { return stays = location->noDelete; });
+  if (!stays) volCache_.RemoveVolumeEntryForCid(cid);
 }
 
 int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId) {

@@ -103,7 +103,9 @@ int CidCache::FindServer(const char* function, uint32_t cid, bool isUpdate, int*
         *err = failure;
         return 0;
       }
-    } else if (!fresh && Forget(cid)) {
+    } else if (!fresh && rada_.HasRadas()) {
+      // Even if it was to be kept: the location service may know a better one.
+      cidTab_.Remove(cid);
       fresh = true;
       continue;
     } else if (isUpdate) {
@@ -115,8 +117,9 @@ int CidCache::FindServer(const char* function, uint32_t cid, bool isUpdate, int*
       *err = EAGAIN;
       return 0;
     } else {
-      Forget(cid);
+      cidTab_.Remove(cid);
     }
+    fresh = false;
     GTRACE(Cidcache, INFO, "RandomMilliBackoff in function %s at %d min %llu max %llu", function,
            __LINE__, 100, 500);
     RadaRandomMilliBackoff(100, 500, TraceModule::Cidcache);
@@ -151,19 +154,13 @@ int CidCache::ReviveServer(const ContainerLocation& location) {
   return *first;
 }
 
-bool CidCache::Forget(uint32_t cid) {
-  bool stays = false;
-  cidTab_.Change(cid, [&stays](ContainerLocation* location) { return stays = location->noDelete; });
-  return !stays;
-}
-
-// 0 or an error code. `fresh` is set if it wasn't known before.
+// 0 or an error code. `fresh` is set if this call has found it out.
 int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location,
                                    bool* fresh) {
   if (cidTab_.LookupFast(cid, location)) return 0;
   GTRACE(Cidcache, DEBUG, ">allocate and fill for cid %llu, isUpd %lld", cid, isUpdate);
-  if (fresh) *fresh = true;
   if (cidTab_.LookupOrCreate(cid, location)) return 0;
+  if (fresh) *fresh = true;
 
   struct Guard {
     ~Guard() { table.Release(cid); }

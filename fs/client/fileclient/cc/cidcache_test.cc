@@ -252,6 +252,38 @@ TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
   }
 }
 
+// The location service has answered the report, but doesn't know yet who takes
+// over: that is no answer to the update.
+TEST(CidCache, AnUpdateWaitsForTheNewMaster) {
+  for (const bool isKnown : {false, true}) {
+    Rig rig;
+    User user(&rig);
+    const int cid = rig.cluster_.AddContainer({0, 1});
+    if (isKnown) user.Read(cid);
+    user.Down(0);
+    rig.Forge<rada::ContainerOnFileServerFailResponse>(
+        rada::ContainerOnFileServerFailProc, [&](auto* reply) {
+          reply->set_status(rig.cluster_.Locate(cid, reply->mutable_container()));
+          reply->mutable_container()->clear_mserver();
+          rig.cluster_.SetSeen(0, standin::Seen::Dead);
+        });
+    EXPECT_EQ(1, user.Update(cid)) << isKnown;
+  }
+}
+
+TEST(CidCache, APinnedLocationIsLookedUpAgainOnceItsServersAreDown) {
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({0});
+  ASSERT_EQ(0, user.Read(cid));
+  user.cache.setNoDelete(cid, true);
+  rig.cluster_.PlaceContainer(cid, {1});
+  user.cache.RemoveEntryForCid(cid);
+  EXPECT_EQ(0, user.Read(cid)) << "pinned";
+  user.Down(0);
+  EXPECT_EQ(1, user.Read(cid));
+}
+
 TEST(CidCache, ASnapshotIsReadFromAnotherReplica) {
   Rig rig;
   User user(&rig);

@@ -75,6 +75,9 @@ class CidTable {
   // it. False from it removes the location. Does nothing if nothing valid is
   // known.
   void Change(uint32_t cid, const std::function<bool(ContainerLocation*)>& change);
+  void Remove(uint32_t cid) {
+    Change(cid, [](ContainerLocation*) { return false; });
+  }
 
  private:
   struct ByUse;
