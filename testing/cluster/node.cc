@@ -328,7 +328,10 @@ void Node::Accept(int listener) {
   for (;;) {
     const int sock = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
     if (sock < 0 && errno == EINVAL) return;  // shut down
-    if (sock < 0) continue;
+    if (sock < 0) {
+      Sleep(10);  // out of descriptors, perhaps
+      continue;
+    }
     std::unique_lock<std::mutex> lock(mtx_);
     const int number = ++accepted_;
     auto connection = std::make_shared<Connection>(this, sock, number);

@@ -18,7 +18,7 @@ void SnapMap::AddSnapMapEntry(uint32_t snapCid, uint32_t rwCid) {
   {
     std::lock_guard<std::mutex> hold(snapCidMapMtx_);
     if (snapCidMap_.size() == snapMapSize) return;
-    isNew = snapCidMap_.emplace(snapCid, rwCid).second;
+    isNew = snapCidMap_.try_emplace(snapCid, rwCid).second;
     snapMapCount = snapCidMap_.size();
   }
   if (!isNew) {

@@ -25,7 +25,6 @@ struct StandinRig {
   static ManualClock& clock() { return ManualClock::ForGood(); }
 
   void Connect(ClusterClient* client, bool dontCache = false) {
-    client->cidCache_.rada().unreachableRadaDir_ = cluster_.installRoot().path();
     const uint64_t rada = uint64_t{INADDR_LOOPBACK} << 32 | cluster_.rada().port();
     uint32_t root = 0;
     client->cidCache_.rada().unreachableRadaDir_ = cluster_.installRoot().path() + "/radainfo";
