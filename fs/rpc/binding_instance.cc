@@ -50,11 +50,11 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   const bool secure =
       cluster.empty() ? RpcServer::IsPartOfSecureCluster() : Session::IsNeeded(cluster);
   std::lock_guard<std::mutex> hold(wkBindingMtx);
-  RpcBinding* binding = LookupWKBinding(ips, port, options, secure);
+  RpcBinding* binding = LookupWKBindingLocked(ips, port, options, secure);
   if (binding) {
     VerifyBinding(*binding, ips, cluster, options);
   } else {
-    binding = AllocRpcBinding();
+    binding = AllocRpcBindingLocked();
     binding->port_ = port;
     binding->listenPort_ = options.listenPort;
     binding->natIp_ = options.natIp;
@@ -68,7 +68,7 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   // A list of the same length is taken for the same one.
   if (binding->numIps_ < ips.size()) {
     for (uint32_t one : ips) {
-      if (!LookupWKBinding({one}, port, options, secure)) AddIp(binding, one);
+      if (!LookupWKBindingLocked({one}, port, options, secure)) AddIpLocked(binding, one);
     }
   }
   return binding;
@@ -81,8 +81,10 @@ RpcBinding::Cluster RpcBindingInstance::ClusterOf(const RpcBinding& binding) {
   return cluster;
 }
 
-RpcBinding* RpcBindingInstance::LookupWKBinding(const std::vector<uint32_t>& ips, uint16_t port,
-                                                const RpcBinding::Options& options, bool secure) {
+RpcBinding* RpcBindingInstance::LookupWKBindingLocked(const std::vector<uint32_t>& ips,
+                                                      uint16_t port,
+                                                      const RpcBinding::Options& options,
+                                                      bool secure) {
   for (uint32_t ip : ips) {
     Chain& chain = ChainOf(ip, port);
     for (Connection* conn = chain.Front(); conn; conn = chain.Next(conn)) {
@@ -110,7 +112,7 @@ bool RpcBindingInstance::IsSame(const RpcBinding& binding, const RpcBinding::Opt
   return !apart || binding.peerId_ == options.peerId || unknownId;
 }
 
-void RpcBindingInstance::AddIp(RpcBinding* binding, uint32_t ip) {
+void RpcBindingInstance::AddIpLocked(RpcBinding* binding, uint32_t ip) {
   const int place = binding->numIps_;
   if (place == RpcBinding::MaxIps) return;
   binding->peer_[place] = std::make_unique<Connection>(binding, ip);
@@ -150,7 +152,7 @@ void RpcBindingInstance::VerifyBinding(const RpcBinding& binding, const std::vec
             clusterName.c_str(), IpsAsText(ips).c_str());
 }
 
-RpcBinding* RpcBindingInstance::AllocRpcBinding() {
+RpcBinding* RpcBindingInstance::AllocRpcBindingLocked() {
   if (availList_.empty()) return new RpcBinding;
   RpcBinding* binding = availList_.back();
   availList_.pop_back();

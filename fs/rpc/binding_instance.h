@@ -47,11 +47,10 @@ class RpcBindingInstance {
   Chain& ChainOf(uint32_t ip, uint16_t port) {
     return wellKnownConnections_[(ip + port) % BindingTabSize];
   }
-  // These expect wkBindingMtx to be held.
-  RpcBinding* LookupWKBinding(const std::vector<uint32_t>& ips, uint16_t port,
-                              const RpcBinding::Options& options, bool secure);
-  RpcBinding* AllocRpcBinding();
-  void AddIp(RpcBinding* binding, uint32_t ip);
+  RpcBinding* LookupWKBindingLocked(const std::vector<uint32_t>& ips, uint16_t port,
+                                    const RpcBinding::Options& options, bool secure);
+  RpcBinding* AllocRpcBindingLocked();
+  void AddIpLocked(RpcBinding* binding, uint32_t ip);
 
   static bool IsSame(const RpcBinding& binding, const RpcBinding::Options& options);
   static void VerifyBinding(const RpcBinding& binding, const std::vector<uint32_t>& ips,

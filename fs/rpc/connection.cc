@@ -108,18 +108,15 @@ void RpcBinding::Connection::FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) c
 // Tells the peer where this process listens.
 void RpcBinding::Connection::AddOwnAddresses(RpcHeader* hdr) const {
   const HostAddresses& host = HostAddresses::Get();
-  const uint16_t ownPort = RpcServer::Get()->port();
   const uint32_t flags = binding_->flags_;
   const bool externalOnly = !host.external.empty() && flags && !(flags & AdvertiseLocalIps);
   const auto add = [hdr](const std::vector<uint32_t>& ips, uint16_t port) {
     if (ips.empty()) return;
     for (uint32_t ip : ips) hdr->add_ipaddr(ip);
-    hdr->set_port(port);
+    hdr->set_port(port ? port : RpcServer::Get()->port());
   };
-  if (flags & AdvertiseExternalIps)
-    add(host.external, host.externalPort ? host.externalPort : ownPort);
-  if (!externalOnly) add(host.local, binding_->listenPort_ ? binding_->listenPort_ : ownPort);
-
+  if (flags & AdvertiseExternalIps) add(host.external, host.externalPort);
+  if (!externalOnly) add(host.local, binding_->listenPort_);
   LimitHeader(hdr, myIp_, binding_->secure_);
 }
 

@@ -49,12 +49,7 @@ void Incoming::DataArrived(bool hungUp) {
     if (closed()) return;
     // A short read has emptied the socket: what comes next makes a new event.
     // Not so at a hang-up, which was the last one.
-    if (static_cast<uint64_t>(got) < asked && !hungUp_) {
-      // The sender of a large reply may be waiting to hear that this much came.
-      const int on = 1;
-      if (piece_ == Piece::Bulk) setsockopt(sock_, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
-      return;
-    }
+    if (static_cast<uint64_t>(got) < asked && !hungUp_) return;
     taken += got;
   }
   server_->FinishLater(this);
@@ -215,6 +210,11 @@ void Incoming::MessageArrived() {
   const int err = call_->reply.PlaceData(bulkLen_, &place);
   Expect(err ? Piece::Unwanted : Piece::Bulk, bulkLen_, place);
   if (err) EndCall(err);
+  if (bulkLen_ > end_ - begin_) {
+    // The sender waits to hear that the first part came before it sends more.
+    const int on = 1;
+    setsockopt(sock_, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
+  }
 }
 
 bool Incoming::MessageIsSound() {

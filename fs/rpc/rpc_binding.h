@@ -132,7 +132,6 @@ class RpcBinding {
   Connection* PickIdle();
   void ConnectionClosed(int err);
   void CloseBinding(int err);
-  void SetUnusable();
   bool SendHostId();
 
   // Fixed once the binding is made.
