@@ -9,9 +9,13 @@ function(vorl_ask_git variable pattern fallback)
   if("${${variable}}" MATCHES "^${pattern}$")
     return()
   endif()
-  execute_process(COMMAND ${CMAKE_COMMAND} -E env TZ=UTC git ${ARGN}
-                  WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-                  OUTPUT_VARIABLE answer ERROR_QUIET OUTPUT_STRIP_TRAILING_WHITESPACE)
+  set(answer)
+  # A debug build would link every test anew after each commit.
+  if(CMAKE_BUILD_TYPE STREQUAL Release)
+    execute_process(COMMAND ${CMAKE_COMMAND} -E env TZ=UTC git ${ARGN}
+                    WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+                    OUTPUT_VARIABLE answer ERROR_QUIET OUTPUT_STRIP_TRAILING_WHITESPACE)
+  endif()
   if(NOT answer MATCHES "^${pattern}$")
     set(answer ${fallback})
   endif()
