@@ -103,6 +103,9 @@ int CidCache::FindServer(const char* function, uint32_t cid, bool isUpdate, int*
         *err = failure;
         return 0;
       }
+      // Alive after all. To look again later might go on for ever: reads that it
+      // doesn't answer mark it as down all the time.
+      if (IsServerAlive(location.master)) return location.master;
     } else if (!fresh && rada_.HasRadas()) {
       // Even if it was to be kept: the location service may know a better one.
       cidTab_.Remove(cid);

@@ -231,10 +231,12 @@ TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
     bool dead;
     int status;  // of the report
     int update;
+    size_t sleeps;
   } kCases[] = {
-      {"dead: another one takes over", true, 0, 1},
-      {"alive after all", false, 0, 0},
-      {"the report fails", true, EPERM, -EPERM},
+      {"dead: another one takes over", true, 0, 1, 1},
+      // During a sleep others might find it down again, and so on for ever.
+      {"alive after all", false, 0, 0, 0},
+      {"the report fails", true, EPERM, -EPERM, 0},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
@@ -249,6 +251,7 @@ TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
     }
     EXPECT_EQ(c.update, user.Update(cid));
     EXPECT_EQ(1, rig.Calls(rada::ContainerOnFileServerFailProc));
+    EXPECT_THAT(ManualClock::ForGood().TakeSleeps(), SizeIs(c.sleeps));
   }
 }
 
