@@ -161,7 +161,8 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
       cidCache_->rada().MakeRADARpcCall(policy, request, &reply, [&](const RadaAttempt& attempt) {
         LogAttempt(key.volname, vtype, key.wantMirror, cidCache_->isHardMount(), attempt);
       });
-  if (err) return err;
+  // There will be a master, so the volume is worth another try.
+  if (err) return err == ESRCH ? EAGAIN : err;
 
   // First of all, for it decides which addresses of servers are of use.
   if (needRadaInfo && reply.ipports_size() > 0) {

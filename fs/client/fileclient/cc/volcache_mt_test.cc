@@ -130,6 +130,16 @@ TEST_F(VolCacheTest, KeepsNoFailure) {
   EXPECT_EQ(-ENOENT, Find(&client, "home", static_cast<VolLinkAttributeType>(3)));
 }
 
+TEST_F(VolCacheTest, AsksTheCallerToComeBackWhileThereIsNoMaster) {
+  ClusterClient client("standin");
+  Connect(&client);
+  client.cidCache_.setHardMount(false);
+  disableHardMount = true;
+  Inject(ContainerRootLookupProc, {.times = 100, .status = ESRCH});
+  EXPECT_EQ(-EAGAIN, Find(&client, "home"));
+  disableHardMount = false;
+}
+
 TEST_F(VolCacheTest, FollowsLinksOfMirrorsToMirrors) {
   ClusterClient client("standin");
   Connect(&client);
