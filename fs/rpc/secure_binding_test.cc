@@ -194,6 +194,7 @@ TEST_F(SecureBindingTest, ForgedReplies) {
     Fault fault;
     int code;
   } kCases[] = {
+      {"replayed", {.garble = [](std::string& b) { b += b; }}, 0},
       {"in clear", {.forge = inClear}, EFAULT},
       {"under another key", {.forge = underOtherKey}, EFAULT},
       {"for another connection", {.forge = otherConnection}, EPROTO},

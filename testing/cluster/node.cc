@@ -137,8 +137,8 @@ class Node::Connection : public std::enable_shared_from_this<Connection> {
   Wire wire_;
   const int number_;
 
-  // Of a secure connection; both for the reading thread, but the session stays the
-  // same once there is one.
+  // Of a secure connection, set by the reading thread. Others use the session, too,
+  // which stays the same once there is one.
   uint32_t ticketUid_ = 0;
   std::shared_ptr<Session> session_;
 };

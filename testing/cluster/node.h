@@ -35,7 +35,8 @@ using Handler = std::function<void(Call&)>;
 enum class Run { InTurn, OnOwnThread };
 
 // What goes wrong with a call. Most members combine: {.loseReply = true,
-// .hangUp = true} acts, then closes the connection without a word.
+// .hangUp = true} acts, then closes the connection without a word. A `garble` that
+// says bytes += bytes replays the reply.
 struct Fault {
   int times = 1;        // how many calls it hits
   int delayMillis = 0;  // first of all; meanwhile other calls go on
@@ -140,7 +141,7 @@ class Node {
   // The latest requests in their order of arrival, at most 10,000.
   std::vector<Request> Log() const;
   // What clients did against the rules, and what handlers threw. It went to
-  // stderr, too, and the connection was closed.
+  // stderr, too, and the connection was closed, unless a ticket was the reason.
   std::vector<std::string> Complaints() const;
 
  private:

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/seal.h"
 
 namespace vorl::fs::standin {
 namespace {
@@ -109,6 +110,44 @@ TEST(Node, SpeaksTheWireProtocol) {
   EXPECT_EQ(node.Log().back().message, "\x08\x05");
 }
 
+// What comes back, unsealed: a header of 20 bytes and a message.
+std::string ReceiveSealed(Client* client, const std::string& prefix, size_t msgLen,
+                          const std::string& key) {
+  constexpr size_t SealedHdrLen = 52, SealLen = 32;
+  EXPECT_EQ(client->Receive(15), FromHex(prefix));
+  const auto header = Unseal(key, client->Receive(SealedHdrLen));
+  const auto message = Unseal(key, client->Receive(msgLen + SealLen));
+  return header && message ? *header + *message : "sealed with another key";
+}
+
+TEST(Node, SpeaksTheSecureFormOfIt) {
+  const std::string ticket = FromHex(
+      "020801f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff574f2c0ca52b98e0b322b70b6ede1cff778586c48e8c9c6dc6a681"
+      "f34df15fb5178c4179d1304d5c550bc6dee0316431f31c029d051406ab7e5b82d2c45510e59c0ef6a04deefb3d37"
+      "7c");
+  const std::string serverKey(32, 0x11), userKey(32, 0x22);
+  Node node({.serverKey = serverKey});
+  node.HandleBytes(Program, Procedure, AnswerData);
+  Client client(node.port());
+
+  const std::string challenge = FromHex("080115010000001d0100a10f2001280130016001");
+  client.Send(std::string(15, '\0') + FromHex("000000be015d000000342200000000") + ticket +
+              Seal(userKey, challenge) + Seal(userKey, FromHex("0805")));
+  const std::string answer = ReceiveSealed(&client, "000000890100000000344a00000000", 42, userKey);
+  ASSERT_EQ(answer.size(), 62u);
+  EXPECT_EQ(answer.substr(0, 28),
+            FromHex("080115010000001d0100a10f2001280130006001080010061a220a20"));
+  EXPECT_EQ(answer.substr(60), FromHex("2800"));
+  const std::string sessionKey = answer.substr(28, 32);
+
+  const std::string second = Nth(2, kRequest);
+  client.Send(FromHex("000000660100000000372200000000") + Seal(sessionKey, second.substr(11, 23)) +
+              Seal(sessionKey, FromHex("0805")) + "in");
+  EXPECT_EQ(ReceiveSealed(&client, "000000650100000000342200000000", 2, sessionKey),
+            Nth(2, kReply).substr(11, 22));
+  EXPECT_EQ(client.Receive(4), "DATA");
+}
+
 TEST(Node, DoesWhatAFaultSays) {
   struct Case {
     const char* what;
@@ -140,6 +179,11 @@ TEST(Node, DoesWhatAFaultSays) {
        kReply.substr(0, 20),
        true,
        true},
+      {"replayed",
+       {.garble = [](std::string& bytes) { bytes += bytes; }},
+       kReply + kReply,
+       true,
+       false},
       {"byte by byte", {.oneByOne = true}, kReply, true, false},
       {"late", {.delayMillis = 10}, kReply, true, false},
   };

@@ -52,6 +52,14 @@ std::string RandomBytes(size_t size) {
   return bytes;
 }
 
+std::string NextIv() {
+  // To draw one each time would take longer than all the rest.
+  thread_local std::string iv = RandomBytes(IvLen);
+  for (size_t i = 0; i < IvLen && ++iv[i] == 0; ++i) {
+  }
+  return iv;
+}
+
 std::string Seal(const std::string& key, std::string_view text, const std::string& iv) {
   if (key.size() != KeyLen || iv.size() != IvLen) throw std::invalid_argument("key or IV");
   if (text.empty()) return {};

@@ -18,10 +18,10 @@ constexpr size_t KeyLen = 32;
 constexpr size_t IvLen = 16;
 
 std::string RandomBytes(size_t size);
+std::string NextIv();  // never the same twice
 
 // Throws std::invalid_argument for a key or an IV of the wrong length.
-std::string Seal(const std::string& key, std::string_view text,
-                 const std::string& iv = RandomBytes(IvLen));
+std::string Seal(const std::string& key, std::string_view text, const std::string& iv = NextIv());
 // Nothing if it was sealed with another key, or changed since.
 std::optional<std::string> Unseal(const std::string& key, std::string_view sealed);
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <stdexcept>
 #include <string>
 #include <utility>
@@ -16,9 +17,8 @@ class SecureClient : public PlainClient {
  public:
   // With the session key of another connection the client goes to work at once;
   // without one it asks for it first, and throws if it gets none.
-  SecureClient(int port, const TicketAndKey& ticket, std::string sessionKey = {},
-               const char* ip = "127.0.0.1")
-      : PlainClient(port, ip, [this](const std::string&) { return Keys(); }),
+  SecureClient(int port, const TicketAndKey& ticket, std::string sessionKey = {})
+      : PlainClient(port, "127.0.0.1", [this](const std::string&) { return Keys(); }),
         ticket_(ticket),
         sessionKey_(std::move(sessionKey)) {
     if (!sessionKey_.empty()) return;
@@ -33,6 +33,9 @@ class SecureClient : public PlainClient {
   const std::string& sessionKey() const { return sessionKey_; }
   // Goes with the next requests, until the node uses it.
   void Propose(std::string key) { proposed_ = std::move(key); }
+
+  // Changes what is sent.
+  std::function<void(Frame&)> forge_;
 
  private:
   std::vector<std::string> Keys() const {
@@ -53,6 +56,7 @@ class SecureClient : public PlainClient {
         header->set_keynum(changes_);
       }
     }
+    if (forge_) forge_(*frame);
     PlainClient::Exchange(frame);
     if (frame->key.empty()) throw std::runtime_error("a reply in the clear");
     if (header->has_nextsessionkey()) {

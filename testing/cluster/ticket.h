@@ -17,8 +17,7 @@ namespace vorl::fs::standin {
 // Makes a ticket from what is to stand in it. A day's validity and a user key
 // are added if they are missing.
 TicketAndKey MakeTicket(Ticket ticket, const std::string& serverKey,
-                        ServerKeyType keyType = ServerKey,
-                        const std::string& iv = RandomBytes(IvLen));
+                        ServerKeyType keyType = ServerKey, const std::string& iv = NextIv());
 
 // Nothing if it was sealed with another key, lacks its user or the user's key, or
 // has expired.

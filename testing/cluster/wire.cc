@@ -205,6 +205,8 @@ bool Wire::UnsealHeader(Frame* frame, std::string* header) {
 bool Wire::CheckRequest(const Frame& request) {
   const RpcHeader& header = request.header;
   if (findKeys_ && request.key.empty()) return Complain("a request in the clear");
+  if (findKeys_ && !header.has_connid()) return Complain("no connection's id");
+  if (lastSequence_ > 0 && !request.ticket.empty()) return Complain("a second ticket");
   if (header.version() != 1 || !header.request()) return Complain("a header of no request");
   if (header.sequence() <= lastSequence_) return Complain("a sequence that doesn't rise");
   if (lastSequence_ > 0 && header.connid() != connid_) return Complain("another connection's id");
