@@ -60,7 +60,7 @@ void RpcBinding::Authenticate(Connection* conn) {
   call.programId = SecureServerProgramId;
   call.procedureId = ChallengeResponseProc;
   call.isAuthRequest_ = true;
-  call.timeoutMillis_ = uint64_t{1000} * timeoutSeconds_;
+  call.timeoutMillis_ = TimeoutMillis();
   call.srcCpuQid_ = CpuQ_Rpc;
   call.cbarg_ = challenge;
   call.doneCB_ = [](void* arg, int err) {

@@ -12,6 +12,10 @@ namespace vorl::fs {
 std::atomic<int> RpcBinding::timeoutSeconds_{RpcBinding::MaxTimeout};
 std::atomic<int> RpcBinding::connectTimeoutMillis_{0};
 
+uint64_t RpcBinding::TimeoutMillis() {
+  return uint64_t{1000} * std::max(0, timeoutSeconds_.load());
+}
+
 RpcBinding::~RpcBinding() = default;
 
 uint32_t RpcBinding::LowestPeerIp() {
@@ -43,6 +47,7 @@ void RpcBinding::NewCall(RpcWorkArea* wa) {
   wa->doNotTimeout_ = wa->procedureId & NoTimeout;
   wa->procedureId &= ~NoTimeout;
 
+  if (connectState_ == Local) return LocalRequest(wa);
   // Only the peer itself can bring an anonymous binding up.
   if (anon_ && connectState_ == Disconnect) CloseBinding(EADDRNOTAVAIL);
   if (connectState_ == Unusable) return wa->Complete(EADDRNOTAVAIL);

@@ -81,6 +81,15 @@ RpcBinding::Cluster RpcBindingInstance::ClusterOf(const RpcBinding& binding) {
   return cluster;
 }
 
+void RpcBindingInstance::SetLocal(uint16_t port) {
+  const HostAddresses& host = HostAddresses::Get();
+  std::vector<uint32_t> ips = host.loopback;
+  ips.insert(ips.end(), host.local.begin(), host.local.end());
+  RpcBinding* binding = GetBindingTo(ips.size(), ips.data(), port, nullptr, {});
+  binding->doNotTimeout_ = true;
+  binding->connectState_ = RpcBinding::Local;
+}
+
 RpcBinding* RpcBindingInstance::LookupWKBindingLocked(const std::vector<uint32_t>& ips,
                                                       uint16_t port,
                                                       const RpcBinding::Options& options,
@@ -113,11 +122,18 @@ bool RpcBindingInstance::IsSame(const RpcBinding& binding, const RpcBinding::Opt
 }
 
 void RpcBindingInstance::AddIpLocked(RpcBinding* binding, uint32_t ip) {
+  if (Connection* conn = AddConnectionLocked(binding, ip))
+    ChainOf(ip, binding->port_).PushBack(conn);
+}
+
+// Null if the binding is full.
+RpcBindingInstance::Connection* RpcBindingInstance::AddConnectionLocked(RpcBinding* binding,
+                                                                        uint32_t ip) {
   const int place = binding->numIps_;
-  if (place == RpcBinding::MaxIps) return;
+  if (place == RpcBinding::MaxIps) return nullptr;
   binding->peer_[place] = std::make_unique<Connection>(binding, ip);
-  ChainOf(ip, binding->port_).PushBack(binding->peer_[place].get());
   binding->numIps_ = place + 1;
+  return binding->peer_[place].get();
 }
 
 // One server under two cluster names is nothing unusual, but worth a line.

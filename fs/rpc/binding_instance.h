@@ -8,6 +8,7 @@
 #include "fs/rpc/call_table.h"
 #include "fs/rpc/connection.h"
 #include "fs/rpc/rpc_binding.h"
+#include "fs/rpc/rpcheader.pb.h"
 
 namespace vorl::fs {
 
@@ -15,6 +16,8 @@ namespace vorl::fs {
 // thread outlives main().
 class RpcBindingInstance {
  public:
+  using Connection = RpcBinding::Connection;
+
   static RpcBindingInstance& Get();
 
   // Any thread.
@@ -25,9 +28,17 @@ class RpcBindingInstance {
   // process's own.
   RpcBinding::Cluster ClusterOf(const RpcBinding& binding);
 
+  // Calls to this host at `port` stay in the process from now on.
+  void SetLocal(uint16_t port);
+
   // The RPC thread only, from here on.
   CallTable calls;
   CallTimer timer;
+
+  // The connection for a socket that a peer has opened to this process, on an
+  // anonymous binding that all connections of the peer share. Null if that is
+  // full.
+  Connection* FindExistingOrCreateAnon(const RpcHeader& hdr, uint32_t peerIp);
 
   // Differs from any that this process or one before it gave out lately.
   uint32_t NextEpoch() { return ++bindingEpoch_; }
@@ -38,7 +49,6 @@ class RpcBindingInstance {
   void RecycleUnusables();
 
  private:
-  using Connection = RpcBinding::Connection;
   using Chain = List<Connection, InWellKnownTable>;
   static constexpr uint32_t BindingTabSize = 513;
 
@@ -51,6 +61,10 @@ class RpcBindingInstance {
                                     const RpcBinding::Options& options, bool secure);
   RpcBinding* AllocRpcBindingLocked();
   void AddIpLocked(RpcBinding* binding, uint32_t ip);
+  static Connection* AddConnectionLocked(RpcBinding* binding, uint32_t ip);
+
+  Connection* CreateAnon(uint32_t peerIp);
+  Connection* PlaceFor(RpcBinding* binding, uint32_t ip);
 
   static bool IsSame(const RpcBinding& binding, const RpcBinding::Options& options);
   static void VerifyBinding(const RpcBinding& binding, const std::vector<uint32_t>& ips,

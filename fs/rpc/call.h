@@ -4,8 +4,8 @@
 
 #include "fs/common/dispatch.h"
 #include "fs/rpc/frame.h"
+#include "fs/rpc/incoming_message.h"
 #include "fs/rpc/intrusive_list.h"
-#include "fs/rpc/reply.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
@@ -27,11 +27,14 @@ struct InTimer;
 // A connection that closes sends a call from Xmitting back to WaitingToXmit.
 // The reply may arrive on any connection of the binding, and before the last
 // byte of the request has left.
+//
+// A request that came from a peer has such a record too: it reads the bulk data
+// (InDataRead) and then carries the reply, whose call ends once it has left.
 class RpcWorkArea : public ListLink<InSendQueue>,
                     public ListLink<InCallTable>,
                     public ListLink<InTimer> {
  public:
-  enum class State : uint8_t { Invalid, WaitingToXmit, Xmitting, WaitingForReply };
+  enum class State : uint8_t { Invalid, WaitingToXmit, Xmitting, WaitingForReply, InDataRead };
 
   // Ends the call, wherever it is. The record may be gone afterwards.
   void Complete(int err);
@@ -40,7 +43,7 @@ class RpcWorkArea : public ListLink<InSendQueue>,
   // srcCpuQid_, or at once on the RPC thread if that is 0: then it must do no
   // more than wake somebody.
   OutgoingFrame frame;
-  Reply reply;
+  IncomingMessage reply;
   uint16_t programId = 0;
   uint16_t procedureId = 0;  // with bit 15: the call never times out
   uint64_t timeoutMillis_ = 0;
@@ -54,6 +57,7 @@ class RpcWorkArea : public ListLink<InSendQueue>,
   RpcBinding::Connection* conn = nullptr;  // that it is or was last sent on
   Incoming* incoming_ = nullptr;           // the socket on which its reply is arriving
   State state_ = State::Invalid;
+  bool isReply_ = false;
   bool doNotTimeout_ = false;
   bool isAuthRequest_ = false;     // for this connection only
   bool spliced_ = false;           // the system may still be sending from its buffers
@@ -61,6 +65,7 @@ class RpcWorkArea : public ListLink<InSendQueue>,
   int err = 0;
   uint32_t callId = 0;
   uint32_t callEpoch = 0;  // of the binding, when the request was framed
+  uint32_t connId = 0;
   uint64_t seqNo = 0;
   uint64_t timeoutEra_ = 0;
 };

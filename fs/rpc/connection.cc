@@ -60,8 +60,17 @@ void RpcBinding::Connection::NotifyConnected() {
               incoming_->sock(), err);
     return CloseConnection(err);
   }
+  SetConnected();
+}
+
+void RpcBinding::Connection::TakeSocket(Incoming* incoming) {
+  incoming_ = incoming;
+  SetConnected();
+}
+
+void RpcBinding::Connection::SetConnected() {
   sockaddr_in me = {};
-  size = sizeof me;
+  socklen_t size = sizeof me;
   getsockname(incoming_->sock(), reinterpret_cast<sockaddr*>(&me), &size);
   myIp_ = ntohl(me.sin_addr.s_addr);
   myConnId_ = ++binding_->nextConnId_;
@@ -76,13 +85,18 @@ void RpcBinding::Connection::NotifyConnected() {
 void RpcBinding::Connection::InitiateCall(RpcWorkArea* wa) {
   wa->seqNo = ++sequence_;
   wa->callEpoch = binding_->epoch_;
+  wa->connId = myConnId_;
+  Send(wa);
+}
+
+void RpcBinding::Connection::Send(RpcWorkArea* wa) {
   wa->conn = this;
   RpcHeader* hdr = RpcServer::Get()->EmptyHeader();
   FrameSeal seal;
   if (binding_->secure_) seal = binding_->session_.Seal(sequence_ == 1, hdr);
   FillHeader(*wa, hdr);
   if (const int err = wa->frame.SetHeader(*hdr, binding_->secure_ ? &seal : nullptr)) {
-    --sequence_;
+    sequence_ -= !wa->isReply_;  // the peer will see the next one as the first
     return wa->Complete(err);
   }
   wa->state_ = RpcWorkArea::State::Xmitting;
@@ -97,8 +111,8 @@ void RpcBinding::Connection::FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) c
   hdr->set_program_proc(wa.programId << 16 | wa.procedureId);
   hdr->set_sequence(wa.seqNo);
   hdr->set_callid(wa.callId);
-  hdr->set_request(true);
-  hdr->set_connid(myConnId_);
+  hdr->set_request(!wa.isReply_);
+  hdr->set_connid(wa.connId);
   if (wa.doNotTimeout_) hdr->set_donottimeout(true);
   if (binding_->SendHostId()) hdr->set_myid(RpcServer::Get()->hostId());
   hdr->set_flags(binding_->flags_ & 0xff & ~RpcBinding::Unsent);
@@ -148,7 +162,9 @@ ssize_t RpcBinding::Connection::Write() {
   int count = 0;
   uint64_t bytes = 0;
   RpcWorkArea* wa = xmitQ_.Front();
-  if (pipe_ && (pipe_->holdsData() || wa->frame.dataLeft() >= SplicePipe::PageSize)) {
+  // The owner of a reply's pages gets them back as soon as it has left.
+  const bool canSplice = !wa->isReply_ && wa->frame.dataLeft() >= SplicePipe::PageSize;
+  if (pipe_ && (pipe_->holdsData() || canSplice)) {
     count = wa->frame.Rest(iov, MaxVectors, &bytes);
     const bool headLeft = wa->frame.left() > wa->frame.dataLeft();
     const uint64_t movedBefore = pipe_->moved();
@@ -171,12 +187,13 @@ void RpcBinding::Connection::Written(uint64_t bytes) {
     const uint64_t ofFrame = std::min(bytes, wa->frame.left());
     wa->frame.Advance(ofFrame);
     bytes -= ofFrame;
-    if (wa->frame.left() == 0) RequestSent(wa);
+    if (wa->frame.left() == 0) FrameSent(wa);
   }
 }
 
-void RpcBinding::Connection::RequestSent(RpcWorkArea* wa) {
+void RpcBinding::Connection::FrameSent(RpcWorkArea* wa) {
   serverStats->rpc.bytesSent += wa->frame.size();
+  if (wa->isReply_) return wa->Complete(0);
   wa->state_ = RpcWorkArea::State::WaitingForReply;
   awaiting_.PushBack(wa);
   if (wa->responseReceived_) wa->Complete(wa->err);
@@ -196,7 +213,7 @@ void RpcBinding::Connection::CloseConnection(int err) {
   connectState_ = Disconnect;
   writeNotifyEnabled_ = false;
   sendHostId_ = true;
-  seenReplies_ = 0;
+  seenFrames_ = 0;
   myConnId_ = 0;
   sequence_ = 0;
   toWrite_ = 0;
@@ -213,7 +230,7 @@ void RpcBinding::Connection::CloseConnection(int err) {
   while (RpcWorkArea* wa = xmitQ_.PopFront()) {
     if (wa->responseReceived_) {
       wa->Complete(wa->err);
-    } else if (wa->isAuthRequest_) {
+    } else if (wa->isReply_ || wa->isAuthRequest_) {
       wa->Complete(err);
     } else if (wa->incoming_) {
       wa->state_ = RpcWorkArea::State::WaitingForReply;

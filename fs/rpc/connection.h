@@ -25,11 +25,12 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   const uint32_t ip_;  // host byte order
 
   ConnectState connectState() const { return connectState_; }
-  // This side's number for it; 0 while there is no socket.
-  uint32_t myConnId() const { return myConnId_; }
 
   // 0, or why the socket could not even start to connect.
   int ConnectTo();
+
+  // The peer has opened the socket.
+  void TakeSocket(Incoming* incoming);
 
   // The socket has connected, or takes more after it was full.
   void Writable();
@@ -42,8 +43,9 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
     if (connectState_ == Authenticating) connectState_ = Connected;
   }
 
-  // Frames the request and sends it along with others of this moment.
   void InitiateCall(RpcWorkArea* wa);
+  // Frames the request or reply and sends it along with others of this moment.
+  void Send(RpcWorkArea* wa);
 
   // Writes until everything has left or the socket is full.
   void NotifyReadyToWrite();
@@ -53,26 +55,31 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   void CloseConnection(int err);
 
   // The peer learns this host's id from the first frames of a connection.
-  void CountReply() { sendHostId_ &= ++seenReplies_ <= RepliesWithHostId; }
+  void CountFrame() { sendHostId_ &= ++seenFrames_ <= FramesWithHostId; }
   bool sendHostId() const { return sendHostId_; }
+
+  Incoming* incoming() const { return incoming_; }
+  // Tells the connection from earlier and later ones; 0 without a socket.
+  uint32_t myConnId() const { return myConnId_; }
 
   void TraceTimeout(const RpcWorkArea& wa) const;
 
  private:
   static constexpr uint64_t EnoughToWrite = 64 << 10;
-  static constexpr uint8_t RepliesWithHostId = 16;
+  static constexpr uint8_t FramesWithHostId = 16;
 
   void NotifyConnected();
+  void SetConnected();
   void FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) const;
   void AddOwnAddresses(RpcHeader* hdr) const;
   ssize_t Write();
   void Written(uint64_t bytes);
-  void RequestSent(RpcWorkArea* wa);
+  void FrameSent(RpcWorkArea* wa);
 
   ConnectState connectState_ = Disconnect;
   bool writeNotifyEnabled_ = false;  // the socket is full
   bool sendHostId_ = true;
-  uint8_t seenReplies_ = 0;
+  uint8_t seenFrames_ = 0;
   uint32_t myConnId_ = 0;
   uint32_t myIp_ = 0;  // this host's address on the connection
   uint64_t sequence_ = 0;

@@ -110,6 +110,7 @@ int OutgoingFrame::SetMessage(const google::protobuf::MessageLite* msg, int iovl
   sealedWith_.reset();
   prefix_ = {};
   MakeRoom(HeadRoom, 0);
+  hasMsg_ = msg;
 
   if (msg) {
     if (!msg->IsInitialized()) return EINVAL;
@@ -134,6 +135,21 @@ void OutgoingFrame::MakeRoom(size_t headRoom, size_t msgLen) {
   if (headRoom + msgLen <= HeadRoom + TmpAreaLen) return;
   big_.reset(new uint8_t[headRoom + msgLen + Cipher::TagLen]);
   msg_ = big_.get() + headRoom;
+}
+
+void OutgoingFrame::CopyMessage(uint8_t* to) const {
+  if (hasMsg_) {
+    memcpy(to, msg_, msgInHead_);
+  } else {
+    const iovec all = {to, dataLen_};
+    CopyData(IovCursor(&all, 1));
+  }
+}
+
+void OutgoingFrame::CopyData(IovCursor to) const {
+  for (int i = 0; i < iovlen_; ++i) {
+    to.CopyIn(static_cast<const uint8_t*>(iov_[i].iov_base), iov_[i].iov_len);
+  }
 }
 
 int OutgoingFrame::SetHeader(const RpcHeader& hdr, const FrameSeal* seal) {

@@ -101,6 +101,13 @@ class OutgoingFrame {
   // message or the ticket is too long once it is encrypted.
   int SetHeader(const RpcHeader& hdr, const FrameSeal* seal = nullptr);
 
+  // For a receiver in this process, who needs no header. Here all vectors
+  // together stand in for a message that isn't given.
+  uint64_t msgLen() const { return hasMsg_ ? msgInHead_ : dataLen_; }
+  uint64_t bulkLen() const { return hasMsg_ ? dataLen_ : 0; }
+  void CopyMessage(uint8_t* to) const;
+  void CopyData(IovCursor to) const;
+
   uint64_t size() const { return size_; }
   uint64_t left() const { return left_; }
   bool begun() const { return left_ < size_; }
@@ -131,6 +138,7 @@ class OutgoingFrame {
 
   FramePrefix prefix_;
   uint8_t* msg_ = nullptr;  // the message, with headRoom_ in front and room for a tag behind
+  bool hasMsg_ = false;
   size_t headRoom_ = HeadRoom;
   size_t msgInHead_ = 0;  // its length, if it isn't a data vector
   // Set while the message is encrypted, which happens in place. It has to be

@@ -13,6 +13,7 @@
 #include "fs/common/stats.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/call.h"
+#include "fs/rpc/call_context.h"
 #include "fs/rpc/connection.h"
 #include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/server.h"
@@ -20,12 +21,15 @@
 namespace vorl::fs {
 namespace {
 
-// A reply of this program comes from the peer's RPC layer, which refused the
-// call. The procedure tells why.
-constexpr uint32_t ReservedProgramId = 1;
-constexpr uint32_t NotAuthenticated = 3;
-
 constexpr uint64_t BytesInARow = 4 << 20;  // then the other sockets have their turn
+
+// All zeros if it can't be told.
+sockaddr_in PeerOf(int sock) {
+  sockaddr_in peer = {};
+  socklen_t size = sizeof peer;
+  if (getpeername(sock, reinterpret_cast<sockaddr*>(&peer), &size) != 0) return {};
+  return peer.sin_family == AF_INET ? peer : sockaddr_in{};
+}
 
 }  // namespace
 
@@ -35,9 +39,12 @@ Incoming::Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn)
       secure_(conn ? conn->binding_->secure_ : RpcServer::IsPartOfSecureCluster()),
       sock_(sock) {}
 
+Incoming::~Incoming() = default;
+
 void Incoming::DataArrived(bool hungUp) {
   hungUp_ |= hungUp;
   for (uint64_t taken = 0; taken < BytesInARow;) {
+    if (piece_ == Piece::Untaken) return;
     uint64_t asked = 0;
     const ssize_t got = Read(&asked);
     if (got <= 0) {
@@ -76,7 +83,7 @@ ssize_t Incoming::Read(uint64_t* asked) {
 }
 
 void Incoming::TakeBuffered() {
-  while (!closed()) {
+  while (!closed() && piece_ != Piece::Untaken) {
     if (piece_ == Piece::Header) {
       if (!TakeHeader()) return;
       continue;
@@ -128,11 +135,7 @@ void Incoming::FrameArrives(const FramePrefix& prefix, uint8_t* header) {
   RpcHeader* hdr = server_->EmptyHeader();
   if (!OpenHeader(prefix, header, hdr)) return Close(EFAULT);
   serverStats->rpc.bytesRecd += prefix.totalLen + 4;
-  if (hdr->request()) {
-    RPC_TRACE(-1, "prog: %d, proc %d, RpcProgram not found\n", hdr->program_proc() >> 16,
-              hdr->program_proc() & 0xffff);
-    return Close(ENOSYS);
-  }
+  if (hdr->request()) return RequestArrives(prefix, *hdr);
   // What nobody takes is read all the same, to get to the next frame.
   Expect(Piece::Unwanted, prefix.msgLen + prefix.BulkLen(secure_));
   if (conn_) ReplyArrives(prefix, *hdr);
@@ -167,6 +170,83 @@ bool Incoming::OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader*
   return false;
 }
 
+void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
+  RpcProgram* program = RpcProgram::Lookup(hdr.program_proc() >> 16);
+  if (!program) {
+    RPC_TRACE(-1, "prog: %d, proc %d, RpcProgram not found\n", hdr.program_proc() >> 16,
+              hdr.program_proc() & 0xffff);
+    return Close(ENOSYS);
+  }
+  request_ = std::make_unique<RpcCallContext>();
+  request_->program = program;
+  request_->procedureId = hdr.program_proc() & 0xffff;
+  // What the reply repeats.
+  RpcWorkArea& wa = request_->wa_;
+  wa.isReply_ = true;
+  wa.callEpoch = hdr.epoch();
+  wa.seqNo = hdr.sequence();
+  wa.callId = hdr.callid();
+  wa.connId = hdr.connid();
+  wa.doNotTimeout_ = hdr.donottimeout();
+  if (!conn_ && !JoinBinding(hdr)) return Close(EMULTIHOP);
+  conn_->CountFrame();
+
+  bulkLen_ = prefix.BulkLen(secure_);
+  msgXor_ = prefix.msgXor;
+  message_ = {request_->request.MakeRoom(prefix.msgLen), prefix.msgLen};
+  Expect(Piece::Message, prefix.msgLen, IovCursor(&message_, 1));
+}
+
+// From now on the stranger is a peer, who may be called too.
+bool Incoming::JoinBinding(const RpcHeader& hdr) {
+  const sockaddr_in peer = PeerOf(sock_);
+  const uint32_t ip = ntohl(peer.sin_addr.s_addr);
+  conn_ = RpcBindingInstance::Get().FindExistingOrCreateAnon(hdr, ip);
+  if (!conn_) {
+    RPC_TRACE(-1, "Unable to obtain binding for request from %d.%d.%d.%d:%d. Closing connection\n",
+              IP_ARGS(ip), ntohs(peer.sin_port));
+    return false;
+  }
+  conn_->TakeSocket(this);
+  return true;
+}
+
+void Incoming::RequestArrived() {
+  RpcBinding* binding = conn_->binding_;
+  RpcCallContext* ctx = request_.release();
+  ctx->dataLen = bulkLen_;
+  ctx->binding = binding;
+  ctx->bindingEpoch = binding->epoch();
+  ctx->conn_ = conn_;
+  ctx->myConnId_ = conn_->myConnId();
+  ctx->socketIp = ntohl(PeerOf(sock_).sin_addr.s_addr);
+  ++serverStats->rpc.callsRecd;
+  RPC_TRACE(2, ">RequestArrived%d.%d.%d.%d:%d %d.%d e:%d seq:%lld len:%d mtr:%d\n",
+            IP_ARGS(conn_->ip_), binding->port_, ctx->program->programId_, ctx->procedureId,
+            ctx->wa_.callEpoch, static_cast<long long>(ctx->wa_.seqNo), ctx->request.msgLen(),
+            ctx->dataLen);
+  if (bulkLen_ > 0) Expect(Piece::Untaken, bulkLen_);
+  ctx->Dispatch();
+}
+
+void Incoming::TakeData(RpcWorkArea* wa, IovCursor place) {
+  call_ = wa;
+  wa->incoming_ = this;
+  Expect(Piece::Bulk, left_, place);
+  Resume();
+}
+
+void Incoming::DropData() {
+  Expect(Piece::Unwanted, left_);
+  Resume();
+}
+
+// What came meanwhile made its event in vain.
+void Incoming::Resume() {
+  TakeBuffered();
+  if (!closed()) DataArrived(false);
+}
+
 void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   RpcBinding* binding = conn_->binding_;
   const uint32_t program = hdr.program_proc() >> 16;
@@ -188,11 +268,11 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
             IP_ARGS(conn_->ip_), binding->port_, program, procedure, hdr.epoch(),
             static_cast<unsigned long long>(hdr.sequence()), prefix.msgLen,
             static_cast<unsigned long long>(prefix.BulkLen(secure_)));
-  if (hdr.sequence() != wa->seqNo || (secure_ && hdr.connid() != wa->conn->myConnId())) {
+  if (hdr.sequence() != wa->seqNo || (secure_ && hdr.connid() != wa->connId)) {
     RPC_TRACE(-1, "Wrong call, closing connection\n");
     return Close(EPROTO);
   }
-  conn_->CountReply();
+  conn_->CountFrame();
   call_ = wa;
   wa->incoming_ = this;
   if (program == ReservedProgramId) return EndCall(ENOSYS);
@@ -205,6 +285,7 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
 
 void Incoming::MessageArrived() {
   if (!MessageIsSound()) return Close(EFAULT);
+  if (request_) return RequestArrived();
   if (bulkLen_ == 0) return EndCall(0);
   IovCursor place;
   const int err = call_->reply.PlaceData(bulkLen_, &place);
@@ -218,16 +299,16 @@ void Incoming::MessageArrived() {
 }
 
 bool Incoming::MessageIsSound() {
-  Reply& reply = call_->reply;
+  IncomingMessage& arrived = request_ ? request_->request : call_->reply;
   if (cipher_) {
-    if (reply.Decrypt(cipher_.get())) return true;
-    RPC_TRACE(1, "Unable to decrypt message for prog %d, proc %d\n", call_->programId,
-              call_->procedureId);
+    if (arrived.Decrypt(cipher_.get())) return true;
+    const RpcWorkArea& wa = request_ ? request_->wa_ : *call_;
+    RPC_TRACE(1, "Unable to decrypt message for prog %d, proc %d\n", wa.programId, wa.procedureId);
     return false;
   }
-  const uint8_t found = ComputeXor(reply.msg(), reply.msgLen());
+  const uint8_t found = ComputeXor(arrived.msg(), arrived.msgLen());
   if (found == msgXor_) return true;
-  RPC_TRACE(1, "proto xor failed, msgLen %u expected %u found %u \n", reply.msgLen(), msgXor_,
+  RPC_TRACE(1, "proto xor failed, msgLen %u expected %u found %u \n", arrived.msgLen(), msgXor_,
             found);
   return false;
 }
@@ -264,9 +345,7 @@ void Incoming::Close(int err) {
 }
 
 void Incoming::TraceFault(const FramePrefix& prefix, FramePrefix::Fault fault) const {
-  sockaddr_in peer = {};
-  socklen_t size = sizeof peer;
-  getpeername(sock_, reinterpret_cast<sockaddr*>(&peer), &size);
+  const sockaddr_in peer = PeerOf(sock_);
   const uint32_t ip = ntohl(peer.sin_addr.s_addr);
   const int port = ntohs(peer.sin_port);
   if (fault == FramePrefix::Fault::TotalLen) {

@@ -3,6 +3,7 @@
 #include <sys/uio.h>
 
 #include <cstdint>
+#include <memory>
 
 #include "fs/rpc/frame.h"
 #include "fs/rpc/intrusive_list.h"
@@ -11,12 +12,13 @@
 
 namespace vorl::fs {
 
+class RpcCallContext;
 class RpcServer;
 struct OpenSockets;
 struct UnfinishedSockets;
 
-// What arrives on one socket: a server's replies, or whatever a stranger sends
-// who connected to this process.
+// What arrives on one socket: replies and requests of a peer, or whatever a
+// stranger sends who connected to this process.
 //
 // One read takes as many small frames as there are. Of a large one the message
 // and the bulk data are read straight to their places.
@@ -25,8 +27,9 @@ struct UnfinishedSockets;
 // socket until no event can name it any more.
 class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets> {
  public:
-  // `conn` is null for a stranger.
+  // `conn` is null for a stranger, until his first request tells who he is.
   Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn);
+  ~Incoming();
 
   int sock() const { return sock_; }
   bool closed() const { return sock_ < 0; }
@@ -45,29 +48,44 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   // Together with the connection, if there is one.
   void Close(int err);
 
-  // The call whose reply is arriving, and that it has ended otherwise.
+  // The bulk data of the request that came last: where it goes, for the call
+  // that reads it, or that nobody wants it.
+  void TakeData(RpcWorkArea* wa, IovCursor place);
+  void DropData();
+
+  // The call whose reply or bulk data is arriving, and that it has ended otherwise.
   RpcWorkArea* call() const { return call_; }
   void ForgetCall();
 
  private:
-  enum class Piece : uint8_t { Header, Message, Bulk, Unwanted };
+  enum class Piece : uint8_t {
+    Header,
+    Message,
+    Bulk,
+    Unwanted,
+    Untaken,  // bulk data of a request, until its program reads or drops it
+  };
 
   ssize_t Read(uint64_t* asked);
   void TakeBuffered();
   bool TakeHeader();
   void FrameArrives(const FramePrefix& prefix, uint8_t* header);
   bool OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader* hdr);
+  void RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr);
+  bool JoinBinding(const RpcHeader& hdr);
+  void RequestArrived();
   void ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr);
   void MessageArrived();
   bool MessageIsSound();
   void EndCall(int err);
+  void Resume();
   void Expect(Piece piece, uint64_t size, IovCursor place = {});
   void TraceFault(const FramePrefix& prefix, FramePrefix::Fault fault) const;
 
   static constexpr size_t BufferSize = 4096;
 
   RpcServer* const server_;
-  RpcBinding::Connection* const conn_;
+  RpcBinding::Connection* conn_;
   const bool secure_;  // which form frames have
   int sock_;
   bool hungUp_ = false;
@@ -77,7 +95,8 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   IovCursor place_;    // where they go
   iovec message_ = {};
 
-  RpcWorkArea* call_ = nullptr;  // from the reply's header to its last byte
+  RpcWorkArea* call_ = nullptr;              // from the reply's header to its last byte
+  std::unique_ptr<RpcCallContext> request_;  // from its header to the end of its message
   uint64_t bulkLen_ = 0;
   uint8_t msgXor_ = 0;
   std::shared_ptr<Cipher> cipher_;  // of the frame that is arriving, if it is encrypted

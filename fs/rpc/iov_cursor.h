@@ -20,6 +20,8 @@ class IovCursor {
     return total;
   }
 
+  bool hasRoom() const { return count_ > 0; }
+
   // The next `limit` bytes as vectors, as far as `max` of them reach. Answers
   // how many were filled, and adds their bytes to `bytes`.
   int Fill(iovec* out, int max, uint64_t limit, uint64_t* bytes) const {

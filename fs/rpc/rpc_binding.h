@@ -62,6 +62,7 @@ class RpcBinding {
   // milliseconds for those that have to connect first (0: no other).
   static std::atomic<int> timeoutSeconds_;
   static std::atomic<int> connectTimeoutMillis_;
+  static uint64_t TimeoutMillis();
 
   // Fixed once the binding is made.
   uint16_t port_ = 0;
@@ -123,6 +124,7 @@ class RpcBinding {
   std::vector<uint32_t> Ips() const;
   void Remember(RpcWorkArea* wa);
   bool TakeTicket();
+  void LocalRequest(RpcWorkArea* wa);
   void ConnectToPeer();
   bool MustAuthenticate() const { return secure_ && connectState_ != Connected; }
   void Authenticate(Connection* conn);

@@ -3,12 +3,15 @@
 #include <semaphore.h>
 #include <algorithm>
 #include <cerrno>
+#include <condition_variable>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <utility>
 
 #include "fs/common/assert.h"
 #include "fs/rpc/call.h"
+#include "fs/rpc/call_context.h"
 #include "fs/rpc/host_addresses.h"
 #include "fs/rpc/server.h"
 
@@ -36,8 +39,12 @@ class RpcThrWorkArea {
 
   // Runs `start` on the RPC thread and waits until somebody there calls Wakeup.
   int ScheduleOnServerThreadAndWait(CallbackFunc start) {
-    VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);  // it would wait for itself
     GlobalDispatch::ExecuteAt(CpuQ_Rpc, start, this, 0, 0, &globalWA_);
+    return Wait();
+  }
+
+  int Wait() {
+    VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);  // it would wait for itself
     while (sem_wait(&done_) != 0) {
     }
     return err_;
@@ -77,9 +84,8 @@ void StartRpc(void* arg, int) {
   auto* wa = static_cast<RpcThrWorkArea*>(arg);
   const int connectMillis = RpcBinding::connectTimeoutMillis_;
   const bool mustConnect = wa->binding->connectState() != RpcBinding::Connected;
-  wa->rpcWA.timeoutMillis_ = mustConnect && connectMillis > 0
-                                 ? connectMillis
-                                 : uint64_t{1000} * std::max(0, RpcBinding::timeoutSeconds_.load());
+  wa->rpcWA.timeoutMillis_ =
+      mustConnect && connectMillis > 0 ? connectMillis : RpcBinding::TimeoutMillis();
   wa->binding->NewCall(&wa->rpcWA);
 }
 
@@ -104,6 +110,31 @@ int Call(RpcThrWorkArea* wa, uint16_t program, uint16_t procedure) {
   wa->binding->LookForNewTicket();
   return wa->ScheduleOnServerThreadAndWait(StartRpc);
 }
+
+// Requests that wait for a thread to fetch them.
+struct NewCalls {
+  std::mutex mtx;
+  std::condition_variable arrived;
+  std::deque<RpcCallContext*> calls;  // guarded by mtx
+
+  // Never destroyed: threads may wait in it when the process ends.
+  static NewCalls& Get() {
+    static auto* newCalls = new NewCalls;
+    return *newCalls;
+  }
+};
+
+class FetchedProgram : public RpcProgram {
+ public:
+  using RpcProgram::RpcProgram;
+
+  void RequestArrived(RpcCallContext* ctx) override {
+    NewCalls& newCalls = NewCalls::Get();
+    std::lock_guard<std::mutex> hold(newCalls.mtx);
+    newCalls.calls.push_back(ctx);
+    newCalls.arrived.notify_one();
+  }
+};
 
 }  // namespace
 
@@ -135,6 +166,36 @@ int RpcThr::SendRawRequest(RpcBinding* binding, uint16_t program, uint16_t proce
   const int err = Call(wa.get(), program, procedure);
   if (err == 0) take(wa->rpcWA.reply.msgLen(), wa->rpcWA.reply.msg(), takeArg);
   return err;
+}
+
+void RpcThr::ExportProgram(uint16_t programId) {
+  RpcProgram::Export(new FetchedProgram(programId), CpuQ_Rpc);
+}
+
+RpcCallContext* RpcThr::FetchNewCall() {
+  NewCalls& newCalls = NewCalls::Get();
+  std::unique_lock<std::mutex> hold(newCalls.mtx);
+  newCalls.arrived.wait(hold, [&] { return !newCalls.calls.empty(); });
+  RpcCallContext* ctx = newCalls.calls.front();
+  newCalls.calls.pop_front();
+  return ctx;
+}
+
+int RpcThr::GetData(RpcCallContext* ctx, int iovlen, const iovec* iov) {
+  const WorkArea wa = NewOperation(ctx->binding);
+  ctx->GetData(iovlen, iov, ReplyReady, wa.get(), 0);
+  return wa->Wait();
+}
+
+int RpcThr::SendReply(RpcCallContext* ctx, const google::protobuf::MessageLite* reply, int iovlen,
+                      const iovec* iov) {
+  const WorkArea wa = NewOperation(ctx->binding);
+  ctx->SendReply(reply, iovlen, iov, ReplyReady, wa.get(), 0);
+  return wa->Wait();
+}
+
+void RpcThr::RejectCall(RpcCallContext* ctx) {
+  ctx->RejectCall();
 }
 
 void RpcThr::CloseBinding(RpcBinding* binding) {

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "fs/rpc/reply.h"
+#include "fs/rpc/incoming_message.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace google::protobuf {
@@ -12,6 +12,8 @@ class MessageLite;
 }
 
 namespace vorl::fs {
+
+class RpcCallContext;
 
 // Remote calls for every thread but the RPC thread itself: each blocks its
 // caller until it has ended.
@@ -72,6 +74,16 @@ class RpcThr {
   static int SendRawRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,
                             const void* request, uint32_t requestLen, JavaEnvAllocCallback take,
                             void* takeArg);
+
+  // Serving calls. Requests of an exported program wait, in the order in which
+  // they came, until threads fetch them. The rest blocks its caller until it is
+  // done, and answers what the context's own methods tell their callbacks.
+  static void ExportProgram(uint16_t programId);
+  static RpcCallContext* FetchNewCall();
+  static int GetData(RpcCallContext* ctx, int iovlen, const iovec* iov);
+  static int SendReply(RpcCallContext* ctx, const google::protobuf::MessageLite* reply,
+                       int iovlen = 0, const iovec* iov = nullptr);
+  static void RejectCall(RpcCallContext* ctx);
 
   // Calls that are under way on the binding end with 104.
   static void CloseBinding(RpcBinding* binding);

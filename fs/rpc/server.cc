@@ -17,6 +17,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/guid.h"
 #include "fs/common/stats.h"
+#include "fs/rpc/binding_instance.h"
 #include "fs/rpc/rpc_trace.h"
 
 namespace vorl::fs {
@@ -75,6 +76,7 @@ int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disable
   const int sock = Listen(&port);
   if (sock < 0) return sock;
   auto* server = new RpcServer(sock, port, clusterName, !disableVmSplice && !SpliceDisabled());
+  RpcBindingInstance::Get().SetLocal(port);
   if (StartThread(&RpcServer::Run, server) && StartThread(&RpcServer::AcceptRequests, server)) {
     return port;
   }

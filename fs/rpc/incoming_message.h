@@ -19,13 +19,14 @@ namespace vorl::fs {
 // be quick and must not call any server.
 using RpcIovSetupCallback = void (*)(void* arg, int moreToRead, int* iovlen, iovec** iov);
 
-// The reply that a call waits for.
+// The message and the bulk data of a frame that arrives: a reply for the call
+// that waits for it, or a request for a program.
 //
-// The RPC thread fills it; once the call has completed it belongs to the
-// caller, who parses the message on his own time.
-class Reply {
+// The RPC thread fills it; then it belongs to the receiver, who parses the
+// message on his own time.
+class IncomingMessage {
  public:
-  // Without a message the reply stays as it is, for the raw form.
+  // For a reply. Without `msg` the message stays as it is, for the raw form.
   void Expect(google::protobuf::MessageLite* msg, int iovlen, const iovec* iov,
               RpcIovSetupCallback setup, void* setupArg);
 

@@ -1,4 +1,4 @@
-#include "fs/rpc/reply.h"
+#include "fs/rpc/incoming_message.h"
 
 #include <google/protobuf/message_lite.h>
 
@@ -8,27 +8,23 @@
 
 namespace vorl::fs {
 
-void Reply::Expect(google::protobuf::MessageLite* msg, int iovlen, const iovec* iov,
-                   RpcIovSetupCallback setup, void* setupArg) {
+void IncomingMessage::Expect(google::protobuf::MessageLite* msg, int iovlen, const iovec* iov,
+                             RpcIovSetupCallback setup, void* setupArg) {
   parsed_ = msg;
   iovlen_ = iovlen;
   iov_ = iov;
   setup_ = setup;
   setupArg_ = setupArg;
-  msg_ = tmpArea_;
-  msgLen_ = 0;
 }
 
-uint8_t* Reply::MakeRoom(uint32_t msgLen) {
+uint8_t* IncomingMessage::MakeRoom(uint32_t msgLen) {
+  big_.reset(msgLen > TmpAreaLen ? new uint8_t[msgLen] : nullptr);
+  msg_ = big_ ? big_.get() : tmpArea_;
   msgLen_ = msgLen;
-  if (msgLen > TmpAreaLen) {
-    big_.reset(new uint8_t[msgLen]);
-    msg_ = big_.get();
-  }
   return msg_;
 }
 
-bool Reply::Decrypt(Cipher* cipher) {
+bool IncomingMessage::Decrypt(Cipher* cipher) {
   StringRef plain;
   if (cipher->DecryptSection(msg_, msgLen_, &plain) != 0) return false;
   if (!plain.empty()) msg_ += Cipher::IvLen;
@@ -36,7 +32,7 @@ bool Reply::Decrypt(Cipher* cipher) {
   return true;
 }
 
-int Reply::PlaceData(uint64_t size, IovCursor* place) {
+int IncomingMessage::PlaceData(uint64_t size, IovCursor* place) {
   if (size > INT_MAX) return EPROTO;
   if (setup_) {
     if (int err = Parse()) return err;
@@ -50,7 +46,7 @@ int Reply::PlaceData(uint64_t size, IovCursor* place) {
   return 0;
 }
 
-int Reply::Parse() {
+int IncomingMessage::Parse() {
   if (!parsed_) return 0;
   google::protobuf::MessageLite* msg = std::exchange(parsed_, nullptr);
   return msg->ParsePartialFromArray(msg_, static_cast<int>(msgLen_)) && msg->IsInitialized()

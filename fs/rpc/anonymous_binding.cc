@@ -1,0 +1,79 @@
+#include <netinet/in.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <vector>
+
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/host_addresses.h"
+#include "fs/rpc/rpc_trace.h"
+
+// The bindings of peers that connected to this process.
+namespace vorl::fs {
+
+RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHeader& hdr,
+                                                                     uint32_t peerIp) {
+  std::vector<uint32_t> ips(hdr.ipaddr().begin(), hdr.ipaddr().end());
+  // All processes of this host share its addresses.
+  const bool isLoopback = peerIp >> 24 == IN_LOOPBACKNET;
+  if (isLoopback || ips.empty() || !hdr.has_port()) return CreateAnon(peerIp);
+
+  RpcBinding::Options options;
+  options.isAnon = true;
+  options.flags = hdr.flags();
+  options.peerId = hdr.myid();
+  constexpr uint32_t Networks = RpcBinding::AdvertiseLocalIps | RpcBinding::AdvertiseExternalIps;
+  if ((hdr.flags() & Networks) == RpcBinding::AdvertiseExternalIps) {
+    options.listenPort = HostAddresses::Get().externalPort;
+  }
+  uint32_t ip = peerIp;
+  if (std::find(ips.begin(), ips.end(), peerIp) == ips.end()) {
+    options.natIp = peerIp;
+    ip = ips[0];
+  }
+  // The second time the connections in the way have gone, perhaps together with
+  // their binding.
+  for (int i = 0; i < 2; ++i) {
+    RpcBinding* binding = GetBindingTo(ips.size(), ips.data(), hdr.port(), nullptr, options);
+    if (Connection* conn = PlaceFor(binding, ip)) return conn;
+  }
+  return nullptr;
+}
+
+RpcBinding::Connection* RpcBindingInstance::CreateAnon(uint32_t peerIp) {
+  std::lock_guard<std::mutex> hold(wkBindingMtx);
+  RpcBinding* binding = AllocRpcBindingLocked();
+  binding->anon_ = true;
+  binding->peerLocal_ = HostAddresses::Get().IsLocalIP(peerIp);
+  return AddConnectionLocked(binding, peerIp);
+}
+
+RpcBinding::Connection* RpcBindingInstance::PlaceFor(RpcBinding* binding, uint32_t ip) {
+  std::vector<Connection*> inUse;
+  for (int i = 0; i < binding->numIps_; ++i) {
+    Connection* conn = binding->peer_[i].get();
+    if (conn->ip_ != ip) continue;
+    if (conn->connectState() == RpcBinding::Disconnect) return conn;
+    if (conn->incoming()) inUse.push_back(conn);
+  }
+  // A peer connects once to each address of this host. More than that must be
+  // left from before it restarted.
+  const HostAddresses& host = HostAddresses::Get();
+  if (inUse.size() >= std::max<size_t>(1, host.local.size() + host.external.size())) {
+    for (Connection* conn : inUse) {
+      RPC_TRACE(-1, "Closing connection %d from %d.%d.%d.%d:%d\n", conn->incoming()->sock(),
+                IP_ARGS(conn->ip_), binding->port_);
+      conn->CloseConnection(ECONNRESET);
+    }
+    return nullptr;
+  }
+  std::lock_guard<std::mutex> hold(wkBindingMtx);
+  if (Connection* conn = AddConnectionLocked(binding, ip)) return conn;
+  RPC_TRACE(-1,
+            "Dropping connection as there are too many connection in Binding"
+            "It might be a case of duplicate Ips or slow connections\n");
+  RPC_TRACE(-1, "Connection in questions are::\n%s\n", IpsAsText(binding->Ips()).c_str());
+  return nullptr;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,151 @@
+#include "fs/rpc/call_context.h"
+
+#include <cerrno>
+#include <memory>
+#include <utility>
+
+#include "fs/common/errors.h"
+#include "fs/common/stats.h"
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/connection.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace vorl::fs {
+
+void RpcCallContext::Dispatch() {
+  dataWaits_ = dataLen > 0;
+  const auto arrived = [](void* arg, int) {
+    auto* ctx = static_cast<RpcCallContext*>(arg);
+    ctx->program->RequestArrived(ctx);
+  };
+  GlobalDispatch::ExecuteAt(program->CpuQ(procedureId), arrived, this, 0, 0, &wa_.globalWA);
+}
+
+void RpcCallContext::GetData(int iovlen, const iovec* iov, CallbackFunc doneCB, void* cbarg,
+                             int atQid) {
+  if (IovCursor::TotalLen(iov, iovlen) < dataLen) iovlen = 0;
+  place_ = IovCursor(iov, iovlen);
+  const auto read = [](void* arg, int) { static_cast<RpcCallContext*>(arg)->ReadData(); };
+  StartStep(read, doneCB, cbarg, atQid);
+}
+
+void RpcCallContext::SendReply(const google::protobuf::MessageLite* reply, int iovlen,
+                               const iovec* iov, CallbackFunc doneCB, void* cbarg, int atQid) {
+  replySentCB_ = doneCB;
+  replySentArg_ = cbarg;
+  replyErr_ = wa_.frame.SetMessage(reply, iovlen, iov);
+  if (replyErr_) return RejectCall(UnknownProcedure, atQid);
+  StartAnswer(program->programId_, procedureId, atQid);
+}
+
+void RpcCallContext::RejectCall(RejectReason reason, int atQid) {
+  wa_.frame.SetMessage(nullptr, 0, nullptr);
+  StartAnswer(ReservedProgramId, reason, atQid);
+}
+
+void RpcCallContext::StartAnswer(uint16_t programId, uint16_t procedure, int atQid) {
+  wa_.programId = programId;
+  wa_.procedureId = procedure;
+  const auto answer = [](void* arg, int) { static_cast<RpcCallContext*>(arg)->Answer(); };
+  StartStep(answer, Answered, this, atQid);
+}
+
+void RpcCallContext::StartStep(CallbackFunc step, CallbackFunc doneCB, void* cbarg, int atQid) {
+  wa_.doneCB_ = doneCB;
+  wa_.cbarg_ = cbarg;
+  wa_.callBinding = binding;
+  wa_.timeoutMillis_ = RpcBinding::TimeoutMillis();
+  wa_.srcCpuQid_ = atQid;
+  GlobalDispatch::ExecuteAt(CpuQ_Rpc, step, this, 0, 0, &wa_.globalWA);
+}
+
+// From here on, the RPC thread.
+
+void RpcCallContext::ReadData() {
+  if (dataLen == 0) return wa_.Complete(0);
+  if (!place_.hasRoom() || !dataWaits_) return wa_.Complete(EINVAL);
+  if (callerWA_) {
+    dataWaits_ = false;
+    callerWA_->frame.CopyData(place_);
+    return wa_.Complete(0);
+  }
+  RpcBinding::Connection* conn = LiveConnection();
+  if (!conn) return wa_.Complete(WhyGone());
+  dataWaits_ = false;
+  wa_.state_ = RpcWorkArea::State::InDataRead;
+  RpcBindingInstance::Get().timer.RememberWA(&wa_);
+  conn->incoming()->TakeData(&wa_, place_);
+}
+
+void RpcCallContext::Answer() {
+  if (callerWA_) return AnswerLocally();
+  RpcBinding::Connection* conn = LiveConnection();
+  if (!conn) return wa_.Complete(WhyGone());
+  RPC_TRACE(3, "<Rpc %d.%d.%d.%d:%d %d.%d e:%d seq:%lld callId %u  connId %u len:%d\n",
+            IP_ARGS(binding->LowestPeerIp()), binding->port_, wa_.programId, wa_.procedureId,
+            wa_.callEpoch, static_cast<long long>(wa_.seqNo), wa_.callId, wa_.connId,
+            static_cast<int>(wa_.frame.msgLen()));
+  const bool dropData = std::exchange(dataWaits_, false);
+  RpcBindingInstance::Get().timer.RememberWA(&wa_);
+  conn->Send(&wa_);
+  // The context may be gone.
+  if (dropData) conn->incoming()->DropData();
+}
+
+void RpcCallContext::AnswerLocally() {
+  const OutgoingFrame& from = wa_.frame;
+  IncomingMessage& to = callerWA_->reply;
+  int err = 0;
+  if (wa_.programId == ReservedProgramId) {
+    err = wa_.procedureId == NotAuthenticated ? InvalidTicket : ENOSYS;
+  } else {
+    from.CopyMessage(to.MakeRoom(from.msgLen()));
+    IovCursor place;
+    if (from.bulkLen() > 0) err = to.PlaceData(from.bulkLen(), &place);
+    if (!err) from.CopyData(place);
+  }
+  callerWA_->Complete(err);
+  wa_.Complete(0);
+}
+
+void RpcCallContext::Answered(void* arg, int err) {
+  std::unique_ptr<RpcCallContext> ctx(static_cast<RpcCallContext*>(arg));
+  const CallbackFunc doneCB = ctx->replySentCB_;
+  void* cbarg = ctx->replySentArg_;
+  if (ctx->replyErr_) err = ctx->replyErr_;
+  ctx.reset();
+  if (doneCB) doneCB(cbarg, err);
+}
+
+// A reply is of use only on the connection that brought the request: the peer
+// gives up its calls together with theirs. Null if that has gone.
+RpcBinding::Connection* RpcCallContext::LiveConnection() const {
+  // A binding that rested may be another peer's, and the connection deleted.
+  if (binding->epoch() != bindingEpoch) return nullptr;
+  return conn_->myConnId() == myConnId_ ? conn_ : nullptr;
+}
+
+int RpcCallContext::WhyGone() const {
+  return binding->epoch() == bindingEpoch ? ENOTCONN : ESTALE;
+}
+
+void RpcBinding::LocalRequest(RpcWorkArea* wa) {
+  RpcProgram* program = RpcProgram::Lookup(wa->programId);
+  if (!program) return wa->Complete(ENOSYS);
+  const OutgoingFrame& from = wa->frame;
+  if (from.msgLen() > MaxMsgLen) return wa->Complete(E2BIG);
+  auto* ctx = new RpcCallContext;
+  ctx->program = program;
+  ctx->procedureId = wa->procedureId;
+  from.CopyMessage(ctx->request.MakeRoom(from.msgLen()));
+  ctx->dataLen = from.bulkLen();
+  ctx->binding = this;
+  ctx->bindingEpoch = epoch_;
+  ctx->callerWA_ = wa;
+  ++serverStats->rpc.localCallsRecd;
+  RPC_TRACE(3, ">LRpc %d.%d.%d.%d:%d %d.%d len:%d dlen:%d\n", IP_ARGS(LowestPeerIp()), port_,
+            wa->programId, wa->procedureId, ctx->request.msgLen(), ctx->dataLen);
+  ctx->Dispatch();
+}
+
+}  // namespace vorl::fs

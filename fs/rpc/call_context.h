@@ -1,0 +1,98 @@
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdint>
+
+#include "fs/common/dispatch.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/call.h"
+#include "fs/rpc/incoming_message.h"
+#include "fs/rpc/iov_cursor.h"
+#include "fs/rpc/program.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace vorl::fs {
+
+// A request that has arrived, with what is known of its caller.
+//
+// The RPC thread makes it. From RpcProgram::RequestArrived on it belongs to the
+// program, which may read the request's bulk data and then answers once, from
+// any thread: SendReply and RejectCall take the context back. Between a step
+// and its callback the context isn't touched.
+//
+// Callbacks run on the work queue `atQid`: the caller's, if nothing else is said.
+// With 0, as from an application thread, they run on the RPC thread and must do
+// no more than wake somebody.
+class RpcCallContext {
+ public:
+  // Reads the bulk data, all `dataLen` bytes at once. Until then nothing else is
+  // read from the peer's connection. The callback gets 0, or
+  //
+  //    22  there is less room than data, or it has been read
+  //   107  the connection has been closed
+  //   110  the peer didn't send it in time
+  //   116  the peer has connected anew
+  //
+  // or the error that closes the connection meanwhile.
+  void GetData(int iovlen, const iovec* iov, CallbackFunc doneCB, void* cbarg,
+               int atQid = MyCpuQid());
+
+  // The data vectors follow the message; with no message and one vector, that
+  // is the message. They stay untouched until the callback, which gets 0 once
+  // the reply has left. Bulk data that nobody has read is dropped.
+  void SendReply(const google::protobuf::MessageLite* reply, int iovlen = 0,
+                 const iovec* iov = nullptr, CallbackFunc doneCB = nullptr, void* cbarg = nullptr,
+                 int atQid = MyCpuQid());
+
+  // Fails the call. So does a reply that can't be framed.
+  void RejectCall(RejectReason reason = UnknownProcedure, int atQid = MyCpuQid());
+
+  // Whether the caller is in this process.
+  bool isLocal() const { return callerWA_; }
+
+  RpcProgram* program = nullptr;
+  uint16_t procedureId = 0;
+  IncomingMessage request;
+  uint32_t dataLen = 0;
+  RpcBinding* binding = nullptr;  // of the peer; calls back to it go here
+  uint32_t bindingEpoch = 0;      // when the request came
+
+  // Where the connection comes from, whatever the peer says of itself.
+  uint32_t socketIp = 0;
+
+  // What the caller's ticket says. On a plain cluster he is who he says he is.
+  ServerKeyType keyType = ServerKey;
+  bool validCreds = false;
+  CredentialsMsg creds;
+  bool allowImpersonation = true;
+  bool impersonationScoped = false;
+  bool isTenantUser_ = false;
+
+ private:
+  friend class Incoming;
+  friend class RpcBinding;
+
+  void Dispatch();
+  void StartStep(CallbackFunc step, CallbackFunc doneCB, void* cbarg, int atQid);
+  void StartAnswer(uint16_t programId, uint16_t procedure, int atQid);
+  void ReadData();
+  void Answer();
+  void AnswerLocally();
+  static void Answered(void* arg, int err);
+  RpcBinding::Connection* LiveConnection() const;
+  int WhyGone() const;
+
+  RpcWorkArea wa_;          // reads the data, then carries the reply
+  IovCursor place_;         // for the data
+  bool dataWaits_ = false;  // to be read or dropped
+  int replyErr_ = 0;        // why the reply couldn't be framed
+  CallbackFunc replySentCB_ = nullptr;
+  void* replySentArg_ = nullptr;
+
+  RpcWorkArea* callerWA_ = nullptr;         // of a call from this process
+  RpcBinding::Connection* conn_ = nullptr;  // of any other: see LiveConnection
+  uint32_t myConnId_ = 0;
+};
+
+}  // namespace vorl::fs
