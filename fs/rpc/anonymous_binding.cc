@@ -33,9 +33,17 @@ RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHe
   }
   // The second time the connections in the way have gone, perhaps together with
   // their binding.
+  RpcBinding* binding = nullptr;
   for (int i = 0; i < 2; ++i) {
-    RpcBinding* binding = GetBindingTo(ips.size(), ips.data(), hdr.port(), nullptr, options);
+    binding = GetBindingTo(ips.size(), ips.data(), hdr.port(), nullptr, options);
     if (Connection* conn = PlaceFor(binding, ip)) return conn;
+  }
+  RPC_TRACE(-1,
+            "Dropping connection as there are too many connection in Binding"
+            "It might be a case of duplicate Ips or slow connections\n");
+  RPC_TRACE(-1, "Connection in questions are::\n");
+  for (uint32_t one : binding->Ips()) {
+    RPC_TRACE(-1, "%d.%d.%d.%d:%d\n", IP_ARGS(one), binding->port_);
   }
   return nullptr;
 }
@@ -68,12 +76,7 @@ RpcBinding::Connection* RpcBindingInstance::PlaceFor(RpcBinding* binding, uint32
     return nullptr;
   }
   std::lock_guard<std::mutex> hold(wkBindingMtx);
-  if (Connection* conn = AddConnectionLocked(binding, ip)) return conn;
-  RPC_TRACE(-1,
-            "Dropping connection as there are too many connection in Binding"
-            "It might be a case of duplicate Ips or slow connections\n");
-  RPC_TRACE(-1, "Connection in questions are::\n%s\n", IpsAsText(binding->Ips()).c_str());
-  return nullptr;
+  return AddConnectionLocked(binding, ip);
 }
 
 }  // namespace vorl::fs

@@ -25,6 +25,11 @@ uint32_t RpcBinding::LowestPeerIp() {
   return lowestIp_;
 }
 
+bool RpcBinding::HasIp(uint32_t ip) const {
+  const std::vector<uint32_t> ips = Ips();
+  return std::find(ips.begin(), ips.end(), ip) != ips.end();
+}
+
 std::vector<uint32_t> RpcBinding::Ips() const {
   std::vector<uint32_t> ips;
   for (int i = 0; i < numIps_; ++i) ips.push_back(peer_[i]->ip_);

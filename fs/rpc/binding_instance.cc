@@ -168,6 +168,18 @@ void RpcBindingInstance::VerifyBinding(const RpcBinding& binding, const std::vec
             clusterName.c_str(), IpsAsText(ips).c_str());
 }
 
+std::vector<RpcBindingInstance::Connection*> RpcBindingInstance::Connections() {
+  std::vector<Connection*> all;
+  std::lock_guard<std::mutex> hold(wkBindingMtx);
+  for (Chain& chain : wellKnownConnections_) {
+    for (Connection* conn = chain.Front(); conn; conn = chain.Next(conn)) all.push_back(conn);
+  }
+  for (Connection* conn : RpcServer::Get()->Connections()) {
+    if (!conn->ListLink<InWellKnownTable>::linked()) all.push_back(conn);
+  }
+  return all;
+}
+
 RpcBinding* RpcBindingInstance::AllocRpcBindingLocked() {
   if (availList_.empty()) return new RpcBinding;
   RpcBinding* binding = availList_.back();

@@ -40,6 +40,10 @@ class RpcBindingInstance {
   // full.
   Connection* FindExistingOrCreateAnon(const RpcHeader& hdr, uint32_t peerIp);
 
+  // All connections: of named bindings first, then those of peers that can't be
+  // found by their address.
+  std::vector<Connection*> Connections();
+
   // Differs from any that this process or one before it gave out lately.
   uint32_t NextEpoch() { return ++bindingEpoch_; }
 

@@ -1,5 +1,7 @@
 #include "fs/rpc/call_context.h"
 
+#include <google/protobuf/message_lite.h>
+
 #include <cerrno>
 #include <memory>
 #include <utility>
@@ -19,6 +21,10 @@ void RpcCallContext::Dispatch() {
     ctx->program->RequestArrived(ctx);
   };
   GlobalDispatch::ExecuteAt(program->CpuQ(procedureId), arrived, this, 0, 0, &wa_.globalWA);
+}
+
+bool RpcCallContext::ParseRequest(google::protobuf::MessageLite* msg) const {
+  return msg->ParseFromArray(request.msg(), static_cast<int>(request.msgLen()));
 }
 
 void RpcCallContext::GetData(int iovlen, const iovec* iov, CallbackFunc doneCB, void* cbarg,

@@ -26,6 +26,9 @@ namespace vorl::fs {
 // no more than wake somebody.
 class RpcCallContext {
  public:
+  // False if the message isn't one of this type.
+  bool ParseRequest(google::protobuf::MessageLite* msg) const;
+
   // Reads the bulk data, all `dataLen` bytes at once. Until then nothing else is
   // read from the peer's connection. The callback gets 0, or
   //

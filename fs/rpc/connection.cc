@@ -12,6 +12,7 @@
 #include "fs/common/stats.h"
 #include "fs/rpc/host_addresses.h"
 #include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/rpcadminserver.pb.h"
 #include "fs/rpc/server.h"
 
 namespace vorl::fs {
@@ -242,6 +243,32 @@ void RpcBinding::Connection::CloseConnection(int err) {
   }
   binding_->waiting_.TakeFront(&unsent);
   binding_->ConnectionClosed(err);
+}
+
+void RpcBinding::Connection::CloseForGood() {
+  CloseConnection(ECONNREFUSED);
+  connectState_ = BlackList;
+}
+
+void RpcBinding::Connection::Describe(RpcConnectionInfo* info) const {
+  info->set_binding(reinterpret_cast<uintptr_t>(binding_));
+  info->set_ip(ip_);
+  info->set_port(binding_->port_);
+  info->set_sock(incoming_ ? incoming_->sock() : -1);
+  info->set_state(connectState_);
+  info->set_wkconnection(ListLink<InWellKnownTable>::linked());
+  info->set_anon(binding_->anon_);
+  info->set_onc(false);
+  info->set_writenotifyenabled(writeNotifyEnabled_);
+  info->set_readnotifydisabled(false);
+  info->set_vmspliceenabled(pipe_ != nullptr);
+  info->set_natip(binding_->natIp_);
+  info->set_connid(myConnId_);
+  const uint16_t externalPort = HostAddresses::Get().externalPort;
+  info->set_extport(externalPort ? externalPort : binding_->listenPort_);
+  info->set_peerid(binding_->peerId_);
+  info->set_flags(binding_->flags_);
+  info->set_sessionkeyserver(binding_->session_.isRenewer());
 }
 
 void RpcBinding::Connection::TraceTimeout(const RpcWorkArea& wa) const {

@@ -11,6 +11,7 @@
 
 namespace vorl::fs {
 
+class RpcConnectionInfo;
 struct InWellKnownTable;
 struct ToBeFlushed;
 
@@ -53,6 +54,11 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   // Calls that wait for a reply end with `err`; requests that haven't left yet
   // go to another connection.
   void CloseConnection(int err);
+
+  // As an administrator wishes: calls never connect to the address again.
+  void CloseForGood();
+  // For his list.
+  void Describe(RpcConnectionInfo* info) const;
 
   // The peer learns this host's id from the first frames of a connection.
   void CountFrame() { sendHostId_ &= ++seenFrames_ <= FramesWithHostId; }

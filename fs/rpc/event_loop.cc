@@ -85,6 +85,14 @@ void RpcServer::CloseSocket(Incoming* incoming) {
   closed_.push_back(incoming);
 }
 
+std::vector<RpcBinding::Connection*> RpcServer::Connections() {
+  std::vector<RpcBinding::Connection*> all;
+  for (Incoming* incoming = sockets_.Front(); incoming; incoming = sockets_.Next(incoming)) {
+    if (incoming->conn()) all.push_back(incoming->conn());
+  }
+  return all;
+}
+
 void RpcServer::FlushLater(RpcBinding::Connection* conn) {
   toFlush_.PushBack(conn);
   if (std::exchange(flushQueued_, true)) return;

@@ -6,8 +6,10 @@
 #include <algorithm>
 
 #include "fs/common/assert.h"
+#include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/call.h"
+#include "fs/rpc/call_context.h"
 #include "fs/rpc/frame.h"
 #include "fs/rpc/incoming.h"
 #include "fs/rpc/rpc_trace.h"
@@ -23,6 +25,28 @@ RpcServer* g_server;
 int g_listener;
 uint16_t g_port;
 
+// Answers in every way that there is.
+class Answerer : public RpcProgram {
+ public:
+  Answerer() : RpcProgram(TestProgramId) {}
+
+  void RequestArrived(RpcCallContext* ctx) override {
+    static char data[5000];
+    static const iovec room = {data, sizeof data};
+    const auto reply = [](void* arg, int) {
+      static_cast<RpcCallContext*>(arg)->SendReply(nullptr);
+    };
+    switch (ctx->procedureId % 3) {
+      case 0:
+        return ctx->GetData(1, &room, reply, ctx);
+      case 1:
+        return reply(ctx, 0);
+      case 2:
+        return ctx->RejectCall();
+    }
+  }
+};
+
 // A frame that is right, but for what the input changes.
 std::string Frame(FuzzedDataProvider* in, const RpcWorkArea& call) {
   RpcHeader hdr;
@@ -31,11 +55,12 @@ std::string Frame(FuzzedDataProvider* in, const RpcWorkArea& call) {
   };
   hdr.set_version(mostly(1));
   hdr.set_epoch(mostly(call.callEpoch));
-  hdr.set_program_proc(in->ConsumeBool() ? FileServerProgramId << 16
-                                         : in->ConsumeIntegral<uint32_t>());
+  const uint32_t program =
+      in->PickValueInArray<uint32_t>({TestProgramId, RpcAdminServerProgramId, FileServerProgramId});
+  hdr.set_program_proc(mostly(program << 16 | in->ConsumeIntegralInRange(0, 3)));
   hdr.set_sequence(mostly(call.seqNo));
   hdr.set_callid(mostly(call.callId));
-  hdr.set_request(mostly(0));
+  hdr.set_request(mostly(call.callId == 0));  // the call is a stranger's, or awaits its reply
   const std::string section = hdr.SerializeAsString();
   const std::string msg =
       in->ConsumeBool() ? std::string("\x08\x00", 2) : in->ConsumeRandomLengthString();
@@ -105,6 +130,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
   RpcTrace::SetLevel(-1);
   GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
   g_server = new RpcServer(-1, 0, "", true);
+  RpcProgram::Export(new Answerer, CpuQ_Rpc);
   g_listener = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in me = {};
   me.sin_family = AF_INET;

@@ -109,6 +109,7 @@ class RpcBinding {
   RpcBinding() = default;
   ~RpcBinding();
 
+  bool HasIp(uint32_t ip) const;
   ConnectState connectState() const { return connectState_; }
   uint32_t epoch() const { return epoch_; }
 

@@ -17,6 +17,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/guid.h"
 #include "fs/common/stats.h"
+#include "fs/rpc/admin_server.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/rpc_trace.h"
 
@@ -100,6 +101,7 @@ RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterNa
   event.events = EPOLLIN | EPOLLET;
   if (epoll_ctl(epollFd_, EPOLL_CTL_ADD, wakeupFd_, &event) != 0) TraceFailure("eventfd");
   GlobalDispatch::SetWakeUp(0, CpuQ_Rpc, &wakeUp_);
+  RpcProgram::Export(new RpcAdminServer, CpuQ_Rpc);
   server_ = this;
 }
 

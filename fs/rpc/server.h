@@ -46,6 +46,8 @@ class RpcServer {
   // Watches a socket until it is closed. Without a connection it is a stranger's.
   Incoming* AddSocket(int sock, RpcBinding::Connection* conn);
   void CloseSocket(Incoming* incoming);
+  // Those that are open.
+  std::vector<RpcBinding::Connection*> Connections();
   void FinishLater(Incoming* incoming) { unfinished_.PushBack(incoming); }
 
   // Writes what a connection has to send once the calls that are waiting for

@@ -47,6 +47,9 @@ class Session {
   // The last connection has gone.
   void End();
 
+  // Whether this process proposes the next key.
+  bool isRenewer() const { return renewer_; }
+
   // Any thread. Null before the session has started.
   std::shared_ptr<const Key> key() const;
 

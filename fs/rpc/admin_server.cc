@@ -1,0 +1,109 @@
+#include "fs/rpc/admin_server.h"
+
+#include <netinet/in.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/common/clock.h"
+#include "fs/proto/common.pb.h"
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/call_context.h"
+#include "fs/rpc/connection.h"
+#include "fs/rpc/host_addresses.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr uint64_t ListingMillis = 2000;
+constexpr int MaxConnectionsInReply = 1000;
+
+}  // namespace
+
+RpcAdminServer::RpcAdminServer() : RpcProgram(RpcAdminServerProgramId) {}
+
+bool RpcAdminServer::IsAllowed(uint32_t socketIp, bool secure, std::optional<uint32_t> uid) {
+  if (secure) return uid && (*uid == 0 || *uid == getuid());
+  return socketIp >> 24 == IN_LOOPBACKNET || HostAddresses::Get().IsLocalIP(socketIp);
+}
+
+void RpcAdminServer::RequestArrived(RpcCallContext* ctx) {
+  std::optional<uint32_t> uid;
+  if (ctx->validCreds && ctx->creds.has_uid()) uid = ctx->creds.uid();
+  if (!ctx->isLocal() && !IsAllowed(ctx->socketIp, ctx->binding->secure_, uid)) {
+    return ctx->RejectCall();
+  }
+  switch (ctx->procedureId) {
+    case TraceLevelProc:
+      return Serve(ctx, "trace level", &RpcAdminServer::TraceLevel);
+    case QueryBindingProc:
+      return Serve(ctx, "query bindings", &RpcAdminServer::QueryBindings);
+    case RemoveIpFromBindingProc:
+      return Serve(ctx, "remove binding", &RpcAdminServer::RemoveBinding);
+  }
+  RPC_TRACE(-1, "rpcadmin: Got a request for proc %d\n", ctx->procedureId);
+  ctx->RejectCall();
+}
+
+template <class Request, class Response>
+void RpcAdminServer::Serve(RpcCallContext* ctx, const char* name,
+                           void (RpcAdminServer::*answer)(const Request&, Response*)) {
+  Request request;
+  Response reply;
+  if (ctx->ParseRequest(&request)) {
+    (this->*answer)(request, &reply);
+  } else {
+    RPC_TRACE(0, "rpcadmin: Unable to parse %s proc request\n", name);
+    reply.set_status(EINVAL);
+  }
+  ctx->SendReply(&reply);
+}
+
+void RpcAdminServer::TraceLevel(const RpcTraceRequest& request, RpcTraceResponse* reply) {
+  if (request.level() >= 0) RpcTrace::SetLevel(request.level());
+  reply->set_status(0);
+  reply->set_level(RpcTrace::level());
+}
+
+void RpcAdminServer::QueryBindings(const QueryBindingsRequest& request,
+                                   QueryBindingsResponse* reply) {
+  const uint64_t now = Clock::Get().SteadyMillis();
+  const bool listed = now < listingEndsMillis_;
+  const bool goesOn = request.start() != 0;
+  if (listed != goesOn) return reply->set_status(listed ? EAGAIN : EINVAL);
+  if (!goesOn) {
+    listing_.Clear();
+    const uint32_t host = request.host();
+    for (const RpcBinding::Connection* conn : RpcBindingInstance::Get().Connections()) {
+      if (host == 0 || conn->binding_->HasIp(host)) conn->Describe(listing_.add_connections());
+    }
+    listingEndsMillis_ = now + ListingMillis;
+  }
+  reply->set_status(0);
+  CopyPage(request.start(), reply);
+}
+
+void RpcAdminServer::CopyPage(int start, QueryBindingsResponse* reply) const {
+  const int count = listing_.connections_size();
+  if (start < 0) start = count;
+  const int end = std::min<int64_t>(int64_t{start} + MaxConnectionsInReply, count);
+  for (int i = start; i < end; ++i) *reply->add_connections() = listing_.connections(i);
+  reply->set_hasmore(end < count && start < end);
+  if (reply->hasmore()) reply->set_start(end);
+}
+
+void RpcAdminServer::RemoveBinding(const RemoveBindingRequest& request,
+                                   RemoveBindingResponse* reply) {
+  const uint32_t host = request.host();
+  RPC_TRACE(-1, "rpcadmin: remove connection to %u.%u.%u.%u:%u\n", IP_ARGS(host), 0);
+  reply->set_status(ENOENT);
+  for (RpcBinding::Connection* conn : RpcBindingInstance::Get().Connections()) {
+    if (conn->ip_ != host) continue;
+    conn->CloseForGood();
+    reply->set_status(0);
+  }
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,89 @@
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <vector>
+
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/connection.h"
+#include "fs/rpc/host_addresses.h"
+#include "fs/rpc/server.h"
+
+// Without an RPC thread: the tests play it.
+namespace vorl::fs {
+namespace {
+
+using Connection = RpcBinding::Connection;
+
+// What a peer says with its first request.
+struct Peer {
+  std::vector<uint32_t> ips;
+  uint32_t port = 5000;
+  uint64_t id = 0;
+};
+
+// Null if it is turned away.
+Connection* Connect(uint32_t from, const Peer& peer) {
+  static auto* server = new RpcServer(-1, 1, "", false);
+  RpcHeader hdr;
+  for (uint32_t ip : peer.ips) hdr.add_ipaddr(ip);
+  if (peer.port) hdr.set_port(peer.port);
+  hdr.set_myid(peer.id);
+  hdr.set_flags(RpcBinding::TellPeersApart);
+  Connection* conn = RpcBindingInstance::Get().FindExistingOrCreateAnon(hdr, from);
+  int pair[2];
+  EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, pair), 0);
+  if (conn) conn->TakeSocket(server->AddSocket(pair[0], conn));
+  return conn;
+}
+
+TEST(AnonymousBinding, OneForEachPeer) {
+  constexpr uint32_t A = 0x0a000001, B = A + 1, Outside = 0xc0000207, Loopback = 0x7f000001;
+  const Peer peer = {{A, B}};
+  RpcBinding* first = Connect(A, peer)->binding_;
+  const struct {
+    const char* what;
+    Connection* conn;
+    bool same;
+  } kCases[] = {
+      {"its other address", Connect(B, peer), true},
+      {"another port", Connect(A, {{A, B}, 5001}), false},
+      {"another process by its id", Connect(A, {{A, B}, 5000, 7}), false},
+      {"seen at another address", Connect(Outside, peer), false},
+      {"no address told", Connect(A, {}), false},
+      {"no port told", Connect(A, {{A, B}, 0}), false},
+      {"from this host", Connect(Loopback, peer), false},
+  };
+  for (const auto& c : kCases) {
+    EXPECT_EQ(c.conn->binding_ == first, c.same) << c.what;
+    EXPECT_EQ(c.conn->binding_->connectState(), RpcBinding::Connected) << c.what;
+  }
+  RpcBinding* named = RpcBinding::GetBindingTo(1, &A, 5000);
+  EXPECT_NE(named, first) << "calls to a server must not go to who claims to be it";
+}
+
+// Its earlier connections were never closed.
+TEST(AnonymousBinding, PeerThatRestarts) {
+  const HostAddresses& host = HostAddresses::Get();
+  const size_t most = std::max<size_t>(1, host.local.size() + host.external.size());
+  const Peer peer = {{0x0a000101}};
+  std::vector<Connection*> before;
+  for (size_t i = 0; i < most; ++i) before.push_back(Connect(peer.ips[0], peer));
+  for (Connection* conn : before) {
+    EXPECT_EQ(conn->connectState(), RpcBinding::Connected);
+    EXPECT_EQ(conn->binding_, before[0]->binding_);
+  }
+  Connection* after = Connect(peer.ips[0], peer);
+  ASSERT_TRUE(after);
+  EXPECT_EQ(after->connectState(), RpcBinding::Connected);
+  EXPECT_EQ(before[0]->binding_->connectState(), RpcBinding::Unusable);
+}
+
+TEST(AnonymousBinding, TurnsAwayWhoHasNoPlace) {
+  Peer peer;
+  for (uint32_t i = 0; i < 17; ++i) peer.ips.push_back(0x0a000201 + i);
+  EXPECT_TRUE(Connect(peer.ips[15], peer));
+  EXPECT_FALSE(Connect(peer.ips[16], peer));
+}
+
+}  // namespace
+}  // namespace vorl::fs
