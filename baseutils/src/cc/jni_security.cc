@@ -3,8 +3,11 @@
 //
 // Those that answer bytes answer null when they fail, and set the code in their
 // last argument, a MutableErr. Messages travel serialised.
+#include "baseutils/src/cc/jni_security.h"
+
 #include <cryptopp/sha.h>
 
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <string>
@@ -21,6 +24,9 @@ namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::JniSecurity;
+
+constexpr char MutableErrName[] = "com/vorl/security/JNISecurity$MutableErr";
+constinit std::atomic<jclass> mutableErrClass{nullptr};
 
 constexpr int MaxOption = 4096;
 
@@ -104,6 +110,28 @@ Ticket DescribeTicket(JNIEnv* env, jstring userName, jint uid, jintArray gids, j
 }
 
 }  // namespace
+
+int SecurityCacheAndRefClasses(JNIEnv* env) {
+  if (mutableErrClass) return 0;
+  jclass found = env->FindClass(MutableErrName);
+  if (!found) {
+    GTRACE(JniCommon, ERROR, "Could not find Key class %s", MutableErrName);
+    return 1;
+  }
+  auto kept = static_cast<jclass>(env->NewGlobalRef(found));
+  if (!kept) {
+    GTRACE(JniCommon, ERROR, "Could not get global ref for class %s", MutableErrName);
+    return 1;
+  }
+  // Another thread may have been quicker.
+  jclass none = nullptr;
+  if (!mutableErrClass.compare_exchange_strong(none, kept)) env->DeleteGlobalRef(kept);
+  return 0;
+}
+
+void SecurityUnRefClasses(JNIEnv* env) {
+  if (jclass kept = mutableErrClass.exchange(nullptr)) env->DeleteGlobalRef(kept);
+}
 
 // Options of clusters.
 

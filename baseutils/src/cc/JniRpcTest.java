@@ -1,0 +1,93 @@
+import com.vorl.fs.jni.RpcNative;
+import com.vorl.fs.jni.RpcRequestContext;
+import com.vorl.security.JNISecurity;
+import com.vorl.security.VorlSecurityException;
+import com.vorl.testing.Check;
+import java.util.Arrays;
+import java.util.stream.IntStream;
+
+/** This process serves itself, in memory and through a socket. */
+public class JniRpcTest {
+  private static final int PROGRAM = 9001, LATER_PROGRAM = 9002, NO_PROGRAM = 9003;
+  private static final int ECHO = 1, NOTHING = 2, REFUSE = 3, DESCRIBE = 4;
+  private static final int LOCALHOST = 0x7f000001, SERVER_KEY = 1;
+
+  public static void main(String[] args) throws Exception {
+    int port = RpcNative.initAndExport(0, null, new int[] {PROGRAM});
+    Check.equal("it listens", true, port > 0);
+    Check.equal("a second start", 77, RpcNative.init(77, null));
+    RpcNative.registerProgramId(LATER_PROGRAM);
+    for (int i = 0; i < 2; ++i) {
+      Thread server = new Thread(JniRpcTest::serve);
+      server.setDaemon(true);
+      server.start();
+    }
+
+    int[] here = {LOCALHOST};
+    long inMemory = RpcNative.createBindingForIps(here, port, null, SERVER_KEY);
+    long socket = RpcNative.createBindingForIpsWithSrcPort(here, port, 1, null, SERVER_KEY);
+    for (long binding : new long[] {inMemory, socket}) {
+      calls(binding);
+      byte[] description = RpcNative.sendRequest(binding, PROGRAM, DESCRIBE, new byte[1]);
+      String place = binding == inMemory ? "true, peer 127.0.0.1" : "false, peer 127.0.0.1";
+      Check.equal("the context", "9001.4, local " + place, new String(description));
+    }
+    bindsToPeers();
+    needsTickets(port);
+    Check.bearsNothing(RpcNative.class);
+  }
+
+  private static void calls(long binding) {
+    IntStream.range(0, 2000).parallel().forEach(length -> {
+      byte[] message = new byte[length + 1];
+      Arrays.fill(message, (byte) length);
+      int program = length % 2 == 0 ? PROGRAM : LATER_PROGRAM;
+      Check.equal("echo", message, RpcNative.sendRequest(binding, program, ECHO, message));
+    });
+    byte[] large = new byte[1 << 20];
+    Check.equal("a large echo", large, RpcNative.sendRequest(binding, PROGRAM, ECHO, large));
+    byte[] empty = {};
+    Check.equal("an empty reply", null, RpcNative.sendRequest(binding, PROGRAM, NOTHING, empty));
+    Check.equal("refused", null, RpcNative.sendRequest(binding, PROGRAM, REFUSE, empty));
+    Check.equal("no program", null, RpcNative.sendRequest(binding, NO_PROGRAM, ECHO, empty));
+    RpcNative.closeBinding(binding);
+    Check.equal("once more", large, RpcNative.sendRequest(binding, PROGRAM, ECHO, large));
+  }
+
+  private static void serve() {
+    for (;;) {
+      Check.equal("a description without fields", null, RpcNative.waitForRequest("nothing"));
+      RpcRequestContext call = new RpcRequestContext();
+      byte[] request = RpcNative.waitForRequest(call);
+      switch (call.procedureId) {
+        case ECHO -> RpcNative.sendReply(call.binding, call.context, request);
+        case NOTHING -> RpcNative.sendReply(call.binding, call.context, new byte[0]);
+        case DESCRIBE -> RpcNative.sendReply(call.binding, call.context, describe(call).getBytes());
+        default -> RpcNative.rejectCall(call.binding, call.context);
+      }
+    }
+  }
+
+  private static String describe(RpcRequestContext call) {
+    long ip = call.peerIpPort >>> 32;
+    return call.programId + "." + call.procedureId + ", local " + call.isLocal + ", peer "
+        + (ip >> 24) + "." + (ip >> 16 & 255) + "." + (ip >> 8 & 255) + "." + (ip & 255);
+  }
+
+  private static void bindsToPeers() {
+    long binding = RpcNative.createBindingFor(0x0a000005, 5660, null, SERVER_KEY);
+    Check.equal("its peer", 0x0a000005_0000_161cL, RpcNative.getIpPortFromBinding(binding));
+    long same = RpcNative.createBindingForIps(new int[] {0x0a000005}, 5660, null, SERVER_KEY);
+    Check.equal("the same peer's", binding, same);
+    Check.equal("nobody's", 0L, RpcNative.createBindingForIps(new int[0], 5660, null, SERVER_KEY));
+  }
+
+  private static void needsTickets(int port) {
+    JNISecurity.SetClusterOption("sealed", "secure", "true");
+    long binding = RpcNative.createBindingFor(LOCALHOST + 1, port, "sealed", SERVER_KEY);
+    Check.fails(VorlSecurityException.class,
+        "You do not have a ticket to communicate with 127.0.0.2:" + port
+            + ". Retry after obtaining a new ticket using vorllogin",
+        () -> RpcNative.sendRequest(binding, PROGRAM, ECHO, new byte[1]));
+  }
+}

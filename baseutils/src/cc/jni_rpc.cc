@@ -1,0 +1,240 @@
+// The native methods of com.vorl.fs.jni.RpcNative: Java programs that call
+// servers of the cluster, and that serve calls themselves. They encode and decode
+// the messages on their own.
+//
+// Java holds bindings, and the contexts of calls that it serves, by their
+// addresses. A peer's address and port travel as RpcBinding::GetPeer tells them.
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "baseutils/src/cc/jni_support.h"
+#include "fs/common/clusterconf.h"
+#include "fs/common/errors.h"
+#include "fs/common/log_line.h"
+#include "fs/rpc/call_context.h"
+#include "fs/rpc/rpc_thr.h"
+
+#define NATIVE(Result, Name) \
+  extern "C" JNIEXPORT Result JNICALL Java_com_vorl_fs_jni_RpcNative_##Name
+
+namespace vorl::fs {
+namespace {
+
+// A binding asks when it is made whether its cluster is secure, and so does the
+// RPC layer when it starts. Nobody else may have read the clusters file by then.
+void LearnClusterOptions() {
+  static const bool learnt = [] {
+    std::vector<std::string> lines;
+    ReadClusterLines(ClusterConfPath(), &lines);
+    for (const std::string& line : lines) ParseClusterLine(line, 1, OptionTokens::Apply);
+    return true;
+  }();
+  (void)learnt;
+}
+
+jint Start(JNIEnv* env, jint port, jstring clusterName) {
+  LearnClusterOptions();
+  RpcThr::Options options;
+  options.port = port;
+  if (const JavaString name(env, clusterName); name) options.clusterName = name.c_str();
+  return RpcThr::Initialize(options);
+}
+
+void Serve(JNIEnv* env, jint programId) {
+  if (programId == ReservedProgramId || programId != static_cast<uint16_t>(programId)) {
+    const std::string text = "No program can have the number " + std::to_string(programId);
+    return ThrowJava(env, "java/lang/IllegalArgumentException", text.c_str());
+  }
+  RpcThr::ExportProgram(programId);
+}
+
+jlong MakeBinding(JNIEnv* env, std::span<const jint> ips, jint port, jint srcPort,
+                  jstring clusterName, jint keyType, jint flags) {
+  if (ips.empty()) return 0;
+  LearnClusterOptions();
+  RpcBinding::Options options;
+  options.keyType = static_cast<ServerKeyType>(keyType);
+  options.flags = flags;
+  options.listenPort = srcPort;
+  return reinterpret_cast<jlong>(
+      RpcBinding::GetBindingTo(ips.size(), reinterpret_cast<const uint32_t*>(ips.data()), port,
+                               JavaString(env, clusterName).c_str(), options));
+}
+
+jlong MakeBinding(JNIEnv* env, jintArray ips, jint port, jint srcPort, jstring clusterName,
+                  jint keyType, jint flags) {
+  const JavaInts addresses(env, ips);
+  return MakeBinding(env, std::span<const jint>(addresses.begin(), addresses.end()), port, srcPort,
+                     clusterName, keyType, flags);
+}
+
+RpcBinding* ToBinding(jlong handle) {
+  return reinterpret_cast<RpcBinding*>(handle);
+}
+
+RpcCallContext* ToContext(jlong handle) {
+  return reinterpret_cast<RpcCallContext*>(handle);
+}
+
+void ThrowTicketError(JNIEnv* env, int err, RpcBinding* binding) {
+  const char* format = err == NoTicket
+                           ? "You do not have a ticket to communicate with %d.%d.%d.%d:%d. "
+                             "Retry after obtaining a new ticket using vorllogin"
+                       : err == InvalidTicket ? "Unable to communicate with %d.%d.%d.%d:%d. "
+                                                "Retry after obtaining a new ticket using vorllogin"
+                                              : nullptr;
+  if (!format) return;
+  char text[512];
+  snprintf(text, sizeof text, format, PEER_ARGS(binding->GetPeer()));
+  ThrowJava(env, "com/vorl/security/VorlSecurityException", text);
+}
+
+// The fields of the object that describes a call to Java. Looking them up takes
+// less than a microsecond; keeping them would keep their class loaded.
+struct ContextFields {
+  // False if the class lacks one.
+  bool Find(JNIEnv* env, jclass type) {
+    const struct {
+      const char *name, *signature;
+      jfieldID* id;
+    } kFields[] = {
+        {"binding", "J", &binding},
+        {"context", "J", &context},
+        {"peerIpPort", "J", &peerIpPort},
+        {"programId", "I", &programId},
+        {"procedureId", "I", &procedureId},
+        {"bindingEpoch", "I", &bindingEpoch},
+        {"allowsImpersonation", "Z", &allowsImpersonation},
+        {"isCrossClusterCall", "Z", &isCrossClusterCall},
+        {"isLocal", "Z", &isLocal},
+        {"credsArray", "[B", &credsArray},
+    };
+    for (const auto& field : kFields) {
+      *field.id = env->GetFieldID(type, field.name, field.signature);
+      if (*field.id) continue;
+      env->ExceptionClear();
+      return false;
+    }
+    return true;
+  }
+
+  jfieldID binding, context, peerIpPort, programId, procedureId, bindingEpoch, allowsImpersonation,
+      isCrossClusterCall, isLocal, credsArray;
+};
+
+}  // namespace
+
+NATIVE(jint, init)(JNIEnv* env, jclass, jint port, jstring clusterName) {
+  return Start(env, port, clusterName);
+}
+
+NATIVE(jint, initAndExport)
+(JNIEnv* env, jclass, jint port, jstring clusterName, jintArray programIds) {
+  // First, so that peers who are waiting for the port find them.
+  for (jint programId : JavaInts(env, programIds)) Serve(env, programId);
+  return Start(env, port, clusterName);
+}
+
+NATIVE(void, registerProgramId)(JNIEnv* env, jclass, jint programId) {
+  Serve(env, programId);
+}
+
+NATIVE(jlong, createBindingFor2)
+(JNIEnv* env, jclass, jint ip, jint port, jstring clusterName, jint keyType, jint flags) {
+  return MakeBinding(env, {&ip, 1}, port, 0, clusterName, keyType, flags);
+}
+
+NATIVE(jlong, createBindingFor)
+(JNIEnv* env, jclass, jint ip, jint port, jstring clusterName, jint keyType) {
+  return MakeBinding(env, {&ip, 1}, port, 0, clusterName, keyType, 0);
+}
+
+NATIVE(jlong, createBindingForIps)
+(JNIEnv* env, jclass, jintArray ips, jint port, jstring clusterName, jint keyType) {
+  return MakeBinding(env, ips, port, 0, clusterName, keyType, 0);
+}
+
+NATIVE(jlong, createBindingForIps2)
+(JNIEnv* env, jclass, jintArray ips, jint port, jstring clusterName, jint keyType, jint flags) {
+  return MakeBinding(env, ips, port, 0, clusterName, keyType, flags);
+}
+
+NATIVE(jlong, createBindingForIpsWithSrcPort)
+(JNIEnv* env, jclass, jintArray ips, jint port, jint srcPort, jstring clusterName, jint keyType) {
+  return MakeBinding(env, ips, port, srcPort, clusterName, keyType, 0);
+}
+
+NATIVE(jlong, createBindingForIpsWithSrcPort2)
+(JNIEnv* env, jclass, jintArray ips, jint port, jint srcPort, jstring clusterName, jint keyType,
+ jint flags) {
+  return MakeBinding(env, ips, port, srcPort, clusterName, keyType, flags);
+}
+
+NATIVE(jlong, getIpPortFromBinding)(JNIEnv*, jclass, jlong binding) {
+  return binding ? ToBinding(binding)->GetPeer() : 0;
+}
+
+// Null for an empty reply, and when the call fails.
+NATIVE(jbyteArray, sendRequest)
+(JNIEnv* env, jclass, jlong binding, jint programId, jint procedureId, jbyteArray request) {
+  const JavaBytes message(env, request);
+  if (!binding || !message) return nullptr;
+  struct Reply {
+    JNIEnv* env;
+    jbyteArray array;
+  } reply = {env, nullptr};
+  const auto take = [](uint32_t msgLen, const uint8_t* msg, void* arg) {
+    auto* reply = static_cast<Reply*>(arg);
+    if (msgLen == 0) return;
+    reply->array = NewJavaBytes(reply->env, {reinterpret_cast<const char*>(msg), msgLen});
+  };
+  const int err = RpcThr::SendRawRequest(ToBinding(binding), programId, procedureId, message.data(),
+                                         message.size(), take, &reply);
+  ThrowTicketError(env, err, ToBinding(binding));
+  return reply.array;
+}
+
+NATIVE(void, doNotTimeout)(JNIEnv*, jclass, jlong binding) {
+  if (binding) ToBinding(binding)->doNotTimeout_ = true;
+}
+
+NATIVE(void, closeBinding)(JNIEnv*, jclass, jlong binding) {
+  if (binding) RpcThr::CloseBinding(ToBinding(binding));
+}
+
+// The next call of a program that Java serves: its message, and in `description`
+// all else.
+NATIVE(jbyteArray, waitForRequest)(JNIEnv* env, jclass, jobject description) {
+  ContextFields fields;
+  if (!description || !fields.Find(env, env->GetObjectClass(description))) return nullptr;
+  RpcCallContext* ctx = RpcThr::FetchNewCall();
+  env->SetLongField(description, fields.binding, reinterpret_cast<jlong>(ctx->binding));
+  env->SetLongField(description, fields.context, reinterpret_cast<jlong>(ctx));
+  env->SetLongField(description, fields.peerIpPort, ctx->binding->GetPeer());
+  env->SetIntField(description, fields.programId, ctx->program->programId_);
+  env->SetIntField(description, fields.procedureId, ctx->procedureId);
+  env->SetIntField(description, fields.bindingEpoch, ctx->bindingEpoch);
+  env->SetBooleanField(description, fields.allowsImpersonation, ctx->allowImpersonation);
+  env->SetBooleanField(description, fields.isCrossClusterCall, ctx->keyType == ClusterKey);
+  env->SetBooleanField(description, fields.isLocal, ctx->isLocal());
+  if (ctx->validCreds) {
+    jbyteArray creds = NewJavaBytes(env, StringRef(ctx->creds.SerializeAsString()));
+    if (creds) env->SetObjectField(description, fields.credsArray, creds);
+  }
+  return NewJavaBytes(env,
+                      {reinterpret_cast<const char*>(ctx->request.msg()), ctx->request.msgLen()});
+}
+
+NATIVE(void, sendReply)(JNIEnv* env, jclass, jlong, jlong context, jbyteArray reply) {
+  const JavaBytes message(env, reply);
+  if (!context || !message) return;
+  const iovec iov = {message.data(), static_cast<size_t>(message.size())};
+  RpcThr::SendReply(ToContext(context), nullptr, 1, &iov);
+}
+
+NATIVE(void, rejectCall)(JNIEnv*, jclass, jlong, jlong context) {
+  if (context) RpcThr::RejectCall(ToContext(context));
+}
+
+}  // namespace vorl::fs
