@@ -7,6 +7,7 @@
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/host_addresses.h"
 #include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/server.h"
 
 // The bindings of peers that connected to this process.
 namespace vorl::fs {
@@ -48,21 +49,51 @@ RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHe
   return nullptr;
 }
 
+RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, const Key* sessionKey,
+                                                  uint32_t peerIp) {
+  Connection* conn = nullptr;
+  if (!sessionKey) {
+    conn = CreateAnon(peerIp);
+  } else if (RpcBinding* binding = FindSession(*sessionKey, ticket.uid())) {
+    conn = IdleConnection(binding, peerIp);
+    std::lock_guard<std::mutex> hold(wkBindingMtx);
+    if (!conn) conn = AddConnectionLocked(binding, peerIp);
+  }
+  if (conn) conn->binding_->session()->Admit(ticket);
+  return conn;
+}
+
+RpcBinding* RpcBindingInstance::FindSession(const Key& key, uint32_t uid) {
+  for (Connection* conn : RpcServer::Get()->Connections()) {
+    const Session& session = *conn->binding_->session();
+    if (session.peer() && session.peer()->uid() == uid && session.Knows(key)) return conn->binding_;
+  }
+  return nullptr;
+}
+
 RpcBinding::Connection* RpcBindingInstance::CreateAnon(uint32_t peerIp) {
   std::lock_guard<std::mutex> hold(wkBindingMtx);
   RpcBinding* binding = AllocRpcBindingLocked();
   binding->anon_ = true;
+  binding->secure_ = RpcServer::IsPartOfSecureCluster();
   binding->peerLocal_ = HostAddresses::Get().IsLocalIP(peerIp);
   return AddConnectionLocked(binding, peerIp);
 }
 
+RpcBinding::Connection* RpcBindingInstance::IdleConnection(RpcBinding* binding, uint32_t ip) {
+  for (int i = 0; i < binding->numIps_; ++i) {
+    Connection* conn = binding->peer_[i].get();
+    if (conn->ip_ == ip && conn->connectState() == RpcBinding::Disconnect) return conn;
+  }
+  return nullptr;
+}
+
 RpcBinding::Connection* RpcBindingInstance::PlaceFor(RpcBinding* binding, uint32_t ip) {
+  if (Connection* idle = IdleConnection(binding, ip)) return idle;
   std::vector<Connection*> inUse;
   for (int i = 0; i < binding->numIps_; ++i) {
     Connection* conn = binding->peer_[i].get();
-    if (conn->ip_ != ip) continue;
-    if (conn->connectState() == RpcBinding::Disconnect) return conn;
-    if (conn->incoming()) inUse.push_back(conn);
+    if (conn->ip_ == ip && conn->incoming()) inUse.push_back(conn);
   }
   // A peer connects once to each address of this host. More than that must be
   // left from before it restarted.

@@ -31,11 +31,46 @@ struct RpcBinding::Challenge {
 };
 
 void RpcBinding::LookForNewTicket() {
-  if (!secure_ || connectState_ == Connected || MyCpuQid() == CpuQ_Rpc) return;
+  const ConnectState state = connectState_;
+  if (!secure_ || state == Connected || state == Local || MyCpuQid() == CpuQ_Rpc) return;
   const Cluster cluster = RpcBindingInstance::Get().ClusterOf(*this);
   TicketAndKey unused;
   Security::GetSecurityInstance()->GetTicketAndKeyForCluster(cluster.keyType, cluster.name.c_str(),
                                                              &unused);
+}
+
+void RpcBinding::BlacklistUsersAndCloseConnections(const uint32_t* uids,
+                                                   const uint64_t* blacklistTimes, int numUids,
+                                                   bool reinitBlacklist) {
+  Security::GetSecurityInstance()->blacklist().Update(uids, blacklistTimes, numUids,
+                                                      reinitBlacklist);
+  if (!RpcServer::Get()) return;
+  auto* wa = new GlobalDispatchWA;
+  const auto close = [](void* arg, int) {
+    delete static_cast<GlobalDispatchWA*>(arg);
+    CloseBlacklistedConnections();
+  };
+  GlobalDispatch::ExecuteAt(CpuQ_Rpc, close, wa, 0, 0, wa);
+}
+
+void RpcBinding::CloseBlacklistedConnections() {
+  for (Connection* conn : RpcServer::Get()->Connections()) {
+    const PeerTicket* peer = conn->binding_->session_.peer();
+    if (!peer || !peer->isBlacklisted()) continue;
+    RPC_TRACE(-1,
+              "Closing connection to %d.%d.%d.%d:%d for uid %u because the ticket is "
+              "blacklisted\n",
+              IP_ARGS(conn->ip_), conn->binding_->port_, peer->uid());
+    conn->CloseConnection(ECONNABORTED);
+  }
+}
+
+void RpcBinding::RemoveFromBlacklist(const uint32_t* uids, int numUids) {
+  Security::GetSecurityInstance()->blacklist().Remove(uids, numUids);
+}
+
+void RpcBinding::ShowTicket(ServerKeyType keyType) {
+  RpcBindingInstance::Get().ShowTicket(this, keyType);
 }
 
 bool RpcBinding::TakeTicket() {
@@ -45,7 +80,7 @@ bool RpcBinding::TakeTicket() {
 
 // Other connections that come up meanwhile wait for the outcome.
 void RpcBinding::Authenticate(Connection* conn) {
-  if (connectState_ == Connecting) epoch_ = RpcBindingInstance::Get().NextEpoch();
+  BeginEpoch();
   connectState_ = Authenticating;
   challenged_ = conn;
   auto* challenge = new Challenge;

@@ -100,9 +100,15 @@ void RpcBinding::ConnectToPeer() {
 }
 
 void RpcBinding::SetConnected() {
-  if (connectState_ == Connecting) epoch_ = RpcBindingInstance::Get().NextEpoch();
+  BeginEpoch();
   connectState_ = Connected;
   SendWaiting();
+}
+
+// With the first connection.
+void RpcBinding::BeginEpoch() {
+  if (connectState_ == Connected || connectState_ == Authenticating) return;
+  epoch_ = RpcBindingInstance::Get().NextEpoch();
 }
 
 void RpcBinding::SendWaiting() {

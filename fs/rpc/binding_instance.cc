@@ -81,6 +81,11 @@ RpcBinding::Cluster RpcBindingInstance::ClusterOf(const RpcBinding& binding) {
   return cluster;
 }
 
+void RpcBindingInstance::ShowTicket(RpcBinding* binding, ServerKeyType keyType) {
+  std::lock_guard<std::mutex> hold(wkBindingMtx);
+  binding->cluster_.keyType = keyType;
+}
+
 void RpcBindingInstance::SetLocal(uint16_t port) {
   const HostAddresses& host = HostAddresses::Get();
   std::vector<uint32_t> ips = host.loopback;

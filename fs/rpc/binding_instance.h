@@ -27,6 +27,7 @@ class RpcBindingInstance {
   // Any thread. A binding that was made without a cluster belongs to this
   // process's own.
   RpcBinding::Cluster ClusterOf(const RpcBinding& binding);
+  void ShowTicket(RpcBinding* binding, ServerKeyType keyType);
 
   // Calls to this host at `port` stay in the process from now on.
   void SetLocal(uint16_t port);
@@ -39,6 +40,11 @@ class RpcBindingInstance {
   // anonymous binding that all connections of the peer share. Null if that is
   // full.
   Connection* FindExistingOrCreateAnon(const RpcHeader& hdr, uint32_t peerIp);
+
+  // The same on a secure process, for a peer who has shown a ticket: on a binding
+  // of his own, or on that of an earlier connection of his whose session key he
+  // knows. Null if there is none.
+  Connection* Admit(const PeerTicket& ticket, const Key* sessionKey, uint32_t peerIp);
 
   // All connections: of named bindings first, then those of peers that can't be
   // found by their address.
@@ -68,6 +74,8 @@ class RpcBindingInstance {
   static Connection* AddConnectionLocked(RpcBinding* binding, uint32_t ip);
 
   Connection* CreateAnon(uint32_t peerIp);
+  static RpcBinding* FindSession(const Key& key, uint32_t uid);
+  static Connection* IdleConnection(RpcBinding* binding, uint32_t ip);
   Connection* PlaceFor(RpcBinding* binding, uint32_t ip);
 
   static bool IsSame(const RpcBinding& binding, const RpcBinding::Options& options);

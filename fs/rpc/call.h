@@ -6,6 +6,7 @@
 #include "fs/rpc/frame.h"
 #include "fs/rpc/incoming_message.h"
 #include "fs/rpc/intrusive_list.h"
+#include "fs/rpc/program.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
@@ -35,6 +36,11 @@ class RpcWorkArea : public ListLink<InSendQueue>,
                     public ListLink<InTimer> {
  public:
   enum class State : uint8_t { Invalid, WaitingToXmit, Xmitting, WaitingForReply, InDataRead };
+
+  // Whether it tells a peer that his ticket doesn't count.
+  bool isRefusal() const {
+    return isReply_ && programId == ReservedProgramId && procedureId == NotAuthenticated;
+  }
 
   // Ends the call, wherever it is. The record may be gone afterwards.
   void Complete(int err);

@@ -14,6 +14,16 @@
 
 namespace vorl::fs {
 
+void RpcCallContext::SetCaller(const PeerTicket* ticket) {
+  validCreds = ticket;
+  allowImpersonation = ticket && ticket->allowImpersonation();
+  if (!ticket) return;
+  creds = ticket->creds();
+  keyType = ticket->keyType();
+  impersonationScoped = ticket->impersonationScoped();
+  isTenantUser_ = ticket->isTenantUser();
+}
+
 void RpcCallContext::Dispatch() {
   dataWaits_ = dataLen > 0;
   const auto arrived = [](void* arg, int) {

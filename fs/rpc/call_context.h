@@ -54,6 +54,9 @@ class RpcCallContext {
   // Whether the caller is in this process.
   bool isLocal() const { return callerWA_; }
 
+  // Whether a ticket came with it, for a new session.
+  bool isAuthRequest() const { return wa_.isAuthRequest_; }
+
   RpcProgram* program = nullptr;
   uint16_t procedureId = 0;
   IncomingMessage request;
@@ -76,6 +79,8 @@ class RpcCallContext {
   friend class Incoming;
   friend class RpcBinding;
 
+  // On a secure cluster; null if he has shown no ticket to this process.
+  void SetCaller(const PeerTicket* ticket);
   void Dispatch();
   void StartStep(CallbackFunc step, CallbackFunc doneCB, void* cbarg, int atQid);
   void StartAnswer(uint16_t programId, uint16_t procedure, int atQid);

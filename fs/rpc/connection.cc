@@ -94,9 +94,15 @@ void RpcBinding::Connection::Send(RpcWorkArea* wa) {
   wa->conn = this;
   RpcHeader* hdr = RpcServer::Get()->EmptyHeader();
   FrameSeal seal;
-  if (binding_->secure_) seal = binding_->session_.Seal(sequence_ == 1, hdr);
+  int err = 0;
+  if (binding_->secure_) {
+    seal = Seal(*wa, hdr);
+    // Only who wasn't let in is told so in clear.
+    if (!seal.cipher && !wa->isRefusal()) err = ESTALE;
+  }
   FillHeader(*wa, hdr);
-  if (const int err = wa->frame.SetHeader(*hdr, binding_->secure_ ? &seal : nullptr)) {
+  if (!err) err = wa->frame.SetHeader(*hdr, binding_->secure_ ? &seal : nullptr);
+  if (err) {
     sequence_ -= !wa->isReply_;  // the peer will see the next one as the first
     return wa->Complete(err);
   }
@@ -104,6 +110,45 @@ void RpcBinding::Connection::Send(RpcWorkArea* wa) {
   xmitQ_.PushBack(wa);
   toWrite_ += wa->frame.size();
   RpcServer::Get()->FlushLater(this);
+}
+
+FrameSeal RpcBinding::Connection::Seal(const RpcWorkArea& wa, RpcHeader* hdr) {
+  Session& session = binding_->session_;
+  if (wa.isRefusal()) return {};
+  if (wa.isReply_) return wa.isAuthRequest_ ? session.AnswerChallenge() : session.Seal(hdr);
+  // A peer that has connected to this process knows it.
+  return sequence_ == 1 && !binding_->anon_ ? session.Introduce(hdr) : session.Seal(hdr);
+}
+
+bool RpcBinding::Connection::IsReplay(uint32_t connId, uint64_t sequence) {
+  if (connId == 0) {
+    RPC_TRACE(1, "Connection id missing in Rpc header from %d\n", incoming_->sock());
+    return true;
+  }
+  if (peerConnId_ == 0) {
+    for (int i = 0; i < binding_->numIps_; ++i) {
+      const Connection& other = *binding_->peer_[i];
+      if (other.peerConnId_ != connId) continue;
+      RPC_TRACE(1,
+                "Connection from %x has a connection id that matches the connection id of another "
+                "known connection %x. This indicates a replay attack\n",
+                ip_, other.ip_);
+      return true;
+    }
+    peerConnId_ = connId;
+  }
+  if (peerConnId_ != connId) {
+    RPC_TRACE(1, "Connection id is incorrect in Rpc header, expected %u, got %u\n", peerConnId_,
+              connId);
+    return true;
+  }
+  if (sequence <= lastSeenSequence_) {
+    RPC_TRACE(1, "Sequence number of request went back in time, last seen %lld, got %lld\n",
+              static_cast<long long>(lastSeenSequence_), static_cast<long long>(sequence));
+    return true;
+  }
+  lastSeenSequence_ = sequence;
+  return false;
 }
 
 void RpcBinding::Connection::FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) const {
@@ -217,6 +262,8 @@ void RpcBinding::Connection::CloseConnection(int err) {
   seenFrames_ = 0;
   myConnId_ = 0;
   sequence_ = 0;
+  peerConnId_ = 0;
+  lastSeenSequence_ = 0;
   toWrite_ = 0;
   ListLink<ToBeFlushed>::Unlink();
   if (binding_->challenged_ == this) binding_->challenged_ = nullptr;

@@ -64,6 +64,9 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   void CountFrame() { sendHostId_ &= ++seenFrames_ <= FramesWithHostId; }
   bool sendHostId() const { return sendHostId_; }
 
+  // Whether an encrypted request has been here before, or is somebody else's.
+  bool IsReplay(uint32_t connId, uint64_t sequence);
+
   Incoming* incoming() const { return incoming_; }
   // Tells the connection from earlier and later ones; 0 without a socket.
   uint32_t myConnId() const { return myConnId_; }
@@ -76,6 +79,7 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
 
   void NotifyConnected();
   void SetConnected();
+  FrameSeal Seal(const RpcWorkArea& wa, RpcHeader* hdr);
   void FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) const;
   void AddOwnAddresses(RpcHeader* hdr) const;
   ssize_t Write();
@@ -89,6 +93,8 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   uint32_t myConnId_ = 0;
   uint32_t myIp_ = 0;  // this host's address on the connection
   uint64_t sequence_ = 0;
+  uint32_t peerConnId_ = 0;  // the peer's number for it; 0 until a request tells
+  uint64_t lastSeenSequence_ = 0;
   Incoming* incoming_ = nullptr;  // null while there is no socket
   std::unique_ptr<SplicePipe> pipe_;
 

@@ -11,6 +11,7 @@
 
 #include "fs/common/errors.h"
 #include "fs/common/stats.h"
+#include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/call.h"
 #include "fs/rpc/call_context.h"
@@ -20,6 +21,8 @@
 
 namespace vorl::fs {
 namespace {
+
+constexpr uint32_t Challenge = SecureServerProgramId << 16 | ChallengeResponseProc;
 
 constexpr uint64_t BytesInARow = 4 << 20;  // then the other sockets have their turn
 
@@ -99,6 +102,7 @@ void Incoming::TakeBuffered() {
     const Piece arrived = std::exchange(piece_, Piece::Header);
     if (arrived == Piece::Message) MessageArrived();
     if (arrived == Piece::Bulk) EndCall(0);
+    if (arrived == Piece::Ticket) TicketArrived();
   }
 }
 
@@ -119,6 +123,11 @@ bool Incoming::TakeHeader() {
       Close(E2BIG);
       return false;
     }
+    if (prefix.ticketLen > 0) {
+      begin_ += prefixLen;
+      ExpectTicket(prefix);
+      return !closed();
+    }
     if (here >= prefixLen + prefix.hdrLen) {
       begin_ += prefixLen + prefix.hdrLen;
       FrameArrives(prefix, start + prefixLen);
@@ -135,6 +144,7 @@ void Incoming::FrameArrives(const FramePrefix& prefix, uint8_t* header) {
   RpcHeader* hdr = server_->EmptyHeader();
   if (!OpenHeader(prefix, header, hdr)) return Close(EFAULT);
   serverStats->rpc.bytesRecd += prefix.totalLen + 4;
+  if (cipher_) conn_->binding_->session()->TakeProposal(*hdr);
   if (hdr->request()) return RequestArrives(prefix, *hdr);
   // What nobody takes is read all the same, to get to the next frame.
   Expect(Piece::Unwanted, prefix.msgLen + prefix.BulkLen(secure_));
@@ -147,10 +157,7 @@ bool Incoming::OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader*
   if (prefix.encryptMsg) {
     if (!conn_) return false;
     StringRef plain;
-    // Servers show no tickets.
-    if (prefix.ticketLen == 0) {
-      cipher_ = conn_->binding_->session()->Open(header, prefix.hdrLen, &plain);
-    }
+    cipher_ = conn_->binding_->session()->Open(header, prefix.hdrLen, &plain);
     if (cipher_) return ParseRpcHeader(plain, hdr);
     RPC_TRACE(1,
               "Unable to decrypt packet data using session key. Packet from %x:%d appears to be "
@@ -162,12 +169,73 @@ bool Incoming::OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader*
   // Nobody but the peer's RPC layer, which may lack the key, answers in clear.
   const uint32_t program = hdr->program_proc() >> 16;
   if (!secure_ || (conn_ && !hdr->request() && program == ReservedProgramId)) return true;
-  if (!conn_) return false;
+  const sockaddr_in peer = PeerOf(sock_);
   RPC_TRACE(-1,
-            "Received an unencrypted response for %d.%d on secure binding from %d.%d.%d.%d:%d. "
-            "Closing connection\n",
-            program, hdr->program_proc() & 0xffff, IP_ARGS(conn_->ip_), conn_->binding_->port_);
+            "Received an unencrypted %s %d.%d on secure binding from %d.%d.%d.%d:%d. Closing "
+            "connection\n",
+            hdr->request() ? "request" : "response for", program, hdr->program_proc() & 0xffff,
+            IP_ARGS(ntohl(peer.sin_addr.s_addr)), ntohs(peer.sin_port));
   return false;
+}
+
+void Incoming::ExpectTicket(const FramePrefix& prefix) {
+  // It comes once, with the first frame of a connection to this process.
+  if (conn_ || !prefix.encryptMsg) return Close(EFAULT);
+  introduction_ = std::make_unique<Introduction>();
+  introduction_->prefix = prefix;
+  introduction_->sections.resize(prefix.ticketLen + prefix.hdrLen);
+  message_ = {introduction_->sections.data(), introduction_->sections.size()};
+  Expect(Piece::Ticket, message_.iov_len, IovCursor(&message_, 1));
+}
+
+void Incoming::TicketArrived() {
+  const std::unique_ptr<Introduction>& shown = introduction_;
+  const FramePrefix& prefix = shown->prefix;
+  uint8_t* section = shown->sections.data();
+  const StringRef ticket(reinterpret_cast<char*>(section), prefix.ticketLen);
+  RpcHeader* hdr = server_->EmptyHeader();
+  const uint32_t ip = ntohl(PeerOf(sock_).sin_addr.s_addr);
+  int err = shown->ticket.Open(ticket, ip);
+  if (!err) {
+    cipher_ = std::make_shared<Cipher>();
+    cipher_->SetKey(shown->ticket.userKey());
+    StringRef plain;
+    err = cipher_->DecryptSection(section + prefix.ticketLen, prefix.hdrLen, &plain);
+    if (!err && !ParseRpcHeader(plain, hdr)) err = EINVAL;
+  }
+  if (err) {
+    RPC_TRACE(1,
+              "Unable to decrypt server ticket from %d using server key, ipAddress = %d.%d.%d.%d "
+              "Err = %d\n",
+              sock_, IP_ARGS(ip), err);
+    Expect(Piece::Unwanted, prefix.msgLen + prefix.BulkLen(true));
+    if (!Refuse()) Close(EPIPE);
+  } else if (hdr->request()) {
+    RequestArrives(prefix, *hdr);
+  } else {
+    Close(EFAULT);
+  }
+  introduction_ = nullptr;
+}
+
+// Tells a stranger that his ticket doesn't count. Nothing else has been written
+// to him, so this much has room.
+bool Incoming::Refuse() {
+  RpcHeader* hdr = server_->EmptyHeader();
+  hdr->set_version(1);
+  hdr->set_epoch(RpcBindingInstance::Get().NextEpoch());
+  hdr->set_program_proc(ReservedProgramId << 16 | NotAuthenticated);
+  hdr->set_sequence(0);
+  hdr->set_callid(0);
+  hdr->set_request(false);
+  OutgoingFrame frame;
+  const FrameSeal inClear;
+  frame.SetMessage(nullptr, 0, nullptr);
+  frame.SetHeader(*hdr, &inClear);
+  iovec all;
+  uint64_t size = 0;
+  frame.Rest(&all, 1, &size);
+  return send(sock_, all.iov_base, size, MSG_NOSIGNAL) == static_cast<ssize_t>(size);
 }
 
 void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
@@ -188,7 +256,9 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   wa.callId = hdr.callid();
   wa.connId = hdr.connid();
   wa.doNotTimeout_ = hdr.donottimeout();
+  wa.isAuthRequest_ = introduction_ && hdr.program_proc() == Challenge;
   if (!conn_ && !JoinBinding(hdr)) return Close(EMULTIHOP);
+  if (cipher_ && conn_->IsReplay(wa.connId, wa.seqNo)) return Close(EFAULT);
   conn_->CountFrame();
 
   bulkLen_ = prefix.BulkLen(secure_);
@@ -201,7 +271,13 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
 bool Incoming::JoinBinding(const RpcHeader& hdr) {
   const sockaddr_in peer = PeerOf(sock_);
   const uint32_t ip = ntohl(peer.sin_addr.s_addr);
-  conn_ = RpcBindingInstance::Get().FindExistingOrCreateAnon(hdr, ip);
+  RpcBindingInstance& instance = RpcBindingInstance::Get();
+  if (introduction_) {
+    const Key* sessionKey = request_->isAuthRequest() ? nullptr : &hdr.sessionkey();
+    conn_ = instance.Admit(introduction_->ticket, sessionKey, ip);
+  } else {
+    conn_ = instance.FindExistingOrCreateAnon(hdr, ip);
+  }
   if (!conn_) {
     RPC_TRACE(-1, "Unable to obtain binding for request from %d.%d.%d.%d:%d. Closing connection\n",
               IP_ARGS(ip), ntohs(peer.sin_port));
@@ -219,6 +295,7 @@ void Incoming::RequestArrived() {
   ctx->bindingEpoch = binding->epoch();
   ctx->conn_ = conn_;
   ctx->myConnId_ = conn_->myConnId();
+  if (binding->secure_) ctx->SetCaller(binding->session()->peer());
   ctx->socketIp = ntohl(PeerOf(sock_).sin_addr.s_addr);
   ++serverStats->rpc.callsRecd;
   RPC_TRACE(2, ">RequestArrived%d.%d.%d.%d:%d %d.%d e:%d seq:%lld len:%d mtr:%d\n",
@@ -254,7 +331,6 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   if (program == ReservedProgramId && procedure == NotAuthenticated) {
     return binding->CloseAllConnections(InvalidTicket);
   }
-  if (cipher_) binding->session()->TakeProposal(hdr);
   if (hdr.epoch() != binding->epoch()) {
     RPC_TRACE(0, "Dropping reply, seqno %llu binding epoch %u hdr epoch %u sock %d\n",
               static_cast<unsigned long long>(hdr.sequence()), binding->epoch(), hdr.epoch(),

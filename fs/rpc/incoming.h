@@ -4,10 +4,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "fs/rpc/frame.h"
 #include "fs/rpc/intrusive_list.h"
 #include "fs/rpc/iov_cursor.h"
+#include "fs/rpc/peer_ticket.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
@@ -63,6 +65,7 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
     Message,
     Bulk,
     Unwanted,
+    Ticket,   // and the header behind it
     Untaken,  // bulk data of a request, until its program reads or drops it
   };
 
@@ -71,6 +74,9 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   bool TakeHeader();
   void FrameArrives(const FramePrefix& prefix, uint8_t* header);
   bool OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader* hdr);
+  void ExpectTicket(const FramePrefix& prefix);
+  void TicketArrived();
+  bool Refuse();
   void RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr);
   bool JoinBinding(const RpcHeader& hdr);
   void RequestArrived();
@@ -100,6 +106,14 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   uint64_t bulkLen_ = 0;
   uint8_t msgXor_ = 0;
   std::shared_ptr<Cipher> cipher_;  // of the frame that is arriving, if it is encrypted
+
+  // A stranger's first frame on a secure process, until he is let in.
+  struct Introduction {
+    FramePrefix prefix;
+    std::vector<uint8_t> sections;  // ticket and header
+    PeerTicket ticket;
+  };
+  std::unique_ptr<Introduction> introduction_;
 
   // Read ahead. Never holds more than the start of a large frame.
   size_t begin_ = 0;

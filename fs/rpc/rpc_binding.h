@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/common/dispatch.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/intrusive_list.h"
 #include "fs/rpc/session.h"
@@ -91,6 +92,21 @@ class RpcBinding {
   // the call will have to show a ticket, it shall be the newest.
   void LookForNewTicket();
 
+  // Connections from now on show the process's ticket of this type.
+  void ShowTicket(ServerKeyType keyType);
+
+  // Shows the ticket that the process has now to all servers that it is connected
+  // to. Ends with `done` on the RPC thread: 0 or the last failure.
+  static void RefreshTicketOnAllBinding(CallbackFunc done, void* arg);
+
+  // Refuses the tickets of these users that are older than the times (in ms since
+  // the epoch), and closes the connections that were opened with them. With
+  // `reinitBlacklist` earlier users are forgotten.
+  static void BlacklistUsersAndCloseConnections(const uint32_t* uids,
+                                                const uint64_t* blacklistTimes, int numUids,
+                                                bool reinitBlacklist);
+  static void RemoveFromBlacklist(const uint32_t* uids, int numUids);
+
   // From here on, for the RPC thread.
 
   enum ConnectState : uint8_t {
@@ -127,7 +143,9 @@ class RpcBinding {
   bool TakeTicket();
   void LocalRequest(RpcWorkArea* wa);
   void ConnectToPeer();
-  bool MustAuthenticate() const { return secure_ && connectState_ != Connected; }
+  bool MustAuthenticate() const { return secure_ && !anon_ && connectState_ != Connected; }
+  void BeginEpoch();
+  static void CloseBlacklistedConnections();
   void Authenticate(Connection* conn);
   void Authenticated(Challenge* challenge, int err);
   void SetConnected();

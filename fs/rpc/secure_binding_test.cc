@@ -5,8 +5,10 @@
 #include <cstdlib>
 #include <functional>
 #include <future>
+#include <memory>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "fs/common/cluster_options.h"
 #include "fs/common/dispatch.h"
@@ -16,6 +18,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_thr.h"
+#include "fs/rpc/server.h"
 #include "testing/cluster/node.h"
 #include "testing/cluster/ticket.h"
 
@@ -83,18 +86,33 @@ class SecureBindingTest : public testing::Test {
   int calls_ = 0;
 };
 
+// The other thread deletes what it sets, so that nobody else does it too early.
 void OnRpcThread(std::function<void()> work) {
-  std::promise<void> done;
   struct Job {
-    GlobalDispatchWA wa;
-    std::function<void()> run;
-  } job{{}, [&] {
-          work();
-          done.set_value();
-        }};
-  const auto run = [](void* arg, int) { static_cast<Job*>(arg)->run(); };
-  GlobalDispatch::ExecuteAt(CpuQ_Rpc, run, &job, 0, 0, &job.wa);
-  done.get_future().wait();
+    std::function<void()> work;
+    std::promise<void> done = {};
+    GlobalDispatchWA wa = {};
+  };
+  auto* job = new Job{std::move(work)};
+  std::future<void> done = job->done.get_future();
+  const auto run = [](void* arg, int) {
+    const std::unique_ptr<Job> job(static_cast<Job*>(arg));
+    job->work();
+    job->done.set_value();
+  };
+  GlobalDispatch::ExecuteAt(CpuQ_Rpc, run, job, 0, 0, &job->wa);
+  done.wait();
+}
+
+int RefreshTickets() {
+  auto* ended = new std::promise<int>;
+  std::future<int> err = ended->get_future();
+  const auto end = [](void* arg, int err) {
+    const std::unique_ptr<std::promise<int>> ended(static_cast<std::promise<int>*>(arg));
+    ended->set_value(err);
+  };
+  RpcBinding::RefreshTicketOnAllBinding(end, ended);
+  return err.get();
 }
 
 TEST_F(SecureBindingTest, OneSessionForAllConnections) {
@@ -114,6 +132,26 @@ TEST_F(SecureBindingTest, OneSessionForAllConnections) {
   EXPECT_EQ(binding->sessionKey(), nullptr);
   node_.Start();
   EXPECT_EQ(Call(binding), 0);
+}
+
+// This process isn't secure itself, and has no session keys to give away.
+TEST_F(SecureBindingTest, PlainPeersGetNoSession) {
+  const RpcBinding::Options throughSocket = {.listenPort = 1};
+  RpcBinding* self =
+      RpcBinding::GetBindingTo(1, Ips, RpcServer::Get()->port(), nullptr, throughSocket);
+  AuthenticationReq challenge;
+  challenge.set_challenge(1);
+  AuthenticationResp response;
+  EXPECT_EQ(RpcThr::SendRequest(self, SecureServerProgramId, ChallengeResponseProc, &challenge, 0,
+                                nullptr, &response),
+            InvalidTicket);
+  RefreshTicketReq refresh;
+  refresh.set_encryptedticket(standin::MakeTicket({}, ClusterKeyBytes).encryptedticket());
+  RefreshTicketResp refreshed;
+  EXPECT_EQ(RpcThr::SendRequest(self, SecureServerProgramId, RefreshTicketProc, &refresh, 0,
+                                nullptr, &refreshed),
+            0);
+  EXPECT_EQ(refreshed.status(), EINVAL);
 }
 
 TEST_F(SecureBindingTest, RawRequestsAreEncryptedToo) {
@@ -153,6 +191,32 @@ TEST_F(SecureBindingTest, TicketsThatDontCount) {
     WriteTicket(c.ticket, c.serverKey);
     EXPECT_EQ(Call(binding), c.code) << c.what;
   }
+}
+
+TEST_F(SecureBindingTest, HandsNewTicketsToServers) {
+  std::string shown;
+  int status = 0;
+  node_.Handle<RefreshTicketReq, RefreshTicketResp>(
+      SecureServerProgramId, RefreshTicketProc,
+      [&](const RefreshTicketReq& request, RefreshTicketResp* reply) {
+        shown = request.encryptedticket();
+        reply->set_status(status);
+      });
+  EXPECT_EQ(RefreshTickets(), 0);
+  EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 0) << "not connected";
+
+  EXPECT_EQ(Call(Bind()), 0);
+  Security& security = *Security::GetSecurityInstance();
+  WriteTicket({});
+  TicketAndKey ticket;
+  ASSERT_EQ(security.GetTicketAndKeyForCluster(ServerKey, "secure", &ticket), 0);
+  node_.Inject(SecureServerProgramId, RefreshTicketProc, {.times = 5, .refuse = 2});
+  EXPECT_EQ(RefreshTickets(), 0);
+  EXPECT_EQ(shown, ticket.encryptedticket());
+  EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 6);
+  status = EINVAL;
+  EXPECT_EQ(RefreshTickets(), EINVAL);
+  EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 7) << "an answer is no failure";
 }
 
 TEST_F(SecureBindingTest, AnswersToTheChallenge) {

@@ -20,6 +20,7 @@
 #include "fs/rpc/admin_server.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/secure_server.h"
 
 namespace vorl::fs {
 namespace {
@@ -78,6 +79,7 @@ int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disable
   if (sock < 0) return sock;
   auto* server = new RpcServer(sock, port, clusterName, !disableVmSplice && !SpliceDisabled());
   RpcBindingInstance::Get().SetLocal(port);
+  RpcProgram::Export(new SecureServer, CpuQ_Rpc);
   if (StartThread(&RpcServer::Run, server) && StartThread(&RpcServer::AcceptRequests, server)) {
     return port;
   }

@@ -23,19 +23,28 @@ bool Session::TakeTicket(int keyType, const std::string& clusterName) {
   if (store.GetTicketAndKeyForCluster(keyType, clusterName, &found) == 0 &&
       Cipher::IsUsable(found.userkey())) {
     ticketAndKeyToUse_ = std::move(found);
-    // A new one, as frames may still hold the last.
-    userCipher_ = std::make_shared<Cipher>();
-    userCipher_->SetKey(ticketAndKeyToUse_.userkey());
+    UseUserKey(ticketAndKeyToUse_.userkey());
   }
   return userCipher_ != nullptr;
 }
 
-FrameSeal Session::Seal(bool first, RpcHeader* hdr) {
-  if (first) {
-    if (session_) *hdr->mutable_sessionkey() = *session_.key;
-    return {userCipher_, StringRef(ticketAndKeyToUse_.encryptedticket())};
-  }
-  if (renewer_ && RpcBindingInstance::Get().timer.era() >= renewalEra_) {
+void Session::Admit(const PeerTicket& ticket) {
+  peer_ = ticket;
+  UseUserKey(ticket.userKey());
+}
+
+// A new cipher each time, as frames may still hold the last.
+void Session::UseUserKey(const Key& key) {
+  userCipher_ = Secret(key).cipher;
+}
+
+FrameSeal Session::Introduce(RpcHeader* hdr) const {
+  if (session_) *hdr->mutable_sessionkey() = *session_.key;
+  return {userCipher_, StringRef(ticketAndKeyToUse_.encryptedticket())};
+}
+
+FrameSeal Session::Seal(RpcHeader* hdr) {
+  if (isRenewalDue()) {
     if (!next_) {
       Key key;
       Security::GenerateRandomKey(&key);
@@ -45,6 +54,10 @@ FrameSeal Session::Seal(bool first, RpcHeader* hdr) {
     hdr->set_keynum(keyNum_);
   }
   return {session_.cipher};
+}
+
+bool Session::isRenewalDue() const {
+  return renewer_ && session_ && RpcBindingInstance::Get().timer.era() >= renewalEra_;
 }
 
 std::shared_ptr<Cipher> Session::Open(uint8_t* section, size_t size, StringRef* plain) {
@@ -75,6 +88,11 @@ void Session::End() {
   Use({});
   prev_ = next_ = {};
   keyNum_ = 0;
+}
+
+bool Session::Knows(const Key& key) const {
+  const auto is = [&key](const Secret& secret) { return secret && secret.key->key() == key.key(); };
+  return is(session_) || is(prev_);
 }
 
 std::shared_ptr<const Key> Session::key() const {

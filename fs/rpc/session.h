@@ -3,11 +3,13 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "fs/common/cipher.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/frame.h"
+#include "fs/rpc/peer_ticket.h"
 
 namespace vorl::fs {
 
@@ -31,9 +33,19 @@ class Session {
   // there has never been one.
   bool TakeTicket(int keyType, const std::string& clusterName);
 
-  // What a frame goes out with, and the header's fields that are about keys.
-  // `first` of all on its connection it shows the ticket.
-  FrameSeal Seal(bool first, RpcHeader* hdr);
+  const std::string& encryptedTicket() const { return ticketAndKeyToUse_.encryptedticket(); }
+
+  // The peer's ticket, on the side that connections come to.
+  void Admit(const PeerTicket& ticket);
+  const PeerTicket* peer() const { return peer_ ? &*peer_ : nullptr; }
+  // Whether it is time for another key, but not for this peer.
+  bool IsOver() const { return isRenewalDue() && peer_ && peer_->hasExpired(); }
+
+  // What a frame goes out with. These fill the header's fields that are about
+  // keys. Without a session there is no cipher.
+  FrameSeal Introduce(RpcHeader* hdr) const;  // the first of a connection
+  FrameSeal AnswerChallenge() const { return {userCipher_}; }
+  FrameSeal Seal(RpcHeader* hdr);
 
   // Decrypts a header in place. Answers what the frame's message needs too, or
   // null if no key fits.
@@ -50,6 +62,8 @@ class Session {
   // Whether this process proposes the next key.
   bool isRenewer() const { return renewer_; }
 
+  // Whether it is, or was lately, the session's.
+  bool Knows(const Key& key) const;
   // Any thread. Null before the session has started.
   std::shared_ptr<const Key> key() const;
 
@@ -68,11 +82,14 @@ class Session {
   };
 
   static bool IsSmaller(const Key& a, const Key& b);
+  bool isRenewalDue() const;
+  void UseUserKey(const Key& key);
   void Use(Secret secret);
   void ChangeSessionKey();
 
   TicketAndKey ticketAndKeyToUse_;
-  std::shared_ptr<Cipher> userCipher_;
+  std::optional<PeerTicket> peer_;
+  std::shared_ptr<Cipher> userCipher_;  // of one of the two
 
   mutable std::mutex keyMtx_;  // the RPC thread holds it to change session_.key
   Secret session_, prev_, next_;

@@ -1,0 +1,93 @@
+#include <set>
+
+#include "fs/proto/common.pb.h"
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/connection.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/server.h"
+
+namespace vorl::fs {
+namespace {
+
+// All refreshes that were asked for together.
+struct Round {
+  CallbackFunc done;
+  void* arg;
+  GlobalDispatchWA wa = {};
+  int counter = 1;  // that are under way, and the one who starts them
+  int err = 0;
+
+  void End(int failure) {
+    if (failure) err = failure;
+    if (--counter > 0) return;
+    done(arg, err);
+    delete this;
+  }
+};
+
+// Hands a newer ticket to one server. Deletes itself at the end.
+class Refresh {
+ public:
+  Refresh(RpcBinding* binding, Round* round) : binding_(binding), round_(round) {
+    request_.set_encryptedticket(binding->session()->encryptedTicket());
+  }
+
+  void Send() {
+    call_.frame.SetMessage(&request_, 0, nullptr);
+    call_.reply.Expect(&response_, 0, nullptr, nullptr, nullptr);
+    call_.programId = SecureServerProgramId;
+    call_.procedureId = RefreshTicketProc;
+    call_.timeoutMillis_ = RpcBinding::TimeoutMillis();
+    call_.cbarg_ = this;
+    call_.doneCB_ = [](void* arg, int err) { static_cast<Refresh*>(arg)->Answered(err); };
+    binding_->SendRequest(&call_);
+  }
+
+ private:
+  static constexpr int MaxRetries = 5;
+
+  void Answered(int err) {
+    const uint64_t peer = binding_->GetPeer();
+    if (err && ++retries_ <= MaxRetries) {
+      RPC_TRACE(-1, "Failed to refresh ticket to %d.%d.%d.%d:%d retry %u\n", PEER_ARGS(peer),
+                retries_);
+      return Send();
+    }
+    if (!err) err = call_.reply.Parse();
+    if (!err) err = response_.status();
+    if (err) {
+      RPC_TRACE(-1, "Failed to update ticket to %d.%d.%d.%d:%d error %d\n", PEER_ARGS(peer), err);
+    }
+    round_->End(err);
+    delete this;
+  }
+
+  RpcBinding* const binding_;
+  Round* const round_;
+  int retries_ = 0;
+  RefreshTicketReq request_;
+  RefreshTicketResp response_;
+  RpcWorkArea call_;
+};
+
+}  // namespace
+
+void RpcBinding::RefreshTicketOnAllBinding(CallbackFunc done, void* arg) {
+  auto* round = new Round{done, arg};
+  const auto start = [](void* arg, int) {
+    auto* round = static_cast<Round*>(arg);
+    std::set<RpcBinding*> bindings;
+    for (Connection* conn : RpcServer::Get()->Connections()) bindings.insert(conn->binding_);
+    for (RpcBinding* binding : bindings) {
+      // Others show the new ticket when they connect.
+      if (!binding->secure_ || binding->anon_ || binding->connectState_ != Connected) continue;
+      binding->TakeTicket();
+      ++round->counter;
+      (new Refresh(binding, round))->Send();
+    }
+    round->End(0);
+  };
+  GlobalDispatch::ExecuteAt(CpuQ_Rpc, start, round, 0, 0, &round->wa);
+}
+
+}  // namespace vorl::fs
