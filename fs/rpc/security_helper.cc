@@ -1,0 +1,258 @@
+#include "fs/rpc/security_helper.h"
+
+#include <cerrno>
+#include <functional>
+#include <future>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fs/common/assert.h"
+#include "fs/common/cipher.h"
+#include "fs/common/clusterconf.h"
+#include "fs/common/log_line.h"
+#include "fs/common/security.h"
+#include "fs/proto/rada.pb.h"
+#include "fs/rpc/call.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr uint64_t NeverExpires = 922337203685477;  // in seconds
+
+using Done = std::function<void(int err)>;
+
+// A question to the location service, which any of its servers may answer. Deletes
+// itself at the end, after `done`. It all runs on the RPC thread.
+template <class Request, class Reply>
+class ServerKeyRetriever {
+ public:
+  using Install = std::function<int(const Reply&)>;
+
+  struct Question {
+    const char* name;
+    int procedure;
+    Request request;
+    Install install;  // takes a good answer
+  };
+
+  static void Start(std::vector<RpcBinding*> radas, Question question, Done done) {
+    auto* retriever =
+        new ServerKeyRetriever(std::move(radas), std::move(question), std::move(done));
+    GlobalDispatch::ExecuteAt(CpuQ_Rpc, Ask, retriever, 0, 0, &retriever->wa_);
+  }
+
+ private:
+  enum RadaStatus { NotPermitted = 1, BecomingMaster = 3, NotMaster = EROFS };
+  static constexpr uint64_t MillisToMaster = 3000;
+
+  ServerKeyRetriever(std::vector<RpcBinding*> radas, Question question, Done done)
+      : radas_(std::move(radas)), question_(std::move(question)), done_(std::move(done)) {}
+
+  static void Ask(void* arg, int) { static_cast<ServerKeyRetriever*>(arg)->Ask(); }
+
+  void Ask() {
+    if (asked_ == radas_.size()) return End(NotMaster);
+    reply_.Clear();
+    call_.frame.SetMessage(&question_.request, 0, nullptr);
+    call_.reply.Expect(&reply_, 0, nullptr, nullptr, nullptr);
+    call_.programId = RadaProgramId;
+    call_.procedureId = question_.procedure;
+    call_.timeoutMillis_ = uint64_t{1000} * RpcBinding::timeoutSeconds_;
+    call_.cbarg_ = this;
+    call_.doneCB_ = [](void* arg, int err) {
+      static_cast<ServerKeyRetriever*>(arg)->Answered(err);
+    };
+    radas_[asked_]->SendRequest(&call_);
+  }
+
+  void Answered(int err) {
+    if (err == 0) err = call_.reply.Parse();
+    const int status = reply_.status();
+    if (err || status == NotMaster) {
+      ++asked_;
+      return Ask();
+    }
+    if (status == 0) return End(question_.install(reply_));
+    if (status == BecomingMaster) {
+      return GlobalDispatch::AddTimed(MillisToMaster, Ask, this, 0, 0, &wa_);
+    }
+    const uint64_t rada = radas_[asked_]->GetPeer();
+    if (status == NotPermitted) {
+      LogLine(
+          "%s RPC to RADA %d.%d.%d.%d:%d failed with status: %d. The provided uid %d lacks "
+          "privileges to send this RPC.\n\n",
+          question_.name, PEER_ARGS(rada), status, question_.request.creds().uid());
+    } else {
+      LogLine("%s RPC to RADA %d.%d.%d.%d:%d failed with status: %d. Exiting..\n\n", question_.name,
+              PEER_ARGS(rada), status);
+    }
+    End(status);
+  }
+
+  void End(int err) {
+    const std::unique_ptr<ServerKeyRetriever> self(this);
+    done_(err);
+  }
+
+  const std::vector<RpcBinding*> radas_;
+  const Question question_;
+  const Done done_;
+  size_t asked_ = 0;
+  Reply reply_;
+  RpcWorkArea call_;
+  GlobalDispatchWA wa_;
+};
+
+using KeyRetriever = ServerKeyRetriever<rada::GetServerKeyRequest, rada::GetServerKeyResponse>;
+using TicketRetriever =
+    ServerKeyRetriever<rada::GetServerTicketRequest, rada::GetServerTicketResponse>;
+
+TicketAndKeyStore& Tickets() {
+  return Security::GetSecurityInstance()->ticketAndKeyStore();
+}
+
+bool HasTicket(ServerKeyType keyType, const char* clusterName) {
+  TicketAndKey unused;
+  return Tickets().GetTicketAndKeyForCluster(keyType, clusterName, &unused) == 0;
+}
+
+bool HasServerKey() {
+  Key unused;
+  return Security::GetSecurityInstance()->keyStore().GetKey(ServerKey, &unused) == 0;
+}
+
+// Whom this host's ticket for the location service names.
+int GetRadaUser(const char* clusterName, CredentialsMsg* creds) {
+  TicketAndKey ticket;
+  if (const int err = Tickets().GetTicketAndKeyForCluster(RadaKey, clusterName, &ticket)) {
+    return err;
+  }
+  *creds = ticket.usercreds();
+  return creds->has_uid() ? 0 : EINVAL;  // nobody would be taken for root
+}
+
+// With the ticket that the location service knows this host by.
+std::vector<RpcBinding*> Introduce(RpcBinding* const* radas, int count) {
+  for (int i = 0; i < count; ++i) radas[i]->ShowTicket(RadaKey);
+  return {radas, radas + count};
+}
+
+int InstallServerKeyAndTicket(const rada::GetServerKeyResponse& reply, const std::string& cluster,
+                              bool isDefaultCluster, const CredentialsMsg& creds) {
+  Security& security = *Security::GetSecurityInstance();
+  std::vector<uint32_t> uids;
+  std::vector<uint64_t> times;
+  for (const rada::BlacklistedAeMsg& user : reply.blacklistedaes()) {
+    uids.push_back(user.id());
+    times.push_back(user.blacklisttime());
+  }
+  if (!uids.empty()) {
+    RpcBinding::BlacklistUsersAndCloseConnections(uids.data(), times.data(), uids.size(), false);
+  }
+
+  Ticket wanted;
+  wanted.mutable_usercreds()->set_uid(creds.uid());
+  *wanted.mutable_usercreds()->mutable_gids() = creds.gids();
+  wanted.set_expirytime(NeverExpires);
+  TicketAndKey ticket;
+  if (const int err = Security::GenerateTicketAndKeyUsingServerKey(ServerKey, reply.serverkey(),
+                                                                   wanted, &ticket)) {
+    return err;
+  }
+  if (isDefaultCluster) {
+    security.keyStore().SetKey(ServerKey, reply.serverkey());
+    if (Cipher::IsUsable(reply.clusterkey())) {
+      security.keyStore().SetKey(ClusterKey, reply.clusterkey());
+    }
+  }
+  return Tickets().SetTicketAndKey(ServerKey, cluster, ticket);
+}
+
+bool IsDefaultCluster(const std::string& cluster) {
+  ClusterConfParser clusters(nullptr, OptionTokens::Skip);
+  const char* const name = clusters.GetDefaultClusterName();
+  return name && name == cluster;
+}
+
+void RetrieveServerKey(RpcBinding* const* radas, int count, const char* clusterName, Done done) {
+  CredentialsMsg creds;
+  int err = Security::GetSecurityInstance()->LoadVorlServerTicketEntries();
+  if (!err) err = GetRadaUser(clusterName, &creds);
+  if (err) return done(err);
+  const std::string cluster = clusterName;
+  // Found out here, as the RPC thread reads no files.
+  const bool isDefault = IsDefaultCluster(cluster);
+  KeyRetriever::Question question = {"GetServerKeyRequest", rada::GetServerKeyProc, {}, {}};
+  *question.request.mutable_creds() = creds;
+  question.request.set_sendblacklistinfo(true);
+  question.install = [=](const rada::GetServerKeyResponse& reply) {
+    return InstallServerKeyAndTicket(reply, cluster, isDefault, creds);
+  };
+  KeyRetriever::Start(Introduce(radas, count), std::move(question), std::move(done));
+}
+
+// Runs the callback on the queue of whoever calls this.
+Done CallBack(CallbackFunc callback, void* arg) {
+  return [=, qid = MyCpuQid()](int err) {
+    if (qid == 0 || qid == MyCpuQid()) return callback(arg, err);
+    struct Step {
+      GlobalDispatchWA wa;
+      CallbackFunc callback;
+      void* arg;
+    };
+    const auto run = [](void* step, int err) {
+      const std::unique_ptr<Step> s(static_cast<Step*>(step));
+      s->callback(s->arg, err);
+    };
+    auto* step = new Step{{}, callback, arg};
+    GlobalDispatch::ExecuteAt(qid, run, step, err, 0, &step->wa);
+  };
+}
+
+}  // namespace
+
+int SecurityHelper::PopulateVorlServerKeyAwait(RpcBinding* const* radas, int numOfBindings,
+                                               const char* clusterName) {
+  if (!Session::IsNeeded(clusterName) || HasTicket(ServerKey, clusterName)) return 0;
+  VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);
+  // Shared, as the RPC thread may still be in set_value when this one goes on.
+  const auto result = std::make_shared<std::promise<int>>();
+  RetrieveServerKey(radas, numOfBindings, clusterName, [=](int err) { result->set_value(err); });
+  return result->get_future().get();
+}
+
+void SecurityHelper::PopulateVorlServerKey(RpcBinding* const* radas, int numOfBindings,
+                                           const char* clusterName, bool checkKeyPresence,
+                                           CallbackFunc callback, void* arg) {
+  const bool isThere = checkKeyPresence ? HasServerKey() : HasTicket(ServerKey, clusterName);
+  if (!Session::IsNeeded(clusterName) || isThere) return callback(arg, 0);
+  RetrieveServerKey(radas, numOfBindings, clusterName, CallBack(callback, arg));
+}
+
+void SecurityHelper::PopulateVorlServerTicket(RpcBinding* const* radas, int numOfBindings,
+                                              const char* curClusterName,
+                                              const char* targetClusterName, ServerKeyType keyType,
+                                              CallbackFunc callback, void* arg) {
+  if (!Session::IsNeeded(curClusterName) || HasTicket(keyType, targetClusterName)) {
+    return callback(arg, 0);
+  }
+  CredentialsMsg creds;
+  if (const int err = GetRadaUser(curClusterName, &creds)) return callback(arg, err);
+  TicketRetriever::Question question = {
+      "GetServerTicketRequest", rada::GetServerTicketProc, {}, {}};
+  *question.request.mutable_creds() = creds;
+  question.request.set_keytype(keyType);
+  question.request.set_clustername(targetClusterName);
+  question.install =
+      [=, target = std::string(targetClusterName)](const rada::GetServerTicketResponse& reply) {
+        const TicketAndKey& ticket = reply.serverticket();
+        if (!Cipher::IsUsable(ticket.userkey())) return EINVAL;
+        return Tickets().SetTicketAndKey(keyType, target, ticket);
+      };
+  TicketRetriever::Start(Introduce(radas, numOfBindings), std::move(question),
+                         CallBack(callback, arg));
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,155 @@
+#include "fs/rpc/security_helper.h"
+
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/common/cluster_options.h"
+#include "fs/common/clusterconf.h"
+#include "fs/common/manual_clock.h"
+#include "fs/common/security.h"
+#include "fs/proto/rada.pb.h"
+#include "fs/rpc/rpc_thr.h"
+#include "testing/cluster/cluster.h"
+
+namespace vorl::fs {
+namespace {
+
+using rada::GetServerKeyProc;
+using standin::Fault;
+
+class SecurityHelperTest : public testing::Test {
+ protected:
+  SecurityHelperTest() {
+    clock_ = &ManualClock::ForGood();
+    EXPECT_GE(RpcThr::Initialize(), 0);
+    while (clusters_.GetNextEntry()) {
+    }
+    for (int i = 0; i < Radas; ++i) {
+      const uint32_t ip = INADDR_LOOPBACK;
+      radas_.push_back(RpcBinding::GetBindingTo(1, &ip, cluster_.rada(i).port(), Name));
+    }
+  }
+
+  int Populate(const char* cluster = Name) {
+    return SecurityHelper::PopulateVorlServerKeyAwait(radas_.data(), Radas, cluster);
+  }
+  int Calls(int rada) { return cluster_.rada(rada).Calls(RadaProgramId, GetServerKeyProc); }
+  void Inject(int rada, const Fault& fault) {
+    cluster_.rada(rada).Inject(RadaProgramId, GetServerKeyProc, fault);
+  }
+
+  // Waits until an asynchronous call has ended, while time flies.
+  struct Outcome {
+    std::atomic<int> err{-1};
+    static void Set(void* arg, int err) { static_cast<Outcome*>(arg)->err = err; }
+  };
+  int Await(const Outcome& outcome) {
+    while (outcome.err < 0) {
+      clock_->Advance(100);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return outcome.err;
+  }
+
+  static constexpr int Radas = 3;
+  static constexpr char Name[] = "standin";
+  static inline const std::string ServerKeyBytes = std::string(32, 's');
+  standin::Cluster cluster_{
+      {.name = Name, .radas = Radas, .secure = true, .serverKey = ServerKeyBytes}};
+  ClusterConfParser clusters_{nullptr};
+  std::vector<RpcBinding*> radas_;
+  ManualClock* clock_;
+  Security& security_ = *Security::GetSecurityInstance();
+};
+
+TEST_F(SecurityHelperTest, GetsTheServerKeyFromWhoeverHasIt) {
+  const struct {
+    const char* what;
+    std::vector<Fault> faults;  // of each server
+    int code;
+    std::vector<int> calls;
+  } kCases[] = {
+      {"nobody answers", {{.drop = true}, {.drop = true}, {.drop = true}}, EROFS, {1, 1, 1}},
+      {"not permitted", {{.status = 1}}, 1, {1, 0, 0}},
+      {"another status", {{.status = EROFS}, {.status = 5}}, 5, {1, 1, 0}},
+      {"the third has it", {{.drop = true}, {.status = EROFS}}, 0, {1, 1, 1}},
+  };
+  for (const auto& c : kCases) {
+    std::vector<int> before;
+    for (int i = 0; i < Radas; ++i) before.push_back(Calls(i));
+    for (size_t i = 0; i < c.faults.size(); ++i) Inject(i, c.faults[i]);
+    EXPECT_EQ(Populate(), c.code) << c.what;
+    for (int i = 0; i < Radas; ++i) EXPECT_EQ(Calls(i) - before[i], c.calls[i]) << c.what << i;
+  }
+  Key key;
+  ASSERT_EQ(security_.keyStore().GetKey(ServerKey, &key), 0);
+  EXPECT_EQ(key.key(), ServerKeyBytes);
+  TicketAndKey ticket;
+  ASSERT_EQ(security_.ticketAndKeyStore().GetTicketAndKeyForCluster(ServerKey, Name, &ticket), 0);
+  EXPECT_EQ(ticket.usercreds().uid(), getuid());
+  EXPECT_TRUE(standin::OpenTicket(ticket.encryptedticket(), ServerKeyBytes));
+
+  const int before = Calls(2);
+  EXPECT_EQ(Populate(), 0) << "has it";
+  EXPECT_EQ(Populate("plain"), 0);
+  EXPECT_EQ(Calls(2), before);
+}
+
+TEST_F(SecurityHelperTest, WaitsForTheNextMaster) {
+  // A cluster that isn't the default one.
+  ParseClusterOptions("other", "secure=true");
+  EXPECT_EQ(Populate("other"), ENOENT) << "no ticket for its servers";
+  std::string ticket = cluster_.TicketFileLine(cluster_.MakeTicket({}, RadaKey));
+  cluster_.installRoot().Write("conf/vorlserverticket", "other" + ticket.substr(strlen(Name)));
+
+  Inject(0, {.times = 2, .status = 3});
+  Inject(0, {.forge = standin::Change<rada::GetServerKeyResponse>([](auto* reply) {
+               reply->mutable_serverkey()->set_key(std::string(32, 'o'));
+               rada::BlacklistedAeMsg* const user = reply->add_blacklistedaes();
+               user->set_id(4711);
+               user->set_blacklisttime(12345);
+             })});
+  Outcome outcome;
+  const uint64_t start = clock_->SteadyMillis();
+  SecurityHelper::PopulateVorlServerKey(radas_.data(), Radas, "other", false, Outcome::Set,
+                                        &outcome);
+  EXPECT_EQ(Await(outcome), 0);
+  EXPECT_EQ(Calls(0), 3);
+  EXPECT_GE(clock_->SteadyMillis() - start, 6000u);
+  EXPECT_EQ(security_.blacklist().GetBlacklistTime(4711), 12345u);
+  Key key;
+  EXPECT_TRUE(security_.keyStore().GetKey(ServerKey, &key) != 0 || key.key() == ServerKeyBytes);
+}
+
+TEST_F(SecurityHelperTest, GetsTicketsForOtherClusters) {
+  ASSERT_EQ(security_.LoadVorlServerTicketEntries(), 0);
+  rada::GetServerTicketResponse answer;
+  cluster_.rada().Handle<rada::GetServerTicketRequest, rada::GetServerTicketResponse>(
+      RadaProgramId, rada::GetServerTicketProc,
+      [&answer](const rada::GetServerTicketRequest& request, auto* reply) {
+        *reply = answer;
+        reply->set_status(request.clustername() == "far" && request.keytype() == ClusterKey ? 0
+                                                                                            : 5);
+      });
+  for (const char* key : {"short", "a key of thirty-two bytes in all"}) {
+    answer.mutable_serverticket()->mutable_userkey()->set_key(key);
+    Outcome outcome;
+    SecurityHelper::PopulateVorlServerTicket(radas_.data(), Radas, Name, "far", ClusterKey,
+                                             Outcome::Set, &outcome);
+    EXPECT_EQ(Await(outcome), strlen(key) == 32 ? 0 : EINVAL);
+  }
+  TicketAndKey ticket;
+  EXPECT_EQ(security_.ticketAndKeyStore().GetTicketAndKeyForCluster(ClusterKey, "far", &ticket), 0);
+}
+
+}  // namespace
+}  // namespace vorl::fs
