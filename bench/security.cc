@@ -1,17 +1,26 @@
 #include <openssl/evp.h>
 
 #include <cstdint>
+#include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <vector>
 
 #include "bench/table.h"
 #include "fs/common/cipher.h"
+#include "fs/common/cluster_options.h"
 #include "fs/common/security.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_thr.h"
+#include "testing/cluster/node.h"
+#include "testing/cluster/ticket.h"
 
 using vorl::bench::Keep;
 using vorl::fs::Cipher;
 using vorl::fs::Key;
 using vorl::fs::Security;
+namespace standin = vorl::fs::standin;
 
 namespace {
 
@@ -89,6 +98,66 @@ void DataRows(vorl::bench::Table* table, const Key& key, int size, const char* n
              [&] { Keep(peer.Decrypt(sealed.data(), size, text.data())); });
 }
 
+// Calls to servers of the stand-in cluster. Here the peer is a plain binding.
+class Calls {
+ public:
+  explicit Calls(const Key& serverKey) : secure_({.serverKey = serverKey.key()}) {
+    vorl::fs::ParseClusterOptions("secure", "secure=true");
+    vorl::fs::SetClusterConfParsingDone();
+    vorl::fs::Ticket ticket;
+    ticket.mutable_usercreds()->set_uid(1000);
+    Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(
+        vorl::fs::ServerKey, "secure", standin::MakeTicket(ticket, serverKey.key()));
+    if (RpcThr::Initialize() < 0) exit(1);
+    for (Node* node : {&plain_, &secure_}) {
+      node->Handle<GetattrRequest, GetattrResponse>(
+          vorl::fs::FileServerProgramId, vorl::fs::GetattrProc,
+          [](const GetattrRequest&, GetattrResponse* reply) { reply->set_status(0); });
+    }
+  }
+
+  void Rows(vorl::bench::Table* table) {
+    RpcBinding* secure = Bind(secure_, "secure");
+    RpcBinding* plain = Bind(plain_, nullptr);
+    table->Row(
+        "secure null call, beside a plain one", "K/s", 1e-3, [&] { Call(secure); },
+        [&] { Call(plain); });
+    table->Row(
+        "the same with a new connection each time", "K/s", 1e-3, [&] { CallAnew(secure); },
+        [&] { CallAnew(plain); });
+  }
+
+ private:
+  using Node = vorl::fs::standin::Node;
+  using RpcBinding = vorl::fs::RpcBinding;
+  using RpcThr = vorl::fs::RpcThr;
+  using GetattrRequest = vorl::fs::GetattrRequest;
+  using GetattrResponse = vorl::fs::GetattrResponse;
+
+  static RpcBinding* Bind(const Node& node, const char* cluster) {
+    const uint32_t localhost = 0x7f000001;
+    return RpcBinding::GetBindingTo(1, &localhost, node.port(), cluster);
+  }
+
+  static void Call(RpcBinding* server) {
+    GetattrRequest request;
+    request.mutable_node();
+    GetattrResponse reply;
+    const int err = RpcThr::SendRequest(server, vorl::fs::FileServerProgramId,
+                                        vorl::fs::GetattrProc, &request, 0, nullptr, &reply);
+    if (err == 0) return;
+    fprintf(stderr, "bench security: call failed with %d\n", err);
+    exit(1);
+  }
+
+  static void CallAnew(RpcBinding* server) {
+    RpcThr::CloseBinding(server);
+    Call(server);
+  }
+
+  Node plain_, secure_;
+};
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -98,4 +167,5 @@ int main(int argc, char** argv) {
   for (int size : {64, 500}) SectionRows(&table, key, size);
   DataRows(&table, key, 8 << 10, "8 KiB");
   DataRows(&table, key, 1 << 20, "1 MiB");
+  Calls(key).Rows(&table);
 }
