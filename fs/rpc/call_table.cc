@@ -52,7 +52,11 @@ void CallTimer::TimeoutCall(RpcWorkArea* wa) {
   // In the middle of a frame the peer would take the next one for its rest, and
   // without the ticket it wouldn't take the next one at all. And
   // buffers that are still being sent can't go back to the caller.
-  if (cutFrame || wa->spliced_) conn->CloseConnection(ETIMEDOUT);
+  const bool isReply = wa->isReply_;
+  if (cutFrame || wa->spliced_) {
+    conn->CloseConnection(ETIMEDOUT);
+    if (isReply) return;  // it has ended with its connection, and may be gone
+  }
   if (wa->ListLink<InTimer>::linked()) wa->Complete(ETIMEDOUT);
 }
 

@@ -195,7 +195,7 @@ int RpcThr::SendReply(RpcCallContext* ctx, const google::protobuf::MessageLite* 
 }
 
 void RpcThr::RejectCall(RpcCallContext* ctx) {
-  ctx->RejectCall();
+  ctx->RejectCall(UnknownProcedure, 0);
 }
 
 void RpcThr::CloseBinding(RpcBinding* binding) {
