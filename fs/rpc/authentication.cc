@@ -32,7 +32,8 @@ struct RpcBinding::Challenge {
 
 void RpcBinding::LookForNewTicket() {
   const ConnectState state = connectState_;
-  if (!secure_ || state == Connected || state == Local || MyCpuQid() == CpuQ_Rpc) return;
+  const bool willConnect = !anon_ && state != Connected && state != Local;
+  if (!secure_ || !willConnect || MyCpuQid() == CpuQ_Rpc) return;
   const Cluster cluster = RpcBindingInstance::Get().ClusterOf(*this);
   TicketAndKey unused;
   Security::GetSecurityInstance()->GetTicketAndKeyForCluster(cluster.keyType, cluster.name.c_str(),

@@ -259,6 +259,7 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   wa.isAuthRequest_ = introduction_ && hdr.program_proc() == Challenge;
   if (!conn_ && !JoinBinding(hdr)) return Close(EMULTIHOP);
   if (cipher_ && conn_->IsReplay(wa.connId, wa.seqNo)) return Close(EFAULT);
+  if (conn_->binding_->session()->IsOver()) return TicketExpired();
   conn_->CountFrame();
 
   bulkLen_ = prefix.BulkLen(secure_);
@@ -285,6 +286,13 @@ bool Incoming::JoinBinding(const RpcHeader& hdr) {
   }
   conn_->TakeSocket(this);
   return true;
+}
+
+void Incoming::TicketExpired() {
+  RpcBinding* binding = conn_->binding_;
+  RPC_TRACE(0, "Closing the binding %d.%d.%d.%d:%d as ticket obtained for user %d got expired\n",
+            IP_ARGS(binding->LowestPeerIp()), binding->port_, binding->session()->peer()->uid());
+  binding->CloseAllConnections(ETIME);
 }
 
 void Incoming::RequestArrived() {

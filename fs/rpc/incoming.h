@@ -77,6 +77,7 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   void ExpectTicket(const FramePrefix& prefix);
   void TicketArrived();
   bool Refuse();
+  void TicketExpired();
   void RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr);
   bool JoinBinding(const RpcHeader& hdr);
   void RequestArrived();

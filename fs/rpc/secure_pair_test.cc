@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/common/clock.h"
 #include "fs/common/cluster_options.h"
 #include "fs/common/errors.h"
 #include "fs/common/security.h"
@@ -27,6 +28,8 @@ namespace {
 constexpr uint32_t Ips[] = {0x7f000001, 0x7f000002};
 constexpr uint32_t MyUid = 1000;
 const std::string ClusterKeyBytes(32, 's');
+
+enum Procedure { Echo = 1, BlacklistMe = 2 };
 
 void JoinCluster() {
   ParseClusterOptions("secure", "secure=true");
@@ -49,7 +52,12 @@ void Serve(int tell) {
     std::string data(ctx->dataLen, ' ');
     const iovec place = {data.data(), data.size()};
     GetattrResponse reply;
-    reply.set_status(ctx->validCreds ? ctx->creds.uid() : 0);
+    const uint32_t uid = ctx->creds.uid();
+    reply.set_status(ctx->validCreds ? uid : 0);
+    if (ctx->procedureId == BlacklistMe) {
+      const uint64_t now = Clock::Get().WallMillis();
+      RpcBinding::BlacklistUsersAndCloseConnections(&uid, &now, 1, false);
+    }
     RpcThr::GetData(ctx, 1, &place);
     RpcThr::SendReply(ctx, &reply, 1, &place);
   }
@@ -146,7 +154,7 @@ class SecurePairTest : public testing::Test {
     std::string out(size, 'o'), in(size, ' ');
     const iovec from = {out.data(), size}, to = {in.data(), size};
     const int err =
-        RpcThr::SendRequest(binding, TestProgramId, 1, &request, 1, &from, &reply, 1, &to);
+        RpcThr::SendRequest(binding, TestProgramId, Echo, &request, 1, &from, &reply, 1, &to);
     return err ? err : reply.status() == MyUid && in == out ? 0 : -1;
   }
 
@@ -175,7 +183,7 @@ TEST_F(SecurePairTest, LetsNobodyInWithoutTicketAndKey) {
   ASSERT_EQ(sessionKey.size(), 32u);
 
   const auto call = [&](const TicketAndKey& ticket, const std::string& key) {
-    standin::Frame frame = Stranger::Request(TestProgramId, 1);
+    standin::Frame frame = Stranger::Request(TestProgramId, Echo);
     frame.ticket = ticket.encryptedticket();
     frame.key = ticket.userkey().key();
     if (!key.empty()) frame.header.mutable_sessionkey()->set_key(key);
@@ -198,9 +206,10 @@ TEST_F(SecurePairTest, LetsNobodyInWithoutTicketAndKey) {
       {"another session key", call(mine, wrongKey), ECONNRESET},
       {"another user's session key", call(other, sessionKey), ECONNRESET},
       {"the session key alone",
-       change(Stranger::Request(TestProgramId, 1), [&](auto* frame) { frame->key = sessionKey; }),
+       change(Stranger::Request(TestProgramId, Echo),
+              [&](auto* frame) { frame->key = sessionKey; }),
        ECONNRESET},
-      {"in clear", Stranger::Request(TestProgramId, 1), ECONNRESET},
+      {"in clear", Stranger::Request(TestProgramId, Echo), ECONNRESET},
       {"a challenge in clear", Stranger::Request(SecureServerProgramId, 1), ECONNRESET},
       {"a ticket of another cluster", Challenge(MakeTicket(MyUid, wrongKey)), InvalidTicket},
       {"an expired ticket", Challenge(standin::MakeTicket(expired, ClusterKeyBytes)),
@@ -222,6 +231,30 @@ TEST_F(SecurePairTest, LetsNobodyInWithoutTicketAndKey) {
   EXPECT_EQ(Call(RpcBinding::GetBindingTo(1, Ips, port_, "secure"), 10), 0) << "it lives on";
 }
 
+TEST_F(SecurePairTest, BlacklistedUsersAreThrownOut) {
+  Ticket ticket;
+  ticket.mutable_usercreds()->set_uid(3000);
+  ticket.set_isexternal(true);
+  ticket.set_creationtimesec(1);
+  const TicketAndKey old = standin::MakeTicket(ticket, ClusterKeyBytes);
+  Stranger peer(port_, {old.userkey().key()});
+  standin::Frame opening = Challenge(old), reply;
+  ASSERT_EQ(peer.Ask(opening, &reply), 0);
+  AuthenticationResp response;
+  ASSERT_TRUE(response.ParseFromString(reply.message));
+  const auto call = [&](int procedure) {
+    standin::Frame frame = Stranger::Request(TestProgramId, procedure);
+    frame.header.set_connid(opening.header.connid());
+    frame.key = response.sessionkey().key();
+    return frame;
+  };
+  peer.Learn(response.sessionkey().key());
+  EXPECT_EQ(peer.Ask(call(Echo)), 0);
+  peer.Ask(call(BlacklistMe));
+  EXPECT_EQ(peer.Ask(call(Echo)), ECONNRESET);
+  EXPECT_EQ(Stranger(port_, {old.userkey().key()}).Ask(Challenge(old)), InvalidTicket);
+}
+
 TEST_F(SecurePairTest, SessionsCantBeTakenOver) {
   const TicketAndKey mine = MakeTicket(MyUid);
   const std::string userKey = mine.userkey().key(), next(32, 'n');
@@ -232,13 +265,13 @@ TEST_F(SecurePairTest, SessionsCantBeTakenOver) {
     frame.message = request.SerializeAsString();
     return frame;
   };
-  standin::Frame again = Stranger::Request(TestProgramId, 1);
+  standin::Frame again = Stranger::Request(TestProgramId, Echo);
   again.header.set_sequence(1);
   standin::Frame challenge = Challenge(mine);
   challenge.ticket.clear();
-  standin::Frame secondTicket = Stranger::Request(TestProgramId, 1);
+  standin::Frame secondTicket = Stranger::Request(TestProgramId, Echo);
   secondTicket.ticket = mine.encryptedticket();
-  standin::Frame proposal = Stranger::Request(TestProgramId, 1);
+  standin::Frame proposal = Stranger::Request(TestProgramId, Echo);
   proposal.header.mutable_nextsessionkey()->set_key(next);
   proposal.header.set_keynum(0);
   standin::Frame shortProposal = proposal;
@@ -251,9 +284,9 @@ TEST_F(SecurePairTest, SessionsCantBeTakenOver) {
     int status;
     bool newKey;
   } kCases[] = {
-      {"a call", Stranger::Request(TestProgramId, 1), 0, 0, MyUid, false},
+      {"a call", Stranger::Request(TestProgramId, Echo), 0, 0, MyUid, false},
       {"a call from before", again, 0, ECONNRESET, 0, false},
-      {"a call of another connection", Stranger::Request(TestProgramId, 1), 77, ECONNRESET, 0,
+      {"a call of another connection", Stranger::Request(TestProgramId, Echo), 77, ECONNRESET, 0,
        false},
       {"a challenge without a ticket", challenge, 0, InvalidTicket, 0, false},
       {"another ticket in mid-session", secondTicket, 0, ECONNRESET, 0, false},

@@ -1,0 +1,91 @@
+#include "fs/rpc/session.h"
+
+#include <gtest/gtest.h>
+
+#include "fs/common/manual_clock.h"
+#include "fs/common/security.h"
+#include "fs/common/security_testing.h"
+
+namespace vorl::fs {
+namespace {
+
+TEST(Session, SettlesOnTheSmallestKey) {
+  const struct {
+    const char* what;
+    char offered;
+    char settled;
+  } kCases[] = {{"the first", '\x80', '\x80'},
+                {"a greater one", '\x81', '\x80'},
+                {"a smaller one", '\x7f', '\x7f'},
+                {"the same", '\x7f', '\x7f'}};
+  Session session;
+  for (const auto& c : kCases) {
+    session.Start(MakeKey(c.offered), true);
+    EXPECT_EQ(session.key()->key(), MakeKey(c.settled).key()) << c.what;
+  }
+}
+
+// Two ends of one binding, of which `renewer` has to propose the next key.
+struct Ends {
+  Ends() {
+    renewer.Start(MakeKey('1'), true);
+    other.Start(MakeKey('1'), false);
+  }
+
+  // Whether the frame that `from` writes can be read.
+  static bool Send(Session* from, Session* to) {
+    RpcHeader hdr;
+    const std::shared_ptr<Cipher> cipher = from->Seal(&hdr).cipher;
+    uint8_t section[50] = {};
+    StringRef plain;
+    if (cipher->EncryptSection(section, sizeof section) != 0) return false;
+    const bool readable = to->Open(section, sizeof section, &plain) != nullptr;
+    to->TakeProposal(hdr);
+    return readable;
+  }
+
+  Session renewer, other;
+};
+
+TEST(Session, ChangesTheKeyOnceWhenItIsDue) {
+  Ends ends;
+  const std::string first = ends.renewer.key()->key();
+  EXPECT_TRUE(Ends::Send(&ends.renewer, &ends.other));
+  EXPECT_EQ(ends.other.key()->key(), first) << "too early";
+
+  ends.renewer.renewalEra_ = 0;
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(Ends::Send(&ends.renewer, &ends.other));
+  const std::string second = ends.other.key()->key();
+  EXPECT_NE(second, first);
+  EXPECT_EQ(ends.renewer.key()->key(), first) << "until the other side uses the next";
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(Ends::Send(&ends.other, &ends.renewer));
+  EXPECT_EQ(ends.renewer.key()->key(), second);
+  EXPECT_TRUE(ends.other.Knows(MakeKey(first))) << "frames may still be on their way";
+  EXPECT_TRUE(Ends::Send(&ends.renewer, &ends.other));
+  EXPECT_EQ(ends.other.key()->key(), second);
+}
+
+TEST(Session, EndsInPlaceOfARenewalWhenTheTicketHasExpired) {
+  ManualClock clock;
+  const Key serverKey = MakeKey('s');
+  Security::GetSecurityInstance()->keyStore().SetKey(ServerKey, serverKey);
+  Ticket wanted;
+  wanted.mutable_usercreds()->set_uid(1000);
+  wanted.set_expirytime(clock.WallSeconds() + 100);
+  TicketAndKey ticket;
+  ASSERT_EQ(Security::GenerateTicketAndKeyUsingServerKey(ServerKey, serverKey, wanted, &ticket), 0);
+  PeerTicket peer;
+  ASSERT_EQ(peer.Open(StringRef(ticket.encryptedticket()), 0), 0);
+
+  Session client, server;
+  for (Session* session : {&client, &server}) session->Start(MakeKey('1'), true);
+  server.Admit(peer);
+  clock.Advance(101'000);
+  EXPECT_FALSE(server.IsOver()) << "not due";
+  client.renewalEra_ = server.renewalEra_ = 0;
+  EXPECT_TRUE(server.IsOver());
+  EXPECT_FALSE(client.IsOver()) << "it holds no ticket of the server's";
+}
+
+}  // namespace
+}  // namespace vorl::fs
