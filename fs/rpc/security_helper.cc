@@ -15,6 +15,7 @@
 #include "fs/common/security.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/call.h"
+#include "fs/rpc/server.h"
 
 namespace vorl::fs {
 namespace {
@@ -38,6 +39,7 @@ class ServerKeyRetriever {
   };
 
   static void Start(std::vector<RpcBinding*> radas, Question question, Done done) {
+    if (!RpcServer::Get()) return done(ENOTCONN);
     auto* retriever =
         new ServerKeyRetriever(std::move(radas), std::move(question), std::move(done));
     GlobalDispatch::ExecuteAt(CpuQ_Rpc, Ask, retriever, 0, 0, &retriever->wa_);

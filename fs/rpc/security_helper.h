@@ -17,6 +17,7 @@ namespace vorl::fs {
 //     1  the ticket's user may not ask
 //     2  there is no ticket file, or no RADA ticket of the cluster in it
 //    30  no server could answer
+//   107  the RPC layer hasn't been started
 class SecurityHelper {
  public:
   // The server key, with which peers' tickets are opened, if this is the default
@@ -24,8 +25,8 @@ class SecurityHelper {
   static int PopulateVorlServerKeyAwait(RpcBinding* const* radas, int numOfBindings,
                                         const char* clusterName);
 
-  // The callback runs on the caller's work queue; it may come before these
-  // return. They read files.
+  // The callback runs on the caller's work queue, or on the RPC thread if he has
+  // none; it may come before these return. They read files.
 
   // With `checkKeyPresence` it is the key that the process may have already,
   // else the ticket.
