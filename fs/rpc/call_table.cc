@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "fs/rpc/connection.h"
 #include "fs/rpc/rpc_trace.h"
@@ -49,15 +50,16 @@ void CallTimer::TimeoutCall(RpcWorkArea* wa) {
   if (wa->state_ == RpcWorkArea::State::WaitingForReply) conn->TraceTimeout(*wa);
   const bool cutFrame =
       wa->state_ == RpcWorkArea::State::Xmitting && (wa->frame.begun() || wa->frame.showsTicket());
+  if (!cutFrame && !wa->spliced_) return wa->Complete(ETIMEDOUT);
   // In the middle of a frame the peer would take the next one for its rest, and
   // without the ticket it wouldn't take the next one at all. And
   // buffers that are still being sent can't go back to the caller.
-  const bool isReply = wa->isReply_;
-  if (cutFrame || wa->spliced_) {
-    conn->CloseConnection(ETIMEDOUT);
-    if (isReply) return;  // it has ended with its connection, and may be gone
-  }
-  if (wa->ListLink<InTimer>::linked()) wa->Complete(ETIMEDOUT);
+  //
+  // This ends the call too. One whose reply is arriving elsewhere stays in its
+  // slot, where it comes first again.
+  wa->spliced_ = false;
+  if (!std::exchange(wa->responseReceived_, true)) wa->err = ETIMEDOUT;
+  conn->CloseConnection(ETIMEDOUT);
 }
 
 }  // namespace vorl::fs

@@ -268,8 +268,9 @@ void RpcBinding::Connection::CloseConnection(int err) {
   ListLink<ToBeFlushed>::Unlink();
   if (binding_->challenged_ == this) binding_->challenged_ = nullptr;
 
-  // The reply that was arriving here is lost, wherever its request was sent.
-  if (RpcWorkArea* cut = incoming->call()) cut->Complete(err);
+  // The reply that was arriving here is lost. Its request may still be leaving
+  // on another connection.
+  if (incoming->call()) incoming->EndCall(err);
   while (RpcWorkArea* wa = awaiting_.PopFront()) {
     // One that is arriving elsewhere ends its call by itself.
     if (!wa->incoming_) wa->Complete(err);
@@ -284,6 +285,7 @@ void RpcBinding::Connection::CloseConnection(int err) {
       wa->state_ = RpcWorkArea::State::WaitingForReply;
     } else {
       wa->state_ = RpcWorkArea::State::WaitingToXmit;
+      wa->spliced_ = false;
       wa->callEpoch = 0;  // no reply can be its own until it has been framed again
       unsent.PushBack(wa);
     }

@@ -55,8 +55,10 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   void TakeData(RpcWorkArea* wa, IovCursor place);
   void DropData();
 
-  // The call whose reply or bulk data is arriving, and that it has ended otherwise.
+  // The call whose reply or bulk data is arriving; that nothing more comes for
+  // it, or that it has ended otherwise.
   RpcWorkArea* call() const { return call_; }
+  void EndCall(int err);
   void ForgetCall();
 
  private:
@@ -84,7 +86,6 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   void ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr);
   void MessageArrived();
   bool MessageIsSound();
-  void EndCall(int err);
   void Resume();
   void Expect(Piece piece, uint64_t size, IovCursor place = {});
   void TraceFault(const FramePrefix& prefix, FramePrefix::Fault fault) const;

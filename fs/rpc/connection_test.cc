@@ -1,0 +1,189 @@
+#include "fs/rpc/connection.h"
+
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string>
+
+#include "fs/proto/common.pb.h"
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/call_context.h"
+#include "fs/rpc/frame.h"
+#include "fs/rpc/server.h"
+#include "testing/cluster/wire.h"
+
+// One thread plays the RPC thread and its peers, so that a test says what
+// happens in which order.
+namespace vorl::fs {
+namespace {
+
+constexpr uint32_t Localhost = INADDR_LOOPBACK;
+
+RpcServer* Server() {
+  static RpcServer* server = [] {
+    GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
+    return new RpcServer(-1, 0, "", true);
+  }();
+  return server;
+}
+
+void Turn() {
+  for (int i = 0; i < 20; ++i) Server()->Turn(false);
+}
+
+// Ends all calls that have a time-out.
+void TimePasses() {
+  for (int i = 0; i < 3001; ++i) RpcBindingInstance::Get().timer.RunCallTimer();
+}
+
+struct TestCall : RpcWorkArea {
+  TestCall(uint16_t procedure, std::string* data) {
+    const iovec iov[] = {{data->data(), data->size() / 2},
+                         {data->data() + data->size() / 2, data->size() - data->size() / 2}};
+    std::copy(iov, iov + 2, out);
+    EXPECT_EQ(frame.SetMessage(nullptr, 2, out), 0);
+    programId = TestProgramId;
+    procedureId = procedure;
+    timeoutMillis_ = RpcBinding::TimeoutMillis();
+    cbarg_ = this;
+    doneCB_ = [](void* arg, int err) {
+      auto* call = static_cast<TestCall*>(arg);
+      ++call->ended;
+      call->code = err;
+    };
+  }
+  iovec out[2];
+  int ended = 0;
+  int code = -1;
+};
+
+// A server at two addresses.
+class Peer {
+ public:
+  Peer() : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
+    sockaddr_in me = {};
+    me.sin_family = AF_INET;
+    socklen_t size = sizeof me;
+    auto* address = reinterpret_cast<sockaddr*>(&me);
+    EXPECT_EQ(bind(listener_, address, size), 0);
+    EXPECT_EQ(listen(listener_, 10), 0);
+    getsockname(listener_, address, &size);
+    const uint32_t ips[] = {Localhost, Localhost + 1};
+    binding = RpcBinding::GetBindingTo(2, ips, ntohs(me.sin_port));
+  }
+  ~Peer() { close(listener_); }
+
+  // The socket on which the call arrives, and the other one.
+  void Accept(const RpcWorkArea& call, int* used, int* other) {
+    for (int i = 0; i < 2; ++i) {
+      sockaddr_in me = {};
+      socklen_t size = sizeof me;
+      const int sock = accept(listener_, nullptr, nullptr);
+      getsockname(sock, reinterpret_cast<sockaddr*>(&me), &size);
+      *(ntohl(me.sin_addr.s_addr) == call.conn->ip_ ? used : other) = sock;
+    }
+  }
+
+  RpcBinding* binding;
+
+ private:
+  const int listener_;
+};
+
+std::string Frame(const RpcWorkArea& call, bool request, const std::string& message) {
+  standin::Frame frame;
+  frame.header.set_version(1);
+  frame.header.set_epoch(call.callEpoch);
+  frame.header.set_program_proc(TestProgramId << 16 | call.procedureId);
+  frame.header.set_sequence(call.seqNo);
+  frame.header.set_callid(call.callId);
+  frame.header.set_request(request);
+  frame.message = message;
+  return standin::Wire(-1).Encode(frame);
+}
+
+void Send(int sock, const std::string& bytes) {
+  EXPECT_EQ(send(sock, bytes.data(), bytes.size(), MSG_NOSIGNAL), ssize_t(bytes.size()));
+}
+
+std::string Received(int sock) {
+  std::string all, some(1 << 20, 0);
+  for (int idle = 0; idle < 3; ++idle) {
+    Turn();
+    ssize_t got;
+    while ((got = recv(sock, some.data(), some.size(), MSG_DONTWAIT)) > 0) {
+      all.append(some, 0, got);
+      idle = 0;
+    }
+  }
+  return all;
+}
+
+// Servers answer on any connection, and before they have the whole request if
+// they don't like it.
+TEST(Connection, ReplyIsCutElsewhereWhileTheRequestIsLeaving) {
+  Server();
+  Peer peer;
+  std::string data(20'000'000, 'd'), little = "little";
+  TestCall first(1, &data), second(2, &little);
+  peer.binding->NewCall(&first);
+  Turn();
+  ASSERT_EQ(first.state_, RpcWorkArea::State::Xmitting);
+  int used, other;
+  peer.Accept(first, &used, &other);
+  Turn();
+
+  const std::string reply = Frame(first, false, std::string(100, 'r'));
+  Send(other, reply.substr(0, reply.size() - 1));
+  Turn();
+  close(other);
+  Turn();
+  EXPECT_EQ(first.ended, 0) << "its data is still being sent";
+  peer.binding->NewCall(&second);
+
+  const std::string all = Received(used);
+  EXPECT_EQ(first.ended, 1);
+  EXPECT_EQ(first.code, ECONNRESET);
+  EXPECT_EQ(all.size(), first.frame.size() + second.frame.size());
+  EXPECT_EQ(all.substr(all.size() - little.size()), little);
+  Send(used, Frame(second, false, ""));
+  Turn();
+  EXPECT_EQ(second.ended, 1);
+  EXPECT_EQ(second.code, 0);
+  close(used);
+  Turn();
+}
+
+// Answers a request with more than a socket holds.
+class Talker : public RpcProgram {
+ public:
+  Talker() : RpcProgram(TestProgramId) {}
+  void RequestArrived(RpcCallContext* ctx) override {
+    const auto sent = [](void* arg, int err) { *static_cast<int*>(arg) = err; };
+    // As from a thread without a queue: the request is gone as soon as it is answered.
+    ctx->SendReply(nullptr, 1, &iov, sent, &code, 0);
+  }
+  std::string data = std::string(10'000'000, 'd');
+  iovec iov = {data.data(), data.size()};
+  int code = -1;
+};
+
+TEST(Connection, PeerNeverReadsItsReply) {
+  static Talker talker;
+  RpcProgram::Export(&talker, CpuQ_Rpc);
+  int pair[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, pair), 0);
+  Server()->AddSocket(pair[0], nullptr);
+  Send(pair[1], Frame(RpcWorkArea(), true, ""));
+  Turn();
+  EXPECT_EQ(talker.code, -1);
+  TimePasses();
+  EXPECT_EQ(talker.code, ETIMEDOUT);
+  close(pair[1]);
+}
+
+}  // namespace
+}  // namespace vorl::fs
