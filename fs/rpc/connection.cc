@@ -250,9 +250,10 @@ void RpcBinding::Connection::CloseConnection(int err) {
   RPC_TRACE(2, "Closing conn %x, anon %d\n", ip_, binding_->anon_);
   Incoming* incoming = std::exchange(incoming_, nullptr);
   if (pipe_ && pipe_->moved() > 0) {
-    // Callers get their pages back, so the system must stop sending them.
-    const linger reset = {.l_onoff = 1, .l_linger = 0};
-    setsockopt(incoming->sock(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+    // Callers get their pages back, so the system must stop sending them. This
+    // resets the connection, whoever else holds the socket.
+    const sockaddr nobody = {.sa_family = AF_UNSPEC, .sa_data = {}};
+    connect(incoming->sock(), &nobody, sizeof nobody);
   }
   pipe_.reset();
   RpcServer::Get()->CloseSocket(incoming);

@@ -3,15 +3,16 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <string>
 
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
-#include "fs/rpc/call_context.h"
-#include "fs/rpc/frame.h"
 #include "fs/rpc/server.h"
 #include "testing/cluster/wire.h"
 
@@ -157,32 +158,70 @@ TEST(Connection, ReplyIsCutElsewhereWhileTheRequestIsLeaving) {
   Turn();
 }
 
-// Answers a request with more than a socket holds.
-class Talker : public RpcProgram {
- public:
-  Talker() : RpcProgram(TestProgramId) {}
-  void RequestArrived(RpcCallContext* ctx) override {
-    const auto sent = [](void* arg, int err) { *static_cast<int*>(arg) = err; };
-    // As from a thread without a queue: the request is gone as soon as it is answered.
-    ctx->SendReply(nullptr, 1, &iov, sent, &code, 0);
-  }
-  std::string data = std::string(10'000'000, 'd');
-  iovec iov = {data.data(), data.size()};
-  int code = -1;
-};
+// The pages of a request that has left may still be waiting in the socket. And
+// whoever forks a child without starting another program in it gives it all
+// sockets, which then outlive their close.
+TEST(Connection, EndsForThePeerTooWhenAChildHoldsTheSocket) {
+  Server();
+  for (const bool givesPages : {true, false}) {
+    Peer peer;
+    alignas(4096) static char pages[2 * 4096];
+    std::string little = "little";
+    TestCall call(1, &little);
+    if (givesPages) {
+      call.out[0] = {pages, sizeof pages};
+      EXPECT_EQ(call.frame.SetMessage(nullptr, 2, call.out), 0);
+    }
+    peer.binding->NewCall(&call);
+    Turn();
+    int used, other;
+    peer.Accept(call, &used, &other);
+    const pid_t child = fork();
+    if (child == 0) {
+      pause();
+      _exit(0);
+    }
+    givesPages ? TimePasses() : peer.binding->CloseAllConnections(ECONNRESET);
+    EXPECT_EQ(call.ended, 1);
 
-TEST(Connection, PeerNeverReadsItsReply) {
-  static Talker talker;
-  RpcProgram::Export(&talker, CpuQ_Rpc);
-  int pair[2];
-  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, pair), 0);
-  Server()->AddSocket(pair[0], nullptr);
-  Send(pair[1], Frame(RpcWorkArea(), true, ""));
+    char in[100'000];
+    ssize_t got;
+    while ((got = recv(used, in, sizeof in, MSG_DONTWAIT)) > 0) {
+    }
+    if (givesPages) {
+      EXPECT_TRUE(got < 0 && errno == ECONNRESET) << "the system goes on sending the pages";
+    } else {
+      EXPECT_EQ(got, 0);
+    }
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    close(used);
+    close(other);
+  }
+}
+
+TEST(Connection, OnlyTheOneThatIsInMidFrameClosesAtATimeout) {
+  Server();
+  Peer peer;
+  std::string data(20'000'000, 'd'), little = "little";
+  TestCall slow(1, &data), quick(2, &little);
+  peer.binding->NewCall(&slow);
   Turn();
-  EXPECT_EQ(talker.code, -1);
+  int used, other;
+  peer.Accept(slow, &used, &other);
+  Turn();
   TimePasses();
-  EXPECT_EQ(talker.code, ETIMEDOUT);
-  close(pair[1]);
+  EXPECT_EQ(slow.ended, 1);
+  EXPECT_EQ(slow.code, ETIMEDOUT);
+
+  peer.binding->NewCall(&quick);
+  EXPECT_EQ(Received(other).size(), quick.frame.size());
+  Send(other, Frame(quick, false, ""));
+  Turn();
+  EXPECT_EQ(quick.ended, 1);
+  EXPECT_EQ(quick.code, 0);
+  close(used);
+  close(other);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -78,7 +79,9 @@ Incoming* RpcServer::AddSocket(int sock, RpcBinding::Connection* conn) {
 }
 
 void RpcServer::CloseSocket(Incoming* incoming) {
-  // A forked child may hold the socket open; its events must end all the same.
+  // A forked child may hold the socket open: the peer has to hear of the end all
+  // the same, and the events must stop.
+  shutdown(incoming->sock(), SHUT_RDWR);
   epoll_ctl(epollFd_, EPOLL_CTL_DEL, incoming->sock(), nullptr);
   close(incoming->sock());
   incoming->MarkClosed();

@@ -50,7 +50,7 @@ class RpcThr {
   //    71  the reply doesn't parse, or brings more data than there is room for
   //    99  the binding is anonymous and its peer has gone
   //   104  the connection was closed before the reply came
-  //   107  the RPC layer hasn't been started
+  //   107  the RPC layer hasn't been started, or this is a forked child
   //   110  no reply within RpcBinding::timeoutSeconds_; bit 15 of the procedure
   //        asks for a call that never times out
   // 20021  the server refused this process's ticket

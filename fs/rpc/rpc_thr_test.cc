@@ -1,13 +1,12 @@
 #include "fs/rpc/rpc_thr.h"
 
 #include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <chrono>
 #include <map>
+#include <semaphore>
 #include <string>
 #include <thread>
 #include <vector>
@@ -102,7 +101,6 @@ TEST_F(RpcThrTest, FaultsOnTheWire) {
       {"closed in mid-data", {.garble = cut, .hangUp = true}, ECONNRESET, Large, Large},
       {"reply and close together", {.hangUp = true}, 0},
       {"reply with bulk data and close together", {.hangUp = true}, 0, Large, Large},
-      {"late reply", {.delayMillis = 1500}, ETIMEDOUT, Large, Large, 0, true},
       {"more bulk data than room, small", {.times = 0}, EPROTO, 21, 20},
       {"more bulk data than room, large", {.times = 0}, EPROTO, Large, Large - 1},
       {"a required field missing", {.forge = lackStatus}, EPROTO},
@@ -118,16 +116,30 @@ TEST_F(RpcThrTest, FaultsOnTheWire) {
     if (c.fault.times) node_.Inject(FileServerProgramId, GetattrProc, c.fault);
     EXPECT_EQ(Call(c.replyData, c.room, c.requestData), c.code);
     RpcBinding::connectTimeoutMillis_ = 0;
+    node_.Heal();  // on a busy machine a call may time out before it has left
     int after = Call(10, 10);
     // The peer may close only now, and swallow this one.
     if (c.fault.hangUp && after == ECONNRESET) after = Call(10, 10);
     EXPECT_EQ(after, 0) << "the call after it";
-    if (c.fault.delayMillis) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(c.fault.delayMillis));
-      EXPECT_EQ(Call(10, 10), 0) << "after the late reply";
-    }
   }
   EXPECT_TRUE(node_.Complaints().empty());
+}
+
+// The node answers in turn, so the next reply comes behind the late one.
+TEST_F(RpcThrTest, LateReplyIsDropped) {
+  EXPECT_EQ(Call(), 0);
+  std::binary_semaphore timedOut{0};
+  node_.HandleBytes(TestProgramId, 1, [&](standin::Call& call) {
+    timedOut.acquire();
+    call.bulkOut.assign(100'000, 'l');
+  });
+  RpcBinding::timeoutSeconds_ = 1;
+  EXPECT_EQ(RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, 0, nullptr, nullptr),
+            ETIMEDOUT);
+  RpcBinding::timeoutSeconds_ = RpcBinding::MaxTimeout;
+  timedOut.release();
+  EXPECT_EQ(Call(10, 10), 0);
+  EXPECT_EQ(node_.Log().back().connection, 1) << "which stays in use";
 }
 
 TEST_F(RpcThrTest, ServerComesBack) {
@@ -263,33 +275,18 @@ TEST_F(RpcThrTest, CallerPlacesTheDataOnceHeKnowsTheReply) {
   }
 }
 
-// The pages of a request that has left may still be waiting in the socket.
-TEST(RpcThr, TimeoutTakesPagesBack) {
-  ASSERT_GE(RpcThr::Initialize(), 0);
-  const int listener = socket(AF_INET, SOCK_STREAM, 0);
-  sockaddr_in me = {};
-  me.sin_family = AF_INET;
-  me.sin_addr.s_addr = htonl(Localhost);
-  socklen_t size = sizeof me;
-  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&me), size), 0);
-  ASSERT_EQ(listen(listener, 1), 0);
-  getsockname(listener, reinterpret_cast<sockaddr*>(&me), &size);
-
-  alignas(4096) static char pages[2 * 4096];
-  const iovec data[] = {{pages, 4096}, {pages + 4096, 4096}};
-  RpcBinding* binding = RpcBinding::GetBindingTo(1, &Localhost, ntohs(me.sin_port));
-  RpcBinding::connectTimeoutMillis_ = 100;
-  EXPECT_EQ(RpcThr::SendRequest(binding, 1, 1, nullptr, 2, data, nullptr), ETIMEDOUT);
-  RpcBinding::connectTimeoutMillis_ = 0;
-
-  const int sock = accept(listener, nullptr, nullptr);
-  char in[4096];
-  ssize_t got;
-  while ((got = read(sock, in, sizeof in)) > 0) {
+// A forked child has the sockets, but nobody who could read them.
+TEST_F(RpcThrTest, ForkedChildHearsThatItCannotCall) {
+  EXPECT_EQ(Call(), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    _exit(RpcThr::Initialize() < 0 && Call() == ENOTCONN ? 0 : 1);
   }
-  EXPECT_TRUE(got < 0 && errno == ECONNRESET) << "closed, so that the rest is still sent";
-  close(sock);
-  close(listener);
+  int status = -1;
+  EXPECT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(Call(), 0);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <pthread.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
@@ -75,12 +76,21 @@ bool StartThread(void (RpcServer::*run)(), RpcServer* server) {
 std::atomic<RpcServer*> RpcServer::server_{nullptr};
 
 int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disableVmSplice) {
+  // A forked child has the connections of its parent, but no thread that could
+  // use them. Better that it hears so than that its calls wait for ever.
+  static std::atomic<bool> isForked{false};
+  static const int watching = pthread_atfork(nullptr, nullptr, [] {
+    server_ = nullptr;
+    isForked = true;
+  });
+  if (isForked || watching != 0) return -ENOTCONN;
   const int sock = Listen(&port);
   if (sock < 0) return sock;
   auto* server = new RpcServer(sock, port, clusterName, !disableVmSplice && !SpliceDisabled());
   RpcBindingInstance::Get().SetLocal(port);
   RpcProgram::Export(new SecureServer, CpuQ_Rpc);
-  if (StartThread(&RpcServer::Run, server) && StartThread(&RpcServer::AcceptRequests, server)) {
+  // In this order: once there is an RPC thread, no other may be started.
+  if (StartThread(&RpcServer::AcceptRequests, server) && StartThread(&RpcServer::Run, server)) {
     return port;
   }
   server_ = nullptr;
