@@ -16,7 +16,7 @@ namespace vorl::fs {
 
 void RpcCallContext::SetCaller(const PeerTicket* ticket) {
   validCreds = ticket;
-  allowImpersonation = ticket && ticket->allowImpersonation();
+  allowImpersonation = binding->allowImpersonation_ || (ticket && ticket->allowImpersonation());
   if (!ticket) return;
   creds = ticket->creds();
   keyType = ticket->keyType();

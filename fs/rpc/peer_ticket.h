@@ -14,6 +14,7 @@ class PeerTicket {
   // or his key, or what Security::DecryptTicket answers.
   int Open(StringRef encryptedTicket, uint32_t clientIp);
 
+  const Ticket& ticket() const { return ticket_; }
   uint32_t uid() const { return ticket_.usercreds().uid(); }
   const CredentialsMsg& creds() const { return ticket_.usercreds(); }
   const Key& userKey() const { return ticket_.userkey(); }

@@ -80,6 +80,11 @@ class RpcBinding {
   // a secure cluster and are connected.
   std::shared_ptr<const Key> sessionKey() const { return session_.key(); }
 
+  // The ticket that the peer has shown to this process; null if none.
+  std::shared_ptr<const PeerTicket> peerTicket() const { return session_.sharedPeer(); }
+  // The peer may act for others, even if his ticket doesn't say so.
+  std::atomic<bool> allowImpersonation_{false};
+
   // For the owner's use.
   std::atomic<uint16_t> serverIdx{0};
   std::atomic<uint64_t> lastFailureTime{0};

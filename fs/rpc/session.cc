@@ -29,8 +29,15 @@ bool Session::TakeTicket(int keyType, const std::string& clusterName) {
 }
 
 void Session::Admit(const PeerTicket& ticket) {
-  peer_ = ticket;
   UseUserKey(ticket.userKey());
+  auto peer = std::make_shared<const PeerTicket>(ticket);
+  std::lock_guard<std::mutex> hold(keyMtx_);
+  peer_ = std::move(peer);
+}
+
+std::shared_ptr<const PeerTicket> Session::sharedPeer() const {
+  std::lock_guard<std::mutex> hold(keyMtx_);
+  return peer_;
 }
 
 // A new cipher each time, as frames may still hold the last.

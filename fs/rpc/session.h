@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 
 #include "fs/common/cipher.h"
@@ -37,7 +36,9 @@ class Session {
 
   // The peer's ticket, on the side that connections come to.
   void Admit(const PeerTicket& ticket);
-  const PeerTicket* peer() const { return peer_ ? &*peer_ : nullptr; }
+  const PeerTicket* peer() const { return peer_.get(); }
+  // Any thread may look at it as long as it likes.
+  std::shared_ptr<const PeerTicket> sharedPeer() const;
   // Whether it is time for another key, but not for this peer.
   bool IsOver() const { return isRenewalDue() && peer_ && peer_->hasExpired(); }
 
@@ -88,10 +89,11 @@ class Session {
   void ChangeSessionKey();
 
   TicketAndKey ticketAndKeyToUse_;
-  std::optional<PeerTicket> peer_;
   std::shared_ptr<Cipher> userCipher_;  // of one of the two
 
-  mutable std::mutex keyMtx_;  // the RPC thread holds it to change session_.key
+  // The RPC thread holds it to change session_.key and peer_.
+  mutable std::mutex keyMtx_;
+  std::shared_ptr<const PeerTicket> peer_;
   Secret session_, prev_, next_;
   uint32_t keyNum_ = 0;  // changes so far
   bool renewer_ = false;

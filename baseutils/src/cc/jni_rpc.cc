@@ -199,6 +199,10 @@ NATIVE(void, doNotTimeout)(JNIEnv*, jclass, jlong binding) {
   if (binding) ToBinding(binding)->doNotTimeout_ = true;
 }
 
+NATIVE(void, setAllowImpersonation)(JNIEnv*, jclass, jlong binding) {
+  if (binding) ToBinding(binding)->allowImpersonation_ = true;
+}
+
 NATIVE(void, closeBinding)(JNIEnv*, jclass, jlong binding) {
   if (binding) RpcThr::CloseBinding(ToBinding(binding));
 }
@@ -224,6 +228,12 @@ NATIVE(jbyteArray, waitForRequest)(JNIEnv* env, jclass, jobject description) {
   }
   return NewJavaBytes(env,
                       {reinterpret_cast<const char*>(ctx->request.msg()), ctx->request.msgLen()});
+}
+
+// Of the call's binding, not of its context.
+NATIVE(jbyteArray, getTicketFromContext)(JNIEnv* env, jclass, jlong binding) {
+  const auto peer = binding ? ToBinding(binding)->peerTicket() : nullptr;
+  return peer ? NewJavaBytes(env, StringRef(peer->ticket().SerializeAsString())) : nullptr;
 }
 
 NATIVE(void, sendReply)(JNIEnv* env, jclass, jlong, jlong context, jbyteArray reply) {

@@ -11,11 +11,14 @@
 #include <cerrno>
 #include <climits>
 #include <string>
+#include <vector>
 
 #include "baseutils/src/cc/jni_support.h"
 #include "fs/common/random.h"
 #include "fs/common/security.h"
 #include "fs/common/trace.h"
+#include "fs/rpc/rpc_binding.h"
+#include "fs/rpc/security_helper.h"
 
 #define NATIVE(Result, Name) \
   extern "C" JNIEXPORT Result JNICALL Java_com_vorl_security_JNISecurity_##Name
@@ -357,6 +360,47 @@ NATIVE(jbyteArray, DecryptTicketInternal)
 (JNIEnv* env, jclass self, jbyteArray encryptedTicket, jobject err) {
   return Java_com_vorl_security_JNISecurity_DecryptTicketInternal2(env, self, encryptedTicket, err,
                                                                    0);
+}
+
+// What servers do.
+
+NATIVE(jint, PopulateServerKeyAndTicket)
+(JNIEnv* env, jclass, jlongArray radaBindings, jstring cluster) {
+  std::vector<RpcBinding*> radas;
+  for (jlong handle : JavaLongs(env, radaBindings)) {
+    if (handle) radas.push_back(reinterpret_cast<RpcBinding*>(handle));
+  }
+  if (!cluster) {
+    Refuse(env, __func__, "NULL cluster name argument");
+  } else if (radas.empty()) {
+    Refuse(env, __func__, "No Bindings passed in argument");
+  } else if (const JavaString name(env, cluster); name) {
+    return SecurityHelper::PopulateVorlServerKeyAwait(radas.data(), radas.size(), name.c_str());
+  }
+  return EINVAL;
+}
+
+NATIVE(void, BlacklistAndCloseConnections)
+(JNIEnv* env, jclass, jintArray uids, jlongArray blacklistTimes, jboolean reinitBlacklist) {
+  const JavaInts users(env, uids);
+  const JavaLongs times(env, blacklistTimes);
+  if (users.size() == 0) {
+    Refuse(env, __func__, "No user ids to be blacklisted.");
+  } else if (times.size() == 0) {
+    Refuse(env, __func__, "No blacklisting times specified.");
+  } else if (users.size() != times.size()) {
+    Refuse(env, __func__, "Number of user ids does not equal number of blacklist times passed");
+  } else {
+    RpcBinding::BlacklistUsersAndCloseConnections(reinterpret_cast<const uint32_t*>(users.data()),
+                                                  reinterpret_cast<const uint64_t*>(times.data()),
+                                                  users.size(), reinitBlacklist);
+  }
+}
+
+NATIVE(void, RemoveFromBlacklist)(JNIEnv* env, jclass, jintArray uids) {
+  const JavaInts users(env, uids);
+  if (users.size() == 0) return Refuse(env, __func__, "No user ids to be removed.");
+  RpcBinding::RemoveFromBlacklist(reinterpret_cast<const uint32_t*>(users.data()), users.size());
 }
 
 }  // namespace vorl::fs

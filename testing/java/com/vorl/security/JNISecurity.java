@@ -60,4 +60,12 @@ public final class JNISecurity {
   public static native byte[] DecryptTicketInternal(byte[] encryptedTicket, MutableErr err);
   public static native byte[] DecryptTicketInternal2(
       byte[] encryptedTicket, MutableErr err, int clientIp);
+
+  /** Asks the location service, whose bindings are handles of RpcNative. */
+  public static native int PopulateServerKeyAndTicket(long[] radaBindings, String cluster);
+
+  /** Times are in milliseconds; older tickets of the user no longer count. */
+  public static native void BlacklistAndCloseConnections(
+      int[] uids, long[] blacklistTimes, boolean reinitBlacklist);
+  public static native void RemoveFromBlacklist(int[] uids);
 }

@@ -28,6 +28,8 @@ public final class RpcNative {
       int[] ips, int port, int srcPort, String clusterName, int keyType, int flags);
   public static native long getIpPortFromBinding(long binding);
   public static native void doNotTimeout(long binding);
+  /** The peer may act for others, even if his ticket doesn't say so. */
+  public static native void setAllowImpersonation(long binding);
   public static native void closeBinding(long binding);
 
   /** Null for an empty reply, and for a call that failed. */
@@ -36,6 +38,8 @@ public final class RpcNative {
 
   /** Blocks until a call comes for a program that Java serves. */
   public static native byte[] waitForRequest(Object requestContext);
+  /** What the caller has shown, by the binding in the request's context; null if nothing. */
+  public static native byte[] getTicketFromContext(long binding);
   public static native void sendReply(long binding, long context, byte[] reply);
   public static native void rejectCall(long binding, long context);
 }
