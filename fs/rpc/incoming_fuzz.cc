@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <string>
 
 #include "fs/common/assert.h"
 #include "fs/proto/common.pb.h"
@@ -28,7 +29,7 @@ uint16_t g_port;
 // Answers in every way that there is.
 class Answerer : public RpcProgram {
  public:
-  Answerer() : RpcProgram(TestProgramId) {}
+  using RpcProgram::RpcProgram;
 
   void RequestArrived(RpcCallContext* ctx) override {
     static char data[5000];
@@ -78,11 +79,38 @@ std::string Frame(FuzzedDataProvider* in, const RpcWorkArea& call) {
   return frame + section + msg + bulk;
 }
 
+// One that was seen on the wire: a request, a reply with bulk data or a refusal.
+// The input changes some of its bytes.
+std::string KnownFrame(FuzzedDataProvider* in) {
+  const std::string hex = in->PickValueInArray({
+      "000000200017020000e10d080115010000001d03002909200128013001600190010b0805",
+      "0000002100140200007a08080115010000001d030029092001280130006001080044415441",
+      "0000001b00140000005a00080115010000001d020001002001280130006001",
+  });
+  std::string frame;
+  for (size_t i = 0; i < hex.size(); i += 2) frame += std::stoi(hex.substr(i, 2), nullptr, 16);
+  for (int changes = in->ConsumeIntegralInRange(0, 3); changes > 0; --changes) {
+    frame[in->ConsumeIntegralInRange<size_t>(0, frame.size() - 1)] = in->ConsumeIntegral<char>();
+  }
+  return frame;
+}
+
+std::string AnyBytes(FuzzedDataProvider* in, const RpcWorkArea& call) {
+  switch (in->ConsumeIntegralInRange(0, 9)) {
+    case 0:
+      return in->ConsumeRandomLengthString();
+    case 1:
+    case 2:
+      return KnownFrame(in);
+    default:
+      return Frame(in, call);
+  }
+}
+
 // Sends the input piece by piece, and hangs up.
 void Talk(FuzzedDataProvider* in, int sock, const RpcWorkArea& call) {
   while (in->remaining_bytes() > 0) {
-    const std::string bytes =
-        in->ConsumeProbability<float>() < 0.9f ? Frame(in, call) : in->ConsumeRandomLengthString();
+    const std::string bytes = AnyBytes(in, call);
     const size_t cut = in->ConsumeIntegralInRange<size_t>(0, bytes.size());
     for (const auto& part : {bytes.substr(0, cut), bytes.substr(cut)}) {
       if (send(sock, part.data(), part.size(), MSG_NOSIGNAL | MSG_DONTWAIT) < 0) break;
@@ -130,7 +158,9 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
   RpcTrace::SetLevel(-1);
   GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
   g_server = new RpcServer(-1, 0, "", true);
-  RpcProgram::Export(new Answerer, CpuQ_Rpc);
+  for (uint16_t program : {TestProgramId, RadaProgramId}) {
+    RpcProgram::Export(new Answerer(program), CpuQ_Rpc);
+  }
   g_listener = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in me = {};
   me.sin_family = AF_INET;
