@@ -113,9 +113,8 @@ int OutgoingFrame::SetMessage(const google::protobuf::MessageLite* msg, int iovl
   hasMsg_ = msg;
 
   if (msg) {
-    if (!msg->IsInitialized()) return EINVAL;
     const size_t msgLen = msg->ByteSizeLong();
-    if (msgLen > MaxMsgLen) return E2BIG;
+    if (!msg->IsInitialized() || msgLen > MaxMsgLen) return E2BIG;
     MakeRoom(HeadRoom, msgLen);
     msg->SerializeWithCachedSizesToArray(msg_);
     prefix_.msgLen = msgLen;

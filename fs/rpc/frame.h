@@ -92,8 +92,8 @@ struct FrameSeal {
 // Data vectors stay where their owner has them, untouched until all is written.
 class OutgoingFrame {
  public:
-  // 0, 22 for a message that lacks a required field, 7 for one that is too
-  // long. With no message and exactly one data vector, that is the message.
+  // 0, or 7 for a message that lacks a required field or is too long. With no
+  // message and exactly one data vector, that is the message.
   int SetMessage(const google::protobuf::MessageLite* msg, int iovlen, const iovec* iov);
 
   // Makes the frame ready to be written from its first byte. `seal` is null on

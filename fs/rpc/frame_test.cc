@@ -252,7 +252,7 @@ TEST(Frame, KeepsTheAddressThatThePeerSees) {
 
 TEST(Frame, RefusesWhatReceiversWould) {
   OutgoingFrame frame;
-  EXPECT_EQ(frame.SetMessage(&RpcHeader::default_instance(), 0, nullptr), 22);
+  EXPECT_EQ(frame.SetMessage(&RpcHeader::default_instance(), 0, nullptr), 7);
   // The key's tag and length take 5 bytes.
   const Key longest = Message(std::string(0xfffffe - 5, 'k'));
   EXPECT_EQ(frame.SetMessage(&longest, 0, nullptr), 0);

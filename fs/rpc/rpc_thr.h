@@ -44,8 +44,7 @@ class RpcThr {
   // Answers 0 once the reply has been parsed and its data read, else a positive
   // code, among them:
   //
-  //     7  the request is too long
-  //    22  the request lacks a required field
+  //     7  the request is too long or lacks a required field
   //    38  the server doesn't know the procedure
   //    71  the reply doesn't parse, or brings more data than there is room for
   //    99  the binding is anonymous and its peer has gone

@@ -64,7 +64,7 @@ void ServeEcho() {
         break;
       case Unframeable:
         reply.clear_status();
-        EXPECT_EQ(RpcThr::SendReply(ctx, &reply), EINVAL);
+        EXPECT_EQ(RpcThr::SendReply(ctx, &reply), E2BIG);
         break;
       case SendMuch: {
         static std::string much(50'000'000, 'm');
