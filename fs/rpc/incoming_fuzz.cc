@@ -56,8 +56,8 @@ std::string Frame(FuzzedDataProvider* in, const RpcWorkArea& call) {
   };
   hdr.set_version(mostly(1));
   hdr.set_epoch(mostly(call.callEpoch));
-  const uint32_t program =
-      in->PickValueInArray<uint32_t>({TestProgramId, RpcAdminServerProgramId, FileServerProgramId});
+  const uint32_t program = in->PickValueInArray<uint32_t>(
+      {TestProgramId, RpcAdminServerProgramId, SecureServerProgramId, FileServerProgramId});
   hdr.set_program_proc(mostly(program << 16 | in->ConsumeIntegralInRange(0, 3)));
   hdr.set_sequence(mostly(call.seqNo));
   hdr.set_callid(mostly(call.callId));

@@ -35,7 +35,7 @@ class RpcProgram {
   // Null if there is none.
   static RpcProgram* Lookup(uint16_t programId);
 
-  // Gets a request, which is the program's until it has answered it: see there.
+  // Gets a request, to be answered through its context.
   virtual void RequestArrived(RpcCallContext* ctx) = 0;
 
   // The queue on which a procedure's requests run.

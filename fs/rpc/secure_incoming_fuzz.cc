@@ -11,7 +11,6 @@
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/frame.h"
 #include "fs/rpc/rpc_trace.h"
-#include "fs/rpc/secure_server.h"
 #include "fs/rpc/server.h"
 
 // What a stranger can send to a process of a secure cluster: with a good ticket
@@ -90,7 +89,6 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
   VORL_ASSERT(
       Security::GenerateTicketAndKeyUsingServerKey(ServerKey, serverKey, wanted, &g_ticket) == 0);
   g_server = new RpcServer(-1, 0, "secure", false);
-  RpcProgram::Export(new SecureServer, CpuQ_Rpc);
   return 0;
 }
 

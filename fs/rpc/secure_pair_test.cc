@@ -19,6 +19,7 @@
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/call_context.h"
 #include "fs/rpc/rpc_thr.h"
+#include "fs/rpc/rpcadminserver.pb.h"
 #include "testing/cluster/ticket.h"
 #include "testing/cluster/wire.h"
 
@@ -26,7 +27,7 @@ namespace vorl::fs {
 namespace {
 
 constexpr uint32_t Ips[] = {0x7f000001, 0x7f000002};
-constexpr uint32_t MyUid = 1000;
+const int MyUid = getuid() + 1;
 const std::string ClusterKeyBytes(32, 's');
 
 enum Procedure { Echo = 1, BlacklistMe = 2 };
@@ -220,6 +221,12 @@ TEST_F(SecurePairTest, LetsNobodyInWithoutTicketAndKey) {
        change(Challenge(mine), [&](auto* frame) { frame->key = wrongKey; }), InvalidTicket},
       {"a challenge without the number",
        change(Challenge(mine), [](auto* frame) { frame->message.clear(); }), InvalidTicket},
+      {"administration by another user",
+       change(call(mine, sessionKey),
+              [](auto* frame) {
+                frame->header.set_program_proc(RpcAdminServerProgramId << 16 | TraceLevelProc);
+              }),
+       ENOSYS},
       {"an unknown procedure",
        change(call(mine, sessionKey),
               [](auto* frame) { frame->header.set_program_proc(SecureServerProgramId << 16 | 3); }),

@@ -190,12 +190,12 @@ TEST(Serve, WhatPeersSend) {
     return request;
   };
   const std::string large(1'000'000, 'l');
-  RawPeer a, b, c, d, e;
+  RawPeer a, b, c, d, e, f;
   struct {
     const char* what;
     RawPeer* peer;
     std::string bytes;
-    std::vector<std::string> replies;  // their bulk data
+    std::vector<std::string> replies;  // their bulk data, or "refused"
   } kCases[] = {
       {"several at once",
        &a,
@@ -205,6 +205,11 @@ TEST(Serve, WhatPeersSend) {
        &b,
        b.Request(KeepData, large) + b.Request(Echo, "x"),
        {"", "x"}},
+      {"what no program knows, then what one does",
+       &f,
+       f.Request(99) + f.Request(99, "", RpcAdminServerProgramId) +
+           f.Request(ChallengeResponseProc, "", SecureServerProgramId) + f.Request(Echo, "x"),
+       {"refused", "refused", "refused", "x"}},
       {"a program that isn't served", &c, c.Request(Echo, "", FileServerProgramId), {}},
       {"a damaged message", &d, damaged(d.Request(Echo)), {}},
       {"a wake-up, which is no frame", &e, std::string(11, '\0') + e.Request(Echo, "z"), {"z"}},
@@ -216,7 +221,8 @@ TEST(Serve, WhatPeersSend) {
     standin::Frame reply;
     for (const std::string& bulk : c.replies) {
       ASSERT_TRUE(c.peer->wire().ReadReply(&reply));
-      EXPECT_TRUE(reply.bulk == bulk);
+      const bool refused = reply.header.program_proc() >> 16 == ReservedProgramId;
+      EXPECT_TRUE((refused ? "refused" : reply.bulk) == bulk);
     }
     writer.join();
     if (c.replies.empty()) {

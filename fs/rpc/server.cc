@@ -88,7 +88,6 @@ int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disable
   if (sock < 0) return sock;
   auto* server = new RpcServer(sock, port, clusterName, !disableVmSplice && !SpliceDisabled());
   RpcBindingInstance::Get().SetLocal(port);
-  RpcProgram::Export(new SecureServer, CpuQ_Rpc);
   // In this order: once there is an RPC thread, no other may be started.
   if (StartThread(&RpcServer::AcceptRequests, server) && StartThread(&RpcServer::Run, server)) {
     return port;
@@ -114,6 +113,7 @@ RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterNa
   if (epoll_ctl(epollFd_, EPOLL_CTL_ADD, wakeupFd_, &event) != 0) TraceFailure("eventfd");
   GlobalDispatch::SetWakeUp(0, CpuQ_Rpc, &wakeUp_);
   RpcProgram::Export(new RpcAdminServer, CpuQ_Rpc);
+  RpcProgram::Export(new SecureServer, CpuQ_Rpc);
   server_ = this;
 }
 
