@@ -77,16 +77,15 @@ RpcCallContext* ToContext(jlong handle) {
   return reinterpret_cast<RpcCallContext*>(handle);
 }
 
+// Java learns of no other errors.
 void ThrowTicketError(JNIEnv* env, int err, RpcBinding* binding) {
-  const char* format = err == NoTicket
-                           ? "You do not have a ticket to communicate with %d.%d.%d.%d:%d. "
-                             "Retry after obtaining a new ticket using vorllogin"
-                       : err == InvalidTicket ? "Unable to communicate with %d.%d.%d.%d:%d. "
-                                                "Retry after obtaining a new ticket using vorllogin"
-                                              : nullptr;
-  if (!format) return;
+  if (err != NoTicket && err != InvalidTicket) return;
   char text[512];
-  snprintf(text, sizeof text, format, PEER_ARGS(binding->GetPeer()));
+  snprintf(text, sizeof text,
+           "%s %d.%d.%d.%d:%d. Retry after obtaining a new ticket using vorllogin",
+           err == NoTicket ? "You do not have a ticket to communicate with"
+                           : "Unable to communicate with",
+           PEER_ARGS(binding->GetPeer()));
   ThrowJava(env, "com/vorl/security/VorlSecurityException", text);
 }
 
