@@ -4,7 +4,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <string>
+#include <vector>
 
 #include "fs/common/assert.h"
 #include "fs/proto/common.pb.h"
@@ -107,17 +109,23 @@ std::string AnyBytes(FuzzedDataProvider* in, const RpcWorkArea& call) {
   }
 }
 
-// Sends the input piece by piece, and hangs up.
-void Talk(FuzzedDataProvider* in, int sock, const RpcWorkArea& call) {
-  while (in->remaining_bytes() > 0) {
+// Sends the input piece by piece, on any of the connections, and hangs up.
+void Talk(FuzzedDataProvider* in, std::vector<int> socks, const RpcWorkArea& call) {
+  while (in->remaining_bytes() > 0 && !socks.empty()) {
+    const auto sock = socks.begin() + in->ConsumeIntegralInRange<size_t>(0, socks.size() - 1);
     const std::string bytes = AnyBytes(in, call);
     const size_t cut = in->ConsumeIntegralInRange<size_t>(0, bytes.size());
     for (const auto& part : {bytes.substr(0, cut), bytes.substr(cut)}) {
-      if (send(sock, part.data(), part.size(), MSG_NOSIGNAL | MSG_DONTWAIT) < 0) break;
+      if (send(*sock, part.data(), part.size(), MSG_NOSIGNAL | MSG_DONTWAIT) < 0) break;
+      g_server->Turn(false);
+    }
+    if (in->ConsumeProbability<float>() < 0.1f) {
+      close(*sock);
+      socks.erase(sock);
       g_server->Turn(false);
     }
   }
-  close(sock);
+  for (int sock : socks) close(sock);
   g_server->Turn(false);
 }
 
@@ -125,12 +133,15 @@ void AsStranger(FuzzedDataProvider* in) {
   int pair[2];
   VORL_ASSERT(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, pair) == 0);
   g_server->AddSocket(pair[0], nullptr);
-  Talk(in, pair[1], RpcWorkArea());
+  Talk(in, {pair[1]}, RpcWorkArea());
 }
 
 void AsServer(FuzzedDataProvider* in) {
-  constexpr uint32_t Localhost = INADDR_LOOPBACK;
-  static RpcBinding* binding = RpcBinding::GetBindingTo(1, &Localhost, g_port);
+  constexpr uint32_t Ips[] = {INADDR_LOOPBACK, INADDR_LOOPBACK + 1};
+  static RpcBinding* binding = RpcBinding::GetBindingTo(2, Ips, g_port);
+  // The larger one doesn't leave before somebody reads.
+  static char request[4 << 20];
+  const iovec from[] = {{request, in->ConsumeBool() ? sizeof request : 10}, {request, 1}};
   GetattrResponse reply;
   char data[5000];
   const iovec to[] = {{data, 1000}, {data + 1000, 4000}};
@@ -140,15 +151,18 @@ void AsServer(FuzzedDataProvider* in) {
   call.timeoutMillis_ = 1000;
   call.doneCB_ = [](void*, int) { ++ended; };
   call.reply.Expect(&reply, 2, to, nullptr, nullptr);
-  VORL_ASSERT(call.frame.SetMessage(nullptr, 0, nullptr) == 0);
+  VORL_ASSERT(call.frame.SetMessage(nullptr, 2, from) == 0);
   binding->NewCall(&call);
-  const int sock = accept(g_listener, nullptr, nullptr);
+  std::vector<int> socks;
+  for (int i = 0; i < 2; ++i) socks.push_back(accept(g_listener, nullptr, nullptr));
   // The connection completes, the request leaves.
   for (int i = 0; i < 100 && call.state_ != RpcWorkArea::State::WaitingForReply; ++i) {
     g_server->Turn(false);
   }
-  Talk(in, sock, call);
-  for (int i = 0; i < 100 && !ended; ++i) g_server->Turn(false);
+  Talk(in, socks, call);
+  for (int i = 0; i < 100 && binding->connectState() != RpcBinding::Disconnect; ++i) {
+    g_server->Turn(false);
+  }
   VORL_ASSERT(ended == 1);
 }
 
@@ -156,6 +170,7 @@ void AsServer(FuzzedDataProvider* in) {
 
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
   RpcTrace::SetLevel(-1);
+  signal(SIGPIPE, SIG_IGN);  // the real RPC thread blocks it
   GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
   g_server = new RpcServer(-1, 0, "", true);
   for (uint16_t program : {TestProgramId, RadaProgramId}) {
@@ -164,7 +179,6 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
   g_listener = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in me = {};
   me.sin_family = AF_INET;
-  me.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   socklen_t size = sizeof me;
   auto* address = reinterpret_cast<sockaddr*>(&me);
   VORL_ASSERT(bind(g_listener, address, size) == 0 && listen(g_listener, 10) == 0 &&
