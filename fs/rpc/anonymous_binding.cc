@@ -32,11 +32,13 @@ RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHe
     options.natIp = peerIp;
     ip = ips[0];
   }
+  // Closing a connection lets others send, which overwrites the header.
+  const uint16_t port = hdr.port();
   // The second time the connections in the way have gone, perhaps together with
   // their binding.
   RpcBinding* binding = nullptr;
   for (int i = 0; i < 2; ++i) {
-    binding = GetBindingTo(ips.size(), ips.data(), hdr.port(), nullptr, options);
+    binding = GetBindingTo(ips.size(), ips.data(), port, nullptr, options);
     if (Connection* conn = PlaceFor(binding, ip)) return conn;
   }
   RPC_TRACE(-1,
