@@ -1,11 +1,15 @@
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <vector>
 
+#include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/connection.h"
 #include "fs/rpc/host_addresses.h"
+#include "fs/rpc/rpcadminserver.pb.h"
 #include "fs/rpc/server.h"
 
 // Without an RPC thread: the tests play it.
@@ -21,19 +25,61 @@ struct Peer {
   uint64_t id = 0;
 };
 
-// Null if it is turned away.
-Connection* Connect(uint32_t from, const Peer& peer) {
+RpcServer* Server() {
+  GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
   static auto* server = new RpcServer(-1, 1, "", false);
+  return server;
+}
+
+RpcHeader Introduce(const Peer& peer) {
   RpcHeader hdr;
   for (uint32_t ip : peer.ips) hdr.add_ipaddr(ip);
   if (peer.port) hdr.set_port(peer.port);
   hdr.set_myid(peer.id);
   hdr.set_flags(RpcBinding::TellPeersApart);
-  Connection* conn = RpcBindingInstance::Get().FindExistingOrCreateAnon(hdr, from);
+  return hdr;
+}
+
+// Null if it is turned away.
+Connection* Connect(uint32_t from, const Peer& peer) {
+  RpcServer* server = Server();
+  Connection* conn = RpcBindingInstance::Get().FindExistingOrCreateAnon(Introduce(peer), from);
   int pair[2];
   EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, pair), 0);
   if (conn) conn->TakeSocket(server->AddSocket(pair[0], conn));
   return conn;
+}
+
+// Opens a connection, sends a request and resets it. Answers the socket at which
+// all this arrives.
+int SendAndReset(RpcHeader hdr) {
+  hdr.set_version(1);
+  hdr.set_epoch(1);
+  hdr.set_program_proc(RpcAdminServerProgramId << 16 | QueryBindingProc);
+  hdr.set_sequence(1);
+  hdr.set_callid(1);
+  hdr.set_request(true);
+  OutgoingFrame frame;
+  EXPECT_EQ(frame.SetMessage(nullptr, 0, nullptr), 0);
+  EXPECT_EQ(frame.SetHeader(hdr), 0);
+  iovec bytes;
+  uint64_t size = 0;
+  frame.Rest(&bytes, 1, &size);
+
+  const int listener = socket(AF_INET, SOCK_STREAM, 0), peer = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in me = {};
+  socklen_t length = sizeof me;
+  auto* address = reinterpret_cast<sockaddr*>(&me);
+  EXPECT_EQ(listen(listener, 1), 0);
+  EXPECT_EQ(getsockname(listener, address, &length), 0);
+  EXPECT_EQ(connect(peer, address, length), 0);
+  EXPECT_EQ(send(peer, bytes.iov_base, size, 0), static_cast<ssize_t>(size));
+  const linger reset = {.l_onoff = 1, .l_linger = 0};
+  setsockopt(peer, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+  close(peer);
+  const int arrived = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK);
+  close(listener);
+  return arrived;
 }
 
 TEST(AnonymousBinding, OneForEachPeer) {
@@ -76,6 +122,18 @@ TEST(AnonymousBinding, PeerThatRestarts) {
   ASSERT_TRUE(after);
   EXPECT_EQ(after->connectState(), RpcBinding::Connected);
   EXPECT_EQ(before[0]->binding_->connectState(), RpcBinding::Unusable);
+}
+
+// Then nothing tells any more where it came from.
+TEST(AnonymousBinding, NoneForWhoHasGone) {
+  const Peer peer = {{0x0a000301}};
+  Connection* conn = Connect(peer.ips[0], peer);
+  for (int i = 0; i < 20; ++i) {
+    Server()->AddSocket(SendAndReset(Introduce(peer)), nullptr);
+    Server()->Turn(false);
+  }
+  EXPECT_EQ(conn->connectState(), RpcBinding::Connected);
+  EXPECT_EQ(conn->binding_->numIps_, 1);
 }
 
 TEST(AnonymousBinding, TurnsAwayWhoHasNoPlace) {

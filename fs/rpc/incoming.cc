@@ -26,12 +26,19 @@ constexpr uint32_t Challenge = SecureServerProgramId << 16 | ChallengeResponsePr
 
 constexpr uint64_t BytesInARow = 4 << 20;  // then the other sockets have their turn
 
-// All zeros if it can't be told.
+// False, and all zeros, if the peer has reset the connection.
+bool GetPeer(int sock, sockaddr_in* peer) {
+  *peer = {};
+  socklen_t size = sizeof *peer;
+  const bool connected = getpeername(sock, reinterpret_cast<sockaddr*>(peer), &size) == 0;
+  if (peer->sin_family != AF_INET) *peer = {};
+  return connected;
+}
+
 sockaddr_in PeerOf(int sock) {
-  sockaddr_in peer = {};
-  socklen_t size = sizeof peer;
-  if (getpeername(sock, reinterpret_cast<sockaddr*>(&peer), &size) != 0) return {};
-  return peer.sin_family == AF_INET ? peer : sockaddr_in{};
+  sockaddr_in peer;
+  GetPeer(sock, &peer);
+  return peer;
 }
 
 }  // namespace
@@ -270,7 +277,9 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
 
 // From now on the stranger is a peer, who may be called too.
 bool Incoming::JoinBinding(const RpcHeader& hdr) {
-  const sockaddr_in peer = PeerOf(sock_);
+  // Without an address of his own he could pass for anybody whom he names.
+  sockaddr_in peer;
+  if (!GetPeer(sock_, &peer)) return false;
   const uint32_t ip = ntohl(peer.sin_addr.s_addr);
   RpcBindingInstance& instance = RpcBindingInstance::Get();
   if (introduction_) {
