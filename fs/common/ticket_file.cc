@@ -126,7 +126,10 @@ int ReadEntry(std::string_view entry, size_t maxLen, const char* kind, const cha
 int AddTicket(const std::string& clusterName, std::string_view entry, const char* path,
               bool newClusterAdded, TicketAndKeyStore* store) {
   if (entry.empty()) {
-    LogLine("TicketAndKey file %s parsing failed clusterName %s\n", path, clusterName.c_str());
+    // A long word must be the ticket, which lacks its cluster and stays secret.
+    constexpr size_t MaxNameLen = 64;
+    LogLine("TicketAndKey file %s parsing failed clusterName %s\n", path,
+            clusterName.size() > MaxNameLen ? "null" : clusterName.c_str());
     return EINVAL;
   }
   TicketAndKey ticketAndKey;
@@ -190,6 +193,10 @@ int ReadKeyFile(const std::string& path, int keyType, KeyStore* store) {
   if (entry.empty()) return 0;
   Key key;
   if (int err = ReadEntry(entry, MaxKeyEntryLen, "KeyFile", path.c_str(), &key)) return err;
+  if (!Cipher::IsUsable(key)) {
+    LogLine("The key in file %s doesn't have %zu bytes\n", path.c_str(), Cipher::KeyLen);
+    return EBADF;
+  }
   store->SetKey(keyType, key);
   return 0;
 }

@@ -115,6 +115,15 @@ TEST_F(TicketFileTest, LinesOfATicketFile) {
   EXPECT_EQ(ENOENT, security_.SetTicketAndKeyFile(Path("nowhere")));
 }
 
+TEST_F(TicketFileTest, NoTicketIsShown) {
+  const std::string ticket = Entry(50);
+  root_.Write("file", ticket);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(EINVAL, security_.SetTicketAndKeyFile(Path("file"))) << "no cluster before it";
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              testing::Not(testing::HasSubstr(ticket.substr(0, 20))));
+}
+
 TEST_F(TicketFileTest, TicketsForToolsServeForServers) {
   WriteTickets("c " + Entry(50, KefsUtilKey) + "\nc " + Entry(60, RadaKey), 1);
   EXPECT_EQ(50, EndOf("c"));
@@ -210,6 +219,7 @@ TEST_F(TicketFileTest, KeyFiles) {
       {"empty", "", 0},
       {"too long", std::string(256, 'A'), E2BIG},
       {"damaged", "A" + Encode(MakeKey(6)), EBADF},
+      {"a short key", Encode(MakeKey("short")), EBADF},
   };
   for (const Case& c : kCases) {
     root_.Write("key", c.text);
