@@ -126,13 +126,12 @@ bool RpcBinding::Connection::IsReplay(uint32_t connId, uint64_t sequence) {
     return true;
   }
   if (peerConnId_ == 0) {
-    for (int i = 0; i < binding_->numIps_; ++i) {
-      const Connection& other = *binding_->peer_[i];
-      if (other.peerConnId_ != connId) continue;
+    const auto [known, isNew] = binding_->session_.peerConnections_.emplace(connId, ip_);
+    if (!isNew) {
       RPC_TRACE(1,
                 "Connection from %x has a connection id that matches the connection id of another "
                 "known connection %x. This indicates a replay attack\n",
-                ip_, other.ip_);
+                ip_, known->second);
       return true;
     }
     peerConnId_ = connId;

@@ -238,6 +238,26 @@ TEST_F(SecurePairTest, LetsNobodyInWithoutTicketAndKey) {
   EXPECT_EQ(Call(RpcBinding::GetBindingTo(1, Ips, port_, "secure"), 10), 0) << "it lives on";
 }
 
+// Somebody on the way has recorded a connection, and ended it.
+TEST_F(SecurePairTest, ClosedConnectionsCantBeReplayed) {
+  const TicketAndKey mine = MakeTicket(MyUid);
+  Stranger first(port_, {mine.userkey().key()});
+  standin::Frame answer;
+  ASSERT_EQ(first.Ask(Challenge(mine), &answer), 0);
+  AuthenticationResp response;
+  ASSERT_TRUE(response.ParseFromString(answer.message));
+  const std::string sessionKey = response.sessionkey().key();
+
+  standin::Frame recorded = Stranger::Request(TestProgramId, Echo);
+  recorded.ticket = mine.encryptedticket();
+  recorded.key = mine.userkey().key();
+  recorded.header.mutable_sessionkey()->set_key(sessionKey);
+  Stranger second(port_, {sessionKey});
+  EXPECT_EQ(second.Ask(recorded), 0);
+  EXPECT_EQ(second.Ask(Stranger::Request(TestProgramId, Echo)), ECONNRESET) << "in clear";
+  EXPECT_EQ(Stranger(port_, {sessionKey}).Ask(recorded), ECONNRESET);
+}
+
 TEST_F(SecurePairTest, BlacklistedUsersAreThrownOut) {
   Ticket ticket;
   ticket.mutable_usercreds()->set_uid(3000);

@@ -95,6 +95,7 @@ void Session::End() {
   Use({});
   prev_ = next_ = {};
   keyNum_ = 0;
+  peerConnections_.clear();
 }
 
 bool Session::Knows(const Key& key) const {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <unordered_map>
 
 #include "fs/common/cipher.h"
 #include "fs/proto/security.pb.h"
@@ -69,6 +70,11 @@ class Session {
   std::shared_ptr<const Key> key() const;
 
   uint64_t renewalEra_ = 0;  // of the call timer, when the next key is due
+
+  // Where the peer's connections came from, by the number that he gives each. He
+  // never gives one twice, so a closed connection that comes back is a recorded
+  // one.
+  std::unordered_map<uint32_t, uint32_t> peerConnections_;
 
  private:
   static constexpr uint64_t ErasOfAKey = 33'000;  // 55 minutes
