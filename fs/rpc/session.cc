@@ -100,7 +100,7 @@ void Session::End() {
 
 bool Session::Knows(const Key& key) const {
   const auto is = [&key](const Secret& secret) { return secret && secret.key->key() == key.key(); };
-  return is(session_) || is(prev_);
+  return is(session_) || is(prev_) || is(next_);
 }
 
 std::shared_ptr<const Key> Session::key() const {

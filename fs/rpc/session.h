@@ -64,7 +64,7 @@ class Session {
   // Whether this process proposes the next key.
   bool isRenewer() const { return renewer_; }
 
-  // Whether it is, or was lately, the session's.
+  // Whether it is the session's, was so lately or will be soon.
   bool Knows(const Key& key) const;
   // Any thread. Null before the session has started.
   std::shared_ptr<const Key> key() const;

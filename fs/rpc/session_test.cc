@@ -57,6 +57,7 @@ TEST(Session, ChangesTheKeyOnceWhenItIsDue) {
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(Ends::Send(&ends.renewer, &ends.other));
   const std::string second = ends.other.key()->key();
   EXPECT_NE(second, first);
+  EXPECT_TRUE(ends.renewer.Knows(MakeKey(second))) << "a new connection may show it first";
   EXPECT_EQ(ends.renewer.key()->key(), first) << "until the other side uses the next";
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(Ends::Send(&ends.other, &ends.renewer));
   EXPECT_EQ(ends.renewer.key()->key(), second);
