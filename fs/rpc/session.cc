@@ -51,7 +51,7 @@ FrameSeal Session::Introduce(RpcHeader* hdr) const {
 }
 
 FrameSeal Session::Seal(RpcHeader* hdr) {
-  if (isRenewalDue()) {
+  if (renewer_ && isKeyOld()) {
     if (!next_) {
       Key key;
       Security::GenerateRandomKey(&key);
@@ -63,8 +63,8 @@ FrameSeal Session::Seal(RpcHeader* hdr) {
   return {session_.cipher};
 }
 
-bool Session::isRenewalDue() const {
-  return renewer_ && session_ && RpcBindingInstance::Get().timer.era() >= renewalEra_;
+bool Session::isKeyOld() const {
+  return session_ && RpcBindingInstance::Get().timer.era() >= renewalEra_;
 }
 
 std::shared_ptr<Cipher> Session::Open(uint8_t* section, size_t size, StringRef* plain) {
@@ -86,6 +86,7 @@ void Session::Start(const Key& key, bool renewer) {
 void Session::TakeProposal(const RpcHeader& hdr) {
   const Key& key = hdr.nextsessionkey();
   if (!session_ || !hdr.has_keynum() || !Cipher::IsUsable(key) || hdr.keynum() < keyNum_) return;
+  if (hasPeerExpired()) return;
   if (next_ && !IsSmaller(key, *next_.key)) return;
   next_ = Secret(key);
   ChangeSessionKey();

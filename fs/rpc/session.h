@@ -40,8 +40,9 @@ class Session {
   const PeerTicket* peer() const { return peer_.get(); }
   // Any thread may look at it as long as it likes.
   std::shared_ptr<const PeerTicket> sharedPeer() const;
-  // Whether it is time for another key, but not for this peer.
-  bool IsOver() const { return isRenewalDue() && peer_ && peer_->hasExpired(); }
+  // Whether it is time for another key, but not for this peer. It doesn't matter
+  // who would propose the key: the peer chooses that.
+  bool IsOver() const { return isKeyOld() && hasPeerExpired(); }
 
   // What a frame goes out with. These fill the header's fields that are about
   // keys. Without a session there is no cipher.
@@ -89,7 +90,8 @@ class Session {
   };
 
   static bool IsSmaller(const Key& a, const Key& b);
-  bool isRenewalDue() const;
+  bool isKeyOld() const;
+  bool hasPeerExpired() const { return peer_ && peer_->hasExpired(); }
   void UseUserKey(const Key& key);
   void Use(Secret secret);
   void ChangeSessionKey();

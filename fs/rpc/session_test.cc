@@ -68,6 +68,7 @@ TEST(Session, ChangesTheKeyOnceWhenItIsDue) {
 
 TEST(Session, EndsInPlaceOfARenewalWhenTheTicketHasExpired) {
   ManualClock clock;
+  const uint64_t start = clock.WallMillis();
   const Key serverKey = MakeKey('s');
   Security::GetSecurityInstance()->keyStore().SetKey(ServerKey, serverKey);
   Ticket wanted;
@@ -78,14 +79,25 @@ TEST(Session, EndsInPlaceOfARenewalWhenTheTicketHasExpired) {
   PeerTicket peer;
   ASSERT_EQ(peer.Open(StringRef(ticket.encryptedticket()), 0), 0);
 
-  Session client, server;
-  for (Session* session : {&client, &server}) session->Start(MakeKey('1'), true);
-  server.Admit(peer);
-  clock.Advance(101'000);
-  EXPECT_FALSE(server.IsOver()) << "not due";
-  client.renewalEra_ = server.renewalEra_ = 0;
-  EXPECT_TRUE(server.IsOver());
-  EXPECT_FALSE(client.IsOver()) << "it holds no ticket of the server's";
+  // Whoever of the two is to propose the next key.
+  for (const bool serverRenews : {true, false}) {
+    SCOPED_TRACE(serverRenews);
+    clock.SetWallMillis(start);
+    Session client, server;
+    client.Start(MakeKey('1'), !serverRenews);
+    server.Start(MakeKey('1'), serverRenews);
+    server.Admit(peer);
+    clock.Advance(101'000);
+    EXPECT_FALSE(server.IsOver()) << "not due";
+    RpcHeader proposal;
+    *proposal.mutable_nextsessionkey() = MakeKey('0');
+    proposal.set_keynum(0);
+    server.TakeProposal(proposal);
+    EXPECT_EQ(server.key()->key(), MakeKey('1').key()) << "no new key for an old ticket";
+    client.renewalEra_ = server.renewalEra_ = 0;
+    EXPECT_TRUE(server.IsOver());
+    EXPECT_FALSE(client.IsOver()) << "it holds no ticket of the server's";
+  }
 }
 
 }  // namespace
