@@ -25,6 +25,18 @@ TEST(RoleResolver, AsksThePlugin) {
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "The roles are gone.\n");
 }
 
+TEST(RoleResolver, BearsAPluginThatOnlyKnowsMembers) {
+  testing::internal::CaptureStderr();
+  const RoleResolver resolver(SMALL_ROLES_PLUGIN);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              HasSubstr("does not export 'validateRolePresence' function.\n"));
+  const char* role = "admin";
+  bool holds = false;
+  resolver.GetSecurityMembership(0, &role, 1, &holds);
+  EXPECT_TRUE(holds);
+  EXPECT_FALSE(resolver.ValidateRolePresence(role));
+}
+
 TEST(RoleResolver, KnowsNoRolesWithoutAPlugin) {
   struct Case {
     const char *library, *message;
