@@ -65,6 +65,7 @@ int GetTicketKeyType(StringRef encryptedTicket, ServerKeyType* keyType, StringRe
 
 int Security::GenerateTicketAndKey(ServerKeyType keyType, const Ticket& wanted,
                                    TicketAndKey* ticketAndKey) {
+  if (wanted.expirytime() == 0) return EINVAL;
   Key serverKey;
   if (int err = keyStore_.GetKey(keyType, &serverKey)) return err;
   return GenerateTicketAndKeyUsingServerKey(keyType, serverKey, wanted, ticketAndKey);

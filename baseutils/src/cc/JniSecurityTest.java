@@ -32,9 +32,10 @@ public class JniSecurityTest {
     String early = "JNISecurity_GetRadaPrincipal: called before Parsing Done";
     Check.fails(IllegalArgumentException.class, early, () -> JNISecurity.GetRadaPrincipal("home"));
 
+    JNISecurity.SetParsingDone();
+    Check.equal("IsParsingDone", true, JNISecurity.IsParsingDone());
     Check.equal("secure", 0, JNISecurity.SetClusterOption("home", "secure", "true"));
     Check.equal("an option that isn't", EINVAL, JNISecurity.SetClusterOption("home", "x", "true"));
-    Check.equal("IsParsingDone", true, JNISecurity.IsParsingDone());
     Check.equal("home is secure", true, JNISecurity.IsSecurityEnabled("home"));
     Check.equal("away is secure", false, JNISecurity.IsSecurityEnabled("away"));
     JNISecurity.SetClusterOption("home", "kerberosEnable", "true");
@@ -66,6 +67,8 @@ public class JniSecurityTest {
     byte[] block = new byte[100];
     JNISecurity.GenerateRandomBlock(block);
     Check.equal("a random block is zeros", false, Arrays.equals(block, new byte[100]));
+    long number = JNISecurity.GenerateRandomNumber();
+    Check.equal("a number comes twice", false, number == JNISecurity.GenerateRandomNumber());
     for (byte[] plain : new byte[][] {{}, {7}, block}) {
       byte[] encrypted = succeeds(err -> JNISecurity.Encrypt(key, plain, err));
       Check.equal("size", JNISecurity.GetEncryptedSize(plain.length), encrypted.length);
@@ -103,17 +106,21 @@ public class JniSecurityTest {
   }
 
   private static void makesTickets() {
+    fails("no end", EINVAL, err -> makeTicket(0, null, err));
+    fails("no key", ENOENT, err -> makeTicket(YEAR_2100, null, err));
     JNISecurity.SetKeyInternal(SERVER_KEY, new byte[32]);
     byte[] forOneHost = succeeds(err -> makeTicket(YEAR_2100, new int[] {0x0a000001}, err));
     byte[] sealed = firstField(forOneHost);
     byte[] ticket = succeeds(err -> JNISecurity.DecryptTicketInternal(sealed, err));
-    String says = new String(ticket, StandardCharsets.ISO_8859_1);
-    Check.equal("the ticket names ann", true, says.contains("ann"));
+    // Between these lie its key and its times.
+    String says = HexFormat.of().formatHex(ticket);
+    String user = "0a0c08e807106410652203616e6e", rights = "28901c3001408180805048e90750665801";
+    Check.equal("it says all that was asked for", true,
+        says.startsWith(user) && says.endsWith(rights));
     succeeds(err -> JNISecurity.DecryptTicketInternal2(sealed, err, 0x0a000001));
     fails(
         "another host", EINVAL, err -> JNISecurity.DecryptTicketInternal2(sealed, err, 0x0a000002));
 
-    fails("no end", EINVAL, err -> makeTicket(0, null, err));
     byte[] renewed = succeeds(
         err -> JNISecurity.RenewTicketAndKeyInternal(SERVER_KEY, forOneHost, YEAR_2100, err));
     Check.equal("renewed without a change", false, Arrays.equals(forOneHost, renewed));
@@ -127,10 +134,10 @@ public class JniSecurityTest {
 
   private static byte[] makeTicket(long end, int[] ips, MutableErr err) {
     return JNISecurity.GenerateTicketAndKeyInternal(SERVER_KEY, "ann", 1000, new int[] {100, 101},
-        end, 3600, false, false, false, ips, null, null, err);
+        end, 3600, true, false, true, ips, new int[] {1001}, new int[] {102}, err);
   }
 
-  private static void keepsTickets() {
+  private static void keepsTickets() throws Exception {
     byte[] ticket = succeeds(err -> makeTicket(YEAR_2100, null, err));
     Check.equal("SetTicket", 0, JNISecurity.SetTicketAndKeyInternal(CLUSTER_KEY, "home", ticket));
     Check.equal(
@@ -143,6 +150,13 @@ public class JniSecurityTest {
     }
     fails("no ticket", ENOENT,
         err -> JNISecurity.GetTicketAndKeyForClusterInternal(RADA_KEY, "home", err));
+
+    byte[] entry = succeeds(err -> JNISecurity.EncodeDataForWritingToKeyFile(ticket, err));
+    Path file = Path.of(System.getenv("VORL_HOME"), "tickets");
+    Files.writeString(file, "filed " + new String(entry, StandardCharsets.US_ASCII));
+    Check.equal("a file", 0, JNISecurity.SetTicketAndKeyFileInternal(file.toString()));
+    Check.equal("its ticket", ticket,
+        succeeds(err -> JNISecurity.GetTicketAndKeyForClusterInternal(SERVER_KEY, "filed", err)));
     Check.equal("no file", ENOENT, JNISecurity.SetTicketAndKeyFileInternal("/no/such/file"));
     Check.equal("the user's file", System.getenv("VORL_TICKETFILE_LOCATION"),
         JNISecurity.GetUserTicketAndKeyFileLocation());
