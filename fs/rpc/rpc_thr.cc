@@ -142,6 +142,7 @@ int RpcThr::Initialize(const Options& options) {
   static std::mutex mtx;
   std::lock_guard<std::mutex> hold(mtx);
   if (RpcServer::Get()) return options.port;
+  for (uint16_t programId : options.programIds) ExportProgram(programId);
   return RpcServer::Start(options.port, options.clusterName, options.disableVmSplice);
 }
 

@@ -3,6 +3,8 @@
 #include <sys/uio.h>
 
 #include <cstdint>
+#include <string>
+#include <vector>
 
 #include "fs/rpc/incoming_message.h"
 #include "fs/rpc/rpc_binding.h"
@@ -27,13 +29,16 @@ class RpcThr {
     // To which this process belongs. If it is secure, so are bindings that name
     // no cluster, and peers need a ticket. The clusters file has to be read before.
     std::string clusterName = {};
+    // To export before it listens, so that peers who wait for the port find them.
+    std::vector<uint16_t> programIds = {};
     // Copy a request's data even where its pages could be sent as they are.
     bool disableVmSplice = false;
   };
 
   // Starts the RPC layer, for as long as the process lives. Answers the port
   // that it listens on, or a negative errno value when that failed; then it may
-  // be tried again. If it runs already, answers the port that was asked for.
+  // be tried again. If it runs already, does nothing and answers the port that
+  // was asked for.
   static int Initialize(const Options& options);
   static int Initialize() { return Initialize(Options()); }
 

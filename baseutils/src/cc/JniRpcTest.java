@@ -5,17 +5,22 @@ import com.vorl.security.VorlSecurityException;
 import com.vorl.testing.Check;
 import java.util.Arrays;
 import java.util.stream.IntStream;
+import java.util.stream.LongStream;
 
 /** This process serves itself, in memory and through a socket. */
 public class JniRpcTest {
   private static final int PROGRAM = 9001, LATER_PROGRAM = 9002, NO_PROGRAM = 9003;
   private static final int ECHO = 1, NOTHING = 2, REFUSE = 3, DESCRIBE = 4;
   private static final int LOCALHOST = 0x7f000001, SERVER_KEY = 1;
+  private static final int TELL_PEERS_APART = 8;
 
   public static void main(String[] args) throws Exception {
+    Check.fails(IllegalArgumentException.class, "No program can have the number 1",
+        () -> RpcNative.initAndExport(0, null, new int[] {PROGRAM, 1}));
     int port = RpcNative.initAndExport(0, null, new int[] {PROGRAM});
     Check.equal("it listens", true, port > 0);
-    Check.equal("a second start", 77, RpcNative.init(77, null));
+    int[] tooLate = {NO_PROGRAM};
+    Check.equal("a second start", 77, RpcNative.initAndExport(77, null, tooLate));
     RpcNative.registerProgramId(LATER_PROGRAM);
     for (int i = 0; i < 2; ++i) {
       Thread server = new Thread(JniRpcTest::serve);
@@ -29,8 +34,8 @@ public class JniRpcTest {
     for (long binding : new long[] {inMemory, socket}) {
       calls(binding);
       byte[] description = RpcNative.sendRequest(binding, PROGRAM, DESCRIBE, new byte[1]);
-      String place = binding == inMemory ? "true, peer 127.0.0.1" : "false, peer 127.0.0.1";
-      Check.equal("the context", "9001.4, local " + place, new String(description));
+      String context = "9001.4, for others true, local " + (binding == inMemory);
+      Check.equal("the context", context + ", peer 127.0.0.1", new String(description));
     }
     bindsToPeers();
     needsTickets(port);
@@ -48,8 +53,8 @@ public class JniRpcTest {
     Check.equal("a large echo", large, RpcNative.sendRequest(binding, PROGRAM, ECHO, large));
     byte[] empty = {};
     Check.equal("an empty reply", null, RpcNative.sendRequest(binding, PROGRAM, NOTHING, empty));
-    Check.equal("refused", null, RpcNative.sendRequest(binding, PROGRAM, REFUSE, empty));
-    Check.equal("no program", null, RpcNative.sendRequest(binding, NO_PROGRAM, ECHO, empty));
+    Check.equal("refused", null, RpcNative.sendRequest(binding, PROGRAM, REFUSE, large));
+    Check.equal("no program", null, RpcNative.sendRequest(binding, NO_PROGRAM, ECHO, large));
     RpcNative.closeBinding(binding);
     Check.equal("once more", large, RpcNative.sendRequest(binding, PROGRAM, ECHO, large));
   }
@@ -70,15 +75,27 @@ public class JniRpcTest {
 
   private static String describe(RpcRequestContext call) {
     long ip = call.peerIpPort >>> 32;
-    return call.programId + "." + call.procedureId + ", local " + call.isLocal + ", peer "
+    return call.programId + "." + call.procedureId
+        + (call.credsArray == null ? "" : ", with credentials")
+        + ", for others " + call.allowsImpersonation + ", local " + call.isLocal + ", peer "
         + (ip >> 24) + "." + (ip >> 16 & 255) + "." + (ip >> 8 & 255) + "." + (ip & 255);
   }
 
   private static void bindsToPeers() {
     long binding = RpcNative.createBindingFor(0x0a000005, 5660, null, SERVER_KEY);
     Check.equal("its peer", 0x0a000005_0000_161cL, RpcNative.getIpPortFromBinding(binding));
-    long same = RpcNative.createBindingForIps(new int[] {0x0a000005}, 5660, null, SERVER_KEY);
+    int[] ips = {0x0a000005};
+    long same = RpcNative.createBindingForIps(ips, 5660, null, SERVER_KEY);
     Check.equal("the same peer's", binding, same);
+
+    long apart = RpcNative.createBindingFor2(ips[0], 5660, null, SERVER_KEY, TELL_PEERS_APART);
+    same = RpcNative.createBindingForIps2(ips, 5660, null, SERVER_KEY, TELL_PEERS_APART);
+    Check.equal("the same flags", apart, same);
+    long port7 = RpcNative.createBindingForIpsWithSrcPort(ips, 5660, 7, null, SERVER_KEY);
+    long both = RpcNative.createBindingForIpsWithSrcPort2(
+        ips, 5660, 7, null, SERVER_KEY, TELL_PEERS_APART);
+    long count = LongStream.of(binding, apart, port7, both).distinct().count();
+    Check.equal("bindings by flags and source ports", 4L, count);
     Check.equal("nobody's", 0L, RpcNative.createBindingForIps(new int[0], 5660, null, SERVER_KEY));
   }
 

@@ -9,16 +9,18 @@ import java.nio.charset.StandardCharsets;
 /** A server of a secure cluster, which calls itself through a socket. */
 public class JniSecureRpcTest {
   private static final int PROGRAM = 9001;
-  private static final int LOCALHOST = 0x7f000001, SERVER_KEY = 1, USER = 1234;
+  private static final int LOCALHOST = 0x7f000001, SERVER_KEY = 1, CLUSTER_KEY = 3, USER = 1234;
   private static final int ENOENT = 2;
   private static final long YEAR_2100 = 4102444800L;
 
   public static void main(String[] args) throws Exception {
     JNISecurity.SetClusterOption("home", "secure", "true");
-    JNISecurity.SetKeyInternal(SERVER_KEY, new byte[32]);
-    byte[] ticket = JNISecurity.GenerateTicketAndKeyInternal(SERVER_KEY, "ann", USER, new int[] {5},
-        YEAR_2100, 0, true, false, false, null, null, null, new MutableErr());
-    JNISecurity.SetTicketAndKeyInternal(SERVER_KEY, "home", ticket);
+    for (int type : new int[] {SERVER_KEY, CLUSTER_KEY}) {
+      JNISecurity.SetKeyInternal(type, new byte[32]);
+      byte[] ticket = JNISecurity.GenerateTicketAndKeyInternal(type, "ann", USER, new int[] {5},
+          YEAR_2100, 0, true, false, false, null, null, null, new MutableErr());
+      JNISecurity.SetTicketAndKeyInternal(type, "home", ticket);
+    }
 
     int port = RpcNative.initAndExport(0, "home", new int[] {PROGRAM});
     Thread server = new Thread(JniSecureRpcTest::serve);
@@ -28,6 +30,9 @@ public class JniSecureRpcTest {
         new int[] {LOCALHOST}, port, 1, "home", SERVER_KEY);
     Check.equal("the first call", "ann true, for others false", call(binding));
     Check.equal("the next call", "ann true, for others true", call(binding));
+    long fromAfar = RpcNative.createBindingForIpsWithSrcPort(
+        new int[] {LOCALHOST}, port, 2, "home", CLUSTER_KEY);
+    Check.equal("another cluster", "ann true, for others true, from afar", call(fromAfar));
 
     blacklists(binding, port);
     asksForKeys(binding);
@@ -44,7 +49,8 @@ public class JniSecureRpcTest {
       RpcNative.waitForRequest(call);
       String ticket = text(RpcNative.getTicketFromContext(call.binding));
       String caller = text(call.credsArray).contains("ann") ? "ann " : "nobody ";
-      String reply = caller + ticket.contains("ann") + ", for others " + call.allowsImpersonation;
+      String reply = caller + ticket.contains("ann") + ", for others " + call.allowsImpersonation
+          + (call.isCrossClusterCall ? ", from afar" : "");
       RpcNative.setAllowImpersonation(call.binding);
       RpcNative.sendReply(call.binding, call.context, reply.getBytes());
     }

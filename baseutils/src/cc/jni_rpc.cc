@@ -4,8 +4,10 @@
 //
 // Java holds bindings, and the contexts of calls that it serves, by their
 // addresses. A peer's address and port travel as RpcBinding::GetPeer tells them.
+#include <cerrno>
 #include <cstdio>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "baseutils/src/cc/jni_support.h"
@@ -33,20 +35,21 @@ void LearnClusterOptions() {
   (void)learnt;
 }
 
-jint Start(JNIEnv* env, jint port, jstring clusterName) {
+jint Start(JNIEnv* env, jint port, jstring clusterName, std::vector<uint16_t> programIds) {
   LearnClusterOptions();
   RpcThr::Options options;
   options.port = port;
+  options.programIds = std::move(programIds);
   if (const JavaString name(env, clusterName); name) options.clusterName = name.c_str();
   return RpcThr::Initialize(options);
 }
 
-void Serve(JNIEnv* env, jint programId) {
-  if (programId == ReservedProgramId || programId != static_cast<uint16_t>(programId)) {
-    const std::string text = "No program can have the number " + std::to_string(programId);
-    return ThrowJava(env, "java/lang/IllegalArgumentException", text.c_str());
-  }
-  RpcThr::ExportProgram(programId);
+// If not, an exception is pending.
+bool CanBeServed(JNIEnv* env, jint programId) {
+  if (programId != ReservedProgramId && programId == static_cast<uint16_t>(programId)) return true;
+  const std::string text = "No program can have the number " + std::to_string(programId);
+  ThrowJava(env, "java/lang/IllegalArgumentException", text.c_str());
+  return false;
 }
 
 jlong MakeBinding(JNIEnv* env, std::span<const jint> ips, jint port, jint srcPort,
@@ -125,18 +128,21 @@ struct ContextFields {
 }  // namespace
 
 NATIVE(jint, init)(JNIEnv* env, jclass, jint port, jstring clusterName) {
-  return Start(env, port, clusterName);
+  return Start(env, port, clusterName, {});
 }
 
 NATIVE(jint, initAndExport)
 (JNIEnv* env, jclass, jint port, jstring clusterName, jintArray programIds) {
-  // First, so that peers who are waiting for the port find them.
-  for (jint programId : JavaInts(env, programIds)) Serve(env, programId);
-  return Start(env, port, clusterName);
+  std::vector<uint16_t> served;
+  for (jint programId : JavaInts(env, programIds)) {
+    if (!CanBeServed(env, programId)) return -EINVAL;
+    served.push_back(programId);
+  }
+  return Start(env, port, clusterName, std::move(served));
 }
 
 NATIVE(void, registerProgramId)(JNIEnv* env, jclass, jint programId) {
-  Serve(env, programId);
+  if (CanBeServed(env, programId)) RpcThr::ExportProgram(programId);
 }
 
 NATIVE(jlong, createBindingFor2)
