@@ -36,11 +36,13 @@ void LearnClusterOptions() {
 }
 
 jint Start(JNIEnv* env, jint port, jstring clusterName, std::vector<uint16_t> programIds) {
+  const JavaString name(env, clusterName);
+  if (clusterName && !name) return -ENOMEM;
   LearnClusterOptions();
   RpcThr::Options options;
   options.port = port;
   options.programIds = std::move(programIds);
-  if (const JavaString name(env, clusterName); name) options.clusterName = name.c_str();
+  if (name) options.clusterName = name.c_str();
   return RpcThr::Initialize(options);
 }
 
@@ -54,15 +56,15 @@ bool CanBeServed(JNIEnv* env, jint programId) {
 
 jlong MakeBinding(JNIEnv* env, std::span<const jint> ips, jint port, jint srcPort,
                   jstring clusterName, jint keyType, jint flags) {
-  if (ips.empty()) return 0;
+  const JavaString name(env, clusterName);
+  if (ips.empty() || (clusterName && !name)) return 0;
   LearnClusterOptions();
   RpcBinding::Options options;
   options.keyType = static_cast<ServerKeyType>(keyType);
   options.flags = flags;
   options.listenPort = srcPort;
-  return reinterpret_cast<jlong>(
-      RpcBinding::GetBindingTo(ips.size(), reinterpret_cast<const uint32_t*>(ips.data()), port,
-                               JavaString(env, clusterName).c_str(), options));
+  return reinterpret_cast<jlong>(RpcBinding::GetBindingTo(
+      ips.size(), reinterpret_cast<const uint32_t*>(ips.data()), port, name.c_str(), options));
 }
 
 jlong MakeBinding(JNIEnv* env, jintArray ips, jint port, jint srcPort, jstring clusterName,

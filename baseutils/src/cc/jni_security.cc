@@ -80,9 +80,10 @@ jbyteArray Answer(JNIEnv* env, jobject err, int code,
   return Answer(env, err, code, code == 0 ? message.SerializeAsString() : std::string());
 }
 
+// Without its bytes if there are none.
 Key ReadKey(JNIEnv* env, jbyteArray bytes) {
   Key key;
-  key.set_key(JavaBytes(env, bytes).bytes().ToString());
+  if (const JavaBytes in(env, bytes); in) key.set_key(in.bytes().ToString());
   return key;
 }
 
@@ -92,11 +93,13 @@ int ReadMessage(JNIEnv* env, jbyteArray bytes, Message* message) {
   return in && message->ParseFromArray(in.data(), in.size()) ? 0 : EBADMSG;
 }
 
+// False if memory is short. Null is an empty list.
 template <class Number>
-void ReadNumbers(JNIEnv* env, jintArray numbers,
+bool ReadNumbers(JNIEnv* env, jintArray numbers,
                  google::protobuf::RepeatedField<Number>* destination) {
   const JavaInts in(env, numbers);
   destination->Assign(in.begin(), in.end());
+  return in || !numbers;
 }
 
 Ticket DescribeTicket(JNIEnv* env, jstring userName, jint uid, jintArray gids, jlong expiryTime,
@@ -265,8 +268,9 @@ NATIVE(jint, SetKeyFileInternal)(JNIEnv* env, jclass, jint keyType, jstring path
 }
 
 NATIVE(jint, SetKeyInternal)(JNIEnv* env, jclass, jint keyType, jbyteArray key) {
-  if (!key) return EINVAL;
-  MySecurity().keyStore().SetKey(keyType, ReadKey(env, key));
+  const Key taken = ReadKey(env, key);
+  if (!taken.has_key()) return EINVAL;
+  MySecurity().keyStore().SetKey(keyType, taken);
   return 0;
 }
 
@@ -318,12 +322,13 @@ NATIVE(jbyteArray, GenerateTicketAndKeyInternal)
       DescribeTicket(env, userName, uid, gids, expiryTime, maxRenewableTimeSec, isExternal);
   wanted.set_canuserimpersonate(canUserImpersonate);
   wanted.set_istenant(isTenant);
-  ReadNumbers(env, ips, wanted.mutable_ips());
-  ReadNumbers(env, impersonatedUids, wanted.mutable_impersonateduids());
-  ReadNumbers(env, impersonatedGids, wanted.mutable_impersonatedgids());
+  // Without one of these lists it would serve anybody.
+  const bool isWhole = ReadNumbers(env, ips, wanted.mutable_ips()) &&
+                       ReadNumbers(env, impersonatedUids, wanted.mutable_impersonateduids()) &&
+                       ReadNumbers(env, impersonatedGids, wanted.mutable_impersonatedgids());
+  const auto type = static_cast<ServerKeyType>(keyType);
   TicketAndKey made;
-  const int code =
-      MySecurity().GenerateTicketAndKey(static_cast<ServerKeyType>(keyType), wanted, &made);
+  const int code = isWhole ? MySecurity().GenerateTicketAndKey(type, wanted, &made) : ENOMEM;
   return Answer(env, err, code, made);
 }
 

@@ -1,0 +1,72 @@
+#include "baseutils/src/cc/jni_support.h"
+
+#include <gtest/gtest.h>
+
+#include "fs/common/security.h"
+
+#define NATIVE(Result, Name) extern "C" Result Java_com_vorl_##Name
+
+NATIVE(jint, fs_jni_RpcNative_init)(JNIEnv*, jclass, jint, jstring);
+NATIVE(jlong, fs_jni_RpcNative_createBindingFor)(JNIEnv*, jclass, jint, jint, jstring, jint);
+NATIVE(jint, security_JNISecurity_SetKeyInternal)(JNIEnv*, jclass, jint, jbyteArray);
+NATIVE(jbyteArray, security_JNISecurity_GenerateTicketAndKeyInternal)
+(JNIEnv*, jclass, jint, jstring, jint, jintArray, jlong, jlong, jboolean, jboolean, jboolean,
+ jintArray, jintArray, jintArray, jobject);
+
+namespace vorl::fs {
+namespace {
+
+// A virtual machine whose host has no memory left for copies of its objects.
+struct PoorJava {
+  PoorJava() {
+    functions.ExceptionCheck = [](JNIEnv*) -> jboolean { return false; };
+    functions.GetStringUTFChars = [](JNIEnv*, jstring, jboolean*) -> const char* {
+      return nullptr;
+    };
+    functions.GetByteArrayElements = [](JNIEnv*, jbyteArray, jboolean*) -> jbyte* {
+      return nullptr;
+    };
+    functions.GetIntArrayElements = [](JNIEnv*, jintArray, jboolean*) -> jint* { return nullptr; };
+    functions.NewByteArray = [](JNIEnv*, jsize) -> jbyteArray { return &bytes; };
+    functions.SetByteArrayRegion = [](JNIEnv*, jbyteArray, jsize, jsize, const jbyte*) {};
+    env.functions = &functions;
+  }
+
+  static inline _jstring string;
+  static inline _jbyteArray bytes;
+  static inline _jintArray ints;
+  JNINativeInterface_ functions = {};
+  JNIEnv env;
+};
+
+// A cluster without its name would be a plain one, and a ticket without its lists
+// would serve anybody.
+TEST(Natives, DontTakeWhatTheyCantReadForNothing) {
+  PoorJava java;
+  EXPECT_LT(Java_com_vorl_fs_jni_RpcNative_init(&java.env, nullptr, 0, &java.string), 0);
+  EXPECT_EQ(Java_com_vorl_fs_jni_RpcNative_createBindingFor(&java.env, nullptr, 1, 1, &java.string,
+                                                            ServerKey),
+            0);
+
+  Key key;
+  Security::GenerateRandomKey(&key);
+  KeyStore& store = Security::GetSecurityInstance()->keyStore();
+  store.SetKey(ServerKey, key);
+  Java_com_vorl_security_JNISecurity_SetKeyInternal(&java.env, nullptr, ServerKey, &java.bytes);
+  Key kept;
+  ASSERT_EQ(store.GetKey(ServerKey, &kept), 0);
+  EXPECT_EQ(kept.key(), key.key());
+
+  const auto makeTicket = [&](jintArray ips, jintArray uids, jintArray gids) {
+    return Java_com_vorl_security_JNISecurity_GenerateTicketAndKeyInternal(
+        &java.env, nullptr, ServerKey, nullptr, 1, nullptr, 4102444800, 0, false, true, false, ips,
+        uids, gids, nullptr);
+  };
+  EXPECT_NE(makeTicket(nullptr, nullptr, nullptr), nullptr);
+  EXPECT_EQ(makeTicket(&java.ints, nullptr, nullptr), nullptr);
+  EXPECT_EQ(makeTicket(nullptr, &java.ints, nullptr), nullptr);
+  EXPECT_EQ(makeTicket(nullptr, nullptr, &java.ints), nullptr);
+}
+
+}  // namespace
+}  // namespace vorl::fs
