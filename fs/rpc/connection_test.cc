@@ -25,6 +25,7 @@ constexpr uint32_t Localhost = INADDR_LOOPBACK;
 
 RpcServer* Server() {
   static RpcServer* server = [] {
+    signal(SIGPIPE, SIG_IGN);  // the real RPC thread blocks it
     GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
     return new RpcServer(-1, 0, "", true);
   }();
@@ -94,16 +95,16 @@ class Peer {
   const int listener_;
 };
 
-std::string Frame(const RpcWorkArea& call, bool request, const std::string& message) {
-  standin::Frame frame;
-  frame.header.set_version(1);
-  frame.header.set_epoch(call.callEpoch);
-  frame.header.set_program_proc(TestProgramId << 16 | call.procedureId);
-  frame.header.set_sequence(call.seqNo);
-  frame.header.set_callid(call.callId);
-  frame.header.set_request(request);
-  frame.message = message;
-  return standin::Wire(-1).Encode(frame);
+std::string ReplyTo(const RpcWorkArea& call, const std::string& message) {
+  standin::Frame reply;
+  reply.header.set_version(1);
+  reply.header.set_epoch(call.callEpoch);
+  reply.header.set_program_proc(TestProgramId << 16 | call.procedureId);
+  reply.header.set_sequence(call.seqNo);
+  reply.header.set_callid(call.callId);
+  reply.header.set_request(false);
+  reply.message = message;
+  return standin::Wire(-1).Encode(reply);
 }
 
 void Send(int sock, const std::string& bytes) {
@@ -137,7 +138,7 @@ TEST(Connection, ReplyIsCutElsewhereWhileTheRequestIsLeaving) {
   peer.Accept(first, &used, &other);
   Turn();
 
-  const std::string reply = Frame(first, false, std::string(100, 'r'));
+  const std::string reply = ReplyTo(first, std::string(100, 'r'));
   Send(other, reply.substr(0, reply.size() - 1));
   Turn();
   close(other);
@@ -150,7 +151,7 @@ TEST(Connection, ReplyIsCutElsewhereWhileTheRequestIsLeaving) {
   EXPECT_EQ(first.code, ECONNRESET);
   EXPECT_EQ(all.size(), first.frame.size() + second.frame.size());
   EXPECT_EQ(all.substr(all.size() - little.size()), little);
-  Send(used, Frame(second, false, ""));
+  Send(used, ReplyTo(second, ""));
   Turn();
   EXPECT_EQ(second.ended, 1);
   EXPECT_EQ(second.code, 0);
@@ -216,7 +217,7 @@ TEST(Connection, OnlyTheOneThatIsInMidFrameClosesAtATimeout) {
 
   peer.binding->NewCall(&quick);
   EXPECT_EQ(Received(other).size(), quick.frame.size());
-  Send(other, Frame(quick, false, ""));
+  Send(other, ReplyTo(quick, ""));
   Turn();
   EXPECT_EQ(quick.ended, 1);
   EXPECT_EQ(quick.code, 0);
