@@ -68,7 +68,9 @@ bool Session::isKeyOld() const {
 }
 
 std::shared_ptr<Cipher> Session::Open(uint8_t* section, size_t size, StringRef* plain) {
-  const std::shared_ptr<Cipher> cipher = session_ ? session_.cipher : userCipher_;
+  // The answer to the challenge has the user key. What a peer sends without his
+  // ticket never has it: that would be his first frame, recorded elsewhere.
+  const std::shared_ptr<Cipher> cipher = session_ || peer_ ? session_.cipher : userCipher_;
   if (cipher && cipher->DecryptSection(section, size, plain) == 0) return cipher;
   const Secret& other = next_ ? next_ : prev_;
   if (!other || other.cipher->DecryptSection(section, size, plain) != 0) return nullptr;

@@ -66,19 +66,36 @@ TEST(Session, ChangesTheKeyOnceWhenItIsDue) {
   EXPECT_EQ(ends.other.key()->key(), second);
 }
 
-TEST(Session, EndsInPlaceOfARenewalWhenTheTicketHasExpired) {
-  ManualClock clock;
-  const uint64_t start = clock.WallMillis();
+// Good for 100 seconds.
+PeerTicket MakePeerTicket() {
   const Key serverKey = MakeKey('s');
   Security::GetSecurityInstance()->keyStore().SetKey(ServerKey, serverKey);
   Ticket wanted;
   wanted.mutable_usercreds()->set_uid(1000);
-  wanted.set_expirytime(clock.WallSeconds() + 100);
+  wanted.set_expirytime(Clock::Get().WallTime().tv_sec + 100);
   TicketAndKey ticket;
-  ASSERT_EQ(Security::GenerateTicketAndKeyUsingServerKey(ServerKey, serverKey, wanted, &ticket), 0);
+  EXPECT_EQ(Security::GenerateTicketAndKeyUsingServerKey(ServerKey, serverKey, wanted, &ticket), 0);
   PeerTicket peer;
-  ASSERT_EQ(peer.Open(StringRef(ticket.encryptedticket()), 0), 0);
+  EXPECT_EQ(peer.Open(StringRef(ticket.encryptedticket()), 0), 0);
+  return peer;
+}
 
+TEST(Session, TheUserKeyIsForTheFirstFrameOnly) {
+  const PeerTicket peer = MakePeerTicket();
+  Session server;
+  server.Admit(peer);
+  Cipher userCipher;
+  ASSERT_EQ(userCipher.SetKey(peer.userKey()), 0);
+  uint8_t section[50] = {};
+  ASSERT_EQ(userCipher.EncryptSection(section, sizeof section), 0);
+  StringRef plain;
+  EXPECT_FALSE(server.Open(section, sizeof section, &plain));
+}
+
+TEST(Session, EndsInPlaceOfARenewalWhenTheTicketHasExpired) {
+  ManualClock clock;
+  const uint64_t start = clock.WallMillis();
+  const PeerTicket peer = MakePeerTicket();
   // Whoever of the two is to propose the next key.
   for (const bool serverRenews : {true, false}) {
     SCOPED_TRACE(serverRenews);
