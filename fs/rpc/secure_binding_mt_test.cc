@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdlib>
 #include <functional>
@@ -8,7 +9,9 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <thread>
 #include <utility>
+#include <vector>
 
 #include "fs/common/cluster_options.h"
 #include "fs/common/dispatch.h"
@@ -296,6 +299,43 @@ TEST_F(SecureBindingTest, EitherSideRenewsTheKey) {
   EXPECT_FALSE(changes("nobody"));
   OnRpcThread([&] { binding->session()->renewalEra_ = 0; });
   EXPECT_TRUE(changes("the client"));
+  EXPECT_TRUE(node_.Complaints().empty());
+}
+
+// Of both sides in turn, whoever has to do it.
+TEST_F(SecureBindingTest, CallsGoOnWhileTheKeyChanges) {
+  RpcBinding* binding = Bind(2);
+  for (const bool clientRenews : {false, true}) {
+    node_.Inject(SecureServerProgramId, ChallengeResponseProc,
+                 {.forge = Change<AuthenticationResp>([=](AuthenticationResp* answer) {
+                    answer->set_exchangeresponse(clientRenews);
+                  })});
+    RpcThr::CloseBinding(binding);
+    EXPECT_EQ(Call(binding), 0);
+    const std::string before = binding->sessionKey()->key();
+    std::atomic<int> calls{0}, failures{0};
+    std::vector<std::thread> callers;
+    for (int i = 0; i < 8; ++i) {
+      callers.emplace_back([&] {
+        GetattrRequest request;
+        request.mutable_node()->set_cinum(5);
+        GetattrResponse reply;
+        while (++calls < 1000) {
+          failures += RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, 0,
+                                          nullptr, &reply) != 0;
+        }
+      });
+    }
+    while (calls < 100) std::this_thread::yield();
+    if (clientRenews) {
+      OnRpcThread([&] { binding->session()->renewalEra_ = 0; });
+    } else {
+      node_.RenewSessionKeys();
+    }
+    for (std::thread& caller : callers) caller.join();
+    EXPECT_EQ(failures, 0) << clientRenews;
+    EXPECT_NE(binding->sessionKey()->key(), before) << clientRenews;
+  }
   EXPECT_TRUE(node_.Complaints().empty());
 }
 
