@@ -55,6 +55,9 @@ class ServerKeyRetriever {
   static void Ask(void* arg, int) { static_cast<ServerKeyRetriever*>(arg)->Ask(); }
 
   void Ask() {
+    // A binding that was made before its cluster was known to be secure is plain:
+    // keys mustn't travel on it, and anybody could answer.
+    while (asked_ < radas_.size() && !radas_[asked_]->secure_) ++asked_;
     if (asked_ == radas_.size()) return End(NotMaster);
     reply_.Clear();
     call_.frame.SetMessage(&question_.request, 0, nullptr);

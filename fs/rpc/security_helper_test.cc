@@ -104,6 +104,20 @@ TEST_F(SecurityHelperTest, GetsTheServerKeyFromWhoeverHasIt) {
   EXPECT_EQ(Calls(2), before);
 }
 
+// As they are when they were made before the clusters file was read.
+TEST_F(SecurityHelperTest, AsksNobodyInClear) {
+  ParseClusterOptions("late", "secure=true");
+  cluster_.installRoot().Write(
+      "conf/vorlserverticket",
+      "late" + cluster_.TicketFileLine(cluster_.MakeTicket({}, RadaKey)).substr(strlen(Name)));
+  standin::Node rada;
+  const uint32_t ip = INADDR_LOOPBACK;
+  RpcBinding* const plain = RpcBinding::GetBindingTo(1, &ip, rada.port());
+  ASSERT_FALSE(plain->secure_);
+  EXPECT_EQ(SecurityHelper::PopulateVorlServerKeyAwait(&plain, 1, "late"), EROFS);
+  EXPECT_EQ(rada.Calls(RadaProgramId, GetServerKeyProc), 0);
+}
+
 TEST_F(SecurityHelperTest, WaitsForTheNextMaster) {
   // A cluster that isn't the default one.
   ParseClusterOptions("other", "secure=true");
