@@ -47,6 +47,7 @@ Incoming::Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn)
     : server_(server),
       conn_(conn),
       secure_(conn ? conn->binding_->secure_ : RpcServer::IsPartOfSecureCluster()),
+      peerIp_(conn ? conn->ip_ : 0),
       sock_(sock) {}
 
 Incoming::~Incoming() = default;
@@ -280,17 +281,17 @@ bool Incoming::JoinBinding(const RpcHeader& hdr) {
   // Without an address of his own he could pass for anybody whom he names.
   sockaddr_in peer;
   if (!GetPeer(sock_, &peer)) return false;
-  const uint32_t ip = ntohl(peer.sin_addr.s_addr);
+  peerIp_ = ntohl(peer.sin_addr.s_addr);
   RpcBindingInstance& instance = RpcBindingInstance::Get();
   if (introduction_) {
     const Key* sessionKey = request_->isAuthRequest() ? nullptr : &hdr.sessionkey();
-    conn_ = instance.Admit(introduction_->ticket, sessionKey, ip);
+    conn_ = instance.Admit(introduction_->ticket, sessionKey, peerIp_);
   } else {
-    conn_ = instance.FindExistingOrCreateAnon(hdr, ip);
+    conn_ = instance.FindExistingOrCreateAnon(hdr, peerIp_);
   }
   if (!conn_) {
     RPC_TRACE(-1, "Unable to obtain binding for request from %d.%d.%d.%d:%d. Closing connection\n",
-              IP_ARGS(ip), ntohs(peer.sin_port));
+              IP_ARGS(peerIp_), ntohs(peer.sin_port));
     return false;
   }
   conn_->TakeSocket(this);
@@ -313,7 +314,7 @@ void Incoming::RequestArrived() {
   ctx->conn_ = conn_;
   ctx->myConnId_ = conn_->myConnId();
   if (binding->secure_) ctx->SetCaller(binding->session()->peer());
-  ctx->socketIp = ntohl(PeerOf(sock_).sin_addr.s_addr);
+  ctx->socketIp = peerIp_;
   ++serverStats->rpc.callsRecd;
   RPC_TRACE(2, ">RequestArrived%d.%d.%d.%d:%d %d.%d e:%d seq:%lld len:%d mtr:%d\n",
             IP_ARGS(conn_->ip_), binding->port_, ctx->program->programId_, ctx->procedureId,

@@ -95,6 +95,7 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   RpcServer* const server_;
   RpcBinding::Connection* conn_;
   const bool secure_;  // which form frames have
+  uint32_t peerIp_;    // as the socket tells it; a stranger's once he is let in
   int sock_;
   bool hungUp_ = false;
 
