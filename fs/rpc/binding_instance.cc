@@ -14,6 +14,8 @@ namespace vorl::fs {
 namespace {
 
 constexpr uint64_t RestMillis = 900'000;
+// A stranger who connects again and again must not fill the memory.
+constexpr size_t MaxResting = 50'000;
 
 std::vector<uint32_t> Distinct(int count, const uint32_t* ip) {
   std::vector<uint32_t> ips;
@@ -205,7 +207,8 @@ void RpcBindingInstance::RecycleUnusables() {
   if (unusable_.empty()) return;
   const uint64_t now = Clock::Get().SteadyMillis();
   std::lock_guard<std::mutex> hold(wkBindingMtx);
-  while (!unusable_.empty() && unusable_.front().sinceMillis + RestMillis < now) {
+  while (!unusable_.empty() &&
+         (unusable_.front().sinceMillis + RestMillis < now || unusable_.size() > MaxResting)) {
     availList_.push_back(unusable_.front().binding);
     unusable_.pop_front();
   }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <set>
 #include <vector>
 
 #include "fs/common/cluster_options.h"
@@ -85,6 +86,22 @@ TEST(Binding, RestsAfterAnAnonymousPeerHasGone) {
   RpcBindingInstance::Get().RecycleUnusables();
   EXPECT_EQ(Bind({42}, 1), binding);
   EXPECT_EQ(binding->connectState(), RpcBinding::Disconnect);
+}
+
+// Strangers come and go as fast as they like.
+TEST(Binding, FewRestAtATime) {
+  ManualClock clock;
+  std::set<RpcBinding*> bindings;
+  for (int i = 0; i < 60'000; ++i) {
+    RpcBinding* binding = Bind({61}, 1, {.isAnon = true});
+    bindings.insert(binding);
+    RpcWorkArea wa;
+    Fill(&wa, 1000);
+    binding->NewCall(&wa);
+    RpcBindingInstance::Get().RecycleUnusables();
+  }
+  EXPECT_GE(bindings.size(), 50'000u);
+  EXPECT_LT(bindings.size(), 51'000u);
 }
 
 TEST(CallTimer, EndsCallsNoEarlierThanDue) {

@@ -21,7 +21,7 @@ struct InSendQueue;
 // compare bindings by their address.
 //
 // A binding lives as long as the process, unless it is anonymous: such a one may
-// be another peer's 15 minutes after it was closed.
+// be another peer's 15 minutes after it was closed, or once 50,000 more have been.
 class RpcBinding {
  public:
   static constexpr int MaxIps = 16;
