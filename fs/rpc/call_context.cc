@@ -51,10 +51,13 @@ void RpcCallContext::SendReply(const google::protobuf::MessageLite* reply, int i
   replySentArg_ = cbarg;
   replyErr_ = wa_.frame.SetMessage(reply, iovlen, iov);
   if (replyErr_) return RejectCall(UnknownProcedure, atQid);
+  // The reply may wait long for its peer; and only vectors can lie in the request.
+  if (iovlen == 0) request.FreeMem();
   StartAnswer(program->programId_, procedureId, atQid);
 }
 
 void RpcCallContext::RejectCall(RejectReason reason, int atQid) {
+  request.FreeMem();
   wa_.frame.SetMessage(nullptr, 0, nullptr);
   StartAnswer(ReservedProgramId, reason, atQid);
 }

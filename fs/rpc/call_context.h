@@ -2,6 +2,7 @@
 
 #include <sys/uio.h>
 
+#include <atomic>
 #include <cstdint>
 
 #include "fs/common/dispatch.h"
@@ -26,6 +27,15 @@ namespace vorl::fs {
 // no more than wake somebody.
 class RpcCallContext {
  public:
+  RpcCallContext() { ++count_; }
+  ~RpcCallContext() { --count_; }
+  RpcCallContext(const RpcCallContext&) = delete;
+  RpcCallContext& operator=(const RpcCallContext&) = delete;
+
+  // Whether so many requests wait for their answers, or these for their peers, that
+  // another one would be too much.
+  static bool AreTooMany() { return count_ >= 50'000; }
+
   // False if the message isn't one of this type.
   bool ParseRequest(google::protobuf::MessageLite* msg) const;
 
@@ -76,6 +86,8 @@ class RpcCallContext {
   bool isTenantUser_ = false;
 
  private:
+  static inline std::atomic<int> count_{0};
+
   friend class Incoming;
   friend class RpcBinding;
 

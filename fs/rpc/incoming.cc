@@ -253,6 +253,8 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
               hdr.program_proc() & 0xffff);
     return Close(ENOSYS);
   }
+  // Most likely from a peer who sends on and on without reading an answer.
+  if (RpcCallContext::AreTooMany()) return Close(ENOBUFS);
   request_ = std::make_unique<RpcCallContext>();
   request_->program = program;
   request_->procedureId = hdr.program_proc() & 0xffff;

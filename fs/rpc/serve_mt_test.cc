@@ -149,7 +149,8 @@ TEST_P(ServeTest, AnswersInEveryWay) {
 // What a peer does beside the protocol.
 class RawPeer {
  public:
-  RawPeer() : sock_(socket(AF_INET, SOCK_STREAM, 0)), wire_(sock_) {
+  explicit RawPeer(int room = 1 << 20) : sock_(socket(AF_INET, SOCK_STREAM, 0)), wire_(sock_) {
+    setsockopt(sock_, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(RpcServer::Get()->port());
@@ -249,6 +250,31 @@ TEST(Serve, PeerThatReadsNothing) {
   peer.wire().WriteBytes(peer.Request(SendMuch), false);
   AwaitGivingUp();
   RpcBinding::timeoutSeconds_ = RpcBinding::MaxTimeout;
+}
+
+// Their answers pile up in this process.
+TEST(Serve, PeerThatAsksAndNeverListens) {
+  StartServing();
+  RawPeer peer(4096);
+  constexpr int Requests = 200'000;
+  std::string requests;
+  for (int i = 0; i < Requests; ++i) requests += peer.Request(1, "", SecureServerProgramId);
+  peer.wire().WriteBytes(requests, false);
+  int replies = 0;
+  standin::Frame reply;
+  while (replies < Requests && peer.wire().ReadReply(&reply)) ++replies;
+  EXPECT_LT(replies, Requests);
+
+  // As soon as they have been thrown away, others have their turn.
+  const auto serves = [&reply] {
+    RawPeer other;
+    other.wire().WriteBytes(other.Request(Echo), false);
+    return other.wire().ReadReply(&reply);
+  };
+  for (int i = 0; i < 1000 && !serves(); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_TRUE(serves());
 }
 
 INSTANTIATE_TEST_SUITE_P(Ways, ServeTest, testing::Values("memory", "socket"),
