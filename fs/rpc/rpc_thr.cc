@@ -1,6 +1,7 @@
 #include "fs/rpc/rpc_thr.h"
 
 #include <semaphore.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <condition_variable>
@@ -14,27 +15,26 @@
 #include "fs/rpc/call_context.h"
 #include "fs/rpc/host_addresses.h"
 #include "fs/rpc/server.h"
+#include "fs/server/common/slab.h"
 
 namespace vorl::fs {
 namespace {
 
 // A blocking operation and the thread that waits for it.
 //
-// Recycled and never freed: the RPC thread may still be inside Wakeup when the
-// caller has already returned.
+// The RPC thread touches it no more once Wakeup has let the caller return.
 class RpcThrWorkArea {
  public:
   static RpcThrWorkArea* AllocateWorkArea() {
     std::lock_guard<std::mutex> hold(availM_);
-    if (!availWA_) return new RpcThrWorkArea;
-    return std::exchange(availWA_, availWA_->next_);
+    return availWA_.Allocate();
   }
 
   static void FreeWorkArea(RpcThrWorkArea* wa) {
     wa->rpcWA.frame.FreeMem();
     wa->rpcWA.reply.FreeMem();
     std::lock_guard<std::mutex> hold(availM_);
-    wa->next_ = std::exchange(availWA_, wa);
+    availWA_.Free(wa);
   }
 
   // Runs `start` on the RPC thread and waits until somebody there calls Wakeup.
@@ -59,17 +59,18 @@ class RpcThrWorkArea {
   RpcWorkArea rpcWA;
 
  private:
+  friend class Slab<RpcThrWorkArea>;
   static std::mutex availM_;
-  static RpcThrWorkArea* availWA_;  // guarded by availM_
+  static Slab<RpcThrWorkArea> availWA_;  // guarded by availM_
 
-  RpcThrWorkArea* next_ = nullptr;
+  RpcThrWorkArea* next = nullptr;
   GlobalDispatchWA globalWA_;
   sem_t done_ = {};
   int err_ = 0;
 };
 
 std::mutex RpcThrWorkArea::availM_;
-RpcThrWorkArea* RpcThrWorkArea::availWA_ = nullptr;
+Slab<RpcThrWorkArea> RpcThrWorkArea::availWA_;
 
 struct FreeWorkArea {
   void operator()(RpcThrWorkArea* wa) const { RpcThrWorkArea::FreeWorkArea(wa); }

@@ -7,9 +7,9 @@ namespace vorl::fs {
 
 // Recycles objects of one type, so that a busy thread soon allocates none.
 //
-// Used by one thread. T has a member `T* next`, which belongs to the slab while
-// the object is free. An object comes back from Allocate as it was given to
-// Free, with the memory that it holds.
+// Used by one thread, or under a lock. T has a member `T* next`, which belongs
+// to the slab while the object is free. An object comes back from Allocate as
+// it was given to Free, with the memory that it holds.
 //
 // Slabs are mostly global, and their threads outlive main(): hence no
 // destructor. Whoever owns one for a shorter time calls Shrink at its end.
