@@ -84,6 +84,7 @@ void RpcServer::CloseSocket(Incoming* incoming) {
   shutdown(incoming->sock(), SHUT_RDWR);
   epoll_ctl(epollFd_, EPOLL_CTL_DEL, incoming->sock(), nullptr);
   close(incoming->sock());
+  if (incoming->accepted()) --accepted_;
   incoming->MarkClosed();
   closed_.push_back(incoming);
 }

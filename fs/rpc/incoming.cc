@@ -45,6 +45,7 @@ sockaddr_in PeerOf(int sock) {
 
 Incoming::Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn)
     : server_(server),
+      accepted_(!conn),
       conn_(conn),
       secure_(conn ? conn->binding_->secure_ : RpcServer::IsPartOfSecureCluster()),
       peerIp_(conn ? conn->ip_ : 0),

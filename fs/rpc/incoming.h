@@ -36,6 +36,7 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   int sock() const { return sock_; }
   bool closed() const { return sock_ < 0; }
   RpcBinding::Connection* conn() const { return conn_; }
+  bool accepted() const { return accepted_; }
   void MarkClosed() {
     sock_ = -1;
     ListLink<OpenSockets>::Unlink();
@@ -93,6 +94,7 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   static constexpr size_t BufferSize = 4096;
 
   RpcServer* const server_;
+  const bool accepted_;  // the peer has connected to this process
   RpcBinding::Connection* conn_;
   const bool secure_;  // which form frames have
   uint32_t peerIp_;    // as the socket tells it; a stranger's once he is let in

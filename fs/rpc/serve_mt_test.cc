@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <memory>
 #include <semaphore>
 #include <string>
 #include <thread>
@@ -275,6 +276,33 @@ TEST(Serve, PeerThatAsksAndNeverListens) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
   EXPECT_TRUE(serves());
+}
+
+TEST(Serve, LeavesDescriptorsToTheHostProgram) {
+  StartServing();
+  RpcServer& server = *RpcServer::Get();
+  const auto serves = [](RawPeer* peer) {
+    standin::Frame reply;
+    peer->wire().WriteBytes(peer->Request(Echo), false);
+    return peer->wire().ReadReply(&reply);
+  };
+  auto first = std::make_unique<RawPeer>();
+  ASSERT_TRUE(serves(first.get()));
+  const int usual = server.maxAccepted_.exchange(server.accepted());
+  RawPeer tooMany;
+  EXPECT_FALSE(serves(&tooMany));
+  EXPECT_TRUE(serves(first.get()));
+
+  // Once somebody has left there is room again.
+  first.reset();
+  bool hasRoom = false;
+  for (int i = 0; i < 1000 && !hasRoom; ++i) {
+    RawPeer next;
+    hasRoom = serves(&next);
+    if (!hasRoom) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_TRUE(hasRoom);
+  server.maxAccepted_ = usual;
 }
 
 INSTANTIATE_TEST_SUITE_P(Ways, ServeTest, testing::Values("memory", "socket"),

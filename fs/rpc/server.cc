@@ -5,10 +5,13 @@
 #include <pthread.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstdlib>
 #include <memory>
 #include <thread>
@@ -63,6 +66,12 @@ bool SpliceDisabled() {
   return true;
 }
 
+int HalfOfAllDescriptors() {
+  rlimit limit = {};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  return static_cast<int>(std::min<rlim_t>(limit.rlim_cur / 2, INT_MAX));
+}
+
 // False if the system has no thread left.
 bool StartThread(void (RpcServer::*run)(), RpcServer* server) {
   std::thread thread;
@@ -97,7 +106,8 @@ int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disable
 }
 
 RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterName, bool doVmSplice)
-    : listenSock_(listenSock),
+    : maxAccepted_(HalfOfAllDescriptors()),
+      listenSock_(listenSock),
       port_(port),
       clusterName_(clusterName),
       partOfSecureCluster_(Session::IsNeeded(clusterName)),
@@ -137,6 +147,12 @@ void RpcServer::AcceptNewConnection(int sock) {
     GlobalDispatchWA wa;
     int sock;
   };
+  if (accepted_ >= maxAccepted_) {
+    RPC_TRACE(0, "Accept error %d\n", EMFILE);
+    close(sock);
+    return;
+  }
+  ++accepted_;
   RPC_TRACE(2, "Accepted newsock %d\n", sock);
   StartKeepalive(sock);
   const int on = 1;

@@ -62,12 +62,17 @@ class RpcServer {
 
   static void StartKeepalive(int sock);
 
+  // Peers that connect beyond this are turned away: the host program needs
+  // descriptors too. Half of what the process may have, unless a test says so.
+  std::atomic<int> maxAccepted_;
+  int accepted() const { return accepted_; }
+
  private:
   static constexpr int MaxEvents = 64;
 
   void Run();             // the RPC thread
   void AcceptRequests();  // the accept thread
-  static void AcceptNewConnection(int sock);
+  void AcceptNewConnection(int sock);
 
   void Flush();
   int WaitMillis();
@@ -84,6 +89,7 @@ class RpcServer {
   const bool doVmSplice_;
   const int epollFd_;
   const int wakeupFd_;
+  std::atomic<int> accepted_{0};        // sockets of peers, open now
   std::atomic<bool> poked_{false};      // a wake-up is under way
   const std::function<void()> wakeUp_;  // for the work queue
 
