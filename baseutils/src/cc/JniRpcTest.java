@@ -75,8 +75,9 @@ public class JniRpcTest {
 
   private static String describe(RpcRequestContext call) {
     long ip = call.peerIpPort >>> 32;
-    return call.programId + "." + call.procedureId
-        + (call.credsArray == null ? "" : ", with credentials")
+    String credentials = "";
+    if (call.credsArray != null) credentials = ", with credentials";
+    return call.programId + "." + call.procedureId + credentials
         + ", for others " + call.allowsImpersonation + ", local " + call.isLocal + ", peer "
         + (ip >> 24) + "." + (ip >> 16 & 255) + "." + (ip >> 8 & 255) + "." + (ip & 255);
   }

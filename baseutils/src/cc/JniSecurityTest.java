@@ -115,8 +115,8 @@ public class JniSecurityTest {
     // Between these lie its key and its times.
     String says = HexFormat.of().formatHex(ticket);
     String user = "0a0c08e807106410652203616e6e", rights = "28901c3001408180805048e90750665801";
-    Check.equal("it says all that was asked for", true,
-        says.startsWith(user) && says.endsWith(rights));
+    Check.equal(
+        "it says all that was asked for", true, says.startsWith(user) && says.endsWith(rights));
     succeeds(err -> JNISecurity.DecryptTicketInternal2(sealed, err, 0x0a000001));
     fails(
         "another host", EINVAL, err -> JNISecurity.DecryptTicketInternal2(sealed, err, 0x0a000002));
