@@ -206,9 +206,9 @@ void RpcBindingInstance::SetUnusable(RpcBinding* binding) {
 void RpcBindingInstance::RecycleUnusables() {
   if (unusable_.empty()) return;
   const uint64_t now = Clock::Get().SteadyMillis();
-  std::lock_guard<std::mutex> hold(wkBindingMtx);
   while (!unusable_.empty() &&
          (unusable_.front().sinceMillis + RestMillis < now || unusable_.size() > MaxResting)) {
+    std::lock_guard<std::mutex> hold(wkBindingMtx);
     availList_.push_back(unusable_.front().binding);
     unusable_.pop_front();
   }
