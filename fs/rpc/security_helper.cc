@@ -64,7 +64,7 @@ class ServerKeyRetriever {
     call_.reply.Expect(&reply_, 0, nullptr, nullptr, nullptr);
     call_.programId = RadaProgramId;
     call_.procedureId = question_.procedure;
-    call_.timeoutMillis_ = uint64_t{1000} * RpcBinding::timeoutSeconds_;
+    call_.timeoutMillis_ = RpcBinding::TimeoutMillis();
     call_.cbarg_ = this;
     call_.doneCB_ = [](void* arg, int err) {
       static_cast<ServerKeyRetriever*>(arg)->Answered(err);
