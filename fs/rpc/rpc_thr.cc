@@ -8,7 +8,6 @@
 #include <deque>
 #include <memory>
 #include <mutex>
-#include <utility>
 
 #include "fs/common/assert.h"
 #include "fs/rpc/call.h"
