@@ -78,9 +78,10 @@ int64_t timestamp_to_time(int64_t millis, const char* zone) {
 }
 
 int64_t timestamp_to_date(int64_t millis, const char* zone) {
+  const time_t seconds = millis / 1000;
   tm local;
-  vorl_localtime_r(zone, millis / 1000, &local);
-  return (vorl_mktime(zone, &local) + local.tm_gmtoff) / 86400;
+  vorl_localtime_r(zone, seconds, &local);
+  return (seconds + local.tm_gmtoff) / 86400;
 }
 
 }  // namespace vorl::fs
