@@ -101,8 +101,6 @@ class GTrace {
   int shmid() const { return control_.shmid(); }
 
  private:
-  static constexpr int MaxInstances = 32;
-
   // What a module records: the levels up to this one.
   struct Threshold {
     std::atomic<int8_t> level{-1};

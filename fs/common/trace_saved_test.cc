@@ -7,7 +7,6 @@
 namespace vorl::fs {
 namespace {
 
-using ::testing::HasSubstr;
 using ::testing::internal::CaptureStdout;
 using ::testing::internal::GetCapturedStdout;
 
