@@ -15,6 +15,7 @@
 #include "fs/common/install_root.h"
 #include "fs/common/log_line.h"
 #include "fs/common/security.h"
+#include "fs/common/take_token.h"
 #include "fs/common/ticket.h"
 
 namespace vorl::fs {
@@ -80,12 +81,6 @@ int GetFileKey(Key* key) {
   return ENOKEY;
 }
 
-std::string_view TakeLine(std::string_view* text) {
-  const std::string_view line = text->substr(0, text->find('\n'));
-  text->remove_prefix(std::min(text->size(), line.size() + 1));
-  return line;
-}
-
 std::string_view TakeWord(std::string_view* line) {
   line->remove_prefix(std::min(line->size(), line->find_first_not_of(" \t")));
   const std::string_view word = line->substr(0, line->find_first_of(" \t"));
@@ -97,7 +92,7 @@ std::string_view TakeWord(std::string_view* line) {
 // stands behind it.
 std::string_view NextEntry(std::string_view* text, std::string_view* rest) {
   while (!text->empty()) {
-    *rest = TakeLine(text);
+    *rest = TakeToken(text, '\n');
     const std::string_view word = TakeWord(rest);
     if (!word.empty() && word[0] != '#') return word;
   }
