@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <cerrno>
-#include <cstring>
 
 #include "fs/common/manual_clock.h"
 #include "fs/common/random.h"

@@ -2,7 +2,6 @@
 #include <grp.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <vector>
 
 #include "baseutils/src/cc/jni_support.h"

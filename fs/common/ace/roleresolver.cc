@@ -31,15 +31,12 @@ RoleResolver::~RoleResolver() {
   if (soHandle_) dlclose(soHandle_);
 }
 
-int RoleResolver::LoadDefaultLib() {
-  const int err = LoadRolesParser(DefaultLib);
-  if (err) {
-    fprintf(stderr,
-            "Error loading roles from default library from %s, All roles in permission expressions "
-            "will evaluate as false\n",
-            DefaultLib);
-  }
-  return err;
+void RoleResolver::LoadDefaultLib() {
+  if (LoadRolesParser(DefaultLib) == 0) return;
+  fprintf(stderr,
+          "Error loading roles from default library from %s, All roles in permission expressions "
+          "will evaluate as false\n",
+          DefaultLib);
 }
 
 int RoleResolver::LoadRolesParser(const char* libraryPath) {

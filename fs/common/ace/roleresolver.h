@@ -28,7 +28,7 @@ class RoleResolver {
 
  private:
   int LoadRolesParser(const char* libraryPath);  // 0 or 22
-  int LoadDefaultLib();
+  void LoadDefaultLib();
 
   void* soHandle_ = nullptr;
   void (*getSecurityMembershipFn_)(uint32_t, const char**, int, bool*) = nullptr;
