@@ -135,8 +135,10 @@ NATIVE(jint, init)(JNIEnv* env, jclass, jint port, jstring clusterName) {
 
 NATIVE(jint, initAndExport)
 (JNIEnv* env, jclass, jint port, jstring clusterName, jintArray programIds) {
+  const JavaInts numbers(env, programIds);
+  if (programIds && !numbers) return -ENOMEM;
   std::vector<uint16_t> served;
-  for (jint programId : JavaInts(env, programIds)) {
+  for (jint programId : numbers) {
     if (!CanBeServed(env, programId)) return -EINVAL;
     served.push_back(programId);
   }

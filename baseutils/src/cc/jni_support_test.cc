@@ -7,6 +7,7 @@
 #define NATIVE(Result, Name) extern "C" Result Java_com_vorl_##Name
 
 NATIVE(jint, fs_jni_RpcNative_init)(JNIEnv*, jclass, jint, jstring);
+NATIVE(jint, fs_jni_RpcNative_initAndExport)(JNIEnv*, jclass, jint, jstring, jintArray);
 NATIVE(jlong, fs_jni_RpcNative_createBindingFor)(JNIEnv*, jclass, jint, jint, jstring, jint);
 NATIVE(jint, security_JNISecurity_SetKeyInternal)(JNIEnv*, jclass, jint, jbyteArray);
 NATIVE(jbyteArray, security_JNISecurity_GenerateTicketAndKeyInternal)
@@ -39,11 +40,13 @@ struct PoorJava {
   JNIEnv env;
 };
 
-// A cluster without its name would be a plain one, and a ticket without its lists
-// would serve anybody.
+// A cluster without its name would be a plain one, a server without its programs
+// would refuse all calls, and a ticket without its lists would serve anybody.
 TEST(Natives, DontTakeWhatTheyCantReadForNothing) {
   PoorJava java;
   EXPECT_LT(Java_com_vorl_fs_jni_RpcNative_init(&java.env, nullptr, 0, &java.string), 0);
+  EXPECT_LT(
+      Java_com_vorl_fs_jni_RpcNative_initAndExport(&java.env, nullptr, 0, nullptr, &java.ints), 0);
   EXPECT_EQ(Java_com_vorl_fs_jni_RpcNative_createBindingFor(&java.env, nullptr, 1, 1, &java.string,
                                                             ServerKey),
             0);
