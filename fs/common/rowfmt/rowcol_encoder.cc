@@ -5,14 +5,13 @@
 namespace vorl::fs {
 
 void RowColEncoder::Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime,
-                         bool isJson, bool storeFullTs, Arena* arena) {
+                         bool isJson, bool storeFullTs, Arena*) {
   printCB_ = printCB;
   printCBArg_ = printCBArg;
   isJson_ = isJson;
   Reset();
   if (compressTime) timeForm_.baseTS = baseTS;
   storeFullTs_ = storeFullTs;
-  if (isJson) arena_ = arena;
 }
 
 void RowColEncoder::Reset() {
@@ -20,7 +19,7 @@ void RowColEncoder::Reset() {
   isLastValue_ = false;
   timeForm_ = {};
   storeFullTs_ = false;
-  if (isJson_) SetArenaAndCreateJsonDoc(nullptr);
+  if (isJson_) jsonDoc_ = nullptr;
 }
 
 int RowColEncoder::BuildRowDelete(int64_t version) {
@@ -83,11 +82,6 @@ int RowColEncoder::WriteValue(RowColValType type, int lengthSize, const void* pa
 int RowColEncoder::CopyEncodedBuffer(const void* bytes, uint32_t length) {
   Print(bytes, length);
   return 0;
-}
-
-void RowColEncoder::SetArenaAndCreateJsonDoc(Arena* arena) {
-  arena_ = arena;
-  jsonDoc_ = nullptr;
 }
 
 uint32_t RowColEncoder::JsonDocGetSerializedSize() const {

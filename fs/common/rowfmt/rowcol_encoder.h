@@ -23,9 +23,9 @@ class RowIndexInfo;
 class RowColEncoder {
  public:
   // Times are compact when `compressTime` is set and the base is above 0.
-  // `storeFullTs` and `arena` are for documents.
+  // `storeFullTs` is for documents. No arena is needed: nothing is kept back.
   void Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime, bool isJson,
-            bool storeFullTs, Arena* arena);
+            bool storeFullTs, Arena*);
 
   // For the next family, whose times are raw again.
   void Reset();
@@ -54,7 +54,8 @@ class RowColEncoder {
   // Hands on what has been encoded before, at any time.
   int CopyEncodedBuffer(const void* bytes, uint32_t length);
 
-  void SetArenaAndCreateJsonDoc(Arena* arena);
+  // Forgets the document that was set.
+  void SetArenaAndCreateJsonDoc(Arena*) { jsonDoc_ = nullptr; }
   void SetJsonDoc(Document* doc) { jsonDoc_ = doc; }
   uint32_t JsonDocGetSerializedSize() const;
   int SerializeJsonDoc(RowIndexInfo* rowIndexInfo) const;
@@ -80,7 +81,6 @@ class RowColEncoder {
 
   bool isJson_ = false;
   bool storeFullTs_ = false;
-  Arena* arena_ = nullptr;
   Document* jsonDoc_ = nullptr;
 };
 
