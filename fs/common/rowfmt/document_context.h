@@ -32,11 +32,10 @@ struct DocumentSerializeContext {
 
   bool storeFullTs_ = false;
   bool fullDecode_ = true;
-  bool isArrayInDocPath_ = false;    // what is being written lies inside an array
-  bool hasDeletes_ = false;          // a deleted field was met
-  bool hasDeletesInHeader_ = false;  // the parsed header says so
-  bool measured_ = false;            // the sizes kept in the document are of this context
-  bool failed_ = false;              // measuring: the document can't be written
+  bool isArrayInDocPath_ = false;  // what is being written lies inside an array
+  bool hasDeletes_ = false;        // a deleted field was met
+  bool measured_ = false;          // the sizes kept in the document are of this context
+  bool failed_ = false;            // measuring: the document can't be written
 
   // For what measures: such a document has no size.
   uint64_t Fail() {

@@ -163,7 +163,6 @@ int Document::ParseDocHeader(ByteReader* in, DocumentSerializeContext* ctx) {
   if (err) return err;
   ctx->rowTs = GetRowTs();
   ctx->parentTs = &ctx->rowTs;
-  ctx->hasDeletesInHeader_ = HasDeletes();
   sorted_ = true;
   if (!rootTimeDescriptor_.hasCompression_) return 0;
   RowColCompressionDesc chunks;

@@ -136,7 +136,7 @@ int DocKeyValue::RowColSerialize(GatheredWriter* out, DocumentSerializeContext* 
 void Document::InitContext(bool storeFullTs, DocumentSerializeContext* ctx) const {
   ctx->storeFullTs_ = storeFullTs;
   ctx->rowTs = GetRowTs();
-  ctx->hasDeletes_ = ctx->hasDeletesInHeader_ = HasDeletes();
+  ctx->hasDeletes_ = HasDeletes();
 }
 
 uint32_t Document::GetRowColSerializedSize(bool storeFullTs) {
