@@ -120,6 +120,7 @@ class DocValue final : public JsonValue {
   bool IsArray() const override { return type == FIELD_TYPE_ARRAY; }
   bool IsDocument() const override { return type == FIELD_TYPE_DOCUMENT || IsArray(); }
   bool IsNumber() const { return type >= FIELD_TYPE_INT8 && type <= FIELD_TYPE_DOUBLE; }
+  bool IsReal() const { return type == FIELD_TYPE_FLOAT || type == FIELD_TYPE_DOUBLE; }
   FIELDTYPE GetType() const override { return type; }
 
   void SetNull() { type = FIELD_TYPE_NULL; }

@@ -26,9 +26,6 @@ constexpr int64_t kDayMillis = 1000 * kDaySeconds;
 bool IsText(const DocValue& v) {
   return v.type == FIELD_TYPE_UTF8 || v.type == FIELD_TYPE_BINARY;
 }
-bool IsReal(const DocValue& v) {
-  return v.type == FIELD_TYPE_FLOAT || v.type == FIELD_TYPE_DOUBLE;
-}
 bool IsIntOrLong(const DocValue& v) {
   return v.type == FIELD_TYPE_INT32 || v.type == FIELD_TYPE_INT64;
 }
@@ -54,7 +51,7 @@ template <class T>
 bool ToInteger(const DocValue& from, T* out) {
   if (from.type == FIELD_TYPE_BOOL) {
     *out = from.BoolValue();
-  } else if (IsReal(from)) {
+  } else if (from.IsReal()) {
     *out = Truncate<T>(from.DoubleValue());
   } else if (from.IsNumber()) {
     *out = static_cast<T>(from.INT64Value());
@@ -71,7 +68,7 @@ bool ToInteger(const DocValue& from, T* out) {
 
 template <class T>
 bool ToReal(const DocValue& from, T* out) {
-  if (IsReal(from)) {
+  if (from.IsReal()) {
     *out = static_cast<T>(from.DoubleValue());
   } else if (from.IsNumber()) {
     *out = static_cast<T>(from.INT64Value());
@@ -88,7 +85,7 @@ bool ToReal(const DocValue& from, T* out) {
 }
 
 bool ToBool(const DocValue& from, bool* out) {
-  if (IsReal(from)) {
+  if (from.IsReal()) {
     *out = from.DoubleValue() != 0;
   } else if (from.IsNumber()) {
     *out = from.INT64Value() != 0;

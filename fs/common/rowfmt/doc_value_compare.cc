@@ -15,10 +15,6 @@ int32_t Order(T a, T b) {
   return a < b ? -1 : a > b;
 }
 
-bool IsReal(const DocValue& value) {
-  return value.type == FIELD_TYPE_FLOAT || value.type == FIELD_TYPE_DOUBLE;
-}
-
 // UTF8 and BINARY are stored alike.
 std::string_view BytesOf(const DocValue& value) {
   const StringValue& text = value.value.v_utf8;
@@ -37,8 +33,8 @@ bool DocValue::IsComparableTo(const DocValue* other) const {
 }
 
 int32_t DocValue::CompareNumber(const DocValue* other) const {
-  return IsReal(*this) || IsReal(*other) ? Order(DoubleValue(), other->DoubleValue())
-                                         : Order(INT64Value(), other->INT64Value());
+  return IsReal() || other->IsReal() ? Order(DoubleValue(), other->DoubleValue())
+                                     : Order(INT64Value(), other->INT64Value());
 }
 
 int32_t DocValue::CompareDecimal(const DocValue* other) const {
