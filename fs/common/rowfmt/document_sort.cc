@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <string_view>
 #include <vector>
 
 #include "fs/common/rowfmt/document.h"
@@ -11,9 +12,8 @@ int32_t Sign(std::strong_ordering order) {
 }
 
 int32_t CompareBytes(const void* a, uint32_t aLength, const void* b, uint32_t bLength) {
-  const uint32_t shorter = std::min(aLength, bLength);
-  const int order = shorter ? memcmp(a, b, shorter) : 0;
-  return order ? order : Sign(aLength <=> bLength);
+  const std::string_view second(static_cast<const char*>(b), bLength);
+  return std::string_view(static_cast<const char*>(a), aLength).compare(second);
 }
 
 int32_t CompareArrayKeys(const ArrayIndexDescriptor& a, const ArrayIndexDescriptor& b) {
