@@ -311,7 +311,8 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   // document_parse.cc
   //
   // Without fullDecode only the header is read; the body stays as it is until
-  // EnsureFullyDecoded, and nobody may look at the children before.
+  // EnsureFullyDecoded, and nobody may look at the children before. The reader then
+  // holds this document and nothing else: a write repeats all of its bytes.
   int ParseFromRowCol(ByteReader* in, JsonParserCallbacks** callbacks, uint32_t numCallbacks,
                       bool fullDecode);
   int ParseFromRowColWithCtx(ByteReader* in, DocumentSerializeContext* ctx);
