@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/client.h"
 
+#include <algorithm>
+
 #include "fs/common/security.h"
 #include "fs/common/trace.h"
 #include "fs/common/user_database.h"

@@ -5,6 +5,8 @@
 #include <netinet/in.h>
 #include <stdlib.h>
 
+#include <algorithm>
+
 namespace vorl::fs {
 namespace {
 
