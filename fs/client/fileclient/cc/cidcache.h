@@ -37,10 +37,7 @@ class CidCache {
  public:
   // `clusterName` is empty if only an address is known.
   CidCache(ClusterClient* client, const std::string& clusterName)
-      : client_(client),
-        clusterName_(clusterName),
-        servers_(clusterName),
-        rada_(client, clusterName) {}
+      : client_(client), servers_(clusterName), rada_(client, clusterName) {}
   CidCache(const CidCache&) = delete;
   CidCache& operator=(const CidCache&) = delete;
 
@@ -154,7 +151,6 @@ class CidCache {
   // For the classes of the single topics, and for tests.
 
   ClusterClient* client() { return client_; }
-  const std::string& clusterName() const { return clusterName_; }
   RadaClient& rada() { return rada_; }
   PosixClient& posixClient() { return posixClient_; }
   bool dontCache() const { return dontCache_; }
@@ -185,7 +181,6 @@ class CidCache {
   uint64_t PeerOf(int row) const;
 
   ClusterClient* const client_;
-  const std::string clusterName_;
   bool dontCache_ = true;  // of volume names; fixed by Init
 
   ServerTable servers_;

@@ -71,7 +71,8 @@ void PopulateDeviceInfo(const std::vector<NetworkDevice>& devices,
 }  // namespace
 
 PosixClient::PosixClient(CidCache* cidCache)
-    : cidCache_(cidCache), nfsMonitor_(std::make_unique<NfsMonitor>(cidCache->clusterName())) {}
+    : cidCache_(cidCache),
+      nfsMonitor_(std::make_unique<NfsMonitor>(cidCache->client()->clusterName_)) {}
 
 PosixClient::~PosixClient() = default;
 
