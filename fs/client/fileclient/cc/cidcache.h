@@ -61,8 +61,8 @@ class CidCache {
   RpcBinding* const* GetAllBindings(uint32_t cid, bool isUpdate, int* numBindings, int* err);
 
   bool IsServerAlive(int serverIdx) const;
-  // How many replicas of a known container are worth a try; 1 if the location
-  // service is still to be asked.
+  // How many replicas of a container are worth a try, as far as they are known.
+  // Of a snapshot's that is still to be looked up by itself, 1.
   int ValidNumFileServers(uint32_t cid);
   // Whether there may be no master that takes updates.
   bool IsSnapOrMirror(uint32_t cid);
