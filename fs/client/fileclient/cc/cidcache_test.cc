@@ -12,11 +12,11 @@ namespace {
 
 using ::testing::AllOf;
 using ::testing::Each;
-using ::testing::ElementsAre;
 using ::testing::Ge;
 using ::testing::IsEmpty;
 using ::testing::Le;
 using ::testing::SizeIs;
+using ::testing::UnorderedElementsAre;
 
 void Pass(int seconds) {
   ManualClock::ForGood().Advance(seconds * 1000);
@@ -348,6 +348,24 @@ TEST(CidCache, WithoutALocationServiceNothingIsForgotten) {
   }
   EXPECT_EQ(nullptr, cache.GetBinding(Cid + 1, false, &row, &err));
   EXPECT_EQ(EPIPE, err);
+}
+
+TEST(CidCache, TakesOverWhatACallerHasLearnt) {
+  constexpr uint32_t Cid = 4711;  // the location service doesn't know it
+  Rig rig;
+  User user(&rig);
+  const uint32_t ips[] = {INADDR_LOOPBACK, INADDR_LOOPBACK};
+  const uint16_t ports[] = {static_cast<uint16_t>(rig.cluster_.server(3).port()),
+                            static_cast<uint16_t>(rig.cluster_.server(4).port())};
+  RpcBinding* const master = user.cache.AddEntriesForCid(Cid, 2, ips, ports, true);
+  ASSERT_NE(nullptr, master);
+  EXPECT_EQ(ports[0], master->port_);
+  EXPECT_EQ(3, user.Update(Cid));
+  const int first = user.Read(Cid);
+  user.NoAnswer(Cid);
+  EXPECT_THAT((std::vector{first, user.Read(Cid)}), UnorderedElementsAre(3, 4));
+  EXPECT_EQ(0, rig.Lookups());
+  EXPECT_EQ(nullptr, user.cache.AddEntriesForCid(Cid + 1, 0, nullptr, nullptr, true));
 }
 
 TEST(CidCache, TellsWhereTheDataLies) {
