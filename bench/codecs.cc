@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "bench/table.h"
-#include "fs/common/compressor.h"
+#include "fs/common/compress/compressor.h"
 #include "fs/server/common/xor_crc.h"
 
 using vorl::bench::Keep;

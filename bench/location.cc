@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "bench/table.h"
-#include "fs/client/fileclient/cc/client.h"
-#include "fs/common/cluster_options.h"
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/common/security/cluster_options.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_thr.h"
 #include "testing/cluster/cluster.h"

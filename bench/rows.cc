@@ -9,11 +9,11 @@
 
 #include "bench/cells.pb.h"
 #include "bench/table.h"
-#include "fs/common/compression_type.h"
-#include "fs/common/compressor.h"
-#include "fs/common/rowfmt/document_context.h"
-#include "fs/common/rowfmt/parsed_row.h"
-#include "fs/common/rowfmt/rowcol_encoder.h"
+#include "fs/common/compress/compression_type.h"
+#include "fs/common/compress/compressor.h"
+#include "fs/common/rowfmt/cells/parsed_row.h"
+#include "fs/common/rowfmt/cells/rowcol_encoder.h"
+#include "fs/common/rowfmt/documents/document_context.h"
 #include "fs/server/db/write_context.h"
 
 // Rows of tables and documents beside other formats with the same data.

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "bench/table.h"
-#include "fs/common/cipher.h"
-#include "fs/common/cluster_options.h"
-#include "fs/common/security.h"
+#include "fs/common/security/cipher.h"
+#include "fs/common/security/cluster_options.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_thr.h"

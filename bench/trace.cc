@@ -1,6 +1,6 @@
 // What a log line costs. Lines go to /dev/null, through 2 MiB of buffer on
 // either side; a call that finds it full waits for it to be written.
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 #include <spdlog/async.h>
 #include <spdlog/sinks/basic_file_sink.h>

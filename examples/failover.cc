@@ -5,8 +5,8 @@
 #include <string>
 #include <thread>
 
-#include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/fcclusterconf.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/core/client.h"
 #include "fs/common/errors.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"

@@ -2,7 +2,7 @@
 #include <memory>
 #include <utility>
 
-#include "fs/common/security.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/connection.h"

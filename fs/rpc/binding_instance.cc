@@ -5,7 +5,7 @@
 #include <new>
 
 #include "fs/common/clock.h"
-#include "fs/common/cluster_options.h"
+#include "fs/common/security/cluster_options.h"
 #include "fs/rpc/host_addresses.h"
 #include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/server.h"

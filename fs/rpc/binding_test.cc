@@ -4,8 +4,8 @@
 #include <set>
 #include <vector>
 
-#include "fs/common/cluster_options.h"
 #include "fs/common/manual_clock.h"
+#include "fs/common/security/cluster_options.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/rpc_binding.h"
 

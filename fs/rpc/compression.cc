@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "fs/common/background_thread.h"
-#include "fs/common/compressor.h"
-#include "fs/common/security.h"
+#include "fs/common/compress/compressor.h"
+#include "fs/common/security/security.h"
 #include "fs/rpc/iov_cursor.h"
 #include "fs/server/common/xor_crc.h"
 

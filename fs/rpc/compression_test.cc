@@ -6,8 +6,8 @@
 #include <string>
 #include <thread>
 
-#include "fs/common/compression_type.h"
-#include "fs/common/compressor.h"
+#include "fs/common/compress/compression_type.h"
+#include "fs/common/compress/compressor.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace vorl::fs {

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "fs/common/cipher.h"
+#include "fs/common/security/cipher.h"
 #include "fs/common/string_ref.h"
 #include "fs/rpc/iov_cursor.h"
 #include "fs/rpc/rpcheader.pb.h"

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "fs/common/cipher.h"
+#include "fs/common/security/cipher.h"
 #include "fs/rpc/iov_cursor.h"
 
 namespace google::protobuf {

@@ -4,9 +4,9 @@
 
 #include <cerrno>
 
-#include "fs/common/cipher.h"
-#include "fs/common/security.h"
-#include "fs/common/ticket.h"
+#include "fs/common/security/cipher.h"
+#include "fs/common/security/security.h"
+#include "fs/common/security/ticket.h"
 
 namespace vorl::fs {
 

@@ -13,11 +13,11 @@
 #include <utility>
 #include <vector>
 
-#include "fs/common/cluster_options.h"
 #include "fs/common/dispatch.h"
 #include "fs/common/errors.h"
 #include "fs/common/install_root_testing.h"
-#include "fs/common/security.h"
+#include "fs/common/security/cluster_options.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_thr.h"

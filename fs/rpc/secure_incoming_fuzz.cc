@@ -5,8 +5,8 @@
 #include <string>
 
 #include "fs/common/assert.h"
-#include "fs/common/cluster_options.h"
-#include "fs/common/security.h"
+#include "fs/common/security/cluster_options.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/frame.h"
 #include "fs/rpc/rpc_trace.h"

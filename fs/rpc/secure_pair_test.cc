@@ -12,9 +12,9 @@
 #include <vector>
 
 #include "fs/common/clock.h"
-#include "fs/common/cluster_options.h"
 #include "fs/common/errors.h"
-#include "fs/common/security.h"
+#include "fs/common/security/cluster_options.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/call_context.h"

@@ -2,7 +2,7 @@
 
 #include <cerrno>
 
-#include "fs/common/security.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/call_context.h"

@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "fs/common/assert.h"
-#include "fs/common/cipher.h"
-#include "fs/common/clusterconf.h"
 #include "fs/common/log_line.h"
-#include "fs/common/security.h"
+#include "fs/common/security/cipher.h"
+#include "fs/common/security/clusterconf.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/call.h"
 #include "fs/rpc/server.h"

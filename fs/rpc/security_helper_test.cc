@@ -12,10 +12,10 @@
 #include <thread>
 #include <vector>
 
-#include "fs/common/cluster_options.h"
-#include "fs/common/clusterconf.h"
 #include "fs/common/manual_clock.h"
-#include "fs/common/security.h"
+#include "fs/common/security/cluster_options.h"
+#include "fs/common/security/clusterconf.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_thr.h"
 #include "testing/cluster/cluster.h"

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "fs/common/security.h"
+#include "fs/common/security/security.h"
 #include "fs/rpc/binding_instance.h"
 
 namespace vorl::fs {

@@ -6,7 +6,7 @@
 #include <string>
 #include <unordered_map>
 
-#include "fs/common/cipher.h"
+#include "fs/common/security/cipher.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/frame.h"
 #include "fs/rpc/peer_ticket.h"

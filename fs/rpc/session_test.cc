@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "fs/common/manual_clock.h"
-#include "fs/common/security.h"
-#include "fs/common/security_testing.h"
+#include "fs/common/security/security.h"
+#include "fs/common/security/security_testing.h"
 
 namespace vorl::fs {
 namespace {

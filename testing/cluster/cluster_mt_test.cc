@@ -8,8 +8,8 @@
 #include <cerrno>
 #include <thread>
 
-#include "fs/common/clusterconf.h"
-#include "fs/common/security.h"
+#include "fs/common/security/clusterconf.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/nfsmon.pb.h"
 #include "testing/cluster/secure_client.h"

@@ -5,7 +5,7 @@
 #include <numeric>
 #include <vector>
 
-#include "fs/common/security_testing.h"
+#include "fs/common/security/security_testing.h"
 #include "testing/cluster/ticket.h"
 
 namespace vorl::fs::standin {

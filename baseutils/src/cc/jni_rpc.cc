@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "baseutils/src/cc/jni_support.h"
-#include "fs/common/clusterconf.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
+#include "fs/common/security/clusterconf.h"
 #include "fs/rpc/call_context.h"
 #include "fs/rpc/rpc_thr.h"
 

@@ -15,8 +15,8 @@
 
 #include "baseutils/src/cc/jni_support.h"
 #include "fs/common/random.h"
-#include "fs/common/security.h"
-#include "fs/common/trace.h"
+#include "fs/common/security/security.h"
+#include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/security_helper.h"
 

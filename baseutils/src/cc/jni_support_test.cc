@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "fs/common/security.h"
+#include "fs/common/security/security.h"
 
 #define NATIVE(Result, Name) extern "C" Result Java_com_vorl_##Name
 

@@ -1,4 +1,4 @@
-#include "fs/common/base_compressor.h"
+#include "fs/common/compress/base_compressor.h"
 
 #include <algorithm>
 #include <cerrno>

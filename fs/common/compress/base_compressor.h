@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "fs/common/compressor.h"
-#include "fs/common/compressor_scratch.h"
+#include "fs/common/compress/compressor.h"
+#include "fs/common/compress/compressor_scratch.h"
 
 namespace vorl::fs {
 

@@ -1,11 +1,11 @@
-#include "fs/common/compressor.h"
+#include "fs/common/compress/compressor.h"
 
 #include <cerrno>
 
-#include "fs/common/compressor_scratch.h"
-#include "fs/common/lz4_codec.h"
-#include "fs/common/lzf.h"
-#include "fs/common/zlib_codec.h"
+#include "fs/common/compress/compressor_scratch.h"
+#include "fs/common/compress/lz4_codec.h"
+#include "fs/common/compress/lzf.h"
+#include "fs/common/compress/zlib_codec.h"
 #include "fs/proto/common.pb.h"
 
 namespace vorl::fs {

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "fs/common/compression_type.h"
+#include "fs/common/compress/compression_type.h"
 
 namespace vorl::fs {
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "fs/common/assert.h"
-#include "fs/common/compressor.h"
+#include "fs/common/compress/compressor.h"
 
 using vorl::fs::CompressChunkSize;
 using vorl::fs::Compressor;

@@ -1,4 +1,4 @@
-#include "fs/common/compressor_scratch.h"
+#include "fs/common/compress/compressor_scratch.h"
 
 #include <memory>
 

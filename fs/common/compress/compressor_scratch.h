@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "fs/common/compressor.h"
+#include "fs/common/compress/compressor.h"
 
 namespace vorl::fs {
 

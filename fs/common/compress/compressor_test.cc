@@ -1,4 +1,4 @@
-#include "fs/common/compressor.h"
+#include "fs/common/compress/compressor.h"
 
 #include <gtest/gtest.h>
 #include <lz4.h>
@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/common/compressor_scratch.h"
+#include "fs/common/compress/compressor_scratch.h"
 #include "fs/server/common/xor_crc.h"
 
 namespace vorl::fs {

@@ -1,4 +1,4 @@
-#include "fs/common/lz4_codec.h"
+#include "fs/common/compress/lz4_codec.h"
 
 #include <lz4.h>
 

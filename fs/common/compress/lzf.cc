@@ -1,4 +1,4 @@
-#include "fs/common/lzf.h"
+#include "fs/common/compress/lzf.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "fs/common/base_compressor.h"
+#include "fs/common/compress/base_compressor.h"
 
 namespace vorl::fs {
 

@@ -1,4 +1,4 @@
-#include "fs/common/zlib_codec.h"
+#include "fs/common/compress/zlib_codec.h"
 
 #include <zlib.h>
 

@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "fs/common/base_compressor.h"
+#include "fs/common/compress/base_compressor.h"
 
 namespace vorl::fs {
 

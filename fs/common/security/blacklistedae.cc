@@ -1,4 +1,4 @@
-#include "fs/common/blacklistedae.h"
+#include "fs/common/security/blacklistedae.h"
 
 #include <algorithm>
 

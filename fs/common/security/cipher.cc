@@ -1,4 +1,4 @@
-#include "fs/common/cipher.h"
+#include "fs/common/security/cipher.h"
 
 #include <crypto++/aes.h>
 #include <crypto++/gcm.h>

@@ -1,4 +1,4 @@
-#include "fs/common/cipher.h"
+#include "fs/common/security/cipher.h"
 
 #include <gmock/gmock.h>
 #include <sys/wait.h>
@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "fs/common/random.h"
-#include "fs/common/security_testing.h"
+#include "fs/common/security/security_testing.h"
 
 namespace vorl::fs {
 namespace {

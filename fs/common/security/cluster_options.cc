@@ -1,4 +1,4 @@
-#include "fs/common/cluster_options.h"
+#include "fs/common/security/cluster_options.h"
 
 #include <strings.h>
 
@@ -7,7 +7,7 @@
 #include <cstring>
 
 #include "fs/common/log_line.h"
-#include "fs/common/security.h"
+#include "fs/common/security/security.h"
 
 namespace vorl::fs {
 namespace {

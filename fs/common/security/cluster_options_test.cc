@@ -1,10 +1,10 @@
-#include "fs/common/cluster_options.h"
+#include "fs/common/security/cluster_options.h"
 
 #include <gmock/gmock.h>
 
 #include <cerrno>
 
-#include "fs/common/security.h"
+#include "fs/common/security/security.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,4 +1,4 @@
-#include "fs/common/clusterconf.h"
+#include "fs/common/security/clusterconf.h"
 
 #include <arpa/inet.h>
 #include <strings.h>
@@ -9,10 +9,10 @@
 #include <fstream>
 #include <sstream>
 
-#include "fs/common/cluster_options.h"
 #include "fs/common/errors.h"
 #include "fs/common/host_lookup.h"
 #include "fs/common/install_root.h"
+#include "fs/common/security/cluster_options.h"
 #include "fs/common/take_token.h"
 
 namespace vorl::fs {

@@ -1,13 +1,13 @@
-#include "fs/common/clusterconf.h"
+#include "fs/common/security/clusterconf.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 
-#include "fs/common/cluster_options.h"
-#include "fs/common/clusterconf_testing.h"
 #include "fs/common/install_root_testing.h"
-#include "fs/common/security.h"
+#include "fs/common/security/cluster_options.h"
+#include "fs/common/security/clusterconf_testing.h"
+#include "fs/common/security/security.h"
 
 namespace vorl::fs {
 namespace {

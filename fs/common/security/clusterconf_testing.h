@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "fs/common/clusterconf.h"
+#include "fs/common/security/clusterconf.h"
 
 // For the tests of everything that reads the clusters file.
 namespace vorl::fs {

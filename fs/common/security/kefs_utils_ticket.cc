@@ -1,12 +1,12 @@
-#include "fs/common/kefs_utils_ticket.h"
+#include "fs/common/security/kefs_utils_ticket.h"
 
 #include <cerrno>
 #include <string>
 
-#include "fs/common/clusterconf.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
-#include "fs/common/security.h"
+#include "fs/common/security/clusterconf.h"
+#include "fs/common/security/security.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,10 +1,10 @@
-#include "fs/common/kefs_utils_ticket.h"
+#include "fs/common/security/kefs_utils_ticket.h"
 
 #include <gtest/gtest.h>
 
 #include "fs/common/install_root_testing.h"
-#include "fs/common/security.h"
-#include "fs/common/security_testing.h"
+#include "fs/common/security/security.h"
+#include "fs/common/security/security_testing.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,4 +1,4 @@
-#include "fs/common/key_store.h"
+#include "fs/common/security/key_store.h"
 
 #include <cerrno>
 

@@ -1,4 +1,4 @@
-#include "fs/common/security.h"
+#include "fs/common/security/security.h"
 
 #include <atomic>
 #include <cerrno>
@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "fs/common/assert.h"
-#include "fs/common/cipher.h"
 #include "fs/common/install_root.h"
 #include "fs/common/random.h"
+#include "fs/common/security/cipher.h"
 #include "fs/common/thread_id.h"
 
 namespace vorl::fs {

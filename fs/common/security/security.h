@@ -7,13 +7,13 @@
 #include <cstdint>
 #include <string>
 
-#include "fs/common/blacklistedae.h"
-#include "fs/common/cluster_options.h"
 #include "fs/common/credentials.h"
-#include "fs/common/key_store.h"
+#include "fs/common/security/blacklistedae.h"
+#include "fs/common/security/cluster_options.h"
+#include "fs/common/security/key_store.h"
+#include "fs/common/security/ticket_file.h"
+#include "fs/common/security/ticket_store.h"
 #include "fs/common/string_ref.h"
-#include "fs/common/ticket_file.h"
-#include "fs/common/ticket_store.h"
 #include "fs/proto/security.pb.h"
 
 namespace vorl::fs {

@@ -4,8 +4,8 @@
 #include <thread>
 
 #include "fs/common/install_root_testing.h"
-#include "fs/common/security.h"
-#include "fs/common/security_testing.h"
+#include "fs/common/security/security.h"
+#include "fs/common/security/security_testing.h"
 
 namespace vorl::fs {
 namespace {

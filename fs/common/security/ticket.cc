@@ -1,12 +1,12 @@
-#include "fs/common/ticket.h"
+#include "fs/common/security/ticket.h"
 
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/common/cipher.h"
 #include "fs/common/clock.h"
 #include "fs/common/log_line.h"
-#include "fs/common/security.h"
+#include "fs/common/security/cipher.h"
+#include "fs/common/security/security.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,4 +1,4 @@
-#include "fs/common/ticket_file.h"
+#include "fs/common/security/ticket_file.h"
 
 #include <crypto++/base64.h>
 #include <fcntl.h>
@@ -10,13 +10,13 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "fs/common/cipher.h"
 #include "fs/common/errors.h"
 #include "fs/common/install_root.h"
 #include "fs/common/log_line.h"
-#include "fs/common/security.h"
+#include "fs/common/security/cipher.h"
+#include "fs/common/security/security.h"
+#include "fs/common/security/ticket.h"
 #include "fs/common/take_token.h"
-#include "fs/common/ticket.h"
 
 namespace vorl::fs {
 namespace {

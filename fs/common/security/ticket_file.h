@@ -6,9 +6,9 @@
 #include <mutex>
 #include <string>
 
-#include "fs/common/key_store.h"
+#include "fs/common/security/key_store.h"
+#include "fs/common/security/ticket_store.h"
 #include "fs/common/string_ref.h"
-#include "fs/common/ticket_store.h"
 
 // The files in which the platform's tools hand over tickets and server keys:
 //

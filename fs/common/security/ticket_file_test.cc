@@ -1,4 +1,4 @@
-#include "fs/common/ticket_file.h"
+#include "fs/common/security/ticket_file.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -9,9 +9,9 @@
 #include <cstring>
 
 #include "fs/common/install_root_testing.h"
-#include "fs/common/security.h"
-#include "fs/common/security_testing.h"
-#include "fs/common/ticket.h"
+#include "fs/common/security/security.h"
+#include "fs/common/security/security_testing.h"
+#include "fs/common/security/ticket.h"
 
 namespace vorl::fs {
 namespace {

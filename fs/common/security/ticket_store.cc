@@ -1,4 +1,4 @@
-#include "fs/common/ticket_store.h"
+#include "fs/common/security/ticket_store.h"
 
 #include <algorithm>
 #include <cerrno>

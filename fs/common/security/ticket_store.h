@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/common/key_store.h"
+#include "fs/common/security/key_store.h"
 #include "fs/proto/security.pb.h"
 
 namespace vorl::fs {

@@ -1,4 +1,4 @@
-#include "fs/common/ticket.h"
+#include "fs/common/security/ticket.h"
 
 #include <gmock/gmock.h>
 
@@ -6,8 +6,8 @@
 
 #include "fs/common/manual_clock.h"
 #include "fs/common/random.h"
-#include "fs/common/security.h"
-#include "fs/common/security_testing.h"
+#include "fs/common/security/security.h"
+#include "fs/common/security/security_testing.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,4 +1,4 @@
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 #include <algorithm>
 #include <cctype>

@@ -12,10 +12,10 @@
 
 #include "fs/common/string_ref.h"
 #include "fs/common/thread_id.h"
-#include "fs/common/trace_buffer.h"
-#include "fs/common/trace_control.h"
-#include "fs/common/trace_format.h"
-#include "fs/common/trace_tables.h"
+#include "fs/common/trace/trace_buffer.h"
+#include "fs/common/trace/trace_control.h"
+#include "fs/common/trace/trace_format.h"
+#include "fs/common/trace/trace_tables.h"
 
 // How the library logs. A .cc file says once who it is, and then logs:
 //

@@ -1,11 +1,11 @@
-#include "fs/common/trace_buffer.h"
+#include "fs/common/trace/trace_buffer.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <new>
 #include <utility>
 
-#include "fs/common/trace_format.h"
+#include "fs/common/trace/trace_format.h"
 
 namespace vorl::fs {
 namespace {

@@ -6,9 +6,9 @@
 #include <mutex>
 #include <string>
 
-#include "fs/common/trace_entry.h"
-#include "fs/common/trace_output.h"
-#include "fs/common/trace_printer.h"
+#include "fs/common/trace/trace_entry.h"
+#include "fs/common/trace/trace_output.h"
+#include "fs/common/trace/trace_printer.h"
 
 namespace vorl::fs {
 

@@ -1,10 +1,10 @@
-#include "fs/common/trace_buffer.h"
+#include "fs/common/trace/trace_buffer.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
-#include "fs/common/trace_test_log.h"
+#include "fs/common/trace/trace_test_log.h"
 
 namespace vorl::fs {
 namespace {

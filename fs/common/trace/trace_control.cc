@@ -1,11 +1,11 @@
-#include "fs/common/trace_control.h"
+#include "fs/common/trace/trace_control.h"
 
 #include <sys/shm.h>
 
 #include <cerrno>
 #include <cstdio>
 
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

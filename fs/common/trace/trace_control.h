@@ -3,7 +3,7 @@
 #include <atomic>
 #include <cstddef>
 
-#include "fs/common/trace_tables.h"
+#include "fs/common/trace/trace_tables.h"
 
 namespace vorl::fs {
 

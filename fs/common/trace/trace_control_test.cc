@@ -1,9 +1,9 @@
-#include "fs/common/trace_control.h"
+#include "fs/common/trace/trace_control.h"
 
 #include <gtest/gtest.h>
 #include <sys/shm.h>
 
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

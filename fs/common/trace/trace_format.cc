@@ -1,4 +1,4 @@
-#include "fs/common/trace_format.h"
+#include "fs/common/trace/trace_format.h"
 
 #include <bit>
 #include <charconv>

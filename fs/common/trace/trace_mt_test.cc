@@ -4,7 +4,7 @@
 #include <set>
 #include <thread>
 
-#include "fs/common/trace_test_log.h"
+#include "fs/common/trace/trace_test_log.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,4 +1,4 @@
-#include "fs/common/trace_output.h"
+#include "fs/common/trace/trace_output.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -1,10 +1,10 @@
-#include "fs/common/trace_printer.h"
+#include "fs/common/trace/trace_printer.h"
 
 #include <cstdio>
 
 #include "fs/common/local_time.h"
-#include "fs/common/trace_format.h"
-#include "fs/common/trace_tables.h"
+#include "fs/common/trace/trace_format.h"
+#include "fs/common/trace/trace_tables.h"
 
 namespace vorl::fs {
 namespace {

@@ -7,7 +7,7 @@
 #include <memory>
 #include <string>
 
-#include "fs/common/trace_entry.h"
+#include "fs/common/trace/trace_entry.h"
 
 namespace vorl::fs {
 

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/common/trace_buffer.h"
+#include "fs/common/trace/trace_buffer.h"
 
 namespace vorl::fs {
 namespace {

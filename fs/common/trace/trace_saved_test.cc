@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "fs/common/trace_test_log.h"
+#include "fs/common/trace/trace_test_log.h"
 
 namespace vorl::fs {
 namespace {

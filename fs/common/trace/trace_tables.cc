@@ -1,4 +1,4 @@
-#include "fs/common/trace_tables.h"
+#include "fs/common/trace/trace_tables.h"
 
 #include <algorithm>
 #include <array>

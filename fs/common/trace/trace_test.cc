@@ -1,8 +1,8 @@
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 #include <gmock/gmock.h>
 
-#include "fs/common/trace_test_log.h"
+#include "fs/common/trace/trace_test_log.h"
 
 namespace vorl::fs {
 namespace {

@@ -10,7 +10,7 @@
 #include <string>
 
 #include "fs/common/manual_clock.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 

@@ -4,10 +4,10 @@
 #include <string>
 
 #include "fs/common/arena.h"
-#include "fs/common/rowfmt/cell_stream_testing.h"
-#include "fs/common/rowfmt/document.h"
-#include "fs/common/rowfmt/parsed_row.h"
-#include "fs/common/rowfmt/rowcol_encoder.h"
+#include "fs/common/rowfmt/cells/cell_stream_testing.h"
+#include "fs/common/rowfmt/cells/parsed_row.h"
+#include "fs/common/rowfmt/cells/rowcol_encoder.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 namespace vorl::fs {
 namespace {

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "fs/common/rowfmt/document_testing.h"
-#include "fs/common/rowfmt/rowcol_decoder.h"
+#include "fs/common/rowfmt/cells/rowcol_decoder.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 // Cell streams as text, for tests:
 //

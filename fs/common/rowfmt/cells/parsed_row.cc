@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/parsed_row.h"
+#include "fs/common/rowfmt/cells/parsed_row.h"
 
 namespace vorl::fs {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "fs/common/rowfmt/rowcol_decoder.h"
+#include "fs/common/rowfmt/cells/rowcol_decoder.h"
 
 namespace vorl::fs {
 

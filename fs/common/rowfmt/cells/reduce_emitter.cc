@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/reduce_emitter.h"
+#include "fs/common/rowfmt/cells/reduce_emitter.h"
 
 namespace vorl::fs {
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "fs/common/rowfmt/byte_cursor.h"
-#include "fs/common/rowfmt/row_records.h"
-#include "fs/common/rowfmt/rowcol_decoder.h"
-#include "fs/common/rowfmt/rowcol_delete_list.h"
+#include "fs/common/rowfmt/cells/row_records.h"
+#include "fs/common/rowfmt/cells/rowcol_decoder.h"
+#include "fs/common/rowfmt/cells/rowcol_delete_list.h"
 
 namespace vorl::fs {
 

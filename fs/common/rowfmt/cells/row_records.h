@@ -4,7 +4,7 @@
 #include <compare>
 #include <span>
 
-#include "fs/common/rowfmt/rowcol_time.h"
+#include "fs/common/rowfmt/cells/rowcol_time.h"
 #include "fs/common/string_ref.h"
 
 // Small records about rows and their families.

@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/rowcol_decoder.h"
+#include "fs/common/rowfmt/cells/rowcol_decoder.h"
 
 namespace vorl::fs {
 namespace {

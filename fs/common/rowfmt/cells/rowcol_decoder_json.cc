@@ -1,5 +1,5 @@
-#include "fs/common/rowfmt/document.h"
-#include "fs/common/rowfmt/rowcol_decoder.h"
+#include "fs/common/rowfmt/cells/rowcol_decoder.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 namespace vorl::fs {
 

@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "fs/common/rowfmt/document_testing.h"
-#include "fs/common/rowfmt/rowcol_decoder.h"
+#include "fs/common/rowfmt/cells/rowcol_decoder.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 namespace vorl::fs {
 namespace {

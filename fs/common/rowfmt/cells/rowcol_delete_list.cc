@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/rowcol_delete_list.h"
+#include "fs/common/rowfmt/cells/rowcol_delete_list.h"
 
 namespace vorl::fs {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "fs/common/rowfmt/rowcol_time.h"
+#include "fs/common/rowfmt/cells/rowcol_time.h"
 
 namespace vorl::fs {
 

@@ -1,6 +1,6 @@
-#include "fs/common/rowfmt/rowcol_encoder.h"
+#include "fs/common/rowfmt/cells/rowcol_encoder.h"
 
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 namespace vorl::fs {
 

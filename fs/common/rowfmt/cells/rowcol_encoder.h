@@ -1,7 +1,7 @@
 #pragma once
 
 #include "fs/common/rowfmt/byte_cursor.h"
-#include "fs/common/rowfmt/rowcol_time.h"
+#include "fs/common/rowfmt/cells/rowcol_time.h"
 
 namespace vorl::fs {
 

@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/rowcol_reducer.h"
+#include "fs/common/rowfmt/cells/rowcol_reducer.h"
 
 #include <memory_resource>
 #include <vector>

@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "fs/common/rowfmt/reduce_emitter.h"
+#include "fs/common/rowfmt/cells/reduce_emitter.h"
 
 namespace vorl::fs {
 

@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/rowcol_reducer.h"
+#include "fs/common/rowfmt/cells/rowcol_reducer.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include <set>
 
 #include "fs/common/manual_clock.h"
-#include "fs/common/rowfmt/cell_stream_testing.h"
+#include "fs/common/rowfmt/cells/cell_stream_testing.h"
 
 namespace vorl::fs {
 namespace {

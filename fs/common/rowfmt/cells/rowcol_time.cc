@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/rowcol_time.h"
+#include "fs/common/rowfmt/cells/rowcol_time.h"
 
 namespace vorl::fs {
 namespace {

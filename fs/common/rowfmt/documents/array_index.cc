@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/array_index.h"
+#include "fs/common/rowfmt/documents/array_index.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "fs/common/rowfmt/time_descriptor.h"
+#include "fs/common/rowfmt/documents/time_descriptor.h"
 
 namespace vorl::fs {
 

@@ -1,10 +1,10 @@
-#include "fs/common/rowfmt/body_compression.h"
+#include "fs/common/rowfmt/documents/body_compression.h"
 
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 
-#include "fs/common/rowfmt/document_context.h"
+#include "fs/common/rowfmt/documents/document_context.h"
 
 namespace vorl::fs {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "fs/common/compression_type.h"
-#include "fs/common/compressor.h"
+#include "fs/common/compress/compression_type.h"
+#include "fs/common/compress/compressor.h"
 #include "fs/common/rowfmt/byte_cursor.h"
 
 // Compressed bodies of documents. The header of the document stays readable, with

@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/body_compression.h"
+#include "fs/common/rowfmt/documents/body_compression.h"
 
 #include <gmock/gmock.h>
 
@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/common/rowfmt/document_testing.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,8 +1,8 @@
-#include "fs/common/rowfmt/doc_value.h"
+#include "fs/common/rowfmt/documents/doc_value.h"
 
 #include <algorithm>
 
-#include "fs/common/rowfmt/json_record_base.h"
+#include "fs/common/rowfmt/documents/json_record_base.h"
 
 namespace vorl::fs {
 namespace {

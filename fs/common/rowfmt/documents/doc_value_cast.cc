@@ -14,7 +14,7 @@
 #include <limits>
 #include <string>
 
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/documents/document.h"
 #include "fs/proto/dbserver.pb.h"
 
 namespace vorl::fs {

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "fs/common/decimal/decimal.h"
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 namespace vorl::fs {
 namespace {

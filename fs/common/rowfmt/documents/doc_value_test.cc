@@ -3,7 +3,7 @@
 #include <cmath>
 #include <string>
 
-#include "fs/common/rowfmt/document_testing.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 #include "fs/proto/dbserver.pb.h"
 
 namespace vorl::fs {

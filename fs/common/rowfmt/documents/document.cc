@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 #include <algorithm>
 

@@ -2,12 +2,12 @@
 
 #include <new>
 
-#include "fs/common/rowfmt/array_index.h"
 #include "fs/common/rowfmt/byte_cursor.h"
-#include "fs/common/rowfmt/doc_value.h"
-#include "fs/common/rowfmt/field_name.h"
-#include "fs/common/rowfmt/json_record_base.h"
-#include "fs/common/rowfmt/time_descriptor.h"
+#include "fs/common/rowfmt/documents/array_index.h"
+#include "fs/common/rowfmt/documents/doc_value.h"
+#include "fs/common/rowfmt/documents/field_name.h"
+#include "fs/common/rowfmt/documents/json_record_base.h"
+#include "fs/common/rowfmt/documents/time_descriptor.h"
 
 // JSON documents.
 //

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 namespace vorl::fs {
 

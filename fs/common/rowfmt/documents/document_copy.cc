@@ -1,5 +1,5 @@
 // Copies that borrow nothing, and equality.
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 namespace vorl::fs {
 namespace {

@@ -3,7 +3,7 @@
 #include <memory>
 #include <string>
 
-#include "fs/common/rowfmt/document_testing.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/document_testing.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 using namespace vorl::fs;
 

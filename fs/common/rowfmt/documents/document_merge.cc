@@ -8,9 +8,9 @@
 #include <cstdio>
 #include <vector>
 
-#include "fs/common/rowfmt/document.h"
-#include "fs/common/rowfmt/projection.h"
-#include "fs/common/rowfmt/rowcol_reducer.h"
+#include "fs/common/rowfmt/cells/rowcol_reducer.h"
+#include "fs/common/rowfmt/documents/document.h"
+#include "fs/common/rowfmt/documents/projection.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,7 +1,7 @@
-#include "fs/common/rowfmt/document_testing.h"
-#include "fs/common/rowfmt/partial_decode.h"
-#include "fs/common/rowfmt/rowcol_decoder.h"
-#include "fs/common/rowfmt/rowcol_reducer.h"
+#include "fs/common/rowfmt/cells/rowcol_decoder.h"
+#include "fs/common/rowfmt/cells/rowcol_reducer.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
+#include "fs/common/rowfmt/documents/partial_decode.h"
 
 // Two documents, or two parts of one, whatever they hold: they are merged or refused.
 namespace {

@@ -5,8 +5,8 @@
 #include <optional>
 #include <random>
 
-#include "fs/common/rowfmt/document_merge_testing.h"
-#include "fs/common/rowfmt/rowcol_reducer.h"
+#include "fs/common/rowfmt/cells/rowcol_reducer.h"
+#include "fs/common/rowfmt/documents/document_merge_testing.h"
 
 namespace vorl::fs {
 namespace {

@@ -4,7 +4,7 @@
 #include <charconv>
 #include <string>
 
-#include "fs/common/rowfmt/document_testing.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 // Versions of documents as text, for tests:
 //

@@ -2,8 +2,8 @@
 #include <cstdio>
 #include <string_view>
 
-#include "fs/common/rowfmt/document.h"
-#include "fs/common/rowfmt/field_path.h"
+#include "fs/common/rowfmt/documents/document.h"
+#include "fs/common/rowfmt/documents/field_path.h"
 
 namespace vorl::fs {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "fs/common/rowfmt/document_testing.h"
-#include "fs/common/rowfmt/field_path.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
+#include "fs/common/rowfmt/documents/field_path.h"
 
 namespace vorl::fs {
 namespace {

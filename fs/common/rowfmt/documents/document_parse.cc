@@ -1,9 +1,9 @@
 // Reading documents: the inverse of document_write.cc, over bytes of strangers.
 #include <cstdio>
 
-#include "fs/common/rowfmt/body_compression.h"
-#include "fs/common/rowfmt/document_context.h"
-#include "fs/common/rowfmt/size_descriptor.h"
+#include "fs/common/rowfmt/documents/body_compression.h"
+#include "fs/common/rowfmt/documents/document_context.h"
+#include "fs/common/rowfmt/documents/size_descriptor.h"
 
 namespace vorl::fs {
 namespace {

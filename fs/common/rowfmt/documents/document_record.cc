@@ -1,6 +1,6 @@
 // Document as a JsonRecordBase: typed values at field paths.
-#include "fs/common/rowfmt/document.h"
-#include "fs/common/rowfmt/field_path.h"
+#include "fs/common/rowfmt/documents/document.h"
+#include "fs/common/rowfmt/documents/field_path.h"
 
 namespace vorl::fs {
 namespace {

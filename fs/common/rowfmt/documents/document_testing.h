@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "fs/common/rowfmt/document_context.h"
+#include "fs/common/rowfmt/documents/document_context.h"
 
 // Documents for tests.
 namespace vorl::fs {

@@ -4,7 +4,7 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 namespace vorl::fs {
 namespace {

@@ -18,10 +18,10 @@
 // Fields are sorted by name; the order number tells where each was inserted.
 #include <cstdio>
 
-#include "fs/common/rowfmt/document_context.h"
-#include "fs/common/rowfmt/gathered_writer.h"
-#include "fs/common/rowfmt/row_index.h"
-#include "fs/common/rowfmt/size_descriptor.h"
+#include "fs/common/rowfmt/documents/document_context.h"
+#include "fs/common/rowfmt/documents/gathered_writer.h"
+#include "fs/common/rowfmt/documents/row_index.h"
+#include "fs/common/rowfmt/documents/size_descriptor.h"
 
 namespace vorl::fs {
 namespace {

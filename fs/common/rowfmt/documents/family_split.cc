@@ -1,10 +1,10 @@
-#include "fs/common/rowfmt/family_split.h"
+#include "fs/common/rowfmt/documents/family_split.h"
 
 #include <cstdio>
 #include <vector>
 
-#include "fs/common/rowfmt/document_context.h"
-#include "fs/common/rowfmt/field_path.h"
+#include "fs/common/rowfmt/documents/document_context.h"
+#include "fs/common/rowfmt/documents/field_path.h"
 
 namespace vorl::fs {
 namespace {

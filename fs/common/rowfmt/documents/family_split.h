@@ -2,8 +2,8 @@
 
 #include <span>
 
-#include "fs/common/compression_type.h"
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/compress/compression_type.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 // Documents of tables with several column families.
 //

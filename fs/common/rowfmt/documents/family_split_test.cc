@@ -1,11 +1,11 @@
-#include "fs/common/rowfmt/family_split.h"
+#include "fs/common/rowfmt/documents/family_split.h"
 
 #include <gmock/gmock.h>
 
 #include <string>
 #include <vector>
 
-#include "fs/common/rowfmt/document_testing.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,9 +1,9 @@
-#include "fs/common/rowfmt/field_path.h"
+#include "fs/common/rowfmt/documents/field_path.h"
 
 #include <cerrno>
 #include <compare>
 
-#include "fs/common/rowfmt/array_index.h"
+#include "fs/common/rowfmt/documents/array_index.h"
 
 namespace vorl::fs {
 namespace {

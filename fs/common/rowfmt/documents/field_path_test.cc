@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/field_path.h"
+#include "fs/common/rowfmt/documents/field_path.h"
 
 #include <gmock/gmock.h>
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "fs/common/rowfmt/doc_value.h"
+#include "fs/common/rowfmt/documents/doc_value.h"
 
 namespace vorl::fs {
 

@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/json_record.h"
+#include "fs/common/rowfmt/documents/json_record.h"
 
 #include <gmock/gmock.h>
 

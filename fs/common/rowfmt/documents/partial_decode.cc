@@ -1,12 +1,12 @@
-#include "fs/common/rowfmt/partial_decode.h"
+#include "fs/common/rowfmt/documents/partial_decode.h"
 
 #include <algorithm>
 #include <cstdio>
 
-#include "fs/common/rowfmt/document_context.h"
-#include "fs/common/rowfmt/row_index_key.h"
-#include "fs/common/rowfmt/rowcol_decoder.h"
-#include "fs/common/rowfmt/rowcol_reducer.h"
+#include "fs/common/rowfmt/cells/rowcol_decoder.h"
+#include "fs/common/rowfmt/cells/rowcol_reducer.h"
+#include "fs/common/rowfmt/documents/document_context.h"
+#include "fs/common/rowfmt/documents/row_index_key.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "fs/common/rowfmt/row_index.h"
+#include "fs/common/rowfmt/documents/row_index.h"
 
 // Documents made of parts of their bytes. A reader who wants a few fields of a
 // large document reads from the last entry of its row index that isn't behind

@@ -1,11 +1,11 @@
-#include "fs/common/rowfmt/partial_decode.h"
+#include "fs/common/rowfmt/documents/partial_decode.h"
 
 #include <gmock/gmock.h>
 
-#include "fs/common/compression_type.h"
-#include "fs/common/rowfmt/document_testing.h"
-#include "fs/common/rowfmt/rowcol_decoder.h"
-#include "fs/common/rowfmt/rowcol_reducer.h"
+#include "fs/common/compress/compression_type.h"
+#include "fs/common/rowfmt/cells/rowcol_decoder.h"
+#include "fs/common/rowfmt/cells/rowcol_reducer.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 namespace vorl::fs {
 namespace {

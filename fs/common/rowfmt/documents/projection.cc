@@ -1,9 +1,9 @@
-#include "fs/common/rowfmt/projection.h"
+#include "fs/common/rowfmt/documents/projection.h"
 
 #include <algorithm>
 
-#include "fs/common/rowfmt/document.h"
-#include "fs/common/rowfmt/field_path.h"
+#include "fs/common/rowfmt/documents/document.h"
+#include "fs/common/rowfmt/documents/field_path.h"
 
 namespace vorl::fs {
 

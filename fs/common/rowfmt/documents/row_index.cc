@@ -1,10 +1,10 @@
-#include "fs/common/rowfmt/row_index.h"
+#include "fs/common/rowfmt/documents/row_index.h"
 
 #include <cinttypes>
 #include <cstdio>
 
-#include "fs/common/rowfmt/document_context.h"
-#include "fs/common/rowfmt/row_index_key.h"
+#include "fs/common/rowfmt/documents/document_context.h"
+#include "fs/common/rowfmt/documents/row_index_key.h"
 
 namespace vorl::fs {
 namespace {

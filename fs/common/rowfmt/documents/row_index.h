@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/documents/document.h"
 #include "fs/proto/dbserver.pb.h"
 
 // Where to begin reading inside a large document.

@@ -1,8 +1,8 @@
-#include "fs/common/rowfmt/row_index_key.h"
+#include "fs/common/rowfmt/documents/row_index_key.h"
 
 #include <algorithm>
 
-#include "fs/common/rowfmt/document_context.h"
+#include "fs/common/rowfmt/documents/document_context.h"
 
 namespace vorl::fs {
 

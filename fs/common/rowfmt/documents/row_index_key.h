@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/documents/document.h"
 
 // The keys of a row index: the names of the fields around a field, outermost
 // first, and its own, with a 0x00 between each two.

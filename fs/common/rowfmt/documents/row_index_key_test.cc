@@ -1,10 +1,10 @@
-#include "fs/common/rowfmt/row_index_key.h"
+#include "fs/common/rowfmt/documents/row_index_key.h"
 
 #include <gmock/gmock.h>
 
 #include <memory>
 
-#include "fs/common/rowfmt/document_testing.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,9 +1,9 @@
-#include "fs/common/rowfmt/row_index.h"
+#include "fs/common/rowfmt/documents/row_index.h"
 
 #include <gmock/gmock.h>
 
-#include "fs/common/rowfmt/document_testing.h"
-#include "fs/common/rowfmt/rowcol_decoder.h"
+#include "fs/common/rowfmt/cells/rowcol_decoder.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 namespace vorl::fs {
 namespace {

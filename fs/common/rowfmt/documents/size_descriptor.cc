@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/size_descriptor.h"
+#include "fs/common/rowfmt/documents/size_descriptor.h"
 
 namespace vorl::fs {
 namespace {

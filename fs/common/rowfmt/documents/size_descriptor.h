@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "fs/common/rowfmt/byte_cursor.h"
-#include "fs/common/rowfmt/doc_value.h"
+#include "fs/common/rowfmt/documents/doc_value.h"
 
 // How lengths are packed in front of a field, and how a decimal is stored.
 namespace vorl::fs {

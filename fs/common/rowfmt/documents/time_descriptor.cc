@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/time_descriptor.h"
+#include "fs/common/rowfmt/documents/time_descriptor.h"
 
 #include <iterator>
 

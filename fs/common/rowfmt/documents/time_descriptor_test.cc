@@ -1,9 +1,9 @@
-#include "fs/common/rowfmt/time_descriptor.h"
+#include "fs/common/rowfmt/documents/time_descriptor.h"
 
 #include <gtest/gtest.h>
 
-#include "fs/common/rowfmt/array_index.h"
-#include "fs/common/rowfmt/document_testing.h"
+#include "fs/common/rowfmt/documents/array_index.h"
+#include "fs/common/rowfmt/documents/document_testing.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,8 +1,8 @@
-#include "fs/client/fileclient/cc/client_tracing.h"
+#include "fs/client/fileclient/cc/config/client_tracing.h"
 
 #include <strings.h>
 
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

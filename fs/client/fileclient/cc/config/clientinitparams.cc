@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/clientinitparams.h"
+#include "fs/client/fileclient/cc/config/clientinitparams.h"
 
 namespace vorl::fs {
 namespace {

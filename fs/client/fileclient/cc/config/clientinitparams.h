@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/coresite.h"
+#include "fs/client/fileclient/cc/config/coresite.h"
 
 namespace vorl::fs {
 

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/coresite.h"
+#include "fs/client/fileclient/cc/config/coresite.h"
 
 #include <tinyxml.h>
 

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/fcclusterconf.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
 
 #include <strings.h>
 #include <sys/stat.h>
@@ -8,11 +8,11 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "fs/client/fileclient/cc/client_tracing.h"
-#include "fs/client/fileclient/cc/vorluri.h"
+#include "fs/client/fileclient/cc/config/client_tracing.h"
+#include "fs/client/fileclient/cc/config/vorluri.h"
 #include "fs/common/errors.h"
 #include "fs/common/take_token.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/clientinitparams.h"
-#include "fs/client/fileclient/cc/vorltablemapping.h"
-#include "fs/common/clusterconf.h"
+#include "fs/client/fileclient/cc/config/clientinitparams.h"
+#include "fs/client/fileclient/cc/config/vorltablemapping.h"
+#include "fs/common/security/clusterconf.h"
 
 namespace vorl::fs {
 

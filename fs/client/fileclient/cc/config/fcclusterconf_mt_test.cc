@@ -4,7 +4,7 @@
 #include <thread>
 #include <vector>
 
-#include "fs/client/fileclient/cc/fcclusterconf.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/common/install_root_testing.h"
 
 namespace vorl::fs {

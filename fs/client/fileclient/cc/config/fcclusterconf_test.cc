@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/fcclusterconf.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
 
 #include <gmock/gmock.h>
 
@@ -6,12 +6,12 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "fs/common/cluster_options.h"
-#include "fs/common/clusterconf_testing.h"
 #include "fs/common/install_root_testing.h"
-#include "fs/common/security.h"
+#include "fs/common/security/cluster_options.h"
+#include "fs/common/security/clusterconf_testing.h"
+#include "fs/common/security/security.h"
 #include "fs/common/take_token.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

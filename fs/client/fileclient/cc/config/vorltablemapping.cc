@@ -1,7 +1,7 @@
-#include "fs/client/fileclient/cc/vorltablemapping.h"
+#include "fs/client/fileclient/cc/config/vorltablemapping.h"
 
 #include "fs/common/take_token.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

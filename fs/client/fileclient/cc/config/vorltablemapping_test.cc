@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/vorltablemapping.h"
+#include "fs/client/fileclient/cc/config/vorltablemapping.h"
 
 #include <gtest/gtest.h>
 

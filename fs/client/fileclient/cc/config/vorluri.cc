@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/vorluri.h"
+#include "fs/client/fileclient/cc/config/vorluri.h"
 
 #include <strings.h>
 #include <uriparser/Uri.h>
@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <memory>
 
-#include "fs/common/clusterconf.h"
+#include "fs/common/security/clusterconf.h"
 
 namespace vorl::fs {
 namespace {

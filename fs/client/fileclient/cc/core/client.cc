@@ -1,9 +1,9 @@
-#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/core/client.h"
 
 #include <algorithm>
 
-#include "fs/common/security.h"
-#include "fs/common/trace.h"
+#include "fs/common/security/security.h"
+#include "fs/common/trace/trace.h"
 #include "fs/common/user_database.h"
 
 namespace vorl::fs {
@@ -49,11 +49,6 @@ int ClusterClient::AddCredentials(CredentialsMsg* creds) const {
   }
   if (user && user->clientIp != 0) creds->set_clientip(user->clientIp);
   return 0;
-}
-
-IPType ClusterClient::getIPType() const {
-  const int type = class_ & INTERNAL_EXTERNAL_BOTH;
-  return type == 0 ? INTERNAL_ONLY : static_cast<IPType>(type);
 }
 
 std::string ClusterClient::zkConnectString() const {

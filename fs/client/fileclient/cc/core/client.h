@@ -4,15 +4,15 @@
 #include <mutex>
 #include <string>
 
-#include "fs/client/fileclient/cc/cidcache.h"
-#include "fs/client/fileclient/cc/client_identity.h"
+#include "fs/client/fileclient/cc/core/client_identity.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/proto/common.pb.h"
 
 namespace vorl::fs {
 
 // A process's client of one cluster. All front ends share it, and any thread may
 // use it.
-class ClusterClient {
+class ClusterClient final : public CidCacheOwner {
  public:
   // Null for a cluster that is known by an address only.
   explicit ClusterClient(const char* clusterName);
@@ -22,14 +22,15 @@ class ClusterClient {
   // Says for whom a request is made: the user that the thread acts for, else the
   // process's own. 0 or an error code; then the request must not be sent, for
   // without an identity it would be made for root.
-  int AddCredentials(CredentialsMsg* creds) const;
+  int AddCredentials(CredentialsMsg* creds) const override;
 
-  // Which addresses of servers it asks for.
-  IPType getIPType() const;
+  int clientClass() const override { return class_; }
+  void SetClientClass(int clientClass) override { class_ = clientClass; }
+  std::string userName() const override { return userName_; }
 
   // Where the cluster's coordination service is; empty until known.
   std::string zkConnectString() const;
-  void SetZkConnectString(const std::string& text);
+  void SetZkConnectString(const std::string& text) override;
 
   const std::string clusterName_;
   const ProcessIdentity identity_;

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/client_identity.h"
+#include "fs/client/fileclient/cc/core/client_identity.h"
 
 #include <unistd.h>
 

@@ -1,11 +1,11 @@
-#include "fs/client/fileclient/cc/client_identity.h"
+#include "fs/client/fileclient/cc/core/client_identity.h"
 
 #include <gmock/gmock.h>
 #include <unistd.h>
 
 #include <thread>
 
-#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/core/client.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,9 +1,9 @@
-#include "fs/client/fileclient/cc/vorl_c_comparator.h"
+#include "fs/client/fileclient/cc/filters/vorl_c_comparator.h"
 
 #include <cerrno>
 #include <cstdio>
 
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

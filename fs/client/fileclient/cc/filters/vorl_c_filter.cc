@@ -1,11 +1,11 @@
-#include "fs/client/fileclient/cc/vorl_c_filter.h"
+#include "fs/client/fileclient/cc/filters/vorl_c_filter.h"
 
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/vorl_c_comparator.h"
-#include "fs/client/fileclient/cc/vorl_c_filter_kinds.h"
+#include "fs/client/fileclient/cc/filters/vorl_c_comparator.h"
+#include "fs/client/fileclient/cc/filters/vorl_c_filter_kinds.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

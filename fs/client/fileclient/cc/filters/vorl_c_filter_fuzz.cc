@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/vorl_c_filtser.h"
+#include "fs/client/fileclient/cc/filters/vorl_c_filtser.h"
 #include "fs/common/assert.h"
 
 // Whatever a caller writes: no filter, or one whose message can be built again.

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/vorl_c_filter_kinds.h"
+#include "fs/client/fileclient/cc/filters/vorl_c_filter_kinds.h"
 
 #include <strings.h>
 
@@ -6,8 +6,8 @@
 #include <charconv>
 #include <cstdlib>
 
-#include "fs/client/fileclient/cc/vorl_c_comparator.h"
-#include "fs/common/trace.h"
+#include "fs/client/fileclient/cc/filters/vorl_c_comparator.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/dbfilters.pb.h"
 
 namespace vorl::fs {

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/common/trace_format.h"
+#include "fs/common/trace/trace_format.h"
 
 namespace vorl::fs {
 

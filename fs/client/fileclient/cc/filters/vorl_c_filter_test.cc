@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "fs/client/fileclient/cc/vorl_c_filtser.h"
-#include "fs/common/trace.h"
+#include "fs/client/fileclient/cc/filters/vorl_c_filtser.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,9 +1,9 @@
-#include "fs/client/fileclient/cc/vorl_c_filtser.h"
+#include "fs/client/fileclient/cc/filters/vorl_c_filtser.h"
 
 #include <iterator>
 
 #include "fs/common/assert.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

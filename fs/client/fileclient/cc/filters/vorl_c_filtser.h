@@ -4,7 +4,7 @@
 #include <memory>
 #include <string_view>
 
-#include "fs/client/fileclient/cc/vorl_c_filter.h"
+#include "fs/client/fileclient/cc/filters/vorl_c_filter.h"
 
 namespace vorl::fs {
 

@@ -1,10 +1,10 @@
-#include "fs/client/fileclient/cc/backoff.h"
+#include "fs/client/fileclient/cc/location/backoff.h"
 
 #include <algorithm>
 
 #include "fs/common/clock.h"
 #include "fs/common/random.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "fs/common/trace_tables.h"
+#include "fs/common/trace/trace_tables.h"
 
 namespace vorl::fs {
 

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/backoff.h"
+#include "fs/client/fileclient/cc/location/backoff.h"
 
 #include <gmock/gmock.h>
 

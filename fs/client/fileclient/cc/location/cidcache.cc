@@ -1,11 +1,11 @@
-#include "fs/client/fileclient/cc/cidcache.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 
 #include <errno.h>
 
-#include "fs/client/fileclient/cc/locationsettings.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {

@@ -5,17 +5,17 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/cidtable.h"
-#include "fs/client/fileclient/cc/posixclient.h"
-#include "fs/client/fileclient/cc/radaclient.h"
-#include "fs/client/fileclient/cc/servertable.h"
-#include "fs/client/fileclient/cc/snapmap.h"
-#include "fs/client/fileclient/cc/volcache.h"
+#include "fs/client/fileclient/cc/location/cidcache_owner.h"
+#include "fs/client/fileclient/cc/location/cidtable.h"
+#include "fs/client/fileclient/cc/location/posixclient.h"
+#include "fs/client/fileclient/cc/location/radaclient.h"
+#include "fs/client/fileclient/cc/location/servertable.h"
+#include "fs/client/fileclient/cc/location/snapmap.h"
+#include "fs/client/fileclient/cc/location/volcache.h"
 #include "fs/proto/common.pb.h"
 
 namespace vorl::fs {
 
-class ClusterClient;
 class CredentialsMsg;
 class RpcBinding;
 namespace rada {
@@ -36,8 +36,11 @@ class VolumeContainersMapResponse;
 class CidCache {
  public:
   // `clusterName` is empty if only an address is known.
-  CidCache(ClusterClient* client, const std::string& clusterName)
-      : client_(client), servers_(clusterName), rada_(client, clusterName) {}
+  CidCache(CidCacheOwner* client, const std::string& clusterName)
+      : client_(client),
+        clusterName_(clusterName),
+        servers_(clusterName),
+        rada_(client, clusterName) {}
   CidCache(const CidCache&) = delete;
   CidCache& operator=(const CidCache&) = delete;
 
@@ -150,7 +153,8 @@ class CidCache {
 
   // For the classes of the single topics, and for tests.
 
-  ClusterClient* client() { return client_; }
+  CidCacheOwner* client() { return client_; }
+  const std::string& clusterName() const { return clusterName_; }
   RadaClient& rada() { return rada_; }
   PosixClient& posixClient() { return posixClient_; }
   bool dontCache() const { return dontCache_; }
@@ -180,7 +184,8 @@ class CidCache {
   // For log lines; 0 for row 0.
   uint64_t PeerOf(int row) const;
 
-  ClusterClient* const client_;
+  CidCacheOwner* const client_;
+  const std::string clusterName_;
   bool dontCache_ = true;  // of volume names; fixed by Init
 
   ServerTable servers_;

@@ -1,10 +1,9 @@
 #include <errno.h>
 
-#include "fs/client/fileclient/cc/cidcache.h"
-#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 
 // What the cache learns from requests that failed.

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
-#include "fs/client/fileclient/cc/backoff.h"
-#include "fs/client/fileclient/cc/cidcache.h"
-#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/location/backoff.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
 #include "fs/common/topology.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 
 // From a container to its servers, and to the one that a request goes to.
@@ -216,7 +215,7 @@ ContainerLocation CidCache::PopulateEntry(uint32_t cid, rada::ContainerInfo cinf
 
   std::vector<int> local, remote, unreachable;
   for (int i = 0; i < std::min(cinfo.aservers_size(), ContainerLocation::MaxReplicas); ++i) {
-    const int row = servers_.AddServer(cinfo.aservers(i), client_->class_);
+    const int row = servers_.AddServer(cinfo.aservers(i), client_->clientClass());
     if (row == 0) {
       GTRACE(Cidcache, ERROR, "ContainerInfo reported with a server with no ips for cid: %llu",
              cid);
@@ -246,7 +245,8 @@ ContainerLocation CidCache::PopulateEntry(uint32_t cid, rada::ContainerInfo cinf
   location.isMirror = cinfo.has_mirrorcontainer();
   // With nobody to ask, what is gone would be gone for good.
   location.noDelete = !rada_.HasRadas();
-  if (cinfo.has_mserver()) location.master = servers_.AddServer(cinfo.mserver(), client_->class_);
+  if (cinfo.has_mserver())
+    location.master = servers_.AddServer(cinfo.mserver(), client_->clientClass());
   GTRACE(Cidcache, DEBUG, "PopulateEntry: for CID:%llu local:%lld remote:%lld unreachable:%lld ",
          cid, local.size(), remote.size(), unreachable.size());
   for (int i = 0; i < location.numServers; ++i) {

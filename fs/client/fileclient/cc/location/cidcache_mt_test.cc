@@ -8,8 +8,8 @@
 #include <thread>
 #include <vector>
 
-#include "fs/client/fileclient/cc/cidtable.h"
-#include "fs/client/fileclient/cc/standin_testing.h"
+#include "fs/client/fileclient/cc/location/cidtable.h"
+#include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
@@ -50,7 +50,7 @@ TEST(CidCacheThreads, OneAsksAndTheOthersWait) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     StandinRig rig;
-    ClusterClient client("standin");
+    LocatingClient client("standin");
     CidCache& cache = client.cidCache_;
     rig.Connect(&client);
     cache.setHardMount(false);

@@ -1,10 +1,10 @@
-#include "fs/client/fileclient/cc/cidcache.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 
 #include <gmock/gmock.h>
 
 #include <functional>
 
-#include "fs/client/fileclient/cc/standin_testing.h"
+#include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
@@ -65,7 +65,7 @@ struct User {
   }
 
   standin::Cluster& cluster;
-  ClusterClient client{"standin"};
+  LocatingClient client{"standin"};
   CidCache& cache = client.cidCache_;
   RpcBinding* binding = nullptr;
   int serverId = 0;
@@ -329,7 +329,7 @@ TEST(CidCache, ClientsOfTheSameServersKeepApart) {
 
 TEST(CidCache, WithoutALocationServiceNothingIsForgotten) {
   constexpr uint32_t Cid = 2049;
-  ClusterClient client("standin");
+  LocatingClient client("standin");
   CidCache& cache = client.cidCache_;
   cache.Init(Cid, 0x7f000001, 5660, "here");
   EXPECT_TRUE(cache.isHardMount());

@@ -1,10 +1,10 @@
-#include "fs/client/fileclient/cc/cidtable.h"
+#include "fs/client/fileclient/cc/location/cidtable.h"
 
 #include <algorithm>
 
-#include "fs/client/fileclient/cc/locationsettings.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/assert.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

@@ -6,8 +6,8 @@
 #include <memory>
 #include <mutex>
 
-#include "fs/client/fileclient/cc/published.h"
-#include "fs/client/fileclient/cc/waitlist.h"
+#include "fs/client/fileclient/cc/location/published.h"
+#include "fs/client/fileclient/cc/location/waitlist.h"
 #include "fs/rpc/intrusive_list.h"
 
 namespace vorl::fs {

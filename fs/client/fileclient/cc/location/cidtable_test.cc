@@ -1,8 +1,8 @@
-#include "fs/client/fileclient/cc/cidtable.h"
+#include "fs/client/fileclient/cc/location/cidtable.h"
 
 #include <gtest/gtest.h>
 
-#include "fs/client/fileclient/cc/locationsettings.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/manual_clock.h"
 
 namespace vorl::fs {

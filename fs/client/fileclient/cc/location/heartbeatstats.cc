@@ -1,10 +1,10 @@
-#include "fs/client/fileclient/cc/heartbeatstats.h"
+#include "fs/client/fileclient/cc/location/heartbeatstats.h"
 
 #include <algorithm>
 #include <iterator>
 
 #include "fs/common/clock.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/heartbeatstats.h"
+#include "fs/client/fileclient/cc/location/heartbeatstats.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/hostname.h"
+#include "fs/client/fileclient/cc/location/hostname.h"
 
 #include <errno.h>
 #include <stdio.h>
@@ -8,7 +8,7 @@
 
 #include "fs/common/errors.h"
 #include "fs/common/install_root.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/networkdevices.h"
+#include "fs/client/fileclient/cc/location/networkdevices.h"
 
 #include <errno.h>
 #include <ifaddrs.h>
@@ -11,7 +11,7 @@
 #include <string_view>
 
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/rpc/host_addresses.h"
 
 namespace vorl::fs {

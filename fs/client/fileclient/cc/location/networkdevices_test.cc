@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/networkdevices.h"
+#include "fs/client/fileclient/cc/location/networkdevices.h"
 
 #include <gmock/gmock.h>
 #include <net/if.h>

@@ -1,10 +1,10 @@
-#include "fs/client/fileclient/cc/nfsmonitor.h"
+#include "fs/client/fileclient/cc/location/nfsmonitor.h"
 
 #include <netinet/in.h>
 
-#include "fs/common/kefs_utils_ticket.h"
-#include "fs/common/security.h"
-#include "fs/common/trace.h"
+#include "fs/common/security/kefs_utils_ticket.h"
+#include "fs/common/security/security.h"
+#include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_thr.h"
 
 namespace vorl::fs {

@@ -1,18 +1,18 @@
-#include "fs/client/fileclient/cc/posixclient.h"
+#include "fs/client/fileclient/cc/location/posixclient.h"
 
 #include <errno.h>
 
 #include <algorithm>
 #include <string>
 
-#include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/hostname.h"
-#include "fs/client/fileclient/cc/nfsmonitor.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/hostname.h"
+#include "fs/client/fileclient/cc/location/nfsmonitor.h"
 #include "fs/common/build_version.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_thr.h"
 #include "fs/server/common/murmur_hash.h"
@@ -71,8 +71,7 @@ void PopulateDeviceInfo(const std::vector<NetworkDevice>& devices,
 }  // namespace
 
 PosixClient::PosixClient(CidCache* cidCache)
-    : cidCache_(cidCache),
-      nfsMonitor_(std::make_unique<NfsMonitor>(cidCache->client()->clusterName_)) {}
+    : cidCache_(cidCache), nfsMonitor_(std::make_unique<NfsMonitor>(cidCache->clusterName())) {}
 
 PosixClient::~PosixClient() = default;
 
@@ -85,7 +84,7 @@ int PosixClient::RegisterPosixClient(const char* mntPath, int posixClientType, u
 
 int PosixClient::Register(const char* mntPath, int posixClientType, uint64_t* fsId, bool* shutdown,
                           bool registerAsNfs, int hbInterval) {
-  ClusterClient& client = *cidCache_->client();
+  CidCacheOwner& client = *cidCache_->client();
   rada::FileServerRegisterRequest request;
   if (const int err = ReadHostname(request.mutable_hostname())) return err;
   AddLocalAddresses(&request);
@@ -96,7 +95,7 @@ int PosixClient::Register(const char* mntPath, int posixClientType, uint64_t* fs
   request.set_nfsserver(true);
   if (!registerAsNfs) {
     request.set_registerasclient(true);
-    FillClientInfo(mntPath, posixClientType, client.userName_, request.mutable_posixclientinfo());
+    FillClientInfo(mntPath, posixClientType, client.userName(), request.mutable_posixclientinfo());
   } else if (const int err = nfsMonitor_->GenerateNfsMonTicket()) {
     return err;
   }
@@ -133,7 +132,7 @@ int PosixClient::SendRegistration(const rada::FileServerRegisterRequest& request
         GTRACE(Cidcache, INFO,
                "Registering to RADA %lld.%lld.%lld.%lld:%lld, return %lld, with mount path %s, "
                "user %s return ",
-               PEER_ARGS(attempt.rada), attempt.err, mntPath, cidCache_->client()->userName_);
+               PEER_ARGS(attempt.rada), attempt.err, mntPath, cidCache_->client()->userName());
         if (attempt.err == ENOSYS) {
           GTRACE(Cidcache, ERROR,
                  "Registration RPC failed possibly due to use of non impersonated ticket. Please "

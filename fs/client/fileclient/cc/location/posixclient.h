@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-#include "fs/client/fileclient/cc/heartbeatstats.h"
-#include "fs/client/fileclient/cc/networkdevices.h"
+#include "fs/client/fileclient/cc/location/heartbeatstats.h"
+#include "fs/client/fileclient/cc/location/networkdevices.h"
 
 namespace vorl::fs {
 

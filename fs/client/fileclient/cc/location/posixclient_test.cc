@@ -1,10 +1,10 @@
-#include "fs/client/fileclient/cc/posixclient.h"
+#include "fs/client/fileclient/cc/location/posixclient.h"
 
 #include <errno.h>
 #include <gmock/gmock.h>
 
-#include "fs/client/fileclient/cc/nfsmonitor.h"
-#include "fs/client/fileclient/cc/standin_testing.h"
+#include "fs/client/fileclient/cc/location/nfsmonitor.h"
+#include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/common/build_version.h"
 #include "fs/proto/rada.pb.h"
 
@@ -69,7 +69,7 @@ class PosixClientTest : public StandinTest {
     return works;
   }
 
-  ClusterClient client_{"standin"};
+  LocatingClient client_{"standin"};
   std::vector<NetworkLink> links_ = {Link("eth0", 0x0a000001), Link("eth1", 0)};
   uint64_t fsId_ = 0;
 };
@@ -104,7 +104,7 @@ TEST_F(PosixClientTest, TellsWhoItIs) {
   expected.set_heartbeatintervalmillisec(30000);
   expected.mutable_posixclientinfo()->set_clienttype(rada::TANVEL);
   expected.mutable_posixclientinfo()->set_mountpath("/mnt");
-  expected.mutable_posixclientinfo()->set_owner(client_.userName_);
+  expected.mutable_posixclientinfo()->set_owner(client_.userName());
   EXPECT_EQ(expected.SerializeAsString(), sent.SerializeAsString());
 
   ASSERT_EQ(0, Register("/mnt", 0, true));

@@ -1,15 +1,15 @@
-#include "fs/client/fileclient/cc/radaclient.h"
+#include "fs/client/fileclient/cc/location/radaclient.h"
 
 #include <errno.h>
 
 #include <algorithm>
 
-#include "fs/client/fileclient/cc/backoff.h"
-#include "fs/client/fileclient/cc/locationsettings.h"
+#include "fs/client/fileclient/cc/location/backoff.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpc_thr.h"
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/radalist.h"
+#include "fs/client/fileclient/cc/location/radalist.h"
 
 namespace google::protobuf {
 class MessageLite;
@@ -18,7 +18,7 @@ class RepeatedPtrField;
 
 namespace vorl::fs {
 
-class ClusterClient;
+class CidCacheOwner;
 class IPPort;
 namespace rada {
 class ContainerRootLookupResponse;
@@ -66,7 +66,7 @@ struct RadaAttempt {
 // Part of a CidCache. Any thread may use it.
 class RadaClient {
  public:
-  RadaClient(ClusterClient* client, const std::string& clusterName)
+  RadaClient(CidCacheOwner* client, const std::string& clusterName)
       : client_(client), clusterName_(clusterName) {}
 
   // Before the first request. Each server as address << 32 | port; the first 50
@@ -94,7 +94,7 @@ class RadaClient {
   }
 
   // Takes over the servers that a reply lists, if any. Answers the client's
-  // class, as ClusterClient::class_ has it.
+  // class, as CidCacheOwner::clientClass has it.
   int TakeRadas(const rada::ContainerRootLookupResponse& reply);
 
   // Requests are repeated without end.
@@ -138,7 +138,7 @@ class RadaClient {
   bool rereadRadaInfo();
   Radas FindNewRadas() const;
 
-  ClusterClient* const client_;
+  CidCacheOwner* const client_;
   const std::string clusterName_;  // empty: not known, the clusters file isn't read again
 
   std::atomic<bool> hardMount_{false};

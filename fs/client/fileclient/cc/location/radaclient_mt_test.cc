@@ -1,13 +1,13 @@
-#include "fs/client/fileclient/cc/radaclient.h"
+#include "fs/client/fileclient/cc/location/radaclient.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
 
-#include "fs/client/fileclient/cc/client.h"
-#include "fs/common/cluster_options.h"
+#include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/common/install_root_testing.h"
 #include "fs/common/manual_clock.h"
+#include "fs/common/security/cluster_options.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_thr.h"
 #include "testing/cluster/node.h"
@@ -43,7 +43,7 @@ TEST(RadaClient, ServesAllThreadsWhileServersComeAndGo) {
           *reply = all;
         });
   }
-  ClusterClient owner("one");
+  LocatingClient owner("one");
   RadaClient client(&owner, "one");
   client.unreachableRadaDir_ = root.path() + "/radainfo";
   const uint64_t first = uint64_t{Localhost} << 32 | nodes[0].port();

@@ -1,14 +1,14 @@
 #include <algorithm>
 
-#include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/fcclusterconf.h"
-#include "fs/client/fileclient/cc/radaclient.h"
-#include "fs/client/fileclient/cc/unreachableradas.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/location/cidcache_owner.h"
+#include "fs/client/fileclient/cc/location/radaclient.h"
+#include "fs/client/fileclient/cc/location/unreachableradas.h"
 #include "fs/common/clock.h"
-#include "fs/common/clusterconf.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
-#include "fs/common/trace.h"
+#include "fs/common/security/clusterconf.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_binding.h"
 
@@ -174,7 +174,7 @@ bool RadaClient::rereadRadaInfo() {
              "ContainerLookup Failed, error %s(%lld), RADA: %lld.%lld.%lld.%lld:%lld",
              STRERROR(reply.status()), reply.status(), PEER_ARGS(peer));
     } else if (reply.ipports_size() > 0) {
-      ProcessRADAIPs(reply, client_->class_);
+      ProcessRADAIPs(reply, client_->clientClass());
       GTRACE(Cidcache, DEBUG, "Updated RADAs info for the cluster %s", clusterName_);
       break;
     }

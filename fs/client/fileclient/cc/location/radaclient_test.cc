@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/radaclient.h"
+#include "fs/client/fileclient/cc/location/radaclient.h"
 
 #include <errno.h>
 #include <gmock/gmock.h>
@@ -8,13 +8,13 @@
 #include <fstream>
 #include <sstream>
 
-#include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/fcclusterconf.h"
-#include "fs/client/fileclient/cc/locationsettings.h"
-#include "fs/common/cluster_options.h"
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/common/errors.h"
 #include "fs/common/install_root_testing.h"
 #include "fs/common/manual_clock.h"
+#include "fs/common/security/cluster_options.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_thr.h"
 #include "testing/cluster/node.h"
@@ -246,7 +246,7 @@ class RadaListTest : public RadaClientTest {
   TestInstallRoot root_;
   std::filesystem::file_time_type modified_;
   ContainerRootLookupResponse reply_;
-  ClusterClient owner_{"one"};
+  LocatingClient owner_{"one"};
   RadaClient client_{&owner_, "one"};
 };
 

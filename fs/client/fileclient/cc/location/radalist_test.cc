@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/radalist.h"
+#include "fs/client/fileclient/cc/location/radalist.h"
 
 #include <gmock/gmock.h>
 

@@ -2,11 +2,10 @@
 
 #include <algorithm>
 
-#include "fs/client/fileclient/cc/cidcache.h"
-#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 
 // Questions to the location service, whose answers aren't kept.

@@ -1,7 +1,7 @@
 #include <errno.h>
 #include <gmock/gmock.h>
 
-#include "fs/client/fileclient/cc/standin_testing.h"
+#include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/common/errors.h"
 #include "fs/proto/rada.pb.h"
 
@@ -35,7 +35,7 @@ class RadaQueries : public StandinTest {
     EXPECT_EQ(expected.SerializeAsString(), LastRequest<Request>(procedure).SerializeAsString());
   }
 
-  ClusterClient client_{"standin"};
+  LocatingClient client_{"standin"};
   CidCache& cache_ = client_.cidCache_;
 };
 

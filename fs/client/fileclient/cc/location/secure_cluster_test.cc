@@ -1,6 +1,6 @@
-#include "fs/client/fileclient/cc/nfsmonitor.h"
-#include "fs/client/fileclient/cc/standin_testing.h"
-#include "fs/common/clusterconf.h"
+#include "fs/client/fileclient/cc/location/nfsmonitor.h"
+#include "fs/client/fileclient/cc/location/standin_testing.h"
+#include "fs/common/security/clusterconf.h"
 #include "fs/proto/fileserver.pb.h"
 
 // The client's roads to the servers of a cluster that asks for tickets.
@@ -11,7 +11,7 @@ TEST(SecureCluster, ShowsTheRightTicketToEachServer) {
   StandinRig rig({.secure = true});
   ClusterConfParser clusters(nullptr);
   ASSERT_STREQ("standin", clusters.GetDefaultClusterName());
-  ClusterClient client("standin");
+  LocatingClient client("standin");
   rig.Connect(&client);
 
   int serverId = 0, err = 0;

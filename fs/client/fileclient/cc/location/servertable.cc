@@ -1,11 +1,11 @@
-#include "fs/client/fileclient/cc/servertable.h"
+#include "fs/client/fileclient/cc/location/servertable.h"
 
 #include <algorithm>
 #include <vector>
 
 #include "fs/common/clock.h"
 #include "fs/common/log_line.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 
 namespace vorl::fs {

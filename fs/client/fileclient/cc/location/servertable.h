@@ -57,7 +57,7 @@ class ServerTable {
   explicit ServerTable(const std::string& clusterName) : clusterName_(clusterName) {}
 
   // The row of a server that the location service names, a new one if it has
-  // none yet. `addressClass` is the client's, see ClusterClient::class_. 0 if it
+  // none yet. `addressClass` is the client's, see CidCacheOwner::clientClass. 0 if it
   // has no address that this client could use.
   int AddServer(const Server& server, int addressClass);
 

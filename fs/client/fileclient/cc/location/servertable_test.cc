@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/servertable.h"
+#include "fs/client/fileclient/cc/location/servertable.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "fs/client/fileclient/cc/snapmap.h"
+#include "fs/client/fileclient/cc/location/snapmap.h"
 
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/snapmap.h"
+#include "fs/client/fileclient/cc/location/snapmap.h"
 
 #include <gtest/gtest.h>
 

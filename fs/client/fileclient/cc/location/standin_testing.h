@@ -2,16 +2,50 @@
 
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <unistd.h>
 
+#include <atomic>
+#include <mutex>
 #include <string>
 
-#include "fs/client/fileclient/cc/client.h"
-#include "fs/common/cluster_options.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/manual_clock.h"
+#include "fs/common/security/cluster_options.h"
 #include "fs/rpc/rpc_thr.h"
 #include "testing/cluster/cluster.h"
 
 namespace vorl::fs {
+
+// As much of a client as it takes to find servers.
+class LocatingClient final : public CidCacheOwner {
+ public:
+  explicit LocatingClient(const char* clusterName) : cidCache_(this, clusterName) {}
+
+  int AddCredentials(CredentialsMsg* creds) const override {
+    creds->Clear();
+    creds->set_uid(getuid());
+    creds->add_gids(getegid());
+    return 0;
+  }
+  int clientClass() const override { return class_; }
+  void SetClientClass(int clientClass) override { class_ = clientClass; }
+  std::string userName() const override { return "tester"; }
+  void SetZkConnectString(const std::string& text) override {
+    std::lock_guard<std::mutex> hold(zkMtx_);
+    zkConnectString_ = text;
+  }
+  std::string zkConnectString() const {
+    std::lock_guard<std::mutex> hold(zkMtx_);
+    return zkConnectString_;
+  }
+
+  CidCache cidCache_;
+
+ private:
+  std::atomic<int> class_{1};
+  mutable std::mutex zkMtx_;
+  std::string zkConnectString_;  // guarded by zkMtx_
+};
 
 // A stand-in cluster for tests of clients that ask its location service. Time
 // passes only when a test says so.
@@ -24,7 +58,7 @@ struct StandinRig {
 
   static ManualClock& clock() { return ManualClock::ForGood(); }
 
-  void Connect(ClusterClient* client, bool dontCache = false) {
+  void Connect(LocatingClient* client, bool dontCache = false) {
     const uint64_t rada = uint64_t{INADDR_LOOPBACK} << 32 | cluster_.rada().port();
     uint32_t root = 0;
     client->cidCache_.rada().unreachableRadaDir_ = cluster_.installRoot().path() + "/radainfo";

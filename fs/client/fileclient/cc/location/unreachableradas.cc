@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/unreachableradas.h"
+#include "fs/client/fileclient/cc/location/unreachableradas.h"
 
 #include <fcntl.h>
 #include <strings.h>
@@ -15,7 +15,7 @@
 
 #include "fs/common/log_line.h"
 #include "fs/common/take_token.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/unreachableradas.h"
+#include "fs/client/fileclient/cc/location/unreachableradas.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>

@@ -1,13 +1,13 @@
-#include "fs/client/fileclient/cc/volcache.h"
+#include "fs/client/fileclient/cc/location/volcache.h"
 
 #include <errno.h>
 
-#include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/locationsettings.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
 #include "fs/common/topology.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
@@ -136,7 +136,7 @@ void VolCache::Finish(const VolnameKey& key, uint32_t cid) {
 
 int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bool needZkInfo,
                            bool needRadaInfo, uint32_t* cid) {
-  ClusterClient& client = *cidCache_->client();
+  CidCacheOwner& client = *cidCache_->client();
   rada::ContainerRootLookupRequest request;
   request.set_rootpath(key.volname);
   request.set_wantmirror(key.wantMirror);
@@ -168,7 +168,7 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
   if (needRadaInfo && reply.ipports_size() > 0) {
     const int clientClass = cidCache_->rada().TakeRadas(reply);
     if (needZkInfo) {
-      client.class_ = clientClass;
+      client.SetClientClass(clientClass);
       GTRACE(Cidcache, INFO, "Setting client class, flags are %d", clientClass);
     }
   }

@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/volcache.h"
+#include "fs/client/fileclient/cc/location/volcache.h"
 
 #include <errno.h>
 #include <gtest/gtest.h>
@@ -6,8 +6,8 @@
 #include <thread>
 #include <vector>
 
-#include "fs/client/fileclient/cc/locationsettings.h"
-#include "fs/client/fileclient/cc/standin_testing.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
@@ -31,7 +31,7 @@ class VolCacheTest : public StandinTest {
 };
 
 // The root container, or minus the error.
-int Find(ClusterClient* client, const char* volume,
+int Find(LocatingClient* client, const char* volume,
          VolLinkAttributeType vtype = VolLinkAttrTypeWritable, uint32_t within = 0) {
   FidMsg parent;
   parent.set_cid(within);
@@ -42,7 +42,7 @@ int Find(ClusterClient* client, const char* volume,
 }
 
 TEST_F(VolCacheTest, LearnsFromTheFirstAnswer) {
-  ClusterClient client("standin");
+  LocatingClient client("standin");
   Connect(&client);
   const ContainerRootLookupRequest first =
       LastRequest<ContainerRootLookupRequest>(ContainerRootLookupProc);
@@ -72,14 +72,14 @@ TEST_F(VolCacheTest, LearnsWhomElseItCanAsk) {
     address->add_hosts(INADDR_LOOPBACK);
     address->set_port(other.port());
   });
-  ClusterClient client("standin");
+  LocatingClient client("standin");
   Connect(&client);
   cluster_.KillRada(0);
   EXPECT_EQ(-EACCES, Find(&client, "home"));
 }
 
 TEST_F(VolCacheTest, AsksOnceForEachVolume) {
-  ClusterClient client("standin");
+  LocatingClient client("standin");
   Connect(&client);
   NewCalls();
   const int home = cluster_.AddVolume({.name = "home"});
@@ -106,7 +106,7 @@ TEST_F(VolCacheTest, AsksOnceForEachVolume) {
 }
 
 TEST_F(VolCacheTest, KeepsNoFailure) {
-  ClusterClient client("standin");
+  LocatingClient client("standin");
   Connect(&client);
   NewCalls();
   cluster_.AddVolume({.name = "home"});
@@ -131,7 +131,7 @@ TEST_F(VolCacheTest, KeepsNoFailure) {
 }
 
 TEST_F(VolCacheTest, AsksTheCallerToComeBackWhileThereIsNoMaster) {
-  ClusterClient client("standin");
+  LocatingClient client("standin");
   Connect(&client);
   client.cidCache_.setHardMount(false);
   disableHardMount = true;
@@ -141,7 +141,7 @@ TEST_F(VolCacheTest, AsksTheCallerToComeBackWhileThereIsNoMaster) {
 }
 
 TEST_F(VolCacheTest, FollowsLinksOfMirrorsToMirrors) {
-  ClusterClient client("standin");
+  LocatingClient client("standin");
   Connect(&client);
   const int home = cluster_.AddVolume({.name = "home"});
   const int copy =
@@ -170,7 +170,7 @@ TEST_F(VolCacheTest, FollowsLinksOfMirrorsToMirrors) {
 }
 
 // What threads get that all want the same at the same time.
-std::vector<int> FindTogether(ClusterClient* client, int count) {
+std::vector<int> FindTogether(LocatingClient* client, int count) {
   std::vector<int> found(count);
   std::vector<std::thread> threads;
   for (int& result : found) {
@@ -184,7 +184,7 @@ TEST_F(VolCacheTest, OneAsksForAll) {
   constexpr int Threads = 32;
   const int home = cluster_.AddVolume({.name = "home"});
   for (const bool dontCache : {false, true}) {
-    ClusterClient client("standin");
+    LocatingClient client("standin");
     Connect(&client, dontCache);
     const struct {
       const char* what;
