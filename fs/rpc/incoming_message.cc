@@ -15,6 +15,7 @@ void IncomingMessage::Expect(google::protobuf::MessageLite* msg, int iovlen, con
   iov_ = iov;
   setup_ = setup;
   setupArg_ = setupArg;
+  dataLen_ = 0;
 }
 
 uint8_t* IncomingMessage::MakeRoom(uint32_t msgLen) {
@@ -43,6 +44,7 @@ int IncomingMessage::PlaceData(uint64_t size, IovCursor* place) {
   }
   if (IovCursor::TotalLen(iov_, iovlen_) < size) return EPROTO;
   *place = IovCursor(iov_, iovlen_);
+  dataLen_ = size;
   return 0;
 }
 

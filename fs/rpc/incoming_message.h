@@ -45,6 +45,8 @@ class IncomingMessage {
 
   const uint8_t* msg() const { return msg_; }
   uint32_t msgLen() const { return msgLen_; }
+  // Of a reply's bulk data, which may be shorter than its place. 0 without any.
+  uint32_t dataLen() const { return dataLen_; }
 
   // Gives back what a large message took.
   void FreeMem() { big_.reset(); }
@@ -60,6 +62,7 @@ class IncomingMessage {
 
   uint8_t* msg_ = nullptr;
   uint32_t msgLen_ = 0;
+  uint32_t dataLen_ = 0;
   std::unique_ptr<uint8_t[]> big_;  // holds a message that tmpArea_ can't
   uint8_t tmpArea_[TmpAreaLen];
 };

@@ -149,12 +149,16 @@ int RpcThr::Initialize(const Options& options) {
 int RpcThr::SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,
                         const google::protobuf::MessageLite* request, int iovlen, const iovec* iov,
                         google::protobuf::MessageLite* reply, int replyIovlen,
-                        const iovec* replyIov, RpcIovSetupCallback setup, void* setupArg) {
+                        const iovec* replyIov, RpcIovSetupCallback setup, void* setupArg,
+                        uint32_t* replyDataLen) {
+  if (replyDataLen) *replyDataLen = 0;
   const WorkArea wa = NewOperation(binding);
   if (const int err = wa->rpcWA.frame.SetMessage(request, iovlen, iov)) return err;
   wa->rpcWA.reply.Expect(reply, replyIovlen, replyIov, setup, setupArg);
-  const int err = Call(wa.get(), program, procedure);
-  return err ? err : wa->rpcWA.reply.Parse();
+  if (const int err = Call(wa.get(), program, procedure)) return err;
+  if (const int err = wa->rpcWA.reply.Parse()) return err;
+  if (replyDataLen) *replyDataLen = wa->rpcWA.reply.dataLen();
+  return 0;
 }
 
 int RpcThr::SendRawRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,

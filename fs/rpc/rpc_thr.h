@@ -44,7 +44,8 @@ class RpcThr {
 
   // One call. The request's data vectors follow its message in the frame; with
   // no message and one vector, that is the message. The reply's bulk data goes
-  // to `replyIov`, or to the vectors that `setup` gives.
+  // to `replyIov`, or to the vectors that `setup` gives. It may be less than
+  // there is room for: `replyDataLen` tells how much came, 0 if the call failed.
   //
   // Answers 0 once the reply has been parsed and its data read, else a positive
   // code, among them:
@@ -62,14 +63,15 @@ class RpcThr {
                          const google::protobuf::MessageLite* request, int iovlen, const iovec* iov,
                          google::protobuf::MessageLite* reply, int replyIovlen = 0,
                          const iovec* replyIov = nullptr, RpcIovSetupCallback setup = nullptr,
-                         void* setupArg = nullptr);
+                         void* setupArg = nullptr, uint32_t* replyDataLen = nullptr);
 
   static int SendRequestWithIovSetupCB(RpcBinding* binding, uint16_t program, uint16_t procedure,
                                        const google::protobuf::MessageLite* request,
                                        google::protobuf::MessageLite* reply,
-                                       RpcIovSetupCallback setup, void* setupArg) {
+                                       RpcIovSetupCallback setup, void* setupArg,
+                                       uint32_t* replyDataLen = nullptr) {
     return SendRequest(binding, program, procedure, request, 0, nullptr, reply, 0, nullptr, setup,
-                       setupArg);
+                       setupArg, replyDataLen);
   }
 
   // A call whose messages somebody else encodes. `take` gets the reply's bytes,

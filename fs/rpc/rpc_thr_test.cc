@@ -267,9 +267,11 @@ TEST_F(RpcThrTest, CallerPlacesTheDataOnceHeKnowsTheReply) {
     GetattrRequest request;
     request.mutable_node()->set_cinum(size + 1);
     request.mutable_node()->set_uniq(size);
+    uint32_t got = 0;
     EXPECT_EQ(RpcThr::SendRequestWithIovSetupCB(binding_, FileServerProgramId, GetattrProc,
-                                                &request, &placed.reply, setup, &placed),
+                                                &request, &placed.reply, setup, &placed, &got),
               0);
+    EXPECT_EQ(got, size);
     EXPECT_EQ(placed.status, size + 1);
     EXPECT_TRUE(placed.data == std::string(size, 'b'));
   }

@@ -105,19 +105,21 @@ class ServeTest : public testing::TestWithParam<const char*> {
     return RpcBinding::GetBindingTo(1, &Localhost, RpcServer::Get()->port(), nullptr, options);
   }
 
-  static int Call(uint16_t procedure, size_t dataLen, size_t replyLen) {
+  static int Call(uint16_t procedure, size_t dataLen, size_t room) {
     static int calls = 0;
     GetattrRequest request;
     request.mutable_node()->set_cid(1);
     request.mutable_node()->set_cinum(++calls);
     request.mutable_node()->set_uniq(1);
     GetattrResponse reply;
-    std::string out(dataLen, 'o'), in(replyLen, ' ');
-    const iovec from = {out.data(), dataLen}, to = {in.data(), replyLen};
+    std::string out(dataLen, 'o'), in(room, ' ');
+    const iovec from = {out.data(), dataLen}, to = {in.data(), room};
+    uint32_t got = 77;
     const int err = RpcThr::SendRequest(Binding(), TestProgramId, procedure, &request, 1, &from,
-                                        &reply, 1, &to);
-    if (err) return err;
-    return reply.status() == calls && in == std::string(replyLen, 'o') ? 0 : -1;
+                                        &reply, 1, &to, nullptr, nullptr, &got);
+    if (err) return got == 0 ? err : -1;
+    if (procedure == KeepData) out.clear();
+    return reply.status() == calls && got == out.size() && in.starts_with(out) ? 0 : -1;
   }
 };
 
@@ -127,12 +129,14 @@ TEST_P(ServeTest, AnswersInEveryWay) {
     const char* what;
     uint16_t procedure;
     size_t dataLen;
-    size_t replyLen;
+    size_t room;
     int code;
   } kCases[] = {
       {"no data", Echo, 0, 0, 0},
       {"little data", Echo, 20, 20, 0},
       {"much data", Echo, Large, Large, 0},
+      {"less data than room", Echo, 20, 21, 0},
+      {"room, but no data", Echo, 0, 20, 0},
       {"little data that nobody reads", KeepData, 20, 0, 0},
       {"much data that nobody reads", KeepData, Large, 0, 0},
       {"more data than the caller takes", Echo, 20, 19, EPROTO},
@@ -142,7 +146,7 @@ TEST_P(ServeTest, AnswersInEveryWay) {
       {"unknown procedure", 99, 0, 0, ENOSYS},
   };
   for (const auto& c : kCases) {
-    EXPECT_EQ(Call(c.procedure, c.dataLen, c.replyLen), c.code) << c.what;
+    EXPECT_EQ(Call(c.procedure, c.dataLen, c.room), c.code) << c.what;
     EXPECT_EQ(Call(Echo, 5, 5), 0) << "the call after: " << c.what;
   }
 }
