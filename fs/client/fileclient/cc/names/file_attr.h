@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "fs/client/fileclient/cc/core/fid.h"
+
+namespace vorl::fs {
+
+// Which members of a ClientFileAttr a change carries.
+enum BitMask {
+  UserBit = 1,
+  GroupBit = 2,
+  MtimeBit = 4,
+  AtimeBit = 8,
+  ModeBit = 16,
+  ReplBit = 32,
+  CompressBit = 64,
+  ChunkSizeBit = 128,
+  TruncateBit = 256,
+  CompressorTypeBit = 512,
+  ServerMtimeBit = 1024,
+  ServerCtimeBit = 2048,
+  WireSecureBit = 4096,
+  AuditBit = 8192,
+};
+
+// Of a volume link.
+struct ClientVolAttr {
+  std::string volName;
+  VolLinkAttributeType volLinkAttrType = VolLinkAttrTypeDefault;
+  Fid fid;  // of the link itself, not of the root that it leads to
+};
+
+// A file's attributes. A plain value.
+struct ClientFileAttr {
+  int32_t nlink = 0;
+  int32_t mask = 0;  // of BitMask
+  int32_t replication = 0;
+  uint64_t chunkSize = 0;  // 0: all of the file lies in its primary fid
+  int32_t mode = 0;
+  int32_t keytype = 0;
+  int32_t uid = 0;
+  int32_t gid = 0;
+  uint64_t ctime = 0;  // ms since the epoch, as the next two
+  uint64_t mtime = 0;
+  uint64_t atime = 0;
+  uint64_t fileSize = 0;
+  std::string name;
+  std::optional<ClientVolAttr> volAttr;
+  int32_t fileType = 0;     // a FileType
+  int32_t filesubType = 0;  // a FileSubType
+  Fid fid;
+  Fid parentFid;
+  bool canCompress = true;
+  bool hasAce = false;
+  uint8_t compressorType = 0;  // a FileCompressionType
+  bool valid = false;          // filled from what a server said
+  uint64_t nblocks = 0;
+  bool wireSecurityEnabled = false;
+  uint32_t major = 0;
+  uint32_t minor = 0;
+  uint64_t offset = 0;  // in a listing: the entry's cookie
+  bool audit = false;
+};
+
+// What the message lacks stays as it is; so do name, fid and volume link.
+void GetAttrFromMsg(const AttrMsg& attr, ClientFileAttr* fattr);
+
+}  // namespace vorl::fs
