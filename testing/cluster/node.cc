@@ -70,8 +70,10 @@ int Listen(const std::string& ip, int port) {
   return -1;
 }
 
+// 0 if somebody else was faster: between bind and listen a port is not ours yet.
 int FreePort(const std::string& ip) {
   const int sock = Listen(ip, 0);
+  if (sock < 0) return 0;
   sockaddr_in address = {};
   socklen_t length = sizeof address;
   getsockname(sock, reinterpret_cast<sockaddr*>(&address), &length);
@@ -265,7 +267,7 @@ Node::Node(const NodeOptions& options) : serverKey_(options.serverKey) {
   constexpr int Attempts = 100;
   for (int i = 0; listeners_.empty(); ++i) {
     const int port = options.port ? options.port : FreePort(options.addresses.at(0));
-    if (Reserve(options.addresses, port)) break;
+    if (port != 0 && Reserve(options.addresses, port)) break;
     if (options.port || i == Attempts) {
       throw std::system_error(EADDRINUSE, std::generic_category(), std::to_string(port));
     }

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -12,6 +13,16 @@
 
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/seal.h"
+
+// So many times another process takes a port between bind and listen.
+static std::atomic<int> portsToLose{0};
+
+extern "C" int listen(int sock, int backlog) noexcept {
+  if (portsToLose == 0) return syscall(SYS_listen, sock, backlog);
+  --portsToLose;
+  errno = EADDRINUSE;
+  return -1;
+}
 
 namespace vorl::fs::standin {
 namespace {
@@ -342,6 +353,12 @@ TEST(Node, StopsUnderLoad) {
   node.Stop();
   for (std::thread& client : clients) client.join();
   EXPECT_THAT(node.Complaints(), testing::IsEmpty());
+}
+
+TEST(NodePort, IsAnotherIfTheFirstIsLost) {
+  portsToLose = 1;
+  EXPECT_NE(Node().port(), 0);
+  EXPECT_EQ(portsToLose, 0);
 }
 
 }  // namespace
