@@ -460,7 +460,8 @@ void DocumentMerge::MergeField(const Projection& wanted) {
     merged = DeleteForCopy(wanted, std::max(fate.deleted, fate.updated));
   } else if (fate.numLeft && isAllWanted) {
     merged = NewestScalar(fate);
-  } else if (isForCopy_ || (fate.deleted > deletedAround && !IsForgotten(fate.deleted))) {
+  } else if (isForCopy_ ||
+             (options_.keepDeletes && fate.deleted > deletedAround && !IsForgotten(fate.deleted))) {
     merged = NewDelete(*field.field, fate.deleted);
   }
   EndField(merged, field.input);

@@ -225,6 +225,22 @@ TEST(DocumentMerge, HasTheWantedFields) {
             "+1~2 a+1~2=[2+2=4]");
 }
 
+TEST(DocumentMerge, FindsNothingBelowWhatHasBecomeAScalar) {
+  const struct {
+    const char* what;
+    Options options;
+    const char* merged;
+  } kCases[] = {
+      {"a reader", {}, "+1~3 z+1=1"},
+      {"for storage", {.keepDeletes = true}, "+1~3 a-2 z+1=1"},
+      {"for a copy", {.getDeletes = true}, "+1~3 a~3={b-3} z+1=1"},
+  };
+  for (const auto& c : kCases) {
+    const Merged merged(c.options, {"+1 z+1=1", "~2 a+2={b+2=1}", "~3 a+3=5"}, {"a.b", "z"});
+    EXPECT_EQ(merged.text, c.merged) << c.what;
+  }
+}
+
 TEST(DocumentMerge, NumbersFields) {
   const struct {
     const char* what;

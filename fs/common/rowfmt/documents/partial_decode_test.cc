@@ -5,6 +5,7 @@
 #include "fs/common/compress/compression_type.h"
 #include "fs/common/rowfmt/cells/rowcol_decoder.h"
 #include "fs/common/rowfmt/cells/rowcol_reducer.h"
+#include "fs/common/rowfmt/documents/document_merge_testing.h"
 #include "fs/common/rowfmt/documents/document_testing.h"
 
 namespace vorl::fs {
@@ -150,6 +151,21 @@ TEST(DecodePartialJsonDocFromBuffer, GetsWhatAReaderOfAllGets) {
       EXPECT_EQ(SerializeIfAny(some), SerializeIfAny(expected)) << seed;
     }
   }
+}
+
+TEST(DecodePartialJsonDocFromBuffer, FindsNothingBelowAScalar) {
+  Arena arena;
+  RowIndexInfo index;
+  Document* stored =
+      VersionText::Read("+1~3 a+3-2=5 y+1=" + std::string(70000, 'y') + " z+1=1", &arena);
+  const std::string bytes = Serialize(stored, true, &index);
+  const StringRef kFields[] = {StringRef("a.b"), StringRef("z")};
+  const PartialReadInfo read = {.buf = StringRef(bytes), .rowIdxHdr = &index.rowIdxHeader};
+  Document* some;
+  ASSERT_EQ(RowColDecoder::DecodePartialJsonDocFromBuffer(&arena, {0, kFields}, {&read, 1}, nullptr,
+                                                          true, &some),
+            0);
+  EXPECT_EQ(VersionText::Write(some), "+1~3 z+1=1");
 }
 
 TEST(DecodePartialJsonDocFromBuffer, RefusesReadsThatDontFit) {
