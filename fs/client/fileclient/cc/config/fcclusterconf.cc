@@ -201,6 +201,10 @@ const char* FCClusterConfParser::GetDefaultClusterName() {
   return entry ? entry->name_.c_str() : nullptr;
 }
 
+void FCClusterConfParser::SetClient(FCClusterConfEntry* cce, ClusterClient* clnt) {
+  if (cce && clnt) cce->client_ = clnt;
+}
+
 bool FCClusterConfParser::ClusterContainsIP(const char* clustername, uint32_t ip, int port) {
   const auto matches = [&](const RADAHost& rada) {
     return port == rada.GetPort() && HasIP(rada, ip);

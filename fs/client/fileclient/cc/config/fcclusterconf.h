@@ -47,6 +47,9 @@ class FCClusterConfParser {
   FCClusterConfEntry* GetDefaultClusterEntry();
   const char* GetDefaultClusterName();
 
+  // Keeps the client that serves a cluster. Null changes nothing.
+  void SetClient(FCClusterConfEntry* cce, ClusterClient* clnt);
+
   // Whether `ip`, in host byte order, is a RADA of the cluster of this very name.
   bool ClusterContainsIP(const char* clustername, uint32_t ip, int port);
   // Each address of the cluster's RADAs, shifted left by 32 bits, plus its port.

@@ -53,6 +53,18 @@ TEST(FCClusterConfParser, TakesLinesApart) {
   }
 }
 
+TEST(FCClusterConfParser, KeepsAClientForEachCluster) {
+  const TestInstallRoot root;
+  root.Write(ClustersFile, "one 10.0.0.1\ntwo 10.0.0.2\n");
+  FCClusterConfParser table;
+  auto* const client = reinterpret_cast<ClusterClient*>(&table);  // nobody looks into it
+  table.SetClient(table.LookupCluster("one"), client);
+  table.SetClient(table.LookupCluster("one"), nullptr);
+  table.SetClient(table.LookupCluster("three"), client);
+  EXPECT_EQ(table.LookupCluster("one")->client_, client);
+  EXPECT_EQ(table.LookupCluster("two")->client_, nullptr);
+}
+
 TEST(FCClusterConfParser, FindsClusters) {
   const TestInstallRoot root;
   root.Write(ClustersFile,
