@@ -101,7 +101,7 @@ int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int
     GTRACE(Cidcache, INFO, "Backoff in function %s at %d numTries %d hardMount %d", policy.function,
            __LINE__, progress->numTries, isHardMount());
     RadaBackoff(progress->numTries, hardMount_, TraceModule::Cidcache);
-  } else if (err) {
+  } else if (err && (hardMount_ || !policy.movesOnAtOnce)) {
     GTRACE(Cidcache, INFO, "FastBackoff in function %s at %d numTries %d hardMount %d",
            policy.function, __LINE__, progress->numTries, isHardMount());
     RadaFastBackoff(allChecked, progress->numTries, hardMount_, TraceModule::Cidcache);
@@ -112,7 +112,11 @@ int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int
 // Answers whether all have been tried without success.
 bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
   radas_.MoveOn(failed, progress->toMaster);
-  if (++progress->numTries <= TriesOfAll()) return allRadaServersChecked_;
+  if (++progress->numTries <= TriesOfAll()) {
+    // A soft mount gives up here as long as the outage lasts, so it must look here, too.
+    if (allRadaServersChecked_ && !hardMount_) RereadIfModified(/*allFailed=*/true);
+    return allRadaServersChecked_;
+  }
   allRadaServersChecked_ = true;
   if (RereadIfModified(/*allFailed=*/true)) {
     progress->numTries = std::min(progress->numTries, radas_.size());

@@ -24,8 +24,8 @@ namespace rada {
 class ContainerRootLookupResponse;
 }
 
-// How a request to the location service differs from others. Times and sleeps
-// are the same for all.
+// How a request to the location service differs from others. The lengths of
+// sleeps are the same for all.
 struct RadaPolicy {
   int procedure;         // of rada::RADAProg
   const char* function;  // "GetCidForVolume": names it in lines that tell of sleeps
@@ -41,6 +41,8 @@ struct RadaPolicy {
   int maxSilent = 0;
   // It waits for a master as long as it takes, on a soft mount too.
   bool awaitsMaster = false;
+  // On a soft mount it doesn't sleep between a silent server and the next.
+  bool movesOnAtOnce = false;
 
   // Status 119 sends it to the next server; else it is final.
   bool retriesWhenAsked = false;
@@ -151,6 +153,7 @@ class RadaClient {
   std::atomic<uint32_t> radaConfLastCheckedTime_{0};
   std::mutex rereadMtx_;  // held while the clusters file is read and new servers are tried
   std::filesystem::file_time_type radaConfFileMtime_;  // guarded by rereadMtx_
+  bool newRadaWasSilent_ = false;  // when the file was read last; guarded by rereadMtx_
 };
 
 }  // namespace vorl::fs

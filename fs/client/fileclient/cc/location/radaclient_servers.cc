@@ -133,7 +133,10 @@ bool RadaClient::RereadIfModified(bool allFailed) {
   std::unique_lock<std::mutex> hold(rereadMtx_, std::try_to_lock);
   if (!hold) return false;
   const auto modified = getRadaConfFileMtime();
-  if (modified == radaConfFileMtime_) return false;
+  if (modified == radaConfFileMtime_) {
+    // Not while others answer: a dead host in the file would hold up their requests.
+    return allFailed && newRadaWasSilent_ && rereadRadaInfo();
+  }
   radaConfFileMtime_ = modified;
   if (allFailed) {
     GTRACE(Cidcache, DEBUG,
@@ -146,6 +149,7 @@ bool RadaClient::RereadIfModified(bool allFailed) {
 
 // Adds the new servers that answer, up to the first that knows the others.
 bool RadaClient::rereadRadaInfo() {
+  newRadaWasSilent_ = false;
   const Radas found = FindNewRadas();
   if (found.empty()) {
     GTRACE(Cidcache, DEBUG, "No new RADAs found, not updating RADAs info");
@@ -163,6 +167,7 @@ bool RadaClient::rereadRadaInfo() {
       GTRACE(Cidcache, ERROR,
              "Failed to reach new RADA, error %s(%lld), RADA: %lld.%lld.%lld.%lld:%lld",
              STRERROR(err), err, PEER_ARGS(peer));
+      newRadaWasSilent_ = true;
       continue;
     }
     GTRACE(Cidcache, DEBUG, "Received Rada Ips from %lld.%lld.%lld.%lld:%lld", PEER_ARGS(peer));

@@ -354,5 +354,24 @@ TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
   EXPECT_EQ(Ask(&client_, Plain), "C 1 B 1 A 1 C 1 B 1 A 1 C 5 = 104") << "none to be found";
 }
 
+TEST_F(RadaListTest, TriesANewServerAgainThatWasSilent) {
+  const auto probes = [&] { return nodes_[1].Calls(RadaProgramId, ContainerRootLookupProc); };
+  WriteConf("one" + Address(0));
+  Connect(&client_, 1);
+  WriteConf("one" + Address(0) + Address(1));
+  nodes_[1].Inject(RadaProgramId, ContainerRootLookupProc, {.times = 2, .drop = true});
+  for (int i = 0; i < 2; ++i) {
+    ManualClock::ForGood().Advance(601'000);
+    EXPECT_EQ(Ask(&client_, Plain), "A = 0");
+    EXPECT_EQ(probes(), 1) << "it doesn't hold up requests that others answer";
+  }
+
+  Play({{Silent}});
+  EXPECT_EQ(Ask(&client_, Plain), "A 1 A 1 A 5 = 104");
+  EXPECT_EQ(probes(), 2);
+  EXPECT_THAT(Ask(&client_, Plain), testing::EndsWith("B = 0")) << "also who gives up early";
+  EXPECT_EQ(probes(), 3);
+}
+
 }  // namespace
 }  // namespace vorl::fs

@@ -155,6 +155,7 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
       .function = "GetCidForVolume",
       .what = what.c_str(),
       .awaitsMaster = needZkInfo,  // when a client starts, the cluster may be starting, too
+      .movesOnAtOnce = true,
   };
   rada::ContainerRootLookupResponse reply;
   const int err =
