@@ -88,6 +88,7 @@ RpcBinding* CidCache::AddEntriesForCid(uint32_t cid, int numServers, const uint3
 
 void CidCache::setNoDelete(uint32_t cid, bool noDelete) {
   cidTab_.Change(cid, [&](ContainerLocation* location) {
+    if (location->Expired()) return false;
     location->noDelete = noDelete || !rada_.HasRadas();
     return true;
   });

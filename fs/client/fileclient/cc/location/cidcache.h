@@ -76,8 +76,9 @@ class CidCache {
   // A read got no answer: the server counts as down.
   void RemoveServer(uint32_t cid, bool isUpdate, int serverId);
   // An update got no answer: the location service is to find another master. 0
-  // once it has, or if the server is alive after all.
-  int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId);
+  // once it has, or if the server is alive after all. `refused`: it did answer,
+  // but not as the master, so if it is alive the location is out of date.
+  int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId, bool refused = false);
   // The server doesn't have the container.
   void HandleEnodevForCid(uint32_t cid, RpcBinding* binding, bool isUpdate, int serverId);
   // The location is out of date.
@@ -91,7 +92,7 @@ class CidCache {
                              bool isUpdate);
   RpcBinding* AddEntriesForCid(uint32_t cid, int numServers, const uint32_t* ip,
                                const uint16_t* port, bool isUpdate);
-  // Keeps a location for good, or no longer.
+  // Keeps a location for good, or no longer. Too late for one that has expired.
   void setNoDelete(uint32_t cid, bool noDelete);
 
   // For callers that place work near the data. Both fail with a negative code;
@@ -173,7 +174,7 @@ class CidCache {
   // The container whose location counts: of a snapshot's, the one it was taken of.
   uint32_t LocatedBy(uint32_t cid);
 
-  int FindServer(const char* function, uint32_t cid, bool isUpdate, int* err);
+  int FindServer(const char* function, uint32_t* locatedBy, bool isUpdate, int* err);
   int GetServerIndex(const ContainerLocation& location, bool isUpdate) const;
   int ReviveServer(const ContainerLocation& location);
 

@@ -72,7 +72,7 @@ void CidCache::RemoveServer(uint32_t cid, bool isUpdate, int serverId) {
     if (location->noDelete || !location->Involves(serverId)) return true;
     location->RemoveServer(serverId);
     server->markDown();
-    return !location->ShouldRemoveEntry(isUpdate, serverId);
+    return !location->ShouldRemoveEntry(isUpdate, serverId, servers_);
   });
 }
 
@@ -84,7 +84,9 @@ void CidCache::HandleEnodevForCid(uint32_t cid, RpcBinding* binding, bool isUpda
   cidTab_.Change(cid, [&](ContainerLocation* location) {
     if (location->noDelete) return true;
     location->SetRefusedBy(serverId);
-    if (location->ShouldRemoveEntry(isUpdate, serverId)) return false;
+    // While it sticks to the master, no other replica will be asked.
+    if (location->SticksToMaster() && location->master == serverId) return false;
+    if (location->ShouldRemoveEntry(isUpdate, serverId, servers_)) return false;
     location->receivedEnodev = true;
     return true;
   });
@@ -97,7 +99,7 @@ void CidCache::RemoveEntryForCid(uint32_t cid) {
   if (!stays) volCache_.RemoveVolumeEntryForCid(cid);
 }
 
-int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId) {
+int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId, bool refused) {
   cid = LocatedBy(cid);
   const uint64_t peer = binding->GetPeer();
   GTRACE(Cidcache, DEBUG, "ReportNodeFailure: for cid: %llu, server: %lld.%lld.%lld.%lld:%lld", cid,
@@ -129,6 +131,11 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId)
            "ReportNodeFailure: received EAGAIN marking %lld.%lld.%lld.%lld:%lld alive",
            PEER_ARGS(peer));
     if (FServer* const server = servers_.Get(serverId)) server->markAlive();
+    if (refused) {
+      cidTab_.Change(cid, [serverId](ContainerLocation* location) {
+        return location->noDelete || location->master != serverId;
+      });
+    }
     return 0;
   }
   GTRACE(Cidcache, ERROR,

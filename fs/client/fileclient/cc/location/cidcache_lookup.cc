@@ -56,7 +56,7 @@ void LogLookup(uint32_t cid, bool isHardMount, const RadaAttempt& last) {
 }  // namespace
 
 RpcBinding* CidCache::GetBinding(uint32_t cid, bool isUpdate, int* serverId, int* err) {
-  const int row = FindServer("GetBinding", cid, isUpdate, err);
+  const int row = FindServer("GetBinding", &cid, isUpdate, err);
   if (row == 0) return nullptr;
   *serverId = row;
   return servers_[row].BindingFor(cid);
@@ -64,7 +64,7 @@ RpcBinding* CidCache::GetBinding(uint32_t cid, bool isUpdate, int* serverId, int
 
 RpcBinding* const* CidCache::GetAllBindings(uint32_t cid, bool isUpdate, int* numBindings,
                                             int* err) {
-  const int row = FindServer("GetAllBindings", cid, isUpdate, err);
+  const int row = FindServer("GetAllBindings", &cid, isUpdate, err);
   if (row == 0) return nullptr;
   *numBindings = servers_[row].numBindings();
   return servers_[row].bindings();
@@ -75,15 +75,17 @@ uint32_t CidCache::LocatedBy(uint32_t cid) {
   return rwCid ? rwCid : cid;
 }
 
-// Answers 0 with `err` set if there is none.
-int CidCache::FindServer(const char* function, uint32_t cid, bool isUpdate, int* err) {
+// Answers 0 with `err` set if there is none. `locatedBy` comes as the container
+// that is wanted, and leaves as the one whose location counts.
+int CidCache::FindServer(const char* function, uint32_t* locatedBy, bool isUpdate, int* err) {
+  uint32_t cid = *locatedBy;
   GTRACE(Cidcache, DEBUG, "%s: for cid %lld isUpd %lld", function, cid, isUpdate);
   if (cid == 0) {
     GTRACE(Cidcache, ERROR, "%s failed, req for invalid cid 0", function);
     *err = EINVAL;
     return 0;
   }
-  cid = LocatedBy(cid);
+  cid = *locatedBy = LocatedBy(cid);
   bool fresh = false;
   for (int fruitless = 0;;) {
     ContainerLocation location;

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <thread>
 
+#include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/proto/rada.pb.h"
 
@@ -12,6 +14,7 @@ namespace {
 
 using ::testing::AllOf;
 using ::testing::Each;
+using ::testing::ElementsAre;
 using ::testing::Ge;
 using ::testing::IsEmpty;
 using ::testing::Le;
@@ -161,6 +164,169 @@ TEST(CidCache, SticksToANewMasterForHalfAnHour) {
   EXPECT_EQ(0, user.Read(cid));
 }
 
+// The container moves from 1, 0 and 2 to 3, and all of them stay alive.
+TEST(CidCache, FindsAContainerThatHasMoved) {
+  using Step = std::function<void(User&, int cid)>;
+  const Step pin = [](User& user, int cid) { user.cache.setNoDelete(cid, true); };
+  const Step failOver = [](User& user, int cid) {
+    user.Update(cid);
+    user.cluster.KillServer(1);
+    user.cluster.PlaceContainer(cid, {2, 0});
+    user.cache.ReportNodeFailure(cid, user.binding, user.serverId);
+  };
+  const Step pinnedFailOver = [&](User& user, int cid) {
+    failOver(user, cid);
+    pin(user, cid);
+  };
+  const auto report = [](bool isUpdate, bool refused) -> Step {
+    return [=](User& user, int cid) {
+      user.Ask(cid, isUpdate);
+      EXPECT_EQ(0, user.cache.ReportNodeFailure(cid, user.binding, user.serverId, refused));
+    };
+  };
+  const auto refuseReads = [](int count) -> Step {
+    return [=](User& user, int cid) {
+      for (int i = 0; i < count; ++i) {
+        user.Read(cid);
+        user.Refused(cid);
+      }
+    };
+  };
+  const Step refuseUpdate = [](User& user, int cid) {
+    user.Update(cid);
+    user.cache.HandleEnodevForCid(cid, user.binding, true, user.serverId);
+  };
+  const Step drop = [](User& user, int cid) { user.cache.RemoveEntryForCid(cid); };
+  const struct {
+    const char* what;
+    Step before, after;  // the move
+    int read;
+  } kCases[] = {
+      {"the location is dropped", {}, drop, 3},
+
+      {"the master refuses, and is reported", {}, report(true, true), 3},
+      {"it was only silent", {}, report(true, false), 0},
+      {"who refuses isn't the master", {}, report(false, true), 0},
+      {"the master of a pinned one refuses", pin, report(true, true), 0},
+      {"a new master refuses", failOver, report(true, true), 3},
+      {"a new master was only silent", failOver, report(true, false), 2},
+
+      {"the master doesn't have it for an update", {}, refuseUpdate, 3},
+      {"nor the master of a pinned one", pin, refuseUpdate, 0},
+      {"two replicas don't have it", {}, refuseReads(2), 2},
+      {"no replica has it", {}, refuseReads(3), 3},
+      {"none but one that is down", [](User& user, int) { user.Down(2); }, refuseReads(2), 3},
+      {"the first to say so is the only one alive",
+       [](User& user, int) {
+         user.Down(0);
+         user.Down(2);
+       },
+       refuseReads(1), 1},
+      {"no replica of a pinned one has it", pin, refuseReads(3), 0},
+      {"a new master doesn't have it", failOver, refuseReads(1), 3},
+      {"nor the new master of a pinned one", pinnedFailOver, refuseReads(1), 2},
+
+      {"pinned in time", pin, [](User&, int) { Pass(expireCidCacheInSecs + 1); }, 0},
+      {"pinned too late", [](User&, int) { Pass(expireCidCacheInSecs + 1); }, pin, 3},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Rig rig;
+    User user(&rig);
+    const int cid = rig.cluster_.AddContainer({1, 0, 2});
+    ASSERT_EQ(0, user.Read(cid));
+    if (c.before) c.before(user, cid);
+    rig.cluster_.PlaceContainer(cid, {3});
+    c.after(user, cid);
+    EXPECT_EQ(c.read, user.Read(cid));
+  }
+}
+
+TEST(CidCache, AVolumeNameGoesWithItsLocation) {
+  Rig rig;
+  User user(&rig);
+  const uint32_t cid = rig.cluster_.AddVolume({.name = "v"}, {0, 1});
+  const auto lookupsOfTheName = [&] {
+    const int before = rig.Calls(rada::ContainerRootLookupProc);
+    uint32_t root = 0;
+    EXPECT_EQ(0, user.cache.GetCidForVolume("v", VolLinkAttrTypeWritable, &root, nullptr));
+    EXPECT_EQ(cid, root);
+    return rig.Calls(rada::ContainerRootLookupProc) - before;
+  };
+  EXPECT_EQ(1, lookupsOfTheName());
+  EXPECT_EQ(0, lookupsOfTheName());
+  user.cache.RemoveEntryForCid(cid);
+  EXPECT_EQ(1, lookupsOfTheName());
+  user.cache.setNoDelete(cid, true);
+  user.cache.RemoveEntryForCid(cid);
+  EXPECT_EQ(0, lookupsOfTheName()) << "pinned";
+}
+
+TEST(CidCache, AsksInTheNameOfTheCallingThread) {
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({0, 1});
+  const auto as = [](uid_t uid, const std::function<void()>& work) {
+    std::thread([&] {
+      LocatingClient::caller = uid;
+      work();
+    }).join();
+  };
+  const auto report = [&] {
+    return user.cache.ReportNodeFailure(cid, user.binding, user.serverId);
+  };
+  as(4711, [&] { EXPECT_EQ(0, user.Update(cid)); });
+  as(4712, [&] { EXPECT_EQ(0, report()); });
+  EXPECT_EQ(4711u,
+            rig.LastRequest<rada::ContainerLookupRequest>(rada::ContainerLookupProc).creds().uid());
+  EXPECT_EQ(4712u, rig.LastRequest<rada::ContainerOnFileServerFailRequest>(
+                          rada::ContainerOnFileServerFailProc)
+                       .creds()
+                       .uid());
+
+  // Without credentials a request would be root's.
+  user.cache.RemoveEntryForCid(cid);
+  as(LocatingClient::Nameless, [&] {
+    EXPECT_EQ(EPERM, report());
+    EXPECT_EQ(-EPERM, user.Update(cid));
+  });
+  EXPECT_EQ(1, rig.Lookups());
+  EXPECT_EQ(1, rig.Calls(rada::ContainerOnFileServerFailProc));
+}
+
+TEST(CidCache, MountsHardUnlessThatIsDisabled) {
+  Rig rig;
+  for (const bool disable : {true, false}) {
+    DisableHardMount(disable);
+    EXPECT_EQ(!disable, User(&rig).cache.isHardMount());
+  }
+}
+
+TEST(CidCache, AStartGoesPastDeadLocationServersAtOnce) {
+  StandinRig rig({.radas = 3});
+  uint64_t radas[3];
+  for (int i = 0; i < 3; ++i)
+    radas[i] = uint64_t{INADDR_LOOPBACK} << 32 | rig.cluster_.rada(i).port();
+  const auto start = [&](bool hard) {
+    LocatingClient client("standin");
+    client.cidCache_.rada().unreachableRadaDir_ =
+        rig.cluster_.installRoot().path() + "/none/" + (hard ? "hard" : "soft");
+    client.cidCache_.setHardMount(hard);
+    rig.clock().TakeSleeps();
+    uint32_t root = 0;
+    return client.cidCache_.Init("vorl.cluster.root", 3, radas, &root, false);
+  };
+  rig.cluster_.KillRada(0);
+  rig.cluster_.KillRada(1);
+  EXPECT_EQ(0, start(true));
+  EXPECT_THAT(rig.clock().TakeSleeps(), SizeIs(2)) << "a hard mount takes its time";
+  EXPECT_EQ(0, start(false));
+  EXPECT_THAT(rig.clock().TakeSleeps(), IsEmpty());
+  rig.cluster_.KillRada(2);
+  EXPECT_NE(0, start(false));
+  EXPECT_THAT(rig.clock().TakeSleeps(), ElementsAre(5000)) << "all have failed";
+}
+
 TEST(CidCache, SaysWhyThereIsNoServer) {
   const struct {
     const char* what;
@@ -305,6 +471,42 @@ TEST(CidCache, ASnapshotIsReadFromAnotherReplica) {
   const int lookups = rig.Lookups();
   EXPECT_EQ(1, user.Read(snapCid));
   EXPECT_EQ(lookups + 1, rig.Lookups());
+}
+
+TEST(CidCache, ASnapshotStandsForItsOriginal) {
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddVolume({.name = "v"}, {0, 1});
+  const int snapCid = rig.cluster_.AddSnapshot("v", "s").containers.at(cid);
+  user.cache.AddSnapMapEntry(snapCid, cid);
+  ASSERT_EQ(0, user.Update(cid));
+  rig.cluster_.PlaceContainer(cid, {2, 3});
+  int count = 0, err = 0;
+  ASSERT_NE(nullptr, user.cache.GetAllBindings(snapCid, false, &count, &err));
+  EXPECT_EQ(1, rig.Lookups());
+
+  user.cache.RemoveEntryForCid(snapCid);
+  ASSERT_EQ(2, user.Update(cid));
+
+  rig.cluster_.KillServer(2);
+  EXPECT_EQ(0, user.cache.ReportNodeFailure(snapCid, user.binding, user.serverId));
+  EXPECT_EQ(cid, rig.LastRequest<rada::ContainerOnFileServerFailRequest>(
+                        rada::ContainerOnFileServerFailProc)
+                     .containerid());
+  EXPECT_EQ(3, user.Update(cid));
+}
+
+TEST(CidCache, ASnapshotIsAskedForAtThePortOfItsOriginal) {
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({5});
+  rig.ForgeInfo(cid, [&](rada::ContainerInfo* info) {
+    info->mutable_aservers(0)->add_secondaryports(rig.cluster_.server(6).port());
+  });
+  for (const uint32_t snapCid : {300'000'000, 300'000'001}) {
+    user.cache.AddSnapMapEntry(snapCid, cid);
+    EXPECT_EQ(5 + cid % 2, user.Read(snapCid)) << snapCid;
+  }
 }
 
 TEST(CidCache, ClientsOfTheSameServersKeepApart) {

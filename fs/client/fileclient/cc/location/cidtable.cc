@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/client/fileclient/cc/location/servertable.h"
 #include "fs/common/assert.h"
 #include "fs/common/trace/trace.h"
 
@@ -38,9 +39,16 @@ bool ContainerLocation::Involves(int row) const {
   return row == master || std::count(server, server + numServers, row) != 0;
 }
 
-bool ContainerLocation::ShouldRemoveEntry(bool isUpdate, int removedServerIdx) const {
+bool ContainerLocation::ShouldRemoveEntry(bool isUpdate, int removedServerIdx,
+                                          const ServerTable& servers) const {
   if (numServers == 0 || (isUpdate && removedServerIdx == master)) return true;
-  return receivedEnodev && std::count(lastEnodev, lastEnodev + numServers, 0u) == 0;
+  if (!receivedEnodev) return false;
+  for (int i = 0; i < numServers; ++i) {
+    // One that is down isn't asked, so it would never say that it doesn't have it.
+    const FServer* const replica = servers.Get(server[i]);
+    if (lastEnodev[i] == 0 && !(replica && replica->isDown())) return false;
+  }
+  return true;
 }
 
 void ContainerLocation::CarryOver(const ContainerLocation& former) {

@@ -12,6 +12,8 @@
 
 namespace vorl::fs {
 
+class ServerTable;
+
 // Where a container is. Servers are rows of a ServerTable, 0 is none; times are
 // in seconds.
 struct ContainerLocation {
@@ -41,7 +43,7 @@ struct ContainerLocation {
 
   // Whether nothing is left of it that is worth keeping, now that a request to
   // this server has failed.
-  bool ShouldRemoveEntry(bool isUpdate, int removedServerIdx) const;
+  bool ShouldRemoveEntry(bool isUpdate, int removedServerIdx, const ServerTable& servers) const;
   void RemoveServer(int row);
   // Servers that remain keep what is known of them.
   void CarryOver(const ContainerLocation& former);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/client/fileclient/cc/location/servertable.h"
 #include "fs/common/manual_clock.h"
 
 namespace vorl::fs {
@@ -108,7 +109,7 @@ TEST(CidTable, AFailureRemovesWhatIsOfNoUseAnyMore) {
     ContainerLocation location = At(Cid, c.left, 1);
     for (int row : c.refused) location.SetRefusedBy(row);
     location.receivedEnodev = c.refused.size() != 0;
-    EXPECT_EQ(c.remove, location.ShouldRemoveEntry(c.isUpdate, 1)) << c.what;
+    EXPECT_EQ(c.remove, location.ShouldRemoveEntry(c.isUpdate, 1, ServerTable(""))) << c.what;
   }
 }
 

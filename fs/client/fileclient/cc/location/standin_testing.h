@@ -5,7 +5,9 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -19,11 +21,16 @@ namespace vorl::fs {
 // As much of a client as it takes to find servers.
 class LocatingClient final : public CidCacheOwner {
  public:
+  // For whom this thread asks, if not for the process's user.
+  static inline thread_local std::optional<uid_t> caller;
+  static constexpr uid_t Nameless = -1;  // has no credentials
+
   explicit LocatingClient(const char* clusterName) : cidCache_(this, clusterName) {}
 
   int AddCredentials(CredentialsMsg* creds) const override {
     creds->Clear();
-    creds->set_uid(getuid());
+    if (caller == Nameless) return EPERM;
+    creds->set_uid(caller.value_or(getuid()));
     creds->add_gids(getegid());
     return 0;
   }
