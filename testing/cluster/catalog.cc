@@ -12,7 +12,6 @@ namespace vorl::fs::standin {
 namespace {
 
 constexpr int RootVolume = 1;
-constexpr int RootContainer = 1;
 constexpr size_t DefaultReplicas = 3;
 
 }  // namespace
@@ -64,12 +63,22 @@ bool Catalog::IsAlive(uint32_t ip, int port) const {
 }
 
 int Catalog::AddVolume(Volume volume, const std::vector<int>& servers) {
-  std::lock_guard<std::mutex> hold(mtx_);
+  std::unique_lock<std::mutex> lock(mtx_);
   volume.id = volumes_.empty() ? RootVolume : ++lastVolume_;
   if (!volume.mountDir.empty()) volume.mountFid = RootOf(RootContainer);
   const int cid = AddContainerLocked(servers, &volume);
-  volumes_[volume.id] = std::move(volume);
+  volumes_[volume.id] = volume;
+  lock.unlock();
+  if (watcher_) watcher_->VolumeAdded(volume);
   return cid;
+}
+
+void Catalog::SetMount(const std::string& name, const std::string& mountDir,
+                       const FidMsg& mountFid) {
+  std::lock_guard<std::mutex> hold(mtx_);
+  Volume& volume = VolumeLocked(name);
+  volume.mountDir = mountDir;
+  volume.mountFid = mountFid;
 }
 
 int Catalog::AddContainer(const std::vector<int>& servers, const std::string& volume) {
@@ -145,12 +154,40 @@ int Catalog::Locate(int cid, rada::ContainerInfo* info) const {
   return 0;
 }
 
-bool Catalog::IsOn(int cid, int server) const {
-  std::lock_guard<std::mutex> hold(mtx_);
+const Catalog::Container* Catalog::FindLocked(int cid) const {
   const auto found = containers_.find(OriginLocked(cid));
-  if (found == containers_.end()) return false;
-  const std::vector<int>& servers = found->second.servers;
-  return std::find(servers.begin(), servers.end(), server) != servers.end();
+  return found == containers_.end() ? nullptr : &found->second;
+}
+
+Catalog::Role Catalog::RoleOf(int cid, int server) const {
+  std::lock_guard<std::mutex> hold(mtx_);
+  const Container* container = FindLocked(cid);
+  if (!container) return Role::None;
+  const std::vector<int>& servers = container->servers;
+  if (std::find(servers.begin(), servers.end(), server) == servers.end()) return Role::None;
+  if (OriginLocked(cid) != cid) return Role::Snapshot;
+  return container->master == server ? Role::Master : Role::Replica;
+}
+
+int Catalog::VolumeIdOf(int cid) const {
+  std::lock_guard<std::mutex> hold(mtx_);
+  const Container* container = FindLocked(cid);
+  return container ? container->volume : 0;
+}
+
+int Catalog::ReplicasOf(int cid) const {
+  std::lock_guard<std::mutex> hold(mtx_);
+  const Container* container = FindLocked(cid);
+  return container ? static_cast<int>(container->servers.size()) : 0;
+}
+
+int Catalog::ContainerAfter(int cid) const {
+  std::lock_guard<std::mutex> hold(mtx_);
+  const Container* container = FindLocked(cid);
+  if (!container) return 0;
+  const std::set<int>& all = volumes_.at(container->volume).containers;
+  const auto next = all.upper_bound(OriginLocked(cid));
+  return next == all.end() ? *all.begin() : *next;
 }
 
 Volume& Catalog::VolumeLocked(const std::string& name) {
@@ -179,11 +216,17 @@ std::vector<Volume> Catalog::Volumes() const {
   return all;
 }
 
-Snapshot Catalog::AddSnapshot(const std::string& volumeName, const std::string& name) {
-  std::lock_guard<std::mutex> hold(mtx_);
+Snapshot Catalog::AddSnapshot(const std::string& volumeName, const std::string& name,
+                              const rada::SnapshotInfo& info) {
+  std::unique_lock<std::mutex> lock(mtx_);
   const Volume& volume = VolumeLocked(volumeName);
+  for (const auto& [id, other] : snapshots_) {
+    if (other.info.rwvolumeid() == volume.id && other.info.snapshotname() == name) {
+      throw std::invalid_argument("a second snapshot " + name);
+    }
+  }
   const int id = ++lastSnapshot_;
-  Snapshot& snapshot = snapshots_[id];
+  Snapshot snapshot = {info, {}};
   for (const int cid : volume.containers) {
     const int copy = ++lastSnapshotContainer_;
     snapshotContainers_[copy] = {cid, id};
@@ -196,6 +239,9 @@ Snapshot Catalog::AddSnapshot(const std::string& volumeName, const std::string& 
   snapshot.info.set_rootcontainerid(snapshot.containers.begin()->second);
   snapshot.info.set_createtime(time(nullptr));
   snapshot.info.set_snapshotinprogress(false);
+  snapshots_[id] = snapshot;
+  lock.unlock();
+  if (watcher_) watcher_->SnapshotAdded(snapshot);
   return snapshot;
 }
 
@@ -209,11 +255,12 @@ std::vector<Snapshot> Catalog::Snapshots(int volume) const {
 }
 
 bool Catalog::RemoveSnapshot(int id) {
-  std::lock_guard<std::mutex> hold(mtx_);
-  const auto found = snapshots_.find(id);
-  if (found == snapshots_.end()) return false;
-  for (const auto& [cid, copy] : found->second.containers) snapshotContainers_.erase(copy);
-  snapshots_.erase(found);
+  std::unique_lock<std::mutex> lock(mtx_);
+  const auto removed = snapshots_.extract(id);
+  if (!removed) return false;
+  for (const auto& [cid, copy] : removed.mapped().containers) snapshotContainers_.erase(copy);
+  lock.unlock();
+  if (watcher_) watcher_->SnapshotRemoved(removed.mapped());
   return true;
 }
 

@@ -48,6 +48,17 @@ struct Snapshot {
 // std::out_of_range, like other things that a test names wrong.
 class Catalog {
  public:
+  static constexpr int RootContainer = 1;  // holds the cluster's root directory
+
+  // Hears of changes once they are made, without the catalog's lock.
+  class Watcher {
+   public:
+    virtual ~Watcher() = default;
+    virtual void VolumeAdded(const Volume& volume) = 0;
+    virtual void SnapshotAdded(const Snapshot& snapshot) = 0;
+    virtual void SnapshotRemoved(const Snapshot& snapshot) = 0;
+  };
+
   Catalog() = default;
   Catalog(const Catalog&) = delete;
   Catalog& operator=(const Catalog&) = delete;
@@ -64,9 +75,16 @@ class Catalog {
   int AddContainer(const std::vector<int>& servers = {}, const std::string& volume = {});
   // Moves a container.
   void PlaceContainer(int cid, const std::vector<int>& servers);
-  Snapshot AddSnapshot(const std::string& volume, const std::string& name);
+  // `info` has what the catalog can't know of it.
+  Snapshot AddSnapshot(const std::string& volume, const std::string& name,
+                       const rada::SnapshotInfo& info = {});
 
   // For services.
+
+  // Set while no other thread uses the catalog.
+  void SetWatcher(Watcher* watcher) { watcher_ = watcher; }
+  // With an empty `mountDir` it isn't mounted any more.
+  void SetMount(const std::string& volume, const std::string& mountDir, const FidMsg& mountFid);
 
   // Answers the new one's number.
   int AddServer(const std::vector<std::string>& addresses, int port);
@@ -79,7 +97,18 @@ class Catalog {
   // 3 while all its servers are dead.
   int Locate(int cid, rada::ContainerInfo* info) const;
   // Whether a container, or a snapshot's container, lies on this server.
-  bool IsOn(int cid, int server) const;
+  bool IsOn(int cid, int server) const { return RoleOf(cid, server) != Role::None; }
+  // A snapshot's container has no master.
+  bool IsMaster(int cid, int server) const { return RoleOf(cid, server) == Role::Master; }
+  enum class Role { None, Master, Replica, Snapshot };
+  Role RoleOf(int cid, int server) const;
+
+  // These take a snapshot's container for the one that it was taken of. They answer 0
+  // if there is none.
+  int VolumeIdOf(int cid) const;
+  int ReplicasOf(int cid) const;
+  // The next one of its volume; after the last, the first.
+  int ContainerAfter(int cid) const;
 
   // One of these has to fit.
   struct VolumeKey {
@@ -113,7 +142,10 @@ class Catalog {
   void PlaceLocked(const std::vector<int>& servers, Container* container);
   void ElectMasterLocked(Container* container) const;
   int OriginLocked(int cid) const;
+  const Container* FindLocked(int cid) const;
   Volume& VolumeLocked(const std::string& name);
+
+  Watcher* watcher_ = nullptr;
 
   mutable std::mutex mtx_;  // guards all below
   std::vector<Member> servers_;

@@ -23,7 +23,8 @@ ClusterOptions WithServerKey(ClusterOptions options) {
 Cluster::Cluster(const ClusterOptions& options)
     : options_(WithServerKey(options)),
       location_(this, {options_.capacityMB, options_.serverKey}),
-      files_(this) {
+      files_(this),
+      fileService_(&files_) {
   const NodeOptions node = {.addresses = options.addresses,
                             .serverKey = options.secure ? options_.serverKey : ""};
   for (int i = 0; i < options.radas; ++i) {
@@ -32,9 +33,11 @@ Cluster::Cluster(const ClusterOptions& options)
   }
   for (int i = 0; i < options.servers; ++i) {
     servers_.push_back(std::make_unique<Node>(node));
-    files_.Serve(servers_.back().get(), AddServer(options.addresses, servers_.back()->port()));
+    fileService_.Serve(servers_.back().get(),
+                       AddServer(options.addresses, servers_.back()->port()));
   }
   AddVolume({.name = VorlClusterDefaults().clusterrootname(), .mountDir = "/"});
+  for (const std::string& other : options.otherClusters) files_.AddOtherCluster(other);
   installRoot_.Write("conf/vorl-clusters.conf", ClustersFileLine());
   installRoot_.Write("hostname", "localhost\n");
 

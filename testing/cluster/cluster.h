@@ -7,7 +7,8 @@
 
 #include "fs/common/install_root_testing.h"
 #include "testing/cluster/catalog.h"
-#include "testing/cluster/file_service.h"
+#include "testing/cluster/files/file_service.h"
+#include "testing/cluster/files/file_tree.h"
 #include "testing/cluster/location_service.h"
 #include "testing/cluster/node.h"
 #include "testing/cluster/ticket.h"
@@ -26,6 +27,8 @@ struct ClusterOptions {
   // 32 bytes, for clients that ask. If it is empty there is none, and a secure
   // cluster makes one.
   std::string serverKey = {};
+  // Each gets a link in /vorl, at which a walk leaves for that cluster.
+  std::vector<std::string> otherClusters = {};
 };
 
 // A small cluster within this process. It starts with the root volume, whose
@@ -57,6 +60,9 @@ class Cluster : public Catalog {
   Node& nfsMonitor() { return *nfsMonitor_; }
 
   LocationService& location() { return location_; }
+  // Builds and inspects what the file servers serve.
+  FileTree& files() { return files_; }
+  FileService& fileService() { return fileService_; }
 
   const TestInstallRoot& installRoot() const { return installRoot_; }
   std::string ClustersFileLine() const;
@@ -83,7 +89,8 @@ class Cluster : public Catalog {
   const std::string fileKey_ = RandomBytes(KeyLen);
   const TestInstallRoot installRoot_;
   LocationService location_;
-  FileService files_;
+  FileTree files_;
+  FileService fileService_;
   // Behind the services, so that these outlive them.
   std::vector<std::unique_ptr<Node>> radas_, servers_;
   std::unique_ptr<Node> nfsMonitor_;

@@ -22,9 +22,11 @@ class PlainClient {
   explicit PlainClient(int port, const char* ip = "127.0.0.1") : PlainClient(port, ip, nullptr) {}
   virtual ~PlainClient() = default;
 
+  // `bulk` follows the request, and the reply's bulk data goes to `replyBulk`.
   // Throws std::runtime_error if the node doesn't answer, or refuses.
   template <class Reply, class Request>
-  Reply Call(int program, int procedure, const Request& request) {
+  Reply Call(int program, int procedure, const Request& request, std::string bulk = {},
+             std::string* replyBulk = nullptr) {
     Frame frame;
     frame.header.set_version(1);
     frame.header.set_epoch(1);
@@ -34,7 +36,9 @@ class PlainClient {
     frame.header.set_request(true);
     frame.header.set_connid(1);
     frame.message = request.SerializeAsString();
+    frame.bulk = std::move(bulk);
     Exchange(&frame);
+    if (replyBulk) *replyBulk = std::move(frame.bulk);
     Reply reply;
     if (!reply.ParseFromString(frame.message)) {
       throw std::runtime_error("not a " + reply.GetTypeName());

@@ -23,12 +23,13 @@ constexpr char Help[] = R"help(usage: vorl-standin [option...]
 
 Runs a small cluster in this one process, for programs that need one to talk
 to. It lives in memory, can be reached from this machine only, and is gone when
-you press Ctrl-C.
+you press Ctrl-C. Its root directory is yours, and holds only /vorl.
 
   --servers N      file servers (3)
   --radas N        nodes of the location service (1)
   --containers N   containers of the root volume (1)
   --name NAME      the cluster's name (standin)
+  --other NAME     /vorl/NAME leads to another cluster; may be repeated
   --secure         wants tickets and encrypts; a ticket for you comes with it
 
 A program finds the cluster by VORL_HOME, and your ticket by
@@ -64,6 +65,7 @@ Arguments Parse(int argc, char** argv) {
                             {"radas", required_argument, nullptr, 'r'},
                             {"containers", required_argument, nullptr, 'c'},
                             {"name", required_argument, nullptr, 'n'},
+                            {"other", required_argument, nullptr, 'o'},
                             {"secure", no_argument, nullptr, 'S'},
                             {"help", no_argument, nullptr, 'h'},
                             {}};
@@ -81,6 +83,9 @@ Arguments Parse(int argc, char** argv) {
         break;
       case 'n':
         arguments.cluster.name = optarg;
+        break;
+      case 'o':
+        arguments.cluster.otherClusters.push_back(optarg);
         break;
       case 'S':
         arguments.cluster.secure = true;

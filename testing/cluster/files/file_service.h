@@ -1,0 +1,30 @@
+#pragma once
+
+#include <mutex>
+
+#include "testing/cluster/files/file_tree.h"
+#include "testing/cluster/node.h"
+
+namespace vorl::fs::standin {
+
+// What file servers answer (program 28), all from one tree. Every procedure answers 19
+// on a server without the container, 30 to a change in a snapshot, 3 to a change that
+// isn't sent to the master, 116 for an unknown fid, and 13 or 1 by mode bits and `creds`.
+//
+// It has to outlive its nodes, like all services.
+class FileService {
+ public:
+  // A scan of a key-value file or a directory answers so many pairs at a time.
+  static constexpr int ScanPageLen = 4;
+
+  explicit FileService(FileTree* tree) : inodes_(tree->inodes_.get()) {}
+
+  // `number` is the node's in the catalog.
+  void Serve(Node* node, int number);
+
+ private:
+  Inodes* const inodes_;
+  std::mutex snapshotMtx_;  // held while one is taken; before the tree's lock
+};
+
+}  // namespace vorl::fs::standin

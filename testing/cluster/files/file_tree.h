@@ -1,0 +1,149 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/proto/common.pb.h"
+#include "testing/cluster/catalog.h"
+
+namespace vorl::fs {
+class KvStoreKey;
+}
+
+namespace vorl::fs::standin {
+
+class Inodes;
+
+// What a test says of a file or directory. If it says nothing: files have mode 0644,
+// directories 0755, both belong to this process's user, and the rest is inherited.
+struct FileOptions {
+  std::optional<uint32_t> mode = {};
+  std::optional<uint32_t> uid = {};
+  std::optional<uint32_t> gid = {};
+  std::optional<uint64_t> chunkSize = {};              // a volume's root has 256 MiB
+  std::optional<FileCompressionType> compressor = {};  // a volume's root has FCT_OFF
+  std::optional<bool> wireSecurity = {};
+  int cid = 0;  // another container of the volume to make it in, else its directory's
+};
+
+// The files of a cluster, which all its file servers share. Through this door a test
+// builds and inspects them without a client, and without being asked who it is:
+//
+//   standin::Cluster cluster;
+//   standin::FileTree& files = cluster.files();
+//   files.MakeFile("/a/b/f", "hello");                       // makes /a and /a/b, too
+//   files.MakeDir("/home/ann", {.mode = 0700, .uid = 1001});
+//   files.MakeSymlink("/a/link", "/home/ann");
+//   files.MakeVolume("/vol", "projects");
+//   files.MakeDir("/far", {.cid = cluster.AddContainer()});  // a walk stops there
+//   cluster.AddSnapshot("projects", "monday");               // /vol/.snapshot/monday
+//   ... a client does its work ...
+//   EXPECT_EQ(files.List("/a"), (std::vector<std::string>{"b", "link"}));
+//   EXPECT_EQ(files.Stat("/a/b/f").size(), 5u);
+//
+// Paths start at the cluster's root, which belongs to this process's user and holds
+// /vorl. They lead through mounts, and a mount's path names the root of its volume. They
+// lead through other volume links, but at the end they name the link. A symbolic link
+// is never followed.
+//
+// What can't be done throws std::system_error, with the errno and the path.
+// Any thread may use the tree.
+class FileTree : private Catalog::Watcher {
+ public:
+  // It follows the catalog: each volume that is added there gets a root directory and
+  // is mounted at its `mountDir`, and each snapshot is a copy of its volume.
+  explicit FileTree(Catalog* catalog);
+  ~FileTree() override;
+
+  // Building. Missing directories on the way are made, as if without options.
+
+  // One that exists takes the options.
+  FidMsg MakeDir(const std::string& path, const FileOptions& options = {});
+  FidMsg MakeFile(const std::string& path, std::string_view bytes = {},
+                  const FileOptions& options = {});
+  FidMsg MakeSymlink(const std::string& path, const std::string& target);
+  void MakeHardLink(const std::string& path, const std::string& existing);
+  // A new volume, mounted there. Answers its root directory, which has the options.
+  FidMsg MakeVolume(const std::string& path, const std::string& volume,
+                    const FileOptions& options = {});
+  // VolLinkAttrTypeDefault mounts the volume. Other links may name one that doesn't exist.
+  FidMsg MakeVolumeLink(const std::string& path, const std::string& volume,
+                        VolLinkAttributeType type = VolLinkAttrTypeWritable, bool hidden = false);
+  FidMsg MakeKvFile(const std::string& path, FSKeyType keyType, const FileOptions& options = {});
+  // The link /vorl/NAME, at which a walk leaves for that cluster.
+  void AddOtherCluster(const std::string& name);
+
+  // Changing, as another client would.
+
+  void Change(const std::string& path, const FileOptions& options);
+  void Write(const std::string& path, uint64_t offset, std::string_view bytes);
+  void Truncate(const std::string& path, uint64_t size);
+  void SetXAttr(const std::string& path, const std::string& name, const std::string& value);
+  void Put(const std::string& kvFile, const KvStoreKey& key, const std::string& value);
+  void Rename(const std::string& from, const std::string& to);
+  // With all that is below. A mounted volume is unmounted and keeps its files.
+  void Remove(const std::string& path);
+
+  // Inspecting.
+
+  bool Exists(const std::string& path) const;
+  FidMsg FidOf(const std::string& path) const;
+  AttrMsg Stat(const std::string& path) const;
+  // Nothing if it is gone.
+  std::optional<AttrMsg> Stat(const FidMsg& fid) const;
+  // Names in alphabetical order, hidden ones too, without "." and "..".
+  std::vector<std::string> List(const std::string& path) const;
+  // The whole paths of all below, mounted volumes included, in alphabetical order.
+  std::vector<std::string> ListAll(const std::string& path) const;
+  std::string ReadLink(const std::string& path) const;
+  std::optional<std::string> XAttr(const std::string& path, const std::string& name) const;
+  // Holes are zeros. Fewer bytes than `count` where the file ends.
+  std::string Read(const std::string& path, uint64_t offset = 0, uint64_t count = UINT64_MAX) const;
+  std::string Read(const FidMsg& file, uint64_t offset = 0, uint64_t count = UINT64_MAX) const;
+  // The fid that holds the byte at `offset`; its container is 0 if that chunk has none.
+  FidMsg FidAt(const std::string& path, uint64_t offset) const;
+
+  // On command, for all servers.
+
+  // If not, a rename onto an existing file is 17.
+  void SetRenameReplaces(bool replaces);
+
+  // For other services. These answer 0 or an errno like a file server, but know nothing
+  // of which server was asked.
+
+  struct NewFile {
+    FileType type = FTKvstore;
+    FileSubType subtype = FSTKvTable;
+    SetattrMsg sattr = {};  // without an owner, it is the caller's
+    // It gets no name yet (28/104 can give it one), and the directory may be any file:
+    // it only tells the container, and what is inherited.
+    bool nameless = false;
+  };
+  // With 17, `fid` is what has the name.
+  int Create(const CredentialsMsg& creds, const FidMsg& directory, const std::string& name,
+             const NewFile& file, FidMsg* fid);
+  int Change(const CredentialsMsg& creds, const FidMsg& fid, const SetattrMsg& sattr);
+  // Removes a file that has no name; 16 if it has one.
+  int Discard(const FidMsg& fid);
+  // A fid that no file has or will have.
+  FidMsg NewFid(int cid);
+  // `listener` hears of each table (type 5, subtype 1 or 10) that has lost its last name or
+  // was discarded. It runs before the remover gets his answer, without the tree's lock.
+  void OnTableRemoved(std::function<void(const FidMsg&)> listener);
+
+ private:
+  friend class FileService;
+
+  void VolumeAdded(const Volume& volume) override;
+  void SnapshotAdded(const Snapshot& snapshot) override;
+  void SnapshotRemoved(const Snapshot& snapshot) override;
+
+  const std::unique_ptr<Inodes> inodes_;
+};
+
+}  // namespace vorl::fs::standin
