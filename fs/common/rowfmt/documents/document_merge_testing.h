@@ -81,7 +81,7 @@ class VersionText {
       return field->SetDocument(nested);
     }
     const std::string_view word = Word();
-    int64_t number;
+    int64_t number = 0;
     if (std::from_chars(word.data(), word.end(), number).ptr == word.end()) {
       field->GetValue()->SetInt64(number);
     } else {
