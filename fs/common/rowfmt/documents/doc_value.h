@@ -86,7 +86,7 @@ class JsonValue {
   virtual int64_t INT64Value() const = 0;  // of any integer type
   virtual bool BoolValue() const = 0;
   virtual void GetStringValue(StringValue* out) const = 0;
-  virtual void GetBinaryValue(BinaryValue* out) const = 0;
+  virtual void GetBinaryValue(BinaryValue* out) const = 0;  // of a string too
   virtual Document* GetDocument() const = 0;
 };
 
@@ -154,7 +154,10 @@ class DocValue final : public JsonValue {
   int64_t TimeValue() const { return Get(FIELD_TYPE_TIME).v_time; }
   int64_t TimestampValue() const { return Get(FIELD_TYPE_TIMESTAMP).v_timestamp; }
   void GetStringValue(StringValue* out) const override { *out = Get(FIELD_TYPE_UTF8).v_utf8; }
-  void GetBinaryValue(BinaryValue* out) const override { *out = Get(FIELD_TYPE_BINARY).v_binary; }
+  void GetBinaryValue(BinaryValue* out) const override {
+    *out = type == FIELD_TYPE_UTF8 ? BinaryValue{value.v_utf8.data, value.v_utf8.len}
+                                   : Get(FIELD_TYPE_BINARY).v_binary;
+  }
   Document* GetDocument() const override;
 
   // doc_value_compare.cc

@@ -122,6 +122,14 @@ std::string Cast(const DocValue& from, uint32_t castType, uint32_t castStringLen
   }
 }
 
+TEST(DocValue, GivesTheBytesOfAStringToo) {
+  for (const FIELDTYPE type : {FIELD_TYPE_BINARY, FIELD_TYPE_UTF8}) {
+    BinaryValue bytes;
+    Text("abc", type).GetBinaryValue(&bytes);
+    EXPECT_EQ(std::string(bytes.data, bytes.data + bytes.len), "abc") << type;
+  }
+}
+
 TEST(DocValue, Casts) {
   using Type = SIndexInfo;
   const struct {
