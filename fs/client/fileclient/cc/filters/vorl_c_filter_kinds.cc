@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/filters/vorl_c_filter_kinds.h"
 
+#include <locale.h>
 #include <strings.h>
 
 #include <algorithm>
@@ -44,10 +45,11 @@ int getInt(const std::string& text, int32_t* value) {
 
 // Not with sscanf, which reads 0.5 as 0 where the host's locale has a comma.
 int getFloat(const std::string& text, float* value) {
-  const size_t start = std::min(text.find_first_not_of(" \t+"), text.size());
-  const auto [stop, error] =
-      std::from_chars(text.data() + start, text.data() + text.size(), *value);
-  return text.size() <= 20 && error == std::errc() ? 0 : -1;
+  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  if (!plain || text.size() > 20) return -1;
+  char* stop;
+  *value = strtof_l(text.c_str(), &stop, plain);
+  return stop == text.c_str() ? -1 : 0;
 }
 
 // ---- Fields.
