@@ -1,10 +1,21 @@
 #include "fs/common/compress/compressor_scratch.h"
 
-#include <memory>
+#include <utility>
 
 #include "fs/common/assert.h"
 
 namespace vorl::fs {
+namespace {
+
+// The host's own clean-up may still compress on a thread whose objects have gone;
+// hence no object, but a pointer.
+constinit thread_local CompressorScratchMem* threadScratch = nullptr;
+
+struct ThreadEnd {
+  ~ThreadEnd() { delete std::exchange(threadScratch, nullptr); }
+};
+
+}  // namespace
 
 void MemInfo::Init(uint8_t* arena, int32_t length) {
   *this = {arena, arena, 0, 0, length, length};
@@ -33,8 +44,11 @@ void MemInfo::DumbFree(void* memInfo, void* piece) {
 }
 
 CompressorScratchMem* CreateCompressScratchMem() {
-  thread_local const std::unique_ptr<CompressorScratchMem> mine(new CompressorScratchMem);
-  return mine.get();
+  if (!threadScratch) {
+    threadScratch = new CompressorScratchMem;
+    static thread_local ThreadEnd end;
+  }
+  return threadScratch;
 }
 
 }  // namespace vorl::fs

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 #include <lz4.h>
+#include <unistd.h>
 #include <zlib.h>
 
+#include <cstdlib>
 #include <memory>
 #include <random>
 #include <string>
@@ -256,6 +258,21 @@ TEST(Compressor, SurvivesDamagedBlocks) {
     EXPECT_GT(failed, 1000);
   }
   testing::internal::GetCapturedStdout();
+}
+
+// The thread's objects have gone by then.
+TEST(CompressorScratchMemDeathTest, IsThereForExitHandlers) {
+  const auto compress = [] {
+    const std::string block(CompressChunkSize, 'b');
+    std::string packed(CompressChunkSize, ' ');
+    const iovec out = {packed.data(), packed.size()};
+    uint16_t length;
+    uint32_t crc;
+    if (Compressor::Compress(CompressionType::LZF, block.data(), block.size(), &out, 1, &length,
+                             &crc) != 0)
+      _exit(1);
+  };
+  EXPECT_EXIT((compress(), atexit(compress), exit(0)), testing::ExitedWithCode(0), "");
 }
 
 TEST(CompressorScratchMem, IsEnoughForZlib) {
