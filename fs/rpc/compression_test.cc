@@ -14,8 +14,9 @@ namespace vorl::fs {
 namespace {
 
 // Answers the code that the callback gets, which must come to this thread.
+// `atOnce`: it came before `start` returned.
 template <class Start>
-int Await(Start start) {
+int Await(Start start, bool* atOnce = nullptr) {
   struct Outcome {
     std::thread::id caller = std::this_thread::get_id();
     int err = -1000;
@@ -27,14 +28,59 @@ int Await(Start start) {
     outcome->err = err;
   };
   start(done, &outcome, &wa);
+  if (atOnce) *atOnce = outcome.err != -1000;
   while (outcome.err == -1000) GlobalDispatch::Dispatch(false);
   return outcome.err;
 }
 
-TEST(Compression, DoesTheSameWithAndWithoutThreads) {
+// Only one of a process may have threads.
+Compression& WithThreads() {
+  static Compression compression;
   GlobalDispatch::SetMyCpuQid(CpuQ_IOMgr, 0);
-  Compression inLine, withThreads;
-  ASSERT_EQ(withThreads.Initialize(10), 0);
+  EXPECT_EQ(compression.Initialize(10), 0);
+  return compression;
+}
+
+TEST(Compression, LeavesLargeWorkToAnotherThread) {
+  Compression inLine;
+  Compression& withThreads = WithThreads();
+  constexpr size_t Small = Compression::MinLenForCtxSwitch;
+  const struct {
+    const char* what;
+    Compression* compression;
+    size_t size;
+    bool atOnce;
+  } kCases[] = {
+      {"small", &withThreads, Small, true},
+      {"large", &withThreads, Small + 1, false},
+      {"large, without threads", &inLine, Small + 1, true},
+  };
+  Key key;
+  key.set_key(std::string(32, 'k'));
+  for (const auto& c : kCases) {
+    std::string plain(c.size, 'p'), secret(c.size + 32, ' ');
+    const iovec from = {plain.data(), plain.size()}, to = {secret.data(), secret.size()};
+    int size = 0;
+    bool atOnce = false;
+    const auto encrypt = [&](auto... end) {
+      c.compression->EncryptDecryptCommon(true, &key, &from, 1, &to, 1, &size, end...);
+    };
+    EXPECT_EQ(Await(encrypt, &atOnce), 0) << c.what;
+    EXPECT_EQ(atOnce, c.atOnce) << c.what;
+  }
+
+  std::thread::id worker;
+  const auto work = [&] {
+    worker = std::this_thread::get_id();
+    return 7;
+  };
+  EXPECT_EQ(Await([&](auto... end) { withThreads.RunWorker(work, end...); }), 7);
+  EXPECT_NE(worker, std::this_thread::get_id());
+}
+
+TEST(Compression, DoesTheSameWithAndWithoutThreads) {
+  Compression inLine;
+  Compression& withThreads = WithThreads();
   for (Compression* compression : {&inLine, &withThreads}) {
     SCOPED_TRACE(compression == &inLine ? "in line" : "with threads");
     const std::string block(CompressChunkSize, 'b');

@@ -53,6 +53,7 @@ TEST(FamilySplit, Buffers) {
   } kCases[] = {
       {"the default family alone", "b a.x", {""}, {"a{x2}b1"}},
       {"a subtree apart", "a.x b", {"", "a"}, {"b2", "v{x1}"}},
+      {"fields out of order", "c b.y b.x a", {"", "c", "b.y"}, {"a4b{x3}", "v1", "v2"}},
       {"a value apart", "a.x a.y b", {"", "a.y"}, {"a{x1}b3", "v2"}},
       {"nothing for one family", "a.x b", {"", "c", "a.c"}, {"a{x1}b2", "-", "-"}},
       {"nothing left for the default family", "a.x", {"", "a"}, {"-", "v{x1}"}},
@@ -68,8 +69,8 @@ TEST(FamilySplit, Buffers) {
     for (const char* name : names) {
       families.push_back({static_cast<uint32_t>(families.size()), StringRef(name)});
     }
-    doc->SortRecursive();
-    const std::string before = Serialize(doc, false);
+    // Of a twin, for writing sorts a document.
+    const std::string before = Serialize(DocumentWith(&arena, paths), false);
     // The second put of a document is like the first.
     for (int put = 1; put <= 2; ++put) {
       ASSERT_EQ(getPerFamilySerBuffers(&arena, doc, families), 0);

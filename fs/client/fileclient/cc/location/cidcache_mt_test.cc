@@ -1,11 +1,15 @@
 #include <errno.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <climits>
 #include <functional>
 #include <latch>
+#include <random>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 #include "fs/client/fileclient/cc/location/cidtable.h"
@@ -68,35 +72,59 @@ TEST(CidCacheThreads, OneAsksAndTheOthersWait) {
   }
 }
 
+// Two of them differ in every word that isn't the table's own.
+ContainerLocation Version(uint32_t cid, uint8_t number) {
+  static const char kNames[256] = {};
+  ContainerLocation location{
+      .cid = cid, .master = number, .numServers = 1, .srcCluster = kNames + number};
+  std::fill_n(location.server, ContainerLocation::MaxReplicas, number);
+  std::fill_n(location.lastEnodev, ContainerLocation::MaxReplicas, number);
+  location.numReachable = number;
+  return location;
+}
+
+bool IsWhole(const ContainerLocation& location, uint32_t cid) {
+  const auto fields = [](const ContainerLocation& of) {
+    return std::tuple(of.cid, std::to_array(of.server), of.master, std::to_array(of.lastEnodev),
+                      of.numReachable, of.srcCluster);
+  };
+  return fields(location) == fields(Version(cid, location.master));
+}
+
 // Readers without a lock must see one whole location or none, whatever happens
 // to the entry that they look at.
 TEST(CidCacheThreads, HitsAreWholeWhileEntriesComeAndGo) {
+  constexpr uint32_t Busy = 2;  // these change all the time
   constexpr uint32_t Cids = CidTable::NumCacheEntries * 2;
+  constexpr int Readers = 4, Writers = 2;
   CidTable table;
-  std::atomic<int> wrong{0}, hits{0};
-  RunThreads(8, [&](int thread) {
-    uint32_t random = thread + 1;
-    for (int i = 0; i < 20000; ++i) {
-      random = random * 1664525 + 1013904223;
-      const uint32_t cid = 1 + (random >> 8) % Cids;
-      ContainerLocation location;
-      if (thread < 4) {
+  for (uint32_t cid = 1; cid <= Busy; ++cid) table.Store(Version(cid, 0));
+  std::atomic<int> wrong{0}, hits{0}, writing{Writers};
+  RunThreads(Readers + Writers, [&](int thread) {
+    std::minstd_rand random(thread + 1);
+    const auto someCid = [&] { return 1 + random() % (random() % 4 ? Busy : Cids); };
+    ContainerLocation location;
+    if (thread < Readers) {
+      for (int i = 0; i < 1000 || writing > 0; ++i) {
+        const uint32_t cid = someCid();
         if (!table.LookupFast(cid, &location)) continue;
         ++hits;
-        wrong += location.cid != cid || location.numServers != 1 + cid % 7;
-        for (int j = 0; j < location.numServers; ++j) wrong += location.server[j] != cid % 1000 + j;
-        continue;
+        wrong += !IsWhole(location, cid);
       }
-      if (i % 3 == 0) {
-        table.Change(cid, [](ContainerLocation*) { return false; });
+      return;
+    }
+    for (int i = 0; i < 30000; ++i) {
+      const uint32_t cid = someCid();
+      if (cid <= Busy) {
+        table.Store(Version(cid, random()));
+      } else if (i % 3 == 0) {
+        table.Remove(cid);
       } else if (!table.LookupOrCreate(cid, &location)) {
-        location = {.cid = cid};
-        location.numServers = 1 + cid % 7;
-        for (int j = 0; j < location.numServers; ++j) location.server[j] = cid % 1000 + j;
-        if (i % 5 != 0) table.Store(location);
+        if (i % 5 != 0) table.Store(Version(cid, random()));
         table.Release(cid);
       }
     }
+    --writing;
   });
   EXPECT_EQ(0, wrong);
   EXPECT_GT(hits, 0);
