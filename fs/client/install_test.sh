@@ -20,6 +20,20 @@ cc -Wall -Werror "$dir/first.c" -o "$dir/first" \
 LD_LIBRARY_PATH=$lib "$dir/first" | tee "$dir/out"
 grep -q . "$dir/out"
 
+cat > "$dir/host.c" <<'C'
+#include <vorl/vorl_host.h>
+static void keep(void* to, int result) { *(int*)to = result; }
+int main(void) {
+  int good = 1, bad = 1;
+  vorl_localtime_init();
+  SetTraceLevel(84, 4, keep, &good);
+  SetTraceLevel(85, 4, keep, &bad);
+  return good != 0 || bad != -22;
+}
+C
+cc -Wall -Werror "$dir/host.c" -o "$dir/host" -I"$dir/usr/include" -L"$lib" -lvorlclient
+LD_LIBRARY_PATH=$lib "$dir/host"
+
 cat > "$dir/CMakeLists.txt" <<'CMAKE'
 cmake_minimum_required(VERSION 3.25)
 project(first C)
@@ -36,7 +50,7 @@ readelf -d "$lib/libvorlclient.so" | grep -q NODELETE || { echo "can be unloaded
 
 # Messages, C++ templates and everything internal stay inside.
 shown=$(nm -D --defined-only "$lib/libvorlclient.so" | awk '{print $3}' | sed 's/@.*//')
-stray=$(grep -vE '^(Java_|getVorlBuildVersion|vorl_build_version)' <<<"$shown" || true)
+stray=$(grep -vE '^(Java_|getVorlBuildVersion|vorl_build_version|vorl_localtime_init$|SetTraceLevel$)' <<<"$shown" || true)
 if [ -n "$stray" ]; then
   echo "libvorlclient.so shows what it should hide:" >&2
   head <<<"$stray" >&2

@@ -48,17 +48,6 @@ std::string SystemZone() {
 
 }  // namespace
 
-void vorl_localtime_init() {
-  useSpinLockForTZ = true;
-  const std::string zone = SystemZone();
-  if (zone.empty()) {
-    puts("Unable to find out the local timezone string for TZ");
-    return;
-  }
-  defaultTimezone = strdup(zone.c_str());
-  printf("vorl_localtime_init default timezone set to %s\n", defaultTimezone);
-}
-
 tm* vorl_localtime_r(const char* zone, time_t time, tm* result) {
   return InZone(zone, [&] { return localtime_r(&time, result); });
 }
@@ -85,3 +74,15 @@ int64_t timestamp_to_date(int64_t millis, const char* zone) {
 }
 
 }  // namespace vorl::fs
+
+void vorl_localtime_init() {
+  using namespace vorl::fs;
+  useSpinLockForTZ = true;
+  const std::string zone = SystemZone();
+  if (zone.empty()) {
+    puts("Unable to find out the local timezone string for TZ");
+    return;
+  }
+  defaultTimezone = strdup(zone.c_str());
+  printf("vorl_localtime_init default timezone set to %s\n", defaultTimezone);
+}

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <ctime>
 
+#include "fs/common/vorl_host.h"
+
 namespace vorl::fs {
 
 // Calendar time in a named zone.
@@ -11,10 +13,6 @@ namespace vorl::fs {
 // So the names count only in a process that has called vorl_localtime_init,
 // and such a process has its TZ changed by each conversion. Everywhere else a
 // zone's name is ignored and the process's own zone holds.
-
-// Finds the default zone and says so on standard output. Once, at the start,
-// before other threads use any of the functions below.
-void vorl_localtime_init();
 
 // Like localtime_r and mktime. A null zone is the system's.
 tm* vorl_localtime_r(const char* zone, time_t time, tm* result);

@@ -7,14 +7,26 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "fs/common/background_thread.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/vorl_host.h"
 
 namespace vorl::fs {
 namespace {
+
+constinit std::mutex startMtx;
+// What the host set before there was a trace, which starts with the default
+// levels. Guarded by startMtx.
+constinit std::optional<uint8_t> earlyLevels[TraceModule::Count];
+
+void TakeHostsLevel(uint8_t module, uint8_t level) {
+  if (level == TraceLevel::DEBUG) GTraceSingleThread::debugTraceEnabled_ = true;
+  GTrace::SetModuleLevel(module, level);
+}
 
 void PutString(const StringRef& string, uint8_t* slot, size_t slotBytes) {
   const StringRef text = string.data_ ? string : StringRef("(nil)");
@@ -51,14 +63,7 @@ void GTrace::SetModuleLevel(uint8_t module, uint8_t level) {
 }
 
 void GTrace::SetTraceLevel(int module, int level, void (*callback)(void*, int), void* argument) {
-  fprintf(stderr, "SetTrace(%d, %d)", module, level);
-  if (module < 0 || module >= TraceModule::Count || level < 0 || level >= TraceLevel::Count) {
-    callback(argument, -EINVAL);
-    return;
-  }
-  if (level == TraceLevel::DEBUG) GTraceSingleThread::debugTraceEnabled_ = true;
-  SetModuleLevel(module, level);
-  callback(argument, 0);
+  ::SetTraceLevel(module, level, callback, argument);
 }
 
 int GTrace::Initialize(uint32_t size, uint8_t mode, bool isFileClient, const char* logFile,
@@ -137,8 +142,7 @@ void GTrace::GtraceMessage(const char* message) {
 }
 
 int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
-  static std::mutex mtx;
-  std::lock_guard<std::mutex> hold(mtx);
+  std::lock_guard<std::mutex> hold(startMtx);
   if (GT) return 0;
   if (!gt) {
     auto started = std::make_unique<GTrace>();
@@ -154,6 +158,9 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
     header.startTime = Clock::Get().WallTime();
     for (GTraceSingleThread& buffer : started->Buffers()) buffer.SetHeader(header);
     gt = started.release();
+  }
+  for (int module = 0; module < TraceModule::Count; ++module) {
+    if (earlyLevels[module]) TakeHostsLevel(module, *earlyLevels[module]);
   }
   GT = gt;
   return 0;
@@ -190,3 +197,16 @@ char* DumpPrintableString(const char* source, size_t length, char* destination,
 }
 
 }  // namespace vorl::fs
+
+void SetTraceLevel(int module, int level, void (*callback)(void*, int), void* argument) {
+  using namespace vorl::fs;
+  fprintf(stderr, "SetTrace(%d, %d)", module, level);
+  const bool exists =
+      module >= 0 && module < TraceModule::Count && level >= 0 && level < TraceLevel::Count;
+  if (exists) {
+    std::lock_guard<std::mutex> hold(startMtx);
+    if (!GT) earlyLevels[module] = level;
+    TakeHostsLevel(module, level);
+  }
+  if (callback) callback(argument, exists ? 0 : -EINVAL);
+}

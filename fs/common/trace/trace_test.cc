@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "fs/common/trace/trace_test_log.h"
+#include "fs/common/vorl_host.h"
 
 namespace vorl::fs {
 namespace {
@@ -16,10 +17,13 @@ constexpr auto ThisFile = TraceFile::Cidcache;
 
 // First, as nothing ends the trace of a process.
 TEST(Trace, WritesLinesOnceItHasStarted) {
+  SetTraceLevel(TraceModule::Client, TraceLevel::DEBUG, nullptr, nullptr);
   CaptureStderr();
   int evaluated = 0;
   GTRACE(Cidcache, FATAL, "%d", ++evaluated);
   ASSERT_EQ(0, InitGT(nullptr, nullptr, 64));
+  EXPECT_EQ(TraceLevel::DEBUG, GTrace::ModuleLevel(TraceModule::Client)) << "as the host set it";
+  EXPECT_TRUE(GTraceSingleThread::debugTraceEnabled_);
   GTrace* const first = GT;
   GTRACE(Cidcache, WARN, "%d", ++evaluated);
   GTRACE(Cidcache, ERROR, "Container %u: no master, err %d", 7, -5);

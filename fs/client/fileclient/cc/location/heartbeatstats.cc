@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "fs/common/clock.h"
-#include "fs/common/trace/trace.h"
+#include "fs/common/trace/trace_buffer.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
@@ -82,7 +82,7 @@ void HeartbeatStats::Fill(rada::FileServerHeartbeatStats* stats) {
   stats->set_ttreduceslots(now.tt.totalReduceSlots);
   stats->set_ttreduceused(now.tt.runningReducers);
 
-  if (GTrace::Records(TraceModule::Global, TraceLevel::DEBUG)) stats->set_debugloglevel(true);
+  if (GTraceSingleThread::debugTraceEnabled_) stats->set_debugloglevel(true);
   former_ = now;
 }
 

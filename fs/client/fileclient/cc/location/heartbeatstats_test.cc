@@ -5,6 +5,8 @@
 #include <memory>
 
 #include "fs/common/manual_clock.h"
+#include "fs/common/trace/trace.h"
+#include "fs/common/vorl_host.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
@@ -43,6 +45,14 @@ TEST_F(HeartbeatStatsTest, TellsIncreasesAndCurrentValues) {
   stats = Fill();
   EXPECT_EQ(2, stats.rpccount());
   EXPECT_EQ(2, stats.diskcount());
+}
+
+TEST_F(HeartbeatStatsTest, TellsWhetherTheHostAskedForDebugLines) {
+  GTrace::SetModuleLevel(TraceModule::Global, TraceLevel::DEBUG);
+  EXPECT_FALSE(Fill().has_debugloglevel());
+  GTrace::SetModuleLevel(TraceModule::Global, GTrace::DefaultLevel);
+  SetTraceLevel(TraceModule::Client, TraceLevel::DEBUG, nullptr, nullptr);
+  EXPECT_TRUE(Fill().debugloglevel());
 }
 
 TEST_F(HeartbeatStatsTest, TellsHowIdleTheHostWas) {
