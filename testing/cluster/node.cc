@@ -130,8 +130,9 @@ class Node::Connection : public std::enable_shared_from_this<Connection> {
   KeyFinder KeyFinderFor(Node* node);
   bool Identify(const Frame& request);
   bool RefuseTicket(Frame* request);
-  void Answer(const Frame& request, const Plan& plan);
-  bool Act(const Frame& request, const Plan& plan, Frame* reply);
+  void AnswerOnThread(Frame request, const Plan& plan);
+  void Answer(const Frame& request, const Plan& plan, std::shared_ptr<void> watched = {});
+  bool Act(const Frame& request, const Plan& plan, std::shared_ptr<void> watched, Frame* reply);
   void Seal(const Frame& request, Frame* reply) const;
   void Send(Frame* reply, const Fault& fault);
 
@@ -187,9 +188,7 @@ void Node::Connection::Serve() {
     if (!wire_.ReadBulk(&request)) break;
     if (plan.fault.early) continue;
     if (plan.fault.delayMillis > 0 || (plan.lesson && plan.lesson->run == Run::OnOwnThread)) {
-      node_->RunOnThread([self = shared_from_this(), request = std::exchange(request, {}), plan] {
-        if (self->node_->Sleep(plan.fault.delayMillis)) self->Answer(request, plan);
-      });
+      AnswerOnThread(std::exchange(request, {}), plan);
     } else {
       Answer(request, plan);
     }
@@ -209,10 +208,23 @@ bool Node::Connection::RefuseTicket(Frame* request) {
   return true;
 }
 
-void Node::Connection::Answer(const Frame& request, const Plan& plan) {
+void Node::Connection::AnswerOnThread(Frame request, const Plan& plan) {
+  std::shared_ptr<void> watched;
+  if (plan.fault.delayMillis > 0 && plan.lesson && plan.lesson->watch) {
+    watched = plan.lesson->watch(request);
+  }
+  node_->RunOnThread([self = shared_from_this(), request = std::move(request), plan,
+                      watched = std::move(watched)]() mutable {
+    if (!self->node_->SitOut(plan.fault.delayMillis)) return;
+    self->Answer(request, plan, std::move(watched));
+  });
+}
+
+void Node::Connection::Answer(const Frame& request, const Plan& plan,
+                              std::shared_ptr<void> watched) {
   const Fault& fault = plan.fault;
   Frame reply;
-  if (!fault.drop && Act(request, plan, &reply)) {
+  if (!fault.drop && Act(request, plan, std::move(watched), &reply)) {
     Seal(request, &reply);
     if (!fault.loseReply) Send(&reply, fault);
     if (!fault.hangUp) return;
@@ -221,7 +233,8 @@ void Node::Connection::Answer(const Frame& request, const Plan& plan) {
 }
 
 // False when the connection can't go on.
-bool Node::Connection::Act(const Frame& request, const Plan& plan, Frame* reply) {
+bool Node::Connection::Act(const Frame& request, const Plan& plan, std::shared_ptr<void> watched,
+                           Frame* reply) {
   reply->header = ReplyHeader(request.header);
   const int refuse = plan.fault.refuse || plan.lesson ? plan.fault.refuse : UnknownProcedure;
   if (refuse != 0) {
@@ -229,7 +242,7 @@ bool Node::Connection::Act(const Frame& request, const Plan& plan, Frame* reply)
   } else if (plan.fault.status != 0) {
     reply->message = plan.lesson->statusReply(plan.fault.status);
   } else {
-    Call call{request.header, request.message, request.bulk, session_.get()};
+    Call call{request.header, request.message, request.bulk, std::move(watched), session_.get()};
     try {
       plan.lesson->handler(call);
     } catch (const std::exception& e) {
@@ -369,6 +382,31 @@ bool Node::Sleep(int millis) const {
   return !changed_.wait_for(lock, std::chrono::milliseconds(millis), [this] { return !running_; });
 }
 
+// False when the node stops.
+bool Node::SitOut(int delayMillis) {
+  std::unique_lock<std::mutex> lock(mtx_);
+  if (delayMillis <= 0) return running_;
+  const int ended = delaysEnded_;
+  ++delayed_;
+  changed_.notify_all();
+  changed_.wait_for(lock, std::chrono::milliseconds(delayMillis),
+                    [&] { return !running_ || delaysEnded_ != ended; });
+  if (delaysEnded_ == ended) --delayed_;
+  return running_;
+}
+
+bool Node::WaitForDelayed(int count) const {
+  std::unique_lock<std::mutex> lock(mtx_);
+  return changed_.wait_for(lock, std::chrono::seconds(10), [&] { return delayed_ >= count; });
+}
+
+void Node::EndDelays() {
+  std::lock_guard<std::mutex> hold(mtx_);
+  delayed_ = 0;
+  ++delaysEnded_;
+  changed_.notify_all();
+}
+
 void Node::HandleBytes(int program, int procedure, Handler handler, Run run) {
   // Nearly all replies have their status in the same place.
   Teach(program, procedure, {std::move(handler), StatusReply<GetattrResponse>, run});
@@ -378,6 +416,14 @@ void Node::Teach(int program, int procedure, Lesson lesson) {
   auto learnt = std::make_shared<const Lesson>(std::move(lesson));
   std::lock_guard<std::mutex> hold(mtx_);
   procedures_[{program, procedure}].lesson = std::move(learnt);
+}
+
+void Node::WatchDelayed(int program, int procedure, Watch watch) {
+  std::lock_guard<std::mutex> hold(mtx_);
+  std::shared_ptr<const Lesson>& lesson = procedures_[{program, procedure}].lesson;
+  if (!lesson) throw std::out_of_range("no procedure to watch");
+  lesson = std::make_shared<const Lesson>(
+      Lesson{lesson->handler, lesson->statusReply, lesson->run, std::move(watch)});
 }
 
 void Node::Inject(int program, int procedure, Fault fault) {

@@ -24,8 +24,9 @@ struct Call {
   const RpcHeader& header;
   const std::string& request;  // the request message's bytes
   const std::string& bulkIn;
-  const Session* session = nullptr;  // on a secure node
-  std::string reply = {};            // the reply message's bytes
+  std::shared_ptr<void> watched = {};  // see Node::WatchDelayed
+  const Session* session = nullptr;    // on a secure node
+  std::string reply = {};              // the reply message's bytes
   std::string bulkOut = {};
 };
 using Handler = std::function<void(Call&)>;
@@ -38,6 +39,8 @@ enum class Run { InTurn, OnOwnThread };
 // .hangUp = true} acts, then closes the connection without a word. A `garble` that
 // says bytes += bytes replays the reply.
 struct Fault {
+  static constexpr int Long = 3'600'000;  // a delay that lasts until Node::EndDelays
+
   int times = 1;        // how many calls it hits
   int delayMillis = 0;  // first of all; meanwhile other calls go on
   bool early = false;   // answered at once, before the request's bulk data is read
@@ -125,6 +128,14 @@ class Node {
   // The same on plain bytes.
   void HandleBytes(int program, int procedure, Handler handler, Run run = Run::InTurn);
 
+  // `watch` sees each call of a known procedure that a Fault delays, as soon as it has
+  // come. What it answers goes to the handler, and is let go of before the reply leaves.
+  using Watch = std::function<std::shared_ptr<void>(const Frame& request)>;
+  void WatchDelayed(int program, int procedure, Watch watch);
+
+  // Adds to Complaints; the connection stays.
+  void Complain(const std::string& text);
+
   // For handlers that take their time. False at once when the node stops.
   bool Sleep(int millis) const;
 
@@ -133,6 +144,10 @@ class Node {
   void Inject(int program, int procedure, Fault fault);
   // Forgets all faults that are still to come.
   void Heal();
+  // Waits until that many calls sit out a Fault's delay; false after 10 seconds.
+  bool WaitForDelayed(int count) const;
+  // Those that do go on at once.
+  void EndDelays();
 
   // How often a procedure was called, faults included.
   int Calls(int program, int procedure) const;
@@ -151,6 +166,7 @@ class Node {
     Handler handler;
     std::string (*statusReply)(int status);
     Run run;
+    Watch watch = nullptr;
   };
   struct Procedure {
     std::shared_ptr<const Lesson> lesson;  // null for an unknown procedure
@@ -192,7 +208,7 @@ class Node {
   bool Reserve(const std::vector<std::string>& addresses, int port);
   void Accept(int listener);
   Plan Admit(const Frame& request, int connection);
-  void Complain(const std::string& text);
+  bool SitOut(int delayMillis);
   void RunOnThread(std::function<void()> work);
 
   const std::string serverKey_;  // empty: not secure
@@ -209,6 +225,8 @@ class Node {
   std::list<std::thread> threads_;   // of connections and of single calls
   std::list<std::thread> finished_;  // the same, to be joined
   int accepted_ = 0;
+  int delayed_ = 0;      // calls in SitOut
+  int delaysEnded_ = 0;  // how often
   std::map<int, Connection*> connections_;
   std::map<std::pair<int, int>, Procedure> procedures_;  // by program and procedure
   std::deque<Request> log_;

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "testing/cluster/files/file_data.h"
 #include "testing/cluster/files/file_server.h"
 
 namespace vorl::fs::standin {
@@ -43,10 +44,20 @@ int TakeSnapshot(const Inodes& inodes, const SnapVolumeV2Request& request,
 
 }  // namespace
 
+FileService::FileService(FileTree* tree)
+    : inodes_(tree->inodes_.get()), data_(std::make_unique<FileData>(inodes_)) {}
+
+FileService::~FileService() = default;
+
+void FileService::AnswerReadsInPayload(bool inPayload) {
+  data_->AnswerReadsInPayload(inPayload);
+}
+
 void FileService::Serve(Node* node, int number) {
   const FileServer server = {node, number, inodes_};
   ServeLookups(server);
   ServeChanges(server);
+  data_->Serve(server);
   server.Teach<SnapVolumeV2Request, SnapVolumeResponse>(
       SnapVolumeV2Proc, FileServer::Updates, &SnapVolumeV2Request::rwrootcid,
       [this](const SnapVolumeV2Request& request, SnapVolumeResponse* reply) {

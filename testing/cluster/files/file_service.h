@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
 
 #include "testing/cluster/files/file_tree.h"
@@ -7,9 +8,14 @@
 
 namespace vorl::fs::standin {
 
+class FileData;
+
 // What file servers answer (program 28), all from one tree. Every procedure answers 19
 // on a server without the container, 30 to a change in a snapshot, 3 to a change that
 // isn't sent to the master, 116 for an unknown fid, and 13 or 1 by mode bits and `creds`.
+// A read or write that breaks the rules of the protocol gets 22, and the reason goes to
+// Node::Complaints. So do two writes to the same bytes that are under way at once; a
+// Fault's delay counts as under way.
 //
 // It has to outlive its nodes, like all services.
 class FileService {
@@ -17,13 +23,18 @@ class FileService {
   // A scan of a key-value file or a directory answers so many pairs at a time.
   static constexpr int ScanPageLen = 4;
 
-  explicit FileService(FileTree* tree) : inodes_(tree->inodes_.get()) {}
+  explicit FileService(FileTree* tree);
+  ~FileService();
 
   // `number` is the node's in the catalog.
   void Serve(Node* node, int number);
 
+  // Reads that ask for their bytes in shared memory get them behind the reply instead.
+  void AnswerReadsInPayload(bool inPayload);
+
  private:
   Inodes* const inodes_;
+  const std::unique_ptr<FileData> data_;
   std::mutex snapshotMtx_;  // held while one is taken; before the tree's lock
 };
 

@@ -37,15 +37,6 @@ SetattrMsg AttributesOf(FileOptions options) {
   return ChangesOf(options);
 }
 
-std::vector<std::string> Split(const std::string& path) {
-  std::vector<std::string> names;
-  for (size_t begin = 0, end; begin < path.size(); begin = end + 1) {
-    end = std::min(path.find('/', begin), path.size());
-    if (end > begin) names.push_back(path.substr(begin, end - begin));
-  }
-  return names;
-}
-
 Inode* ClusterRoot(const Inodes& inodes) {
   return inodes.Find(Catalog::RootOf(Catalog::RootContainer));
 }
@@ -64,7 +55,7 @@ int Step(const Inodes& inodes, const std::string& name, bool isLast, Inode** at)
 
 int Walk(const Inodes& inodes, const std::string& path, Inode** at) {
   *at = ClusterRoot(inodes);
-  const std::vector<std::string> names = Split(path);
+  const std::vector<std::string> names = SplitPath(path);
   for (const std::string& name : names) {
     if (const int error = Step(inodes, name, &name == &names.back(), at)) return error;
   }
@@ -87,7 +78,7 @@ enum class Missing { Fail, Make };
 
 // Where the last name of the path is, or would be.
 Inode::Place PlaceOf(Inodes* inodes, const std::string& path, Missing missing) {
-  std::vector<std::string> names = Split(path);
+  std::vector<std::string> names = SplitPath(path);
   if (names.empty()) names = {"."};
   Inode* at = ClusterRoot(*inodes);
   for (size_t i = 0; i + 1 < names.size(); ++i) {

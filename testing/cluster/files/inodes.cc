@@ -93,6 +93,15 @@ FidMsg Fid::ToMsg() const {
   return fid;
 }
 
+std::vector<std::string> SplitPath(const std::string& path) {
+  std::vector<std::string> names;
+  for (size_t begin = 0, end; begin < path.size(); begin = end + 1) {
+    end = std::min(path.find('/', begin), path.size());
+    if (end > begin) names.push_back(path.substr(begin, end - begin));
+  }
+  return names;
+}
+
 void Directory::Add(const std::string& name, Fid fid) {
   const auto added = byName.emplace(name, Entry{fid, ++lastCookie}).first;
   byCookie.emplace_hint(byCookie.end(), lastCookie, &*added);

@@ -29,6 +29,9 @@ struct Fid {
   FidMsg ToMsg() const;
 };
 
+// Without the empty names that slashes leave.
+std::vector<std::string> SplitPath(const std::string& path);
+
 // The names in a directory, without "." and "..".
 struct Directory {
   static constexpr uint64_t DotCookie = 1, DotDotCookie = 2;
