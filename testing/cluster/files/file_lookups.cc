@@ -68,41 +68,45 @@ int Walk(const Inodes& inodes, const PathWalkPlusRequest& request, PathWalkPlusR
   return 0;
 }
 
-// Fills one reply to a listing.
+// Fills one reply to a listing. Its entries are encoded one by one and travel as fields
+// that the reply doesn't know: a message for each would cost seven allocations.
 class Listing {
  public:
   Listing(const ReaddirRequest& request, ReaddirResponse* reply)
       : request_(request),
-        reply_(reply),
         maxCount_(request.dircount() == 0 ? UINT32_MAX : request.dircount()),
         maxLen_(request.bytecount() == 0 ? MaxListingLen
                                          : std::min<size_t>(request.bytecount(), MaxListingLen)),
-        len_(reply->ByteSizeLong() + 4) {}  // with `status` and `eod`
+        otherLen_(reply->ByteSizeLong() + 4),  // with `status` and `eod`
+        encoded_(reply->mutable_unknown_fields()) {}
 
   // False if there is no room. For the first there always is, or nobody would get on.
   bool Add(const std::string& name, uint64_t cookie, const Inode& inode) {
     if (cookie <= request_.cookie()) return true;
     if (inode.attr.vollinkattr().hidden() && !request_.showhidden()) return true;
-    if (static_cast<uint32_t>(reply_->ent_size()) == maxCount_) return false;
-    ReaddirEnt* entry = reply_->add_ent();
+    if (count_ == maxCount_) return false;
+    one_.Clear();
+    ReaddirEnt* entry = one_.add_ent();
     inode.fid.CopyTo(entry->mutable_node());
     entry->set_name(name);
     entry->set_cookie(cookie);
     if (inode.directory || (request_.needrespattrschild() && !request_.dironlyattrs())) {
       inode.Describe(entry->mutable_attr());
     }
-    len_ += entry->ByteSizeLong() + 3;  // with its tag and length
-    if (len_ <= maxLen_ || reply_->ent_size() == 1) return true;
-    reply_->mutable_ent()->RemoveLast();
+    const size_t before = encoded_->size();
+    one_.AppendPartialToString(encoded_);
+    if (++count_ == 1 || otherLen_ + encoded_->size() <= maxLen_) return true;
+    encoded_->resize(before);
     return false;
   }
 
  private:
   const ReaddirRequest& request_;
-  ReaddirResponse* const reply_;
   const uint32_t maxCount_;
-  const size_t maxLen_;
-  size_t len_;
+  const size_t maxLen_, otherLen_;
+  std::string* const encoded_;
+  uint32_t count_ = 0;
+  ReaddirResponse one_;  // with nothing but the entry at hand
 };
 
 int List(const Inodes& inodes, const ReaddirRequest& request, ReaddirResponse* reply) {
