@@ -99,7 +99,7 @@ void Security::GenerateRandomKey(Key* key) {
 int Security::GetTicketAndKeyForCluster(int keyType, const char* clusterName,
                                         TicketAndKey* ticketAndKey) {
   if (!clusterName) return EINVAL;
-  if (!ticketFile_.IsUpdated() &&
+  if (!ticketFile_.IsInUse() &&
       ticketAndKeyStore_.GetTicketAndKeyForCluster(keyType, clusterName, ticketAndKey) == 0) {
     return 0;
   }
@@ -115,6 +115,11 @@ int Security::GetTicketAndKeyEntry(int keyType, int entryIndex, std::string* clu
   }
   ticketFile_.Refresh();
   return ticketAndKeyStore_.GetTicketAndKeyEntry(keyType, entryIndex, clusterName, ticketAndKey);
+}
+
+uint64_t Security::TicketFileLoads() {
+  if (ticketFile_.IsInUse()) ticketFile_.Refresh();
+  return ticketFile_.Loads();
 }
 
 std::string Security::GetServerTicketFileLocation() {

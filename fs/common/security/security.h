@@ -100,7 +100,10 @@ class Security {
   int GetTicketAndKeyForCluster(int keyType, const char* clusterName, TicketAndKey* ticketAndKey);
   int GetTicketAndKeyEntry(int keyType, int entryIndex, std::string* clusterName,
                            TicketAndKey* ticketAndKey);
-  bool IsTicketFileUpdated() const { return ticketFile_.IsUpdated(); }
+  // Reads the ticket file again if it has changed, and answers how often a new
+  // version of it has been read, by whomever. Who watches for a renewed ticket
+  // compares with the number that he saw last. 0 until a look-up has needed the file.
+  uint64_t TicketFileLoads();
   std::string GetUserTicketFileLocation() const { return ticketFile_.DefaultLocation(); }
 
   // Codes as in ticket_file.h. The process stays with this ticket file.

@@ -222,9 +222,9 @@ void UserTicketFile::Refresh() {
   if (location_.empty()) {
     location_ = DefaultLocation();
     mayBePlanted_ = !getenv("VORL_TICKETFILE_LOCATION");
-  } else if (!IsUpdatedLocked()) {
-    return;
   }
+  struct stat st;
+  if (stat(location_.c_str(), &st) != 0 || VersionOf(st, st.st_size) == lastRead_) return;
   const int err = ReadLocked(location_, mayBePlanted_);
   if (err == 0 || err == ENOENT) return;
   LogLine("Failed to set ticket and key file %s, err %s (%u)\n", location_.c_str(), STRERROR(err),
@@ -235,18 +235,19 @@ int UserTicketFile::ReadLocked(const std::string& path, bool mayBePlanted) {
   File file;
   if (int err = ReadFile(path, mayBePlanted, &file)) return err;
   if (int err = AddTickets(file.text, path, false, store_)) return err;
+  loads_ += path != location_ || file.version != lastRead_;
   lastRead_ = file.version;
   return 0;
 }
 
-bool UserTicketFile::IsUpdated() const {
+bool UserTicketFile::IsInUse() const {
   std::lock_guard<std::mutex> hold(mtx_);
-  return !location_.empty() && IsUpdatedLocked();
+  return !location_.empty();
 }
 
-bool UserTicketFile::IsUpdatedLocked() const {
-  struct stat st;
-  return stat(location_.c_str(), &st) == 0 && VersionOf(st, st.st_size) != lastRead_;
+uint64_t UserTicketFile::Loads() const {
+  std::lock_guard<std::mutex> hold(mtx_);
+  return loads_;
 }
 
 }  // namespace vorl::fs

@@ -2,8 +2,10 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <ctime>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "fs/common/security/key_store.h"
@@ -67,10 +69,13 @@ class UserTicketFile {
   // Reads the file if there is something new in it. What the store has already
   // stays when that fails, and the next one tries again.
   void Refresh();
-  bool IsUpdated() const;
+
+  // Whether it has been chosen or refreshed yet.
+  bool IsInUse() const;
+  // How often a new version has been read.
+  uint64_t Loads() const;
 
  private:
-  bool IsUpdatedLocked() const;
   int ReadLocked(const std::string& path, bool mayBePlanted);
 
   TicketAndKeyStore* const store_;
@@ -79,7 +84,8 @@ class UserTicketFile {
   mutable std::mutex mtx_;
   std::string location_;       // empty until it is first needed
   bool mayBePlanted_ = false;  // as it lies in the shared folder
-  FileVersion lastRead_;
+  std::optional<FileVersion> lastRead_;
+  uint64_t loads_ = 0;
 };
 
 }  // namespace vorl::fs

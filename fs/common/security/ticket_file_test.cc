@@ -133,12 +133,8 @@ TEST_F(TicketFileTest, TicketsForToolsServeForServers) {
 
 TEST_F(TicketFileTest, IsReadAgainWhenItHasChanged) {
   EXPECT_EQ(0, EndOf("c"));
-  EXPECT_FALSE(security_.IsTicketFileUpdated());
-
   WriteTickets("c " + Entry(50), 1000);
-  EXPECT_TRUE(security_.IsTicketFileUpdated());
   EXPECT_EQ(50, EndOf("c"));
-  EXPECT_FALSE(security_.IsTicketFileUpdated());
 
   WriteTickets("c " + Entry(60), 1000);
   EXPECT_EQ(50, EndOf("c"));
@@ -157,6 +153,30 @@ TEST_F(TicketFileTest, IsReadAgainWhenItHasChanged) {
 
   unlink(Path("ticket").c_str());
   EXPECT_EQ(70, EndOf("c"));
+}
+
+TEST_F(TicketFileTest, EveryWatcherLearnsOfANewVersion) {
+  WriteTickets("c " + Entry(50), 1000);
+  EXPECT_EQ(0, security_.TicketFileLoads()) << "nobody has needed the file";
+  EXPECT_EQ(50, EndOf("c"));
+  EXPECT_EQ(1, security_.TicketFileLoads());
+
+  WriteTickets("c " + Entry(60), 1001);
+  EXPECT_EQ(60, EndOf("c"));
+  EXPECT_EQ(2, security_.TicketFileLoads()) << "a look-up came first";
+
+  WriteTickets("c " + Entry(70), 1002);
+  EXPECT_EQ(3, security_.TicketFileLoads()) << "reads it itself";
+  EXPECT_EQ(3, security_.TicketFileLoads()) << "the second watcher";
+  TicketAndKey ticket;
+  ASSERT_EQ(0, security_.ticketAndKeyStore().GetTicketAndKeyForCluster(ServerKey, "c", &ticket));
+  EXPECT_EQ(70, ticket.expirytime());
+
+  ASSERT_EQ(0, security_.SetTicketAndKeyFile(Path("ticket")));
+  EXPECT_EQ(3, security_.TicketFileLoads()) << "the same again";
+  root_.Write("file", "c " + Entry(80));
+  ASSERT_EQ(0, security_.SetTicketAndKeyFile(Path("file")));
+  EXPECT_EQ(4, security_.TicketFileLoads()) << "another file";
 }
 
 TEST_F(TicketFileTest, ServersHaveTheirOwn) {
