@@ -70,14 +70,21 @@ int ReadFile(const std::string& path, bool mayBePlanted, File* file) {
   return err;
 }
 
-int GetFileKey(Key* key) {
-  const std::string path = InstallRoot() + "/conf/vorlfilekey";
+std::string FileKeyPath() {
+  return InstallRoot() + "/conf/vorlfilekey";
+}
+
+bool ReadFileKey(Key* key) {
   File file;
-  ReadFile(path, false, &file);
+  ReadFile(FileKeyPath(), false, &file);
   key->set_key(std::move(file.text));
-  if (Cipher::IsUsable(*key)) return 0;
+  return Cipher::IsUsable(*key);
+}
+
+int GetFileKey(Key* key) {
+  if (ReadFileKey(key)) return 0;
   LogLine("Ticket and key files can't be used without %s, which holds a key of %zu bytes\n",
-          path.c_str(), Cipher::KeyLen);
+          FileKeyPath().c_str(), Cipher::KeyLen);
   return ENOKEY;
 }
 
@@ -177,6 +184,8 @@ int DecodeDataFromKeyFile(StringRef encoded, std::string* data) {
   std::string encrypted;
   CryptoPP::StringSource(reinterpret_cast<const uint8_t*>(encoded.data_), encoded.size_, true,
                          new CryptoPP::Base64Decoder(new CryptoPP::StringSink(encrypted)));
+  // The decoder skips what isn't Base64.
+  if (encrypted.empty() && encoded.size_ > 0) return EINVAL;
   return Security::Decrypt(key, StringRef(encrypted), data);
 }
 
@@ -209,12 +218,14 @@ std::string UserTicketFile::DefaultLocation() const {
 
 int UserTicketFile::Choose(const std::string& path) {
   std::lock_guard<std::mutex> hold(mtx_);
-  const int err = ReadLocked(path, false);
-  if (err == 0) {
-    location_ = path;
-    mayBePlanted_ = false;
-  }
-  return err;
+  File file;
+  if (int err = ReadFile(path, false, &file)) return err;
+  if (int err = AddTickets(file.text, path, false, store_)) return err;
+  if (path != location_) lastRead_ = complainedOf_ = std::nullopt;
+  location_ = path;
+  mayBePlanted_ = false;
+  CountAsReadLocked(file.version);
+  return 0;
 }
 
 void UserTicketFile::Refresh() {
@@ -223,21 +234,29 @@ void UserTicketFile::Refresh() {
     location_ = DefaultLocation();
     mayBePlanted_ = !getenv("VORL_TICKETFILE_LOCATION");
   }
-  struct stat st;
-  if (stat(location_.c_str(), &st) != 0 || VersionOf(st, st.st_size) == lastRead_) return;
-  const int err = ReadLocked(location_, mayBePlanted_);
-  if (err == 0 || err == ENOENT) return;
+  struct stat st = {};
+  if (stat(location_.c_str(), &st) != 0 && errno == ENOENT) return;
+  const FileVersion seen = VersionOf(st, st.st_size);
+  if (seen == lastRead_) return;
+  Key key;
+  const bool hasKey = ReadFileKey(&key);
+  if (!hasKey && seen == complainedOf_) return;
+
+  File file = {{}, seen};
+  int err = ReadFile(location_, mayBePlanted_, &file);
+  // The file's mode or owner, or the key for its entries, may yet be put right.
+  const bool mayHeal = !hasKey || (err != 0 && err != E2BIG);
+  if (err == 0) err = AddTickets(file.text, location_, false, store_);
+  if (err == 0 || !mayHeal) CountAsReadLocked(file.version);
+  if (err == 0 || err == ENOENT || seen == complainedOf_) return;
+  complainedOf_ = seen;
   LogLine("Failed to set ticket and key file %s, err %s (%u)\n", location_.c_str(), STRERROR(err),
           err);
 }
 
-int UserTicketFile::ReadLocked(const std::string& path, bool mayBePlanted) {
-  File file;
-  if (int err = ReadFile(path, mayBePlanted, &file)) return err;
-  if (int err = AddTickets(file.text, path, false, store_)) return err;
-  loads_ += path != location_ || file.version != lastRead_;
-  lastRead_ = file.version;
-  return 0;
+void UserTicketFile::CountAsReadLocked(const FileVersion& version) {
+  if (version != lastRead_) ++loads_;
+  lastRead_ = version;
 }
 
 bool UserTicketFile::IsInUse() const {

@@ -67,7 +67,8 @@ class UserTicketFile {
   int Choose(const std::string& path);
 
   // Reads the file if there is something new in it. What the store has already
-  // stays when that fails, and the next one tries again.
+  // stays when that fails. A version with a bad line counts as read; what may heal
+  // by itself is tried again. Either is logged once.
   void Refresh();
 
   // Whether it has been chosen or refreshed yet.
@@ -76,7 +77,7 @@ class UserTicketFile {
   uint64_t Loads() const;
 
  private:
-  int ReadLocked(const std::string& path, bool mayBePlanted);
+  void CountAsReadLocked(const FileVersion& version);
 
   TicketAndKeyStore* const store_;
   const char* const sharedFolder_;  // everybody may make files there
@@ -85,6 +86,7 @@ class UserTicketFile {
   std::string location_;       // empty until it is first needed
   bool mayBePlanted_ = false;  // as it lies in the shared folder
   std::optional<FileVersion> lastRead_;
+  std::optional<FileVersion> complainedOf_;
   uint64_t loads_ = 0;
 };
 

@@ -68,6 +68,9 @@ TEST_F(TicketFileTest, EntriesHaveTheirLength) {
   ASSERT_EQ(0, DecodeDataFromKeyFile(StringRef(encoded), &data));
   EXPECT_EQ(std::string(100, 'x'), data);
   EXPECT_EQ(EINVAL, DecodeDataFromKeyFile(StringRef("eA=="), &data));
+  EXPECT_EQ(EINVAL, DecodeDataFromKeyFile(StringRef("!!!!"), &data));
+  EXPECT_EQ(0, DecodeDataFromKeyFile(StringRef(encoded + "\r"), &data));
+  EXPECT_EQ(0, DecodeDataFromKeyFile(StringRef(""), &data));
   EXPECT_EQ(0, EncodeDataForWritingToKeyFile(StringRef(""), &encoded));
   EXPECT_EQ("", encoded);
   root_.Write("conf/vorlfilekey", "short");
@@ -177,6 +180,31 @@ TEST_F(TicketFileTest, EveryWatcherLearnsOfANewVersion) {
   root_.Write("file", "c " + Entry(80));
   ASSERT_EQ(0, security_.SetTicketAndKeyFile(Path("file")));
   EXPECT_EQ(4, security_.TicketFileLoads()) << "another file";
+}
+
+TEST_F(TicketFileTest, ComplainsOnceOfAVersion) {
+  const auto complains = [&](uint64_t end) {
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(end, EndOf("c"));
+    return !testing::internal::GetCapturedStderr().empty();
+  };
+  WriteTickets("c " + Entry(50) + "\nbad\n", 1000);
+  EXPECT_TRUE(complains(50));
+  EXPECT_FALSE(complains(50));
+  EXPECT_EQ(1, security_.TicketFileLoads());
+
+  root_.Write("file", "bad\n");
+  EXPECT_EQ(EINVAL, security_.SetTicketAndKeyFile(Path("file")));
+  EXPECT_FALSE(complains(50)) << "a failed choice changes nothing";
+  EXPECT_EQ(1, security_.TicketFileLoads());
+
+  WriteTickets("c " + Entry(60), 1001);
+  unlink(Path("conf/vorlfilekey").c_str());
+  EXPECT_TRUE(complains(50));
+  EXPECT_FALSE(complains(50));
+  root_.Write("conf/vorlfilekey", std::string(32, 'k'));
+  EXPECT_FALSE(complains(60)) << "healed without a new version";
+  EXPECT_EQ(2, security_.TicketFileLoads());
 }
 
 TEST_F(TicketFileTest, ServersHaveTheirOwn) {
