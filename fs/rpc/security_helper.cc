@@ -123,6 +123,13 @@ bool HasTicket(ServerKeyType keyType, const char* clusterName) {
   return Tickets().GetTicketAndKeyForCluster(keyType, clusterName, &unused) == 0;
 }
 
+// Also in the ticket file.
+bool FindsTicket(ServerKeyType keyType, const char* clusterName) {
+  TicketAndKey unused;
+  return Security::GetSecurityInstance()->GetTicketAndKeyForCluster(keyType, clusterName,
+                                                                    &unused) == 0;
+}
+
 bool HasServerKey() {
   Key unused;
   return Security::GetSecurityInstance()->keyStore().GetKey(ServerKey, &unused) == 0;
@@ -131,7 +138,8 @@ bool HasServerKey() {
 // Whom this host's ticket for the location service names.
 int GetRadaUser(const char* clusterName, CredentialsMsg* creds) {
   TicketAndKey ticket;
-  if (const int err = Tickets().GetTicketAndKeyForCluster(RadaKey, clusterName, &ticket)) {
+  if (const int err = Security::GetSecurityInstance()->GetTicketAndKeyForCluster(
+          RadaKey, clusterName, &ticket)) {
     return err;
   }
   *creds = ticket.usercreds();
@@ -181,10 +189,13 @@ bool IsDefaultCluster(const std::string& cluster) {
   return name && name == cluster;
 }
 
-void RetrieveServerKey(RpcBinding* const* radas, int count, const char* clusterName, Done done) {
+void RetrieveServerKey(RpcBinding* const* radas, int count, const char* clusterName,
+                       bool ticketWillDo, Done done) {
   CredentialsMsg creds;
   int err = Security::GetSecurityInstance()->LoadVorlServerTicketEntries();
   if (!err) err = GetRadaUser(clusterName, &creds);
+  // Only now: a server whose user has a ticket too must still get its key.
+  if (err == ENOENT && ticketWillDo && FindsTicket(ServerKey, clusterName)) return done(0);
   if (err) return done(err);
   const std::string cluster = clusterName;
   // Found out here, as the RPC thread reads no files.
@@ -224,7 +235,8 @@ int SecurityHelper::PopulateVorlServerKeyAwait(RpcBinding* const* radas, int num
   VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);
   // Shared, as the RPC thread may still be in set_value when this one goes on.
   const auto result = std::make_shared<std::promise<int>>();
-  RetrieveServerKey(radas, numOfBindings, clusterName, [=](int err) { result->set_value(err); });
+  RetrieveServerKey(radas, numOfBindings, clusterName, true,
+                    [=](int err) { result->set_value(err); });
   return result->get_future().get();
 }
 
@@ -233,14 +245,14 @@ void SecurityHelper::PopulateVorlServerKey(RpcBinding* const* radas, int numOfBi
                                            CallbackFunc callback, void* arg) {
   const bool isThere = checkKeyPresence ? HasServerKey() : HasTicket(ServerKey, clusterName);
   if (!Session::IsNeeded(clusterName) || isThere) return callback(arg, 0);
-  RetrieveServerKey(radas, numOfBindings, clusterName, CallBack(callback, arg));
+  RetrieveServerKey(radas, numOfBindings, clusterName, !checkKeyPresence, CallBack(callback, arg));
 }
 
 void SecurityHelper::PopulateVorlServerTicket(RpcBinding* const* radas, int numOfBindings,
                                               const char* curClusterName,
                                               const char* targetClusterName, ServerKeyType keyType,
                                               CallbackFunc callback, void* arg) {
-  if (!Session::IsNeeded(curClusterName) || HasTicket(keyType, targetClusterName)) {
+  if (!Session::IsNeeded(curClusterName) || FindsTicket(keyType, targetClusterName)) {
     return callback(arg, 0);
   }
   CredentialsMsg creds;

@@ -15,7 +15,8 @@ namespace vorl::fs {
 // are
 //
 //     1  the ticket's user may not ask
-//     2  there is no ticket file, or no RADA ticket of the cluster in it
+//     2  there is no ticket file, or no RADA ticket of the cluster in it; where
+//        a ticket is wanted, the user has none either
 //    30  no server could answer
 //   107  the RPC layer hasn't been started
 class SecurityHelper {

@@ -118,6 +118,30 @@ TEST_F(SecurityHelperTest, AsksNobodyInClear) {
   EXPECT_EQ(rada.Calls(RadaProgramId, GetServerKeyProc), 0);
 }
 
+TEST_F(SecurityHelperTest, AUsersTicketOnDiskWillDo) {
+  const std::string root = cluster_.installRoot().path();
+  ASSERT_EQ(unlink((root + "/conf/vorlserverticket").c_str()), 0);
+  ASSERT_EQ(security_.SetTicketAndKeyFile(root + "/ticket"), 0);
+  std::string lines;
+  const auto logIn = [&](const char* name) {
+    ParseClusterOptions(name, "secure=true");
+    lines += name + cluster_.TicketFileLine(cluster_.MakeTicket()).substr(strlen(Name));
+    cluster_.installRoot().Write("ticket", lines);
+  };
+  logIn("first");
+  EXPECT_EQ(Populate("first"), 0);
+  Outcome ticket, target;
+  logIn("second");
+  SecurityHelper::PopulateVorlServerKey(radas_.data(), Radas, "second", false, Outcome::Set,
+                                        &ticket);
+  EXPECT_EQ(Await(ticket), 0);
+  logIn("third");
+  SecurityHelper::PopulateVorlServerTicket(radas_.data(), Radas, "first", "third", ServerKey,
+                                           Outcome::Set, &target);
+  EXPECT_EQ(Await(target), 0);
+  EXPECT_EQ(Calls(0), 0);
+}
+
 TEST_F(SecurityHelperTest, WaitsForTheNextMaster) {
   // A cluster that isn't the default one.
   ParseClusterOptions("other", "secure=true");
