@@ -102,7 +102,15 @@ void RpcBinding::ConnectToPeer() {
 void RpcBinding::SetConnected() {
   BeginEpoch();
   connectState_ = Connected;
+  // First, so that further connections show a ticket that was renewed meanwhile.
+  EndAttempt();
   SendWaiting();
+}
+
+void RpcBinding::EndAttempt() {
+  std::vector<std::function<void()>> steps;
+  steps.swap(afterAttempt_);
+  for (const auto& step : steps) step();
 }
 
 // With the first connection.
@@ -165,6 +173,7 @@ void RpcBinding::CloseBinding(int err) {
     RpcBindingInstance::Get().SetUnusable(this);
   }
   while (RpcWorkArea* wa = waiting_.Front()) wa->Complete(err);
+  EndAttempt();
 }
 
 // Until every connection in use has told it often enough.

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -101,7 +102,7 @@ class RpcBinding {
   void ShowTicket(ServerKeyType keyType);
 
   // Shows the ticket that the process has now to all servers that it is connected
-  // to. Ends with `done` on the RPC thread: 0 or the last failure.
+  // or connecting to. Ends with `done` on the RPC thread: 0 or the last failure.
   static void RefreshTicketOnAllBinding(CallbackFunc done, void* arg);
 
   // Refuses the tickets of these users that are older than the times (in ms since
@@ -154,6 +155,7 @@ class RpcBinding {
   void Authenticate(Connection* conn);
   void Authenticated(Challenge* challenge, int err);
   void SetConnected();
+  void EndAttempt();
   void SendWaiting();
   Connection* PickIdle();
   void ConnectionClosed(int err);
@@ -176,6 +178,9 @@ class RpcBinding {
   // A place is filled, under wkBindingMtx, before numIps_ counts it. From then
   // on the connection is the RPC thread's.
   std::unique_ptr<Connection> peer_[MaxIps];
+
+  // Run once, when the binding has connected or failed to.
+  std::vector<std::function<void()>> afterAttempt_;
 
   Session session_;
   Connection* challenged_ = nullptr;  // on which the server is being asked for a session

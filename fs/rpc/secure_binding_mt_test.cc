@@ -107,7 +107,7 @@ void OnRpcThread(std::function<void()> work) {
   done.wait();
 }
 
-int RefreshTickets() {
+std::future<int> StartRefresh() {
   auto* ended = new std::promise<int>;
   std::future<int> err = ended->get_future();
   const auto end = [](void* arg, int err) {
@@ -115,7 +115,11 @@ int RefreshTickets() {
     ended->set_value(err);
   };
   RpcBinding::RefreshTicketOnAllBinding(end, ended);
-  return err.get();
+  return err;
+}
+
+int RefreshTickets() {
+  return StartRefresh().get();
 }
 
 TEST_F(SecureBindingTest, OneSessionForAllConnections) {
@@ -220,6 +224,43 @@ TEST_F(SecureBindingTest, HandsNewTicketsToServers) {
   status = EINVAL;
   EXPECT_EQ(RefreshTickets(), EINVAL);
   EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 7) << "an answer is no failure";
+}
+
+TEST_F(SecureBindingTest, ANewTicketReachesWhoIsStillAuthenticating) {
+  std::string shown;
+  node_.Handle<RefreshTicketReq, RefreshTicketResp>(
+      SecureServerProgramId, RefreshTicketProc,
+      [&](const RefreshTicketReq& request, RefreshTicketResp* reply) {
+        shown = request.encryptedticket();
+        reply->set_status(0);
+      });
+  RpcBinding* binding = Bind();
+  int challenges = 0;
+  for (const int status : {0, EACCES}) {
+    shown.clear();
+    std::promise<void> mayAnswer;
+    const auto hold = [=, asked = mayAnswer.get_future().share()](AuthenticationResp* answer) {
+      asked.wait();
+      answer->set_status(status);
+    };
+    node_.Inject(SecureServerProgramId, ChallengeResponseProc,
+                 {.forge = Change<AuthenticationResp>(hold)});
+    auto call = std::async(std::launch::async, [&] { return Call(binding); });
+    EXPECT_TRUE(node_.WaitForCalls(SecureServerProgramId, ChallengeResponseProc, ++challenges));
+    const TicketAndKey renewed = standin::MakeTicket({}, ClusterKeyBytes);
+    TicketAndKeyStore& store = Security::GetSecurityInstance()->ticketAndKeyStore();
+    TicketAndKey old;
+    store.GetTicketAndKeyForCluster(ServerKey, "secure", &old);
+    store.SetTicketAndKey(ServerKey, "secure", renewed);
+    std::future<int> refreshed = StartRefresh();
+    OnRpcThread([] {});  // the refresh has seen the binding
+    mayAnswer.set_value();
+    EXPECT_EQ(call.get(), status);
+    EXPECT_EQ(refreshed.get(), 0);
+    EXPECT_TRUE(shown == (status ? "" : renewed.encryptedticket())) << status;
+    store.SetTicketAndKey(ServerKey, "secure", old);
+    RpcThr::CloseBinding(binding);
+  }
 }
 
 TEST_F(SecureBindingTest, AnswersToTheChallenge) {

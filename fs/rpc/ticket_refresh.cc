@@ -79,11 +79,20 @@ void RpcBinding::RefreshTicketOnAllBinding(CallbackFunc done, void* arg) {
     std::set<RpcBinding*> bindings;
     for (Connection* conn : RpcServer::Get()->Connections()) bindings.insert(conn->binding_);
     for (RpcBinding* binding : bindings) {
-      // Others show the new ticket when they connect.
-      if (!binding->secure_ || binding->anon_ || binding->connectState_ != Connected) continue;
-      binding->TakeTicket();
+      if (!binding->secure_ || binding->anon_) continue;
       ++round->counter;
-      (new Refresh(binding, round))->Send();
+      const auto refresh = [binding, round] {
+        // Others show the new ticket when they connect.
+        if (binding->connectState_ != Connected) return round->End(0);
+        binding->TakeTicket();
+        (new Refresh(binding, round))->Send();
+      };
+      // A challenge that is under way needs the user key of the old ticket.
+      if (binding->connectState_ == Connecting || binding->connectState_ == Authenticating) {
+        binding->afterAttempt_.push_back(refresh);
+      } else {
+        refresh();
+      }
     }
     round->End(0);
   };
