@@ -70,8 +70,17 @@ void RpcBinding::RemoveFromBlacklist(const uint32_t* uids, int numUids) {
   Security::GetSecurityInstance()->blacklist().Remove(uids, numUids);
 }
 
-void RpcBinding::ShowTicket(ServerKeyType keyType) {
-  RpcBindingInstance::Get().ShowTicket(this, keyType);
+RpcBinding* RpcBinding::BorrowForRadaKey() {
+  RpcBindingInstance& instance = RpcBindingInstance::Get();
+  const bool showsTicket = secure_ && !anon_ && connectState_ != Local;
+  if (!showsTicket || instance.ClusterOf(*this).keyType == RadaKey) return this;
+  RpcBinding* twin = instance.TwinOf(this);
+  ++twin->borrowers_;
+  return twin;
+}
+
+void RpcBinding::GiveBack() {
+  if (borrowers_ > 0 && --borrowers_ == 0) CloseAllConnections(ECONNRESET);
 }
 
 bool RpcBinding::TakeTicket() {

@@ -50,7 +50,7 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   // A binding that is made too early stays plain for good.
   assert(cluster.empty() || WasClusterConfSought());
   const bool secure =
-      cluster.empty() ? RpcServer::IsPartOfSecureCluster() : Session::IsNeeded(cluster);
+      RpcServer::IsPartOfSecureCluster() || (!cluster.empty() && Session::IsNeeded(cluster));
   std::lock_guard<std::mutex> hold(wkBindingMtx);
   RpcBinding* binding = LookupWKBindingLocked(ips, port, options, secure);
   if (binding) {
@@ -83,9 +83,24 @@ RpcBinding::Cluster RpcBindingInstance::ClusterOf(const RpcBinding& binding) {
   return cluster;
 }
 
-void RpcBindingInstance::ShowTicket(RpcBinding* binding, ServerKeyType keyType) {
+RpcBinding* RpcBindingInstance::TwinOf(RpcBinding* binding) {
   std::lock_guard<std::mutex> hold(wkBindingMtx);
-  binding->cluster_.keyType = keyType;
+  RpcBinding*& twin = binding->twin_;
+  if (!twin) {
+    twin = AllocRpcBindingLocked();
+    twin->port_ = binding->port_;
+    twin->listenPort_ = binding->listenPort_;
+    twin->natIp_ = binding->natIp_;
+    twin->secure_ = true;
+    twin->peerId_ = binding->peerId_;
+    twin->peerLocal_ = binding->peerLocal_;
+  }
+  twin->flags_ = binding->flags_.load();
+  twin->cluster_ = {binding->cluster_.name, RadaKey};
+  for (int i = twin->numIps_; i < binding->numIps_; ++i) {
+    AddConnectionLocked(twin, binding->peer_[i]->ip_);
+  }
+  return twin;
 }
 
 void RpcBindingInstance::SetLocal(uint16_t port) {

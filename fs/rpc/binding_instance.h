@@ -27,7 +27,6 @@ class RpcBindingInstance {
   // Any thread. A binding that was made without a cluster belongs to this
   // process's own.
   RpcBinding::Cluster ClusterOf(const RpcBinding& binding);
-  void ShowTicket(RpcBinding* binding, ServerKeyType keyType);
 
   // Calls to this host at `port` stay in the process from now on.
   void SetLocal(uint16_t port);
@@ -45,6 +44,9 @@ class RpcBindingInstance {
   // of his own, or on that of an earlier connection of his whose session key he
   // knows. Null if there is none.
   Connection* Admit(const PeerTicket& ticket, const Key* sessionKey, uint32_t peerIp);
+
+  // Its twin of key type RadaKey, which learns what the binding has learnt.
+  RpcBinding* TwinOf(RpcBinding* binding);
 
   // All connections: of named bindings first, then those of peers that can't be
   // found by their address.

@@ -98,9 +98,6 @@ class RpcBinding {
   // the call will have to show a ticket, it shall be the newest.
   void LookForNewTicket();
 
-  // Connections from now on show the process's ticket of this type.
-  void ShowTicket(ServerKeyType keyType);
-
   // Shows the ticket that the process has now to all servers that it is connected
   // or connecting to. Ends with `done` on the RPC thread: 0 or the last failure.
   static void RefreshTicketOnAllBinding(CallbackFunc done, void* arg);
@@ -136,6 +133,12 @@ class RpcBinding {
   uint32_t epoch() const { return epoch_; }
 
   Session* session() { return &session_; }
+
+  // A binding to the same server that shows this host's RadaKey ticket: this one
+  // if that makes no difference, else a twin that no look-up finds. The twin's
+  // connections are closed when all who borrowed it have given it back.
+  RpcBinding* BorrowForRadaKey();
+  void GiveBack();
 
   void NewCall(RpcWorkArea* wa);
   void CloseAllConnections(int err);
@@ -181,6 +184,9 @@ class RpcBinding {
 
   // Run once, when the binding has connected or failed to.
   std::vector<std::function<void()>> afterAttempt_;
+
+  RpcBinding* twin_ = nullptr;
+  int borrowers_ = 0;  // of a twin
 
   Session session_;
   Connection* challenged_ = nullptr;  // on which the server is being asked for a session

@@ -26,8 +26,8 @@ class RpcThr {
  public:
   struct Options {
     uint16_t port = 0;  // to listen on; 0 for any
-    // To which this process belongs. If it is secure, so are bindings that name
-    // no cluster, and peers need a ticket. The clusters file has to be read before.
+    // To which this process belongs. If it is secure, so are all its
+    // bindings, and peers need a ticket. The clusters file has to be read before.
     std::string clusterName = {};
     // To export before it listens, so that peers who wait for the port find them.
     std::vector<uint16_t> programIds = {};

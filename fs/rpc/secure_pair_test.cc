@@ -30,7 +30,7 @@ constexpr uint32_t Ips[] = {0x7f000001, 0x7f000002};
 const int MyUid = getuid() + 1;
 const std::string ClusterKeyBytes(32, 's');
 
-enum Procedure { Echo = 1, BlacklistMe = 2 };
+enum Procedure { Echo = 1, BlacklistMe = 2, CallPlainCluster = 20 };
 
 void JoinCluster() {
   ParseClusterOptions("secure", "secure=true");
@@ -58,6 +58,10 @@ void Serve(int tell) {
     if (ctx->procedureId == BlacklistMe) {
       const uint64_t now = Clock::Get().WallMillis();
       RpcBinding::BlacklistUsersAndCloseConnections(&uid, &now, 1, false);
+    }
+    if (ctx->procedureId == CallPlainCluster) {
+      RpcBinding* out = RpcBinding::GetBindingTo(1, Ips, 1, "plain");
+      reply.set_status(RpcThr::SendRequest(out, TestProgramId, Echo, nullptr, 0, nullptr, &reply));
     }
     RpcThr::GetData(ctx, 1, &place);
     RpcThr::SendReply(ctx, &reply, 1, &place);
@@ -168,6 +172,14 @@ TEST_F(SecurePairTest, KnowsTheCallerOnAllConnections) {
   for (int i = 0; i < 20; ++i) EXPECT_EQ(Call(binding, i * 1000), 0) << i;
   RpcThr::CloseBinding(binding);
   for (int i = 0; i < 20; ++i) EXPECT_EQ(Call(binding, i * 1000), 0) << i;
+}
+
+TEST_F(SecurePairTest, ASecureProcessCallsNobodyInClear) {
+  GetattrResponse reply;
+  EXPECT_EQ(RpcThr::SendRequest(RpcBinding::GetBindingTo(1, Ips, port_, "secure"), TestProgramId,
+                                CallPlainCluster, nullptr, 0, nullptr, &reply),
+            0);
+  EXPECT_EQ(reply.status(), NoTicket);
 }
 
 TEST_F(SecurePairTest, LetsNobodyInWithoutTicketAndKey) {

@@ -42,7 +42,7 @@ class ServerKeyRetriever {
     if (!RpcServer::Get()) return done(ENOTCONN);
     auto* retriever =
         new ServerKeyRetriever(std::move(radas), std::move(question), std::move(done));
-    GlobalDispatch::ExecuteAt(CpuQ_Rpc, Ask, retriever, 0, 0, &retriever->wa_);
+    GlobalDispatch::ExecuteAt(CpuQ_Rpc, Begin, retriever, 0, 0, &retriever->wa_);
   }
 
  private:
@@ -51,6 +51,13 @@ class ServerKeyRetriever {
 
   ServerKeyRetriever(std::vector<RpcBinding*> radas, Question question, Done done)
       : radas_(std::move(radas)), question_(std::move(question)), done_(std::move(done)) {}
+
+  static void Begin(void* arg, int) {
+    auto* retriever = static_cast<ServerKeyRetriever*>(arg);
+    // With the ticket that the location service knows this host by.
+    for (RpcBinding*& rada : retriever->radas_) rada = rada->BorrowForRadaKey();
+    retriever->Ask();
+  }
 
   static void Ask(void* arg, int) { static_cast<ServerKeyRetriever*>(arg)->Ask(); }
 
@@ -98,10 +105,11 @@ class ServerKeyRetriever {
 
   void End(int err) {
     const std::unique_ptr<ServerKeyRetriever> self(this);
+    for (RpcBinding* rada : radas_) rada->GiveBack();
     done_(err);
   }
 
-  const std::vector<RpcBinding*> radas_;
+  std::vector<RpcBinding*> radas_;
   const Question question_;
   const Done done_;
   size_t asked_ = 0;
@@ -144,12 +152,6 @@ int GetRadaUser(const char* clusterName, CredentialsMsg* creds) {
   }
   *creds = ticket.usercreds();
   return creds->has_uid() ? 0 : EINVAL;  // nobody would be taken for root
-}
-
-// With the ticket that the location service knows this host by.
-std::vector<RpcBinding*> Introduce(RpcBinding* const* radas, int count) {
-  for (int i = 0; i < count; ++i) radas[i]->ShowTicket(RadaKey);
-  return {radas, radas + count};
 }
 
 int InstallServerKeyAndTicket(const rada::GetServerKeyResponse& reply, const std::string& cluster,
@@ -206,7 +208,7 @@ void RetrieveServerKey(RpcBinding* const* radas, int count, const char* clusterN
   question.install = [=](const rada::GetServerKeyResponse& reply) {
     return InstallServerKeyAndTicket(reply, cluster, isDefault, creds);
   };
-  KeyRetriever::Start(Introduce(radas, count), std::move(question), std::move(done));
+  KeyRetriever::Start({radas, radas + count}, std::move(question), std::move(done));
 }
 
 // Runs the callback on the queue of whoever calls this.
@@ -268,7 +270,7 @@ void SecurityHelper::PopulateVorlServerTicket(RpcBinding* const* radas, int numO
         if (!Cipher::IsUsable(ticket.userkey())) return EINVAL;
         return Tickets().SetTicketAndKey(keyType, target, ticket);
       };
-  TicketRetriever::Start(Introduce(radas, numOfBindings), std::move(question),
+  TicketRetriever::Start({radas, radas + numOfBindings}, std::move(question),
                          CallBack(callback, arg));
 }
 

@@ -142,6 +142,41 @@ TEST_F(SecurityHelperTest, AUsersTicketOnDiskWillDo) {
   EXPECT_EQ(Calls(0), 0);
 }
 
+TEST_F(SecurityHelperTest, OnlyTheRetrievalLogsInAsThisHost) {
+  ParseClusterOptions("shared", "secure=true");
+  const auto ticketOf = [&](uint32_t uid, ServerKeyType keyType) {
+    Ticket ticket;
+    ticket.mutable_usercreds()->set_uid(uid);
+    return cluster_.MakeTicket(ticket, keyType);
+  };
+  security_.ticketAndKeyStore().SetTicketAndKey(ServerKey, "shared", ticketOf(1000, ServerKey));
+  security_.ticketAndKeyStore().SetTicketAndKey(RadaKey, "shared", ticketOf(2000, RadaKey));
+  standin::Node rada({.serverKey = ServerKeyBytes});
+  rada.Handle<rada::GetServerTicketRequest, rada::GetServerTicketResponse>(
+      RadaProgramId, rada::GetServerTicketProc, [](const auto&, auto* reply, standin::Call& call) {
+        reply->set_status(call.session->uid());
+      });
+  const uint32_t ip = INADDR_LOOPBACK;
+  RpcBinding* const shared = RpcBinding::GetBindingTo(1, &ip, rada.port(), "shared");
+  const auto retrieve = [&] {
+    Outcome outcome;
+    SecurityHelper::PopulateVorlServerTicket(&shared, 1, "shared", "nowhere", ClusterKey,
+                                             Outcome::Set, &outcome);
+    while (outcome.err < 0) std::this_thread::yield();
+    return outcome.err.load();
+  };
+  EXPECT_EQ(retrieve(), 2000);
+  rada::GetServerTicketRequest request;
+  ASSERT_TRUE(request.ParseFromString(rada.Log().back().message));
+  rada::GetServerTicketResponse reply;
+  EXPECT_EQ(RpcThr::SendRequest(shared, RadaProgramId, rada::GetServerTicketProc, &request, 0,
+                                nullptr, &reply),
+            0);
+  EXPECT_EQ(reply.status(), 1000);
+  EXPECT_EQ(retrieve(), 2000) << "beside the user's connection";
+  EXPECT_EQ(rada.Log().back().connection, 3) << "the first was closed";
+}
+
 TEST_F(SecurityHelperTest, WaitsForTheNextMaster) {
   // A cluster that isn't the default one.
   ParseClusterOptions("other", "secure=true");

@@ -79,7 +79,8 @@ void RpcBinding::RefreshTicketOnAllBinding(CallbackFunc done, void* arg) {
     std::set<RpcBinding*> bindings;
     for (Connection* conn : RpcServer::Get()->Connections()) bindings.insert(conn->binding_);
     for (RpcBinding* binding : bindings) {
-      if (!binding->secure_ || binding->anon_) continue;
+      // A twin is closed soon, and a retry here would open it for good.
+      if (!binding->secure_ || binding->anon_ || binding->borrowers_ > 0) continue;
       ++round->counter;
       const auto refresh = [binding, round] {
         // Others show the new ticket when they connect.
