@@ -161,6 +161,12 @@ TEST_F(SecureBindingTest, PlainPeersGetNoSession) {
   EXPECT_EQ(refreshed.status(), EINVAL);
 }
 
+TEST_F(SecureBindingTest, NeverTakesAPlainBindingToTheSameServer) {
+  EXPECT_FALSE(Bind(1, nullptr)->secure_);
+  EXPECT_TRUE(Bind()->secure_);
+  EXPECT_EQ(Call(Bind()), 0);
+}
+
 TEST_F(SecureBindingTest, RawRequestsAreEncryptedToo) {
   GetattrRequest request;
   request.mutable_node()->set_cinum(5);

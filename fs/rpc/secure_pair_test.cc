@@ -141,6 +141,13 @@ class SecurePairTest : public testing::Test {
     return standin::MakeTicket(ticket, serverKey);
   }
 
+  static TicketAndKey MakeTicketFor(uint32_t ip) {
+    Ticket ticket;
+    ticket.mutable_usercreds()->set_uid(MyUid);
+    ticket.add_ips(ip);
+    return standin::MakeTicket(ticket, ClusterKeyBytes);
+  }
+
   // The first frame of a connection that opens a session.
   static standin::Frame Challenge(const TicketAndKey& ticket) {
     standin::Frame frame = Stranger::Request(SecureServerProgramId, ChallengeResponseProc);
@@ -227,6 +234,9 @@ TEST_F(SecurePairTest, LetsNobodyInWithoutTicketAndKey) {
       {"a ticket of another cluster", Challenge(MakeTicket(MyUid, wrongKey)), InvalidTicket},
       {"an expired ticket", Challenge(standin::MakeTicket(expired, ClusterKeyBytes)),
        InvalidTicket},
+      {"a challenge from another address", Challenge(MakeTicketFor(0x0a000001)), InvalidTicket},
+      {"a call from another address", call(MakeTicketFor(0x0a000001), sessionKey), InvalidTicket},
+      {"a call from the ticket's address", call(MakeTicketFor(Ips[0]), sessionKey), 0},
       {"no ticket at all", change(Challenge(mine), [](auto* frame) { frame->ticket = "t"; }),
        InvalidTicket},
       {"a ticket without its user key",
@@ -331,6 +341,8 @@ TEST_F(SecurePairTest, SessionsCantBeTakenOver) {
       {"another ticket in mid-session", secondTicket, 0, ECONNRESET, 0, false},
       {"a newer ticket", refresh(MakeTicket(MyUid)), 0, 0, 0, false},
       {"a ticket of another user", refresh(MakeTicket(2000)), 0, 0, EINVAL, false},
+      {"a ticket for this address", refresh(MakeTicketFor(Ips[0])), 0, 0, 0, false},
+      {"a ticket for another address", refresh(MakeTicketFor(0x0a000001)), 0, 0, EINVAL, false},
       {"no ticket", refresh({}), 0, 0, EINVAL, false},
       {"another key", proposal, 0, 0, MyUid, true},
       {"a key that is none", shortProposal, 0, 0, MyUid, false},
