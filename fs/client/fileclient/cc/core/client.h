@@ -18,6 +18,10 @@ class FidCache;
 class GetXAttrResponse;
 class Inode;
 class InodeTab;
+class KvList;
+class KvStoreKey;
+class KvstoreLookupResponse;
+class KvstoreScanResponse;
 class ListXAttrResponse;
 class SetattrMsg;
 class SetattrRequest;
@@ -102,13 +106,86 @@ class ClusterClient final : public CidCacheOwner {
   // Open files (names/create.cc, open.cc; data/). Each inode that is handed out is
   // to be closed.
 
+  // A file that exists is opened instead, and comes with 17. `parent_path` is the
+  // new file's whole path, for the path cache, or null. `nameSizeInBytes` receives
+  // the size of its container.
+  Inode* Create(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,
+                const char* parent_path, int* perror, ClientFileAttr* respFattr,
+                uint64_t* nameSizeInBytes = nullptr);
+  // Opens nothing: always null.
+  Inode* CreateDevice(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,
+                      const char* parent_path, int* perror, ClientFileAttr* respFattr);
+  int CreateKvStore(const FidMsg* parent, const char* file, const ClientFileAttr* fattr);
+  // A file without a name, which goes after two hours unless it has got one.
+  int CreateDanglingWithTimeout(uint32_t cid, const FidMsg* parent, FileType ft, FileSubType fst,
+                                const CredentialsMsg* creds, FidMsg* retfid);
+  // These write `ret` only when they fail. `ipPorts` are the servers of the fid's
+  // container, as address << 32 | port, if the caller knows them.
+  Inode* Open(const char* file, int* ret, bool failIfNotRegular, char** trailpath);
+  Inode* Open(const FidMsg* fid, int* ret, bool failIfNotRegular);
+  Inode* OpenFid(const FidMsg* pfid, const char* file, const uint64_t* ipPorts, int numIps,
+                 int* ret);
+  // Asks no server.
+  Inode* OpenFidWithParams(const FidMsg* fid, const uint64_t* ipPorts, int numIps,
+                           uint64_t chunkSize, uint64_t fileSize, int* ret);
   int Close(Inode* inode, bool flush);
 
-  // Directories, links and removal (names/mkdir.cc, remove.cc).
+  // Directories, links and removal (names/mkdir.cc, links.cc, remove.cc,
+  // remove_tree.cc). Who removes or renames purges the path cache himself.
 
+  // A directory that exists gives 17 and its fid; a link gives 0 and the fid that it
+  // leads to. Anything else gives 17 and leaves `childFid` alone. Of `mask`,
+  // CompressBit and ChunkSizeBit count.
+  int Mkdir(const FidMsg* parentFid, const char* name, int mask, int mode, FidMsg* childFid,
+            bool compress, uint64_t chunkSize, char** trailpath,
+            uint64_t* nameSizeInBytes = nullptr, ClientFileAttr* childAttr = nullptr);
+  // 0 if `parentName`, and in it `childName` unless that is null, is a directory in
+  // the end. What is none gives 20 on the way and 17 at the end.
+  int TraverseAndCreateDirs(const char* parentName, const char* childName, char** trailpath,
+                            int mask, int mode, FidMsg* returnFid, bool compress,
+                            uint64_t chunkSize, bool createIntermediate,
+                            uint64_t* nameSizeInBytes = nullptr);
+  int Link(const FidMsg* srcFid, const FidMsg* dstDirFid, const char* linkName,
+           ClientFileAttr* attrs = nullptr);
+  int createSymlink(const FidMsg* ParentFid, const char* target, const char* fname,
+                    FidMsg* childFid = nullptr, ClientFileAttr* childAttrs = nullptr);
+  // Cuts the target to `len` - 1 bytes.
+  int Readlink(const FidMsg* fid, char* path, int len);
   int Unlink(const FidMsg* parentFid, const char* name);
+  int Rmdir(const FidMsg* parent, const char* name);
+  int Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid, const char* src,
+             const char* dst);
+  // Renames `path`, a name in that directory, to ".fuse" and that name.
+  int MakeHidden(const FidMsg* parentFid, const char* path);
+  // Remove a tree; with a null `name`, all that is in `parentFid`. They follow no
+  // link. The first stops at a failure, the second removes what it can.
+  int Rmdirs(const FidMsg* parentFid, const char* name);
+  int RmdirsBatched(const FidMsg* parentFid, const char* name);
 
   // Volumes, snapshots and key-value files (names/volumes.cc, kvstore.cc).
+
+  int MountVolume(const FidMsg* parentFid, const char* dirEntryName, const char* mountPath,
+                  const char* volName, const char* username, int mode);
+  int UnmountVolume(const FidMsg* parentFid, const char* dirEntryName, const char* volName,
+                    const char* username);
+  // The fid's path from the cluster's root, which is the caller's to free; or null.
+  char* GetMountPath(const FidMsg* parentFid, const char* username);
+  int createVolLink(const char* vName, const FidMsg* parentFid, const char* vLink, bool writeable,
+                    bool hidden);
+  int deleteVolLink(const FidMsg* parentFid, const char* vLink);
+  // An `expirationTime` of 0 is none.
+  int createSnapshot(const char* vName, int volId, int rootCid, const char* sName,
+                     bool mirrorSnapshot, int64_t expirationTime, const CredentialsMsg* userCreds);
+  int createSnapshot(const char* vName, int volId, int rootCid, const char* sName,
+                     bool mirrorSnapshot, int64_t expirationTime, const char* username);
+  int GetNameContainerSize(const FidMsg* f, uint64_t* size);
+  // All pages, up to `maxKeys` entries unless that is 0. Either key may be null.
+  // Negative if no server was found.
+  int ScanKV(const FidMsg* kvfid, const char* name, const KvStoreKey* startKey,
+             const KvStoreKey* endKey, int maxKeys, bool fromFsck, KvList* kvlist);
+  int ScanKVBatch(const FidMsg* fid, const KvStoreKey* stKey, const KvStoreKey* enKey,
+                  KvstoreScanResponse* scanResp);
+  int LookupKV(const FidMsg* fid, const KvStoreKey* key, KvstoreLookupResponse* lookupResp);
 
   // State.
 
