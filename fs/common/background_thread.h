@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <functional>
 #include <thread>
 
@@ -13,5 +14,8 @@ namespace vorl::fs {
 //
 // Answers 0, or an error code if the system has no thread left.
 int StartBackgroundThread(std::function<void()> run, std::thread* thread);
+
+// The same for one that nobody joins, with a stack of this size.
+int StartDetachedThread(std::function<void()> run, size_t stackBytes);
 
 }  // namespace vorl::fs
