@@ -1,0 +1,40 @@
+#include "fs/client/fileclient/cc/core/java_vm.h"
+
+#include <jni.h>
+
+#include <atomic>
+#include <cstdio>
+
+namespace vorl::fs {
+namespace {
+
+std::atomic<JavaVM*> jvm{nullptr};
+
+// The machine would keep the record of a thread that ends while attached.
+struct Attachment {
+  ~Attachment() { jvm.load()->DetachCurrentThread(); }
+};
+
+}  // namespace
+
+void RecordJavaVm(JNIEnv* env) {
+  JavaVM* vm = nullptr;
+  if (!env || jvm || env->GetJavaVM(&vm) != JNI_OK) return;
+  JavaVM* none = nullptr;
+  jvm.compare_exchange_strong(none, vm);
+}
+
+JNIEnv* GetJniEnv() {
+  JavaVM* vm = jvm;
+  if (!vm) return nullptr;
+  void* env = nullptr;
+  if (vm->GetEnv(&env, JNI_VERSION_1_6) == JNI_OK) return static_cast<JNIEnv*>(env);
+  if (const int err = vm->AttachCurrentThreadAsDaemon(&env, nullptr)) {
+    fprintf(stderr, "Failed to attach TimeBasedFlusher to JVM, error %d\n", err);
+    return nullptr;
+  }
+  thread_local Attachment attachment;
+  return static_cast<JNIEnv*>(env);
+}
+
+}  // namespace vorl::fs

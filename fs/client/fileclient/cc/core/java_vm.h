@@ -1,0 +1,16 @@
+#pragma once
+
+struct JNIEnv_;
+using JNIEnv = JNIEnv_;
+
+// The Java virtual machine that this library is loaded into, if any.
+namespace vorl::fs {
+
+// Remembers the machine of the first Java caller. Null does nothing.
+void RecordJavaVm(JNIEnv* env);
+
+// The calling thread's environment; null without a machine, or if it refuses. A
+// thread that it doesn't know is attached as a daemon, until that thread ends.
+JNIEnv* GetJniEnv();
+
+}  // namespace vorl::fs
