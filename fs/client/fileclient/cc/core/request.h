@@ -33,9 +33,10 @@ struct RequestPolicy {
   uint16_t olderProcedure = 0;
   const char* olderName = "";
 
-  bool isUpdate = false;    // goes to the master, not to a near replica
-  bool checksAlive = true;  // nothing is sent to a server that is marked down
-  int goodStatus = 0;       // a status that counts as success, too
+  bool isUpdate = false;         // goes to the master, not to a near replica
+  bool readsFromMaster = false;  // goes there too, but fails as a read does
+  bool checksAlive = true;       // nothing is sent to a server that is marked down
+  int goodStatus = 0;            // a status that counts as success, too
 };
 
 // One round of the loop.
