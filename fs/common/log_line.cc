@@ -1,18 +1,66 @@
 #include "fs/common/log_line.h"
 
+#include <poll.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cinttypes>
 #include <cstdarg>
 #include <cstdio>
+#include <mutex>
 
 #include "fs/common/clock.h"
 #include "fs/common/local_time.h"
 
 namespace vorl::fs {
+namespace {
+
+constexpr uint64_t LinesASecond = 10;
+
+constinit thread_local bool t_neverWaits = false;
+constinit std::atomic<bool> g_limited{true};
+constinit std::atomic<uint64_t> g_dropped{0};
+
+// Threads that never wait hold it from the question to the write, or both could
+// be promised the same room.
+constinit std::mutex g_turnMtx;
+uint64_t g_counted = 0;                  // lines under the limit; guarded by g_turnMtx
+uint64_t g_countedMillis[LinesASecond];  // when the last of them were written, likewise
+
+bool MayWriteLocked() {
+  // Asked, not made non-blocking: the descriptor's flags are the host's.
+  pollfd out = {.fd = STDERR_FILENO, .events = POLLOUT, .revents = 0};
+  if (poll(&out, 1, 0) != 1 || !(out.revents & POLLOUT)) return false;
+  if (!g_limited) return true;
+  const uint64_t now = Clock::Get().SteadyMillis();
+  uint64_t& oldest = g_countedMillis[g_counted % LinesASecond];
+  if (g_counted >= LinesASecond && now - oldest < 1000) return false;
+  oldest = now;
+  ++g_counted;
+  return true;
+}
+
+}  // namespace
+
+void LogWithoutWaiting() {
+  t_neverWaits = true;
+}
+
+void LimitLogLines(bool limited) {
+  g_limited = limited;
+}
 
 // One write for a line, past the host's own buffers, so that lines of several
 // threads don't mix.
 void LogLine(const char* format, ...) {
+  std::unique_lock<std::mutex> turn(g_turnMtx, std::defer_lock);
+  if (t_neverWaits) {
+    turn.lock();
+    if (!MayWriteLocked()) {
+      ++g_dropped;
+      return;
+    }
+  }
   const timeval now = Clock::Get().WallTime();
   tm t;
   vorl_localtime_r(now.tv_sec, &t);
@@ -20,6 +68,10 @@ void LogLine(const char* format, ...) {
   size_t length = snprintf(line, sizeof line, "%04u-%02u-%02u %02u:%02u:%02u,%04lu ",
                            t.tm_year + 1900u, t.tm_mon + 1u, t.tm_mday + 0u, t.tm_hour + 0u,
                            t.tm_min + 0u, t.tm_sec + 0u, now.tv_usec / 100ul);
+  if (const uint64_t dropped = g_dropped.exchange(0)) {
+    length +=
+        snprintf(line + length, sizeof line - length, "(%" PRIu64 " lines dropped) ", dropped);
+  }
   va_list args;
   va_start(args, format);
   length += vsnprintf(line + length, sizeof line - length, format, args);

@@ -6,6 +6,13 @@ namespace vorl::fs {
 // and the security code, whose lines don't go through the trace.
 [[gnu::format(printf, 1, 2)]] void LogLine(const char* format, ...);
 
+// For threads that serve peers, who must neither stop them nor flood the host's
+// log. From now on the calling thread drops a line that standard error can't take
+// at once, and those beyond the limit. The next line of any thread tells how many.
+void LogWithoutWaiting();
+// Whether those threads together write at most 10 lines a second, as they do at first.
+void LimitLogLines(bool limited);
+
 // An IPv4 address in host byte order, for "%d.%d.%d.%d".
 #define IP_ARGS(ip) static_cast<int>((ip) >> 24), (ip) >> 16 & 255, (ip) >> 8 & 255, (ip)&255
 // With the port, as RpcBinding::GetPeer answers them: for "%d.%d.%d.%d:%d".

@@ -48,6 +48,8 @@ RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHe
   for (uint32_t one : binding->Ips()) {
     RPC_TRACE(-1, "%d.%d.%d.%d:%d\n", IP_ARGS(one), binding->port_);
   }
+  // If it was made for him, no connection will ever close it.
+  if (binding->connectState() == RpcBinding::Disconnect) binding->CloseBinding(EADDRNOTAVAIL);
   return nullptr;
 }
 

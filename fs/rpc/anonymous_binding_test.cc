@@ -139,8 +139,20 @@ TEST(AnonymousBinding, NoneForWhoHasGone) {
 TEST(AnonymousBinding, TurnsAwayWhoHasNoPlace) {
   Peer peer;
   for (uint32_t i = 0; i < 17; ++i) peer.ips.push_back(0x0a000201 + i);
-  EXPECT_TRUE(Connect(peer.ips[15], peer));
+  Connection* first = Connect(peer.ips[15], peer);
+  ASSERT_TRUE(first);
   EXPECT_FALSE(Connect(peer.ips[16], peer));
+  EXPECT_EQ(first->connectState(), RpcBinding::Connected);
+  EXPECT_EQ(first->binding_->connectState(), RpcBinding::Connected);
+}
+
+TEST(AnonymousBinding, NoneIsLeftOfWhoIsTurnedAway) {
+  Server();
+  Peer peer;
+  for (uint32_t i = 0; i < 17; ++i) peer.ips.push_back(0x0a000401 + i);
+  const size_t before = RpcBindingInstance::Get().Connections().size();
+  EXPECT_FALSE(Connect(peer.ips[16], peer));
+  EXPECT_EQ(RpcBindingInstance::Get().Connections().size(), before);
 }
 
 }  // namespace

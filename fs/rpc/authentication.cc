@@ -22,11 +22,32 @@ struct RpcBinding::Challenge {
   int Verdict() {
     if (const int err = call.reply.Parse()) return err;
     if (!response.has_status()) return EINVAL;
-    if (response.status() != 0) return response.status();
+    // Callers count on positive codes.
+    if (response.status() != 0) return response.status() > 0 ? response.status() : EPROTO;
     if (!response.has_challengeresponse() || !Cipher::IsUsable(response.sessionkey())) {
       return EINVAL;
     }
     return response.challengeresponse() == request.challenge() + 1 ? 0 : EACCES;
+  }
+
+  // In the midst of reading or closing, so the rest waits in the queue. The server
+  // may close the connection before that.
+  static void Ended(void* arg, int err) {
+    auto* challenge = static_cast<Challenge*>(arg);
+    if (err == 0) {
+      err = challenge->Verdict();
+      if (err) challenge->call.callBinding->refusal_ = err;
+    }
+    GlobalDispatch::ExecuteAt(CpuQ_Rpc, Finish, challenge, err, 0, &challenge->call.globalWA);
+  }
+
+  static void Finish(void* arg, int err) {
+    const std::unique_ptr<Challenge> challenge(static_cast<Challenge*>(arg));
+    RpcBinding* binding = challenge->call.callBinding;
+    // Otherwise the connection has been closed, and another is asked by now.
+    if (binding->challenged_ && binding->challenged_->myConnId() == challenge->connId) {
+      binding->Authenticated(challenge.get(), err);
+    }
   }
 };
 
@@ -106,23 +127,14 @@ void RpcBinding::Authenticate(Connection* conn) {
   call.procedureId = ChallengeResponseProc;
   call.isAuthRequest_ = true;
   call.timeoutMillis_ = TimeoutMillis();
-  call.srcCpuQid_ = CpuQ_Rpc;
   call.cbarg_ = challenge;
-  call.doneCB_ = [](void* arg, int err) {
-    const std::unique_ptr<Challenge> challenge(static_cast<Challenge*>(arg));
-    RpcBinding* binding = challenge->call.callBinding;
-    // Otherwise the connection has been closed, and another is asked by now.
-    if (binding->challenged_ && binding->challenged_->myConnId() == challenge->connId) {
-      binding->Authenticated(challenge.get(), err);
-    }
-  };
+  call.doneCB_ = Challenge::Ended;
   Remember(&call);
   conn->InitiateCall(&call);
 }
 
 void RpcBinding::Authenticated(Challenge* challenge, int err) {
   Connection* conn = std::exchange(challenged_, nullptr);
-  if (err == 0) err = challenge->Verdict();
   if (err) {
     RPC_TRACE(0, "Authentication to %d.%d.%d.%d:%d failed with %d\n", IP_ARGS(LowestPeerIp()),
               port_, err);

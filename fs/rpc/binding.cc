@@ -1,11 +1,13 @@
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "fs/common/errors.h"
 #include "fs/common/stats.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/connection.h"
 #include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/server.h"
 
 namespace vorl::fs {
 
@@ -23,6 +25,11 @@ uint32_t RpcBinding::LowestPeerIp() {
   const std::vector<uint32_t> ips = Ips();
   if (!ips.empty()) lowestIp_ = *std::min_element(ips.begin(), ips.end());
   return lowestIp_;
+}
+
+uint16_t RpcBinding::ListenPort(uint16_t listenPort) {
+  const RpcServer* server = RpcServer::Get();
+  return listenPort == 0 && server ? server->port() : listenPort;
 }
 
 bool RpcBinding::HasIp(uint32_t ip) const {
@@ -102,6 +109,7 @@ void RpcBinding::ConnectToPeer() {
 void RpcBinding::SetConnected() {
   BeginEpoch();
   connectState_ = Connected;
+  refusal_ = 0;
   // First, so that further connections show a ticket that was renewed meanwhile.
   EndAttempt();
   SendWaiting();
@@ -164,6 +172,7 @@ void RpcBinding::CloseAllConnections(int err) {
 
 void RpcBinding::CloseBinding(int err) {
   if (connectState_ == Unusable) return;
+  if (refusal_) err = std::exchange(refusal_, 0);
   RPC_TRACE(2, "Closing binding, e:%d\n", err);
   epoch_ = 1;
   sendHostId_ = true;

@@ -134,7 +134,8 @@ RpcBinding* RpcBindingInstance::LookupWKBindingLocked(const std::vector<uint32_t
 // server, so a look-up by name never finds an anonymous binding, nor the reverse.
 bool RpcBindingInstance::IsSame(const RpcBinding& binding, const RpcBinding::Options& options) {
   const bool apart = options.flags & RpcBinding::TellPeersApart;
-  if (binding.anon_ != options.isAnon || binding.listenPort_ != options.listenPort ||
+  if (binding.anon_ != options.isAnon ||
+      RpcBinding::ListenPort(binding.listenPort_) != RpcBinding::ListenPort(options.listenPort) ||
       binding.natIp_ != options.natIp ||
       static_cast<bool>(binding.flags_ & RpcBinding::TellPeersApart) != apart) {
     return false;

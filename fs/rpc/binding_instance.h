@@ -45,6 +45,9 @@ class RpcBindingInstance {
   // knows. Null if there is none.
   Connection* Admit(const PeerTicket& ticket, const Key* sessionKey, uint32_t peerIp);
 
+  // The binding whose session this user has opened and that has this key, or null.
+  static RpcBinding* FindSession(const Key& key, uint32_t uid);
+
   // Its twin of key type RadaKey, which learns what the binding has learnt.
   RpcBinding* TwinOf(RpcBinding* binding);
 
@@ -76,7 +79,6 @@ class RpcBindingInstance {
   static Connection* AddConnectionLocked(RpcBinding* binding, uint32_t ip);
 
   Connection* CreateAnon(uint32_t peerIp);
-  static RpcBinding* FindSession(const Key& key, uint32_t uid);
   static Connection* IdleConnection(RpcBinding* binding, uint32_t ip);
   Connection* PlaceFor(RpcBinding* binding, uint32_t ip);
 

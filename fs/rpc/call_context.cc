@@ -51,6 +51,10 @@ void RpcCallContext::SendReply(const google::protobuf::MessageLite* reply, int i
   replySentArg_ = cbarg;
   replyErr_ = wa_.frame.SetMessage(reply, iovlen, iov);
   if (replyErr_) return RejectCall(UnknownProcedure, atQid);
+  // Here and now: the RPC thread's queue has no bound.
+  const uint64_t msgLen = reply || iovlen == 1 ? wa_.frame.msgLen() : 0;
+  overdrawn_ = !isLocal() && !charge_.Add({.bytes = msgLen});
+  if (overdrawn_) wa_.frame.FreeMem();
   // The reply may wait long for its peer; and only vectors can lie in the request.
   if (iovlen == 0) request.FreeMem();
   StartAnswer(program->programId_, procedureId, atQid);
@@ -100,6 +104,10 @@ void RpcCallContext::Answer() {
   if (callerWA_) return AnswerLocally();
   RpcBinding::Connection* conn = LiveConnection();
   if (!conn) return wa_.Complete(WhyGone());
+  if (overdrawn_) {
+    conn->CloseConnection(ENOBUFS);
+    return wa_.Complete(ENOBUFS);
+  }
   RPC_TRACE(3, "<Rpc %d.%d.%d.%d:%d %d.%d e:%d seq:%lld callId %u  connId %u len:%d\n",
             IP_ARGS(binding->LowestPeerIp()), binding->port_, wa_.programId, wa_.procedureId,
             wa_.callEpoch, static_cast<long long>(wa_.seqNo), wa_.callId, wa_.connId,
@@ -117,11 +125,13 @@ void RpcCallContext::AnswerLocally() {
   int err = 0;
   if (wa_.programId == ReservedProgramId) {
     err = wa_.procedureId == NotAuthenticated ? InvalidTicket : ENOSYS;
-  } else {
-    from.CopyMessage(to.MakeRoom(from.msgLen()));
+  } else if (uint8_t* room = to.MakeRoom(from.msgLen())) {
+    from.CopyMessage(room);
     IovCursor place;
     if (from.bulkLen() > 0) err = to.PlaceData(from.bulkLen(), &place);
     if (!err) from.CopyData(place);
+  } else {
+    err = ENOMEM;
   }
   callerWA_->Complete(err);
   wa_.Complete(0);
@@ -153,10 +163,12 @@ void RpcBinding::LocalRequest(RpcWorkArea* wa) {
   if (!program) return wa->Complete(ENOSYS);
   const OutgoingFrame& from = wa->frame;
   if (from.msgLen() > MaxMsgLen) return wa->Complete(E2BIG);
-  auto* ctx = new RpcCallContext;
+  auto ctx = std::make_unique<RpcCallContext>();
+  uint8_t* room = ctx->request.MakeRoom(from.msgLen());
+  if (!room) return wa->Complete(ENOMEM);
+  from.CopyMessage(room);
   ctx->program = program;
   ctx->procedureId = wa->procedureId;
-  from.CopyMessage(ctx->request.MakeRoom(from.msgLen()));
   ctx->dataLen = from.bulkLen();
   ctx->binding = this;
   ctx->bindingEpoch = epoch_;
@@ -164,7 +176,7 @@ void RpcBinding::LocalRequest(RpcWorkArea* wa) {
   ++serverStats->rpc.localCallsRecd;
   RPC_TRACE(3, ">LRpc %d.%d.%d.%d:%d %d.%d len:%d dlen:%d\n", IP_ARGS(LowestPeerIp()), port_,
             wa->programId, wa->procedureId, ctx->request.msgLen(), ctx->dataLen);
-  ctx->Dispatch();
+  ctx.release()->Dispatch();
 }
 
 }  // namespace vorl::fs

@@ -2,7 +2,6 @@
 
 #include <sys/uio.h>
 
-#include <atomic>
 #include <cstdint>
 
 #include "fs/common/dispatch.h"
@@ -10,6 +9,7 @@
 #include "fs/rpc/call.h"
 #include "fs/rpc/incoming_message.h"
 #include "fs/rpc/iov_cursor.h"
+#include "fs/rpc/peer_accounts.h"
 #include "fs/rpc/program.h"
 #include "fs/rpc/rpc_binding.h"
 
@@ -27,14 +27,9 @@ namespace vorl::fs {
 // no more than wake somebody.
 class RpcCallContext {
  public:
-  RpcCallContext() { ++count_; }
-  ~RpcCallContext() { --count_; }
+  RpcCallContext() = default;
   RpcCallContext(const RpcCallContext&) = delete;
   RpcCallContext& operator=(const RpcCallContext&) = delete;
-
-  // Whether so many requests wait for their answers, or these for their peers, that
-  // another one would be too much.
-  static bool AreTooMany() { return count_ >= 50'000; }
 
   // False if the message isn't one of this type.
   bool ParseRequest(google::protobuf::MessageLite* msg) const;
@@ -54,6 +49,9 @@ class RpcCallContext {
   // The data vectors follow the message; with no message and one vector, that
   // is the message. They stay untouched until the callback, which gets 0 once
   // the reply has left. Bulk data that nobody has read is dropped.
+  //
+  // The message is charged to the peer (peer_accounts.h). If that closes his
+  // connection, the callback gets 105, 107 or 116.
   void SendReply(const google::protobuf::MessageLite* reply, int iovlen = 0,
                  const iovec* iov = nullptr, CallbackFunc doneCB = nullptr, void* cbarg = nullptr,
                  int atQid = MyCpuQid());
@@ -86,8 +84,6 @@ class RpcCallContext {
   bool isTenantUser_ = false;
 
  private:
-  static inline std::atomic<int> count_{0};
-
   friend class Incoming;
   friend class RpcBinding;
 
@@ -109,6 +105,8 @@ class RpcCallContext {
   int replyErr_ = 0;        // why the reply couldn't be framed
   CallbackFunc replySentCB_ = nullptr;
   void* replySentArg_ = nullptr;
+  PeerAccounts::Charge charge_;  // none for a call from this process
+  bool overdrawn_ = false;       // the reply was too much, and has been dropped
 
   RpcWorkArea* callerWA_ = nullptr;         // of a call from this process
   RpcBinding::Connection* conn_ = nullptr;  // of any other: see LiveConnection

@@ -17,11 +17,14 @@ RpcWorkArea* CallTable::Find(const RpcBinding* binding, uint32_t callId, uint32_
   return nullptr;
 }
 
+uint64_t CallTimer::Ticks(uint64_t millis) {
+  // A longer one would go around the wheel and hold up the calls behind it.
+  return std::clamp<uint64_t>(millis / TickMillis, 1, Slots);
+}
+
 void CallTimer::RememberWA(RpcWorkArea* wa) {
   if (wa->doNotTimeout_ || wa->callBinding->doNotTimeout_) return;
-  // A longer one would go around the wheel and hold up the calls behind it.
-  const uint64_t ticks = std::clamp<uint64_t>(wa->timeoutMillis_ / TickMillis, 1, Slots);
-  wa->timeoutEra_ = rpcStartEra_ + ticks;
+  wa->timeoutEra_ = rpcStartEra_ + Ticks(wa->timeoutMillis_);
   running_[wa->timeoutEra_ % Slots].PushBack(wa);
 }
 

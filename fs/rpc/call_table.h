@@ -33,6 +33,9 @@ class CallTimer {
   // From now on the wheel turns, for good.
   void Start() { KickTimer(); }
 
+  // How many ticks a time-out lasts.
+  static uint64_t Ticks(uint64_t millis);
+
   void RememberWA(RpcWorkArea* wa);
   uint64_t era() const { return rpcStartEra_; }  // ticks since the start
 

@@ -126,14 +126,8 @@ bool RpcBinding::Connection::IsReplay(uint32_t connId, uint64_t sequence) {
     return true;
   }
   if (peerConnId_ == 0) {
-    const auto [known, isNew] = binding_->session_.peerConnections_.emplace(connId, ip_);
-    if (!isNew) {
-      RPC_TRACE(1,
-                "Connection from %x has a connection id that matches the connection id of another "
-                "known connection %x. This indicates a replay attack\n",
-                ip_, known->second);
-      return true;
-    }
+    if (binding_->session_.HasSeenConnection(connId, ip_)) return true;
+    binding_->session_.peerConnections_.emplace(connId, ip_);
     peerConnId_ = connId;
   }
   if (peerConnId_ != connId) {
@@ -172,7 +166,7 @@ void RpcBinding::Connection::AddOwnAddresses(RpcHeader* hdr) const {
   const auto add = [hdr](const std::vector<uint32_t>& ips, uint16_t port) {
     if (ips.empty()) return;
     for (uint32_t ip : ips) hdr->add_ipaddr(ip);
-    hdr->set_port(port ? port : RpcServer::Get()->port());
+    hdr->set_port(ListenPort(port));
   };
   if (flags & AdvertiseExternalIps) add(host.external, host.externalPort);
   if (!externalOnly) add(host.local, binding_->listenPort_);
@@ -314,7 +308,7 @@ void RpcBinding::Connection::Describe(RpcConnectionInfo* info) const {
   info->set_natip(binding_->natIp_);
   info->set_connid(myConnId_);
   const uint16_t externalPort = HostAddresses::Get().externalPort;
-  info->set_extport(externalPort ? externalPort : binding_->listenPort_);
+  info->set_extport(externalPort ? externalPort : ListenPort(binding_->listenPort_));
   info->set_peerid(binding_->peerId_);
   info->set_flags(binding_->flags_);
   info->set_sessionkeyserver(binding_->session_.isRenewer());

@@ -21,12 +21,14 @@ constexpr uint32_t HangUp = EPOLLERR | EPOLLHUP | EPOLLRDHUP;
 
 void RpcServer::Run() {
   GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
+  LogWithoutWaiting();
   RpcBindingInstance::Get().timer.Start();
   for (;;) Turn(true);
 }
 
 void RpcServer::Turn(bool mayWait) {
   const bool moreWork = GlobalDispatch::Dispatch(true);
+  CloseEvicted();
   RpcBindingInstance::Get().RecycleUnusables();
   for (Incoming* incoming : closed_) delete incoming;
   closed_.clear();
@@ -48,6 +50,7 @@ void RpcServer::Turn(bool mayWait) {
     }
   }
   FinishSockets();
+  CloseStalled();
 }
 
 int RpcServer::WaitMillis() {
@@ -68,6 +71,7 @@ void RpcServer::Poke() {
 Incoming* RpcServer::AddSocket(int sock, RpcBinding::Connection* conn) {
   auto* incoming = new Incoming(this, sock, conn);
   sockets_.PushBack(incoming);
+  if (!conn) strangers_.PushBack(incoming);
   // Edges of writability come only after a write has found the socket full.
   epoll_event event = {};
   event.events = EPOLLET | EPOLLIN | EPOLLOUT | EPOLLRDHUP;
@@ -128,6 +132,27 @@ void RpcServer::FinishSockets() {
   List<Incoming, UnfinishedSockets> now;
   now.TakeFront(&unfinished_);
   while (Incoming* incoming = now.PopFront()) incoming->DataArrived(false);
+}
+
+void RpcServer::CloseEvicted() {
+  if (!accounts_.TakeEvictions()) return;
+  std::vector<Incoming*> evicted;
+  for (Incoming* incoming = sockets_.Front(); incoming; incoming = sockets_.Next(incoming)) {
+    if (incoming->evicted()) evicted.push_back(incoming);
+  }
+  for (Incoming* incoming : evicted) {
+    if (!incoming->closed()) incoming->Close(ENOBUFS);
+  }
+}
+
+void RpcServer::CloseStalled() {
+  while (Incoming* incoming = waiting_.Front()) {
+    const uint64_t waited = RpcBindingInstance::Get().timer.era() - incoming->lastByteEra();
+    if (waited <= CallTimer::Ticks(RpcBinding::TimeoutMillis())) return;
+    waiting_.PopFront();
+    // Otherwise the section has arrived meanwhile.
+    if (incoming->isInMidSection()) incoming->Close(ETIMEDOUT);
+  }
 }
 
 }  // namespace vorl::fs

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <new>
 
 #include "fs/rpc/rpc_trace.h"
 #include "fs/server/common/xor_crc.h"
@@ -115,7 +116,7 @@ int OutgoingFrame::SetMessage(const google::protobuf::MessageLite* msg, int iovl
   if (msg) {
     const size_t msgLen = msg->ByteSizeLong();
     if (!msg->IsInitialized() || msgLen > MaxMsgLen) return E2BIG;
-    MakeRoom(HeadRoom, msgLen);
+    if (!MakeRoom(HeadRoom, msgLen)) return ENOMEM;
     msg->SerializeWithCachedSizesToArray(msg_);
     prefix_.msgLen = msgLen;
     prefix_.msgXor = ComputeXor(msg_, msgLen);
@@ -127,13 +128,17 @@ int OutgoingFrame::SetMessage(const google::protobuf::MessageLite* msg, int iovl
   return 0;
 }
 
-void OutgoingFrame::MakeRoom(size_t headRoom, size_t msgLen) {
+bool OutgoingFrame::MakeRoom(size_t headRoom, size_t msgLen) {
+  uint8_t* room = tmpArea_;
+  if (headRoom + msgLen > HeadRoom + TmpAreaLen) {
+    room = new (std::nothrow) uint8_t[headRoom + msgLen + Cipher::TagLen];
+    if (!room) return false;
+    big_.reset(room);
+  }
   headRoom_ = headRoom;
   msgInHead_ = msgLen;
-  msg_ = tmpArea_ + headRoom;
-  if (headRoom + msgLen <= HeadRoom + TmpAreaLen) return;
-  big_.reset(new uint8_t[headRoom + msgLen + Cipher::TagLen]);
-  msg_ = big_.get() + headRoom;
+  msg_ = room + headRoom;
+  return true;
 }
 
 void OutgoingFrame::CopyMessage(uint8_t* to) const {
@@ -175,6 +180,9 @@ int OutgoingFrame::SetHeader(const RpcHeader& hdr, const FrameSeal* seal) {
   size_ = left_ = MsgSection() + MsgSectionLen() - start + dataLen_;
   prefix_.totalLen = size_ - 4;
   prefix_.Write(seal, start);
+  RPC_TRACE(4, "-->totalLen %d, ticketLen %d, hdrLen %d, reqLen %d, callid:%lld, seq:%lld\n",
+            prefix_.totalLen, prefix_.ticketLen, prefix_.hdrLen, prefix_.msgLen,
+            static_cast<long long>(hdr.callid()), static_cast<long long>(hdr.sequence()));
   data_ = IovCursor(iov_, iovlen_);
   return 0;
 }
@@ -192,8 +200,11 @@ int OutgoingFrame::Seal(const FrameSeal& seal) {
   const size_t headRoom = HeadRoom + seal.ticket.size_;
   if (isVector || headRoom > headRoom_) {
     const void* from = isVector ? iov_->iov_base : msg_;
-    const std::unique_ptr<uint8_t[]> before = std::move(big_);
-    MakeRoom(headRoom, prefix_.msgLen);
+    std::unique_ptr<uint8_t[]> before = std::move(big_);
+    if (!MakeRoom(headRoom, prefix_.msgLen)) {
+      big_ = std::move(before);
+      return ENOMEM;
+    }
     memmove(msg_, from, msgInHead_);
   }
   if (isVector) iovlen_ = dataLen_ = 0;

@@ -61,10 +61,10 @@ struct FramePrefix {
 
   // Of a prefix that passed the check.
   uint64_t BulkLen(bool secure) const { return BytesAfter(secure) - SectionsLen(); }
+  uint64_t SectionsLen() const { return uint64_t{ticketLen} + hdrLen + msgLen; }
 
  private:
   uint64_t BytesAfter(bool secure) const { return uint64_t{totalLen} + 4 - Size(secure); }
-  uint64_t SectionsLen() const { return uint64_t{ticketLen} + hdrLen + msgLen; }
 };
 
 uint8_t ComputeXor(const uint8_t* bytes, size_t size);
@@ -92,13 +92,13 @@ struct FrameSeal {
 // Data vectors stay where their owner has them, untouched until all is written.
 class OutgoingFrame {
  public:
-  // 0, or 7 for a message that lacks a required field or is too long. With no
+  // 0, 7 for a message that lacks a required field or is too long, or 12. With no
   // message and exactly one data vector, that is the message.
   int SetMessage(const google::protobuf::MessageLite* msg, int iovlen, const iovec* iov);
 
   // Makes the frame ready to be written from its first byte. `seal` is null on
-  // a plain binding. 0, 3 for a header that no receiver would take, or 7 if the
-  // message or the ticket is too long once it is encrypted.
+  // a plain binding. 0, 3 for a header that no receiver would take, 7 if the
+  // message or the ticket is too long once it is encrypted, or 12.
   int SetHeader(const RpcHeader& hdr, const FrameSeal* seal = nullptr);
 
   // For a receiver in this process, who needs no header. Here all vectors
@@ -129,7 +129,8 @@ class OutgoingFrame {
   static constexpr size_t HeadRoom = SecurePrefixLen + MaxHdrLen + Cipher::IvLen;
   static constexpr size_t TmpAreaLen = 512;
 
-  void MakeRoom(size_t headRoom, size_t msgLen);  // for a message of this length
+  // For a message of this length. Without memory for it, false, and nothing changes.
+  bool MakeRoom(size_t headRoom, size_t msgLen);
   int Seal(const FrameSeal& seal);
   void Unseal();
   uint8_t* MsgSection() const { return sealedWith_ ? msg_ - Cipher::IvLen : msg_; }

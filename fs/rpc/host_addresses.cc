@@ -27,7 +27,7 @@ bool Contains(const std::vector<uint32_t>& ips, uint32_t ip) {
 // Interface names with this in them are another address of the same host.
 constexpr char Alias[] = ":~m";
 
-void FindLocal(const std::vector<Subnet>& allowed, HostAddresses* host) {
+void FindLocal(HostAddresses* host) {
   ifaddrs* interfaces = nullptr;
   if (getifaddrs(&interfaces) != 0) {
     RPC_TRACE(-1, "%s: %s\n", "getifaddrs", STRERROR(errno));
@@ -40,7 +40,7 @@ void FindLocal(const std::vector<Subnet>& allowed, HostAddresses* host) {
     const uint32_t ip = ntohl(reinterpret_cast<sockaddr_in*>(i->ifa_addr)->sin_addr.s_addr);
     if (ip >> 24 == IN_LOOPBACKNET) {
       host->loopback.push_back(ip);
-    } else if (IpInGivenSubnets(ip, allowed)) {
+    } else if (IpInGivenSubnets(ip, host->subnets)) {
       host->local.push_back(ip);
     }
   }
@@ -49,7 +49,7 @@ void FindLocal(const std::vector<Subnet>& allowed, HostAddresses* host) {
 
 void FindExternal(const char* text, HostAddresses* host) {
   std::vector<uint32_t> ips;
-  ExternalPorts ports;
+  ExternalPorts& ports = host->externalPorts.emplace();
   ExtractExternalIPs(text, &ips, &ports);
   for (uint32_t ip : ips) {
     if (!host->IsLocalIP(ip)) host->external.push_back(ip);
@@ -59,8 +59,8 @@ void FindExternal(const char* text, HostAddresses* host) {
 
 HostAddresses Find() {
   HostAddresses host;
-  const char* subnets = getenv("VORL_SUBNETS");
-  FindLocal(ExtractSubnets(subnets ? subnets : "", MaxSubnets), &host);
+  if (const char* text = getenv("VORL_SUBNETS")) host.subnets = ExtractSubnets(text, MaxSubnets);
+  FindLocal(&host);
   if (const char* external = getenv("VORL_EXTERNAL")) FindExternal(external, &host);
   return host;
 }
@@ -74,6 +74,25 @@ const HostAddresses& HostAddresses::Get() {
 
 bool HostAddresses::IsLocalIP(uint32_t ip) const {
   return Contains(local, ip) || Contains(loopback, ip);
+}
+
+void HostAddresses::Trace(uint16_t port) const {
+  for (const Subnet& subnet : subnets) {
+    RPC_TRACE(0, "SUBNET: prefix %x, shift %d\n", subnet.prefix, subnet.shift);
+  }
+  if (externalPorts) {
+    for (uint32_t ip : external) RPC_TRACE(0, "External Ips: %x \n", ip);
+    int instance = 0;
+    for (const std::vector<uint16_t>& ports : externalPorts->instances) {
+      for (uint16_t one : ports)
+        RPC_TRACE(0, "External Ports: instance %d port %d \n", instance, one);
+      ++instance;
+    }
+    RPC_TRACE(0, "External port for instance %d server %d : %u \n", 0, 0, externalPort);
+  }
+  for (const std::vector<uint32_t>* ips : {&loopback, &local}) {
+    for (uint32_t ip : *ips) RPC_TRACE(0, "Using IP %d.%d.%d.%d:%d\n", IP_ARGS(ip), port);
+  }
 }
 
 std::string IpsAsText(const std::vector<uint32_t>& ips) {

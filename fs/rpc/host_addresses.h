@@ -2,26 +2,13 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
 // Which addresses this host has, and which of them count. All are IPv4, in host
 // byte order.
 namespace vorl::fs {
-
-struct HostAddresses {
-  static constexpr size_t MaxIps = 16;
-
-  std::vector<uint32_t> local;  // without loopback
-  std::vector<uint32_t> loopback;
-  std::vector<uint32_t> external;  // where others see this host, from VORL_EXTERNAL
-  uint16_t externalPort = 0;       // 0 if none is given
-
-  // As they were when first asked for.
-  static const HostAddresses& Get();
-
-  bool IsLocalIP(uint32_t ip) const;
-};
 
 // " 10.0.0.1 10.0.0.2", for log lines.
 std::string IpsAsText(const std::vector<uint32_t>& ips);
@@ -47,5 +34,26 @@ struct ExternalPorts {
 // Reads "10.0.0.1,10.0.0.2;5660,5661:5670": addresses, then the ports, with a
 // colon between instances. False for a fault; what came before it counts.
 bool ExtractExternalIPs(const char* text, std::vector<uint32_t>* ips, ExternalPorts* ports);
+
+struct HostAddresses {
+  static constexpr size_t MaxIps = 16;
+
+  std::vector<uint32_t> local;  // without loopback
+  std::vector<uint32_t> loopback;
+  std::vector<uint32_t> external;  // where others see this host, from VORL_EXTERNAL
+  uint16_t externalPort = 0;       // 0 if none is given
+
+  // What VORL_SUBNETS and VORL_EXTERNAL say beside.
+  std::vector<Subnet> subnets;
+  std::optional<ExternalPorts> externalPorts;  // none unless the variable is set
+
+  // As they were when first asked for.
+  static const HostAddresses& Get();
+
+  bool IsLocalIP(uint32_t ip) const;
+
+  // Tells all this, for a process that was asked to listen on `port`.
+  void Trace(uint16_t port) const;
+};
 
 }  // namespace vorl::fs

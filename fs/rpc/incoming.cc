@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <new>
 #include <utility>
 
 #include "fs/common/errors.h"
@@ -49,9 +50,23 @@ Incoming::Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn)
       conn_(conn),
       secure_(conn ? conn->binding_->secure_ : RpcServer::IsPartOfSecureCluster()),
       peerIp_(conn ? conn->ip_ : 0),
-      sock_(sock) {}
+      sock_(sock),
+      account_(server->accounts().Open()) {}
 
 Incoming::~Incoming() = default;
+
+void Incoming::MarkClosed() {
+  sock_ = -1;
+  ListLink<OpenSockets>::Unlink();
+  ListLink<StrangerSockets>::Unlink();
+  ListLink<UnfinishedSockets>::Unlink();
+  ListLink<WaitingSockets>::Unlink();
+  server_->accounts().Close(account_.get());
+  // At once: others may need the room before this round of events is over.
+  request_ = nullptr;
+  introduction_ = nullptr;
+  charge_ = {};
+}
 
 void Incoming::DataArrived(bool hungUp) {
   hungUp_ |= hungUp;
@@ -106,6 +121,10 @@ void Incoming::TakeBuffered() {
     left_ -= here;
     if (left_ > 0) {
       begin_ = end_ = 0;
+      if (accepted_ && isInMidSection()) {
+        lastByteEra_ = RpcBindingInstance::Get().timer.era();
+        server_->WaitForBytes(this);
+      }
       return;
     }
     const Piece arrived = std::exchange(piece_, Piece::Header);
@@ -134,11 +153,13 @@ bool Incoming::TakeHeader() {
     }
     if (prefix.ticketLen > 0) {
       begin_ += prefixLen;
+      TraceStart(prefix);
       ExpectTicket(prefix);
       return !closed();
     }
     if (here >= prefixLen + prefix.hdrLen) {
       begin_ += prefixLen + prefix.hdrLen;
+      TraceStart(prefix);
       FrameArrives(prefix, start + prefixLen);
       return true;
     }
@@ -153,11 +174,20 @@ void Incoming::FrameArrives(const FramePrefix& prefix, uint8_t* header) {
   RpcHeader* hdr = server_->EmptyHeader();
   if (!OpenHeader(prefix, header, hdr)) return Close(EFAULT);
   serverStats->rpc.bytesRecd += prefix.totalLen + 4;
-  if (cipher_) conn_->binding_->session()->TakeProposal(*hdr);
+  if (cipher_) TakeProposal(*hdr);
   if (hdr->request()) return RequestArrives(prefix, *hdr);
   // What nobody takes is read all the same, to get to the next frame.
   Expect(Piece::Unwanted, prefix.msgLen + prefix.BulkLen(secure_));
   if (conn_) ReplyArrives(prefix, *hdr);
+}
+
+void Incoming::TakeProposal(const RpcHeader& hdr) {
+  RpcBinding* binding = conn_->binding_;
+  const uint32_t keyNum = binding->session()->keyNum();
+  binding->session()->TakeProposal(hdr);
+  if (binding->session()->keyNum() == keyNum) return;
+  RPC_TRACE(2, "Got new session key, changing session key for %d.%d.%d.%d:%d\n",
+            PEER_ARGS(binding->GetPeer()));
 }
 
 // False if the header isn't what the binding's peer would send.
@@ -166,7 +196,13 @@ bool Incoming::OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader*
   if (prefix.encryptMsg) {
     if (!conn_) return false;
     StringRef plain;
-    cipher_ = conn_->binding_->session()->Open(header, prefix.hdrLen, &plain);
+    Session* session = conn_->binding_->session();
+    const uint32_t keyNum = session->keyNum();
+    cipher_ = session->Open(header, prefix.hdrLen, &plain);
+    if (session->keyNum() != keyNum) {
+      RPC_TRACE(1, "Changing session key for %d.%d.%d.%d:%d\n",
+                PEER_ARGS(conn_->binding_->GetPeer()));
+    }
     if (cipher_) return ParseRpcHeader(plain, hdr);
     RPC_TRACE(1,
               "Unable to decrypt packet data using session key. Packet from %x:%d appears to be "
@@ -190,17 +226,29 @@ bool Incoming::OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader*
 void Incoming::ExpectTicket(const FramePrefix& prefix) {
   // It comes once, with the first frame of a connection to this process.
   if (conn_ || !prefix.encryptMsg) return Close(EFAULT);
+  if (!ChargeFrame(prefix)) return Close(ENOBUFS);
+  server_->CloseEvicted();
+  if (closed()) return;
+  const size_t size = prefix.ticketLen + prefix.hdrLen;
   introduction_ = std::make_unique<Introduction>();
   introduction_->prefix = prefix;
-  introduction_->sections.resize(prefix.ticketLen + prefix.hdrLen);
-  message_ = {introduction_->sections.data(), introduction_->sections.size()};
-  Expect(Piece::Ticket, message_.iov_len, IovCursor(&message_, 1));
+  introduction_->sections.reset(new (std::nothrow) uint8_t[size]);
+  if (!introduction_->sections) return Close(ENOMEM);
+  message_ = {introduction_->sections.get(), size};
+  Expect(Piece::Ticket, size, IovCursor(&message_, 1));
+}
+
+// Before anything is allocated for it. Those who are evicted instead may stay
+// open until the header has been used: closing lets others send, which overwrites it.
+bool Incoming::ChargeFrame(const FramePrefix& prefix) {
+  charge_ = PeerAccounts::Charge(account_);
+  return charge_.Add({.bytes = prefix.SectionsLen(), .requests = 1});
 }
 
 void Incoming::TicketArrived() {
   const std::unique_ptr<Introduction>& shown = introduction_;
-  const FramePrefix& prefix = shown->prefix;
-  uint8_t* section = shown->sections.data();
+  const FramePrefix prefix = shown->prefix;
+  uint8_t* section = shown->sections.get();
   const StringRef ticket(reinterpret_cast<char*>(section), prefix.ticketLen);
   RpcHeader* hdr = server_->EmptyHeader();
   const uint32_t ip = ntohl(PeerOf(sock_).sin_addr.s_addr);
@@ -225,6 +273,7 @@ void Incoming::TicketArrived() {
     Close(EFAULT);
   }
   introduction_ = nullptr;
+  charge_ = {};
 }
 
 // Tells a stranger that his ticket doesn't count. Nothing else has been written
@@ -254,9 +303,9 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
               hdr.program_proc() & 0xffff);
     return Close(ENOSYS);
   }
-  // Most likely from a peer who sends on and on without reading an answer.
-  if (RpcCallContext::AreTooMany()) return Close(ENOBUFS);
+  if (!introduction_ && !ChargeFrame(prefix)) return Close(ENOBUFS);
   request_ = std::make_unique<RpcCallContext>();
+  request_->charge_ = std::move(charge_);
   request_->program = program;
   request_->procedureId = hdr.program_proc() & 0xffff;
   // What the reply repeats.
@@ -268,15 +317,21 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   wa.connId = hdr.connid();
   wa.doNotTimeout_ = hdr.donottimeout();
   wa.isAuthRequest_ = introduction_ && hdr.program_proc() == Challenge;
+  if (introduction_ && !wa.isAuthRequest_ && IsReplayedIntroduction(hdr)) return Close(EFAULT);
   if (!conn_ && !JoinBinding(hdr)) return Close(EMULTIHOP);
   if (cipher_ && conn_->IsReplay(wa.connId, wa.seqNo)) return Close(EFAULT);
   if (conn_->binding_->session()->IsOver()) return TicketExpired();
   conn_->CountFrame();
+  server_->CloseEvicted();
+  if (!closed()) ExpectMessage(prefix, &request_->request);
+}
 
-  bulkLen_ = prefix.BulkLen(secure_);
-  msgXor_ = prefix.msgXor;
-  message_ = {request_->request.MakeRoom(prefix.msgLen), prefix.msgLen};
-  Expect(Piece::Message, prefix.msgLen, IovCursor(&message_, 1));
+// Asked before he joins, which gives the session his ticket and him one of its places.
+bool Incoming::IsReplayedIntroduction(const RpcHeader& hdr) const {
+  RpcBinding* binding =
+      RpcBindingInstance::FindSession(hdr.sessionkey(), introduction_->ticket.uid());
+  return binding &&
+         binding->session()->HasSeenConnection(hdr.connid(), ntohl(PeerOf(sock_).sin_addr.s_addr));
 }
 
 // From now on the stranger is a peer, who may be called too.
@@ -297,6 +352,7 @@ bool Incoming::JoinBinding(const RpcHeader& hdr) {
               IP_ARGS(peerIp_), ntohs(peer.sin_port));
     return false;
   }
+  ListLink<StrangerSockets>::Unlink();
   conn_->TakeSocket(this);
   return true;
 }
@@ -373,10 +429,14 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   call_ = wa;
   wa->incoming_ = this;
   if (program == ReservedProgramId) return EndCall(ENOSYS);
+  ExpectMessage(prefix, &wa->reply);
+}
 
+void Incoming::ExpectMessage(const FramePrefix& prefix, IncomingMessage* message) {
   bulkLen_ = prefix.BulkLen(secure_);
   msgXor_ = prefix.msgXor;
-  message_ = {wa->reply.MakeRoom(prefix.msgLen), prefix.msgLen};
+  message_ = {message->MakeRoom(prefix.msgLen), prefix.msgLen};
+  if (!message_.iov_base) return Close(ENOMEM);
   Expect(Piece::Message, prefix.msgLen, IovCursor(&message_, 1));
 }
 
@@ -439,6 +499,17 @@ void Incoming::Close(int err) {
   } else {
     server_->CloseSocket(this);
   }
+}
+
+void Incoming::TraceStart(const FramePrefix& prefix) const {
+  constexpr int Above = 4;
+  if (RpcTrace::level() <= Above) return;
+  const sockaddr_in peer = PeerOf(sock_);
+  RPC_TRACE(Above,
+            "*** Start: tLen %d, ticketLen %d, hdrLen %d, reqLen %d, received from "
+            "%d.%d.%d.%d:%d\n",
+            prefix.totalLen, prefix.ticketLen, prefix.hdrLen, prefix.msgLen,
+            IP_ARGS(ntohl(peer.sin_addr.s_addr)), ntohs(peer.sin_port));
 }
 
 void Incoming::TraceFault(const FramePrefix& prefix, FramePrefix::Fault fault) const {

@@ -4,20 +4,23 @@
 
 #include <cstdint>
 #include <memory>
-#include <vector>
 
 #include "fs/rpc/frame.h"
 #include "fs/rpc/intrusive_list.h"
 #include "fs/rpc/iov_cursor.h"
+#include "fs/rpc/peer_accounts.h"
 #include "fs/rpc/peer_ticket.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
 
+class IncomingMessage;
 class RpcCallContext;
 class RpcServer;
 struct OpenSockets;
+struct StrangerSockets;
 struct UnfinishedSockets;
+struct WaitingSockets;
 
 // What arrives on one socket: replies and requests of a peer, or whatever a
 // stranger sends who connected to this process.
@@ -27,7 +30,10 @@ struct UnfinishedSockets;
 //
 // Belongs to the RPC server, touched by the RPC thread only. It outlives its
 // socket until no event can name it any more.
-class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets> {
+class Incoming : public ListLink<OpenSockets>,
+                 public ListLink<StrangerSockets>,
+                 public ListLink<UnfinishedSockets>,
+                 public ListLink<WaitingSockets> {
  public:
   // `conn` is null for a stranger, until his first request tells who he is.
   Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn);
@@ -37,11 +43,14 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   bool closed() const { return sock_ < 0; }
   RpcBinding::Connection* conn() const { return conn_; }
   bool accepted() const { return accepted_; }
-  void MarkClosed() {
-    sock_ = -1;
-    ListLink<OpenSockets>::Unlink();
-    ListLink<UnfinishedSockets>::Unlink();
-  }
+  // Gives up the request that was arriving.
+  void MarkClosed();
+
+  // Whether it holds too much, and has to be closed.
+  bool evicted() const { return account_->evicted(); }
+  // Whether a ticket or message has begun to arrive, and when its last byte came.
+  bool isInMidSection() const { return piece_ == Piece::Ticket || piece_ == Piece::Message; }
+  uint64_t lastByteEra() const { return lastByteEra_; }
 
   // Reads until the socket has no more, or long enough: then it joins the
   // server's unfinished sockets. With `hungUp` it reads to the end of the
@@ -76,19 +85,24 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   void TakeBuffered();
   bool TakeHeader();
   void FrameArrives(const FramePrefix& prefix, uint8_t* header);
+  void TakeProposal(const RpcHeader& hdr);
   bool OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader* hdr);
   void ExpectTicket(const FramePrefix& prefix);
   void TicketArrived();
   bool Refuse();
   void TicketExpired();
   void RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr);
+  bool ChargeFrame(const FramePrefix& prefix);
+  bool IsReplayedIntroduction(const RpcHeader& hdr) const;
   bool JoinBinding(const RpcHeader& hdr);
   void RequestArrived();
   void ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr);
+  void ExpectMessage(const FramePrefix& prefix, IncomingMessage* message);
   void MessageArrived();
   bool MessageIsSound();
   void Resume();
   void Expect(Piece piece, uint64_t size, IovCursor place = {});
+  void TraceStart(const FramePrefix& prefix) const;
   void TraceFault(const FramePrefix& prefix, FramePrefix::Fault fault) const;
 
   static constexpr size_t BufferSize = 4096;
@@ -105,6 +119,10 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   uint64_t left_ = 0;  // bytes of the piece that are yet to come
   IovCursor place_;    // where they go
   iovec message_ = {};
+  uint64_t lastByteEra_ = 0;  // of the call timer
+
+  const std::shared_ptr<PeerAccounts::Account> account_;
+  PeerAccounts::Charge charge_;  // for the frame that is arriving, until its request takes it
 
   RpcWorkArea* call_ = nullptr;              // from the reply's header to its last byte
   std::unique_ptr<RpcCallContext> request_;  // from its header to the end of its message
@@ -115,7 +133,7 @@ class Incoming : public ListLink<OpenSockets>, public ListLink<UnfinishedSockets
   // A stranger's first frame on a secure process, until he is let in.
   struct Introduction {
     FramePrefix prefix;
-    std::vector<uint8_t> sections;  // ticket and header
+    std::unique_ptr<uint8_t[]> sections;  // ticket and header
     PeerTicket ticket;
   };
   std::unique_ptr<Introduction> introduction_;

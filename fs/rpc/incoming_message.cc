@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <climits>
+#include <new>
 #include <utility>
 
 namespace vorl::fs {
@@ -19,9 +20,10 @@ void IncomingMessage::Expect(google::protobuf::MessageLite* msg, int iovlen, con
 }
 
 uint8_t* IncomingMessage::MakeRoom(uint32_t msgLen) {
-  big_.reset(msgLen > TmpAreaLen ? new uint8_t[msgLen] : nullptr);
-  msg_ = big_ ? big_.get() : tmpArea_;
-  msgLen_ = msgLen;
+  const bool isBig = msgLen > TmpAreaLen;
+  big_.reset(isBig ? new (std::nothrow) uint8_t[msgLen] : nullptr);
+  msg_ = isBig ? big_.get() : tmpArea_;
+  msgLen_ = msg_ ? msgLen : 0;
   return msg_;
 }
 

@@ -30,7 +30,8 @@ class IncomingMessage {
   void Expect(google::protobuf::MessageLite* msg, int iovlen, const iovec* iov,
               RpcIovSetupCallback setup, void* setupArg);
 
-  // Room for the message section, which is about to arrive.
+  // Room for the message section, which is about to arrive. Null if there is no
+  // memory for it.
   uint8_t* MakeRoom(uint32_t msgLen);
 
   // Decrypts the message that has arrived. False if it is another's.

@@ -165,6 +165,9 @@ class RpcBinding {
   void CloseBinding(int err);
   bool SendHostId();
 
+  // The port that `listenPort` of the options stands for.
+  static uint16_t ListenPort(uint16_t listenPort);
+
   // Fixed once the binding is made.
   bool anon_ = false;
   uint16_t listenPort_ = 0;
@@ -190,6 +193,7 @@ class RpcBinding {
 
   Session session_;
   Connection* challenged_ = nullptr;  // on which the server is being asked for a session
+  int refusal_ = 0;  // what he has answered; it counts if no other connection succeeds
 
   std::atomic<ConnectState> connectState_{Disconnect};  // others may look
   uint32_t epoch_ = 1;                                  // tells the replies to earlier incarnations

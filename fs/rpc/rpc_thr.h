@@ -51,10 +51,12 @@ class RpcThr {
   // code, among them:
   //
   //     7  the request is too long or lacks a required field
+  //    12  no memory for the request or the reply
   //    38  the server doesn't know the procedure
   //    71  the reply doesn't parse, or brings more data than there is room for
   //    99  the binding is anonymous and its peer has gone
   //   104  the connection was closed before the reply came
+  //   105  it was closed because the peer's own requests took too much memory
   //   107  the RPC layer hasn't been started, or this is a forked child
   //   110  no reply within RpcBinding::timeoutSeconds_; bit 15 of the procedure
   //        asks for a call that never times out

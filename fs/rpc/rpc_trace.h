@@ -14,9 +14,12 @@ class RpcTrace {
   static constexpr int MaxLevel = 0x3fff;
 
   static int level() { return level_.load(std::memory_order_relaxed); }
-  // Below 0 nothing is written, not even about bad input.
+  // Below 0 nothing is written, not even about bad input. Above 0 somebody wants to
+  // see every line, however many a peer causes.
   static void SetLevel(int level) {
-    level_.store(level < 0 ? -1 : level & MaxLevel, std::memory_order_relaxed);
+    level = level < 0 ? -1 : level & MaxLevel;
+    level_.store(level, std::memory_order_relaxed);
+    LimitLogLines(level <= 0);
   }
 
  private:

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <poll.h>
 
 #include <atomic>
 #include <cerrno>
@@ -21,6 +22,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_thr.h"
+#include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/server.h"
 #include "testing/cluster/node.h"
 #include "testing/cluster/ticket.h"
@@ -278,6 +280,7 @@ TEST_F(SecureBindingTest, AnswersToTheChallenge) {
   } kCases[] = {
       {"no status", [](Answer* answer) { answer->clear_status(); }, EINVAL},
       {"a status", [](Answer* answer) { answer->set_status(5); }, 5},
+      {"a negative status", [](Answer* answer) { answer->set_status(-5); }, EPROTO},
       {"no response", [](Answer* answer) { answer->clear_challengeresponse(); }, EINVAL},
       {"the challenge itself",
        [](Answer* answer) { answer->set_challengeresponse(answer->challengeresponse() - 1); },
@@ -292,6 +295,27 @@ TEST_F(SecureBindingTest, AnswersToTheChallenge) {
     EXPECT_EQ(Call(binding), c.code) << c.what;
     EXPECT_EQ(binding->sessionKey(), nullptr) << c.what;
   }
+  // The RPC thread is busy until the refusal and the close have both arrived.
+  std::promise<void> busy, held;
+  std::thread holder;
+  const auto refuse = [&](Answer* answer) {
+    answer->set_status(EACCES);
+    holder = std::thread([&] {
+      OnRpcThread([&] {
+        busy.set_value();
+        pollfd socket = {RpcServer::Get()->Connections().back()->incoming()->sock(), POLLRDHUP, 0};
+        poll(&socket, 1, -1);
+      });
+    });
+    busy.get_future().wait();
+    held.set_value();
+  };
+  node_.Inject(SecureServerProgramId, ChallengeResponseProc,
+               {.forge = Change<Answer>(refuse), .hangUp = true});
+  EXPECT_EQ(Call(binding), EACCES);
+  held.get_future().wait();
+  holder.join();
+
   node_.Inject(SecureServerProgramId, ChallengeResponseProc, {.drop = true});
   EXPECT_EQ(Call(binding), ECONNRESET);
   EXPECT_EQ(Call(binding), 0);
@@ -325,18 +349,26 @@ TEST_F(SecureBindingTest, ForgedReplies) {
 
 TEST_F(SecureBindingTest, EitherSideRenewsTheKey) {
   RpcBinding* binding = Bind(2);
+  std::string trace;
   const auto changes = [&](const char* who) {
+    testing::internal::CaptureStderr();
+    RpcTrace::SetLevel(3);
     const std::string before = binding->sessionKey()->key();
     for (int i = 0; i < 10; ++i) EXPECT_EQ(Call(binding, 1000), 0) << who;
     const std::string after = binding->sessionKey()->key();
     for (int i = 0; i < 10; ++i) EXPECT_EQ(Call(binding, 1000), 0) << who;
     EXPECT_EQ(binding->sessionKey()->key(), after) << who << " does it once";
+    RpcTrace::SetLevel(0);
+    trace = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(trace.find("hanging session key") != trace.npos, before != after) << who;
+    EXPECT_EQ(trace.find("hanging session key"), trace.rfind("hanging session key")) << who;
     return before != after;
   };
   EXPECT_EQ(Call(binding), 0);
   EXPECT_FALSE(changes("nobody"));
   node_.RenewSessionKeys();
   EXPECT_TRUE(changes("the server"));
+  EXPECT_NE(trace.find("Got new session key, changing session key for 127.0.0.1:"), trace.npos);
 
   node_.Inject(SecureServerProgramId, ChallengeResponseProc,
                {.forge = Change<AuthenticationResp>(
@@ -346,6 +378,7 @@ TEST_F(SecureBindingTest, EitherSideRenewsTheKey) {
   EXPECT_FALSE(changes("nobody"));
   OnRpcThread([&] { binding->session()->renewalEra_ = 0; });
   EXPECT_TRUE(changes("the client"));
+  EXPECT_NE(trace.find(" Changing session key for 127.0.0.1:"), trace.npos);
   EXPECT_TRUE(node_.Complaints().empty());
 }
 

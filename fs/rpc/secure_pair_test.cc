@@ -71,8 +71,8 @@ void Serve(int tell) {
 // A client of the test's own, who can do wrong.
 class Stranger {
  public:
-  Stranger(int port, const std::vector<std::string>& keys)
-      : keys_(keys), wire_(Connect(port), [this](const std::string&) { return keys_; }) {}
+  Stranger(int port, const std::vector<std::string>& keys, uint32_t from = INADDR_ANY)
+      : keys_(keys), wire_(Connect(port, from), [this](const std::string&) { return keys_; }) {}
 
   static standin::Frame Request(int program, int procedure) {
     static int calls = 0;
@@ -102,12 +102,14 @@ class Stranger {
   void Learn(const std::string& key) { keys_.push_back(key); }
 
  private:
-  static int Connect(int port) {
+  static int Connect(int port, uint32_t from) {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(from);
+    const int sock = socket(AF_INET, SOCK_STREAM, 0);
+    EXPECT_EQ(bind(sock, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    const int sock = socket(AF_INET, SOCK_STREAM, 0);
     EXPECT_EQ(connect(sock, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     return sock;
   }
@@ -278,6 +280,12 @@ TEST_F(SecurePairTest, ClosedConnectionsCantBeReplayed) {
   EXPECT_EQ(second.Ask(recorded), 0);
   EXPECT_EQ(second.Ask(Stranger::Request(TestProgramId, Echo)), ECONNRESET) << "in clear";
   EXPECT_EQ(Stranger(port_, {sessionKey}).Ask(recorded), ECONNRESET);
+
+  for (uint32_t from = Ips[0] + 10; from < Ips[0] + 30; ++from) {
+    EXPECT_EQ(Stranger(port_, {sessionKey}, from).Ask(recorded), ECONNRESET);
+  }
+  recorded.header.set_connid(recorded.header.connid() + 1000);
+  EXPECT_EQ(Stranger(port_, {sessionKey}, Ips[1]).Ask(recorded), 0) << "they took no places";
 }
 
 TEST_F(SecurePairTest, BlacklistedUsersAreThrownOut) {

@@ -7,12 +7,14 @@
 #include <sys/eventfd.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
+#include <future>
 #include <memory>
 #include <thread>
 
@@ -23,6 +25,7 @@
 #include "fs/common/stats.h"
 #include "fs/rpc/admin_server.h"
 #include "fs/rpc/binding_instance.h"
+#include "fs/rpc/host_addresses.h"
 #include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/secure_server.h"
 
@@ -72,10 +75,21 @@ int HalfOfAllDescriptors() {
   return static_cast<int>(std::min<rlim_t>(limit.rlim_cur / 2, INT_MAX));
 }
 
-// False if the system has no thread left.
-bool StartThread(void (RpcServer::*run)(), RpcServer* server) {
+// 0 if there is none.
+ino_t InodeOf(int fd) {
+  struct stat status = {};
+  fstat(fd, &status);
+  return status.st_ino;
+}
+
+// The thread waits for its server, and ends if it gets none. False if the system
+// has no thread left.
+bool StartThread(void (RpcServer::*run)(), const std::shared_future<RpcServer*>& made) {
+  const auto runOnceMade = [run, made] {
+    if (RpcServer* server = made.get()) (server->*run)();
+  };
   std::thread thread;
-  if (StartBackgroundThread([=] { (server->*run)(); }, &thread) != 0) return false;
+  if (StartBackgroundThread(runOnceMade, &thread) != 0) return false;
   thread.detach();
   return true;
 }
@@ -93,21 +107,28 @@ int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disable
     isForked = true;
   });
   if (isForked || watching != 0) return -ENOTCONN;
+  const uint16_t askedFor = port;
   const int sock = Listen(&port);
   if (sock < 0) return sock;
+  // The threads first, for a server can't be taken back once others have seen it.
+  std::promise<RpcServer*> making;
+  const std::shared_future<RpcServer*> made = making.get_future();
+  if (!StartThread(&RpcServer::AcceptRequests, made) || !StartThread(&RpcServer::Run, made)) {
+    making.set_value(nullptr);
+    close(sock);
+    return -EAGAIN;
+  }
   auto* server = new RpcServer(sock, port, clusterName, !disableVmSplice && !SpliceDisabled());
   RpcBindingInstance::Get().SetLocal(port);
-  // In this order: once there is an RPC thread, no other may be started.
-  if (StartThread(&RpcServer::AcceptRequests, server) && StartThread(&RpcServer::Run, server)) {
-    return port;
-  }
-  server_ = nullptr;
-  return -EAGAIN;
+  HostAddresses::Get().Trace(askedFor);
+  making.set_value(server);
+  return port;
 }
 
 RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterName, bool doVmSplice)
     : maxAccepted_(HalfOfAllDescriptors()),
       listenSock_(listenSock),
+      listenInode_(InodeOf(listenSock)),
       port_(port),
       clusterName_(clusterName),
       partOfSecureCluster_(Session::IsNeeded(clusterName)),
@@ -129,40 +150,66 @@ RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterNa
 
 void RpcServer::AcceptRequests() {
   constexpr uint64_t PauseMillis = 100;
+  LogWithoutWaiting();
   for (;;) {
     const int sock = accept4(listenSock_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (sock >= 0) {
       AcceptNewConnection(sock);
-    } else if (errno != EINTR) {
+    } else if (const int err = errno; err != EINTR) {
+      RPC_TRACE(-1, "Accept error %d\n", err);
+      if (err == EBADF || err == EINVAL || err == ENOTSOCK) ListenAgain();
       // Most likely the process has no descriptors left, and the peer that
       // couldn't be accepted is still there.
-      RPC_TRACE(-1, "Accept error %d\n", errno);
       Clock::Get().SleepFor(PauseMillis);
     }
   }
+}
+
+// If this fails, so does the next accept, which brings the thread here again.
+void RpcServer::ListenAgain() {
+  // If the host program has closed it, the number may be one of its own by now.
+  if (listenSock_ >= 0 && InodeOf(listenSock_) == listenInode_) close(listenSock_);
+  uint16_t port = port_;
+  listenSock_ = std::max(Listen(&port), -1);
+  listenInode_ = InodeOf(listenSock_);
 }
 
 void RpcServer::AcceptNewConnection(int sock) {
   struct Accepted {
     GlobalDispatchWA wa;
     int sock;
+    bool needsPlace;
+    std::promise<void> taken = {};
   };
-  if (accepted_ >= maxAccepted_) {
-    RPC_TRACE(0, "Accept error %d\n", EMFILE);
-    close(sock);
-    return;
-  }
-  ++accepted_;
+  const bool needsPlace = ++accepted_ > maxAccepted_;
   RPC_TRACE(2, "Accepted newsock %d\n", sock);
   StartKeepalive(sock);
   const int on = 1;
   setsockopt(sock, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-  auto* accepted = new Accepted{{}, sock};
+  auto* accepted = new Accepted{{}, sock, needsPlace};
+  const std::future<void> taken = accepted->taken.get_future();
   const auto add = [](void* arg, int) {
     const std::unique_ptr<Accepted> accepted(static_cast<Accepted*>(arg));
-    Get()->AddSocket(accepted->sock, nullptr);
+    Get()->TakeAccepted(accepted->sock, accepted->needsPlace);
+    accepted->taken.set_value();
   };
   GlobalDispatch::ExecuteAt(CpuQ_Rpc, add, accepted, 0, 0, &accepted->wa);
+  // So that no more than this one is ever beyond the limit.
+  if (needsPlace) taken.wait();
+}
+
+void RpcServer::TakeAccepted(int sock, bool needsPlace) {
+  // Somebody may have left meanwhile.
+  if (needsPlace && accepted_ > maxAccepted_) {
+    if (strangers_.empty()) {
+      RPC_TRACE(0, "Accept error %d\n", EMFILE);
+      --accepted_;
+      close(sock);
+      return;
+    }
+    strangers_.Front()->Close(EMFILE);
+  }
+  AddSocket(sock, nullptr);
 }
 
 // So that a peer which vanished is noticed while calls wait for it.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -8,6 +10,7 @@
 
 #include "fs/rpc/connection.h"
 #include "fs/rpc/incoming.h"
+#include "fs/rpc/peer_accounts.h"
 #include "fs/rpc/rpcheader.pb.h"
 
 namespace vorl::fs {
@@ -23,7 +26,8 @@ class RpcServer {
   // Whether peers have to be.
   static bool IsPartOfSecureCluster() { return Get() && Get()->partOfSecureCluster_; }
 
-  // Answers the port that it listens on, or a negative errno value.
+  // Answers the port that it listens on, or a negative errno value: then nothing
+  // is left of the attempt.
   static int Start(uint16_t port, const std::string& clusterName, bool disableVmSplice);
 
   // Without threads of its own. Whoever makes one plays the RPC thread and
@@ -49,6 +53,13 @@ class RpcServer {
   // Those that are open.
   std::vector<RpcBinding::Connection*> Connections();
   void FinishLater(Incoming* incoming) { unfinished_.PushBack(incoming); }
+  // Closes it if no more of its ticket or message comes for the time-out of a call.
+  void WaitForBytes(Incoming* incoming) { waiting_.PushBack(incoming); }
+
+  // Any thread.
+  PeerAccounts& accounts() { return accounts_; }
+  // Closes the sockets whose accounts have been evicted. Each turn does it too.
+  void CloseEvicted();
 
   // Writes what a connection has to send once the calls that are waiting for
   // the RPC thread right now have been framed too: one write for all.
@@ -62,8 +73,9 @@ class RpcServer {
 
   static void StartKeepalive(int sock);
 
-  // Peers that connect beyond this are turned away: the host program needs
-  // descriptors too. Half of what the process may have, unless a test says so.
+  // The host program needs descriptors too: half of what the process may have,
+  // unless a test says so. A peer that connects beyond this takes the place of the
+  // oldest socket that has joined no binding, or is turned away if all have.
   std::atomic<int> maxAccepted_;
   int accepted() const { return accepted_; }
 
@@ -73,15 +85,19 @@ class RpcServer {
   void Run();             // the RPC thread
   void AcceptRequests();  // the accept thread
   void AcceptNewConnection(int sock);
+  void ListenAgain();
+  void TakeAccepted(int sock, bool needsPlace);
 
   void Flush();
   int WaitMillis();
   void HandleEvent(Incoming* incoming, uint32_t events);
   void FinishSockets();
+  void CloseStalled();
 
   static std::atomic<RpcServer*> server_;
 
-  const int listenSock_;
+  int listenSock_;     // the accept thread's; -1 while it has none
+  ino_t listenInode_;  // tells it from another that got its number
   const uint16_t port_;
   const std::string clusterName_;
   const bool partOfSecureCluster_;
@@ -94,12 +110,15 @@ class RpcServer {
   const std::function<void()> wakeUp_;  // for the work queue
 
   List<Incoming, OpenSockets> sockets_;
+  List<Incoming, StrangerSockets> strangers_;  // that have joined no binding, oldest first
   List<Incoming, UnfinishedSockets> unfinished_;
-  std::vector<Incoming*> closed_;  // events of this round may still name them
+  List<Incoming, WaitingSockets> waiting_;  // the longest wait first
+  std::vector<Incoming*> closed_;           // events of this round may still name them
   List<RpcBinding::Connection, ToBeFlushed> toFlush_;
   GlobalDispatchWA flushWA_;
   bool flushQueued_ = false;
   RpcHeader header_;
+  PeerAccounts accounts_;
 };
 
 }  // namespace vorl::fs

@@ -4,6 +4,7 @@
 
 #include "fs/common/security/security.h"
 #include "fs/rpc/binding_instance.h"
+#include "fs/rpc/rpc_trace.h"
 
 namespace vorl::fs {
 
@@ -104,6 +105,16 @@ void Session::End() {
 bool Session::Knows(const Key& key) const {
   const auto is = [&key](const Secret& secret) { return secret && secret.key->key() == key.key(); };
   return is(session_) || is(prev_) || is(next_);
+}
+
+bool Session::HasSeenConnection(uint32_t connId, uint32_t ip) const {
+  const auto known = peerConnections_.find(connId);
+  if (known == peerConnections_.end()) return false;
+  RPC_TRACE(1,
+            "Connection from %x has a connection id that matches the connection id of another "
+            "known connection %x. This indicates a replay attack\n",
+            ip, known->second);
+  return true;
 }
 
 std::shared_ptr<const Key> Session::key() const {

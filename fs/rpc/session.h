@@ -65,6 +65,9 @@ class Session {
   // Whether this process proposes the next key.
   bool isRenewer() const { return renewer_; }
 
+  // How often the key has changed.
+  uint32_t keyNum() const { return keyNum_; }
+
   // Whether it is the session's, was so lately or will be soon.
   bool Knows(const Key& key) const;
   // Any thread. Null before the session has started.
@@ -76,6 +79,8 @@ class Session {
   // never gives one twice, so a closed connection that comes back is a recorded
   // one.
   std::unordered_map<uint32_t, uint32_t> peerConnections_;
+  // Whether the one that comes from `ip` with this number is such a one.
+  bool HasSeenConnection(uint32_t connId, uint32_t ip) const;
 
  private:
   static constexpr uint64_t ErasOfAKey = 33'000;  // 55 minutes
@@ -103,7 +108,7 @@ class Session {
   mutable std::mutex keyMtx_;
   std::shared_ptr<const PeerTicket> peer_;
   Secret session_, prev_, next_;
-  uint32_t keyNum_ = 0;  // changes so far
+  uint32_t keyNum_ = 0;
   bool renewer_ = false;
 };
 

@@ -1,0 +1,363 @@
+#include "fs/rpc/peer_accounts.h"
+
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <deque>
+#include <new>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/common/security/cluster_options.h"
+#include "fs/proto/common.pb.h"
+#include "fs/rpc/binding_instance.h"
+#include "fs/rpc/call_context.h"
+#include "fs/rpc/own_process_testing.h"
+#include "fs/rpc/server.h"
+#include "testing/cluster/wire.h"
+
+// There is no memory for a message of this length.
+constexpr size_t Unaffordable = 7777;
+
+void* operator new[](size_t size, const std::nothrow_t&) noexcept {
+  return size == Unaffordable ? nullptr : operator new[](size);
+}
+
+// What peers can make a process hold. The test plays the RPC thread.
+namespace vorl::fs {
+namespace {
+
+// Requests that nobody has answered yet.
+std::deque<RpcCallContext*> g_held;
+
+class Holder : public RpcProgram {
+ public:
+  Holder() : RpcProgram(TestProgramId) {}
+  void RequestArrived(RpcCallContext* ctx) override { g_held.push_back(ctx); }
+};
+
+void Turn() {
+  for (int i = 0; i < 20; ++i) RpcServer::Get()->Turn(false);
+}
+
+void TicksPass(int ticks) {
+  for (int i = 0; i < ticks; ++i) RpcBindingInstance::Get().timer.RunCallTimer();
+  Turn();
+}
+
+// Its peers may hold 100,000 bytes and 10 requests.
+void WithServer(const std::function<void()>& test, const char* cluster = "") {
+  InOwnProcess([&] {
+    GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
+    ParseClusterOptions("secure", "secure=true");
+    SetClusterConfParsingDone();
+    auto* server = new RpcServer(-1, 1, cluster, false);
+    server->accounts().maxBytes_ = 100'000;
+    server->accounts().maxRequests_ = 10;
+    RpcProgram::Export(new Holder, CpuQ_Rpc);
+    test();
+    for (RpcCallContext* ctx : g_held) ctx->RejectCall();
+    Turn();
+  });
+}
+
+std::string Frame(size_t msgLen, size_t bulkLen = 0, const RpcWorkArea* replyTo = nullptr) {
+  standin::Frame frame;
+  frame.header.set_version(1);
+  frame.header.set_epoch(replyTo ? replyTo->callEpoch : 1);
+  frame.header.set_program_proc(TestProgramId << 16 | 1);
+  frame.header.set_sequence(replyTo ? replyTo->seqNo : 1);
+  frame.header.set_callid(replyTo ? replyTo->callId : 1);
+  frame.header.set_request(!replyTo);
+  frame.header.set_donottimeout(true);
+  frame.message.assign(msgLen, 'm');
+  frame.bulk.assign(bulkLen, 'b');
+  return standin::Wire(-1).Encode(frame);
+}
+
+// The start of a request.
+std::string Claim(size_t msgLen) {
+  return Frame(msgLen).substr(0, 100);
+}
+
+// The start of a frame with a ticket.
+std::string TicketClaim(uint32_t ticketLen, uint32_t msgLen) {
+  const FramePrefix prefix = {.totalLen = 1'000'000,
+                              .ticketLen = ticketLen,
+                              .hdrLen = 50,
+                              .msgLen = msgLen,
+                              .encryptMsg = true};
+  std::string bytes(100, 't');
+  prefix.Write(true, reinterpret_cast<uint8_t*>(bytes.data()));
+  return bytes;
+}
+
+// The other end of a socket. It reads nothing.
+class Peer {
+ public:
+  explicit Peer(int sock) : sock_(sock) {}
+  explicit Peer(const std::string& first, int times = 1) {
+    int pair[2];
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, pair), 0);
+    RpcServer::Get()->AddSocket(pair[0], nullptr);
+    sock_ = pair[1];
+    for (int i = 0; i < times; ++i) Send(first);
+  }
+  ~Peer() {
+    close(sock_);
+    Turn();
+  }
+
+  void Send(const std::string& bytes) {
+    for (size_t sent = 0; sent < bytes.size();) {
+      const ssize_t some =
+          send(sock_, bytes.data() + sent, bytes.size() - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
+      if (some < 0 && errno != EAGAIN) return;
+      if (some > 0) sent += some;
+      Turn();
+    }
+  }
+  bool isOpen() const { return send(sock_, "", 0, MSG_NOSIGNAL) == 0; }
+
+ private:
+  int sock_;
+};
+
+struct Call : RpcWorkArea {
+  explicit Call(RpcBinding* binding, size_t msgLen = 1) : text(msgLen, 'c') {
+    message = {text.data(), text.size()};
+    EXPECT_EQ(frame.SetMessage(nullptr, 1, &message), 0);
+    programId = TestProgramId;
+    procedureId = 0x8001;  // never times out
+    cbarg_ = &code;
+    doneCB_ = [](void* code, int err) { *static_cast<int*>(code) = err; };
+    binding->NewCall(this);
+    Turn();
+  }
+  std::string text;
+  iovec message;
+  int code = -1;
+};
+
+// A server that this process calls.
+struct Callee {
+  Callee() {
+    sockaddr_in me = {};
+    socklen_t size = sizeof me;
+    EXPECT_EQ(listen(listener, 1), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&me), &size);
+    const uint32_t ip = INADDR_LOOPBACK;
+    binding = RpcBinding::GetBindingTo(1, &ip, ntohs(me.sin_port));
+  }
+  int Accept() const { return accept(listener, nullptr, nullptr); }
+
+  const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  RpcBinding* binding;
+};
+
+// The oldest request that is held. One vector is a message, two are bulk data.
+void Answer(size_t size, int vectors = 1, int* code = nullptr) {
+  static char bytes[2'000'000];
+  static auto* all = new std::deque<iovec[2]>;
+  iovec* iov = all->emplace_back();
+  iov[0] = {bytes, size};
+  const auto done = [](void* code, int err) { *static_cast<int*>(code) = err; };
+  RpcCallContext* ctx = g_held.front();
+  g_held.pop_front();
+  ctx->SendReply(nullptr, vectors, iov, code ? +done : nullptr, code, 0);
+}
+
+TEST(PeerAccounts, LimitsAsTheyStand) {
+  const PeerAccounts accounts;
+  EXPECT_EQ(accounts.maxBytes_, 256u << 20);
+  EXPECT_EQ(accounts.maxRequests_, 50'000u);
+}
+
+TEST(PeerAccounts, WhoHoldsMostIsClosed) {
+  struct Sends {
+    std::string bytes;
+    int times = 1;
+  };
+  const struct {
+    const char* what;
+    std::vector<Sends> peers;
+    std::string open;
+    const char* cluster = "";
+  } kCases[] = {
+      {"claims within the limit", {{Claim(60'000)}, {Claim(39'000)}}, "++"},
+      {"one claim beyond it", {{Claim(1000)}, {Claim(100'001)}}, "+-"},
+      {"the last claim is small", {{Claim(30'000)}, {Claim(69'000)}, {Claim(2000)}}, "+-+"},
+      {"the last claim is the largest", {{Claim(50'000)}, {Claim(51'000)}}, "+-"},
+      {"what is given up is free at once",
+       {{Claim(90'000)}, {Claim(80'000)}, {Claim(70'000)}, {Claim(60'000)}},
+       "---+"},
+      {"whole messages", {{Frame(30'000), 3}, {Frame(20'000)}}, "-+"},
+      {"bulk data", {{Claim(90'000)}, {Frame(10, 50'000)}}, "++"},
+      {"as many requests as allowed", {{Frame(1), 9}, {Frame(1)}}, "++"},
+      {"one request more", {{Frame(1), 3}, {Frame(1), 7}, {Frame(1)}}, "+-+"},
+      {"the most requests, not the most bytes", {{Frame(50'000)}, {Frame(1), 10}}, "+-"},
+      {"tickets", {{TicketClaim(60'000, 0)}, {TicketClaim(50'000, 0)}}, "-+", "secure"},
+      {"the message behind a ticket", {{TicketClaim(1000, 99'000)}}, "-", "secure"},
+      {"no memory for a message", {{Claim(1000)}, {Claim(Unaffordable)}}, "+-"},
+      {"no memory for a ticket", {{TicketClaim(Unaffordable - 50, 0)}}, "-", "secure"},
+  };
+  for (const auto& c : kCases) {
+    const auto test = [&c] {
+      std::deque<Peer> peers;
+      for (const Sends& sends : c.peers) peers.emplace_back(sends.bytes, sends.times);
+      std::string open;
+      for (const Peer& peer : peers) open += peer.isOpen() ? '+' : '-';
+      EXPECT_EQ(open, c.open) << c.what;
+    };
+    WithServer(test, c.cluster);
+  }
+}
+
+TEST(PeerAccounts, AnswerThatHasLeftFreesAll) {
+  WithServer([] {
+    Peer peer(Frame(60'000));
+    for (int i = 0; i < 30; ++i) {
+      ASSERT_EQ(g_held.size(), 1u) << i;
+      Answer(i < 3 ? 30'000 : 1);
+      Turn();
+      peer.Send(Frame(60'000));
+    }
+  });
+}
+
+TEST(PeerAccounts, RequestsOfClosedSocketsCountTowardsTheLastBound) {
+  for (const bool ofBytes : {false, true}) {
+    WithServer([ofBytes] {
+      const std::string tenth = Frame(ofBytes ? 9950 : 1);
+      if (ofBytes) RpcServer::Get()->accounts().maxRequests_ = 1000;
+      EXPECT_FALSE(Peer(tenth, 11).isOpen());
+      EXPECT_TRUE(Peer(tenth, 10).isOpen()) << "the hoarder has gone";
+      EXPECT_EQ(g_held.size(), 20u);
+      EXPECT_FALSE(Peer(tenth).isOpen());
+      Answer(1);
+      Turn();
+      EXPECT_TRUE(Peer(tenth).isOpen());
+    });
+  }
+}
+
+TEST(PeerAccounts, AnswersCountBeforeTheRpcThreadHasThem) {
+  WithServer([] {
+    Peer greedy(Frame(1), 4), modest(Frame(1));
+    int codes[5] = {-1, -1, -1, -1, -1};
+    std::thread([&codes] {
+      for (int& code : codes) Answer(30'000, 1, &code);
+    }).join();
+    Turn();
+    // Its socket would have taken them all, one by one.
+    EXPECT_FALSE(greedy.isOpen());
+    EXPECT_EQ(codes[3], ENOBUFS);
+    EXPECT_TRUE(modest.isOpen());
+    EXPECT_EQ(codes[4], 0);
+  });
+}
+
+TEST(PeerAccounts, AnswerToOneMayCloseAnother) {
+  WithServer([] {
+    Peer modest(Frame(1), 2), hoarder(Claim(90'000));
+    Answer(1'000'000, 2);
+    Turn();
+    EXPECT_TRUE(hoarder.isOpen()) << "bulk data is its owner's";
+    std::thread([] { Answer(20'000); }).join();
+    Turn();
+    EXPECT_TRUE(modest.isOpen());
+    EXPECT_FALSE(hoarder.isOpen());
+  });
+}
+
+TEST(PeerAccounts, ServersThatThisProcessCalls) {
+  const struct {
+    const char* what;
+    size_t msgLen;
+    bool isReply;
+    int code;
+  } kCases[] = {
+      {"a large reply", 200'000, true, 0},
+      {"a large request", 200'000, false, ENOBUFS},
+      {"no memory for a reply", Unaffordable, true, ENOMEM},
+      {"no memory for a request", Unaffordable, false, ENOMEM},
+  };
+  for (const auto& c : kCases) {
+    WithServer([&c] {
+      const Callee callee;
+      Call call(callee.binding);
+      Peer peer(callee.Accept());
+      while (call.state_ != RpcWorkArea::State::WaitingForReply) Turn();
+      peer.Send(Frame(c.msgLen, 0, c.isReply ? &call : nullptr));
+      while (call.code == -1) Turn();
+      EXPECT_EQ(call.code, c.code) << c.what;
+      EXPECT_EQ(callee.binding->connectState() == RpcBinding::Connected, c.code == 0) << c.what;
+    });
+  }
+}
+
+TEST(PeerAccounts, LocalCalls) {
+  WithServer([] {
+    RpcBindingInstance::Get().SetLocal(1);
+    const uint32_t ip = INADDR_LOOPBACK;
+    RpcBinding* self = RpcBinding::GetBindingTo(1, &ip, 1);
+    std::deque<Call> calls;
+    for (int i = 0; i < 25; ++i) calls.emplace_back(self, 200'000);
+    EXPECT_TRUE(Peer(Claim(90'000)).isOpen());
+    for (int i = 0; i < 25; ++i) Answer(i == 0 ? Unaffordable : 200'000);
+    Turn();
+    for (int i = 0; i < 25; ++i) EXPECT_EQ(calls[i].code, i == 0 ? ENOMEM : 0);
+    EXPECT_EQ(Call(self, Unaffordable).code, ENOMEM);
+  });
+}
+
+TEST(StalledPeer, IsClosedInMidMessageOrTicket) {
+  for (const std::string cluster : {"", "secure"}) {
+    const auto test = [&cluster] {
+      RpcBinding::timeoutSeconds_ = 10;
+      const std::string begun = cluster.empty() ? Claim(5000) : TicketClaim(5000, 0);
+      Peer slow(begun), stalled(begun), silent("");
+      TicksPass(100);
+      EXPECT_TRUE(stalled.isOpen()) << cluster;
+      slow.Send("x");
+      TicksPass(1);
+      EXPECT_FALSE(stalled.isOpen()) << cluster;
+      EXPECT_TRUE(slow.isOpen()) << cluster;
+      TicksPass(100);
+      EXPECT_FALSE(slow.isOpen()) << cluster;
+      EXPECT_TRUE(silent.isOpen()) << cluster;
+    };
+    WithServer(test, cluster.c_str());
+  }
+}
+
+TEST(StalledPeer, OtherWaitsAreNotItsBusiness) {
+  WithServer([] {
+    const std::string frame = Frame(5000, 10);
+    Peer inData(frame.substr(0, 100));
+    inData.Send(frame.substr(100, frame.size() - 101));
+    Peer calledBack(Frame(1));
+    Call back(g_held.back()->binding);
+    calledBack.Send(Claim(5000));
+    const Callee callee;
+    Call call(callee.binding);
+    Peer server(callee.Accept());
+    while (call.state_ != RpcWorkArea::State::WaitingForReply) Turn();
+    const std::string reply = Frame(5000, 0, &call);
+    server.Send(reply.substr(0, 100));
+
+    TicksPass(3001);
+    EXPECT_EQ(back.code, ETIMEDOUT);
+    EXPECT_TRUE(inData.isOpen());
+    server.Send(reply.substr(100));
+    while (call.code == -1) Turn();
+    EXPECT_EQ(call.code, 0) << "it never times out";
+  });
+}
+
+}  // namespace
+}  // namespace vorl::fs
