@@ -7,17 +7,17 @@
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/request.h"
 #include "fs/common/errors.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
-#include "fs/rpc/rpc_thr.h"
 #include "testing/cluster/cluster.h"
 
 using namespace vorl::fs;
 
 namespace {
 
-constexpr double LifeOfAServer = 0.7;  // seconds
+constexpr double LifeOfAServer = 0.9;  // seconds
 
 double Now() {
   static const auto start = std::chrono::steady_clock::now();
@@ -32,20 +32,21 @@ void Tell(const std::string& what) {
 // Asks the container's master, whoever that is by now. 0 with the port where it
 // answered, or an error code.
 int Ask(ClusterClient* client, uint32_t cid, int* port) {
+  struct WhoAnswers final : RequestSteps {
+    int BeforeAttempt(Attempt* attempt) override {
+      port = attempt->binding->port_;
+      return 0;
+    }
+    int port = 0;
+  } who;
   GetRootRequest request;
   request.set_cid(cid);
   if (const int err = client->AddCredentials(request.mutable_creds())) return err;
-  for (;;) {
-    int serverId, err = 0;
-    RpcBinding* const server = client->cidCache_.GetBinding(cid, true, &serverId, &err);
-    if (!server) return err;
-    GetRootResponse reply;
-    err =
-        RpcThr::SendRequest(server, FileServerProgramId, GetRootProc, &request, 0, nullptr, &reply);
-    *port = server->port_;
-    if (err == 0) return reply.status();
-    if ((err = client->cidCache_.ReportNodeFailure(cid, server, serverId))) return err;
-  }
+  GetRootResponse reply;
+  const int err = Send(client, {.procedure = GetRootProc, .name = "GetRootProc", .isUpdate = true},
+                       Fid::RootOf(cid), request, &reply, {.steps = &who});
+  *port = who.port;
+  return err;
 }
 
 // Asks until `end`, and tells when another server answers.
@@ -74,12 +75,12 @@ int main() {
   standin::Cluster cluster({.servers = 3});
   const int cid = cluster.AddContainer({0, 1, 2});
   FCClusterConfParser clusters;
-  RpcThr::Initialize();
-  ClusterClient client(clusters.GetDefaultClusterName());
   const auto radas = clusters.GetClusterHostPorts(clusters.GetDefaultClusterEntry());
-  uint32_t rootCid;
-  if (const int err =
-          client.cidCache_.Init("vorl.cluster.root", radas.size(), radas.data(), &rootCid, false)) {
+  int err;
+  ClusterClient* const client =
+      ClusterClient::GetClient(nullptr, clusters.GetDefaultClusterName(), radas.data(),
+                               radas.size(), 0, 0, 0, nullptr, nullptr, false, nullptr, &err);
+  if (!client) {
     printf("No cluster: %s\n", STRERROR(err));
     return 1;
   }
@@ -93,8 +94,9 @@ int main() {
       cluster.KillServer(server);
     }
   });
-  const int requests = AskAllTheTime(&client, &cluster, cid, 3 * LifeOfAServer);
+  const int requests = AskAllTheTime(client, &cluster, cid, 3 * LifeOfAServer);
   fate.join();
+  ClusterClient::PutClient(client);
   if (requests == 0) return 1;
 
   const standin::Node& rada = cluster.rada();

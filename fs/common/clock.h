@@ -24,6 +24,14 @@ class Clock {
   virtual bool WaitFor(std::unique_lock<std::mutex>& lock, std::condition_variable& wake,
                        uint64_t millis, const std::function<bool()>& done) = 0;
 
+  // The same until SteadyMillis() is `deadline`, for threads that idle between rounds
+  // of work: a test's clock doesn't let that time pass by itself.
+  virtual bool IdleUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& wake,
+                         uint64_t deadline, const std::function<bool()>& done) {
+    const uint64_t now = SteadyMillis();
+    return WaitFor(lock, wake, deadline > now ? deadline - now : 0, done);
+  }
+
   // For sleeps that nobody needs to end early.
   virtual void SleepFor(uint64_t millis) = 0;
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <utility>
 #include <vector>
 
 #include "fs/common/clock.h"
@@ -40,6 +42,16 @@ class ManualClock : public Clock {
     SleepFor(millis);
     lock.lock();
     return done();
+  }
+
+  // Who moves the time doesn't know the waiters' locks, so they look now and then.
+  bool IdleUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& wake,
+                 uint64_t deadline, const std::function<bool()>& done) override {
+    while (!done()) {
+      if (SteadyMillis() >= deadline) return false;
+      wake.wait_for(lock, std::chrono::milliseconds(1));
+    }
+    return true;
   }
 
   void SleepFor(uint64_t millis) override {

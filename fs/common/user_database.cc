@@ -74,4 +74,9 @@ std::string GetUserName(uid_t uid) {
   return FindUser(uid, &user) == 0 ? user.name : std::to_string(uid);
 }
 
+std::string GetGroupName(gid_t gid) {
+  HostGroup group;
+  return FindGroup(gid, &group) == 0 ? group.name : std::to_string(gid);
+}
+
 }  // namespace vorl::fs

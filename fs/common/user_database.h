@@ -29,5 +29,6 @@ int FindGroup(gid_t gid, HostGroup* group);
 
 // The number in digits if nobody has it.
 std::string GetUserName(uid_t uid);
+std::string GetGroupName(gid_t gid);
 
 }  // namespace vorl::fs

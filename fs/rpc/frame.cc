@@ -12,7 +12,6 @@
 namespace vorl::fs {
 namespace {
 
-constexpr uint64_t MaxMsgPayloadLen = 0x7fffffff;
 constexpr int HeaderFault = 3;
 
 void Put24(uint32_t value, uint8_t* out) {

@@ -37,6 +37,7 @@ constexpr size_t SecurePrefixLen = 15;
 constexpr size_t MinHdrLen = 10;
 constexpr size_t MaxHdrLen = 150;
 constexpr uint32_t MaxMsgLen = 0xfffffe;
+constexpr uint64_t MaxMsgPayloadLen = 0x7fffffff;
 constexpr uint32_t MaxTicketLen = 0xffff;  // receivers look at two of the three bytes
 constexpr uint32_t MinTotalLen = 12;
 constexpr uint32_t MaxTotalLen = 0x82010007;

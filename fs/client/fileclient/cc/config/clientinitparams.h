@@ -28,6 +28,38 @@ struct ClusterClientInitParams {
   bool bailOutOnLibMismatch = true;
   uint64_t uidCacheTimeoutSeconds = 1800;
   bool flushInline = false;
+  int connectTimeout = 0;  // ms
+  bool setSeperateAuditPath = false;
+  uint64_t fuseChunkSize = 2 << 20;
+
+  // Somebody has set these before the start, so the file doesn't.
+  bool rpcTimeoutOverridden = false;
+  bool hardMountOverridden = false;
+
+  // Whom the C interface acts as if it is given no user.
+  std::string spoofedUser = "root";
+  std::string spoofedGroup = "root";
+  int spoofedUid = 0;
+  int spoofedGid = 0;
+
+  // Tables. 0 leaves the process's setting as it is.
+  int dbPutBufSize = 0;  // bytes
+  int dbPutThresholdMB = 0;
+  int dbPutThresholdSec = 0;
+  int dbTableSchemaTTLMillis = 10000;
+  int dbTabletMapTTLMillis = 3600000;
+  int dbTableCacheMaxLruSizeMB = 128;
+  int dbTableCacheMaxSizeMB = 150;
+  int tabletLruLimitKB = 0;
+  int blQueueSizeMB = 0;
+  int blFlags = 0;
+
+  // The pools of the table interfaces.
+  int numThreadPoolThreads = 10;
+  int maxThreadPoolQueueSize = 10000;
+  int maxThreadPoolBatchSize = 128;
+  uint32_t highPriThreadPoolThreads = 2;
+  int tableOpenThresholdSec = 3600;
 };
 
 void ApplyClientProperties(const std::vector<ConfProperty>& properties,

@@ -98,7 +98,13 @@ bool HasIP(const RADAHost& host, uint32_t ip) {
 
 constinit std::atomic<FCClusterConfParser*> ccp{nullptr};
 
-FCClusterConfParser::FCClusterConfParser() {
+FCClusterConfParser::~FCClusterConfParser() {
+  if (!putClient_) return;
+  for (FCClusterConfEntry& entry : clusterTable) putClient_(entry.client_);
+}
+
+FCClusterConfParser::FCClusterConfParser(void (*putClient)(ClusterClient*))
+    : putClient_(putClient) {
   InitGT(nullptr, nullptr, 64);
   const std::vector<ConfProperty> properties = ReadCoreSite();
   ApplyClientProperties(properties, &clientInitParams);

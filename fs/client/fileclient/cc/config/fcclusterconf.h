@@ -28,8 +28,10 @@ struct FCClusterConfEntry : ClusterConfEntry {
 // Any thread may use it. Entries are only added, and live as long as the table.
 class FCClusterConfParser {
  public:
-  // Starts the trace, and reads core-site.xml and the clusters file.
-  FCClusterConfParser();
+  // Starts the trace, and reads core-site.xml and the clusters file. The clients that
+  // it has at its end go to `putClient`.
+  explicit FCClusterConfParser(void (*putClient)(ClusterClient*) = nullptr);
+  ~FCClusterConfParser();
 
   // Each adds a cluster without looking for one that is there already. Null for
   // hosts without an address.
@@ -81,6 +83,8 @@ class FCClusterConfParser {
   template <class Condition>
   FCClusterConfEntry* Find(Condition condition);
   int ReadIfModified(int64_t* lastModified, std::vector<std::string>* lines);
+
+  void (*const putClient_)(ClusterClient*);
 
   // Held while the clusters file is read again, so that who finds it unchanged
   // finds its clusters in the table too. Taken before clusterTableMutex.

@@ -1,54 +1,165 @@
 #include "fs/client/fileclient/cc/core/client.h"
 
-#include <algorithm>
+#include <unistd.h>
 
+#include <climits>
+
+#include "fs/client/fileclient/cc/config/client_tracing.h"
+#include "fs/client/fileclient/cc/core/impersonation.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/core/ticket_monitor.h"
+#include "fs/client/fileclient/cc/core/uidcache.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/common/errors.h"
+#include "fs/common/log_line.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/trace.h"
 #include "fs/common/user_database.h"
+#include "fs/rpc/security_helper.h"
+#include "fs/server/common/murmur_hash.h"
 
 namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::Client;
+constexpr char RootVolumeName[] = "vorl.cluster.root";
 
-bool IsSecure(const std::string& clusterName) {
-  return Security::GetSecurityInstance()->vorlClusterOptions().IsSecurityEnabled(
-      clusterName.c_str());
+bool IsSecure(const char* clusterName) {
+  return clusterName &&
+         Security::GetSecurityInstance()->vorlClusterOptions().IsSecurityEnabled(clusterName);
+}
+
+const char* NameOr(const std::string& name, const char* none) {
+  return name.empty() ? none : name.c_str();
 }
 
 }  // namespace
 
+ClusterClient* ClusterClient::GetClient(JNIEnv* env, const char* clusterName, const uint64_t* ips,
+                                        int numIps, uint32_t rootCid, uint32_t fsIpAddr, int fsPort,
+                                        const char* fsHostname, _jstring* authority, bool dontCache,
+                                        ClusterClientInitParams* clientInitParams, int* retErr,
+                                        bool initRpcServer) {
+  int ignored;
+  int& err = retErr ? *retErr : ignored;
+  if ((err = StartClientProcess(env, clientInitParams, initRpcServer))) return nullptr;
+
+  auto client = std::make_unique<ClusterClient>(clusterName);
+  err = client->Init(ips, numIps, rootCid, fsIpAddr, fsPort, fsHostname, authority, dontCache,
+                     clientInitParams && clientInitParams->setSeperateAuditPath);
+  if (err) {
+    GTRACE(Client, ERROR, "Failed to initialize client for cluster %s, error %s(%lld)",
+           NameOr(client->clusterName_, "(no-name)"), STRERROR(err), err);
+    return nullptr;
+  }
+  return client.release();
+}
+
+void ClusterClient::PutClient(ClusterClient* client) {
+  delete client;
+}
+
 ClusterClient::ClusterClient(const char* clusterName)
     : clusterName_(clusterName ? clusterName : ""),
-      identity_(ProcessIdentity::Read()),
-      userName_(GetUserName(identity_.clientUid)),
-      dataSecurityOn_(IsSecure(clusterName_)),
-      cidCache_(this, clusterName_) {}
-
-int ClusterClient::AddCredentials(CredentialsMsg* creds) const {
-  creds->Clear();
-  const auto user = ThreadIdentity::Current();
-  if (!user || user->userID == identity_.clientUid) {
-    creds->set_uid(identity_.clientUid);
-    creds->mutable_gids()->Add(identity_.clientGids.begin(), identity_.clientGids.end());
+      clusterPath_(clusterName ? "/vorl/" + clusterName_ : ""),
+      clusterPathSlash_(clusterName ? clusterPath_ + "/" : ""),
+      clusterId_(clusterName ? MurmurHash64A(clusterName, clusterName_.size(), INT_MAX) : 0),
+      securityEnabled_(IsSecure(clusterName)),
+      dataSecurityOn_(securityEnabled_),
+      cidCache_(this, clusterName_),
+      uidCache_(std::make_unique<UidCache>()),
+      impersonation_(std::make_unique<Impersonation>(securityEnabled_, getuid())) {
+  SetIdentity(ProcessIdentity::Read());
+  if (securityEnabled_) {
+    GTRACE(Client, DEBUG, "Getting ticket and key");
+    UpdateCredentials();
   } else {
-    creds->set_uid(user->userID);
-    creds->mutable_gids()->Add(user->groupIDList.begin(), user->groupIDList.end());
-    const auto& gids = creds->gids();
-    if (user->egid != currentUserInfo::NoGid &&
-        std::find(gids.begin(), gids.end(), user->egid) == gids.end()) {
-      creds->add_gids(user->egid);
-    }
-    if (gids.empty()) {
-      GTRACE(Client, ERROR, "Could not retrieve group information for uid %lld", user->userID);
-      return EINVAL;
-    }
-    if (!user->encryptedImpersonationMsg.empty()) {
-      creds->set_encryptedimpersonationmsg(user->encryptedImpersonationMsg);
-    }
+    GTRACE(Client, DEBUG, "Security not enabled");
   }
-  if (user && user->clientIp != 0) creds->set_clientip(user->clientIp);
+  // The shared pages belong to the process's real user.
+  if (identity().clientUid != getuid()) configuredLocalIO = false;
+  userName_ = GetUserName(identity().clientUid);
+}
+
+int ClusterClient::Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint32_t fsIpAddr,
+                        int fsPort, const char* fsHostname, _jstring* authority, bool dontCache,
+                        bool setSeperateAuditPath) {
+  if (numIps < 0 || (numIps > 0 && !ips)) return EINVAL;
+  setSeperateAuditPath_ = setSeperateAuditPath;
+  authority_ = authority;
+  const uint64_t rada = numIps > 0 ? ips[0] : 0;
+  GTRACE(Client, DEBUG, "Init: cluster %s pid %lld, RADA %lld.%lld.%lld.%lld:%lld, numRADAs %lld",
+         NameOr(clusterName_, "(no-name)"), getpid(), PEER_ARGS(rada), numIps);
+
+  // Taken before the first connection, so that no ticket renewed since then is missed.
+  uint64_t ticketLoads = 0;
+  if (securityEnabled_) {
+    ticketLoads = Security::GetSecurityInstance()->TicketFileLoads();
+    if (UpdateCredentials() != 0) ticketLoads = 0;
+  }
+
+  if (fsIpAddr != 0 || rootCid != 0) {
+    SetExpireCidCacheInSecs(0);
+    cidCache_.Init(rootCid, fsIpAddr, fsPort, fsHostname);
+  } else {
+    rootVolumeName_ = RootVolumeName;
+    dontCache_ = dontCache;
+    if (const int err = cidCache_.Init(RootVolumeName, numIps, ips, &rootCid, dontCache)) {
+      GTRACE(Client, DEBUG,
+             "Init: Failed to initialize cidCache for cluster %s, RADA %lld.%lld.%lld.%lld:%lld, "
+             "error %lld",
+             NameOr(clusterName_, "(no-name)"), PEER_ARGS(rada), err);
+      return err;
+    }
+    if (const int err = PopulateServerTicketAndKey(ips, numIps)) return err;
+  }
+  rootCid_ = rootCid;
+  rootCidLastRefreshed_ = Clock::Get().WallSeconds();
+  if (dataSecurityOn_) ticketMonitor_ = std::make_unique<TicketMonitor>(this, ticketLoads);
+  GTRACE(Client, DEBUG, "Init: cluster %s, RADA %lld.%lld.%lld.%lld:%lld",
+         NameOr(clusterName_, "(noname)"), PEER_ARGS(rada));
   return 0;
+}
+
+int ClusterClient::PopulateServerTicketAndKey(const uint64_t* ips, int numIps) {
+  GTRACE(Client, INFO, "Populating Server Ticket And Key");
+  std::vector<RpcBinding*> radas;
+  for (int i = 0; i < numIps; ++i) {
+    radas.push_back(cidCache_.rada().GetBindingTo({static_cast<uint32_t>(ips[i] >> 32)}, ips[i]));
+  }
+  if (const int err =
+          SecurityHelper::PopulateVorlServerKeyAwait(radas.data(), numIps, clusterName_.c_str())) {
+    GTRACE(Client, ERROR, "Error %d returned during population of server ticket and key.", err);
+    return err;
+  }
+  GTRACE(Client, INFO, "Populated the server key and ticket successfully");
+  return 0;
+}
+
+ClusterClient::~ClusterClient() {
+  GTRACE(Client, DEBUG, "ClusterClient object destructor");
+  ticketMonitor_.reset();
+  GTRACE(Client, DEBUG, "ClusterClient object destroyed");
+}
+
+void ClusterClient::SetTracing(const char* level) {
+  if (level) SetClientTracing(level);
+}
+
+bool ClusterClient::IsMarkedForDisconnect() const {
+  return g_honorDisconnect && disconnected_;
+}
+
+RpcBinding* ClusterClient::AddIpsToCache(uint32_t cid, const uint64_t* ipPorts, int numIps) {
+  if (!ipPorts || numIps < 1) return nullptr;
+  std::vector<uint32_t> ips;
+  std::vector<uint16_t> ports;
+  for (int i = 0; i < numIps; ++i) {
+    ips.push_back(ipPorts[i] >> 32);
+    ports.push_back(ipPorts[i]);
+  }
+  return cidCache_.AddEntriesForCid(cid, numIps, ips.data(), ports.data(), false);
 }
 
 std::string ClusterClient::zkConnectString() const {

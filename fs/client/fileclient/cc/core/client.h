@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -9,13 +10,17 @@
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/core/fid.h"
+#include "fs/client/fileclient/cc/core/java_vm.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/proto/common.pb.h"
+
+class _jstring;
 
 namespace vorl::fs {
 
 class FidCache;
 class GetXAttrResponse;
+class Impersonation;
 class Inode;
 class InodeTab;
 class KvList;
@@ -26,7 +31,10 @@ class ListXAttrResponse;
 class SetattrMsg;
 class SetattrRequest;
 class SetattrResponse;
+class TicketMonitor;
+class UidCache;
 struct ClientFileAttr;
+struct ClusterClientInitParams;
 
 // A process's client of one cluster. All front ends share it, and any thread may
 // use it.
@@ -38,12 +46,33 @@ struct ClientFileAttr;
 // for the user that the calling thread is bound to; a `username` names another.
 class ClusterClient final : public CidCacheOwner {
  public:
-  // Null for a cluster that is known by an address only.
+  // Its life (core/client.cc).
+
+  // A new client, or null with `retErr` set. The first call starts the library with
+  // `clientInitParams`, or with the defaults. `ips` are the location service's
+  // servers, as address << 32 | port. With `rootCid` or `fsIpAddr` there is no such
+  // service, but this one file server. `env`, `authority` and `retErr` may be null.
+  static ClusterClient* GetClient(JNIEnv* env, const char* clusterName, const uint64_t* ips,
+                                  int numIps, uint32_t rootCid, uint32_t fsIpAddr, int fsPort,
+                                  const char* fsHostname, _jstring* authority, bool dontCache,
+                                  ClusterClientInitParams* clientInitParams, int* retErr,
+                                  bool initRpcServer = true);
+  // Ends one. Nobody else may be using it.
+  static void PutClient(ClusterClient* client);
+
+  // The steps of these two. The name is null if only an address is known.
   explicit ClusterClient(const char* clusterName);
+  int Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint32_t fsIpAddr, int fsPort,
+           const char* fsHostname, _jstring* authority, bool dontCache, bool setSeperateAuditPath);
+  ~ClusterClient();
   ClusterClient(const ClusterClient&) = delete;
   ClusterClient& operator=(const ClusterClient&) = delete;
 
-  // Who is asking (core/).
+  // Of all clients' modules, by a level's name; null does nothing.
+  static void SetTracing(const char* level);
+  bool IsMarkedForDisconnect() const;
+
+  // Who is asking (core/credentials.cc).
 
   // Says for whom a request is made: the user that the thread acts for, else the
   // process's own. 0 or an error code; then the request must not be sent, for
@@ -52,6 +81,55 @@ class ClusterClient final : public CidCacheOwner {
   // For the user of this name, if there is one. `sattr` gets him as its owner.
   int AddCredentials(CredentialsMsg* creds, const char* username,
                      SetattrMsg* sattr = nullptr) const;
+  // The identity of a name, or the process's for null. 0 or -1.
+  int AddCredsForUsername(const char* username, currentUserInfo* user) const;
+
+  // Bind a user to the calling thread for its later calls; inside a ThreadIdentity,
+  // until that ends.
+  static void SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDList, int num_groups,
+                                     gid_t egid, const char* encryptedImpersonationMsg,
+                                     int encryptedLen, uint32_t clientIp);
+  void SetThreadLocalDefaultUserInfo() const;
+  uid_t GetThreadLocalUserId() const {
+    const currentUserInfo* user = ThreadIdentity::Peek();
+    return user ? user->userID : identity().clientUid;
+  }
+
+  // A renewed ticket replaces it; the old one stays good while the client lives.
+  const ProcessIdentity& identity() const { return *identity_.load(std::memory_order_acquire); }
+  // Takes it from the cluster's ticket.
+  int UpdateCredentials();
+
+  bool IsPartOfGroup(uid_t uid, gid_t gid) const;
+  // Whether the process may act for others at all, and for this one.
+  bool ImpersonationEnabled() const;
+  bool UserValidForOperation(uid_t userID, const char* userName);
+
+  // The retry policy (core/retry.cc), for the loop of request.h.
+
+  // Acts on the outcome of an attempt, sleeps included. 0 is success and 38 final;
+  // any other code asks for another attempt while `*numTries` is below MaxTries().
+  int HandleRpcReply(int err, int status, int progId, int procId, RpcBinding* binding, int serverId,
+                     const Fid& fid, bool isUpdate, int* numTries);
+  int MaxTries() const { return cidCache_.isHardMount() ? 10 : 3; }
+  // Before each read and write: now and then the newer procedures get another try.
+  void CheckIfNewRpcsEnabled();
+
+  // The location service (core/client.cc).
+
+  // `ipPorts` as address << 32 | port. Null if there are none.
+  RpcBinding* AddIpsToCache(uint32_t cid, const uint64_t* ipPorts, int numIps);
+  int getContainerInfo(const uint32_t* cids, int count, rada::ContainerLookupResponse* resp) {
+    return cidCache_.getContainerInfo(cids, count, resp);
+  }
+  int RegisterPosixClient(const char* fuseMount, int posixClientType, uint64_t* fsId,
+                          bool* shutdown, bool registerAsNfs, int hb_interval) {
+    return cidCache_.RegisterPosixClient(fuseMount, posixClientType, fsId, shutdown, registerAsNfs,
+                                         hb_interval);
+  }
+  int FuseHeartbeat(uint64_t fsId, bool* reRegister, bool heartbeatAsNfs) {
+    return cidCache_.PosixClientHeartbeat(fsId, reRegister, heartbeatAsNfs);
+  }
 
   int clientClass() const override { return class_; }
   void SetClientClass(int clientClass) override { class_ = clientClass; }
@@ -189,10 +267,23 @@ class ClusterClient final : public CidCacheOwner {
 
   // State.
 
+  // All three are empty for a cluster without a name.
   const std::string clusterName_;
-  const ProcessIdentity identity_;
-  const std::string userName_;  // of the process's user
+  const std::string clusterPath_;       // "/vorl/NAME"
+  const std::string clusterPathSlash_;  // "/vorl/NAME/"
+  const uint64_t clusterId_;
+  const bool securityEnabled_;
   const bool dataSecurityOn_;
+
+  // Fixed once the client is handed out.
+  std::string userName_;        // of the process's user
+  std::string rootVolumeName_;  // empty without a location service
+  bool dontCache_ = false;
+  bool setSeperateAuditPath_ = false;
+  _jstring* authority_ = nullptr;  // kept for Java
+
+  std::atomic<uint32_t> rootCid_{0};
+  std::atomic<uint32_t> rootCidLastRefreshed_{0};  // seconds since the epoch
 
   // Where it stands, seen from the cluster: bit 1 inside, bit 2 outside.
   std::atomic<int> class_{1};
@@ -200,12 +291,27 @@ class ClusterClient final : public CidCacheOwner {
   // Which generation of procedures the cluster's file servers know.
   std::atomic<bool> useMCProc_{true};
   std::atomic<bool> useSUProc_{true};
+  std::atomic<int> numOldRWProc_{0};
 
   std::atomic<bool> isFuseClient_{false};
+  std::atomic<bool> disconnected_{false};
 
-  CidCache cidCache_;
+  // Even a const client may have to ask the location service who somebody is.
+  mutable CidCache cidCache_;
 
  private:
+  int PopulateServerTicketAndKey(const uint64_t* ips, int numIps);
+  void SetIdentity(ProcessIdentity identity);
+
+  std::mutex identityMtx_;
+  // All that it has had, so that readers need no lock. Guarded by identityMtx_.
+  std::list<ProcessIdentity> identities_;
+  std::atomic<const ProcessIdentity*> identity_{nullptr};
+
+  const std::unique_ptr<UidCache> uidCache_;
+  const std::unique_ptr<Impersonation> impersonation_;
+  std::unique_ptr<TicketMonitor> ticketMonitor_;  // on a secure cluster
+
   mutable std::mutex zkMtx_;
   std::string zkConnectString_;  // guarded by zkMtx_
 };

@@ -14,10 +14,12 @@ struct currentUserInfo {
   static constexpr gid_t NoGid = -1;
 
   uid_t userID = 0;
-  std::vector<gid_t> groupIDList;
-  gid_t egid = NoGid;     // a further group
-  uint32_t clientIp = 0;  // of the remote client that the thread serves; 0: none
+  std::vector<gid_t> groupIDList;  // empty: those that this host knows
+  gid_t egid = NoGid;              // a further group
+  uint32_t clientIp = 0;           // of the remote client that the thread serves; 0: none
   std::string encryptedImpersonationMsg;
+
+  bool operator==(const currentUserInfo&) const = default;
 };
 
 // Binds an identity to the calling thread, and gives it back its former one at
@@ -32,17 +34,31 @@ class ThreadIdentity {
 
   // Work that is handed to another thread takes this along.
   static std::shared_ptr<const currentUserInfo> Current();
+  // The same for a look: good until the thread's identity changes.
+  static const currentUserInfo* Peek();
 
  private:
+  friend class ClusterClient;  // for SetThreadLocalUserInfo
+  static void Bind(std::shared_ptr<const currentUserInfo> user);
+
   std::shared_ptr<const currentUserInfo> former_;
 };
 
-// The user that this process runs as.
+// The user that this process runs as; on a secure cluster, that of its ticket.
 struct ProcessIdentity {
   static ProcessIdentity Read();
 
   uid_t clientUid = 0;
+  gid_t clientGid = 0;            // of what it creates
   std::vector<gid_t> clientGids;  // the effective one first
+  // The ticket allows to act for some users only, which the location service checks.
+  bool scopedImpersonation = false;
+
+  bool operator==(const ProcessIdentity&) const = default;
 };
+
+// Ids by name. 0, 22 for a name that nobody has, or the error of the look-up.
+int GetUid(const char* username, uid_t* uid);
+int GetGid(const char* groupname, gid_t* gid);
 
 }  // namespace vorl::fs

@@ -29,7 +29,8 @@ struct RequestPolicy {
   uint16_t program = FileServerProgramId;
   uint16_t procedure = 0;
   const char* name = "";  // of the procedure, for the trace
-  // What takes its place once a server hasn't known it; asked anew for each attempt.
+  // What takes its place once a server hasn't known it; asked anew for each
+  // attempt. Without one, such a server's 38 is final.
   uint16_t olderProcedure = 0;
   const char* olderName = "";
 
@@ -37,6 +38,8 @@ struct RequestPolicy {
   bool readsFromMaster = false;  // goes there too, but fails as a read does
   bool checksAlive = true;       // nothing is sent to a server that is marked down
   int goodStatus = 0;            // a status that counts as success, too
+  // The operation tells of its attempts, their profile and a missing server itself.
+  bool ownTexts = false;
 };
 
 // One round of the loop.

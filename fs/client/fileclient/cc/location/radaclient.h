@@ -107,6 +107,9 @@ class RadaClient {
   // reach.
   std::string unreachableRadaDir_ = "/tmp/radainfo";
 
+  // The binding that all clients share for the RADA at these addresses.
+  RpcBinding* GetBindingTo(const std::vector<uint32_t>& ips, uint16_t port) const;
+
  private:
   // How far a request has come.
   struct Progress {
@@ -129,7 +132,6 @@ class RadaClient {
 
   // What is behind the list of servers.
   using Radas = RadaList::Radas;
-  RpcBinding* GetBindingTo(const std::vector<uint32_t>& ips, uint16_t port) const;
   void SetUnreachableRadas(Radas* radas) const;
   int GetClientClass(const rada::ContainerRootLookupResponse& reply) const;
   int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass) const;

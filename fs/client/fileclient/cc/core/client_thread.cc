@@ -1,0 +1,44 @@
+#include "fs/client/fileclient/cc/core/client_thread.h"
+
+#include <utility>
+
+#include "fs/common/background_thread.h"
+#include "fs/common/clock.h"
+
+namespace vorl::fs {
+
+int ClientThread::Start(std::function<void()> run) {
+  if (started_) return 0;
+  std::lock_guard<std::mutex> hold(mtx_);
+  if (started_ || stopping_) return 0;
+  startedAt_ = Clock::Get().SteadyMillis();
+  if (const int err = StartBackgroundThread(std::move(run), &thread_)) return err;
+  started_ = true;
+  return 0;
+}
+
+bool ClientThread::Pause(uint64_t millis) {
+  Clock& clock = Clock::Get();
+  std::unique_lock<std::mutex> lock(mtx_);
+  const uint64_t from = startedAt_ ? std::exchange(startedAt_, 0) : clock.SteadyMillis();
+  clock.IdleUntil(lock, wake_, from + millis, [this] { return stopping_ || woken_; });
+  woken_ = false;
+  return !stopping_;
+}
+
+void ClientThread::Wake() {
+  std::lock_guard<std::mutex> hold(mtx_);
+  woken_ = true;
+  wake_.notify_one();
+}
+
+void ClientThread::Stop() {
+  std::unique_lock<std::mutex> lock(mtx_);
+  stopping_ = true;
+  wake_.notify_one();
+  std::thread thread = std::move(thread_);
+  lock.unlock();
+  if (thread.joinable()) thread.join();
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,188 @@
+// For whom a client's requests are made.
+
+#include <algorithm>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/impersonation.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/core/uidcache.h"
+#include "fs/common/errors.h"
+#include "fs/common/security/security.h"
+#include "fs/common/thread_id.h"
+#include "fs/common/trace/trace.h"
+#include "fs/common/user_database.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+
+template <class Gids>
+bool containsGid(gid_t gid, const Gids& gids) {
+  return std::find(gids.begin(), gids.end(), gid) != gids.end();
+}
+
+// Answers the group of what the user creates, or NoGid if he has none.
+gid_t AddOtherUser(const currentUserInfo& user, UidCache* uidCache, CredentialsMsg* creds) {
+  creds->set_uid(user.userID);
+  if (!user.groupIDList.empty()) {
+    creds->mutable_gids()->Add(user.groupIDList.begin(), user.groupIDList.end());
+  } else if (const UidCache::Groups gids = uidCache->getGroups(user.userID)) {
+    creds->mutable_gids()->Add(gids->begin(), gids->end());
+  }
+  if (!user.encryptedImpersonationMsg.empty()) {
+    creds->set_encryptedimpersonationmsg(user.encryptedImpersonationMsg);
+  }
+  if (user.egid == currentUserInfo::NoGid) {
+    return creds->gids().empty() ? currentUserInfo::NoGid : creds->gids(0);
+  }
+  if (!containsGid(user.egid, creds->gids())) creds->add_gids(user.egid);
+  return user.egid;
+}
+
+int FindOnThisHost(const char* username, currentUserInfo* user) {
+  GTRACE(Client, DEBUG, "AddCredsForUserName: entered with user name %s", username);
+  HostUser found;
+  if (const int err = FindUser(username, &found)) {
+    GTRACE(Client, ERROR, "GetUid failed, could not get userinfo for user %s, error %lld", username,
+           err);
+    return -1;
+  }
+  GTRACE(Client, DEBUG, "AddCredsForUserName: Setting user %s ID as %lld in credentials", username,
+         found.uid);
+  user->userID = found.uid;
+  if (const int err = FindGroupsOf(found, &user->groupIDList)) {
+    GTRACE(Client, ERROR, "Failed to get group information for user %s, Error: %s", username,
+           STRERROR(err));
+    return -1;
+  }
+  return 0;
+}
+
+}  // namespace
+
+int ClusterClient::AddCredentials(CredentialsMsg* creds) const {
+  return AddCredentials(creds, nullptr);
+}
+
+int ClusterClient::AddCredentials(CredentialsMsg* creds, const char* username,
+                                  SetattrMsg* sattr) const {
+  creds->Clear();
+  const ProcessIdentity& process = identity();
+  const currentUserInfo* user = ThreadIdentity::Peek();
+  currentUserInfo named;
+  if (username) {
+    if (AddCredsForUsername(username, &named) != 0) return EINVAL;
+    user = &named;
+  }
+
+  gid_t gid = process.clientGid;
+  if (!username && (!user || user->userID == process.clientUid)) {
+    creds->set_uid(process.clientUid);
+    creds->mutable_gids()->Add(process.clientGids.begin(), process.clientGids.end());
+  } else {
+    GTRACE(Client, DEBUG,
+           "AddCredentials: Setting user ID as %lld in credentials from thread storage at %p in "
+           "thread %lld",
+           user->userID, user, GetMyThreadId());
+    gid = AddOtherUser(*user, uidCache_.get(), creds);
+    if (gid == currentUserInfo::NoGid) {
+      GTRACE(Client, ERROR, "Could not retrieve group information for uid %lld", user->userID);
+      return EINVAL;
+    }
+  }
+
+  if (user && user->clientIp != 0) creds->set_clientip(user->clientIp);
+  if (setSeperateAuditPath_) creds->set_loginseperateauditpath(true);
+  creds->set_isprivilegedprocess(isPrivilegedProcess);
+  if (sattr) {
+    sattr->set_uid(creds->uid());
+    sattr->set_gid(gid);
+  }
+  return 0;
+}
+
+int ClusterClient::AddCredsForUsername(const char* username, currentUserInfo* user) const {
+  *user = {};
+  const ProcessIdentity& process = identity();
+  if (!username) {
+    user->userID = process.clientUid;
+    user->groupIDList = process.clientGids;
+    return 0;
+  }
+  if (!resolveUserAtServer && !process.scopedImpersonation) return FindOnThisHost(username, user);
+  const int err = cidCache_.GetUserInfoFromRADA(username, &user->userID, &user->groupIDList,
+                                                &user->encryptedImpersonationMsg);
+  return err ? -1 : 0;
+}
+
+void ClusterClient::SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDList, int num_groups,
+                                           gid_t egid, const char* encryptedImpersonationMsg,
+                                           int encryptedLen, uint32_t clientIp) {
+  auto user = std::make_shared<currentUserInfo>();
+  user->userID = userID;
+  if (groupIDList && num_groups > 0) {
+    user->groupIDList.assign(groupIDList, groupIDList + num_groups);
+  }
+  user->egid = egid;
+  user->clientIp = clientIp;
+  if (encryptedImpersonationMsg && encryptedLen > 0) {
+    user->encryptedImpersonationMsg.assign(encryptedImpersonationMsg, encryptedLen);
+  }
+  GTRACE(Client, DEBUG, "SetThreadLocalUserInfo: set user ID to %lld in thread memory at %p",
+         userID, user.get());
+  ThreadIdentity::Bind(std::move(user));
+}
+
+void ClusterClient::SetThreadLocalDefaultUserInfo() const {
+  GTRACE(Client, DEBUG, "SetThreadLocalDefaultUserInfo: setting default user ID of %lld",
+         identity().clientUid);
+  // Nobody, and not this client's user: the client of another cluster, or a renewed
+  // ticket, may have another.
+  ThreadIdentity::Bind(nullptr);
+}
+
+void ClusterClient::SetIdentity(ProcessIdentity identity) {
+  std::lock_guard<std::mutex> hold(identityMtx_);
+  auto kept = std::find(identities_.begin(), identities_.end(), identity);
+  if (kept == identities_.end()) kept = identities_.insert(kept, std::move(identity));
+  identity_ = &*kept;
+}
+
+int ClusterClient::UpdateCredentials() {
+  TicketAndKey ticket;
+  if (const int err = Security::GetSecurityInstance()->GetTicketAndKeyForCluster(
+          ServerKey, clusterName_.c_str(), &ticket)) {
+    GTRACE(Client, ERROR, "Failed to get ticket Info error %d", err);
+    return err;
+  }
+  const CredentialsMsg& holder = ticket.usercreds();
+  ProcessIdentity next = identity();
+  next.clientUid = holder.uid();
+  if (holder.gids().empty()) {
+    GTRACE(Client, ERROR, "Failed to get groups info.");
+  } else {
+    next.clientGid = holder.gids(0);
+    next.clientGids.assign(holder.gids().begin(), holder.gids().end());
+  }
+  next.scopedImpersonation |=
+      !ticket.impersonateduids().empty() || !ticket.impersonatedgids().empty();
+  GTRACE(Client, DEBUG, "Default uid set to secure uid = %llu", next.clientUid);
+  SetIdentity(std::move(next));
+  return 0;
+}
+
+bool ClusterClient::IsPartOfGroup(uid_t uid, gid_t gid) const {
+  const UidCache::Groups gids = uidCache_->getGroups(uid);
+  return gids && containsGid(gid, *gids);
+}
+
+bool ClusterClient::ImpersonationEnabled() const {
+  return impersonation_->enabled();
+}
+
+bool ClusterClient::UserValidForOperation(uid_t userID, const char* userName) {
+  return impersonation_->UserValidForOperation(userID, userName);
+}
+
+}  // namespace vorl::fs

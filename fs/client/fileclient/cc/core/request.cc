@@ -1,0 +1,159 @@
+#include "fs/client/fileclient/cc/core/request.h"
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/common/clock.h"
+#include "fs/common/log_line.h"
+#include "fs/common/security/cipher.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/frame.h"
+#include "fs/rpc/iov_cursor.h"
+#include "fs/rpc/rpc_thr.h"
+
+namespace vorl::fs {
+namespace {
+
+using google::protobuf::MessageLite;
+
+constexpr auto ThisFile = TraceFile::Client;
+constexpr uint16_t NeverTimesOutBit = 0x8000;
+
+// The client's switch for a procedure that old file servers lack, else null.
+const std::atomic<bool>* KnownFlag(const ClusterClient& client, const RequestPolicy& policy) {
+  if (policy.program != FileServerProgramId) return nullptr;
+  switch (policy.procedure) {
+    case FileReadMCProc:
+    case FileWriteMCProc:
+      return &client.useMCProc_;
+    case MkdirSUProc:
+    case SetattrSUProc:
+      return &client.useSUProc_;
+    default:
+      return nullptr;
+  }
+}
+
+bool CanBeFramed(const MessageLite& request, const Attempt& attempt) {
+  return request.IsInitialized() && request.ByteSizeLong() + Cipher::Overhead <= MaxMsgLen &&
+         IovCursor::TotalLen(attempt.data.data(), attempt.data.size()) <= MaxMsgPayloadLen;
+}
+
+// One request, from its first attempt to its last. On its sender's stack.
+struct RequestLoop {
+  int Run();
+  void Transmit(Attempt* attempt);
+  int Judge(const Attempt& attempt, bool* again);
+  void TellDuration(const Attempt& attempt, uint64_t millis) const;
+
+  ClusterClient& client;
+  const RequestPolicy& policy;
+  const Fid fid;
+  const MessageLite& request;
+  MessageLite* const reply;
+  const StatusOfReply statusOf;
+  const RequestOptions& options;
+
+  const std::atomic<bool>* const known = KnownFlag(client, policy);
+  int numTries = 0;
+  int sent = 0;
+};
+
+int RequestLoop::Run() {
+  RequestSteps* const steps = options.steps;
+  const bool timed =
+      slowOpsTraceThreshold > 0 || GTrace::Records(TraceModule::ClntProfileRpc, TraceLevel::DEBUG);
+  for (;;) {
+    const bool older = known && policy.olderProcedure && !known->load(std::memory_order_relaxed);
+    Attempt attempt = {.sent = sent, .procedure = older ? policy.olderProcedure : policy.procedure};
+    int err = 0;
+    attempt.binding = client.cidCache_.GetBinding(
+        fid.cid(), policy.isUpdate || policy.readsFromMaster, &attempt.serverId, &err);
+    if (!attempt.binding) {
+      if (!policy.ownTexts) {
+        GTRACE(Client, ERROR,
+               "Rpc failed, %lld.%lld, no server found for cid %llufid %llu.%llu.%llu",
+               policy.program, attempt.procedure, fid.cid(), FID_ARGS(fid));
+      }
+      return steps ? steps->NoServer(err) : err;
+    }
+
+    const uint64_t start = timed ? Clock::Get().SteadyMillis() : 0;
+    if (steps && (err = steps->BeforeAttempt(&attempt))) return err;
+    Transmit(&attempt);
+    bool again = false;
+    const int result = steps && steps->EndsWith(&attempt) ? attempt.code() : Judge(attempt, &again);
+    if (timed) TellDuration(attempt, Clock::Get().SteadyMillis() - start);
+    if (!again) return result;
+    reply->Clear();
+  }
+}
+
+void RequestLoop::Transmit(Attempt* attempt) {
+  if (policy.checksAlive && !client.cidCache_.IsServerAlive(attempt->serverId)) {
+    attempt->err = EAGAIN;
+    return;
+  }
+  if (!policy.ownTexts) {
+    GTRACE(Client, DEBUG, "Rpc: %s to Fileserver: %d.%d.%d.%d:%d for fid: %llu.%llu.%llu",
+           attempt->procedure == policy.procedure ? policy.name : policy.olderName,
+           PEER_ARGS(attempt->binding->GetPeer()), FID_ARGS(fid));
+  }
+  attempt->sent = ++sent;
+  ClientStatsRpcStart(policy.program, attempt->procedure);
+  attempt->err = RpcThr::SendRequest(
+      attempt->binding, policy.program,
+      attempt->procedure | (attempt->neverTimesOut ? NeverTimesOutBit : 0), &request,
+      attempt->data.size(), attempt->data.data(), reply, attempt->replyData.size(),
+      attempt->replyData.data(), attempt->setup, attempt->setupArg, &attempt->replyDataLen);
+  ClientStatsRpcEnd(policy.program, attempt->procedure);
+  if (attempt->err) return;
+  attempt->status = statusOf(*reply);
+  // Callers negate codes, and would take this one for a count of bytes.
+  if (attempt->status < 0) attempt->status = EPROTO;
+}
+
+int RequestLoop::Judge(const Attempt& attempt, bool* again) {
+  // 7 is also what a garbled frame of the server's gives.
+  if (attempt.err == E2BIG && !CanBeFramed(request, attempt)) return E2BIG;
+  if (attempt.err == ENOTCONN) return ENOTCONN;
+
+  int result = client.HandleRpcReply(
+      attempt.err, attempt.status == policy.goodStatus ? 0 : attempt.status, policy.program,
+      attempt.procedure, attempt.binding, attempt.serverId, fid, policy.isUpdate, &numTries);
+  if (attempt.err == ENOSYS && known && !policy.olderProcedure) return ENOSYS;
+  *again = result != 0 && result != ENOSYS && numTries < client.MaxTries();
+  if (options.steps) options.steps->AfterPolicy(attempt, &result, again);
+  return result;
+}
+
+void RequestLoop::TellDuration(const Attempt& attempt, uint64_t millis) const {
+  const int threshold = slowOpsTraceThreshold;
+  if (threshold > 0 && millis >= static_cast<uint64_t>(threshold)) {
+    GTRACE(Client, ERROR, "RPC %lld.%lld to server %lld.%lld.%lld.%lld:%lld took %lld ms",
+           policy.program, attempt.procedure, PEER_ARGS(attempt.binding->GetPeer()), millis);
+  }
+  if (policy.ownTexts) return;
+  GTRACE(ClntProfileRpc, DEBUG,
+         "Profile: CltRpcDone: server %lld.%lld.%lld.%lld:%lld took %ld msec error %d FID "
+         "%llu.%llu.%llu  %s%s",
+         PEER_ARGS(attempt.binding->GetPeer()), millis, attempt.code(), FID_ARGS(fid),
+         options.words,
+         options.of             ? options.of
+         : options.number != -1 ? std::to_string(options.number)
+                                : std::string());
+}
+
+}  // namespace
+
+int SendAny(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
+            const MessageLite& request, MessageLite* reply, StatusOfReply statusOf,
+            const RequestOptions& options) {
+  RequestLoop loop = {*client, policy, fid, request, reply, statusOf, options};
+  const int result = loop.Run();
+  if (options.timesSent) *options.timesSent = loop.sent;
+  return result;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,239 @@
+// What becomes of a request whose attempt didn't succeed.
+
+#include <algorithm>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/location/backoff.h"
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+#include "fs/common/log_line.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+constexpr int NoMasterForContainer = ESRCH;
+constexpr int ContainerNotOnNode = ENODEV;
+constexpr int UpdateAndGet = 8;  // of whichever program
+constexpr int OldCallsBeforeNewTry = 8192;
+constexpr char Function[] = "HandleRpcReply";
+
+#define CALL_TEXT "%lld.%lld to %lld.%lld.%lld.%lld:%lld, fid %llu.%llu.%llu"
+#define CALL_ARGS program, procedure, PEER_ARGS(binding->GetPeer()), FID_ARGS(fid)
+
+// The decision about one attempt. Each method answers what HandleRpcReply does.
+struct Verdict {
+  int OnStatus(int code);
+  int OnNoMaster();
+  int OnNotOnNode();
+  int OnStale();
+  int OnServerRetry();
+  int OnFailure(int code, bool refused);
+  int OnUnknownProcedure();
+  int OnFailedUpdate(int code, bool refused);
+
+  // False if a soft mount has tried enough. A hard one starts to count anew.
+  bool CountTry() {
+    ++numTries;
+    if (hard) {
+      numTries %= 10;
+      return true;
+    }
+    numTries = std::min(numTries, 3);
+    return numTries < 3;
+  }
+  bool NobodyLeft() const { return !hard && cache.ValidNumFileServers(fid.cid()) == 0; }
+  int Final(int code) {
+    numTries = client.MaxTries();
+    return code;
+  }
+
+  void TellError(int code) const {
+    GTRACE(Client, ERROR, "rpc err %s(%lld) " CALL_TEXT ", upd %lld", STRERROR(code), code,
+           CALL_ARGS, isUpdate);
+  }
+  void Backoff(int line) const {
+    GTRACE(Client, INFO, "Backoff in function %s at %d numTries %d hardMount %d", Function, line,
+           numTries, hard);
+    RadaBackoff(numTries, hard);
+  }
+  void RandomBackoff(int line) const {
+    GTRACE(Client, INFO, "RandomMilliBackoff in function %s at %d min %llu max %llu", Function,
+           line, 100, 500);
+    RadaRandomMilliBackoff(100, 500);
+  }
+  // A location service that has just gone takes its time to come back.
+  void DecreasingBackoff(int line) const {
+    GTRACE(Client, INFO, "DecreasingBackoff in function %s at %d numTries %d isHardMount %d",
+           Function, line, numTries, hard);
+    const int seconds = !hard ? 1 : numTries <= 1 ? 15 : numTries == 2 ? 5 : 3;
+    GTRACE(Client, DEBUG,
+           "RadaBackoff: numTries: %lld, isHardMount: %lld, Sleeping for %lld seconds", numTries,
+           hard, seconds);
+    Clock::Get().SleepFor(seconds * 1000);
+  }
+
+  ClusterClient& client;
+  const int program;
+  const int procedure;
+  RpcBinding* const binding;
+  const int serverId;
+  const Fid& fid;
+  const bool isUpdate;
+  int& numTries;
+
+  CidCache& cache = client.cidCache_;
+  const bool hard = cache.isHardMount();
+  const bool first = numTries == 0;
+};
+
+int Verdict::OnStatus(int code) {
+  switch (code) {
+    case 0:
+      GTRACE(Client, DEBUG, "Successfully received response to rpc " CALL_TEXT, CALL_ARGS);
+      return 0;
+    case NoMasterForContainer:
+      return OnNoMaster();
+    case ContainerNotOnNode:
+      return OnNotOnNode();
+    case ESTALE:
+      return OnStale();
+    case ServerAsksToRetry:
+      return OnServerRetry();
+    default:
+      return Final(code);
+  }
+}
+
+int Verdict::OnNoMaster() {
+  if (first) {
+    GTRACE(Client, ERROR, "Received NoMasterForContainer err in response to rpc " CALL_TEXT,
+           CALL_ARGS);
+  }
+  if (!CountTry()) return EAGAIN;
+  cache.RemoveEntryForCid(fid.cid());
+  RandomBackoff(__LINE__);
+  return NoMasterForContainer;
+}
+
+int Verdict::OnNotOnNode() {
+  if (first) {
+    GTRACE(Client, ERROR, "Received ContainerNotOnNode err in response to rpc " CALL_TEXT,
+           CALL_ARGS);
+  }
+  if (!CountTry()) return EAGAIN;
+  cache.HandleEnodevForCid(fid.cid(), binding, isUpdate, serverId);
+  if (NobodyLeft()) return Final(EAGAIN);
+  if (numTries >= 2) Clock::Get().SleepFor(1000);
+  return EAGAIN;
+}
+
+int Verdict::OnStale() {
+  if (!first) return Final(ESTALE);
+  GTRACE(Client, DEBUG, "Received ESTALE err in response to rpc " CALL_TEXT, CALL_ARGS);
+  numTries = 1;
+  cache.RemoveEntryForCid(fid.cid());
+  return EAGAIN;
+}
+
+int Verdict::OnServerRetry() {
+  GTRACE(Client, ERROR, "Received ErrServerRetry err in response to rpc " CALL_TEXT, CALL_ARGS);
+  if (!CountTry()) return EAGAIN;
+  if (!isUpdate && NobodyLeft()) return Final(EAGAIN);
+  Backoff(__LINE__);
+  const bool isWrite = program == FileServerProgramId &&
+                       (procedure == FileWriteProc || procedure == FileWriteMCProc);
+  return isWrite ? ServerAsksToRetry : EAGAIN;
+}
+
+int Verdict::OnFailure(int code, bool refused) {
+  GTRACE(Client, DEBUG, "rpc " CALL_TEXT ", upd %lld, failed err %lld", CALL_ARGS, isUpdate, code);
+  if (code == ENOSYS) {
+    if (const int result = OnUnknownProcedure()) return result;
+  }
+  if (first) TellError(code);
+  if (isUpdate) return OnFailedUpdate(code, refused);
+  cache.RemoveServer(fid.cid(), false, serverId);
+  if (CountTry()) Backoff(__LINE__);
+  return EAGAIN;
+}
+
+// 0 if the server should have known it, and so counts as failed.
+int Verdict::OnUnknownProcedure() {
+  if (procedure == UpdateAndGet || program == DBServerProgramId) {
+    GTRACE(Client, ERROR, "UpdateAndGetProc call %lld returns err %lld " CALL_TEXT ", upd %lld",
+           numTries, ENOSYS, CALL_ARGS, isUpdate);
+    return ENOSYS;
+  }
+  if (program != FileServerProgramId) return 0;
+  switch (procedure) {
+    case FileReadMCProc:
+    case FileWriteMCProc:
+      client.useMCProc_ = false;
+      return EAGAIN;
+    case MkdirSUProc:
+    case SetattrSUProc:
+      client.useSUProc_ = false;
+      return EAGAIN;
+    case HardLinkProc:
+      TellError(ENOSYS);
+      return ENOSYS;
+    default:
+      return 0;
+  }
+}
+
+int Verdict::OnFailedUpdate(int code, bool refused) {
+  switch (cache.ReportNodeFailure(fid.cid(), binding, serverId, refused)) {
+    case 0:
+      if (CountTry()) RandomBackoff(__LINE__);
+      return EAGAIN;
+    case EAGAIN:
+      if (first) {
+        GTRACE(Client, ERROR,
+               "rpc %lld.%lld (ReportNodeFailure) failed, EAGAIN for update on fid: "
+               "%llu.%llu.%llu for server: %lld.%lld.%lld.%lld:%lld, sleeping...",
+               program, procedure, FID_ARGS(fid), PEER_ARGS(binding->GetPeer()));
+      }
+      if (CountTry()) Backoff(__LINE__);
+      return EAGAIN;
+    case ECONNRESET:
+      if (first) {
+        GTRACE(Client, ERROR,
+               "rpc %lld.%lld failed, RADA not reachable at %lld.%lld.%lld.%lld:%lld for fid "
+               "%llu.%llu.%llu, sleeping...",
+               program, procedure, PEER_ARGS(binding->GetPeer()), FID_ARGS(fid));
+      }
+      if (!CountTry()) return EAGAIN;
+      DecreasingBackoff(__LINE__);
+      return ECONNRESET;
+    default:
+      GTRACE(Client, ERROR, "rpc %lld.%lld, failing update on fid %llu.%llu.%llu", program,
+             procedure, FID_ARGS(fid));
+      return Final(code);
+  }
+}
+
+}  // namespace
+
+int ClusterClient::HandleRpcReply(int err, int status, int progId, int procId, RpcBinding* binding,
+                                  int serverId, const Fid& fid, bool isUpdate, int* numTries) {
+  Verdict verdict = {*this, progId, procId, binding, serverId, fid, isUpdate, *numTries};
+  const int code = err ? err : status;
+  if (isUpdate && (code == NoMasterForContainer || code == ContainerNotOnNode)) {
+    return err ? verdict.OnStatus(code) : verdict.OnFailure(code, true);
+  }
+  return err ? verdict.OnFailure(err, false) : verdict.OnStatus(status);
+}
+
+void ClusterClient::CheckIfNewRpcsEnabled() {
+  if (useMCProc_.load(std::memory_order_relaxed)) return;
+  if (++numOldRWProc_ <= OldCallsBeforeNewTry) return;
+  numOldRWProc_ = 0;
+  useMCProc_ = true;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+// What all clients of the process go by. The start sets it from the option record.
+namespace vorl::fs {
+
+template <class T>
+using Setting = std::atomic<T>;
+
+// Requests and who makes them.
+inline constinit Setting<int> slowOpsTraceThreshold{0};  // ms; 0: not told
+inline constinit Setting<bool> resolveUserAtServer{false};
+inline constinit Setting<uint64_t> uidCacheTimeoutMillis{1'800'000};  // 0: no cache
+inline constinit Setting<bool> isPrivilegedProcess{false};
+inline constinit Setting<bool> g_honorDisconnect{false};
+
+// By these, servers tell whose reads and scans follow each other.
+inline constinit Setting<uint64_t> ReadaheadClientId{0};
+inline constinit Setting<uint64_t> ScanaheadClientId{0};
+
+// The bytes of files.
+inline constinit Setting<bool> configuredLocalIO{true};  // through shared memory, where it can
+inline constinit Setting<bool> aggregateWrites{true};
+inline constinit Setting<bool> idleFlusherEnabled{true};
+inline constinit Setting<int> idleFlusherTimeout{3};  // seconds
+inline constinit Setting<bool> flushUnaligned{false};
+inline constinit Setting<bool> confFlushInline{false};
+inline constinit Setting<bool> restrictFlushThreadStackSize{true};
+
+// Tables. Sizes are in bytes.
+inline constinit Setting<int> TARGET_PUTBUFFER_SIZE{128 << 10};
+inline constinit Setting<uint64_t> PUT_BUFFER_MEMORY_THRESHOLD{32 << 20};
+inline constinit Setting<int> PUT_BUFFER_PERIODIC_FLUSH_INTERVAL{3};  // seconds
+inline constinit Setting<uint64_t> TABLE_SCHEMA_TTL_MILLIS{10'000};
+inline constinit Setting<uint64_t> TABLET_MAP_TTL_MILLIS{3'600'000};
+inline constinit Setting<uint64_t> TABLE_CACHE_MAX_LRU_SIZE{128 << 20};
+inline constinit Setting<uint64_t> TABLE_CACHE_MAX_SIZE{150 << 20};
+inline constinit Setting<int64_t> TabletLRUlimit{4099};  // tablets
+inline constinit Setting<uint64_t> BLQueueSize{128 << 20};
+inline constinit Setting<int> BLflags{0};
+inline constinit Setting<int> numThreadPoolThreads{10};
+inline constinit Setting<int> maxThreadPoolQueueSize{10'000};
+inline constinit Setting<int> maxThreadPoolBatchSize{128};
+inline constinit Setting<uint32_t> numHighPriThreadPoolThreads{2};
+
+}  // namespace vorl::fs

@@ -1,0 +1,61 @@
+#include "fs/client/fileclient/cc/core/ticket_monitor.h"
+
+#include <condition_variable>
+#include <mutex>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/common/errors.h"
+#include "fs/common/security/security.h"
+#include "fs/common/trace/trace.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+
+}  // namespace
+
+TicketMonitor::TicketMonitor(ClusterClient* client, uint64_t seenLoads)
+    : client_(client), seenLoads_(seenLoads) {
+  const int err = thread_.Start([this] {
+    while (thread_.Pause(PeriodMillis)) {
+      if (ReadNewTicket()) ShowTicketToServers();
+    }
+  });
+  if (err) {
+    GTRACE(Client, ERROR, "StartMonitorThread : Monitor thread start failed %s (%d)", STRERROR(err),
+           err);
+  }
+}
+
+bool TicketMonitor::ReadNewTicket() {
+  const uint64_t loads = Security::GetSecurityInstance()->TicketFileLoads();
+  if (loads == seenLoads_) return false;
+  if (const int err = client_->UpdateCredentials()) {
+    GTRACE(Client, ERROR, "Failed to read credential from new ticket err %d", err);
+    return false;
+  }
+  seenLoads_ = loads;
+  return true;
+}
+
+void TicketMonitor::ShowTicketToServers() {
+  struct Refresh {
+    std::mutex mtx;
+    std::condition_variable ended;
+    bool done = false;
+  } refresh;
+  RpcBinding::RefreshTicketOnAllBinding(
+      [](void* arg, int) {
+        auto* refresh = static_cast<Refresh*>(arg);
+        std::lock_guard<std::mutex> hold(refresh->mtx);
+        refresh->done = true;
+        refresh->ended.notify_one();
+      },
+      &refresh);
+  std::unique_lock<std::mutex> lock(refresh.mtx);
+  refresh.ended.wait(lock, [&] { return refresh.done; });
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,50 @@
+#include "fs/client/fileclient/cc/core/uidcache.h"
+
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+#include "fs/common/user_database.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Uidcache;
+
+}  // namespace
+
+UidCache::Groups UidCache::getGroups(uid_t uid) {
+  const uint64_t lifetime = uidCacheTimeoutMillis;
+  if (lifetime == 0) return getGroupsFromIdStore(uid);
+
+  std::unique_lock<std::mutex> lock(lock_);
+  const uint64_t now = Clock::Get().SteadyMillis();
+  const auto found = uidTable_.find(uid);
+  if (found != uidTable_.end() && now - found->second.lastModified < lifetime) {
+    return found->second.gids;
+  }
+  lock.unlock();
+  const Groups gids = getGroupsFromIdStore(uid);
+  if (!gids) return nullptr;
+  lock.lock();
+  uidTable_[uid] = {gids, now};
+  return gids;
+}
+
+UidCache::Groups UidCache::getGroupsFromIdStore(uid_t uid) {
+  HostUser user;
+  if (const int err = FindUser(uid, &user)) {
+    GTRACE(UidCache, ERROR, "GetUid failed, could not get userinfo for uid%lld, error %lld", uid,
+           err);
+    return nullptr;
+  }
+  std::vector<gid_t> gids;
+  if (const int err = FindGroupsOf(user, &gids)) {
+    GTRACE(UidCache, ERROR, "Failed to get group information for user %s, Error: %s", user.name,
+           STRERROR(err));
+    return nullptr;
+  }
+  return std::make_shared<const std::vector<gid_t>>(std::move(gids));
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+namespace vorl::fs {
+
+// The groups of users, as this host knew them at most uidCacheTimeoutMillis ago.
+//
+// Part of a client; any thread may use it. The host is asked without the lock.
+class UidCache {
+ public:
+  using Groups = std::shared_ptr<const std::vector<gid_t>>;
+
+  // The primary group first. Null for a user that the host doesn't know.
+  Groups getGroups(uid_t uid);
+
+ private:
+  struct UidEntry {
+    Groups gids;
+    uint64_t lastModified = 0;  // steady ms
+  };
+
+  static Groups getGroupsFromIdStore(uid_t uid);
+
+  std::mutex lock_;
+  std::unordered_map<uid_t, UidEntry> uidTable_;  // guarded by lock_
+};
+
+}  // namespace vorl::fs
