@@ -20,6 +20,7 @@ namespace vorl::fs::standin {
 namespace {
 
 constexpr size_t LogLen = 10'000;
+constexpr size_t LogBytes = 8 << 20;
 constexpr uint32_t RejectProgram = 1;
 constexpr int UnknownProcedure = 2;
 constexpr int BadTicket = 3;
@@ -441,7 +442,11 @@ Node::Plan Node::Admit(const Frame& request, int connection) {
   const int program = ProgramOf(request.header);
   const int number = ProcedureOf(request.header);
   std::lock_guard<std::mutex> hold(mtx_);
-  if (log_.size() == LogLen) log_.pop_front();
+  logBytes_ += request.message.size();
+  while (log_.size() == LogLen || (logBytes_ > LogBytes && !log_.empty())) {
+    logBytes_ -= log_.front().message.size();
+    log_.pop_front();
+  }
   log_.push_back({program, number, connection, request.message});
   Procedure& procedure = procedures_[{program, number}];
   ++procedure.calls;

@@ -153,7 +153,8 @@ class Node {
   int Calls(int program, int procedure) const;
   // Waits until it was called that often; false after 10 seconds.
   bool WaitForCalls(int program, int procedure, int count) const;
-  // The latest requests in their order of arrival, at most 10,000.
+  // The latest requests in their order of arrival: at most 10,000, and no more than
+  // have 8 MiB of messages between them. The very latest is always there.
   std::vector<Request> Log() const;
   // What clients did against the rules, and what handlers threw. It went to
   // stderr, too, and the connection was closed, unless a ticket was the reason.
@@ -230,6 +231,7 @@ class Node {
   std::map<int, Connection*> connections_;
   std::map<std::pair<int, int>, Procedure> procedures_;  // by program and procedure
   std::deque<Request> log_;
+  size_t logBytes_ = 0;  // of its messages
   std::vector<std::string> complaints_;
 };
 

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/plain_client.h"
 #include "testing/cluster/seal.h"
 
 // So many times another process takes a port between bind and listen.
@@ -325,6 +326,16 @@ TEST(Node, KeepsItsPortsWhileStopped) {
 
 TEST(Node, ListensToThisHostOnly) {
   EXPECT_THROW(Node({.addresses = {"0.0.0.0"}}), std::system_error);
+}
+
+TEST(Node, KeepsFewerOfLargeRequests) {
+  Node node;
+  node.HandleBytes(Program, Procedure, AnswerData);
+  PlainClient client(node.port());
+  Key request;
+  request.set_key(std::string(3 << 20, 'x'));
+  for (int i = 0; i < 4; ++i) client.Call<Key>(Program, Procedure, request);
+  EXPECT_EQ(node.Log().size(), 2u);
 }
 
 TEST(Node, StopsUnderLoad) {
