@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fs/proto/nfsmon.pb.h"
+#include "testing/cluster/tables/table_service.h"
 
 namespace vorl::fs::standin {
 
@@ -24,7 +25,8 @@ Cluster::Cluster(const ClusterOptions& options)
     : options_(WithServerKey(options)),
       location_(this, {options_.capacityMB, options_.serverKey}),
       files_(this),
-      fileService_(&files_) {
+      fileService_(&files_),
+      tables_(std::make_unique<TableService>(this, &files_)) {
   const NodeOptions node = {.addresses = options.addresses,
                             .serverKey = options.secure ? options_.serverKey : ""};
   for (int i = 0; i < options.radas; ++i) {
@@ -35,6 +37,7 @@ Cluster::Cluster(const ClusterOptions& options)
     servers_.push_back(std::make_unique<Node>(node));
     fileService_.Serve(servers_.back().get(),
                        AddServer(options.addresses, servers_.back()->port()));
+    tables_->Serve(servers_.back().get(), i);
   }
   AddVolume({.name = VorlClusterDefaults().clusterrootname(), .mountDir = "/"});
   for (const std::string& other : options.otherClusters) files_.AddOtherCluster(other);

@@ -15,6 +15,8 @@
 
 namespace vorl::fs::standin {
 
+class TableService;  // tables/table_service.h
+
 struct ClusterOptions {
   std::string name = "standin";
   int radas = 1;    // nodes of the location service
@@ -63,6 +65,8 @@ class Cluster : public Catalog {
   // Builds and inspects what the file servers serve.
   FileTree& files() { return files_; }
   FileService& fileService() { return fileService_; }
+  // The same for the table servers, which are the same nodes.
+  TableService& tables() { return *tables_; }
 
   const TestInstallRoot& installRoot() const { return installRoot_; }
   std::string ClustersFileLine() const;
@@ -91,6 +95,7 @@ class Cluster : public Catalog {
   LocationService location_;
   FileTree files_;
   FileService fileService_;
+  const std::unique_ptr<TableService> tables_;
   // Behind the services, so that these outlive them.
   std::vector<std::unique_ptr<Node>> radas_, servers_;
   std::unique_ptr<Node> nfsMonitor_;
