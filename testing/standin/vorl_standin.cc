@@ -11,11 +11,16 @@
 #include <sstream>
 #include <stdexcept>
 #include <string>
+#include <system_error>
+#include <utility>
+#include <vector>
 
 #include "testing/cluster/cluster.h"
+#include "testing/cluster/tables/table_service.h"
 
 using vorl::fs::standin::Cluster;
 using vorl::fs::standin::ClusterOptions;
+using vorl::fs::standin::TableOptions;
 
 namespace {
 
@@ -31,6 +36,8 @@ you press Ctrl-C. Its root directory is yours, and holds only /vorl.
   --name NAME      the cluster's name (standin)
   --other NAME     /vorl/NAME leads to another cluster; may be repeated
   --secure         wants tickets and encrypts; a ticket for you comes with it
+  --table PATH:FAMILY,...   a table with these families; may be repeated
+  --json-table PATH         a table of documents; may be repeated
 
 A program finds the cluster by VORL_HOME, and your ticket by
 VORL_TICKETFILE_LOCATION. Set them as vorl-standin tells you, or in a script:
@@ -43,6 +50,10 @@ While it runs, you can type:
 
   kill N           file server N dies; others take over its containers
   revive N         it is back
+  tablets PATH     lists a table's tablets
+  split PATH KEY   a new tablet starts at KEY
+  merge PATH KEY   the tablet that holds KEY takes the next one in
+  move PATH KEY    the tablet that holds KEY goes to another container
 )help";
 
 constexpr int MaxNodes = 100;
@@ -58,7 +69,18 @@ int Number(const char* option, const char* text, int max) {
 struct Arguments {
   ClusterOptions cluster;
   int containers = 1;
+  std::vector<std::pair<std::string, TableOptions>> tables;  // by path
 };
+
+std::pair<std::string, TableOptions> BinaryTable(const std::string& text) {
+  const size_t colon = text.rfind(':');
+  TableOptions options;
+  std::istringstream names(colon == std::string::npos ? "" : text.substr(colon + 1));
+  for (std::string name; getline(names, name, ',');) options.families.push_back({name});
+  if (!options.families.empty()) return {text.substr(0, colon), options};
+  fputs("vorl-standin: --table takes PATH:FAMILY,...\n", stderr);
+  exit(2);
+}
 
 Arguments Parse(int argc, char** argv) {
   const option options[] = {{"servers", required_argument, nullptr, 's'},
@@ -67,6 +89,8 @@ Arguments Parse(int argc, char** argv) {
                             {"name", required_argument, nullptr, 'n'},
                             {"other", required_argument, nullptr, 'o'},
                             {"secure", no_argument, nullptr, 'S'},
+                            {"table", required_argument, nullptr, 't'},
+                            {"json-table", required_argument, nullptr, 'j'},
                             {"help", no_argument, nullptr, 'h'},
                             {}};
   Arguments arguments;
@@ -89,6 +113,12 @@ Arguments Parse(int argc, char** argv) {
         break;
       case 'S':
         arguments.cluster.secure = true;
+        break;
+      case 't':
+        arguments.tables.push_back(BinaryTable(optarg));
+        break;
+      case 'j':
+        arguments.tables.push_back({optarg, {.json = true}});
         break;
       case 'h':
         fputs(Help, stdout);
@@ -118,12 +148,30 @@ void Introduce(Cluster* cluster, const ClusterOptions& options) {
   fclose(stdout);
 }
 
+// Whatever the command, it ends with a list of the tablets.
+void ObeyForTable(const std::string& command, std::istream& words, Cluster* cluster) {
+  std::string path, key;
+  words >> path >> key;
+  const vorl::fs::FidMsg table = cluster->files().FidOf(path);
+  if (command == "split") cluster->tables().Split(table, key);
+  if (command == "merge") cluster->tables().Merge(table, key);
+  if (command == "move") cluster->tables().Move(table, key);
+  for (const vorl::fs::TabletDesc& tablet : cluster->tables().Tablets(table)) {
+    fprintf(stderr, "[%s, %s)  %ld rows in container %u\n", tablet.startkey().c_str(),
+            tablet.endkey().c_str(), tablet.spaceusage().numrows(), tablet.fid().cid());
+  }
+}
+
 void Obey(const std::string& line, Cluster* cluster) {
   std::istringstream words(line);
   std::string command;
   int server = -1;
-  words >> command >> server;
+  words >> command;
   try {
+    if (command == "tablets" || command == "split" || command == "merge" || command == "move") {
+      return ObeyForTable(command, words, cluster);
+    }
+    if (!(words >> server)) server = -1;
     if (command == "kill") {
       cluster->KillServer(server);
       fprintf(stderr, "File server %d is dead.\n", server);
@@ -131,10 +179,12 @@ void Obey(const std::string& line, Cluster* cluster) {
       cluster->ReviveServer(server);
       fprintf(stderr, "File server %d is back.\n", server);
     } else if (!command.empty()) {
-      fprintf(stderr, "Type \"kill N\" or \"revive N\".\n");
+      fprintf(stderr, "Type kill, revive, tablets, split, merge or move; see --help.\n");
     }
   } catch (const std::out_of_range&) {
     fprintf(stderr, "There is no such server.\n");
+  } catch (const std::system_error& error) {
+    fprintf(stderr, "%s\n", error.what());
   }
 }
 
@@ -168,6 +218,12 @@ int main(int argc, char** argv) {
 
   Cluster cluster(arguments.cluster);
   for (int i = 1; i < arguments.containers; ++i) cluster.AddContainer();
+  try {
+    for (const auto& [path, options] : arguments.tables) cluster.tables().Create(path, options);
+  } catch (const std::system_error& error) {
+    fprintf(stderr, "vorl-standin: %s\n", error.what());
+    return 2;
+  }
   Introduce(&cluster, arguments.cluster);
   TakeCommands(signals, &cluster);
   return 0;

@@ -22,4 +22,16 @@ eval "$("$1" --secure &)"
 [[ "$(<"$VORL_TICKETFILE_LOCATION")" == "standin "* ]] || fail "no ticket"
 kill "$STANDIN_PID"
 
+said=$(mktemp)
+eval "$("$1" --table /d/t:f,g --json-table /j <<<$'split /d/t m\ntablets /j\nmove /no k' 2>"$said" &)"
+for ((i = 0; i < 300; ++i)); do
+  ! grep -q 'No such file' "$said" || break
+  sleep 0.1
+done
+kill "$STANDIN_PID"
+ranges=$(grep -o '^\[.*)' "$said" | tr -d '\n')
+rm "$said"
+[ "$ranges" = "[, m)[m, )[, )" ] || fail "other tablets: $ranges"
+
+! "$1" --table /t 2>/dev/null || fail "a table without families"
 ! "$1" --servers 0 2>/dev/null || fail "a cluster without servers"
