@@ -1,0 +1,136 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/data/buckets.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+
+namespace vorl::fs {
+
+// The open-file table, which is also the attribute cache. An inode is
+//
+//   in use    somebody has a reference (it is open) or a pin (work points at it)
+//   cached    found by its fid, and at the young end of the LRU list
+//   detached  in use, but no longer found: after a forced Invalidate
+//   free      at the old end of the list
+//
+// Who drops the last reference or pin releases it: a table stays cached, all else
+// is free, and a marked file is removed on the server. So he must hold no lock.
+//
+// Owned by its client. Any thread may call.
+class InodeTab {
+ public:
+  static constexpr size_t ITabSz = 4097;
+  // From here on cached inodes are recycled. Those in use have no limit.
+  static constexpr size_t MaxInodeCount = 12288;
+
+  explicit InodeTab(ClusterClient* client) : client_(client) {}
+
+  ClusterClient* client() const { return client_; }
+
+  // To be noted before a request whose reply brings attributes, and passed as `asked`.
+  WriteStamp Stamp() const { return stamp_; }
+
+  // Finds or makes the inode. A new one takes the attributes, from `attrMsg` if both
+  // are given; one that exists only with `updateIfCreated`. Null if it has too many
+  // references. Without `getRef` the answer may be another file's at any time.
+  Inode* CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, const AttrMsg* attrMsg,
+                        bool getRef, bool touch, bool updateIfCreated, bool* inodeCreated = nullptr,
+                        bool isTable = false, WriteStamp asked = NoStamp);
+  Inode* Lookup(const Fid& fid) {
+    return CreateOrUpdate(fid, nullptr, nullptr, false, false, false);
+  }
+  void CacheThisInode(const Fid& fid, const AttrMsg& attrMsg, WriteStamp asked = NoStamp) {
+    CreateOrUpdate(fid, nullptr, &attrMsg, false, true, true, nullptr, false, asked);
+  }
+  void Release(Inode* inode);
+  // The same, but null and an inode without references are ignored.
+  void DecrementRef(Inode* inode);
+  // Without `force`, only if it isn't in use.
+  void Invalidate(const Fid& fid, bool force);
+
+  // Pins keep an inode for its file without making the file count as open.
+
+  // The caller has a reference or a pin already.
+  void Pin(Inode* inode);
+  // Null if the table doesn't have it.
+  Inode* PinIfCached(const Fid& fid);
+  void Unpin(Inode* inode);
+
+  // What is cached.
+
+  // 0 if the table has the file; `usable` then tells whether `fattr`, which may be
+  // null and keeps its name, was filled. Else 1.
+  int FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool isFuse,
+                              bool* usable = nullptr);
+  // 0 for a file in use, else 1.
+  int FileSizeFromCache(const Fid& fid, uint64_t* size);
+  // The size for a caller, after a server has told this one: the cached size if the
+  // server can't have known of all writes.
+  uint64_t SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp asked);
+  bool HasPendingBuffers(const Fid& fid);
+  void UpdateFattrMTime(const Fid& fid, const AttrMsg& attrMsg);
+  // Cached pages from `size` on, or from the file's end if that is lower, are stale.
+  void IncrementVersion(const Fid& fid, uint64_t size);
+  // The file has this size on the server now. False if the table doesn't have it.
+  bool Truncated(const Fid& fid, uint64_t size);
+
+  // Files that are removed while they are open.
+
+  // The caller has a reference, and has just met the file under this name.
+  void SetPlace(Inode* inode, const Fid& dir, std::string_view name);
+  // A name of the file has been moved. ".fuse" and the old name, or ".fuse" and the
+  // fid, in the same directory, is a hidden name: other links don't move that place.
+  void Renamed(const Fid& fid, const Fid& srcDir, std::string_view src, const Fid& dstDir,
+               std::string_view dst);
+  // If the file is open: at its release its place is unlinked, for the calling thread's
+  // user, provided that is still this file. The answer has a further reference, for
+  // DecrementRef. Null if it isn't open.
+  Inode* MarkDelete(const Fid& fid, const Fid& parentFid);
+  // Takes the mark back. The caller has a reference.
+  void UnmarkDelete(Inode* inode);
+  bool IsMarkedForDelete(const Fid& fid);
+
+  size_t numInodes();
+
+ private:
+  friend class Inode;
+
+  static size_t BucketOf(const Fid& fid) {
+    return (fid.uniq() + fid.cinum() + 2 * fid.cid()) % ITabSz;
+  }
+  static bool InUse(const Inode& inode) { return inode.ref_ > 0 || inode.pins_ > 0; }
+
+  Inode* FindLocked(const Fid& fid) const;
+  template <class Work>
+  bool WithAttrsOf(const Fid& fid, Work work);
+  template <class Work>
+  void ForEachInUseLocked(const Fid& fid, Work work);
+  Inode* NewInodeLocked(const Fid& fid, bool isTable);
+  void RemoveFromHashLocked(Inode* inode);
+  void InvalidateLocked(Inode* inode);
+  void LruPushLocked(Inode* inode);
+  void LruPopLocked(Inode* inode);
+  void ReleaseIfUnused(Inode* inode, std::unique_lock<std::mutex> lock);
+  void UnlinkIfStillThere(const Fid& fid, const Inode::Place& place);
+
+  ClusterClient* const client_;
+  std::atomic<WriteStamp> stamp_{NoStamp + 1};
+
+  // Lock order: the path cache's mutex, itabMtx_, a bucket's lock, Inode::sizeLock_.
+  std::mutex itabMtx_;  // guards all below
+  std::deque<Inode> inodes_;
+  Buckets<Inode, &Inode::hashNext_, ITabSz> itab_;
+  List<Inode, Inode> lru_;  // the next to be recycled in front
+  List<Inode, Inode> detached_;
+  int numTableInodes_ = 0;
+  int numInodesInLru_ = 0;
+  int numTableInodesInLru_ = 0;
+  uint64_t lastUpdateTime_ = 0;
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/core/fid.h"
+#include "fs/client/fileclient/cc/data/buckets.h"
+#include "fs/rpc/intrusive_list.h"
+
+namespace vorl::fs {
+
+class ClusterClient;
+
+// Of a path, a link's target and a trail.
+constexpr size_t MaxPathLen = 4095;
+
+// `path` without "/vorl/NAME", if that is the client's own cluster.
+std::string_view WithoutOwnCluster(const ClusterClient& client, std::string_view path);
+
+// Never 0.
+uint64_t NameHash(std::string_view name);
+
+// The path cache: where paths have led in the last seconds. Keys are the callers'
+// texts, but for the own cluster's prefix. A path that ends in a symbolic link must
+// not be entered.
+//
+// A hit spares the server's check of the directories on the way. So an entry serves
+// only the user for whom the thread acted that made it; removals hit everybody's.
+//
+// Owned by its client, and off if that has no caches. Any thread may call.
+class FidCache {
+ public:
+  static constexpr size_t MaxEntries = 16410;
+  static constexpr uint32_t Lifetime = 3;  // seconds since the last use
+
+  explicit FidCache(ClusterClient* client) : client_(client) {}
+
+  bool GetFidFromCache(std::string_view path, Fid* fid);
+  // A path that is too long for a walk is left out.
+  void CreateFidCacheEntry(std::string_view path, const Fid& fid);
+  struct Child {
+    std::string_view name;
+    Fid fid;
+  };
+  void CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children);
+  // True, with the fid, if the entry was still live.
+  bool DeleteFidCacheEntry(std::string_view path, Fid* fid);
+  // Drops the paths that begin with one of these texts, and the attributes of those
+  // files that aren't in use.
+  void PurgeFidCacheEntries(int numPaths, const char* const* paths);
+
+  size_t size();
+
+ private:
+  static constexpr size_t NumBuckets = MaxEntries + 1;
+
+  struct FidEntry : ListLink<FidEntry> {
+    bool IsLive(uint32_t now) const { return now - lastTouched < Lifetime; }
+
+    // Changed only while it is in no bucket.
+    std::string_view path;  // its key in `byPath_`
+    uint64_t hash = 0;
+    Fid fid;
+    uid_t uid = 0;
+
+    uint32_t lastTouched = 0;  // changed under the bucket's lock, too
+    FidEntry* next = nullptr;
+  };
+  using ByPath = std::map<std::string, FidEntry, std::less<>>;
+
+  FidEntry* FindLocked(std::string_view path, uint64_t hash) const;
+  void TouchLocked(FidEntry* entry, uint32_t now);
+  void EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now);
+  void DropLocked(ByPath::iterator entry);
+
+  ClusterClient* const client_;
+
+  // Taken before the open-file table's, and before a bucket's lock.
+  std::mutex fidcacheMutex_;  // guards all below
+  ByPath byPath_;             // in order, for purges
+  ByPath::node_type spare_;   // the last that was dropped, for the next
+  Buckets<FidEntry, &FidEntry::next, NumBuckets> fidtable_;
+  List<FidEntry, FidEntry> lru_;  // the oldest in front
+};
+
+}  // namespace vorl::fs
