@@ -14,6 +14,7 @@
 #include "testing/cluster/plain_client.h"
 #include "testing/cluster/seal.h"
 #include "testing/cluster/tables/comparators.h"
+#include "testing/cluster/tables/table.h"
 #include "testing/cluster/tables/tables_testing.h"
 
 namespace vorl::fs::standin {
@@ -502,6 +503,36 @@ TEST_F(TableServers, PostponeRowsWithoutLettingOthersOvertake) {
   EXPECT_EQ(reply.responses(0).rows(0).values_size(), 1);
   EXPECT_EQ(reply.responses(0).rows(1).rowstatus(), EFBIG);
   EXPECT_EQ(reply.responses(1).status(), ESTALE);
+}
+
+TEST_F(TableServers, LetOtherServicesPlaceRowsAndHearOfChanges) {
+  struct Numbering : StreamHook {
+    int Admit(const FidMsg&, const PutRequest&, int, const RowWrite& write, PutResponse*) override {
+      return write.key == "refused" ? ENOENT : 0;
+    }
+    int Place(Tablet* tablet, int number, const RowWrite&, std::string* key,
+              PutResponse* reply) override {
+      *key += std::to_string(tablet->rows.size());
+      reply->set_quibraseqnum(number, 10 + number);
+      return 0;
+    }
+  } hook;
+  std::atomic<int> notices = 0;
+  tables_.inside().streamHook = &hook;
+  tables_.inside().onTabletChanged = [&](const FidMsg&) { ++notices; };
+  TableOptions stream = {.json = true};
+  stream.attr.set_isquibratable(true);
+  Make(stream);
+  RowBatch batch;
+  for (const char* key : {"m", "refused", "m"}) batch.Put(key, {{1, Doc("+1-1 a+1=1")}});
+  const PutResponse reply = Put(batch);
+  EXPECT_THAT(reply.rowstatus(), ElementsAre(0, ENOENT, 0));
+  EXPECT_THAT(reply.quibraseqnum(), ElementsAre(10, 0, 12));
+  EXPECT_THAT(tables_.Keys(table_), ElementsAre("m0", "m1"));
+  tables_.Split(table_, "x");
+  tables_.Move(table_, "x");
+  tables_.Merge(table_, "");
+  EXPECT_EQ(notices, 5);
 }
 
 TEST_F(TableServers, FilterAcrossRepliesAndTablets) {
