@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/common/security/cluster_options.h"
 
 namespace vorl::fs {
 namespace {
@@ -22,6 +23,7 @@ std::shared_ptr<currentUserInfo> User(uid_t uid, std::vector<gid_t> groups) {
 }
 
 TEST(AddCredentials, TellWhomARequestIsMadeFor) {
+  SetClusterConfParsingDone();
   ClusterClient client("anywhere");
   CredentialsMsg creds;
   creds.set_isroot(true);

@@ -16,14 +16,15 @@
 namespace vorl::fs {
 
 // A stand-in cluster and a client of it, on a hard mount. Time passes only by the
-// client's sleeps, and when a test says so.
+// client's sleeps, and when a test says so. A name that has been secure stays so
+// for the process.
 struct ClientRig {
   explicit ClientRig(const standin::ClusterOptions& options = {})
       : options_(options), cluster_(options) {
     clock();
     EXPECT_EQ(0, StartClientProcess(nullptr, nullptr, true));
     // The process has read the clusters file of its first rig only.
-    ClusterConfParser thisOne(nullptr);
+    ClusterConfParser(nullptr).FindEntry(options.name.c_str());
     client_ = Connect();
     clock().TakeSleeps();
   }

@@ -1,0 +1,225 @@
+#include "fs/client/fileclient/cc/core/request.h"
+
+#include <gmock/gmock.h>
+
+#include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/rada.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Fault;
+
+constexpr RequestPolicy Read = {.procedure = GetRootProc};
+constexpr RequestPolicy Update = {.procedure = GetRootProc, .isUpdate = true};
+constexpr RequestPolicy Mkdir = {
+    .procedure = MkdirSUProc, .olderProcedure = MkdirProc, .isUpdate = true};
+
+// A request to a container on server 0, told as a story: "0" is an attempt at that
+// server, "/12" its procedure if that isn't the policy's, "1s" a sleep, "~" one of
+// 100 to 500 ms, and "= 11" the result.
+class Story : public ClientRig, private RequestSteps {
+ public:
+  explicit Story(const std::vector<int>& servers = {0}) : cid_(cluster_.AddContainer(servers)) {
+    request_.set_cid(cid_);
+    client_->AddCredentials(request_.mutable_creds());
+    int id, err;
+    EXPECT_NE(nullptr, client_->cidCache_.GetBinding(cid_, true, &id, &err));
+  }
+
+  std::string Tell(const RequestPolicy& policy) {
+    procedure_ = policy.procedure;
+    for (int i = 0; i < options_.servers; ++i) {
+      for (const int procedure : {policy.procedure, policy.olderProcedure}) {
+        cluster_.server(i).Handle<GetRootRequest, GetRootResponse>(
+            policy.program, procedure, [this, i](const GetRootRequest&, GetRootResponse* reply) {
+              reply->set_status(cluster_.IsOn(cid_, i) ? 0 : ENODEV);
+            });
+      }
+    }
+    text_.clear();
+    GetRootResponse reply;
+    const int result = Send(client_.get(), policy, Fid::RootOf(cid_), request_, &reply,
+                            {.steps = this, .timesSent = &timesSent_});
+    NoteSleeps();
+    return text_ + "= " + std::to_string(result);
+  }
+
+  const int cid_;
+  GetRootRequest request_;
+  int sendResult_ = 0;  // in place of the real one
+  int timesSent_ = 0;
+  std::function<void(int attempts)> meanwhile_ = [](int) {};
+
+ private:
+  int BeforeAttempt(Attempt* attempt) override {
+    NoteSleeps();
+    meanwhile_(attempt->sent);
+    int server = 0;
+    while (cluster_.server(server).port() != attempt->binding->port_) ++server;
+    text_ += std::to_string(server);
+    if (attempt->procedure != procedure_) text_ += "/" + std::to_string(attempt->procedure);
+    text_ += ' ';
+    return 0;
+  }
+  bool EndsWith(Attempt* attempt) override {
+    if (sendResult_) attempt->err = sendResult_;
+    return false;
+  }
+  void NoteSleeps() {
+    for (const uint64_t millis : clock().TakeSleeps()) {
+      text_ += millis >= 100 && millis <= 500 ? "~ " : std::to_string(millis / 1000) + "s ";
+    }
+  }
+
+  int procedure_ = 0;
+  std::string text_;
+};
+
+TEST(RequestLoop, FollowsThePolicy) {
+  enum Mount { Hard, Soft };
+  constexpr auto Of = [](uint16_t program, uint16_t procedure) {
+    return RequestPolicy{.program = program, .procedure = procedure, .isUpdate = true};
+  };
+  const auto Garbled = [](std::string& bytes) { bytes[4] = bytes[5] = '\xff'; };
+  const struct {
+    const char* what;
+    RequestPolicy policy;
+    Mount mount;
+    Fault fault;
+    int sendResult;
+    const char* story;
+  } cases[] = {
+      {"all is well", Read, Hard, {.times = 0}, 0, "0 = 0"},
+      {"a plain refusal", Update, Hard, {.status = EACCES}, 0, "0 = 13"},
+      {"a negative status", Read, Hard, {.status = -5}, 0, "0 = 71"},
+      {"a status that is good too",
+       {.procedure = GetRootProc, .goodStatus = 28},
+       Hard,
+       {.status = 28},
+       0,
+       "0 = 0"},
+      {"38 as a status", Mkdir, Hard, {.status = ENOSYS}, 0, "0 = 38"},
+      {"stale once", Read, Hard, {.status = ESTALE}, 0, "0 0 = 0"},
+      {"stale twice", Update, Hard, {.times = 2, .status = ESTALE}, 0, "0 0 = 116"},
+      {"a read times out", Read, Soft, {.times = 0}, ETIMEDOUT, "0 1s 0 1s 0 = 11"},
+      {"an update times out", Update, Soft, {.times = 0}, ETIMEDOUT, "0 ~ 0 ~ 0 = 11"},
+      {"a hard mount counts anew",
+       Read,
+       Hard,
+       {.times = 11, .drop = true},
+       0,
+       "0 1s 0 2s 0 3s 0 4s 0 5s 0 6s 0 7s 0 8s 0 9s 0 0s 0 1s 0 = 0"},
+      {"asked to retry", Update, Hard, {.times = 2, .status = 119}, 0, "0 1s 0 2s 0 = 0"},
+      {"asked too often", Read, Soft, {.times = 3, .status = 119}, 0, "0 1s 0 1s 0 = 11"},
+      {"no master for a read", Read, Soft, {.times = 3, .status = ESRCH}, 0, "0 ~ 0 ~ 0 = 11"},
+      {"not the master", Update, Hard, {.status = ESRCH}, 0, "0 ~ 0 = 0"},
+      {"not there yet", Read, Hard, {.times = 2, .status = ENODEV}, 0, "0 0 1s 0 = 0"},
+      {"a garbled reply", Read, Hard, {.garble = Garbled}, 0, "0 1s 0 = 0"},
+      {"a forked child", Update, Hard, {.times = 0}, ENOTCONN, "0 = 107"},
+      {"an older server", Mkdir, Soft, {.refuse = 2}, 0, "0 0/12 = 0"},
+      {"no older procedure will do", Of(28, FileWriteMCProc), Hard, {.refuse = 2}, 0, "0 = 38"},
+      {"no hard links", Of(28, HardLinkProc), Hard, {.refuse = 2}, 0, "0 = 38"},
+      {"a table server's 122", Of(35, 122), Hard, {.refuse = 2}, 0, "0 = 38"},
+      {"any program's 8", Of(37, 8), Hard, {.refuse = 2}, 0, "0 = 38"},
+      {"a stream server's 124", Of(37, 124), Hard, {.refuse = 2}, 0, "0 ~ 0 = 0"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Story story;
+    story.client_->cidCache_.setHardMount(c.mount == Hard);
+    if (c.fault.times) story.Inject(c.policy.procedure, c.fault, c.policy.program);
+    story.sendResult_ = c.sendResult;
+    EXPECT_EQ(c.story, story.Tell(c.policy));
+    EXPECT_EQ(c.fault.refuse == 0 || c.policy.olderProcedure == 0, story.client_->useSUProc_);
+    if (c.policy.program != 28) {
+      EXPECT_TRUE(story.client_->useMCProc_);
+    }
+  }
+}
+
+TEST(RequestLoop, BlamesNoServerForARequestThatIsTooLong) {
+  Story story;
+  story.request_.mutable_creds()->set_encryptedimpersonationmsg(std::string(16 << 20, 'x'));
+  EXPECT_EQ("0 = 7", story.Tell(Update));
+  EXPECT_EQ(0, story.cluster_.rada().Calls(RadaProgramId, rada::ContainerOnFileServerFailProc));
+}
+
+TEST(RequestLoop, FindsAContainerThatHasMovedWhileItsOldServerLives) {
+  for (const RequestPolicy& policy : {Update, Read}) {
+    Story story;
+    story.cluster_.PlaceContainer(story.cid_, {2});
+    story.meanwhile_ = [](int attempts) { ASSERT_LT(attempts, 5); };
+    story.client_->cidCache_.setHardMount(!policy.isUpdate);
+    EXPECT_EQ(policy.isUpdate ? "0 ~ 2 = 0" : "0 0 1s 2 = 0", story.Tell(policy));
+  }
+}
+
+TEST(RequestLoop, GoesToTheNextMasterWhenOneDiesInMidCall) {
+  Story story({0, 1});
+  story.cluster_.server(0).Inject(28, GetRootProc, {.loseReply = true});
+  std::thread fate([&] {
+    story.cluster_.server(0).WaitForCalls(28, GetRootProc, 1);
+    story.cluster_.KillServer(0);
+  });
+  EXPECT_EQ("0 ~ 1 = 0", story.Tell(Update));
+  EXPECT_EQ(2, story.timesSent_);
+  fate.join();
+}
+
+TEST(RequestLoop, SendsNothingToAServerThatIsMarkedDown) {
+  for (const bool checksAlive : {true, false}) {
+    Story story;
+    int id, err;
+    story.client_->cidCache_.GetBinding(story.cid_, false, &id, &err);
+    bool down = false;
+    story.meanwhile_ = [&](int) {
+      if (!std::exchange(down, true)) story.client_->cidCache_.RemoveServer(story.cid_, false, id);
+    };
+    EXPECT_EQ(checksAlive ? "0 1s 0 = 0" : "0 = 0",
+              story.Tell({.procedure = GetRootProc, .checksAlive = checksAlive}));
+    EXPECT_EQ(1, story.timesSent_);
+  }
+}
+
+TEST(RequestLoop, EndsWhenItsMountTurnsSoft) {
+  Story story;
+  story.Inject(GetRootProc, {.times = 100, .status = 119});
+  story.meanwhile_ = [&](int attempts) { story.client_->cidCache_.setHardMount(attempts < 4); };
+  EXPECT_EQ("0 1s 0 2s 0 3s 0 4s 0 = 11", story.Tell(Update));
+}
+
+TEST(RequestLoop, GivesUpAnUpdateThatTheLocationServiceRefuses) {
+  Story story;
+  story.Inject(GetRootProc, {.drop = true});
+  story.cluster_.rada().Inject(RadaProgramId, rada::ContainerOnFileServerFailProc,
+                               {.status = EPERM});
+  EXPECT_EQ("0 = 104", story.Tell(Update));
+}
+
+TEST(RequestLoop, CountsCalls) {
+  Story story;
+  const ClientStats before = clientStats().client;
+  story.Inject(CreateProc, {.status = ESTALE});
+  story.Tell({.procedure = CreateProc});
+  story.Tell({.program = 35, .procedure = 1});
+  const ClientStats& after = clientStats().client;
+  EXPECT_EQ(3, after.totalrpcscompleted - before.totalrpcscompleted);
+  EXPECT_EQ(2, after.fsrpcscompleted - before.fsrpcscompleted);
+  EXPECT_EQ(2, after.createrpcscompleted - before.createrpcscompleted);
+  EXPECT_EQ(1, after.putrpcscompleted - before.putrpcscompleted);
+  EXPECT_EQ(0, after.rpcsinprogress + after.fsrpcsinprogress + after.putrpcsinprogress);
+}
+
+TEST_F(ClientTest, TriesTheNewerReadsAndWritesAgain) {
+  client_->useMCProc_ = false;
+  for (int i = 0; i < 8192; ++i) client_->CheckIfNewRpcsEnabled();
+  EXPECT_FALSE(client_->useMCProc_);
+  client_->CheckIfNewRpcsEnabled();
+  EXPECT_TRUE(client_->useMCProc_);
+}
+
+}  // namespace
+}  // namespace vorl::fs
