@@ -28,6 +28,8 @@ class KvStoreKey;
 class KvstoreLookupResponse;
 class KvstoreScanResponse;
 class ListXAttrResponse;
+class PathWalkPlusRequest;
+class PathWalkPlusResponse;
 class SetattrMsg;
 class SetattrRequest;
 class SetattrResponse;
@@ -35,6 +37,16 @@ class TicketMonitor;
 class UidCache;
 struct ClientFileAttr;
 struct ClusterClientInitParams;
+
+class ClusterClient;
+
+// What the client holds of the rooms below. They define these.
+InodeTab* NewInodeTab(ClusterClient* client);
+FidCache* NewFidCache(ClusterClient* client);
+struct RoomDeleter {
+  void operator()(InodeTab* itab) const;
+  void operator()(FidCache* cache) const;
+};
 
 // A process's client of one cluster. All front ends share it, and any thread may
 // use it.
@@ -148,9 +160,19 @@ class ClusterClient final : public CidCacheOwner {
                 bool resolve_last, const FidMsg* startFid = nullptr,
                 ClientFileAttr* fattr = nullptr, const char* username = nullptr,
                 bool* attrFromCache = nullptr, bool isTable = false);
+  // The same. `req` and `resp` are left as the last pass had them, if there was one.
+  int PathWalk(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
+               bool resolve_last, PathWalkPlusRequest* req, PathWalkPlusResponse* resp,
+               const FidMsg* startFid, ClientFileAttr* fattr, const char* username,
+               bool* attrFromCache, bool isTable, bool* metSymlink = nullptr);
+  // The directory that the text before the last "/" names.
+  int GetParentFid(const char* path, FidMsg* fid, ClientFileAttr* fattr);
   void GetRootFid(FidMsg* fid);
+  // Replaces `f` with the root of its container.
+  int GetRootInfo(FidMsg* f);
   int GetVolumeRootFidAndAttr(const char* volName, VolLinkAttributeType vtype, FidMsg* f,
                               ClientFileAttr* fattr, const FidMsg* pfid);
+  // Also ends the streams of who has the file open.
   void DeletePathFromCache(const char* path);
 
   // Attributes and rights (names/attr.cc, xattr.cc).
@@ -158,9 +180,16 @@ class ClusterClient final : public CidCacheOwner {
   int GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username = nullptr,
               bool* inodeCreated = nullptr, bool isTable = false);
   int DoGetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username = nullptr);
+  // These two answer 1 if the cache can't tell.
+  int GetAttrFromCache(const FidMsg* fid, ClientFileAttr* fattr);
+  int GetFileSizeFromCache(const FidMsg* fid, uint64_t* filesize);
+  // The server's.
+  int GetFileSize(const FidMsg* fid, uint64_t* fileSize, const char* username = nullptr);
+  // Changes what `fattr->mask` names.
   int SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool perm,
               ClientFileAttr* retAttr = nullptr, bool flush = true);
-  int DoSetAttr(const SetattrRequest& req, SetattrResponse* resp, int mask);
+  // Adds the credentials, and touches no cache. `mask` is for the log.
+  int DoSetAttr(SetattrRequest* req, SetattrResponse* resp, int mask);
   int GetUserPermission(const FidMsg* fid, int accessBitsIn, int* accessBitsOut);
   int hasAccess(const FidMsg* fid, int accessBits);
   static bool IsXAttrNameValid(const char* name, int nameLen);
@@ -174,10 +203,16 @@ class ClusterClient final : public CidCacheOwner {
 
   int Readdir(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
               bool showVols, bool showHidden, bool dontCacheFids, bool needsChildAttrs);
+  // `isFuseCall` asks for one reply, "." and ".." included. Entries may be left out, so
+  // only `end` tells where that has led.
+  struct ListingEnd {
+    uint64_t cookie;
+    bool eod;
+  };
   int Readdir(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
               bool showVols, bool showHidden, bool dontCacheFids, bool isFuseCall,
-              const uint64_t* inCookie, uint32_t bufsize, bool needsChildAttrs,
-              uint32_t numEntries);
+              const uint64_t* inCookie, uint32_t bufsize, bool needsChildAttrs, uint32_t numEntries,
+              ListingEnd* end = nullptr);
   int ReaddirLite(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
                   bool showHidden, int count, uint64_t cookie);
 
@@ -207,6 +242,8 @@ class ClusterClient final : public CidCacheOwner {
   Inode* OpenFidWithParams(const FidMsg* fid, const uint64_t* ipPorts, int numIps,
                            uint64_t chunkSize, uint64_t fileSize, int* ret);
   int Close(Inode* inode, bool flush);
+  // Somebody else has truncated the file on the server.
+  int LocalTruncate(const FidMsg* fid, const char* path, uint64_t size);
 
   // Directories, links and removal (names/mkdir.cc, links.cc, remove.cc,
   // remove_tree.cc). Who removes or renames purges the path cache himself.
@@ -298,6 +335,8 @@ class ClusterClient final : public CidCacheOwner {
 
   // Even a const client may have to ask the location service who somebody is.
   mutable CidCache cidCache_;
+  const std::unique_ptr<InodeTab, RoomDeleter> itab_{NewInodeTab(this)};
+  const std::unique_ptr<FidCache, RoomDeleter> fidCache_{NewFidCache(this)};
 
  private:
   int PopulateServerTicketAndKey(const uint64_t* ips, int numIps);

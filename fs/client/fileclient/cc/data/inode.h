@@ -93,6 +93,7 @@ class Inode : public ListLink<Inode> {
   };
 
   uint64_t SizeAfterReplyLocked(uint64_t told, WriteStamp asked) const;
+  void UpdateFattrMTimeLocked(const AttrMsg& attr);
   void NoteChangeFromLocked(uint64_t offset);
 
   InodeTab* const iTab_;
@@ -112,7 +113,7 @@ class Inode : public ListLink<Inode> {
 
   // Taken after the table's locks; guards all below.
   mutable std::mutex sizeLock_;
-  ClientFileAttr fattr_;  // without name and volume link, so that a copy allocates nothing
+  PlainFileAttr fattr_;
   std::string name_;
   uint32_t lastTouched_ = 0;  // seconds since the epoch
   uint64_t version_ = 0;

@@ -72,6 +72,8 @@ class InodeTab {
   // The size for a caller, after a server has told this one: the cached size if the
   // server can't have known of all writes.
   uint64_t SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp asked);
+  // The same for all attributes of a reply.
+  void TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked, ClientFileAttr* fattr);
   bool HasPendingBuffers(const Fid& fid);
   void UpdateFattrMTime(const Fid& fid, const AttrMsg& attrMsg);
   // Cached pages from `size` on, or from the file's end if that is lower, are stale.
@@ -110,6 +112,7 @@ class InodeTab {
   bool WithAttrsOf(const Fid& fid, Work work);
   template <class Work>
   void ForEachInUseLocked(const Fid& fid, Work work);
+  bool AddRefLocked(Inode* inode);
   Inode* NewInodeLocked(const Fid& fid, bool isTable);
   void RemoveFromHashLocked(Inode* inode);
   void InvalidateLocked(Inode* inode);

@@ -49,7 +49,7 @@ class FidCache {
     Fid fid;
   };
   void CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children);
-  // True, with the fid, if the entry was still live.
+  // True if the entry was still live; then `fid`, which may be null, is filled.
   bool DeleteFidCacheEntry(std::string_view path, Fid* fid);
   // Drops the paths that begin with one of these texts, and the attributes of those
   // files that aren't in use.
@@ -60,11 +60,15 @@ class FidCache {
  private:
   static constexpr size_t NumBuckets = MaxEntries + 1;
 
+  struct FidEntry;
+  using ByPath = std::map<std::string, FidEntry, std::less<>>;
+
   struct FidEntry : ListLink<FidEntry> {
     bool IsLive(uint32_t now) const { return now - lastTouched < Lifetime; }
 
     // Changed only while it is in no bucket.
-    std::string_view path;  // its key in `byPath_`
+    ByPath::iterator place;
+    std::string_view path;  // its key there
     uint64_t hash = 0;
     Fid fid;
     uid_t uid = 0;
@@ -72,12 +76,11 @@ class FidCache {
     uint32_t lastTouched = 0;  // changed under the bucket's lock, too
     FidEntry* next = nullptr;
   };
-  using ByPath = std::map<std::string, FidEntry, std::less<>>;
 
   FidEntry* FindLocked(std::string_view path, uint64_t hash) const;
   void TouchLocked(FidEntry* entry, uint32_t now);
   void EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now);
-  void DropLocked(ByPath::iterator entry);
+  void DropLocked(ByPath::iterator place);
 
   ClusterClient* const client_;
 

@@ -33,8 +33,14 @@ struct ClientVolAttr {
   Fid fid;  // of the link itself, not of the root that it leads to
 };
 
-// A file's attributes. A plain value.
-struct ClientFileAttr {
+inline bool IsTableType(int type, int subtype) {
+  return type == FTKvstore && (subtype == FSTKvTable || subtype == FSTKvIndexTable);
+}
+
+// The attributes that are copied without allocating.
+struct PlainFileAttr {
+  bool IsTable() const { return IsTableType(fileType, filesubType); }
+
   int32_t nlink = 0;
   int32_t mask = 0;  // of BitMask
   int32_t replication = 0;
@@ -47,8 +53,6 @@ struct ClientFileAttr {
   uint64_t mtime = 0;
   uint64_t atime = 0;
   uint64_t fileSize = 0;
-  std::string name;
-  std::optional<ClientVolAttr> volAttr;
   int32_t fileType = 0;     // a FileType
   int32_t filesubType = 0;  // a FileSubType
   Fid fid;
@@ -65,7 +69,22 @@ struct ClientFileAttr {
   bool audit = false;
 };
 
-// What the message lacks stays as it is; so do name, fid and volume link.
-void GetAttrFromMsg(const AttrMsg& attr, ClientFileAttr* fattr);
+// A file's attributes. A plain value.
+struct ClientFileAttr : PlainFileAttr {
+  std::string name;
+  std::optional<ClientVolAttr> volAttr;
+};
+
+// On the wire, time is seconds and units of 100 microseconds.
+inline uint64_t MillisOf(const FileTimeMsg& time) {
+  return uint64_t{time.sec()} * 1000 + time.husec() / 10;
+}
+inline void SetMillis(uint64_t millis, FileTimeMsg* time) {
+  time->set_sec(millis / 1000);
+  time->set_husec(millis % 1000 * 10);
+}
+
+// What the message lacks stays as it is; so does the fid.
+void GetAttrFromMsg(const AttrMsg& attr, PlainFileAttr* fattr);
 
 }  // namespace vorl::fs

@@ -1,0 +1,409 @@
+#include "fs/client/fileclient/cc/data/inodetab.h"
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/common/assert.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Inode;
+
+constexpr uint32_t FreshSeconds = 2;
+
+using Hold = std::lock_guard<std::mutex>;
+using Lock = std::unique_lock<std::mutex>;
+
+bool IsHiddenFormOf(std::string_view name, std::string_view src, const Fid& fid) {
+  constexpr std::string_view Prefix = ".fuse";
+  if (!name.starts_with(Prefix)) return false;
+  name.remove_prefix(Prefix.size());
+  return name == src || name == std::to_string(fid.cid()) + "." + std::to_string(fid.cinum()) +
+                                    "." + std::to_string(fid.uniq());
+}
+
+}  // namespace
+
+InodeTab* NewInodeTab(ClusterClient* client) {
+  return new InodeTab(client);
+}
+
+void RoomDeleter::operator()(InodeTab* itab) const {
+  delete itab;
+}
+
+// Under itabMtx_, or the lock of the fid's bucket.
+Inode* InodeTab::FindLocked(const Fid& fid) const {
+  return itab_.Find(BucketOf(fid), [&](const Inode& inode) { return inode.primaryFid_ == fid; });
+}
+
+// `work` may touch what sizeLock_ guards. False if the table doesn't have the file.
+template <class Work>
+bool InodeTab::WithAttrsOf(const Fid& fid, Work work) {
+  Hold inBucket(itab_.LockOf(BucketOf(fid)));
+  Inode* const inode = FindLocked(fid);
+  if (!inode) return false;
+  Hold hold(inode->sizeLock_);
+  work(inode);
+  return true;
+}
+
+// The detached ones too.
+template <class Work>
+void InodeTab::ForEachInUseLocked(const Fid& fid, Work work) {
+  if (Inode* const inode = FindLocked(fid); inode && InUse(*inode)) work(inode);
+  for (Inode* inode = detached_.Front(); inode; inode = detached_.Next(inode)) {
+    if (inode->primaryFid_ == fid) work(inode);
+  }
+}
+
+Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, const AttrMsg* attrMsg,
+                                bool getRef, bool touch, bool updateIfCreated, bool* inodeCreated,
+                                bool isTable, WriteStamp asked) {
+  GTRACE(Inode, DEBUG, "itab::upd >%llu.%llu.%llu getRef %lld", FID_ARGS(fid), getRef);
+  Hold hold(itabMtx_);
+  Inode* inode = FindLocked(fid);
+  const bool isNew = !inode;
+  if (isNew) {
+    inode = NewInodeLocked(fid, isTable);
+  } else {
+    GTRACE(Inode, DEBUG, "itab::upd %llu.%llu.%llu cache hit, %p", FID_ARGS(fid), inode);
+    LruPopLocked(inode);
+  }
+  if (inodeCreated) *inodeCreated = isNew;
+
+  if (isNew || updateIfCreated) {
+    if (attrMsg) {
+      inode->SetAttrsFromMsg(*attrMsg, touch, asked);
+    } else if (fattr) {
+      inode->SetAttrs(*fattr, touch, asked);
+    }
+  }
+  if (isNew) {
+    // Not before it has its attributes: readers don't wait for itabMtx_.
+    itab_.Add(BucketOf(fid), inode);
+    GTRACE(Inode, DEBUG, "itab::upd %s %llu.%llu.%llu create inode %p, #ino %lld #table ino %lld",
+           inode->name(), FID_ARGS(fid), inode, inodes_.size(), numTableInodes_);
+  }
+
+  if (getRef) return AddRefLocked(inode) ? inode : nullptr;
+  if (!InUse(*inode)) {
+    GTRACE(Inode, DEBUG, "itab::upd  %llu.%llu.%llu return %p to lru", FID_ARGS(fid), inode);
+    LruPushLocked(inode);
+  }
+  return inode;
+}
+
+bool InodeTab::AddRefLocked(Inode* inode) {
+  if (inode->ref_ == Inode::MaxInodeRefCount) {
+    GTRACE(Inode, ERROR,
+           "itab::upd File already opened maximum number of times, failing CreateOrUpdate of fid "
+           "%llu.%llu.%llu",
+           FID_ARGS(inode->primaryFid_));
+    return false;
+  }
+  ++inode->ref_;
+  return true;
+}
+
+// It is in no bucket and in no list.
+Inode* InodeTab::NewInodeLocked(const Fid& fid, bool isTable) {
+  Inode* inode = lru_.Front();
+  if (!inode || (inode->valid_ && inodes_.size() < MaxInodeCount)) {
+    inode = &inodes_.emplace_back(this, fid);
+    numTableInodes_ += isTable;
+    GTRACE(Inode, DEBUG, "itab:lrupophead > created new inode %p", inode);
+  } else {
+    VORL_ASSERT(!InUse(*inode));
+    LruPopLocked(inode);
+    if (inode->valid_) {
+      GTRACE(Inode, DEBUG, "itab:lrupophead > recycled inode %p", inode);
+      GTRACE(Inode, DEBUG, "itab::upd  %llu.%llu.%llu recycle %p, prev %llu.%llu.%llu",
+             FID_ARGS(fid), inode, FID_ARGS(inode->primaryFid_));
+      RemoveFromHashLocked(inode);
+    } else {
+      GTRACE(Inode, DEBUG, "itab:lrupophead > recycled invalid inode %p", inode);
+    }
+    std::destroy_at(inode);
+    std::construct_at(inode, this, fid);
+  }
+  inode->lastUpdateTime_ = lastUpdateTime_;
+  GTRACE(Inode, DEBUG,
+         "itab:lrupophead > num inodes - %lld, num table inodes - %lld, num inodes in lru - %lld, "
+         "num table inodes in lru - %lld",
+         inodes_.size(), numTableInodes_, numInodesInLru_, numTableInodesInLru_);
+  return inode;
+}
+
+// The one way in which an inode ceases to be valid.
+void InodeTab::RemoveFromHashLocked(Inode* inode) {
+  itab_.Remove(BucketOf(inode->primaryFid_), inode);
+  inode->valid_ = false;
+}
+
+void InodeTab::LruPushLocked(Inode* inode) {
+  if (inode->valid_) {
+    lru_.PushBack(inode);
+  } else {
+    lru_.PushFront(inode);
+  }
+  Hold hold(inode->sizeLock_);
+  inode->inlru_ = true;
+  inode->inLruAsTable_ = inode->fattr_.IsTable();
+  ++numInodesInLru_;
+  numTableInodesInLru_ += inode->inLruAsTable_;
+  lastUpdateTime_ = std::max(lastUpdateTime_, inode->lastUpdateTime_);
+}
+
+void InodeTab::LruPopLocked(Inode* inode) {
+  if (!std::exchange(inode->inlru_, false)) return;
+  inode->Unlink();
+  --numInodesInLru_;
+  numTableInodesInLru_ -= inode->inLruAsTable_;
+}
+
+void InodeTab::Release(Inode* inode) {
+  Lock lock(itabMtx_);
+  VORL_ASSERT(inode->ref_ > 0);
+  --inode->ref_;
+  ReleaseIfUnused(inode, std::move(lock));
+}
+
+void InodeTab::DecrementRef(Inode* inode) {
+  Lock lock(itabMtx_);
+  if (!inode || inode->ref_ == 0) return;
+  --inode->ref_;
+  ReleaseIfUnused(inode, std::move(lock));
+}
+
+void InodeTab::Pin(Inode* inode) {
+  Hold hold(itabMtx_);
+  VORL_ASSERT(InUse(*inode));
+  ++inode->pins_;
+}
+
+Inode* InodeTab::PinIfCached(const Fid& fid) {
+  Hold hold(itabMtx_);
+  Inode* const inode = FindLocked(fid);
+  if (!inode) return nullptr;
+  LruPopLocked(inode);
+  ++inode->pins_;
+  return inode;
+}
+
+void InodeTab::Unpin(Inode* inode) {
+  Lock lock(itabMtx_);
+  VORL_ASSERT(inode->pins_ > 0);
+  --inode->pins_;
+  ReleaseIfUnused(inode, std::move(lock));
+}
+
+void InodeTab::ReleaseIfUnused(Inode* inode, Lock lock) {
+  if (InUse(*inode)) return;
+  VORL_ASSERT(!inode->inlru_);
+  const Fid fid = inode->primaryFid_;
+  const bool marked = std::exchange(inode->markDeleted_, false);
+  const bool unlinks = marked && inode->primary_;
+  const Inode::Place place = std::exchange(inode->place_, {});
+  std::shared_ptr<const currentUserInfo> user = std::move(inode->markedBy_);
+
+  if (inode->valid_ && !marked && inode->IsTable()) {
+    GTRACE(Inode, DEBUG, "itab:rel >%llu.%llu.%llu back to lru tail %p", FID_ARGS(fid), inode);
+  } else if (inode->valid_) {
+    GTRACE(Inode, DEBUG, "itab:rel >%llu.%llu.%llu back to lru head %p", FID_ARGS(fid), inode);
+    RemoveFromHashLocked(inode);
+  }
+  LruPushLocked(inode);
+  // A dead master must not stop all who need the table.
+  lock.unlock();
+
+  if (!unlinks || place.name.empty()) return;
+  ThreadIdentity asMarker(std::move(user));
+  UnlinkIfStillThere(fid, place);
+}
+
+void InodeTab::UnlinkIfStillThere(const Fid& fid, const Inode::Place& place) {
+  const FidMsg dir = place.dir.ToMsg();
+  const char* const name = place.name.c_str();
+  FidMsg found;
+  int err = client_->LookupFid(name, nullptr, nullptr, &found, false, &dir);
+  if (err == 0 && Fid(found) == fid) {
+    err = client_->Unlink(&dir, name);
+    Invalidate(fid, false);  // the lookup has cached it again
+  }
+  if (err) GTRACE(Inode, ERROR, "Unlink failed on file %s with error %d \n", name, err);
+}
+
+void InodeTab::Invalidate(const Fid& fid, bool force) {
+  Hold hold(itabMtx_);
+  Inode* const inode = FindLocked(fid);
+  if (!inode || (InUse(*inode) && !force)) return;
+  GTRACE(Inode, DEBUG, "itab:inval >%llu.%llu.%llu back to lru %p", FID_ARGS(fid), inode);
+  InvalidateLocked(inode);
+}
+
+void InodeTab::InvalidateLocked(Inode* inode) {
+  RemoveFromHashLocked(inode);
+  LruPopLocked(inode);
+  if (InUse(*inode)) {
+    detached_.PushBack(inode);
+  } else {
+    LruPushLocked(inode);
+  }
+}
+
+int InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool isFuse,
+                                      bool* usable) {
+  bool ignored;
+  bool& filled = usable ? *usable : ignored;
+  filled = false;
+  GTRACE(Inode, DEBUG, "itab:fill >%llu.%llu.%llu", FID_ARGS(fid));
+  const uint32_t now = Clock::Get().WallSeconds();
+  const auto fill = [&](Inode* inode, bool alsoIfStale) {
+    filled = alsoIfStale || now - inode->lastTouched_ <= FreshSeconds || inode->fattr_.IsTable();
+    if (!filled) return;
+    GTRACE(Inode, DEBUG, "itab:fill  %llu.%llu.%llu cache hit, copied fattrs from %p ",
+           FID_ARGS(fid), inode);
+    if (!fattr) return;
+    static_cast<PlainFileAttr&>(*fattr) = inode->fattr_;
+    fattr->volAttr.reset();
+  };
+  if (!WithAttrsOf(fid, [&](Inode* inode) { fill(inode, false); })) return 1;
+  if (filled) return 0;
+
+  Hold hold(itabMtx_);
+  Inode* const inode = FindLocked(fid);
+  if (!inode) return 1;
+  {
+    // An open file trusts what it knows; those of a mount change without it.
+    Hold attrs(inode->sizeLock_);
+    fill(inode, InUse(*inode) && !isFuse);
+  }
+  if (filled || InUse(*inode)) return 0;
+  GTRACE(Inode, DEBUG, "itab:fill  %llu.%llu.%llu cache hit, but stale, recyc %p", FID_ARGS(fid),
+         inode);
+  InvalidateLocked(inode);
+  return 1;
+}
+
+int InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {
+  Hold hold(itabMtx_);
+  const Inode* const inode = FindLocked(fid);
+  if (!inode || !InUse(*inode)) return 1;
+  *size = inode->fileSize();
+  return 0;
+}
+
+uint64_t InodeTab::SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp asked) {
+  WithAttrsOf(fid, [&](Inode* inode) { told = inode->SizeAfterReplyLocked(told, asked); });
+  return told;
+}
+
+void InodeTab::TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
+                         ClientFileAttr* fattr) {
+  GetAttrFromMsg(told, fattr);
+  fattr->fid = fid;
+  if (told.has_size()) fattr->fileSize = SizeAfterReply(fid, told.size(), asked);
+}
+
+bool InodeTab::HasPendingBuffers(const Fid& fid) {
+  Hold hold(itabMtx_);
+  const Inode* const inode = FindLocked(fid);
+  return inode && inode->ref_ > 0 && inode->HasUnwrittenBuffers();
+}
+
+void InodeTab::UpdateFattrMTime(const Fid& fid, const AttrMsg& attrMsg) {
+  WithAttrsOf(fid, [&](Inode* inode) { inode->UpdateFattrMTimeLocked(attrMsg); });
+}
+
+void InodeTab::IncrementVersion(const Fid& fid, uint64_t size) {
+  WithAttrsOf(fid, [&](Inode* inode) {
+    inode->NoteChangeFromLocked(std::min(size, inode->fattr_.fileSize));
+  });
+}
+
+bool InodeTab::Truncated(const Fid& fid, uint64_t size) {
+  return WithAttrsOf(fid, [&](Inode* inode) {
+    inode->fattr_.fileSize = size;
+    inode->lastTruncated_ = ++stamp_;
+  });
+}
+
+void InodeTab::SetPlace(Inode* inode, const Fid& dir, std::string_view name) {
+  Hold hold(itabMtx_);
+  // Else another link would be removed in place of the one that was asked for.
+  if (inode->markDeleted_ || inode->place_.hidden) return;
+  inode->place_ = {dir, std::string(name)};
+}
+
+void InodeTab::Renamed(const Fid& fid, const Fid& srcDir, std::string_view src, const Fid& dstDir,
+                       std::string_view dst) {
+  const bool hides = srcDir == dstDir && IsHiddenFormOf(dst, src, fid);
+  Hold hold(itabMtx_);
+  ForEachInUseLocked(fid, [&](Inode* inode) {
+    Inode::Place& place = inode->place_;
+    if (place.hidden && (place.dir != srcDir || place.name != src)) return;
+    place = {dstDir, std::string(dst), hides || (place.hidden && inode->markDeleted_)};
+    Hold attrs(inode->sizeLock_);
+    inode->name_ = dst;
+    inode->fattr_.parentFid = dstDir;
+  });
+}
+
+Inode* InodeTab::MarkDelete(const Fid& fid, const Fid& parentFid) {
+  Hold hold(itabMtx_);
+  Inode* const inode = FindLocked(fid);
+  if (!inode || inode->ref_ == 0 || !AddRefLocked(inode)) return nullptr;
+  if (std::exchange(inode->markDeleted_, true)) return inode;
+  inode->markedBy_ = ThreadIdentity::Current();
+  // The name that it knows is another link's, then. The hide will tell the right one.
+  if (!inode->place_.hidden && inode->place_.dir != parentFid) inode->place_ = {parentFid, ""};
+  Hold attrs(inode->sizeLock_);
+  inode->fattr_.parentFid = inode->place_.dir;
+  return inode;
+}
+
+void InodeTab::UnmarkDelete(Inode* inode) {
+  Hold hold(itabMtx_);
+  inode->markDeleted_ = false;
+  inode->markedBy_ = nullptr;
+}
+
+bool InodeTab::IsMarkedForDelete(const Fid& fid) {
+  Hold hold(itabMtx_);
+  bool marked = false;
+  ForEachInUseLocked(fid, [&](Inode* inode) { marked |= inode->markDeleted_; });
+  return marked;
+}
+
+size_t InodeTab::numInodes() {
+  Hold hold(itabMtx_);
+  return inodes_.size();
+}
+
+int ClusterClient::Close(Inode* inode, bool /*flush*/) {
+  if (!inode) return EINVAL;
+  if (GTrace::Records(TraceModule::Client, TraceLevel::DEBUG) && inode->IsTable()) {
+    if (inode->Attrs().filesubType == FSTKvTable) {
+      GTRACE(Client, DEBUG, "Close for primary table %llu.%llu.%llu",
+             FID_ARGS(inode->primaryFid()));
+    } else {
+      GTRACE(Client, DEBUG, "Close for index table %llu.%llu.%llu", FID_ARGS(inode->primaryFid()));
+    }
+  }
+  itab_->Release(inode);
+  return 0;
+}
+
+int ClusterClient::LocalTruncate(const FidMsg* fid, const char* /*path*/, uint64_t size) {
+  itab_->Truncated(*fid, size);
+  return 0;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,195 @@
+// Reading and changing attributes, and asking for rights.
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+
+int SendGetattr(ClusterClient* client, const FidMsg& fid, const char* username, const char* words,
+                GetattrResponse* reply) {
+  constexpr RequestPolicy Policy = {.procedure = GetattrProc, .name = "GetattrProc"};
+  GetattrRequest request;
+  *request.mutable_node() = fid;
+  if (const int err = client->AddCredentials(request.mutable_creds(), username)) return err;
+  if (const int err = Send(client, Policy, fid, request, reply, {.words = words})) return err;
+  if (!reply->has_attr()) return EINVAL;
+  GTRACE(Client, DEBUG, "mtime = %llu", reply->attr().mtime().sec());
+  return 0;
+}
+
+// Who knows only container and number of the inode learns its generation.
+int FetchAttr(ClusterClient* client, FidMsg* fid, const char* username, GetattrResponse* reply) {
+  GTRACE(Client, DEBUG, "<DoGetAttr: fid %llu.%llu.%llu", FID_ARGS(*fid));
+  const int err = SendGetattr(client, *fid, username, "Getattr", reply);
+  if (err == 0 && fid->uniq() == 0) fid->set_uniq(reply->attr().childuniq());
+  GTRACE(Client, DEBUG, "<Exit DoGetAttr: fid %llu.%llu.%llu err %d", FID_ARGS(*fid), err);
+  return err;
+}
+
+int FillChange(const ClientFileAttr& fattr, SetattrMsg* sattr) {
+  const int mask = fattr.mask;
+  if (((mask & ModeBit) && fattr.mode == -1) || ((mask & UserBit) && fattr.uid == -1) ||
+      ((mask & GroupBit) && fattr.gid == -1)) {
+    return EINVAL;
+  }
+  if (mask & TruncateBit) {
+    sattr->set_size64(fattr.fileSize);
+    sattr->set_setservermtime(true);
+    sattr->set_setserverctime(true);
+  }
+  if (mask & ModeBit) sattr->set_mode(fattr.mode);
+  if (mask & UserBit) sattr->set_uid(fattr.uid);
+  if (mask & GroupBit) sattr->set_gid(fattr.gid);
+  if (mask & MtimeBit) {
+    SetMillis(fattr.mtime, sattr->mutable_mtime());
+  } else if (mask & ServerMtimeBit) {
+    sattr->set_setservermtime(true);
+  }
+  if (mask & AtimeBit) SetMillis(fattr.atime, sattr->mutable_atime());
+  if (mask & ServerCtimeBit) sattr->set_setserverctime(true);
+  if (mask & WireSecureBit) sattr->set_wiresecurityenabled(fattr.wireSecurityEnabled);
+  if (mask & CompressBit) sattr->set_cancompress(fattr.canCompress);
+  if (mask & ChunkSizeBit) sattr->set_chunksize(fattr.chunkSize);
+  if (mask & CompressorTypeBit) sattr->set_compressortype(fattr.compressorType);
+  if (mask & AuditBit) sattr->set_audit(fattr.audit);
+  return 0;
+}
+
+}  // namespace
+
+int ClusterClient::GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username,
+                           bool* inodeCreated, bool isTable) {
+  GTRACE(Client, DEBUG, ">Getattr: fid %llu.%llu.%llu", FID_ARGS(*fid));
+  if (inodeCreated) *inodeCreated = false;
+  if (bool usable;
+      itab_->FillFattrFromInodeCache(*fid, fattr, isFuseClient_, &usable) == 0 && usable) {
+    GTRACE(Client, DEBUG, ">Getattr: attributes filled from cache");
+    return 0;
+  }
+  const WriteStamp asked = itab_->Stamp();
+  GetattrResponse reply;
+  if (const int err = FetchAttr(this, fid, username, &reply)) return err;
+  const AttrMsg& attr = reply.attr();
+  itab_->CreateOrUpdate(*fid, nullptr, &attr, /*getRef=*/false, /*touch=*/true,
+                        /*updateIfCreated=*/true, inodeCreated,
+                        isTable || IsTableType(attr.type(), attr.subtype()), asked);
+  if (fattr) itab_->TellAttrs(*fid, attr, asked, fattr);
+  return 0;
+}
+
+int ClusterClient::DoGetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username) {
+  const WriteStamp asked = itab_->Stamp();
+  GetattrResponse reply;
+  if (const int err = FetchAttr(this, fid, username, &reply)) return err;
+  itab_->TellAttrs(*fid, reply.attr(), asked, fattr);
+  return 0;
+}
+
+int ClusterClient::GetAttrFromCache(const FidMsg* fid, ClientFileAttr* fattr) {
+  GTRACE(Client, DEBUG, ">GetattrFromCache: fid %llu.%llu.%llu", FID_ARGS(*fid));
+  bool usable;
+  itab_->FillFattrFromInodeCache(*fid, fattr, isFuseClient_, &usable);
+  GTRACE(Client, DEBUG, "<GetattrFromCache: fid %llu.%llu.%llu", FID_ARGS(*fid));
+  return usable ? 0 : 1;
+}
+
+int ClusterClient::GetFileSizeFromCache(const FidMsg* fid, uint64_t* filesize) {
+  return itab_->FileSizeFromCache(*fid, filesize);
+}
+
+int ClusterClient::GetFileSize(const FidMsg* fid, uint64_t* fileSize, const char* username) {
+  *fileSize = 0;
+  GTRACE(Client, DEBUG, ">GetFileSize: fid %llu.%llu.%llu", FID_ARGS(*fid));
+  GetattrResponse reply;
+  if (const int err = SendGetattr(this, *fid, username, "Getattr: GetFileSize", &reply)) return err;
+  *fileSize = reply.attr().size();
+  return 0;
+}
+
+int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool perm,
+                           ClientFileAttr* retAttr, bool /*flush*/) {
+  const int mask = fattr->mask;
+  if (mask == 0) {
+    FidMsg node = *fid;
+    return retAttr ? GetAttr(&node, retAttr) : 0;
+  }
+  SetattrRequest request;
+  *request.mutable_node() = *fid;
+  if (const int err = FillChange(*fattr, request.mutable_sattr())) return err;
+  const bool truncates = mask & TruncateBit;
+  if (truncates) request.set_checkpermsforowner(perm);
+  request.set_needrespattrs(true);
+
+  const WriteStamp asked = itab_->Stamp();
+  SetattrResponse reply;
+  if (const int err = DoSetAttr(&request, &reply, mask)) {
+    GTRACE(Client, ERROR, "Setattr failed, error %s(%lld), Fid %llu.%llu.%llu", STRERROR(err), err,
+           FID_ARGS(*fid));
+    return err;
+  }
+  if (!reply.has_attr()) return EINVAL;
+
+  if (truncates) {
+    itab_->Truncated(*fid, fattr->fileSize);
+    itab_->IncrementVersion(*fid, fattr->fileSize);
+  } else if (mask & (ModeBit | UserBit | GroupBit)) {
+    itab_->IncrementVersion(*fid, 0);
+  }
+  itab_->CacheThisInode(*fid, reply.attr(), asked);
+  if (retAttr) itab_->TellAttrs(*fid, reply.attr(), asked, retAttr);
+  GTRACE(Client, DEBUG, "Setattr: exit %lld", 0);
+  return 0;
+}
+
+int ClusterClient::DoSetAttr(SetattrRequest* req, SetattrResponse* resp, int mask) {
+  constexpr RequestPolicy Policy = {.procedure = SetattrSUProc,
+                                    .name = "SetattrSUProc",
+                                    .olderProcedure = SetattrProc,
+                                    .olderName = "SetattrProc",
+                                    .isUpdate = true};
+  if (const int err = AddCredentials(req->mutable_creds())) return err;
+  const int err = Send(this, Policy, *req->mutable_node(), *req, resp,
+                       {.words = "Setattr fattr mask ", .number = mask});
+  GTRACE(Client, DEBUG, "<SetAttr: mask %d err %d ", mask, err);
+  return err;
+}
+
+int ClusterClient::GetUserPermission(const FidMsg* fid, int accessBitsIn, int* accessBitsOut) {
+  constexpr RequestPolicy Policy = {.procedure = PermissionProc, .name = "GetUserPermission"};
+  GTRACE(Client, DEBUG, "GetUserPermission: enter %llu.%llu.%llu with access bits %lld",
+         FID_ARGS(*fid), accessBitsIn);
+  PermissionRequest request;
+  *request.mutable_fid() = *fid;
+  request.set_access(accessBitsIn);
+  if (const int err = AddCredentials(request.mutable_creds())) return err;
+
+  PermissionResponse reply;
+  const int err = Send(this, Policy, *fid, request, &reply,
+                       {.words = "GetUserPermission accesbitsin ", .number = accessBitsIn});
+  if (err) {
+    GTRACE(Client, ERROR, "PermissionProc failed, error %s(%lld), Fid %llu.%llu.%llu",
+           STRERROR(err), err, FID_ARGS(*fid));
+  } else {
+    *accessBitsOut = reply.access();
+  }
+  GTRACE(Client, DEBUG, "PermissionProc: exit %lld", err);
+  return err;
+}
+
+int ClusterClient::hasAccess(const FidMsg* fid, int accessBits) {
+  int granted = 0;
+  if (const int err = GetUserPermission(fid, accessBits, &granted)) return err;
+  return granted == accessBits ? 0 : EACCES;
+}
+
+}  // namespace vorl::fs

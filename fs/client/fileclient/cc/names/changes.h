@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+
+#include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/security.pb.h"
+
+// What the operations that change the namespace have in common.
+namespace vorl::fs {
+
+constexpr RequestPolicy FileUpdate(uint16_t procedure, const char* name) {
+  return {.procedure = procedure, .name = name, .isUpdate = true};
+}
+
+// A path that goes on in another cluster is no error worth a line in the log.
+#define TRACE_FAILED_LOOKUP(err, ...)     \
+  do {                                    \
+    if ((err) == PathLeavesCluster) {     \
+      GTRACE(Client, DEBUG, __VA_ARGS__); \
+    } else {                              \
+      GTRACE(Client, ERROR, __VA_ARGS__); \
+    }                                     \
+  } while (false)
+
+// For credentials that a caller brings: a server would take empty ones for root's.
+inline bool NamesAUser(const CredentialsMsg* creds) {
+  return creds && creds->has_uid() && creds->gids_size() > 0;
+}
+
+// For callers that may or may not want them.
+inline void TellAttrs(const AttrMsg& attr, const Fid& fid, ClientFileAttr* fattr) {
+  if (!fattr) return;
+  GetAttrFromMsg(attr, fattr);
+  fattr->fid = fid;
+}
+
+// Servers tell a container's size in blocks.
+constexpr uint64_t ContainerBytes(uint64_t blocks) {
+  return blocks * 8192;
+}
+
+template <class Reply>
+void TellContainerSize(const Reply& reply, uint64_t* bytes) {
+  if (bytes && reply.has_containernumblocks()) *bytes = ContainerBytes(reply.containernumblocks());
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,181 @@
+#include "fs/client/fileclient/cc/names/fidcache.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace/trace.h"
+#include "fs/server/common/murmur_hash.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Fidcache;
+
+using Hold = std::lock_guard<std::mutex>;
+
+}  // namespace
+
+FidCache* NewFidCache(ClusterClient* client) {
+  return new FidCache(client);
+}
+
+void RoomDeleter::operator()(FidCache* cache) const {
+  delete cache;
+}
+
+std::string_view WithoutOwnCluster(const ClusterClient& client, std::string_view path) {
+  const std::string& own = client.clusterPath_;
+  // As often as it is there, so that a text that has been here before stays as it is.
+  while (!own.empty() && path.starts_with(own) &&
+         (path.size() == own.size() || path[own.size()] == '/')) {
+    path.remove_prefix(own.size());
+  }
+  return path;
+}
+
+uint64_t NameHash(std::string_view name) {
+  const uint64_t hash = MurmurHash64A(name.data(), name.size(), 0x7fffffff);
+  return std::max<uint64_t>(1, (hash & ~uint64_t{0xff}) ^ (hash << 56));
+}
+
+// Under fidcacheMutex_, or the lock of the path's bucket.
+FidCache::FidEntry* FidCache::FindLocked(std::string_view path, uint64_t hash) const {
+  return fidtable_.Find(hash % NumBuckets, [&](const FidEntry& entry) {
+    return entry.hash == hash && entry.path == path;
+  });
+}
+
+bool FidCache::GetFidFromCache(std::string_view path, Fid* fid) {
+  if (client_->dontCache_) return false;
+  path = WithoutOwnCluster(*client_, path);
+  const uint64_t hash = NameHash(path);
+  const uid_t uid = client_->GetThreadLocalUserId();
+  {
+    const uint32_t now = Clock::Get().WallSeconds();
+    Hold inBucket(fidtable_.LockOf(hash % NumBuckets));
+    const FidEntry* const entry = FindLocked(path, hash);
+    if (!entry || entry->uid != uid) return false;
+    if (entry->lastTouched == now) {
+      *fid = entry->fid;
+      return true;
+    }
+  }
+
+  Hold hold(fidcacheMutex_);
+  const uint32_t now = Clock::Get().WallSeconds();
+  FidEntry* const entry = FindLocked(path, hash);
+  if (!entry || entry->uid != uid) return false;
+  if (!entry->IsLive(now)) {
+    DropLocked(entry->place);
+    return false;
+  }
+  TouchLocked(entry, now);
+  *fid = entry->fid;
+  return true;
+}
+
+void FidCache::TouchLocked(FidEntry* entry, uint32_t now) {
+  lru_.PushBack(entry);
+  Hold inBucket(fidtable_.LockOf(entry->hash % NumBuckets));
+  entry->lastTouched = now;
+}
+
+void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid) {
+  if (client_->dontCache_ || path.size() > MaxPathLen) return;
+  const uid_t uid = client_->GetThreadLocalUserId();
+  Hold hold(fidcacheMutex_);
+  EnterLocked(path, fid, uid, Clock::Get().WallSeconds());
+}
+
+void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children) {
+  if (client_->dontCache_ || children.empty()) return;
+  while (dirname.ends_with('/')) dirname.remove_suffix(1);
+  std::string path = std::string(dirname) + '/';
+  const uid_t uid = client_->GetThreadLocalUserId();
+  Hold hold(fidcacheMutex_);
+  const uint32_t now = Clock::Get().WallSeconds();
+  for (const Child& child : children) {
+    path.resize(dirname.size() + 1);
+    path += child.name;
+    if (path.size() <= MaxPathLen) EnterLocked(path, child.fid, uid, now);
+  }
+}
+
+void FidCache::EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now) {
+  path = WithoutOwnCluster(*client_, path);
+  const uint64_t hash = NameHash(path);
+  if (FidEntry* const old = FindLocked(path, hash)) {
+    if (old->fid == fid && old->uid == uid) return TouchLocked(old, now);
+    DropLocked(old->place);
+  } else if (byPath_.size() == MaxEntries) {
+    const FidEntry* const oldest = lru_.Front();
+    GTRACE(Fidcache, DEBUG,
+           "LRU threshold crossed items = %llu limit = %llu ..removing fid (%llu, %llu)",
+           byPath_.size() + 1, NumBuckets, oldest->fid.cid(), oldest->fid.cinum());
+    DropLocked(oldest->place);
+  }
+
+  ByPath::iterator place;
+  if (spare_) {
+    spare_.key() = path;
+    place = byPath_.insert(std::move(spare_)).position;
+  } else {
+    place = byPath_.try_emplace(std::string(path)).first;
+  }
+  FidEntry& entry = place->second;
+  entry.place = place;
+  entry.path = place->first;
+  entry.hash = hash;
+  entry.fid = fid;
+  entry.uid = uid;
+  entry.lastTouched = now;
+  lru_.PushBack(&entry);
+  fidtable_.Add(hash % NumBuckets, &entry);
+}
+
+void FidCache::DropLocked(ByPath::iterator place) {
+  FidEntry& entry = place->second;
+  fidtable_.Remove(entry.hash % NumBuckets, &entry);
+  entry.Unlink();
+  spare_ = byPath_.extract(place);
+}
+
+bool FidCache::DeleteFidCacheEntry(std::string_view path, Fid* fid) {
+  path = WithoutOwnCluster(*client_, path);
+  Hold hold(fidcacheMutex_);
+  const FidEntry* const entry = FindLocked(path, NameHash(path));
+  if (!entry) return false;
+  const bool live = entry->IsLive(Clock::Get().WallSeconds());
+  if (live && fid) *fid = entry->fid;
+  DropLocked(entry->place);
+  return live;
+}
+
+void FidCache::PurgeFidCacheEntries(int numPaths, const char* const* paths) {
+  Hold hold(fidcacheMutex_);
+  for (int i = 0; i < numPaths; ++i) {
+    if (!paths[i]) continue;
+    const std::string_view prefix = WithoutOwnCluster(*client_, paths[i]);
+    auto next = byPath_.lower_bound(prefix);
+    while (next != byPath_.end() && next->first.starts_with(prefix)) {
+      client_->itab_->Invalidate(next->second.fid, /*force=*/false);
+      DropLocked(next++);
+    }
+  }
+}
+
+size_t FidCache::size() {
+  Hold hold(fidcacheMutex_);
+  return byPath_.size();
+}
+
+void ClusterClient::DeletePathFromCache(const char* path) {
+  if (Fid fid; path && fidCache_->DeleteFidCacheEntry(path, &fid)) {
+    itab_->Invalidate(fid, /*force=*/true);
+  }
+}
+
+}  // namespace vorl::fs

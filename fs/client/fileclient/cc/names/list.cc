@@ -1,0 +1,195 @@
+// Listing a directory.
+
+#include <algorithm>
+#include <cerrno>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/client/fileclient/cc/names/progress.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+
+constexpr uint32_t DefaultCount = 16384;
+constexpr uint32_t FirstBudget = 64 << 10;
+constexpr uint32_t MaxBudget = 1 << 20;
+constexpr uint32_t SnapshotDirInode = 17;
+constexpr size_t MaxNameLen = 255;
+
+// Callers make paths of these, and remove by them.
+bool IsName(const std::string& name) {
+  return !name.empty() &&
+         std::none_of(name.begin(), name.end(), [](char c) { return c == '/' || c == '\0'; });
+}
+
+bool IsDots(std::string_view name) {
+  return name == "." || name == "..";
+}
+
+// The replies to a listing, one after the other.
+struct Pages {
+  Pages(ClusterClient* client, const FidMsg& dir, const char* dirname, bool showHidden,
+        uint64_t cookie)
+      : client(client), dirname(dirname ? dirname : "(nil)") {
+    *request.mutable_parent() = dir;
+    request.set_cookie(cookie);
+    request.set_bytecount(FirstBudget);
+    if (showHidden) request.set_showhidden(true);
+  }
+
+  // Fills `reply`, and moves the request's cookie behind it.
+  int Fetch() {
+    constexpr RequestPolicy Policy = {.procedure = ReaddirProc, .name = "ReaddirProc"};
+    if (!request.has_creds()) {
+      if (const int err = client->AddCredentials(request.mutable_creds())) return err;
+    }
+    if (const int err = Send(client, Policy, request.parent(), request, &reply,
+                             {.words = "Readdir name ", .of = dirname})) {
+      return err;
+    }
+    const uint64_t before = request.cookie();
+    if (!reply.ent().empty()) request.set_cookie(reply.ent().rbegin()->cookie());
+    return reply.eod() || progress.GoesOn(request.cookie() != before) ? 0 : EIO;
+  }
+
+  ClusterClient* const client;
+  const char* const dirname;
+  ReaddirRequest request;
+  ReaddirResponse reply;
+  PageProgress progress;
+};
+
+ClientFileAttr& AddRecord(const ReaddirEnt& entry, std::vector<ClientFileAttr>* fattrs) {
+  ClientFileAttr& record = fattrs->emplace_back();
+  record.name.assign(entry.name(), 0, MaxNameLen);
+  record.offset = entry.cookie();
+  if (entry.has_attr()) {
+    GetAttrFromMsg(entry.attr(), &record);
+    record.fid = entry.node();
+  }
+  return record;
+}
+
+// The record describes the root of the volume; there is none if that can't be had.
+void AddVolLinkRecord(ClusterClient* client, const FidMsg& dir, const ReaddirEnt& entry,
+                      bool showVols, std::vector<ClientFileAttr>* fattrs) {
+  const std::string& volume = entry.attr().volname();
+  const VolLinkAttributeType type = entry.attr().vollinkattr().type();
+  GTRACE(Client, DEBUG, "Readdirplus: Vollink for vol %s vtype %lld in Rdplus", volume, type);
+  FidMsg root;
+  ClientFileAttr record;
+  if (const int err = client->GetVolumeRootFidAndAttr(volume.c_str(), type, &root, &record, &dir)) {
+    GTRACE(Client, ERROR,
+           "Failed to fetch attributes for volume %s, error %lldfor fid %llu.%llu.%llu", volume,
+           err, FID_ARGS(dir));
+    return;
+  }
+  if (showVols) {
+    record.volAttr = ClientVolAttr{volume, type, entry.node()};
+    record.fileType = FTVolLink;
+  }
+  record.name.assign(entry.name(), 0, MaxNameLen);
+  record.offset = entry.cookie();
+  fattrs->push_back(std::move(record));
+}
+
+// A link's path stands for what it leads to.
+bool IsWorthCaching(const ReaddirEnt& entry) {
+  const AttrMsg& attr = entry.attr();
+  return attr.has_type() && attr.type() != FTSymlink && attr.type() != FTVolLink &&
+         entry.has_node() && !IsDots(entry.name());
+}
+
+}  // namespace
+
+int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
+                           std::vector<ClientFileAttr>* fattrs, bool showVols, bool showHidden,
+                           bool dontCacheFids, bool needsChildAttrs) {
+  return Readdir(dirFid, dirname, fattrs, showVols, showHidden, dontCacheFids, false, nullptr, 0,
+                 needsChildAttrs, 0);
+}
+
+int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
+                           std::vector<ClientFileAttr>* fattrs, bool showVols, bool showHidden,
+                           bool dontCacheFids, bool isFuseCall, const uint64_t* inCookie,
+                           uint32_t bufsize, bool needsChildAttrs, uint32_t numEntries,
+                           ListingEnd* end) {
+  Pages pages(this, *dirFid, dirname, showHidden, isFuseCall && inCookie ? *inCookie : 0);
+  ReaddirRequest& request = pages.request;
+  request.set_needrespattrschild(needsChildAttrs);
+  request.set_needrespattrsparent(true);
+  request.set_dircount(numEntries ? numEntries : DefaultCount);
+  if (isFuseCall) request.set_bytecount(bufsize);
+
+  // More would only push out the first.
+  size_t roomInCache = dontCacheFids || !dirname ? 0 : FidCache::MaxEntries;
+  std::vector<FidCache::Child> children;
+  do {
+    if (const int err = pages.Fetch()) return err;
+    request.set_bytecount(std::min<uint64_t>(request.bytecount() * uint64_t{4}, MaxBudget));
+    GTRACE(Client, DEBUG, "Readdirplus: resp Dir = %s, eod = %lld, numents = %lld", pages.dirname,
+           pages.reply.eod(), pages.reply.ent_size());
+    children.clear();
+    for (const ReaddirEnt& entry : pages.reply.ent()) {
+      if (!IsName(entry.name()) || (!isFuseCall && IsDots(entry.name()))) continue;
+      GTRACE(Client, DEBUG, "Readdirplus: Entry name \"%s\" node %llu.%llu.%llu cookie 0x%llx",
+             entry.name(), FID_ARGS(entry.node()), entry.cookie());
+      if (entry.attr().type() == FTVolLink) {
+        AddVolLinkRecord(this, *dirFid, entry, showVols, fattrs);
+      } else {
+        AddRecord(entry, fattrs);
+      }
+      GTRACE(Client, DEBUG, "Readdirplus: name = %s", entry.name());
+      if (children.size() < roomInCache && IsWorthCaching(entry)) {
+        children.push_back({entry.name(), entry.node()});
+      }
+      if (dirFid->cinum() == SnapshotDirInode && entry.has_node() && !IsDots(entry.name())) {
+        GTRACE(Client, DEBUG, "Readdir()::AddSnapMapEntry()");
+        cidCache_.AddSnapMapEntry(entry.node().cid(), dirFid->cid());
+      }
+    }
+    if (!children.empty()) fidCache_->CreateFidCacheEntries(dirname, children);
+    roomInCache -= children.size();
+  } while (!isFuseCall && !pages.reply.eod());
+
+  if (end) *end = {request.cookie(), pages.reply.eod()};
+  GTRACE(Client, DEBUG, "Readdirplus: resp status %lld", 0);
+  return 0;
+}
+
+int ClusterClient::ReaddirLite(const FidMsg* dirFid, const char* dirname,
+                               std::vector<ClientFileAttr>* fattrs, bool showHidden, int count,
+                               uint64_t cookie) {
+  if (count < 0) return EINVAL;
+  Pages pages(this, *dirFid, dirname, showHidden, cookie);
+  pages.request.set_needrespattrschild(false);
+  pages.request.set_needrespattrsparent(false);
+  pages.request.set_dironlyattrs(true);
+
+  const size_t limit = count ? count : SIZE_MAX;
+  while (fattrs->size() < limit && !pages.reply.eod()) {
+    pages.request.set_dircount(count ? limit - fattrs->size() : DefaultCount);
+    if (const int err = pages.Fetch()) return err;
+    GTRACE(Client, DEBUG, "Readdirlite: resp Dir = %s, eod = %d, numents = %d", pages.dirname,
+           pages.reply.eod(), pages.reply.ent_size());
+    for (const ReaddirEnt& entry : pages.reply.ent()) {
+      if (fattrs->size() == limit) break;
+      if (!IsName(entry.name()) || IsDots(entry.name())) continue;
+      GTRACE(Client, DEBUG, "Readdirlite: Entry name \"%s\" node %llu.%llu.%llu cookie 0x%llx",
+             entry.name(), FID_ARGS(entry.node()), entry.cookie());
+      AddRecord(entry, fattrs);
+    }
+  }
+  GTRACE(Client, DEBUG, "Readdirlite: resp status %lld", 0);
+  return 0;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,20 @@
+#pragma once
+
+namespace vorl::fs {
+
+// Ends a loop over a server's pages when they lead nowhere.
+class PageProgress {
+ public:
+  // Takes note of a reply; false once too many in a row have left the cookie
+  // where it was.
+  bool GoesOn(bool cookieMoved) {
+    stalls_ = cookieMoved ? 0 : stalls_ + 1;
+    return stalls_ < MaxStalls;
+  }
+
+ private:
+  static constexpr int MaxStalls = 16;
+  int stalls_ = 0;
+};
+
+}  // namespace vorl::fs

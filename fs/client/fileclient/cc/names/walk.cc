@@ -1,0 +1,336 @@
+// From a path to a fid. The servers do the walking; the client sends a further pass
+// where they stop: at a symbolic link, a volume link or another container.
+
+#include <cerrno>
+#include <cstring>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+
+constexpr int MaxLinks = 31;  // of each kind
+constexpr int MaxCrossings = 1024;
+
+bool IsGone(int err) {
+  return err == ENOENT || err == ESTALE;
+}
+
+// "." and ".." are the server's business.
+void GetPathComponents(std::string_view path, PathWalkPlusRequest* req) {
+  req->clear_pathcomponents();
+  while (!path.empty()) {
+    const std::string_view name = path.substr(0, path.find('/'));
+    if (!name.empty()) req->add_pathcomponents(name.data(), name.size());
+    path.remove_prefix(std::min(name.size() + 1, path.size()));
+  }
+  if (req->pathcomponents().empty()) req->add_pathcomponents(".");
+}
+
+// One walk, on its caller's stack.
+struct Walk {
+  int Run(const FidMsg* startFid, FidMsg* returnFid);
+
+  int SendPass();
+  const PathWalkComponentResult& last() const { return resp.presult(resp.presult_size() - 1); }
+  bool StoppedAtLastName() const { return resp.presult_size() == req.pathcomponents_size(); }
+  int Arrive(FidMsg* returnFid);
+  int FollowSymLink();
+  int LeaveCluster();
+  int CrossVolLink();
+  void CrossContainer();
+  void GoOnFrom(const Fid& dir);
+
+  ClusterClient& client;
+  PathWalkPlusRequest& req;
+  PathWalkPlusResponse& resp;
+  std::string path;  // a symbolic link replaces it
+  char** const trailpath;
+  const bool resolve_last;
+  ClientFileAttr* const fattr;
+  const char* const username;
+  const bool isTable;
+
+  int symLinks = 0;
+  int volLinks = 0;
+  int crossings = 0;
+  WriteStamp asked = NoStamp;
+  std::optional<ClientVolAttr> volAttr = {};
+};
+
+int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
+  GetPathComponents(path, &req);
+  const int numComponents = req.pathcomponents_size();
+  if (startFid) {
+    *req.mutable_parent() = *startFid;
+  } else {
+    client.GetRootFid(req.mutable_parent());
+  }
+  if (const int err = client.AddCredentials(req.mutable_creds(), username)) return err;
+
+  for (int err = 0, numCompRcvd = 0;;) {
+    if (err || (err = SendPass())) return err;
+    numCompRcvd += resp.presult_size();
+    GTRACE(Client, DEBUG,
+           "PathWalk: File %s, resp status %lld, PathWalk status %lld, number of components %u "
+           "numRcvdEntries = %lld, number of components received %u",
+           path, 0, resp.pstatus(), numComponents, resp.presult_size(), numCompRcvd);
+    // One that is missing, or of an unknown number, would read as WalkDone.
+    switch (const int pstatus = resp.has_pstatus() ? resp.pstatus() : 0) {
+      case WalkDone:
+        if ((err = Arrive(returnFid))) return err;
+        if (!startFid && !username) {
+          GTRACE(Client, DEBUG, "PathWalk: Adding %s Fid %llu.%llu.%llu to Fidcache", path,
+                 FID_ARGS(*returnFid));
+          client.fidCache_->CreateFidCacheEntry(path, *returnFid);
+        }
+        GTRACE(Client, DEBUG, "PathWalk: WalkDone File %s, resp fid %llu.%llu.%llu", path,
+               FID_ARGS(*returnFid));
+        return 0;
+      case WalkAbortedAtSymlink:
+        if (++symLinks > MaxLinks) return ELOOP;
+        volAttr.reset();
+        if (StoppedAtLastName() && !resolve_last) return Arrive(returnFid);
+        err = FollowSymLink();
+        GTRACE(Client, DEBUG, "PathWalk: WalkAbortedAtSymlink File %s, Processed symlink, err %lld",
+               path, err);
+        break;
+      case WalkAbortedAtVolLink:
+        if (++volLinks > MaxLinks) return ELOOP;
+        err = CrossVolLink();
+        GTRACE(Client, DEBUG, "PathWalk: WalkAbortedAtVolLink File %s, Processed volLink, err %lld",
+               path, err);
+        break;
+      case WalkAbortedAtContainer:
+        if (++crossings > MaxCrossings) return ELOOP;
+        CrossContainer();
+        break;
+      default:
+        GTRACE(Client, ERROR, "PathWalk failed with unknown status %lld for fid %llu.%llu.%llu",
+               pstatus, FID_ARGS(req.parent()));
+        return EINVAL;
+    }
+  }
+}
+
+// After 0, last() is a result of this pass and has a fid.
+int Walk::SendPass() {
+  constexpr RequestPolicy Policy = {.procedure = PathWalkPlusProc, .name = "PathWalkPlusProc"};
+  GTRACE(Client, DEBUG, "Pathwalk of %s started, pfid %llu.%llu.%llu", path,
+         FID_ARGS(req.parent()));
+  resp.Clear();
+  asked = client.itab_->Stamp();
+  if (const int err = Send(&client, Policy, req.parent(), req, &resp,
+                           {.words = "PathWalkPlus path ", .of = path.c_str()})) {
+    return err;
+  }
+  const int results = resp.presult_size();
+  return results > 0 && results <= req.pathcomponents_size() && last().has_node() ? 0 : EINVAL;
+}
+
+int Walk::Arrive(FidMsg* returnFid) {
+  const Fid fid = last().node();
+  fid.CopyTo(returnFid);
+  if (last().has_attr()) {
+    client.itab_->CreateOrUpdate(fid, nullptr, &last().attr(), /*getRef=*/false, /*touch=*/true,
+                                 /*updateIfCreated=*/false, nullptr, isTable, asked);
+    if (fattr) client.itab_->TellAttrs(fid, last().attr(), asked, fattr);
+  } else if (fattr) {
+    if (const int err = client.GetAttr(returnFid, fattr, username, nullptr, isTable)) return err;
+  }
+  if (fattr) fattr->volAttr = std::move(volAttr);
+  return 0;
+}
+
+int Walk::FollowSymLink() {
+  char buffer[MaxPathLen + 2];  // one more than fits, to notice that
+  if (const int err = client.Readlink(&last().node(), buffer, sizeof buffer)) return err;
+  const std::string_view target = buffer;
+  if (target.empty()) return EINVAL;
+  if (target.size() > MaxPathLen) return ENAMETOOLONG;
+
+  const std::string_view here = WithoutOwnCluster(client, target);
+  const bool leaves = here.size() == target.size() &&
+                      (target.starts_with("/vorl/") || target.starts_with("vorlfs://"));
+  const int rcvd = resp.presult_size(), sent = req.pathcomponents_size();
+  path = here;
+  if (leaves) {
+    GTRACE(Client, DEBUG, "AddTrailPath: path = %s, rcvd = %lld, sent = %lld, req.size = %lld",
+           path, rcvd, sent, sent);
+  } else {
+    GTRACE(Client, DEBUG, "ProcessSymLinkInResponse: path = %s, rcvd = %lld, sent = %lld", path,
+           rcvd, sent);
+    // It will be a key, and purges go by texts such as "/a/b".
+    while (path.ends_with('/')) path.pop_back();
+  }
+  for (int i = rcvd; i < sent; ++i) path.append("/").append(req.pathcomponents(i));
+  if (path.size() > MaxPathLen) return ENAMETOOLONG;
+  if (leaves) return LeaveCluster();
+
+  // A relative target starts at the root, too.
+  GetPathComponents(WithoutOwnCluster(client, path), &req);
+  client.GetRootFid(req.mutable_parent());
+  return 0;
+}
+
+int Walk::LeaveCluster() {
+  if (!trailpath) return PathLeavesCluster;
+  GTRACE(Client, DEBUG, "AddTrailPath: trailpath %s", path);
+  *trailpath = strdup(path.c_str());
+  return *trailpath ? int{PathLeavesCluster} : ENOMEM;
+}
+
+int Walk::CrossVolLink() {
+  const AttrMsg& link = last().attr();
+  if (link.volname().empty()) return EINVAL;
+  const VolLinkAttributeType type = link.vollinkattr().type();
+  GTRACE(Client, DEBUG, "PathWalk: crossing volume %s vtype %llu", link.volname(), type);
+  uint32_t cid = 0;
+  if (const int err =
+          client.cidCache_.GetCidForVolume(link.volname().c_str(), type, &cid, &req.parent())) {
+    return err;
+  }
+  if (fattr && StoppedAtLastName()) volAttr = ClientVolAttr{link.volname(), type, last().node()};
+  GoOnFrom(Fid::RootOf(cid));
+  return 0;
+}
+
+void Walk::CrossContainer() {
+  for (const PathWalkComponentResult& result : resp.presult()) {
+    if (!result.has_snapmap()) continue;
+    GTRACE(Client, DEBUG, "PathWalk()::AddSnapMapEntry()");
+    client.cidCache_.AddSnapMapEntry(result.snapmap().snapcid(), result.snapmap().rwcid());
+  }
+  GoOnFrom(last().node());
+}
+
+// With the names that this pass hasn't resolved.
+void Walk::GoOnFrom(const Fid& dir) {
+  req.mutable_pathcomponents()->DeleteSubrange(0, resp.presult_size());
+  if (req.pathcomponents().empty()) req.add_pathcomponents(".");
+  dir.CopyTo(req.mutable_parent());
+}
+
+// False if a walk is needed.
+bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* returnFid,
+                     ClientFileAttr* fattr, bool isTable) {
+  Fid fid;
+  if (!client->fidCache_->GetFidFromCache(path, &fid)) return false;
+  fid.CopyTo(returnFid);
+  const int err = fattr ? client->GetAttr(returnFid, fattr, nullptr, nullptr, isTable) : 0;
+  if (err == 0) return true;
+  client->fidCache_->DeleteFidCacheEntry(path, nullptr);
+  // This ends the streams of all who have the file open.
+  if (IsGone(err)) client->itab_->Invalidate(fid, /*force=*/true);
+  return false;
+}
+
+}  // namespace
+
+int ClusterClient::LookupFid(const char* start, const char* end, char** trailpath,
+                             FidMsg* returnFid, bool resolve_last, const FidMsg* startFid,
+                             ClientFileAttr* fattr, const char* username, bool* attrFromCache,
+                             bool isTable) {
+  GTRACE(Client, DEBUG, "Lookupfid : start = %s, end = %s", start ? start : "(nil)",
+         end ? end : "(nil)");
+  PathWalkPlusRequest req;
+  PathWalkPlusResponse resp;
+  return PathWalk(start, end, trailpath, returnFid, resolve_last, &req, &resp, startFid, fattr,
+                  username, attrFromCache, isTable);
+}
+
+int ClusterClient::PathWalk(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
+                            bool resolve_last, PathWalkPlusRequest* req, PathWalkPlusResponse* resp,
+                            const FidMsg* startFid, ClientFileAttr* fattr, const char* username,
+                            bool* attrFromCache, bool isTable, bool* metSymlink) {
+  if (attrFromCache) *attrFromCache = false;
+  if (metSymlink) *metSymlink = false;
+  if (!start || !returnFid || (end && end + 1 < start)) return EINVAL;
+  std::string_view path(start, end ? strnlen(start, end + 1 - start) : strlen(start));
+  if (path.size() > MaxPathLen) return ENAMETOOLONG;
+  if (fattr) fattr->volAttr.reset();
+  if (!startFid) path = WithoutOwnCluster(*this, path);
+  if (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
+
+  // Entries belong to the thread's user, not to one who is named.
+  if (!startFid && !username && AnswerFromCache(this, path, returnFid, fattr, isTable)) {
+    if (attrFromCache) *attrFromCache = fattr != nullptr;
+    return 0;
+  }
+  Walk walk = {*this, *req,     *resp,  std::string(path), trailpath, resolve_last,
+               fattr, username, isTable};
+  const int err = walk.Run(startFid, returnFid);
+  if (metSymlink) *metSymlink = walk.symLinks > 0;
+  return err;
+}
+
+int ClusterClient::GetParentFid(const char* path, FidMsg* fid, ClientFileAttr* fattr) {
+  const char* const slash = path ? strrchr(path, '/') : nullptr;
+  if (!slash || !fid || !fattr) return EINVAL;
+  GTRACE(Client, DEBUG, "-- GetParentFid  %s", path);
+  // The walk brings the attributes, and starts anew by itself if a cached fid is stale.
+  const int err = LookupFid(path, slash, nullptr, fid, true, nullptr, fattr);
+  if (err) {
+    GTRACE(Client, ERROR,
+           "GetParentFid failed for path %s, LookupFid error %s(%lld) for fid %llu.%llu.%llu", path,
+           STRERROR(err), err, FID_ARGS(*fid));
+  }
+  return err;
+}
+
+void ClusterClient::GetRootFid(FidMsg* fid) {
+  const uint32_t now = Clock::Get().WallSeconds();
+  const uint64_t lifetime = expireCidCacheInSecs;
+  const bool due = dontCache_ || (lifetime != 0 && rootCidLastRefreshed_ + lifetime < now);
+  if (due && !rootVolumeName_.empty() &&
+      GetVolumeRootFidAndAttr(rootVolumeName_.c_str(), VolLinkAttrTypeMirror, fid, nullptr,
+                              nullptr) == 0) {
+    rootCid_ = fid->cid();
+    rootCidLastRefreshed_ = now;
+    return;
+  }
+  Fid::RootOf(rootCid_).CopyTo(fid);
+}
+
+int ClusterClient::GetVolumeRootFidAndAttr(const char* volName, VolLinkAttributeType vtype,
+                                           FidMsg* f, ClientFileAttr* fattr, const FidMsg* pfid) {
+  uint32_t cid = 0;
+  if (const int err = cidCache_.GetCidForVolume(volName, vtype, &cid, pfid)) return err;
+  Fid::RootOf(cid).CopyTo(f);
+  return fattr ? GetAttr(f, fattr) : 0;
+}
+
+int ClusterClient::GetRootInfo(FidMsg* f) {
+  constexpr RequestPolicy Policy = {.procedure = GetRootProc, .name = "GetRootProc"};
+  GetRootRequest request;
+  request.set_cid(f->cid());
+  if (const int err = AddCredentials(request.mutable_creds())) return err;
+  GetRootResponse reply;
+  int err = Send(this, Policy, *f, request, &reply, {.words = "GetRoot"});
+  if (err == 0 && !reply.has_fid()) err = EINVAL;
+  if (err) {
+    GTRACE(Client, ERROR, "GetRoot rpc failed, error %lld for fid %llu.%llu.%llu", err,
+           FID_ARGS(*f));
+    return err;
+  }
+  *f = reply.fid();
+  GTRACE(Client, DEBUG, "root fid : %llu.%llu.%llu", FID_ARGS(*f));
+  return 0;
+}
+
+}  // namespace vorl::fs
