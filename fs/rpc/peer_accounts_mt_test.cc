@@ -121,6 +121,8 @@ class Peer {
       Turn();
     }
   }
+  // A little, without a turn.
+  void Write(const std::string& bytes) { EXPECT_GT(write(sock_, bytes.data(), bytes.size()), 0); }
   bool isOpen() const { return send(sock_, "", 0, MSG_NOSIGNAL) == 0; }
 
  private:
@@ -192,9 +194,6 @@ TEST(PeerAccounts, WhoHoldsMostIsClosed) {
       {"one claim beyond it", {{Claim(1000)}, {Claim(100'001)}}, "+-"},
       {"the last claim is small", {{Claim(30'000)}, {Claim(69'000)}, {Claim(2000)}}, "+-+"},
       {"the last claim is the largest", {{Claim(50'000)}, {Claim(51'000)}}, "+-"},
-      {"what is given up is free at once",
-       {{Claim(90'000)}, {Claim(80'000)}, {Claim(70'000)}, {Claim(60'000)}},
-       "---+"},
       {"whole messages", {{Frame(30'000), 3}, {Frame(20'000)}}, "-+"},
       {"bulk data", {{Claim(90'000)}, {Frame(10, 50'000)}}, "++"},
       {"as many requests as allowed", {{Frame(1), 9}, {Frame(1)}}, "++"},
@@ -215,6 +214,21 @@ TEST(PeerAccounts, WhoHoldsMostIsClosed) {
     };
     WithServer(test, c.cluster);
   }
+}
+
+// Or strangers who come in one round of events would reach the last bound.
+TEST(PeerAccounts, ClaimsOfClosedSocketsAreFreeAtOnce) {
+  WithServer([] {
+    std::deque<Peer> peers;
+    for (const size_t msgLen : {90'000, 80'000, 70'000, 60'000}) {
+      peers.emplace_back("").Write(Claim(msgLen));
+    }
+    Turn();
+    int open = 0;
+    for (const Peer& peer : peers) open += peer.isOpen();
+    EXPECT_EQ(open, 1);
+    EXPECT_TRUE(peers.back().isOpen());
+  });
 }
 
 TEST(PeerAccounts, AnswerThatHasLeftFreesAll) {
