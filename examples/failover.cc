@@ -5,7 +5,7 @@
 #include <string>
 #include <thread>
 
-#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "examples/connect.h"
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/common/errors.h"
@@ -74,16 +74,7 @@ int AskAllTheTime(ClusterClient* client, standin::Cluster* cluster, uint32_t cid
 int main() {
   standin::Cluster cluster({.servers = 3});
   const int cid = cluster.AddContainer({0, 1, 2});
-  FCClusterConfParser clusters;
-  const auto radas = clusters.GetClusterHostPorts(clusters.GetDefaultClusterEntry());
-  int err;
-  ClusterClient* const client =
-      ClusterClient::GetClient(nullptr, clusters.GetDefaultClusterName(), radas.data(),
-                               radas.size(), 0, 0, 0, nullptr, nullptr, false, nullptr, &err);
-  if (!client) {
-    printf("No cluster: %s\n", STRERROR(err));
-    return 1;
-  }
+  const auto client = Connect();
 
   printf("Three servers hold container %d. A client asks for it all the time.\n\n", cid);
   Now();  // the clock starts
@@ -94,9 +85,8 @@ int main() {
       cluster.KillServer(server);
     }
   });
-  const int requests = AskAllTheTime(client, &cluster, cid, 3 * LifeOfAServer);
+  const int requests = AskAllTheTime(client.get(), &cluster, cid, 3 * LifeOfAServer);
   fate.join();
-  ClusterClient::PutClient(client);
   if (requests == 0) return 1;
 
   const standin::Node& rada = cluster.rada();

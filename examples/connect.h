@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/common/errors.h"
+
+namespace vorl::fs {
+
+// A client of the first cluster in the clusters file. Without one the program ends.
+inline std::unique_ptr<ClusterClient> Connect() {
+  FCClusterConfParser clusters;
+  const auto radas = clusters.GetClusterHostPorts(clusters.GetDefaultClusterEntry());
+  int err;
+  std::unique_ptr<ClusterClient> client(
+      ClusterClient::GetClient(nullptr, clusters.GetDefaultClusterName(), radas.data(),
+                               radas.size(), 0, 0, 0, nullptr, nullptr, false, nullptr, &err));
+  if (!client) {
+    printf("No cluster: %s\n", STRERROR(err));
+    exit(1);
+  }
+  return client;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,226 @@
+// Making files.
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/names/changes.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+
+constexpr uint32_t DanglingSeconds = 7200;
+
+// What all requests for a new name carry. The modification time is the stamp by
+// which the creator knows his file.
+template <class Request>
+int FillCreate(const ClusterClient& client, const FidMsg& parent, const char* name, int mode,
+               Request* request) {
+  *request->mutable_parent() = parent;
+  request->set_name(name);
+  SetattrMsg* const sattr = request->mutable_sattr();
+  sattr->set_mode(mode);
+  const timeval now = Clock::Get().WallTime();
+  sattr->mutable_mtime()->set_sec(now.tv_sec);
+  sattr->mutable_mtime()->set_husec(now.tv_usec / 100);
+  return client.AddCredentials(request->mutable_creds(), nullptr, sattr);
+}
+
+// Whether the file that is in the way was made by this very request, whose reply
+// got lost. The stamp alone won't do: two calls within 100 us have the same.
+bool IsOwnCreation(const AttrMsg& existing, const FileTimeMsg& stamp, int timesSent) {
+  const auto isStamp = [&stamp](const FileTimeMsg& time) {
+    return time.sec() == stamp.sec() && time.husec() == stamp.husec();
+  };
+  return timesSent > 1 && existing.size() == 0 && isStamp(existing.mtime()) &&
+         isStamp(existing.atime());
+}
+
+bool LooksInvalid(const FidMsg& fid) {
+  return static_cast<int32_t>(fid.cid() | fid.cinum() | fid.uniq()) < 0;
+}
+
+}  // namespace
+
+Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,
+                             const char* parent_path, int* perror, ClientFileAttr* respFattr,
+                             uint64_t* nameSizeInBytes) {
+  const char* const ppath = parent_path ? parent_path : "";
+  GTRACE(Client, DEBUG, ">Create: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
+         FID_ARGS(*parent));
+  const auto fail = [&](int err) -> Inode* {
+    GTRACE(Client, ERROR, "Create failed for file %s, error %s(%lld) fid %llu.%llu.%llu", file,
+           STRERROR(err), err, FID_ARGS(*parent));
+    *perror = err;
+    return nullptr;
+  };
+  if (fattr->keytype != 0) return fail(EINVAL);
+  CreateRequest request;
+  if ((*perror = FillCreate(*this, *parent, file, fattr->mode, &request))) return nullptr;
+  SetattrMsg* const sattr = request.mutable_sattr();
+  *sattr->mutable_atime() = sattr->mtime();
+  if (fattr->mask & ChunkSizeBit) sattr->set_chunksize(fattr->chunkSize);
+  request.set_needrespattrs(true);
+  if (nameSizeInBytes) request.set_needcontainersize(true);
+
+  const WriteStamp asked = itab_->Stamp();
+  CreateResponse reply;
+  int timesSent = 0;
+  int err = Send(this, FileUpdate(CreateProc, "CreateProc"), *parent, request, &reply,
+                 {.words = "Create File ", .of = file, .timesSent = &timesSent});
+  if (err != 0 && err != EEXIST) return fail(err);
+  if (!reply.has_postchildattr()) {
+    GTRACE(Client, ERROR,
+           "Create failed for file %s, No attributes returned in response. fid %llu.%llu.%llu",
+           file, FID_ARGS(*parent));
+    TellContainerSize(reply, nameSizeInBytes);
+    *perror = EINVAL;
+    return nullptr;
+  }
+  if (!reply.has_child()) return fail(EINVAL);
+  const AttrMsg& attr = reply.postchildattr();
+  if (attr.type() == FTDirectory) return fail(EISDIR);
+
+  Inode* const inode =
+      itab_->CreateOrUpdate(reply.child(), nullptr, &attr, /*getRef=*/true,
+                            /*touch=*/true, /*updateIfCreated=*/true, nullptr, false, asked);
+  if (!inode) return fail(ENFILE);
+  inode->SetName(file);
+  itab_->SetPlace(inode, *parent, file);
+  *respFattr = inode->Attrs();
+  GTRACE(Client, DEBUG, "Create: File %s using chunkSize %llu", file, respFattr->chunkSize);
+  if (respFattr->chunkSize == 0)
+    GTRACE(Client, DEBUG, "Create: File %s, No fidmap for the file", file);
+
+  if (err == EEXIST && IsOwnCreation(attr, sattr->mtime(), timesSent)) err = 0;
+  if (err == 0 && reply.has_postparentattr())
+    itab_->CacheThisInode(*parent, reply.postparentattr());
+  if (LooksInvalid(reply.child())) {
+    GTRACE(Client, ERROR, "INVALID_FID: fid %llu.%llu.%llu for the file %s, ppath %s is invalid",
+           FID_ARGS(reply.child()), file, ppath);
+  }
+  // A link's path stands for what it leads to.
+  if (parent_path && attr.type() != FTSymlink && attr.type() != FTVolLink) {
+    fidCache_->CreateFidCacheEntry(parent_path, reply.child());
+  }
+  TellContainerSize(reply, nameSizeInBytes);
+  GTRACE(Client, DEBUG, "<Create: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
+         FID_ARGS(*parent));
+  *perror = err;
+  return inode;
+}
+
+Inode* ClusterClient::CreateDevice(const FidMsg* parent, const char* file,
+                                   const ClientFileAttr* fattr, const char* parent_path,
+                                   int* perror, ClientFileAttr* respFattr) {
+  const char* const ppath = parent_path ? parent_path : "";
+  GTRACE(Client, DEBUG, ">Create: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
+         FID_ARGS(*parent));
+  *perror = EINVAL;
+  if (fattr->keytype != 0 || !FileSubType_IsValid(fattr->filesubType)) return nullptr;
+  CreateDevRequest request;
+  if ((*perror = FillCreate(*this, *parent, file, fattr->mode, &request))) return nullptr;
+  *request.mutable_sattr()->mutable_atime() = request.sattr().mtime();
+  request.set_subtype(static_cast<FileSubType>(fattr->filesubType));
+  request.set_major(fattr->major);
+  request.set_minor(fattr->minor);
+  request.set_needrespattrs(true);
+
+  CreateDevResponse reply;
+  int timesSent = 0;
+  int err = Send(this, FileUpdate(CreateDevProc, "CreateDevProc"), *parent, request, &reply,
+                 {.words = "CreateDev File ", .of = file, .timesSent = &timesSent});
+  const AttrMsg& attr = reply.postchildattr();
+  if (err == EEXIST && IsOwnCreation(attr, request.sattr().mtime(), timesSent)) err = 0;
+  if (err == 0 && !(reply.has_child() && reply.has_postchildattr())) err = EINVAL;
+  *perror = err;
+  if (err) {
+    GTRACE(Client, ERROR, "CreateDevice failed for file %s, error %s(%lld) fid %llu.%llu.%llu",
+           file, STRERROR(err), err, FID_ARGS(*parent));
+    return nullptr;
+  }
+
+  if (reply.has_postparentattr()) itab_->CacheThisInode(*parent, reply.postparentattr());
+  if (LooksInvalid(reply.child())) {
+    GTRACE(Client, ERROR,
+           "CreateDevice INVALID_FID: fid %llu.%llu.%llu for the file %s, ppath %s is invalid",
+           FID_ARGS(reply.child()), file, ppath);
+  }
+  TellAttrs(attr, reply.child(), respFattr);
+  itab_->CacheThisInode(reply.child(), attr);
+  if (parent_path) fidCache_->CreateFidCacheEntry(parent_path, reply.child());
+  GTRACE(Client, DEBUG, "<CreateDevice: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
+         FID_ARGS(*parent));
+  return nullptr;
+}
+
+int ClusterClient::CreateKvStore(const FidMsg* parent, const char* file,
+                                 const ClientFileAttr* fattr) {
+  if (!FSKeyType_IsValid(fattr->keytype)) return EINVAL;
+  CreateKvstoreRequest request;
+  if (const int err = FillCreate(*this, *parent, file, fattr->mode, &request)) return err;
+  if (fattr->keytype != 0)
+    request.mutable_sattr()->set_keytype(static_cast<FSKeyType>(fattr->keytype));
+  GTRACE(Client, DEBUG, "sec = %llu husec = %llu", request.sattr().mtime().sec(),
+         request.sattr().mtime().husec());
+
+  CreateKvstoreResponse reply;
+  const int err = Send(this, FileUpdate(CreateKvstoreProc, "CreateKvstore"), *parent, request,
+                       &reply, {.words = "CreateKvstoreProc file ", .of = file});
+  GTRACE(Client, DEBUG, "CreateKvstore: File %s, resp status %lld", file, err);
+  if (reply.has_child()) {
+    GTRACE(Client, DEBUG, "CreateKvstore: File %s, resp fid %llu.%llu.%llu", file,
+           FID_ARGS(reply.child()));
+  }
+  return err;
+}
+
+int ClusterClient::CreateDanglingWithTimeout(uint32_t cid, const FidMsg* parent, FileType ft,
+                                             FileSubType fst, const CredentialsMsg* creds,
+                                             FidMsg* retfid) {
+  if (ft != FTRegular || !FileSubType_IsValid(fst) || !NamesAUser(creds)) return EINVAL;
+  CreateDanglingWithTimeoutRequest request;
+  request.set_cid(cid);
+  request.set_ftype(ft);
+  request.set_fsubtype(fst);
+  request.set_deleteaftersecs(DanglingSeconds);
+  request.set_deleteflags(DeleteTypeMe);
+  request.set_needrespattrs(false);
+  *request.mutable_creds() = *creds;
+  SetattrMsg* const sattr = request.mutable_sattr();
+  sattr->set_mode(0666);
+  sattr->set_uid(creds->uid());
+  sattr->set_gid(creds->gids(0));
+  sattr->set_chunksize(0);
+  sattr->set_cancompress(true);
+  sattr->set_compressortype(FCT_LZ4);
+  if (parent) {
+    *request.mutable_parent() = *parent;
+    GTRACE(Client, DEBUG, "CreateDanglingwith parent tableFid %u.%u.%u\n", FID_ARGS(*parent));
+  }
+
+  const Fid container(cid, 0, 0);
+  CreateDanglingWithTimeoutResponse reply;
+  int err = Send(this, FileUpdate(CreateDanglingWithTimeoutProc, "CreateDanglingWithTimeoutProc,"),
+                 container, request, &reply, {.words = "CreateDanglingWithTimeout"});
+  if (err == 0 && !reply.has_child()) err = EINVAL;
+  if (err) {
+    GTRACE(Client, ERROR,
+           "CreateDanglingWithTimeoutProc failed with error %s(%lld) for fid %llu.%llu.%llu",
+           STRERROR(err), err, FID_ARGS(container));
+    return err;
+  }
+  *retfid = reply.child();
+  return 0;
+}
+
+}  // namespace vorl::fs

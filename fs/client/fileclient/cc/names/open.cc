@@ -1,0 +1,194 @@
+// Opening files that exist.
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <optional>
+#include <string>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/names/changes.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+
+const char* NameOfType(int type) {
+  switch (type) {
+    case FTRegular:
+      return "regular file";
+    case FTDirectory:
+      return "directory";
+    case FTSymlink:
+      return "symbolic link";
+    case FTVolLink:
+      return "volume link";
+    case FTKvstore:
+      return "kvstore file";
+    default:
+      return "unknown";
+  }
+}
+
+bool PassesForRegular(int type) {
+  return type == FTRegular || type == FTSymlink;
+}
+
+Inode* Fail(int err, int* ret) {
+  *ret = err;
+  return nullptr;
+}
+
+Inode* TakeReference(InodeTab* itab, const FidMsg& fid, const ClientFileAttr& fattr,
+                     bool replaceAttrs, WriteStamp asked, int* ret) {
+  Inode* const inode = itab->CreateOrUpdate(fid, &fattr, nullptr, /*getRef=*/true, /*touch=*/false,
+                                            replaceAttrs, nullptr, false, asked);
+  return inode ? inode : Fail(ENFILE, ret);
+}
+
+int ExtendTrail(char** trailpath, const char* rest) {
+  if (!trailpath || !*trailpath) return PathLeavesCluster;
+  const std::string whole = std::string(*trailpath) + rest;
+  free(*trailpath);
+  *trailpath = nullptr;
+  if (whole.size() >= PATH_MAX) return ENAMETOOLONG;
+  *trailpath = strdup(whole.c_str());
+  return *trailpath ? PathLeavesCluster : ENOMEM;
+}
+
+// A name in a cached directory needs no walk from the root. Nothing if it does.
+std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file, char** trailpath,
+                                        FidMsg* fid, ClientFileAttr* fattr) {
+  const char* const slash = strrchr(file, '/');
+  if (!slash || slash[1] == '\0' || strlen(file) >= PATH_MAX) return {};
+  const std::string parentPath(file, slash);
+  if (Fid cached; !client->fidCache_->GetFidFromCache(parentPath, &cached)) {
+    GTRACE(Client, DEBUG, ">Open: parent dir %s not found in cache", parentPath);
+    return {};
+  }
+  FidMsg parent;
+  if (const int err = client->LookupFid(parentPath.c_str(), nullptr, trailpath, &parent, true)) {
+    GTRACE(Client, DEBUG, "Open failed for file %s, parent LookupFid error %s(%lld)", file,
+           STRERROR(err), err);
+    return err == PathLeavesCluster ? ExtendTrail(trailpath, slash) : err;
+  }
+  if (const int err = client->LookupFid(slash + 1, nullptr, trailpath, fid, false, &parent, fattr))
+    return err;
+  // The path of a symbolic link is never cached.
+  if (fattr->fileType == FTSymlink)
+    return client->LookupFid(slash + 1, nullptr, trailpath, fid, true, &parent, fattr);
+  client->fidCache_->CreateFidCacheEntry(file, *fid);
+  return 0;
+}
+
+int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fid,
+           ClientFileAttr* fattr) {
+  if (Fid cached; !client->fidCache_->GetFidFromCache(file, &cached)) {
+    GTRACE(Client, DEBUG, ">Open: file %s not found in cache", file);
+    if (const auto err = LookupInCachedParent(client, file, trailpath, fid, fattr)) return *err;
+  }
+  return client->LookupFid(file, nullptr, trailpath, fid, true, nullptr, fattr);
+}
+
+}  // namespace
+
+Inode* ClusterClient::Open(const char* file, int* ret, bool failIfNotRegular, char** trailpath) {
+  GTRACE(Client, DEBUG, ">Open: file %s", file);
+  FidMsg fid;
+  ClientFileAttr fattr;
+  const WriteStamp asked = itab_->Stamp();
+  if (const int err = Lookup(this, file, trailpath, &fid, &fattr)) {
+    TRACE_FAILED_LOOKUP(err, "Open failed for file %s, LookupFid error %s(%lld)", file,
+                        STRERROR(err), err);
+    return Fail(err, ret);
+  }
+  if (failIfNotRegular && !PassesForRegular(fattr.fileType)) {
+    GTRACE(Client, ERROR, "Open failed for file %s, attempt to open a %s", file,
+           NameOfType(fattr.fileType));
+    return Fail(EINVAL, ret);
+  }
+  fattr.name = file;
+  Inode* const inode = TakeReference(itab_.get(), fid, fattr, true, asked, ret);
+  GTRACE(Client, DEBUG, "<Open: File %s, chunksize %llu, allocated inode %p", file, fattr.chunkSize,
+         inode);
+  return inode;
+}
+
+Inode* ClusterClient::Open(const FidMsg* fid, int* ret, bool failIfNotRegular) {
+  GTRACE(Client, DEBUG, ">Open: file %llu.%llu.%llu", FID_ARGS(*fid));
+  FidMsg node = *fid;
+  ClientFileAttr fattr;
+  const WriteStamp asked = itab_->Stamp();
+  if (const int err = DoGetAttr(&node, &fattr)) {
+    GTRACE(Client, ERROR, "GetAttr failed error %s(%lld) when trying to open file %llu.%llu.%llu",
+           STRERROR(err), err, FID_ARGS(node));
+    return Fail(err, ret);
+  }
+  itab_->CreateOrUpdate(node, &fattr, nullptr, /*getRef=*/false, /*touch=*/true,
+                        /*updateIfCreated=*/true, nullptr, false, asked);
+  if (failIfNotRegular && !PassesForRegular(fattr.fileType)) {
+    GTRACE(Client, ERROR, "Open failed for file %llu.%llu.%llu, attempt to open a %s",
+           FID_ARGS(node), NameOfType(fattr.fileType));
+    return Fail(EINVAL, ret);
+  }
+  char name[40];
+  snprintf(name, sizeof name, "%u.%u.%u", FID_ARGS(node));
+  fattr.name = name;
+  Inode* const inode = TakeReference(itab_.get(), node, fattr, true, asked, ret);
+  GTRACE(Client, DEBUG, "<Open: File %llu.%llu.%llu, chunksize %llu, allocated inode %p",
+         FID_ARGS(node), fattr.chunkSize, inode);
+  return inode;
+}
+
+Inode* ClusterClient::OpenFid(const FidMsg* pfid, const char* file, const uint64_t* ipPorts,
+                              int numIps, int* ret) {
+  GTRACE(Client, DEBUG, ">OpenFid: file %s, pfid %llu.%llu.%llu, numIps %lld", file,
+         FID_ARGS(*pfid), numIps);
+  AddIpsToCache(pfid->cid(), ipPorts, numIps);
+  FidMsg fid;
+  ClientFileAttr fattr;
+  const WriteStamp asked = itab_->Stamp();
+  if (const int err = LookupFid(file, nullptr, nullptr, &fid, false, pfid, &fattr)) {
+    TRACE_FAILED_LOOKUP(err, "OpenFid failed for file %s, LookupFid error %s(%lld)", file,
+                        STRERROR(err), err);
+    return Fail(err, ret);
+  }
+  if (fattr.fileType != FTRegular) {
+    GTRACE(Client, ERROR, "OpenFid failed for file %s, attempt to open a %s", file,
+           NameOfType(fattr.fileType));
+    return Fail(EINVAL, ret);
+  }
+  Inode* const inode = TakeReference(itab_.get(), fid, fattr, true, asked, ret);
+  GTRACE(Client, DEBUG, "<OpenFid: file %s, pfid %llu.%llu.%llu, allocated inode %p", file,
+         FID_ARGS(*pfid), inode);
+  return inode;
+}
+
+Inode* ClusterClient::OpenFidWithParams(const FidMsg* fid, const uint64_t* ipPorts, int numIps,
+                                        uint64_t chunkSize, uint64_t fileSize, int* ret) {
+  GTRACE(Client, DEBUG, ">OpenFid: Fid %llu.%llu.%llu, chunksize %llu, filesize %llu",
+         FID_ARGS(*fid), chunkSize, fileSize);
+  AddIpsToCache(fid->cid(), ipPorts, numIps);
+  ClientFileAttr fattr;
+  fattr.chunkSize = chunkSize;
+  fattr.fileSize = fileSize;
+  fattr.fileType = FTRegular;
+  fattr.fid = *fid;
+  Inode* const inode = TakeReference(itab_.get(), *fid, fattr, false, NoStamp, ret);
+  GTRACE(Client, DEBUG,
+         "<OpenFid: Fid %llu.%llu.%llu, chunksize %llu,filesize %llu, allocated inode %p",
+         FID_ARGS(*fid), chunkSize, fileSize, inode);
+  return inode;
+}
+
+}  // namespace vorl::fs
