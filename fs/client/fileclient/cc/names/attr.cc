@@ -140,8 +140,8 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   if (!reply.has_attr()) return EINVAL;
 
   if (truncates) {
+    itab_->IncrementVersion(*fid, fattr->fileSize);  // while it knows the old end
     itab_->Truncated(*fid, fattr->fileSize);
-    itab_->IncrementVersion(*fid, fattr->fileSize);
   } else if (mask & (ModeBit | UserBit | GroupBit)) {
     itab_->IncrementVersion(*fid, 0);
   }
