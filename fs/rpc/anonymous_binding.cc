@@ -11,14 +11,22 @@
 
 // The bindings of peers that connected to this process.
 namespace vorl::fs {
+namespace {
+
+// Whether the header tells where the peer listens.
+bool NamesAServer(const RpcHeader& hdr, uint32_t peerIp) {
+  // All processes of this host share its addresses.
+  const bool isLoopback = peerIp >> 24 == IN_LOOPBACKNET;
+  return !isLoopback && hdr.ipaddr_size() > 0 && hdr.has_port();
+}
+
+}  // namespace
 
 RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHeader& hdr,
                                                                      uint32_t peerIp) {
-  std::vector<uint32_t> ips(hdr.ipaddr().begin(), hdr.ipaddr().end());
-  // All processes of this host share its addresses.
-  const bool isLoopback = peerIp >> 24 == IN_LOOPBACKNET;
-  if (isLoopback || ips.empty() || !hdr.has_port()) return CreateAnon(peerIp);
+  if (!NamesAServer(hdr, peerIp)) return CreateAnon(peerIp);
 
+  const std::vector<uint32_t> ips(hdr.ipaddr().begin(), hdr.ipaddr().end());
   RpcBinding::Options options;
   options.isAnon = true;
   options.flags = hdr.flags();
@@ -53,12 +61,18 @@ RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHe
   return nullptr;
 }
 
-RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, const Key* sessionKey,
-                                                  uint32_t peerIp) {
+RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, const RpcHeader& hdr,
+                                                  bool opensSession, uint32_t peerIp) {
   Connection* conn = nullptr;
-  if (!sessionKey) {
+  if (opensSession) {
     conn = CreateAnon(peerIp);
-  } else if (RpcBinding* binding = FindSession(*sessionKey, ticket.uid())) {
+    // Not his addresses: those that he is seen at count, and none leads to his session.
+    if (NamesAServer(hdr, peerIp)) {
+      conn->binding_->port_ = hdr.port();
+      conn->binding_->flags_ = hdr.flags() & 0xff;
+      conn->binding_->peerId_ = hdr.myid();
+    }
+  } else if (RpcBinding* binding = FindSession(hdr.sessionkey(), ticket.uid())) {
     conn = IdleConnection(binding, peerIp);
     std::lock_guard<std::mutex> hold(wkBindingMtx);
     if (!conn) conn = AddConnectionLocked(binding, peerIp);

@@ -3,14 +3,18 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <string>
+#include <utility>
 #include <vector>
 
+#include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/connection.h"
 #include "fs/rpc/host_addresses.h"
 #include "fs/rpc/rpcadminserver.pb.h"
 #include "fs/rpc/server.h"
+#include "testing/cluster/ticket.h"
 
 // Without an RPC thread: the tests play it.
 namespace vorl::fs {
@@ -40,13 +44,17 @@ RpcHeader Introduce(const Peer& peer) {
   return hdr;
 }
 
-// Null if it is turned away.
-Connection* Connect(uint32_t from, const Peer& peer) {
-  RpcServer* server = Server();
-  Connection* conn = RpcBindingInstance::Get().FindExistingOrCreateAnon(Introduce(peer), from);
+void GiveSocket(Connection* conn) {
   int pair[2];
   EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, pair), 0);
-  if (conn) conn->TakeSocket(server->AddSocket(pair[0], conn));
+  conn->TakeSocket(Server()->AddSocket(pair[0], conn));
+}
+
+// Null if it is turned away.
+Connection* Connect(uint32_t from, const Peer& peer) {
+  Server();
+  Connection* conn = RpcBindingInstance::Get().FindExistingOrCreateAnon(Introduce(peer), from);
+  if (conn) GiveSocket(conn);
   return conn;
 }
 
@@ -105,6 +113,47 @@ TEST(AnonymousBinding, OneForEachPeer) {
   }
   RpcBinding* named = RpcBinding::GetBindingTo(1, &A, 5000);
   EXPECT_NE(named, first) << "calls to a server must not go to who claims to be it";
+}
+
+TEST(AnonymousBinding, ASessionKnowsWhereItsPeerListens) {
+  constexpr uint32_t A = 0x0a000501, B = A + 1, Outside = 0xc0000209, Loopback = 0x7f000001;
+  Server();
+  Key key;
+  key.set_key(std::string(32, 's'));
+  Security::GetSecurityInstance()->keyStore().SetKey(ServerKey, key);
+  Ticket wanted;
+  wanted.mutable_usercreds()->set_uid(1000);
+  PeerTicket ticket;
+  ASSERT_EQ(ticket.Open(StringRef(standin::MakeTicket(wanted, key.key()).encryptedticket()), 0), 0);
+  const Peer peer = {{B, A}, 5000, 7};
+  const struct {
+    const char* what;
+    uint32_t from;
+    Peer peer;
+    bool known;
+  } kCases[] = {
+      {"a server", A, peer, true},
+      {"its second session", A, peer, true},
+      {"seen at another address", Outside, peer, true},
+      {"no address told", A, {{}, 5000, 7}, false},
+      {"no port told", A, {{B, A}, 0, 7}, false},
+      {"from this host", Loopback, peer, false},
+  };
+  RpcBinding* before = nullptr;
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Connection* conn = RpcBindingInstance::Get().Admit(ticket, Introduce(c.peer), true, c.from);
+    GiveSocket(conn);
+    RpcBinding* binding = conn->binding_;
+    EXPECT_NE(binding, std::exchange(before, binding));
+    EXPECT_EQ(binding->GetPeer(), uint64_t{c.from} << 32 | (c.known ? 5000 : 0));
+    EXPECT_EQ(binding->numIps_, 1);
+    EXPECT_EQ(binding->flags_, c.known ? uint32_t{RpcBinding::TellPeersApart} : 0);
+    RpcConnectionInfo info;
+    conn->Describe(&info);
+    EXPECT_EQ(info.peerid(), c.known ? 7u : 0);
+    EXPECT_NE(Connect(c.from, c.peer)->binding_, binding) << "no address finds it";
+  }
 }
 
 // Its earlier connections were never closed.

@@ -41,9 +41,10 @@ class RpcBindingInstance {
   Connection* FindExistingOrCreateAnon(const RpcHeader& hdr, uint32_t peerIp);
 
   // The same on a secure process, for a peer who has shown a ticket: on a binding
-  // of his own, or on that of an earlier connection of his whose session key he
-  // knows. Null if there is none.
-  Connection* Admit(const PeerTicket& ticket, const Key* sessionKey, uint32_t peerIp);
+  // of his own, or on that of an earlier connection of his whose session key the
+  // header has. Null if there is none.
+  Connection* Admit(const PeerTicket& ticket, const RpcHeader& hdr, bool opensSession,
+                    uint32_t peerIp);
 
   // The binding whose session this user has opened and that has this key, or null.
   static RpcBinding* FindSession(const Key& key, uint32_t uid);

@@ -342,8 +342,7 @@ bool Incoming::JoinBinding(const RpcHeader& hdr) {
   peerIp_ = ntohl(peer.sin_addr.s_addr);
   RpcBindingInstance& instance = RpcBindingInstance::Get();
   if (introduction_) {
-    const Key* sessionKey = request_->isAuthRequest() ? nullptr : &hdr.sessionkey();
-    conn_ = instance.Admit(introduction_->ticket, sessionKey, peerIp_);
+    conn_ = instance.Admit(introduction_->ticket, hdr, request_->isAuthRequest(), peerIp_);
   } else {
     conn_ = instance.FindExistingOrCreateAnon(hdr, peerIp_);
   }

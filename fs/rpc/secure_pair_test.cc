@@ -13,13 +13,18 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/manual_clock.h"
 #include "fs/common/security/cluster_options.h"
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/proto/rada.pb.h"
 #include "fs/rpc/call_context.h"
+#include "fs/rpc/host_addresses.h"
 #include "fs/rpc/rpc_thr.h"
 #include "fs/rpc/rpcadminserver.pb.h"
+#include "fs/rpc/security_helper.h"
+#include "testing/cluster/cluster.h"
 #include "testing/cluster/ticket.h"
 #include "testing/cluster/wire.h"
 
@@ -30,7 +35,16 @@ constexpr uint32_t Ips[] = {0x7f000001, 0x7f000002};
 const int MyUid = getuid() + 1;
 const std::string ClusterKeyBytes(32, 's');
 
-enum Procedure { Echo = 1, BlacklistMe = 2, CallPlainCluster = 20 };
+enum Procedure {
+  Echo = 1,
+  BlacklistMe,
+  HearThatIAmBlacklisted,  // from the location service
+  TellMyPort,
+  MakeMyKeyDue,
+  PassAnHour,
+  GoBackAnHour,
+  CallPlainCluster,
+};
 
 void JoinCluster() {
   ParseClusterOptions("secure", "secure=true");
@@ -38,9 +52,23 @@ void JoinCluster() {
   setenv("VORL_TICKETFILE_LOCATION", "/nonexistent", 1);
 }
 
+void FetchServerKeyWithBlacklisted(uint32_t uid, uint64_t millis) {
+  standin::Cluster cluster({.name = "far", .secure = true, .serverKey = ClusterKeyBytes});
+  ParseClusterOptions("far", "secure=true");
+  cluster.rada().Inject(RadaProgramId, rada::GetServerKeyProc,
+                        {.forge = standin::Change<rada::GetServerKeyResponse>([=](auto* reply) {
+                           rada::BlacklistedAeMsg* const user = reply->add_blacklistedaes();
+                           user->set_id(uid);
+                           user->set_blacklisttime(millis);
+                         })});
+  RpcBinding* const rada = RpcBinding::GetBindingTo(1, Ips, cluster.rada().port(), "far");
+  SecurityHelper::PopulateVorlServerKeyAwait(&rada, 1, "far");
+}
+
 // Another process. It answers whom it takes the caller for, and his data.
 void Serve(int tell) {
   prctl(PR_SET_PDEATHSIG, SIGKILL);
+  ManualClock clock(Clock::Get().WallMillis());
   JoinCluster();
   Key key;
   key.set_key(ClusterKeyBytes);
@@ -55,10 +83,15 @@ void Serve(int tell) {
     GetattrResponse reply;
     const uint32_t uid = ctx->creds.uid();
     reply.set_status(ctx->validCreds ? uid : 0);
+    const uint64_t now = clock.WallMillis();
     if (ctx->procedureId == BlacklistMe) {
-      const uint64_t now = Clock::Get().WallMillis();
       RpcBinding::BlacklistUsersAndCloseConnections(&uid, &now, 1, false);
     }
+    if (ctx->procedureId == HearThatIAmBlacklisted) FetchServerKeyWithBlacklisted(uid, now);
+    if (ctx->procedureId == TellMyPort) reply.set_status(ctx->binding->port_);
+    if (ctx->procedureId == MakeMyKeyDue) ctx->binding->session()->renewalEra_ = 0;
+    if (ctx->procedureId == PassAnHour) clock.SetWallMillis(now + 3'600'000);
+    if (ctx->procedureId == GoBackAnHour) clock.SetWallMillis(now - 3'600'000);
     if (ctx->procedureId == CallPlainCluster) {
       RpcBinding* out = RpcBinding::GetBindingTo(1, Ips, 1, "plain");
       reply.set_status(RpcThr::SendRequest(out, TestProgramId, Echo, nullptr, 0, nullptr, &reply));
@@ -161,6 +194,47 @@ class SecurePairTest : public testing::Test {
     return frame;
   }
 
+  // Has a session, and one connection of it.
+  class Member {
+   public:
+    explicit Member(const Ticket& ticket)
+        : ticket_(standin::MakeTicket(ticket, ClusterKeyBytes)),
+          peer_(port_, {ticket_.userkey().key()}) {
+      standin::Frame opening = Challenge(ticket_), reply;
+      EXPECT_EQ(peer_.Ask(opening, &reply), 0);
+      AuthenticationResp response;
+      EXPECT_TRUE(response.ParseFromString(reply.message));
+      connId_ = opening.header.connid();
+      sessionKey_ = response.sessionkey().key();
+      peer_.Learn(sessionKey_);
+    }
+
+    int Call(int procedure, int program = TestProgramId, const std::string& message = "") {
+      standin::Frame frame = Stranger::Request(program, procedure);
+      frame.header.set_connid(connId_);
+      frame.key = sessionKey_;
+      frame.message = message;
+      return peer_.Ask(frame);
+    }
+
+    // The first frame of a further connection.
+    standin::Frame Join() const {
+      standin::Frame frame = Stranger::Request(TestProgramId, Echo);
+      frame.ticket = ticket_.encryptedticket();
+      frame.key = ticket_.userkey().key();
+      frame.header.mutable_sessionkey()->set_key(sessionKey_);
+      return frame;
+    }
+
+    const TicketAndKey& ticket() const { return ticket_; }
+
+   private:
+    const TicketAndKey ticket_;
+    Stranger peer_;
+    uint32_t connId_;
+    std::string sessionKey_;
+  };
+
   static int Call(RpcBinding* binding, size_t size) {
     GetattrRequest request;
     request.mutable_node()->set_cid(1);
@@ -181,6 +255,17 @@ TEST_F(SecurePairTest, KnowsTheCallerOnAllConnections) {
   for (int i = 0; i < 20; ++i) EXPECT_EQ(Call(binding, i * 1000), 0) << i;
   RpcThr::CloseBinding(binding);
   for (int i = 0; i < 20; ++i) EXPECT_EQ(Call(binding, i * 1000), 0) << i;
+}
+
+TEST_F(SecurePairTest, KnowsWhereTheCallerListens) {
+  const std::vector<uint32_t>& ips = HostAddresses::Get().local;
+  if (ips.empty()) GTEST_SKIP() << "this host has loopback addresses only";
+  RpcBinding* binding =
+      RpcBinding::GetBindingTo(1, ips.data(), port_, "secure", {.listenPort = 4711});
+  GetattrResponse reply;
+  EXPECT_EQ(RpcThr::SendRequest(binding, TestProgramId, TellMyPort, nullptr, 0, nullptr, &reply),
+            0);
+  EXPECT_EQ(reply.status(), 4711);
 }
 
 TEST_F(SecurePairTest, ASecureProcessCallsNobodyInClear) {
@@ -289,27 +374,57 @@ TEST_F(SecurePairTest, ClosedConnectionsCantBeReplayed) {
 }
 
 TEST_F(SecurePairTest, BlacklistedUsersAreThrownOut) {
-  Ticket ticket;
-  ticket.mutable_usercreds()->set_uid(3000);
-  ticket.set_isexternal(true);
-  ticket.set_creationtimesec(1);
-  const TicketAndKey old = standin::MakeTicket(ticket, ClusterKeyBytes);
-  Stranger peer(port_, {old.userkey().key()});
-  standin::Frame opening = Challenge(old), reply;
-  ASSERT_EQ(peer.Ask(opening, &reply), 0);
-  AuthenticationResp response;
-  ASSERT_TRUE(response.ParseFromString(reply.message));
-  const auto call = [&](int procedure) {
-    standin::Frame frame = Stranger::Request(TestProgramId, procedure);
-    frame.header.set_connid(opening.header.connid());
-    frame.key = response.sessionkey().key();
-    return frame;
+  const auto ticketOf = [](uint32_t uid, bool isExternal, uint64_t created) {
+    Ticket ticket;
+    ticket.mutable_usercreds()->set_uid(uid);
+    ticket.set_isexternal(isExternal);
+    ticket.set_creationtimesec(created);
+    return ticket;
   };
-  peer.Learn(response.sessionkey().key());
-  EXPECT_EQ(peer.Ask(call(Echo)), 0);
-  peer.Ask(call(BlacklistMe));
-  EXPECT_EQ(peer.Ask(call(Echo)), ECONNRESET);
-  EXPECT_EQ(Stranger(port_, {old.userkey().key()}).Ask(Challenge(old)), InvalidTicket);
+  for (const Procedure how : {BlacklistMe, HearThatIAmBlacklisted}) {
+    SCOPED_TRACE(how);
+    const uint32_t uid = 3000 + how;
+    Member user(ticketOf(uid, true, 1)), elsewhere(ticketOf(uid, true, 2));
+    Member other(ticketOf(3000, true, 1)), server(ticketOf(uid, false, 1));
+    Member later(ticketOf(uid, true, uint64_t{1} << 40));
+    EXPECT_EQ(user.Call(Echo), 0);
+    user.Call(how);
+    EXPECT_EQ(user.Call(Echo), ECONNRESET);
+    EXPECT_EQ(elsewhere.Call(Echo), ECONNRESET);
+    EXPECT_EQ(other.Call(Echo), 0);
+    EXPECT_EQ(server.Call(Echo), 0);
+    EXPECT_EQ(later.Call(Echo), 0);
+    EXPECT_EQ(Stranger(port_, {user.ticket().userkey().key()}).Ask(Challenge(user.ticket())),
+              InvalidTicket);
+  }
+}
+
+TEST_F(SecurePairTest, AnExpiredTicketLastsAsLongAsTheKey) {
+  Ticket ticket;
+  ticket.mutable_usercreds()->set_uid(MyUid);
+  ticket.set_expirytime(Clock::Get().WallSeconds() + 1800);
+  Member expires(ticket), renews(ticket), keyIsYoung(ticket);
+  RefreshTicketReq renewal;
+  renewal.set_encryptedticket(MakeTicket(MyUid).encryptedticket());
+  EXPECT_EQ(renews.Call(RefreshTicketProc, SecureServerProgramId, renewal.SerializeAsString()), 0);
+  const standin::Frame first = expires.Join();
+  const std::string& sessionKey = first.header.sessionkey().key();
+  Stranger idle(port_, {sessionKey});
+  EXPECT_EQ(idle.Ask(first), 0);
+  EXPECT_EQ(renews.Call(MakeMyKeyDue), 0);
+  EXPECT_EQ(expires.Call(MakeMyKeyDue), 0);
+  EXPECT_EQ(expires.Call(Echo), 0) << "not yet";
+
+  EXPECT_EQ(renews.Call(PassAnHour), 0);
+  EXPECT_EQ(expires.Call(Echo), ECONNRESET);
+  EXPECT_EQ(renews.Call(Echo), 0);
+  EXPECT_EQ(keyIsYoung.Call(Echo), 0);
+
+  EXPECT_EQ(renews.Call(GoBackAnHour), 0);
+  standin::Frame next = Stranger::Request(TestProgramId, Echo);
+  next.header.set_connid(first.header.connid());
+  next.key = sessionKey;
+  EXPECT_EQ(idle.Ask(next), ECONNRESET) << "his other connection went with the first";
 }
 
 TEST_F(SecurePairTest, SessionsCantBeTakenOver) {

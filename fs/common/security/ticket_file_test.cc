@@ -251,6 +251,41 @@ TEST_F(TicketFileTest, APlantedFileIsLeftAlone) {
   }
 }
 
+// Neither changes the file's version.
+TEST_F(TicketFileTest, IsReadOnceItsModeOrOwnerIsPutRight) {
+  unsetenv("VORL_TICKETFILE_LOCATION");
+  const std::string name = "vorlticket_" + std::to_string(geteuid()), path = Path(name.c_str());
+  root_.Write(name, "c " + Entry(50));
+  const auto set = [&](mode_t mode, uid_t owner) {
+    return chmod(path.c_str(), mode) == 0 && chown(path.c_str(), owner, -1) == 0;
+  };
+  const struct {
+    const char* what;
+    mode_t mode;
+    uid_t owner;
+  } kCases[] = {{"others may write it", 0622, geteuid()}, {"another user's", 0600, geteuid() + 1}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    // Only root can give a file away.
+    if (!set(c.mode, c.owner)) continue;
+    TicketAndKeyStore store;
+    UserTicketFile file(&store, root_.path().c_str());
+    const auto complains = [&] {
+      testing::internal::CaptureStderr();
+      file.Refresh();
+      return !testing::internal::GetCapturedStderr().empty();
+    };
+    EXPECT_TRUE(complains());
+    EXPECT_FALSE(complains());
+    EXPECT_EQ(0, file.Loads());
+    ASSERT_TRUE(set(0600, geteuid()));
+    EXPECT_FALSE(complains());
+    EXPECT_EQ(1, file.Loads());
+    TicketAndKey ticket;
+    EXPECT_EQ(0, store.GetTicketAndKeyForCluster(ServerKey, "c", &ticket));
+  }
+}
+
 TEST_F(TicketFileTest, KeyFiles) {
   Key key;
   root_.Write("key", "# comment\n\n" + Encode(MakeKey(5)) + " more\n" + Encode(MakeKey(6)));
