@@ -21,6 +21,7 @@
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/call.h"
 #include "fs/rpc/rpc_thr.h"
 #include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/server.h"
@@ -269,6 +270,34 @@ TEST_F(SecureBindingTest, ANewTicketReachesWhoIsStillAuthenticating) {
     store.SetTicketAndKey(ServerKey, "secure", old);
     RpcThr::CloseBinding(binding);
   }
+}
+
+TEST_F(SecureBindingTest, ANewTicketReachesWhoIsStillConnecting) {
+  node_.Handle<RefreshTicketReq, RefreshTicketResp>(
+      SecureServerProgramId, RefreshTicketProc,
+      [](const RefreshTicketReq&, RefreshTicketResp* reply) { reply->set_status(0); });
+  RpcBinding* binding = Bind();
+  binding->LookForNewTicket();
+  RpcWorkArea call;
+  GetattrResponse reply;
+  call.frame.SetMessage(nullptr, 0, nullptr);
+  call.reply.Expect(&reply, 0, nullptr, nullptr, nullptr);
+  call.programId = FileServerProgramId;
+  call.procedureId = GetattrProc;
+  call.timeoutMillis_ = RpcBinding::TimeoutMillis();
+  std::promise<void> ended;
+  call.cbarg_ = &ended;
+  call.doneCB_ = [](void* arg, int) { static_cast<std::promise<void>*>(arg)->set_value(); };
+  std::future<int> refreshed;
+  // The RPC thread takes both from its queue before it looks at the socket.
+  OnRpcThread([&] {
+    binding->SendRequest(&call);
+    refreshed = StartRefresh();
+  });
+  EXPECT_EQ(refreshed.get(), 0);
+  EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 1);
+  ended.get_future().wait();
+  OnRpcThread([] {});  // it has left the callback
 }
 
 TEST_F(SecureBindingTest, AnswersToTheChallenge) {

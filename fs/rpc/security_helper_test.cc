@@ -71,6 +71,15 @@ class SecurityHelperTest : public testing::Test {
   Security& security_ = *Security::GetSecurityInstance();
 };
 
+// First, as nothing takes the server key from a process.
+TEST_F(SecurityHelperTest, ATicketIsNoKey) {
+  ParseClusterOptions("user", "secure=true");
+  security_.ticketAndKeyStore().SetTicketAndKey(ServerKey, "user", cluster_.MakeTicket());
+  Outcome key;
+  SecurityHelper::PopulateVorlServerKey(radas_.data(), Radas, "user", true, Outcome::Set, &key);
+  EXPECT_EQ(Await(key), ENOENT);
+}
+
 TEST_F(SecurityHelperTest, GetsTheServerKeyFromWhoeverHasIt) {
   const struct {
     const char* what;
@@ -106,16 +115,17 @@ TEST_F(SecurityHelperTest, GetsTheServerKeyFromWhoeverHasIt) {
 
 // As they are when they were made before the clusters file was read.
 TEST_F(SecurityHelperTest, AsksNobodyInClear) {
-  ParseClusterOptions("late", "secure=true");
   cluster_.installRoot().Write(
       "conf/vorlserverticket",
       "late" + cluster_.TicketFileLine(cluster_.MakeTicket({}, RadaKey)).substr(strlen(Name)));
   standin::Node rada;
   const uint32_t ip = INADDR_LOOPBACK;
-  RpcBinding* const plain = RpcBinding::GetBindingTo(1, &ip, rada.port());
+  RpcBinding* const plain = RpcBinding::GetBindingTo(1, &ip, rada.port(), "late");
   ASSERT_FALSE(plain->secure_);
+  ParseClusterOptions("late", "secure=true");
   EXPECT_EQ(SecurityHelper::PopulateVorlServerKeyAwait(&plain, 1, "late"), EROFS);
   EXPECT_EQ(rada.Calls(RadaProgramId, GetServerKeyProc), 0);
+  EXPECT_TRUE(rada.Complaints().empty()) << "nor does a twin ask";
 }
 
 TEST_F(SecurityHelperTest, AUsersTicketOnDiskWillDo) {
@@ -142,6 +152,26 @@ TEST_F(SecurityHelperTest, AUsersTicketOnDiskWillDo) {
   EXPECT_EQ(Calls(0), 0);
 }
 
+TEST_F(SecurityHelperTest, ReadsThisHostsTicketFromTheFile) {
+  ParseClusterOptions("added", "secure=true");
+  ASSERT_EQ(security_.LoadVorlServerTicketEntries(), 0);
+  cluster_.rada().Handle<rada::GetServerTicketRequest, rada::GetServerTicketResponse>(
+      RadaProgramId, rada::GetServerTicketProc,
+      [](const auto&, auto* reply) { reply->set_status(5); });
+  const auto retrieveWith = [&](const TicketAndKey& ticket) {
+    cluster_.installRoot().Write("conf/vorlserverticket",
+                                 "added" + cluster_.TicketFileLine(ticket).substr(strlen(Name)));
+    Outcome outcome;
+    SecurityHelper::PopulateVorlServerTicket(radas_.data(), Radas, "added", "nowhere", ClusterKey,
+                                             Outcome::Set, &outcome);
+    return Await(outcome);
+  };
+  TicketAndKey ticket = cluster_.MakeTicket({}, RadaKey);
+  EXPECT_EQ(retrieveWith(ticket), 5) << "it has asked";
+  ticket.clear_usercreds();
+  EXPECT_EQ(retrieveWith(ticket), EINVAL) << "nobody would be taken for root";
+}
+
 TEST_F(SecurityHelperTest, OnlyTheRetrievalLogsInAsThisHost) {
   ParseClusterOptions("shared", "secure=true");
   const auto ticketOf = [&](uint32_t uid, ServerKeyType keyType) {
@@ -154,10 +184,12 @@ TEST_F(SecurityHelperTest, OnlyTheRetrievalLogsInAsThisHost) {
   standin::Node rada({.serverKey = ServerKeyBytes});
   rada.Handle<rada::GetServerTicketRequest, rada::GetServerTicketResponse>(
       RadaProgramId, rada::GetServerTicketProc, [](const auto&, auto* reply, standin::Call& call) {
+        EXPECT_EQ(call.header.flags(), RpcBinding::AdvertiseLocalIps);
         reply->set_status(call.session->uid());
       });
-  const uint32_t ip = INADDR_LOOPBACK;
-  RpcBinding* const shared = RpcBinding::GetBindingTo(1, &ip, rada.port(), "shared");
+  const uint32_t ips[] = {INADDR_LOOPBACK + 77, INADDR_LOOPBACK};  // only the second answers
+  RpcBinding* const shared = RpcBinding::GetBindingTo(2, ips, rada.port(), "shared",
+                                                      {.flags = RpcBinding::AdvertiseLocalIps});
   const auto retrieve = [&] {
     Outcome outcome;
     SecurityHelper::PopulateVorlServerTicket(&shared, 1, "shared", "nowhere", ClusterKey,
@@ -175,6 +207,21 @@ TEST_F(SecurityHelperTest, OnlyTheRetrievalLogsInAsThisHost) {
   EXPECT_EQ(reply.status(), 1000);
   EXPECT_EQ(retrieve(), 2000) << "beside the user's connection";
   EXPECT_EQ(rada.Log().back().connection, 3) << "the first was closed";
+
+  // One waits for a master while another comes and goes.
+  rada.Inject(RadaProgramId, rada::GetServerTicketProc, {.status = 3});
+  Outcome waiting, refreshed;
+  SecurityHelper::PopulateVorlServerTicket(&shared, 1, "shared", "nowhere", ClusterKey,
+                                           Outcome::Set, &waiting);
+  EXPECT_EQ(retrieve(), 2000);
+  rada.Handle<RefreshTicketReq, RefreshTicketResp>(
+      SecureServerProgramId, RefreshTicketProc,
+      [](const RefreshTicketReq&, RefreshTicketResp* reply) { reply->set_status(0); });
+  RpcBinding::RefreshTicketOnAllBinding(Outcome::Set, &refreshed);
+  while (refreshed.err < 0) std::this_thread::yield();
+  EXPECT_EQ(rada.Calls(SecureServerProgramId, RefreshTicketProc), 1) << "not on the twin";
+  EXPECT_EQ(Await(waiting), 2000);
+  EXPECT_EQ(rada.Log().back().connection, 4) << "open as long as either needs it";
 }
 
 TEST_F(SecurityHelperTest, WaitsForTheNextMaster) {

@@ -177,9 +177,10 @@ TEST_F(TicketFileTest, EveryWatcherLearnsOfANewVersion) {
 
   ASSERT_EQ(0, security_.SetTicketAndKeyFile(Path("ticket")));
   EXPECT_EQ(3, security_.TicketFileLoads()) << "the same again";
-  root_.Write("file", "c " + Entry(80));
+  WriteTickets("c " + Entry(80), 1002);
+  ASSERT_EQ(0, rename(Path("ticket").c_str(), Path("file").c_str()));
   ASSERT_EQ(0, security_.SetTicketAndKeyFile(Path("file")));
-  EXPECT_EQ(4, security_.TicketFileLoads()) << "another file";
+  EXPECT_EQ(4, security_.TicketFileLoads()) << "another file of the same time and length";
 }
 
 TEST_F(TicketFileTest, ComplainsOnceOfAVersion) {

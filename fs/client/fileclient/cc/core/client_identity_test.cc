@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <cstdlib>
+#include <memory>
 #include <thread>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -55,6 +57,22 @@ TEST(AddCredentials, TellWhomARequestIsMadeFor) {
   }
   ASSERT_EQ(0, client.AddCredentials(&creds));
   EXPECT_EQ(getuid(), creds.uid());
+}
+
+// The thread's objects have gone by then.
+TEST(ThreadIdentityDeathTest, IsThereForExitHandlers) {
+  const auto act = [] {
+    if (ThreadIdentity::Current()) _exit(1);
+    const auto user = std::make_shared<const currentUserInfo>();
+    const ThreadIdentity identity(user);
+    if (ThreadIdentity::Current() != user) _exit(2);
+  };
+  const auto leave = [&] {
+    const ThreadIdentity identity(std::make_shared<const currentUserInfo>());
+    atexit(act);
+    exit(0);
+  };
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -225,6 +225,12 @@ TEST(CidCache, FindsAContainerThatHasMoved) {
       {"no replica of a pinned one has it", pin, refuseReads(3), 0},
       {"a new master doesn't have it", failOver, refuseReads(1), 3},
       {"nor the new master of a pinned one", pinnedFailOver, refuseReads(1), 2},
+      {"a late answer of another replica", failOver,
+       [](User& user, int cid) {
+         user.Read(user.cluster.AddContainer({0}));
+         user.Refused(cid);
+       },
+       2},
 
       {"pinned in time", pin, [](User&, int) { Pass(expireCidCacheInSecs + 1); }, 0},
       {"pinned too late", [](User&, int) { Pass(expireCidCacheInSecs + 1); }, pin, 3},

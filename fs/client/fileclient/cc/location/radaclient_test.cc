@@ -371,6 +371,13 @@ TEST_F(RadaListTest, TriesANewServerAgainThatWasSilent) {
   EXPECT_EQ(probes(), 2);
   EXPECT_THAT(Ask(&client_, Plain), testing::EndsWith("B = 0")) << "also who gives up early";
   EXPECT_EQ(probes(), 3);
+
+  modified_ -= std::chrono::seconds(1);
+  WriteConf("one" + Address(2));
+  Play({{Silent}, {Silent}});
+  Ask(&client_, Plain);
+  EXPECT_EQ(nodes_[2].Calls(RadaProgramId, ContainerRootLookupProc), 0)
+      << "now that it has answered, only the file's time counts";
 }
 
 }  // namespace
