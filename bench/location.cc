@@ -1,4 +1,3 @@
-#include <barrier>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
@@ -7,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "bench/crew.h"
 #include "bench/table.h"
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/common/security/cluster_options.h"
@@ -15,6 +15,7 @@
 #include "testing/cluster/cluster.h"
 
 using namespace vorl::fs;
+using vorl::bench::Crew;
 
 namespace {
 
@@ -25,37 +26,6 @@ void Must(bool done, const char* what) {
   fprintf(stderr, "bench location: %s\n", what);
   exit(1);
 }
-
-// Threads that do a piece of work together, as often as they are told.
-class Crew {
- public:
-  explicit Crew(int count) : together_(count + 1) {
-    for (int i = 0; i < count; ++i) {
-      threads_.emplace_back([this, i] {
-        for (together_.arrive_and_wait(); work_; together_.arrive_and_wait()) {
-          work_(i);
-          together_.arrive_and_wait();
-        }
-      });
-    }
-  }
-  ~Crew() {
-    work_ = nullptr;
-    together_.arrive_and_wait();
-    for (std::thread& thread : threads_) thread.join();
-  }
-
-  void Do(std::function<void(int)> work) {
-    work_ = std::move(work);
-    together_.arrive_and_wait();
-    together_.arrive_and_wait();
-  }
-
- private:
-  std::barrier<> together_;
-  std::function<void(int)> work_;
-  std::vector<std::thread> threads_;
-};
 
 // What one would write first.
 class LockedMap {
