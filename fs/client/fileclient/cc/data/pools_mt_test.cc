@@ -11,6 +11,7 @@
 #include <latch>
 #include <thread>
 
+#include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
@@ -168,6 +169,7 @@ TEST(WriteQueue, KeepsOrderAndTellsOfItsLimit) {
       EXPECT_EQ(pool.Enq(new Item([&ran, i] { EXPECT_EQ(ran++, i); })), i == 1000);
     }
     EXPECT_TRUE(pool.IsFull());
+    EXPECT_EQ(clientStats().client.writequeuesize, 1001u);
     std::jthread producer([&] {
       pool.Wait();
       EXPECT_TRUE(go.try_wait());

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/common/background_thread.h"
 #include "fs/common/errors.h"
@@ -109,6 +110,7 @@ void WriteQueue::FindWorkerAndUnlock(std::unique_lock<std::mutex>& lock) {
 
 bool WriteQueue::Enq(WriteBuffer* wbuf) {
   wbuf->nextbuf_ = nullptr;
+  ++clientStats().client.writequeuesize;
   std::unique_lock lock(qMtx_);
   (qHead_ ? qTail_->nextbuf_ : qHead_) = wbuf;
   qTail_ = wbuf;
@@ -155,6 +157,7 @@ void WriteQueue::Work() {
   while (WriteBuffer* item = TakeLocked(lock)) {
     numRunning_++;
     lock.unlock();
+    --clientStats().client.writequeuesize;
     if (const int err = item->FlushWrite(&env)) GTRACE(Client, ERROR, "WriteBuf null/err. %d", err);
     item->Free(env);
     lock.lock();

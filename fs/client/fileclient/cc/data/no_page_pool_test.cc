@@ -1,0 +1,45 @@
+#include <gtest/gtest.h>
+#include <sys/shm.h>
+
+#include <cerrno>
+#include <utility>
+
+#include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/data/shmem.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
+
+namespace {
+
+int refusedId = -1;
+
+}  // namespace
+
+// This system doesn't let a segment be given to another group.
+extern "C" int __real_shmctl(int id, int command, shmid_ds* status);
+extern "C" int __wrap_shmctl(int id, int command, shmid_ds* status) {
+  if (command != IPC_SET) return __real_shmctl(id, command, status);
+  refusedId = id;
+  errno = EPERM;
+  return -1;
+}
+
+namespace vorl::fs {
+namespace {
+
+TEST(AStartWithoutAPagePool, TellsItOnceAndDoesAllElse) {
+  ClusterClientInitParams params;
+  EXPECT_EQ(hadoop_common_init(nullptr, &params), EPERM);
+  shmid_ds status;
+  EXPECT_NE(shmctl(std::exchange(refusedId, -1), IPC_STAT, &status), 0);
+  EXPECT_EQ(hadoop_common_init(nullptr, &params), 0);
+  EXPECT_EQ(refusedId, -1);
+
+  EXPECT_EQ(shmem.AllocPage(), nullptr);
+  EXPECT_EQ(NumWBufToWaitBehind, 500);
+  AsyncReqBuffer* request = g_WriteQueue.ScheduleAsyncRequest([](JNIEnv*, void*, int) {}, nullptr);
+  request->WaitOnCompletion();
+  request->Free(nullptr);
+}
+
+}  // namespace
+}  // namespace vorl::fs
