@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/uio.h>
+
 #include <atomic>
 #include <cstdint>
 #include <list>
@@ -19,6 +21,7 @@ class _jstring;
 namespace vorl::fs {
 
 class FidCache;
+class Fidmap;
 class GetXAttrResponse;
 class Impersonation;
 class Inode;
@@ -37,15 +40,18 @@ class TicketMonitor;
 class UidCache;
 struct ClientFileAttr;
 struct ClusterClientInitParams;
+struct SecondaryFid;
 
 class ClusterClient;
 
 // What the client holds of the rooms below. They define these.
 InodeTab* NewInodeTab(ClusterClient* client);
 FidCache* NewFidCache(ClusterClient* client);
+Fidmap* NewFidmap();
 struct RoomDeleter {
   void operator()(InodeTab* itab) const;
   void operator()(FidCache* cache) const;
+  void operator()(Fidmap* fidmap) const;
 };
 
 // A process's client of one cluster. All front ends share it, and any thread may
@@ -245,6 +251,37 @@ class ClusterClient final : public CidCacheOwner {
   // Somebody else has truncated the file on the server.
   int LocalTruncate(const FidMsg* fid, const char* path, uint64_t size);
 
+  // Chunks (data/fidmap.cc). The first two are for the chunk map, and always ask.
+
+  int AllocateFid(Inode* inode, uint64_t chunkIndex, Fid* newFid);
+  // Sets a bit for each fid that it tells, 64 at most.
+  int FetchFidsForChunks(Inode* inode, uint64_t chunkIndex, int nChunks, Fid* fids,
+                         uint64_t* bitmap);
+  // Where the byte at `start` lies, as CidCache::GetHostsPortsForCid tells it, with
+  // its negative codes. Of a hole, and beyond the last chunk, no place is told.
+  int GetFidMap(Inode* inode, uint64_t start, std::vector<std::string>* hostnames,
+                std::vector<uint16_t>* ports, const char** master, uint16_t* master_port,
+                FidMsg* fid);
+
+  // Reading (data/read.cc, advise.cc).
+
+  // Answers the number of bytes, or a negative code. Vector k receives the range's
+  // part of its k-th page of the file, at its base. Unsent writes to the range are
+  // not seen: the caller waits for them first. `sfid` may be null.
+  //
+  // Without `inode` it reads `file` in `dirFid`, or with no name `dirFid` itself;
+  // `retInode`, if given, then receives the open file or null.
+  //
+  // Vectors in the page pool may come back retired (shmem.h), also after success.
+  int64_t ReadRPC(Inode* inode, uint64_t startOff, uint32_t reqLength,
+                  uint64_t intendReadTillOffset, int iovlen, const iovec* iov, bool* eofp,
+                  SecondaryFid* sfid, uint64_t* localBytesReadp, const FidMsg* dirFid = nullptr,
+                  const char* file = nullptr, uint64_t dirChunkSize = 0,
+                  Inode** retInode = nullptr);
+  // `type` is an AdviseFileType; a `length` of 0 reaches to the file's end. What
+  // servers say to it is no error.
+  int AdviseFile(Inode* inode, int type, uint64_t startOff, uint64_t length);
+
   // Directories, links and removal (names/mkdir.cc, links.cc, remove.cc,
   // remove_tree.cc). Who removes or renames purges the path cache himself.
 
@@ -337,6 +374,7 @@ class ClusterClient final : public CidCacheOwner {
   mutable CidCache cidCache_;
   const std::unique_ptr<InodeTab, RoomDeleter> itab_{NewInodeTab(this)};
   const std::unique_ptr<FidCache, RoomDeleter> fidCache_{NewFidCache(this)};
+  const std::unique_ptr<Fidmap, RoomDeleter> fidmap_{NewFidmap()};
 
  private:
   int PopulateServerTicketAndKey(const uint64_t* ips, int numIps);

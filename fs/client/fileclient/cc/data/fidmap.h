@@ -1,12 +1,15 @@
 #pragma once
 
+#include <array>
 #include <condition_variable>
 #include <cstdint>
-#include <list>
+#include <map>
 #include <mutex>
-#include <unordered_map>
+#include <optional>
+#include <tuple>
 
 #include "fs/client/fileclient/cc/core/fid.h"
+#include "fs/rpc/intrusive_list.h"
 
 namespace vorl::fs {
 
@@ -45,6 +48,35 @@ class Fidmap {
   void ClearEntryForOffset(Inode* inode, uint64_t offset);
   // The file has been truncated.
   void ClearAllEntriesForFid(const Fid& fid);
+
+ private:
+  // Primary fid and number of the entry: a file's entries stand together.
+  using Key = std::tuple<uint32_t, uint32_t, uint32_t, uint64_t>;
+  using Fids = std::array<Fid, MaxFids>;
+
+  // Of consecutive chunks. It is in the LRU list unless it is being filled.
+  struct FidEntry : ListLink<FidEntry> {
+    Key key;
+    uint64_t entryCTime = 0;  // steady ms
+    uint64_t valid = 0;       // a bit for each of `fids`
+    bool filling = false;     // a thread asks the server, others wait for it
+    bool overtaken = false;   // meanwhile fids have died: its answer may hold them
+    Fids fids;
+  };
+
+  static Key KeyOf(const Fid& pfid, uint64_t feId) {
+    return {pfid.cid(), pfid.cinum(), pfid.uniq(), feId};
+  }
+  int Find(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t chunkIdx, bool isUpdate,
+           std::optional<Fid>* found);
+  FidEntry* EntryLocked(const Key& key);
+  int Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t chunkIdx, bool isUpdate,
+           FidEntry* entry, std::unique_lock<std::mutex>& lock);
+
+  std::mutex mtx_;  // guards all
+  std::condition_variable filled_;
+  std::map<Key, FidEntry> map_;
+  List<FidEntry, FidEntry> lru_;  // the oldest in front
 };
 
 }  // namespace vorl::fs

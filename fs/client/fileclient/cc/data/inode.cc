@@ -32,6 +32,11 @@ uint64_t Inode::chunkSize() const {
   return fattr_.chunkSize;
 }
 
+bool Inode::canCompress() const {
+  Hold hold(sizeLock_);
+  return fattr_.canCompress;
+}
+
 bool Inode::IsTable() const {
   Hold hold(sizeLock_);
   return fattr_.IsTable();

@@ -46,6 +46,7 @@ class Inode : public ListLink<Inode> {
   ClientFileAttr Attrs() const;
   uint64_t fileSize() const;
   uint64_t chunkSize() const;
+  bool canCompress() const;
   bool IsTable() const;
   // What its last opener called it. For the log; nothing is removed by this name.
   std::string name() const;

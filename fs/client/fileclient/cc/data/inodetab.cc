@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/common/assert.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace/trace.h"
@@ -403,6 +404,7 @@ int ClusterClient::Close(Inode* inode, bool /*flush*/) {
 
 int ClusterClient::LocalTruncate(const FidMsg* fid, const char* /*path*/, uint64_t size) {
   itab_->Truncated(*fid, size);
+  fidmap_->ClearAllEntriesForFid(*fid);
   return 0;
 }
 

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/common/errors.h"
@@ -132,7 +133,10 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
 
   const WriteStamp asked = itab_->Stamp();
   SetattrResponse reply;
-  if (const int err = DoSetAttr(&request, &reply, mask)) {
+  const int err = DoSetAttr(&request, &reply, mask);
+  // Also after a failure: a server may have acted without being heard.
+  if (truncates) fidmap_->ClearAllEntriesForFid(*fid);
+  if (err) {
     GTRACE(Client, ERROR, "Setattr failed, error %s(%lld), Fid %llu.%llu.%llu", STRERROR(err), err,
            FID_ARGS(*fid));
     return err;

@@ -1,0 +1,80 @@
+// Telling servers which bytes will be needed soon, or no longer. It is only a hint:
+// each is sent once, and nobody is blamed for a failure.
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/data/fidmap.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_thr.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+
+void SendAdvice(CidCache* cidCache, Inode* inode, const Piece& piece,
+                const AdviseFileRequest& request) {
+  int serverId = 0, err = 0;
+  RpcBinding* binding = cidCache->GetBinding(request.fid().cid(), false, &serverId, &err);
+  if (!binding) {
+    GTRACE(Client, DEBUG, "AdviseFile: Failed for file %s, no server found for cid %llu",
+           inode->name(), request.fid().cid());
+    return;
+  }
+  AdviseFileResponse reply;
+  ClientStatsRpcStart(FileServerProgramId, AdviseFileProc);
+  err = RpcThr::SendRequest(binding, FileServerProgramId, AdviseFileProc, &request, 0, nullptr,
+                            &reply);
+  ClientStatsRpcEnd(FileServerProgramId, AdviseFileProc);
+  if (!err) err = reply.status();
+  if (err) {
+    GTRACE(Client, DEBUG,
+           "AdviseFile: Failed for file %s, error %s(%lld), fid %llu.%llu.%llu off %lld len %lld",
+           inode->name(), STRERROR(err), err, FID_ARGS(request.fid()), request.offset(),
+           request.count());
+    return;
+  }
+  GTRACE(Client, DEBUG,
+         "AdviseFile: file %s off %lld len %lld req sent for fid %llu.%llu.%llu off %lld len %lld",
+         inode->name(), piece.offset, piece.length, FID_ARGS(request.fid()), request.offset(),
+         request.count());
+}
+
+}  // namespace
+
+int ClusterClient::AdviseFile(Inode* inode, int type, uint64_t startOff, uint64_t length) {
+  if (!AdviseFileType_IsValid(type)) return EINVAL;
+  AdviseFileRequest request;
+  request.set_type(static_cast<AdviseFileType>(type));
+  if (const int err = AddCredentials(request.mutable_creds())) return err;
+
+  const uint64_t size = inode->fileSize(), chunkSize = inode->chunkSize();
+  if (startOff >= size) return 0;
+  const uint64_t end = length == 0 ? size : startOff + std::min(length, size - startOff);
+  for (uint64_t at = startOff; at < end;) {
+    const Piece piece = FirstPiece(at, end - at, chunkSize);
+    bool eof = false;
+    if (const int err = fidmap_->GetFidForOffset(this, inode, at, false, request.mutable_fid(),
+                                                 nullptr, &eof)) {
+      GTRACE(Client, DEBUG,
+             "AdviseFile: GetFidmap failed for file %s at off %lld len %lld error %lld",
+             inode->name(), at, piece.length, err);
+      break;
+    }
+    if (eof) break;
+    request.set_offset(piece.offsetInFid);
+    request.set_count(piece.length);
+    if (request.fid().cid() != 0) SendAdvice(&cidCache_, inode, piece, request);
+    at = piece.end();
+  }
+  return 0;
+}
+
+}  // namespace vorl::fs

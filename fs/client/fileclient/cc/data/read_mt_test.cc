@@ -1,0 +1,581 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+#include <thread>
+
+#include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/data/fidmap.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/data/shmem.h"
+#include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/server/common/xor_crc.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Fault;
+using standin::Frame;
+
+constexpr uint64_t K = 1024, Chunk = 128 * K;
+constexpr int Program = FileServerProgramId;
+
+// Every third page doesn't compress.
+std::string Bytes(size_t size) {
+  std::string bytes(size, 0);
+  std::minstd_rand random(size);
+  for (size_t i = 0; i < size; i++) {
+    bytes[i] = i / BlockSize % 3 == 2 ? random() >> 8 : 'a' + (i / 97 + i / BlockSize) % 26;
+  }
+  return bytes;
+}
+
+// A heap block for each page's share, so that the sanitizer sees a byte too many.
+struct Vectors {
+  Vectors(uint64_t offset, uint64_t length) {
+    for (uint64_t k = 0; k < PagesTouched(offset, length); k++) {
+      blocks.emplace_back(ShareOfPage(offset, length, k), '?');
+      iov.push_back({blocks.back().data(), blocks.back().size()});
+    }
+  }
+  std::string First(size_t count) const {
+    std::string bytes;
+    for (const iovec& v : iov) bytes.append(static_cast<char*>(v.iov_base), v.iov_len);
+    return bytes.substr(0, count);
+  }
+  std::vector<std::vector<char>> blocks;
+  std::vector<iovec> iov;
+};
+
+struct Result {
+  int64_t count = 0;
+  std::string bytes = {};
+  bool eof = false;
+  uint64_t local = 0;
+};
+
+using Range = std::pair<uint64_t, uint64_t>;  // offset and length
+using Ranges = std::vector<Range>;
+
+class Reads : public testing::Test, protected ClientRig {
+ protected:
+  Reads() : ClientRig({.servers = 1}) {
+    client_->cidCache_.setHardMount(false);
+    configuredLocalIO = true;
+  }
+  ~Reads() override {
+    for (Inode* inode : open_) client_->itab_->Release(inode);
+    EXPECT_TRUE(server().Complaints().empty());
+  }
+
+  standin::Node& server() { return cluster_.server(); }
+  standin::FileTree& files() { return cluster_.files(); }
+
+  Inode* Open(const std::string& path) {
+    const AttrMsg attr = files().Stat(path);
+    return open_.emplace_back(
+        client_->itab_->CreateOrUpdate(files().FidOf(path), nullptr, &attr, true, true, true));
+  }
+  Inode* Make(const std::string& path, const std::string& bytes,
+              standin::FileOptions options = {}) {
+    options.chunkSize = options.chunkSize.value_or(Chunk);
+    files().MakeFile(path, bytes, options);
+    return Open(path);
+  }
+
+  Result ReadInto(const Vectors& to, Inode* inode, uint64_t offset, uint32_t length,
+                  const FidMsg* dir = nullptr, const char* name = nullptr, Inode** made = nullptr) {
+    Result result;
+    result.count = client_->ReadRPC(inode, offset, length, 0, to.iov.size(), to.iov.data(),
+                                    &result.eof, memo_, &result.local, dir, name, 0, made);
+    result.bytes = to.First(std::max<int64_t>(result.count, 0));
+    return result;
+  }
+  Result Read(Inode* inode, uint64_t offset, uint32_t length) {
+    return ReadInto({offset, length}, inode, offset, length);
+  }
+
+  // Those that have come since the last call.
+  template <class Request = ReadFileRequest>
+  std::vector<Request> TakeRequests(int procedure = FileReadMCProc) {
+    const std::vector<standin::Request> log = server().Log();
+    std::vector<Request> requests;
+    for (size_t& i = seen_[procedure]; i < log.size(); i++) {
+      if (log[i].procedure == procedure) requests.emplace_back().ParseFromString(log[i].message);
+    }
+    return requests;
+  }
+  template <class Request = ReadFileRequest>
+  Ranges TakeRanges(int procedure = FileReadMCProc) {
+    Ranges ranges;
+    for (const Request& r : TakeRequests<Request>(procedure))
+      ranges.push_back({r.offset(), r.count()});
+    return ranges;
+  }
+
+  Fid FidAt(Inode* inode, uint64_t offset, bool isUpdate = false, int code = 0) {
+    FidMsg fid;
+    EXPECT_EQ(client_->fidmap_->GetFidForOffset(client_.get(), inode, offset, isUpdate, &fid, memo_,
+                                                nullptr),
+              code);
+    return fid;
+  }
+  int Fetches() { return server().Calls(Program, GetFidMapProc); }
+
+  SecondaryFid* memo_ = nullptr;
+  std::vector<Inode*> open_;
+  std::map<int, size_t> seen_;
+};
+
+TEST_F(Reads, GiveTheFilesBytesEveryWay) {
+  // Chunks 2 and 4 are holes; the last of them was made by a truncation.
+  constexpr uint64_t Size = 4 * Chunk + 10000;
+  const struct {
+    const char* what;
+    uint64_t offset, length;
+    Ranges requests;
+  } cases[] = {
+      {"across the end of the primary part", 65500, 100, {{65500, 36}, {65536, 64}}},
+      {"across a chunk's end", Chunk - 20001, 50000, {{Chunk - 20001, 20001}, {0, 29999}}},
+      {"within a page", 8195, 7, {{8195, 7}}},
+      {"in a hole", 2 * Chunk + 5, 9000, {}},
+      {"through a hole", 2 * Chunk - 3, Chunk + 10, {{Chunk - 3, 3}, {0, 7}}},
+      {"a hole at the tail", 4 * Chunk - 1, 90000, {{Chunk - 1, 1}}},
+      {"at the end", Size, 10, {}},
+      {"beyond the end", Size + 1, 10, {}},
+      {"all", 0, Size, {{0, 64 * K}, {64 * K, 64 * K}, {0, Chunk}, {0, Chunk}}},
+  };
+  const struct {
+    const char* what;
+    bool localIO, inPayload, local;
+    standin::FileOptions file;
+  } ways[] = {
+      {"remote", false, false, false, {}},
+      {"same host", true, false, true, {}},
+      {"same host, in the payload", true, true, true, {}},
+      {"encrypted", false, false, false, {.wireSecurity = true}},
+      {"lzf", true, false, false, {.compressor = FCT_LZF}},
+      {"zlib", true, false, false, {.compressor = FCT_ZLIB}},
+      {"lz4, encrypted", true, false, false, {.compressor = FCT_LZ4, .wireSecurity = true}},
+  };
+  const int freePages = shmem.GetNumAvailPages();
+  for (const auto& way : ways) {
+    configuredLocalIO = way.localIO;
+    cluster_.fileService().AnswerReadsInPayload(way.inPayload);
+    const std::string path = std::string("/") + way.what;
+    Make(path, Bytes(2 * Chunk), way.file);
+    files().Write(path, 3 * Chunk, Bytes(30000));
+    files().Truncate(path, Size);
+    Inode* inode = Open(path);
+    for (const auto& c : cases) {
+      SCOPED_TRACE(path + ": " + c.what);
+      const std::string expected = files().Read(path, c.offset, c.length);
+      const Result result = Read(inode, c.offset, c.length);
+      EXPECT_EQ(result.count, std::ssize(expected));
+      EXPECT_TRUE(result.bytes == expected);
+      EXPECT_EQ(result.eof, expected.size() < c.length);
+      EXPECT_EQ(TakeRanges(), c.requests);
+      uint64_t asked = 0;
+      for (const Range& range : c.requests) asked += range.second;
+      EXPECT_EQ(result.local, way.local ? asked : 0);
+    }
+    // The last page is compressed though the file ends in it.
+    for (const uint64_t chunkSize : {Chunk, uint64_t{0}}) {
+      standin::FileOptions options = way.file;
+      options.chunkSize = chunkSize;
+      inode = Make(path + std::to_string(chunkSize), Bytes(Chunk + 5000), options);
+      EXPECT_TRUE(Read(inode, 0, 2 * Chunk).bytes == Bytes(Chunk + 5000)) << path;
+      EXPECT_EQ(TakeRanges().size(), chunkSize ? 3u : 1u);
+    }
+  }
+  EXPECT_EQ(shmem.GetNumAvailPages(), freePages);
+}
+
+TEST_F(Reads, RefuseWhatTheyCannotHold) {
+  Inode* inode = Make("/f", Bytes(20000));
+  EXPECT_EQ(ReadInto({100, 8092}, inode, 100, 8093).count, -EINVAL);
+  EXPECT_EQ(ReadInto({100, 9000}, inode, 99, 9000).count, -EINVAL);
+  EXPECT_EQ(ReadInto({0, 20000}, inode, UINT64_MAX - 5, 10).count, -EINVAL);
+  EXPECT_EQ(Read(Make("/odd", "x", {.chunkSize = 100000}), 0, 1).count, -EINVAL);
+  EXPECT_TRUE(TakeRanges().empty());
+}
+
+TEST_F(Reads, OfAMountGoBeyondTheCachedSize) {
+  Inode* inode = Make("/f", "abc");
+  files().Truncate("/f", 2 * Chunk + 50);
+  EXPECT_EQ(Read(inode, 2 * Chunk, 100).count, 0);
+  client_->isFuseClient_ = true;
+  clock().Advance(3000);
+  EXPECT_EQ(Read(inode, 2 * Chunk, 100).bytes, std::string(50, 0));
+}
+
+TEST_F(Reads, NameTheCallersPoolPagesOnlyWhereTheServerWouldWrite) {
+  const std::string bytes = Bytes(20000);
+  Inode* inode = Make("/f", bytes);
+  iovec pages[2];
+  ASSERT_TRUE(shmem.AllocIov(pages, 2));
+  for (const int start : {100, 0}) {
+    Vectors to(100, 9000);
+    to.iov[0].iov_base = static_cast<char*>(pages[0].iov_base) + start;
+    to.iov[1].iov_base = pages[1].iov_base;
+    EXPECT_TRUE(ReadInto(to, inode, 100, 9000).bytes == bytes.substr(100, 9000));
+    const ReadFileRequest request = TakeRequests().at(0);
+    ASSERT_EQ(request.shmindex_size(), 2);
+    EXPECT_EQ(request.shmindex(1) == shmem.GetPageIndex(pages[1].iov_base), start == 100);
+  }
+  shmem.FreeIov(pages, 2);
+}
+
+TEST_F(Reads, GoTheRemoteWayWhenThePoolIsShort) {
+  Inode* inode = Make("/f", Bytes(20000));
+  std::vector<iovec> taken(shmem.GetNumAvailPages() - 2);
+  ASSERT_TRUE(shmem.AllocIov(taken.data(), taken.size()));
+  EXPECT_EQ(Read(inode, 0, 16384).local, 16384u);
+  const Result result = Read(inode, 0, 20000);
+  EXPECT_EQ(result.local, 0u);
+  EXPECT_TRUE(result.bytes == Bytes(20000));
+  shmem.FreeIov(taken.data(), taken.size());
+}
+
+TEST_F(Reads, LeaveForGoodThePagesOfAnAttemptWithoutAReply) {
+  const std::string bytes = Bytes(20000);
+  Inode* inode = Make("/f", bytes);
+  const int freePages = shmem.GetNumAvailPages();
+  Vectors pooled(0, 100);
+  pooled.iov[0].iov_base = shmem.AllocPage();
+  Vectors own(0, 20000);
+  for (const auto& [to, length] : {std::pair{&own, 20000}, {&pooled, 100}}) {
+    server().Inject(Program, FileReadMCProc, {.drop = true});
+    EXPECT_TRUE(ReadInto(*to, inode, 0, length).bytes == bytes.substr(0, length));
+    const auto requests = TakeRequests();
+    ASSERT_EQ(requests.size(), 2u);
+    EXPECT_TRUE(requests[1].isremote() && !requests[1].has_shmsegid());
+    EXPECT_EQ(requests[1].shmindex_size(), 0);
+
+    EXPECT_EQ(ReadInto(*to, inode, 0, length).local, uint64_t(length));
+    const auto later = TakeRequests().at(0).shmindex();
+    for (const int index : requests[0].shmindex()) {
+      EXPECT_EQ(std::count(later.begin(), later.end(), index), 0);
+      memset(shmem.GetShmBase() + index * BlockSize, '!', BlockSize);  // the server, late
+    }
+    EXPECT_TRUE(own.First(20000) == bytes);
+  }
+  shmem.FreePage(pooled.iov[0].iov_base);
+  EXPECT_EQ(shmem.GetNumAvailPages(), freePages - 4);
+}
+
+TEST_F(Reads, EndWithTheLastAttemptsCode) {
+  const struct {
+    const char* what;
+    Fault fault;
+    int64_t result;
+    size_t requests;
+  } cases[] = {
+      {"a stale fid, once", {.status = ESTALE}, 10, 2},
+      {"a stale fid", {.times = 9, .status = ESTALE}, -ESTALE, 3},
+      {"a busy server, twice", {.times = 2, .status = 119}, 10, 3},
+      {"a busy server", {.times = 9, .status = 119}, -119, 3},
+      {"no right", {.status = EACCES}, -EACCES, 1},
+      {"no right, and a payload",
+       {.status = EACCES, .forge = [](Frame& frame) { frame.bulk = "x"; }},
+       -EACCES,
+       1},
+  };
+  Inode* inode = Make("/f", Bytes(Chunk));
+  const int freePages = shmem.GetNumAvailPages();
+  for (const auto& c : cases) {
+    server().Inject(Program, FileReadMCProc, c.fault);
+    EXPECT_EQ(Read(inode, 70000, 10).count, c.result) << c.what;
+    EXPECT_EQ(TakeRanges().size(), c.requests) << c.what;
+    server().Heal();
+  }
+  EXPECT_EQ(shmem.GetNumAvailPages(), freePages);
+}
+
+TEST_F(Reads, FallBackOnTheOlderProcedure) {
+  Inode* inode = Make("/f", Bytes(20000), {.compressor = FCT_LZ4});
+  server().Inject(Program, FileReadMCProc, {.refuse = 2});
+  EXPECT_TRUE(Read(inode, 0, 20000).bytes == Bytes(20000));
+  EXPECT_EQ(TakeRequests().at(0).maxcompressortype(), 3u);
+  EXPECT_FALSE(TakeRequests(FileReadProc).at(0).has_maxcompressortype());
+}
+
+TEST_F(Reads, FindAChunkThatHasBeenReplaced) {
+  SecondaryFid memo;
+  memo_ = &memo;
+  Inode* inode = Make("/f", Bytes(2 * Chunk));
+  EXPECT_EQ(Read(inode, Chunk, 3).count, 3);
+  files().Truncate("/f", 0);
+  files().Write("/f", Chunk, "new");
+  EXPECT_EQ(Read(inode, Chunk, 3).bytes, "new");
+  EXPECT_EQ(memo.cinum, files().FidAt("/f", Chunk).cinum());
+}
+
+TEST_F(Reads, BelieveNoForgedReply) {
+  using Reply = ReadFileResponse;
+  enum Way { Remote, SameHost, Compressed, Encrypted };
+  const auto resize = [](Reply* r, std::string* bulk, int block, int by) {
+    r->mutable_blockinfo(block)->set_length(r->blockinfo(block).length() + by);
+    bulk->resize(bulk->size() + by);
+  };
+  // Block 1 is the first page that the range covers whole; its checksum fits again.
+  const auto replaceBlock1 = [](Reply* r, std::string* bulk, const std::string& bytes) {
+    bulk->replace(r->blockinfo(0).length(), r->blockinfo(1).length(), bytes);
+    r->mutable_blockinfo(1)->set_length(bytes.size());
+    r->mutable_blockinfo(1)->set_crc(XorCrc32::ComputeAt(bytes.data(), 0, bytes.size()));
+  };
+  const struct {
+    const char* what;
+    Way way;
+    std::function<void(Reply*, std::string* bulk)> forge;
+    size_t requests = 2;
+  } cases[] = {
+      {"a bad checksum", Remote, [](Reply*, std::string* b) { b->back() ^= 1; }},
+      {"a bad checksum in the pages", SameHost,
+       [](Reply* r, auto) { r->mutable_blockinfo(0)->set_crc(r->blockinfo(0).crc() ^ 1); }},
+      {"more than was asked for", Remote,
+       [&](Reply* r, std::string* b) { r->set_count(r->count() + 4), resize(r, b, 2, 4); }},
+      {"more than was asked for, in the pages", SameHost,
+       [&](Reply* r, auto) {
+         std::string none;
+         r->set_count(r->count() + 4), resize(r, &none, 2, 4);
+       }},
+      {"a block too many", Remote, [](Reply* r, auto) { r->add_blockinfo(); }},
+      {"a block too few", Remote,
+       [](Reply* r, std::string* b) {
+         b->resize(b->size() - r->blockinfo(2).length());
+         r->mutable_blockinfo()->RemoveLast();
+       }},
+      {"a raw block that is long", Remote, [&](Reply* r, std::string* b) { resize(r, b, 2, 4); }},
+      {"a raw block that is short", Remote,
+       [&](Reply* r, std::string* b) { replaceBlock1(r, b, "abc"); }},
+      {"too much payload", Remote, [](Reply*, std::string* b) { *b += 'x'; }},
+      {"too little payload", Remote, [](Reply*, std::string* b) { b->pop_back(); }},
+      {"no payload", Remote, [](Reply*, std::string* b) { b->clear(); }},
+      {"in pages that weren't named", Remote,
+       [](Reply* r, std::string* b) { r->set_isremote(false), b->clear(); }},
+      {"in the pages, and a payload", SameHost, [](Reply*, std::string* b) { *b = "x"; }},
+      {"a payload for no bytes", Remote,
+       [](Reply* r, auto) { r->set_count(0), r->clear_blockinfo(); }},
+      {"a compressed block of more than a page", Compressed,
+       [&](Reply* r, std::string* b) { replaceBlock1(r, b, std::string(8193, 0)); }},
+      {"part of a page compressed", Compressed,
+       [](Reply* r, std::string* b) {
+         const std::string block = b->substr(r->blockinfo(0).length(), r->blockinfo(1).length());
+         b->replace(b->size() - r->blockinfo(2).length(), std::string::npos, block);
+         *r->mutable_blockinfo(2) = r->blockinfo(1);
+       }},
+      {"a block that decompresses to one byte", Compressed,
+       [&](Reply* r, std::string* b) { replaceBlock1(r, b, std::string("\0a", 2)); }},
+      {"an unknown compressor", Compressed,
+       [](Reply* r, auto) { r->mutable_blockinfo(1)->set_compressortype(257); }},
+      {"a wrong encrypted length", Encrypted,
+       [](Reply* r, auto) { r->set_encryptedlength(1 << 30); }},
+      {"a longer ciphertext", Encrypted,
+       [](Reply* r, std::string* b) { *b += 'x', r->set_encryptedlength(b->size()); }},
+      {"a changed ciphertext", Encrypted, [](Reply*, std::string* b) { (*b)[99] ^= 1; }, 1},
+      {"a short key", Encrypted, [](Reply* r, auto) { r->mutable_datakey()->set_key("k"); }, 1},
+  };
+  const std::string bytes = Bytes(30000);
+  Inode* plain = Make("/plain", bytes);
+  Inode* inodes[] = {plain, plain, Make("/lzf", bytes, {.compressor = FCT_LZF}),
+                     Make("/secret", bytes, {.wireSecurity = true})};
+  const int freePages = shmem.GetNumAvailPages();
+  int serverId, err;
+  ASSERT_TRUE(client_->cidCache_.GetBinding(1, false, &serverId, &err));
+  clock().TakeSleeps();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    configuredLocalIO = c.way == SameHost;
+    const auto forge = [&c](Frame& frame) {
+      standin::Change<Reply>([&](Reply* reply) { c.forge(reply, &frame.bulk); })(frame);
+    };
+    server().Inject(Program, FileReadMCProc, {.times = 2, .forge = forge});
+    EXPECT_EQ(Read(inodes[c.way], 101, 20000).count, -EIO);
+    const auto requests = TakeRequests();
+    ASSERT_EQ(requests.size(), c.requests);
+    server().Heal();
+    if (c.requests == 1) continue;
+    EXPECT_TRUE(!requests[0].retryingoncrcfailure() && requests[1].retryingoncrcfailure());
+
+    server().Inject(Program, FileReadMCProc, {.forge = forge});
+    EXPECT_TRUE(Read(inodes[c.way], 101, 20000).bytes == bytes.substr(101, 20000));
+    EXPECT_EQ(TakeRequests().size(), 2u);
+    EXPECT_TRUE(client_->cidCache_.IsServerAlive(serverId));
+  }
+  EXPECT_TRUE(clock().TakeSleeps().empty());
+  EXPECT_EQ(shmem.GetNumAvailPages(), freePages);
+}
+
+TEST_F(Reads, ByNameGoOnBeyondThePrimaryPart) {
+  const std::string bytes = Bytes(Chunk + 100);
+  const FidMsg file = files().MakeFile("/d/f", bytes, {.chunkSize = Chunk});
+  const FidMsg dir = files().FidOf("/d");
+  const auto isOpen = [&] {
+    uint64_t size;
+    return client_->itab_->FileSizeFromCache(file, &size) == 0;
+  };
+  for (const auto& [offset, length] : Ranges{{10, 100}, {60000, 2 * Chunk}, {70000, 100}}) {
+    for (const char* name : {"f", static_cast<const char*>(nullptr)}) {
+      Inode* made = nullptr;
+      for (Inode** retInode : {static_cast<Inode**>(nullptr), &made}) {
+        const Result result = ReadInto({offset, length}, nullptr, offset, length,
+                                       name ? &dir : &file, name, retInode);
+        EXPECT_TRUE(result.bytes == bytes.substr(offset, length)) << offset;
+        EXPECT_EQ(isOpen(), retInode != nullptr) << offset;
+        const ReadFileRequest first = TakeRequests().at(0);
+        EXPECT_EQ(first.needrespattrs(), offset < 65536);
+        EXPECT_TRUE(!first.needrespattrs() ||
+                    (first.isremote() && offset + first.count() <= 65536));
+      }
+      ASSERT_NE(made, nullptr);
+      EXPECT_EQ(made->primaryFid(), Fid(file));
+      client_->itab_->Release(made);
+    }
+  }
+
+  Inode* made = nullptr;
+  server().Inject(Program, FileReadMCProc, {.status = ESTALE});
+  server().Inject(Program, FileReadMCProc, {});
+  server().Inject(Program, FileReadMCProc, {.status = EACCES});
+  EXPECT_EQ(ReadInto({0, Chunk}, nullptr, 0, Chunk, &dir, "f", &made).count, -EACCES);
+  EXPECT_FALSE(made || isOpen());
+  EXPECT_EQ(ReadInto({Chunk, 1}, nullptr, Chunk, 1, &dir, "g", &made).count, -ENOENT);
+}
+
+TEST_F(Reads, AdviseEachChunkThatHasBytes) {
+  Make("/f", Bytes(Chunk + 1));
+  files().Write("/f", 3 * Chunk, "abc");
+  Inode* inode = Open("/f");
+  const auto advised = [&](uint64_t offset, uint64_t length) {
+    EXPECT_EQ(client_->AdviseFile(inode, ADVISE_FILE_DONTNEED, offset, length), 0);
+    return TakeRanges<AdviseFileRequest>(AdviseFileProc);
+  };
+  server().Inject(Program, AdviseFileProc, {.status = 119});
+  EXPECT_EQ(advised(0, 0), (Ranges{{0, 64 * K}, {64 * K, 64 * K}, {0, Chunk}, {0, 3}}));
+  EXPECT_EQ(advised(Chunk + 5, 7), (Ranges{{5, 7}}));
+  EXPECT_EQ(advised(3 * Chunk + 1, UINT64_MAX), (Ranges{{1, 2}}));
+  EXPECT_EQ(advised(3 * Chunk + 3, 0), Ranges{});
+  EXPECT_EQ(client_->AdviseFile(inode, 5, 0, 0), EINVAL);
+}
+
+using ChunkMap = Reads;
+
+TEST_F(ChunkMap, AsksOnceForAllWhoMiss) {
+  Inode* inode = Make("/f", Bytes(4 * Chunk));
+  server().Inject(Program, GetFidMapProc, {.delayMillis = Fault::Long});
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 32; i++) {
+      threads.emplace_back([&, offset = (i % 3 + 1) * Chunk] {
+        EXPECT_EQ(FidAt(inode, offset), Fid(files().FidAt("/f", offset)));
+      });
+    }
+    EXPECT_TRUE(server().WaitForDelayed(1));
+    server().EndDelays();
+  }
+  EXPECT_EQ(Fetches(), 1);
+}
+
+TEST_F(ChunkMap, AsksForWholeGroupsAndEndsWithTheFile) {
+  Make("/f", "");
+  files().Write("/f", 65 * Chunk, "x");
+  Inode* inode = Open("/f");
+  std::vector<uint16_t> ports;
+  for (const auto& [chunk, servers] : Ranges{{70, 0}, {64, 0}, {65, 1}}) {
+    FidMsg fid;
+    EXPECT_EQ(client_->GetFidMap(inode, chunk * Chunk, nullptr, &ports, nullptr, nullptr, &fid), 0);
+    EXPECT_EQ(ports.size(), servers);
+  }
+  const auto requests = TakeRequests<GetFidMapRequest>(GetFidMapProc);
+  ASSERT_EQ(requests.size(), 1u);
+  EXPECT_EQ(Range(requests[0].chunkindex(), requests[0].nchunks()), Range(64, 64));
+}
+
+TEST_F(ChunkMap, BelievesAHoleForAMinute) {
+  SecondaryFid memo;
+  memo_ = &memo;
+  Inode* inode = Make("/f", "");
+  files().Truncate("/f", 3 * Chunk);
+  EXPECT_EQ(FidAt(inode, Chunk).cid(), 0u);
+  EXPECT_EQ(memo.chunkIdx, SecondaryFid::NoChunk);
+  files().Write("/f", Chunk, "x");
+  clock().Advance(59'999);
+  EXPECT_EQ(FidAt(inode, Chunk).cid(), 0u);
+  clock().Advance(1);
+  EXPECT_EQ(FidAt(inode, Chunk), Fid(files().FidAt("/f", Chunk)));
+
+  // Its own writes it knows at once.
+  const Fid allocated = FidAt(inode, 2 * Chunk, Fidmap::IsUpdate);
+  EXPECT_NE(allocated.cid(), 0u);
+  memo_ = nullptr;
+  EXPECT_EQ(FidAt(inode, 2 * Chunk), allocated);
+  EXPECT_EQ(Fetches(), 2);
+}
+
+TEST_F(ChunkMap, AWriteRevivesNoExpiredFids) {
+  Inode* inode = Make("/f", Bytes(2 * Chunk));
+  FidAt(inode, Chunk);
+  files().Truncate("/f", 0);
+  files().Write("/f", Chunk, "x");
+  clock().Advance(60'000);
+  FidAt(inode, 5 * Chunk, Fidmap::IsUpdate);
+  EXPECT_EQ(FidAt(inode, Chunk), Fid(files().FidAt("/f", Chunk)));
+}
+
+TEST_F(ChunkMap, PublishesNothingThatATruncationHasOvertaken) {
+  for (const int procedure : {GetFidMapProc, AllocateFidProc}) {
+    const std::string path = "/" + std::to_string(procedure);
+    Inode* inode = Make(path, Bytes(2 * Chunk));
+    const auto truncate = [&](Frame&) {
+      files().Truncate(path, 0);
+      files().Write(path, Chunk, "x");
+      client_->fidmap_->ClearAllEntriesForFid(inode->primaryFid());
+    };
+    server().Inject(Program, procedure, {.forge = truncate});
+    const Fid fid = FidAt(inode, Chunk, procedure == AllocateFidProc);
+    EXPECT_EQ(fid, Fid(files().FidAt(path, Chunk)));
+  }
+}
+
+TEST_F(ChunkMap, ForgetsATruncatedFileAndNoOther) {
+  Inode* inodes[] = {Make("/a", Bytes(2 * Chunk)), Make("/b", Bytes(2 * Chunk))};
+  const auto fetchesForBoth = [&] {
+    const int before = Fetches();
+    for (Inode* inode : inodes) FidAt(inode, Chunk);
+    return Fetches() - before;
+  };
+  EXPECT_EQ(fetchesForBoth(), 2);
+  const FidMsg fid = files().FidOf("/a");
+  EXPECT_EQ(client_->LocalTruncate(&fid, "/a", 2 * Chunk), 0);
+  EXPECT_EQ(fetchesForBoth(), 1);
+  ClientFileAttr change;
+  change.mask = TruncateBit;
+  change.fileSize = Chunk + 1;
+  EXPECT_EQ(client_->SetAttr(&fid, &change, true), 0);
+  EXPECT_EQ(fetchesForBoth(), 1);
+}
+
+TEST_F(ChunkMap, StartsAfreshAfterAFailure) {
+  using Reply = AllocateFidResponse;
+  const std::pair<Fault, int> cases[] = {
+      {{.status = ENOSPC}, ENOSPC},
+      {{.forge = standin::Change<Reply>([](Reply* r) { r->clear_fid(); })}, EIO},
+      {{.forge = standin::Change<Reply>([](Reply* r) { r->mutable_fid()->set_cid(0); })}, EIO},
+  };
+  Inode* inode = Make("/f", "");
+  for (const auto& [fault, code] : cases) {
+    server().Inject(Program, AllocateFidProc, fault);
+    FidAt(inode, Chunk, Fidmap::IsUpdate, code);
+  }
+  for (int i = 0; i < 2; i++) EXPECT_NE(FidAt(inode, Chunk, Fidmap::IsUpdate).cid(), 0u);
+  EXPECT_EQ(server().Calls(Program, AllocateFidProc), 4);
+}
+
+}  // namespace
+}  // namespace vorl::fs

@@ -1,0 +1,147 @@
+#include "fs/client/fileclient/cc/data/read_reply.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/data/spare_pages.h"
+#include "fs/common/compress/compressor.h"
+#include "fs/common/security/cipher.h"
+#include "fs/common/security/security.h"
+#include "fs/common/trace/trace.h"
+#include "fs/server/common/xor_crc.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+
+void TakeSparePages(size_t count, std::vector<iovec>* pages) {
+  pages->resize(count);
+  if (count > 0) AllocRegIov(pages->data(), count);
+}
+
+}  // namespace
+
+bool IsSoundReply(const ReadFileRequest& request, const ReadFileResponse& reply,
+                  uint64_t payloadLen) {
+  const uint64_t offset = request.offset(), blocks = reply.blockinfo_size();
+  if (reply.count() > request.count()) return false;
+  if (blocks != PagesTouched(offset, reply.count())) return false;
+
+  uint64_t total = 0;
+  for (uint64_t k = 0; k < blocks; k++) {
+    const ReadResponseBlockInfo& block = reply.blockinfo(k);
+    const bool fits =
+        block.iscompressed()
+            ? block.length() <= BlockSize && ShareOfPage(offset, request.count(), k) == BlockSize
+            : block.length() == ShareOfPage(offset, reply.count(), k);
+    if (!fits) return false;
+    total += block.length();
+  }
+
+  if (blocks == 0) return payloadLen == 0;
+  if (!reply.isremote()) return !request.isremote() && !reply.has_datakey() && payloadLen == 0;
+  if (!reply.has_datakey()) return payloadLen == total;
+  return payloadLen == total + Cipher::Overhead && payloadLen == reply.encryptedlength();
+}
+
+void ReadReceiver::Expect(std::span<const iovec> iov, std::span<const iovec> named) {
+  ReleasePages();
+  iov_ = iov;
+  named_ = named;
+  refused_ = hasRoom_ = false;
+}
+
+void ReadReceiver::ReleasePages() {
+  for (std::vector<iovec>* pages : {&cIov_, &cipherIov_}) {
+    if (!pages->empty()) FreeRegIov(pages->data(), pages->size());
+    pages->clear();
+  }
+}
+
+void ReadReceiver::SetupReadIovCB(void* cbarg, int numBytesPendingOnWire, int* niovs,
+                                  iovec** iovp) {
+  auto* self = static_cast<ReadReceiver*>(cbarg);
+  const ReadFileRequest& request = *self->readReq_;
+  const ReadFileResponse& reply = *self->readResp_;
+  GTRACE(Client, DEBUG, "SetupRd(%llu, %llu) bInfo(%lld)", request.offset(), request.count(),
+         reply.blockinfo_size());
+  *niovs = 0;
+  self->refused_ = reply.status() != 0 || !IsSoundReply(request, reply, numBytesPendingOnWire);
+  if (self->refused_) return;
+
+  self->MakeRoom(numBytesPendingOnWire);
+  std::vector<iovec>& room = self->cipherIov_.empty() ? self->blocks_ : self->cipherIov_;
+  *niovs = room.size();
+  *iovp = room.data();
+}
+
+void ReadReceiver::MakeRoom(uint32_t payloadLen) {
+  const auto& infos = readResp_->blockinfo();
+  const auto isCompressed = [](const ReadResponseBlockInfo& info) { return info.iscompressed(); };
+  TakeSparePages(std::count_if(infos.begin(), infos.end(), isCompressed), &cIov_);
+  blocks_.clear();
+  const iovec* spare = cIov_.data();
+  for (const ReadResponseBlockInfo& info : infos) {
+    const iovec& place = info.iscompressed() ? *spare++ : iov_[blocks_.size()];
+    blocks_.push_back({place.iov_base, info.length()});
+  }
+  if (readResp_->has_datakey()) {
+    TakeSparePages(PagesTouched(0, payloadLen), &cipherIov_);
+    for (size_t k = 0; k < cipherIov_.size(); k++) {
+      cipherIov_[k].iov_len = ShareOfPage(0, payloadLen, k);
+    }
+  }
+  hasRoom_ = true;
+}
+
+ReadReceiver::Outcome ReadReceiver::Finish(uint32_t payloadLen) {
+  if (refused_) return Damaged;
+  if (!hasRoom_) {
+    if (!IsSoundReply(*readReq_, *readResp_, payloadLen)) return Damaged;
+    MakeRoom(payloadLen);
+  }
+  if (!cipherIov_.empty() && !Decrypt()) return Undecryptable;
+
+  for (int k = 0; k < std::ssize(blocks_); k++) {
+    if (!readResp_->isremote()) FetchFromPool(k);
+    if (!ChecksumFits(k)) return Damaged;
+    if (readResp_->blockinfo(k).iscompressed() && !Decompress(k)) return Damaged;
+  }
+  return Placed;
+}
+
+bool ReadReceiver::Decrypt() {
+  int length = 0;
+  return Security::Decrypt(&readResp_->datakey(), cipherIov_.data(), cipherIov_.size(),
+                           blocks_.data(), blocks_.size(), &length) == 0;
+}
+
+// Before the check, so that what is checked is what the caller gets.
+void ReadReceiver::FetchFromPool(int k) {
+  const iovec& to = blocks_[k];
+  if (to.iov_base != named_[k].iov_base) memcpy(to.iov_base, named_[k].iov_base, to.iov_len);
+}
+
+bool ReadReceiver::ChecksumFits(int k) const {
+  const ReadResponseBlockInfo& info = readResp_->blockinfo(k);
+  const uint64_t position = k == 0 ? readReq_->offset() : 0;
+  const uint32_t crc = XorCrc32::ComputeAt(blocks_[k].iov_base, position, info.length());
+  if (crc == info.crc()) return true;
+  GTRACE(Client, ERROR,
+         "*** Read: CRC FAILURE on%s block %lld, bad crc %x, expect %x eof(%lld) len(%lld) "
+         "isRemote(%lld)",
+         info.iscompressed() ? " Compressed" : "", k, crc, info.crc(), readResp_->eof(),
+         info.length(), readResp_->isremote());
+  return false;
+}
+
+bool ReadReceiver::Decompress(int k) const {
+  const ReadResponseBlockInfo& info = readResp_->blockinfo(k);
+  const uint32_t type = info.has_compressortype() ? info.compressortype() : uint32_t{FCT_LZF};
+  const int share = ShareOfPage(readReq_->offset(), readResp_->count(), k);
+  return Compressor::Decompress(type, &blocks_[k], 1, iov_[k].iov_base, share) == share;
+}
+
+}  // namespace vorl::fs

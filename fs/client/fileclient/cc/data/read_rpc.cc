@@ -1,0 +1,194 @@
+#include "fs/client/fileclient/cc/data/read_rpc.h"
+
+#include <cerrno>
+#include <mutex>
+#include <utility>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/data/same_host.h"
+#include "fs/client/fileclient/cc/data/shmem.h"
+#include "fs/common/compress/compression_type.h"
+#include "fs/common/errors.h"
+#include "fs/common/log_line.h"
+#include "fs/common/trace/trace.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+
+constexpr RequestPolicy Policy = {.procedure = FileReadMCProc,
+                                  .name = "FileReadMCProc",
+                                  .olderProcedure = FileReadProc,
+                                  .olderName = "FileReadProc",
+                                  .checksAlive = false};
+
+constinit std::mutex unusedMtx;
+ReadCall* unused = nullptr;  // guarded by unusedMtx
+
+// A server writes each byte at its offset within the page.
+bool ServerCanFill(std::span<const iovec> iov, uint32_t offsetInPage) {
+  for (const iovec& vector : iov) {
+    const void* base = vector.iov_base;
+    if (!shmem.Contains(base) || shmem.IsRetired(base)) return false;
+    if (shmem.GetShmOff(base) % BlockSize != offsetInPage) return false;
+    offsetInPage = 0;
+  }
+  return true;
+}
+
+}  // namespace
+
+ReadCall::Borrowed ReadCall::Borrow() {
+  std::lock_guard lock(unusedMtx);
+  return Borrowed(unused ? std::exchange(unused, unused->nextUnused_) : new ReadCall);
+}
+
+void ReadCall::GiveBack::operator()(ReadCall* call) const {
+  std::lock_guard lock(unusedMtx);
+  call->nextUnused_ = std::exchange(unused, call);
+}
+
+ReadFileRequest* ReadCall::NewRequest() {
+  request_.Clear();
+  return &request_;
+}
+
+std::string ReadCall::name() const {
+  return options_.inode ? options_.inode->name() : request_.filepath();
+}
+
+int ReadCall::Run(ClusterClient* client, std::span<const iovec> iov, const Options& options) {
+  iov_ = iov;
+  options_ = options;
+  request_.set_clientid(ReadaheadClientId);
+  request_.set_checkpermsforowner(true);
+  if (const int err = client->AddCredentials(request_.mutable_creds())) return err;
+  GTRACE(Client, DEBUG, "ReadRPC: %s %lld len: %lld, req for: fid %llu.%llu.%llu off %lld len %lld",
+         name(), options.offset, request_.count(), FID_ARGS(target()), request_.offset(),
+         request_.count());
+
+  const int err = SendAndPlace(client);
+  receiver_.ReleasePages();
+  ReleasePoolPages();
+  if (err && !(err == ESTALE && options.staleEndsIt)) {
+    GTRACE(Client, ERROR,
+           "Read failed for file %s, error %s(%lld), off %lld len %lld for fid %llu.%llu.%llu",
+           name(), STRERROR(err), err, options.offset, request_.count(), FID_ARGS(target()));
+  }
+  return err;
+}
+
+int ReadCall::SendAndPlace(ClusterClient* client) {
+  for (;;) {
+    mayBeLocal_ = options_.inode && !options_.inode->canCompress();
+    const RequestOptions how = {
+        .words = "Read offset ", .number = static_cast<int64_t>(options_.offset), .steps = this};
+    if (const int err = Send(client, Policy, target(), request_, &reply_, how)) return err;
+    const ReadReceiver::Outcome outcome = receiver_.Finish(payloadLen_);
+    if (outcome == ReadReceiver::Placed) return 0;
+    if (outcome == ReadReceiver::Undecryptable) return EIO;
+
+    const Fid primary = options_.inode ? options_.inode->primaryFid() : Fid(target());
+    GTRACE(Client, ERROR,
+           "***Read: File %s, CRC FAILURE pfid %llu.%llu.%llu, startOff %lld, len %lld, "
+           "%llu.%llu.%llu off %lld len %lld",
+           name(), FID_ARGS(primary), options_.offset, request_.count(), FID_ARGS(target()),
+           request_.offset(), request_.count());
+    if (request_.retryingoncrcfailure()) return EIO;
+    request_.set_retryingoncrcfailure(true);
+  }
+}
+
+int ReadCall::BeforeAttempt(Attempt* attempt) {
+  request_.clear_maxcompressortype();
+  if (attempt->procedure == FileReadMCProc) request_.set_maxcompressortype(CompressionType::MaxVal);
+
+  ReleasePoolPages();
+  if (mayBeLocal_ && SharesPagesWith(*attempt->binding)) NamePoolPages();
+  request_.set_isremote(named_.empty());
+  attempt->neverTimesOut = !named_.empty();
+
+  receiver_.Expect(iov_, named_);
+  attempt->setup = ReadReceiver::SetupReadIovCB;
+  attempt->setupArg = &receiver_;
+  if (wasLocal()) {
+    GTRACE(Client, DEBUG,
+           ">ReadRPC: %s %lld len: %lld, local read req for fid: %llu.%llu.%llu off %lld len %lld",
+           name(), options_.offset, request_.count(), FID_ARGS(target()), request_.offset(),
+           request_.count());
+  } else {
+    GTRACE(Client, DEBUG,
+           ">ReadRPC: %s %lld len: %lld, remote read req for fid: %llu.%llu.%llu off %lld len %lld "
+           "node %lld.%lld.%lld.%lld:%lld",
+           name(), options_.offset, request_.count(), FID_ARGS(target()), request_.offset(),
+           request_.count(), PEER_ARGS(attempt->binding->GetPeer()));
+  }
+  return 0;
+}
+
+// If the pool is short of them, none is named.
+void ReadCall::NamePoolPages() {
+  const uint32_t offsetInPage = request_.offset() % BlockSize;
+  if (ServerCanFill(iov_, offsetInPage)) {
+    GTRACE(Client, DEBUG, "Using caller passed shared memory for read");
+    named_ = iov_;
+  } else {
+    poolPages_.resize(iov_.size());
+    if (!shmem.AllocIov(poolPages_.data(), poolPages_.size())) return poolPages_.clear();
+    poolPages_[0].iov_base = static_cast<char*>(poolPages_[0].iov_base) + offsetInPage;
+    named_ = poolPages_;
+  }
+  request_.set_shmsegid(shmem.GetShmid());
+  for (const iovec& page : named_) request_.add_shmindex(shmem.GetPageIndex(page.iov_base));
+}
+
+void ReadCall::ReleasePoolPages() {
+  if (!poolPages_.empty()) shmem.FreeIov(poolPages_.data(), poolPages_.size());
+  poolPages_.clear();
+  named_ = {};
+  request_.clear_shmsegid();
+  request_.clear_shmindex();
+}
+
+bool ReadCall::EndsWith(Attempt* attempt) {
+  // The failure is ours: the server has answered.
+  if (receiver_.refused()) {
+    attempt->err = 0;
+    attempt->status = reply_.status();
+  }
+  if (ServerMayStillUsePages(*attempt)) shmem.Retire(named_);
+  payloadLen_ = attempt->replyDataLen;
+  GTRACE(Client, DEBUG,
+         "<ReadRPC: %s %lld len: %lld, resp for fid: %llu.%llu.%llu off %lld len %lld, err: %lld "
+         "status %lld node %lld.%lld.%lld.%lld:%lld",
+         name(), options_.offset, request_.count(), FID_ARGS(target()), request_.offset(),
+         request_.count(), attempt->err, attempt->status, PEER_ARGS(attempt->binding->GetPeer()));
+  return false;
+}
+
+void ReadCall::AfterPolicy(const Attempt& attempt, int* result, bool* again) {
+  *result = attempt.code();
+  if (*result == 0) return;
+  mayBeLocal_ = false;
+  if (*result == ESTALE && options_.staleEndsIt) {
+    *again = false;
+    return;
+  }
+  GTRACE(Client, ERROR,
+         "Read error %s(%lld) for fid %llu.%llu.%llu off %lld, server %lld.%lld.%lld.%lld:%lld",
+         STRERROR(*result), *result, FID_ARGS(target()), request_.offset(),
+         PEER_ARGS(attempt.binding->GetPeer()));
+}
+
+int ReadCall::NoServer(int err) {
+  GTRACE(Client, ERROR, "Read failed for file %s, no server found for cid %llu fid %llu.%llu.%llu",
+         name(), target().cid(), FID_ARGS(target()));
+  return err;
+}
+
+}  // namespace vorl::fs
