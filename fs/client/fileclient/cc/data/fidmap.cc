@@ -31,6 +31,10 @@ void RoomDeleter::operator()(Fidmap* fidmap) const {
   delete fidmap;
 }
 
+void Fidmap::FidEntry::ForgetIfExpired() {
+  if (Clock::Get().SteadyMillis() - entryCTime >= FidEntryTimeout * 1000) valid = 0;
+}
+
 int Fidmap::GetFidForOffset(ClusterClient* client, Inode* inode, uint64_t offset, bool isUpdate,
                             FidMsg* fid, SecondaryFid* sfid, bool* eof) {
   GTRACE(Fidmap, DEBUG, "GetFidForOffset: File %s, Looking for fid at offset %lu", inode->name(),
@@ -66,7 +70,7 @@ int Fidmap::Find(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
   std::unique_lock lock(mtx_);
   for (;;) {
     FidEntry* entry = EntryLocked(key);
-    if (Clock::Get().SteadyMillis() - entry->entryCTime >= FidEntryTimeout * 1000) entry->valid = 0;
+    entry->ForgetIfExpired();
     if (entry->valid & BitOf(idx) && !(isUpdate && entry->fids[idx].cid() == 0)) {
       *found = entry->fids[idx];
       if (!entry->filling) lru_.PushBack(entry);
@@ -131,6 +135,7 @@ int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
   lru_.PushBack(entry);
   if (entry->overtaken) return 0;
   if (isUpdate) {
+    entry->ForgetIfExpired();  // or the new stamp would revive the others
     entry->fids[idx] = fids[idx];
     entry->valid |= BitOf(idx);
   } else {

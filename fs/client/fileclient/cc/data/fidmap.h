@@ -56,6 +56,8 @@ class Fidmap {
 
   // Of consecutive chunks. It is in the LRU list unless it is being filled.
   struct FidEntry : ListLink<FidEntry> {
+    void ForgetIfExpired();
+
     Key key;
     uint64_t entryCTime = 0;  // steady ms
     uint64_t valid = 0;       // a bit for each of `fids`

@@ -169,17 +169,15 @@ int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfi
     *(file ? request->mutable_dirfid() : request->mutable_fid()) = dirFid;
     if (file) request->set_filepath(file);
     const Piece piece = FirstPiece(at_, end_ - at_, PrimaryPartSize);
+    const WriteStamp asked = client_->itab_->Stamp();
     if (const int err = Fetch(request, piece, {.offset = at_})) return err;
 
     const ReadFileResponse& reply = call_->reply();
     if (reply.has_attr() && reply.has_child()) {
-      ClientFileAttr fattr;
-      GetAttrFromMsg(reply.attr(), &fattr);
-      fattr.fid = file ? reply.child() : dirFid;
-      *inode = client_->itab_->CreateOrUpdate(fattr.fid, &fattr, nullptr, true, false, false);
+      // Like any open it refreshes them: with an older size the rest would end too soon.
+      *inode = client_->itab_->CreateOrUpdate(file ? reply.child() : dirFid, nullptr, &reply.attr(),
+                                              true, false, true, nullptr, false, asked);
       if (!*inode) return ENFILE;
-      // The table may have known a shorter file, and the rest would end there.
-      (*inode)->set_filesize(fattr.fileSize);
     }
     if (at_ < piece.end() || at_ == end_) return 0;
   }

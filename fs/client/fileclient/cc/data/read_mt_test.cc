@@ -448,6 +448,14 @@ TEST_F(Reads, ByNameGoOnBeyondThePrimaryPart) {
   EXPECT_EQ(ReadInto({Chunk, 1}, nullptr, Chunk, 1, &dir, "g", &made).count, -ENOENT);
 }
 
+TEST_F(Reads, ByNameDoNotEndAtAnOldSize) {
+  files().MakeFile("/f", "short");
+  const FidMsg root = files().FidOf("/");
+  client_->itab_->CacheThisInode(files().FidOf("/f"), files().Stat("/f"));
+  files().Write("/f", 0, Bytes(Chunk));
+  EXPECT_TRUE(ReadInto({0, Chunk}, nullptr, 0, Chunk, &root, "f").bytes == Bytes(Chunk));
+}
+
 TEST_F(Reads, AdviseEachChunkThatHasBytes) {
   Make("/f", Bytes(Chunk + 1));
   files().Write("/f", 3 * Chunk, "abc");
@@ -523,7 +531,7 @@ TEST_F(ChunkMap, AWriteRevivesNoExpiredFids) {
   FidAt(inode, Chunk);
   files().Truncate("/f", 0);
   files().Write("/f", Chunk, "x");
-  clock().Advance(60'000);
+  server().Inject(Program, AllocateFidProc, {.forge = [](Frame&) { clock().Advance(60'000); }});
   FidAt(inode, 5 * Chunk, Fidmap::IsUpdate);
   EXPECT_EQ(FidAt(inode, Chunk), Fid(files().FidAt("/f", Chunk)));
 }
@@ -559,6 +567,16 @@ TEST_F(ChunkMap, ForgetsATruncatedFileAndNoOther) {
   change.fileSize = Chunk + 1;
   EXPECT_EQ(client_->SetAttr(&fid, &change, true), 0);
   EXPECT_EQ(fetchesForBoth(), 1);
+}
+
+TEST_F(ChunkMap, MakesRoomWithWhatHasBeenUnusedLongest) {
+  Inode* inode = Make("/f", "");
+  const auto use = [&](uint64_t entry) { FidAt(inode, entry * 64 * Chunk, Fidmap::IsUpdate); };
+  for (uint64_t entry = 1; entry <= Fidmap::FidLruSz; entry++) use(entry);
+  for (const auto& [entry, calls] : Ranges{{1, 0}, {100'000, 1}, {1, 1}, {3, 1}, {2, 2}}) {
+    use(entry);
+    EXPECT_EQ(Calls(AllocateFidProc) - Fidmap::FidLruSz, calls) << entry;
+  }
 }
 
 TEST_F(ChunkMap, StartsAfreshAfterAFailure) {
