@@ -67,7 +67,15 @@ struct Pages {
   PageProgress progress;
 };
 
-ClientFileAttr& AddRecord(const ReaddirEnt& entry, std::vector<ClientFileAttr>* fattrs) {
+// Growing step by step would cost more than the records do. A directory's size is the
+// number of its entries, but only a hint.
+void MakeRoom(const ReaddirResponse& reply, size_t before, std::vector<ClientFileAttr>* fattrs) {
+  constexpr uint64_t MostBelieved = 1 << 18;
+  if (reply.eod()) return;
+  fattrs->reserve(before + std::min(reply.parentattr().size(), MostBelieved));
+}
+
+void AddRecord(const ReaddirEnt& entry, std::vector<ClientFileAttr>* fattrs) {
   ClientFileAttr& record = fattrs->emplace_back();
   record.name.assign(entry.name(), 0, MaxNameLen);
   record.offset = entry.cookie();
@@ -75,7 +83,6 @@ ClientFileAttr& AddRecord(const ReaddirEnt& entry, std::vector<ClientFileAttr>* 
     GetAttrFromMsg(entry.attr(), &record);
     record.fid = entry.node();
   }
-  return record;
 }
 
 // The record describes the root of the volume; there is none if that can't be had.
@@ -132,11 +139,13 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
   // More would only push out the first.
   size_t roomInCache = dontCacheFids || !dirname ? 0 : FidCache::MaxEntries;
   std::vector<FidCache::Child> children;
+  const size_t before = fattrs->size();
   do {
     if (const int err = pages.Fetch()) return err;
     request.set_bytecount(std::min<uint64_t>(request.bytecount() * uint64_t{4}, MaxBudget));
     GTRACE(Client, DEBUG, "Readdirplus: resp Dir = %s, eod = %lld, numents = %lld", pages.dirname,
            pages.reply.eod(), pages.reply.ent_size());
+    if (!isFuseCall) MakeRoom(pages.reply, before, fattrs);
     children.clear();
     for (const ReaddirEnt& entry : pages.reply.ent()) {
       if (!IsName(entry.name()) || (!isFuseCall && IsDots(entry.name()))) continue;
