@@ -166,7 +166,7 @@ class ClusterClient final : public CidCacheOwner {
                 bool resolve_last, const FidMsg* startFid = nullptr,
                 ClientFileAttr* fattr = nullptr, const char* username = nullptr,
                 bool* attrFromCache = nullptr, bool isTable = false);
-  // The same. `req` and `resp` are left as the last pass had them, if there was one.
+  // The same. `req` and `resp`, unless null, are left as the last pass had them.
   int PathWalk(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
                bool resolve_last, PathWalkPlusRequest* req, PathWalkPlusResponse* resp,
                const FidMsg* startFid, ClientFileAttr* fattr, const char* username,

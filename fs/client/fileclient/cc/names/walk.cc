@@ -1,6 +1,8 @@
 // From a path to a fid. The servers do the walking; the client sends a further pass
 // where they stop: at a symbolic link, a volume link or another container.
 
+#include <google/protobuf/arena.h>
+
 #include <cerrno>
 #include <cstring>
 #include <optional>
@@ -248,9 +250,7 @@ int ClusterClient::LookupFid(const char* start, const char* end, char** trailpat
                              bool isTable) {
   GTRACE(Client, DEBUG, "Lookupfid : start = %s, end = %s", start ? start : "(nil)",
          end ? end : "(nil)");
-  PathWalkPlusRequest req;
-  PathWalkPlusResponse resp;
-  return PathWalk(start, end, trailpath, returnFid, resolve_last, &req, &resp, startFid, fattr,
+  return PathWalk(start, end, trailpath, returnFid, resolve_last, nullptr, nullptr, startFid, fattr,
                   username, attrFromCache, isTable);
 }
 
@@ -272,6 +272,12 @@ int ClusterClient::PathWalk(const char* start, const char* end, char** trailpath
     if (attrFromCache) *attrFromCache = fattr != nullptr;
     return 0;
   }
+  // A reply has six messages for each name.
+  alignas(8) char memory[6144];
+  using google::protobuf::Arena;
+  Arena arena(memory, sizeof memory);
+  if (!req) req = Arena::CreateMessage<PathWalkPlusRequest>(&arena);
+  if (!resp) resp = Arena::CreateMessage<PathWalkPlusResponse>(&arena);
   Walk walk = {*this, *req,     *resp,  std::string(path), trailpath, resolve_last,
                fattr, username, isTable};
   const int err = walk.Run(startFid, returnFid);
