@@ -139,6 +139,7 @@ int ClusterClient::PopulateServerTicketAndKey(const uint64_t* ips, int numIps) {
 
 ClusterClient::~ClusterClient() {
   GTRACE(Client, DEBUG, "ClusterClient object destructor");
+  FinishWrites();
   ticketMonitor_.reset();
   GTRACE(Client, DEBUG, "ClusterClient object destroyed");
 }

@@ -23,6 +23,7 @@ namespace vorl::fs {
 class FidCache;
 class Fidmap;
 class GetXAttrResponse;
+class IdleFlusherList;
 class Impersonation;
 class Inode;
 class InodeTab;
@@ -38,6 +39,8 @@ class SetattrRequest;
 class SetattrResponse;
 class TicketMonitor;
 class UidCache;
+class WriteFileRequest;
+class WriteFileResponse;
 struct ClientFileAttr;
 struct ClusterClientInitParams;
 struct SecondaryFid;
@@ -48,10 +51,12 @@ class ClusterClient;
 InodeTab* NewInodeTab(ClusterClient* client);
 FidCache* NewFidCache(ClusterClient* client);
 Fidmap* NewFidmap();
+IdleFlusherList* NewIdleFlusherList();
 struct RoomDeleter {
   void operator()(InodeTab* itab) const;
   void operator()(FidCache* cache) const;
   void operator()(Fidmap* fidmap) const;
+  void operator()(IdleFlusherList* list) const;
 };
 
 // A process's client of one cluster. All front ends share it, and any thread may
@@ -75,7 +80,7 @@ class ClusterClient final : public CidCacheOwner {
                                   const char* fsHostname, _jstring* authority, bool dontCache,
                                   ClusterClientInitParams* clientInitParams, int* retErr,
                                   bool initRpcServer = true);
-  // Ends one. Nobody else may be using it.
+  // Ends one, once all that was written is sent. Nobody else may be using it.
   static void PutClient(ClusterClient* client);
 
   // The steps of these two. The name is null if only an address is known.
@@ -247,6 +252,8 @@ class ClusterClient final : public CidCacheOwner {
   // Asks no server.
   Inode* OpenFidWithParams(const FidMsg* fid, const uint64_t* ipPorts, int numIps,
                            uint64_t chunkSize, uint64_t fileSize, int* ret);
+  // With `flush` it answers the file's write error. Without, what is buffered is sent in
+  // the background, and a failure is only logged.
   int Close(Inode* inode, bool flush);
   // Somebody else has truncated the file on the server.
   int LocalTruncate(const FidMsg* fid, const char* path, uint64_t size);
@@ -281,6 +288,30 @@ class ClusterClient final : public CidCacheOwner {
   // `type` is an AdviseFileType; a `length` of 0 reaches to the file's end. What
   // servers say to it is no error.
   int AdviseFile(Inode* inode, int type, uint64_t startOff, uint64_t length);
+
+  // Writing (data/write.cc, write_rpc.cc). A file's first write error stays for as long
+  // as its inode, and is the answer of all that writes or flushes.
+
+  // Answers `length`, or a negative code. The vectors may be cut anywhere. The bytes
+  // are sent later, unless `flushInline` is set. With `useInCompressType` the three
+  // arguments behind it count in place of the file's own settings.
+  int WriteBuffered(Inode* inode, uint64_t startOff, int length, int numIov, const iovec* iov,
+                    bool useInCompressType = false, bool canCompress = false,
+                    uint8_t compressorType = 0, bool markCompressFailed = false,
+                    bool flushInline = false);
+  // As InodeTab::FlushBuffers.
+  int FlushBuffers(const FidMsg* fid);
+  int FlushAndInvalidateReadPages(const FidMsg* fid, uint64_t size);
+  int FlushBuffersNoWait(Inode* inode);
+
+  // For write buffers. `offsetInPrimary` is the request's place in the file. Pages of
+  // the pool may come back retired (shmem.h).
+  int DoWriteRPC(Inode* inode, WriteFileRequest* wreq, bool allpagesFromShm, int niov,
+                 const iovec* iov, uint64_t offsetInPrimary, WriteFileResponse* wresp);
+  // Compressor::Compress into at most three vectors, from `outPos` in the first.
+  static int Compress(unsigned compressorType, const void* inBuf, int inBufSz, const iovec* outVec,
+                      int outVecCnt, int outPos, uint16_t* retLen, uint32_t* crc);
+  static bool VerifyCRCWriteReq(const WriteFileRequest* wreq, int niov, const iovec* iov);
 
   // Directories, links and removal (names/mkdir.cc, links.cc, remove.cc,
   // remove_tree.cc). Who removes or renames purges the path cache himself.
@@ -375,10 +406,12 @@ class ClusterClient final : public CidCacheOwner {
   const std::unique_ptr<InodeTab, RoomDeleter> itab_{NewInodeTab(this)};
   const std::unique_ptr<FidCache, RoomDeleter> fidCache_{NewFidCache(this)};
   const std::unique_ptr<Fidmap, RoomDeleter> fidmap_{NewFidmap()};
+  const std::unique_ptr<IdleFlusherList, RoomDeleter> idleFlusherList_{NewIdleFlusherList()};
 
  private:
   int PopulateServerTicketAndKey(const uint64_t* ips, int numIps);
   void SetIdentity(ProcessIdentity identity);
+  void FinishWrites();  // data/idle_flusher.cc
 
   std::mutex identityMtx_;
   // All that it has had, so that readers need no lock. Guarded by identityMtx_.

@@ -27,6 +27,8 @@ inline constinit Setting<bool> idleFlusherEnabled{true};
 inline constinit Setting<int> idleFlusherTimeout{3};  // seconds
 inline constinit Setting<bool> flushUnaligned{false};
 inline constinit Setting<bool> confFlushInline{false};
+// Inline writes are copied too, so that they can go through shared memory.
+inline constinit Setting<bool> confFastLocalDirectIO{false};
 inline constinit Setting<bool> restrictFlushThreadStackSize{true};
 
 // Tables. Sizes are in bytes.

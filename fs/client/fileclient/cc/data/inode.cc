@@ -22,6 +22,11 @@ ClientFileAttr Inode::Attrs() const {
   return {fattr_, name_, {}};
 }
 
+PlainFileAttr Inode::PlainAttrs() const {
+  Hold hold(sizeLock_);
+  return fattr_;
+}
+
 uint64_t Inode::fileSize() const {
   Hold hold(sizeLock_);
   return fattr_.fileSize;
@@ -152,6 +157,11 @@ void Inode::BufferEnded() {
 bool Inode::HasUnwrittenBuffers() const {
   Hold hold(sizeLock_);
   return unwritten_ > 0;
+}
+
+bool Inode::HasPendingBuffers() const {
+  Hold hold(iTab_->itabMtx_);
+  return ref_ > 0 && HasUnwrittenBuffers();
 }
 
 }  // namespace vorl::fs

@@ -14,6 +14,7 @@
 namespace vorl::fs {
 
 class ClusterClient;
+class FileWrites;
 class InodeTab;
 struct currentUserInfo;
 
@@ -44,6 +45,7 @@ class Inode : public ListLink<Inode> {
   // Attributes.
 
   ClientFileAttr Attrs() const;
+  PlainFileAttr PlainAttrs() const;
   uint64_t fileSize() const;
   uint64_t chunkSize() const;
   bool canCompress() const;
@@ -83,6 +85,30 @@ class Inode : public ListLink<Inode> {
   void BufferEnded();
   bool HasUnwrittenBuffers() const;
 
+  // Buffered writes (write.cc). The caller has a reference or a pin.
+
+  // Sends the buffers that start at or below `flushToPos`; 0 means all. With `wait` it
+  // returns once they and the file's time are on the server, and answers the file's
+  // write error. Without, it does so only if there was nothing to send.
+  int FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait);
+  // Before a read: returns once all that was written from `startPos` to `endPos`, both
+  // included, is on the server or has failed. `version` is the one from before.
+  void CheckIfReadOverlapsWrite(ClusterClient* client, uint64_t startPos, uint64_t endPos,
+                                uint64_t* version);
+  // Behind the last byte that the server may still lack; 0 if there is none.
+  uint64_t MaxBufPosition(bool* present);
+  // False for a file that isn't open.
+  bool HasPendingBuffers() const;
+
+  // For the buffers themselves.
+  static bool IsPrebufEnabled();
+  FileWrites* writes();
+  void NoteWrite(uint64_t from, uint64_t end);
+  // Neither size nor type, and no older time.
+  void SetAttrsAfterWrite(AttrMsg* attr);
+  // To the server's present time, as the calling thread's user.
+  void UpdateMtime();
+
  private:
   friend class InodeTab;
 
@@ -102,6 +128,8 @@ class Inode : public ListLink<Inode> {
   std::atomic<bool> valid_{true};  // it is in the table's hash
   std::atomic<bool> primary_{true};
 
+  std::atomic<FileWrites*> writesIfAny_{nullptr};  // writes_, without the lock
+
   // Guarded by the table's mutex.
   Inode* hashNext_ = nullptr;
   uint32_t ref_ = 0;
@@ -120,6 +148,7 @@ class Inode : public ListLink<Inode> {
   uint64_t version_ = 0;
   uint64_t minSeen_ = UINT64_MAX;
   uint64_t lastUpdateTime_ = 0;
+  std::shared_ptr<FileWrites> writes_;  // from the first write on
   uint32_t unwritten_ = 0;
   WriteStamp lastWritten_ = NoStamp;
   WriteStamp lastTruncated_ = NoStamp;

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
+#include "fs/client/fileclient/cc/data/write_behind.h"
 #include "fs/common/assert.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace/trace.h"
@@ -172,15 +173,22 @@ void InodeTab::LruPopLocked(Inode* inode) {
 void InodeTab::Release(Inode* inode) {
   Lock lock(itabMtx_);
   VORL_ASSERT(inode->ref_ > 0);
-  --inode->ref_;
-  ReleaseIfUnused(inode, std::move(lock));
+  DropRef(inode, std::move(lock));
 }
 
 void InodeTab::DecrementRef(Inode* inode) {
   Lock lock(itabMtx_);
   if (!inode || inode->ref_ == 0) return;
-  --inode->ref_;
-  ReleaseIfUnused(inode, std::move(lock));
+  DropRef(inode, std::move(lock));
+}
+
+// After the last close nobody will fill up the open buffer.
+void InodeTab::DropRef(Inode* inode, Lock lock) {
+  if (--inode->ref_ > 0) return;
+  if (inode->pins_ == 0 || !inode->writesIfAny_) return ReleaseIfUnused(inode, std::move(lock));
+  const std::shared_ptr<FileWrites> writes = inode->writesIfAny_.load()->shared_from_this();
+  lock.unlock();
+  writes->HandOver();
 }
 
 void InodeTab::Pin(Inode* inode) {
@@ -194,6 +202,15 @@ Inode* InodeTab::PinIfCached(const Fid& fid) {
   Inode* const inode = FindLocked(fid);
   if (!inode) return nullptr;
   LruPopLocked(inode);
+  ++inode->pins_;
+  return inode;
+}
+
+// A pin on what is merely cached would be the end of it.
+Inode* InodeTab::PinIfWritten(const Fid& fid) {
+  Hold hold(itabMtx_);
+  Inode* const inode = FindLocked(fid);
+  if (!inode || !InUse(*inode) || !inode->writesIfAny_) return nullptr;
   ++inode->pins_;
   return inode;
 }
@@ -388,7 +405,7 @@ size_t InodeTab::numInodes() {
   return inodes_.size();
 }
 
-int ClusterClient::Close(Inode* inode, bool /*flush*/) {
+int ClusterClient::Close(Inode* inode, bool flush) {
   if (!inode) return EINVAL;
   if (GTrace::Records(TraceModule::Client, TraceLevel::DEBUG) && inode->IsTable()) {
     if (inode->Attrs().filesubType == FSTKvTable) {
@@ -398,11 +415,13 @@ int ClusterClient::Close(Inode* inode, bool /*flush*/) {
       GTRACE(Client, DEBUG, "Close for index table %llu.%llu.%llu", FID_ARGS(inode->primaryFid()));
     }
   }
+  const int err = flush ? inode->FlushBuffers(this, 0, true) : 0;
   itab_->Release(inode);
-  return 0;
+  return err;
 }
 
 int ClusterClient::LocalTruncate(const FidMsg* fid, const char* /*path*/, uint64_t size) {
+  itab_->FlushBuffers(*fid);
   itab_->Truncated(*fid, size);
   fidmap_->ClearAllEntriesForFid(*fid);
   return 0;

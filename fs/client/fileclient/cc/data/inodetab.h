@@ -81,6 +81,14 @@ class InodeTab {
   // The file has this size on the server now. False if the table doesn't have it.
   bool Truncated(const Fid& fid, uint64_t size);
 
+  // Buffered writes (write.cc). Both answer the file's write error; 0 if the table
+  // doesn't have it.
+
+  // Returns once all is on the server.
+  int FlushBuffers(const Fid& fid);
+  // Only what starts at or below `size`; cached pages from there on are stale.
+  int FlushBuffers(const Fid& fid, uint64_t size);
+
   // Files that are removed while they are open.
 
   // The caller has a reference, and has just met the file under this name.
@@ -118,6 +126,8 @@ class InodeTab {
   void InvalidateLocked(Inode* inode);
   void LruPushLocked(Inode* inode);
   void LruPopLocked(Inode* inode);
+  Inode* PinIfWritten(const Fid& fid);
+  void DropRef(Inode* inode, std::unique_lock<std::mutex> lock);
   void ReleaseIfUnused(Inode* inode, std::unique_lock<std::mutex> lock);
   void UnlinkIfStillThere(const Fid& fid, const Inode::Place& place);
 

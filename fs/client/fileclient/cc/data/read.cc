@@ -89,7 +89,7 @@ int Reader::ReadOpenFile(Inode* inode, SecondaryFid* sfid) {
   if (!IsValidChunkSize(chunkSize)) return EINVAL;
   // First of all: a buffer that leaves after this is still counted, and one that has
   // left before is known to the servers.
-  const uint64_t unsentEnd = 0;
+  const uint64_t unsentEnd = inode->MaxBufPosition(nullptr);
 
   const uint64_t size = client_->isFuseClient_ ? UINT64_MAX : inode->fileSize();
   if (at_ > size) {
@@ -178,6 +178,7 @@ int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfi
       *inode = client_->itab_->CreateOrUpdate(file ? reply.child() : dirFid, nullptr, &reply.attr(),
                                               true, false, true, nullptr, false, asked);
       if (!*inode) return ENFILE;
+      ZerosUpTo(std::min(piece.end(), (*inode)->MaxBufPosition(nullptr)));
     }
     if (at_ < piece.end() || at_ == end_) return 0;
   }

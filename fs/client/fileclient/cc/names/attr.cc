@@ -118,7 +118,7 @@ int ClusterClient::GetFileSize(const FidMsg* fid, uint64_t* fileSize, const char
 }
 
 int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool perm,
-                           ClientFileAttr* retAttr, bool /*flush*/) {
+                           ClientFileAttr* retAttr, bool flush) {
   const int mask = fattr->mask;
   if (mask == 0) {
     FidMsg node = *fid;
@@ -130,6 +130,8 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   const bool truncates = mask & TruncateBit;
   if (truncates) request.set_checkpermsforowner(perm);
   request.set_needrespattrs(true);
+  // A write error stays with the file, for its writers.
+  if (truncates || flush) itab_->FlushBuffers(*fid);
 
   const WriteStamp asked = itab_->Stamp();
   SetattrResponse reply;

@@ -1,0 +1,160 @@
+#include "fs/client/fileclient/cc/data/idle_flusher.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/data/write_behind.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Client;
+constexpr uint64_t TickMillis = 1000;
+constexpr uint64_t MtimeDelaySeconds = 3;  // it is sent once more than these have passed
+constexpr uint64_t Ever = UINT64_MAX;
+
+uint64_t NowSeconds() {
+  return Clock::Get().SteadyMillis() / 1000;
+}
+
+}  // namespace
+
+IdleFlusherList* NewIdleFlusherList() {
+  return new IdleFlusherList;
+}
+
+void RoomDeleter::operator()(IdleFlusherList* list) const {
+  delete list;
+}
+
+void ClusterClient::FinishWrites() {
+  idleFlusherList_->Drain();
+}
+
+void IdleFlusherList::BufferBegun() {
+  // A client that never writes needs no thread.
+  std::call_once(startOnce_, [this] { StartIdleFlusherThread(); });
+  std::lock_guard lock(mtx_);
+  ++numBuffers_;
+}
+
+void IdleFlusherList::BufferEnded() {
+  std::lock_guard lock(mtx_);
+  // Under the lock: who is woken destroys the client.
+  if (--numBuffers_ == 0) ended_.notify_all();
+}
+
+void IdleFlusherList::StartIdleFlusherThread() {
+  if (thread_.Start([this] { RunIdleFlusher(); }) == 0) {
+    GTRACE(Client, DEBUG, "Idle flusher started!");
+  } else {
+    GTRACE(Client, DEBUG, "Error while staring idle flusher");
+  }
+}
+
+void IdleFlusherList::RunIdleFlusher() {
+  while (thread_.Pause(TickMillis)) {
+    const uint64_t now = NowSeconds();
+    const uint64_t timeout = std::max(0, idleFlusherTimeout.load());
+    if (idleFlusherEnabled && now >= timeout) HandOverParkedBy(now - timeout);
+    if (now > MtimeDelaySeconds) SendMtimesQueuedBy(now - MtimeDelaySeconds - 1);
+  }
+}
+
+void IdleFlusherList::Drain() {
+  HandOverParkedBy(Ever);
+  {
+    std::unique_lock lock(mtx_);
+    const WriteQueue::BlockingScope blocking;
+    ended_.wait(lock, [this] { return numBuffers_ == 0; });
+  }
+  JoinOnIdleFlusherThread();
+  SendMtimesQueuedBy(Ever);
+}
+
+// Also while idle flushing is off: the client's end has to find the buffer.
+void IdleFlusherList::Append(FileWrites* file) {
+  std::lock_guard lock(mtx_);
+  file->parked_.since = NowSeconds();
+  parked_.PushBack(&file->parked_);
+}
+
+void IdleFlusherList::Remove(FileWrites* file) {
+  std::lock_guard lock(mtx_);
+  file->parked_.Unlink();
+}
+
+std::shared_ptr<FileWrites> IdleFlusherList::FrontIfSince(List<Entry, Entry>* list,
+                                                          uint64_t second) {
+  std::lock_guard lock(mtx_);
+  const Entry* front = list->Front();
+  return front && front->since <= second ? front->file->shared_from_this() : nullptr;
+}
+
+void IdleFlusherList::HandOverParkedBy(uint64_t second) {
+  while (const std::shared_ptr<FileWrites> file = FrontIfSince(&parked_, second)) {
+    if (!file->HandOverIfParkedBy(second) || file->error()) continue;
+    GTRACE(Client, DEBUG, "Enter throttle for bgQueue in idle flusher thread");
+    g_WriteQueue.Wait();
+    GTRACE(Client, DEBUG, "Exit throttle for bgQueue in idle flusher thread");
+  }
+}
+
+void IdleFlusherList::EnqueueInode(FileWrites* file) {
+  Inode* const inode = file->inode();
+  if (!thread_.started()) return inode->UpdateMtime();
+
+  std::lock_guard lock(mtx_);
+  MTimeNode& node = file->mTime_;
+  if (node.linked()) return;
+  inode->iTab()->Pin(inode);
+  node.user = ThreadIdentity::Current();
+  node.since = NowSeconds();
+  mTimes_.PushBack(&node);
+  GTRACE(Client, DEBUG, "Enqueued mtime request to idle flusher for fid %llu.%llu.%llu",
+         FID_ARGS(inode->primaryFid()));
+}
+
+void IdleFlusherList::SendMtimeOf(FileWrites* file) {
+  SendMtime(file, "flushbuffers");
+}
+
+void IdleFlusherList::SendMtimesQueuedBy(uint64_t second) {
+  while (const std::shared_ptr<FileWrites> file = FrontIfSince(&mTimes_, second)) {
+    SendMtime(file.get(), "idle flusher");
+  }
+}
+
+void IdleFlusherList::SendMtime(FileWrites* file, const char* from) {
+  MTimeNode& node = file->mTime_;
+  std::unique_lock lock(mtx_);
+  // Its sender is at work, and needs no worker of the pool.
+  ended_.wait(lock, [&node] { return !node.sending; });
+  if (!node.linked()) return;
+  node.Unlink();
+  node.sending = true;
+  const ThreadIdentity asItsWriter(std::move(node.user));
+  lock.unlock();
+
+  Inode* const inode = file->inode();
+  GTRACE(Client, DEBUG, "Updating mtime from %s for fid %llu.%llu.%llu", from,
+         FID_ARGS(inode->primaryFid()));
+  inode->UpdateMtime();
+  GTRACE(Client, DEBUG, "Deleting mtime node after rpc for fid%llu.%llu.%llu",
+         FID_ARGS(inode->primaryFid()));
+  // Before a flush is woken, as with a buffer.
+  inode->iTab()->Unpin(inode);
+
+  lock.lock();
+  node.sending = false;
+  ended_.notify_all();
+}
+
+}  // namespace vorl::fs

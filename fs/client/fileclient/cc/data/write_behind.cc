@@ -1,0 +1,207 @@
+#include "fs/client/fileclient/cc/data/write_behind.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/writebuf.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Inode;
+
+}  // namespace
+
+void FileWrites::Fail(int err) {
+  int none = 0;
+  wbufErr_.compare_exchange_strong(none, err);
+}
+
+// `done` runs under orderMtx_. The caller doesn't hold openMtx_.
+template <class Done>
+void FileWrites::WaitUntil(Done done) {
+  std::unique_lock lock(orderMtx_);
+  if (done()) return;
+  const WriteQueue::BlockingScope blocking;
+  written_.wait(lock, done);
+}
+
+int FileWrites::Add(Piece piece, IovCursor* source, const WriteMode& mode) {
+  while (piece.length > 0 && !error()) {
+    const uint64_t from = piece.offset;
+    GTRACE(Inode, DEBUG,
+           "*>WBUF Enter AddClustersToBuffer: File %s, offsetInPrimary %lld fid %llu.%llu.%llu "
+           "lenleft %d",
+           inode_->name(), from, FID_ARGS(inode_->primaryFid()), piece.length);
+    const int err =
+        mode.doInline ? AddInline(&piece, source, mode) : AddBehind(&piece, source, mode);
+    if (err) return err;
+    if (!error()) inode_->NoteWrite(from, piece.offset);
+    GTRACE(Inode, DEBUG,
+           "*>WBUF Exit AddClustersToBuffer: File %s, offsetInPrimary %lld fid %llu.%llu.%llu",
+           inode_->name(), from, FID_ARGS(inode_->primaryFid()));
+  }
+  return error();
+}
+
+int FileWrites::CreateNewBuffer(const Piece& piece, const WriteMode& mode, ClientWriteBuffer** wb) {
+  *wb = ClientWriteBuffer::Allocate();
+  const int err = (*wb)->Start(shared_from_this(), piece, mode);
+  if (err) (*wb)->Free(nullptr);
+  return err;
+}
+
+// As much as one buffer takes.
+int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode) {
+  std::unique_lock lock(openMtx_);
+  bool poolIsFull = false;
+  if (wbuf_ && !wbuf_->FlushRequired(*piece)) {
+    if (wbuf_->AddClusters(piece, source, mode)) poolIsFull = HandOverOpenLocked();
+  } else {
+    poolIsFull = HandOverOpenLocked();
+    lock.unlock();
+    ClientWriteBuffer* wb;
+    if (const int err = CreateNewBuffer(*piece, mode, &wb)) return err;
+    const bool full = wb->AddClusters(piece, source, mode);
+
+    lock.lock();
+    poolIsFull |= HandOverOpenLocked();  // of another writer, meanwhile
+    ++wbufCount_;
+    if (full) {
+      poolIsFull |= HandOverLocked(wb);
+    } else {
+      wbuf_ = wb;
+      client_->idleFlusherList_->Append(this);
+    }
+  }
+  lock.unlock();
+  Throttle(poolIsFull);
+  return 0;
+}
+
+int FileWrites::AddInline(Piece* piece, IovCursor* source, const WriteMode& mode) {
+  ClientWriteBuffer* wb;
+  if (const int err = CreateNewBuffer(*piece, mode, &wb)) return err;
+  wb->AddClusters(piece, source, mode);
+  GTRACE(Inode, DEBUG,
+         "AddClustersToBuffer: Flushing inline file %s, offsetInPrimary %lld fid %llu.%llu.%llu "
+         "len %d",
+         inode_->name(), wb->startPos(), FID_ARGS(wb->writeReq_.fid()),
+         piece->offset - wb->startPos());
+
+  // The open buffer is written first, wherever it lies.
+  std::unique_lock lock(openMtx_);
+  const uint64_t first = wbuf_ ? wbuf_->startPos() : 0, last = wbuf_ ? wbuf_->endPos() : 0;
+  if (wbuf_) {
+    lock.unlock();
+    WriteOut(first, last);
+    lock.lock();
+    HandOverOpenLocked();
+  }
+  ++wbufCount_;
+  HandOverLocked(wb);
+  lock.unlock();
+
+  WaitUntil([wb] { return wb->blockers_ == 0; });
+  wb->FlushWrite(nullptr);
+  wb->Free(nullptr);
+  return 0;
+}
+
+bool FileWrites::HandOverOpenLocked() {
+  if (!wbuf_) return false;
+  GTRACE(Inode, DEBUG, "wbuf.startPos %lu, wbuf.endPos %lu", wbuf_->startPos(), wbuf_->endPos());
+  client_->idleFlusherList_->Remove(this);
+  return HandOverLocked(std::exchange(wbuf_, nullptr));
+}
+
+bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
+  std::unique_lock lock(orderMtx_);
+  wb->number_ = ++numHandedOver_;
+  if (handedOver_.empty()) highestPos_ = 0;
+  // Who appends needn't look.
+  ClientWriteBuffer* earlier = wb->startPos() > highestPos_ ? nullptr : handedOver_.Front();
+  for (; earlier; earlier = handedOver_.Next(earlier)) {
+    if (!earlier->Overlaps(wb->startPos(), wb->endPos())) continue;
+    GTRACE(Inode, DEBUG, "wb[%lu, %lu] waiting for wb[%lu, %lu] \n", wb->startPos(), wb->endPos(),
+           earlier->startPos(), earlier->endPos());
+    earlier->blocking_ = true;
+    ++wb->blockers_;
+  }
+  highestPos_ = std::max(highestPos_, wb->endPos());
+  handedOver_.PushBack(wb);
+  if (wb->blockers_ > 0 || wb->inline_) return false;
+  lock.unlock();
+  return g_WriteQueue.Enq(wb);
+}
+
+void FileWrites::MarkBufferClean(ClientWriteBuffer* wb) {
+  {
+    std::lock_guard lock(orderMtx_);
+    ClientWriteBuffer* later = wb->blocking_ ? handedOver_.Next(wb) : nullptr;
+    for (; later; later = handedOver_.Next(later)) {
+      if (!later->Overlaps(wb->startPos(), wb->endPos())) continue;
+      if (--later->blockers_ == 0 && !later->inline_) g_WriteQueue.Enq(later);
+    }
+    wb->Unlink();
+    --wbufCount_;
+  }
+  written_.notify_all();
+}
+
+void FileWrites::Throttle(bool poolIsFull) {
+  const auto hasRoom = [this] { return wbufCount_ <= NumWBufToWaitBehind || error(); };
+  if (!hasRoom()) {
+    GTRACE(Inode, DEBUG, "Enter throttle for bufs");
+    WaitUntil(hasRoom);
+    GTRACE(Inode, DEBUG, "Exit throttle for bufs");
+  }
+  if (poolIsFull && !error()) {
+    GTRACE(Inode, DEBUG, "Enter throttle for bgQueue");
+    g_WriteQueue.Wait();
+    GTRACE(Inode, DEBUG, "Exit throttle for bgQueue");
+  }
+}
+
+bool FileWrites::HandOver(uint64_t first, uint64_t last) {
+  std::lock_guard lock(openMtx_);
+  return wbuf_ && wbuf_->Overlaps(first, last) && HandOverOpenLocked();
+}
+
+bool FileWrites::HandOverIfParkedBy(uint64_t second) {
+  std::lock_guard lock(openMtx_);
+  return wbuf_ && parked_.since <= second && HandOverOpenLocked();
+}
+
+void FileWrites::WriteOut(uint64_t first, uint64_t last) {
+  if (!HasBuffers()) return;
+  std::unique_lock lock(openMtx_);
+  if (wbuf_ && wbuf_->Overlaps(first, last)) HandOverOpenLocked();
+  const uint64_t youngest = numHandedOver_;
+  lock.unlock();
+
+  WaitUntil([&] {
+    ClientWriteBuffer* wb = handedOver_.Front();
+    for (; wb && wb->number_ <= youngest; wb = handedOver_.Next(wb)) {
+      if (wb->Overlaps(first, last)) return false;
+    }
+    return true;
+  });
+}
+
+uint64_t FileWrites::MaxBufPosition() {
+  if (!HasBuffers()) return 0;
+  std::lock_guard holdOpen(openMtx_);
+  std::lock_guard holdOrder(orderMtx_);
+  uint64_t end = wbuf_ ? wbuf_->endPos() + 1 : 0;
+  for (ClientWriteBuffer* wb = handedOver_.Front(); wb; wb = handedOver_.Next(wb)) {
+    end = std::max(end, wb->endPos() + 1);
+  }
+  return end;
+}
+
+}  // namespace vorl::fs

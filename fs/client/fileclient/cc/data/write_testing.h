@@ -1,0 +1,105 @@
+#pragma once
+
+#include <random>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace vorl::fs {
+
+constexpr uint64_t K = 1024;
+
+// Bytes that no compressor shrinks, and bytes that all do.
+inline std::string Noise(size_t size, uint32_t seed = 1) {
+  std::minstd_rand random(seed);
+  std::string bytes(size, 0);
+  for (char& byte : bytes) byte = random() >> 8;
+  return bytes;
+}
+inline std::string Prose(size_t size, uint32_t seed = 1) {
+  std::string bytes;
+  for (size_t line = 0; bytes.size() < size; line++) {
+    bytes += "line " + std::to_string(line) + " of the text number " + std::to_string(seed) + "\n";
+  }
+  return bytes.substr(0, size);
+}
+
+// A client that writes files. In the end the servers must have no complaint.
+struct WriteRig : ClientRig {
+  explicit WriteRig(const standin::ClusterOptions& options) : ClientRig(options) {
+    configuredLocalIO = aggregateWrites = idleFlusherEnabled = true;
+    flushUnaligned = confFastLocalDirectIO = false;
+  }
+  ~WriteRig() {
+    for (int i = 0; i < options_.servers; i++) cluster_.server(i).EndDelays();
+    client_.reset();
+    for (int i = 0; i < options_.servers; i++) {
+      EXPECT_EQ(cluster_.server(i).Complaints(), std::vector<std::string>());
+    }
+  }
+
+  Inode* Open(const std::string& path) {
+    int err = 0;
+    Inode* const inode = client_->Open(path.c_str(), &err, true, nullptr);
+    EXPECT_EQ(err, 0) << path;
+    return inode;
+  }
+  Inode* Make(const std::string& path, standin::FileOptions options = {}) {
+    options.mode = options.mode.value_or(0666);
+    files_.MakeFile(path, "", options);
+    return Open(path);
+  }
+
+  // These answer 0 or a positive code.
+
+  // In vectors of `cut` bytes.
+  int Write(Inode* inode, uint64_t offset, std::string_view bytes, bool flushInline = false,
+            size_t cut = SIZE_MAX / 2) {
+    std::vector<iovec> iov;
+    for (size_t at = 0; at < bytes.size(); at += cut) {
+      iov.push_back({const_cast<char*>(&bytes[at]), std::min(cut, bytes.size() - at)});
+    }
+    const int taken = client_->WriteBuffered(inode, offset, bytes.size(), iov.size(), iov.data(),
+                                             false, false, 0, false, flushInline);
+    if (taken < 0) return -taken;
+    EXPECT_EQ(static_cast<size_t>(taken), bytes.size());
+    return 0;
+  }
+  int Flush(Inode* inode, uint64_t upTo = 0) {
+    return inode->FlushBuffers(client_.get(), upTo, true);
+  }
+  int Truncate(Inode* inode, uint64_t size) {
+    const FidMsg fid = inode->primaryFid().ToMsg();
+    ClientFileAttr change;
+    change.mask = TruncateBit;
+    change.fileSize = size;
+    return client_->SetAttr(&fid, &change, true);
+  }
+
+  // Behind the barrier.
+  std::string Read(Inode* inode, uint64_t offset, uint32_t length) {
+    uint64_t version, local;
+    inode->CheckIfReadOverlapsWrite(client_.get(), offset, offset + length - 1, &version);
+    std::string bytes(length, '?');
+    std::vector<iovec> iov;
+    for (size_t at = 0; at < length; at += iov.back().iov_len) {
+      iov.push_back({&bytes[at], ShareOfPage(offset, length, iov.size())});
+    }
+    bool eof;
+    const int64_t count =
+        client_->ReadRPC(inode, offset, length, 0, iov.size(), iov.data(), &eof, nullptr, &local);
+    EXPECT_GE(count, 0);
+    return bytes.substr(0, std::max<int64_t>(count, 0));
+  }
+
+  standin::FileTree& files_ = cluster_.files();
+};
+
+}  // namespace vorl::fs

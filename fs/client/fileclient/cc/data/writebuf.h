@@ -1,0 +1,130 @@
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdint>
+#include <memory>
+
+#include "fs/client/fileclient/cc/core/client_identity.h"
+#include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/intrusive_list.h"
+#include "fs/rpc/iov_cursor.h"
+
+// A write request, built as its bytes arrive. They are cut into blocks at the file's
+// pages, and lie in the buffer's pages as they will travel:
+//
+//   | raw      | compressed, back to back  |      | raw .... | prebuffer ..|
+//   0          8 KiB      16 KiB       ctotal_
+//
+// A raw block starts a page of its own. The prebuffer is the raw block that is still
+// growing: small writes to one page gather in it.
+namespace vorl::fs {
+
+class ClusterClient;
+class FileWrites;
+class Inode;
+
+// A write is added in clusters: its bytes between two multiples of this in the fid.
+constexpr uint32_t ClusterSize = 65536;
+
+// How the bytes of one call are taken.
+struct WriteMode {
+  uint64_t chunkSize = 0;
+  bool canCompress = false;
+  uint8_t compressorType = 0;  // counts for a new buffer only
+  bool markCompressFailed = false;
+  bool doInline = false;  // they are sent before the call returns
+  bool usePrebuf = false;
+  bool direct = false;  // from where the caller has them
+};
+
+// Adjoining bytes of one fid, written by one user.
+//
+// A new one is its writer's alone. Then it belongs to its FileWrites, and at last to
+// the thread that sends it. From Start until it is written it pins its file and its
+// client. The objects are used again and never deleted.
+class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteBuffer> {
+ public:
+  static ClientWriteBuffer* Allocate();
+  void Free(JNIEnv* env) override;
+
+  // For bytes of the calling thread's user, from the start of `piece` on. After an
+  // error code it is only to be freed.
+  int Start(std::shared_ptr<FileWrites> file, const Piece& piece, const WriteMode& mode);
+  // Whether it can't take the first cluster of `piece` from the calling thread.
+  bool FlushRequired(const Piece& piece) const;
+  // Takes one cluster, and more while it can. `piece` and `source` move on. True if
+  // it is to be sent now.
+  bool AddClusters(Piece* piece, IovCursor* source, const WriteMode& mode);
+
+  // Sends it, unless the file has failed. A failure becomes the file's.
+  int FlushWrite(JNIEnv** env) override;
+
+  uint64_t startPos() const { return offsetInPrimary_; }
+  uint64_t endPos() const { return endPos_; }  // of its last byte
+  bool Overlaps(uint64_t first, uint64_t last) const {
+    return startPos() <= last && first <= endPos();
+  }
+
+ private:
+  friend class FileWrites;
+
+  static constexpr int MaxPages = 16;
+  static constexpr int MaxSendIov = 64;
+
+  ClientWriteBuffer() = default;
+
+  bool IsOfCallingUser() const;
+  void AddThroughPrebuf(IovCursor* source, uint32_t len, const WriteMode& mode);
+  void CopyIntoPrebuf(IovCursor* source, uint32_t len, const WriteMode& mode);
+  void AddPrebufToCluster();
+  void AddCluster(IovCursor* source, uint32_t len, const WriteMode& mode);
+  bool AddBlocks(IovCursor* source, uint32_t len, bool compress, bool markFailed, bool direct);
+  bool AddCompressedBlock(IovCursor* source, int firstOwnRange);
+  void AddRawBlock(char* bytes, uint32_t len, bool markFailed);
+  void AddRange(WriteRequestBlockInfo* block, char* bytes, uint32_t len, bool mayExtend);
+  char* NextRawPage();
+  void EnsurePages(int count);
+  void FreePages();
+  int FlushWriteBuffer();
+  void Reset();
+
+  int PagesUsed() const { return (ctotal_ + BlockSize - 1) / BlockSize; }
+  uint64_t NextInFid() const { return writeReq_.offset() + writeReq_.count(); }
+
+  // Of its file's order; guarded by the FileWrites. They stand beside the links and the
+  // positions, for the list is walked.
+  uint64_t number_ = 0;
+  int blockers_ = 0;       // earlier buffers with some of its bytes, not yet written
+  bool blocking_ = false;  // it has been counted by a later one
+  bool inline_ = false;
+
+  uint64_t offsetInPrimary_ = 0;
+  uint64_t endPos_ = 0;
+  uint64_t fidEnd_ = 0;  // where in the file the next fid begins
+
+  std::shared_ptr<FileWrites> file_;
+  std::shared_ptr<const currentUserInfo> user_;  // null for the process's own
+  const ProcessIdentity* process_ = nullptr;
+
+  WriteFileRequest writeReq_;
+  WriteFileResponse writeResp_;
+  uint32_t prebuflen_ = 0;  // not yet in the request
+  bool prebufMarkCompressFailed_ = false;
+
+  iovec compressIOV_[MaxPages];  // those of the pool first
+  int ncompressiov_ = 0;
+  int npoolPages_ = 0;
+  uint32_t ctotal_ = 0;
+  bool compressedPagesFromShm_ = true;  // all its bytes lie in the pool
+
+  iovec sendIOV_[MaxSendIov];  // none of ours crosses a page
+  int nsendiov_ = 0;
+  uint32_t wirelen_ = 0;
+
+  ClientWriteBuffer* next_ = nullptr;  // among the unused
+};
+
+}  // namespace vorl::fs
