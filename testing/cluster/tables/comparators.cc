@@ -23,6 +23,12 @@ bool Satisfies(CompareOpProto op, int order) {
   return op == EQUAL || op == LESS_OR_EQUAL || op == GREATER_OR_EQUAL;
 }
 
+// Not its type or its size.
+bool IsAboutValue(const FilterComparatorProto& comparison) {
+  return comparison.compareop() != NO_OP && comparison.comparatormode() != CMP_TYPE &&
+         comparison.comparatormode() != CMP_SIZE;
+}
+
 std::string Lowered(std::string_view text) {
   std::string lowered(text);
   for (char& c : lowered) c = c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c;
@@ -31,7 +37,8 @@ std::string Lowered(std::string_view text) {
 
 BytesTest MatchesPattern(const std::string& state, bool wanted) {
   RegexStringComparatorProto regex;
-  if (!regex.ParseFromString(state)) return nullptr;
+  constexpr int DotTakesAll = 32;  // Java's flag for what is always so here
+  if (!regex.ParseFromString(state) || (regex.patternflags() & ~DotTakesAll)) return nullptr;
   RE2::Options options(RE2::Quiet);
   if (!regex.isutf8()) options.set_encoding(RE2::Options::EncodingLatin1);
   // Keys and values are bytes, not lines.
@@ -49,7 +56,7 @@ BytesTest MakeBytesTest(const FilterComparatorProto& comparison) {
   const CompareOpProto op = comparison.compareop();
   const std::string& name = comparison.comparator().name();
   const std::string& state = comparison.comparator().serializedcomparator();
-  if (op == NO_OP) return nullptr;
+  if (!IsAboutValue(comparison)) return nullptr;
   if (name == BinaryComparator || name == PrefixComparator) {
     BinaryComparatorProto binary;  // the other has the same first field
     if (!binary.ParseFromString(state)) return nullptr;
@@ -76,8 +83,10 @@ ValueTest MakeValueTest(const FilterComparatorProto& comparison) {
   };
   const CompareOpProto op = comparison.compareop();
   const auto operand = std::make_shared<Operand>();
-  if (op == NO_OP || comparison.comparator().name() != ValueComparator ||
-      !operand->message.ParseFromString(comparison.comparator().serializedcomparator())) {
+  if (!IsAboutValue(comparison) || comparison.comparatormode() == CMP_PATTERN ||
+      comparison.comparator().name() != ValueComparator ||
+      !operand->message.ParseFromString(comparison.comparator().serializedcomparator()) ||
+      operand->message.onidfield()) {
     return nullptr;
   }
   const Document* doc = ParseDocument(operand->message.comparable(), true, &operand->arena);

@@ -28,30 +28,50 @@ int Restamp(std::string_view bytes, const TimeAndUniq& stamp, std::string* stamp
   return 0;
 }
 
-// `*asItCame` turns false if the node's bytes can't be stored as they are.
-void StampNode(const TimeAndUniq& stamp, TimeDescriptor* node, bool* asItCame) {
-  const auto isOther = [&](const TimeAndUniq& own) { return own.IsValid() && own != stamp; };
-  *asItCame &= node->GetCreateTime() == stamp && node->GetUpdateTime() == stamp &&
-               !isOther(node->GetDeleteTime());
-  if (isOther(node->GetCreateTime())) node->SetCreateTime(stamp);
-  if (isOther(node->GetUpdateTime())) node->SetUpdateTime(stamp);
-  if (isOther(node->GetDeleteTime())) node->SetDeleteTime(stamp);
+// What the merge takes for granted of a field.
+bool IsInOrder(const Document& doc, uint32_t i) {
+  return i == 0 || doc.IsArray() ||
+         doc.GetKeyValueAtIndex(i - 1)->CompareKey(doc.GetKeyValueAtIndex(i)) < 0;
 }
 
-// Also checks what the merge takes for granted.
-int StampFields(const TimeAndUniq& stamp, Document* doc, bool* asItCame) {
+// Null unless the field is an element that keeps its key when others come and go.
+TimeAndUniq* KeyStamp(const DocKeyValue& field) {
+  ArrayIndexDescriptor* key = field.GetArrayIndexDescriptor();
+  return key && key->type_ == ArrayIndexTypeAssociative ? &key->index_ : nullptr;
+}
+
+bool IsSetAt(const TimeAndUniq& stamp, const TimeDescriptor& node) {
+  return node.GetCreateTime() == stamp && node.GetUpdateTime() == stamp &&
+         (!node.GetDeleteTime().IsValid() || node.GetDeleteTime() == stamp);
+}
+
+// Whether the fields' bytes can be stored as they are.
+bool AreSetAt(const TimeAndUniq& stamp, const Document& doc) {
+  for (uint32_t i = 0; i < doc.GetNumChild(); ++i) {
+    const DocKeyValue& field = *doc.GetKeyValueAtIndex(i);
+    if (field.GetOpType() != OP_NONE || !IsInOrder(doc, i) || !IsSetAt(stamp, field)) return false;
+    if (const TimeAndUniq* key = KeyStamp(field); key && *key != stamp) return false;
+    const DocValue& value = *field.GetValue();
+    if (value.IsDocument() && !AreSetAt(stamp, *value.GetDocument())) return false;
+  }
+  return true;
+}
+
+void StampNode(const TimeAndUniq& stamp, TimeDescriptor* node) {
+  if (node->GetCreateTime().IsValid()) node->SetCreateTime(stamp);
+  if (node->GetUpdateTime().IsValid()) node->SetUpdateTime(stamp);
+  if (node->GetDeleteTime().IsValid()) node->SetDeleteTime(stamp);
+}
+
+int StampFields(const TimeAndUniq& stamp, Document* doc) {
   for (uint32_t i = 0; i < doc->GetNumChild(); ++i) {
     DocKeyValue* field = doc->GetKeyValueAtIndex(i);
-    if (field->GetOpType() > OP_SET) return EINVAL;
-    if (i > 0 && !doc->IsArray() && doc->GetKeyValueAtIndex(i - 1)->CompareKey(field) >= 0) {
-      return EINVAL;
-    }
-    *asItCame &= field->GetOpType() == OP_NONE;
-    StampNode(stamp, field, asItCame);
+    if (field->GetOpType() > OP_SET || !IsInOrder(*doc, i)) return EINVAL;
+    StampNode(stamp, field);
+    // A key that has a stamp names an element that was read; one without is a new one's.
+    if (TimeAndUniq* key = KeyStamp(*field); key && !key->IsValid()) *key = stamp;
     if (!field->GetValue()->IsDocument()) continue;
-    if (const int error = StampFields(stamp, field->GetValue()->GetDocument(), asItCame)) {
-      return error;
-    }
+    if (const int error = StampFields(stamp, field->GetValue()->GetDocument())) return error;
   }
   return 0;
 }
@@ -77,16 +97,19 @@ int MergeDocument(const Schema& schema, const SchemaFamily& family, const TimeAn
   Arena arena;
   Document* doc = ParseDocument(*next, true, &arena);
   if (!doc) return EINVAL;
-  bool asItCame = true;
-  StampNode(stamp, doc, &asItCame);
-  if (const int error = StampFields(stamp, doc, &asItCame)) return error;
-  if (asItCame && (old.empty() || doc->GetDeleteTime().IsValid())) {
+  if ((old.empty() || doc->GetDeleteTime().IsValid()) && IsSetAt(stamp, *doc) &&
+      AreSetAt(stamp, *doc)) {
     if (!IsSent(family.id(), *doc)) *shape = FamilyBytes::Hidden;
     return 0;
   }
 
+  // Under another row stamp, the keys of its arrays would name other elements.
+  doc = ParseDocument(write, true, &arena);
+  if (!doc || StampFields(stamp, doc) != 0) return EINVAL;
+  StampNode(stamp, doc);
+  doc->SetRowTs(stamp);
   // Or the merge would take it whole, with its changes inside what isn't there.
-  if (!asItCame) doc->SetHasDeletes(true);
+  doc->SetHasDeletes(true);
   std::vector<Document*> versions = {doc};
   if (!old.empty()) versions.push_back(ParseDocument(old, true, &arena));
   if (!versions.back()) return EINVAL;

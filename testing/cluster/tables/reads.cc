@@ -12,8 +12,10 @@ constexpr uint64_t MaxRowsLookedAt = 10'000;
 
 bool IsWireSecure(const Tables& tables, const FidMsg& tablet) {
   const std::shared_ptr<Tablet> found = tables.FindTablet(tablet);
-  const auto attr = found ? tables.files().Stat(found->table->fid) : std::nullopt;
-  return attr && attr->wiresecurityenabled();
+  if (!found) return false;
+  // A table's tablets outlive its file for a moment.
+  const std::optional<AttrMsg> attr = tables.files().Stat(found->table->fid);
+  return !attr || attr->wiresecurityenabled();
 }
 
 // Answers the new length.

@@ -62,7 +62,8 @@ struct Table : std::enable_shared_from_this<Table> {
 };
 
 // Sees each row that is put into a stream. `number` is the row's in its request, and the
-// reply has a `QuibraSeqNum` for it already. Both answer 0, or the row's status.
+// reply has a `QuibraSeqNum` for it already, which becomes -1 if anybody refuses the row.
+// Both answer 0, or the row's status.
 class StreamHook {
  public:
   virtual ~StreamHook() = default;

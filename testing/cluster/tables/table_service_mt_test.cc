@@ -1,208 +1,19 @@
 #include "testing/cluster/tables/table_service.h"
 
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
 #include <atomic>
 #include <random>
 #include <thread>
 
-#include "fs/client/fileclient/cc/filters/vorl_c_filtser.h"
-#include "fs/common/rowfmt/cells/cell_stream_testing.h"
-#include "fs/common/rowfmt/documents/document_merge_testing.h"
-#include "testing/cluster/cluster.h"
-#include "testing/cluster/plain_client.h"
 #include "testing/cluster/seal.h"
-#include "testing/cluster/tables/comparators.h"
-#include "testing/cluster/tables/table.h"
-#include "testing/cluster/tables/tables_testing.h"
+#include "testing/cluster/tables/gate.h"
+#include "testing/cluster/tables/table_servers_testing.h"
 
 namespace vorl::fs::standin {
 namespace {
 
 using testing::ElementsAre;
-
-class TableServers : public testing::Test {
- protected:
-  void Make(const TableOptions& options) {
-    isJson_ = options.json;
-    table_ = tables_.Create(path_ = "/d/t" + std::to_string(++made_), options);
-  }
-  FidMsg TabletOf(const std::string& key) {
-    FidMsg fid;
-    for (const TabletDesc& desc : tables_.Tablets(table_)) {
-      if (desc.startkey() <= key) fid = desc.fid();
-    }
-    return fid;
-  }
-  int MasterOf(const FidMsg& fid) {
-    int server = 0;
-    while (!cluster_.IsMaster(fid.cid(), server)) ++server;
-    return server;
-  }
-
-  template <class Reply, class Request>
-  Reply Ask(int procedure, const Request& request, const std::string& bulk = {},
-            std::string* replyBulk = nullptr, int server = -1) {
-    if constexpr (requires { request.tablet(); }) {
-      if (server < 0) server = MasterOf(request.tablet());
-    }
-    thread_local std::map<std::pair<int, int>, PlainClient> clients;
-    const int port = cluster_.server(std::max(server, 0)).port();
-    return clients.try_emplace({number_, port}, port)
-        .first->second.template Call<Reply>(DBServerProgramId, procedure, request, bulk, replyBulk);
-  }
-  template <class Reply, class Request>
-  Reply Administer(int procedure, Request request) {
-    request.mutable_creds()->set_uid(0);
-    if constexpr (requires { request.table(); }) *request.mutable_table() = table_;
-    if constexpr (
-        requires { request.Request::desc(); } || requires { request.wantstats(); }) {
-      *request.mutable_tablefid() = table_;
-    }
-    return Ask<Reply>(procedure, request);
-  }
-
-  PutResponse Put(const RowBatch& batch) {
-    auto request =
-        To<PutRequest>(TabletOf(batch.payload.substr(0, batch.rows[0].compressedkeylength())));
-    *request.mutable_compressedrows() = batch.rows;
-    return Ask<PutResponse>(PutProc, request, batch.payload);
-  }
-
-  // Takes a row's families off a payload. Documents are shown without their stamps.
-  std::string Text(const google::protobuf::RepeatedPtrField<FamilyValueIndex>& index,
-                   PayloadReader* in) const {
-    std::string text;
-    for (const FamilyValueIndex& family : index) {
-      const std::string_view bytes = in->Take(family.length());
-      Arena arena;
-      text += std::to_string(family.id()) + '(' +
-              (isJson_ ? Fields(*ParseDocument(bytes, true, &arena)) : CellText(bytes)) + ')';
-    }
-    return text;
-  }
-  static std::string Fields(const Document& doc) {
-    std::string text;
-    for (uint32_t i = 0; i < doc.GetNumChild(); ++i) {
-      const DocKeyValue& field = *doc.GetKeyValueAtIndex(i);
-      const DocValue& value = *field.GetValue();
-      text += (i ? " " : "") + std::string(field.GetKey(), field.GetKeyLen()) + '=';
-      text += value.IsDocument() ? '{' + Fields(*value.GetDocument()) + '}'
-                                 : std::to_string(value.INT64Value());
-    }
-    return text;
-  }
-  // As a client sends it: only which stamps there are counts.
-  static std::string Doc(const std::string& text) {
-    Arena arena;
-    Document* doc = VersionText::Read(text, &arena);
-    doc->SetRowTs({});
-    return Serialize(doc, false);
-  }
-
-  static RowConstraint Versions(int count) {
-    RowConstraint constraint;
-    constraint.set_maxversions(count);
-    return constraint;
-  }
-  static RowConstraint Columns(int family, const std::vector<std::string>& names) {
-    RowConstraint constraint;
-    constraint.add_qualifiers()->set_family(family);
-    for (const std::string& name : names) constraint.mutable_qualifiers(0)->add_qualifiers(name);
-    return constraint;
-  }
-  static FilterMsg Parsed(const std::string& text) {
-    FilterSerializer serializer(text.data(), text.size());
-    const FilterMsg* filter = serializer.parseFilter();
-    if (!filter) throw std::invalid_argument(text);
-    return *filter;
-  }
-
-  std::string Get(const std::string& key, const RowConstraint& constraint = Versions(99)) {
-    auto request = To<GetRequest>(TabletOf(key));
-    request.add_keys()->set_key(key);
-    *request.mutable_keys(0)->mutable_constraint() = constraint;
-    std::string payload;
-    const auto reply = Ask<GetResponse>(GetProc, request, {}, &payload);
-    if (const int status = reply.status() ? reply.status() : reply.rows(0).rowstatus()) {
-      return std::to_string(status);
-    }
-    PayloadReader in(payload);
-    return Text(reply.rows(0).values(), &in);
-  }
-
-  std::string Scan(uint32_t budget, const FilterMsg& filter = {}, int versions = 1) {
-    auto request = To<ScanRequest>({});
-    request.set_bufsz(budget);
-    *request.mutable_constraint() = Versions(versions);
-    *request.mutable_filter() = filter;
-    for (std::string text, payload;;) {
-      *request.mutable_tablet() = TabletOf(request.startkey());
-      const auto reply = Ask<ScanResponse>(ScanProc, request, {}, &payload);
-      if (reply.status() != 0) return std::to_string(reply.status());
-      EXPECT_TRUE(payload.size() <= budget || reply.rows_size() == 1);
-      PayloadReader in(payload);
-      for (const ScanRow& row : reply.rows()) {
-        text += std::string(in.Take(row.keylength())) + ':';
-        text += Text(row.values(), &in) + ' ';
-      }
-      EXPECT_TRUE(in.IsUsedUp());
-      if (!reply.has_nextkey()) return text;
-      if (reply.nextkey() <= request.startkey()) return "no progress";
-      request.set_startkey(reply.nextkey());
-      request.mutable_filter()->MergeFrom(reply.filter());
-    }
-  }
-
-  IncrementResponse Increment(const std::string& key, const std::vector<std::string>& names) {
-    auto request = To<IncrementRequest>(TabletOf(key));
-    request.set_key(key);
-    *request.mutable_constraint() = Columns(1, names);
-    for (size_t i = 0; i < names.size(); ++i) request.add_amount(i + 1);
-    return Ask<IncrementResponse>(IncrementProc, request);
-  }
-
-  // Of column 1:q.
-  CheckAndPutResponse CheckAndPut(const std::string& key, const char* expected,
-                                  const std::string& cells) {
-    auto request = To<CheckAndPutRequest>(TabletOf(key));
-    request.set_key(key);
-    request.set_family(1);
-    request.set_qualifier("q");
-    if (expected) request.set_value(expected);
-    const RowBatch batch = RowBatch().Put(key, {{1, CellStream(cells)}});
-    *request.mutable_putfamilies() = batch.rows[0].families();
-    request.set_putdata(CellStream(cells));
-    request.set_putcrc(batch.rows[0].crc());
-    return Ask<CheckAndPutResponse>(CheckAndPutProc, request);
-  }
-
-  // "status condition update"; in a JSON table the batch has the condition as its tail.
-  std::string Update(const RowBatch& batch, const std::string& condition) {
-    auto request = To<UpdateAndGetRequest>(TabletOf(""));
-    *request.add_rows()->mutable_mutations() = batch.rows;
-    request.mutable_rows(0)->set_filtermsglength(condition.size());
-    const auto reply =
-        Ask<UpdateAndGetResponse>(isJson_ ? JsonUpdateAndGetProc : UpdateAndGetProc, request,
-                                  batch.payload + (isJson_ ? "" : condition));
-    std::string text = std::to_string(reply.status());
-    for (const auto& row : reply.rows()) {
-      text +=
-          ' ' + std::to_string(row.conditionstatus()) + ' ' + std::to_string(row.updatestatus());
-    }
-    return text;
-  }
-
-  static inline int fixtures_ = 0;
-  const int number_ = ++fixtures_;
-  Cluster cluster_{{.servers = 4}};
-  TableService& tables_ = cluster_.tables();
-  FidMsg table_;
-  std::string path_;
-  bool isJson_ = false;
-  int made_ = 0;
-};
 
 TEST_F(TableServers, SpeakTheFormatsPlainAndSealed) {
   EXPECT_EQ(RowChecksum("k"), 0x6Bu);
@@ -228,7 +39,29 @@ TEST_F(TableServers, SpeakTheFormatsPlainAndSealed) {
     const auto reply = Ask<GetResponse>(GetProc, get, {}, &payload);
     EXPECT_EQ(reply.has_getkey(), sealed);
     EXPECT_EQ(sealed ? Unseal(reply.getkey().key(), payload) : payload, cells);
-    EXPECT_EQ(Ask<ScanResponse>(ScanProc, To<ScanRequest>(TabletOf(""))).has_scankey(), sealed);
+    const auto scanned = Ask<ScanResponse>(ScanProc, To<ScanRequest>(TabletOf("")), {}, &payload);
+    EXPECT_EQ(sealed ? Unseal(scanned.scankey().key(), payload) : payload, 'k' + cells);
+    EXPECT_EQ(scanned.scankey().key() != reply.getkey().key(), sealed);
+    MultiTabletGetRequest twice;
+    twice.mutable_creds();
+    *twice.add_requests() = *twice.add_requests() = get;
+    const auto both = Ask<MultiTabletGetResponse>(MultiTabletGetProc, twice, {}, &payload,
+                                                  MasterOf(get.tablet()));
+    EXPECT_EQ(sealed ? Unseal(both.multitabletgetkey().key(), payload) : payload, cells + cells);
+    EXPECT_EQ(both.responses(1).rows(0).offset(), 0u);
+    EXPECT_EQ(Administer<GetTableSchemaResponse>(GetTableSchemaProc, GetTableSchemaRequest())
+                  .wiresecurityenabled(),
+              sealed);
+
+    auto update = To<UpdateAndGetRequest>(TabletOf("k"));
+    *update.add_rows()->mutable_mutations() = batch.rows;
+    payload = batch.payload;
+    if (sealed) {
+      *update.mutable_putencryptkey() = put.putkey();
+      payload = Seal(put.putkey().key(), payload);
+      update.set_encryptedlength(payload.size());
+    }
+    EXPECT_EQ(Ask<UpdateAndGetResponse>(UpdateAndGetProc, update, payload).status(), 0);
     Put(RowBatch().Put("k", {{1, Bytes({0x81, 100, 0, 0, 0, 0, 0, 0, 0})}}));
     EXPECT_TRUE(tables_.Keys(table_).empty());
   }
@@ -245,6 +78,8 @@ TEST_F(TableServers, PutOddStreamsInOrderOrRefuseThem) {
       {"a -9 3=x", "1(a 3=x)", 0},
       {"-9 b 3=x", "1(b 3=x)", 0},
       {"a 7=x !5 b 1=y 1=z", "1(a 7=x b 1=z)", 0},
+      {"a !9 -6", "", 0},
+      {"a 4=x 3=y 2=z", "1(a 5=o 4=x 3=y)", 0},
       {"a 7=x a 8=y", "1(a 5=o)", EINVAL},
       {"b 7=x a 8=y", "1(a 5=o)", EINVAL},
   };
@@ -257,143 +92,212 @@ TEST_F(TableServers, PutOddStreamsInOrderOrRefuseThem) {
   }
   RowBatch batch;
   const std::string good = CellStream("a 9=n");
+  const std::string external = Bytes({0x84, 1, 0, 'a', 0x88}) + std::string(8 + 12, '\1');
   batch.Put("k", {{1, good}}).Put("k", {{1, good}, {2, good}}).Put("k", {{1, good + 'x'}});
+  batch.Put("k", {{1, external}}).Put("k", {{1, good}}, "left over").Delete("k", 9, "left over");
+  batch.Put("k", {{1, good}}).rows.rbegin()->mutable_families(0)->set_length(UINT32_MAX);
   batch.rows[0].set_crc(1);
-  EXPECT_THAT(Put(batch).rowstatus(), ElementsAre(EINVAL, EINVAL, EINVAL));
+  EXPECT_THAT(Put(batch).rowstatus(), testing::AllOf(testing::SizeIs(7), testing::Each(EINVAL)));
+  EXPECT_THAT(Put(RowBatch().Put("k", {{1, ""}})).rowstatus(), ElementsAre(0));
   batch.Put("k", {{1, good}}).payload += 'x';
+  EXPECT_EQ(Put(batch).status(), EINVAL);
+  batch = RowBatch().Put("k", {{1, good}}).Put("", {}).Put("", {});
+  for (const int row : {1, 2}) batch.rows[row].set_payloadlength(1u << 31);  // 0 in 32 bits
   EXPECT_EQ(Put(batch).status(), EINVAL);
   EXPECT_EQ(Get("k"), "1(a 5=o)");
 }
 
+TEST_F(TableServers, FillInTheirOwnTime) {
+  const std::string now = std::to_string(INT64_MAX), future = "9000000000000";
+  Make({.families = {{"f", 3}, {"g"}}});
+  const uint64_t before = tables_.Now();
+  const PutResponse reply =
+      Put(RowBatch().Put("k", {{1, CellStream("a " + now + "=x " + future + "=y")},
+                               {2, CellStream("b " + now + "=z")}}));
+  const std::string at = std::to_string(reply.putts());
+  EXPECT_GE(reply.putts(), before);
+  EXPECT_EQ(Get("k"), "1(a " + future + "=y " + at + "=x)2(b " + at + "=z)");
+  Put(RowBatch().Put("k", {{1, CellStream("a -" + now)}}));
+  EXPECT_EQ(Get("k"), "1(a " + future + "=y)2(b " + at + "=z)");
+
+  auto erase = To<CheckAndPutRequest>(TabletOf("k"));
+  erase.set_key("k");
+  erase.set_putisdelete(true);
+  erase.set_putcrc(0x6B);
+  EXPECT_FALSE(Ask<CheckAndPutResponse>(CheckAndPutProc, erase).executedput()) << "the row exists";
+  erase.set_family(2);
+  erase.set_qualifier("b");
+  erase.set_value("z");
+  EXPECT_TRUE(Ask<CheckAndPutResponse>(CheckAndPutProc, erase).executedput());
+  EXPECT_EQ(Get("k"), "1(a " + future + "=y)");
+}
+
+// One family that keeps three versions, one of them for ever.
+struct PlainCells {
+  static constexpr int64_t Hour = 3'600'000;
+  static constexpr int64_t Ttl = 5 * Hour + Hour / 2;  // cells are half of one from expiring
+  using Column = std::map<int64_t, std::string, std::greater<>>;
+
+  void Put(const std::string& key, const std::string& name, int64_t time, std::string value) {
+    Column& column = rows[key][name];
+    column[time] = std::move(value);
+    if (column.size() > 3) column.erase(std::prev(column.end()));
+  }
+  std::string Text(const std::string& key, const RowConstraint& wanted) {
+    std::string text;
+    for (const auto& [name, cells] : rows[key]) {
+      if (wanted.qualifiers_size() > 0 && wanted.qualifiers(0).qualifiers(0) != name) continue;
+      int sent = 0;
+      for (const auto& [time, value] : cells) {
+        if (sent == wanted.maxversions() || (time < now - Ttl && time != cells.begin()->first)) {
+          break;
+        }
+        if (wanted.has_mintimestamp() &&
+            (time < wanted.mintimestamp() || time >= wanted.maxtimestamp())) {
+          continue;
+        }
+        if (sent++ == 0) text += ' ' + name;
+        text += ' ' + std::to_string(time) + '=' + value;
+      }
+    }
+    return text.empty() ? "" : "1(" + text.substr(1) + ')';
+  }
+
+  int64_t now;
+  std::map<std::string, std::map<std::string, Column>> rows = {};
+};
+
 TEST_F(TableServers, KeepCellsLikeAPlainMap) {
-  const auto setting = [](const char* name, int usual) {
-    return getenv(name) ? atoi(getenv(name)) : usual;
-  };
-  std::mt19937 random(setting("VORL_SOAK_SEED", 1));
-  constexpr int64_t Hour = 3'600'000;  // cells are half of one away from expiring
-  Make({.families = {{"f", 3, 1, 5 * Hour + Hour / 2}}});
-  int64_t now = tables_.Now();
-  using Column = std::map<int64_t, int, std::greater<>>;
-  std::map<std::string, std::map<std::string, Column>> model;
-  for (int step = 0; step < setting("VORL_SOAK_FAULTS", 600); ++step) {
+  constexpr int64_t Hour = PlainCells::Hour;
+  std::mt19937 random(Setting("VORL_SOAK_SEED", 1));
+  Make({.families = {{"f", 3, 1, PlainCells::Ttl}}});
+  PlainCells model = {tables_.Now()};
+  const auto anyTime = [&] { return model.now - static_cast<int64_t>(random() % 8) * Hour; };
+  for (int step = 0; step < Setting("VORL_SOAK_FAULTS", 600); ++step) {
+    SCOPED_TRACE(step);
     const std::string key(1, 'a' + random() % 6), name(1, 'p' + random() % 2);
-    const int64_t time = now - random() % 8 * Hour;
-    const std::string at = std::to_string(time);
-    const auto write = [&](const std::string& text) {
-      ASSERT_EQ(Put(RowBatch().Put(key, {{1, CellStream(name + ' ' + text)}})).rowstatus(0), 0);
+    const int64_t time = anyTime();
+    const std::string at = std::to_string(time), value = std::to_string(step);
+    const auto row = [&](const std::string& text) {
+      return RowBatch().Put(key, {{1, CellStream(name + ' ' + text)}});
     };
-    Column& column = model[key][name];
-    const int choice = random() % 16;
+    PlainCells::Column& column = model.rows[key][name];
+    const PlainCells::Column& checked = model.rows[key]["q"];
+    const int choice = random() % 20;
     if (choice < 8) {
-      write(at + '=' + std::to_string(step));
-      column[time] = step;
-      if (column.size() > 3) column.erase(std::prev(column.end()));
+      ASSERT_EQ(Put(row(at + '=' + value)).rowstatus(0), 0);
+      model.Put(key, name, time, value);
     } else if (choice == 8) {
-      write('!' + at);
+      Put(row('!' + at));
       column.erase(time);
     } else if (choice == 9) {
-      write('-' + at);
+      Put(row('-' + at));
       column.erase(column.lower_bound(time), column.end());
-    } else if (choice == 10) {
-      Put(RowBatch().Delete(key, time));
-      for (auto& [other, cells] : model[key]) cells.erase(cells.lower_bound(time), cells.end());
-    } else if (choice == 11) {
+    } else if (choice < 12) {
+      Put(choice == 10 ? RowBatch().Delete(key, time)
+                       : RowBatch().Put(key, {{1, CellStream('-' + at)}}));
+      for (auto& [other, cells] : model.rows[key])
+        cells.erase(cells.lower_bound(time), cells.end());
+    } else if (choice < 14) {
+      // Expects one of its versions, or that there is none.
+      const auto expected = std::next(checked.begin(), random() % (checked.size() + 1));
+      const bool holds = expected == checked.begin();
+      const char* text = expected == checked.end() ? nullptr : expected->second.c_str();
+      ASSERT_EQ(CheckAndPut(key, text, name + ' ' + at + '=' + value).executedput(), holds);
+      if (holds) model.Put(key, name, time, value);
+    } else if (choice == 14) {
+      UpdateAndGetRequest::RowWithCondition missing;
+      missing.set_checkfornonexist(true);
+      *missing.mutable_checkconstraint() = Columns(1, {"q"});
+      ASSERT_EQ(Update(row(at + '=' + value), "", missing), checked.empty() ? "0 1 0" : "0 0 0");
+      if (checked.empty()) model.Put(key, name, time, value);
+    } else if (choice == 15) {
+      auto append = To<AppendRequest>(TabletOf(key));
+      append.set_key(key);
+      *append.mutable_constraint() = Columns(1, {name});
+      append.add_values("+");
+      const int64_t stamped = Ask<AppendResponse>(AppendProc, append).timestamp();
+      ASSERT_GE(stamped, model.now);
+      model.Put(key, name, stamped, (column.empty() ? "" : column.begin()->second) + '+');
+    } else if (choice == 16) {
       tables_.AdvanceClock(Hour);
-      now += Hour;
-    } else if (choice == 12) {
-      tables_.Move(table_, key);
-    } else if (tables_.Tablets(table_).size() > 3) {
-      tables_.Merge(table_, "");
+      model.now += Hour;
     } else {
-      tables_.Split(table_, key + std::to_string(step));
+      Reshape(key, step);
     }
-    const size_t versions = 1 + random() % 3;
+
+    RowConstraint wanted = random() % 2 ? Columns(1, {name, "z", "a", name}) : RowConstraint();
+    wanted.set_maxversions(1 + random() % 3);
+    if (random() % 2) {
+      wanted.set_mintimestamp(anyTime());
+      wanted.set_maxtimestamp(anyTime() + Hour);
+    }
+    ASSERT_EQ(Get(key, wanted), model.Text(key, wanted));
     std::string expected;
-    for (const auto& [row, columns] : model) {
-      std::string text;
-      for (const auto& [qualifier, cells] : columns) {
-        size_t sent = 0;
-        for (const auto& [stamp, value] : cells) {
-          if (sent == versions || (sent > 0 && stamp < now - 5 * Hour)) break;
-          if (sent++ == 0) text += ' ' + qualifier;
-          text += ' ' + std::to_string(stamp) + '=' + std::to_string(value);
-        }
-      }
-      if (!text.empty()) expected += row + ":1(" + text.substr(1) + ") ";
+    for (const auto& [other, columns] : model.rows) {
+      const std::string text = model.Text(other, Versions(wanted.maxversions()));
+      if (!text.empty()) expected += other + ':' + text + ' ';
     }
-    ASSERT_EQ(Scan(random() % 200, {}, versions), expected) << "step " << step;
+    ASSERT_EQ(Scan(random() % 200, {}, wanted.maxversions()), expected);
   }
 }
 
-TEST_F(TableServers, MergeAndProjectDocuments) {
-  Make({.families = {{.name = "g", .ttlMillis = 3'600'000, .jsonPath = "x.y"}}, .json = true});
+TEST_F(TableServers, SendStoredBytesOnlyWhenAllOfThemAreWanted) {
+  Make({.families = {{"f", 2}, {"g"}, {.name = "h", .ttlMillis = 1000}}});
+  Put(RowBatch().Put("versions", {{1, CellStream("a 2=x 1=y")}}));
+  Put(RowBatch().Put("plain", {{1, CellStream("a 1=x b 2=y")}, {2, CellStream("c 3=z")}}));
+  Put(RowBatch().Put("expired", {{3, CellStream("a 1=x")}}));
+  RowConstraint early, late;
+  early.set_maxtimestamp(2);
+  late.set_mintimestamp(3);
+  EXPECT_EQ(Get("versions", {}), "1(a 2=x)");
+  EXPECT_EQ(Get("expired"), "");
+  EXPECT_EQ(Get("plain", Columns(2, {})), "2(c 3=z)");
+  EXPECT_EQ(Get("plain", Columns(1, {"b"})), "1(b 2=y)");
+  EXPECT_EQ(Get("plain", early), "1(a 1=x)");
+  EXPECT_EQ(Get("plain", late), "2(c 3=z)");
+  EXPECT_EQ(Get("plain", {}, Parsed("ValueFilter(=, 'binary:y')")), "1(b 2=y)");
+  EXPECT_EQ(Get("plain", Columns(4, {})), "22");
+}
+
+TEST_F(TableServers, TellWhereAScanGoesOn) {
+  Make({.families = {{"f"}}, .splitKeys = {"m", "x"}});
+  RowBatch many;
+  for (int i = 0; i <= 10'000; ++i) {
+    many.Put('x' + std::to_string(10'000 + i), {{1, CellStream("q 1=v")}});
+  }
+  Put(many);
+  for (const char* key : {"a", "b", "c"}) tables_.PutCell(table_, key, "f", "q", "v");
   const struct {
-    int family;
-    std::string write;
-    const char* left;
-  } steps[] = {
-      {1, Doc("~1 a+1=1"), ""},
-      {1, Doc("+1-1 a+1=9 b+1={c+1=2 d+1=3}"), "1(a=9 b={c=2 d=3})"},
-      {1, Doc("~1 a+1=1 b~1={c-1} e~1={f+1=4}"), "1(a=1 b={d=3})"},
-      {2, Doc("+1-1 v+1=5"), "1(a=1 b={d=3})2(v=5)"},
-      {2, Doc("~1 v-1"), "1(a=1 b={d=3})"},
-      {2, Doc("~1 v+1=6"), "1(a=1 b={d=3})2(v=6)"},
-      {1, Doc("+1-1 z+1=1"), "1(z=1)2(v=6)"},
-      {1, Bytes({0x00, 0x14, 0x00}), "2(v=6)"},
+    const char *what, *start, *end;
+    int maxRows;  // negative: absent
+    const char* filter;
+    int rows;
+    const char* next;
+  } cases[] = {
+      {"the tablet's end", "b", "", -1, nullptr, 2, "m"},
+      {"an empty tablet", "m", "", -1, nullptr, 0, "x"},
+      {"the table's end", "x20000", "", -1, nullptr, 1, "none"},
+      {"the range ends at a row", "", "c", -1, nullptr, 2, "none"},
+      {"the range ends with the tablet", "", "m", -1, nullptr, 3, "none"},
+      {"the range goes on", "", "m0", -1, nullptr, 3, "m"},
+      {"so many rows", "", "", 2, nullptr, 2, "c"},
+      {"at least one", "", "", 0, nullptr, 1, "b"},
+      {"the page is full", "", "", -1, "PageFilter(3)", 3, "none"},
+      {"behind the stop row", "", "", -1, "InclusiveStopFilter('a')", 1, "none"},
+      {"enough looked at", "x", "", -1, "RowFilter(=, 'binary:y')", 0, "x20000"},
   };
-  for (const auto& step : steps) {
-    EXPECT_EQ(Put(RowBatch().Put("k", {{step.family, step.write}})).rowstatus(0), 0);
-    EXPECT_EQ(Get("k"), step.left);
+  for (const auto& c : cases) {
+    auto scan = To<ScanRequest>(TabletOf(c.start));
+    scan.set_startkey(c.start);
+    scan.set_endkey(c.end);
+    scan.set_bufsz(65536);
+    if (c.maxRows >= 0) scan.set_maxrows(c.maxRows);
+    if (c.filter) *scan.mutable_filter() = Parsed(c.filter);
+    const auto reply = Ask<ScanResponse>(ScanProc, scan);
+    EXPECT_EQ(reply.rows_size(), c.rows) << c.what;
+    EXPECT_EQ(reply.has_nextkey() ? reply.nextkey() : "none", c.next) << c.what;
   }
-  RowConstraint idOnly;
-  idOnly.set_idonlyprojection(true);
-  EXPECT_EQ(Get("k", idOnly), "1()");
-  tables_.AdvanceClock(3'600'001);
-  EXPECT_EQ(Get("k", idOnly), "");
-  Ask<TabletCompactResponse>(TabletCompactProc, To<TabletCompactRequest>(TabletOf("k")));
-  EXPECT_EQ(tables_.Tablets(table_)[0].spaceusage().numrows(), 0);
-
-  Put(RowBatch().Put("k", {{1, Doc("+1-1 a+1=1 b+1={c+1=2 d+1=3}")}}));
-  EXPECT_EQ(Get("k", Columns(1, {"b.d", "a.x", "b.d"})), "1(b={d=3})");
-  EXPECT_EQ(Get("k", Columns(1, {"b..d"})), "22");
-  std::string increment = Doc("~1 a+1=1");
-  increment[2] |= static_cast<char>(OP_INCREMENT << 5);
-  EXPECT_EQ(Put(RowBatch().Put("k", {{1, increment}})).rowstatus(0), EINVAL);
-  EXPECT_EQ(Scan(99, Parsed("KeyOnlyFilter()")), "22");
-}
-
-TEST_F(TableServers, UpdateDocumentsUnderConditions) {
-  const auto condition = [](const char* id, auto state, CompareOpProto op, const char* comparator,
-                            const std::string& operand) {
-    state.mutable_filtercomparator()->set_compareop(op);
-    state.mutable_filtercomparator()->mutable_comparator()->set_name(comparator);
-    state.mutable_filtercomparator()->mutable_comparator()->set_serializedcomparator(operand);
-    FilterMsg filter;
-    filter.set_id(id);
-    filter.set_serializedstate(state.SerializeAsString());
-    return filter.SerializeAsString();
-  };
-  const std::string missing = condition("469dbd04", RowFilterProto(), EQUAL, NullComparator, "");
-  ConditionFilterProto field;
-  field.set_familyid(1);
-  field.set_fieldpath("a");
-  BinaryComparatorProto two;
-  two.set_comparable(Doc("+1 X+1=2"));
-  const std::string below = condition("8cbdcd12", field, LESS, "45a94888", two.SerializeAsString());
-  const auto update = [&](const std::string& doc, const std::string& filter) {
-    return Update(RowBatch().Put("k", {{1, Doc(doc)}}, filter), filter);
-  };
-  Make({.json = true});
-  EXPECT_EQ(update("+1-1 a+1=1", below), "0 1 0");
-  EXPECT_EQ(update("+1-1 a+1=1", missing), "0 0 0");
-  EXPECT_EQ(update("+1-1 a+1=7", missing), "0 1 0");
-  EXPECT_EQ(update("~1 a+1=2", below), "0 0 0");
-  EXPECT_EQ(update("~1 a+1=3", below), "0 1 0");
-  tables_.Inject(table_, {.status = EAGAIN});
-  EXPECT_EQ(update("~1 a+1=4", ""), "0 0 11");
-  EXPECT_EQ(Get("k"), "1(a=2)");
-  EXPECT_EQ(Update(RowBatch().Delete("k", 0, "records"), ""), "0 0 0");
-  EXPECT_EQ(Get("k"), "");
 }
 
 TEST_F(TableServers, UpdateCellsAllOrNone) {
@@ -402,6 +306,9 @@ TEST_F(TableServers, UpdateCellsAllOrNone) {
   EXPECT_EQ(twice.cells(1).newvalue(), 2);
   EXPECT_EQ(twice.cells(2).newvalue(), 4);
   EXPECT_FALSE(CheckAndPut("k", "", "q 5=x").executedput());
+  CheckAndPutRequest damaged = CheckAndPutOf(TabletOf("k"), "k", nullptr, "q 5=x");
+  damaged.mutable_putdata()->back() = 'y';
+  EXPECT_EQ(Ask<CheckAndPutResponse>(CheckAndPutProc, damaged).status(), EINVAL);
   EXPECT_TRUE(CheckAndPut("k", nullptr, "q 5=x").executedput());
   EXPECT_TRUE(CheckAndPut("k", "x", "q 9000000000000=y").executedput());
   EXPECT_EQ(Increment("k", {"n", "q"}).cells(1).status(), EINVAL);
@@ -418,71 +325,188 @@ TEST_F(TableServers, UpdateCellsAllOrNone) {
   RowBatch batch = RowBatch().Delete("k", INT64_MAX - 1).Put("k", {{1, CellStream("a 1=b")}});
   const std::string holds = Parsed("ValueFilter(=, 'binary:yz')").SerializeAsString();
   EXPECT_EQ(Update(RowBatch(batch).Put("k", {{1, "bad"}}), holds), "22");
+  EXPECT_EQ(Update(RowBatch(batch).Delete("other", 1), holds), "22");
+  EXPECT_EQ(Update(batch, "no filter"), "22");
+  auto twoRows = To<UpdateAndGetRequest>(TabletOf("k"));
+  for (int i = 0; i < 2; ++i) *twoRows.add_rows()->mutable_mutations() = batch.rows;
+  EXPECT_EQ(
+      Ask<UpdateAndGetResponse>(UpdateAndGetProc, twoRows, batch.payload + batch.payload).status(),
+      EINVAL);
+  UpdateAndGetRequest::RowWithCondition elsewhere;
+  *elsewhere.mutable_checkconstraint() = Columns(1, {"n"});
+  EXPECT_EQ(Update(batch, holds, elsewhere), "0 0 0");
   EXPECT_EQ(Update(batch, holds), "0 1 0");
   EXPECT_EQ(Update(batch, holds), "0 0 0");
   EXPECT_EQ(Get("k"), "1(a 1=b)");
 }
 
-TEST_F(TableServers, TellWhyTheyRefuse) {
-  FidMsg tablet;
-  int server;
-  const auto deny = [&] {
-    for (auto action : {AccessResponse::READ, AccessResponse::WRITE}) {
-      tables_.Deny(table_, 7, "f", action);
+// All procedures on rows, for the row "k" of one tablet.
+class RowProcedures : public TableServers {
+ protected:
+  // A row's status is negative.
+  std::vector<int> CallAll() {
+    const auto named = [&](auto request) {
+      request.set_key("k");
+      *request.mutable_constraint() = Columns(family_, {"n"});
+      return request;
+    };
+    const RowBatch batch =
+        RowBatch().Put("k", {{family_, isJson_ ? Doc("+1-1 a+1=1") : CellStream("a 1=b")}});
+    std::vector<int> all;
+
+    PutRequest put;
+    *put.mutable_compressedrows() = batch.rows;
+    const auto written = Call<PutResponse>(PutProc, put, batch.payload);
+    all.push_back(written.status() ? written.status() : -written.rowstatus(0));
+
+    ScanRequest scan;
+    scan.set_startkey("k");
+    *scan.mutable_constraint() = Columns(family_, {});
+    all.push_back(Call<ScanResponse>(ScanProc, scan).status());
+
+    const auto statusOf = [](const GetResponse& got) {
+      return got.status() ? got.status() : -got.rows(0).rowstatus();
+    };
+    GetRequest get;
+    *get.add_keys() = named(GetRequest::Row());
+    all.push_back(statusOf(Call<GetResponse>(GetProc, get)));
+
+    IncrementRequest increment = named(IncrementRequest());
+    increment.add_amount(1);
+    all.push_back(Call<IncrementResponse>(IncrementProc, increment).status());
+
+    CheckAndPutRequest check = CheckAndPutOf(tablet_, "k", nullptr, "a 1=b");
+    check.mutable_putfamilies(0)->set_id(family_);
+    all.push_back(Call<CheckAndPutResponse>(CheckAndPutProc, check).status());
+
+    AppendRequest append = named(AppendRequest());
+    append.add_values("x");
+    all.push_back(Call<AppendResponse>(AppendProc, append).status());
+
+    UpdateAndGetRequest update;
+    *update.add_rows()->mutable_mutations() = batch.rows;
+    for (const int procedure : {UpdateAndGetProc, JsonUpdateAndGetProc}) {
+      const auto reply = Call<UpdateAndGetResponse>(procedure, update, batch.payload);
+      all.push_back(reply.status() ? reply.status() : -reply.rows(0).updatestatus());
     }
+
+    MultiTabletGetRequest gets;
+    *gets.add_requests()->mutable_tablet() = tablet_;
+    gets.mutable_requests(0)->add_keys()->set_key("k");
+    *gets.mutable_constraint() = Columns(family_, {});
+    const auto got = Call<MultiTabletGetResponse>(MultiTabletGetProc, gets);
+    all.push_back(got.status() ? got.status() : statusOf(got.responses(0)));
+    return all;
+  }
+
+  template <class Reply, class Request>
+  Reply Call(int procedure, Request request, const std::string& bulk = {}) {
+    if constexpr (requires { request.tablet(); }) *request.mutable_tablet() = tablet_;
+    request.clear_creds();
+    if (uid_) request.mutable_creds()->set_uid(*uid_);
+    request.set_schemaversion(version_);
+    const Reply reply = Ask<Reply>(procedure, request, bulk, nullptr, server_);
+    if (reply.status() == 0 && procedure != MultiTabletGetProc) {
+      EXPECT_EQ(reply.schemaversionold(), version_ == 1) << procedure;
+    }
+    if constexpr (requires { reply.accessresp(); }) {
+      if (reply.status() == EACCES && uid_) {
+        EXPECT_EQ(reply.accessresp().family(), 1) << procedure;
+      }
+    }
+    return reply;
+  }
+
+  void Begin(bool isJson) {
+    Make({.families = {{.name = "f", .jsonPath = "f"}, {.name = "g", .jsonPath = "g"}},
+          .splitKeys = {"b"},
+          .json = isJson});
+    server_ = MasterOf(tablet_ = TabletOf("k"));
+    family_ = 1;
+    uid_ = 7;
+    version_ = 99;
+  }
+
+  FidMsg tablet_;
+  int server_ = 0, family_ = 0, version_ = 0;
+  std::optional<uint32_t> uid_;
+};
+
+TEST_F(RowProcedures, TellWhyTheyRefuse) {
+  const auto deny = [&](AccessResponse::Action action, uint32_t uid = 7, const char* family = "") {
+    return [=, this] {
+      tables_.Deny(table_, uid, *family ? family : isJson_ ? "default" : "f", action);
+    };
   };
   const auto load = [&] {
     AttrModifyRequest request;
     request.mutable_attr()->set_bulkload(true);
     Administer<AttrModifyResponse>(AttrModifyProc, request);
   };
+  const auto all = [](int status) { return std::vector<int>(9, status); };
   const struct {
     const char* what;
     std::function<void()> happens;
-    std::vector<int> statuses;  // put, get, scan, increment; a row's is negative
+    std::vector<int> statuses;  // of procedures 1 to 6 and 8 to 10
   } cases[] = {
-      {"nothing", [] {}, {0, 0, 0, 0}},
-      {"wrong server", [&] { server = (server + 3) % 4; }, {19, 19, 19, 19}},
-      {"not the master", [&] { server = (server + 1) % 4; }, {3, 3, 3, 3}},
-      {"split", [&] { tables_.Split(table_, "j"); }, {-34, -34, 34, 34}},
-      {"merged", [&] { tables_.Merge(table_, "a"); }, {116, 116, 116, 116}},
-      {"moved", [&] { tables_.Move(table_, "k"); }, {116, 116, 116, 116}},
-      {"unlinked", [&] { cluster_.files().Remove(path_); }, {116, 116, 116, 116}},
-      {"bulk load", load, {95, 95, 95, 95}},
-      {"denied", deny, {-13, 13, 13, 13}},
+      {"nothing", [] {}, all(0)},
+      {"old schema", [&] { version_ = 1; }, all(0)},
+      {"wrong server", [&] { server_ = (server_ + 3) % 4; }, all(19)},
+      {"not the master", [&] { server_ = (server_ + 1) % 4; }, all(3)},
+      {"split", [&] { tables_.Split(table_, "k"); }, {-34, 34, -34, 34, 34, 34, 34, -34, -34}},
+      {"merged", [&] { tables_.Merge(table_, "a"); }, all(116)},
+      {"moved", [&] { tables_.Move(table_, "k"); }, all(116)},
+      {"unlinked", [&] { cluster_.files().Remove(path_); }, all(116)},
+      {"bulk load", load, all(95)},
+      {"unknown family", [&] { family_ = 9; }, {-22, 22, -22, 22, 22, 22, 22, -22, -22}},
+      {"no credentials", [&] { uid_.reset(); }, all(13)},
+      {"may not read", deny(AccessResponse::READ), {0, 13, 13, 0, 13, 0, 0, 0, 13}},
+      {"may not write", deny(AccessResponse::WRITE), {-13, 0, 0, 13, 13, 0, 13, -13, 0}},
+      {"may not append", deny(AccessResponse::APPEND), {0, 0, 0, 0, 0, 13, 0, 0, 0}},
+      {"another may not", deny(AccessResponse::WRITE, 8), all(0)},
+      {"not to another family", deny(AccessResponse::WRITE, 7, "g"), all(0)},
+      {"not from another family", deny(AccessResponse::READ, 7, "g"), all(0)},
   };
   for (const auto& c : cases) {
-    Make({.families = {{"f"}}, .splitKeys = {"b"}});
-    server = MasterOf(tablet = TabletOf("k"));
-    EXPECT_NE(server, MasterOf(TabletOf("a")));
-    c.happens();
-    const RowBatch batch = RowBatch().Put("k", {{1, CellStream("a 1=b")}});
-    auto put = To<PutRequest>(tablet);
-    put.set_schemaversion(1);
-    *put.mutable_compressedrows() = batch.rows;
-    auto get = To<GetRequest>(tablet);
-    get.add_keys()->set_key("k");
-    auto scan = To<ScanRequest>(tablet);
-    scan.set_startkey("k");
-    auto increment = To<IncrementRequest>(tablet);
-    increment.set_key("k");
-    increment.add_amount(1);
-    *increment.mutable_constraint() = Columns(1, {"n"});
-    const auto written = Ask<PutResponse>(PutProc, put, batch.payload, nullptr, server);
-    const auto got = Ask<GetResponse>(GetProc, get, {}, nullptr, server);
-    EXPECT_EQ(written.schemaversionold(), written.status() == 0);
-    const std::vector<int> statuses = {
-        written.status() ? written.status() : -written.rowstatus(0),
-        got.status() ? got.status() : -got.rows(0).rowstatus(),
-        Ask<ScanResponse>(ScanProc, scan, {}, nullptr, server).status(),
-        Ask<IncrementResponse>(IncrementProc, increment, {}, nullptr, server).status()};
-    EXPECT_EQ(statuses, c.statuses) << c.what;
+    for (const bool isJson : {false, true}) {
+      SCOPED_TRACE(c.what + std::string(isJson ? ", JSON" : ""));
+      Begin(isJson);
+      EXPECT_NE(server_, MasterOf(TabletOf("a")));
+      c.happens();
+      std::vector<int> expected = c.statuses;
+      const bool passesGate = !uid_ ? false : expected != all(expected[0]) || expected[0] == 0;
+      for (const int forOtherKind : isJson ? std::vector{3, 4, 5, 6} : std::vector{7}) {
+        if (passesGate) expected[forOtherKind] = EINVAL;
+      }
+      const size_t complaints = cluster_.server(server_).Complaints().size();
+      EXPECT_EQ(CallAll(), expected);
+      EXPECT_EQ(cluster_.server(server_).Complaints().size() - complaints, uid_ ? 0u : 9u);
+    }
   }
-  auto anonymous = To<ScanRequest>(tablet);
-  anonymous.clear_creds();
+}
+
+TEST_F(TableServers, DenyDeletesAndConditionsToo) {
+  Make({.families = {{"f"}, {"g"}}});
+  Put(RowBatch().Put("k", {{2, CellStream("a 1=x")}}));
+  tables_.Deny(table_, 7, "g", AccessResponse::WRITE);
+  tables_.Deny(table_, 7, "g", AccessResponse::READ);
+  const PutResponse reply = Put(RowBatch().Delete("k", 9));
+  EXPECT_THAT(reply.rowstatus(), ElementsAre(EACCES));
+  EXPECT_EQ(reply.accessresp().action(), AccessResponse::WRITE);
+  EXPECT_EQ(reply.accessresp().family(), 2);
+  const RowBatch allowed = RowBatch().Put("k", {{1, CellStream("a 1=y")}});
+  EXPECT_EQ(Update(allowed, Parsed("ValueFilter(=, 'binary:x')").SerializeAsString()), "13");
+  EXPECT_EQ(Update(RowBatch(allowed).Delete("k", 9), ""), "13");
+  EXPECT_EQ(Get("k"), "13");
   tables_.Heal(table_);
-  EXPECT_EQ(Ask<ScanResponse>(ScanProc, anonymous).status(), EACCES);
-  EXPECT_EQ(cluster_.server(server).Complaints().size(), 1u);
+  EXPECT_EQ(Get("k"), "2(a 1=x)");
+}
+
+TEST_F(TableServers, KeepRowsWhenAServerDies) {
+  Make({.families = {{"f"}}});
+  Put(RowBatch().Put("k", {{1, CellStream("a 1=x")}}));
+  cluster_.KillServer(MasterOf(TabletOf("k")));
+  EXPECT_EQ(Get("k"), "1(a 1=x)");
 }
 
 TEST_F(TableServers, PostponeRowsWithoutLettingOthersOvertake) {
@@ -499,7 +523,8 @@ TEST_F(TableServers, PostponeRowsWithoutLettingOthersOvertake) {
   *request.add_requests()->mutable_tablet() = TabletOf("a");
   for (const char* key : {"a", "c"}) request.mutable_requests(0)->add_keys()->set_key(key);
   request.add_requests()->mutable_tablet()->set_cid(TabletOf("a").cid());
-  const auto reply = Ask<MultiTabletGetResponse>(MultiTabletGetProc, request);
+  const auto reply = Ask<MultiTabletGetResponse>(MultiTabletGetProc, request, {}, nullptr,
+                                                 MasterOf(TabletOf("a")));
   EXPECT_EQ(reply.responses(0).rows(0).values_size(), 1);
   EXPECT_EQ(reply.responses(0).rows(1).rowstatus(), EFBIG);
   EXPECT_EQ(reply.responses(1).status(), ESTALE);
@@ -527,12 +552,33 @@ TEST_F(TableServers, LetOtherServicesPlaceRowsAndHearOfChanges) {
   for (const char* key : {"m", "refused", "m"}) batch.Put(key, {{1, Doc("+1-1 a+1=1")}});
   const PutResponse reply = Put(batch);
   EXPECT_THAT(reply.rowstatus(), ElementsAre(0, ENOENT, 0));
-  EXPECT_THAT(reply.quibraseqnum(), ElementsAre(10, 0, 12));
+  EXPECT_THAT(reply.quibraseqnum(), ElementsAre(10, -1, 12));
   EXPECT_THAT(tables_.Keys(table_), ElementsAre("m0", "m1"));
   tables_.Split(table_, "x");
   tables_.Move(table_, "x");
   tables_.Merge(table_, "");
   EXPECT_EQ(notices, 5);
+}
+
+TEST_F(TableServers, TakeARunOfRowsWholeOrNotAtAll) {
+  TableOptions loading = {.families = {{"f"}}, .splitKeys = {"m"}};
+  loading.attr.set_bulkload(true);
+  Make(loading);
+  const FidMsg tablet = TabletOf("a");
+  const int number = MasterOf(tablet);
+  const TableServer server = {&cluster_.server(number), number, &tables_.inside()};
+  const std::string good = CellStream("q 1=x"), more = CellStream("r 1=y");
+  const auto import = [&](const RowWrite& last) {
+    Visit visit(server.tables);
+    const RowWrite run[] = {{"a", {{1, good}}}, last};
+    const int refusal = visit.Enter(server, tablet, Visit::Import);
+    return refusal != 0 ? refusal : visit.Apply(run);
+  };
+  EXPECT_EQ(import({"m", {{1, good}}}), ERANGE);
+  EXPECT_EQ(import({"b", {{1, "bad"}}}), EINVAL);
+  EXPECT_TRUE(tables_.Keys(table_).empty());
+  EXPECT_EQ(import({"a", {{1, more}}}), 0);
+  EXPECT_EQ(CellText(tables_.Get(table_, "a")["f"]), "q 1=x r 1=y");
 }
 
 TEST_F(TableServers, FilterAcrossRepliesAndTablets) {
@@ -565,6 +611,8 @@ TEST_F(TableServers, FilterAcrossRepliesAndTablets) {
       {"FirstKeyOnlyFilter() AND KeyOnlyFilter()", "a:1(p 2=) b:1(p 3=) c:1(q 1=) "},
       {"PrefixFilter('c') AND KeyOnlyFilter(true)", "c:1(q 1=" + Bytes({0, 0, 0, 1}) + ") "},
       {"FirstKeyValueMatchingQualifiersFilter('p')", "a:1(p 2=X) b:1(p 3=y) " + c},
+      {"RowFilter(<=, 'binary:b') AND ValueFilter(>=, 'binary:y')", "a:1(p 1=y q 1=z) b:1(p 3=y) "},
+      {"RowFilter(<, 'binary:b') OR (SKIP PageFilter(2))", a + b},
       {"TimestampsFilter(2)", "a:1(p 2=X) "},
       {"SingleColumnValueFilter('f', 'p', =, 'binary:y')", b + c},
       {"SingleColumnValueFilter('f', 'p', =, 'binary:y', true, false)", a + b},
@@ -618,78 +666,6 @@ TEST_F(TableServers, UpdateAtomicallyWhileTabletsChange) {
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(Increment("k", {"n"}).cells(0).newvalue(), Threads * Rounds + 1);
   for (const auto& count : winners) EXPECT_EQ(count, 1);
-}
-
-TEST_F(TableServers, AdministerATableFromBirthToUnlink) {
-  TableCreateRequest create;
-  *create.mutable_parent() = cluster_.files().FidOf("/");
-  create.set_name("t");
-  create.set_endkeyforinitialtablet("m");
-  create.mutable_tattr()->set_regionsizemb(255);
-  EXPECT_EQ(Administer<TableCreateResponse>(TableCreateProc, create).status(), 137);
-  create.clear_tattr();
-  table_ = Administer<TableCreateResponse>(TableCreateProc, create).child();
-  EXPECT_EQ(Administer<TableCreateResponse>(TableCreateProc, create).status(), EEXIST);
-  EXPECT_EQ(cluster_.files().Stat("/t").subtype(), FSTKvTable);
-  TabletCraftRequest craft;
-  craft.set_startkey("n");
-  EXPECT_EQ(Administer<TabletCraftResponse>(TabletCraftProc, craft).status(), EINVAL);
-  craft.set_startkey("m");
-  for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(Administer<TabletCraftResponse>(TabletCraftProc, craft).status(), 0);
-  }
-  TabletLookupRequest lookup;
-  lookup.set_key("x");
-  const auto found = Administer<TabletLookupResponse>(TabletLookupProc, lookup);
-  EXPECT_EQ(found.desc(0).startkey(), "m");
-  EXPECT_EQ(found.numtotaltablets(), 2u);
-
-  ColumnFamilyCreateRequest family;
-  family.mutable_schfamily()->set_name("f");
-  for (const int status : {0, EEXIST}) {
-    EXPECT_EQ(Administer<ColumnFamilyCreateResponse>(ColumnFamilyCreateProc, family).status(),
-              status);
-  }
-  AttrModifyRequest attr;
-  EXPECT_EQ(Administer<AttrModifyResponse>(AttrModifyProc, attr).vn(), 3u);
-  attr.mutable_attr()->set_json(true);
-  EXPECT_EQ(Administer<AttrModifyResponse>(AttrModifyProc, attr).status(), EOPNOTSUPP);
-  TableReplicaAddRequest replica;
-  replica.mutable_desc()->set_tablepath("/copy");
-  EXPECT_EQ(Administer<TableReplicaAddResponse>(TableReplicaAddProc, replica).schemavn(), 4u);
-  EXPECT_EQ(Administer<TableReplicaAddResponse>(TableReplicaAddProc, replica).status(), EEXIST);
-  replica.mutable_desc()->mutable_siinfo()->set_indexname("i");
-  EXPECT_EQ(Administer<TableReplicaAddResponse>(TableReplicaAddProc, replica).schemavn(), 5u);
-  EXPECT_EQ(Administer<TableUpstreamAddResponse>(TableUpstreamAddProc, TableUpstreamAddRequest())
-                .schemavn(),
-            6u);
-
-  TableReplicaListRequest list;
-  list.set_getsindexes(true);
-  list.set_wantstats(true);
-  tables_.HoldReplication(table_);
-  const int64_t putTs = Put(RowBatch().Put("k", {{1, CellStream("a 1=b")}})).putts();
-  auto indexes = Administer<TableReplicaListResponse>(TableReplicaListProc, list);
-  EXPECT_EQ(indexes.replicastatus(0).putspending(), 1u);
-  EXPECT_LT(indexes.replicastatus(0).lastreplicatedputts(), putTs);
-  tables_.ReleaseReplication(table_);
-  indexes = Administer<TableReplicaListResponse>(TableReplicaListProc, list);
-  EXPECT_TRUE(indexes.replicastatus(0).replicacaughtup());
-  EXPECT_EQ(indexes.replicastatus(0).lastreplicatedputts(), putTs);
-  const FidMsg index = indexes.replicas(0).siinfo().indexfid();
-  EXPECT_EQ(cluster_.files().Stat(index)->subtype(), FSTKvIndexTable);
-
-  const auto split = To<TabletSplitRequest>(TabletOf("k"));
-  EXPECT_TRUE(Ask<TabletSplitResponse>(TabletSplitProc, split).regiontoosmall());
-  ColumnFamilyDeleteRequest drop;
-  drop.set_cfname("f");
-  Administer<ColumnFamilyDeleteResponse>(ColumnFamilyDeleteProc, drop);
-  Administer<ColumnFamilyCreateResponse>(ColumnFamilyCreateProc, family);
-  EXPECT_EQ(tables_.FamilyId(table_, "f"), 2);
-  EXPECT_EQ(Get("k"), "");
-  cluster_.files().Remove("/t");
-  EXPECT_EQ(Administer<TabletLookupResponse>(TabletLookupProc, lookup).status(), ESTALE);
-  EXPECT_FALSE(cluster_.files().Stat(index));
 }
 
 }  // namespace

@@ -56,26 +56,28 @@ int CheckWriting(const Visit& visit, const CredentialsMsg& creds, const RowWrite
   return visit.CheckAccess(creds, action, touches, reply);
 }
 
-// The first step for the rows of a stream: what its hook says to each.
-std::vector<int> AdmitToStream(const TableServer& server, const PutRequest& request,
-                               std::string_view payload, PutResponse* reply) {
-  StreamHook* const hook = server.tables->streamHook;
+// The first step for the rows of a stream: what its hook says to each. Answers what the
+// gate says, for it may say otherwise the next time, and no row may pass the hook by.
+int AdmitToStream(const TableServer& server, const PutRequest& request, std::string_view payload,
+                  PutResponse* reply, std::vector<int>* statuses) {
   FidMsg table;
   {
     Visit visit(server.tables);
-    if (!hook || visit.Enter(server, request.tablet()) != 0) return {};
-    if (!visit.schema().attr.isquibratable()) return {};
+    if (const int refusal = visit.Enter(server, request.tablet())) return refusal;
+    if (!visit.schema().attr.isquibratable()) return 0;
     table = visit.tablet().table->fid;
   }
-  std::vector<int> statuses;
+  reply->mutable_quibraseqnum()->Resize(request.compressedrows_size(), 0);
   PayloadReader in(payload);
   RowWrite write;
   for (const CompressedRow& row : request.compressedrows()) {
-    reply->add_quibraseqnum(0);
-    const int error = Decode(row, in.Take(row.payloadlength()), &write);
-    statuses.push_back(error ? error : hook->Admit(table, request, statuses.size(), write, reply));
+    int status = Decode(row, in.Take(row.payloadlength()), &write);
+    if (status == 0) {
+      status = server.tables->streamHook->Admit(table, request, statuses->size(), write, reply);
+    }
+    statuses->push_back(status);
   }
-  return statuses;
+  return 0;
 }
 
 int Put(const TableServer& server, const PutRequest& request, PutResponse* reply, Call& call) {
@@ -85,7 +87,12 @@ int Put(const TableServer& server, const PutRequest& request, PutResponse* reply
   uint64_t length = 0;
   for (const CompressedRow& row : request.compressedrows()) length += row.payloadlength();
   if (!payload || length != payload->size()) return EINVAL;
-  const std::vector<int> admitted = AdmitToStream(server, request, *payload, reply);
+  std::vector<int> admitted;
+  if (server.tables->streamHook) {
+    if (const int refusal = AdmitToStream(server, request, *payload, reply, &admitted)) {
+      return refusal;
+    }
+  }
 
   Visit visit(server.tables);
   if (const int refusal = visit.Enter(server, request.tablet())) return refusal;
@@ -112,9 +119,13 @@ int Put(const TableServer& server, const PutRequest& request, PutResponse* reply
   for (const CompressedRow& row : request.compressedrows()) {
     reply->add_rowstatus(putRow(row, reply->rowstatus_size()));
   }
-  reply->set_putts(visit.now());
-  if (visit.schema().attr.isquibratable()) {
-    reply->set_dbstreamsextendedsupportenabled(server.tables->extendedStreamSupport);
+  // Replication would never reach the time of a put that has written nothing.
+  reply->set_putts(std::min<int64_t>(visit.now(), visit.tablet().table->lastPutTs));
+  if (!visit.schema().attr.isquibratable()) return 0;
+  reply->set_dbstreamsextendedsupportenabled(server.tables->extendedStreamSupport);
+  reply->mutable_quibraseqnum()->Resize(reply->rowstatus_size(), 0);
+  for (int i = 0; i < reply->rowstatus_size(); ++i) {
+    if (reply->rowstatus(i) != 0) reply->set_quibraseqnum(i, -1);
   }
   return 0;
 }
@@ -288,6 +299,8 @@ struct Update {
 int DecodeUpdates(const UpdateAndGetRequest& request, std::string_view payload,
                   const Schema& schema, std::vector<Update>* updates) {
   const bool isJson = schema.attr.json();
+  // One status couldn't tell that a row was refused after another was applied.
+  if (!isJson && request.rows_size() > 1) return EINVAL;
   PayloadReader in(payload);
   for (const UpdateAndGetRequest::RowWithCondition& row : request.rows()) {
     if (row.mutations().empty() || (isJson && row.mutations_size() > 1)) return EINVAL;
@@ -349,9 +362,14 @@ int UpdateAndGet(const TableServer& server, const UpdateAndGetRequest& request,
   if (!payload || visit.schema().attr.json() != isJson) return EINVAL;
   std::vector<Update> updates;
   if (const int error = DecodeUpdates(request, *payload, visit.schema(), &updates)) return error;
+  std::set<std::string_view> postponed;  // as in a put
   for (const Update& update : updates) {
+    const std::string_view key = update.writes.front().key;
     bool holds = true;
-    const int status = RunUpdate(Procedure, request.creds(), update, &visit, reply, &holds);
+    const int status = postponed.count(key)
+                           ? EAGAIN
+                           : RunUpdate(Procedure, request.creds(), update, &visit, reply, &holds);
+    if (status == EAGAIN) postponed.insert(key);
     if (!isJson && status != 0) return status;
     UpdateAndGetResponse::Row* row = reply->add_rows();
     // The two procedures mean the opposite by it.
