@@ -178,11 +178,17 @@ int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfi
       *inode = client_->itab_->CreateOrUpdate(file ? reply.child() : dirFid, nullptr, &reply.attr(),
                                               true, false, true, nullptr, false, asked);
       if (!*inode) return ENFILE;
-      ZerosUpTo(std::min(piece.end(), (*inode)->MaxBufPosition(nullptr)));
     }
-    if (at_ < piece.end() || at_ == end_) return 0;
+    if (*inode && (*inode)->HasUnwrittenBuffers()) {
+      at_ = start_;  // the reply lacks their bytes
+    } else if (at_ < piece.end() || at_ == end_) {
+      return 0;
+    }
   }
   if (const int err = *inode ? 0 : Open(dirFid, file, inode)) return err;
+  // Without an inode, the caller couldn't wait for the writes.
+  uint64_t version;
+  (*inode)->CheckIfReadOverlapsWrite(client_, at_, end_ - 1, &version);
   return ReadOpenFile(*inode, sfid);
 }
 

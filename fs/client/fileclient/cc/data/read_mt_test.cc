@@ -205,6 +205,28 @@ TEST_F(Reads, RefuseWhatTheyCannotHold) {
   EXPECT_TRUE(TakeRanges().empty());
 }
 
+TEST_F(Reads, FindZerosBelowAnUnsentWrite) {
+  for (const bool byName : {false, true}) {
+    const std::string name = byName ? "by name" : "open";
+    Inode* inode = Make("/" + name, "abc");
+    char byte = 'x';
+    iovec iov = {&byte, 1};
+    ASSERT_EQ(client_->WriteBuffered(inode, 8 * Chunk, 1, 1, &iov, false, false, 0, false, false),
+              1);
+    // The primary part answers short, and the chunk map ends.
+    const FidMsg root = files().FidOf("/");
+    const Result result =
+        ReadInto({1, 3 * Chunk}, byName ? nullptr : inode, 1, 3 * Chunk, &root, name.c_str());
+    EXPECT_TRUE(result.bytes == "bc" + std::string(3 * Chunk - 2, 0)) << name;
+    EXPECT_FALSE(result.eof);
+    EXPECT_EQ(files().Stat("/" + name).size(), 3u);
+    if (!byName) continue;
+    EXPECT_EQ(ReadInto({8 * Chunk, 9}, nullptr, 8 * Chunk, 9, &root, name.c_str()).bytes, "x");
+    ASSERT_EQ(client_->WriteBuffered(inode, 1, 1, 1, &iov, false, false, 0, false, false), 1);
+    EXPECT_EQ(ReadInto({0, 3}, nullptr, 0, 3, &root, name.c_str()).bytes, "axc");
+  }
+}
+
 TEST_F(Reads, OfAMountGoBeyondTheCachedSize) {
   Inode* inode = Make("/f", "abc");
   files().Truncate("/f", 2 * Chunk + 50);
