@@ -81,6 +81,7 @@ Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, con
   if (inodeCreated) *inodeCreated = isNew;
 
   if (isNew || updateIfCreated) {
+    RecallWritesLocked(inode, asked);
     if (attrMsg) {
       inode->SetAttrsFromMsg(*attrMsg, touch, asked);
     } else if (fattr) {
@@ -141,6 +142,26 @@ Inode* InodeTab::NewInodeLocked(const Fid& fid, bool isTable) {
          "num table inodes in lru - %lld",
          inodes_.size(), numTableInodes_, numInodesInLru_, numTableInodesInLru_);
   return inode;
+}
+
+void InodeTab::KeepRemnantLocked(Inode* inode) {
+  Hold hold(inode->sizeLock_);
+  if (inode->lastWritten_ == NoStamp) return;
+  if (remnants_.size() == MaxRemnants) remnants_.pop_front();
+  remnants_.push_back({inode->primaryFid_, inode->fattr_.fileSize, inode->lastWritten_, stamp_});
+}
+
+void InodeTab::RecallWritesLocked(Inode* inode, WriteStamp asked) {
+  if (asked == NoStamp) return;
+  for (auto old = remnants_.rbegin(); old != remnants_.rend() && asked < old->released; ++old) {
+    if (old->fid != inode->primaryFid_) continue;
+    Hold hold(inode->sizeLock_);
+    if (asked < old->lastWritten && inode->lastTruncated_ <= old->released) {
+      inode->fattr_.fileSize = std::max(inode->fattr_.fileSize, old->size);
+      inode->lastWritten_ = std::max(inode->lastWritten_, old->lastWritten);
+    }
+    return;
+  }
 }
 
 // The one way in which an inode ceases to be valid.
@@ -235,6 +256,7 @@ void InodeTab::ReleaseIfUnused(Inode* inode, Lock lock) {
     GTRACE(Inode, DEBUG, "itab:rel >%llu.%llu.%llu back to lru tail %p", FID_ARGS(fid), inode);
   } else if (inode->valid_) {
     GTRACE(Inode, DEBUG, "itab:rel >%llu.%llu.%llu back to lru head %p", FID_ARGS(fid), inode);
+    KeepRemnantLocked(inode);
     RemoveFromHashLocked(inode);
   }
   LruPushLocked(inode);

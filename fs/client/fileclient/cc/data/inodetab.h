@@ -110,6 +110,16 @@ class InodeTab {
  private:
   friend class Inode;
 
+  // What is left of a written file's inode, for replies that were asked for before
+  // its last buffer was written and come after its release.
+  struct Remnant {
+    Fid fid;
+    uint64_t size;
+    WriteStamp lastWritten;
+    WriteStamp released;
+  };
+  static constexpr size_t MaxRemnants = 4096;
+
   static size_t BucketOf(const Fid& fid) {
     return (fid.uniq() + fid.cinum() + 2 * fid.cid()) % ITabSz;
   }
@@ -122,6 +132,8 @@ class InodeTab {
   void ForEachInUseLocked(const Fid& fid, Work work);
   bool AddRefLocked(Inode* inode);
   Inode* NewInodeLocked(const Fid& fid, bool isTable);
+  void KeepRemnantLocked(Inode* inode);
+  void RecallWritesLocked(Inode* inode, WriteStamp asked);
   void RemoveFromHashLocked(Inode* inode);
   void InvalidateLocked(Inode* inode);
   void LruPushLocked(Inode* inode);
@@ -140,6 +152,7 @@ class InodeTab {
   Buckets<Inode, &Inode::hashNext_, ITabSz> itab_;
   List<Inode, Inode> lru_;  // the next to be recycled in front
   List<Inode, Inode> detached_;
+  std::deque<Remnant> remnants_;  // the youngest last
   int numTableInodes_ = 0;
   int numInodesInLru_ = 0;
   int numTableInodesInLru_ = 0;

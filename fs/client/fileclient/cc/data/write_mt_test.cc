@@ -599,6 +599,25 @@ TEST_F(Writes, ABufferAndItsTimeKeepTheirFile) {
   EXPECT_EQ(Fid(TimesSet()[0].node()), Fid(files_.FidOf("/f")));
 }
 
+TEST_F(Writes, AnOpenThatTheLastWriteOvertakesKnowsTheSize) {
+  Inode* const inode = Make("/f");
+  WriteHeld(inode, 0, "hello");
+  ASSERT_EQ(client_->Close(inode, false), 0);
+  Inject(GetattrProc, {.delayMillis = 1, .forge = [&](standin::Frame&) {
+                         server().EndDelays();
+                         EXPECT_TRUE(Eventually([&] { return !inode->valid(); }));
+                       }});
+  const FidMsg fid = files_.FidOf("/f");
+  int err = 0;
+  Inode* const again = client_->Open(&fid, &err, true);
+  EXPECT_EQ(again->fileSize(), 5u);
+
+  // A later one believes the server.
+  ASSERT_EQ(client_->Close(again, true), 0);
+  files_.Truncate("/f", 2);
+  EXPECT_EQ(client_->Open(&fid, &err, true)->fileSize(), 2u);
+}
+
 TEST_F(Writes, AClientsEndSendsAll) {
   idleFlusherEnabled = false;
   Inode* const inode = MakeLong("/f");
