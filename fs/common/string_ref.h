@@ -40,4 +40,9 @@ inline bool operator==(const StringRef& a, const StringRef& b) {
   return a.view() == b.view();
 }
 
+// By unsigned bytes; a prefix comes first.
+inline auto operator<=>(const StringRef& a, const StringRef& b) {
+  return a.view() <=> b.view();
+}
+
 }  // namespace vorl::fs

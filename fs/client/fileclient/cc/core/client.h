@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
@@ -20,11 +21,19 @@ class _jstring;
 
 namespace vorl::fs {
 
+class ColumnFamilyAttr;
+class ColumnFamilyScanResponse;
 class FidCache;
 class Fidmap;
+class GetTableOpenAttrsResponse;
+class GetTableSchemaResponse;
 class GetXAttrResponse;
 class IdleFlusherList;
 class Impersonation;
+class ImportBucketRequest;
+class ImportBucketResponse;
+class ImportSegmentRequest;
+class ImportSegmentResponse;
 class Inode;
 class InodeTab;
 class KvList;
@@ -37,11 +46,22 @@ class PathWalkPlusResponse;
 class SetattrMsg;
 class SetattrRequest;
 class SetattrResponse;
+class TableAces;
+class TableActivity;
+class TableAttr;
+class TableReplAutoSetupInfo;
+class TableReplicaDesc;
+class TableReplicaListResponse;
+class TableUpstreamDesc;
+class TableUpstreamListResponse;
+class TabletLookupResponse;
+class TabletStatResponse;
 class TicketMonitor;
 class UidCache;
 class WriteFileRequest;
 class WriteFileResponse;
 struct ClientFileAttr;
+struct StringRef;
 struct ClusterClientInitParams;
 struct SecondaryFid;
 
@@ -370,6 +390,76 @@ class ClusterClient final : public CidCacheOwner {
                   KvstoreScanResponse* scanResp);
   int LookupKV(const FidMsg* fid, const KvStoreKey* key, KvstoreLookupResponse* lookupResp);
 
+  // Tables (tables/). A code is negative if no server was found. What is kept of an
+  // open table is its inode's table().
+
+  // Null with `err` set; else an inode with a schema, to be closed. `fattr` may be null,
+  // and is filled unless it is valid.
+  Inode* OpenTable(const char* path, char** trailpath, int* err);
+  Inode* OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr, int* err);
+  int FetchOpenTableAttrs(const FidMsg* table, bool wantAttrs, bool wantStats,
+                          GetTableOpenAttrsResponse* resp);
+
+  // `userName`, `attr` and `aces` may be null; an `auditValue` of -1 leaves the default.
+  int CreateTableRPC(const char* tableName, const FidMsg* parentFid, const char* userName, int mode,
+                     const TableAttr* attr, const TableAces* aces, FidMsg* tableFid,
+                     int auditValue = -1);
+  // Here `userName` only owns it. A failure half-way leaves a table without a name.
+  int CreatePreSplitTableRPC(const char* tableName, const FidMsg* parentFid, const char* userName,
+                             int mode, const TableAttr* attr, const TableAces* aces,
+                             const StringRef* splitKeys, int numSplits, FidMsg* tableFid,
+                             int auditValue = -1);
+  int CreatePreSplitOrphanTable(const char* tableName, const FidMsg* parentFid,
+                                const SetattrMsg& sattr, const TableAttr* attr,
+                                const TableAces* aces, const StringRef* splitKeys, int numSplits,
+                                FidMsg* tableFid, int auditValue = -1);
+  int DirConnectTable(const FidMsg* parentFid, const char* tableName, const FidMsg* tableFid);
+
+  int CreateColumnFamily(const FidMsg* table, const char* name, const ColumnFamilyAttr& attr);
+  int ModifyColumnFamily(const FidMsg* table, const char* name, const ColumnFamilyAttr& attr);
+  int DeleteColumnFamily(const FidMsg* table, const char* name);
+  int ListColumnFamily(const FidMsg* table, bool wantAces, bool wantBasicStats,
+                       ColumnFamilyScanResponse* resp);
+  int ModifyTableAttr(const FidMsg* table, const TableAttr* attr, const TableAces* aces,
+                      bool genUuid, uint64_t* schemaVersion);
+  int GetTableAttr(const FidMsg* table, bool wantUpstreams, GetTableSchemaResponse* resp);
+  // Tells each tablet, and waits for their answers. Failures are only logged.
+  void RefreshSchemaOnAllTablets(Inode* table, uint64_t schemaVersion);
+
+  // Up to `numFids` tablets, from the one that holds `key`.
+  int GetTabletsRPC(Inode* table, std::string_view key, int numFids, TabletLookupResponse* resp);
+  int SplitTableRegion(const FidMsg* tablet, bool ignoreRegionTooSmall);
+  int PackTableRegion(const FidMsg* tablet, int compactionType);
+  int MergeTableRegion(const FidMsg* tablet);
+  int TabletStat(const FidMsg* tablet, TabletStatResponse* resp);
+  // The requests go as they are. 116 and 34 come back at once.
+  int SendSegmentImportRequest(const FidMsg* tablet, const ImportSegmentRequest& req,
+                               ImportSegmentResponse* resp);
+  int SendBucketImportRequest(const FidMsg* tablet, const ImportBucketRequest& req,
+                              ImportBucketResponse* resp);
+  // Of each gateway its addresses, as address << 32 | port. A null `clusterName` is this
+  // one. `source` may be null.
+  int GetGatewayIps(const char* clusterName, const char* file, bool skipCache,
+                    std::vector<std::vector<uint64_t>>* gateways, int* source);
+
+  // Replicas, which include indexes and change logs, and upstreams. Places for a version
+  // or an answer may be null; answers are values of DirectCopyInfo, ChangelogInfo, SIInfo.
+  int AddTableReplica(const FidMsg* table, const TableReplicaDesc& desc,
+                      const TableReplAutoSetupInfo* setupInfo, uint64_t* schemaVersion,
+                      int* directCopy = nullptr, int* changeLog = nullptr, int* index = nullptr);
+  int EditTableReplica(const FidMsg* table, const char* replicaClusterName,
+                       const char* replicaTablePath, const char* replicaTopicName, bool allowAllCfs,
+                       const TableReplicaDesc& desc, uint64_t* schemaVersion);
+  int ListTableReplicas(const FidMsg* table, bool wantStats, bool skipFieldsReadPermCheck,
+                        bool refreshNow, bool getSindexes, uint64_t schemaVersion,
+                        TableReplicaListResponse* resp);
+  int RemoveTableReplica(const FidMsg* table, const TableReplicaDesc& desc);
+  int AddTableUpstream(const FidMsg* table, const TableUpstreamDesc& desc, uint64_t* schemaVersion);
+  int RemoveTableUpstream(const FidMsg* table, const TableUpstreamDesc& desc);
+  int ListTableUpstreams(const FidMsg* table, TableUpstreamListResponse* resp);
+  // What is pending in all containers of the table's volume but its own.
+  int GetTableReplicationStats(const FidMsg* table, TableActivity* report);
+
   // State.
 
   // All three are empty for a cluster without a name.
@@ -400,6 +490,7 @@ class ClusterClient final : public CidCacheOwner {
 
   std::atomic<bool> isFuseClient_{false};
   std::atomic<bool> disconnected_{false};
+  std::atomic<bool> dbStreamsExtendedSupportEnabled_{false};
 
   // Even a const client may have to ask the location service who somebody is.
   mutable CidCache cidCache_;

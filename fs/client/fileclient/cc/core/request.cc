@@ -45,6 +45,8 @@ struct RequestLoop {
   int Run();
   void Transmit(Attempt* attempt);
   int Judge(const Attempt& attempt, bool* again);
+  bool TurnsIntoRead();
+  void TellNoServer(const Attempt& attempt) const;
   void TellDuration(const Attempt& attempt, uint64_t millis) const;
 
   ClusterClient& client;
@@ -56,6 +58,7 @@ struct RequestLoop {
   const RequestOptions& options;
 
   const std::atomic<bool>* const known = KnownFlag(client, policy);
+  bool isUpdate = policy.isUpdate;
   int numTries = 0;
   int sent = 0;
 };
@@ -68,14 +71,12 @@ int RequestLoop::Run() {
     const bool older = known && policy.olderProcedure && !known->load(std::memory_order_relaxed);
     Attempt attempt = {.sent = sent, .procedure = older ? policy.olderProcedure : policy.procedure};
     int err = 0;
-    attempt.binding = client.cidCache_.GetBinding(
-        fid.cid(), policy.isUpdate || policy.readsFromMaster, &attempt.serverId, &err);
+    attempt.binding = client.cidCache_.GetBinding(fid.cid(), isUpdate || policy.readsFromMaster,
+                                                  &attempt.serverId, &err);
     if (!attempt.binding) {
-      if (!policy.ownTexts) {
-        GTRACE(Client, ERROR,
-               "Rpc failed, %lld.%lld, no server found for cid %llufid %llu.%llu.%llu",
-               policy.program, attempt.procedure, fid.cid(), FID_ARGS(fid));
-      }
+      TellNoServer(attempt);
+      if (TurnsIntoRead()) continue;
+      if (policy.ofTable) err = -err;
       return steps ? steps->NoServer(err) : err;
     }
 
@@ -118,14 +119,34 @@ int RequestLoop::Judge(const Attempt& attempt, bool* again) {
   // 7 is also what a garbled frame of the server's gives.
   if (attempt.err == E2BIG && !CanBeFramed(request, attempt)) return E2BIG;
   if (attempt.err == ENOTCONN) return ENOTCONN;
+  if (attempt.err == ENOSYS && policy.ofTable) return ENOSYS;
+  if (attempt.code() != 0) TurnsIntoRead();
 
   int result = client.HandleRpcReply(
       attempt.err, attempt.status == policy.goodStatus ? 0 : attempt.status, policy.program,
-      attempt.procedure, attempt.binding, attempt.serverId, fid, policy.isUpdate, &numTries);
+      attempt.procedure, attempt.binding, attempt.serverId, fid, isUpdate, &numTries);
   if (attempt.err == ENOSYS && known && !policy.olderProcedure) return ENOSYS;
   *again = result != 0 && result != ENOSYS && numTries < client.MaxTries();
   if (options.steps) options.steps->AfterPolicy(attempt, &result, again);
   return result;
+}
+
+// Snapshots and mirrors may have no master, and tables ask it even to read.
+bool RequestLoop::TurnsIntoRead() {
+  if (!policy.ofTable || !isUpdate || !client.cidCache_.IsSnapOrMirror(fid.cid())) return false;
+  isUpdate = false;
+  return true;
+}
+
+void RequestLoop::TellNoServer(const Attempt& attempt) const {
+  if (policy.ownTexts) return;
+  if (policy.ofTable) {
+    GTRACE(Client, ERROR, "Rpc failed, %lld.%lld, no server found for cid %llu fid %llu.%llu.%llu",
+           policy.program, attempt.procedure, fid.cid(), FID_ARGS(fid));
+  } else {
+    GTRACE(Client, ERROR, "Rpc failed, %lld.%lld, no server found for cid %llufid %llu.%llu.%llu",
+           policy.program, attempt.procedure, fid.cid(), FID_ARGS(fid));
+  }
 }
 
 void RequestLoop::TellDuration(const Attempt& attempt, uint64_t millis) const {

@@ -40,6 +40,9 @@ struct RequestPolicy {
   int goodStatus = 0;            // a status that counts as success, too
   // The operation tells of its attempts, their profile and a missing server itself.
   bool ownTexts = false;
+  // The ways of table servers' requests: an update that fails in a snapshot or mirror
+  // goes on as a read, 38 is final, and the code of a missing server is negated.
+  bool ofTable = false;
 };
 
 // One round of the loop.
@@ -101,8 +104,8 @@ int SendAny(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
             StatusOfReply statusOf, const RequestOptions& options);
 
 // Sends `request`, credentials included, about the container of `fid`, for as long
-// as the mount allows. 0 or a positive code. A status that is final is that code,
-// and `reply` is then the one that brought it.
+// as the mount allows. 0 or a positive code, but see `ofTable`. A status that is final is that
+// code, and `reply` is then the one that brought it.
 template <class Reply>
 int Send(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
          const google::protobuf::MessageLite& request, Reply* reply,

@@ -16,6 +16,7 @@ namespace vorl::fs {
 class ClusterClient;
 class FileWrites;
 class InodeTab;
+class TableState;
 struct currentUserInfo;
 
 // How far a client had got with writing its buffers (InodeTab::Stamp). Noted before
@@ -109,6 +110,10 @@ class Inode : public ListLink<Inode> {
   // To the server's present time, as the calling thread's user.
   void UpdateMtime();
 
+  // For the table client (tables/table_state.cc): all that it keeps of a table. Made
+  // at first use, by one who has a reference or a pin.
+  TableState& table();
+
  private:
   friend class InodeTab;
 
@@ -122,6 +127,13 @@ class Inode : public ListLink<Inode> {
   uint64_t SizeAfterReplyLocked(uint64_t told, WriteStamp asked) const;
   void UpdateFattrMTimeLocked(const AttrMsg& attr);
   void NoteChangeFromLocked(uint64_t offset);
+
+  // Goes when the inode is free. The table's mutex is held then.
+  struct TableHolder {
+    ~TableHolder() { Reset(); }
+    void Reset();
+    std::atomic<TableState*> state{nullptr};
+  } table_;
 
   InodeTab* const iTab_;
   const Fid primaryFid_;

@@ -171,6 +171,7 @@ void InodeTab::RemoveFromHashLocked(Inode* inode) {
 }
 
 void InodeTab::LruPushLocked(Inode* inode) {
+  if (!inode->valid_) inode->table_.Reset();
   if (inode->valid_) {
     lru_.PushBack(inode);
   } else {
@@ -420,6 +421,14 @@ bool InodeTab::IsMarkedForDelete(const Fid& fid) {
   bool marked = false;
   ForEachInUseLocked(fid, [&](Inode* inode) { marked |= inode->markDeleted_; });
   return marked;
+}
+
+void InodeTab::ForEachUnusedTable(const std::function<bool(TableState&)>& visit) {
+  Hold hold(itabMtx_);
+  for (Inode* inode = lru_.Front(); inode; inode = lru_.Next(inode)) {
+    TableState* const table = inode->table_.state;
+    if (table && !visit(*table)) return;
+  }
 }
 
 size_t InodeTab::numInodes() {

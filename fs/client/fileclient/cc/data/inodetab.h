@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <string_view>
 
@@ -106,6 +107,12 @@ class InodeTab {
   bool IsMarkedForDelete(const Fid& fid);
 
   size_t numInodes();
+
+  // For the table client: the bytes of tablet maps and index lists that it has cached.
+  std::atomic<uint64_t> tableCachedInfoSize_{0};
+  // Shows the tables that nobody uses, the longest unused first, until `visit` says
+  // false. It runs under the table's mutex.
+  void ForEachUnusedTable(const std::function<bool(TableState&)>& visit);
 
  private:
   friend class Inode;

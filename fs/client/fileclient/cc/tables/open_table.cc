@@ -1,0 +1,90 @@
+// Opening tables.
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/errors.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Dbclient;
+
+}  // namespace
+
+Inode* ClusterClient::OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr, int* err) {
+  GTRACE(Client, DEBUG, "-- Enter OpenTableWithFid -- %llu.%llu.%llu", FID_ARGS(*fid));
+  FidMsg table = *fid;
+  ClientFileAttr own;
+  if (!fattr) fattr = &own;
+  *err = fattr->valid ? 0 : GetAttr(&table, fattr, nullptr, nullptr, /*isTable=*/true);
+  if (*err == 0 && !fattr->IsTable()) *err = EINVAL;
+  if (*err) return nullptr;
+
+  Inode* const inode =
+      itab_->CreateOrUpdate(table, fattr, nullptr, /*getRef=*/true, /*touch=*/false,
+                            /*updateIfCreated=*/true, nullptr, /*isTable=*/true);
+  if (!inode) {
+    *err = ENFILE;
+    return nullptr;
+  }
+  GTRACE(Client, DEBUG, "OpenTableWithFid for %s table %llu.%llu.%llu",
+         fattr->filesubType == FSTKvTable ? "primary" : "index", FID_ARGS(table));
+  if ((*err = inode->table().UseCachedOrGetSchema())) {
+    GTRACE(Client, ERROR,
+           "Failed to update schema information for table fid = %llu.%llu.%llu, error = %lld",
+           FID_ARGS(table), *err);
+    Close(inode, /*flush=*/false);
+    return nullptr;
+  }
+  GTRACE(Client, DEBUG, "-- Exit OpenTableWithFid -- %llu.%llu.%llu err=%lld", FID_ARGS(table), 0);
+  return inode;
+}
+
+Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
+  GTRACE(Client, DEBUG, "-- Enter OpenTable -- path %s, clusterclient %p", path, this);
+  for (bool first = true;; first = false) {
+    FidMsg fid;
+    ClientFileAttr fattr;
+    if ((*err = LookupFid(path, nullptr, trailpath, &fid, true, nullptr, &fattr, nullptr, nullptr,
+                          /*isTable=*/true))) {
+      GTRACE(Client, DEBUG,
+             "OpenTable failed for path %s, LookupFid error %s(%lld) for fid %llu.%llu.%llu", path,
+             STRERROR(*err), *err, FID_ARGS(fid));
+      return nullptr;
+    }
+    if (Inode* const inode = OpenTableWithFid(&fid, &fattr, err)) {
+      inode->SetName(path);
+      GTRACE(Client, DEBUG, "-- Exit OpenTable -- %s, allocated inode %p", path, inode);
+      return inode;
+    }
+    if (!first || (*err != ENOENT && *err != ESTALE)) {
+      GTRACE(Client, ERROR,
+             "OpenTable failed for path %s, OpenTableWithFid error %s(%lld) for fid %llu.%llu.%llu",
+             path, STRERROR(*err), *err, FID_ARGS(fid));
+      return nullptr;
+    }
+    DeletePathFromCache(path);
+  }
+}
+
+int ClusterClient::FetchOpenTableAttrs(const FidMsg* table, bool wantAttrs, bool wantStats,
+                                       GetTableOpenAttrsResponse* resp) {
+  GTRACE(Client, DEBUG, "-- Enter FetchTableOpenAttrs -- table %llu.%llu.%llu", FID_ARGS(*table));
+  GetTableOpenAttrsRequest request;
+  *request.mutable_table() = *table;
+  request.set_wantbasicattrs(wantAttrs);
+  request.set_wantbasicstats(wantStats);
+  const int err = SendAsCaller(this, TableRequest(GetTableOpenAttrsProc, "GetTableOpenAttrsProc"),
+                               *table, &request, resp);
+  if (err) {
+    GTRACE(Client, ERROR, "FetchOpenTableAttrs failed for fid %llu.%llu.%llu", FID_ARGS(*table));
+  } else {
+    GTRACE(Client, DEBUG, "FetchOpenTableAttrs: success for fid %llu.%llu.%llu", FID_ARGS(*table));
+  }
+  GTRACE(Client, DEBUG, "-- Exit FetchTableOpenAttrs -- table %llu.%llu.%llu", FID_ARGS(*table));
+  return err;
+}
+
+}  // namespace vorl::fs

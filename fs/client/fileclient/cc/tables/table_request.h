@@ -1,0 +1,51 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace/trace.h"
+
+// What all requests to table servers have in common.
+namespace vorl::fs {
+
+constexpr RequestPolicy TableRequest(uint16_t procedure, const char* name, bool toMaster = true) {
+  return {.program = DBServerProgramId,
+          .procedure = procedure,
+          .name = name,
+          .isUpdate = toMaster,
+          .ofTable = true};
+}
+
+// Sends it in the name of the thread's user.
+template <class Request, class Reply>
+int SendAsCaller(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
+                 Request* request, Reply* reply, const RequestOptions& options = {}) {
+  if (const int err = client->AddCredentials(request->mutable_creds())) return err;
+  return Send(client, policy, fid, *request, reply, options);
+}
+
+// Times an operation, if slow ones are to be told.
+class SlowOperation {
+ public:
+  // 0 unless it has been slow.
+  uint64_t MillisIfSlow() const {
+    const uint64_t millis = threshold_ ? Clock::Get().SteadyMillis() - start_ : 0;
+    return millis >= threshold_ ? millis : 0;
+  }
+
+ private:
+  const uint64_t threshold_ = slowOpsTraceThreshold.load(std::memory_order_relaxed);
+  const uint64_t start_ = threshold_ ? Clock::Get().SteadyMillis() : 0;
+};
+
+// A key as a trace line may show it.
+inline std::string Printable(std::string_view key) {
+  char text[256];
+  return DumpPrintableString(key.data(), key.size(), text, sizeof text);
+}
+
+}  // namespace vorl::fs

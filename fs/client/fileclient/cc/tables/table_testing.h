@@ -1,0 +1,54 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "testing/cluster/tables/table_service.h"
+
+namespace vorl::fs {
+
+// A client, and tables that stay open until the rig ends.
+struct TableRig : ClientRig {
+  using ClientRig::ClientRig;
+  ~TableRig() {
+    for (Inode* inode : open_) client_->Close(inode, true);
+  }
+
+  Inode* OpenTable(const std::string& path) {
+    int err = 0;
+    Inode* const inode = client_->OpenTable(path.c_str(), nullptr, &err);
+    EXPECT_EQ(0, err) << path;
+    if (inode) open_.push_back(inode);
+    return inode;
+  }
+  // Made by the servers, and opened.
+  Inode* MakeTable(const std::string& path,
+                   const standin::TableOptions& options = {.families = {{"f"}}}) {
+    servers_.Create(path, options);
+    return OpenTable(path);
+  }
+  static FidMsg FidOf(const Inode* table) { return table->primaryFid().ToMsg(); }
+
+  int TableCalls(int procedure) { return Calls(procedure, DBServerProgramId); }
+  void InjectIntoTables(int procedure, const standin::Fault& fault) {
+    Inject(procedure, fault, DBServerProgramId);
+  }
+  template <class Reply>
+  void ForgeInTables(int procedure, std::function<void(Reply*)> change, int times = 1) {
+    InjectIntoTables(procedure,
+                     {.times = times, .forge = standin::Change<Reply>(std::move(change))});
+  }
+  template <class Request>
+  std::vector<Request> TableRequests(int procedure) {
+    return Requests<Request>(procedure, DBServerProgramId);
+  }
+
+  standin::TableService& servers_ = cluster_.tables();
+  std::vector<Inode*> open_;
+};
+
+class TableTest : public testing::Test, protected TableRig {};
+
+}  // namespace vorl::fs

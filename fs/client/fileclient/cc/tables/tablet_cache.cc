@@ -1,0 +1,228 @@
+#include "fs/client/fileclient/cc/tables/tablet_cache.h"
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/clock.h"
+#include "fs/proto/dbserver.pb.h"
+#include "fs/rpc/intrusive_list.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Tabletcache;
+constexpr uint64_t UsageLifetimeMillis = 15'000;
+
+using Hold = std::lock_guard<std::mutex>;
+
+// A tablet's place in the cache. Guarded by its table's lock, but for what Ages uses.
+struct Cached : ListLink<Cached> {
+  Cached(TabletRef tablet, std::weak_ptr<TabletCache::Tablets> owner);
+  ~Cached();
+
+  bool HasFreshUsage() const {
+    return usage && Clock::Get().SteadyMillis() - usageTime <= UsageLifetimeMillis;
+  }
+
+  const TabletRef tablet;
+  const std::weak_ptr<TabletCache::Tablets> owner;
+  std::atomic<bool> used{false};  // since it last went to the young end
+  std::optional<SpaceUsage> usage;
+  uint64_t usageTime = 0;
+};
+
+// All cached tablets of the process, by age. A hit only marks its tablet, which then
+// gets another round when its turn comes. Taken after a table's lock.
+struct Ages {
+  static Ages& Get() {
+    static Ages& ages = *new Ages;
+    return ages;
+  }
+
+  void ForgetLocked(Cached* cached) {
+    if (!cached->linked()) return;
+    cached->Unlink();
+    --lruItems;
+  }
+
+  std::mutex gTabletMtx;
+  List<Cached, Cached> oldestFirst;  // guarded by gTabletMtx, as the next
+  int64_t lruItems = 0;
+};
+
+Cached::Cached(TabletRef tablet, std::weak_ptr<TabletCache::Tablets> owner)
+    : tablet(std::move(tablet)), owner(std::move(owner)) {
+  Ages& ages = Ages::Get();
+  Hold hold(ages.gTabletMtx);
+  ages.oldestFirst.PushBack(this);
+  ++ages.lruItems;
+  GTRACE(Tabletcache, DEBUG, "TabletCache LRU items = %lld", ages.lruItems);
+}
+
+Cached::~Cached() {
+  Ages& ages = Ages::Get();
+  Hold hold(ages.gTabletMtx);
+  ages.ForgetLocked(this);
+}
+
+}  // namespace
+
+struct TabletCache::Tablets {
+  Cached* FindLocked(std::string_view key) {
+    const auto* found = map.Lookup(key);
+    return found ? found->get() : nullptr;
+  }
+  Cached* FindLocked(const TabletEntry& tablet) {
+    Cached* const cached = FindLocked(tablet.startKey);
+    return cached && cached->tablet->IsSameAs(tablet) ? cached : nullptr;
+  }
+  bool Remove(const TabletEntry& tablet) {
+    Hold hold(mtx);
+    return FindLocked(tablet) && map.Remove(tablet.startKey, tablet.endKey);
+  }
+
+  std::mutex mtx;
+  RangeMap<std::unique_ptr<Cached>> map;  // guarded by mtx
+};
+
+namespace {
+
+void UpdateLRU() {
+  Ages& ages = Ages::Get();
+  std::unique_lock<std::mutex> lock(ages.gTabletMtx);
+  if (ages.lruItems < TabletLRUlimit || ages.oldestFirst.empty()) return;
+  for (int64_t n = ages.lruItems; n > 0 && ages.oldestFirst.Front()->used.exchange(false); --n) {
+    ages.oldestFirst.PushBack(ages.oldestFirst.Front());
+  }
+  Cached* const victim = ages.oldestFirst.Front();
+  const TabletRef tablet = victim->tablet;
+  const std::shared_ptr<TabletCache::Tablets> owner = victim->owner.lock();
+  GTRACE(Tabletcache, DEBUG,
+         "TabletCache LRU threshold crossed items = %llu limit = %llu ..removing tablet "
+         "%llu.%llu.%llu",
+         ages.lruItems, TabletLRUlimit.load(), FID_ARGS(tablet->fid));
+  ages.ForgetLocked(victim);
+  lock.unlock();
+  if (owner) owner->Remove(*tablet);
+}
+
+}  // namespace
+
+TabletCache::TabletCache(Inode* table) : table_(table), tablets_(std::make_shared<Tablets>()) {}
+
+TabletCache::~TabletCache() = default;
+
+int TabletCache::GetTabletEntry(std::string_view key, TabletRef* tablet, bool isIncrBL,
+                                SpaceUsage* usage) {
+  const SlowOperation timer;
+  TabletRef found = FindCached(key);
+  const bool wasCached = found != nullptr;
+  if (!wasCached) {
+    GTRACE(Tabletcache, DEBUG, "TabletCache GetTablet MISS search table %s, key %s", table_->name(),
+           Printable(key));
+    auto fresh = std::make_shared<TabletEntry>();
+    if (const int err = LookupTabletRPC(table_, key, fresh.get(), isIncrBL)) return err;
+    found = std::move(fresh);
+    AddTabletEntry(found);
+  }
+  *tablet = std::move(found);
+  if (const int err = usage ? GetSpaceUsage(**tablet, wasCached, usage) : 0) return err;
+  if (const uint64_t millis = timer.MillisIfSlow()) {
+    GTRACE(Tabletcache, ERROR, "GetTableEntry for table %s took %lld ms", table_->name(), millis);
+  }
+  return 0;
+}
+
+TabletRef TabletCache::FindCached(std::string_view key) {
+  Hold hold(tablets_->mtx);
+  Cached* const cached = tablets_->FindLocked(key);
+  if (!cached) return nullptr;
+  GTRACE(Tabletcache, DEBUG, "TabletCache GetTablet HIT VALID search table %s, key %s TE[%s,%s]",
+         table_->name(), Printable(key), Printable(cached->tablet->startKey),
+         Printable(cached->tablet->endKey));
+  cached->used.store(true, std::memory_order_relaxed);
+  return cached->tablet;
+}
+
+int TabletCache::GetSpaceUsage(const TabletEntry& tablet, bool wasCached, SpaceUsage* usage) {
+  {
+    Hold hold(tablets_->mtx);
+    if (const Cached* cached = tablets_->FindLocked(tablet); cached && cached->HasFreshUsage()) {
+      *usage = *cached->usage;
+      return 0;
+    }
+  }
+  const FidMsg fid = tablet.fid.ToMsg();
+  TabletStatResponse reply;
+  if (const int err = table_->iTab()->client()->TabletStat(&fid, &reply)) {
+    GTRACE(
+        Tabletcache, ERROR,
+        "GetTabletEntry failed to %s space usage for tablet fid %llu.%llu.%llu with error %lld\n",
+        wasCached ? "update" : "get", FID_ARGS(fid), err);
+    return err;
+  }
+  *usage = reply.usage();
+  UpdateTabletEntrySpaceUsage(tablet.startKey, *usage);
+  return 0;
+}
+
+void TabletCache::AddTabletEntry(const TabletRef& tablet) {
+  const std::string &start = tablet->startKey, &end = tablet->endKey;
+  {
+    Hold hold(tablets_->mtx);
+    if (tablets_->FindLocked(*tablet)) return;
+    auto& map = tablets_->map;
+    for (auto old = map.Find(start); map.Meets(old, start, end); old = map.Remove(old)) {
+      const TabletEntry* const entry = old->second.value->tablet.get();
+      GTRACE(Tabletcache, DEBUG, "TabletCache removing name %s %llu.%llu.%llu %p\n", table_->name(),
+             FID_ARGS(entry->fid), entry);
+    }
+    map.Insert(start, end, std::make_unique<Cached>(tablet, tablets_));
+  }
+  GTRACE(Tabletcache, DEBUG, "TabletCache AddTablet tablename=%s, TE[%s,%s]", table_->name(),
+         Printable(start), Printable(end));
+  UpdateLRU();
+}
+
+void TabletCache::InvalidateTabletEntry(const TabletEntry& tablet) {
+  table_->table().tabletMap().ClearTabletMap();
+  if (!tablets_->Remove(tablet)) return;
+  GTRACE(Tabletcache, DEBUG, "TabletCache invalidate name %s %llu.%llu.%llu %p\n", table_->name(),
+         FID_ARGS(tablet.fid), &tablet);
+}
+
+int TabletCache::GetCachedTabletEntries(std::string_view startKey, bool needSpaceUsage,
+                                        TabletLookupResponse* resp) {
+  Hold hold(tablets_->mtx);
+  while (const Cached* const cached = tablets_->FindLocked(startKey)) {
+    const TabletEntry& tablet = *cached->tablet;
+    TabletDesc* const desc = resp->add_desc();
+    tablet.fid.CopyTo(desc->mutable_fid());
+    if (!tablet.startKey.empty()) desc->set_startkey(tablet.startKey);
+    if (needSpaceUsage && cached->usage) *desc->mutable_spaceusage() = *cached->usage;
+    if (tablet.endKey.empty()) return 0;
+    desc->set_endkey(tablet.endKey);
+    startKey = tablet.endKey;
+  }
+  return -1;
+}
+
+void TabletCache::UpdateTabletEntrySpaceUsage(std::string_view key, const SpaceUsage& usage) {
+  Hold hold(tablets_->mtx);
+  Cached* const cached = tablets_->FindLocked(key);
+  if (!cached || cached->HasFreshUsage()) return;
+  cached->usage = usage;
+  cached->usageTime = Clock::Get().SteadyMillis();
+}
+
+size_t TabletCache::Count() {
+  Hold hold(tablets_->mtx);
+  return tablets_->map.Count();
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <functional>
+
+namespace vorl::fs {
+
+class Inode;
+class TabletLookupResponse;
+
+// Shows a table's tablets page by page, until `visit` says false. Answers the error of
+// a request, or 5 for a page that doesn't go on where the last one ended.
+int ForEachTabletPage(Inode* table, const std::function<bool(const TabletLookupResponse&)>& visit);
+
+}  // namespace vorl::fs
