@@ -168,6 +168,12 @@ void RequestLoop::TellDuration(const Attempt& attempt, uint64_t millis) const {
 
 }  // namespace
 
+void NoteDataKeyOn(const RpcBinding& binding) {
+  static constinit std::atomic<bool> warned{false};
+  if (binding.secure_ || warned.exchange(true)) return;
+  GTRACE(Client, WARN, "Data keys travel on a plain connection, where they protect nothing");
+}
+
 int SendAny(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
             const MessageLite& request, MessageLite* reply, StatusOfReply statusOf,
             const RequestOptions& options) {

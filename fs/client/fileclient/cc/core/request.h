@@ -98,6 +98,9 @@ struct RequestOptions {
   int* timesSent = nullptr;
 };
 
+// For who sends the key of a payload along with it. Warns once if anybody can read it.
+void NoteDataKeyOn(const RpcBinding& binding);
+
 using StatusOfReply = int (*)(const google::protobuf::MessageLite& reply);
 int SendAny(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
             const google::protobuf::MessageLite& request, google::protobuf::MessageLite* reply,

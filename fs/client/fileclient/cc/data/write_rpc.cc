@@ -1,7 +1,6 @@
 // Sending a write request: the way it goes, its cipher, and what the reply changes.
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <span>
 
@@ -109,10 +108,7 @@ int WriteSteps::BeforeAttempt(Attempt* attempt) {
   if (!encrypts_) return 0;
 
   if (const int err = encryptedLength_ == 0 ? Encrypt() : 0) return err;
-  static constinit std::atomic<bool> warned{false};
-  if (!attempt->binding->secure_ && !warned.exchange(true)) {
-    GTRACE(Client, WARN, "Data keys travel on a plain connection, where they protect nothing");
-  }
+  NoteDataKeyOn(*attempt->binding);
   *request_.mutable_datakey() = key_;
   request_.set_encryptedlength(encryptedLength_);
   attempt->data = ciphertext_.iov();

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <algorithm>
+#include <cerrno>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/request.h"
@@ -27,6 +30,27 @@ int SendAsCaller(ClusterClient* client, const RequestPolicy& policy, const Fid& 
   if (const int err = client->AddCredentials(request->mutable_creds())) return err;
   return Send(client, policy, fid, *request, reply, options);
 }
+
+// The tablet is gone, or doesn't hold the key: it has to be looked up again.
+inline bool IsTabletStale(int err) {
+  return err == ESTALE || err == ERANGE;
+}
+
+// Slows down a loop that follows tablets, or is told to try again.
+class RetryPace {
+ public:
+  // A row has got through.
+  void Progress() { *this = {}; }
+  // After a tablet was found stale. The first such round in a row goes on at once.
+  void Relocated() {
+    if (std::exchange(relocated_, true)) Pause();
+  }
+  void Pause() { Clock::Get().SleepFor(millis_ = std::min(millis_ + 100, 1000)); }
+
+ private:
+  bool relocated_ = false;
+  int millis_ = 0;
+};
 
 // Times an operation, if slow ones are to be told.
 class SlowOperation {

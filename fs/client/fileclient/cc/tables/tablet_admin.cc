@@ -49,7 +49,7 @@ constexpr RequestPolicy Unchecked(uint16_t procedure, const char* name) {
 // The caller has to look its tablet up again.
 struct StaleTabletEnds final : RequestSteps {
   bool EndsWith(Attempt* attempt) override {
-    return attempt->err == 0 && (attempt->status == ESTALE || attempt->status == ERANGE);
+    return attempt->err == 0 && IsTabletStale(attempt->status);
   }
 };
 
