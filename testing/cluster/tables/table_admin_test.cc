@@ -115,6 +115,9 @@ TEST_F(TableAdmin, FromBirthToUnlink) {
   craft.set_startkey("n");
   EXPECT_EQ(Administer<TabletCraftResponse>(TabletCraftProc, craft).status(), EINVAL);
   craft.set_startkey("m");
+  craft.set_endkey("l");
+  EXPECT_EQ(Administer<TabletCraftResponse>(TabletCraftProc, craft).status(), EINVAL);
+  craft.clear_endkey();
   for (int i = 0; i < 2; ++i) {
     const auto crafted = Administer<TabletCraftResponse>(TabletCraftProc, craft);
     EXPECT_EQ(crafted.tablet().SerializeAsString(), TabletOf("m").SerializeAsString());
@@ -178,6 +181,23 @@ TEST_F(TableAdmin, FromBirthToUnlink) {
   cluster_.files().Remove("/t");
   EXPECT_EQ(LookUp("", 1).status(), ESTALE);
   EXPECT_FALSE(cluster_.files().Stat(index));
+}
+
+TEST_F(TableAdmin, TablesAreMadeAsTheCaller) {
+  TableCreateRequest create;
+  create.set_name("t");
+  create.mutable_creds()->set_uid(7);
+  *create.mutable_parent() = cluster_.files().MakeDir("/closed", {.mode = 0755, .uid = 8});
+  EXPECT_EQ(Ask<TableCreateResponse>(TableCreateProc, create).status(), EACCES);
+  *create.mutable_parent() = cluster_.files().MakeDir("/open", {.mode = 0777});
+  table_ = Ask<TableCreateResponse>(TableCreateProc, create).child();
+  EXPECT_EQ(Schema().uid(), 7u);
+
+  auto index = About<TableReplicaAddRequest>("i", true);
+  *index.mutable_tablefid() = table_;
+  *index.mutable_creds() = create.creds();
+  Ask<TableReplicaAddResponse>(TableReplicaAddProc, index);
+  EXPECT_EQ(cluster_.files().Stat(Replicas(true).replicas().at(0).siinfo().indexfid())->uid(), 7u);
 }
 
 TEST_F(TableAdmin, FamiliesComeChangeAndGo) {

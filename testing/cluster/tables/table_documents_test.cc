@@ -18,6 +18,7 @@ TEST_F(TableServers, MergeAndProjectDocuments) {
       {1, Doc("~1 a+1=1"), ""},
       {1, Doc("+1-1 a+1=9 b+1={c+1=2 d+1=3}"), "1(a=9 b={c=2 d=3})"},
       {1, Doc("~1 a+1=1 b~1={c-1} e~1={f+1=4}"), "1(a=1 b={d=3})"},
+      {2, Doc("+1-1 w+1=5"), "1(a=1 b={d=3})"},
       {2, Doc("+1-1 v+1=5"), "1(a=1 b={d=3})2(v=5)"},
       {2, Doc("~1 v-1"), "1(a=1 b={d=3})"},
       {2, Doc("~1 v+1=6"), "1(a=1 b={d=3})2(v=6)"},
@@ -28,6 +29,11 @@ TEST_F(TableServers, MergeAndProjectDocuments) {
     EXPECT_EQ(Put(RowBatch().Put("k", {{step.family, step.write}})).rowstatus(0), 0);
     EXPECT_EQ(Get("k"), step.left);
   }
+  Ask<TabletCompactResponse>(TabletCompactProc, To<TabletCompactRequest>(TabletOf("k")));
+  RowConstraint nothing = Columns(1, {});
+  EXPECT_EQ(Get("k", nothing), "");
+  nothing.set_readallcfs(true);
+  EXPECT_EQ(Get("k", nothing), "1()");
   RowConstraint idOnly;
   idOnly.set_idonlyprojection(true);
   EXPECT_EQ(Get("k", idOnly), "1()");
@@ -221,6 +227,19 @@ TEST_F(TableServers, KeepTheKeysOfArrayElements) {
   // What was read wins when it is put back.
   Put(RowBatch().Put("k", {{1, stored}}));
   EXPECT_EQ(Get("k"), "1(a=[1 2 3])");
+  together({RowBatch().Put("k", {{1, Serialize(read, false)}}), write("~1 a~1=[0-1]", keyOf(1))});
+  EXPECT_EQ(Get("k"), "1(a=[1 3])");
+}
+
+TEST_F(TableServers, StampAboveWhatCameFromAnotherTablet) {
+  Make({.json = true});
+  tables_.AdvanceClock(-3'600'000);  // it never goes back, so it stands still
+  const auto set = [&](const char* text) { Put(RowBatch().Put("k", {{1, Doc(text)}})); };
+  set("+1-1 a+1=9");
+  set("~1 a+1=8");
+  tables_.Move(table_, "k");
+  set("~1 a+1=1");
+  EXPECT_EQ(Get("k"), "1(a=1)");
 }
 
 TEST_F(TableServers, NumberFieldsAsTheyWereInserted) {
@@ -306,6 +325,7 @@ TEST_F(Conditions, GuardUpdates) {
   RowBatch damaged = erase;
   damaged.payload.back() ^= 1;
   EXPECT_EQ(Update(damaged, exists), "0 0 22");
+  EXPECT_EQ(Update(RowBatch().Delete("k", 0), exists), "0 0 22");
   tables_.Inject(table_, {.status = EAGAIN});
   auto twice = To<UpdateAndGetRequest>(TabletOf("k"));
   *twice.add_rows()->mutable_mutations() = erase.rows;

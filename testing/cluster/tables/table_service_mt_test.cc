@@ -32,6 +32,9 @@ TEST_F(TableServers, SpeakTheFormatsPlainAndSealed) {
       EXPECT_EQ(Ask<PutResponse>(PutProc, put, Seal(RandomBytes(KeyLen), payload)).status(),
                 EINVAL);
       payload = Seal(put.putkey().key(), payload);
+      PutRequest shorter = put;
+      shorter.set_encryptedlength(payload.size() - 1);
+      EXPECT_EQ(Ask<PutResponse>(PutProc, shorter, payload).status(), EINVAL);
     }
     EXPECT_THAT(Ask<PutResponse>(PutProc, put, payload).rowstatus(), ElementsAre(0));
     auto get = To<GetRequest>(TabletOf("k"));
@@ -45,6 +48,7 @@ TEST_F(TableServers, SpeakTheFormatsPlainAndSealed) {
     MultiTabletGetRequest twice;
     twice.mutable_creds();
     *twice.add_requests() = *twice.add_requests() = get;
+    twice.add_requests();  // no tablet's
     const auto both = Ask<MultiTabletGetResponse>(MultiTabletGetProc, twice, {}, &payload,
                                                   MasterOf(get.tablet()));
     EXPECT_EQ(sealed ? Unseal(both.multitabletgetkey().key(), payload) : payload, cells + cells);
@@ -96,8 +100,9 @@ TEST_F(TableServers, PutOddStreamsInOrderOrRefuseThem) {
   batch.Put("k", {{1, good}}).Put("k", {{1, good}, {2, good}}).Put("k", {{1, good + 'x'}});
   batch.Put("k", {{1, external}}).Put("k", {{1, good}}, "left over").Delete("k", 9, "left over");
   batch.Put("k", {{1, good}}).rows.rbegin()->mutable_families(0)->set_length(UINT32_MAX);
+  batch.Put("k", {{1, good}}).rows.rbegin()->set_isdelete(true);
   batch.rows[0].set_crc(1);
-  EXPECT_THAT(Put(batch).rowstatus(), testing::AllOf(testing::SizeIs(7), testing::Each(EINVAL)));
+  EXPECT_THAT(Put(batch).rowstatus(), testing::AllOf(testing::SizeIs(8), testing::Each(EINVAL)));
   EXPECT_THAT(Put(RowBatch().Put("k", {{1, ""}})).rowstatus(), ElementsAre(0));
   batch.Put("k", {{1, good}}).payload += 'x';
   EXPECT_EQ(Put(batch).status(), EINVAL);
@@ -327,6 +332,9 @@ TEST_F(TableServers, UpdateCellsAllOrNone) {
   EXPECT_EQ(Update(RowBatch(batch).Put("k", {{1, "bad"}}), holds), "22");
   EXPECT_EQ(Update(RowBatch(batch).Delete("other", 1), holds), "22");
   EXPECT_EQ(Update(batch, "no filter"), "22");
+  RowBatch longer = batch;
+  longer.payload += 'x';
+  EXPECT_EQ(Update(longer, ""), "22");
   auto twoRows = To<UpdateAndGetRequest>(TabletOf("k"));
   for (int i = 0; i < 2; ++i) *twoRows.add_rows()->mutable_mutations() = batch.rows;
   EXPECT_EQ(
@@ -406,7 +414,7 @@ class RowProcedures : public TableServers {
     if (uid_) request.mutable_creds()->set_uid(*uid_);
     request.set_schemaversion(version_);
     const Reply reply = Ask<Reply>(procedure, request, bulk, nullptr, server_);
-    if (reply.status() == 0 && procedure != MultiTabletGetProc) {
+    if (reply.status() == 0) {
       EXPECT_EQ(reply.schemaversionold(), version_ == 1) << procedure;
     }
     if constexpr (requires { reply.accessresp(); }) {
@@ -502,6 +510,64 @@ TEST_F(TableServers, DenyDeletesAndConditionsToo) {
   EXPECT_EQ(Get("k"), "2(a 1=x)");
 }
 
+TEST_F(TableServers, LayOutTheRowsOfAGet) {
+  Make({.families = {{"f"}, {"g"}}});
+  const std::string x = CellStream("q 1=x"), y = CellStream("q 1=yy");
+  Put(RowBatch().Put("a", {{1, x}}).Put("b", {{1, y}}));
+  auto get = To<GetRequest>(TabletOf("a"));
+  for (const char* key : {"b", "missing", "a"}) {
+    get.add_keys()->set_key(key);
+    *get.mutable_keys()->rbegin()->mutable_constraint() = Columns(1, {});
+  }
+  std::string payload;
+  const auto reply = Ask<GetResponse>(GetProc, get, {}, &payload);
+  EXPECT_EQ(payload, y + x);
+  EXPECT_TRUE(reply.rows(1).rowstatus() == 0 && reply.rows(1).values().empty());
+  EXPECT_EQ(reply.rows(2).offset(), y.size());
+
+  MultiTabletGetRequest filtered;
+  filtered.mutable_creds();
+  *filtered.add_requests() = get;
+  *filtered.mutable_filter() = Parsed("ValueFilter(=, 'binary:x')");
+  Ask<MultiTabletGetResponse>(MultiTabletGetProc, filtered, {}, &payload, MasterOf(get.tablet()));
+  EXPECT_EQ(payload, x);
+
+  tables_.Deny(table_, 7, "g", AccessResponse::READ);
+  get.mutable_keys(2)->clear_constraint();
+  EXPECT_EQ(Ask<GetResponse>(GetProc, get, {}, &payload).status(), EACCES);
+  EXPECT_EQ(payload, "");
+}
+
+TEST_F(TableServers, StaySealedWhileATableIsRemoved) {
+  Make({.families = {{"f"}}, .splitKeys = {"m"}, .wireSecurity = true});
+  tables_.PutCell(table_, "z", "f", "q", "secret");
+  const auto scan = [&] {
+    auto request = To<ScanRequest>(TabletOf("z"));
+    request.set_startkey("z");
+    return request;
+  }();
+  std::vector<std::string> payloads;  // after each tablet has gone
+  tables_.inside().onTabletChanged = [&](const FidMsg&) {
+    Ask<ScanResponse>(ScanProc, scan, {}, &payloads.emplace_back());
+  };
+  cluster_.files().Remove(path_);
+  EXPECT_THAT(payloads, ElementsAre(testing::Not(testing::IsEmpty()), ""));
+  EXPECT_EQ(payloads.at(0).find("secret"), std::string::npos);
+}
+
+TEST_F(TableServers, RefuseACallWhoseTabletWentWhileItWaited) {
+  Make({.families = {{"f"}}});
+  // As it is for a call that has found the tablet, and then gets its lock.
+  const std::shared_ptr<Tablet> tablet = tables_.inside().FindTablet(TabletOf("k"));
+  {
+    std::scoped_lock hold(tablet->table->mtx, tablet->mtx);
+    tablet->isGone = true;
+  }
+  EXPECT_EQ(Put(RowBatch().Put("k", {{1, CellStream("a 1=x")}})).status(), ESTALE);
+  EXPECT_EQ(Ask<TabletSplitResponse>(TabletSplitProc, To<TabletSplitRequest>(tablet->fid)).status(),
+            ESTALE);
+}
+
 TEST_F(TableServers, KeepRowsWhenAServerDies) {
   Make({.families = {{"f"}}});
   Put(RowBatch().Put("k", {{1, CellStream("a 1=x")}}));
@@ -512,6 +578,8 @@ TEST_F(TableServers, KeepRowsWhenAServerDies) {
 TEST_F(TableServers, PostponeRowsWithoutLettingOthersOvertake) {
   Make({.families = {{"f"}}});
   tables_.Inject(table_, {.status = EAGAIN, .matches = [](auto key) { return key == "b"; }});
+  tables_.Inject(table_, {.status = ENOENT, .procedure = GetProc});
+  EXPECT_EQ(Get("b"), "2");
   RowBatch batch;
   for (const char* key : {"a", "b", "b", "c"}) batch.Put(key, {{1, CellStream("q 1=x")}});
   EXPECT_THAT(Put(batch).rowstatus(), ElementsAre(0, EAGAIN, EAGAIN, 0));
