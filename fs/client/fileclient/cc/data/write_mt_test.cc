@@ -389,9 +389,8 @@ TEST_F(Writes, BytesThatChangeUnderAWriteAreNotSentAgain) {
   Inject(FileWriteMCProc, {.delayMillis = Fault::Long, .status = ServerAsksToRetry});
   auto write = Aside([&] { return Write(inode, 3, bytes, true); });
   ASSERT_TRUE(server().WaitForDelayed(1));
-  clock().Advance(0);  // tells the sanitizer that the change comes before the check
   bytes[9000]++;
-  clock().Advance(0);
+  clock().Advance(0);  // its lock shows the sanitizer that the check comes after the change
   server().EndDelays();
   EXPECT_EQ(write.get(), EIO);
   EXPECT_EQ(Sent(), 3);
