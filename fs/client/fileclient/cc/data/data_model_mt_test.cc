@@ -119,7 +119,8 @@ class Model : public SecureFiles {
     if (what < 45) {
       Compare(&file, offset, length);
     } else {
-      Change(&file, offset, length, random);
+      // The second may find the first still under way.
+      for (int times = 1 + what % 2; times > 0; times--) Change(&file, offset, length, random);
     }
     lock.lock();
     file.claims.erase(claim);
