@@ -3,12 +3,11 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/location/senders_fault.h"
 #include "fs/common/clock.h"
 #include "fs/common/log_line.h"
-#include "fs/common/security/cipher.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
-#include "fs/rpc/frame.h"
 #include "fs/rpc/iov_cursor.h"
 #include "fs/rpc/rpc_thr.h"
 
@@ -33,11 +32,6 @@ const std::atomic<bool>* KnownFlag(const ClusterClient& client, const RequestPol
     default:
       return nullptr;
   }
-}
-
-bool CanBeFramed(const MessageLite& request, const Attempt& attempt) {
-  return request.IsInitialized() && request.ByteSizeLong() + Cipher::Overhead <= MaxMsgLen &&
-         IovCursor::TotalLen(attempt.data.data(), attempt.data.size()) <= MaxMsgPayloadLen;
 }
 
 // One request, from its first attempt to its last. On its sender's stack.
@@ -116,9 +110,11 @@ void RequestLoop::Transmit(Attempt* attempt) {
 }
 
 int RequestLoop::Judge(const Attempt& attempt, bool* again) {
-  // 7 is also what a garbled frame of the server's gives.
-  if (attempt.err == E2BIG && !CanBeFramed(request, attempt)) return E2BIG;
-  if (attempt.err == ENOTCONN) return ENOTCONN;
+  if (attempt.err &&
+      IsSendersFault(attempt.err, request,
+                     IovCursor::TotalLen(attempt.data.data(), attempt.data.size()))) {
+    return attempt.err;
+  }
   if (attempt.err == ENOSYS && policy.ofTable) return ENOSYS;
   if (attempt.code() != 0) TurnsIntoRead();
 

@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/location/backoff.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/client/fileclient/cc/location/senders_fault.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
@@ -63,7 +64,7 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
     const int err = SendReqToRADA(rada, policy.procedure, request, reply);
     const int answer = err ? 0 : status();
     if (attempted) attempted({err, answer, rada->GetPeer(), progress.numTries});
-    if (IsFinal(policy, err, answer)) {
+    if (IsFinal(policy, err, answer) || IsSendersFault(err, request)) {
       if (err == 0) allRadaServersChecked_ = false;
       return err ? err : answer;
     }

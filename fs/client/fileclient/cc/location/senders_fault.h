@@ -1,0 +1,23 @@
+#pragma once
+
+#include <google/protobuf/message_lite.h>
+
+#include <cerrno>
+#include <cstdint>
+
+#include "fs/common/security/cipher.h"
+#include "fs/rpc/frame.h"
+
+namespace vorl::fs {
+
+// Whether SendRequest has answered `err` for a reason that lies in this process, so that
+// neither another try nor another server would help. `dataLen` is that of the bulk data.
+inline bool IsSendersFault(int err, const google::protobuf::MessageLite& request,
+                           uint64_t dataLen = 0) {
+  if (err == ENOTCONN) return true;
+  // 7 is also what a garbled frame of the server's gives.
+  return err == E2BIG && (!request.IsInitialized() || dataLen > MaxMsgPayloadLen ||
+                          request.ByteSizeLong() + Cipher::Overhead > MaxMsgLen);
+}
+
+}  // namespace vorl::fs
