@@ -1,5 +1,8 @@
 #include "fs/client/fileclient/cc/core/client_thread.h"
 
+#include <unistd.h>
+
+#include <memory>
 #include <utility>
 
 #include "fs/common/background_thread.h"
@@ -13,6 +16,7 @@ int ClientThread::Start(std::function<void()> run) {
   if (started_ || stopping_) return 0;
   startedAt_ = Clock::Get().SteadyMillis();
   if (const int err = StartBackgroundThread(std::move(run), &thread_)) return err;
+  process_ = getpid();
   started_ = true;
   return 0;
 }
@@ -27,12 +31,23 @@ bool ClientThread::Pause(uint64_t millis) {
 }
 
 void ClientThread::Wake() {
+  if (StayedInParent()) return;
   std::lock_guard<std::mutex> hold(mtx_);
   woken_ = true;
   wake_.notify_one();
 }
 
+bool ClientThread::StayedInParent() const {
+  return started_ && process_ != getpid();
+}
+
 void ClientThread::Stop() {
+  if (StayedInParent()) {
+    // Their copies still tell of a thread that waits, and to end them would wait for it.
+    std::construct_at(&mtx_);
+    std::construct_at(&wake_);
+    std::construct_at(&thread_);
+  }
   std::unique_lock<std::mutex> lock(mtx_);
   stopping_ = true;
   wake_.notify_one();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
@@ -15,7 +17,8 @@ namespace vorl::fs {
 //     while (thread_.Pause(1000)) DoRound();
 //   });
 //
-// Any thread may start or wake it; its owner stops it.
+// Any thread may start or wake it; its owner stops it. A forked child doesn't have
+// the thread, and may do both without a wait.
 class ClientThread {
  public:
   ~ClientThread() { Stop(); }
@@ -36,6 +39,8 @@ class ClientThread {
   void Stop();
 
  private:
+  bool StayedInParent() const;
+
   std::mutex mtx_;
   std::condition_variable wake_;
   // All are changed under mtx_.
@@ -43,6 +48,7 @@ class ClientThread {
   std::atomic<bool> stopping_{false};
   bool woken_ = false;
   uint64_t startedAt_ = 0;  // 0 after the first pause
+  pid_t process_ = 0;       // that has started it
   std::thread thread_;
 };
 
