@@ -157,6 +157,11 @@ int ClusterClient::UpdateCredentials() {
     return err;
   }
   const CredentialsMsg& holder = ticket.usercreds();
+  if (!holder.has_uid()) {
+    // It would read as root's.
+    GTRACE(Client, ERROR, "Failed to get ticket Info error %d", EINVAL);
+    return EINVAL;
+  }
   ProcessIdentity next = identity();
   next.clientUid = holder.uid();
   if (holder.gids().empty()) {
