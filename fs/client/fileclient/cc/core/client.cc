@@ -67,9 +67,9 @@ ClusterClient::ClusterClient(const char* clusterName)
       clusterId_(clusterName ? MurmurHash64A(clusterName, clusterName_.size(), INT_MAX) : 0),
       securityEnabled_(IsSecure(clusterName)),
       dataSecurityOn_(securityEnabled_),
-      cidCache_(this, clusterName_),
       uidCache_(std::make_unique<UidCache>()),
-      impersonation_(std::make_unique<Impersonation>(securityEnabled_, getuid())) {
+      impersonation_(std::make_unique<Impersonation>(securityEnabled_, getuid())),
+      cidCache_(this, clusterName_) {
   SetIdentity(ProcessIdentity::Read());
   if (securityEnabled_) {
     GTRACE(Client, DEBUG, "Getting ticket and key");
@@ -88,6 +88,7 @@ int ClusterClient::Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint3
   if (numIps < 0 || (numIps > 0 && !ips)) return EINVAL;
   setSeperateAuditPath_ = setSeperateAuditPath;
   authority_ = authority;
+  dontCachePaths_ = dontCache;
   const uint64_t rada = numIps > 0 ? ips[0] : 0;
   GTRACE(Client, DEBUG, "Init: cluster %s pid %lld, RADA %lld.%lld.%lld.%lld:%lld, numRADAs %lld",
          NameOr(clusterName_, "(no-name)"), getpid(), PEER_ARGS(rada), numIps);

@@ -473,7 +473,8 @@ class ClusterClient final : public CidCacheOwner {
   // Fixed once the client is handed out.
   std::string userName_;        // of the process's user
   std::string rootVolumeName_;  // empty without a location service
-  bool dontCache_ = false;
+  bool dontCache_ = false;      // what the location service tells; false without one
+  bool dontCachePaths_ = false;
   bool setSeperateAuditPath_ = false;
   _jstring* authority_ = nullptr;  // kept for Java
 
@@ -492,6 +493,17 @@ class ClusterClient final : public CidCacheOwner {
   std::atomic<bool> disconnected_{false};
   std::atomic<bool> dbStreamsExtendedSupportEnabled_{false};
 
+ private:
+  // These outlive the rooms below, which may make requests until they end.
+  std::mutex identityMtx_;
+  // All that it has had, so that readers need no lock. Guarded by identityMtx_.
+  std::list<ProcessIdentity> identities_;
+  std::atomic<const ProcessIdentity*> identity_{nullptr};
+
+  const std::unique_ptr<UidCache> uidCache_;
+  const std::unique_ptr<Impersonation> impersonation_;
+
+ public:
   // Even a const client may have to ask the location service who somebody is.
   mutable CidCache cidCache_;
   const std::unique_ptr<InodeTab, RoomDeleter> itab_{NewInodeTab(this)};
@@ -504,13 +516,6 @@ class ClusterClient final : public CidCacheOwner {
   void SetIdentity(ProcessIdentity identity);
   void FinishWrites();  // data/idle_flusher.cc
 
-  std::mutex identityMtx_;
-  // All that it has had, so that readers need no lock. Guarded by identityMtx_.
-  std::list<ProcessIdentity> identities_;
-  std::atomic<const ProcessIdentity*> identity_{nullptr};
-
-  const std::unique_ptr<UidCache> uidCache_;
-  const std::unique_ptr<Impersonation> impersonation_;
   std::unique_ptr<TicketMonitor> ticketMonitor_;  // on a secure cluster
 
   mutable std::mutex zkMtx_;

@@ -49,7 +49,7 @@ FidCache::FidEntry* FidCache::FindLocked(std::string_view path, uint64_t hash) c
 }
 
 bool FidCache::GetFidFromCache(std::string_view path, Fid* fid) {
-  if (client_->dontCache_) return false;
+  if (client_->dontCachePaths_) return false;
   path = WithoutOwnCluster(*client_, path);
   const uint64_t hash = NameHash(path);
   const uid_t uid = client_->GetThreadLocalUserId();
@@ -84,14 +84,14 @@ void FidCache::TouchLocked(FidEntry* entry, uint32_t now) {
 }
 
 void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid) {
-  if (client_->dontCache_ || path.size() > MaxPathLen) return;
+  if (client_->dontCachePaths_ || path.size() > MaxPathLen) return;
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
   EnterLocked(path, fid, uid, Clock::Get().WallSeconds());
 }
 
 void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children) {
-  if (client_->dontCache_ || children.empty()) return;
+  if (client_->dontCachePaths_ || children.empty()) return;
   while (dirname.ends_with('/')) dirname.remove_suffix(1);
   std::string path = std::string(dirname) + '/';
   const uid_t uid = client_->GetThreadLocalUserId();
