@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/core/client_identity.h"
 
 #include <gmock/gmock.h>
+#include <grp.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -8,7 +9,9 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/common/security/cluster_options.h"
+#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {
@@ -34,6 +37,8 @@ TEST(AddCredentials, TellWhomARequestIsMadeFor) {
   EXPECT_EQ(getuid(), creds.uid());
   EXPECT_EQ(getegid(), creds.gids(0));
   EXPECT_FALSE(creds.has_clientip());
+  EXPECT_FALSE(creds.has_loginseperateauditpath());
+  EXPECT_FALSE(creds.isprivilegedprocess());
 
   auto user = User(Somebody, {7, 8});
   user->egid = 9;
@@ -57,6 +62,67 @@ TEST(AddCredentials, TellWhomARequestIsMadeFor) {
   }
   ASSERT_EQ(0, client.AddCredentials(&creds));
   EXPECT_EQ(getuid(), creds.uid());
+}
+
+TEST(AddCredentials, FollowWhatAFaceHasBound) {
+  SetClusterConfParsingDone();
+  ClusterClient client("anywhere");
+  ThreadIdentity guard(nullptr);
+  ClusterClient::SetThreadLocalUserInfo(Somebody, nullptr, 0, 7, "se\0aled", 7, 0x0a000001);
+  CredentialsMsg creds;
+  isPrivilegedProcess = true;
+  ASSERT_EQ(0, client.AddCredentials(&creds));
+  isPrivilegedProcess = false;
+  EXPECT_TRUE(creds.isprivilegedprocess());
+  EXPECT_EQ(0x0a000001, creds.clientip());
+  EXPECT_EQ(std::string("se\0aled", 7), creds.encryptedimpersonationmsg());
+
+  client.SetThreadLocalDefaultUserInfo();
+  ASSERT_EQ(0, client.AddCredentials(&creds));
+  EXPECT_EQ(getuid(), creds.uid());
+  EXPECT_FALSE(creds.has_clientip() || creds.has_encryptedimpersonationmsg());
+
+  currentUserInfo process;
+  ASSERT_EQ(0, client.AddCredsForUsername(nullptr, &process));
+  EXPECT_THAT(creds.gids(), testing::ElementsAreArray(process.groupIDList));
+}
+
+TEST(ProcessIdentityDeathTest, IsTheRealUserWithTheEffectiveGroupFirst) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can become somebody else";
+  const auto tellAs = [](gid_t egid) {
+    const gid_t groups[] = {5, 7, 9};
+    if (setgroups(3, groups) || setregid(3, egid) || setreuid(Somebody, 0)) _exit(1);
+    SetClusterConfParsingDone();
+    const ClusterClient client("anywhere");
+    CredentialsMsg creds;
+    SetattrMsg sattr;
+    client.AddCredentials(&creds, nullptr, &sattr);
+    std::cerr << client.userName() << ": " << creds.uid();
+    for (const gid_t gid : creds.gids()) std::cerr << ' ' << gid;
+    std::cerr << " / " << sattr.uid() << ':' << sattr.gid();
+    _exit(0);
+  };
+  EXPECT_EXIT(tellAs(7), testing::ExitedWithCode(0), "4321: 4321 7 5 9 / 4321:3");
+  EXPECT_EXIT(tellAs(8), testing::ExitedWithCode(0), "4321: 4321 8 5 7 9 / 4321:3");
+}
+
+TEST(HostUsers, AreNotRootWhenUnknown) {
+  uid_t uid = Somebody;
+  gid_t gid = Somebody;
+  for (const char* name : {"no such name", "", static_cast<const char*>(nullptr)}) {
+    EXPECT_EQ(EINVAL, GetUid(name, &uid));
+    EXPECT_EQ(EINVAL, GetGid(name, &gid));
+  }
+  EXPECT_EQ(Somebody, uid);
+  EXPECT_EQ(Somebody, gid);
+  EXPECT_EQ(0, GetGid(GetGroupName(0).c_str(), &gid));
+  EXPECT_EQ(0, gid);
+
+  SetClusterConfParsingDone();
+  const ClusterClient client("anywhere");
+  EXPECT_TRUE(client.IsPartOfGroup(0, 0));
+  EXPECT_FALSE(client.IsPartOfGroup(0, Somebody));
+  EXPECT_FALSE(client.IsPartOfGroup(Somebody, 0));
 }
 
 // The thread's objects have gone by then.

@@ -9,6 +9,7 @@
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/fileclient/cc/core/client_thread.h"
+#include "fs/client/fileclient/cc/core/impersonation.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/uidcache.h"
 #include "fs/common/user_database.h"
@@ -86,6 +87,8 @@ TEST_F(ClientTest, ANameHoldsOverTheThreadsUser) {
   EXPECT_EQ("77 5 6 / 77:5 sealed", Creds(*client_, "remote"));
   EXPECT_EQ("error 22", Creds(*client_, "groupless"));
   EXPECT_EQ("error 22", Creds(*client_, "daemon"));
+  cluster_.location().AddUser({"self", getuid(), {5}, "sealed"});
+  EXPECT_THAT(Creds(*client_, "self"), testing::EndsWith(":5 sealed")) << "not as the process";
   resolveUserAtServer = false;
 }
 
@@ -144,6 +147,7 @@ TEST_F(ClientTest, ActsForOthersOnlyWithASoundProxyFile) {
     const auto client = Connect();
     EXPECT_TRUE(client->UserValidForOperation(Stranger, "stranger"));
     EXPECT_FALSE(client->UserValidForOperation(Stranger, nullptr));
+    EXPECT_FALSE(Impersonation(false, Stranger).enabled()) << "the file is root's alone";
 
     spoil();
     EXPECT_FALSE(Connect()->ImpersonationEnabled());
@@ -151,6 +155,7 @@ TEST_F(ClientTest, ActsForOthersOnlyWithASoundProxyFile) {
     clock().Advance(301'000);
     EXPECT_FALSE(client->UserValidForOperation(Stranger, "stranger"));
     EXPECT_TRUE(client->UserValidForOperation(0, nullptr));
+    EXPECT_TRUE(Impersonation(true, 0).UserValidForOperation(Stranger, nullptr)) << "secure";
   }
   unsetenv("VORL_IMPERSONATION_ENABLED");
 }
@@ -214,10 +219,13 @@ TEST(SecureClient, FollowsItsTicket) {
   rig.cluster_.location().AddUser({"remote", 77, {5}, "sealed"});
   EXPECT_EQ("77 5 / 77:5 sealed", Creds(client, "remote")) << "the ticket names whom it may be";
 
-  // The client ends while a server takes its time with the next ticket.
-  passRounds([] { return false; }, 4);
+  passRounds([&] { return refreshes() > 0; }, 200);
+  passRounds([] { return false; }, 10);
   const int shown = refreshes();
   EXPECT_GE(shown, 1);
+  EXPECT_LE(shown, 3) << "once for each version of the file that was seen, the empty one too";
+
+  // The client ends while a server takes its time with the next ticket.
   rada.Inject(SecureServerProgramId, RefreshTicketProc, {.delayMillis = standin::Fault::Long});
   write(lineFor(600'000));
   passRounds([&] { return refreshes() > shown; }, 200);

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
 
@@ -16,6 +17,10 @@ constexpr RequestPolicy Read = {.procedure = GetRootProc};
 constexpr RequestPolicy Update = {.procedure = GetRootProc, .isUpdate = true};
 constexpr RequestPolicy Mkdir = {
     .procedure = MkdirSUProc, .olderProcedure = MkdirProc, .isUpdate = true};
+constexpr RequestPolicy Write = {
+    .procedure = FileWriteMCProc, .olderProcedure = FileWriteProc, .isUpdate = true};
+constexpr int Lookup = rada::ContainerLookupProc;
+constexpr int Report = rada::ContainerOnFileServerFailProc;
 
 // A request to a container on server 0, told as a story: "0" is an attempt at that
 // server, "/12" its procedure if that isn't the policy's, "1s" a sleep, "~" one of
@@ -47,10 +52,13 @@ class Story : public ClientRig, private RequestSteps {
     return text_ + "= " + std::to_string(result);
   }
 
+  int RadaCalls(int procedure) { return cluster_.rada().Calls(RadaProgramId, procedure); }
+
   const int cid_;
   GetRootRequest request_;
   int sendResult_ = 0;  // in place of the real one
   int timesSent_ = 0;
+  std::string verdicts_;  // of the policy, attempt by attempt
   std::function<void(int attempts)> meanwhile_ = [](int) {};
 
  private:
@@ -67,6 +75,9 @@ class Story : public ClientRig, private RequestSteps {
   bool EndsWith(Attempt* attempt) override {
     if (sendResult_) attempt->err = sendResult_;
     return false;
+  }
+  void AfterPolicy(const Attempt&, int* result, bool*) override {
+    verdicts_ += std::to_string(*result) + ' ';
   }
   void NoteSleeps() {
     for (const uint64_t millis : clock().TakeSleeps()) {
@@ -117,6 +128,9 @@ TEST(RequestLoop, FollowsThePolicy) {
       {"no master for a read", Read, Soft, {.times = 3, .status = ESRCH}, 0, "0 ~ 0 ~ 0 = 11"},
       {"not the master", Update, Hard, {.status = ESRCH}, 0, "0 ~ 0 = 0"},
       {"not there yet", Read, Hard, {.times = 2, .status = ENODEV}, 0, "0 0 1s 0 = 0"},
+      {"the only replica lacks it", Read, Soft, {.status = ENODEV}, 0, "0 = 11"},
+      {"a send that answers 3", Update, Soft, {.times = 0}, ESRCH, "0 ~ 0 ~ 0 = 11"},
+      {"a 7 that isn't the request's", Read, Soft, {.times = 0}, E2BIG, "0 1s 0 1s 0 = 11"},
       {"a garbled reply", Read, Hard, {.garble = Garbled}, 0, "0 1s 0 = 0"},
       {"a forked child", Update, Hard, {.times = 0}, ENOTCONN, "0 = 107"},
       {"an older server", Mkdir, Soft, {.refuse = 2}, 0, "0 0/12 = 0"},
@@ -133,6 +147,9 @@ TEST(RequestLoop, FollowsThePolicy) {
     if (c.fault.times) story.Inject(c.policy.procedure, c.fault, c.policy.program);
     story.sendResult_ = c.sendResult;
     EXPECT_EQ(c.story, story.Tell(c.policy));
+    if (c.sendResult == ESRCH) {
+      EXPECT_EQ(0, story.RadaCalls(Report));
+    }
     EXPECT_EQ(c.fault.refuse == 0 || c.policy.olderProcedure == 0, story.client_->useSUProc_);
     if (c.policy.program != 28) {
       EXPECT_TRUE(story.client_->useMCProc_);
@@ -144,7 +161,94 @@ TEST(RequestLoop, BlamesNoServerForARequestThatIsTooLong) {
   Story story;
   story.request_.mutable_creds()->set_encryptedimpersonationmsg(std::string(16 << 20, 'x'));
   EXPECT_EQ("0 = 7", story.Tell(Update));
-  EXPECT_EQ(0, story.cluster_.rada().Calls(RadaProgramId, rada::ContainerOnFileServerFailProc));
+  EXPECT_EQ(0, story.RadaCalls(Report));
+
+  resolveUserAtServer = true;
+  CredentialsMsg creds;
+  EXPECT_EQ(EINVAL, story.client_->AddCredentials(&creds, std::string(16 << 20, 'x').c_str()));
+  EXPECT_THAT(story.clock().TakeSleeps(), testing::IsEmpty());
+  resolveUserAtServer = false;
+}
+
+TEST(RequestLoop, AsksTheLocationServiceWhatTheFailureCallsFor) {
+  const struct {
+    const char* what;
+    RequestPolicy policy;
+    Fault fault;
+    int lookups, reports;
+  } cases[] = {
+      {"stale", Read, {.status = ESTALE}, 1, 0},
+      {"no master for a read", Read, {.status = ESRCH}, 1, 0},
+      {"not the master", Update, {.status = ESRCH}, 1, 1},
+      {"the master lacks it", Update, {.status = ENODEV}, 1, 1},
+      {"a live master is silent", Update, {.drop = true}, 0, 1},
+      {"asked to retry", Update, {.status = 119}, 0, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Story story;
+    const int before = story.RadaCalls(Lookup);
+    story.Inject(GetRootProc, c.fault);
+    EXPECT_THAT(story.Tell(c.policy), testing::EndsWith(" 0 = 0"));
+    EXPECT_EQ(c.lookups, story.RadaCalls(Lookup) - before);
+    EXPECT_EQ(c.reports, story.RadaCalls(Report));
+  }
+}
+
+TEST(RequestLoop, WaitsForALocationServiceThatCannotNameAMaster) {
+  const struct {
+    const char* what;
+    bool hard;
+    Fault answer;
+    const char* story;
+  } cases[] = {
+      {"it is out of reach",
+       true,
+       {.times = 4, .status = ECONNRESET},
+       "0 15s 0 5s 0 3s 0 3s 0 = 0"},
+      {"on a soft mount", false, {.times = 4, .status = ECONNRESET}, "0 1s 0 1s 0 = 11"},
+      // Its own rounds end with 11, after sleeps of their own.
+      {"it is silent", false, {.times = 100, .drop = true}, "0 1s 1s 5s 1s 0 1s 0 = 11"},
+  };
+  for (const auto& c : cases) {
+    Story story;
+    story.client_->cidCache_.setHardMount(c.hard);
+    story.Inject(GetRootProc, {.times = 4, .drop = true});
+    story.cluster_.rada().Inject(RadaProgramId, Report, c.answer);
+    EXPECT_EQ(c.story, story.Tell(Update)) << c.what;
+  }
+}
+
+TEST(RequestLoop, LeavesAFailedReplicaAlone) {
+  for (const Fault& fault : {Fault{.drop = true}, Fault{.status = ENODEV}}) {
+    Story story({0, 1});
+    const int near = story.Tell(Read)[0] - '0';
+    story.cluster_.server(near).Inject(28, GetRootProc, fault);
+    story.Tell(Read);
+    EXPECT_EQ(std::to_string(1 - near) + " = 0", story.Tell(Read));
+  }
+}
+
+TEST(RequestLoop, TakesUpdatesAndSomeReadsToTheMaster) {
+  Story story({0, 1});
+  // Reads avoid it from now on.
+  story.cluster_.server(0).Inject(28, GetRootProc, {.status = ENODEV});
+  story.Tell(Read);
+  EXPECT_EQ("1 = 0", story.Tell(Read));
+  EXPECT_EQ("0 = 0", story.Tell(Update));
+  constexpr RequestPolicy FromMaster = {.procedure = GetRootProc, .readsFromMaster = true};
+  EXPECT_EQ("0 = 0", story.Tell(FromMaster));
+  story.cluster_.KillServer(0);
+  EXPECT_THAT(story.Tell(FromMaster), testing::EndsWith(" 1 = 0"));
+}
+
+TEST(RequestLoop, TellsAWriteThatItsServerWantsItAgain) {
+  Story story;
+  story.Inject(FileWriteMCProc, {.refuse = 2});
+  story.Inject(FileWriteProc, {.status = 119});
+  EXPECT_EQ("0 0/23 1s 0/23 = 0", story.Tell(Write));
+  EXPECT_EQ("11 119 0 ", story.verdicts_);
+  EXPECT_TRUE(story.client_->useSUProc_);
 }
 
 TEST(RequestLoop, FindsAContainerThatHasMovedWhileItsOldServerLives) {
@@ -194,8 +298,7 @@ TEST(RequestLoop, EndsWhenItsMountTurnsSoft) {
 TEST(RequestLoop, GivesUpAnUpdateThatTheLocationServiceRefuses) {
   Story story;
   story.Inject(GetRootProc, {.drop = true});
-  story.cluster_.rada().Inject(RadaProgramId, rada::ContainerOnFileServerFailProc,
-                               {.status = EPERM});
+  story.cluster_.rada().Inject(RadaProgramId, Report, {.status = EPERM});
   EXPECT_EQ("0 = 104", story.Tell(Update));
 }
 
@@ -214,11 +317,110 @@ TEST(RequestLoop, CountsCalls) {
 }
 
 TEST_F(ClientTest, TriesTheNewerReadsAndWritesAgain) {
-  client_->useMCProc_ = false;
-  for (int i = 0; i < 8192; ++i) client_->CheckIfNewRpcsEnabled();
-  EXPECT_FALSE(client_->useMCProc_);
-  client_->CheckIfNewRpcsEnabled();
-  EXPECT_TRUE(client_->useMCProc_);
+  for (int round = 0; round < 2; ++round) {
+    client_->useMCProc_ = false;
+    for (int i = 0; i < 8192; ++i) client_->CheckIfNewRpcsEnabled();
+    EXPECT_FALSE(client_->useMCProc_);
+    client_->CheckIfNewRpcsEnabled();
+    EXPECT_TRUE(client_->useMCProc_);
+  }
+}
+
+// An operation that takes decisions of its own, with a server that echoes bulk data.
+class Steps : public ClientTest, protected RequestSteps {
+ protected:
+  Steps() {
+    cluster_.server(0).Handle<GetRootRequest, GetRootResponse>(
+        28, GetRootProc, [](const GetRootRequest&, GetRootResponse* reply, standin::Call& call) {
+          reply->set_status(0);
+          call.bulkOut = call.bulkIn;
+        });
+  }
+
+  int Ask(const google::protobuf::MessageLite& request = GetRootRequest()) {
+    return Send(client_.get(), Update, Fid::RootOf(cid_), request, &reply_, {.steps = this});
+  }
+
+  int BeforeAttempt(Attempt* attempt) override { return before_(attempt); }
+  bool EndsWith(Attempt* attempt) override {
+    last_ = *attempt;
+    return attempt->status == endsWith_;
+  }
+  void AfterPolicy(const Attempt& attempt, int*, bool* again) override {
+    *again |= attempt.status == repeats_;
+  }
+  int NoServer(int err) override { return -err; }
+
+  int cid_ = cluster_.AddContainer({0});
+  std::function<int(Attempt*)> before_ = [](Attempt*) { return 0; };
+  int endsWith_ = -1;
+  int repeats_ = -1;
+  Attempt last_;
+  GetRootResponse reply_;
+};
+
+TEST_F(Steps, CarryBulkDataWithEachAttempt) {
+  char out[] = "bytes", in[16] = {};
+  const iovec from = {out, 5}, to = {in, sizeof in};
+  before_ = [&](Attempt* attempt) {
+    attempt->data = {&from, 1};
+    attempt->replyData = {&to, 1};
+    return 0;
+  };
+  Inject(GetRootProc, {.drop = true});
+  EXPECT_EQ(0, Ask());
+  EXPECT_EQ(5, last_.replyDataLen);
+  EXPECT_STREQ("bytes", in);
+}
+
+TEST_F(Steps, OverruleThePolicy) {
+  endsWith_ = ESTALE;
+  repeats_ = EBADE;
+  Inject(GetRootProc, {.status = ESTALE});
+  EXPECT_EQ(ESTALE, Ask());
+  Inject(GetRootProc, {.status = EBADE});
+  EXPECT_EQ(0, Ask());
+  EXPECT_EQ(3, Calls(GetRootProc));
+
+  Inject(GetRootProc, {.status = 119});
+  before_ = [](Attempt* attempt) { return attempt->sent ? ENOMEM : 0; };
+  EXPECT_EQ(ENOMEM, Ask());
+  EXPECT_EQ(4, Calls(GetRootProc));
+  EXPECT_FALSE(reply_.has_status()) << "that reply belongs to an earlier attempt";
+
+  cid_ = 4711;
+  EXPECT_EQ(-ENOENT, Ask());
+  EXPECT_EQ(ENOENT, Send(client_.get(), Read, Fid::RootOf(cid_), GetRootRequest(), &reply_));
+}
+
+TEST_F(Steps, EndAtOnceWithWhatCannotBeFramed) {
+  client_->cidCache_.setHardMount(false);
+  EXPECT_EQ(E2BIG, Ask(FileTimeMsg())) << "it lacks a required field";
+  const iovec huge = {nullptr, size_t{1} << 31};
+  before_ = [&](Attempt* attempt) {
+    attempt->data = {&huge, 1};
+    return 0;
+  };
+  EXPECT_EQ(E2BIG, Ask());
+}
+
+TEST_F(ClientTest, WithoutCachesAsksForTheRootEachTime) {
+  const auto client = Connect(/*dontCache=*/true);
+  const int before = cluster_.rada().Calls(RadaProgramId, rada::ContainerRootLookupProc);
+  FidMsg root;
+  client->GetRootFid(&root);
+  EXPECT_EQ(before + 1, cluster_.rada().Calls(RadaProgramId, rada::ContainerRootLookupProc));
+}
+
+TEST_F(ClientTest, TakesTheServersThatItsCallerKnows) {
+  const uint64_t server = uint64_t{INADDR_LOOPBACK} << 32 | cluster_.server(1).port();
+  EXPECT_EQ(nullptr, client_->AddIpsToCache(4711, nullptr, 1));
+  EXPECT_EQ(nullptr, client_->AddIpsToCache(4711, &server, 0));
+  RpcBinding* const binding = client_->AddIpsToCache(4711, &server, 1);
+  ASSERT_NE(nullptr, binding);
+  EXPECT_EQ(cluster_.server(1).port(), binding->port_);
+  int id, err;
+  EXPECT_EQ(binding, client_->cidCache_.GetBinding(4711, true, &id, &err));
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -13,20 +15,32 @@
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/common/security/security.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_binding.h"
+
+// So many more times, no port is to be had.
+static std::atomic<int> bindsToFail{0};
+
+extern "C" int bind(int sock, const sockaddr* address, socklen_t size) noexcept {
+  if (bindsToFail == 0) return syscall(SYS_bind, sock, address, size);
+  --bindsToFail;
+  errno = EADDRINUSE;
+  return -1;
+}
 
 namespace vorl::fs {
 namespace {
 
 // The start happens once, so each test of it has a process of its own.
-void InNewProcess(void (*test)(standin::Cluster&)) {
+void InNewProcess(void (*test)(standin::Cluster&), const standin::ClusterOptions& options = {}) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  const auto run = [test] {
+  const auto run = [&] {
     ClientRig::clock();
     {
-      standin::Cluster cluster;
+      standin::Cluster cluster(options);
       test(cluster);
     }
     const testing::TestResult& result =
@@ -53,6 +67,7 @@ TEST(Start, RunsOnceForTwoFirstClients) {
     ASSERT_TRUE(client && other);
     EXPECT_EQ(1, client->rootCid_);
     EXPECT_EQ("/vorl/standin/", client->clusterPathSlash_);
+    EXPECT_EQ(0x975bca98f0396351u, client->clusterId_);
     EXPECT_TRUE(client->cidCache_.isHardMount());
     EXPECT_STREQ("standin", ccp.load()->GetDefaultClusterName());
     EXPECT_EQ(99, RpcBinding::timeoutSeconds_);
@@ -99,6 +114,138 @@ TEST(Start, AppliesTheFirstRecordOnly) {
   });
 }
 
+TEST(Start, PutsEachOptionInItsPlace) {
+  InNewProcess([](standin::Cluster& cluster) {
+    setenv("VORL_DAEMON", "whoever asks", 1);
+    ClusterClientInitParams params = {
+        .allTrace = "fatal",
+        .aggregateWrites = false,
+        .disableLocalIO = true,
+        .rpcTimeout = 32,
+        .slowOpsThreshold = 11,
+        .idleFlusherEnabled = false,
+        .idleFlusherTimeout = 12,
+        .flushUnaligned = true,
+        .resolveUserAtServer = true,
+        .uidCacheTimeoutSeconds = 13,
+        .flushInline = true,
+        .dbPutBufSize = 14,
+        .dbPutThresholdSec = 15,
+        .dbTableSchemaTTLMillis = 16,
+        .dbTabletMapTTLMillis = 17,
+        .dbTableCacheMaxLruSizeMB = 4096,
+        .dbTableCacheMaxSizeMB = 4097,
+        .tabletLruLimitKB = 65,
+        .blQueueSizeMB = 2048,
+        .blFlags = 18,
+        .numThreadPoolThreads = 19,
+        .maxThreadPoolQueueSize = 20,
+        .maxThreadPoolBatchSize = 21,
+        .highPriThreadPoolThreads = 22,
+    };
+    ASSERT_TRUE(Get(cluster, &params));
+    // A face that comes later takes the steps one by one.
+    ClusterClientInitParams defaults;
+    const std::lock_guard<std::mutex> hold(clientInitMutex);
+    EXPECT_EQ(0, common_init(true, false));
+    EXPECT_EQ(0, hadoop_common_init(nullptr, &defaults));
+
+    EXPECT_EQ(0, GTrace::ModuleLevel(TraceModule::Fidcache));
+    EXPECT_FALSE(aggregateWrites || configuredLocalIO || idleFlusherEnabled || isPrivilegedProcess);
+    EXPECT_TRUE(flushUnaligned && resolveUserAtServer && confFlushInline);
+    EXPECT_EQ(10, RpcBinding::timeoutSeconds_);
+    EXPECT_EQ(11, slowOpsTraceThreshold);
+    EXPECT_EQ(12, idleFlusherTimeout);
+    EXPECT_EQ(13'000, uidCacheTimeoutMillis);
+    EXPECT_EQ(14, TARGET_PUTBUFFER_SIZE);
+    EXPECT_EQ(15, PUT_BUFFER_PERIODIC_FLUSH_INTERVAL);
+    EXPECT_EQ(16, TABLE_SCHEMA_TTL_MILLIS);
+    EXPECT_EQ(17, TABLET_MAP_TTL_MILLIS);
+    EXPECT_EQ(uint64_t{4096} << 20, TABLE_CACHE_MAX_LRU_SIZE);
+    EXPECT_EQ(uint64_t{4097} << 20, TABLE_CACHE_MAX_SIZE);
+    EXPECT_EQ(520, TabletLRUlimit);
+    EXPECT_EQ(uint64_t{2048} << 20, BLQueueSize);
+    EXPECT_EQ(18, BLflags);
+    EXPECT_EQ(19, numThreadPoolThreads);
+    EXPECT_EQ(20, maxThreadPoolQueueSize);
+    EXPECT_EQ(21, maxThreadPoolBatchSize);
+    EXPECT_EQ(22, numHighPriThreadPoolThreads);
+  });
+}
+
+TEST(Start, WaitsForAPortIfAskedToAndMayBeTriedAgain) {
+  InNewProcess([](standin::Cluster& cluster) {
+    const struct {
+      bool bindRetries;
+      int fails, err, sleeps;
+    } cases[] = {{false, 1, -EADDRINUSE, 0}, {true, 300, -EADDRINUSE, 299}, {true, 2, 0, 2}};
+    for (const auto& c : cases) {
+      ClusterClientInitParams params;
+      params.bindRetries = c.bindRetries;
+      bindsToFail = c.fails;
+      int err = 1;
+      EXPECT_EQ(c.err == 0, Get(cluster, &params, &err) != nullptr);
+      EXPECT_EQ(c.err, err);
+      EXPECT_EQ(std::vector<uint64_t>(c.sleeps, 1000), ClientRig::clock().TakeSleeps());
+    }
+  });
+}
+
+// So it is in a forked child, whose clients are on a hard mount.
+TEST(Start, WithoutTheRpcLayerNoRequestWaitsForALocation) {
+  InNewProcess([](standin::Cluster& cluster) {
+    alarm(20);
+    ASSERT_EQ(0, StartClientProcess(nullptr, nullptr, false));
+    ClusterClient client("standin");
+    const uint64_t rada = uint64_t{INADDR_LOOPBACK} << 32 | cluster.rada().port();
+    client.cidCache_.rada().Init(1, &rada);
+    client.cidCache_.setHardMount(true);
+    GetRootResponse reply;
+    EXPECT_EQ(ENOTCONN,
+              Send(&client, {.procedure = GetRootProc}, Fid::RootOf(1), GetRootRequest(), &reply));
+    EXPECT_TRUE(ClientRig::clock().TakeSleeps().empty());
+  });
+}
+
+TEST(Start, TakesTheUserFromTheTicketButNeverRootForNobody) {
+  const auto test = [](standin::Cluster& cluster) {
+    const auto ticketOf = [&](uid_t uid) {
+      Ticket ticket;
+      ticket.mutable_usercreds()->set_uid(uid);
+      ticket.add_impersonatedgids(77);
+      return cluster.MakeTicket(ticket);
+    };
+    const auto write = [&](const TicketAndKey& ticket) {
+      cluster.installRoot().Write(standin::Cluster::TicketFile, cluster.TicketFileLine(ticket));
+    };
+    write(ticketOf(54321));
+    const auto client = Get(cluster, nullptr);
+    ASSERT_TRUE(client);
+    EXPECT_EQ("54321", client->userName());
+    EXPECT_EQ(ProcessIdentity::Read().clientGids, client->identity().clientGids) << "it has none";
+    EXPECT_TRUE(client->identity().scopedImpersonation);
+    EXPECT_FALSE(configuredLocalIO) << "the shared pages are another user's";
+
+    TicketAndKey nameless = ticketOf(54322);
+    nameless.clear_usercreds();
+    write(nameless);
+    const auto passRound = [] {
+      ClientRig::clock().Advance(30'000);
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    };
+    EXPECT_EQ(EINVAL, client->UpdateCredentials());
+    for (int i = 0; i < 4; ++i) passRound();
+    EXPECT_EQ(54321, client->identity().clientUid);
+
+    // The monitor goes on trying, though the file stays as it is.
+    Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(ServerKey, "standin",
+                                                                         ticketOf(54323));
+    for (int i = 0; i < 2000 && client->identity().clientUid == 54321; ++i) passRound();
+    EXPECT_EQ(54323, client->identity().clientUid);
+  };
+  InNewProcess(test, {.secure = true});
+}
+
 TEST(Start, NeedsNoLocationServiceForOneGivenServer) {
   InNewProcess([](standin::Cluster& cluster) {
     const std::unique_ptr<ClusterClient> client(ClusterClient::GetClient(
@@ -110,6 +257,16 @@ TEST(Start, NeedsNoLocationServiceForOneGivenServer) {
     ASSERT_EQ(0, client->AddCredentials(request.mutable_creds()));
     GetRootResponse reply;
     EXPECT_EQ(0, Send(client.get(), {.procedure = GetRootProc}, Fid::RootOf(1), request, &reply));
+    FidMsg fid;
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(0, client->LookupFid("/vorl", nullptr, nullptr, &fid, true));
+    }
+    EXPECT_EQ(2, cluster.server(0).Calls(FileServerProgramId, PathWalkPlusProc)) << "no caches";
+
+    // Nobody could name another master.
+    cluster.server(0).Inject(FileServerProgramId, GetRootProc, {.drop = true});
+    EXPECT_EQ(ECONNRESET, Send(client.get(), {.procedure = GetRootProc, .isUpdate = true},
+                               Fid::RootOf(1), request, &reply));
     EXPECT_TRUE(cluster.rada().Log().empty());
     EXPECT_FALSE(client->dontCache_);
     EXPECT_EQ(0, expireCidCacheInSecs);
@@ -144,8 +301,12 @@ TEST(Options, TakeThePagePoolFromTheEnvironment) {
 }
 
 TEST(Options, ComeFromAJavaObjectThatLacksSome) {
-  static std::map<std::string, jint> fields = {
-      {"hardMount Z", 0}, {"numWriters I", 3}, {"flushInline Z", 1}};
+  static std::map<std::string, jint> fields = {{"hardMount Z", 0},
+                                               {"numWriters I", 3},
+                                               {"flushInline Z", 1},
+                                               {"allTrace Ljava/lang/String;", 1},
+                                               {"spoofedGroup Ljava/lang/String;", 0}};
+  static _jstring text;
   static _jclass type;
   static bool thrown;
   JNINativeInterface_ java = {};
@@ -162,6 +323,12 @@ TEST(Options, ComeFromAJavaObjectThatLacksSome) {
   java.GetBooleanField = [](JNIEnv*, jobject, jfieldID id) -> jboolean {
     return *reinterpret_cast<jint*>(id);
   };
+  java.GetObjectField = [](JNIEnv*, jobject, jfieldID id) -> jobject {
+    return *reinterpret_cast<jint*>(id) ? &text : nullptr;
+  };
+  java.ExceptionCheck = [](JNIEnv*) -> jboolean { return thrown; };
+  java.GetStringUTFChars = [](JNIEnv*, jstring, jboolean*) { return "debug"; };
+  java.ReleaseStringUTFChars = [](JNIEnv*, jstring, const char*) {};
   JNIEnv env = {&java};
   _jobject object;
 
@@ -172,6 +339,39 @@ TEST(Options, ComeFromAJavaObjectThatLacksSome) {
   EXPECT_TRUE(params.flushInline);
   EXPECT_EQ(2560, params.memPoolSize);
   EXPECT_EQ("root", params.spoofedUser);
+  EXPECT_EQ("", params.spoofedGroup);
+  EXPECT_EQ("debug", params.allTrace);
+}
+
+TEST(JavaMachine, KnowsAThreadUntilItEndsOrRefusesIt) {
+  InNewProcess([](standin::Cluster&) {
+    static JNINativeInterface_ natives = {};
+    static JNIInvokeInterface_ calls = {};
+    static JNIEnv env = {&natives};
+    static JavaVM vm = {&calls};
+    static int attached = 0, answer = JNI_ENOMEM;
+    natives.GetJavaVM = [](JNIEnv*, JavaVM** found) {
+      *found = &vm;
+      return JNI_OK;
+    };
+    calls.GetEnv = [](JavaVM*, void**, jint) { return JNI_EDETACHED; };
+    calls.AttachCurrentThreadAsDaemon = [](JavaVM*, void** own, void*) {
+      *own = &env;
+      attached += answer == JNI_OK;
+      return answer;
+    };
+    calls.DetachCurrentThread = [](JavaVM*) {
+      --attached;
+      return JNI_OK;
+    };
+
+    EXPECT_EQ(nullptr, GetJniEnv());
+    RecordJavaVm(&env);
+    EXPECT_EQ(nullptr, GetJniEnv());
+    answer = JNI_OK;
+    std::thread([] { EXPECT_EQ(&env, GetJniEnv()); }).join();
+    EXPECT_EQ(0, attached);
+  });
 }
 
 }  // namespace
