@@ -354,7 +354,7 @@ std::string ErrorString(Inode* table, const std::string& userName, int err,
   return "Permission denied(13), action=" +
          (access->has_action() ? AccessResponse::Action_Name(access->action()) : "") +
          ", user=" + userName + ", family=" + (family ? family->name() : "") + ":" +
-         Printable(access->qualifier());
+         (access->qualifier().empty() ? "" : Printable(access->qualifier()));
 }
 
 }  // namespace vorl::fs
