@@ -140,6 +140,8 @@ int ClusterClient::PopulateServerTicketAndKey(const uint64_t* ips, int numIps) {
 
 ClusterClient::~ClusterClient() {
   GTRACE(Client, DEBUG, "ClusterClient object destructor");
+  FinishPuts();
+  FinishIndexSync();
   FinishWrites();
   ticketMonitor_.reset();
   GTRACE(Client, DEBUG, "ClusterClient object destroyed");

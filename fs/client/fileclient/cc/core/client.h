@@ -34,6 +34,7 @@ class ImportBucketRequest;
 class ImportBucketResponse;
 class ImportSegmentRequest;
 class ImportSegmentResponse;
+class IndexSyncTrackers;
 class Inode;
 class InodeTab;
 class KvList;
@@ -43,6 +44,7 @@ class KvstoreScanResponse;
 class ListXAttrResponse;
 class PathWalkPlusRequest;
 class PathWalkPlusResponse;
+class PutFlusher;
 class SetattrMsg;
 class SetattrRequest;
 class SetattrResponse;
@@ -72,7 +74,11 @@ InodeTab* NewInodeTab(ClusterClient* client);
 FidCache* NewFidCache(ClusterClient* client);
 Fidmap* NewFidmap();
 IdleFlusherList* NewIdleFlusherList();
+PutFlusher* NewPutFlusher();
+IndexSyncTrackers* NewIndexSyncTrackers();
 struct RoomDeleter {
+  void operator()(PutFlusher* flusher) const;
+  void operator()(IndexSyncTrackers* trackers) const;
   void operator()(InodeTab* itab) const;
   void operator()(FidCache* cache) const;
   void operator()(Fidmap* fidmap) const;
@@ -459,6 +465,9 @@ class ClusterClient final : public CidCacheOwner {
   int ListTableUpstreams(const FidMsg* table, TableUpstreamListResponse* resp);
   // What is pending in all containers of the table's volume but its own.
   int GetTableReplicationStats(const FidMsg* table, TableActivity* report);
+  // Whether all indexes have the rows up to this time of the servers, and else how far
+  // they are behind.
+  int HaveIndexesSynced(Inode* table, int64_t maxPutTs, bool* synced, int64_t* estimatedWaitMs);
 
   // State.
 
@@ -510,8 +519,14 @@ class ClusterClient final : public CidCacheOwner {
   const std::unique_ptr<FidCache, RoomDeleter> fidCache_{NewFidCache(this)};
   const std::unique_ptr<Fidmap, RoomDeleter> fidmap_{NewFidmap()};
   const std::unique_ptr<IdleFlusherList, RoomDeleter> idleFlusherList_{NewIdleFlusherList()};
+  const std::unique_ptr<PutFlusher, RoomDeleter> putFlusher_{NewPutFlusher()};
+  const std::unique_ptr<IndexSyncTrackers, RoomDeleter> indexSyncTrackers_{NewIndexSyncTrackers()};
 
  private:
+  // At its end (tables/).
+  void FinishPuts();
+  void FinishIndexSync();
+
   int PopulateServerTicketAndKey(const uint64_t* ips, int numIps);
   void SetIdentity(ProcessIdentity identity);
   void FinishWrites();  // data/idle_flusher.cc

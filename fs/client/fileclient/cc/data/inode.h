@@ -113,6 +113,10 @@ class Inode : public ListLink<Inode> {
   // For the table client (tables/table_state.cc): all that it keeps of a table. Made
   // at first use, by one who has a reference or a pin.
   TableState& table();
+  // Send a table's buffered rows and wait for them (tables/put_buffers.cc). The second
+  // then takes the sticky error, and is for who hands that to his caller.
+  void DrainPutBuffers();
+  int FlushPutBuffers();
 
  private:
   friend class InodeTab;

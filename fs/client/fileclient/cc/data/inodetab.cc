@@ -447,8 +447,9 @@ int ClusterClient::Close(Inode* inode, bool flush) {
     }
   }
   const int err = flush ? inode->FlushBuffers(this, 0, true) : 0;
+  const int rowsErr = flush ? inode->FlushPutBuffers() : 0;
   itab_->Release(inode);
-  return err;
+  return err ? err : rowsErr;
 }
 
 int ClusterClient::LocalTruncate(const FidMsg* fid, const char* /*path*/, uint64_t size) {

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/tables/put_flusher.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
@@ -38,6 +39,7 @@ Inode* ClusterClient::OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr,
     Close(inode, /*flush=*/false);
     return nullptr;
   }
+  if (!rootVolumeName_.empty()) putFlusher_->StartPeriodicFlusher();
   GTRACE(Client, DEBUG, "-- Exit OpenTableWithFid -- %llu.%llu.%llu err=%lld", FID_ARGS(table), 0);
   return inode;
 }

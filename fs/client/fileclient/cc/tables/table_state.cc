@@ -24,7 +24,7 @@ void Inode::TableHolder::Reset() {
 }
 
 TableState::TableState(Inode* inode)
-    : inode_(inode), tablets_(inode), tabletMap_(inode), indexInfo_(inode) {}
+    : inode_(inode), tablets_(inode), tabletMap_(inode), indexInfo_(inode), puts_(inode) {}
 
 TableState::~TableState() = default;
 

@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/tables/index_info.h"
+#include "fs/client/fileclient/cc/tables/put_buffers.h"
 #include "fs/client/fileclient/cc/tables/schema.h"
 #include "fs/client/fileclient/cc/tables/tablet_cache.h"
 #include "fs/client/fileclient/cc/tables/tablet_map.h"
@@ -17,8 +18,8 @@ namespace vorl::fs {
 // All that a client keeps of one table: `inode->table()`.
 //
 // Owned by the inode, and there for as long as that stands for this table. Its end may
-// come under the open-file table's mutex, so none of its locks is held while that is
-// called. Any thread that has a reference to the inode, or a pin, may use it.
+// come under the open-file table's mutex, so no lock that it takes then is held while
+// that is called. Any thread that has a reference to the inode, or a pin, may use it.
 class TableState {
  public:
   explicit TableState(Inode* inode);
@@ -31,6 +32,7 @@ class TableState {
   TabletCache& tablets() { return tablets_; }
   PrefetchedTabletMap& tabletMap() { return tabletMap_; }
   IndexInfoCache& indexInfo() { return indexInfo_; }
+  PutBuffers& puts() { return puts_; }
 
   // What kind of table it is; known once it has a schema.
 
@@ -79,6 +81,7 @@ class TableState {
   TabletCache tablets_;
   PrefetchedTabletMap tabletMap_;
   IndexInfoCache indexInfo_;
+  PutBuffers puts_;
 
   std::atomic<bool> json_{false};
   std::atomic<bool> quibra_{false};

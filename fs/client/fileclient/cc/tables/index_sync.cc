@@ -1,0 +1,253 @@
+#include "fs/client/fileclient/cc/tables/index_sync.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/data_requests.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/errors.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr uint64_t PassMillis = 100;
+constexpr int64_t LongestIntervalUS = 5'000'000;
+
+using Hold = std::lock_guard<std::mutex>;
+using Lock = std::unique_lock<std::mutex>;
+
+// Never destroyed: threads of clients may outlive main.
+struct Shared {
+  std::mutex availMtx;
+  std::condition_variable availCv;
+  size_t numEnqueuedTrackers = 0;
+};
+Shared& shared = *new Shared;
+
+}  // namespace
+
+TabletSyncStateTracker::TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncStateTracker* parent,
+                                               std::string startKey, std::string endKey,
+                                               TabletRef tablet, int64_t maxPutTs)
+    : startKey(std::move(startKey)),
+      endKey(std::move(endKey)),
+      maxPutTs(maxPutTs),
+      table_(table),
+      parent_(parent),
+      tablet_(std::move(tablet)) {}
+
+bool TabletSyncStateTracker::IsDone() const {
+  Hold hold(mtx_);
+  return state_ == Done;
+}
+
+bool TabletSyncStateTracker::IsAborted() const {
+  Hold hold(mtx_);
+  return state_ == Aborted;
+}
+
+int TabletSyncStateTracker::err() const {
+  Hold hold(mtx_);
+  return err_;
+}
+
+int64_t TabletSyncStateTracker::EstimatedWaitMs() const {
+  Hold hold(mtx_);
+  if (replicaCaughtUp_ || minReplTs_ >= maxPutTs) return 0;
+  const uint64_t lag = static_cast<uint64_t>(maxPutTs) - minReplTs_;
+  // Microseconds against milliseconds; callers go by these figures.
+  return static_cast<uint64_t>(waitIntervalUS_) < lag ? waitIntervalUS_ / 2000 : lag;
+}
+
+void TabletSyncStateTracker::Abort() {
+  Lock lock(mtx_);
+  shouldAbort_ = true;
+  // The client drops one that waits, and its pin, in its next pass.
+  if (state_ < Checking) EndLocked(Aborted);
+  if (state_ != Checking) return;
+  WriteQueue::BlockingScope blocking;
+  ended_.wait(lock, [this] { return state_ != Checking; });
+}
+
+void TabletSyncStateTracker::EndLocked(State end) {
+  state_ = end;
+  ended_.notify_all();
+}
+
+bool TabletSyncStateTracker::BeginWaiting() {
+  Hold hold(mtx_);
+  if (state_ != New) return false;
+  state_ = Waiting;
+  return true;
+}
+
+TabletSyncStateTracker::State TabletSyncStateTracker::BeginCheckIfDue(uint64_t now) {
+  Hold hold(mtx_);
+  if (state_ == Waiting && waitTill_ <= now) state_ = Checking;
+  return state_;
+}
+
+// True if it is to be checked again.
+bool TabletSyncStateTracker::CheckTabletSyncState() {
+  const ThreadIdentity identity(user_);
+  TabletBucketReplTimeRequest request;
+  tablet_->fid.CopyTo(request.mutable_tabletfid());
+  request.set_startkey(startKey);
+  request.set_endkey(endKey);
+  TabletBucketReplTimeResponse reply;
+  Lock lock(mtx_);
+  if (!shouldAbort_) {
+    lock.unlock();
+    const int err = DBCheckTabletSyncStateRPC(table_, &request, &reply);
+    if (IsTabletStale(err)) {
+      table_->table().tablets().InvalidateTabletEntry(*tablet_);
+      parent_->reenqueueKeyRange(this);
+    }
+    lock.lock();
+    err_ = err;
+  }
+  if (shouldAbort_ || err_) {
+    EndLocked(Aborted);
+    return false;
+  }
+  minReplTs_ = reply.timestamp();
+  replicaCaughtUp_ = reply.replicacaughtup();
+  waitTill_ = Clock::Get().SteadyMillis() + waitIntervalUS_ / 1000;
+  waitIntervalUS_ = std::min(2 * waitIntervalUS_, LongestIntervalUS);
+  EndLocked(replicaCaughtUp_ || minReplTs_ >= maxPutTs ? Done : Waiting);
+  return state_ == Waiting;
+}
+
+struct IndexSyncTrackers::Check final : WriteBuffer {
+  Check(IndexSyncTrackers* trackers, Tracker tracker)
+      : trackers(trackers), tracker(std::move(tracker)) {}
+
+  int FlushWrite(JNIEnv**) override {
+    GTRACE(Client, DEBUG, "CheckTabletSyncState op %p", tracker.get());
+    const bool again = tracker->CheckTabletSyncState();
+    trackers->CheckEnded(std::move(tracker), again);
+    return 0;
+  }
+  void Free(JNIEnv*) override { delete this; }
+
+  IndexSyncTrackers* const trackers;
+  Tracker tracker;
+};
+
+void IndexSyncTrackers::EnqueueTabletSyncStateTracker(Tracker tracker, bool waitIfQueueFull) {
+  const int err = thread_.Start([this] {
+    while (thread_.Pause(PassMillis)) Pass();
+    GTRACE(Client, DEBUG, "PeriodicTracker terminating");
+  });
+  if (err) {
+    GTRACE(Client, ERROR, "StartPeriodicIndexSyncStateTracker: Tracker start failed %s (%d)",
+           STRERROR(err), err);
+  }
+  Lock lock(shared.availMtx);
+  if (waitIfQueueFull && !err) {
+    WriteQueue::BlockingScope blocking;
+    shared.availCv.wait(
+        lock, [this] { return closing_ || shared.numEnqueuedTrackers <= MAX_ENQUEUED_TRACKERS; });
+  }
+  if (closing_ || err) {
+    Hold hold(tracker->mtx_);
+    tracker->err_ = err;
+    tracker->EndLocked(TabletSyncStateTracker::Aborted);
+    return;
+  }
+  if (!tracker->BeginWaiting()) return;
+  tracker->table_->iTab()->Pin(tracker->table_);
+  waiting_.push_back(std::move(tracker));
+  ++shared.numEnqueuedTrackers;
+  thread_.Wake();
+}
+
+// Has those checked that are due, and drops those that have ended.
+void IndexSyncTrackers::Pass() {
+  const uint64_t now = Clock::Get().SteadyMillis();
+  std::vector<Inode*> pinned;
+  {
+    Hold hold(shared.availMtx);
+    shared.numEnqueuedTrackers -= std::erase_if(waiting_, [&](const Tracker& tracker) {
+      if (closing_) tracker->Abort();
+      const auto state = tracker->BeginCheckIfDue(now);
+      if (state == TabletSyncStateTracker::Checking) {
+        ++checking_;
+        g_WriteQueue.Enq(new Check(this, tracker));
+      } else if (state != TabletSyncStateTracker::Waiting) {
+        pinned.push_back(tracker->table_);
+      }
+      return state != TabletSyncStateTracker::Waiting;
+    });
+    shared.availCv.notify_all();
+  }
+  for (Inode* table : pinned) table->iTab()->Unpin(table);
+}
+
+void IndexSyncTrackers::CheckEnded(Tracker tracker, bool again) {
+  if (!again) tracker->table_->iTab()->Unpin(tracker->table_);
+  Hold hold(shared.availMtx);
+  if (again) {
+    waiting_.push_back(std::move(tracker));
+    ++shared.numEnqueuedTrackers;
+  }
+  if (--checking_ == 0 && closing_) shared.availCv.notify_all();
+}
+
+void IndexSyncTrackers::Finish() {
+  thread_.Stop();
+  {
+    WriteQueue::BlockingScope blocking;
+    Lock lock(shared.availMtx);
+    closing_ = true;
+    shared.availCv.notify_all();
+    shared.availCv.wait(lock, [this] { return checking_ == 0; });
+  }
+  Pass();
+}
+
+IndexSyncTrackers* NewIndexSyncTrackers() {
+  return new IndexSyncTrackers;
+}
+
+void RoomDeleter::operator()(IndexSyncTrackers* trackers) const {
+  delete trackers;
+}
+
+void ClusterClient::FinishIndexSync() {
+  indexSyncTrackers_->Finish();
+}
+
+int ClusterClient::HaveIndexesSynced(Inode* table, int64_t maxPutTs, bool* synced,
+                                     int64_t* estimatedWaitMs) {
+  GTRACE(Client, DEBUG, " -- Enter HaveIndexesSynced -- table %s", table->name());
+  const FidMsg fid = table->primaryFid().ToMsg();
+  TableReplicaListResponse indexes;
+  if (const int err =
+          ListTableReplicas(&fid, /*wantStats=*/true, false, false, /*getSindexes=*/true,
+                            table->table().schemaVersion(), &indexes)) {
+    GTRACE(Client, ERROR, "ListTableReplicas failed err: %d", err);
+    return err;
+  }
+  int64_t newest = maxPutTs, oldest = INT64_MAX;
+  for (const TableReplicaStatus& index : indexes.replicastatus()) {
+    const int64_t time = std::max<int64_t>(0, index.lastreplicatedputts());
+    newest = std::max(newest, time);
+    oldest = std::min(oldest, time);
+  }
+  *synced = newest <= oldest;
+  *estimatedWaitMs = *synced ? 0 : newest - oldest;
+  if (*synced) {
+    GTRACE(Client, DEBUG, "all indexes synced");
+  } else {
+    GTRACE(Client, DEBUG, "some indexes lagging %dms", *estimatedWaitMs);
+  }
+  GTRACE(Client, DEBUG, " -- Exit HaveIndexesSynced -- table %s", table->name());
+  return 0;
+}
+
+}  // namespace vorl::fs

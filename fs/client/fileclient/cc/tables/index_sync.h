@@ -1,0 +1,92 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/client_identity.h"
+#include "fs/client/fileclient/cc/core/client_thread.h"
+#include "fs/client/fileclient/cc/tables/tablet_cache.h"
+
+namespace vorl::fs {
+
+class ApiCommonIndexSyncStateTracker;
+class Inode;
+
+// Asks now and then whether the indexes have a tablet's rows up to some time.
+//
+// Shared by its owner, who enqueues it once, and by the client. The client pins its table
+// meanwhile. Once it is done or aborted it calls its owner no more, and it may outlive
+// both. Any thread may use it.
+class TabletSyncStateTracker {
+ public:
+  // Its checks are made for the calling thread's user.
+  TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncStateTracker* parent, std::string startKey,
+                         std::string endKey, TabletRef tablet, int64_t maxPutTs);
+
+  bool IsDone() const;
+  bool IsAborted() const;
+  // Of the last check.
+  int err() const;
+  int64_t EstimatedWaitMs() const;
+  // Waits for a check under way.
+  void Abort();
+
+  const std::string startKey;
+  const std::string endKey;
+  const int64_t maxPutTs;
+
+ private:
+  friend class IndexSyncTrackers;
+  enum State { New, Waiting, Checking, Done, Aborted };
+
+  bool BeginWaiting();
+  State BeginCheckIfDue(uint64_t now);
+  bool CheckTabletSyncState();
+  void EndLocked(State end);
+
+  Inode* const table_;
+  ApiCommonIndexSyncStateTracker* const parent_;
+  const TabletRef tablet_;
+  const std::shared_ptr<const currentUserInfo> user_ = ThreadIdentity::Current();
+
+  mutable std::mutex mtx_;  // guards all below
+  std::condition_variable ended_;
+  State state_ = New;
+  bool shouldAbort_ = false;
+  uint64_t waitTill_ = 0;  // steady ms
+  int64_t waitIntervalUS_ = 300'000;
+  int64_t minReplTs_ = 0;
+  bool replicaCaughtUp_ = false;
+  int err_ = 0;
+};
+
+// The trackers of one client, and the thread that has the writer pool check them.
+//
+// Owned by its client. All clients share one lock, which is taken before a tracker's.
+class IndexSyncTrackers {
+ public:
+  using Tracker = std::shared_ptr<TabletSyncStateTracker>;
+  static constexpr size_t MAX_ENQUEUED_TRACKERS = 1000;  // in the process
+
+  // The caller has the tracker's table open. After Finish it is aborted at once.
+  void EnqueueTabletSyncStateTracker(Tracker tracker, bool waitIfQueueFull);
+  // Aborts all, and waits for the checks under way.
+  void Finish();
+
+ private:
+  struct Check;
+
+  void Pass();
+  void CheckEnded(Tracker tracker, bool again);
+
+  std::vector<Tracker> waiting_;
+  int checking_ = 0;
+  bool closing_ = false;
+  ClientThread thread_;
+};
+
+}  // namespace vorl::fs

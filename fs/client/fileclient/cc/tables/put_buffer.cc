@@ -1,0 +1,320 @@
+// One buffer's rows, from their arrival to their callbacks.
+
+#include "fs/client/fileclient/cc/tables/put_buffer.h"
+
+#include <endian.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <deque>
+
+#include "fs/client/fileclient/cc/tables/data_requests.h"
+#include "fs/client/fileclient/cc/tables/put_buffers.h"
+#include "fs/client/fileclient/cc/tables/put_encoding.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/user_database.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Putbuffer;
+
+// By key; rows of one key keep their order.
+void SortRows(std::vector<ApiCommonPut*>* rows) {
+  struct Sorted {
+    uint64_t head;  // the key's first bytes decide most comparisons
+    std::string_view key;
+    uint32_t arrival;
+    ApiCommonPut* row;
+  };
+  std::vector<Sorted> sorted;
+  sorted.reserve(rows->size());
+  for (ApiCommonPut* row : *rows) {
+    const std::string_view key = row->getKey()->view();
+    uint64_t head = 0;
+    if (!key.empty()) memcpy(&head, key.data(), std::min(key.size(), sizeof head));
+    sorted.push_back({be64toh(head), key, static_cast<uint32_t>(sorted.size()), row});
+  }
+  std::sort(sorted.begin(), sorted.end(), [](const Sorted& a, const Sorted& b) {
+    if (a.head != b.head) return a.head < b.head;
+    const int order = a.key.compare(b.key);
+    return order != 0 ? order < 0 : a.arrival < b.arrival;
+  });
+  for (size_t i = 0; i < sorted.size(); ++i) (*rows)[i] = sorted[i].row;
+}
+
+// One request: a run of the sorted rows.
+struct BatchedPutOp {
+  size_t startRow = 0;
+  size_t startOffset = 0;  // in the payload
+  size_t endOffset = 0;
+  TabletRef tablet;
+  PutRequest* request = nullptr;
+};
+
+// Gets the rows of a buffer to their servers. On the flushing thread's stack.
+class Flush {
+ public:
+  explicit Flush(DbClntPutBuffer* buffer)
+      : buffer_(*buffer), inode_(buffer->owner->table()), table_(inode_->table()) {}
+
+  int Run(JNIEnv* env);
+  bool schemaIsOld() const { return schemaIsOld_; }
+
+ private:
+  int PreparePutRequest(JNIEnv* env, PutRequest* request);
+  int Finish(BatchedPutOp* op);
+  int Send(const BatchedPutOp& op);
+  int CheckRowStatuses(const BatchedPutOp& op) const;
+  int Split(const BatchedPutOp& op);
+  int Relocate(BatchedPutOp* op);
+  int RequestFailed(const BatchedPutOp& op, int err) const;
+  std::string TextOf(int err) const;
+
+  DbClntPutBuffer& buffer_;
+  Inode* const inode_;
+  TableState& table_;
+  PageSink payload_;
+  std::deque<BatchedPutOp> ops_;     // still to be sent
+  std::deque<PutRequest> requests_;  // of the ops that splits have made
+  PutResponse reply_;
+  RetryPace pace_;
+  bool schemaIsOld_ = false;
+};
+
+int Flush::Run(JNIEnv* env) {
+  // A worker keeps the descriptors of its rows from one flush to the next.
+  thread_local PutRequest request;
+  request.Clear();
+  int err = PreparePutRequest(env, &request);
+  if (err) {
+    GTRACE(Client, ERROR, "Failed to prepare put request for table %s", inode_->name());
+  } else {
+    ops_.push_back({0, 0, payload_.size(), buffer_.tablet, &request});
+  }
+  for (; err == 0 && !ops_.empty(); ops_.pop_front()) err = Finish(&ops_.front());
+  if (err == ESTALE) table_.client()->DeletePathFromCache(inode_->name().c_str());
+  return err;
+}
+
+int Flush::PreparePutRequest(JNIEnv* env, PutRequest* request) {
+  for (ApiCommonPut* row : buffer_.rows) row->setEnv(env);
+  SortRows(&buffer_.rows);
+  RowWriter writer(&payload_, table_.json());
+  for (ApiCommonPut* row : buffer_.rows) {
+    if (const int err = writer.Add(row, request->add_compressedrows(), /*thenRelease=*/true)) {
+      return err;
+    }
+  }
+  return 0;
+}
+
+// Until the server has taken its rows, or the others are ops of their own.
+int Flush::Finish(BatchedPutOp* op) {
+  for (;;) {
+    if (const int err = Send(*op); err == ESTALE) {
+      const Fid stale = op->tablet->fid;
+      if (const int lookupErr = Relocate(op)) return lookupErr;
+      if (op->tablet->fid == stale) return RequestFailed(*op, err);
+      GTRACE(Client, DEBUG,
+             "FlushPut: Table %s, old tablet %llu.%llu.%llu, Retrying op again with updated "
+             "tablet%llu.%llu.%llu",
+             inode_->name(), FID_ARGS(stale), FID_ARGS(op->tablet->fid));
+      pace_.Relocated();
+      continue;
+    } else if (err) {
+      return RequestFailed(*op, err);
+    }
+    if (const int err = CheckRowStatuses(*op)) return err;
+
+    const auto& statuses = reply_.rowstatus();
+    const int rows = statuses.size();
+    const int written = std::count(statuses.begin(), statuses.end(), 0);
+    const int busy = std::count(statuses.begin(), statuses.end(), EAGAIN);
+    GTRACE(
+        Client, DEBUG,
+        "FlushPut: table %s, tablet %llu.%llu.%llu, [success = %lld, retry = %lld, erange = %lld "
+        "] rows = %lld",
+        inode_->name(), FID_ARGS(op->tablet->fid), written, busy, rows - written - busy, rows);
+    if (written > 0) {
+      pace_.Progress();
+      inode_->RaiseLastUpdateTime(reply_.putts());
+      return written == rows ? 0 : Split(*op);
+    }
+    if (const int err = statuses[0] == ERANGE ? Relocate(op) : 0) return err;
+    busy == rows ? pace_.Pause() : pace_.Relocated();
+  }
+}
+
+int Flush::Send(const BatchedPutOp& op) {
+  PutRequest* const request = op.request;
+  GTRACE(Client, DEBUG, "FlushPut: Sending putrequest op = %p, tablet %llu.%llu.%llu, rows = %lld",
+         &op, FID_ARGS(op.tablet->fid), request->compressedrows_size());
+  *request->mutable_creds() = buffer_.creds;
+  request->set_isreplop(buffer_.isGateway);
+  request->set_schemaversion(table_.schemaVersion());
+  reply_.Clear();
+  const int err = DBPutRPC(inode_, op.tablet->fid, request, &reply_,
+                           payload_.Slice(op.startOffset, op.endOffset));
+  schemaIsOld_ |= reply_.schemaversionold();
+  return err;
+}
+
+// After 0 there is a status for each row, and it is 0, 11 or 34.
+int Flush::CheckRowStatuses(const BatchedPutOp& op) const {
+  const Fid& tablet = op.tablet->fid;
+  if (reply_.rowstatus_size() != op.request->compressedrows_size()) {
+    GTRACE(Client, ERROR,
+           "Invalid put response for table %s, tablet %llu.%llu.%llu, rows  = %lld, acks = %lld",
+           inode_->name(), FID_ARGS(tablet), op.request->compressedrows_size(),
+           reply_.rowstatus_size());
+    return -EINVAL;
+  }
+  for (int row = 0; row < reply_.rowstatus_size(); ++row) {
+    const int status = reply_.rowstatus(row);
+    if (status == 0 || status == EAGAIN || status == ERANGE) continue;
+    if (status == EACCES) {
+      GTRACE(Client, ERROR,
+             "Put failed for table %s, error = %s, tablet %llu.%llu.%llu, Row = %lld",
+             inode_->name(), TextOf(status), FID_ARGS(tablet), row);
+    } else if (status == EINVAL) {
+      GTRACE(Client, ERROR, "Invalid Put request for table %s,  tablet %llu.%llu.%llu, Row = %lld.",
+             inode_->name(), FID_ARGS(tablet), row);
+    } else {
+      GTRACE(Client, ERROR,
+             "Table %s, tablet %llu.%llu.%llu, unknown status %lld received for row #%lld",
+             inode_->name(), FID_ARGS(tablet), status, row);
+    }
+    const int err = status == EACCES ? EACCES : EINVAL;
+    GTRACE(Client, ERROR, "FlushPut: FATAL error for table %s, tablet %llu.%llu.%llu, error = %lld",
+           inode_->name(), FID_ARGS(tablet), err);
+    return err;
+  }
+  return 0;
+}
+
+// Each run of rows that weren't written becomes an op. Its first row tells where to.
+int Flush::Split(const BatchedPutOp& op) {
+  BatchedPutOp* run = nullptr;
+  size_t offset = op.startOffset;
+  for (int i = 0; i < reply_.rowstatus_size(); ++i) {
+    const CompressedRow& row = op.request->compressedrows(i);
+    const size_t start = std::exchange(offset, offset + row.payloadlength());
+    if (reply_.rowstatus(i) == 0) {
+      run = nullptr;
+      continue;
+    }
+    const bool begins = !run;
+    if (begins) {
+      run = &ops_.emplace_back();
+      *run = {op.startRow + i, start, start, op.tablet, &requests_.emplace_back()};
+    }
+    *run->request->add_compressedrows() = row;
+    run->endOffset = offset;
+    if (const int err = begins && reply_.rowstatus(i) == ERANGE ? Relocate(run) : 0) return err;
+  }
+  return 0;
+}
+
+int Flush::Relocate(BatchedPutOp* op) {
+  // An ordinary row may have been released by now, but its key is in the payload.
+  const size_t keyEnd = op->startOffset + op->request->compressedrows(0).compressedkeylength();
+  const std::string key = buffer_.isGateway ? buffer_.rows[op->startRow]->getKey()->ToString()
+                                            : payload_.Copy(op->startOffset, keyEnd);
+  table_.tablets().InvalidateTabletEntry(*op->tablet);
+  return table_.tablets().GetTabletEntry(key, &op->tablet);
+}
+
+int Flush::RequestFailed(const BatchedPutOp& op, int err) const {
+  if (err == EOPNOTSUPP) {
+    GTRACE(Client, ERROR,
+           "Cannot perform put operation since the bulkload attribute is set on the table");
+  }
+  GTRACE(Client, ERROR,
+         "Error in PutRPC for table %s, error = %s, tablet %llu.%llu.%llu, periodicFlush = %lld",
+         inode_->name(), TextOf(err), FID_ARGS(op.tablet->fid), 1);
+  return err;
+}
+
+std::string Flush::TextOf(int err) const {
+  return ErrorString(inode_, GetUserName(buffer_.creds.uid()), err,
+                     reply_.has_accessresp() ? &reply_.accessresp() : nullptr);
+}
+
+// A row that isn't the buffer's may be gone as soon as it has been told.
+void CallBack(const std::vector<ApiCommonPut*>& rows, bool isGateway, int err) {
+  std::vector<ApiCommonPut*> owned, forGateway;
+  ApiCommonPut *first = nullptr, *last = nullptr;
+  for (ApiCommonPut* row : rows) {
+    const bool isOwned = row->shouldBeFreedDuringFlush(), isChained = row->isCalledBack();
+    if (isOwned) owned.push_back(row);
+    if (isGateway && (isOwned || !isChained)) forGateway.push_back(row);
+    if (!isChained) continue;
+    last ? last->setNext(row) : void(first = row);
+    last = row;
+  }
+  const PutBuffers::InCallback inCallback;
+  if (first) {
+    last->setNext(nullptr);
+    first->callBack(err);
+  }
+  for (ApiCommonPut* row : owned) row->releaseAsyncBufferedInternalReference();
+  for (ApiCommonPut* row : forGateway) row->gatewayCallback(err);
+  for (ApiCommonPut* row : owned) delete row;
+}
+
+}  // namespace
+
+bool DbClntPutBuffer::shouldFlush(uint64_t needed, bool encodedElsewhere) const {
+  const currentUserInfo* const caller = ThreadIdentity::Peek();
+  const bool sameUser = caller == user.get() || (caller && user && *caller == *user);
+  if (!sameUser || encodedElsewhere != isGateway) return true;
+  const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
+  return needed > target ? hasLargeRow : bytesUsed + needed > target;
+}
+
+void DbClntPutBuffer::AddRow(ApiCommonPut* row, uint64_t size, bool callerWaits) {
+  rows.push_back(row);
+  bytesUsed += size;
+  hasLargeRow |=
+      size > static_cast<uint64_t>(TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed));
+  if (!isGateway) {
+    hasUnheardRow = hasUnheardRow || (!callerWaits && !row->isCalledBack());
+    return;
+  }
+  const uint64_t stream = row->getARow()->streamId;
+  if (std::find(streams.begin(), streams.end(), stream) == streams.end()) streams.push_back(stream);
+}
+
+int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
+  if (!*env) *env = GetJniEnv();
+  const SlowOperation timer;
+  const ThreadIdentity identity(user);
+  Inode* const table = owner->table();
+  int err;
+  bool schemaIsOld;
+  {
+    Flush flush(this);
+    err = flush.Run(*env);
+    schemaIsOld = flush.schemaIsOld();
+  }
+  owner->NoteAnswer(this, err);
+  {
+    // Whatever user a callback binds stays inside.
+    const ThreadIdentity forCallbacks(user);
+    CallBack(std::exchange(rows, {}), isGateway, err);
+  }
+  if (schemaIsOld) table->table().UpdateSchema();
+  if (const uint64_t millis = err ? 0 : timer.MillisIfSlow()) {
+    GTRACE(Client, ERROR, "FlushPut for table %s took %lld ms", table->name(), millis);
+  }
+  return err;
+}
+
+void DbClntPutBuffer::Free(JNIEnv*) {
+  owner->MarkPutBufferClean(this);
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/client_identity.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/tablet_cache.h"
+
+namespace vorl::fs {
+
+class PutBuffers;
+
+// The rows of one user for one range of keys, which leave as one request unless the
+// server takes only some.
+//
+// Shared by its table's PutBuffers, whose lock guards it, and by those who wait for it.
+// From its handing over until it is done, its rows are the flushing thread's. As long as
+// it isn't done it pins its table.
+struct DbClntPutBuffer final : WriteBuffer {
+  enum State {
+    Live,        // takes rows
+    HandedOver,  // in the writer pool, or behind an older one of its feed
+    Answered,    // `flushError` stands; callbacks run
+    Done,
+  };
+
+  explicit DbClntPutBuffer(PutBuffers* owner) : owner(owner) {}
+
+  // Whether a row of this size, kind and caller has to go into another.
+  bool shouldFlush(uint64_t needed, bool encodedElsewhere) const;
+  void AddRow(ApiCommonPut* row, uint64_t size, bool callerWaits);
+
+  int FlushWrite(JNIEnv** env) override;
+  void Free(JNIEnv* env) override;
+
+  PutBuffers* const owner;
+  std::shared_ptr<const currentUserInfo> user = ThreadIdentity::Current();
+  CredentialsMsg creds;
+  TabletRef tablet;
+  std::string startKey;
+  std::string endKey;
+  std::string feed;     // in a stream: what its keys begin with, if they are a feed's
+  uint64_t number = 0;  // rises with the buffers of a table
+  uint64_t ctime = 0;   // steady ms
+
+  State state = Live;
+  bool started = false;  // the pool has it
+  std::vector<ApiCommonPut*> rows;
+  uint64_t bytesUsed = 0;
+  bool hasLargeRow = false;
+  bool isGateway = false;      // its rows were encoded elsewhere
+  bool hasUnheardRow = false;  // of whose failure nobody would learn
+  std::vector<uint64_t> streams;
+  int flushError = 0;
+};
+
+}  // namespace vorl::fs

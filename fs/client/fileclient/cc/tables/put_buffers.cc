@@ -1,0 +1,375 @@
+#include "fs/client/fileclient/cc/tables/put_buffers.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/tables/put_buffer.h"
+#include "fs/client/fileclient/cc/tables/put_encoding.h"
+#include "fs/client/fileclient/cc/tables/put_flusher.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/rpc/iov_cursor.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Putbuffer;
+
+thread_local int callbackDepth = 0;
+
+bool IsWellFormed(ApiCommonPut* row, int64_t size) {
+  if (size <= 0) return false;
+  const ARow* const encoded = row->getARow();
+  return !encoded ||
+         (encoded->crow && encoded->numPutVec >= 0 && (encoded->putVec || !encoded->numPutVec) &&
+          IovCursor::TotalLen(encoded->putVec, encoded->numPutVec) ==
+              encoded->crow->payloadlength());
+}
+
+// The keys of a feed begin with its name and ':', so they end before its name and ';'.
+void CutToFeed(std::string_view key, DbClntPutBuffer* buffer) {
+  const size_t colon = key.find(':');
+  if (colon == 0 || colon == std::string_view::npos) return;
+  buffer->feed = key.substr(0, colon + 1);
+  const std::string end = std::string(key.substr(0, colon)) + ';';
+  buffer->startKey = std::max(buffer->startKey, buffer->feed);
+  if (IsBeforeEnd(end, buffer->endKey)) buffer->endKey = end;
+}
+
+void TellIfSlow(const SlowOperation& timer, const char* what, Inode* table) {
+  if (const uint64_t millis = timer.MillisIfSlow()) {
+    GTRACE(Client, ERROR, "%s for table %s took %lld ms", what, table->name(), millis);
+  }
+}
+
+}  // namespace
+
+PutBuffers::InCallback::InCallback() {
+  ++callbackDepth;
+}
+
+PutBuffers::InCallback::~InCallback() {
+  --callbackDepth;
+}
+
+int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked) {
+  const SlowOperation timer;
+  const std::string_view key = row->getKey()->view();
+  if (rowSize > MaxRowSize) {
+    GTRACE(Client, ERROR, "Skipping a large row for table %s, key = %s, size = %lu, limit = %lld",
+           table_->name(), Printable(key), rowSize, MaxRowSize + 1);
+    return E2BIG;
+  }
+  if (!IsWellFormed(row, rowSize)) return EINVAL;
+  if (table_->table().check_and_clear_periodic_flush()) return EIO;
+
+  const Wanted wanted = {key, static_cast<uint64_t>(rowSize), row->getARow() != nullptr};
+  Lock own = flushLocked ? Lock() : Lock(mtx_);
+  int err = 0;
+  const Buffer* const buffer = GetPutBuffer(wanted, flushLocked ? *flushLocked : own, &err);
+  if (!buffer) return err;
+  AddLocked(*buffer, row, rowSize, call);
+  TellIfSlow(timer, "PutRow", table_);
+  return 0;
+}
+
+int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> rows,
+                          std::span<const int64_t> sizes, PutCall* call) {
+  if (rows.empty()) return 0;
+  Wanted wanted = {key, 0, rows[0]->getARow() != nullptr};
+  for (size_t i = 0; i < rows.size(); ++i) {
+    if (!IsWellFormed(rows[i], sizes[i]) ||
+        (rows[i]->getARow() != nullptr) != wanted.encodedElsewhere) {
+      return EINVAL;
+    }
+    wanted.size += sizes[i];
+  }
+  if (table_->table().check_and_clear_periodic_flush()) return EIO;
+
+  Lock lock(mtx_);
+  int err = 0;
+  const Buffer* const buffer = GetPutBuffer(wanted, lock, &err);
+  if (!buffer) {
+    GTRACE(Client, DEBUG, " -- Error PutRowMut -- table: %s, totalBytes=%lld err=%lld",
+           table_->name(), wanted.size, err);
+    return ENOMEM;
+  }
+  for (size_t i = 0; i < rows.size(); ++i) AddLocked(*buffer, rows[i], sizes[i], call);
+  return 0;
+}
+
+// The answer is good for as long as the lock is held.
+const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& lock, int* err) {
+  const uid_t uid = table_->iTab()->client()->GetThreadLocalUserId();
+  if (unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD) CheckMemoryLimits(lock);
+  if (const Buffer* found = SearchLocked(wanted, uid)) return found;
+
+  CheckMemoryLimits(lock);
+  lock.unlock();
+  if (g_WriteQueue.IsFull()) {
+    const SlowOperation timer;
+    GTRACE(Client, DEBUG, "Table %s, Waiting for background threads. Too many pending requests.",
+           table_->name());
+    g_WriteQueue.Wait();
+    TellIfSlow(timer, "Waiting for background threads", table_);
+  }
+  Buffer fresh;
+  *err = CreatePutBuffer(wanted.key, &fresh);
+  lock.lock();
+  if (*err) {
+    GTRACE(Client, ERROR, "Failed to create put buffer -- table: %s, key %s", table_->name(),
+           Printable(wanted.key));
+    return nullptr;
+  }
+  // Another thread may have been faster.
+  if (const Buffer* found = SearchLocked(wanted, fresh->creds.uid())) return found;
+  fresh->isGateway = wanted.encodedElsewhere;
+  return InsertLocked(std::move(fresh));
+}
+
+// One that won't do is handed over.
+const PutBuffers::Buffer* PutBuffers::SearchLocked(const Wanted& wanted, uid_t uid) {
+  const std::vector<Buffer>* const range = putbufMap_.Lookup(wanted.key);
+  if (!range) return nullptr;
+  for (const Buffer& buffer : *range) {
+    if (buffer->creds.uid() != uid) continue;
+    if (!buffer->shouldFlush(wanted.size, wanted.encodedElsewhere)) return &buffer;
+    HandOverLocked(buffer);
+    break;
+  }
+  return nullptr;
+}
+
+int PutBuffers::CreatePutBuffer(std::string_view key, Buffer* made) {
+  TableState& table = table_->table();
+  const auto buffer = std::make_shared<DbClntPutBuffer>(this);
+  if (const int err = table.client()->AddCredentials(&buffer->creds)) {
+    GTRACE(Client, ERROR, " CreatePutBuffer: table: %s, failed to add credentials, rc %lld",
+           table_->name(), err);
+    return err;
+  }
+  if (const int err = table.tablets().GetTabletEntry(key, &buffer->tablet)) {
+    GTRACE(Client, ERROR,
+           " CreatePutBuffer: table: %s, %llu.%llu.%llu failed to get tablet entry rc %lld",
+           table_->name(), FID_ARGS(table.fid()), err);
+    return err;
+  }
+  buffer->startKey = buffer->tablet->startKey;
+  buffer->endKey = buffer->tablet->endKey;
+  if (table.quibra()) CutToFeed(key, buffer.get());
+  buffer->ctime = Clock::Get().SteadyMillis();
+  *made = buffer;
+  return 0;
+}
+
+const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer) {
+  const std::string &start = buffer->startKey, &end = buffer->endKey;
+  // Ranges of other extents are those of tablets that have split or merged since.
+  auto range = putbufMap_.Find(start);
+  for (; putbufMap_.Meets(range, start, end); range = putbufMap_.Find(start)) {
+    if (range->first == start && range->second.endKey == end) break;
+    HandOverLocked(range->second.value.front());
+  }
+  putbufMap_.Insert(start, end, {});
+
+  buffer->number = ++numbers_;
+  live_.emplace(buffer->number, buffer);
+  if (!buffer->feed.empty()) feeds_[buffer->feed].push_back(buffer);
+  table_->iTab()->client()->putFlusher_->BufferBegun(table_);
+  return &putbufMap_.Lookup(start)->emplace_back(std::move(buffer));
+}
+
+void PutBuffers::AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t size, PutCall* call) {
+  buffer->AddRow(row, size, call && call->blocks);
+  unflushedPutBytes_ += size;
+  if (!call) return;
+  auto touched = std::find_if(call->buffers.rbegin(), call->buffers.rend(),
+                              [&](const PutCall::Touched& t) { return t.buffer == buffer; });
+  if (touched == call->buffers.rend()) {
+    call->buffers.push_back({buffer, false});
+    touched = call->buffers.rbegin();
+  }
+  touched->withSyncRow |= !buffer->isGateway && !row->isCalledBack();
+}
+
+void PutBuffers::CheckMemoryLimits(Lock& lock) {
+  const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
+  if (unflushedPutBytes_ > limit) {
+    const Buffer& largest = std::max_element(live_.begin(), live_.end(), [](auto& a, auto& b) {
+                              return a.second->bytesUsed < b.second->bytesUsed;
+                            })->second;
+    GTRACE(Client, DEBUG, "CheckMemoryLimits for table %s, Flushing PutBuffer %p size = %lld",
+           table_->name(), largest.get(), largest->bytesUsed);
+    HandOverLocked(largest);
+  }
+  if (flushedPutBytes_ <= limit) return;
+  const SlowOperation timer;
+  GTRACE(Client, DEBUG, "START flushing table %s, bytes = %llu, limit = %llu, buffers = %lld",
+         table_->name(), flushedPutBytes_, limit, inFlight_.size());
+  Wait(lock, [&] { return flushedPutBytes_ <= limit; });
+  TellIfSlow(timer, "Waiting for flushedPutBytes to go below PUT_BUFFER_MEMORY_THRESHOLD", table_);
+}
+
+// Nothing if it has been already. Older ones of its feed go along.
+void PutBuffers::HandOverLocked(Buffer buffer) {
+  if (buffer->state != DbClntPutBuffer::Live) return;
+  if (!buffer->feed.empty()) {
+    const std::deque<Buffer> feed = feeds_[buffer->feed];
+    for (auto older = feed.begin(); *older != buffer; ++older) HandOverLocked(*older);
+  }
+  GTRACE(Client, DEBUG, "Removing from putbufMap for table %s: startKey %s, endKey %s",
+         table_->name(), Printable(buffer->startKey), Printable(buffer->endKey));
+  std::vector<Buffer>* const range = putbufMap_.Lookup(buffer->startKey);
+  std::erase(*range, buffer);
+  if (range->empty()) putbufMap_.Remove(buffer->startKey, buffer->endKey);
+  inFlight_.insert(live_.extract(buffer->number));
+  unflushedPutBytes_ -= buffer->bytesUsed;
+  flushedPutBytes_ += buffer->bytesUsed;
+  buffer->state = DbClntPutBuffer::HandedOver;
+  if (buffer->feed.empty()) {
+    g_WriteQueue.Enq(buffer.get());
+  } else {
+    StartFeedLocked(buffer->feed);
+  }
+}
+
+// The next of a feed waits for the callbacks of the last, so that these come in order,
+// too; but not while a callback waits.
+void PutBuffers::StartFeedLocked(const std::string& name) {
+  for (const Buffer& buffer : feeds_[name]) {
+    if (buffer->state == DbClntPutBuffer::Answered && waitingCallbacks_ > 0) continue;
+    if (buffer->state == DbClntPutBuffer::HandedOver && !std::exchange(buffer->started, true)) {
+      g_WriteQueue.Enq(buffer.get());
+    }
+    return;
+  }
+}
+
+// Answers those that were live.
+template <class Condition>
+std::vector<PutBuffers::Buffer> PutBuffers::HandOverAllLocked(Condition condition) {
+  std::vector<Buffer> buffers;
+  for (const auto& [number, buffer] : live_) {
+    if (condition(*buffer)) buffers.push_back(buffer);
+  }
+  for (const Buffer& buffer : buffers) HandOverLocked(buffer);
+  return buffers;
+}
+
+template <class Condition>
+void PutBuffers::Wait(Lock& lock, Condition done) {
+  if (done()) return;
+  const bool inCallback = callbackDepth > 0;
+  if (inCallback && waitingCallbacks_++ == 0) {
+    for (const auto& [name, buffers] : feeds_) StartFeedLocked(name);
+  }
+  WriteQueue::BlockingScope blocking;
+  progress_.wait(lock, done);
+  waitingCallbacks_ -= inCallback;
+}
+
+void PutBuffers::WaitFor(Lock& lock, const std::vector<Buffer>& buffers) {
+  const auto enough = callbackDepth > 0 ? DbClntPutBuffer::Answered : DbClntPutBuffer::Done;
+  for (const Buffer& buffer : buffers) Wait(lock, [&] { return buffer->state >= enough; });
+}
+
+int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
+  Lock lock(mtx_);
+  std::vector<Buffer> buffers;
+  for (const PutCall::Touched& touched : call.buffers) {
+    HandOverLocked(buffers.emplace_back(touched.buffer));
+  }
+  if (!call.blocks) return 0;
+  WaitFor(lock, buffers);
+  for (const Buffer& buffer : buffers) {
+    if (buffer->flushError) return buffer->flushError;
+  }
+  return 0;
+}
+
+void PutBuffers::FlushRange(std::string_view key) {
+  Lock lock(mtx_);
+  while (const std::vector<Buffer>* range = putbufMap_.Lookup(key)) HandOverLocked(range->front());
+  std::vector<Buffer> buffers;
+  for (const auto& [number, buffer] : inFlight_) {
+    if (RangeHolds(buffer->startKey, buffer->endKey, key)) buffers.push_back(buffer);
+  }
+  WaitFor(lock, buffers);
+}
+
+void PutBuffers::DrainPutBuffers() {
+  Lock lock(mtx_);
+  GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, numPutBuffers = %lld",
+         table_->name(), inFlight_.size());
+  HandOverAllLocked([](const DbClntPutBuffer&) { return true; });
+  std::vector<Buffer> buffers;
+  for (const auto& [number, buffer] : inFlight_) buffers.push_back(buffer);
+  WaitFor(lock, buffers);
+  GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
+}
+
+int PutBuffers::FlushPutBuffers(uint64_t streamId) {
+  const auto isOfStream = [streamId](const DbClntPutBuffer& buffer) {
+    return std::count(buffer.streams.begin(), buffer.streams.end(), streamId) > 0;
+  };
+  Lock lock(mtx_);
+  GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, streamId = %lld", table_->name(),
+         streamId);
+  const std::vector<Buffer> wereLive = HandOverAllLocked(isOfStream);
+  std::vector<Buffer> buffers;
+  for (const auto& [number, buffer] : inFlight_) {
+    if (isOfStream(*buffer)) buffers.push_back(buffer);
+  }
+  WaitFor(lock, buffers);
+  for (const Buffer& buffer : wereLive) {
+    if (buffer->flushError) return buffer->flushError;
+  }
+  return 0;
+}
+
+void PutBuffers::HandOverOlderThan(uint64_t millis) {
+  Lock lock(mtx_);
+  const uint64_t now = Clock::Get().SteadyMillis();
+  HandOverAllLocked([&](const DbClntPutBuffer& buffer) { return now - buffer.ctime >= millis; });
+}
+
+void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
+  Lock lock(mtx_);
+  if (err && buffer->hasUnheardRow) {
+    GTRACE(Client, ERROR, "Marking Flush-failed for table %s", table_->name());
+    table_->table().set_periodic_flush_failed(err);
+  }
+  buffer->flushError = err;
+  buffer->state = DbClntPutBuffer::Answered;
+  flushedPutBytes_ -= buffer->bytesUsed;
+  if (!buffer->feed.empty()) StartFeedLocked(buffer->feed);
+  progress_.notify_all();
+}
+
+void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {
+  Inode* const table = table_;
+  {
+    Lock lock(mtx_);
+    const Buffer buffer = std::move(inFlight_.extract(done->number).mapped());
+    buffer->state = DbClntPutBuffer::Done;
+    if (const auto feed = feeds_.find(buffer->feed); feed != feeds_.end()) {
+      std::erase(feed->second, buffer);
+      StartFeedLocked(feed->first);
+      if (feed->second.empty()) feeds_.erase(feed);
+    }
+    progress_.notify_all();
+  }
+  table->iTab()->client()->putFlusher_->BufferEnded(table);
+}
+
+void Inode::DrainPutBuffers() {
+  if (TableState* const state = table_.state) state->puts().DrainPutBuffers();
+}
+
+int Inode::FlushPutBuffers() {
+  DrainPutBuffers();
+  TableState* const state = table_.state;
+  return state ? state->check_and_clear_periodic_flush() : 0;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,129 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/fileclient/cc/tables/range_map.h"
+
+namespace vorl::fs {
+
+class ApiCommonPut;
+class Inode;
+struct DbClntPutBuffer;
+
+// A put call that is going to flush: the buffers that its rows went into.
+struct PutCall {
+  struct Touched {
+    std::shared_ptr<DbClntPutBuffer> buffer;
+    bool withSyncRow;
+  };
+
+  bool blocks = false;  // and so learns how its rows fared
+  std::vector<Touched> buffers = {};
+};
+
+// The rows of one table that its servers don't have yet.
+//
+//   PutRow -> a live buffer -> handed over -> the writer pool -> answered -> called back
+//
+// A buffer is handed over when it is full, old, the largest of too many, or asked for.
+// The buffers of one feed of a stream leave one at a time, oldest first; all others side
+// by side. Handing over never waits.
+//
+// A wait is for the buffers that existed when it began, and their callbacks. Inside a
+// callback it ends with their answers, for one of them may be the caller's own.
+//
+// Part of a TableState. Any thread may use it. Its lock is taken before that of the
+// client's PutFlusher, the open-file table's and the writer pool's.
+class PutBuffers {
+ public:
+  using Lock = std::unique_lock<std::mutex>;
+
+  explicit PutBuffers(Inode* table) : table_(table) {}
+
+  Inode* table() const { return table_; }
+
+  // For who puts many rows in a row: the flush-wait lock, to be passed as `flushLocked`.
+  // A put may let go of it for a while.
+  Lock LockForPuts() { return Lock(mtx_); }
+
+  // Takes the row, unless it answers 5 for the table's sticky error, 7 if it is too
+  // large, 22, or why there is no buffer for it. `call` may be null.
+  int PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked = nullptr);
+  // All of these rows of one key, in one buffer, or none: 5 as above, 22, else 12.
+  int PutRowMut(std::string_view key, std::span<ApiCommonPut* const> rows,
+                std::span<const int64_t> sizes, PutCall* call);
+
+  // Hands the call's buffers over. If it blocks: the first of their errors.
+  int FlushSpecificPutBuffers(const PutCall& call);
+  // Sends and waits for all users' rows that may have this key.
+  void FlushRange(std::string_view key);
+  // The same for all rows. The sticky error stays for whom it concerns.
+  void DrainPutBuffers();
+  // The same for the rows of one stream of rows that were encoded elsewhere. The first
+  // error of those buffers that hadn't left yet.
+  int FlushPutBuffers(uint64_t streamId);
+  // Waits for nothing.
+  void HandOverOlderThan(uint64_t millis);
+
+  // For the buffers.
+
+  void NoteAnswer(DbClntPutBuffer* buffer, int err);
+  // It may be the end of the buffer, of this object and of the client.
+  void MarkPutBufferClean(DbClntPutBuffer* buffer);
+  // Stands around the callbacks of rows.
+  struct InCallback {
+    InCallback();
+    ~InCallback();
+  };
+
+ private:
+  using Buffer = std::shared_ptr<DbClntPutBuffer>;
+  using ByAge = std::map<uint64_t, Buffer>;
+
+  struct Wanted {
+    std::string_view key;
+    uint64_t size;
+    bool encodedElsewhere;
+  };
+
+  const Buffer* GetPutBuffer(const Wanted& wanted, Lock& lock, int* err);
+  const Buffer* SearchLocked(const Wanted& wanted, uid_t uid);
+  int CreatePutBuffer(std::string_view key, Buffer* buffer);
+  const Buffer* InsertLocked(Buffer buffer);
+  void AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t size, PutCall* call);
+  void CheckMemoryLimits(Lock& lock);
+
+  void HandOverLocked(Buffer buffer);
+  template <class Condition>
+  std::vector<Buffer> HandOverAllLocked(Condition condition);
+  void StartFeedLocked(const std::string& feed);
+  template <class Condition>
+  void Wait(Lock& lock, Condition done);
+  void WaitFor(Lock& lock, const std::vector<Buffer>& buffers);
+
+  Inode* const table_;
+
+  std::mutex mtx_;                    // guards all below, and the buffers
+  std::condition_variable progress_;  // a buffer was answered, or is done
+  uint64_t numbers_ = 0;
+  RangeMap<std::vector<Buffer>> putbufMap_;  // the live ones, one for each user
+  ByAge live_;
+  ByAge inFlight_;                                                // handed over, and not done
+  std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;  // oldest first
+  uint64_t unflushedPutBytes_ = 0;                                // of the live ones
+  uint64_t flushedPutBytes_ = 0;                                  // of those without an answer
+  int waitingCallbacks_ = 0;
+};
+
+}  // namespace vorl::fs

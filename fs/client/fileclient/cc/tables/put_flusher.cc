@@ -1,0 +1,97 @@
+#include "fs/client/fileclient/cc/tables/put_flusher.h"
+
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Putbuffer;
+
+using Hold = std::lock_guard<std::mutex>;
+
+uint64_t IntervalMillis() {
+  return uint64_t{1000} * PUT_BUFFER_PERIODIC_FLUSH_INTERVAL;
+}
+
+}  // namespace
+
+PutFlusher* NewPutFlusher() {
+  return new PutFlusher;
+}
+
+void RoomDeleter::operator()(PutFlusher* flusher) const {
+  delete flusher;
+}
+
+void ClusterClient::FinishPuts() {
+  putFlusher_->Finish();
+}
+
+template <class Work>
+void PutFlusher::ForEachTable(Work work) {
+  std::vector<Inode*> tables;
+  {
+    Hold hold(mtx_);
+    for (const auto& [table, buffers] : buffersOf_) table->iTab()->Pin(tables.emplace_back(table));
+  }
+  for (Inode* table : tables) {
+    work(table->table().puts());
+    table->iTab()->Unpin(table);
+  }
+}
+
+void PutFlusher::StartPeriodicFlusher() {
+  if (thread_.started()) return;
+  const int err = thread_.Start([this] {
+    while (thread_.Pause(IntervalMillis())) {
+      ForEachTable([](PutBuffers& puts) { puts.HandOverOlderThan(IntervalMillis()); });
+    }
+    GTRACE(Client, DEBUG, "PeriodicFlusher terminating");
+  });
+  if (err) {
+    GTRACE(Client, ERROR, "StartPeriodicFlusher: Flusher start failed %s (%d)", STRERROR(err), err);
+  } else {
+    GTRACE(Client, DEBUG, "StartPeriodicFlusher: Flusher started");
+  }
+}
+
+void PutFlusher::Finish() {
+  thread_.Stop();
+  WriteQueue::BlockingScope blocking;
+  std::unique_lock<std::mutex> lock(mtx_);
+  while (pins_ > 0) {
+    const uint64_t seen = begun_;
+    lock.unlock();
+    ForEachTable([](PutBuffers& puts) { puts.HandOverOlderThan(0); });
+    lock.lock();
+    changed_.wait(lock, [&] { return pins_ == 0 || begun_ != seen; });
+  }
+}
+
+void PutFlusher::BufferBegun(Inode* table) {
+  table->iTab()->Pin(table);
+  Hold hold(mtx_);
+  ++buffersOf_[table];
+  ++pins_;
+  ++begun_;
+  changed_.notify_all();
+}
+
+void PutFlusher::BufferEnded(Inode* table) {
+  {
+    Hold hold(mtx_);
+    if (--buffersOf_[table] == 0) buffersOf_.erase(table);
+  }
+  table->iTab()->Unpin(table);
+  Hold hold(mtx_);
+  if (--pins_ == 0) changed_.notify_all();
+}
+
+}  // namespace vorl::fs

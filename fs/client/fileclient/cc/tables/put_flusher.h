@@ -1,0 +1,41 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+#include <mutex>
+
+#include "fs/client/fileclient/cc/core/client_thread.h"
+
+namespace vorl::fs {
+
+class Inode;
+
+// Knows which tables of a client have put buffers, and hands over those that are old.
+//
+// Owned by its client. Any thread may call. Its lock is taken before the open-file
+// table's.
+class PutFlusher {
+ public:
+  // Its thread, unless that runs already.
+  void StartPeriodicFlusher();
+  // Sends all rows and waits for them, also those that their callbacks put.
+  void Finish();
+
+  // In between, the table is pinned. After the second the client may be gone.
+  void BufferBegun(Inode* table);
+  void BufferEnded(Inode* table);
+
+ private:
+  template <class Work>
+  void ForEachTable(Work work);
+
+  std::mutex mtx_;  // guards the next three
+  std::map<Inode*, int> buffersOf_;
+  int pins_ = 0;
+  uint64_t begun_ = 0;
+  std::condition_variable changed_;
+  ClientThread thread_;
+};
+
+}  // namespace vorl::fs
