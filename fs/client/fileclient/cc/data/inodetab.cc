@@ -144,28 +144,32 @@ Inode* InodeTab::NewInodeLocked(const Fid& fid, bool isTable) {
   return inode;
 }
 
-void InodeTab::KeepRemnantLocked(Inode* inode) {
-  Hold hold(inode->sizeLock_);
-  if (inode->lastWritten_ == NoStamp) return;
+void InodeTab::KeepRemnantLocked(const Remnant& remnant) {
   if (remnants_.size() == MaxRemnants) remnants_.pop_front();
-  remnants_.push_back({inode->primaryFid_, inode->fattr_.fileSize, inode->lastWritten_, stamp_});
+  remnants_.push_back(remnant);
+  lastRemnant_ = remnant.released;
 }
 
 void InodeTab::RecallWritesLocked(Inode* inode, WriteStamp asked) {
   if (asked == NoStamp) return;
   for (auto old = remnants_.rbegin(); old != remnants_.rend() && asked < old->released; ++old) {
     if (old->fid != inode->primaryFid_) continue;
+    if (asked >= std::max(old->lastWritten, old->lastTruncated)) return;
     Hold hold(inode->sizeLock_);
-    if (asked < old->lastWritten && inode->lastTruncated_ <= old->released) {
-      inode->fattr_.fileSize = std::max(inode->fattr_.fileSize, old->size);
-      inode->lastWritten_ = std::max(inode->lastWritten_, old->lastWritten);
-    }
-    return;
+    if (inode->lastTruncated_ > old->released) return;
+    inode->fattr_.fileSize = std::max(inode->fattr_.fileSize, old->size);
+    inode->lastWritten_ = std::max(inode->lastWritten_, old->lastWritten);
+    inode->lastTruncated_ = std::max(inode->lastTruncated_, old->lastTruncated);
   }
 }
 
 // The one way in which an inode ceases to be valid.
 void InodeTab::RemoveFromHashLocked(Inode* inode) {
+  if (Hold hold(inode->sizeLock_);
+      inode->lastWritten_ != NoStamp || inode->lastTruncated_ != NoStamp) {
+    KeepRemnantLocked({inode->primaryFid_, inode->fattr_.fileSize, inode->lastWritten_,
+                       inode->lastTruncated_, stamp_});
+  }
   itab_.Remove(BucketOf(inode->primaryFid_), inode);
   inode->valid_ = false;
 }
@@ -257,7 +261,6 @@ void InodeTab::ReleaseIfUnused(Inode* inode, Lock lock) {
     GTRACE(Inode, DEBUG, "itab:rel >%llu.%llu.%llu back to lru tail %p", FID_ARGS(fid), inode);
   } else if (inode->valid_) {
     GTRACE(Inode, DEBUG, "itab:rel >%llu.%llu.%llu back to lru head %p", FID_ARGS(fid), inode);
-    KeepRemnantLocked(inode);
     RemoveFromHashLocked(inode);
   }
   LruPushLocked(inode);
@@ -342,8 +345,18 @@ int InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {
 }
 
 uint64_t InodeTab::SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp asked) {
-  WithAttrsOf(fid, [&](Inode* inode) { told = inode->SizeAfterReplyLocked(told, asked); });
-  return told;
+  uint64_t size = told;
+  WithAttrsOf(fid, [&](Inode* inode) { size = inode->SizeAfterReplyLocked(told, asked); });
+  // Not before the search: an inode leaves its remnant first, and then its bucket.
+  if (asked >= lastRemnant_) return size;
+
+  Hold hold(itabMtx_);
+  Inode forgotten(this, fid);
+  Inode* inode = FindLocked(fid);
+  if (!inode) inode = &forgotten;
+  RecallWritesLocked(inode, asked);
+  Hold attrs(inode->sizeLock_);
+  return inode->SizeAfterReplyLocked(told, asked);
 }
 
 void InodeTab::TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
@@ -370,10 +383,15 @@ void InodeTab::IncrementVersion(const Fid& fid, uint64_t size) {
 }
 
 bool InodeTab::Truncated(const Fid& fid, uint64_t size) {
-  return WithAttrsOf(fid, [&](Inode* inode) {
+  Hold hold(itabMtx_);
+  const bool cached = WithAttrsOf(fid, [&](Inode* inode) {
     inode->fattr_.fileSize = size;
     inode->lastTruncated_ = ++stamp_;
   });
+  if (cached) return true;
+  const WriteStamp now = ++stamp_;
+  KeepRemnantLocked({fid, size, NoStamp, now, now});
+  return false;
 }
 
 void InodeTab::SetPlace(Inode* inode, const Fid& dir, std::string_view name) {

@@ -117,12 +117,13 @@ class InodeTab {
  private:
   friend class Inode;
 
-  // What is left of a written file's inode, for replies that were asked for before
-  // its last buffer was written and come after its release.
+  // What is left of a file's inode, for replies that were asked for before its last
+  // buffer was written or it was truncated, and come when the table has forgotten it.
   struct Remnant {
     Fid fid;
     uint64_t size;
     WriteStamp lastWritten;
+    WriteStamp lastTruncated;
     WriteStamp released;
   };
   static constexpr size_t MaxRemnants = 4096;
@@ -139,7 +140,7 @@ class InodeTab {
   void ForEachInUseLocked(const Fid& fid, Work work);
   bool AddRefLocked(Inode* inode);
   Inode* NewInodeLocked(const Fid& fid, bool isTable);
-  void KeepRemnantLocked(Inode* inode);
+  void KeepRemnantLocked(const Remnant& remnant);
   void RecallWritesLocked(Inode* inode, WriteStamp asked);
   void RemoveFromHashLocked(Inode* inode);
   void InvalidateLocked(Inode* inode);
@@ -152,6 +153,7 @@ class InodeTab {
 
   ClusterClient* const client_;
   std::atomic<WriteStamp> stamp_{NoStamp + 1};
+  std::atomic<WriteStamp> lastRemnant_{NoStamp};  // when the youngest was left
 
   // Lock order: the path cache's mutex, itabMtx_, a bucket's lock, Inode::sizeLock_.
   std::mutex itabMtx_;  // guards all below
