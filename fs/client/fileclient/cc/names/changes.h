@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdarg>
 #include <cstdint>
+#include <cstdio>
 
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/names/file_attr.h"
@@ -14,6 +16,24 @@ namespace vorl::fs {
 constexpr RequestPolicy FileUpdate(uint16_t procedure, const char* name) {
   return {.procedure = procedure, .name = name, .isUpdate = true};
 }
+
+// A piece of a profile line, made only if such lines are written. It lives to the end
+// of the statement that sends.
+class ProfileText {
+ public:
+  [[gnu::format(printf, 2, 3)]] explicit ProfileText(const char* format, ...) {
+    text_[0] = '\0';
+    if (!GTrace::Records(TraceModule::ClntProfileRpc, TraceLevel::DEBUG)) return;
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text_, sizeof text_, format, arguments);
+    va_end(arguments);
+  }
+  operator const char*() const { return text_; }
+
+ private:
+  char text_[1024];
+};
 
 // A path that goes on in another cluster is no error worth a line in the log.
 #define TRACE_FAILED_LOOKUP(err, ...)     \

@@ -73,10 +73,13 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   if (nameSizeInBytes) request.set_needcontainersize(true);
 
   const WriteStamp asked = itab_->Stamp();
+  const PurgeCount purges = fidCache_->Purges();
   CreateResponse reply;
   int timesSent = 0;
   int err = Send(this, FileUpdate(CreateProc, "CreateProc"), *parent, request, &reply,
-                 {.words = "Create File ", .of = file, .timesSent = &timesSent});
+                 {.words = ProfileText("Create File %s", file),
+                  .of = ProfileText(", ppath %s", ppath),
+                  .timesSent = &timesSent});
   if (err != 0 && err != EEXIST) return fail(err);
   if (!reply.has_postchildattr()) {
     GTRACE(Client, ERROR,
@@ -110,7 +113,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   }
   // A link's path stands for what it leads to.
   if (parent_path && attr.type() != FTSymlink && attr.type() != FTVolLink) {
-    fidCache_->CreateFidCacheEntry(parent_path, reply.child());
+    fidCache_->CreateFidCacheEntry(parent_path, reply.child(), purges);
   }
   TellContainerSize(reply, nameSizeInBytes);
   GTRACE(Client, DEBUG, "<Create: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
@@ -135,10 +138,14 @@ Inode* ClusterClient::CreateDevice(const FidMsg* parent, const char* file,
   request.set_minor(fattr->minor);
   request.set_needrespattrs(true);
 
+  const PurgeCount purges = fidCache_->Purges();
   CreateDevResponse reply;
   int timesSent = 0;
   int err = Send(this, FileUpdate(CreateDevProc, "CreateDevProc"), *parent, request, &reply,
-                 {.words = "CreateDev File ", .of = file, .timesSent = &timesSent});
+                 {.words = ProfileText("CreateDev major %u, minor %u File %s", fattr->major,
+                                       fattr->minor, file),
+                  .of = ProfileText(", ppath %s", ppath),
+                  .timesSent = &timesSent});
   const AttrMsg& attr = reply.postchildattr();
   if (err == EEXIST && IsOwnCreation(attr, request.sattr().mtime(), timesSent)) err = 0;
   if (err == 0 && !(reply.has_child() && reply.has_postchildattr())) err = EINVAL;
@@ -157,7 +164,7 @@ Inode* ClusterClient::CreateDevice(const FidMsg* parent, const char* file,
   }
   TellAttrs(attr, reply.child(), respFattr);
   itab_->CacheThisInode(reply.child(), attr);
-  if (parent_path) fidCache_->CreateFidCacheEntry(parent_path, reply.child());
+  if (parent_path) fidCache_->CreateFidCacheEntry(parent_path, reply.child(), purges);
   GTRACE(Client, DEBUG, "<CreateDevice: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
          FID_ARGS(*parent));
   return nullptr;

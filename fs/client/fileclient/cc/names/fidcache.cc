@@ -83,14 +83,15 @@ void FidCache::TouchLocked(FidEntry* entry, uint32_t now) {
   entry->lastTouched = now;
 }
 
-void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid) {
+void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since) {
   if (client_->dontCachePaths_ || path.size() > MaxPathLen) return;
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
-  EnterLocked(path, fid, uid, Clock::Get().WallSeconds());
+  EnterLocked(path, fid, uid, Clock::Get().WallSeconds(), since);
 }
 
-void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children) {
+void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children,
+                                     PurgeCount since) {
   if (client_->dontCachePaths_ || children.empty()) return;
   while (dirname.ends_with('/')) dirname.remove_suffix(1);
   std::string path = std::string(dirname) + '/';
@@ -100,12 +101,27 @@ void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const C
   for (const Child& child : children) {
     path.resize(dirname.size() + 1);
     path += child.name;
-    if (path.size() <= MaxPathLen) EnterLocked(path, child.fid, uid, now);
+    if (path.size() <= MaxPathLen) EnterLocked(path, child.fid, uid, now, since);
   }
 }
 
-void FidCache::EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now) {
+void FidCache::NotePurgeLocked(std::string_view prefix) {
+  purged_[purges_++ % PurgesKept] = prefix.substr(0, MaxPathLen);
+}
+
+bool FidCache::MayBePurgedLocked(std::string_view path, PurgeCount since) const {
+  for (PurgeCount n = since; n < purges_; ++n) {
+    if (purges_ - n > PurgesKept || path.starts_with(purged_[n % PurgesKept])) return true;
+  }
+  return false;
+}
+
+void FidCache::EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now,
+                           PurgeCount since) {
+  // It stands for the root, whatever else has that name in /vorl.
+  if (NamesOwnCluster(*client_, path)) return;
   path = WithoutOwnCluster(*client_, path);
+  if (MayBePurgedLocked(path, since)) return;
   const uint64_t hash = NameHash(path);
   if (FidEntry* const old = FindLocked(path, hash)) {
     if (old->fid == fid && old->uid == uid) return TouchLocked(old, now);
@@ -146,6 +162,7 @@ void FidCache::DropLocked(ByPath::iterator place) {
 bool FidCache::DeleteFidCacheEntry(std::string_view path, Fid* fid) {
   path = WithoutOwnCluster(*client_, path);
   Hold hold(fidcacheMutex_);
+  NotePurgeLocked(path);
   const FidEntry* const entry = FindLocked(path, NameHash(path));
   if (!entry) return false;
   const bool live = entry->IsLive(Clock::Get().WallSeconds());
@@ -159,6 +176,7 @@ void FidCache::PurgeFidCacheEntries(int numPaths, const char* const* paths) {
   for (int i = 0; i < numPaths; ++i) {
     if (!paths[i]) continue;
     const std::string_view prefix = WithoutOwnCluster(*client_, paths[i]);
+    NotePurgeLocked(prefix);
     auto next = byPath_.lower_bound(prefix);
     while (next != byPath_.end() && next->first.starts_with(prefix)) {
       client_->itab_->Invalidate(next->second.fid, /*force=*/false);

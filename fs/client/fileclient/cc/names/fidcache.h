@@ -2,6 +2,8 @@
 
 #include <sys/types.h>
 
+#include <array>
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -22,9 +24,16 @@ constexpr size_t MaxPathLen = 4095;
 
 // `path` without "/vorl/NAME", if that is the client's own cluster.
 std::string_view WithoutOwnCluster(const ClusterClient& client, std::string_view path);
+// Whether that prefix is all of it.
+inline bool NamesOwnCluster(const ClusterClient& client, std::string_view path) {
+  return !path.empty() && WithoutOwnCluster(client, path).empty();
+}
 
 // Never 0.
 uint64_t NameHash(std::string_view name);
+
+// How many purges and removals a path cache has seen (FidCache::Purges).
+using PurgeCount = uint64_t;
 
 // The path cache: where paths have led in the last seconds. Keys are the callers'
 // texts, but for the own cluster's prefix. A path that ends in a symbolic link must
@@ -42,13 +51,18 @@ class FidCache {
   explicit FidCache(ClusterClient* client) : client_(client) {}
 
   bool GetFidFromCache(std::string_view path, Fid* fid);
+  // To be noted before a path is resolved, and passed as `since`: a reply that a rename
+  // and its purge have overtaken must not bring the old path back.
+  PurgeCount Purges() const { return purges_; }
+  static constexpr PurgeCount JustNow = UINT64_MAX;
   // A path that is too long for a walk is left out.
-  void CreateFidCacheEntry(std::string_view path, const Fid& fid);
+  void CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since = JustNow);
   struct Child {
     std::string_view name;
     Fid fid;
   };
-  void CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children);
+  void CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children,
+                             PurgeCount since = JustNow);
   // True if the entry was still live; then `fid`, which may be null, is filled.
   bool DeleteFidCacheEntry(std::string_view path, Fid* fid);
   // Drops the paths that begin with one of these texts, and the attributes of those
@@ -59,6 +73,7 @@ class FidCache {
 
  private:
   static constexpr size_t NumBuckets = MaxEntries + 1;
+  static constexpr size_t PurgesKept = 64;
 
   struct FidEntry;
   using ByPath = std::map<std::string, FidEntry, std::less<>>;
@@ -79,7 +94,10 @@ class FidCache {
 
   FidEntry* FindLocked(std::string_view path, uint64_t hash) const;
   void TouchLocked(FidEntry* entry, uint32_t now);
-  void EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now);
+  void EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now,
+                   PurgeCount since);
+  void NotePurgeLocked(std::string_view prefix);
+  bool MayBePurgedLocked(std::string_view path, PurgeCount since) const;
   void DropLocked(ByPath::iterator place);
 
   ClusterClient* const client_;
@@ -89,7 +107,9 @@ class FidCache {
   ByPath byPath_;             // in order, for purges
   ByPath::node_type spare_;   // the last that was dropped, for the next
   Buckets<FidEntry, &FidEntry::next, NumBuckets> fidtable_;
-  List<FidEntry, FidEntry> lru_;  // the oldest in front
+  List<FidEntry, FidEntry> lru_;                // the oldest in front
+  std::array<std::string, PurgesKept> purged_;  // the texts of the last ones, as a ring
+  std::atomic<PurgeCount> purges_{0};           // read without the mutex, too
 };
 
 }  // namespace vorl::fs

@@ -5,9 +5,12 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/progress.h"
+#include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/log_line.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
 namespace {
@@ -21,9 +24,19 @@ constexpr RequestPolicy ScanPolicy = {
 // A whole scan reads from the master, but its failures count as those of a read.
 class ScanSteps final : public RequestSteps {
  public:
-  ScanSteps(const char* name, uint32_t cid) : name_(name), cid_(cid) {}
+  ScanSteps(const char* name, const Fid& fid) : name_(name), fid_(fid) {}
+
+  int BeforeAttempt(Attempt*) override {
+    start_ = Clock::Get().SteadyMillis();
+    return 0;
+  }
 
   bool EndsWith(Attempt* attempt) override {
+    GTRACE(ClntProfileRpc, DEBUG,
+           "Profile: CltRpcDone: server%lld.%lld.%lld.%lld:%lld took %ld msec for Proc KvstoreScan "
+           "error %d FID%llu.%llu.%lluname %s",
+           PEER_ARGS(attempt->binding->GetPeer()), Clock::Get().SteadyMillis() - start_,
+           attempt->err, FID_ARGS(fid_), name_);
     if (attempt->err) {
       GTRACE(Client, ERROR, "KvstoreScan RPC failed with an error %lld", attempt->err);
     } else if (attempt->status != 0 && attempt->status != ENOSPC) {
@@ -33,13 +46,15 @@ class ScanSteps final : public RequestSteps {
   }
 
   int NoServer(int err) override {
-    GTRACE(Client, ERROR, "Scan failed on kvstore %s, no server found for cid %llu", name_, cid_);
+    GTRACE(Client, ERROR, "Scan failed on kvstore %s, no server found for cid %llu", name_,
+           fid_.cid());
     return -err;
   }
 
  private:
   const char* const name_;
-  const uint32_t cid_;
+  const Fid fid_;
+  uint64_t start_ = 0;
 };
 
 }  // namespace
@@ -59,11 +74,11 @@ int ClusterClient::ScanKV(const FidMsg* kvfid, const char* name, const KvStoreKe
   RequestPolicy policy = ScanPolicy;
   policy.readsFromMaster = true;
   policy.checksAlive = false;
-  ScanSteps steps(name, kvfid->cid());
+  policy.ownTexts = true;
+  ScanSteps steps(name, *kvfid);
   for (PageProgress progress;;) {
     KvstoreScanResponse reply;
-    if (const int err = Send(this, policy, *kvfid, request, &reply,
-                             {.words = "KvstoreScan name ", .of = name, .steps = &steps})) {
+    if (const int err = Send(this, policy, *kvfid, request, &reply, {.steps = &steps})) {
       return err;
     }
     for (KvMsg& entry : *reply.mutable_kvmsg()) {

@@ -20,9 +20,10 @@ constexpr auto ThisFile = TraceFile::Client;
 constexpr size_t MaxHiddenName = 1023;
 
 // What is cached of a file that has changed is replaced, or else dropped.
-void Refresh(InodeTab* itab, const FidMsg& fid, bool known, const AttrMsg& attr) {
+void Refresh(InodeTab* itab, const FidMsg& fid, bool known, const AttrMsg& attr,
+             WriteStamp asked = NoStamp) {
   if (known) {
-    itab->CacheThisInode(fid, attr);
+    itab->CacheThisInode(fid, attr, asked);
   } else {
     itab->Invalidate(fid, /*force=*/true);
   }
@@ -50,7 +51,9 @@ int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid
 
   RenameResponse reply;
   const int err = Send(this, FileUpdate(RenameProc, "RenameProc"), *dstParentFid, request, &reply,
-                       {.words = "Rename src ", .of = src});
+                       {.words = ProfileText("Rename srcFid %u.%u.%u  dstFid  %u.%u.%u",
+                                             FID_ARGS(*srcParentFid), FID_ARGS(*dstParentFid)),
+                        .of = ProfileText(" src %s dst %s ", src, dst)});
   GTRACE(Client, DEBUG,
          "Rename: src %s, dst %s, srcFid %llu.%llu.%llu, dstFid %llu.%llu.%llu, err %llu", src, dst,
          FID_ARGS(*srcParentFid), FID_ARGS(*dstParentFid), err);
@@ -76,16 +79,21 @@ int ClusterClient::Link(const FidMsg* srcFid, const FidMsg* dstDirFid, const cha
   request.set_needrespattrs(true);
   if (const int err = AddCredentials(request.mutable_creds())) return err;
 
+  const WriteStamp asked = itab_->Stamp();
   HardLinkResponse reply;
-  const int err = Send(this, FileUpdate(HardLinkProc, "HardlinkProc"), *dstDirFid, request, &reply,
-                       {.words = "Hardlink name ", .of = linkName});
+  const int err =
+      Send(this, FileUpdate(HardLinkProc, "HardlinkProc"), *dstDirFid, request, &reply,
+           {.words = ProfileText("Hardlink targetDirFid %u.%u.%u name ", FID_ARGS(*dstDirFid)),
+            .of = linkName});
   GTRACE(Client, DEBUG,
          "Hardlink: link name %s, srcFid %llu.%llu.%llu, targetDirFid %llu.%llu.%llu, err %llu",
          linkName, FID_ARGS(*srcFid), FID_ARGS(*dstDirFid), err);
   if (err) return err;
   Refresh(itab_.get(), *dstDirFid, reply.has_posttargetdirattr(), reply.posttargetdirattr());
-  Refresh(itab_.get(), *srcFid, reply.has_postsourceattr(), reply.postsourceattr());
-  if (reply.has_postsourceattr()) TellAttrs(reply.postsourceattr(), *srcFid, attrs);
+  Refresh(itab_.get(), *srcFid, reply.has_postsourceattr(), reply.postsourceattr(), asked);
+  if (attrs && reply.has_postsourceattr()) {
+    itab_->TellAttrs(*srcFid, reply.postsourceattr(), asked, attrs);
+  }
   return 0;
 }
 
@@ -101,9 +109,9 @@ int ClusterClient::createSymlink(const FidMsg* ParentFid, const char* target, co
     return err;
 
   SymlinkResponse reply;
-  const std::string words = std::string("Symlink Target = ") + target + ", File = ";
   const int err = Send(this, FileUpdate(SymlinkProc, "SymlinkProc"), *ParentFid, request, &reply,
-                       {.words = words.c_str(), .of = fname});
+                       {.words = ProfileText("Symlink Target = %s", target),
+                        .of = ProfileText(", File = %s", fname)});
   GTRACE(Client, DEBUG, "createSymlink: Target = %s, File = %s, Err = %lld", target, fname, err);
   if (err) return err;
   if (!reply.has_child()) return childFid || childAttrs ? EINVAL : 0;

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/client/fileclient/cc/names/progress.h"
@@ -51,6 +52,7 @@ struct Pages {
     if (!request.has_creds()) {
       if (const int err = client->AddCredentials(request.mutable_creds())) return err;
     }
+    asked = client->itab_->Stamp();
     if (const int err = Send(client, Policy, request.parent(), request, &reply,
                              {.words = "Readdir name ", .of = dirname})) {
       return err;
@@ -64,6 +66,7 @@ struct Pages {
   const char* const dirname;
   ReaddirRequest request;
   ReaddirResponse reply;
+  WriteStamp asked = NoStamp;  // of `reply`
   PageProgress progress;
 };
 
@@ -75,13 +78,12 @@ void MakeRoom(const ReaddirResponse& reply, size_t before, std::vector<ClientFil
   fattrs->reserve(before + std::min(reply.parentattr().size(), MostBelieved));
 }
 
-void AddRecord(const ReaddirEnt& entry, std::vector<ClientFileAttr>* fattrs) {
+void AddRecord(const Pages& pages, const ReaddirEnt& entry, std::vector<ClientFileAttr>* fattrs) {
   ClientFileAttr& record = fattrs->emplace_back();
   record.name.assign(entry.name(), 0, MaxNameLen);
   record.offset = entry.cookie();
   if (entry.has_attr()) {
-    GetAttrFromMsg(entry.attr(), &record);
-    record.fid = entry.node();
+    pages.client->itab_->TellAttrs(entry.node(), entry.attr(), pages.asked, &record);
   }
 }
 
@@ -139,6 +141,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
   // More would only push out the first.
   size_t roomInCache = dontCacheFids || !dirname ? 0 : FidCache::MaxEntries;
   std::vector<FidCache::Child> children;
+  const PurgeCount purges = fidCache_->Purges();
   const size_t before = fattrs->size();
   do {
     if (const int err = pages.Fetch()) return err;
@@ -154,7 +157,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
       if (entry.attr().type() == FTVolLink) {
         AddVolLinkRecord(this, *dirFid, entry, showVols, fattrs);
       } else {
-        AddRecord(entry, fattrs);
+        AddRecord(pages, entry, fattrs);
       }
       GTRACE(Client, DEBUG, "Readdirplus: name = %s", entry.name());
       if (children.size() < roomInCache && IsWorthCaching(entry)) {
@@ -165,7 +168,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
         cidCache_.AddSnapMapEntry(entry.node().cid(), dirFid->cid());
       }
     }
-    if (!children.empty()) fidCache_->CreateFidCacheEntries(dirname, children);
+    if (!children.empty()) fidCache_->CreateFidCacheEntries(dirname, children, purges);
     roomInCache -= children.size();
   } while (!isFuseCall && !pages.reply.eod());
 
@@ -194,7 +197,7 @@ int ClusterClient::ReaddirLite(const FidMsg* dirFid, const char* dirname,
       if (!IsName(entry.name()) || IsDots(entry.name())) continue;
       GTRACE(Client, DEBUG, "Readdirlite: Entry name \"%s\" node %llu.%llu.%llu cookie 0x%llx",
              entry.name(), FID_ARGS(entry.node()), entry.cookie());
-      AddRecord(entry, fattrs);
+      AddRecord(pages, entry, fattrs);
     }
   }
   GTRACE(Client, DEBUG, "Readdirlite: resp status %lld", 0);

@@ -48,6 +48,7 @@ class Descent {
 
   // Nothing if the path cache is of no help.
   std::optional<int> FromCache(const char* parentName, const char* childName) {
+    purges_ = client_->fidCache_->Purges();
     Fid cached;
     if (!client_->fidCache_->GetFidFromCache(parentName, &cached)) {
       GTRACE(Client, DEBUG, ">TraverseAndCreateDirs:%s path not found in fidcache", parentName);
@@ -73,6 +74,7 @@ class Descent {
   }
 
   int FromRoot(const char* parentName, const char* childName, bool createIntermediate) {
+    purges_ = client_->fidCache_->Purges();
     const int atParent = childName ? ENOTDIR : EEXIST;
     PathWalkPlusRequest request;
     PathWalkPlusResponse reply;
@@ -135,11 +137,13 @@ class Descent {
       caches_ = false;
       return ExpectDirectory(otherwise);
     }
-    if (!caches_) return 0;
     path_.append("/").append(name);
+    // Keys below it would be taken for paths from the root.
+    if (NamesOwnCluster(*client_, path_)) caches_ = false;
+    if (!caches_) return 0;
     GTRACE(Client, DEBUG, ">TraverseAndCreateDirs: adding entry %s-->%llu.%llu.%llu to fid cache",
            path_, FID_ARGS(dir_));
-    client_->fidCache_->CreateFidCacheEntry(path_, dir_);
+    client_->fidCache_->CreateFidCacheEntry(path_, dir_, purges_);
     return 0;
   }
 
@@ -159,6 +163,7 @@ class Descent {
   FidMsg dir_;
   std::string path_;    // of dir_, without a slash at its end
   bool caches_ = true;  // until a symbolic link has been passed
+  PurgeCount purges_ = 0;
 };
 
 // Mkdir's answer for a name that is taken.
@@ -210,7 +215,9 @@ int ClusterClient::Mkdir(const FidMsg* parentFid, const char* name, int mask, in
 
   const FidMsg& parent = request.parent();  // `childFid` may be `parentFid`
   MkdirResponse reply;
-  int err = Send(this, Policy, parent, request, &reply, {.words = "Mkdir DirName ", .of = name});
+  int err = Send(this, Policy, parent, request, &reply,
+                 {.words = ProfileText("Mkdir compress %d chunksize %lu", compress, chunkSize),
+                  .of = ProfileText(" DirName %s ", name)});
   if (err == EEXIST) {
     err = MeetExisting(this, &parent, name, reply, childFid, trailpath);
   } else if (err) {
@@ -244,6 +251,12 @@ int ClusterClient::TraverseAndCreateDirs(const char* parentName, const char* chi
     GTRACE(Client, ERROR, "mkdirs failed, path length %lld greater than %lld or less than minimum",
            length + 1, PATH_MAX);
     return EINVAL;
+  }
+
+  // The walk takes this path for the root, and would never find a directory made there.
+  if (childName && NamesOwnCluster(*this, std::string(WithoutLast(parentName, 0)) + '/' + child)) {
+    parentName = "/";
+    childName = nullptr;
   }
 
   Descent descent(this, {mask, mode, compress, chunkSize, trailpath, nameSizeInBytes});

@@ -71,6 +71,8 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
                                         FidMsg* fid, ClientFileAttr* fattr) {
   const char* const slash = strrchr(file, '/');
   if (!slash || slash[1] == '\0' || strlen(file) >= PATH_MAX) return {};
+  if (NamesOwnCluster(*client, file)) return {};
+  const PurgeCount purges = client->fidCache_->Purges();
   const std::string parentPath(file, slash);
   if (Fid cached; !client->fidCache_->GetFidFromCache(parentPath, &cached)) {
     GTRACE(Client, DEBUG, ">Open: parent dir %s not found in cache", parentPath);
@@ -82,12 +84,17 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
            STRERROR(err), err);
     return err == PathLeavesCluster ? ExtendTrail(trailpath, slash) : err;
   }
-  if (const int err = client->LookupFid(slash + 1, nullptr, trailpath, fid, false, &parent, fattr))
-    return err;
+  const int err = client->LookupFid(slash + 1, nullptr, trailpath, fid, false, &parent, fattr);
+  if (err == ESTALE) {
+    // Else each try would keep the entry of a directory that is gone alive.
+    client->fidCache_->DeleteFidCacheEntry(parentPath, nullptr);
+    return {};
+  }
+  if (err) return err;
   // The path of a symbolic link is never cached.
   if (fattr->fileType == FTSymlink)
     return client->LookupFid(slash + 1, nullptr, trailpath, fid, true, &parent, fattr);
-  client->fidCache_->CreateFidCacheEntry(file, *fid);
+  client->fidCache_->CreateFidCacheEntry(file, *fid, purges);
   return 0;
 }
 

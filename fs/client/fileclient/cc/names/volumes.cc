@@ -47,12 +47,13 @@ bool IsOwnSnapshot(const char* vName, const SnapVolumeV2Request& request,
 int SendSnapshot(ClusterClient* client, const char* vName, const SnapVolumeV2Request& request) {
   constexpr RequestPolicy Policy = FileUpdate(SnapVolumeV2Proc, "SnapVolumeV2Proc");
   const std::string& sName = request.snapname();
-  const std::string words = std::string("SnapVolumeV2 volume ") + vName + " snapshot " + sName;
   for (int repeats = 0, timesSent = 0;; ++repeats) {
     SnapVolumeResponse reply;
     int sent = 0;
     const int err = Send(client, Policy, Fid(request.rwrootcid(), 0, 0), request, &reply,
-                         {.words = words.c_str(), .timesSent = &sent});
+                         {.words = ProfileText("SnapVolumeV2 volume %s snapshot ", vName),
+                          .of = sName.c_str(),
+                          .timesSent = &sent});
     timesSent += sent;
     if (err != EEXIST || !IsOwnSnapshot(vName, request, reply, timesSent)) return err;
     if (!reply.snapshotinfo().snapshotinprogress()) {
@@ -95,9 +96,9 @@ int ClusterClient::MountVolume(const FidMsg* parentFid, const char* dirEntryName
     return err;
 
   VolMountResponse reply;
-  const std::string words = std::string("VolMount volume ") + volName + " Path ";
-  const int err = Send(this, FileUpdate(VolMountProc, "VolMountProc"), *parentFid, request, &reply,
-                       {.words = words.c_str(), .of = mountPath});
+  const int err =
+      Send(this, FileUpdate(VolMountProc, "VolMountProc"), *parentFid, request, &reply,
+           {.words = ProfileText("VolMount volume %s Path ", volName), .of = mountPath});
   if (err) {
     GTRACE(Client, ERROR,
            "Volume mount failed for volume %s, Path %s, error %lld, for parent fid %llu.%llu.%llu",
@@ -181,9 +182,9 @@ int ClusterClient::createVolLink(const char* vName, const FidMsg* parentFid, con
   if (const int err = AddCredentials(request.mutable_creds(), nullptr, sattr)) return err;
 
   VolLinkAddResponse reply;
-  const std::string words = std::string("VolLinkAdd vlink ") + vLink + " vname ";
-  const int err = Send(this, FileUpdate(VolLinkAddProc, "VolLinkAddProc"), *parentFid, request,
-                       &reply, {.words = words.c_str(), .of = vName});
+  const int err =
+      Send(this, FileUpdate(VolLinkAddProc, "VolLinkAddProc"), *parentFid, request, &reply,
+           {.words = ProfileText("VolLinkAdd vlink %s vname ", vLink), .of = vName});
   if (err) {
     GTRACE(Client, ERROR,
            "createVolLink failed for VolLink %s, error %s(%lld) for fid %llu.%llu.%llu", vLink,

@@ -76,6 +76,7 @@ struct Walk {
 };
 
 int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
+  const PurgeCount purges = client.fidCache_->Purges();
   GetPathComponents(path, &req);
   const int numComponents = req.pathcomponents_size();
   if (startFid) {
@@ -99,7 +100,7 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
         if (!startFid && !username) {
           GTRACE(Client, DEBUG, "PathWalk: Adding %s Fid %llu.%llu.%llu to Fidcache", path,
                  FID_ARGS(*returnFid));
-          client.fidCache_->CreateFidCacheEntry(path, *returnFid);
+          client.fidCache_->CreateFidCacheEntry(path, *returnFid, purges);
         }
         GTRACE(Client, DEBUG, "PathWalk: WalkDone File %s, resp fid %llu.%llu.%llu", path,
                FID_ARGS(*returnFid));
