@@ -3,6 +3,7 @@
 #include <future>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
@@ -191,6 +192,79 @@ TEST_F(OpenFiles, NoReplyTakesUnsentBytesFromTheSize) {
   EXPECT_EQ(inode->fileSize(), 5u);
 }
 
+TEST_F(OpenFiles, NoSizeIsOlderThanThisClientsOwnChange) {
+  FidMsg file, found;
+  ClientFileAttr attr;
+  std::vector<ClientFileAttr> listed;
+  int err;
+  const struct {
+    const char* what;
+    int procedure;
+    std::function<uint64_t()> size;
+  } askers[] = {
+      {"walk", PathWalkPlusProc,
+       [&] {
+         client_->LookupFid("f", nullptr, nullptr, &found, true, &dir_, &attr);
+         return attr.fileSize;
+       }},
+      {"attributes", GetattrProc, [&] { return client_->DoGetAttr(&file, &attr), attr.fileSize; }},
+      {"link", HardLinkProc,
+       [&] { return client_->Link(&file, &dir_, "g", &attr), attr.fileSize; }},
+      {"listing", ReaddirProc,
+       [&] {
+         client_->Readdir(&dir_, "/d", &listed, false, false, true, true);
+         return listed.back().fileSize;
+       }},
+      {"create", CreateProc,
+       [&] {
+         const ClientFileAttr wanted;
+         client_->Close(client_->Create(&dir_, "f", &wanted, nullptr, &err, &attr), false);
+         return attr.fileSize;
+       }},
+  };
+  // The server's reply says 5.
+  Inode* open = nullptr;
+  const auto write = [&](uint64_t end) { open->BufferBegun(), open->set_filesize(end); };
+  const auto close = [&] { client_->Close(std::exchange(open, nullptr), false); };
+  const auto cut = [&] { client_->LocalTruncate(&file, nullptr, 2); };
+  const auto nothing = [] {};
+  const struct {
+    const char* what;
+    std::function<void()> before, meanwhile;
+    uint64_t size;
+  } changes[] = {
+      {"unsent", [&] { write(100); }, nothing, 100},
+      {"just written", [&] { write(100); }, [&] { open->BufferEnded(); }, 100},
+      {"written and closed", [&] { write(100); }, [&] { open->BufferEnded(), close(); }, 100},
+      {"written long ago, then cut by another", [&] { write(100), open->BufferEnded(); }, nothing,
+       5},
+      {"cut", nothing, cut, 2},
+      {"cut and closed", nothing, [&] { cut(), close(); }, 2},
+      {"cut while not cached", close, cut, 2},
+      {"cut, then written by the next opener", [&] { write(100); },
+       [&] {
+         open->BufferEnded(), close(), cut();
+         open = Open(file);
+         write(3), open->BufferEnded(), close();
+       },
+       3},
+  };
+  for (const auto& asker : askers) {
+    for (const auto& change : changes) {
+      SCOPED_TRACE(testing::Message() << asker.what << ", " << change.what);
+      open = Make("f", "hello");
+      file = files_.FidOf("/d/f");
+      change.before();
+      Inject(asker.procedure, {.forge = [&](standin::Frame&) { change.meanwhile(); }});
+      EXPECT_EQ(asker.size(), change.size);
+      Heal();
+      if (open && open->HasUnwrittenBuffers()) open->BufferEnded();
+      if (open) close();
+      for (const std::string& name : files_.List("/d")) files_.Remove("/d/" + name);
+    }
+  }
+}
+
 TEST_F(OpenFiles, ATruncationCountsOnceTheServerHasAgreed) {
   Inode* const inode = Make("f", "hello");
   const Fid fid = inode->primaryFid();
@@ -280,6 +354,30 @@ TEST_F(OpenFiles, TheLastCloseRemovesTheRightName) {
     EXPECT_EQ(itab_.MarkDelete(fid, dir_), nullptr);
     for (const std::string& name : files_.List("/d")) files_.Remove("/d/" + name);
   }
+}
+
+TEST_F(OpenFiles, AMarkInAnotherDirectoryRemovesNoNameThatIsKnown) {
+  Inode* const inode = Make("f");
+  const FidMsg other = files_.MakeDir("/e");
+  files_.MakeHardLink("/e/f", "/d/f");
+  itab_.DecrementRef(itab_.MarkDelete(inode->primaryFid(), other));
+  client_->Close(inode, true);
+  EXPECT_TRUE(files_.Exists("/d/f"));
+}
+
+TEST_F(OpenFiles, ANewModeOutdatesPagesAndAChangeSaysWhetherTheOwnerIsChecked) {
+  const FidMsg file = files_.MakeFile("/d/f", "hello", {.mode = 0444, .uid = 1001});
+  Inode* const inode = Open(file);
+  ThreadIdentity ann(TestUser(1001));
+  ClientFileAttr change;
+  change.mask = ModeBit;
+  change.mode = 0400;
+  ASSERT_EQ(client_->SetAttr(&file, &change, false), 0);
+  EXPECT_EQ(inode->changes().minSeen, 0u);
+
+  change.mask = TruncateBit;
+  EXPECT_EQ(client_->SetAttr(&file, &change, true), EACCES);
+  EXPECT_EQ(client_->SetAttr(&file, &change, false), 0);
 }
 
 TEST_F(OpenFiles, TheUnlinkIsTheMarkersAndHoldsNobodyUp) {

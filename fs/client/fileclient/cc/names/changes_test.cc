@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <cstring>
+#include <functional>
 #include <map>
 #include <random>
 #include <string>
@@ -43,6 +46,18 @@ class Changes : public testing::Test, protected ClientRig {
     return client_->LookupFid(path, nullptr, nullptr, &fid_, follow);
   }
 
+  int List(const char* path) {
+    const FidMsg dir = files_.FidOf(path);
+    listed_.clear();
+    return client_->Readdir(&dir, path, &listed_, false, false, false, true);
+  }
+
+  bool Cached(const char* path) {
+    Fid fid;
+    return client_->fidCache_->GetFidFromCache(path, &fid);
+  }
+  void Purge(const char* prefix) { client_->fidCache_->PurgeFidCacheEntries(1, &prefix); }
+
   int RemoveTree(bool batched, const char* name) {
     return batched ? client_->RmdirsBatched(&root_, name) : client_->Rmdirs(&root_, name);
   }
@@ -50,6 +65,7 @@ class Changes : public testing::Test, protected ClientRig {
   standin::FileTree& files_ = cluster_.files();
   const FidMsg root_ = files_.FidOf("/");
   FidMsg fid_;
+  std::vector<ClientFileAttr> listed_;
 };
 
 TEST_F(Changes, OnlyARequestThatWasSentAgainCanMeetItsOwnFile) {
@@ -109,6 +125,157 @@ TEST_F(Changes, OpensByPath) {
       EXPECT_EQ(Fid(fid_) == file, c.path != std::string("/d/link"));
     }
   }
+}
+
+TEST_F(Changes, AnOpenGetsOverACachedParentThatIsGone) {
+  files_.MakeDir("/d");
+  ASSERT_EQ(Lookup("/d"), 0);
+  files_.Remove("/d");
+  const Fid file = files_.MakeFile("/d/f");
+  int err = 0;
+  Inode* const inode = client_->Open("/d/f", &err, true, nullptr);
+  ASSERT_NE(inode, nullptr) << err;
+  EXPECT_EQ(inode->primaryFid(), file);
+  client_->Close(inode, false);
+  EXPECT_FALSE(Cached("/d"));
+}
+
+TEST_F(Changes, TheClustersOwnPathStaysItsRoot) {
+  ASSERT_EQ(Lookup("/vorl"), 0);
+  int err = 0;
+  Inode* const inode = client_->Open("/vorl/standin", &err, false, nullptr);
+  ASSERT_NE(inode, nullptr) << err;
+  client_->Close(inode, false);
+  ASSERT_EQ(Mkdirs("/vorl/", "standin"), 0);
+  EXPECT_EQ(Fid(fid_), Fid(root_));
+  EXPECT_EQ(files_.List("/vorl"), Names{});
+
+  // Written like this, the path does lead into /vorl.
+  ASSERT_EQ(Mkdirs("/vorl//standin/x"), 0);
+  EXPECT_EQ(Lookup("/x"), ENOENT);
+  ASSERT_EQ(List("/vorl"), 0);
+  ASSERT_EQ(Lookup("/vorl/standin"), 0);
+  EXPECT_EQ(Fid(fid_), Fid(root_));
+}
+
+TEST_F(Changes, AReplyThatAPurgeHasOvertakenCachesNothingBelowIt) {
+  FidMsg dir;
+  ClientFileAttr wanted, got;
+  wanted.filesubType = FSTDevPipe;
+  int err;
+  const struct {
+    const char* what;
+    int procedure;
+    const char* path;
+    std::function<void()> call;
+  } cases[] = {
+      {"walk", PathWalkPlusProc, "/d/f", [&] { Lookup("/d/f"); }},
+      {"listing", ReaddirProc, "/d/f", [&] { List("/d"); }},
+      {"open", PathWalkPlusProc, "/d/f",
+       [&] {
+         client_->fidCache_->CreateFidCacheEntry("/d", dir);
+         client_->Close(client_->Open("/d/f", &err, true, nullptr), false);
+       }},
+      {"create", CreateProc, "/d/n",
+       [&] { client_->Close(client_->Create(&dir, "n", &wanted, "/d/n", &err, &got), false); }},
+      {"device", CreateDevProc, "/d/n",
+       [&] { client_->CreateDevice(&dir, "n", &wanted, "/d/n", &err, &got); }},
+      {"mkdirs", MkdirSUProc, "/d/n", [&] { Mkdirs("/d/n"); }},
+      {"mkdirs in a cached parent", MkdirSUProc, "/d/n", [&] { Lookup("/d"), Mkdirs("/d", "n"); }},
+  };
+  for (const auto& c : cases) {
+    const struct {
+      const char* what;
+      std::function<void()> meanwhile;
+      bool cached;
+    } races[] = {
+        {"its directory purged", [&] { Purge("/vorl/standin/d"); }, false},
+        {"itself dropped", [&] { client_->DeletePathFromCache(c.path); }, false},
+        {"another purged", [&] { Purge("/e"); }, true},
+        {"purged long before the reply",
+         [&] {
+           for (int i = 0; i < 200; ++i) Purge(i == 0 ? "/d" : "/e");
+         },
+         false},
+    };
+    for (const auto& race : races) {
+      files_.MakeFile("/d/f");
+      dir = files_.FidOf("/d");
+      Inject(c.procedure, {.times = 2, .forge = [&](standin::Frame&) { race.meanwhile(); }});
+      c.call();
+      Heal();
+      EXPECT_EQ(Cached(c.path), race.cached) << c.what << ", " << race.what;
+      files_.Remove("/d");
+      Purge("");
+    }
+  }
+}
+
+TEST_F(Changes, NewFilesGetWhatWasAskedFor) {
+  ClientFileAttr wanted, got;
+  wanted.mode = 0640;
+  wanted.mask = ChunkSizeBit;
+  wanted.chunkSize = 1 << 20;
+  int err;
+  uint64_t bytes = 0;
+  Forge<CreateResponse>(CreateProc, [](auto* reply) { reply->set_containernumblocks(3); });
+  client_->Close(client_->Create(&root_, "f", &wanted, nullptr, &err, &got, &bytes), false);
+  EXPECT_EQ(bytes, 24576u);
+  ASSERT_EQ(client_->TraverseAndCreateDirs("/a", "b", nullptr, CompressBit | ChunkSizeBit, 0450,
+                                           &fid_, true, 2 << 20, true),
+            0);
+  ASSERT_EQ(client_->Mkdir(&root_, "c", 0, 0700, &fid_, true, 2 << 20, nullptr), 0);
+  const struct {
+    const char* path;
+    uint32_t mode;
+    uint64_t chunkSize;
+    bool compress;
+  } cases[] = {{"/f", 0640, 1 << 20, false},
+               {"/a", 0750, 2 << 20, true},
+               {"/a/b", 0450, 2 << 20, true},
+               {"/c", 0700, 256 << 20, false}};
+  for (const auto& c : cases) {
+    const AttrMsg attr = files_.Stat(c.path);
+    EXPECT_EQ(attr.mode(), c.mode) << c.path;
+    EXPECT_EQ(attr.chunksize(), c.chunkSize) << c.path;
+    EXPECT_EQ(attr.cancompress(), c.compress) << c.path;
+  }
+
+  EXPECT_EQ(client_->TraverseAndCreateDirs("/x/y", "z", nullptr, 0, 0755, &fid_, false, 0, false),
+            ENOENT);
+  const std::string parent = "/x" + std::string(4088, '/');
+  EXPECT_EQ(Mkdirs(parent.c_str(), "12345"), EINVAL);
+  EXPECT_FALSE(files_.Exists("/x"));
+  EXPECT_EQ(Mkdirs(parent.c_str(), "1234"), 0);
+}
+
+TEST_F(Changes, AFileThatHasBeenUsedIsNobodysOwnCreation) {
+  const std::function<void(AttrMsg*)> changes[] = {
+      [](AttrMsg* attr) { attr->set_size(1); },
+      [](AttrMsg* attr) { attr->mutable_mtime()->set_husec(attr->mtime().husec() + 1); },
+      [](AttrMsg* attr) { attr->mutable_atime()->set_sec(attr->atime().sec() + 1); }};
+  for (const auto& change : changes) {
+    Inject(CreateProc, {.loseReply = true, .hangUp = true});
+    Forge<CreateResponse>(CreateProc, [&](auto* reply) { change(reply->mutable_postchildattr()); });
+    EXPECT_EQ(Create("f"), EEXIST) << &change - changes;
+    files_.Remove("/f");
+  }
+}
+
+TEST_F(Changes, OpeningByNameFollowsNoLink) {
+  files_.MakeFile("/f");
+  files_.MakeSymlink("/link", "/f");
+  int err = 0;
+  EXPECT_EQ(client_->OpenFid(&root_, "link", nullptr, 0, &err), nullptr);
+  EXPECT_EQ(err, EINVAL);
+}
+
+TEST_F(Changes, AMountRenamesNothingThatItCannotLookUp) {
+  client_->isFuseClient_ = true;
+  files_.MakeFile("/f");
+  Inject(PathWalkPlusProc, {.status = EACCES});
+  EXPECT_EQ(client_->Rename(&root_, &root_, "f", "g"), EACCES);
+  EXPECT_TRUE(files_.Exists("/f"));
 }
 
 TEST_F(Changes, EveryWayToOpenFindsTheSameFileAndKeepsItsUnsentBytes) {
@@ -266,6 +433,56 @@ TEST_F(Changes, RemovalFollowsNoLink) {
   }
 }
 
+TEST_F(Changes, RemovalFollowsNoMirrorLinkAndNoLinkThatTookADirectorysPlace) {
+  files_.MakeVolume("/vol", "v");
+  files_.MakeFile("/vol/keep");
+  for (const bool batched : {false, true}) {
+    files_.MakeVolumeLink("/mirror", "v", VolLinkAttrTypeMirror);
+    EXPECT_EQ(RemoveTree(batched, "mirror"), 0);
+
+    files_.MakeDir("/t/d");
+    Forge<ReaddirResponse>(ReaddirProc, [&](auto*) {
+      files_.Remove("/t/d");
+      files_.MakeSymlink("/t/d", "/vol");
+    });
+    EXPECT_EQ(RemoveTree(batched, "t"), 0);
+    EXPECT_EQ(files_.List("/vol"), Names{"keep"});
+  }
+}
+
+TEST_F(Changes, RemovalSendsOnlyPlainNamesAndGoesPageByPage) {
+  for (const bool batched : {false, true}) {
+    files_.MakeFile("/t/f");
+    Forge<ReaddirResponse>(ReaddirProc, [](ReaddirResponse* reply) {
+      for (const std::string& name : Names{"", "../vorl", std::string("f\0g", 3)}) {
+        ReaddirEnt entry = *reply->ent().rbegin();
+        entry.set_name(name);
+        *reply->add_ent() = entry;
+      }
+    });
+    const int before = Calls(UnlinkProc);
+    EXPECT_EQ(RemoveTree(batched, "t"), 0);
+    EXPECT_EQ(Calls(UnlinkProc) - before, 1);
+  }
+
+  // The first page is full of names that stay.
+  for (int i = 0; i < 400; ++i) files_.MakeFile("/t/" + std::to_string(i) + std::string(250, 'n'));
+  Inject(UnlinkProc, {.times = 300, .status = EACCES});
+  const FidMsg top = files_.FidOf("/t");
+  EXPECT_EQ(client_->RmdirsBatched(&top, nullptr), 0);
+  EXPECT_EQ(files_.List("/t").size(), 300u);
+}
+
+TEST_F(Changes, RemovalLooksAStaleDirectoryUpOnceMore) {
+  for (const bool batched : {false, true}) {
+    for (const int times : {2, 1}) {
+      files_.MakeDir("/t");
+      Inject(ReaddirProc, {.times = times, .status = ENOENT});
+      EXPECT_EQ(RemoveTree(batched, "t"), times == 1 ? 0 : ENOENT);
+    }
+  }
+}
+
 TEST_F(Changes, OneRemovalStopsAtAFailureAndTheOtherGoesOn) {
   for (const char* path : {"/t/d/a", "/t/d/b", "/t/d/c"}) files_.MakeFile(path);
   Inject(UnlinkProc, {.times = 2, .status = EACCES});
@@ -334,6 +551,138 @@ TEST_F(Changes, ScansPageByPage) {
   KvstoreLookupResponse found;
   ASSERT_EQ(client_->LookupKV(&kv, &key, &found), 0);
   EXPECT_EQ(found.value(), "9");
+}
+
+TEST_F(Changes, AScanKeepsItsBoundsAndAFullPageIsNoFailure) {
+  const FidMsg kv = files_.MakeKvFile("/kv", UintKey);
+  KvStoreKey first, last;
+  last.set_type(UintKey);
+  for (int i = 0; i < 10; ++i) {
+    last.set_intkey(i);
+    files_.Put("/kv", last, std::to_string(i));
+  }
+  first = last;
+  first.set_intkey(2);
+  last.set_intkey(4);
+  Forge<KvstoreScanResponse>(
+      KvstoreScanProc, [](auto* reply) { reply->set_status(ENOSPC); }, 2);
+  KvList list;
+  EXPECT_EQ(client_->ScanKV(&kv, "kv", &first, &last, 0, false, &list), 0);
+  EXPECT_EQ(list.entries_size(), 3);
+  KvstoreScanResponse page;
+  EXPECT_EQ(client_->ScanKVBatch(&kv, &first, &last, &page), 0);
+  EXPECT_EQ(page.status(), ENOSPC);
+  EXPECT_EQ(page.kvmsg_size(), 3);
+
+  EXPECT_EQ(client_->ScanKVBatch(&kv, &first, nullptr, &page), 0);
+  EXPECT_EQ(page.cookie().intkey(), 6u);
+  EXPECT_EQ(client_->ScanKVBatch(&kv, nullptr, nullptr, &page), EINVAL);
+  EXPECT_EQ(client_->ScanKVBatch(&root_, &first, nullptr, &page), EINVAL);
+  EXPECT_EQ(page.status(), EINVAL);
+}
+
+TEST_F(Changes, VolumeLinksComeAndGo) {
+  files_.MakeVolume("/vol", "v");
+  ASSERT_EQ(client_->createVolLink("v", &root_, "rw", true, false), 0);
+  ASSERT_EQ(client_->createVolLink("v", &root_, "ro", false, true), 0);
+  EXPECT_EQ(files_.Stat("/rw").vollinkattr().type(), VolLinkAttrTypeWritable);
+  EXPECT_EQ(files_.Stat("/ro").vollinkattr().type(), VolLinkAttrTypeMirror);
+  EXPECT_TRUE(files_.Stat("/ro").vollinkattr().hidden());
+  EXPECT_EQ(client_->deleteVolLink(&root_, "ro"), 0);
+  EXPECT_EQ(client_->deleteVolLink(&root_, "vol"), EBUSY);
+  EXPECT_EQ(files_.List("/"), (Names{"rw", "vol", "vorl"}));
+
+  const int lookups = cluster_.rada().Calls(RadaProgramId, rada::ContainerRootLookupProc);
+  ASSERT_EQ(Lookup("/vol"), 0);
+  ASSERT_EQ(client_->UnmountVolume(&root_, "vol", "v", nullptr), 0);
+  ASSERT_EQ(Lookup("/rw"), 0);
+  EXPECT_EQ(cluster_.rada().Calls(RadaProgramId, rada::ContainerRootLookupProc), lookups + 2);
+}
+
+TEST_F(Changes, AMountPathHasItsLimits) {
+  const FidMsg top = files_.MakeVolume("/m", "v");
+  const int volume = cluster_.VolumeIdOf(top.cid());
+  const struct {
+    const char* what;
+    std::string within;
+    int times;
+    size_t length;  // 0: no path
+    int calls;
+  } cases[] = {
+      {"just fits", std::string(4093, '/'), 1, 4095, 2},
+      {"too long", std::string(4094, '/'), 1, 0, 2},
+      {"cut short", std::string("/a\0b", 4), 1, 0, 1},
+      {"1024 mounts", "", 1024, 2, 1025},
+      {"mounted in itself", "", 5000, 0, 1025},
+  };
+  for (const auto& c : cases) {
+    Forge<GetPathForFidResponse>(
+        GetPathForFidProc,
+        [&](GetPathForFidResponse* reply) {
+          reply->set_pathname(c.within);
+          reply->set_volid(volume);
+        },
+        c.times);
+    const int before = Calls(GetPathForFidProc);
+    char* const path = client_->GetMountPath(&top, nullptr);
+    EXPECT_EQ(path ? strlen(path) : 0, c.length) << c.what;
+    EXPECT_EQ(Calls(GetPathForFidProc) - before, c.calls) << c.what;
+    free(path);
+    Heal();
+  }
+  files_.Remove("/m");
+  EXPECT_EQ(client_->GetMountPath(&top, nullptr), nullptr);
+}
+
+TEST_F(Changes, OnlyItsOwnUnfinishedSnapshotIsDeletedAndTakenAgain) {
+  const int cid = files_.MakeVolume("/vol", "v").cid(), volume = cluster_.VolumeIdOf(cid);
+  const struct {
+    const char* what;
+    bool resent;
+    int otherVerifier;
+    int unfinished;  // so many replies
+    int deletion;    // its status
+    int code;
+    int deletions;
+  } cases[] = {
+      {"its own", true, 0, 1, 0, 0, 1},
+      {"of the same instant", false, 0, 1, 0, EEXIST, 0},
+      {"another's", true, 1, 1, 0, EEXIST, 0},
+      {"can't be deleted", true, 0, 1, EPERM, EEXIST, 1},
+      {"never finished", true, 0, 99, ENOENT, EEXIST, 10},
+  };
+  const auto deletions = [&] {
+    return cluster_.rada().Calls(RadaProgramId, rada::SnapshotRemoveProc);
+  };
+  for (const auto& c : cases) {
+    const auto take = [&] {
+      return client_->createSnapshot("v", volume, cid, c.what, false, 0,
+                                     static_cast<const char*>(nullptr));
+    };
+    if (c.resent) {
+      Inject(SnapVolumeV2Proc, {.loseReply = true, .hangUp = true});
+    } else {
+      ASSERT_EQ(take(), 0);
+    }
+    Forge<SnapVolumeResponse>(
+        SnapVolumeV2Proc,
+        [&](SnapVolumeResponse* reply) {
+          rada::SnapshotInfo* const info = reply->mutable_snapshotinfo();
+          info->set_snapshotinprogress(true);
+          info->set_verifier(info->verifier() + c.otherVerifier);
+        },
+        c.unfinished);
+    if (c.deletion) {
+      cluster_.rada().Inject(RadaProgramId, rada::SnapshotRemoveProc,
+                             {.times = 99, .status = c.deletion});
+    }
+    const int before = deletions();
+    EXPECT_EQ(take(), c.code) << c.what;
+    EXPECT_EQ(deletions() - before, c.deletions) << c.what;
+    EXPECT_TRUE(files_.Exists(std::string("/vol/.snapshot/") + c.what));
+    Heal();
+    cluster_.rada().Heal();
+  }
 }
 
 TEST_F(Changes, LinksAndRenames) {
@@ -419,8 +768,7 @@ class Model : public Changes {
       if (!(entry.first + "/").starts_with(path + "/")) return false;
       return taken.emplace(entry.first.substr(path.size()), entry.second).second;
     });
-    const char* const prefix = path.c_str();
-    client_->fidCache_->PurgeFidCacheEntries(1, &prefix);
+    Purge(path.c_str());
     return taken;
   }
 
@@ -473,11 +821,20 @@ class Model : public Changes {
     Take(path);
   }
 
+  void CompareListing(const std::string& dirPath) {
+    ASSERT_EQ(List(dirPath.c_str()), 0);
+    Names names;
+    for (const ClientFileAttr& entry : listed_) names.push_back(entry.name);
+    std::sort(names.begin(), names.end());
+    EXPECT_EQ(names, files_.List(dirPath));
+  }
+
   void Step() {
     const std::string dirPath = AnyDirectory(), name(1, 'a' + Below(3));
     const std::string path = dirPath + "/" + name;
     ASSERT_EQ(Lookup(dirPath.c_str()), 0);
     const FidMsg dir = fid_;
+    if (Below(3) == 0) CompareListing(dirPath);
     if (!tree_.contains(path)) return Make(dir, dirPath, name);
     const std::string toPath = AnyDirectory(), to = toPath + "/c";
     const bool movable = tree_[path] != FTVolLink && !tree_.contains(to) && !to.starts_with(path) &&

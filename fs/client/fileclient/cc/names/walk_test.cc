@@ -2,10 +2,12 @@
 
 #include <cstdlib>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/common/errors.h"
 #include "fs/proto/fileserver.pb.h"
@@ -359,6 +361,38 @@ TEST_F(Paths, WithoutCachesEachLookupWalksAndTheRootOutlastsAFailure) {
     client->rootVolumeName_ = "gone";
   }
   EXPECT_EQ(Calls(PathWalkPlusProc), 2);
+}
+
+TEST_F(Paths, TheRootIsAskedForAgainWhenLocationsExpire) {
+  const uint32_t root = FidOf("/").cid();
+  const auto rootNow = [&] {
+    client_->GetRootFid(&fid_);
+    return fid_.cid();
+  };
+  client_->rootCid_ = 77;
+  clock().Advance(expireCidCacheInSecs * 1000 - 5000);
+  EXPECT_EQ(rootNow(), 77u);
+  clock().Advance(10'000);
+  const std::string name = std::exchange(client_->rootVolumeName_, "gone");
+  EXPECT_EQ(rootNow(), 77u) << "the old one outlasts a failure";
+  client_->rootVolumeName_ = name;
+  EXPECT_EQ(rootNow(), root);
+  EXPECT_EQ(client_->rootCid_, root);
+  client_->rootCid_ = 78;
+  EXPECT_EQ(rootNow(), 78u);
+}
+
+TEST_F(Paths, ServeNoOtherUserInLaterSecondsOrAfterAListing) {
+  files_.MakeDir("/ann", {.mode = 0700, .uid = 1001});
+  files_.MakeFile("/ann/f");
+  ThreadIdentity ann(TestUser(1001));
+  ASSERT_EQ(List("/ann"), 0);
+  clock().Advance(1000);
+  for (const uid_t uid : {1002, 0}) {
+    ThreadIdentity other(TestUser(uid));
+    EXPECT_FALSE(Cached("/ann/f")) << uid;
+  }
+  EXPECT_TRUE(Cached("/ann/f"));
 }
 
 TEST(Attributes, ChangeOnlyWhereTheMessageHasThem) {
