@@ -103,12 +103,15 @@ int Flush::PreparePutRequest(JNIEnv* env, PutRequest* request) {
   for (ApiCommonPut* row : buffer_.rows) row->setEnv(env);
   SortRows(&buffer_.rows);
   RowWriter writer(&payload_, table_.json());
+  int err = 0;
   for (ApiCommonPut* row : buffer_.rows) {
-    if (const int err = writer.Add(row, request->add_compressedrows(), /*thenRelease=*/true)) {
-      return err;
+    if (err == 0) {
+      err = writer.Add(row, request->add_compressedrows(), /*thenRelease=*/true);
+    } else if (!buffer_.isGateway && !row->isCalledBack()) {
+      row->releaseInternalReference();
     }
   }
-  return 0;
+  return err;
 }
 
 // Until the server has taken its rows, or the others are ops of their own.
@@ -243,27 +246,37 @@ std::string Flush::TextOf(int err) const {
                      reply_.has_accessresp() ? &reply_.accessresp() : nullptr);
 }
 
-// A row that isn't the buffer's may be gone as soon as it has been told.
-void CallBack(const std::vector<ApiCommonPut*>& rows, bool isGateway, int err) {
-  std::vector<ApiCommonPut*> owned, forGateway;
-  ApiCommonPut *first = nullptr, *last = nullptr;
-  for (ApiCommonPut* row : rows) {
-    const bool isOwned = row->shouldBeFreedDuringFlush(), isChained = row->isCalledBack();
-    if (isOwned) owned.push_back(row);
-    if (isGateway && (isOwned || !isChained)) forGateway.push_back(row);
-    if (!isChained) continue;
-    last ? last->setNext(row) : void(first = row);
-    last = row;
+// Who is to be told, and who to be freed. A row that isn't the buffer's may be gone as
+// soon as it has been told, or as soon as its put call has the answer.
+class Completion {
+ public:
+  Completion(const std::vector<ApiCommonPut*>& rows, bool isGateway) {
+    owned_.reserve(rows.size());
+    ApiCommonPut* last = nullptr;
+    for (ApiCommonPut* row : rows) {
+      const bool isOwned = row->shouldBeFreedDuringFlush(), isChained = row->isCalledBack();
+      if (isOwned) owned_.push_back(row);
+      if (isGateway && (isOwned || !isChained)) forGateway_.push_back(row);
+      if (!isChained) continue;
+      last ? last->setNext(row) : void(chain_ = row);
+      last = row;
+    }
+    if (last) last->setNext(nullptr);
   }
-  const PutBuffers::InCallback inCallback;
-  if (first) {
-    last->setNext(nullptr);
-    first->callBack(err);
+
+  void CallBack(int err) const {
+    const PutBuffers::InCallback inCallback;
+    if (chain_) chain_->callBack(err);
+    for (ApiCommonPut* row : owned_) row->releaseAsyncBufferedInternalReference();
+    for (ApiCommonPut* row : forGateway_) row->gatewayCallback(err);
+    for (ApiCommonPut* row : owned_) delete row;
   }
-  for (ApiCommonPut* row : owned) row->releaseAsyncBufferedInternalReference();
-  for (ApiCommonPut* row : forGateway) row->gatewayCallback(err);
-  for (ApiCommonPut* row : owned) delete row;
-}
+
+ private:
+  ApiCommonPut* chain_ = nullptr;
+  std::vector<ApiCommonPut*> owned_;
+  std::vector<ApiCommonPut*> forGateway_;
+};
 
 }  // namespace
 
@@ -300,11 +313,12 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
     err = flush.Run(*env);
     schemaIsOld = flush.schemaIsOld();
   }
+  const Completion completion(std::exchange(rows, {}), isGateway);
   owner->NoteAnswer(this, err);
   {
     // Whatever user a callback binds stays inside.
     const ThreadIdentity forCallbacks(user);
-    CallBack(std::exchange(rows, {}), isGateway, err);
+    completion.CallBack(err);
   }
   if (schemaIsOld) table->table().UpdateSchema();
   if (const uint64_t millis = err ? 0 : timer.MillisIfSlow()) {
