@@ -26,12 +26,18 @@ bool IsWellFormed(ApiCommonPut* row, int64_t size) {
               encoded->crow->payloadlength());
 }
 
-// The keys of a feed begin with its name and ':', so they end before its name and ';'.
-void CutToFeed(std::string_view key, DbClntPutBuffer* buffer) {
+// Its name and ':'. Empty if the key is no feed's.
+std::string_view FeedOf(std::string_view key) {
   const size_t colon = key.find(':');
-  if (colon == 0 || colon == std::string_view::npos) return;
-  buffer->feed = key.substr(0, colon + 1);
-  const std::string end = std::string(key.substr(0, colon)) + ';';
+  return key.substr(0, colon == 0 || colon == std::string_view::npos ? 0 : colon + 1);
+}
+
+// The keys of a feed end before its name and ';'.
+void CutToFeed(std::string_view key, DbClntPutBuffer* buffer) {
+  buffer->feed = FeedOf(key);
+  if (buffer->feed.empty()) return;
+  std::string end = buffer->feed;
+  end.back() = ';';
   buffer->startKey = std::max(buffer->startKey, buffer->feed);
   if (IsBeforeEnd(end, buffer->endKey)) buffer->endKey = end;
 }
@@ -133,7 +139,9 @@ const PutBuffers::Buffer* PutBuffers::SearchLocked(const Wanted& wanted, uid_t u
   if (!range) return nullptr;
   for (const Buffer& buffer : *range) {
     if (buffer->creds.uid() != uid) continue;
-    if (!buffer->shouldFlush(wanted.size, wanted.encodedElsewhere)) return &buffer;
+    // Among rows without a feed, a message could be overtaken.
+    const bool ofItsFeed = !table_->table().quibra() || buffer->feed == FeedOf(wanted.key);
+    if (ofItsFeed && !buffer->shouldFlush(wanted.size, wanted.encodedElsewhere)) return &buffer;
     HandOverLocked(buffer);
     break;
   }
