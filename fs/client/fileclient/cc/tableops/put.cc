@@ -95,8 +95,11 @@ int apiCommonPutOrDelete(std::vector<ApiCommonPut*>& rows, Inode* inode, Cluster
                          bool shouldFlush, bool shouldBlock, bool isRowMut) {
   GTRACE(ApiCommon, DEBUG, " -- Enter API PutOrDeleteRPC -- table %s", inode->name());
   PutCall call = {.blocks = shouldBlock};
-  // A callback may close the table before this call is through with it.
-  inode->iTab()->Pin(inode);
+  // A callback may close the table before this call is through with it. Pins take a lock
+  // of the whole client, which a single row that is only buffered does without.
+  const bool pins =
+      shouldFlush || rows.size() > 1 || GTrace::Records(TraceModule::ApiCommon, TraceLevel::DEBUG);
+  if (pins) inode->iTab()->Pin(inode);
   int err = (isRowMut ? PutTogether : PutEach)(rows, inode, shouldFlush ? &call : nullptr);
   if (!call.buffers.empty()) {
     GTRACE(ApiCommon, DEBUG, "PutOrDeleteRPC: Flushing %lld", call.buffers.size());
@@ -104,6 +107,7 @@ int apiCommonPutOrDelete(std::vector<ApiCommonPut*>& rows, Inode* inode, Cluster
     if (err && flushErr) MakeFailureSticky(call, inode);
     if (err == 0) err = flushErr;
   }
+  if (!pins) return err;
   GTRACE(ApiCommon, DEBUG, " -- Exit API PutOrDeleteRPC -- table %s, error = %lld", inode->name(),
          err);
   inode->iTab()->Unpin(inode);
