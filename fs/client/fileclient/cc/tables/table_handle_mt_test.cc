@@ -15,16 +15,6 @@ namespace {
 
 using testing::ElementsAre;
 
-// Sets a setting of the process for a test's time.
-template <class T>
-struct Changed {
-  Changed(Setting<T>& setting, std::type_identity_t<T> value)
-      : setting(setting), before(setting.exchange(value)) {}
-  ~Changed() { setting = before; }
-  Setting<T>& setting;
-  const T before;
-};
-
 // Such as "[,m) [m,)".
 std::string Ranges(const TabletLookupResponse& tablets) {
   std::string text;

@@ -4,10 +4,21 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "testing/cluster/tables/table_service.h"
 
 namespace vorl::fs {
+
+// Sets a setting of the process for a test's time.
+template <class T>
+struct Changed {
+  Changed(Setting<T>& setting, std::type_identity_t<T> value)
+      : setting(setting), before(setting.exchange(value)) {}
+  ~Changed() { setting = before; }
+  Setting<T>& setting;
+  const T before;
+};
 
 // A client, and tables that stay open until the rig ends.
 struct TableRig : ClientRig {

@@ -1,0 +1,792 @@
+// The put path from its entry to the servers, with two threads in the writer pool.
+
+#include <gmock/gmock.h>
+
+#include <condition_variable>
+#include <future>
+#include <map>
+#include <set>
+#include <thread>
+
+#include "fs/client/fileclient/cc/tables/put_encoding.h"
+#include "fs/client/fileclient/cc/tables/put_testing.h"
+
+namespace vorl::fs {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::Each;
+using testing::ElementsAre;
+using testing::Pair;
+using testing::UnorderedElementsAre;
+using Rows = std::vector<ApiCommonPut*>;
+
+constexpr char Sync = ApiCommonPut::SyncPut, Async = ApiCommonPut::AsyncPut,
+               Buffered = ApiCommonPut::BufferedPut;
+// How long a thread is given to go wrong. On a slow machine it just gets away with it.
+constexpr auto AWhile = 50ms;
+
+// Holds up whoever passes, until it is opened.
+class Gate {
+ public:
+  void Pass() {
+    std::unique_lock lock(mtx_);
+    ++arrived_;
+    changed_.notify_all();
+    changed_.wait(lock, [this] { return open_; });
+  }
+  void WaitForArrivals(int count) {
+    std::unique_lock lock(mtx_);
+    changed_.wait(lock, [&] { return arrived_ >= count; });
+  }
+  void Open() {
+    std::lock_guard lock(mtx_);
+    open_ = true;
+    changed_.notify_all();
+  }
+
+ private:
+  std::mutex mtx_;
+  std::condition_variable changed_;
+  int arrived_ = 0;
+  bool open_ = false;
+};
+
+// What callbacks have told.
+class Told {
+ public:
+  using List = std::vector<std::pair<std::string, int>>;
+
+  std::function<void(int)> Of(std::string key) {
+    return [this, key](int err) {
+      std::lock_guard lock(mtx_);
+      list_.emplace_back(key, err);
+      changed_.notify_all();
+    };
+  }
+  List Once(size_t count) {
+    std::unique_lock lock(mtx_);
+    changed_.wait(lock, [&] { return list_.size() >= count; });
+    return list_;
+  }
+  List Now() { return Once(0); }
+
+ private:
+  std::mutex mtx_;
+  std::condition_variable changed_;
+  List list_;
+};
+
+struct TwoWriters {
+  TwoWriters() {
+    const TestInstallRoot root;
+    ClusterClientInitParams params;
+    params.numWriters = 2;
+    EXPECT_EQ(0, StartClientProcess(nullptr, &params, true));
+  }
+};
+
+enum How { Keep, Send, SendAndWait };
+
+// No buffer leaves for its age, however long the client sleeps.
+struct PutRig : TwoWriters, TableRig {
+  explicit PutRig(const standin::TableOptions& options = {.families = {{"f"}}})
+      : table_(MakeTable("/t", options)), fid_(FidOf(table_)) {}
+  ~PutRig() {
+    table_->DrainPutBuffers();
+    EXPECT_EQ(0, TestRow::alive);
+  }
+
+  // Deletes the rows that weren't taken.
+  int Put(Rows rows, How how = Keep, bool isRowMut = false) {
+    const int err = apiCommonPutOrDelete(rows, table_, client_.get(), how != Keep,
+                                         how == SendAndWait, isRowMut);
+    for (ApiCommonPut* row : rows) delete row;
+    return err;
+  }
+  int Put(const std::string& key, How how = Keep, RowOptions options = {}) {
+    return Put(Rows{new TestRow(key, std::move(options))}, how);
+  }
+  TestRow* Telling(const std::string& key, char type = Async) {
+    return new TestRow(key, {.type = type, .done = told_.Of(key)});
+  }
+  int Flush() { return apiCommonFlushPuts(client_.get(), table_); }
+  PutBuffers& puts() { return table_->table().puts(); }
+  std::vector<std::string> Stored() { return servers_.Keys(fid_); }
+  void Refuse(const std::string& key, int status = EACCES) {
+    servers_.Inject(fid_, {.status = status, .matches = [key](auto k) { return k == key; }});
+  }
+
+  const Changed<int> never_{PUT_BUFFER_PERIODIC_FLUSH_INTERVAL, 1'000'000};
+  Told told_;
+  Inode* const table_;
+  const FidMsg fid_;
+};
+
+const standin::TableOptions TwoTablets = {.families = {{"f"}}, .splitKeys = {"m"}};
+
+standin::TableOptions Stream() {
+  standin::TableOptions options = {.families = {{"f"}}};
+  options.attr.set_isquibratable(true);
+  return options;
+}
+
+TEST(Flush, RowsLeaveByKeyAndThenByArrival) {
+  PutRig rig;
+  const PutRecorder recorder(&rig);
+  for (const char* key : {"b", "a", "ab", "a", "\x80", "12345678b", "12345678a", "12345678"}) {
+    ASSERT_EQ(0, rig.Put(key, Keep, {.uuid = std::to_string(TestRow::alive)}));
+  }
+  EXPECT_EQ("", recorder.Keys());
+  ASSERT_EQ(0, rig.Flush());
+  ASSERT_EQ("12345678,12345678a,12345678b,a,a,ab,b,\x80", recorder.Keys());
+  const PutRequest request = recorder.puts()[0].request;
+  EXPECT_EQ("1", request.compressedrows(3).uuids(0));
+  EXPECT_EQ("3", request.compressedrows(4).uuids(0));
+  EXPECT_TRUE(request.has_isreplop() && !request.isreplop());
+  EXPECT_EQ(rig.table_->table().schemaVersion(), request.schemaversion());
+}
+
+TEST(Flush, ManyRowsOfOneKeyKeepTheirOrder) {
+  PutRig rig;
+  const PutRecorder recorder(&rig);
+  for (int i = 0; i < 100; ++i) rig.Put("k", Keep, {.uuid = std::to_string(i)});
+  rig.Flush();
+  const PutRequest request = recorder.puts().at(0).request;
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(std::to_string(i), request.compressedrows(i).uuids(0));
+}
+
+TEST(Flush, WhatRepliesLeadTo) {
+  struct Reply {
+    std::vector<int> rows;
+    int status = 0;
+    bool moves = false;  // the tablet
+  };
+  struct Case {
+    const char* what;
+    std::vector<Reply> replies;  // all later ones take all rows
+    std::string resent;
+    std::vector<uint64_t> sleeps;
+    int lookups;
+    int result;
+  };
+  const auto again = [](int times) {
+    std::string text;
+    while (times-- > 0) text += " a,b,c,d,e";
+    return text;
+  };
+  // The request loop asks twice before it believes a 116.
+  const Reply busy = {{11, 11, 11, 11, 11}}, outside = {{34, 34, 34, 34, 34}}, stale = {{}, ESTALE},
+              moved = {{}, ESTALE, true};
+  const Case cases[] = {
+      {"all taken", {}, "", {}, 0, 0},
+      {"two runs", {{{0, 11, 11, 0, 34}}}, " b,c e", {}, 1, 0},
+      {"a run goes where its first row does", {{{0, 0, 0, 34, 11}}}, " d,e", {}, 1, 0},
+      {"a run of a run", {{{0, 11, 11, 11, 0}}, {{0, 34, 0}}}, " b,c,d c", {}, 1, 0},
+      {"none taken, the first outside", {{{34, 11, 11, 11, 11}}}, again(1), {}, 1, 0},
+      {"none taken, again and again", {3, {{11, 34, 11, 11, 11}}}, again(3), {100, 200}, 0, 0},
+      {"busy",
+       {11, busy},
+       again(11),
+       {100, 200, 300, 400, 500, 600, 700, 800, 900, 1000, 1000},
+       0,
+       0},
+      {"each op backs off anew",
+       {busy, busy, {{0, 0, 0, 0, 11}}, {{11}}},
+       again(2) + " e e",
+       {100, 200, 100},
+       0,
+       0},
+      {"outside, again and again", {3, outside}, again(3), {100, 200}, 3, 0},
+      {"moved", {stale, moved}, again(2), {}, 1, 0},
+      {"moved twice", {stale, moved, stale, moved}, again(4), {100}, 2, 0},
+      {"stale, but not moved", {stale, stale}, again(1), {}, 1, ESTALE},
+      {"too few statuses", {{{0, 0}}}, "", {}, 0, -EINVAL},
+      {"too many statuses", {{{0, 0, 0, 0, 0, 0}}}, "", {}, 0, -EINVAL},
+      {"refused in a later op", {{{0, 11, 0, 11, 0}}, {{13}}}, " b", {}, 0, EACCES},
+      {"an invalid row", {{{11, 22, 0, 0, 13}}}, "", {}, 0, EINVAL},
+      {"an unknown status", {{{0, 0, 0, 0, 2}}}, "", {}, 0, EINVAL},
+      {"being loaded", {{{}, EOPNOTSUPP}}, "", {}, 0, EOPNOTSUPP},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    PutRig rig;
+    const PutRecorder recorder(&rig, [&](size_t number, PutResponse* reply) {
+      if (number >= c.replies.size()) return;
+      const Reply& script = c.replies[number];
+      if (script.moves) rig.servers_.Move(rig.fid_, "a");
+      reply->set_status(script.status);
+      reply->mutable_rowstatus()->Assign(script.rows.begin(), script.rows.end());
+    });
+    Rows rows;
+    for (const char* key : {"e", "d", "c", "b", "a"}) rows.push_back(rig.Telling(key));
+    EXPECT_EQ(c.result, rig.Put(rows, SendAndWait));
+    EXPECT_EQ("a,b,c,d,e" + c.resent, recorder.Keys());
+    EXPECT_EQ(c.sleeps, rig.clock().TakeSleeps());
+    EXPECT_EQ(1 + c.lookups, rig.TableCalls(TabletLookupProc));
+    EXPECT_THAT(rig.told_.Now(), AllOf(testing::SizeIs(5), Each(Pair(testing::_, c.result))));
+    EXPECT_EQ(0, rig.Flush());
+  }
+}
+
+TEST(Flush, RowsFollowTheirTablets) {
+  const std::pair<const char*, void (*)(PutRig&)> events[] = {
+      {"splits",
+       [](PutRig& rig) {
+         for (const char* key : {"b", "c", "y"}) rig.servers_.Split(rig.fid_, key);
+       }},
+      {"a merge", [](PutRig& rig) { rig.servers_.Merge(rig.fid_, "a"); }},
+      {"a move", [](PutRig& rig) { rig.servers_.Move(rig.fid_, "x"); }},
+      {"a death", [](PutRig& rig) { rig.cluster_.KillServer(1); }},
+      {"lost replies",
+       [](PutRig& rig) { rig.InjectIntoTables(PutProc, {.loseReply = true, .hangUp = true}); }},
+  };
+  const std::vector<std::string> keys = {"a", "b", "c", "x", "y", "z"};
+  for (const auto& [what, happen] : events) {
+    SCOPED_TRACE(what);
+    PutRig rig(TwoTablets);
+    for (const std::string& key : keys) rig.Put(key, Keep, {.value = std::string(5000, key[0])});
+    happen(rig);
+    EXPECT_EQ(0, rig.Flush());
+    for (const std::string& key : keys) {
+      EXPECT_TRUE(std::string(5000, key[0]) == rig.servers_.GetCell(rig.fid_, key, "f", "q"));
+    }
+  }
+}
+
+TEST(Flush, AFailedLookupFailsTheRows) {
+  PutRig rig;
+  rig.Put(Rows{rig.Telling("a"), rig.Telling("z")});
+  rig.servers_.Split(rig.fid_, "m");
+  rig.InjectIntoTables(TabletLookupProc, {.status = EPERM});
+  rig.Flush();
+  EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("a", EPERM), Pair("z", EPERM)));
+}
+
+TEST(Flush, TheTableLearnsFromReplies) {
+  PutRig rig;
+  const PutRecorder recorder(&rig, [](size_t number, PutResponse* reply) {
+    reply->set_putts(number == 0 ? 500 : 400);
+    reply->set_schemaversionold(number == 1);
+  });
+  ASSERT_EQ(0, rig.Connect()->CreateColumnFamily(&rig.fid_, "g", {}));
+  rig.Put("a", SendAndWait);
+  EXPECT_FALSE(rig.table_->table().schema()->FindFamily("g"));
+  rig.Put("a", SendAndWait);
+  EXPECT_TRUE(rig.table_->table().schema()->FindFamily("g"));
+  EXPECT_EQ(500u, apiCommonGetLastUpdateTime(rig.table_));
+}
+
+TEST(StickyError, IsForRowsThatNobodyElseHearsOf) {
+  struct Case {
+    const char* what;
+    char type;
+    How how;
+    int putResult;
+    bool sticks;
+  };
+  const Case cases[] = {
+      {"waited for", Sync, SendAndWait, EACCES, false},
+      {"sent", Sync, Send, 0, true},
+      {"kept", Sync, Keep, 0, true},
+      {"a delete", ApiCommonPut::SyncDeleteRow, Keep, 0, true},
+      {"asynchronous", Async, Keep, 0, false},
+      {"buffered", Buffered, Send, 0, false},
+  };
+  PutRig rig;
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    rig.Refuse("bad");
+    EXPECT_EQ(c.putResult, rig.Put("bad", c.how, {.type = c.type}));
+    rig.puts().FlushRange("bad");
+    EXPECT_EQ(c.sticks ? EIO : 0, rig.Put("good", SendAndWait));
+    EXPECT_EQ(0, rig.Put("good", SendAndWait));
+  }
+
+  // To block means nothing without a flush.
+  rig.Refuse("bad");
+  Rows rows = {new TestRow("bad")};
+  EXPECT_EQ(0, apiCommonPutOrDelete(rows, rig.table_, rig.client_.get(), false, true, false));
+  EXPECT_EQ(EACCES, rig.Flush());
+
+  // One who waits doesn't speak for his neighbour.
+  rig.Refuse("bad");
+  rig.Put("neighbour");
+  EXPECT_EQ(EACCES, rig.Put("bad", SendAndWait));
+  EXPECT_EQ(EIO, rig.Put(Rows{new TestRow("k")}, Keep, /*isRowMut=*/true));
+  EXPECT_EQ(0, rig.Flush());
+}
+
+TEST(StickyError, StaysUntilSomebodyCanBeTold) {
+  PutRig rig(TwoTablets);
+  rig.Refuse("a");
+  rig.Put("a");
+  rig.Put("z");
+  rig.puts().FlushRange("a");
+  rig.table_->DrainPutBuffers();
+  EXPECT_THAT(rig.Stored(), ElementsAre("z"));
+
+  TableReplicaListResponse indexes;
+  EXPECT_EQ(0, rig.client_->ListTableReplicas(&rig.fid_, false, false, true, true, 0, &indexes));
+  EXPECT_EQ(0, rig.client_->CreateColumnFamily(&rig.fid_, "g", {}));
+  EXPECT_EQ(EIO, rig.Put("b"));
+  EXPECT_EQ(0, rig.Put("b"));
+}
+
+TEST(StickyError, AFlushThatFindsItSendsNothing) {
+  PutRig rig(TwoTablets);
+  rig.Refuse("a");
+  rig.Put("a");
+  rig.Put("z");
+  rig.puts().FlushRange("a");
+  EXPECT_EQ(EIO, rig.Flush());
+  EXPECT_THAT(rig.Stored(), ElementsAre());
+  EXPECT_EQ(0, rig.Flush());
+  EXPECT_THAT(rig.Stored(), ElementsAre("z"));
+}
+
+TEST(StickyError, ComesOfAWaitedFailureIfTheCallHasAnotherToTell) {
+  for (const char type : {Sync, Async}) {
+    PutRig rig;
+    rig.Refuse("a");
+    EXPECT_EQ(E2BIG, rig.Put(Rows{new TestRow("a", {.type = type}),
+                                  new TestRow("b", {.claimedSize = MaxRowSize + 1})},
+                             SendAndWait));
+    EXPECT_EQ(type == Sync ? EIO : 0, rig.Flush());
+  }
+}
+
+TEST(Close, SendsAndTells) {
+  PutRig rig(TwoTablets);
+  rig.Refuse("a");
+  rig.Put("a");
+  rig.Put("z");
+  int err;
+  EXPECT_EQ(EACCES, rig.client_->Close(rig.client_->OpenTable("/t", nullptr, &err), true));
+  EXPECT_THAT(rig.Stored(), ElementsAre("z"));
+}
+
+TEST(Close, AClientsEndSendsAllRowsAndThoseOfTheirCallbacks) {
+  PutRig rig(TwoTablets);
+  auto client = rig.Connect();
+  int err;
+  Inode* const table = client->OpenTable("/t", nullptr, &err);
+  const auto put = [table, raw = client.get()](const char* key, std::function<void(int)> done) {
+    Rows rows = {new TestRow(key, {.type = Async, .done = done})};
+    EXPECT_EQ(0, apiCommonPutOrDelete(rows, table, raw, false, false, false));
+  };
+  put("a", [&](int) { put("b", nullptr); });
+  put("z", nullptr);
+  client->Close(table, /*flush=*/false);
+  // Nothing but its buffers keeps the inode for this table now.
+  client->itab_->Invalidate(rig.fid_, /*force=*/true);
+  ClusterClient::PutClient(client.release());
+  EXPECT_THAT(rig.Stored(), ElementsAre("a", "b", "z"));
+}
+
+TEST(Triggers, Age) {
+  PutRig rig(TwoTablets);
+  const Changed<int> interval(PUT_BUFFER_PERIODIC_FLUSH_INTERVAL, 3);
+  const auto client = rig.Connect();
+  int err;
+  Inode* const table = client->OpenTableWithFid(&rig.fid_, nullptr, &err);
+  const auto put = [&](const char* key) {
+    Rows rows = {rig.Telling(key)};
+    EXPECT_EQ(0, apiCommonPutOrDelete(rows, table, client.get(), false, false, false));
+  };
+  put("a");
+  rig.clock().Advance(1000);
+  put("z");
+  rig.clock().SetWallMillis(1'600'000'000'000);
+  rig.clock().Advance(2000);
+  rig.told_.Once(1);
+  std::this_thread::sleep_for(AWhile);
+  EXPECT_THAT(rig.Stored(), ElementsAre("a"));
+  while (rig.told_.Now().size() < 2) {
+    rig.clock().Advance(1000);
+    std::this_thread::sleep_for(1ms);
+  }
+  client->Close(table, true);
+}
+
+TEST(Triggers, Size) {
+  const std::pair<std::vector<int64_t>, std::vector<std::string>> cases[] = {
+      {{130'972, 100}, {"ab"}},
+      {{131'000, 100}, {"a", "b"}},
+      {{100, 200'000, 100}, {"ab", "c"}},
+      {{200'000, 200'000}, {"a", "b"}},
+      {{MaxRowSize}, {"a"}},
+  };
+  for (const auto& [sizes, expected] : cases) {
+    PutRig rig;
+    const PutRecorder recorder(&rig);
+    char key = 'a';
+    for (const int64_t size : sizes) EXPECT_EQ(0, rig.Put({key++}, Keep, {.claimedSize = size}));
+    rig.Flush();
+    std::vector<std::string> requests;
+    for (const PutRecorder::Put& put : recorder.puts()) {
+      requests.emplace_back();
+      for (const std::string& sent : put.Keys()) requests.back() += sent;
+    }
+    EXPECT_THAT(requests, testing::UnorderedElementsAreArray(expected));
+  }
+}
+
+TEST(Triggers, TooMuchInLiveBuffersSendsTheLargest) {
+  PutRig rig({.families = {{"f"}}, .splitKeys = {"b", "c", "d"}});
+  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 100'000);
+  rig.Put("a", Keep, {.claimedSize = 30'000});
+  rig.Put("b", Keep, {.type = Async, .claimedSize = 50'000, .done = rig.told_.Of("b")});
+  rig.Put("c", Keep, {.claimedSize = 30'000});
+  rig.Put("d");
+  rig.told_.Once(1);
+  EXPECT_THAT(rig.Stored(), ElementsAre("b"));
+}
+
+TEST(Triggers, WritersWaitForAStalledServer) {
+  PutRig rig;
+  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
+  std::atomic<int> taken = 0;
+  std::thread writer([&] {
+    while (taken < 20 && rig.Put("k", Keep, {.claimedSize = 100'000}) == 0) ++taken;
+  });
+  while (taken < 5) std::this_thread::yield();
+  std::this_thread::sleep_for(AWhile);
+  EXPECT_EQ(5, taken);
+  server.Open();
+  writer.join();
+  EXPECT_EQ(0, rig.Flush());
+  EXPECT_EQ(20u, recorder.puts().size());
+}
+
+TEST(Triggers, AKeysFlushIsForAllUsersOfItsRangeAndNoOther) {
+  PutRig rig(TwoTablets);
+  Gate callback;
+  rig.Put("x", Send, {.type = Async, .done = [&](int) { callback.Pass(); }});
+  callback.WaitForArrivals(1);
+  rig.Put("y");
+  rig.Put("a");
+  {
+    const ThreadIdentity other(TestUser(1234));
+    rig.Put("b");
+  }
+  rig.puts().FlushRange("c");
+  EXPECT_THAT(rig.Stored(), ElementsAre("a", "b", "x"));
+
+  auto flush = std::async([&] { rig.puts().FlushRange("z"); });
+  EXPECT_EQ(std::future_status::timeout, flush.wait_for(AWhile));
+  callback.Open();
+}
+
+TEST(Triggers, AKeysFlushFindsRowsFromBeforeASplitOrMerge) {
+  for (const bool merges : {true, false}) {
+    PutRig rig(TwoTablets);
+    rig.Put("z");
+    merges ? rig.servers_.Merge(rig.fid_, "a") : rig.servers_.Split(rig.fid_, "x");
+    TabletRef tablet;
+    rig.table_->table().tablets().GetTabletEntry("z", &tablet);
+    rig.table_->table().tablets().InvalidateTabletEntry(*tablet);
+    // His buffer has the new range.
+    const ThreadIdentity other(TestUser(1234));
+    rig.Put(merges ? "a" : "y");
+    rig.puts().FlushRange("z");
+    EXPECT_THAT(rig.Stored(), UnorderedElementsAre(merges ? "a" : "y", "z"));
+  }
+}
+
+TEST(Triggers, AFlushWaitsForNoLaterBuffer) {
+  PutRig rig;
+  Gate gates[2];
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) { gates[number].Pass(); });
+  rig.Put("early");
+  auto flush = std::async([&] { return rig.Flush(); });
+  gates[0].WaitForArrivals(1);
+  rig.Put("late", Send);
+  gates[1].WaitForArrivals(1);
+  gates[0].Open();
+  EXPECT_EQ(0, flush.get());
+  gates[1].Open();
+  rig.Flush();
+}
+
+TEST(Rows, ThoseNotTakenStayTheCallers) {
+  struct Case {
+    const char* what;
+    RowOptions second;
+    bool isRowMut;
+    int result;
+    const char* taken;
+  };
+  const Case cases[] = {
+      {"all", {}, false, 0, "+++"},
+      {"an empty one", {.cells = 0}, false, 0, "+-+"},
+      {"a delete", {.type = ApiCommonPut::SyncDeleteRow}, false, 0, "+++"},
+      {"too large", {.claimedSize = MaxRowSize + 1}, false, E2BIG, "+--"},
+      {"beyond 32 bits", {.claimedSize = (int64_t{1} << 32) + 50}, false, E2BIG, "+--"},
+      {"below nothing", {.claimedSize = -1}, false, EINVAL, "+--"},
+      {"a mutation", {.cells = 0}, true, 0, "+-+"},
+      {"the largest mutation", {.claimedSize = MaxRowSize - 200}, true, 0, "+++"},
+      {"a larger one", {.claimedSize = MaxRowSize - 199}, true, E2BIG, "---"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    PutRig rig;
+    const PutRecorder recorder(&rig);
+    Rows rows = {new TestRow("k", {.claimedSize = 100}), new TestRow("k", c.second),
+                 new TestRow("k", {.claimedSize = 100})};
+    EXPECT_EQ(c.result,
+              apiCommonPutOrDelete(rows, rig.table_, rig.client_.get(), true, true, c.isRowMut));
+    std::string taken;
+    for (ApiCommonPut* row : rows) taken += row ? '-' : '+';
+    EXPECT_EQ(c.taken, taken);
+    const std::string sent = recorder.Keys();
+    EXPECT_EQ(std::ranges::count(taken, '+'), std::ranges::count(sent, 'k'));
+    EXPECT_LE(recorder.puts().size(), 1u);
+    EXPECT_EQ(0, TestRow::references);
+    for (ApiCommonPut* row : rows) delete row;
+  }
+}
+
+TEST(Rows, WithoutATabletNoneIsTaken) {
+  PutRig rig;
+  rig.InjectIntoTables(TabletLookupProc, {.times = 2, .status = EPERM});
+  EXPECT_EQ(EPERM, rig.Put(Rows{rig.Telling("k")}, SendAndWait));
+  EXPECT_EQ(ENOMEM, rig.Put(Rows{rig.Telling("k")}, SendAndWait, /*isRowMut=*/true));
+  EXPECT_THAT(rig.told_.Now(), ElementsAre());
+  EXPECT_EQ(0, TestRow::references);
+}
+
+TEST(Rows, OneWithoutBytesIsRefused) {
+  PutRig rig;
+  EXPECT_EQ(EINVAL, rig.Put("", Keep, {.type = ApiCommonPut::SyncDeleteRow}));
+}
+
+TEST(Rows, EachSaysWhoFreesIt) {
+  PutRig rig;
+  TestRow mine("a", {.freedByFlush = false});
+  ASSERT_EQ(0, rig.Put(Rows{&mine}, SendAndWait));
+  EXPECT_EQ(1, TestRow::alive);
+
+  // This one is gone before its neighbours are through.
+  TestRow* brief = nullptr;
+  brief = new TestRow("b", {.type = Async, .freedByFlush = false, .done = [&](int) {
+                              brief->releaseInternalReference();
+                              delete brief;
+                            }});
+  ASSERT_EQ(0, rig.Put(Rows{brief, &mine, new TestRow("c"), rig.Telling("d", Buffered)}));
+  EXPECT_EQ(4, TestRow::references);
+  rig.Flush();
+  EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("d", 0)));
+  EXPECT_EQ(1, TestRow::alive);
+  EXPECT_EQ(0, TestRow::references);
+}
+
+TEST(Rows, OneThatCannotBeEncodedFailsItsBuffer) {
+  PutRig rig;
+  EXPECT_EQ(EDOM, rig.Put(Rows{new TestRow("a"), new TestRow("b", {.encodeError = EDOM}),
+                               new TestRow("c"), rig.Telling("d")},
+                          SendAndWait));
+  EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("d", EDOM)));
+  EXPECT_EQ(0, rig.TableCalls(PutProc));
+  EXPECT_EQ(0, TestRow::references);
+}
+
+TEST(PreEncodedRows, ShareNoBufferWithOthers) {
+  PutRig rig;
+  const PutRecorder recorder(&rig, [](size_t, PutResponse* reply) { reply->set_status(EPERM); });
+  const auto put = [&](const char* key) {
+    auto lock = rig.puts().LockForPuts();
+    return rig.puts().PutRow(rig.Telling(key, Sync)->PreEncoded(1), 1, nullptr, &lock);
+  };
+  EXPECT_EQ(0, put("a"));
+  EXPECT_EQ(0, put("b"));
+  EXPECT_EQ(0, rig.Put("c"));
+  // Their failure is told, so that of "c" is the first to stick.
+  EXPECT_THAT(rig.told_.Once(2), ElementsAre(Pair("a", EPERM), Pair("b", EPERM)));
+  EXPECT_EQ(EPERM, rig.Flush());
+  ASSERT_EQ("a,b c", recorder.Keys());
+  EXPECT_TRUE(recorder.puts()[0].request.isreplop());
+  EXPECT_FALSE(recorder.puts()[1].request.isreplop());
+}
+
+TEST(PreEncodedRows, MustAddUp) {
+  PutRig rig;
+  for (const uint32_t length : {2, 4}) {
+    TestRow row("abc");
+    row.PreEncoded(1)->crow_.set_payloadlength(length);
+    EXPECT_EQ(EINVAL, rig.puts().PutRow(&row, length, nullptr));
+  }
+}
+
+TEST(PreEncodedRows, AreFlushedByStream) {
+  PutRig rig(TwoTablets);
+  rig.puts().PutRow(rig.Telling("a", Sync)->PreEncoded(1), 1, nullptr);
+  rig.puts().PutRow(rig.Telling("y", Sync)->PreEncoded(2), 1, nullptr);
+  rig.puts().PutRow(rig.Telling("z", Sync)->PreEncoded(3), 1, nullptr);
+  rig.servers_.Split(rig.fid_, "z");
+  EXPECT_EQ(0, rig.puts().FlushPutBuffers(3));
+  EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("y", 0), Pair("z", 0)));
+  rig.Refuse("a");
+  EXPECT_EQ(EACCES, rig.puts().FlushPutBuffers(1));
+  EXPECT_EQ(0, rig.Flush());
+}
+
+TEST(Users, EachRowLeavesWithItsCallersIdentity) {
+  PutRig rig;
+  const PutRecorder recorder(&rig);
+  auto regrouped = std::make_shared<currentUserInfo>(*TestUser(1001));
+  regrouped->groupIDList = {77};
+  const std::pair<const char*, std::shared_ptr<const currentUserInfo>> rows[] = {
+      {"a", TestUser(1001)}, {"b", TestUser(1002)}, {"c", TestUser(1001)}, {"d", regrouped}};
+  for (const auto& [key, user] : rows) {
+    const ThreadIdentity as(user);
+    rig.Put(key);
+  }
+  rig.Flush();
+  std::multiset<std::string> seen;
+  for (const PutRecorder::Put& put : recorder.puts()) {
+    const CredentialsMsg& creds = put.request.creds();
+    std::string text = std::to_string(creds.uid()) + "/" + std::to_string(creds.gids(0)) + " ";
+    for (const std::string& key : put.Keys()) text += key;
+    seen.insert(text);
+  }
+  EXPECT_THAT(seen, ElementsAre("1001/1001 ac", "1001/77 d", "1002/1002 b"));
+}
+
+TEST(Users, AFlushLooksUpInItsOwnersName) {
+  PutRig rig;
+  {
+    const ThreadIdentity as(TestUser(1001));
+    rig.Put("a");
+  }
+  rig.servers_.Move(rig.fid_, "a");
+  EXPECT_EQ(0, rig.Flush());
+  const auto lookups = rig.TableRequests<TabletLookupRequest>(TabletLookupProc);
+  ASSERT_EQ(2u, lookups.size());
+  EXPECT_EQ(1001u, lookups[1].creds().uid());
+}
+
+TEST(Callbacks, MayPutFlushAndClose) {
+  for (const standin::TableOptions& options : {TwoTablets, Stream()}) {
+    PutRig rig(options);
+    // Each row fills a buffer, and each wait meets the limit.
+    const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 1);
+    for (int i = 0; i < 8; ++i) {
+      int err;
+      Inode* const table = rig.client_->OpenTable("/t", nullptr, &err);
+      const std::string key = "f:" + std::to_string(i);
+      const auto done = [&rig, table, key](int) {
+        // As soon as its put has returned, a row that the caller keeps is his to free.
+        const auto own = std::make_unique<TestRow>(key + "+", RowOptions{.freedByFlush = false});
+        EXPECT_EQ(0, rig.Put(Rows{own.get()}, SendAndWait));
+      };
+      rig.Put(key, Send, {.type = Async, .done = [&rig, table, key, done](int result) {
+                            done(result);
+                            rig.puts().FlushRange(key);
+                            EXPECT_EQ(0, rig.Flush());
+                            rig.told_.Of(key)(rig.client_->Close(table, true));
+                          }});
+    }
+    EXPECT_THAT(rig.told_.Once(8), Each(Pair(testing::_, 0)));
+    EXPECT_EQ(16u, rig.Stored().size());
+  }
+}
+
+TEST(Callbacks, MayCloseTheLastHandleWhileItsPutWaits) {
+  PutRig rig;
+  const auto client = rig.Connect();
+  int err;
+  Inode* const table = client->OpenTable("/t", nullptr, &err);
+  Rows rows = {new TestRow("k", {.type = Async, .done = [&](int) {
+                                   client->itab_->Invalidate(rig.fid_, /*force=*/true);
+                                   client->Close(table, true);
+                                 }})};
+  EXPECT_EQ(0, apiCommonPutOrDelete(rows, table, client.get(), true, true, false));
+}
+
+TEST(Feeds, OneBufferAtATimeButFeedsSideBySide) {
+  PutRig rig(Stream());
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse* reply) {
+    if (number > 0) return;
+    server.Pass();
+    reply->set_status(EPERM);
+  });
+  rig.Put(Rows{rig.Telling("a:1"), rig.Telling("b:1")});
+  rig.Put(Rows{rig.Telling("a:2")}, Send);
+  server.WaitForArrivals(1);
+  rig.Put(Rows{rig.Telling("a:3")}, Send);
+  EXPECT_EQ(0, rig.Put(Rows{rig.Telling("b:2")}, SendAndWait));
+  EXPECT_EQ("a:1,a:2 b:1,b:2", recorder.Keys());
+  server.Open();
+  rig.Flush();
+  EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("b:1", 0), Pair("b:2", 0), Pair("a:1", EPERM),
+                                           Pair("a:2", EPERM), Pair("a:3", 0)));
+}
+
+TEST(Feeds, AYoungerBufferTakesTheOlderOnesAlong) {
+  PutRig rig(Stream());
+  const PutRecorder recorder(&rig);
+  rig.Put("a:1");
+  const ThreadIdentity other(TestUser(1234));
+  EXPECT_EQ(0, rig.Put("a:2", SendAndWait));
+  EXPECT_EQ("a:1 a:2", recorder.Keys());
+}
+
+TEST(Feeds, AMessageJoinsNoRowsWithoutAFeed) {
+  PutRig rig(Stream());
+  const PutRecorder recorder(&rig);
+  for (const char* key : {":0", "meta", "a:1"}) rig.Put(key);
+  rig.Flush();
+  EXPECT_THAT(recorder.Keys(), testing::AnyOf(":0,meta a:1", "a:1 :0,meta"));
+}
+
+TEST(Feeds, TwoWritersKeepTheirOrderAcrossSplits) {
+  constexpr int Messages = 300;
+  for (const uid_t secondUser : {1001, 1002}) {
+    PutRig rig(Stream());
+    const Changed<int> small(TARGET_PUTBUFFER_SIZE, 100);
+    const auto write = [&](uid_t uid, char name) {
+      const ThreadIdentity as(TestUser(uid));
+      for (int i = 1000; i < 1000 + Messages; ++i) {
+        const std::string key = "feed:" + std::to_string(i) + name;
+        if (name == 'a' && i % 100 == 50) rig.servers_.Split(rig.fid_, key);
+        EXPECT_EQ(0, rig.Put(Rows{rig.Telling(key)}, i % 37 ? Keep : SendAndWait));
+      }
+    };
+    std::thread second(write, secondUser, 'b');
+    write(1001, 'a');
+    second.join();
+    EXPECT_EQ(0, rig.Flush());
+
+    std::map<char, std::string> last;
+    for (const auto& [key, err] : rig.told_.Now()) {
+      EXPECT_EQ(0, err);
+      ASSERT_LT(std::exchange(last[key.back()], key), key);
+    }
+    EXPECT_EQ(2u * Messages, rig.told_.Now().size());
+    EXPECT_EQ(2u * Messages, rig.Stored().size());
+  }
+}
+
+TEST(CreateTable, NeedsADirectoryAndAName) {
+  PutRig rig;
+  const auto create = [&](const char* path) {
+    FidMsg fid;
+    return apiCommonCreateTable(rig.client_.get(), path, &fid, nullptr, 0755, nullptr, nullptr,
+                                nullptr, 0, -1);
+  };
+  rig.cluster_.files().MakeFile("/dir/file", "");
+  EXPECT_EQ(0, create("/dir/new"));
+  EXPECT_EQ(EEXIST, create("/dir/new"));
+  EXPECT_EQ(ENOENT, create("/none/new"));
+  EXPECT_EQ(EINVAL, create("/dir/file/new"));
+  EXPECT_EQ(EINVAL, create("/dir/"));
+  EXPECT_EQ(EINVAL, create("new"));
+}
+
+}  // namespace
+}  // namespace vorl::fs
