@@ -18,10 +18,10 @@ namespace vorl::fs {
 class ClusterClient;
 class Inode;
 class PageSink;
-class ParsedRow;
 class RowColEncoder;
 class TabletSyncStateTracker;
 struct BulkLoadRow;
+struct ParsedRow;
 struct ScannedRow;
 
 // One cell of a row.

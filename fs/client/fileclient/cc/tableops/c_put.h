@@ -1,0 +1,104 @@
+#pragma once
+
+#include <cerrno>
+#include <memory>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/tableops/c_get.h"
+
+namespace vorl::fs {
+
+// What puts, deletes, appends and increments of C callers have in common.
+class VorlCMutation {
+ public:
+  virtual ~VorlCMutation() = default;
+  virtual void setNeedResult(bool) {}
+  // The key is borrowed.
+  virtual int setRow(const char* rk, size_t rkLen) = 0;
+
+  std::string_view tableName;  // these two are borrowed
+  std::string_view nsName;
+  char type = 0;
+  VorlCRowConstraint rc;
+  std::unique_ptr<VorlCResult> result;  // if one was asked for
+};
+
+// A put, delete or append of one row: of cells, of a document's pieces, or encoded already.
+//
+// Its creator's until it is handed to the put buffers, then theirs until its callback. They
+// delete it if it has an `arow`, or if it is told so.
+class VorlCPut final : public VorlCMutation, public ApiCommonPut {
+ public:
+  using Callback = void (*)(int status, void* arg);
+
+  void setNeedResult(bool nr) override { ApiCommonPut::setNeedResult(nr); }
+  int setRow(const char* rk, size_t rkLen) override;
+  void setType(char putType) { type = putType; }
+  // It may delete this put.
+  void setCallBackMethod(Callback callback) { vdbCb_ = callback; }
+  void setCallBackParam(void* arg) { cbParam_ = arg; }
+  // Whether its condition held.
+  bool getStatus() const { return putExecuted_; }
+  // After a change of a put that has been sent before.
+  void ForgetRowSize() { rowSize_ = 0; }
+
+  StringRef* getTableUuid() override { return nullptr; }
+  void getTableUuid(StringRef*) override {}
+  ARow* getARow() override { return arow.get(); }
+  void setTimeStamp(int64_t t) override { timestamp = t; }
+  int64_t getTimeStamp() override { return timestamp; }
+  char getType() override { return arow ? 0 : type; }
+  int getNumCells() override { return isJson ? getNumFamilies() : rc.CountCells(); }
+  int getNumFamilies() override { return rc.columnFamilies.size(); }
+  int64_t getRowSize() override;
+  void getKey(StringRef* copy) override { *copy = StringRef::CopyMem(key, nullptr); }
+  const StringRef* getKey() override { return &key; }
+  void releaseKey() override {}
+
+  int encodeRow(CompressedRow* crow, BulkLoadRow* brow, RowColEncoder* encoder, size_t start,
+                size_t* counter, bool) override;
+  int encodeRow(RowColEncoder* encoder, PageSink* sink, CheckAndPutRequest* request, bool) override;
+  int readKeyValues(RowConstraint* columns, AppendRequest* request, bool) override;
+  void processResponse(AppendResponse* reply) override;
+
+  ApiCommonKeyValue* getKeyValue(int index) override;
+  void releaseKeyValue(ApiCommonKeyValue*) override {}
+  void releaseAllKeyValues() override {}
+  void acquireGlobalReference() override {}
+  void releaseInternalReference() override {}
+  void setEnv(void*) override {}
+
+  void setNext(ApiCommonPut* next) override { next_ = static_cast<VorlCPut*>(next); }
+  void callBack(int status) override;
+  void gatewayCallback(int status) override;
+  void setStatus(int status) override { putExecuted_ = status != 0; }
+  bool shouldBeFreedDuringFlush() override { return arow || freedByBuffer; }
+
+  StringRef key;               // borrowed
+  std::unique_ptr<ARow> arow;  // but not what it points at
+  int64_t timestamp = kRowColDefaultVersion;
+  bool isJson = false;  // its families have `jsonData` in place of cells
+  bool freedByBuffer = false;
+
+ private:
+  int64_t rowSize_ = 0;  // 0: not computed
+  VorlCPut* next_ = nullptr;
+  Callback vdbCb_ = nullptr;
+  void* cbParam_ = nullptr;
+  bool putExecuted_ = false;
+};
+
+// How the conditional update of a document has ended.
+class VorlCUpdateAndGet final : public ApiCommonUpdateAndGet {
+ public:
+  void setStatus(int status) override { setUpdateStatus(status); }
+  void setConditionSuccess(bool held) override { condStatus = held ? 0 : EINVAL; }
+  void setUpdateStatus(int status) override { updateStatus = status; }
+  void setConditionStatus(int status) override { condStatus = status; }
+  int processResponse(UpdateAndGetResponse* reply, int) override;
+
+  int updateStatus = 0;
+  int condStatus = 0;  // 0: it held
+};
+
+}  // namespace vorl::fs
