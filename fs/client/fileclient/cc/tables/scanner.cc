@@ -1,0 +1,489 @@
+#include "fs/client/fileclient/cc/tables/scanner.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <new>
+
+#include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/tables/data_requests.h"
+#include "fs/client/fileclient/cc/tables/reply_rows.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/compress/compressor.h"
+#include "fs/common/errors.h"
+#include "fs/common/random.h"
+#include "fs/common/rowfmt/documents/document.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Scanner;
+
+// The first replies are small and aren't fetched ahead: many scans want only a few rows.
+constexpr int SmallFetches = 3;
+constexpr uint32_t SmallReplyBytes = 64 << 10;
+constexpr uint32_t LargeReplyBytes = 128 << 10;
+
+// The low 16 bits tell the scanners of a process apart.
+uint64_t NewClientId() {
+  static std::atomic<uint32_t> globSeqNumber_ = [] {
+    uint32_t first;
+    GenerateRandomBlock(&first, sizeof first);
+    return first;
+  }();
+  return (globSeqNumber_++ & 0xffff) | ScanaheadClientId;
+}
+
+int32_t* AllocateInts(Arena* arena, int count) {
+  return static_cast<int32_t*>(arena->AllocateAligned(count * sizeof(int32_t)));
+}
+
+// 0 if nothing is compressed. A value that fails is copied as it is, so it needs the
+// larger of its sizes.
+uint64_t RoomToDecompress(const std::vector<ScannedRow>& rows) {
+  uint64_t room = CompressChunkSize;
+  bool any = false;
+  for (const ScannedRow& row : rows) {
+    room += row.keyLength;
+    const char* next = row.data + row.keyLength;
+    for (int f = 0; f < row.families; ++f) {
+      const StringRef value(next, row.fLengths[f]);
+      bool compressed = false;
+      uint32_t size = 0;
+      if (Document::ComputeSizePostUncompression(value, &compressed, &size) != 0) size = 0;
+      any |= compressed;
+      room += std::max<uint64_t>(size, value.size_);
+      next += value.size_;
+    }
+  }
+  return any ? room : 0;
+}
+
+int DecompressRows(Scanner::BufferInfo* buffer) {
+  const uint64_t room = RoomToDecompress(buffer->rows_);
+  if (room == 0) return 0;
+  // The sizes are the rows' own claim.
+  std::unique_ptr<char[]> plain(room <= INT32_MAX ? new (std::nothrow) char[room] : nullptr);
+  if (!plain) return ENOMEM;
+
+  char* out = plain.get();
+  for (ScannedRow& row : buffer->rows_) {
+    const char* in = std::exchange(row.data, out);
+    out = std::copy_n(in, row.keyLength, out);
+    in += row.keyLength;
+    for (int f = 0; f < row.families; ++f) {
+      const StringRef value(in, row.fLengths[f]);
+      uint32_t used = 0;
+      if (const int err = Document::DecompressSerializedDoc(value, reinterpret_cast<uint8_t*>(out),
+                                                            plain.get() + room - out, &used)) {
+        row.err = err;
+        used = value.view().copy(out, value.size_);
+      }
+      row.fLengths[f] = used;
+      in += value.size_;
+      out += used;
+    }
+    row.rowLength = out - row.data - row.keyLength;
+  }
+  buffer->buffer_ = std::move(plain);
+  return 0;
+}
+
+}  // namespace
+
+std::string Scanner::name() const {
+  return inode_->name();
+}
+
+int Scanner::Init(ClusterClient* client, Inode* inode, const StringRef* startKey,
+                  const StringRef* stopKey, const RowConstraint& constraint, bool shouldFlush,
+                  bool shouldDecompress) {
+  return InitInternal(client, inode, startKey, stopKey, constraint, shouldFlush, shouldDecompress,
+                      /*streamsConsumer=*/false, 1, SmallReplyBytes);
+}
+
+int Scanner::InitInternal(ClusterClient* client, Inode* inode, const StringRef* startKey,
+                          const StringRef* stopKey, const RowConstraint& constraint,
+                          bool shouldFlush, bool shouldDecompress, bool streamsConsumer,
+                          int maxNFetcherBuffer, unsigned long maxFetcherBufferSize) {
+  client_ = client;
+  inode_ = inode;
+  GTRACE(Client, DEBUG, " -- Enter Scanner Init -- table %s", name());
+  user_ = ThreadIdentity::Current();
+  clientId_ = NewClientId();
+  shouldFlush_ = shouldFlush;
+  shouldDecompress_ = shouldDecompress;
+  isIndex_ = inode->PlainAttrs().filesubType == FSTKvIndexTable;
+  maxNFetcherBuffer_ = maxNFetcherBuffer;
+  maxFetcherBufferSize_ = maxFetcherBufferSize;
+  expectedSize_ = SmallReplyBytes;
+
+  scanReq_.set_startkey(startKey->ToString());
+  scanReq_.set_endkey(stopKey->ToString());
+  if (!stopKey->empty() && *stopKey == *startKey) scanReq_.mutable_endkey()->push_back('\0');
+  *scanReq_.mutable_constraint() = constraint;
+  scanReq_.set_bufsz(SmallReplyBytes);
+  if (streamsConsumer) scanReq_.set_streamsconsumer(true);
+  const int err = client->AddCredentials(scanReq_.mutable_creds());
+  fetchererr_ = err;
+  scanFinished_ = err != 0;
+  GTRACE(Client, DEBUG, " -- Exit Scanner Init -- table %s", name());
+  return err;
+}
+
+int Scanner::Close() {
+  scanFinished_ = true;
+  if (fetchJob_) {
+    GTRACE(Client, DEBUG, " -- Scanner Close -- table %s, waiting background thread to finish",
+           name());
+    fetchJob_.reset();
+  }
+  std::lock_guard<std::mutex> hold(fetchMutex_);
+  GTRACE(Client, DEBUG, "Scanner Close called with buffered size %d",
+         (binfo_ ? binfo_->size_ : 0) + fetcherBufferSize_);
+  do {
+    UpdateBufferInfo(DequeueLocked(), nullptr);
+  } while (binfo_);
+  return 0;
+}
+
+// Fetching.
+
+bool Scanner::HasRoomLocked() const {
+  return numFetcherBuffer_ < maxNFetcherBuffer_ && fetcherBufferSize_ < maxFetcherBufferSize_;
+}
+
+void Scanner::FetchData(bool* needsRefill, NextKeyFunction nextKey, RowDecoder decoder,
+                        int* sizeAddedToBuffer) {
+  ThreadIdentity user(user_);
+  std::lock_guard<std::mutex> hold(fetchMutex_);
+  int sizeAdded = 0;
+  if (!HasRoomLocked() || scanFinished_) {
+    GTRACE(Client, DEBUG,
+           "Exiting fetch data: Another thread already fetched rows, background refill not needed");
+  } else if (const int err = FetchLocked(nextKey, decoder, &sizeAdded)) {
+    fetchererr_ = err;
+    scanFinished_ = true;
+  }
+  if (needsRefill) *needsRefill = HasRoomLocked();
+  if (sizeAddedToBuffer) *sizeAddedToBuffer = sizeAdded;
+  GTRACE(Client, DEBUG, " -- Exit Scanner FetchData -- table %s, err %lld needsRefill %d", name(),
+         fetchererr_.load(), HasRoomLocked());
+}
+
+void Scanner::GrowRequestLocked() {
+  if (numScans_ <= SmallFetches) ++numScans_;
+  if (numScans_ > SmallFetches) {
+    scanReq_.set_bufsz(LargeReplyBytes);
+    scanReq_.clear_maxrows();
+  } else if (isIndex_) {
+    scanReq_.set_maxrows(numScans_ == 1 ? 128 : 512);
+  }
+}
+
+int Scanner::FetchLocked(NextKeyFunction nextKey, RowDecoder decoder, int* sizeAdded) {
+  const SlowOperation slow;
+  GrowRequestLocked();
+  scanReq_.set_clientid(clientId_);
+  auto buffer = std::make_unique<BufferInfo>();
+  for (;;) {
+    *scanReq_.mutable_filter() = filter_;
+    const int err = CallLocked(buffer.get());
+    if (scanFinished_) return 0;  // it is being closed
+    if (err) return err;
+    if (scanResp_.has_nextkey() && scanResp_.nextkey() <= scanReq_.startkey()) {
+      return FailureLocked(EIO, scanReq_.tablet());
+    }
+    if (scanResp_.has_filter()) filter_.MergeFrom(scanResp_.filter());
+    CountLocked(scanResp_, buffer->size_);
+    GTRACE(Client, DEBUG, "Scanner FetchData: Scan of table %s received %lld rows memoryadded %d",
+           name(), scanResp_.rows_size(), buffer->size_);
+    if (scanResp_.rows_size() > 0 || !scanResp_.has_nextkey()) break;
+    GTRACE(Client, DEBUG,
+           "Scanner FetchData: No data returned from current tablet during scan for table %s, "
+           "moving to next one.",
+           name());
+    scanReq_.set_startkey(scanResp_.nextkey());
+  }
+
+  if (const int err = QueueLocked(scanResp_, std::move(buffer), nextKey, decoder, sizeAdded)) {
+    return FailureLocked(err, scanReq_.tablet());
+  }
+  if (!scanResp_.has_nextkey()) {
+    GTRACE(Client, DEBUG, "Scanner FetchData: Finished scanning for table %s", name());
+    if (!nextKey) scanFinished_ = true;
+  }
+  if (std::exchange(schemaIsOld_, false)) inode_->table().UpdateSchema();
+  if (const uint64_t millis = slow.MillisIfSlow()) {
+    GTRACE(Client, ERROR, "Scanner FetchData for table %s took %lld ms", name(), millis);
+  }
+  return 0;
+}
+
+// One reply of the tablet that holds the start key, wherever that has gone.
+int Scanner::CallLocked(BufferInfo* buffer) {
+  TableState& table = inode_->table();
+  TabletRef tablet;
+  for (RetryPace pace; !scanFinished_; pace.Relocated()) {
+    if (const int err = table.tablets().GetTabletEntry(scanReq_.startkey(), &tablet)) {
+      GTRACE(Client, ERROR, "Unable to get tablet entry for table %s, Unexpected error: %s(%lld).",
+             name(), STRERROR(err), err);
+      return err;
+    }
+    scanReq_.set_schemaversion(table.schemaVersion());
+    scanReq_.set_schemaversionpri(table.schemaVersionPri());
+    GTRACE(Client, DEBUG, "Scanner FetchData: Sending ScanRPC for table %s with bufferSize %d ",
+           name(), scanReq_.bufsz());
+    const Fid asked = tablet->fid;
+    char* bytes = nullptr;
+    size_t room = 0;
+    const int err = DBScanRPC(inode_, asked, &scanReq_, &scanResp_, &lastBindings_, &numBindings_,
+                              &bytes, &room, &buffer->size_);
+    buffer->buffer_.reset(bytes);
+    GTRACE(Client, DEBUG, "Scanner FetchData: Received ScanRPC for table %s with bufferSize %d ",
+           name(), buffer->size_);
+    schemaIsOld_ |= scanResp_.schemaversionold();
+    if (!IsTabletStale(err)) return err ? FailureLocked(err, asked) : 0;
+
+    table.tablets().InvalidateTabletEntry(*tablet);
+    if (err == ERANGE) {
+      GTRACE(Client, DEBUG, "Scanner FetchData: ERANGE during scan for table %s, trying again",
+             name());
+      continue;
+    }
+    if (table.tablets().GetTabletEntry(scanReq_.startkey(), &tablet) || tablet->fid == asked) {
+      return FailureLocked(ESTALE, asked);
+    }
+    GTRACE(Client, DEBUG,
+           "Scanner FetchData: Got ESTALE during scan for table %s, trying again after refreshing "
+           "tablet-map",
+           name());
+  }
+  return ECANCELED;
+}
+
+// Tells it, and answers the scan's code for it. Callers rely on the signs.
+int Scanner::FailureLocked(int err, const Fid& tablet) const {
+  switch (err) {
+    case EINVAL:
+      if (!inode_->table().json()) {
+        GTRACE(Client, ERROR,
+               "Invalid Scan Request for table %s. Terminating Scan on tablet %llu.%llu.%llu",
+               name(), FID_ARGS(tablet));
+      }
+      return -err;
+    case EFBIG:
+      return -err;
+    case EOPNOTSUPP:
+      GTRACE(Client, ERROR,
+             "Scanner initialization failed since bulkload attribute is set on the table");
+      return -err;
+    default:
+      GTRACE(Client, ERROR,
+             "Failed scanner initialization for table %s, Unexpected error: %s(%lld) for fid "
+             "%llu.%llu.%llu",
+             name(), STRERROR(err), err, FID_ARGS(tablet));
+      return err == EACCES ? -err : err;
+  }
+}
+
+void Scanner::CountLocked(const ScanResponse& resp, uint64_t bytes) {
+  clientStats().client.scannumrows += resp.rows_size();
+  clientStats().client.scannumrowsprocessed += resp.numrowsprocessed();
+  nemptyscans_ = resp.rows().empty() ? nemptyscans_ + 1 : 0;
+  expectedSize_ = resp.rows().empty() ? 0 : bytes;
+}
+
+// Also moves the start key behind the reply.
+int Scanner::QueueLocked(const ScanResponse& resp, std::unique_ptr<BufferInfo> buffer,
+                         NextKeyFunction nextKey, RowDecoder decoder, int* sizeAdded) {
+  if (const int err = PopulateFetchedRows(resp, buffer.get(), decoder)) return err;
+  if (resp.has_nextkey()) {
+    scanReq_.set_startkey(resp.nextkey());
+  } else if (nextKey && !buffer->rows_.empty()) {
+    StringRef next;
+    nextKey(buffer->rows_.back().key(), &next);
+    scanReq_.set_startkey(next.ToString());
+    delete[] next.data_;
+    GTRACE(Client, DEBUG, "StartKey:[%s]", Printable(scanReq_.startkey()));
+  }
+  *sizeAdded = buffer->totalMemUsage_;
+  ++numFetcherBuffer_;
+  fetcherBufferSize_ += buffer->size_;
+  BufferInfo* const queued = buffer.release();
+  (fetcherTail_ ? fetcherTail_->bnext_ : fetcherHead_) = queued;
+  fetcherTail_ = queued;
+  return 0;
+}
+
+// The reply has been held against its payload.
+int Scanner::PopulateFetchedRows(const ScanResponse& resp, BufferInfo* buffer,
+                                 RowDecoder decoder) const {
+  buffer->rows_.reserve(resp.rows_size());
+  char* next = buffer->buffer_.get();
+  for (const ScanRow& told : resp.rows()) {
+    ScannedRow& row = buffer->rows_.emplace_back();
+    row.data = next;
+    row.keyLength = told.keylength();
+    row.families = told.values_size();
+    row.fIds = AllocateInts(&buffer->scratchMem_, row.families);
+    row.fLengths = AllocateInts(&buffer->scratchMem_, row.families);
+    for (int f = 0; f < row.families; ++f) {
+      row.fIds[f] = told.values(f).id();
+      row.fLengths[f] = told.values(f).length();
+      row.rowLength += told.values(f).length();
+    }
+    next += row.keyLength + row.rowLength;
+  }
+  // Before the decoder, whose results point into the rows.
+  if (shouldDecompress_ && inode_->table().quibra()) {
+    if (const int err = DecompressRows(buffer)) return err;
+  }
+  for (ScannedRow& row : buffer->rows_) {
+    if (decoder && !row.err) row.err = decoder(inode_, &buffer->scratchMem_, &row);
+  }
+  buffer->totalMemUsage_ = buffer->size_ + buffer->scratchMem_.blocksMemSz();
+  return 0;
+}
+
+void Scanner::UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bool* needsRefill,
+                                    NextKeyFunction nextKey, RowDecoder decoder,
+                                    int* sizeAddedToBuffer) {
+  std::lock_guard<std::mutex> hold(fetchMutex_);
+  CountLocked(*resp, payload->iov_len);
+  GTRACE(Client, DEBUG,
+         "UpdateScanAheadBuffer: Scan of table %s received %lld rows %llu numRowsProcessed", name(),
+         resp->rows_size(), resp->numrowsprocessed());
+  int sizeAdded = 0;
+  if (resp->rows().empty()) {
+    GTRACE(Client, DEBUG, "UpdateScanAheadBuffer: %d rows fetched, ignore updating buffer.", 0);
+    if (resp->has_nextkey()) scanReq_.set_startkey(resp->nextkey());
+  } else {
+    auto buffer = std::make_unique<BufferInfo>();
+    buffer->buffer_.reset(static_cast<char*>(payload->iov_base));
+    buffer->size_ = payload->iov_len;
+    *payload = {};
+    int err = ReplyRows::LengthOf(*resp) == buffer->size_ ? 0 : EIO;
+    if (!err) err = QueueLocked(*resp, std::move(buffer), nextKey, decoder, &sizeAdded);
+    if (err && !fetchererr_) fetchererr_ = FailureLocked(err, scanReq_.tablet());
+    if (err) scanFinished_ = true;
+  }
+  if (needsRefill) *needsRefill = HasRoomLocked();
+  if (sizeAddedToBuffer) *sizeAddedToBuffer = sizeAdded;
+}
+
+// Consuming.
+
+Scanner::BufferInfo* Scanner::DequeueLocked() {
+  BufferInfo* const first = fetcherHead_;
+  if (!first) return nullptr;
+  fetcherHead_ = std::exchange(first->bnext_, nullptr);
+  if (!fetcherHead_) fetcherTail_ = nullptr;
+  --numFetcherBuffer_;
+  fetcherBufferSize_ -= first->size_;
+  return first;
+}
+
+void Scanner::UpdateBufferInfo(BufferInfo* buffer, BufferInfo** usedUp) {
+  BufferInfo* const old = std::exchange(binfo_, buffer);
+  rowIterator_ = 0;
+  if (old && usedUp) {
+    old->bnext_ = std::exchange(*usedUp, old);
+  } else {
+    delete old;
+  }
+}
+
+ScannedRow* Scanner::CurrentRow() const {
+  return binfo_ && rowIterator_ < binfo_->rows_.size() ? &binfo_->rows_[rowIterator_] : nullptr;
+}
+
+// On the consumer's thread: fetches on the pool would wait for the pool.
+void Scanner::FlushBeforeFetch() {
+  if (!shouldFlush_ || scanFinished_) return;
+  GTRACE(Client, DEBUG, "Scanner FetchData: Flush before fetch for table %s", name());
+  inode_->DrainPutBuffers();
+}
+
+int Scanner::TakeNextBuffer() {
+  if (fetchJob_) {
+    GTRACE(Client, DEBUG, "Scanner::Next() waiting for scanRPC");
+    fetchJob_.reset();
+  }
+  std::unique_lock<std::mutex> lock(fetchMutex_);
+  if (!fetcherHead_ && !scanFinished_) {
+    lock.unlock();
+    GTRACE(Client, DEBUG, "Scanner::Next() calling scanRPC");
+    FlushBeforeFetch();
+    FetchData(nullptr, nullptr, nullptr, nullptr);
+    lock.lock();
+  }
+  if (fetchererr_ || !fetcherHead_) return fetchererr_;
+  UpdateBufferInfo(DequeueLocked(), nullptr);
+  const bool fetchesAhead = numScans_ > SmallFetches && !scanFinished_;
+  lock.unlock();
+  GTRACE(Client, DEBUG,
+         " -- Scanner Next Got New Buffer -- table %s, Error = %s(%lld), totalRows = %lld, "
+         "bufferSize = %lld",
+         name(), STRERROR(0), 0, binfo_->rows_.size(), binfo_->size_);
+
+  if (fetchesAhead && !g_WriteQueue.IsFull()) {
+    FlushBeforeFetch();
+    fetchJob_.emplace([this] { FetchData(nullptr, nullptr, nullptr, nullptr); });
+  }
+  return 0;
+}
+
+int Scanner::Next(int numRows, std::span<ScannedRow>* rows) {
+  GTRACE(Client, DEBUG, " -- Enter Scanner Next -- table %s, numRows = %lld", name(), numRows);
+  const int err = CurrentRow() ? 0 : TakeNextBuffer();
+  *rows = {};
+  if (ScannedRow* const first = CurrentRow(); first && numRows > 0) {
+    *rows = {first, std::min<size_t>(numRows, binfo_->rows_.size() - rowIterator_)};
+    rowIterator_ += rows->size();
+  }
+  GTRACE(Client, DEBUG,
+         " -- Exit Scanner Next -- table %s, Error = %s(%lld), retRows = %lld, numRows = %lld",
+         name(), STRERROR(err), err, rows->size(), numRows);
+  return err;
+}
+
+int Scanner::Next(int numRows, ScannedRow* rows, int* retRows) {
+  std::span<ScannedRow> found;
+  const int err = Next(numRows, &found);
+  std::copy(found.begin(), found.end(), rows);
+  *retRows = found.size();
+  return err;
+}
+
+int Scanner::GetRowFromBuffer(ScannedRow** row, int* bufferMemFreed, BufferInfo** usedUp) {
+  GTRACE(Client, DEBUG,
+         " -- Enter GetRowFromBuffer -- table %s, rowIterator at %d and totalRows %d", name(),
+         rowIterator_, binfo_ ? binfo_->rows_.size() : 0);
+  int freed = 0;
+  std::unique_lock<std::mutex> lock(fetchMutex_, std::defer_lock);
+  if (!CurrentRow() && lock.try_lock()) {
+    do {
+      if (binfo_) freed += binfo_->totalMemUsage_;
+      UpdateBufferInfo(DequeueLocked(), usedUp);
+    } while (binfo_ && binfo_->rows_.empty());
+  }
+  *row = CurrentRow();
+  const int err = *row ? 0 : fetchererr_.load();
+  if (bufferMemFreed) *bufferMemFreed = freed;
+  GTRACE(Client, DEBUG,
+         " -- Exit GetRowFromBuffer Poll -- table %s, Error = %s(%lld), rowIterator at %d and "
+         "totalRows %d",
+         name(), STRERROR(err), err, rowIterator_, binfo_ ? binfo_->rows_.size() : 0);
+  return err;
+}
+
+int Scanner::MemoryUsage() {
+  std::lock_guard<std::mutex> hold(fetchMutex_);
+  uint64_t bytes = binfo_ ? binfo_->totalMemUsage_ : 0;
+  for (const BufferInfo* b = fetcherHead_; b; b = b->bnext_) bytes += b->totalMemUsage_;
+  return bytes;
+}
+
+}  // namespace vorl::fs
