@@ -45,7 +45,8 @@ class RetryPace {
   void Relocated() {
     if (std::exchange(relocated_, true)) Pause();
   }
-  void Pause() { Clock::Get().SleepFor(millis_ = std::min(millis_ + 100, 1000)); }
+  void Pause() { Clock::Get().SleepFor(millis_ = nextMillis()); }
+  int nextMillis() const { return std::min(millis_ + 100, 1000); }
 
  private:
   bool relocated_ = false;
