@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "testing/cluster/cluster.h"
+#include "testing/cluster/tables/acknowledge.h"
 #include "testing/cluster/tables/table_service.h"
 
 using vorl::fs::standin::Cluster;
@@ -38,6 +39,7 @@ you press Ctrl-C. Its root directory is yours, and holds only /vorl.
   --secure         wants tickets and encrypts; a ticket for you comes with it
   --table PATH:FAMILY,...   a table with these families; may be repeated
   --json-table PATH         a table of documents; may be repeated
+  --acknowledge-only        puts succeed, and no row is kept: for measuring
 
 A program finds the cluster by VORL_HOME, and your ticket by
 VORL_TICKETFILE_LOCATION. Set them as vorl-standin tells you, or in a script:
@@ -69,6 +71,7 @@ int Number(const char* option, const char* text, int max) {
 struct Arguments {
   ClusterOptions cluster;
   int containers = 1;
+  bool acknowledgeOnly = false;
   std::vector<std::pair<std::string, TableOptions>> tables;  // by path
 };
 
@@ -91,6 +94,7 @@ Arguments Parse(int argc, char** argv) {
                             {"secure", no_argument, nullptr, 'S'},
                             {"table", required_argument, nullptr, 't'},
                             {"json-table", required_argument, nullptr, 'j'},
+                            {"acknowledge-only", no_argument, nullptr, 'a'},
                             {"help", no_argument, nullptr, 'h'},
                             {}};
   Arguments arguments;
@@ -119,6 +123,9 @@ Arguments Parse(int argc, char** argv) {
         break;
       case 'j':
         arguments.tables.push_back({optarg, {.json = true}});
+        break;
+      case 'a':
+        arguments.acknowledgeOnly = true;
         break;
       case 'h':
         fputs(Help, stdout);
@@ -218,6 +225,9 @@ int main(int argc, char** argv) {
 
   Cluster cluster(arguments.cluster);
   for (int i = 1; i < arguments.containers; ++i) cluster.AddContainer();
+  for (int i = 0; arguments.acknowledgeOnly && i < arguments.cluster.servers; ++i) {
+    vorl::fs::standin::AcknowledgePutsOnly(&cluster.server(i));
+  }
   try {
     for (const auto& [path, options] : arguments.tables) cluster.tables().Create(path, options);
   } catch (const std::system_error& error) {
