@@ -330,7 +330,8 @@ void Bench::AcknowledgedPuts() {
     PageSink payload;
     RowWriter writer(&payload, false);
     const size_t perRequest = TARGET_PUTBUFFER_SIZE / rows[0].sizeEstimate();
-    for (size_t i = 0; i < perRequest; ++i) writer.Add(&rows[i], request.add_compressedrows(), false);
+    for (size_t i = 0; i < perRequest; ++i)
+      writer.Add(&rows[i], request.add_compressedrows(), false);
 
     const auto bare = [&](int thread) {
       const PutRequest own = request;
@@ -342,7 +343,8 @@ void Bench::AcknowledgedPuts() {
       }
     };
     table_.Row(
-        rowBytes == 100 ? "puts of 100 B, 4 threads | ready-made" : "puts of 1 KB, 4 threads | ready-made",
+        rowBytes == 100 ? "puts of 100 B, 4 threads | ready-made"
+                        : "puts of 1 KB, 4 threads | ready-made",
         "k/s", rows.size() / 1e3,
         [&] { crew.Do([&](int thread) { rows.Put(table, thread, Threads); }); },
         [&] { crew.Do(bare); });

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "testing/cluster/soak.h"
 #include "testing/cluster/tables/table_servers_testing.h"
 
 namespace vorl::fs::standin {
@@ -119,7 +120,7 @@ std::string Compressed(const std::string& doc, int codec) {
 
 TEST_F(TableServers, KeepDocumentsLikeAPlainTree) {
   constexpr int64_t Hour = 3'600'000;
-  std::mt19937 random(Setting("VORL_SOAK_SEED", 1));
+  std::mt19937 random(SoakSeed());
   Make({.json = true});
   ColumnFamilyModifyRequest mortal;
   mortal.set_cfname("default");
@@ -127,7 +128,7 @@ TEST_F(TableServers, KeepDocumentsLikeAPlainTree) {
   Administer<ColumnFamilyModifyResponse>(ColumnFamilyModifyProc, mortal);
   std::map<std::string, PlainNode> model;
   std::map<std::string, int> hoursLeft;
-  for (int step = 0; step < Setting("VORL_SOAK_FAULTS", 800); ++step) {
+  for (int step = 0; step < SoakFaults(800); ++step) {
     const std::string key(1, 'a' + random() % 4);
     std::string text;
     const int choice = random() % 20;

@@ -59,9 +59,6 @@ class TableServers : public testing::Test {
     return Ask<Reply>(procedure, request, {}, nullptr, server);
   }
 
-  static int Setting(const char* name, int usual) {
-    return getenv(name) ? atoi(getenv(name)) : usual;
-  }
   // One of the things that may happen to the tablet of a key.
   void Reshape(const std::string& key, int step) {
     if (step % 3 == 0) return tables_.Move(table_, key);

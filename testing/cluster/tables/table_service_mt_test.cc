@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "testing/cluster/seal.h"
+#include "testing/cluster/soak.h"
 #include "testing/cluster/tables/gate.h"
 #include "testing/cluster/tables/table_servers_testing.h"
 
@@ -174,11 +175,11 @@ struct PlainCells {
 
 TEST_F(TableServers, KeepCellsLikeAPlainMap) {
   constexpr int64_t Hour = PlainCells::Hour;
-  std::mt19937 random(Setting("VORL_SOAK_SEED", 1));
+  std::mt19937 random(SoakSeed());
   Make({.families = {{"f", 3, 1, PlainCells::Ttl}}});
   PlainCells model = {tables_.Now()};
   const auto anyTime = [&] { return model.now - static_cast<int64_t>(random() % 8) * Hour; };
-  for (int step = 0; step < Setting("VORL_SOAK_FAULTS", 600); ++step) {
+  for (int step = 0; step < SoakFaults(600); ++step) {
     SCOPED_TRACE(step);
     const std::string key(1, 'a' + random() % 6), name(1, 'p' + random() % 2);
     const int64_t time = anyTime();

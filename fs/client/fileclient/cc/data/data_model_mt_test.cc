@@ -11,17 +11,13 @@
 #include "fs/client/fileclient/cc/data/write_testing.h"
 #include "fs/common/errors.h"
 #include "testing/cluster/seal.h"
+#include "testing/cluster/soak.h"
 
 namespace vorl::fs {
 namespace {
 
 using standin::Fault;
 using Random = std::mt19937;
-
-int FromEnvironment(const char* name, int otherwise) {
-  const char* text = getenv(name);
-  return text ? atoi(text) : otherwise;
-}
 
 class SecureFiles : public testing::Test, protected WriteRig {
  protected:
@@ -220,8 +216,8 @@ class Model : public SecureFiles {
 };
 
 TEST_F(Model, EveryReadAndTheEndAgree) {
-  Random random(FromEnvironment("VORL_SOAK_SEED", 1));
-  for (int left = FromEnvironment("VORL_SOAK_FAULTS", 40); left > 0 && !HasFailure(); left--) {
+  Random random(standin::SoakSeed());
+  for (int left = standin::SoakFaults(40); left > 0 && !HasFailure(); left--) {
     Round(random);
   }
   for (File& file : model_) {

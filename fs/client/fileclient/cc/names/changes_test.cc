@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/common/errors.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/soak.h"
 
 namespace vorl::fs {
 namespace {
@@ -735,11 +736,6 @@ TEST_F(Changes, OnlyARequestThatWasSentAgainCanMeetItsOwnSnapshot) {
       EINVAL);
 }
 
-int Setting(const char* name, int otherwise) {
-  const char* const text = getenv(name);
-  return text ? atoi(text) : otherwise;
-}
-
 // Random changes in two volumes, held against a tree in memory, while servers fail.
 class Model : public Changes {
  protected:
@@ -862,14 +858,14 @@ class Model : public Changes {
               (Names{"/outside/keep", "/outside/vol", "/outside/vol/keep"}));
   }
 
-  std::mt19937 random_{static_cast<uint32_t>(Setting("VORL_SOAK_SEED", 1))};
+  std::mt19937 random_{standin::SoakSeed()};
   std::map<std::string, FileType> tree_{{"/one", FTDirectory}, {"/two", FTDirectory}};
   int dead_ = -1;
   int repeats_ = 0;
 };
 
 TEST_F(Model, EveryPathResolvesAsItShould) {
-  for (int faults = Setting("VORL_SOAK_FAULTS", 60); faults > 0 && !HasFailure(); --faults) {
+  for (int faults = standin::SoakFaults(60); faults > 0 && !HasFailure(); --faults) {
     Disturb();
     for (int i = 0; i < 4; ++i) Step();
     Compare();

@@ -18,7 +18,9 @@ using Random = std::mt19937;
 
 constexpr int Threads = 4, KeysEach = 12, StepsInARound = 25;
 // The length of a key tells whose it is.
-constexpr uid_t UserOf(size_t keyLength) { return 54'000 + keyLength; }
+constexpr uid_t UserOf(size_t keyLength) {
+  return 54'000 + keyLength;
+}
 
 // A put or a delete, and what its writer has been told.
 struct Write {
