@@ -34,10 +34,9 @@ struct RpcBinding::Challenge {
   // may close the connection before that.
   static void Ended(void* arg, int err) {
     auto* challenge = static_cast<Challenge*>(arg);
-    if (err == 0) {
-      err = challenge->Verdict();
-      if (err) challenge->call.callBinding->refusal_ = err;
-    }
+    const bool isAnswered = err == 0 || err == ENOSYS;
+    if (err == 0) err = challenge->Verdict();
+    if (isAnswered && err) challenge->call.callBinding->refusal_ = err;
     GlobalDispatch::ExecuteAt(CpuQ_Rpc, Finish, challenge, err, 0, &challenge->call.globalWA);
   }
 

@@ -325,29 +325,49 @@ TEST_F(SecureBindingTest, AnswersToTheChallenge) {
     EXPECT_EQ(binding->sessionKey(), nullptr) << c.what;
   }
   // The RPC thread is busy until the refusal and the close have both arrived.
-  std::promise<void> busy, held;
-  std::thread holder;
-  const auto refuse = [&](Answer* answer) {
-    answer->set_status(EACCES);
-    holder = std::thread([&] {
-      OnRpcThread([&] {
-        busy.set_value();
-        pollfd socket = {RpcServer::Get()->Connections().back()->incoming()->sock(), POLLRDHUP, 0};
-        poll(&socket, 1, -1);
+  for (const int code : {EACCES, ENOSYS}) {
+    std::promise<void> busy, held;
+    std::thread holder;
+    const auto refuse = [&](Frame& frame) {
+      Change<Answer>([](Answer* answer) { answer->set_status(EACCES); })(frame);
+      if (code == ENOSYS) frame.header.set_program_proc(ReservedProgramId << 16 | UnknownProcedure);
+      holder = std::thread([&] {
+        OnRpcThread([&] {
+          busy.set_value();
+          const int sock = RpcServer::Get()->Connections().back()->incoming()->sock();
+          pollfd socket = {sock, POLLRDHUP, 0};
+          poll(&socket, 1, -1);
+        });
       });
-    });
-    busy.get_future().wait();
-    held.set_value();
-  };
-  node_.Inject(SecureServerProgramId, ChallengeResponseProc,
-               {.forge = Change<Answer>(refuse), .hangUp = true});
-  EXPECT_EQ(Call(binding), EACCES);
-  held.get_future().wait();
-  holder.join();
+      busy.get_future().wait();
+      held.set_value();
+    };
+    node_.Inject(SecureServerProgramId, ChallengeResponseProc, {.forge = refuse, .hangUp = true});
+    EXPECT_EQ(Call(binding), code);
+    held.get_future().wait();
+    holder.join();
+  }
 
   node_.Inject(SecureServerProgramId, ChallengeResponseProc, {.drop = true});
   EXPECT_EQ(Call(binding), ECONNRESET);
   EXPECT_EQ(Call(binding), 0);
+}
+
+TEST_F(SecureBindingTest, ARefusalIsForgottenOnceAnotherAddressAccepts) {
+  RpcBinding* binding = Bind(2);
+  node_.Inject(SecureServerProgramId, ChallengeResponseProc, {.status = EACCES});
+  EXPECT_EQ(Call(binding), 0);
+  RpcWorkArea call;
+  call.frame.SetMessage(nullptr, 0, nullptr);
+  call.timeoutMillis_ = RpcBinding::TimeoutMillis();
+  int code = 0;
+  call.cbarg_ = &code;
+  call.doneCB_ = [](void* code, int err) { *static_cast<int*>(code) = err; };
+  OnRpcThread([&] {
+    binding->NewCall(&call);
+    binding->CloseAllConnections(ECONNRESET);
+  });
+  EXPECT_EQ(code, ECONNRESET);
 }
 
 TEST_F(SecureBindingTest, ForgedReplies) {
