@@ -157,7 +157,8 @@ void RpcServer::AcceptRequests() {
       AcceptNewConnection(sock);
     } else if (const int err = errno; err != EINTR) {
       RPC_TRACE(-1, "Accept error %d\n", err);
-      if (err == EBADF || err == EINVAL || err == ENOTSOCK) ListenAgain();
+      if (err == EBADF || err == ENOTSOCK) listenSock_ = -1;  // no longer ours to close
+      if (err == EINVAL || listenSock_ < 0) ListenAgain();
       // Most likely the process has no descriptors left, and the peer that
       // couldn't be accepted is still there.
       Clock::Get().SleepFor(PauseMillis);

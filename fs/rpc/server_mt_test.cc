@@ -12,6 +12,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <memory>
@@ -33,6 +34,8 @@ constexpr uint32_t Localhost = 0x7f000001, Near = 0x0a010005, Far = 0xc0a80109;
 
 // How many more threads the system gives; below 0, any number.
 int g_threadsLeft = -1;
+// What the next accept fails with.
+std::atomic<int> g_acceptError{0};
 
 }  // namespace
 
@@ -41,6 +44,12 @@ extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attr, voi
   if (g_threadsLeft >= 0 && g_threadsLeft-- == 0) return EAGAIN;
   const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
   return real(thread, attr, run, arg);
+}
+
+extern "C" int accept4(int listener, sockaddr* peer, socklen_t* size, int flags) {
+  const auto real = reinterpret_cast<decltype(&accept4)>(dlsym(RTLD_NEXT, "accept4"));
+  errno = g_acceptError.exchange(0);
+  return errno ? -1 : real(listener, peer, size, flags);
 }
 
 // The host has these addresses, on whichever machine the test runs.
@@ -117,6 +126,13 @@ int NextDescriptor() {
   const int fd = dup(STDOUT_FILENO);
   close(fd);
   return fd;
+}
+
+// Tests meddle with another thread's descriptor: past the sanitizer, then.
+ino_t Inode(int fd) {
+  struct stat status = {};
+  syscall(SYS_fstat, fd, &status);
+  return status.st_ino;
 }
 
 TEST(ServerStart, CanBeTriedAgainWhenThereWasNoThread) {
@@ -266,29 +282,32 @@ TEST(ServerTrace, StrangersWriteTenLinesASecond) {
 }
 
 TEST(ServerTrace, FullPipeStopsNoThread) {
-  InOwnProcess([] {
-    int ends[2];
-    ASSERT_EQ(pipe2(ends, O_NONBLOCK), 0);
-    char text[4096] = {};
-    while (write(ends[1], text, sizeof text) > 0) {
-    }
-    fcntl(ends[1], F_SETFL, 0);
-    RpcThr::Initialize();
-    const int usual = dup(STDERR_FILENO);
-    dup2(ends[1], STDERR_FILENO);
-    RpcTrace::SetLevel(3);  // both threads write
+  // At 0 the RPC thread has something to write, at 3 both threads.
+  for (const int level : {0, 3}) {
+    InOwnProcess([level] {
+      int ends[2];
+      ASSERT_EQ(pipe2(ends, O_NONBLOCK), 0);
+      char text[4096] = {};
+      while (write(ends[1], text, sizeof text) > 0) {
+      }
+      fcntl(ends[1], F_SETFL, 0);
+      RpcThr::Initialize();
+      const int usual = dup(STDERR_FILENO);
+      dup2(ends[1], STDERR_FILENO);
+      RpcTrace::SetLevel(level);
 
-    EXPECT_FALSE(Peer().IsServed(TestProgramId));
-    Peer next;
-    EXPECT_TRUE(next.IsServed());
-    EXPECT_EQ(fcntl(STDERR_FILENO, F_GETFL) & O_NONBLOCK, 0);
-    while (read(ends[0], text, sizeof text) > 0) {
-    }
-    EXPECT_TRUE(next.IsServed());
-    EXPECT_GT(read(ends[0], text, sizeof text - 1), 0);
-    EXPECT_THAT(text, HasSubstr(" lines dropped) "));
-    dup2(usual, STDERR_FILENO);
-  });
+      EXPECT_FALSE(Peer().IsServed(TestProgramId));
+      Peer next;
+      EXPECT_TRUE(next.IsServed());
+      EXPECT_EQ(fcntl(STDERR_FILENO, F_GETFL) & O_NONBLOCK, 0);
+      while (read(ends[0], text, sizeof text) > 0) {
+      }
+      EXPECT_FALSE(next.IsServed(TestProgramId));
+      EXPECT_GT(read(ends[0], text, sizeof text - 1), 0);
+      EXPECT_THAT(text, HasSubstr(" lines dropped) "));
+      dup2(usual, STDERR_FILENO);
+    });
+  }
 }
 
 TEST(Listener, SilentPeersMakeWay) {
@@ -304,6 +323,20 @@ TEST(Listener, SilentPeersMakeWay) {
     EXPECT_TRUE(younger.IsServed());
     EXPECT_FALSE(Peer().IsServed()) << "all have joined";
     EXPECT_TRUE(known.IsServed());
+  });
+}
+
+// Another listener would lose the peers that wait to be accepted.
+TEST(Listener, StaysForWantOfDescriptors) {
+  InOwnProcess([] {
+    const int listener = NextDescriptor();
+    RpcThr::Initialize();
+    const ino_t before = Inode(listener);
+    g_acceptError = EMFILE;
+    // An accept that was waiting serves the first.
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(Peer().IsServed());
+    EXPECT_EQ(g_acceptError, 0);
+    EXPECT_EQ(Inode(listener), before);
   });
 }
 
@@ -323,21 +356,15 @@ TEST(Listener, ListensAgainAfterItHasFailed) {
       const int listener = NextDescriptor();
       const int port = RpcThr::Initialize();
       ASSERT_EQ(PortOf(listener), port);
-      // The test meddles with another thread's descriptor: past the sanitizer, then.
-      const auto inode = [](int fd) {
-        struct stat status = {};
-        syscall(SYS_fstat, fd, &status);
-        return status.st_ino;
-      };
-      const ino_t before = inode(listener);
+      const ino_t before = Inode(listener);
       const int hosts = c.openInItsPlace ? c.openInItsPlace() : -1;
       hosts >= 0 ? dup2(hosts, listener) : syscall(SYS_shutdown, listener, SHUT_RDWR);
       // An accept that was waiting may serve one more.
       for (int served = 0; served < 3;) served += Peer().IsServed();
       if (hosts >= 0) {
-        EXPECT_EQ(inode(listener), inode(hosts));
+        EXPECT_EQ(Inode(listener), Inode(hosts));
       } else {
-        EXPECT_NE(inode(listener), before);
+        EXPECT_NE(Inode(listener), before);
       }
     });
   }
