@@ -34,7 +34,9 @@ void RpcCallContext::Dispatch() {
 }
 
 bool RpcCallContext::ParseRequest(google::protobuf::MessageLite* msg) const {
-  return msg->ParseFromArray(request.msg(), static_cast<int>(request.msgLen()));
+  // In two steps, or a missing field is reported on standard error, past all limits.
+  return msg->ParsePartialFromArray(request.msg(), static_cast<int>(request.msgLen())) &&
+         msg->IsInitialized();
 }
 
 void RpcCallContext::GetData(int iovlen, const iovec* iov, CallbackFunc doneCB, void* cbarg,
@@ -104,9 +106,11 @@ void RpcCallContext::Answer() {
   if (callerWA_) return AnswerLocally();
   RpcBinding::Connection* conn = LiveConnection();
   if (!conn) return wa_.Complete(WhyGone());
-  if (overdrawn_) {
-    conn->CloseConnection(ENOBUFS);
-    return wa_.Complete(ENOBUFS);
+  // No rejection for want of memory: it would tell that the procedure is unknown.
+  if (overdrawn_ || replyErr_ == ENOMEM) {
+    const int err = overdrawn_ ? ENOBUFS : ENOMEM;
+    conn->CloseConnection(err);
+    return wa_.Complete(err);
   }
   RPC_TRACE(3, "<Rpc %d.%d.%d.%d:%d %d.%d e:%d seq:%lld callId %u  connId %u len:%d\n",
             IP_ARGS(binding->LowestPeerIp()), binding->port_, wa_.programId, wa_.procedureId,
@@ -115,15 +119,17 @@ void RpcCallContext::Answer() {
   const bool dropData = std::exchange(dataWaits_, false);
   RpcBindingInstance::Get().timer.RememberWA(&wa_);
   conn->Send(&wa_);
-  // The context may be gone.
-  if (dropData) conn->incoming()->DropData();
+  // The context may be gone, and the socket.
+  if (dropData && conn->incoming()) conn->incoming()->DropData();
 }
 
 void RpcCallContext::AnswerLocally() {
   const OutgoingFrame& from = wa_.frame;
   IncomingMessage& to = callerWA_->reply;
   int err = 0;
-  if (wa_.programId == ReservedProgramId) {
+  if (replyErr_ == ENOMEM) {
+    err = ENOMEM;
+  } else if (wa_.programId == ReservedProgramId) {
     err = wa_.procedureId == NotAuthenticated ? InvalidTicket : ENOSYS;
   } else if (uint8_t* room = to.MakeRoom(from.msgLen())) {
     from.CopyMessage(room);

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <deque>
 #include <new>
@@ -13,23 +14,42 @@
 #include <vector>
 
 #include "fs/common/security/cluster_options.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/call_context.h"
 #include "fs/rpc/own_process_testing.h"
 #include "fs/rpc/server.h"
+#include "testing/cluster/ticket.h"
 #include "testing/cluster/wire.h"
 
-// There is no memory for a message of this length.
+// There is no memory for a message of this length, with or without room for a header.
 constexpr size_t Unaffordable = 7777;
 
-void* operator new[](size_t size, const std::nothrow_t&) noexcept {
-  return size == Unaffordable ? nullptr : operator new[](size);
+// The room that was last made for a message, until it is freed.
+std::atomic<void*> g_lastRoom{nullptr};
+
+[[gnu::noinline]] void* operator new[](size_t size) {
+  return operator new(size);
+}
+[[gnu::noinline]] void* operator new[](size_t size, const std::nothrow_t&) noexcept {
+  if (size >= Unaffordable && size < Unaffordable + 1000) return nullptr;
+  return g_lastRoom = operator new(size);
+}
+[[gnu::noinline]] void operator delete[](void* room) noexcept {
+  void* expected = room;
+  g_lastRoom.compare_exchange_strong(expected, nullptr);
+  operator delete(room);
+}
+[[gnu::noinline]] void operator delete[](void* room, size_t) noexcept {
+  operator delete[](room);
 }
 
 // What peers can make a process hold. The test plays the RPC thread.
 namespace vorl::fs {
 namespace {
+
+const std::string ServerKeyBytes(32, 's');
 
 // Requests that nobody has answered yet.
 std::deque<RpcCallContext*> g_held;
@@ -55,6 +75,9 @@ void WithServer(const std::function<void()>& test, const char* cluster = "") {
     GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
     ParseClusterOptions("secure", "secure=true");
     SetClusterConfParsingDone();
+    Key key;
+    key.set_key(ServerKeyBytes);
+    Security::GetSecurityInstance()->keyStore().SetKey(ServerKey, key);
     auto* server = new RpcServer(-1, 1, cluster, false);
     server->accounts().maxBytes_ = 100'000;
     server->accounts().maxRequests_ = 10;
@@ -65,7 +88,7 @@ void WithServer(const std::function<void()>& test, const char* cluster = "") {
   });
 }
 
-std::string Frame(size_t msgLen, size_t bulkLen = 0, const RpcWorkArea* replyTo = nullptr) {
+standin::Frame Unsent(size_t msgLen, const RpcWorkArea* replyTo = nullptr) {
   standin::Frame frame;
   frame.header.set_version(1);
   frame.header.set_epoch(replyTo ? replyTo->callEpoch : 1);
@@ -75,6 +98,11 @@ std::string Frame(size_t msgLen, size_t bulkLen = 0, const RpcWorkArea* replyTo 
   frame.header.set_request(!replyTo);
   frame.header.set_donottimeout(true);
   frame.message.assign(msgLen, 'm');
+  return frame;
+}
+
+std::string Frame(size_t msgLen, size_t bulkLen = 0, const RpcWorkArea* replyTo = nullptr) {
+  standin::Frame frame = Unsent(msgLen, replyTo);
   frame.bulk.assign(bulkLen, 'b');
   return standin::Wire(-1).Encode(frame);
 }
@@ -94,6 +122,25 @@ std::string TicketClaim(uint32_t ticketLen, uint32_t msgLen) {
   std::string bytes(100, 't');
   prefix.Write(true, reinterpret_cast<uint8_t*>(bytes.data()));
   return bytes;
+}
+
+// A whole ticket and header, which no key opens.
+std::string BadTicket(uint32_t ticketLen) {
+  return TicketClaim(ticketLen, 0) + std::string(ticketLen, 't');
+}
+
+// The start of a challenge, with a good ticket.
+std::string ChallengeClaim(size_t msgLen) {
+  Ticket wanted;
+  wanted.mutable_usercreds()->set_uid(1000);
+  const TicketAndKey ticket = standin::MakeTicket(wanted, ServerKeyBytes);
+  standin::Frame frame = Unsent(msgLen);
+  frame.header.set_program_proc(SecureServerProgramId << 16 | ChallengeResponseProc);
+  frame.header.set_connid(1);
+  frame.ticket = ticket.encryptedticket();
+  frame.key = ticket.userkey().key();
+  const auto noKeys = [](const std::string&) { return std::vector<std::string>(); };
+  return standin::Wire(-1, noKeys).Encode(frame).substr(0, 1000);
 }
 
 // The other end of a socket. It reads nothing.
@@ -161,7 +208,8 @@ struct Callee {
   RpcBinding* binding;
 };
 
-// The oldest request that is held. One vector is a message, two are bulk data.
+// The oldest request that is held. One vector is a message, two are bulk data, and
+// without any the message is serialized.
 void Answer(size_t size, int vectors = 1, int* code = nullptr) {
   static char bytes[2'000'000];
   static auto* all = new std::deque<iovec[2]>;
@@ -170,7 +218,9 @@ void Answer(size_t size, int vectors = 1, int* code = nullptr) {
   const auto done = [](void* code, int err) { *static_cast<int*>(code) = err; };
   RpcCallContext* ctx = g_held.front();
   g_held.pop_front();
-  ctx->SendReply(nullptr, vectors, iov, code ? +done : nullptr, code, 0);
+  Key message;
+  if (vectors == 0) message.set_key(bytes, size);
+  ctx->SendReply(vectors == 0 ? &message : nullptr, vectors, iov, code ? +done : nullptr, code, 0);
 }
 
 TEST(PeerAccounts, LimitsAsTheyStand) {
@@ -201,6 +251,9 @@ TEST(PeerAccounts, WhoHoldsMostIsClosed) {
       {"the most requests, not the most bytes", {{Frame(50'000)}, {Frame(1), 10}}, "+-"},
       {"tickets", {{TicketClaim(60'000, 0)}, {TicketClaim(50'000, 0)}}, "-+", "secure"},
       {"the message behind a ticket", {{TicketClaim(1000, 99'000)}}, "-", "secure"},
+      {"a refused ticket", {{BadTicket(60'000)}, {TicketClaim(50'000, 0)}}, "++", "secure"},
+      {"one who is let in", {{ChallengeClaim(60'000)}, {TicketClaim(30'000, 0)}}, "++", "secure"},
+      {"his first message", {{ChallengeClaim(60'000)}, {TicketClaim(50'000, 0)}}, "-+", "secure"},
       {"no memory for a message", {{Claim(1000)}, {Claim(Unaffordable)}}, "+-"},
       {"no memory for a ticket", {{TicketClaim(Unaffordable - 50, 0)}}, "-", "secure"},
   };
@@ -260,19 +313,44 @@ TEST(PeerAccounts, RequestsOfClosedSocketsCountTowardsTheLastBound) {
 }
 
 TEST(PeerAccounts, AnswersCountBeforeTheRpcThreadHasThem) {
+  for (const int vectors : {0, 1}) {
+    SCOPED_TRACE(vectors);
+    WithServer([vectors] {
+      Peer greedy(Frame(1), 4), modest(Frame(1));
+      int codes[5] = {-1, -1, -1, -1, -1};
+      std::thread([&] {
+        for (int i = 0; i < 5; ++i) {
+          Answer(30'000, vectors, &codes[i]);
+          EXPECT_EQ(g_lastRoom != nullptr, vectors == 0 && i != 3) << "waits in the queue: " << i;
+        }
+      }).join();
+      Turn();
+      // Its socket would have taken them all, one by one.
+      EXPECT_FALSE(greedy.isOpen());
+      EXPECT_EQ(codes[3], ENOBUFS);
+      EXPECT_TRUE(modest.isOpen());
+      EXPECT_EQ(codes[4], 0);
+    });
+  }
+}
+
+TEST(PeerAccounts, NoMemoryForAnAnswerClosesItsConnection) {
   WithServer([] {
-    Peer greedy(Frame(1), 4), modest(Frame(1));
-    int codes[5] = {-1, -1, -1, -1, -1};
-    std::thread([&codes] {
-      for (int& code : codes) Answer(30'000, 1, &code);
-    }).join();
+    Peer peer(Frame(1, 10));
+    Call back(g_held.back()->binding);
+    int code = -1;
+    Answer(Unaffordable, 0, &code);
     Turn();
-    // Its socket would have taken them all, one by one.
-    EXPECT_FALSE(greedy.isOpen());
-    EXPECT_EQ(codes[3], ENOBUFS);
-    EXPECT_TRUE(modest.isOpen());
-    EXPECT_EQ(codes[4], 0);
+    EXPECT_EQ(code, ENOMEM);
+    EXPECT_EQ(back.code, ENOMEM);
+    EXPECT_FALSE(peer.isOpen());
   });
+}
+
+TEST(PeerAccounts, NoMemoryForACall) {
+  Key message;
+  message.set_key(std::string(Unaffordable, 'k'));
+  EXPECT_EQ(OutgoingFrame().SetMessage(&message, 0, nullptr), ENOMEM);
 }
 
 TEST(PeerAccounts, AnswerToOneMayCloseAnother) {
@@ -322,10 +400,22 @@ TEST(PeerAccounts, LocalCalls) {
     std::deque<Call> calls;
     for (int i = 0; i < 25; ++i) calls.emplace_back(self, 200'000);
     EXPECT_TRUE(Peer(Claim(90'000)).isOpen());
-    for (int i = 0; i < 25; ++i) Answer(i == 0 ? Unaffordable : 200'000);
+    Answer(Unaffordable, 1);  // for the caller's copy
+    Answer(Unaffordable, 0);  // for the program's own
+    for (int i = 2; i < 25; ++i) Answer(200'000);
     Turn();
-    for (int i = 0; i < 25; ++i) EXPECT_EQ(calls[i].code, i == 0 ? ENOMEM : 0);
+    for (int i = 0; i < 25; ++i) EXPECT_EQ(calls[i].code, i < 2 ? ENOMEM : 0) << i;
     EXPECT_EQ(Call(self, Unaffordable).code, ENOMEM);
+  });
+}
+
+TEST(IncompleteRequest, IsRefusedInSilence) {
+  WithServer([] {
+    const Peer peer(Frame(0));
+    RpcHeader hasRequiredFields;
+    testing::internal::CaptureStderr();
+    EXPECT_FALSE(g_held.front()->ParseRequest(&hasRequiredFields));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
   });
 }
 

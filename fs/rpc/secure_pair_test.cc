@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <functional>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -28,6 +29,13 @@
 #include "testing/cluster/ticket.h"
 #include "testing/cluster/wire.h"
 
+// There is no memory to encrypt a message of this length.
+constexpr size_t Unaffordable = 77'000;
+
+void* operator new[](size_t size, const std::nothrow_t&) noexcept {
+  return size >= Unaffordable && size < Unaffordable + 1000 ? nullptr : operator new[](size);
+}
+
 namespace vorl::fs {
 namespace {
 
@@ -44,6 +52,8 @@ enum Procedure {
   PassAnHour,
   GoBackAnHour,
   CallPlainCluster,
+  TellMyTicketsAge,
+  AnswerTooMuch,
 };
 
 void JoinCluster() {
@@ -89,6 +99,15 @@ void Serve(int tell) {
     }
     if (ctx->procedureId == HearThatIAmBlacklisted) FetchServerKeyWithBlacklisted(uid, now);
     if (ctx->procedureId == TellMyPort) reply.set_status(ctx->binding->port_);
+    if (ctx->procedureId == TellMyTicketsAge) {
+      reply.set_status(ctx->binding->peerTicket()->ticket().creationtimesec());
+    }
+    if (ctx->procedureId == AnswerTooMuch) {
+      std::string message(Unaffordable, 'm');
+      const iovec all = {message.data(), message.size()};
+      RpcThr::SendReply(ctx, nullptr, 1, &all);
+      continue;
+    }
     if (ctx->procedureId == MakeMyKeyDue) ctx->binding->session()->renewalEra_ = 0;
     if (ctx->procedureId == PassAnHour) clock.SetWallMillis(now + 3'600'000);
     if (ctx->procedureId == GoBackAnHour) clock.SetWallMillis(now - 3'600'000);
@@ -214,7 +233,14 @@ class SecurePairTest : public testing::Test {
       frame.header.set_connid(connId_);
       frame.key = sessionKey_;
       frame.message = message;
-      return peer_.Ask(frame);
+      return peer_.Ask(frame, &reply_);
+    }
+
+    // Of the last reply.
+    int status() const {
+      GetattrResponse response;
+      EXPECT_TRUE(response.ParseFromString(reply_.message));
+      return response.status();
     }
 
     // The first frame of a further connection.
@@ -233,6 +259,7 @@ class SecurePairTest : public testing::Test {
     Stranger peer_;
     uint32_t connId_;
     std::string sessionKey_;
+    standin::Frame reply_;
   };
 
   static int Call(RpcBinding* binding, size_t size) {
@@ -371,6 +398,36 @@ TEST_F(SecurePairTest, ClosedConnectionsCantBeReplayed) {
   }
   recorded.header.set_connid(recorded.header.connid() + 1000);
   EXPECT_EQ(Stranger(port_, {sessionKey}, Ips[1]).Ask(recorded), 0) << "they took no places";
+}
+
+TEST_F(SecurePairTest, AReplayBringsNoOlderTicketBack) {
+  Ticket ticket;
+  ticket.mutable_usercreds()->set_uid(MyUid);
+  ticket.set_creationtimesec(1);
+  Member member(ticket);
+  const standin::Frame recorded = member.Join();
+  const std::string& sessionKey = recorded.header.sessionkey().key();
+  EXPECT_EQ(Stranger(port_, {sessionKey}).Ask(recorded), 0);
+  ticket.set_creationtimesec(2);
+  RefreshTicketReq renewal;
+  renewal.set_encryptedticket(standin::MakeTicket(ticket, ClusterKeyBytes).encryptedticket());
+  EXPECT_EQ(member.Call(RefreshTicketProc, SecureServerProgramId, renewal.SerializeAsString()), 0);
+
+  EXPECT_EQ(Stranger(port_, {sessionKey}).Ask(recorded), ECONNRESET);
+  ASSERT_EQ(member.Call(TellMyTicketsAge), 0);
+  EXPECT_EQ(member.status(), 2);
+}
+
+TEST_F(SecurePairTest, NobodyWaitsForAnAnswerThatCantBeEncrypted) {
+  RpcBinding* binding = RpcBinding::GetBindingTo(1, Ips, port_, "secure");
+  GetattrRequest request;
+  GetattrResponse reply;
+  request.mutable_node()->set_cid(1);
+  char unread[10] = {};
+  const iovec data = {unread, sizeof unread};
+  EXPECT_EQ(RpcThr::SendRequest(binding, TestProgramId, AnswerTooMuch, &request, 1, &data, &reply),
+            ECONNRESET);
+  EXPECT_EQ(Call(binding, 10), 0);
 }
 
 TEST_F(SecurePairTest, BlacklistedUsersAreThrownOut) {
