@@ -10,6 +10,13 @@
 
 namespace vorl::fs {
 
+// An error ends the program.
+inline void Must(int err, const char* what) {
+  if (!err) return;
+  printf("  Can't %s: %s\n", what, STRERROR(err));
+  exit(1);
+}
+
 // A client of the first cluster in the clusters file. Without one the program ends.
 inline std::unique_ptr<ClusterClient> Connect() {
   FCClusterConfParser clusters;

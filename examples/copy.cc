@@ -28,12 +28,6 @@ namespace {
 constexpr size_t AtATime = 1 << 20;
 constexpr int Servers = 3;
 
-void Must(int err, const char* what) {
-  if (!err) return;
-  printf("  Can't %s: %s\n", what, STRERROR(err));
-  exit(1);
-}
-
 std::string Load(const char* path) {
   std::ifstream file(path, std::ios::binary);
   Must(file ? 0 : errno, "open that file");

@@ -16,14 +16,14 @@ using namespace vorl::fs;
 
 namespace {
 
-void Must(int err, const std::string& what) {
+void Step(int err, const std::string& what) {
   printf("  %-44s %s\n", what.c_str(), err ? STRERROR(err) : "done");
   if (err) exit(1);
 }
 
 FidMsg MakeDirs(ClusterClient* client, const std::string& path) {
   FidMsg fid;
-  Must(client->TraverseAndCreateDirs(path.c_str(), nullptr, nullptr, 0, 0755, &fid, false, 0, true),
+  Step(client->TraverseAndCreateDirs(path.c_str(), nullptr, nullptr, 0, 0755, &fid, false, 0, true),
        "make " + path);
   return fid;
 }
@@ -33,7 +33,7 @@ void Show(ClusterClient* client, const std::string& path) {
   std::vector<ClientFileAttr> entries;
   int err = client->LookupFid(path.c_str(), nullptr, nullptr, &dir, true);
   if (!err) err = client->Readdir(&dir, path.c_str(), &entries, false, false, false, true);
-  Must(err, "list " + path);
+  Step(err, "list " + path);
   for (const ClientFileAttr& entry : entries) printf("      %s\n", entry.name.c_str());
 }
 
@@ -45,20 +45,20 @@ int main() {
   const auto client = Connect();
 
   const FidMsg home = MakeDirs(client.get(), "/home/ann");
-  Must(client->MountVolume(&home, "photos", "/home/ann/photos", "photos", nullptr, 0755),
+  Step(client->MountVolume(&home, "photos", "/home/ann/photos", "photos", nullptr, 0755),
        "mount a volume at /home/ann/photos");
   const FidMsg photos = MakeDirs(client.get(), "/home/ann/photos");
   MakeDirs(client.get(), "/home/ann/photos/summer/sea");
   MakeDirs(client.get(), "/home/ann/photos/winter");
   const char* const myself = nullptr;
-  Must(client->createSnapshot("photos", cluster.VolumeIdOf(photos.cid()), photos.cid(), "monday",
+  Step(client->createSnapshot("photos", cluster.VolumeIdOf(photos.cid()), photos.cid(), "monday",
                               false, 0, myself),
        "take the snapshot monday");
 
   printf("\n  The master dies.\n\n");
   cluster.KillServer(0);
 
-  Must(client->Rmdirs(&photos, "summer"), "remove summer with all in it");
+  Step(client->Rmdirs(&photos, "summer"), "remove summer with all in it");
   Show(client.get(), "/home/ann/photos");
   Show(client.get(), "/home/ann/photos/.snapshot/monday");
   return 0;
