@@ -372,6 +372,16 @@ TEST_F(Changes, AFileThatIsRemovedWhileOpenLosesOnlyItsHiddenName) {
   EXPECT_EQ(files_.List("/"), Names({"kept", name, "vorl"}));
 }
 
+TEST_F(Changes, AMarkedFileThatWasNeverRenamedLosesTheNameItWasMadeWith) {
+  ClientFileAttr wanted, got;
+  int err;
+  Inode* const inode = client_->Create(&root_, "f", &wanted, nullptr, &err, &got);
+  ASSERT_NE(inode, nullptr);
+  client_->itab_->DecrementRef(client_->itab_->MarkDelete(inode->primaryFid(), root_));
+  client_->Close(inode, false);
+  EXPECT_FALSE(files_.Exists("/f"));
+}
+
 TEST_F(Changes, MkdirsMakesWhatIsMissingWithACallForEach) {
   files_.MakeDir("/a");
   ASSERT_EQ(Mkdirs("/a/b/c", "d"), 0);
