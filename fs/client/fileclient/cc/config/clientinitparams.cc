@@ -14,8 +14,14 @@ constexpr ConfKey<Params> Keys[] = {
     {"fs.vorl.aggregate.writes", ClearIfFalse<&Params::aggregateWrites>},
     {"fs.vorl.threads", SetNumber<&Params::numWriters, INT32_MIN>},
     {"fs.vorl.shmpool.size", SetNumber<&Params::memPoolSize, 1>},
-    {"fs.vorl.hardmount", ClearIfFalse<&Params::hardMount>},
-    {"fs.vorl.rpc.timeout", SetNumber<&Params::rpcTimeout, 30>},
+    {"fs.vorl.hardmount",
+     [](Params& params, const char* value) {
+       if (!params.hardMountOverridden) ClearIfFalse<&Params::hardMount>(params, value);
+     }},
+    {"fs.vorl.rpc.timeout",
+     [](Params& params, const char* value) {
+       if (!params.rpcTimeoutOverridden) SetNumber<&Params::rpcTimeout, 30>(params, value);
+     }},
     {"fs.vorl.trace", SetText<&Params::allTrace>},
     {"fs.vorl.io.remoteonly", SetIfTrue<&Params::disableLocalIO>},
     {"fs.vorl.readbuffering", ClearIfFalse<&Params::readBuffering>},

@@ -22,56 +22,6 @@ constexpr auto ThisFile = TraceFile::Fcclusterconf;
 constexpr size_t MaxHosts = 12;
 constexpr size_t HostsLength = 1024;
 
-using Table = FCClusterConfParser;
-
-void SetBlockSize(Table& table, const char* value) {
-  SetNumber<&Table::chunkSize, 1>(table, value);
-  table.chunkSizePresentInConf = table.chunkSize > 0;
-}
-
-void SetUmask(Table& table, const char* value) {
-  const int mask = atoi(value);
-  if (mask <= 0) return;
-  table.globalUmask = mask;
-  table.umaskPresentInConf = true;
-}
-
-void SetFuseChunkSize(Table& table, const char* value) {
-  const int64_t size = strtoll(value, nullptr, 10);
-  if (size > 0 && size <= 256 << 20) table.fuseChunkSize = size;
-}
-
-void SetTableMappings(Table& table, const char* value) {
-  table.tableMappingRules.reset();
-  if (!table.useVorlTableMappingRules || !*value) return;
-  table.tableMappingRules = std::make_unique<VorlTableMappingRules>(value);
-  table.tableMappingRules->dumpAllRules();
-}
-
-constexpr ConfKey<Table> Keys[] = {
-    {"fs.default.name", [](Table& table, const char* value) { table.ParseURI(value); }},
-    {"fs.vorl.disable.namecache", SetIfTrue<&Table::disableNameCache>},
-    {"fs.vorl.block.size", SetBlockSize},
-    {"dfs.block.size",
-     [](Table& table, const char* value) {
-       if (!table.chunkSizePresentInConf) SetBlockSize(table, value);
-     }},
-    {"fs.vorl.fuseshard.chunksize", SetFuseChunkSize},
-    {"dfs.umaskmode", SetUmask},
-    {"dfs.umask",
-     [](Table& table, const char* value) {
-       if (!table.umaskPresentInConf) SetUmask(table, value);
-     }},
-    {"fs.vorl.working.dir", SetText<&Table::workingDir>},
-    {"hbase.mappingrule.impl",
-     [](Table& table, const char* value) {
-       table.useVorlTableMappingRules = strcmp(value, "com.vorl.fs.VorlTableMappingRules") == 0;
-     },
-     true},
-    {"hbase.available", SetToTruth<&Table::hbaseAvailable>, true},
-    {"hbase.table.namespace.mappings", SetTableMappings, true},
-};
-
 int ReadClustersFile(std::vector<std::string>* lines) {
   const std::string path = ClusterConfPath();
   const int err = ReadClusterLines(path, lines);
@@ -109,12 +59,36 @@ FCClusterConfParser::FCClusterConfParser(void (*putClient)(ClusterClient*))
   const std::vector<ConfProperty> properties = ReadCoreSite();
   ApplyClientProperties(properties, &clientInitParams);
   SetClientTracing(clientInitParams.allTrace.c_str());
-  ApplyProperties(properties, Keys, this);
+  ApplySiteProperties(properties, this);
 
   std::vector<std::string> lines;
-  if (ReadClustersFile(&lines) != 0) return;
+  const bool hasFile = ReadClustersFile(&lines) == 0;
   for (const std::string& line : lines) ParseAndAddCluster(line, OptionTokens::Apply);
-  AddCluster("127.0.0.1", RADAHost::DefaultPort);
+  for (const ConfProperty& property : properties) {
+    if (!default_ && strcasecmp(property.name.c_str(), "fs.default.name") == 0) {
+      SetDefaultCluster(property.value.c_str());
+    }
+  }
+  if (hasFile) AddCluster("127.0.0.1", RADAHost::DefaultPort);
+}
+
+// An entry of its own would lack the cluster's options, and so talk in the clear.
+void FCClusterConfParser::SetDefaultCluster(const char* uri) {
+  std::string host;
+  int port;
+  if (ParseVorlUri(uri, &host, &port) != 0 || host.empty()) return;
+  if ((default_ = LookupCluster(host.c_str(), port))) return;
+
+  const RADAHost named(host + ':' + std::to_string(port));
+  for (FCClusterConfEntry& entry : clusterTable) {
+    for (const uint32_t ip : named.GetIPs()) {
+      if (!ClusterContainsIP(entry.name_.c_str(), ip, port)) continue;
+      entry.aliases_.push_back(named);
+      default_ = &entry;
+      return;
+    }
+  }
+  default_ = AddCluster(host.c_str(), port);
 }
 
 FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& line,
@@ -122,7 +96,9 @@ FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& l
   std::optional<ClusterConfEntry> entry = ParseClusterLine(line, MaxHosts, options);
   if (!entry) return nullptr;
   std::lock_guard<std::mutex> hold(clusterTableMutex);
-  return &clusterTable.emplace_back(std::move(*entry));
+  FCClusterConfEntry& added = clusterTable.emplace_back(std::move(*entry));
+  added.inClustersFile_ = options == OptionTokens::Apply;  // only the file has options
+  return &added;
 }
 
 FCClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
@@ -170,7 +146,8 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
   });
 }
 
-FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tport) {
+FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tport,
+                                                       bool inClustersFile) {
   if (!host || !*host) return nullptr;
   uint32_t ip;  // 0 for a name, which no host has
   ConvertIP(host, &ip);
@@ -179,7 +156,9 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tpo
            (strcasecmp(rada.host_.c_str(), host) == 0 || HasIP(rada, ip));
   };
   return Find([&](const FCClusterConfEntry& entry) {
-    return std::any_of(entry.vec_.begin(), entry.vec_.end(), matches);
+    if (inClustersFile && !entry.inClustersFile_) return false;
+    return std::any_of(entry.vec_.begin(), entry.vec_.end(), matches) ||
+           std::any_of(entry.aliases_.begin(), entry.aliases_.end(), matches);
   });
 }
 
@@ -199,7 +178,7 @@ FCClusterConfEntry* FCClusterConfParser::LookupVoduZOCluster(const char* hosts) 
 }
 
 FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
-  return Find([](const FCClusterConfEntry&) { return true; });
+  return default_ ? default_ : Find([](const FCClusterConfEntry&) { return true; });
 }
 
 const char* FCClusterConfParser::GetDefaultClusterName() {

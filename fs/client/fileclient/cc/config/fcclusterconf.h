@@ -3,13 +3,12 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/config/clientinitparams.h"
-#include "fs/client/fileclient/cc/config/vorltablemapping.h"
+#include "fs/client/fileclient/cc/config/siteoptions.h"
 #include "fs/common/security/clusterconf.h"
 
 namespace vorl::fs {
@@ -19,14 +18,19 @@ class ClusterClient;
 struct FCClusterConfEntry : ClusterConfEntry {
   explicit FCClusterConfEntry(ClusterConfEntry entry) : ClusterConfEntry(std::move(entry)) {}
 
+  // Both are fixed before others see the entry.
+  bool inClustersFile_ = false;
+  std::vector<RADAHost> aliases_;  // other names of its hosts
+
   std::atomic<ClusterClient*> client_{nullptr};  // null until somebody connects
 };
 
 // The clusters that this process knows: those of the clusters file, and those
-// that its callers named by their hosts. The first is the default cluster.
+// that its callers named by their hosts. The default cluster is the one that
+// fs.default.name names, else the first.
 //
 // Any thread may use it. Entries are only added, and live as long as the table.
-class FCClusterConfParser {
+class FCClusterConfParser : public SiteOptions {
  public:
   // Starts the trace, and reads core-site.xml and the clusters file. The clients that
   // it has at its end go to `putClient`.
@@ -43,7 +47,7 @@ class FCClusterConfParser {
 
   FCClusterConfEntry* LookupCluster(const char* cluster);
   // By the name or address of a RADA host. Port 0 stands for any.
-  FCClusterConfEntry* LookupCluster(const char* host, int tport);
+  FCClusterConfEntry* LookupCluster(const char* host, int tport, bool inClustersFile = false);
   // By the first host of such a list that belongs to a cluster.
   FCClusterConfEntry* LookupVoduZOCluster(const char* hosts);
   FCClusterConfEntry* GetDefaultClusterEntry();
@@ -64,27 +68,19 @@ class FCClusterConfParser {
   // If the file hasn't changed, leaves `list` and `count` alone.
   int GetClusters(char** list, int num, int* count);
 
-  // What core-site.xml says. Not changed after the constructor.
+  // What core-site.xml says. Like the SiteOptions, not changed after the constructor.
   ClusterClientInitParams clientInitParams;
-  std::string workingDir;  // empty if not set
-  bool disableNameCache = false;
-  bool chunkSizePresentInConf = false;
-  uint64_t chunkSize = 0;
-  uint64_t fuseChunkSize = 2 << 20;
-  bool umaskPresentInConf = false;
-  int globalUmask = 022;
-  bool hbaseAvailable = false;
-  bool useVorlTableMappingRules = true;
-  std::unique_ptr<VorlTableMappingRules> tableMappingRules;
 
  private:
   FCClusterConfEntry* ParseAndAddCluster(const std::string& line, OptionTokens options);
+  void SetDefaultCluster(const char* uri);
   FCClusterConfEntry* FindOrAdd(const std::string& line);
   template <class Condition>
   FCClusterConfEntry* Find(Condition condition);
   int ReadIfModified(int64_t* lastModified, std::vector<std::string>* lines);
 
   void (*const putClient_)(ClusterClient*);
+  FCClusterConfEntry* default_ = nullptr;  // null: the first
 
   // Held while the clusters file is read again, so that who finds it unchanged
   // finds its clusters in the table too. Taken before clusterTableMutex.

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/config/coresite.h"
+#include "fs/client/fileclient/cc/config/vorltablemapping.h"
+
+namespace vorl::fs {
+
+// What core-site.xml says of names and new files. Starts with the defaults.
+struct SiteOptions {
+  std::string workingDir;  // empty if not set
+  bool disableNameCache = false;
+  bool chunkSizePresentInConf = false;
+  uint64_t chunkSize = 0;
+  uint64_t fuseChunkSize = 2 << 20;
+  bool umaskPresentInConf = false;
+  int globalUmask = 022;
+  bool hbaseAvailable = false;
+  bool useVorlTableMappingRules = true;
+  std::unique_ptr<VorlTableMappingRules> tableMappingRules;
+};
+
+void ApplySiteProperties(const std::vector<ConfProperty>& properties, SiteOptions* site);
+
+}  // namespace vorl::fs
