@@ -19,7 +19,10 @@ struct Attachment {
 
 void RecordJavaVm(JNIEnv* env) {
   JavaVM* vm = nullptr;
-  if (!env || jvm || env->GetJavaVM(&vm) != JNI_OK) return;
+  if (env && !jvm && env->GetJavaVM(&vm) == JNI_OK) RecordFoundJavaVm(vm);
+}
+
+void RecordFoundJavaVm(JavaVM* vm) {
   JavaVM* none = nullptr;
   jvm.compare_exchange_strong(none, vm);
 }

@@ -2,12 +2,15 @@
 
 struct JNIEnv_;
 using JNIEnv = JNIEnv_;
+struct JavaVM_;
 
 // The Java virtual machine that this library is loaded into, if any.
 namespace vorl::fs {
 
 // Remembers the machine of the first Java caller. Null does nothing.
 void RecordJavaVm(JNIEnv* env);
+// The same for one that a C caller's host has started.
+void RecordFoundJavaVm(JavaVM_* vm);
 
 // The calling thread's environment; null without a machine, or if it refuses. A
 // thread that it doesn't know is attached as a daemon, until that thread ends.

@@ -366,6 +366,12 @@ void InodeTab::TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
   if (told.has_size()) fattr->fileSize = SizeAfterReply(fid, told.size(), asked);
 }
 
+uint32_t InodeTab::OpenCount(const Fid& fid) {
+  Hold hold(itabMtx_);
+  const Inode* const inode = FindLocked(fid);
+  return inode ? inode->ref_ : 0;
+}
+
 bool InodeTab::HasPendingBuffers(const Fid& fid) {
   Hold hold(itabMtx_);
   const Inode* const inode = FindLocked(fid);

@@ -75,6 +75,8 @@ class InodeTab {
   uint64_t SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp asked);
   // The same for all attributes of a reply.
   void TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked, ClientFileAttr* fattr);
+  // How often it is open. Makes no entry.
+  uint32_t OpenCount(const Fid& fid);
   bool HasPendingBuffers(const Fid& fid);
   void UpdateFattrMTime(const Fid& fid, const AttrMsg& attrMsg);
   // Cached pages from `size` on, or from the file's end if that is lower, are stale.

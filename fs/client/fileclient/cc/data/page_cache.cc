@@ -77,13 +77,16 @@ std::vector<Page*> PageCache::allocatePages(uint64_t position, uint64_t len, boo
   if (wait) Wait(&cacheCond_, [&] { return availPages_ >= possible; });
 
   std::vector<Page*> pages(std::min(possible, availPages_));
+  // First, so that a lack of memory leaves no page Filling for ever.
+  Page* next = lru_.Front();
+  for (size_t i = 0; i < pages.size(); i++, next = lru_.Next(next)) next->ensureBuffer(shared_);
+
   uint64_t pageId = position / BlockSize;
   for (Page*& p : pages) {
     if (Page* earlier = lookup(fid, pageId)) earlier->state_ = Page::Invalid;
     p = lru_.Front();
     hold(p);
     remove(p);
-    p->ensureBuffer(shared_);
     p->pageFid_ = fid;
     p->pageId_ = pageId++;
     p->state_ = Page::Filling;

@@ -49,6 +49,7 @@ class Page : public ListLink<Page> {
   int64_t error_ = 0;      // negative; then no byte is valid
   uint64_t fetchTime_ = 0;
   uint64_t version_ = 0;  // the file's
+  bool local_ = false;    // it came through shared memory
 
  private:
   friend class PageCache;
@@ -70,6 +71,7 @@ class PageCache {
   void lock() { cacheMtx_.lock(); }
   void unlock() { cacheMtx_.unlock(); }
 
+  bool shared() const { return shared_; }
   int numPages() const { return numPages_; }
   int availPages() const { return availPages_; }
   bool isEmpty() const { return availPages_ == 0; }

@@ -30,12 +30,14 @@ class ReadAheadStream {
   // Fills and releases the pages. The thread acts for nobody.
   virtual void readPagesAhead(std::span<Page* const> pages) = 0;
 
+  // The stream may count its own calls with them.
+  std::mutex exitMtx_;  // no other lock is taken under it
+  std::condition_variable exitCond_;
+
  private:
   friend class RAList;
   friend struct RAWorker;
 
-  std::mutex exitMtx_;  // no other lock is taken under it
-  std::condition_variable exitCond_;
   int numActiveRA_ = 0;  // queued or running; guarded by exitMtx_
 };
 
