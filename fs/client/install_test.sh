@@ -1,24 +1,52 @@
 #!/usr/bin/env bash
 # Installs the library into an empty folder and builds the README's first
-# program with it, once through pkg-config and once through CMake.
+# program with it, once through pkg-config and once through CMake. That and
+# other programs run against the installed vorl-standin.
 set -euo pipefail
-build=$1 readme=$2
+build=$1 source=$2
 dir=$(mktemp -d)
-trap 'rm -rf "$dir"' EXIT
+STANDIN_PID=
+trap '[ -z "$STANDIN_PID" ] || kill "$STANDIN_PID"; rm -rf "$dir"' EXIT
 
 cmake --install "$build" --prefix "$dir/usr" >/dev/null
 lib=$(dirname "$(find "$dir/usr" -name libvorlclient.so)")
 
-# The first C block of the README.
-sed -n '/^```c$/,/^```$/{/^```/d;p}' "$readme" > "$dir/first.c"
-grep -q main "$dir/first.c"
-
 export PKG_CONFIG_PATH=$lib/pkgconfig
-# shellcheck disable=SC2046
-cc -Wall -Werror "$dir/first.c" -o "$dir/first" \
-  $(pkg-config --define-variable=prefix="$dir/usr" --cflags --libs vorlclient)
-LD_LIBRARY_PATH=$lib "$dir/first" | tee "$dir/out"
-grep -q . "$dir/out"
+read -ra flags <<<"$(pkg-config --define-variable=prefix="$dir/usr" --cflags --libs vorlclient)"
+flags+=(-Wall -Wextra -Werror "-Wl,-rpath,$lib")
+
+new_cluster() {
+  [ -z "$STANDIN_PID" ] || kill "$STANDIN_PID"
+  eval "$("$dir/usr/bin/vorl-standin" "$@" </dev/null 2>/dev/null &)"
+}
+
+"$source/scripts/first-program" > "$dir/first.c"
+cc "$dir/first.c" -o "$dir/first" "${flags[@]}"
+cc -std=c99 -pedantic "$source/fs/client/install_test.c" -o "$dir/every" "${flags[@]}"
+cc "$source/examples/put_get.c" -o "$dir/put_get" "${flags[@]}"
+new_cluster --secure
+"$dir/every"
+new_cluster
+"$dir/every"
+"$dir/first" | tee "$dir/out"
+grep -qx 'Hello, cluster' "$dir/out"
+mkdir "$dir/back"
+"$dir/put_get" /files "$dir/back" "$dir/first.c" "$lib/libvorlclient.so"
+cmp "$dir/first.c" "$dir/back/first.c"
+cmp "$lib/libvorlclient.so" "$dir/back/libvorlclient.so"
+
+cat > "$dir/plus.cc" <<'CC'
+extern "C" {
+#include <hdfs/hdfs.h>
+}
+int main() {
+  hdfsFS fs = hdfsConnect("default", 0);
+  return hdfsCreateHardlink(fs, "/hello.txt", "/link") || hdfsUtimeMillis(fs, "/link", 5000, 0) ||
+         hdfsGetPathInfo(fs, "/hello.txt")->mLastMod != 5;
+}
+CC
+c++ "$dir/plus.cc" -o "$dir/plus" "${flags[@]}"
+"$dir/plus"
 
 cat > "$dir/host.c" <<'C'
 #include <vorl/vorl_host.h>
@@ -34,11 +62,12 @@ C
 cc -Wall -Werror "$dir/host.c" -o "$dir/host" -I"$dir/usr/include" -L"$lib" -lvorlclient
 LD_LIBRARY_PATH=$lib "$dir/host"
 
+printf '#include "hdfs.h"\n#include <hdfs/hdfs.h>\n' > "$dir/names.c"
 cat > "$dir/CMakeLists.txt" <<'CMAKE'
 cmake_minimum_required(VERSION 3.25)
 project(first C)
 find_package(vorlclient 1.0 REQUIRED)
-add_executable(first_cmake first.c)
+add_executable(first_cmake first.c names.c)
 target_link_libraries(first_cmake vorl::vorlclient)
 CMAKE
 cmake -S "$dir" -B "$dir/build" -DCMAKE_PREFIX_PATH="$dir/usr" >/dev/null
@@ -49,8 +78,17 @@ cmake --build "$dir/build" >/dev/null
 readelf -d "$lib/libvorlclient.so" | grep -q NODELETE || { echo "can be unloaded" >&2; exit 1; }
 
 # Messages, C++ templates and everything internal stay inside.
-shown=$(nm -D --defined-only "$lib/libvorlclient.so" | awk '{print $3}' | sed 's/@.*//')
-stray=$(grep -vE '^(Java_|getVorlBuildVersion|vorl_build_version|vorl_localtime_init$|SetTraceLevel$)' <<<"$shown" || true)
+shown=$(nm -DC --defined-only "$lib/libvorlclient.so" | cut -d' ' -f3- | sed 's/[@(].*//')
+# These must be there, as must all that hdfs.h declares.
+named=(vorl_localtime_init SetTraceLevel JNI_CreateJavaVM JNI_GetCreatedJavaVMs
+       GetFileSystem GetFSFromClient SetFSHandleType GetClientFromFS GetClientFromFs
+       getVorlAccessBits vorl::fs::removeRecursive)
+mapfile -tO "${#named[@]}" named < <(grep -oP '\b(hdfs|hadoop|read)\w+(?=\()' "$dir/usr/include/vorl/hdfs.h")
+for name in "${named[@]}"; do
+  grep -qxF "$name" <<<"$shown" || { echo "libvorlclient.so lacks $name" >&2; exit 1; }
+done
+stray=$(grep -vE '^(Java_|getVorlBuildVersion|vorl_build_version)' <<<"$shown" |
+  grep -vxFf <(printf '%s\n' "${named[@]}") || true)
 if [ -n "$stray" ]; then
   echo "libvorlclient.so shows what it should hide:" >&2
   head <<<"$stray" >&2

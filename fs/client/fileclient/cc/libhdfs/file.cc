@@ -1,0 +1,234 @@
+// The C functions on streams.
+
+#include <algorithm>
+#include <climits>
+
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/paths/api_support.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/fileserver.pb.h"
+
+using namespace vorl::fs;
+
+namespace {
+
+constexpr auto ThisFile = TraceFile::LibhdfsApi;
+
+constexpr int BlockSizeUnit = 65536;
+
+struct OpenRequest {
+  int flags;
+  short replication;
+  tSize blocksize;
+  int* nameSizeInBytes;
+};
+
+// 17 and no stream for what exists.
+std::unique_ptr<InodePlus> Create(ClusterClient* client, const char* path,
+                                  const OpenRequest& request, int* err) {
+  const uint64_t chunkSize = request.blocksize ? request.blocksize : ccp.load()->chunkSize;
+  uint64_t nameSize = 0;
+  std::unique_ptr<InodePlus> stream =
+      create(client, path, chunkSize ? ChunkSizeBit : 0, getModeBits(0777), /*overwrite=*/false,
+             request.replication, chunkSize, err, request.nameSizeInBytes ? &nameSize : nullptr);
+  if (request.nameSizeInBytes) *request.nameSizeInBytes = std::min<uint64_t>(nameSize, INT_MAX);
+  return stream;
+}
+
+int Open(ClusterClient* client, const char* path, const OpenRequest& request, hdfsFile* file) {
+  if (request.blocksize < 0) return REFUSE("blocksize cannot be negative");
+  if (request.blocksize % BlockSizeUnit != 0) {
+    return REFUSE("blocksize should be either 0 or a multiple of 65536");
+  }
+  const int flags = request.flags;
+  const bool writes = flags & (O_WRONLY | O_RDWR), appends = writes && (flags & O_APPEND);
+  int err = 0;
+  std::unique_ptr<InodePlus> stream = writes ? Create(client, path, request, &err) : nullptr;
+  const bool exists = !writes || err == EEXIST;
+  if (exists) stream = open(client, path, &err);
+  if (!stream) return -err;
+
+  err = stream->prepare({
+      .type = !writes              ? INPUT_STREAM
+              : (flags & O_WRONLY) ? OUTPUT_STREAM
+                                   : READ_WRITE_STREAM,
+      .accessBits = getVorlAccessBits(flags),
+      .truncate = writes && exists && !appends,
+      .append = appends,
+  });
+  if (err == 0) *file = NewFileHandle(std::move(stream));
+  return -err;
+}
+
+int CheckTransfer(hdfsFile file, hdfsStreamType direction, const void* buffer, tSize length,
+                  tOffset position = 0) {
+  if (!(file->type & direction)) {
+    return direction == INPUT_STREAM
+               ? REFUSE("For a read operation, file->type should be INPUT_STREAM")
+               : REFUSE("For a write operation, file->type should be OUTPUT_STREAM");
+  }
+  if (!buffer) return REFUSE("NULL buffer");
+  if (length < 0) return REFUSE("length cannot be negative");
+  return position < 0 ? REFUSE("position cannot be negative") : 0;
+}
+
+tSize Write(hdfsFS fs, hdfsFile file, bool pwrite, tOffset position, const void* buffer,
+            tSize length) {
+  return WithStream(fs, file, [&](InodePlus* stream) -> int64_t {
+    if (const int bad = CheckTransfer(file, OUTPUT_STREAM, buffer, length, position)) return bad;
+    return stream->write(pwrite, static_cast<const char*>(buffer), position, length);
+  });
+}
+
+// What `file` says of itself needs neither a stream of ours nor a Java machine.
+template <class Query>
+int AskHandle(hdfsFile file, Query query) {
+  if (file) return query();
+  errno = EINVAL;
+  return 0;
+}
+
+}  // namespace
+
+namespace vorl::fs {
+
+hdfsFile NewFileHandle(std::unique_ptr<InodePlus> stream) {
+  const hdfsFile file = new hdfsFile_internal{nullptr, stream->type(), hdfsFile_internal::Native};
+  file->file = stream.release();
+  return file;
+}
+
+InodePlus* StreamOf(hdfsFile file) {
+  if (file && file->file && (file->flags & hdfsFile_internal::Native)) {
+    return static_cast<InodePlus*>(file->file);
+  }
+  GTRACE(LibHdfsApi, ERROR, "Invalid file object");
+  return nullptr;
+}
+
+void DeleteFileHandle(hdfsFile file) {
+  delete static_cast<InodePlus*>(file->file);
+  delete file;
+}
+
+}  // namespace vorl::fs
+
+int getVorlAccessBits(int flags) {
+  if (flags & O_RDWR) return AccessRead | AccessModify;
+  return flags & O_WRONLY ? AccessModify : AccessRead;
+}
+
+hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int /*bufferSize*/,
+                              short replication, tSize blocksize, int* nameSizeInBytes,
+                              int /*mode*/) {
+  hdfsFile file = nullptr;
+  WithPath(fs, path, [&](ClusterClient* client, const char* absolute) {
+    return Open(client, absolute, {flags, replication, blocksize, nameSizeInBytes}, &file);
+  });
+  return file;
+}
+
+hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
+                       tSize blocksize, int* nameSizeInBytes) {
+  return hdfsOpenFileInternal(fs, path, flags, bufferSize, replication, blocksize, nameSizeInBytes,
+                              0777);
+}
+
+hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
+                      tSize blocksize) {
+  return hdfsOpenFile2(fs, path, flags, bufferSize, replication, blocksize, nullptr);
+}
+
+int hdfsCloseFile(hdfsFS fs, hdfsFile file) {
+  return WithStream(fs, file, [&](InodePlus* stream) {
+    const int err = stream->closeFile(/*flush=*/true);
+    DeleteFileHandle(file);
+    return -err;
+  });
+}
+
+tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length) {
+  return WithStream(fs, file, [&](InodePlus* stream) -> int64_t {
+    if (const int bad = CheckTransfer(file, INPUT_STREAM, buffer, length)) return bad;
+    return length ? stream->read(static_cast<char*>(buffer), length) : 0;
+  });
+}
+
+tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize length) {
+  return WithStream(fs, file, [&](InodePlus* stream) -> int64_t {
+    if (const int bad = CheckTransfer(file, INPUT_STREAM, buffer, length, position)) return bad;
+    return length ? stream->pread(static_cast<char*>(buffer), position, length) : 0;
+  });
+}
+
+tSize hdfsWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length) {
+  return Write(fs, file, /*pwrite=*/false, 0, buffer, length);
+}
+
+tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer, tSize length) {
+  return Write(fs, file, /*pwrite=*/true, position, buffer, length);
+}
+
+int hdfsFlush(hdfsFS fs, hdfsFile file) {
+  return WithStream(fs, file, [&](InodePlus* stream) {
+    if (file->type & OUTPUT_STREAM) return -stream->flushBuffers();
+    return REFUSE("For a flush operation, file->type should be OUTPUT_STREAM");
+  });
+}
+
+int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos) {
+  return WithStream(fs, file, [&](InodePlus* stream) {
+    if (desiredPos < 0) return REFUSE("desiredPos cannot be negative");
+    stream->seek(desiredPos);
+    return 0;
+  });
+}
+
+tOffset hdfsTell(hdfsFS fs, hdfsFile file) {
+  return WithStream(fs, file, [](InodePlus* stream) -> int64_t { return stream->position(); });
+}
+
+int hdfsAvailable(hdfsFS fs, hdfsFile file) {
+  return WithStream(fs, file, [](InodePlus* stream) -> int64_t {
+    return std::min<uint64_t>(stream->inode()->fileSize(), INT_MAX);
+  });
+}
+
+int hdfsFileIsOpenForRead(hdfsFile file) {
+  return AskHandle(file, [&] { return file->type == INPUT_STREAM; });
+}
+
+int hdfsFileIsOpenForWrite(hdfsFile file) {
+  return AskHandle(file, [&] { return file->type == OUTPUT_STREAM; });
+}
+
+int hdfsFileUsesDirectRead(hdfsFile file) {
+  return AskHandle(file, [&] { return file->flags & hdfsFile_internal::DirectRead; });
+}
+
+void hdfsFileDisableDirectRead(hdfsFile file) {
+  // Ours are never written to: other threads read their flags.
+  if (hdfsFileUsesDirectRead(file)) file->flags &= ~hdfsFile_internal::DirectRead;
+}
+
+int hdfsFileGetReadStatistics(hdfsFile file, hdfsReadStatistics** stats) {
+  return Answer([&] {
+    const InodePlus* const stream = StreamOf(file);
+    if (!stream || !stats) return -EINVAL;
+    const uint64_t local = stream->localBytesRead();  // first: it never exceeds the total
+    *stats = new hdfsReadStatistics{stream->totalBytesRead(), local, 0, 0};
+    return 0;
+  });
+}
+
+int64_t hdfsReadStatisticsGetRemoteBytesRead(const hdfsReadStatistics* stats) {
+  if (stats) return stats->totalBytesRead - stats->totalLocalBytesRead;
+  errno = EINVAL;
+  return -1;
+}
+
+void hdfsFileFreeReadStatistics(hdfsReadStatistics* stats) {
+  delete stats;
+}

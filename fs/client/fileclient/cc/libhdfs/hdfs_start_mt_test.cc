@@ -1,0 +1,217 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
+#include "fs/client/fileclient/cc/paths/clients.h"
+#include "fs/client/fileclient/cc/paths/init.h"
+#include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/common/take_token.h"
+#include "fs/common/user_database.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Cluster;
+
+// `properties` as "key=value key=value".
+void WriteCoreSite(const TestInstallRoot& root, std::string_view properties) {
+  std::string xml = "<configuration>";
+  while (!properties.empty()) {
+    std::string_view value = TakeToken(&properties, ' ');
+    xml.append("<property><name>").append(TakeToken(&value, '=')).append("</name><value>");
+    xml.append(value).append("</value></property>");
+  }
+  root.Write("hadoop/hadoop-2.7.0/etc/hadoop/core-site.xml", xml + "</configuration>");
+}
+
+const ClusterClientInitParams& Params() {
+  return Startup().clientInitParams;
+}
+
+std::string Home() {
+  return "/user/" + GetUserName(getuid());
+}
+
+std::string TablePath(const char* name, size_t length) {
+  const std::unique_ptr<char[]> path(getTablePath(name, length));
+  return path ? path.get() : "none";
+}
+
+TEST(Start, WhichOptionWins) {
+  static constexpr bool Yes = true;
+  const struct {
+    const char* coreSite;
+    bool (*holds)();
+    void (*before)() = [] {};
+    const char* dbClientConf = nullptr;
+  } kCases[] = {
+      {"", [] { return ReadAheadRunner().numThreads() == 10 && WorkingDirectory() == Home(); }},
+      {"fs.vorl.rathreads=100", [] { return ReadAheadRunner().numThreads() == 64; }},
+      {"fs.vorl.working.dir=/a fs.vorl.working.dir=b/$USERNAME",
+       [] { return WorkingDirectory() == Home() + "/b/" + GetUserName(getuid()); }},
+      {"dfs.umaskmode=23 dfs.umask=18 fs.vorl.block.size=2 dfs.block.size=1",
+       [] { return Startup().site.globalUmask == 23 && Startup().site.chunkSize == 2; }},
+      {"FS.vorl.pool.batch.size=5000 db.vorl.table.threshold.sec=-1 fs.vorl.connect.timeout=700",
+       [] {
+         return Params().maxThreadPoolBatchSize == 1024 && getTableOpenThresholdSec() == -1 &&
+                RpcBinding::connectTimeoutMillis_ == 700;
+       }},
+      {"fs.vorl.pool.threads=3 fs.vorl.pool.queue.max_size=",
+       [] {
+         return Params().maxThreadPoolBatchSize == 5000 && Params().numThreadPoolThreads == 3 &&
+                Params().numWriters == 4 && Params().maxThreadPoolQueueSize == 10000;
+       },
+       [] {},
+       "fs.vorl.pool.batch.size=5000\nfs.vorl.pool.threads=2\nfs.vorl.threads=4=5\n"
+       " fs.vorl.threads=6\nfs.vorl.pool.queue.max_size\n"},
+      {"fs.vorl.threads=0", [] { return Params().numWriters == 8; }},
+      {"fs.vorl.threads=0 fs.vorl.aggregate.writes=false",
+       [] { return Params().numWriters == 64; }},
+      {"fs.vorl.threads=7",
+       [] { return hdfsSetThreads(5) == 4 && getDbClientConf() == 0 && Params().numWriters == 4; },
+       [] { hdfsSetThreads(4); }, "fs.vorl.threads=6\n"},
+      {"fs.vorl.rpc.timeout=32", [] { return RpcBinding::timeoutSeconds_ == 10; }},
+      {"fs.vorl.rpc.timeout=122", [] { return RpcBinding::timeoutSeconds_ == 20; },
+       [] { hdfsSetRpcTimeout(62); }},
+      {"fs.vorl.rpc.timeout=120 fs.vorl.hardmount=false",
+       [] { return Params().rpcTimeout == 60 && Params().hardMount; },
+       [] { SetDBClientOptions(nullptr, nullptr, 0, 0, 60, &Yes, nullptr); }},
+      {"dfs.umask=23 fs.vorl.threads=2",
+       [] { return Startup().site.globalUmask == 022 && Params().numWriters == 8; },
+       [] { SetDBClientOptions(nullptr, nullptr, 0, 0, 0, nullptr, &Yes); }},
+      {"hbase.mappingrule.impl= hbase.table.namespace.mappings=t1:/p/",
+       [] { return TablePath("t1x", 2) == "/p/t1" && TablePath("/t1", 2) == "/t"; }},
+      {"hbase.table.namespace.mappings=t1:/p/ hbase.mappingrule.impl=other",
+       [] { return TablePath("t1", 2) == "none"; }},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.coreSite);
+    InNewProcess([&] {
+      const TestInstallRoot root;
+      WriteCoreSite(root, c.coreSite);
+      c.before();
+      if (c.dbClientConf) root.Write("conf/dbclient.conf", c.dbClientConf);
+      EXPECT_EQ(getDbClientConf(), c.dbClientConf ? 0 : -1);
+      EXPECT_EQ(init(nullptr, nullptr, 64), 0);
+      EXPECT_TRUE(c.holds());
+    });
+  }
+}
+
+TEST(Start, TwoThreadsGetOneClient) {
+  InNewProcess([] {
+    Cluster cluster;
+    hdfsFS other = nullptr;
+    std::thread thread([&] { other = hdfsConnect("default", 0); });
+    const hdfsFS fs = hdfsConnect("127.0.0.1", cluster.rada().port());
+    thread.join();
+    ASSERT_TRUE(fs && other);
+    EXPECT_EQ(fs->clnt, other->clnt);
+    EXPECT_EQ(ReadAheadRunner().numThreads(), 10);
+
+    EXPECT_EQ(connectVoduZOCluster("default"), nullptr) << "it needs its file";
+    EXPECT_EQ(connectVoduZOClusterDefault(nullptr), fs->clnt);
+    cluster.installRoot().Write("conf/dbclient.conf", "");
+    const std::string hosts = "127.0.0.9,127.0.0.1:" + std::to_string(cluster.rada().port());
+    EXPECT_EQ(connectVoduZOCluster(hosts.c_str()), fs->clnt);
+    int err = 0;
+    EXPECT_EQ(connectCluster("unknown", &err), nullptr);
+    EXPECT_EQ(err, ENOENT);
+  });
+}
+
+TEST(Start, AfterJavaHasStartedTheProcess) {
+  InNewProcess([] {
+    Cluster cluster;
+    WriteCoreSite(cluster.installRoot(),
+                  "dfs.umask=63 fs.vorl.working.dir=/w dfs.block.size=4194304");
+    const uint64_t rada = uint64_t{0x7f000001} << 32 | cluster.rada().port();
+    ASSERT_TRUE(ClusterClient::GetClient(nullptr, "standin", &rada, 1, 0, 0, 0, nullptr, nullptr,
+                                         false, nullptr, nullptr));
+    const hdfsFS fs = hdfsConnect("default", 0);
+    const std::string bytes = RandomText(9 << 20);
+    TestFile(fs, "f", O_WRONLY).Write(bytes);
+    EXPECT_EQ(cluster.files().Stat("/w/f").mode() & 0777, 0700u);
+    EXPECT_EQ(cluster.files().Stat("/w/f").chunksize(), 4u << 20);
+    const TestFile file(fs, "f", O_RDONLY);
+    EXPECT_TRUE(file.stream().raEnabled());
+    EXPECT_TRUE(file.Read(10 << 20) == bytes);
+  });
+}
+
+TEST(Start, AFailedOneThenAGoodOne) {
+  InNewProcess([] {
+    Cluster cluster;
+    WriteCoreSite(cluster.installRoot(), "dfs.umask=1 fs.vorl.working.dir=hdfs://h/x");
+    EXPECT_EQ(hdfsConnect("default", 0), nullptr);
+    EXPECT_EQ(errno, EINVAL);
+    WriteCoreSite(cluster.installRoot(), "dfs.umask=2");
+    EXPECT_EQ(hdfsCreateDirectory(hdfsConnect("default", 0), "d"), 0);
+    EXPECT_EQ(cluster.files().Stat(Home() + "/d").mode() & 0777, 0775u);
+  });
+}
+
+TEST(Start, TheDefaultNameKeepsItsClustersOptions) {
+  for (const char* host : {"127.0.0.1", "localhost"}) {
+    InNewProcess([host] {
+      World world;
+      const int port = world.safe.rada().port();
+      WriteCoreSite(world.safe.installRoot(),
+                    std::string("fs.default.name=vorlfs://") + host + ":" + std::to_string(port));
+      const hdfsFS fs = hdfsConnect("default", 0);
+      ASSERT_TRUE(fs);
+      EXPECT_EQ(fs->clnt->clusterName_, "safe");
+      EXPECT_EQ(hdfsExists(fs, "/"), 0);
+      EXPECT_EQ(GetClientFromFS(hdfsConnect(host, port)), fs->clnt);
+    });
+  }
+}
+
+// Each look lets a round of the cleaner pass.
+bool Eventually(const std::function<bool()>& holds) {
+  for (int i = 0; i < 1500 && !holds(); ++i) {
+    ManualClock::ForGood().Advance(1000);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  return holds();
+}
+
+TEST(Cleaner, SparesAClientWithAnOpenStream) {
+  InNewProcess([] {
+    ManualClock& clock = ManualClock::ForGood();
+    Cluster cluster;
+    WriteCoreSite(cluster.installRoot(), "fs.vorl.stale.client.cleanup.interval=1");
+    const hdfsFS first = hdfsConnect("default", 0);
+    ClusterClient* const busy = first->clnt;
+    const hdfsFile file = hdfsOpenFile(first, "/f", O_WRONLY, 0, 0, 0);
+    EXPECT_EQ(hdfsDisconnect(first), 0);
+
+    const hdfsFS second = hdfsConnect("default", 0);
+    ClusterClient* const idle = second->clnt;
+    EXPECT_NE(idle, busy);
+    const hdfsFS kept = hdfsConnectNewInstance("default", 0);
+    EXPECT_EQ(hdfsDisconnect(second), 0);
+    clock.Advance(30 * 60'000);
+    EXPECT_TRUE(Eventually([&] { return !idle->cidCache_.isHardMount(); }));
+    EXPECT_TRUE(IsListed(idle));
+    clock.Advance(30 * 60'000);
+    EXPECT_TRUE(Eventually([&] { return !IsListed(idle); }));
+    EXPECT_EQ(ccp.load()->GetDefaultClusterEntry()->client_, nullptr);
+
+    ASSERT_TRUE(IsListed(busy) && IsListed(kept->clnt));
+    EXPECT_TRUE(busy->cidCache_.isHardMount());
+    EXPECT_EQ(hdfsWrite(kept, file, "late", 4), 4);
+    EXPECT_EQ(hdfsCloseFile(kept, file), 0);
+    EXPECT_EQ(cluster.files().Read("/f"), "late");
+    clock.Advance(60 * 60'000);
+    EXPECT_TRUE(Eventually([&] { return !IsListed(busy); }));
+  });
+}
+
+}  // namespace
+}  // namespace vorl::fs

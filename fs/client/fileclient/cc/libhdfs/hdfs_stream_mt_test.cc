@@ -1,0 +1,417 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <deque>
+#include <future>
+#include <set>
+#include <thread>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
+#include "fs/client/fileclient/cc/paths/api_support.h"
+#include "fs/common/errors.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Fault;
+
+constexpr uint64_t K = 1024, M = K * K;
+
+struct Loan {
+  explicit Loan(uint32_t len) : iov(len / BlockSize + 2), pages(iov.size()) {}
+
+  std::string Bytes() const {
+    std::string bytes;
+    for (int i = 0; i < lent.count; ++i)
+      bytes.append(static_cast<char*>(iov[i].iov_base), iov[i].iov_len);
+    return bytes;
+  }
+  void GiveBack(InodePlus& stream, bool pread = false) {
+    stream.dropPages(pages.data(), lent.count, pread);
+  }
+
+  std::vector<iovec> iov;
+  std::vector<Page*> pages;
+  LentPages lent = {iov.data(), pages.data()};
+};
+
+class Stream : public HdfsTest {
+ protected:
+  ~Stream() override { configuredLocalIO = true; }
+
+  std::string Make(uint64_t size, uint64_t chunkSize = 256 * M) {
+    const std::string bytes = RandomText(size);
+    fid_ = files_.MakeFile(path_, bytes, {.chunkSize = chunkSize});
+    return bytes;
+  }
+
+  std::unique_ptr<InodePlus> OpenMounted(const StreamOptions& options = {.mounted = true}) {
+    std::unique_ptr<InodePlus> stream = open(fs_->clnt, path_.c_str(), nullptr);
+    EXPECT_EQ(stream->prepare(options), 0);
+    return stream;
+  }
+
+  // The bytes asked for since the last call.
+  uint64_t Fetched() {
+    const uint64_t before = std::exchange(fetched_, 0);
+    std::set<std::pair<uint32_t, uint32_t>> fids;
+    for (const uint64_t offset : {uint64_t{0}, 64 * K}) {
+      if (offset > 0 && files_.Stat(path_).size() <= offset) break;
+      const FidMsg fid = files_.FidAt(path_, offset);
+      fids.emplace(fid.cid(), fid.cinum());
+    }
+    for (int i = 0; i < Servers; ++i) {
+      for (const standin::Request& call : cluster_.server(i).Log()) {
+        ReadFileRequest request;
+        if (call.procedure != FileReadMCProc || !request.ParseFromString(call.message)) continue;
+        if (fids.contains({request.fid().cid(), request.fid().cinum()}))
+          fetched_ += request.count();
+      }
+    }
+    return fetched_ - before;
+  }
+
+  const std::string path_ = Path("f");
+  Fid fid_;
+  uint64_t fetched_ = 0;
+};
+
+TEST_F(Stream, FetchesWhatIsNeededOnce) {
+  const std::string bytes = Make(M + 100);
+  const TestFile file(fs_, path_, O_RDONLY);
+  EXPECT_EQ(file.stream().cachePages(), 65);
+  const struct {
+    const char* what;
+    uint64_t position, length, fetchedKiB;
+    uint64_t millisBefore = 0;
+  } kSteps[] = {
+      {"a jump: its own two pages", 80 * K - 2, 100, 16},
+      {"another", 400 * K, 10, 8},
+      {"both are kept", 80 * K - 2, 8 * K, 0},
+      {"goes on: up to a page that is there", 88 * K - 2, 100, 312},
+      {"three seconds later", 400 * K, 8 * K, 0, 3000},
+      {"goes on: a whole fill", 408 * K, 1, 512},
+      {"too old", 408 * K, 1, 8, 4000},
+      {"as far as the file reaches", M - 1, 100 * K, 16},
+      {"the end is known", M + 100, 100, 0},
+      {"beyond it in its page", M + 200, 100, 0},
+      {"far beyond", 9 * M, 100, 0},
+  };
+  for (const auto& step : kSteps) {
+    world_.clock.Advance(step.millisBefore);
+    EXPECT_TRUE(file.ReadAt(step.position, step.length) ==
+                bytes.substr(std::min(step.position, bytes.size()), step.length))
+        << step.what;
+    EXPECT_EQ(Fetched(), step.fetchedKiB * K) << step.what;
+  }
+}
+
+TEST_F(Stream, ReadsAheadAndCountsWhatItHandsOut) {
+  const std::string bytes = Make(9 * M);
+  for (const uint64_t length : {4 * K, uint64_t{50'001}, M}) {
+    configuredLocalIO = length != M;
+    TestFile file(fs_, path_, O_RDONLY);
+    EXPECT_EQ(file.stream().cachePages(), 160);
+    const int before = Calls(FileReadMCProc);
+    std::string got;
+    for (std::string piece; !(piece = file.Read(length)).empty();) got += piece;
+    EXPECT_TRUE(got == bytes) << length;
+    EXPECT_EQ(file.stream().totalBytesRead(), 9 * M);
+    EXPECT_EQ(file.stream().localBytesRead(), configuredLocalIO ? 9 * M : 0);
+    file.Close();
+    EXPECT_EQ(Fetched(), 9 * M) << length;
+    EXPECT_EQ(Calls(FileReadMCProc) - before, 768 / 64 + (9 * 1024 - 768) / 256) << length;
+  }
+}
+
+TEST_F(Stream, AShortPageEndsNoFileThatHasGrown) {
+  const std::string bytes = Make(100);
+  const TestFile file(fs_, path_, O_RDONLY), writer(fs_, path_, O_WRONLY | O_APPEND);
+  std::string got(300, '?');
+  EXPECT_EQ(file.stream().readll(got.data(), 0, 300), 100);
+  EXPECT_EQ(hdfsPwrite(fs_, writer, M, "x", 1), 1);
+  EXPECT_EQ(file.stream().readll(got.data(), 0, 300), 300);
+  EXPECT_EQ(got, bytes + std::string(200, '\0'));
+}
+
+TEST_F(Stream, AnEndBeforeTheKnownSizeIsAskedForAgain) {
+  Make(3);
+  const TestFile file(fs_, path_, O_RDONLY);
+  file.Read(9);
+  files_.Write(path_, 3, "more");
+  EXPECT_EQ(file.Read(9), "");
+  const TestFile tellsTheSize(fs_, path_, O_WRONLY | O_APPEND);
+  EXPECT_EQ(file.Read(9), "more");
+}
+
+TEST_F(Stream, AnErrorIsNoEndOfFile) {
+  const std::string bytes = Make(64 * K);
+  TestFile file(fs_, path_, O_RDWR | O_APPEND);
+  file.ReadAt(100, 1);
+  Inject(FileReadMCProc, {.times = 99, .status = EACCES});
+  std::string buf(9 * K, 0);
+  Loan loan(9 * K);
+  EXPECT_TRUE(file.ReadAt(0, 9 * K) == bytes.substr(0, 8 * K));
+  EXPECT_EQ(file.Read(1), "errno 13");
+  EXPECT_EQ(file.stream().readll(buf.data(), 0, 9 * K), -EACCES);
+  EXPECT_EQ(file.stream().readvll(0, 9 * K, &loan.lent), -EACCES);
+  EXPECT_EQ(loan.lent.count, 0);
+  EXPECT_EQ(hdfsPread(fs_, file, 0, buf.data(), 1), -1);
+  Heal();
+  EXPECT_EQ(file.Read(1), "errno 13");
+  world_.clock.Advance(4000);
+  EXPECT_EQ(file.Read(1), bytes.substr(8 * K, 1));
+
+  // The size counts bytes that never arrive.
+  Inject(FileWriteMCProc, {.times = 99, .status = ENOSPC});
+  EXPECT_EQ(hdfsPwrite(fs_, file, 64 * K - 1, "xyz", 3), 3);
+  EXPECT_EQ(hdfsFlush(fs_, file), -1);
+  EXPECT_EQ(file.ReadAt(64 * K, 2), "errno 28");
+  EXPECT_EQ(hdfsPread(fs_, file, 64 * K, buf.data(), 2), -1);
+  EXPECT_EQ(file.Write("lost"), -1);
+  EXPECT_EQ(errno, ENOSPC);
+  EXPECT_EQ(hdfsTell(fs_, file), static_cast<tOffset>(64 * K));
+  EXPECT_EQ(file.Close(), -1);
+  EXPECT_EQ(errno, ENOSPC);
+}
+
+TEST_F(Stream, LendsWhatTheCacheHas) {
+  const std::string bytes = Make(9 * M, 64 * K);
+  SetMaxReadAheadSessions(1);
+  const auto stream = OpenMounted(), withoutSession = OpenMounted();
+  EXPECT_EQ(stream->cachePages(), 17);
+  EXPECT_EQ(withoutSession->cachePages(), 65);
+  withoutSession->returnSession();
+  EXPECT_FALSE(TakeReadAheadSession());
+  stream->returnSession();
+
+  Loan loan(M), none(M), own(M);
+  EXPECT_EQ(stream->readvll(100, M, &loan.lent), 17 * 8192 - 100);
+  EXPECT_TRUE(loan.lent.cutShort);
+  EXPECT_EQ(stream->readvll(M, M, &none.lent), 0);
+  EXPECT_TRUE(none.lent.cutShort);
+  stream->readAhead(M, 2 * M - 1, 256 * K);
+  std::string copy(M, 0);
+  EXPECT_EQ(stream->readll(copy.data(), 5, M), static_cast<int64_t>(M));
+  EXPECT_TRUE(copy == bytes.substr(5, M));
+  EXPECT_EQ(stream->preadvll(8 * M + 100, M, &own.lent), static_cast<int64_t>(M - 100));
+  EXPECT_TRUE(own.Bytes() == bytes.substr(8 * M + 100));
+  own.GiveBack(*stream, /*pread=*/true);
+  EXPECT_TRUE(loan.Bytes() == bytes.substr(100, 17 * 8192 - 100));
+  loan.GiveBack(*stream);
+
+  stream->seek(9 * M - 10);
+  EXPECT_EQ(stream->readv(M, &loan.lent), 10);
+  EXPECT_FALSE(loan.lent.cutShort);
+  EXPECT_EQ(loan.Bytes(), bytes.substr(9 * M - 10));
+  EXPECT_EQ(stream->position(), 9 * M);
+  loan.GiveBack(*stream);
+}
+
+TEST_F(Stream, AMountsPolicyReadsAheadUnderItsLock) {
+  const std::string bytes = Make(9 * M);
+  SetMaxReadAheadSessions(1);
+  const auto stream = OpenMounted();
+  stream->returnSession();
+  static std::atomic<int> locked, unlocked;
+  stream->RAFuseLockCb = [](uint64_t) { ++locked; };
+  stream->RAFuseUnlockCb = [](uint64_t) { ++unlocked; };
+  std::string got(4 * M, 0);
+  for (uint64_t at = 0; at < got.size(); at += 128 * K) {
+    EXPECT_FALSE(stream->updateReadAhead(at, 128 * K));
+    stream->readll(&got[at], at, 128 * K);
+  }
+  EXPECT_EQ(stream->closeFile(false), 0);
+  EXPECT_TRUE(got == bytes.substr(0, 4 * M));
+  EXPECT_EQ(std::pair(+locked, +unlocked), std::pair(8, 8));
+  EXPECT_EQ(stream->readll(got.data(), 0, 1), -EBADF);
+}
+
+TEST_F(Stream, ADirectOneHasNoCacheAndNoBuffer) {
+  Make(0);
+  const auto stream = OpenMounted({.type = READ_WRITE_STREAM, .mounted = true, .direct = true});
+  char text[] = "abcdef";
+  const iovec iov[] = {{text, 2}, {text + 3, 3}};
+  EXPECT_EQ(stream->writev(false, iov, 2, 0, 5), 5);
+  EXPECT_EQ(files_.Read(path_), "abdef");
+  files_.Write(path_, 0, "X");
+  EXPECT_EQ(stream->readll(text, 0, 6), 5);
+  EXPECT_STREQ(text, "Xbdeff");
+  fs_->clnt->itab_->Invalidate(fid_, /*force=*/true);
+  EXPECT_EQ(stream->write(false, text, 0, 1), -EBADF);
+  EXPECT_EQ(stream->flushBuffers(), EBADF);
+}
+
+TEST_F(Stream, ACloseWaitsForCallsAndReadAhead) {
+  const std::string bytes = Make(9 * M);
+  for (const bool ahead : {false, true}) {
+    const auto stream = OpenMounted({});
+    std::string got(100, 0);
+    const auto delayed = [&] {
+      Inject(FileReadMCProc, {.delayMillis = Fault::Long});
+      const int before = Calls(FileReadMCProc);
+      auto read = std::async(std::launch::async, [&] {
+        if (ahead) stream->readAhead(0, 8 * K - 1, 8 * K);
+        return ahead ? 100 : stream->readll(got.data(), 0, 100);
+      });
+      while (Calls(FileReadMCProc) == before) std::this_thread::yield();
+      return read;
+    };
+    auto read = delayed();
+    if (ahead) read.wait();
+    auto close = std::async(std::launch::async, [&] { return stream->closeFile(true); });
+    while (stream->flushBuffers() != EBADF) std::this_thread::yield();
+    EXPECT_EQ(close.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+    Heal();
+    while (close.wait_for(std::chrono::milliseconds(1)) == std::future_status::timeout) {
+      for (int i = 0; i < Servers; ++i) cluster_.server(i).EndDelays();
+    }
+    EXPECT_EQ(read.get(), 100);
+    EXPECT_TRUE(ahead || got == bytes.substr(0, 100));
+  }
+}
+
+void OnThreads(int count, const std::function<void(int)>& work) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < count; ++i) threads.emplace_back(work, i);
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(Stream, RecordsOfEightThreadsArriveOnce) {
+  constexpr int Threads = 8, Each = 300, Size = 501;
+  const auto record = [](int number) { return RandomText(Size, number + 1); };
+  std::multiset<std::string> expected, got;
+  for (int i = 0; i < Threads * Each; ++i) expected.insert(record(i));
+
+  const TestFile file(fs_, path_, O_RDWR, 128 * K);
+  OnThreads(Threads, [&](int thread) {
+    for (int i = 0; i < Each; ++i) EXPECT_EQ(file.Write(record(thread * Each + i)), Size);
+  });
+  hdfsSeek(fs_, file, 0);
+  std::mutex mutex;
+  OnThreads(Threads, [&](int) {
+    for (std::string bytes; (bytes = file.Read(Size)).size() == Size;) {
+      std::lock_guard<std::mutex> hold(mutex);
+      got.insert(bytes);
+    }
+  });
+  EXPECT_TRUE(got == expected);
+}
+
+uint32_t FromEnvironment(const char* name, uint32_t otherwise) {
+  const char* const text = getenv(name);
+  return text ? strtoul(text, nullptr, 10) : otherwise;
+}
+
+// Threads work on shared streams. A file's lock makes each step one for its model;
+// read-ahead and write-behind go on meanwhile.
+class Model : public HdfsTest {
+ protected:
+  using Random = std::mt19937;
+  static constexpr uint64_t MaxSize = 1536 * K;
+
+  struct File {
+    std::mutex mutex;
+    std::string path, bytes;
+    struct Open {
+      std::unique_ptr<TestFile> file;
+      uint64_t position = 0;
+    } streams[3];
+  };
+
+  Model() {
+    for (int i = 0; i < 3; ++i) cluster_.AddContainer();
+    // Only in the last is there read-ahead.
+    for (const uint64_t chunkSize : {64 * K, 128 * K, 256 * K, 2 * M}) {
+      File& file = model_.emplace_back();
+      file.path = Path(std::to_string(chunkSize));
+      files_.MakeFile(file.path, {}, {.chunkSize = chunkSize});
+      for (File::Open& open : file.streams) Reopen(&file, &open, false);
+    }
+  }
+  ~Model() override { configuredLocalIO = true; }
+
+  void Reopen(File* file, File::Open* open, bool truncate) {
+    open->file.reset();
+    open->file = std::make_unique<TestFile>(fs_, file->path, O_RDWR | (truncate ? 0 : O_APPEND));
+    if (truncate) file->bytes.clear();
+    open->position = file->bytes.size();
+  }
+
+  void Step(Random& random) {
+    File& file = model_[random() % model_.size()];
+    std::lock_guard<std::mutex> hold(file.mutex);
+    File::Open& open = file.streams[random() % 3];
+    const uint64_t length = 1 + random() % (random() % 4 ? 20 * K : 300 * K);
+    uint64_t place = random() % MaxSize;
+    if (random() % 2) place -= place % (64 * K);
+    const auto slice = [&](uint64_t at) {
+      return file.bytes.substr(std::min(at, file.bytes.size()), length);
+    };
+    const auto write = [&](uint64_t at) {
+      const std::string bytes = RandomText(length, random());
+      file.bytes.resize(std::max(file.bytes.size(), at + length));
+      file.bytes.replace(at, length, bytes);
+      return bytes;
+    };
+    const int kind = random() % 40;
+    if (kind < 14) {
+      ASSERT_TRUE(open.file->Read(length) == slice(open.position))
+          << file.path << " at " << open.position;
+      open.position += slice(open.position).size();
+    } else if (kind < 18) {
+      std::string got(length, '?');
+      got.resize(std::max(0, hdfsPread(fs_, *open.file, place, got.data(), length)));
+      ASSERT_TRUE(got == slice(place)) << file.path << " at " << place;
+    } else if (kind < 24 && open.position < MaxSize) {
+      ASSERT_EQ(open.file->Write(write(open.position)), static_cast<tSize>(length));
+      open.position += length;
+    } else if (kind < 28) {
+      ASSERT_GT(hdfsPwrite(fs_, *open.file, place, write(place).data(), length), 0);
+    } else if (kind < 36) {
+      ASSERT_EQ(hdfsSeek(fs_, *open.file, open.position = place), 0);
+    } else if (kind < 38) {
+      ASSERT_EQ(hdfsFlush(fs_, *open.file), 0);
+    } else {
+      Reopen(&file, &open, random() % 8 == 0);
+    }
+    ASSERT_EQ(hdfsTell(fs_, *open.file), static_cast<tOffset>(open.position)) << file.path;
+  }
+
+  void Round(Random& random) {
+    configuredLocalIO = random() % 2;
+    const uint32_t seed = random();
+    const int procedure = random() % 2 ? FileReadMCProc : FileWriteMCProc;
+    const int kind = random() % 3, victim = random() % Servers;
+    if (kind == 0) Inject(procedure, {.loseReply = true, .hangUp = true});
+    if (kind == 1) Inject(procedure, {.times = 3, .delayMillis = static_cast<int>(1 + seed % 20)});
+    OnThreads(5, [&](int thread) {
+      if (thread == 4) return kind == 2 ? cluster_.KillServer(victim) : void();
+      Random own(seed + thread);
+      for (int i = 0; i < 25 && !HasFailure(); ++i) Step(own);
+    });
+    if (kind == 2) cluster_.ReviveServer(victim);
+    Heal();
+  }
+
+  std::deque<File> model_;
+};
+
+TEST_F(Model, EveryReadAndTheEndAgree) {
+  Random random(FromEnvironment("VORL_SOAK_SEED", 1));
+  for (int left = FromEnvironment("VORL_SOAK_FAULTS", 15); left > 0 && !HasFailure(); --left) {
+    Round(random);
+  }
+  for (File& file : model_) {
+    for (File::Open& open : file.streams) open.file.reset();
+    EXPECT_TRUE(files_.Read(file.path) == file.bytes) << file.path;
+  }
+}
+
+}  // namespace
+}  // namespace vorl::fs

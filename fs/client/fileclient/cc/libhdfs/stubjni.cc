@@ -1,0 +1,37 @@
+// Programs that were linked against a Java machine find its two entry points here. They
+// must not hide a machine that the process does have.
+
+#include <dlfcn.h>
+#include <jni.h>
+
+#include <cstdio>
+
+namespace {
+
+// A machine is never unloaded, so the function stays good.
+template <class Function>
+Function* OfLoadedJvm(const char* name) {
+  void* const library = dlopen("libjvm.so", RTLD_LAZY | RTLD_NOLOAD);
+  if (!library) return nullptr;
+  void* const function = dlsym(library, name);
+  dlclose(library);
+  return reinterpret_cast<Function*>(function);
+}
+
+}  // namespace
+
+JNIEXPORT jint JNICALL JNI_CreateJavaVM(JavaVM** vm, void** env, void* args) {
+  if (const auto real = OfLoadedJvm<decltype(JNI_CreateJavaVM)>("JNI_CreateJavaVM")) {
+    return real(vm, env, args);
+  }
+  fputs("CreateJavaVM is called for C library\n", stderr);
+  return JNI_ERR;
+}
+
+JNIEXPORT jint JNICALL JNI_GetCreatedJavaVMs(JavaVM** vms, jsize room, jsize* count) {
+  if (const auto real = OfLoadedJvm<decltype(JNI_GetCreatedJavaVMs)>("JNI_GetCreatedJavaVMs")) {
+    return real(vms, room, count);
+  }
+  fputs("GetCreatedJavaVMs is called for C library\n", stderr);
+  return JNI_ERR;
+}

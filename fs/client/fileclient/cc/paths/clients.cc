@@ -1,0 +1,318 @@
+#include "fs/client/fileclient/cc/paths/clients.h"
+
+#include <strings.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/config/vorluri.h"
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/client_thread.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/paths/api_support.h"
+#include "fs/client/fileclient/cc/paths/init.h"
+#include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+
+constexpr uint64_t SoftAfterMillis = 30 * 60'000;
+constexpr uint64_t GoneAfterMillis = 60 * 60'000;
+
+using Hold = std::lock_guard<std::mutex>;
+
+struct Connections {
+  uint64_t numConnected_ = 0;
+  uint64_t disconnectedTime_ = 0;     // steady ms, of the last release
+  FCClusterConfEntry* cce = nullptr;  // that caches the client, or did
+};
+using ClientList = std::unordered_map<ClusterClient*, Connections>;
+
+// Lock order: clusterClientCreateMutex, which is held while a client is made, before
+// clientListMutex.
+std::mutex clusterClientCreateMutex;
+std::mutex clientListMutex;
+
+// Guarded by clientListMutex, as are changes of the entries' clients.
+ClientList& Clients() {
+  static ClientList& g_clientList = *new ClientList;
+  return g_clientList;
+}
+
+ClientList::iterator UnlistLocked(ClientList::iterator listed) {
+  FCClusterConfEntry* const cce = listed->second.cce;
+  if (cce && cce->client_ == listed->first) cce->client_ = nullptr;
+  return Clients().erase(listed);
+}
+
+ClusterClient* CountCachedClient(FCClusterConfEntry* cce) {
+  Hold hold(clientListMutex);
+  ClusterClient* const client = cce->client_;
+  if (!client) return nullptr;
+  if (client->IsMarkedForDisconnect()) return cce->client_ = nullptr;
+  ++Clients()[client].numConnected_;
+  return client;
+}
+
+int FindOrMakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client) {
+  if (!cce) return EINVAL;
+  if (!newInstance && (*client = CountCachedClient(cce))) return 0;
+  Hold creating(clusterClientCreateMutex);
+  if (!newInstance && (*client = CountCachedClient(cce))) return 0;
+
+  const std::vector<uint64_t> radas = FCClusterConfParser::GetClusterHostPorts(cce);
+  if (radas.empty()) return EINVAL;
+  // Others will share it: it must not be made in the name of whom this thread serves.
+  const ThreadIdentity asProcess(nullptr);
+  int err = 0;
+  *client = ClusterClient::GetClient(nullptr, cce->name_.c_str(), radas.data(), radas.size(), 0, 0,
+                                     0, nullptr, nullptr, Startup().site.disableNameCache,
+                                     &Startup().clientInitParams, &err);
+  if (!*client) return err ? std::abs(err) : EINVAL;
+
+  Hold hold(clientListMutex);
+  Clients()[*client] = {.numConnected_ = 1, .cce = cce};
+  if (!newInstance) ccp.load()->SetClient(cce, *client);
+  return 0;
+}
+
+ClusterClient* Fail(int err, int* retErr = nullptr) {
+  if (retErr) *retErr = err;
+  errno = err;
+  return nullptr;
+}
+
+int Start() {
+  return init(nullptr, nullptr, 64);
+}
+
+// `find` is for hosts other than "default", and adds a cluster that it doesn't know.
+template <class Find>
+ClusterClient* ConnectToHosts(const char* hosts, bool newInstance, Find find) {
+  if (const int err = Start()) return Fail(err);
+  if (!hosts) return Fail(EINVAL);
+  if (strcasecmp(hosts, "default") != 0) return GetClient(find(ccp.load()), newInstance, nullptr);
+  FCClusterConfEntry* const cce = ccp.load()->GetDefaultClusterEntry();
+  return cce ? GetClient(cce, newInstance, nullptr) : Fail(ENOENT);
+}
+
+// What a URI or a path says: a host, or else a cluster's name.
+struct Address {
+  int Parse(const char* uri) {
+    path = uri;
+    if (*uri != '/') {
+      // A path may hold what no URI may, such as blanks.
+      const char* const colon = strchr(uri, ':');
+      if (!colon) return EINVAL;
+      const char* const authority = colon + (strncmp(colon, "://", 3) == 0 ? 3 : 1);
+      const char* const rest = authority + strcspn(authority, "/");
+      if (const int err = ParseVorlUri(std::string(uri, rest).c_str(), &host, &port)) return err;
+      port = static_cast<uint16_t>(port);
+      path = *rest ? rest : "/";
+      if (!host.empty()) return 0;
+    }
+    const MallocedText name(parseClusterName(path.c_str()));
+    if (!name) return EINVAL;
+    cluster = name.get();
+    // The client knows its name in one spelling only.
+    if (path.starts_with("/vorl/")) path.erase(0, path.find(cluster, 6) + cluster.size());
+    if (path.empty()) path += '/';
+    return 0;
+  }
+
+  ClusterClient* Connect() const {
+    return host.empty() ? connectCluster(cluster.c_str())
+                        : connectCluster(host.c_str(), port, false);
+  }
+
+  FCClusterConfEntry* EntryOfClustersFile() const {
+    FCClusterConfEntry* const cce = host.empty()
+                                        ? ccp.load()->LookupCluster(cluster.c_str())
+                                        : ccp.load()->LookupCluster(host.c_str(), port, true);
+    return cce && cce->inClustersFile_ ? cce : nullptr;
+  }
+
+  std::string host;
+  int port = 0;
+  std::string cluster;
+  std::string path;  // within that cluster
+};
+
+void CleanupStaleClients() {
+  std::vector<ClusterClient*> stale;
+  {
+    Hold hold(clientListMutex);
+    const uint64_t now = Clock::Get().SteadyMillis();
+    for (auto listed = Clients().begin(); listed != Clients().end();) {
+      ClusterClient* const client = listed->first;
+      const Connections& connections = listed->second;
+      const uint64_t idle = connections.numConnected_ ? 0 : now - connections.disconnectedTime_;
+      if (idle > SoftAfterMillis && client->cidCache_.isHardMount()) {
+        // What it still sends must be able to give up.
+        client->cidCache_.setHardMount(false);
+      } else if (idle > GoneAfterMillis) {
+        stale.push_back(client);
+        listed = UnlistLocked(listed);
+        continue;
+      }
+      ++listed;
+    }
+  }
+  for (ClusterClient* client : stale) ClusterClient::PutClient(client);
+}
+
+}  // namespace
+
+ClusterClient* GetClient(FCClusterConfEntry* cce, bool newInstance, int* retErr) {
+  ClusterClient* client = nullptr;
+  if (const int err = FindOrMakeClient(cce, newInstance, &client)) return Fail(err, retErr);
+  if (retErr) *retErr = 0;
+  return client;
+}
+
+ClusterClient* connectCluster(const char* host, int port, bool newInstance) {
+  return ConnectToHosts(host, newInstance, [&](FCClusterConfParser* table) {
+    FCClusterConfEntry* const known = table->LookupCluster(host, port);
+    return known ? known : table->AddCluster(host, port);
+  });
+}
+
+ClusterClient* GetClusterClient(const char* cluster, int* retErr) {
+  if (!cluster || !*cluster) return Fail(EINVAL, retErr);
+  if (const int err = Start()) return Fail(err, retErr);
+  FCClusterConfEntry* const cce = ccp.load()->LookupCluster(cluster);
+  return cce ? GetClient(cce, false, retErr) : Fail(ENOENT, retErr);
+}
+
+ClusterClient* connectCluster(const char* cluster) {
+  return GetClusterClient(cluster, nullptr);
+}
+
+ClusterClient* connectCluster(const char* cluster, int* retErr) {
+  int err = 0;
+  ClusterClient* const client = GetClusterClient(cluster, &err);
+  if (retErr) *retErr = err;
+  if (client) return client;
+  if (GTrace* const gt = GT) {
+    for (GTraceSingleThread& buffer : gt->Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
+  }
+  fflush(stdout);
+  fflush(stderr);
+  return Fail(err);
+}
+
+ClusterClient* connectVoduZOCluster(const char* hosts) {
+  if (getDbClientConf() != 0) return nullptr;
+  return ConnectToHosts(hosts, false, [&](FCClusterConfParser* table) {
+    FCClusterConfEntry* const known = table->LookupVoduZOCluster(hosts);
+    return known ? known : table->AddVoduZOCluster(hosts);
+  });
+}
+
+ClusterClient* connectVoduZOClusterDefault(const char* hosts) {
+  if (const int err = Start()) return Fail(err);
+  return hosts ? connectVoduZOCluster(hosts) : connectCluster("default", 0, false);
+}
+
+ClusterClient* connectPath(const char* uri) {
+  if (!uri || !*uri) {
+    GTRACE(LibHdfsApiSupport, ERROR, "NULL uri");
+    return Fail(EINVAL);
+  }
+  if (const int err = Start()) return Fail(err);
+  Address address;
+  if (const int err = address.Parse(uri)) return Fail(err);
+  return address.Connect();
+}
+
+int FollowTrail(const char* trail, ClusterClient** client, std::string* path) {
+  Address address;
+  if (!trail || Start() != 0 || address.Parse(trail) != 0) return PathLeavesCluster;
+  ClusterClient* next = nullptr;
+  if (!(*client)->securityEnabled_) {
+    next = address.Connect();
+  } else if (FCClusterConfEntry* const cce = address.EntryOfClustersFile()) {
+    next = GetClient(cce, false, nullptr);
+  } else {
+    // Anybody may have planted that link, to get other users' bytes in the clear.
+    GTRACE(LibHdfsApiSupport, ERROR,
+           "Not following the link to %s out of the secure cluster %s: it leads to no cluster of "
+           "the clusters file",
+           trail, (*client)->clusterName_);
+  }
+  if (!next) return PathLeavesCluster;
+  *client = next;
+  *path = std::move(address.path);
+  return 0;
+}
+
+int AddClient(ClusterClient* client) {
+  if (!client) {
+    GTRACE(LibHdfsApiSupport, DEBUG, "Cannot add null client to the global list");
+    return -1;
+  }
+  Hold hold(clientListMutex);
+  ++Clients()[client].numConnected_;
+  return 0;
+}
+
+int RemoveAndPurgeClient(ClusterClient* client) {
+  if (!client) {
+    GTRACE(LibHdfsApiSupport, DEBUG, "null client");
+    return -1;
+  }
+  {
+    Hold hold(clientListMutex);
+    const auto listed = Clients().find(client);
+    if (listed == Clients().end()) {
+      GTRACE(LibHdfsApiSupport, DEBUG, "client not found");
+      return 0;
+    }
+    UnlistLocked(listed);
+  }
+  ClusterClient::PutClient(client);
+  return 0;
+}
+
+void HoldConnection(ClusterClient* client) {
+  Hold hold(clientListMutex);
+  const auto listed = Clients().find(client);
+  if (listed != Clients().end()) ++listed->second.numConnected_;
+}
+
+void ReleaseConnection(ClusterClient* client) {
+  Hold hold(clientListMutex);
+  const auto listed = Clients().find(client);
+  if (listed == Clients().end() || listed->second.numConnected_ == 0) return;
+  --listed->second.numConnected_;
+  listed->second.disconnectedTime_ = Clock::Get().SteadyMillis();
+}
+
+bool IsListed(ClusterClient* client) {
+  Hold hold(clientListMutex);
+  return Clients().contains(client);
+}
+
+int StartStaleClientCleaner(int intervalSeconds) {
+  static ClientThread& g_staleClientCleaner = *new ClientThread;
+  g_honorDisconnect = true;
+  return g_staleClientCleaner.Start([intervalSeconds] {
+    GTRACE(LibHdfsApiSupport, DEBUG,
+           "Started stale clients cleaner with clean up interval %d seconds", intervalSeconds);
+    while (g_staleClientCleaner.Pause(intervalSeconds * uint64_t{1000})) CleanupStaleClients();
+  });
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,257 @@
+#include "fs/client/fileclient/cc/paths/init.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/data/read_ahead.h"
+#include "fs/client/fileclient/cc/paths/clients.h"
+#include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/client/fileclient/cc/tableops/api_user.h"
+#include "fs/common/install_root.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+using Params = ClusterClientInitParams;
+using Hold = std::lock_guard<std::mutex>;
+
+constexpr int DefaultRAThreads = 10;
+constexpr int MaxBatchSize = 1024;
+
+// Set under clientInitMutex, which guards the rest, and Startup() until this is set.
+std::atomic<bool> started{false};
+bool optionsRead = false;
+bool g_skipCoreSiteXml = false;
+int hdfsNumWriterThreads = 0;  // 0: not chosen
+
+template <auto Member>
+void SetAnyNumber(Params& params, const char* value) {
+  SetNumber<Member, INT32_MIN>(params, value);
+}
+
+// Ids from 2^31 on are kept as their bits.
+template <auto Member>
+void SetId(Params& params, const char* value) {
+  params.*Member = static_cast<int>(strtoll(value, nullptr, 10));
+}
+
+// Of core-site.xml and dbclient.conf alike.
+constexpr ConfKey<Params> PoolKeys[] = {
+    {"fs.vorl.pool.threads", SetAnyNumber<&Params::numThreadPoolThreads>},
+    {"fs.vorl.highpri.pool.threads", SetAnyNumber<&Params::highPriThreadPoolThreads>},
+    {"fs.vorl.pool.queue.max_size", SetAnyNumber<&Params::maxThreadPoolQueueSize>},
+    {"db.vorl.table.threshold.sec", SetAnyNumber<&Params::tableOpenThresholdSec>},
+};
+
+constexpr ConfKey<Params> DbClientKeys[] = {
+    {"fs.vorl.threads", SetAnyNumber<&Params::numWriters>},
+    {"fs.vorl.pool.batch.size", SetAnyNumber<&Params::maxThreadPoolBatchSize>},
+    {"fs.vorl.trace", SetText<&Params::allTrace>},
+};
+
+void SetCappedBatchSize(Params& params, const char* value) {
+  if (strtoll(value, nullptr, 10) <= MaxBatchSize) {
+    return SetAnyNumber<&Params::maxThreadPoolBatchSize>(params, value);
+  }
+  params.maxThreadPoolBatchSize = MaxBatchSize;
+  fprintf(stderr, "Capping the thread pool batch size to %d\n", MaxBatchSize);
+}
+
+constexpr ConfKey<Params> CoreSiteKeys[] = {
+    {"fs.vorl.connect.timeout", SetNumber<&Params::connectTimeout, 1>},
+    {"fs.vorl.pool.batch.size", SetCappedBatchSize},
+    {"db.vorl.putbuffer.threshold.mb", SetAnyNumber<&Params::dbPutThresholdMB>},
+    {"db.vorl.putbuffer.threshold.sec", SetAnyNumber<&Params::dbPutThresholdSec>},
+    {"db.vorl.tableschema.ttl.millis", SetAnyNumber<&Params::dbTableSchemaTTLMillis>},
+    {"db.vorl.tabletmap.ttl.millis", SetAnyNumber<&Params::dbTabletMapTTLMillis>},
+    {"db.vorl.tablecache.max_lrusize.mb", SetAnyNumber<&Params::dbTableCacheMaxLruSizeMB>},
+    {"db.vorl.tablecache.max_size.mb", SetAnyNumber<&Params::dbTableCacheMaxSizeMB>},
+    {"hadoop.spoofed.user.username", SetText<&Params::spoofedUser>},
+    {"hadoop.spoofed.user.uid", SetId<&Params::spoofedUid>},
+    {"hadoop.spoofed.user.groupname", SetText<&Params::spoofedGroup>},
+    {"hadoop.spoofed.user.gid", SetId<&Params::spoofedGid>},
+};
+
+constexpr ConfKey<StartupOptions> CleanerKeys[] = {
+    {"fs.vorl.stale.client.cleanup.interval", SetNumber<&StartupOptions::staleClientCleanInt, 1>},
+};
+
+void SettleWriterThreads(Params* params) {
+  if (hdfsNumWriterThreads != 0) params->numWriters = hdfsNumWriterThreads;
+  if (params->numWriters < 1) params->numWriters = params->aggregateWrites ? 8 : 64;
+  hdfsNumWriterThreads = params->numWriters;
+}
+
+// Changes nothing if it fails.
+int parseOptions() {
+  std::vector<ConfProperty> properties = ReadCoreSite();
+  // The cluster table heeds more keys without a value than the start does.
+  std::erase_if(properties, [](const ConfProperty& property) {
+    return property.value.empty() &&
+           strcasecmp(property.name.c_str(), "hbase.table.namespace.mappings") != 0;
+  });
+  SiteOptions site;
+  ApplySiteProperties(properties, &site);
+  if (!site.workingDir.empty() && setWorkingDirectory(site.workingDir.c_str()) != 0) return errno;
+
+  Params& params = Startup().clientInitParams;
+  params.fuseChunkSize = site.fuseChunkSize;
+  Startup().site = std::move(site);
+  ApplyClientProperties(properties, &params);
+  ApplyProperties(properties, PoolKeys, &params);
+  ApplyProperties(properties, CoreSiteKeys, &params);
+  ApplyProperties(properties, CleanerKeys, &Startup());
+  SettleWriterThreads(&params);
+  return 0;
+}
+
+// Each step knows whether it has been done, here or for Java.
+int StartLocked(const char* logFile, int maxstrlen) {
+  if (const int err = InitGT(nullptr, logFile, maxstrlen)) return err;
+  if (!optionsRead && !g_skipCoreSiteXml) {
+    if (const int err = parseOptions()) return err;
+  }
+  optionsRead = true;
+
+  Params& params = Startup().clientInitParams;
+  if (const int err = apiCommonInitSpoofedUser(params.spoofedUser.c_str(), params.spoofedUid,
+                                               params.spoofedGroup.c_str(), params.spoofedGid)) {
+    return err;
+  }
+  if (const int err = common_init(/*initRpcServer=*/true, params.bindRetries)) return err;
+  StartClusterTable();
+  if (const int err = hadoop_common_init(nullptr, &params)) return err;
+
+  // Streams do without the threads that can't be had.
+  ReadAheadRunner().Start(params.maxRAThreads > 0 ? params.maxRAThreads : DefaultRAThreads);
+  if (WorkingDirectory().empty() && setWorkingDirectory(HomeDirectory) != 0) return errno;
+  const int interval = Startup().staleClientCleanInt;
+  return interval > 0 ? StartStaleClientCleaner(interval) : 0;
+}
+
+std::vector<ConfProperty> ReadKeysAndValues(FILE* file) {
+  std::vector<ConfProperty> properties;
+  for (char line[8192]; fgets(line, sizeof line, file);) {
+    char* rest;
+    const char* const key = strtok_r(line, "=\n", &rest);
+    const char* const value = key ? strtok_r(nullptr, "=\n", &rest) : nullptr;
+    if (value) properties.push_back({key, value});
+  }
+  return properties;
+}
+
+void SetWriterThreadsLocked(int threads) {
+  hdfsNumWriterThreads = Startup().clientInitParams.numWriters = threads;
+}
+
+void SetRpcTimeoutLocked(int seconds) {
+  Startup().clientInitParams.rpcTimeout = seconds;
+  Startup().clientInitParams.rpcTimeoutOverridden = true;
+}
+
+}  // namespace
+
+StartupOptions& Startup() {
+  static StartupOptions& options = *new StartupOptions;
+  return options;
+}
+
+RARunner& ReadAheadRunner() {
+  static RARunner& g_RARunner = *new RARunner;
+  return g_RARunner;
+}
+
+int init(const char* /*user*/, const char* logFile, int maxstrlen) {
+  if (started) return 0;
+  Hold hold(clientInitMutex);
+  if (started) return 0;
+  const int err = std::abs(StartLocked(logFile, maxstrlen));
+  started = err == 0;
+  return err;
+}
+
+int getDbClientConf() {
+  const std::string path = InstallRoot() + "/conf/dbclient.conf";
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "re"), fclose);
+  if (!file) {
+    const int err = errno;
+    fprintf(stderr,
+            "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
+            "recorded into DB",
+            path.c_str(), strerror(err), err);
+    errno = err;
+    return -1;
+  }
+  const std::vector<ConfProperty> properties = ReadKeysAndValues(file.get());
+  Hold hold(clientInitMutex);
+  if (started) return 0;
+  ApplyProperties(properties, PoolKeys, &Startup().clientInitParams);
+  ApplyProperties(properties, DbClientKeys, &Startup().clientInitParams);
+  return 0;
+}
+
+void SetDBClientOptions(JNIEnv* env, GTrace* gt, int numThreads, int /*dbPutBufferMaxMemMb*/,
+                        int rpcTimeout, const bool* doHardMount, const bool* skipCoreSiteXml) {
+  setJNIEnv(env);
+  Hold hold(clientInitMutex);
+  if (started) return;
+  if (numThreads > 0) SetWriterThreadsLocked(numThreads);
+  if (numThreads != 0) restrictFlushThreadStackSize = false;
+  if (rpcTimeout != 0) SetRpcTimeoutLocked(rpcTimeout);
+  if (doHardMount) {
+    Startup().clientInitParams.hardMount = *doHardMount;
+    Startup().clientInitParams.hardMountOverridden = true;
+  }
+  if (skipCoreSiteXml) g_skipCoreSiteXml = *skipCoreSiteXml;
+  if (gt) InitGT(gt, nullptr, 64);
+}
+
+int setWriterThreads(int threads) {
+  if (threads <= 0) {
+    errno = EINVAL;
+    return -1;
+  }
+  Hold hold(clientInitMutex);
+  const int previous = hdfsNumWriterThreads;
+  if (!started) SetWriterThreadsLocked(threads);
+  return previous;
+}
+
+// An environment is good on its own thread only, so it is its machine that is kept.
+void setJNIEnv(JNIEnv* env) {
+  RecordJavaVm(env);
+}
+
+int SetRpcTimeoutForGood(int seconds) {
+  Hold hold(clientInitMutex);
+  if (SetRpcTimeout(seconds) != 0) {
+    errno = EINVAL;
+    return -1;
+  }
+  if (!started) SetRpcTimeoutLocked(seconds);
+  return 0;
+}
+
+int getTableOpenThresholdSec() {
+  return Startup().clientInitParams.tableOpenThresholdSec;
+}
+
+const char* getDefaultClusterName() {
+  FCClusterConfParser* const table = ccp;
+  return table ? table->GetDefaultClusterName() : nullptr;
+}
+
+}  // namespace vorl::fs

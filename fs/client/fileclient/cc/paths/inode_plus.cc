@@ -1,0 +1,166 @@
+// A stream's life.
+
+#include "fs/client/fileclient/cc/paths/inode_plus.h"
+
+#include <cerrno>
+#include <new>
+#include <utility>
+
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/page_cache.h"
+#include "fs/client/fileclient/cc/paths/clients.h"
+#include "fs/client/fileclient/cc/paths/init.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+
+constexpr uint64_t ReadAheadAbove = 8 << 20;  // a file's size
+constexpr int PagesWithoutReadAhead = 65;
+constexpr int PagesWithReadAhead = 160;
+constexpr int PagesOfMount = 256;
+
+}  // namespace
+
+InodePlus::InodePlus(ClusterClient* client, Inode* inode)
+    : client_(client),
+      inode_(inode),
+      chunksz_(inode->chunkSize()),
+      opener_(ThreadIdentity::Current()),
+      sequential_(chunksz_),
+      windows_(chunksz_) {
+  HoldConnection(client_);
+}
+
+InodePlus::~InodePlus() {
+  closeFile(/*flush=*/false);
+  ReleaseConnection(client_);
+}
+
+int InodePlus::prepare(const StreamOptions& options) {
+  io_type_ = options.type;
+  skipCache_ = flushInline_ = options.direct;
+  const FidMsg fid = inode_->primaryFid().ToMsg();
+  if (const int err = options.accessBits ? client_->hasAccess(&fid, options.accessBits) : 0) {
+    GTRACE(LibHdfsApi, ERROR, "Open failed for file %s, err %d", inode_->name(), err);
+    return err;
+  }
+  if (options.truncate && inode_->Attrs().fileType == FTRegular) {
+    if (const int err = truncateToZero()) return err;
+  }
+  if (options.append) seek(inode_->fileSize());
+
+  const int numPages = options.direct ? 0 : options.mounted ? fuseCacheSize() : getCacheSize();
+  if (numPages == 0 || !(io_type_ & INPUT_STREAM)) return 0;
+  try {
+    pageCache_ = std::make_unique<PageCache>(numPages, /*shared=*/!inode_->canCompress());
+  } catch (const std::bad_alloc&) {
+    GTRACE(LibHdfsApi, ERROR, "Unable to create ra cache for file %s", inode_->name());
+    returnSession();
+    return ENOMEM;
+  }
+  return 0;
+}
+
+int InodePlus::truncateToZero() {
+  const FidMsg fid = inode_->primaryFid().ToMsg();
+  ClientFileAttr change;
+  change.mask = TruncateBit;
+  const int err = client_->SetAttr(&fid, &change, /*perm=*/true);
+  if (err) {
+    GTRACE(LibHdfsApiSupport, ERROR, "Unable to truncate file %s, error %s(%lld)", inode_->name(),
+           STRERROR(err), err);
+  }
+  return err;
+}
+
+bool InodePlus::WantsReadAhead() const {
+  if (ReadAheadRunner().numThreads() == 0) return false;
+  return io_type_ == READ_WRITE_STREAM ||
+         (io_type_ == INPUT_STREAM && inode_->fileSize() > ReadAheadAbove);
+}
+
+int InodePlus::getCacheSize() {
+  const Fid& fid = inode_->primaryFid();
+  if ((raEnabled_ = WantsReadAhead())) {
+    GTRACE(LibHdfsApiSupport, DEBUG, "Read ahead is enabled for %u.%u.%u\n", FID_ARGS(fid));
+    return PagesWithReadAhead;
+  }
+  GTRACE(LibHdfsApiSupport, DEBUG, "Read ahead is not enabled for %u.%u.%u\n", FID_ARGS(fid));
+  return PagesWithoutReadAhead;
+}
+
+int InodePlus::fuseCacheSize() {
+  const Fid& fid = inode_->primaryFid();
+  // A daemon gives one back for each stream, whether that has read ahead or not.
+  holdsSession_ = TakeReadAheadSession();
+  if (!(raEnabled_ = holdsSession_ && WantsReadAhead())) {
+    GTRACE(FuseAPI, DEBUG, "Read ahead is not enabled for %u.%u.%u\n", FID_ARGS(fid));
+    return PagesWithoutReadAhead;
+  }
+  GTRACE(FuseAPI, DEBUG, "Read ahead is enabled for %u.%u.%u\n", FID_ARGS(fid));
+  const bool twoChunksFit = chunksz_ != 0 && chunksz_ <= ccp.load()->fuseChunkSize;
+  return twoChunksFit ? 2 * chunksz_ / BlockSize + 1 : PagesOfMount;
+}
+
+void InodePlus::returnSession() {
+  if (holdsSession_.exchange(false)) ReturnReadAheadSession();
+}
+
+int InodePlus::cachePages() const {
+  return pageCache_ ? pageCache_->numPages() : 0;
+}
+
+uint64_t InodePlus::position() const {
+  std::lock_guard<std::mutex> hold(streamMtx_);
+  return curPos_;
+}
+
+void InodePlus::seek(uint64_t position) {
+  std::lock_guard<std::mutex> hold(streamMtx_);
+  curPos_ = position;
+}
+
+// If so, the call is counted.
+bool InodePlus::ReadWriteAllowed() {
+  std::unique_lock<std::mutex> lock(exitMtx_);
+  if (exiting_) {
+    lock.unlock();
+    // Its inode may be another file's by now.
+    GTRACE(LibHdfsApiSupport, ERROR, "File %s is closed, cannot perform op ", "(nil)");
+    return false;
+  }
+  ++rwInProgress_;
+  lock.unlock();
+  if (inode_->valid()) return true;
+
+  GTRACE(LibHdfsApiSupport, ERROR, "File %s doesn't have valid inode, cannot perform op ",
+         inode_->name());
+  EndCall();
+  return false;
+}
+
+// As soon as the lock is free, the stream may be gone.
+void InodePlus::EndCall() {
+  std::lock_guard<std::mutex> hold(exitMtx_);
+  if (--rwInProgress_ == 0 && exiting_) exitCond_.notify_all();
+}
+
+int InodePlus::closeFile(bool flush) {
+  {
+    std::unique_lock<std::mutex> lock(exitMtx_);
+    if (std::exchange(exiting_, true)) return 0;
+    exitCond_.wait(lock, [this] { return rwInProgress_ == 0; });
+  }
+  // Only calls queue windows, so no more will come.
+  waitForReadAhead();
+  pageCache_.reset();
+  return client_->Close(std::exchange(inode_, nullptr), flush);
+}
+
+}  // namespace vorl::fs

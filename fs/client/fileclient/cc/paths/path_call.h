@@ -1,0 +1,81 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/paths/api_support.h"
+
+namespace vorl::fs {
+
+// One operation on one path: the cluster that it has got to, and the path there.
+//
+//   PathCall call(client, path);
+//   return call.Run({.lookUp = [&] { return call.LookUp(true, &fid); },
+//                    .act = [&] { return call.client()->Readlink(&fid, text, size); }});
+//
+// Lives on its caller's stack.
+class PathCall {
+ public:
+  struct Steps {
+    // Both answer a code of either sign.
+    std::function<int()> lookUp;
+    std::function<int()> act = nullptr;
+    // For the log, with the code that ends the operation.
+    std::function<void(int)> lookUpFailed = nullptr;
+    std::function<void(int)> actFailed = nullptr;
+
+    bool follows = true;  // a trail into another cluster
+    // Each starts anew after its first 2 or 116.
+    bool retriesLookUp = false;
+    bool retriesAct = true;
+  };
+
+  PathCall(ClusterClient* client, std::string_view path);
+
+  // 0 or a positive code.
+  int Run(const Steps& steps);
+
+  // For the steps. All change with a follow.
+
+  ClusterClient* client() const { return client_; }
+  // Without "/vorl/NAME" of that client, needless slashes, or "." on the way.
+  const char* path() const { return path_.c_str(); }
+  // Before and behind the last slash.
+  std::string parent() const { return path_.substr(0, path_.rfind('/')); }
+  const char* leaf() const { return path() + (path_.rfind('/') + 1); }
+  bool HasPlainLeaf() const;
+  bool followed() const { return follows_ > 0; }
+  // Whether the last walk went by the file's own path, and not through a link or "..".
+  bool direct() const;
+
+  int LookUp(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr = nullptr);
+  int LookUpParent(FidMsg* fid);
+  // Asks the server, and follows no symbolic link.
+  int LookUpLeaf(const FidMsg& parent, FidMsg* fid, ClientFileAttr* fattr);
+  // For a step that walks the whole path itself.
+  char** trail();
+
+  // Drops path and parent from the path cache. Streams on them go on.
+  void Forget() const;
+  // After the name has gone or changed: drops it and all below from that client's cache.
+  void Purge(ClusterClient* client) const;
+
+  PathCall(const PathCall&) = delete;
+  PathCall& operator=(const PathCall&) = delete;
+  ~PathCall() { free(trail_); }
+
+ private:
+  void SetPath(std::string_view path);
+  int Walk(const char* path, bool resolveLast, FidMsg* fid, ClientFileAttr* fattr);
+  int Follow();
+
+  ClusterClient* client_;
+  std::string path_;
+  char* trail_ = nullptr;
+  bool trailLacksLeaf_ = false;
+  bool metSymlink_ = false;
+  int follows_ = 0;
+};
+
+}  // namespace vorl::fs

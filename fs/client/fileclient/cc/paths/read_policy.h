@@ -1,0 +1,77 @@
+#pragma once
+
+#include <cstdint>
+
+// When a stream reads ahead, and where. These only decide; their stream locks them.
+namespace vorl::fs {
+
+// `count` windows of RA_SIZE bytes that follow each other.
+struct Windows {
+  static constexpr uint64_t RA_SIZE = 256 << 10;
+  static constexpr int NUM_RA = 2;  // at a time
+
+  uint64_t start = 0;
+  int count = 0;
+
+  bool operator==(const Windows&) const = default;
+};
+
+// For libhdfs: keeps windows ahead of a reader who goes on page by page. It starts
+// afresh in each chunk, and never crosses into the next.
+class SequentialPolicy {
+ public:
+  static constexpr uint64_t READ_SIZE = 64 << 10;
+
+  explicit SequentialPolicy(uint64_t chunkSize) : chunksz_(chunkSize) {}
+
+  // The reader needs the page of this position.
+  Windows updateReadAhead(uint64_t position);
+
+ private:
+  const uint64_t chunksz_;
+  uint64_t raPos_ = 0;  // the start of the last window
+  uint64_t prevPageOff_ = 0;
+  int raHits_ = 3;
+};
+
+// For a mount, whose kernel sends the requests of one reader in any order: notes which
+// blocks of 128 KiB have been read in the current MiB and the next.
+class WindowPolicy {
+ public:
+  struct Advice {
+    bool aroundCache = false;
+    Windows ahead = {};
+
+    bool operator==(const Advice&) const = default;
+  };
+
+  explicit WindowPolicy(uint64_t chunkSize) : chunksz_(chunkSize) {}
+
+  Advice updateReadAhead(uint64_t offset);
+  // Requests are scattered: the cache doesn't pay.
+  bool skipCache() const { return skipCache_; }
+  void Trace(uint64_t offset, int pagesInUse, bool aroundCache) const;
+
+ private:
+  bool NoteRequest(uint64_t window, int block);
+  bool NoteBlockOfCurrentWindow(int block);
+  void resetRAParams();
+  Windows doReadAhead(uint64_t offset, uint64_t raOff) const;
+
+  const uint64_t chunksz_;
+  uint64_t raPos_ = 0;
+  uint64_t raWindow_ = 1;  // one more than the current window's number
+  uint16_t raMap_ = 0;     // low byte: blocks read of that window; high byte: of the next
+  uint8_t setBits_ = 0;
+  int raHits_ = 0;
+  int raMisses_ = 0;
+  bool skipCache_ = false;
+};
+
+// So many streams of a mount may read ahead at a time; at first none.
+void SetMaxReadAheadSessions(uint32_t sessions);
+bool TakeReadAheadSession();
+// The count stops at 0.
+void ReturnReadAheadSession();
+
+}  // namespace vorl::fs

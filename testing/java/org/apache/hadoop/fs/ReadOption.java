@@ -1,0 +1,3 @@
+package org.apache.hadoop.fs;
+
+public enum ReadOption { SKIP_CHECKSUMS }
