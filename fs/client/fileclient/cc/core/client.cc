@@ -57,7 +57,8 @@ ClusterClient* ClusterClient::GetClient(JNIEnv* env, const char* clusterName, co
 }
 
 void ClusterClient::PutClient(ClusterClient* client) {
-  delete client;
+  // Its end would wait for threads that stayed with the parent.
+  if (!IsForkedChild()) delete client;
 }
 
 ClusterClient::ClusterClient(const char* clusterName)

@@ -31,6 +31,9 @@ void checkAndSetPrivilegedProcess();
 // Defined in data/.
 int StartPagePool(int numPages, int numRAPages);
 void StartWriterPool(int numWriters);
+// Of a process that had its pools. It has none of their threads, and the shared pages
+// are still its parent's: it must neither wait for the ones nor write to the others.
+bool IsForkedChild();
 
 // The time that three attempts may take together: 30 to 904 seconds. 0 or -1.
 int SetRpcTimeout(int seconds);

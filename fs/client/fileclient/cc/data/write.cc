@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/idle_flusher.h"
 #include "fs/client/fileclient/cc/data/inode.h"
@@ -50,6 +51,7 @@ int ClusterClient::WriteBuffered(Inode* inode, uint64_t startOff, int length, in
   if (!inode || length < 0 || numIov < 0 || (numIov > 0 && !iov)) return -EINVAL;
   const uint64_t end = startOff + length;
   if (end < startOff || !Holds(std::span(iov, numIov), length)) return -EINVAL;
+  if (IsForkedChild()) return -ENOTCONN;
   const PlainFileAttr file = inode->PlainAttrs();
   if (!IsValidChunkSize(file.chunkSize)) return -EINVAL;
   GTRACE(Client, DEBUG, " -- Enter WriteBuffered -- %s, start off %lu, len %d", inode->name(),
@@ -142,6 +144,7 @@ void Inode::SetAttrsAfterWrite(AttrMsg* attr) {
 int Inode::FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait) {
   FileWrites* const writes = writesIfAny_;
   if (!writes) return 0;
+  if (IsForkedChild()) return ENOTCONN;
   const uint64_t last = flushToPos == 0 ? UINT64_MAX : flushToPos;
   if (wait) {
     writes->WriteOut(0, last);
@@ -158,7 +161,8 @@ void Inode::CheckIfReadOverlapsWrite(ClusterClient*, uint64_t startPos, uint64_t
   GTRACE(Inode, DEBUG, "--- Enter CheckIfReadOverlapsWrite --- startPos %lu, endPos %lu", startPos,
          endPos);
   if (version) *version = changes().version;
-  if (FileWrites* const writes = writesIfAny_) writes->WriteOut(startPos, endPos);
+  FileWrites* const writes = writesIfAny_;
+  if (writes && !IsForkedChild()) writes->WriteOut(startPos, endPos);
 }
 
 uint64_t Inode::MaxBufPosition(bool* present) {
