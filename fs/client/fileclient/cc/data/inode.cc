@@ -159,6 +159,11 @@ bool Inode::HasUnwrittenBuffers() const {
   return unwritten_ > 0;
 }
 
+bool Inode::HasHadBuffersSince(WriteStamp asked) const {
+  Hold hold(sizeLock_);
+  return unwritten_ > 0 || asked < lastWritten_;
+}
+
 bool Inode::HasPendingBuffers() const {
   Hold hold(iTab_->itabMtx_);
   return ref_ > 0 && HasUnwrittenBuffers();

@@ -85,6 +85,7 @@ class Inode : public ListLink<Inode> {
   void BufferBegun();
   void BufferEnded();
   bool HasUnwrittenBuffers() const;
+  bool HasHadBuffersSince(WriteStamp asked) const;
 
   // Buffered writes (write.cc). The caller has a reference or a pin.
 

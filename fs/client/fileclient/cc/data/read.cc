@@ -180,8 +180,8 @@ int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfi
                                               true, false, true, nullptr, false, asked);
       if (!*inode) return ENFILE;
     }
-    if (*inode && (*inode)->HasUnwrittenBuffers()) {
-      at_ = start_;  // the reply lacks their bytes
+    if (*inode && (*inode)->HasHadBuffersSince(asked)) {
+      at_ = start_;  // the reply may lack their bytes
     } else if (at_ < piece.end() || at_ == end_) {
       return 0;
     }
