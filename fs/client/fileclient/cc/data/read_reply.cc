@@ -40,7 +40,7 @@ bool IsSoundReply(const ReadFileRequest& request, const ReadFileResponse& reply,
     total += block.length();
   }
 
-  if (blocks == 0) return payloadLen == 0;
+  if (blocks == 0 && payloadLen == 0) return true;
   if (!reply.isremote()) return !request.isremote() && !reply.has_datakey() && payloadLen == 0;
   if (!reply.has_datakey()) return payloadLen == total;
   return payloadLen == total + Cipher::Overhead && payloadLen == reply.encryptedlength();
@@ -102,7 +102,7 @@ ReadReceiver::Outcome ReadReceiver::Finish(uint32_t payloadLen) {
     if (!IsSoundReply(*readReq_, *readResp_, payloadLen)) return Damaged;
     MakeRoom(payloadLen);
   }
-  if (!cipherIov_.empty() && !Decrypt()) return Undecryptable;
+  if (!blocks_.empty() && !cipherIov_.empty() && !Decrypt()) return Undecryptable;
 
   for (int k = 0; k < std::ssize(blocks_); k++) {
     if (!readResp_->isremote()) FetchFromPool(k);

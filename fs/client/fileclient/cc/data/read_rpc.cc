@@ -159,7 +159,7 @@ bool ReadCall::EndsWith(Attempt* attempt) {
   // The failure is ours: the server has answered.
   if (receiver_.refused()) {
     attempt->err = 0;
-    attempt->status = reply_.status();
+    attempt->status = reply_.status() < 0 ? EPROTO : reply_.status();  // as the loop has it
   }
   if (ServerMayStillUsePages(*attempt)) shmem.Retire(named_);
   payloadLen_ = attempt->replyDataLen;
