@@ -285,6 +285,8 @@ void InodeTab::UnlinkIfStillThere(const Fid& fid, const Inode::Place& place) {
 }
 
 void InodeTab::Invalidate(const Fid& fid, bool force) {
+  // Later opens and truncations won't find its buffers, which would then undo their work.
+  if (force) FlushBuffers(fid);
   Hold hold(itabMtx_);
   Inode* const inode = FindLocked(fid);
   if (!inode || (InUse(*inode) && !force)) return;

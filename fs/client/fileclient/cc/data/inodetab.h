@@ -51,7 +51,7 @@ class InodeTab {
   void Release(Inode* inode);
   // The same, but null and an inode without references are ignored.
   void DecrementRef(Inode* inode);
-  // Without `force`, only if it isn't in use.
+  // Without `force`, only if it isn't in use. With, it waits for the file's buffers.
   void Invalidate(const Fid& fid, bool force);
 
   // Pins keep an inode for its file without making the file count as open.
