@@ -40,7 +40,8 @@ int FileWrites::Add(Piece piece, IovCursor* source, const WriteMode& mode) {
     const int err =
         mode.doInline ? AddInline(&piece, source, mode) : AddBehind(&piece, source, mode);
     if (err) return err;
-    if (!error()) inode_->NoteWrite(from, piece.offset);
+    // The server may have the bytes of a write that fails, but they don't count for the size.
+    inode_->NoteWrite(from, error() ? 0 : piece.offset);
     GTRACE(Inode, DEBUG,
            "*>WBUF Exit AddClustersToBuffer: File %s, offsetInPrimary %lld fid %llu.%llu.%llu",
            inode_->name(), from, FID_ARGS(inode_->primaryFid()));
