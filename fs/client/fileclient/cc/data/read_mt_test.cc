@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <future>
 #include <random>
 #include <thread>
 
@@ -11,9 +12,11 @@
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/data/same_host.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_thr.h"
 #include "fs/server/common/xor_crc.h"
 
 namespace vorl::fs {
@@ -227,6 +230,55 @@ TEST_F(Reads, FindZerosBelowAnUnsentWrite) {
   }
 }
 
+TEST_F(Reads, FindZerosBelowAWriteThatOvertakesTheirReply) {
+  Inode* inode = Make("/f", "");
+  char byte = 'x';
+  const iovec iov = {&byte, 1};
+  ASSERT_EQ(client_->WriteBuffered(inode, 100, 1, 1, &iov), 1);
+  const auto flush = [&](Frame&) { inode->FlushBuffers(client_.get(), 0, true); };
+  server().Inject(Program, FileReadMCProc, {.delayMillis = 1, .forge = flush});
+  EXPECT_EQ(Read(inode, 0, 10).bytes, std::string(10, 0));
+}
+
+TEST_F(Reads, TakeNoFailureForTheEnd) {
+  Inode* inode = Make("/f", "abc");
+  files().Truncate("/f", 2 * Chunk);
+  client_->isFuseClient_ = true;
+  clock().Advance(3000);
+  for (const int procedure : {GetFidMapProc, GetattrProc}) {
+    server().Inject(Program, procedure, {.status = EACCES});
+    EXPECT_EQ(Read(inode, Chunk, 100).count, -EACCES) << procedure;
+  }
+}
+
+TEST_F(Reads, GoUnderTheCallersNameOrNotAtAll) {
+  Inode* inode = Make("/f", "abc");
+  const ThreadIdentity known(TestUser(100));
+  EXPECT_EQ(Read(inode, 0, 3).bytes, "abc");
+  const ReadFileRequest request = TakeRequests().at(0);
+  EXPECT_EQ(request.creds().uid(), 100u);
+  EXPECT_TRUE(request.checkpermsforowner());
+
+  auto withoutGroups = std::make_shared<currentUserInfo>();
+  withoutGroups->userID = 987'654;
+  const ThreadIdentity unknown(withoutGroups);
+  EXPECT_EQ(Read(inode, 0, 3).count, -EINVAL);
+  EXPECT_TRUE(TakeRequests().empty());
+}
+
+TEST_F(Reads, ShareNoPagesWithAServerThatMayBeElsewhere) {
+  Inode* inode = Make("/f", "abc");
+  EXPECT_EQ(Read(inode, 0, 3).local, 3u);
+  int serverId, err;
+  RpcBinding* binding = client_->cidCache_.GetBinding(1, false, &serverId, &err);
+  binding->flags_ ^= RpcBinding::AdvertiseExternalIps;
+  EXPECT_FALSE(SharesPagesWith(*binding));
+  binding->flags_ ^= RpcBinding::AdvertiseExternalIps;
+  binding->peerLocal_ = false;
+  EXPECT_EQ(Read(inode, 0, 3).local, 0u);
+  binding->peerLocal_ = true;
+}
+
 TEST_F(Reads, OfAMountGoBeyondTheCachedSize) {
   Inode* inode = Make("/f", "abc");
   files().Truncate("/f", 2 * Chunk + 50);
@@ -241,14 +293,15 @@ TEST_F(Reads, NameTheCallersPoolPagesOnlyWhereTheServerWouldWrite) {
   Inode* inode = Make("/f", bytes);
   iovec pages[2];
   ASSERT_TRUE(shmem.AllocIov(pages, 2));
-  for (const int start : {100, 0}) {
+  for (const auto& [start, next] : {std::pair{100, 0}, {0, 0}, {100, 100}}) {
     Vectors to(100, 9000);
     to.iov[0].iov_base = static_cast<char*>(pages[0].iov_base) + start;
-    to.iov[1].iov_base = pages[1].iov_base;
+    to.iov[1].iov_base = static_cast<char*>(pages[1].iov_base) + next;
     EXPECT_TRUE(ReadInto(to, inode, 100, 9000).bytes == bytes.substr(100, 9000));
     const ReadFileRequest request = TakeRequests().at(0);
     ASSERT_EQ(request.shmindex_size(), 2);
-    EXPECT_EQ(request.shmindex(1) == shmem.GetPageIndex(pages[1].iov_base), start == 100);
+    EXPECT_EQ(request.shmindex(1) == shmem.GetPageIndex(pages[1].iov_base),
+              start == 100 && next == 0);
   }
   shmem.FreeIov(pages, 2);
 }
@@ -283,12 +336,47 @@ TEST_F(Reads, LeaveForGoodThePagesOfAnAttemptWithoutAReply) {
     const auto later = TakeRequests().at(0).shmindex();
     for (const int index : requests[0].shmindex()) {
       EXPECT_EQ(std::count(later.begin(), later.end(), index), 0);
-      memset(shmem.GetShmBase() + index * BlockSize, '!', BlockSize);  // the server, late
     }
-    EXPECT_TRUE(own.First(20000) == bytes);
   }
   shmem.FreePage(pooled.iov[0].iov_base);
   EXPECT_EQ(shmem.GetNumAvailPages(), freePages - 4);
+}
+
+TEST_F(Reads, NobodySeesWhatAServerWritesLate) {
+  Inode* inode = Make("/f", "early");
+  std::promise<void> answered;
+  const auto tell = [&](Frame&) { answered.set_value(); };
+  server().Inject(Program, FileReadMCProc, {.delayMillis = Fault::Long, .forge = tell});
+  auto read = std::async(std::launch::async, [&] { return Read(inode, 0, 5); });
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  int serverId, err;
+  RpcThr::CloseBinding(client_->cidCache_.GetBinding(1, false, &serverId, &err));
+  EXPECT_EQ(read.get().bytes, "early");
+
+  std::vector<iovec> others(shmem.GetNumAvailPages());
+  ASSERT_TRUE(shmem.AllocIov(others.data(), others.size()));
+  for (const iovec& page : others) *static_cast<char*>(page.iov_base) = '?';
+  files().Write("/f", 0, "later");
+  server().EndDelays();
+  answered.get_future().wait();
+  EXPECT_EQ(shmem.GetShmBase()[TakeRequests().at(0).shmindex(0) * BlockSize], 'l');
+  for (const iovec& page : others) EXPECT_EQ(*static_cast<char*>(page.iov_base), '?');
+  shmem.FreeIov(others.data(), others.size());
+}
+
+TEST_F(Reads, TakeACiphertextOfNoBytesForTheEnd) {
+  Inode* inode = Make("/f", "abc", {.wireSecurity = true});
+  files().Truncate("/f", 0);
+  configuredLocalIO = false;
+  const auto seal = [](Frame& frame) {
+    frame.bulk = std::string(32, 'c');
+    standin::Change<ReadFileResponse>([](ReadFileResponse* reply) {
+      reply->mutable_datakey()->set_key(std::string(32, 'k'));
+      reply->set_encryptedlength(32);
+    })(frame);
+  };
+  server().Inject(Program, FileReadMCProc, {.times = 2, .forge = seal});
+  EXPECT_EQ(Read(inode, 0, 3).count, 0);
 }
 
 TEST_F(Reads, EndWithTheLastAttemptsCode) {
@@ -307,8 +395,13 @@ TEST_F(Reads, EndWithTheLastAttemptsCode) {
        {.status = EACCES, .forge = [](Frame& frame) { frame.bulk = "x"; }},
        -EACCES,
        1},
+      {"a status that would pass for a count, and a payload",
+       {.forge = standin::Change<ReadFileResponse>([](auto* reply) { reply->set_status(-7); })},
+       -EPROTO,
+       1},
   };
   Inode* inode = Make("/f", Bytes(Chunk));
+  cluster_.fileService().AnswerReadsInPayload(true);
   const int freePages = shmem.GetNumAvailPages();
   for (const auto& c : cases) {
     server().Inject(Program, FileReadMCProc, c.fault);
@@ -382,6 +475,8 @@ TEST_F(Reads, BelieveNoForgedReply) {
       {"in pages that weren't named", Remote,
        [](Reply* r, std::string* b) { r->set_isremote(false), b->clear(); }},
       {"in the pages, and a payload", SameHost, [](Reply*, std::string* b) { *b = "x"; }},
+      {"in the pages, and a key", SameHost,
+       [](Reply* r, auto) { r->mutable_datakey()->set_key(std::string(32, 'k')); }},
       {"a payload for no bytes", Remote,
        [](Reply* r, auto) { r->set_count(0), r->clear_blockinfo(); }},
       {"a compressed block of more than a page", Compressed,
@@ -527,6 +622,19 @@ TEST_F(ChunkMap, AsksForWholeGroupsAndEndsWithTheFile) {
   EXPECT_EQ(Range(requests[0].chunkindex(), requests[0].nchunks()), Range(64, 64));
 }
 
+TEST_F(ChunkMap, TakesWhatItHasAskedForAndWhereSnapshotsLie) {
+  Inode* inode = Make("/f", "");
+  constexpr uint32_t Snapshot = 256'000'123;
+  Forge<GetFidMapResponse>(GetFidMapProc, [](GetFidMapResponse* reply) {
+    for (uint32_t i = 0; i < 1000; i++) Fid(Snapshot, i, 1).CopyTo(reply->add_fid());
+    SnapMapEntry* entry = reply->add_snapmap();
+    entry->set_snapcid(Snapshot);
+    entry->set_rwcid(7);
+  });
+  EXPECT_EQ(FidAt(inode, 63 * Chunk), Fid(Snapshot, 63, 1));
+  EXPECT_EQ(client_->cidCache_.GetRWCid(Snapshot), 7u);
+}
+
 TEST_F(ChunkMap, BelievesAHoleForAMinute) {
   SecondaryFid memo;
   memo_ = &memo;
@@ -573,8 +681,17 @@ TEST_F(ChunkMap, PublishesNothingThatATruncationHasOvertaken) {
   }
 }
 
+TEST_F(ChunkMap, PublishesNoFidThatHasBeenFoundStaleMeanwhile) {
+  Inode* inode = Make("/f", Bytes(2 * Chunk));
+  const auto forget = [&](Frame&) { client_->fidmap_->ClearEntryForOffset(inode, Chunk); };
+  server().Inject(Program, GetFidMapProc, {.forge = forget});
+  FidAt(inode, Chunk);
+  EXPECT_EQ(Fetches(), 2);
+}
+
 TEST_F(ChunkMap, ForgetsATruncatedFileAndNoOther) {
   Inode* inodes[] = {Make("/a", Bytes(2 * Chunk)), Make("/b", Bytes(2 * Chunk))};
+  FidAt(inodes[0], 100 * Chunk, Fidmap::IsUpdate);
   const auto fetchesForBoth = [&] {
     const int before = Fetches();
     for (Inode* inode : inodes) FidAt(inode, Chunk);
@@ -588,6 +705,12 @@ TEST_F(ChunkMap, ForgetsATruncatedFileAndNoOther) {
   change.mask = TruncateBit;
   change.fileSize = Chunk + 1;
   EXPECT_EQ(client_->SetAttr(&fid, &change, true), 0);
+  EXPECT_EQ(fetchesForBoth(), 1);
+  EXPECT_EQ(FidAt(inodes[0], 100 * Chunk).cid(), 0u);
+
+  // One that fails may have happened.
+  Forge<SetattrResponse>(SetattrSUProc, [](SetattrResponse* reply) { reply->set_status(EIO); });
+  EXPECT_EQ(client_->SetAttr(&fid, &change, true), EIO);
   EXPECT_EQ(fetchesForBoth(), 1);
 }
 

@@ -1,6 +1,10 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <future>
+#include <latch>
 #include <map>
 #include <set>
 #include <thread>
@@ -72,6 +76,16 @@ class Writes : public testing::Test, protected WriteRig {
     ASSERT_EQ(client_->FlushBuffersNoWait(inode), 0);
     ASSERT_TRUE(server().WaitForDelayed(1));
   }
+  // The server answers this write once the promise is kept, or gone.
+  std::promise<void> WriteUnanswered(Inode* inode, uint64_t offset, std::string_view bytes) {
+    std::promise<void> answer;
+    const auto wait = [go = answer.get_future().share()](standin::Frame&) { go.wait(); };
+    Inject(FileWriteMCProc, {.delayMillis = 1, .forge = wait});
+    const int before = Sent();
+    EXPECT_EQ(Write(inode, offset, bytes) | client_->FlushBuffersNoWait(inode), 0);
+    EXPECT_TRUE(server().WaitForCalls(Program, FileWriteMCProc, before + 1));
+    return answer;
+  }
   // Writes at 64 KiB leave its time to the client: they don't go to its last chunk.
   Inode* MakeLong(const std::string& path) {
     files_.MakeFile(path, "", {.mode = 0666, .chunkSize = 128 * K});
@@ -96,6 +110,11 @@ TEST_F(Writes, RequestsAsTheServerSeesThem) {
     }
     return calls;
   };
+  Calls mixed;
+  for (uint64_t offset = 64 * K; offset < 184 * K; offset += 24 * K) {
+    mixed.emplace_back(offset, std::string(16 * K, 0));
+    mixed.emplace_back(offset + 16 * K, std::string(8 * K, 0));
+  }
   constexpr uint64_t Chunk = 256 << 20;
   const struct {
     const char* what;
@@ -123,6 +142,13 @@ TEST_F(Writes, RequestsAsTheServerSeesThem) {
       {"zeros",
        inTurn(64 * K, std::string(576 * K, 0), 64 * K),
        {"589824+65536: c*8", "65536+524288: c*64"}},
+      {"many pages with little in them",
+       mixed,
+       {"180224+8192: 8192", "65536+114688: c*2 8192 c*2 8192 c*2 8192 c*2 8192 c*2"}},
+      {"many ranges",
+       inTurn(64 * K, std::string(512 * K, 0), 8 * K),
+       {"466944+122880: c*15", "65536+401408: c*49"},
+       &flushUnaligned},
       {"out of the primary fid", {{65500, Noise(100)}}, {"65500+36: 36", "65536+64: 64"}},
       {"a gap", {{0, "a"}, {2, "b"}}, {"0+1: 1", "2+1: 1"}},
       {"the same bytes again", {{0, "aa"}, {1, "b"}}, {"0+2: 2", "1+1: 1"}},
@@ -239,6 +265,29 @@ TEST_F(Writes, BadArgumentsTakeNothing) {
   EXPECT_EQ(client_->WriteBuffered(inode, 0, 4, 2, iov), 4);
 }
 
+TEST_F(Writes, OnlyAMountIsSparedTheOwnersRights) {
+  for (const bool mount : {false, true}) {
+    client_->isFuseClient_ = mount;
+    ASSERT_EQ(Write(Make(mount ? "/a" : "/b"), 64 * K, "a", true), 0);
+    EXPECT_EQ(TakeRequests().at(0).checkpermsforowner(), !mount);
+    EXPECT_EQ(Requests<AllocateFidRequest>(AllocateFidProc).back().checkpermsforowner(), !mount);
+  }
+}
+
+TEST_F(Writes, OnlyCallsThatNamePagesNeverTimeOut) {
+  Inode* const inode = Make("/f");
+  for (const bool local : {true, false}) {
+    configuredLocalIO = local;
+    const auto check = [=](standin::Frame& reply) {
+      EXPECT_EQ(reply.header.donottimeout(), local);
+    };
+    for (const int procedure : {FileWriteMCProc, FileReadMCProc})
+      Inject(procedure, {.forge = check});
+    ASSERT_EQ(Write(inode, 0, "a"), 0);
+    EXPECT_EQ(Read(inode, 0, 1), "a");
+  }
+}
+
 TEST_F(Writes, AWriteClearsTheSetIdBits) {
   Inode* const inode = Make("/f", {.mode = 06777});
   ASSERT_EQ(Write(inode, 0, "a"), 0);
@@ -335,6 +384,9 @@ TEST_F(Writes, WhatBecomesOfAFailure) {
     EXPECT_EQ(Write(inode, 64 * K + 3, "two"), c.code);
     EXPECT_EQ(client_->FlushBuffersNoWait(inode), c.code);
     EXPECT_EQ(Flush(inode), c.code);
+    const FidMsg fid = files_.FidOf(path);
+    EXPECT_EQ(client_->FlushBuffers(&fid), c.code);
+    EXPECT_EQ(client_->FlushAndInvalidateReadPages(&fid, 1), c.code);
     EXPECT_EQ(client_->Close(inode, true), c.code);
     EXPECT_EQ(files_.Read(path, 64 * K), c.code ? "" : "onetwo");
     inode = Open(path);
@@ -366,6 +418,18 @@ TEST_F(Writes, BuffersBehindAFailureAreDropped) {
   EXPECT_EQ(Sent(), 1);
 }
 
+TEST_F(Writes, TheFirstFailureIsTheOneThatStays) {
+  Inode* const inode = Make("/f");
+  Inject(FileWriteMCProc, {.delayMillis = Fault::Long, .status = EDQUOT});
+  ASSERT_EQ(Write(inode, 100, "a") | client_->FlushBuffersNoWait(inode), 0);
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  Inject(FileWriteMCProc, {.status = ENOSPC});
+  ASSERT_EQ(Write(inode, 0, "b"), 0);
+  EXPECT_EQ(Flush(inode, 1), ENOSPC);
+  server().EndDelays();
+  EXPECT_EQ(Flush(inode), ENOSPC);
+}
+
 TEST_F(Writes, AChunkThatIsGoneOrRefused) {
   Inode* const inode = Make("/f");
   ASSERT_EQ(Write(inode, 64 * K, "old", true), 0);
@@ -378,7 +442,13 @@ TEST_F(Writes, AChunkThatIsGoneOrRefused) {
   ASSERT_EQ(Write(inode, 0, "a"), 0);
   EXPECT_EQ(Write(inode, 1 << 30, "b"), EDQUOT);
   EXPECT_EQ(files_.Read("/f", 0, 1), "a");
-  EXPECT_EQ(client_->Close(inode, true), 0);
+  EXPECT_EQ(Flush(inode), 0);
+
+  // This one comes for bytes that have been taken.
+  ASSERT_EQ(Write(inode, 64 * K, "c"), 0);
+  files_.Truncate("/f", 0);
+  Inject(AllocateFidProc, {.status = EDQUOT});
+  EXPECT_EQ(client_->Close(inode, true), EDQUOT);
 }
 
 TEST_F(Writes, BytesThatChangeUnderAWriteAreNotSentAgain) {
@@ -395,6 +465,14 @@ TEST_F(Writes, BytesThatChangeUnderAWriteAreNotSentAgain) {
   EXPECT_EQ(write.get(), EIO);
   EXPECT_EQ(Sent(), 3);
   EXPECT_EQ(Flush(inode), EIO);
+}
+
+TEST_F(Writes, AFailedWriteMayHaveChangedPages) {
+  Inode* const inode = Make("/f");
+  Forge<WriteFileResponse>(FileWriteMCProc, [](auto* reply) { reply->set_status(EIO); });
+  EXPECT_EQ(Write(inode, 5, "a", true), EIO);
+  EXPECT_EQ(inode->changes().minSeen, 5u);
+  EXPECT_EQ(inode->fileSize(), 0u);
 }
 
 // Order.
@@ -425,6 +503,28 @@ TEST_F(Writes, OldBytesNeverOverwriteNewOnes) {
     EXPECT_EQ(later.get(), 0);
     EXPECT_TRUE(files_.Read(path, c.offset, c.length) == bytes);
   }
+}
+
+TEST_F(Writes, ABufferWaitsForEachEarlierOneWithItsBytes) {
+  Inode* const inode = Make("/f");
+  std::promise<void> high = WriteUnanswered(inode, 4, "hh"), low = WriteUnanswered(inode, 0, "ll");
+  EXPECT_EQ(inode->MaxBufPosition(nullptr), 6u);
+  ASSERT_EQ(Write(inode, 5, "H") | Write(inode, 1, "both") | Write(inode, 0, "L"), 0);
+  low.set_value();
+  inode->CheckIfReadOverlapsWrite(client_.get(), 0, 0, nullptr);
+  std::this_thread::sleep_for(50ms);
+  EXPECT_EQ(Sent(), 3);
+  high.set_value();
+  EXPECT_EQ(Read(inode, 0, 9), "LbothH");
+}
+
+TEST_F(Writes, AForgottenInodeLeavesNoOldBytesBehind) {
+  Inode* const forgotten = Make("/f");
+  ASSERT_EQ(Write(forgotten, 0, "old"), 0);
+  client_->itab_->Invalidate(forgotten->primaryFid(), true);
+  ASSERT_EQ(Write(Open("/f"), 0, "new", true), 0);
+  EXPECT_EQ(client_->Close(forgotten, true), 0);
+  EXPECT_EQ(files_.Read("/f"), "new");
 }
 
 TEST_F(Writes, AnInlineWriteSendsTheOpenBufferFirst) {
@@ -476,6 +576,19 @@ TEST_F(Writes, LaterWritesDontHoldUpAFlush) {
   server().EndDelays();
 }
 
+TEST_F(Writes, ABarrierTellsTheVersionFromBeforeItsWait) {
+  Inode* const inode = Make("/f");
+  Inject(FileWriteMCProc, {.delayMillis = Fault::Long});
+  ASSERT_EQ(Write(inode, 0, "a"), 0);
+  uint64_t version = 0;
+  auto barrier = Aside([&] { inode->CheckIfReadOverlapsWrite(client_.get(), 0, 9, &version); });
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  ASSERT_EQ(Write(inode, 5, "b"), 0);
+  server().EndDelays();
+  barrier.get();
+  EXPECT_EQ(version + 1, inode->changes().version);
+}
+
 TEST_F(Writes, AGapBelowAnUnsentWriteReadsAsZeros) {
   Inode* const inode = Make("/f", {.chunkSize = 128 * K});
   ASSERT_EQ(Write(inode, 1024 * K, "a"), 0);
@@ -491,6 +604,27 @@ TEST_F(Writes, AGapBelowAnUnsentWriteReadsAsZeros) {
   EXPECT_EQ(Sent(), 0);
 }
 
+TEST_F(Writes, AReadByNameSeesTheBufferThatOvertakesItsReply) {
+  for (const bool closed : {false, true}) {
+    const std::string name = closed ? "closed" : "open";
+    Inode* const inode = Make("/" + name);
+    WriteHeld(inode, 0, "new");
+    if (closed) client_->Close(inode, false);
+    const auto isWritten = [&] { return closed ? !inode->valid() : !inode->HasUnwrittenBuffers(); };
+    Inject(FileReadMCProc, {.delayMillis = 1, .forge = [&](standin::Frame&) {
+                              server().EndDelays();
+                              EXPECT_TRUE(Eventually(isWritten));
+                            }});
+    char bytes[10] = {};
+    const iovec iov = {bytes, 9};
+    const FidMsg root = files_.FidOf("/");
+    bool eof;
+    uint64_t local;
+    client_->ReadRPC(nullptr, 0, 9, 0, 1, &iov, &eof, nullptr, &local, &root, name.c_str());
+    EXPECT_STREQ(bytes, "new") << name;
+  }
+}
+
 TEST_F(Writes, AWriterWaitsBehindTooManyBuffers) {
   Inode* const inode = Make("/f");
   WriteHeld(inode, 0, "a");
@@ -500,6 +634,22 @@ TEST_F(Writes, AWriterWaitsBehindTooManyBuffers) {
   server().EndDelays();
   EXPECT_EQ(oneMore.get() | Flush(inode), 0);
   EXPECT_EQ(files_.Read("/f"), "c");
+}
+
+TEST_F(Writes, AWriterWaitsBehindAFullPool) {
+  Inode* const inode = Make("/f");
+  std::latch go(1);
+  const auto wait = [](JNIEnv*, void* latch, int) { static_cast<std::latch*>(latch)->wait(); };
+  std::vector<AsyncReqBuffer*> items(WriteQueue::SoftLimit + WriteQueue::MaxThreads);
+  for (AsyncReqBuffer*& item : items) item = g_WriteQueue.ScheduleAsyncRequest(wait, &go);
+  auto write = Aside([&] { return Write(inode, 0, "a") | Write(inode, 2, "b"); });
+  EXPECT_TRUE(IsStuck(write));
+  go.count_down();
+  EXPECT_EQ(write.get(), 0);
+  for (AsyncReqBuffer* item : items) {
+    item->WaitOnCompletion();
+    item->Free(nullptr);
+  }
 }
 
 TEST_F(Writes, AllWorkersMayFlushAtOnce) {
@@ -564,6 +714,18 @@ TEST_F(Writes, OneTimeIsSetForManyWrites) {
   server().EndDelays();
   EXPECT_EQ(close.get(), 0);
   EXPECT_FALSE(inode->valid());
+  EXPECT_EQ(TimesSet().size(), 2u);
+}
+
+TEST_F(Writes, ATimeUnderWayIsTooOldForALaterWrite) {
+  Inode* const inode = MakeLong("/f");
+  Inject(SetattrSUProc, {.delayMillis = Fault::Long});
+  ASSERT_EQ(Write(inode, 64 * K, "a"), 0);
+  auto flush = Aside([&] { return Flush(inode); });
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  ASSERT_EQ(Write(inode, 64 * K, "b", true), 0);
+  server().EndDelays();
+  EXPECT_EQ(flush.get() | Flush(inode), 0);
   EXPECT_EQ(TimesSet().size(), 2u);
 }
 
@@ -636,6 +798,30 @@ TEST_F(Writes, AClientsEndSendsAll) {
   EXPECT_EQ(TimesSet().size(), 1u);
 }
 
+TEST_F(Writes, AForkedChildNeitherWaitsNorTouchesTheSharedPages) {
+  Inode* const inode = Make("/f");
+  ASSERT_EQ(Write(inode, 100, "a"), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    char byte;
+    const iovec iov = {&byte, 1};
+    bool eof;
+    uint64_t local;
+    inode->CheckIfReadOverlapsWrite(client_.get(), 0, 100, nullptr);
+    const bool refused =
+        client_->ReadRPC(inode, 0, 1, 0, 1, &iov, &eof, nullptr, &local) == -ENOTCONN &&
+        Write(inode, 101, "child") == ENOTCONN && Flush(inode) == ENOTCONN;
+    ClusterClient::PutClient(client_.release());
+    _exit(refused ? 0 : 1);
+  }
+  int status = -1;
+  EXPECT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(client_->Close(inode, true), 0);
+  EXPECT_EQ(files_.Read("/f", 100), "a");
+}
+
 TEST_F(Writes, PagesOfAnUnansweredWriteAreRetired) {
   client_->cidCache_.setHardMount(true);
   Inode* const inode = Make("/f", {.compressor = FCT_LZF});
@@ -687,14 +873,16 @@ TEST_F(Writes, BytesAndTimeGoUnderTheirWritersName) {
 
   // Another user's bytes start a buffer of their own.
   ASSERT_EQ(Write(inode, 0, "a"), 0);
-  for (const auto& other : {user(200), {}}) {
+  const auto inAnotherGroup = user(200);
+  inAnotherGroup->egid++;
+  for (const auto& other : {user(200), inAnotherGroup, {}}) {
     const ThreadIdentity guard(other);
     ASSERT_EQ(Write(inode, inode->fileSize(), "b"), 0);
   }
   ASSERT_EQ(Flush(inode), 0);
   std::map<uint64_t, uint32_t> writers;
   for (const auto& request : TakeRequests()) writers[request.offset()] = request.creds().uid();
-  EXPECT_EQ(writers, (std::map<uint64_t, uint32_t>{{0, 100}, {1, 200}, {2, getuid()}}));
+  EXPECT_EQ(writers, (std::map<uint64_t, uint32_t>{{0, 100}, {1, 200}, {2, 200}, {3, getuid()}}));
 }
 
 }  // namespace
