@@ -391,15 +391,23 @@ void InodeTab::IncrementVersion(const Fid& fid, uint64_t size) {
 }
 
 bool InodeTab::Truncated(const Fid& fid, uint64_t size) {
-  Hold hold(itabMtx_);
+  Lock lock(itabMtx_);
   const bool cached = WithAttrsOf(fid, [&](Inode* inode) {
     inode->fattr_.fileSize = size;
     inode->lastTruncated_ = ++stamp_;
   });
-  if (cached) return true;
-  const WriteStamp now = ++stamp_;
-  KeepRemnantLocked({fid, size, NoStamp, now, now});
-  return false;
+  if (!cached) {
+    const WriteStamp now = ++stamp_;
+    KeepRemnantLocked({fid, size, NoStamp, now, now});
+    return false;
+  }
+  lock.unlock();
+  // What has been written meanwhile reaches the server after the truncation.
+  if (Inode* const inode = PinIfWritten(fid)) {
+    inode->set_filesize(inode->MaxBufPosition(nullptr));
+    Unpin(inode);
+  }
+  return true;
 }
 
 void InodeTab::SetPlace(Inode* inode, const Fid& dir, std::string_view name) {

@@ -346,6 +346,17 @@ TEST_F(Writes, TruncationsAndChangesFlushFirst) {
   EXPECT_EQ(inode->fileSize(), 1u);
 }
 
+TEST_F(Writes, BytesTakenDuringATruncationCountForTheSize) {
+  Inode* const inode = Make("/f");
+  Inject(SetattrSUProc, {.delayMillis = Fault::Long});
+  auto truncate = Aside([&] { return Truncate(inode, 1); });
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  ASSERT_EQ(Write(inode, 0, "hello"), 0);
+  server().EndDelays();
+  EXPECT_EQ(truncate.get(), 0);
+  EXPECT_EQ(Read(inode, 2, 9), "llo");
+}
+
 // Errors.
 
 TEST_F(Writes, WhatBecomesOfAFailure) {
