@@ -312,6 +312,8 @@ int InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, boo
   GTRACE(Inode, DEBUG, "itab:fill >%llu.%llu.%llu", FID_ARGS(fid));
   const uint32_t now = Clock::Get().WallSeconds();
   const auto fill = [&](Inode* inode, bool alsoIfStale) {
+    // A table that is borrowed for a change of its schema may have none.
+    if (!inode->fattr_.valid) return;
     filled = alsoIfStale || now - inode->lastTouched_ <= FreshSeconds || inode->fattr_.IsTable();
     if (!filled) return;
     GTRACE(Inode, DEBUG, "itab:fill  %llu.%llu.%llu cache hit, copied fattrs from %p ",

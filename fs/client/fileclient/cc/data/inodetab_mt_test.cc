@@ -59,6 +59,7 @@ class OpenFiles : public ClientTest {
 
 ClientFileAttr TableAttrs() {
   ClientFileAttr attr;
+  attr.valid = true;
   attr.fileType = FTKvstore;
   attr.filesubType = FSTKvIndexTable;
   return attr;
