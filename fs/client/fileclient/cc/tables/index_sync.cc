@@ -92,7 +92,7 @@ TabletSyncStateTracker::State TabletSyncStateTracker::BeginCheckIfDue(uint64_t n
 }
 
 // True if it is to be checked again.
-bool TabletSyncStateTracker::CheckTabletSyncState() {
+bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
   const ThreadIdentity identity(user_);
   TabletBucketReplTimeRequest request;
   tablet_->fid.CopyTo(request.mutable_tabletfid());
@@ -100,6 +100,7 @@ bool TabletSyncStateTracker::CheckTabletSyncState() {
   request.set_endkey(endKey);
   TabletBucketReplTimeResponse reply;
   Lock lock(mtx_);
+  if (closing) shouldAbort_ = true;
   if (!shouldAbort_) {
     lock.unlock();
     const int err = DBCheckTabletSyncStateRPC(table_, &request, &reply);
@@ -118,8 +119,16 @@ bool TabletSyncStateTracker::CheckTabletSyncState() {
   replicaCaughtUp_ = reply.replicacaughtup();
   waitTill_ = Clock::Get().SteadyMillis() + waitIntervalUS_ / 1000;
   waitIntervalUS_ = std::min(2 * waitIntervalUS_, LongestIntervalUS);
-  EndLocked(replicaCaughtUp_ || minReplTs_ >= maxPutTs ? Done : Waiting);
-  return state_ == Waiting;
+  if (replicaCaughtUp_ || minReplTs_ >= maxPutTs) {
+    GTRACE(Client, DEBUG, "CheckTabletSyncState op %p done ", this);
+    EndLocked(Done);
+    return false;
+  }
+  GTRACE(Client, DEBUG,
+         "CheckTabletSyncState EnqueueTabletSyncStateTracker op maxT %lld, replT %lld, %p",
+         maxPutTs, minReplTs_, this);
+  EndLocked(Waiting);
+  return true;
 }
 
 struct IndexSyncTrackers::Check final : WriteBuffer {
@@ -128,7 +137,7 @@ struct IndexSyncTrackers::Check final : WriteBuffer {
 
   int FlushWrite(JNIEnv**) override {
     GTRACE(Client, DEBUG, "CheckTabletSyncState op %p", tracker.get());
-    const bool again = tracker->CheckTabletSyncState();
+    const bool again = tracker->CheckTabletSyncState(trackers->closing_);
     trackers->CheckEnded(std::move(tracker), again);
     return 0;
   }
@@ -199,11 +208,11 @@ void IndexSyncTrackers::CheckEnded(Tracker tracker, bool again) {
 }
 
 void IndexSyncTrackers::Finish() {
+  closing_ = true;
   thread_.Stop();
   {
     WriteQueue::BlockingScope blocking;
     Lock lock(shared.availMtx);
-    closing_ = true;
     shared.availCv.notify_all();
     shared.availCv.wait(lock, [this] { return checking_ == 0; });
   }
@@ -233,9 +242,11 @@ int ClusterClient::HaveIndexesSynced(Inode* table, int64_t maxPutTs, bool* synce
     GTRACE(Client, ERROR, "ListTableReplicas failed err: %d", err);
     return err;
   }
+  GTRACE(Client, DEBUG, "PUT TS: %ld", maxPutTs);
   int64_t newest = maxPutTs, oldest = INT64_MAX;
   for (const TableReplicaStatus& index : indexes.replicastatus()) {
     const int64_t time = std::max<int64_t>(0, index.lastreplicatedputts());
+    GTRACE(Client, DEBUG, "lrpts: %ld", time);
     newest = std::max(newest, time);
     oldest = std::min(oldest, time);
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -32,7 +33,7 @@ class TabletSyncStateTracker {
   // Of the last check.
   int err() const;
   int64_t EstimatedWaitMs() const;
-  // Waits for a check under way.
+  // Waits for a check under way, which on a hard mount waits for its server.
   void Abort();
 
   const std::string startKey;
@@ -45,7 +46,7 @@ class TabletSyncStateTracker {
 
   bool BeginWaiting();
   State BeginCheckIfDue(uint64_t now);
-  bool CheckTabletSyncState();
+  bool CheckTabletSyncState(bool closing);
   void EndLocked(State end);
 
   Inode* const table_;
@@ -74,7 +75,7 @@ class IndexSyncTrackers {
 
   // The caller has the tracker's table open. After Finish it is aborted at once.
   void EnqueueTabletSyncStateTracker(Tracker tracker, bool waitIfQueueFull);
-  // Aborts all, and waits for the checks under way.
+  // Aborts all, and waits for the checks under way. Those still queued send nothing.
   void Finish();
 
  private:
@@ -83,9 +84,9 @@ class IndexSyncTrackers {
   void Pass();
   void CheckEnded(Tracker tracker, bool again);
 
-  std::vector<Tracker> waiting_;
+  std::vector<Tracker> waiting_;  // guarded by the shared lock, as the next
   int checking_ = 0;
-  bool closing_ = false;
+  std::atomic<bool> closing_{false};
   ClientThread thread_;
 };
 

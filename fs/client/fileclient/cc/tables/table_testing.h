@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -50,6 +52,12 @@ struct TableRig : ClientRig {
   void ForgeInTables(int procedure, std::function<void(Reply*)> change, int times = 1) {
     InjectIntoTables(procedure,
                      {.times = times, .forge = standin::Change<Reply>(std::move(change))});
+  }
+  // Also those of calls that are still on their way.
+  void EndDelaysUntil(const std::future<void>& work) {
+    do {
+      for (int i = 0; i < options_.servers; ++i) cluster_.server(i).EndDelays();
+    } while (work.wait_for(std::chrono::milliseconds(1)) == std::future_status::timeout);
   }
   template <class Request>
   std::vector<Request> TableRequests(int procedure) {
