@@ -1,6 +1,7 @@
 // Opening tables.
 
 #include <cerrno>
+#include <string_view>
 
 #include "fs/client/fileclient/cc/tables/put_flusher.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
@@ -11,6 +12,7 @@ namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr size_t LongestName = 254;
 
 }  // namespace
 
@@ -57,7 +59,7 @@ Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
       return nullptr;
     }
     if (Inode* const inode = OpenTableWithFid(&fid, &fattr, err)) {
-      inode->SetName(path);
+      inode->SetName(std::string_view(path).substr(0, LongestName));
       GTRACE(Client, DEBUG, "-- Exit OpenTable -- %s, allocated inode %p", path, inode);
       return inode;
     }

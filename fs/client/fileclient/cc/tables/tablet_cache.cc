@@ -92,12 +92,15 @@ struct TabletCache::Tablets {
 
 namespace {
 
-void UpdateLRU() {
+// `added` has had no time to be used, and is not the one to go.
+void UpdateLRU(const TabletRef& added) {
   Ages& ages = Ages::Get();
   std::unique_lock<std::mutex> lock(ages.gTabletMtx);
   if (ages.lruItems < TabletLRUlimit || ages.oldestFirst.empty()) return;
-  for (int64_t n = ages.lruItems; n > 0 && ages.oldestFirst.Front()->used.exchange(false); --n) {
-    ages.oldestFirst.PushBack(ages.oldestFirst.Front());
+  for (int64_t n = ages.lruItems; n > 0; --n) {
+    Cached* const oldest = ages.oldestFirst.Front();
+    if (!oldest->used.exchange(false) && oldest->tablet != added) break;
+    ages.oldestFirst.PushBack(oldest);
   }
   Cached* const victim = ages.oldestFirst.Front();
   const TabletRef tablet = victim->tablet;
@@ -160,6 +163,9 @@ int TabletCache::GetSpaceUsage(const TabletEntry& tablet, bool wasCached, SpaceU
   const FidMsg fid = tablet.fid.ToMsg();
   TabletStatResponse reply;
   if (const int err = table_->iTab()->client()->TabletStat(&fid, &reply)) {
+    GTRACE(Tabletcache, ERROR,
+           "GetTabletEntrySpaceUsage for tablet fid %llu.%llu.%llu failed with error %lld\n",
+           FID_ARGS(fid), err);
     GTRACE(
         Tabletcache, ERROR,
         "GetTabletEntry failed to %s space usage for tablet fid %llu.%llu.%llu with error %lld\n",
@@ -186,7 +192,7 @@ void TabletCache::AddTabletEntry(const TabletRef& tablet) {
   }
   GTRACE(Tabletcache, DEBUG, "TabletCache AddTablet tablename=%s, TE[%s,%s]", table_->name(),
          Printable(start), Printable(end));
-  UpdateLRU();
+  UpdateLRU(tablet);
 }
 
 void TabletCache::InvalidateTabletEntry(const TabletEntry& tablet) {
