@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/tables/borrowed_table.h"
 #include "fs/client/fileclient/cc/tables/replication_stats.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
 #include "fs/common/string_ref.h"
@@ -122,6 +123,10 @@ TEST_F(TableTest, TheTabletThatWasNotUsedGoesAtTheLimit) {
   EXPECT_EQ(1, one->table().tablets().Count());
   Locate(one, "a");
   EXPECT_EQ(3, TableCalls(TabletLookupProc));
+
+  Locate(other, "a");
+  for (const char* key : {"z", "z"}) Locate(one, key);
+  EXPECT_EQ(4, TableCalls(TabletLookupProc)) << "a new one stays, even if all others were used";
 }
 
 TEST_F(TableTest, EvictionsRaceLookupsAndTheEndOfTables) {
@@ -298,6 +303,18 @@ TEST_F(TableTest, WhoHoldsASchemaSeesOneVersion) {
   EXPECT_EQ(EINVAL, client_->CreateColumnFamily(&fid, "one too many", family));
 }
 
+TEST_F(TableTest, ATableOpensWhileAChangeOfItsFamiliesIsBeingFetched) {
+  const FidMsg fid = servers_.Create("/t");
+  InjectIntoTables(ColumnFamilyScanProc, {.delayMillis = standin::Fault::Long});
+  auto change = std::async(std::launch::async, [&] { client_->CreateColumnFamily(&fid, "f", {}); });
+  while (TableCalls(ColumnFamilyScanProc) == 0) std::this_thread::yield();
+  int err = 0;
+  Inode* const table = client_->OpenTableWithFid(&fid, nullptr, &err);
+  EXPECT_EQ(0, err);
+  client_->Close(table, true);
+  EndDelaysUntil(change);
+}
+
 TEST_F(TableTest, MakesAndReshapesTables) {
   const FidMsg root = cluster_.files().FidOf("/");
   FidMsg fid;
@@ -372,6 +389,17 @@ TEST_F(TableTest, ARequestThatFailsInASnapshotGoesOnAsARead) {
   TabletStatResponse reply;
   EXPECT_EQ(EAGAIN, client_->TabletStat(&tablet, &reply));
   EXPECT_EQ(0, cluster_.rada().Calls(RadaProgramId, rada::ContainerOnFileServerFailProc));
+}
+
+TEST_F(TableTest, ALookupTellsWhereASnapshotsTabletCameFrom) {
+  const int cid = cluster_.AddVolume({.name = "v"});
+  const int snapCid = cluster_.AddSnapshot("v", "s").containers.at(cid);
+  ForgeInTables<TabletLookupResponse>(TabletLookupProc, [=](auto* reply) {
+    reply->mutable_desc(0)->mutable_fid()->set_cid(snapCid);
+    reply->mutable_desc(0)->set_rwcid(cid);
+  });
+  EXPECT_EQ("[,)", Locate(MakeTable("/t"), "k"));
+  EXPECT_EQ(cid, client_->cidCache_.GetRWCid(snapCid));
 }
 
 TableReplicaDesc Replica(const char* path) {
@@ -454,6 +482,165 @@ TEST_F(TableTest, ReplicasAndUpstreamsAreKeptAsTheCaller) {
                      })});
   TableActivity report;
   EXPECT_EQ(EIO, client_->GetTableReplicationStats(&fid, &report));
+}
+
+TEST_F(TableTest, AnotherTabletOfTheSameRangeIsNews) {
+  TabletCache& cache = MakeTable("/t")->table().tablets();
+  const auto old = std::make_shared<TabletEntry>(TabletEntry{{1, 2, 3}, "", ""});
+  const auto moved = std::make_shared<TabletEntry>(TabletEntry{{4, 2, 3}, "", ""});
+  cache.AddTabletEntry(old);
+  cache.AddTabletEntry(moved);
+  cache.InvalidateTabletEntry(*old);
+  TabletRef found;
+  ASSERT_EQ(0, cache.GetTabletEntry("k", &found));
+  EXPECT_EQ(moved, found);
+}
+
+TEST_F(TableTest, AMapHasNeitherGapsNorOverlaps) {
+  Inode* const table = MakeTable("/t", {.splitKeys = Keys(60)});
+  for (const char* start : {"1000a", "1"}) {
+    Heal();
+    ForgeInTables<TabletLookupResponse>(
+        TabletLookupProc, [=](auto* page) { page->mutable_desc(1)->set_startkey(start); });
+    EXPECT_EQ("5", AllTablets(table)) << start;
+  }
+  Heal();
+  ForgeInTables<TabletLookupResponse>(TabletLookupProc, [&](auto* page) {
+    if (page->desc(0).startkey().empty()) servers_.Merge(FidOf(table), "1048");
+  });
+  EXPECT_EQ("[1047,1048) [1048,1050)", AllTablets(table, "1047", "1049"));
+}
+
+TEST_F(TableTest, WhatWasClearedWhileItWasFetchedIsNotKept) {
+  TableState& table = MakeTable("/t")->table();
+  const FidMsg fid = table.fid().ToMsg();
+  ForgeInTables<TabletLookupResponse>(TabletLookupProc,
+                                      [&](auto*) { table.tabletMap().ClearTabletMap(); });
+  ForgeInTables<TableReplicaListResponse>(TableReplicaListProc,
+                                          [&](auto*) { table.indexInfo().ClearCachedIndexInfo(); });
+  for (const int calls : {1, 2, 2}) {
+    TableReplicaListResponse list;
+    EXPECT_EQ("[,)", AllTablets(table.inode()));
+    EXPECT_EQ(0, client_->ListTableReplicas(&fid, false, false, false, true, 0, &list));
+    Heal();
+    EXPECT_EQ(calls, TableCalls(TabletLookupProc));
+    EXPECT_EQ(calls, TableCalls(TableReplicaListProc));
+  }
+}
+
+TEST_F(TableTest, ASlowRefreshBringsNoOlderSchemaBack) {
+  TableState& table = MakeTable("/t")->table();
+  const FidMsg fid = table.fid().ToMsg();
+  ASSERT_EQ(0, Connect()->CreateColumnFamily(&fid, "older", {}));
+  const int before = TableCalls(GetTableSchemaProc);
+  InjectIntoTables(GetTableSchemaProc, {.delayMillis = standin::Fault::Long});
+  auto slow = std::async(std::launch::async, [&] { table.UpdateSchema(); });
+  while (TableCalls(GetTableSchemaProc) == before) std::this_thread::yield();
+  Heal();
+  EXPECT_EQ(0, client_->CreateColumnFamily(&fid, "newer", {}));
+  EndDelaysUntil(slow);
+  EXPECT_NE(nullptr, table.schema()->FindFamily("newer"));
+}
+
+TEST_F(TableTest, AnOpenBringsWhatTheDataPathGoesBy) {
+  TableAttr attr;
+  attr.set_clientcompression(true);
+  const FidMsg fid = servers_.Create("/t", {.json = true, .wireSecurity = true, .attr = attr});
+  FidMsg same = fid;
+  ClientFileAttr fattr;
+  ASSERT_EQ(0, Connect()->GetAttr(&same, &fattr));
+  const BorrowedTable withoutAttrs(client_.get(), fid);
+  int err = 0;
+  const BorrowedTable table(client_->OpenTableWithFid(&fid, &fattr, &err));
+  ASSERT_EQ(0, err);
+  EXPECT_TRUE(table.inode()->Attrs().wireSecurityEnabled);
+  EXPECT_TRUE(table->json() && table->clientCompression());
+  EXPECT_THAT(table->schema()->clientCompressionTypes,
+              ElementsAre(table->schema()->families.at(0).compression()));
+
+  // One that fails leaves the failure of rows for whom it concerns.
+  table->set_periodic_flush_failed(EACCES);
+  clock().Advance(TABLE_SCHEMA_TTL_MILLIS + 1);
+  InjectIntoTables(ColumnFamilyScanProc, {.status = EPERM});
+  EXPECT_EQ(nullptr, client_->OpenTableWithFid(&fid, &fattr, &err));
+  EXPECT_EQ(EACCES, table->check_and_clear_periodic_flush());
+}
+
+TEST_F(TableTest, NothingIsAskedForAUserWithoutGroups) {
+  Inode* const table = MakeTable("/t");
+  const FidMsg fid = FidOf(table);
+  const auto user = std::make_shared<currentUserInfo>();
+  user->userID = 54321;
+  const ThreadIdentity unknown(user);
+  GetTableOpenAttrsResponse open;
+  EXPECT_EQ(EINVAL, client_->FetchOpenTableAttrs(&fid, true, true, &open));
+  EXPECT_EQ(EINVAL, client_->DeleteColumnFamily(&fid, "f"));
+  EXPECT_EQ("22", Locate(table, "k"));
+  for (const int proc : {GetTableOpenAttrsProc, ColumnFamilyDeleteProc, TabletLookupProc}) {
+    EXPECT_EQ(0, TableCalls(proc)) << proc;
+  }
+}
+
+TEST_F(TableTest, AccessRulesReachTheServer) {
+  const FidMsg fid = FidOf(MakeTable("/t"));
+  TableAces none, ofTable, ofFamilies;
+  ofTable.add_aces()->set_booleanexpression("u:1");
+  ofFamilies.add_defaultcolumnfamilyaces()->set_booleanexpression("u:2");
+  for (const TableAces* aces : {&none, &ofTable, &ofFamilies}) {
+    ASSERT_EQ(0, client_->ModifyTableAttr(&fid, nullptr, aces, false, nullptr));
+    const auto request = TableRequests<AttrModifyRequest>(AttrModifyProc).back();
+    EXPECT_EQ(aces != &none, request.has_tableaces());
+    EXPECT_EQ(aces->SerializeAsString(), request.tableaces().SerializeAsString());
+    EXPECT_FALSE(request.has_genuuid());
+  }
+  ColumnFamilyAttr family;
+  family.add_aces()->set_booleanexpression("u:3");
+  ASSERT_EQ(0, client_->ModifyColumnFamily(&fid, "f", family));
+  EXPECT_EQ(
+      1,
+      TableRequests<ColumnFamilyModifyRequest>(ColumnFamilyModifyProc).at(0).cfattr().aces_size());
+  for (const bool skip : {true, false}) {
+    TableReplicaListResponse list;
+    ASSERT_EQ(0, client_->ListTableReplicas(&fid, false, skip, false, true, 0, &list));
+    EXPECT_EQ(skip, TableRequests<TableReplicaListRequest>(TableReplicaListProc)
+                        .back()
+                        .skipfieldsreadpermcheck());
+  }
+}
+
+TEST_F(TableTest, AFailureHalfWayIsTheWholeRequests) {
+  const FidMsg root = cluster_.files().FidOf("/");
+  const StringRef key("m");
+  FidMsg fid;
+  InjectIntoTables(TabletCraftProc, {.status = EPERM});
+  EXPECT_EQ(EPERM, client_->CreatePreSplitTableRPC("t", &root, nullptr, 0644, nullptr, nullptr,
+                                                   &key, 1, &fid));
+  EXPECT_EQ(0, Calls(DirConnectProc)) << "a table with a hole gets no name";
+
+  fid = FidOf(MakeTable("/t", {.splitKeys = {"g", "p"}}));
+  InjectIntoTables(TableReplicaStatsProc, {.status = EPERM});
+  TableReplicaListResponse list;
+  EXPECT_EQ(EPERM, client_->ListTableReplicas(&fid, true, false, true, false, 0, &list));
+
+  InjectIntoTables(TabletSplitProc, {.status = EINVAL});
+  EXPECT_EQ(EINVAL, client_->SplitTableRegion(&fid, true)) << "it isn't said to be too small";
+}
+
+TEST_F(TableTest, AnImportOfSegmentsLeavesAStaleTabletToItsCaller) {
+  const FidMsg fid = FidOf(MakeTable("/t"));
+  ImportSegmentRequest import;
+  ImportSegmentResponse answer;
+  EXPECT_EQ(EINVAL, client_->SendSegmentImportRequest(&fid, import, &answer)) << "it names nobody";
+  client_->AddCredentials(import.mutable_creds());
+  for (const int status : {ESTALE, ERANGE}) {
+    for (int i = 0; i < options_.servers; ++i) {
+      cluster_.server(i).Handle<ImportSegmentRequest, ImportSegmentResponse>(
+          DBServerProgramId, ImportSegmentProc,
+          [=](const auto&, auto* reply) { reply->set_status(status); });
+    }
+    EXPECT_EQ(status, client_->SendSegmentImportRequest(&fid, import, &answer));
+  }
+  EXPECT_EQ(2, TableCalls(ImportSegmentProc));
 }
 
 TEST(ReplicationStats, AddUpOverContainers) {
