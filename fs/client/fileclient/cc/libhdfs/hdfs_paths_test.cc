@@ -308,6 +308,22 @@ TEST_F(Paths, NothingIsCachedUnderAPathThroughALink) {
   }
 }
 
+TEST_F(Paths, AnOpenEmptiesNoFileThatHasMovedAway) {
+  files_.MakeFile(Path("target"), "T");
+  for (const std::string name : {"dir", "file", "link"}) {
+    files_.MakeFile(Path(name), "old");
+    EXPECT_EQ(hdfsExists(fs_, name.c_str()), 0);
+    files_.Rename(Path(name), Path(name + ".moved"));
+  }
+  files_.MakeDir(Path("dir"));
+  files_.MakeFile(Path("file"), "F");
+  files_.MakeSymlink(Path("link"), Path("target"));
+  EXPECT_FALSE(TestFile(fs_, "dir", O_WRONLY));
+  for (const char* name : {"file", "link"}) TestFile(fs_, name, O_WRONLY).Write("new");
+  EXPECT_EQ(Show(files_, dir_),
+            "dir/ dir.moved=old file=new file.moved=old link@ link.moved=old target=new");
+}
+
 TEST_F(Paths, OpenChecksAccessAndThenTruncates) {
   files_.MakeFile(Path("unreadable"), "old bytes", {.mode = 0200, .uid = 1001});
   EXPECT_EQ(Code(hdfsOpenFile(As(1001), "unreadable", O_RDWR, 0, 0, 0)), EACCES);

@@ -52,6 +52,11 @@ struct Creation {
         isDevice ? client->CreateDevice(&parent, call.leaf(), &fattr, key, &err, &existing)
                  : client->Create(&parent, call.leaf(), &fattr, key, &err, &existing, nameSize);
     if (inode) stream = std::make_unique<InodePlus>(client, inode);
+    // What is in the way may be opened and emptied next. Unless the path has just been
+    // cached anew, it may still lead to a file that has moved.
+    if (err && !(key && inode && existing.fileType == FTRegular)) {
+      client->fidCache_->DeleteFidCacheEntry(call.path(), nullptr);
+    }
     if (std::abs(err) != EISDIR) return err;
     existing.fileType = FTDirectory;
     return EEXIST;
