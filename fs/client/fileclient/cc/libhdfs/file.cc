@@ -44,20 +44,21 @@ int Open(ClusterClient* client, const char* path, const OpenRequest& request, hd
   }
   const int flags = request.flags;
   const bool writes = flags & (O_WRONLY | O_RDWR), appends = writes && (flags & O_APPEND);
-  int err = 0;
-  std::unique_ptr<InodePlus> stream = writes ? Create(client, path, request, &err) : nullptr;
-  const bool exists = !writes || err == EEXIST;
-  if (exists) stream = open(client, path, &err);
-  if (!stream) return -err;
-
-  err = stream->prepare({
+  StreamOptions options = {
       .type = !writes              ? INPUT_STREAM
               : (flags & O_WRONLY) ? OUTPUT_STREAM
                                    : READ_WRITE_STREAM,
       .accessBits = getVorlAccessBits(flags),
-      .truncate = writes && exists && !appends,
       .append = appends,
-  });
+  };
+  int err = 0;
+  std::unique_ptr<InodePlus> stream = writes ? Create(client, path, request, &err) : nullptr;
+  if (stream) {
+    err = stream->prepare(options);
+  } else if (!writes || err == EEXIST) {
+    options.truncate = writes && !appends;
+    stream = open(client, path, &err, &options);
+  }
   if (err == 0) *file = NewFileHandle(std::move(stream));
   return -err;
 }

@@ -270,6 +270,7 @@ TEST_F(Paths, WhatOthersHaveReplacedIsLookedUpAnew) {
       [&] { return hdfsChmod(fs_, "a/f", 0600); },
       [&] { return hdfsCreateDirectory(fs_, "b/new"); },
       [&] { return TestFile(fs_, "b/new", O_WRONLY) ? 0 : -1; },
+      [&] { return TestFile(fs_, "a/f", O_RDONLY) ? 0 : -1; },
       [&] { return List(fs_, "a") == std::vector{Path("a/f")} ? 0 : -1; },
       [&] { return createSymlink(client_, "/", Path("b/new").c_str(), false, 0, 0755) ? -1 : 0; },
   };

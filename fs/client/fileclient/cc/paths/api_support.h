@@ -20,6 +20,7 @@ class ClusterClient;
 class FidMsg;
 class InodePlus;
 struct ClientFileAttr;
+struct StreamOptions;
 
 struct FreeText {
   void operator()(char* text) const { free(text); }
@@ -33,8 +34,9 @@ inline char* NewText(const std::string& text) {
 
 // Making and opening (create.cc). A stream is to be prepared (inode_plus.h).
 
-// `perr` may be null.
-std::unique_ptr<InodePlus> open(ClusterClient* clusterClient, const char* name, int* perr);
+// `perr` may be null. With `options` the stream comes prepared, or not at all.
+std::unique_ptr<InodePlus> open(ClusterClient* clusterClient, const char* name, int* perr,
+                                const StreamOptions* options = nullptr);
 // Makes missing parents, too. What exists gives 17 and no stream, but a regular file is
 // emptied if `overwrite` is set. With `dev_attr` it makes a device, and no stream.
 std::unique_ptr<InodePlus> create(ClusterClient* clusterClient, const char* name, int mask,

@@ -132,19 +132,29 @@ int MakeHardlink(ClusterClient* client, const char* srcp, const char* dstp) {
 
 }  // namespace
 
-std::unique_ptr<InodePlus> open(ClusterClient* clusterClient, const char* name, int* perr) {
+std::unique_ptr<InodePlus> open(ClusterClient* clusterClient, const char* name, int* perr,
+                                const StreamOptions* options) {
   GTRACE(LibHdfsApiSupport, DEBUG, " -- Enter libhdfs Open -- %s", name);
   PathCall call(clusterClient, name);
-  Inode* inode = nullptr;
-  const int err = call.Run({.lookUp = [&] {
-    int result = 0;
-    inode = call.client()->Open(call.path(), &result, /*failIfNotRegular=*/true, call.trail());
-    return result;
-  }});
+  std::unique_ptr<InodePlus> stream;
+  const auto lookUp = [&] {
+    int err = 0;
+    Inode* const inode =
+        call.client()->Open(call.path(), &err, /*failIfNotRegular=*/true, call.trail());
+    if (inode) stream = std::make_unique<InodePlus>(call.client(), inode);
+    return err;
+  };
+  // The first step that is sure to ask a server, and so to hear that the file is gone.
+  const auto prepare = [&] {
+    const int err = options ? stream->prepare(*options) : 0;
+    if (err) stream.reset();
+    return err;
+  };
+  const int err = call.Run({.lookUp = lookUp, .act = prepare});
   if (perr) *perr = err;
-  GTRACE(LibHdfsApiSupport, DEBUG, "-- Exit libhdfs Open -- %s, inode %p, err %lld", name, inode,
-         err);
-  return inode ? std::make_unique<InodePlus>(call.client(), inode) : nullptr;
+  GTRACE(LibHdfsApiSupport, DEBUG, "-- Exit libhdfs Open -- %s, inode %p, err %lld", name,
+         stream ? stream->inode() : nullptr, err);
+  return stream;
 }
 
 std::unique_ptr<InodePlus> create(ClusterClient* clusterClient, const char* name, int mask,
