@@ -325,6 +325,15 @@ TEST_F(Paths, AnOpenEmptiesNoFileThatHasMovedAway) {
             "dir/ dir.moved=old file=new file.moved=old link@ link.moved=old target=new");
 }
 
+TEST_F(Paths, ARenameWhoseReplyIsLostLeavesNoPathCached) {
+  files_.MakeFile(Path("d/f"), "F");
+  EXPECT_EQ(hdfsExists(fs_, "d/f"), 0);
+  Inject(RenameProc, {.loseReply = true, .hangUp = true});
+  hdfsRename(fs_, "d", "e");
+  EXPECT_EQ(Code(hdfsTruncateFile(fs_, "d/f", 0)), ENOENT);
+  EXPECT_EQ(Show(files_, dir_), "e/ e/f=F");
+}
+
 TEST_F(Paths, OpenChecksAccessAndThenTruncates) {
   files_.MakeFile(Path("unreadable"), "old bytes", {.mode = 0200, .uid = 1001});
   EXPECT_EQ(Code(hdfsOpenFile(As(1001), "unreadable", O_RDWR, 0, 0, 0)), EACCES);

@@ -132,7 +132,7 @@ class Renaming {
            "rename: src %s, dst %s, srcFid %llu.%llu.%llu, dstFid %llu.%llu.%llu", src_.leaf(),
            dstName_, FID_ARGS(srcDir_), FID_ARGS(dstDir_));
     const int err = client->Rename(&srcDir_, &dstDir_, src_.leaf(), dstName_);
-    if (err == 0) Purge();
+    Purge();  // also after a failure: a server may have acted without being heard
     const bool inTheWay = err == EEXIST || (err == ENOTDIR && srcAttr_.fileType == FTDirectory);
     if (!replacesFile_ || !inTheWay) return err;
 
