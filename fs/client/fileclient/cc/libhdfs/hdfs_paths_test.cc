@@ -334,6 +334,13 @@ TEST_F(Paths, ARenameWhoseReplyIsLostLeavesNoPathCached) {
   EXPECT_EQ(Show(files_, dir_), "e/ e/f=F");
 }
 
+TEST_F(Paths, TwoLinksToAVolumeAreNotOneFile) {
+  files_.MakeVolume(Path("mount"), "twice");
+  files_.MakeVolumeLink(Path("link"), "twice");
+  EXPECT_EQ(Code(hdfsRename(fs_, "link", "mount")), EXDEV);
+  EXPECT_EQ(hdfsRename(fs_, "link", "link"), 0);
+}
+
 TEST_F(Paths, OpenChecksAccessAndThenTruncates) {
   files_.MakeFile(Path("unreadable"), "old bytes", {.mode = 0200, .uid = 1001});
   EXPECT_EQ(Code(hdfsOpenFile(As(1001), "unreadable", O_RDWR, 0, 0, 0)), EACCES);

@@ -16,6 +16,11 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
 
+// What a name itself stands for: a walk has gone on through a volume link.
+Fid OwnFid(const FidMsg& walked, const ClientFileAttr& attr) {
+  return attr.volAttr ? attr.volAttr->fid : Fid(walked);
+}
+
 class Renaming {
  public:
   Renaming(ClusterClient* client, const char* srcp, const char* dstp)
@@ -80,7 +85,7 @@ class Renaming {
     dstName_ = dst.leaf();
     const int found = dst.LookUpLeaf(dstDir_, &fid, &attr);
     if (found && found != ENOENT) return found;
-    if (!found && InSourceCluster(dst) && Fid(fid) == Fid(srcFid_)) {
+    if (!found && InSourceCluster(dst) && OwnFid(fid, attr) == OwnFid(srcFid_, srcAttr_)) {
       same_ = true;
       return 0;
     }
