@@ -341,6 +341,16 @@ TEST_F(Paths, TwoLinksToAVolumeAreNotOneFile) {
   EXPECT_EQ(hdfsRename(fs_, "link", "link"), 0);
 }
 
+TEST_F(Paths, NothingIsCachedUnderAPathThatGoesUp) {
+  files_.MakeFile(Path("d/f"), "moved");
+  files_.MakeDir(Path("e"));
+  EXPECT_EQ(hdfsExists(fs_, "e/../d"), 0);
+  EXPECT_EQ(hdfsRename(fs_, "d", "old"), 0);
+  TestFile(fs_, "d/f", O_WRONLY).Write("new");
+  EXPECT_EQ(hdfsDelete(fs_, "e/../d/f", 0), 0);
+  EXPECT_EQ(Show(files_, dir_), "d/ e/ old/ old/f=moved");
+}
+
 TEST_F(Paths, OpenChecksAccessAndThenTruncates) {
   files_.MakeFile(Path("unreadable"), "old bytes", {.mode = 0200, .uid = 1001});
   EXPECT_EQ(Code(hdfsOpenFile(As(1001), "unreadable", O_RDWR, 0, 0, 0)), EACCES);

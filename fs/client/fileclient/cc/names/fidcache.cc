@@ -122,6 +122,8 @@ void FidCache::EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uin
   if (NamesOwnCluster(*client_, path)) return;
   path = WithoutOwnCluster(*client_, path);
   if (MayBePurgedLocked(path, since)) return;
+  // No purge of the file's own path would find it.
+  if (path.ends_with("/..") || path.find("/../") != path.npos) return;
   const uint64_t hash = NameHash(path);
   if (FidEntry* const old = FindLocked(path, hash)) {
     if (old->fid == fid && old->uid == uid) return TouchLocked(old, now);
