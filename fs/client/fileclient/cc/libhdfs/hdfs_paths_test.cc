@@ -7,6 +7,8 @@
 #include <set>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
 #include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
@@ -351,6 +353,87 @@ TEST_F(Paths, NothingIsCachedUnderAPathThatGoesUp) {
   EXPECT_EQ(Show(files_, dir_), "d/ e/ old/ old/f=moved");
 }
 
+TEST_F(Paths, ARenameRemovesOnlyAFileThatItWasToReplace) {
+  files_.MakeFile(Path("f"), "F");
+  files_.MakeFile(Path("h"), "H");
+  files_.MakeFile(Path("d/f"), "D");
+  files_.MakeSymlink(Path("dangling"), Path("gone"));
+  const struct {
+    const char* what;
+    const char* to;
+    int renameStatus, unlinkStatus, code;
+  } kCases[] = {
+      {"its name is taken in the directory", "d", EEXIST, 0, EEXIST},
+      {"no file stands in the way", "dangling", EEXIST, 0, EEXIST},
+      {"the source is no directory", "h", ENOTDIR, 0, ENOTDIR},
+      {"another refusal", "h", EDQUOT, 0, EDQUOT},
+      {"the destination can't be removed", "h", EEXIST, EPERM, EPERM},
+  };
+  for (const auto& c : kCases) {
+    Inject(RenameProc, {.status = c.renameStatus});
+    if (c.unlinkStatus) Inject(UnlinkProc, {.status = c.unlinkStatus});
+    EXPECT_EQ(Code(hdfsRename(fs_, "f", c.to)), c.code) << c.what;
+    EXPECT_EQ(Show(files_, dir_), "d/ d/f=D dangling@ f=F h=H") << c.what;
+    Heal();
+  }
+
+  int err = 0;
+  Inode* const dir = client_->Open(Path("d").c_str(), &err, /*failIfNotRegular=*/false, nullptr);
+  ASSERT_TRUE(dir && client_->itab_->MarkDelete(dir->primaryFid(), files_.FidOf(dir_)));
+  EXPECT_EQ(Code(hdfsRename(fs_, "d/f", "new")), ENOENT);
+  EXPECT_EQ(Code(hdfsRename(fs_, "f", "d/new")), ENOENT);
+  client_->itab_->UnmarkDelete(dir);
+  for (int references = 2; references > 0; --references) client_->Close(dir, false);
+}
+
+TEST_F(Paths, AfterOwnChangesAPathLeadsToWhatIsThere) {
+  files_.MakeSymlink(Path("lnk"), Path("d"));
+  const std::function<int()> kChanges[] = {
+      [&] { return hdfsRename(fs_, "other", "d/f"); },
+      [&] { return hdfsRename(fs_, "other", "lnk/f"); },
+      [&] { return hdfsRename(fs_, "d/f", "moved") | hdfsCreateHardlink(fs_, "other", "d/f"); },
+      [&] { return hdfsRename(fs_, "lnk/f", "moved") | hdfsCreateHardlink(fs_, "other", "d/f"); },
+      [&] { return hdfsDelete(fs_, "d/f", 0) | hdfsCreateHardlink(fs_, "other", "d/f"); },
+      [&] { return hdfsDelete(fs_, "lnk/f", 0) | hdfsCreateHardlink(fs_, "other", "d/f"); },
+  };
+  for (const auto& change : kChanges) {
+    SCOPED_TRACE(&change - kChanges);
+    for (const char* name : {"d/f", "other", "kept"}) hdfsDelete(fs_, name, 0);
+    TestFile(fs_, "d/f", O_WRONLY).Write("old");
+    TestFile(fs_, "other", O_WRONLY).Write("new");
+    // So the old file stays good, and no server tells of the change.
+    EXPECT_EQ(hdfsCreateHardlink(fs_, "d/f", "kept"), 0);
+    EXPECT_EQ(change(), 0);
+    EXPECT_EQ(TestFile(fs_, "d/f", O_RDONLY).Read(9), "new");
+  }
+}
+
+TEST_F(Paths, EachOpenNeedsItsRights) {
+  const struct {
+    int mode, flags, code;
+  } kCases[] = {
+      {0400, O_RDONLY, 0}, {0200, O_RDONLY, EACCES},
+      {0200, O_WRONLY, 0}, {0400, O_WRONLY | O_APPEND, EACCES},
+      {0600, O_RDWR, 0},   {0400, O_RDWR | O_APPEND, EACCES},
+  };
+  for (const auto& c : kCases) {
+    const std::string name = std::to_string(&c - kCases);
+    files_.MakeFile(Path(name), "bytes", {.mode = c.mode, .uid = 1001});
+    const TestFile file(As(1001), name, c.flags);
+    EXPECT_EQ(Code(file), c.code) << name;
+  }
+}
+
+TEST_F(Paths, OnlyAModeIsChangedThroughALink) {
+  files_.MakeFile(Path("f"), "", {.mode = 0644, .uid = 0, .gid = 0});
+  files_.MakeSymlink(Path("lnk"), Path("f"));
+  EXPECT_EQ(hdfsChown2(As(0), "lnk", 5, 6), 0);
+  EXPECT_EQ(hdfsChmod(As(0), "lnk", 0600), 0);
+  const AttrMsg file = files_.Stat(Path("f")), link = files_.Stat(Path("lnk"));
+  EXPECT_EQ(std::tuple(file.uid(), file.gid(), file.mode() & 0777), std::tuple(0u, 0u, 0600u));
+  EXPECT_EQ(std::tuple(link.uid(), link.gid()), std::tuple(5u, 6u));
+}
+
 TEST_F(Paths, OpenChecksAccessAndThenTruncates) {
   files_.MakeFile(Path("unreadable"), "old bytes", {.mode = 0200, .uid = 1001});
   EXPECT_EQ(Code(hdfsOpenFile(As(1001), "unreadable", O_RDWR, 0, 0, 0)), EACCES);
@@ -533,6 +616,11 @@ TEST(TwoClustersDeathTest, ALinkLeadsToTheSecondAlone) {
     EXPECT_THAT(List(fs, "/far/x"), ElementsAre("/far/x/made"));
     EXPECT_THAT(List(fs, "/root"), testing::Contains("/root/d"));
 
+    // These would take a fid of the second cluster to the first.
+    EXPECT_EQ(removeRecursive(fs->clnt, "/root/d"), PathLeavesCluster);
+    EXPECT_EQ(createSymlink(fs->clnt, "/", "/far/new", false, 0, 0755), PathLeavesCluster);
+    EXPECT_EQ(Code(hdfsCreateHardlink(fs, "/far/f", "/d/new")), PathLeavesCluster);
+
     EXPECT_EQ(Code(hdfsRename(fs, "/far/f", "/d/f")), EXDEV);
     EXPECT_EQ(Code(hdfsRename(fs, "/far/f", "/d")), EXDEV);
     EXPECT_EQ(Code(hdfsRename(fs, "/far/f", "/root/back")), EXDEV);
@@ -630,6 +718,19 @@ TEST(TwoUsersDeathTest, EachRequestCarriesItsHandlesUser) {
     EXPECT_THAT(readers, ElementsAre(reader.uid));
     EXPECT_THAT(writers, ElementsAre(writer.uid));
 
+    // Also what goes around the cache, for want of one.
+    const hdfsFS mount = hdfsConnect("127.0.0.1", cluster.rada().port());
+    const StreamOptions direct = {.mounted = true, .direct = true};
+    std::unique_ptr<InodePlus> uncached;
+    {
+      const ThreadIdentity opener(asReader->user);
+      uncached = open(mount->clnt, "/d/f", nullptr, &direct);
+    }
+    char byte;
+    EXPECT_EQ(uncached->readll(&byte, 0, 1), 1);
+    AddUsers<ReadFileRequest>(cluster, FileReadMCProc, &readers);
+    EXPECT_THAT(readers, ElementsAre(reader.uid));
+
     // The thread's own user counts for a mount's handle, and for no other.
     const hdfsFS own = hdfsConnect("127.0.0.1", cluster.rada().port());
     ClusterClient::SetThreadLocalUserInfo(writer.uid, nullptr, 0, -1, nullptr, 0, 0);
@@ -642,6 +743,33 @@ TEST(TwoUsersDeathTest, EachRequestCarriesItsHandlesUser) {
     hdfsCreateDirectory(hdfsConnectAsUser("default", 0, "bin"), "/plain");
     EXPECT_EQ(world.one.files().Stat("/plain").uid(), getuid()) << "impersonation is off";
   });
+}
+
+TEST_F(Paths, AClientIsMadeForTheProcessWhoeverConnects) {
+  // No request can be made for one whose groups nobody knows.
+  auto stranger = std::make_shared<currentUserInfo>();
+  stranger->userID = 4242;
+  const ThreadIdentity guard(stranger);
+  EXPECT_EQ(hdfsDisconnect(hdfsConnectNewInstance("default", 0)), 0);
+}
+
+TEST_F(Paths, AHandleKeepsAllThatTheClusterSaysOfItsUser) {
+  standin::Cluster& cluster = world_.safe;
+  cluster.location().AddUser({"remote", 77, {5, 6}, "sealed"});
+  resolveUserAtServer = true;
+  const hdfsFS fs = hdfsConnectAsUser("127.0.0.1", cluster.rada().port(), "remote");
+  resolveUserAtServer = false;
+  ASSERT_TRUE(fs && fs->user);
+  EXPECT_EQ(*fs->user,
+            (currentUserInfo{
+                .userID = 77, .groupIDList = {5, 6}, .encryptedImpersonationMsg = "sealed"}));
+  hdfsDisconnect(fs);
+
+  const hdfsFS own =
+      hdfsConnectAsUser("127.0.0.1", cluster.rada().port(), GetUserName(getuid()).c_str());
+  ASSERT_TRUE(own);
+  EXPECT_EQ(own->user, nullptr) << "each cluster's ticket says who that is";
+  hdfsDisconnect(own);
 }
 
 }  // namespace

@@ -189,6 +189,7 @@ TEST(Cleaner, SparesAClientWithAnOpenStream) {
     const hdfsFS first = hdfsConnect("default", 0);
     ClusterClient* const busy = first->clnt;
     const hdfsFile file = hdfsOpenFile(first, "/f", O_WRONLY, 0, 0, 0);
+    EXPECT_EQ(hdfsDisconnect(hdfsConnect("default", 0)), 0) << "each has a count of its own";
     EXPECT_EQ(hdfsDisconnect(first), 0);
 
     const hdfsFS second = hdfsConnect("default", 0);

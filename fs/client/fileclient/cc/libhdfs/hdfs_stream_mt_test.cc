@@ -149,6 +149,38 @@ TEST_F(Stream, AnEndBeforeTheKnownSizeIsAskedForAgain) {
   EXPECT_EQ(file.Read(9), "more");
 }
 
+TEST_F(Stream, EachKindOfReadSeesBufferedWrites) {
+  Make(100);
+  const TestFile file(fs_, path_, O_RDWR | O_APPEND);
+  InodePlus& stream = file.stream();
+  char got = 0;
+  hdfsPwrite(fs_, file, 5, "a", 1);
+  EXPECT_EQ(file.ReadAt(5, 1), "a");
+  hdfsPwrite(fs_, file, 5, "b", 1);
+  EXPECT_EQ(stream.pread(&got, 5, 1), 1);
+  EXPECT_EQ(got, 'b');
+  hdfsPwrite(fs_, file, 5, "c", 1);
+  Loan loan(1);
+  EXPECT_EQ(stream.preadvll(5, 1, &loan.lent), 1);
+  EXPECT_EQ(loan.Bytes(), "c");
+  loan.GiveBack(stream, /*pread=*/true);
+}
+
+TEST_F(Stream, AFailedWriteUndoesNoOtherCallsMove) {
+  Make(0);
+  const auto stream = OpenMounted({.type = OUTPUT_STREAM, .direct = true});
+  Inject(FileWriteMCProc, {.delayMillis = Fault::Long, .status = ENOSPC});
+  const int before = Calls(FileWriteMCProc);
+  auto write = std::async(std::launch::async, [&] { return stream->write(false, "abc", 0, 3); });
+  while (Calls(FileWriteMCProc) == before) std::this_thread::yield();
+  stream->seek(100);
+  while (write.wait_for(std::chrono::milliseconds(1)) == std::future_status::timeout) {
+    for (int i = 0; i < Servers; ++i) cluster_.server(i).EndDelays();
+  }
+  EXPECT_EQ(write.get(), -ENOSPC);
+  EXPECT_EQ(stream->position(), 100u);
+}
+
 TEST_F(Stream, AnErrorIsNoEndOfFile) {
   const std::string bytes = Make(64 * K);
   TestFile file(fs_, path_, O_RDWR | O_APPEND);
