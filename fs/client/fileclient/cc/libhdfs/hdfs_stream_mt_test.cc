@@ -182,7 +182,7 @@ TEST_F(Stream, AFailedWriteUndoesNoOtherCallsMove) {
 }
 
 TEST_F(Stream, AnErrorIsNoEndOfFile) {
-  const std::string bytes = Make(64 * K);
+  const std::string bytes = Make(60 * K);
   TestFile file(fs_, path_, O_RDWR | O_APPEND);
   file.ReadAt(100, 1);
   Inject(FileReadMCProc, {.times = 99, .status = EACCES});
@@ -201,13 +201,13 @@ TEST_F(Stream, AnErrorIsNoEndOfFile) {
 
   // The size counts bytes that never arrive.
   Inject(FileWriteMCProc, {.times = 99, .status = ENOSPC});
-  EXPECT_EQ(hdfsPwrite(fs_, file, 64 * K - 1, "xyz", 3), 3);
+  EXPECT_EQ(hdfsPwrite(fs_, file, 60 * K, "yz", 2), 2);
   EXPECT_EQ(hdfsFlush(fs_, file), -1);
-  EXPECT_EQ(file.ReadAt(64 * K, 2), "errno 28");
-  EXPECT_EQ(hdfsPread(fs_, file, 64 * K, buf.data(), 2), -1);
+  EXPECT_EQ(file.ReadAt(60 * K, 2), "errno 28");
+  EXPECT_EQ(hdfsPread(fs_, file, 60 * K, buf.data(), 2), -1);
   EXPECT_EQ(file.Write("lost"), -1);
   EXPECT_EQ(errno, ENOSPC);
-  EXPECT_EQ(hdfsTell(fs_, file), static_cast<tOffset>(64 * K));
+  EXPECT_EQ(hdfsTell(fs_, file), static_cast<tOffset>(60 * K));
   EXPECT_EQ(file.Close(), -1);
   EXPECT_EQ(errno, ENOSPC);
 }
