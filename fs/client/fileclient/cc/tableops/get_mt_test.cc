@@ -140,6 +140,12 @@ TEST_F(Get, BelievesNoReply) {
     EXPECT_EQ(c.err, read.Run(table_)) << c.what;
     Heal();
   }
+  // It takes no bytes with it.
+  ForgeInTables<GetResponse>(GetProc, [](auto* r) { r->mutable_rows()->RemoveLast(); });
+  EXPECT_EQ(-EINVAL, TestGets({"k0000", "missing"}).Run(table_));
+  ForgeInTables<MultiTabletGetResponse>(
+      MultiTabletGetProc, [](auto* r) { r->mutable_responses(0)->mutable_rows(0)->set_offset(3); });
+  EXPECT_EQ(-EINVAL, read.Run(table_, true));
 }
 
 TEST_F(Get, OfManyTabletsAsksEachServerOnceFor100Keys) {
@@ -208,6 +214,25 @@ TEST_F(Get, OfManyTabletsLeavesWhatFailsToThePlainOne) {
     ExpectOwnRows(read);
     EXPECT_GT(TableCalls(GetProc), plainBefore);
     Heal();
+  }
+}
+
+TEST_F(Get, OfManyTabletsTakesNoRefusedRowForAMissingOne) {
+  TestGets read(Fill(2));
+  for (const int procedure : {MultiTabletGetProc, GetProc}) {
+    servers_.Inject(FidOf(table_), {.status = EACCES, .procedure = procedure});
+  }
+  EXPECT_EQ(-EACCES, read.Run(table_, true));
+}
+
+TEST_F(Get, SaysIfItIsForAChangeLog) {
+  Fill(1);
+  for (const bool isChangelog : {false, true}) {
+    TestGets read({"k0000"});
+    std::vector<ApiCommonGet*> gets = {&read.gets[0]};
+    ASSERT_EQ(0, apiCommonGet(gets, false, table_, client_.get(), nullptr, isChangelog));
+    apiCommonFreeArenas(read.gets[0].arena);
+    EXPECT_EQ(isChangelog, TableRequests<GetRequest>(GetProc).back().isreplop());
   }
 }
 

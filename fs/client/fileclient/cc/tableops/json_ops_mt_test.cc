@@ -315,6 +315,33 @@ TEST_F(Documents, EachGetOneResultThoughTheyAreRefusedInTheMiddle) {
   EXPECT_THAT(none.byIndex, ElementsAre(std::pair(0, EINVAL), std::pair(1, EINVAL)));
 }
 
+TEST_F(Documents, ThatTheServerRefusesAreReported) {
+  NewTable({});
+  servers_.Inject(FidOf(table_), {.status = EACCES, .times = 2});
+  Results results;
+  EXPECT_EQ(0, Put(Records(1), &results));
+  EXPECT_THAT(results.byIndex, ElementsAre(std::pair(0, EACCES)));
+
+  int* errors = nullptr;
+  bool* done = nullptr;
+  EXPECT_EQ(EACCES,
+            jsonCheckAndPut(&arena_, table_, nullptr, Records(1).data(), 1, &errors, &done));
+  EXPECT_EQ(EACCES, errors[0]);
+  EXPECT_FALSE(done[0]);
+}
+
+TEST_F(Documents, AreChangedUnderAConditionOnlyBehindBufferedPuts) {
+  NewTable({});
+  JsonRecord *const first = Record("k", "a=first"), *const second = Record("k", "a=second");
+  Results results;
+  ASSERT_EQ(0, jsonPut(&arena_, table_, &first, 1, Results::Note, &results));
+  int* errors = nullptr;
+  bool* done = nullptr;
+  EXPECT_EQ(0, jsonCheckAndPut(&arena_, table_, nullptr, &second, 1, &errors, &done));
+  table_->DrainPutBuffers();
+  EXPECT_EQ("a=second", Get("k"));
+}
+
 TEST_F(Documents, OfManyBuffersAreReportedOneCallAtATime) {
   NewTable({}, {.splitKeys = {NumberedKey(300), NumberedKey(600)}});
   Results results;

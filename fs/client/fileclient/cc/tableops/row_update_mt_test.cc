@@ -94,15 +94,15 @@ struct Operations : TableRig {
     return err;
   }
   int CheckAndPut() { return CheckAndChange(ApiCommonPut::SyncPut, "old"); }
-  int UpdateIf(const std::string& expected) {
+  int UpdateIf(const std::string& expected, bool checkForNonExist = false) {
     TestPut put(RowKey, "r", "new"), erase(RowKey, "q", "", ApiCommonPut::AsyncDeleteColumns);
     std::vector<ApiCommonPut*> rows = {&put.put, &erase.put};
     VorlCRowConstraint checked;
     checked.addColumn("f", "q").id = 1;
     const std::string condition = Condition("ValueFilter(=, 'binary:" + expected + "')");
     StringRef key(RowKey), filter(condition);
-    const int err = apiCommonUpdateAndGetRPC(rows, table_, client_.get(), flush_, &key, false,
-                                             &checked, &filter, true, false);
+    const int err = apiCommonUpdateAndGetRPC(rows, table_, client_.get(), flush_, &key,
+                                             checkForNonExist, &checked, &filter, true, false);
     seen_ = (put.put.getStatus() ? "done " : "not done ") + Cell("q") + " " + Cell("r");
     return err;
   }
@@ -270,6 +270,9 @@ TEST_F(RowOperations, WriteOnlyIfTheirConditionHolds) {
   }
   EXPECT_EQ(0, UpdateIf("other"));
   EXPECT_EQ("not done old none", seen_);
+  servers_.Delete(FidOf(table_), RowKey);
+  EXPECT_EQ(0, UpdateIf("other", /*checkForNonExist=*/true));
+  EXPECT_EQ("done none new", seen_);
 
   NewTable(true);
   ASSERT_EQ(0, JsonUpdate());

@@ -170,6 +170,12 @@ TEST_F(Scan, EndsWithWhatItCannotGetAround) {
       {"a page that goes back", forged([](ScanResponse* r) { r->set_nextkey(""); }), EIO},
       {"a key of 2^31 bytes",
        forged([](ScanResponse* r) { r->mutable_rows(0)->set_keylength(1u << 31); }), EIO},
+      {"cells that are cut off", forged([](ScanResponse* r) {
+         ScanRow& row = *r->mutable_rows(0);
+         row.mutable_values(0)->set_length(row.values(0).length() - 1);
+         r->mutable_rows(1)->set_keylength(r->rows(1).keylength() + 1);
+       }),
+       -EINVAL},
       {"a row without bytes", forged([](ScanResponse* r) { *r->add_rows() = r->rows(0); }), EIO},
   };
   for (const auto& c : cases) {
@@ -223,6 +229,20 @@ TEST_F(Scan, SeesBufferedPutsAndLeavesTheirFailureToTheWriters) {
     EXPECT_EQ(flush, scan.keys.size());
   }
   EXPECT_EQ(EIO, apiCommonFlushPuts(client_.get(), table_));
+}
+
+TEST_F(Scan, SeesPutsThatWereBufferedBeforeItFetchesAhead) {
+  Fill(100, 10'000);
+  Scanner scanner;
+  const StringRef none;
+  ASSERT_EQ(0, scanner.Init(client_.get(), table_, &none, &none, {}, true, false));
+  int rows = 0;
+  for (int i = 0; i < 5; ++i) rows += NextReply(&scanner);
+  TestPut last("z", "q", "v", ApiCommonPut::BufferedPut);
+  ASSERT_EQ(0, last.Buffer(table_));
+  for (int more; (more = NextReply(&scanner)) > 0;) rows += more;
+  EXPECT_EQ(101, rows);
+  table_->DrainPutBuffers();
 }
 
 TEST_F(Scan, HangsNobodyThoughAllThreadsOfThePoolScanBesideAWriter) {
