@@ -101,8 +101,9 @@ struct Operations : TableRig {
     checked.addColumn("f", "q").id = 1;
     const std::string condition = Condition("ValueFilter(=, 'binary:" + expected + "')");
     StringRef key(RowKey), filter(condition);
-    const int err = apiCommonUpdateAndGetRPC(rows, table_, client_.get(), flush_, &key,
-                                             checkForNonExist, &checked, &filter, true, false);
+    const int err =
+        apiCommonUpdateAndGetRPC(rows, table_, client_.get(), flush_, &key, checkForNonExist,
+                                 &checked, checkForNonExist ? nullptr : &filter, true, false);
     seen_ = (put.put.getStatus() ? "done " : "not done ") + Cell("q") + " " + Cell("r");
     return err;
   }
@@ -270,9 +271,8 @@ TEST_F(RowOperations, WriteOnlyIfTheirConditionHolds) {
   }
   EXPECT_EQ(0, UpdateIf("other"));
   EXPECT_EQ("not done old none", seen_);
-  servers_.Delete(FidOf(table_), RowKey);
-  EXPECT_EQ(0, UpdateIf("other", /*checkForNonExist=*/true));
-  EXPECT_EQ("done none new", seen_);
+  EXPECT_EQ(0, UpdateIf("", /*checkForNonExist=*/true));
+  EXPECT_EQ("not done old none", seen_);
 
   NewTable(true);
   ASSERT_EQ(0, JsonUpdate());
