@@ -26,6 +26,7 @@ constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
 constexpr uint64_t MaxFillPages = 64;
 constexpr uint64_t FillWithoutReadAhead = MaxFillPages * BlockSize;
 constexpr uint32_t UncachedPiece = 128 << 10;
+constexpr uint32_t LongCopy = 1024;
 constexpr uint32_t CurrentForSeconds = 3;
 
 using HoldCache = std::lock_guard<PageCache>;
@@ -179,7 +180,10 @@ int64_t InodePlus::ReadNextPage(Reading* reading) {
     lent->iov[lent->count] = {page->base_ + inPage, bytes};
     lent->pages[lent->count++] = page;
   } else {
+    // A fill that ends shall not wait for a long copy. The page is held, and stays as it is.
+    if (bytes > LongCopy) lock.unlock();
     if (bytes > 0) memcpy(reading->buf + reading->done, page->base_ + inPage, bytes);
+    if (bytes > LongCopy) lock.lock();
     // What a reader has passed, he won't need again.
     const bool passed = inPage + bytes == BlockSize && (reading->goesOn || reading->done > 0);
     pageCache_->release(page, passed ? Reuse::First : Reuse::Last);
