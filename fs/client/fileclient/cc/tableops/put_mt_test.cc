@@ -264,6 +264,17 @@ TEST(Flush, AFailedLookupFailsTheRows) {
   EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("a", EPERM), Pair("z", EPERM)));
 }
 
+TEST(Flush, ATableThatIsGoneIsLookedForAnew) {
+  PutRig rig;
+  rig.Put("a");
+  rig.cluster_.files().Remove("/t");
+  const FidMsg successor = rig.servers_.Create("/t", TwoTablets);
+  EXPECT_EQ(ESTALE, rig.Flush());
+  FidMsg found;
+  ASSERT_EQ(0, rig.client_->LookupFid("/t", nullptr, nullptr, &found, true));
+  EXPECT_TRUE(Fid(found) == Fid(successor));
+}
+
 TEST(Flush, TheTableLearnsFromReplies) {
   PutRig rig;
   const PutRecorder recorder(&rig, [](size_t number, PutResponse* reply) {
@@ -634,6 +645,17 @@ TEST(PreEncodedRows, AreFlushedByStream) {
   EXPECT_EQ(0, rig.Flush());
 }
 
+TEST(PreEncodedRows, AStreamsFlushWaitsForThoseThatHaveLeft) {
+  PutRig rig;
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
+  rig.Put(Rows{rig.Telling("a", Sync)->PreEncoded(1)}, Send);
+  auto flush = std::async([&] { return rig.puts().FlushPutBuffers(1); });
+  EXPECT_EQ(std::future_status::timeout, flush.wait_for(AWhile));
+  server.Open();
+  EXPECT_EQ(0, flush.get());
+}
+
 TEST(Users, EachRowLeavesWithItsCallersIdentity) {
   PutRig rig;
   const PutRecorder recorder(&rig);
@@ -725,6 +747,26 @@ TEST(Feeds, OneBufferAtATimeButFeedsSideBySide) {
   rig.Flush();
   EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("b:1", 0), Pair("b:2", 0), Pair("a:1", EPERM),
                                            Pair("a:2", EPERM), Pair("a:3", 0)));
+}
+
+TEST(Feeds, TheNextBufferWaitsForTheCallbacksOfTheLast) {
+  PutRig rig(Stream());
+  Gate callback;
+  rig.Put("a:1", Send, {.type = Async, .done = [&](int) { callback.Pass(); }});
+  callback.WaitForArrivals(1);
+  rig.Put("a:2", Send);
+  std::this_thread::sleep_for(AWhile);
+  EXPECT_EQ(1, rig.TableCalls(PutProc));
+  callback.Open();
+  EXPECT_EQ(0, rig.Flush());
+}
+
+TEST(Feeds, AreOnlyInStreams) {
+  PutRig rig;
+  const PutRecorder recorder(&rig);
+  for (const char* key : {"a:1", "b:1"}) rig.Put(key);
+  rig.Flush();
+  EXPECT_EQ("a:1,b:1", recorder.Keys());
 }
 
 TEST(Feeds, AYoungerBufferTakesTheOlderOnesAlong) {
