@@ -111,7 +111,7 @@ TEST_F(TableTest, ATabletIsLookedUpOnceUntilItIsFoundStale) {
   EXPECT_EQ("[m,t)", Locate(table, "n"));
   cache.InvalidateTabletEntry(*old);
   EXPECT_EQ("[m,t)", Locate(table, "n"));
-  EXPECT_EQ(3, TableCalls(TabletLookupProc)) << "the newer one stays";
+  EXPECT_EQ(4, TableCalls(TabletLookupProc)) << "it is the same tablet, though it has shrunk";
   EXPECT_EQ(-1, cache.GetCachedTabletEntries("a", false, &cached));
 }
 
@@ -494,6 +494,16 @@ TEST_F(TableTest, AnotherTabletOfTheSameRangeIsNews) {
   TabletRef found;
   ASSERT_EQ(0, cache.GetTabletEntry("k", &found));
   EXPECT_EQ(moved, found);
+}
+
+TEST_F(TableTest, ALateLookUpBringsBackNoTabletThatHasGone) {
+  TabletCache& cache = MakeTable("/t")->table().tablets();
+  ForgeInTables<TabletLookupResponse>(TabletLookupProc, [&](auto* reply) {
+    cache.InvalidateTabletEntry({reply->desc(0).fid(), "", ""});
+  });
+  TabletRef found;
+  ASSERT_EQ(0, cache.GetTabletEntry("k", &found));
+  EXPECT_EQ(0u, cache.Count());
 }
 
 TEST_F(TableTest, AMapHasNeitherGapsNorOverlaps) {

@@ -85,9 +85,20 @@ struct TabletCache::Tablets {
     Hold hold(mtx);
     return FindLocked(tablet) && map.Remove(tablet.startKey, tablet.endKey);
   }
+  // Also if it has grown or shrunk meanwhile: who is given the same fid again gives up.
+  bool Invalidate(const TabletEntry& tablet) {
+    Hold hold(mtx);
+    ++invalidations;
+    const size_t before = map.Count();
+    for (auto old = map.Find(tablet.startKey); map.Meets(old, tablet.startKey, tablet.endKey);) {
+      old = old->second.value->tablet->fid == tablet.fid ? map.Remove(old) : std::next(old);
+    }
+    return map.Count() < before;
+  }
 
   std::mutex mtx;
-  RangeMap<std::unique_ptr<Cached>> map;  // guarded by mtx
+  RangeMap<std::unique_ptr<Cached>> map;   // guarded by mtx
+  std::atomic<uint64_t> invalidations{0};  // raised under mtx
 };
 
 namespace {
@@ -114,6 +125,28 @@ void UpdateLRU(const TabletRef& added) {
   if (owner) owner->Remove(*tablet);
 }
 
+// `invalidations` is the count from before the look-up. One that an invalidation has
+// overtaken isn't kept: it may bring back the very tablet that has gone.
+void Add(const std::shared_ptr<TabletCache::Tablets>& tablets, Inode* table,
+         const TabletRef& tablet, std::optional<uint64_t> invalidations) {
+  const std::string &start = tablet->startKey, &end = tablet->endKey;
+  {
+    Hold hold(tablets->mtx);
+    if (invalidations && *invalidations != tablets->invalidations) return;
+    if (tablets->FindLocked(*tablet)) return;
+    auto& map = tablets->map;
+    for (auto old = map.Find(start); map.Meets(old, start, end); old = map.Remove(old)) {
+      const TabletEntry* const entry = old->second.value->tablet.get();
+      GTRACE(Tabletcache, DEBUG, "TabletCache removing name %s %llu.%llu.%llu %p\n", table->name(),
+             FID_ARGS(entry->fid), entry);
+    }
+    map.Insert(start, end, std::make_unique<Cached>(tablet, tablets));
+  }
+  GTRACE(Tabletcache, DEBUG, "TabletCache AddTablet tablename=%s, TE[%s,%s]", table->name(),
+         Printable(start), Printable(end));
+  UpdateLRU(tablet);
+}
+
 }  // namespace
 
 TabletCache::TabletCache(Inode* table) : table_(table), tablets_(std::make_shared<Tablets>()) {}
@@ -129,9 +162,10 @@ int TabletCache::GetTabletEntry(std::string_view key, TabletRef* tablet, bool is
     GTRACE(Tabletcache, DEBUG, "TabletCache GetTablet MISS search table %s, key %s", table_->name(),
            Printable(key));
     auto fresh = std::make_shared<TabletEntry>();
+    const uint64_t invalidations = tablets_->invalidations;
     if (const int err = LookupTabletRPC(table_, key, fresh.get(), isIncrBL)) return err;
     found = std::move(fresh);
-    AddTabletEntry(found);
+    Add(tablets_, table_, found, invalidations);
   }
   *tablet = std::move(found);
   if (const int err = usage ? GetSpaceUsage(**tablet, wasCached, usage) : 0) return err;
@@ -178,26 +212,12 @@ int TabletCache::GetSpaceUsage(const TabletEntry& tablet, bool wasCached, SpaceU
 }
 
 void TabletCache::AddTabletEntry(const TabletRef& tablet) {
-  const std::string &start = tablet->startKey, &end = tablet->endKey;
-  {
-    Hold hold(tablets_->mtx);
-    if (tablets_->FindLocked(*tablet)) return;
-    auto& map = tablets_->map;
-    for (auto old = map.Find(start); map.Meets(old, start, end); old = map.Remove(old)) {
-      const TabletEntry* const entry = old->second.value->tablet.get();
-      GTRACE(Tabletcache, DEBUG, "TabletCache removing name %s %llu.%llu.%llu %p\n", table_->name(),
-             FID_ARGS(entry->fid), entry);
-    }
-    map.Insert(start, end, std::make_unique<Cached>(tablet, tablets_));
-  }
-  GTRACE(Tabletcache, DEBUG, "TabletCache AddTablet tablename=%s, TE[%s,%s]", table_->name(),
-         Printable(start), Printable(end));
-  UpdateLRU(tablet);
+  Add(tablets_, table_, tablet, std::nullopt);
 }
 
 void TabletCache::InvalidateTabletEntry(const TabletEntry& tablet) {
   table_->table().tabletMap().ClearTabletMap();
-  if (!tablets_->Remove(tablet)) return;
+  if (!tablets_->Invalidate(tablet)) return;
   GTRACE(Tabletcache, DEBUG, "TabletCache invalidate name %s %llu.%llu.%llu %p\n", table_->name(),
          FID_ARGS(tablet.fid), &tablet);
 }

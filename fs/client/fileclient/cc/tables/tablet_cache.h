@@ -46,7 +46,7 @@ class TabletCache {
                      SpaceUsage* usage = nullptr);
   // In place of all that it meets.
   void AddTabletEntry(const TabletRef& tablet);
-  // After 116 or 34. If something newer is known by now, that stays.
+  // After 116 or 34. If another tablet is known for its keys by now, that stays.
   void InvalidateTabletEntry(const TabletEntry& tablet);
 
   // Appends the tablets from `startKey` on. 0 if they reach the table's end, else -1.
