@@ -5,9 +5,12 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
+#include <deque>
+#include <mutex>
 #include <optional>
 #include <system_error>
 
@@ -71,7 +74,20 @@ int Listen(const std::string& ip, int port) {
   return -1;
 }
 
-// 0 if somebody else was faster: between bind and listen a port is not ours yet.
+// A client remembers an address for as long as its process lives, and would take a new node
+// there for the old one.
+bool IsNewToThisProcess(int port) {
+  constexpr size_t Remembered = 2000;  // far fewer than the system has to give
+  static std::mutex mtx;
+  static auto& recent = *new std::deque<int>;
+  const std::lock_guard<std::mutex> hold(mtx);
+  if (std::find(recent.begin(), recent.end(), port) != recent.end()) return false;
+  if (recent.size() == Remembered) recent.pop_front();
+  recent.push_back(port);
+  return true;
+}
+
+// 0 if it is worth another try. Between bind and listen a port is not ours yet.
 int FreePort(const std::string& ip) {
   const int sock = Listen(ip, 0);
   if (sock < 0) return 0;
@@ -79,7 +95,8 @@ int FreePort(const std::string& ip) {
   socklen_t length = sizeof address;
   getsockname(sock, reinterpret_cast<sockaddr*>(&address), &length);
   close(sock);
-  return ntohs(address.sin_port);
+  const int port = ntohs(address.sin_port);
+  return IsNewToThisProcess(port) ? port : 0;
 }
 
 RpcHeader ReplyHeader(const RpcHeader& request) {
