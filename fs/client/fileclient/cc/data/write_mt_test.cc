@@ -470,6 +470,7 @@ TEST_F(Writes, BytesThatChangeUnderAWriteAreNotSentAgain) {
   Inject(FileWriteMCProc, {.delayMillis = Fault::Long, .status = ServerAsksToRetry});
   auto write = Aside([&] { return Write(inode, 3, bytes, true); });
   ASSERT_TRUE(server().WaitForDelayed(1));
+  Make("/other");  // a call through the RPC thread, which has then finished with the bytes
   bytes[9000]++;
   clock().Advance(0);  // its lock shows the sanitizer that the check comes after the change
   server().EndDelays();
