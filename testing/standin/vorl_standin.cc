@@ -8,6 +8,8 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <iostream>
 #include <sstream>
 #include <stdexcept>
 #include <string>
@@ -18,10 +20,9 @@
 #include "testing/cluster/cluster.h"
 #include "testing/cluster/tables/acknowledge.h"
 #include "testing/cluster/tables/table_service.h"
+#include "testing/standin/commands.h"
 
-using vorl::fs::standin::Cluster;
-using vorl::fs::standin::ClusterOptions;
-using vorl::fs::standin::TableOptions;
+using namespace vorl::fs::standin;
 
 namespace {
 
@@ -40,6 +41,9 @@ you press Ctrl-C. Its root directory is yours, and holds only /vorl.
   --table PATH:FAMILY,...   a table with these families; may be repeated
   --json-table PATH         a table of documents; may be repeated
   --acknowledge-only        puts succeed, and no row is kept: for measuring
+  --root DIR       writes the clusters file and tickets there, and leaves them
+  --driven         for a program that types: answers go to standard output, each
+                   with a last line "ok" or "failed: WHY"; ends with its input
 
 A program finds the cluster by VORL_HOME, and your ticket by
 VORL_TICKETFILE_LOCATION. Set them as vorl-standin tells you, or in a script:
@@ -50,12 +54,6 @@ VORL_TICKETFILE_LOCATION. Set them as vorl-standin tells you, or in a script:
 
 While it runs, you can type:
 
-  kill N           file server N dies; others take over its containers
-  revive N         it is back
-  tablets PATH     lists a table's tablets
-  split PATH KEY   a new tablet starts at KEY
-  merge PATH KEY   the tablet that holds KEY takes the next one in
-  move PATH KEY    the tablet that holds KEY goes to another container
 )help";
 
 constexpr int MaxNodes = 100;
@@ -72,6 +70,8 @@ struct Arguments {
   ClusterOptions cluster;
   int containers = 1;
   bool acknowledgeOnly = false;
+  bool driven = false;
+  std::string root;  // empty: the cluster's own temporary folder
   std::vector<std::pair<std::string, TableOptions>> tables;  // by path
 };
 
@@ -95,6 +95,8 @@ Arguments Parse(int argc, char** argv) {
                             {"table", required_argument, nullptr, 't'},
                             {"json-table", required_argument, nullptr, 'j'},
                             {"acknowledge-only", no_argument, nullptr, 'a'},
+                            {"root", required_argument, nullptr, 'R'},
+                            {"driven", no_argument, nullptr, 'D'},
                             {"help", no_argument, nullptr, 'h'},
                             {}};
   Arguments arguments;
@@ -127,19 +129,35 @@ Arguments Parse(int argc, char** argv) {
       case 'a':
         arguments.acknowledgeOnly = true;
         break;
+      case 'R':
+        arguments.root = std::filesystem::absolute(optarg);
+        break;
+      case 'D':
+        arguments.driven = true;
+        break;
       case 'h':
-        fputs(Help, stdout);
+        printf("%s%s", Help, ListCommands().c_str());
         exit(0);
       default:
         exit(2);
     }
   }
   if (optind == argc) return arguments;
-  fputs(Help, stderr);
+  fprintf(stderr, "%s%s", Help, ListCommands().c_str());
   exit(2);
 }
 
-void Introduce(Cluster* cluster, const ClusterOptions& options) {
+// Answers the install root that programs are to use.
+std::string Install(const Cluster& cluster, const std::string& root) {
+  if (root.empty()) return cluster.installRoot().path();
+  using std::filesystem::copy_options;
+  std::filesystem::create_directories(root);
+  std::filesystem::copy(cluster.installRoot().path(), root,
+                        copy_options::recursive | copy_options::overwrite_existing);
+  return root;
+}
+
+void Introduce(Cluster* cluster, const ClusterOptions& options, const char* root) {
   for (int i = 0; i < options.radas; ++i) {
     fprintf(stderr, "location service %d  127.0.0.1:%d\n", i, cluster->rada(i).port());
   }
@@ -147,7 +165,6 @@ void Introduce(Cluster* cluster, const ClusterOptions& options) {
     fprintf(stderr, "file server %d       127.0.0.1:%d\n", i, cluster->server(i).port());
   }
   fprintf(stderr, "Programs find the cluster \"%s\" once you have set\n", options.name.c_str());
-  const char* root = cluster->installRoot().path().c_str();
   printf("export VORL_HOME=%s STANDIN_PID=%d", root, getpid());
   if (options.secure) printf(" VORL_TICKETFILE_LOCATION=%s/%s", root, Cluster::TicketFile);
   printf("\n");
@@ -155,57 +172,28 @@ void Introduce(Cluster* cluster, const ClusterOptions& options) {
   fclose(stdout);
 }
 
-// Whatever the command, it ends with a list of the tablets.
-void ObeyForTable(const std::string& command, std::istream& words, Cluster* cluster) {
-  std::string path, key;
-  words >> path >> key;
-  const vorl::fs::FidMsg table = cluster->files().FidOf(path);
-  if (command == "split") cluster->tables().Split(table, key);
-  if (command == "merge") cluster->tables().Merge(table, key);
-  if (command == "move") cluster->tables().Move(table, key);
-  for (const vorl::fs::TabletDesc& tablet : cluster->tables().Tablets(table)) {
-    fprintf(stderr, "[%s, %s)  %ld rows in container %u\n", tablet.startkey().c_str(),
-            tablet.endkey().c_str(), tablet.spaceusage().numrows(), tablet.fid().cid());
-  }
-}
-
-void Obey(const std::string& line, Cluster* cluster) {
-  std::istringstream words(line);
-  std::string command;
-  int server = -1;
-  words >> command;
+void Answer(const std::string& line, const Stage& stage, bool driven) {
+  std::ostream& out = driven ? std::cout : std::cerr;
   try {
-    if (command == "tablets" || command == "split" || command == "merge" || command == "move") {
-      return ObeyForTable(command, words, cluster);
-    }
-    if (!(words >> server)) server = -1;
-    if (command == "kill") {
-      cluster->KillServer(server);
-      fprintf(stderr, "File server %d is dead.\n", server);
-    } else if (command == "revive") {
-      cluster->ReviveServer(server);
-      fprintf(stderr, "File server %d is back.\n", server);
-    } else if (!command.empty()) {
-      fprintf(stderr, "Type kill, revive, tablets, split, merge or move; see --help.\n");
-    }
-  } catch (const std::out_of_range&) {
-    fprintf(stderr, "There is no such server.\n");
-  } catch (const std::system_error& error) {
-    fprintf(stderr, "%s\n", error.what());
+    Obey(line, stage, out);
+    if (driven) out << "ok" << std::endl;
+  } catch (const std::exception& error) {
+    out << (driven ? "failed: " : "") << error.what() << std::endl;
   }
 }
 
-// Until one of `signals` comes.
-void TakeCommands(const sigset_t& signals, Cluster* cluster) {
+// Until one of `signals` comes, or the driver has gone.
+void TakeCommands(const sigset_t& signals, const Stage& stage, bool driven) {
   pollfd inputs[] = {{signalfd(-1, &signals, SFD_CLOEXEC), POLLIN, 0}, {STDIN_FILENO, POLLIN, 0}};
   std::string typed;
   while (poll(inputs, 2, -1) >= 0 && inputs[0].revents == 0) {
     char bytes[1024];
     const ssize_t got = read(STDIN_FILENO, bytes, sizeof bytes);
+    if (got <= 0 && driven) return;
     if (got <= 0) inputs[1].fd = -1;  // nobody will type anything any more
     typed.append(bytes, got > 0 ? got : 0);
     for (size_t end; (end = typed.find('\n')) != std::string::npos; typed.erase(0, end + 1)) {
-      Obey(typed.substr(0, end), cluster);
+      Answer(typed.substr(0, end), stage, driven);
     }
   }
 }
@@ -222,19 +210,27 @@ int main(int argc, char** argv) {
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
   // In the background, what is typed is for somebody else.
   signal(SIGTTIN, SIG_IGN);
+  // A driver may die before it has read its answer.
+  signal(SIGPIPE, SIG_IGN);
 
   Cluster cluster(arguments.cluster);
   for (int i = 1; i < arguments.containers; ++i) cluster.AddContainer();
   for (int i = 0; arguments.acknowledgeOnly && i < arguments.cluster.servers; ++i) {
     vorl::fs::standin::AcknowledgePutsOnly(&cluster.server(i));
   }
+  std::string root;
   try {
+    root = Install(cluster, arguments.root);
     for (const auto& [path, options] : arguments.tables) cluster.tables().Create(path, options);
   } catch (const std::system_error& error) {
     fprintf(stderr, "vorl-standin: %s\n", error.what());
     return 2;
   }
-  Introduce(&cluster, arguments.cluster);
-  TakeCommands(signals, &cluster);
+  if (arguments.driven) {
+    std::cout << "ok" << std::endl;
+  } else {
+    Introduce(&cluster, arguments.cluster, root.c_str());
+  }
+  TakeCommands(signals, {cluster, arguments.cluster}, arguments.driven);
   return 0;
 }

@@ -33,5 +33,22 @@ ranges=$(grep -o '^\[.*)' "$said" | tr -d '\n')
 rm "$said"
 [ "$ranges" = "[, m)[m, )[, )" ] || fail "other tablets: $ranges"
 
+root=$(mktemp -d)
+answers=$("$1" --driven --root "$root/new" --servers 1 <<'END'
+entry /d 66c3a4 file
+entry /d 74 device 4 7
+entry /d 7 file
+put /d/kv 5 five
+tree /d
+fault 28 1 status=5 sometimes
+calls 28 1
+kill 1
+END
+)
+[ -s "$root/new/conf/vorl-clusters.conf" ] || fail "no clusters file in the given root"
+rm -r "$root"
+[ "$(cut -d: -f1 <<<"$answers" | xargs)" = \
+  "ok ok ok failed ok /d/fä /d/kv /d/t ok failed 0 ok failed" ] || fail "other answers: $answers"
+
 ! "$1" --table /t 2>/dev/null || fail "a table without families"
 ! "$1" --servers 0 2>/dev/null || fail "a cluster without servers"

@@ -184,6 +184,15 @@ FidMsg FileTree::MakeSymlink(const std::string& path, const std::string& target)
   return link.fid.ToMsg();
 }
 
+FidMsg FileTree::MakeDevice(const std::string& path, FileSubType kind, int major, int minor) {
+  const Inodes::Changing hold(inodes_.get());
+  Inode& device = Make(inodes_.get(), path, FTDevice, {});
+  device.attr.set_subtype(kind);
+  device.attr.set_major(major);
+  device.attr.set_minor(minor);
+  return device.fid.ToMsg();
+}
+
 void FileTree::MakeHardLink(const std::string& path, const std::string& existing) {
   const Inodes::Changing hold(inodes_.get());
   const Fid file = At(*inodes_, existing).fid;

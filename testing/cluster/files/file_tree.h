@@ -67,6 +67,7 @@ class FileTree : private Catalog::Watcher {
   FidMsg MakeFile(const std::string& path, std::string_view bytes = {},
                   const FileOptions& options = {});
   FidMsg MakeSymlink(const std::string& path, const std::string& target);
+  FidMsg MakeDevice(const std::string& path, FileSubType kind, int major, int minor);
   void MakeHardLink(const std::string& path, const std::string& existing);
   // A new volume, mounted there. Answers its root directory, which has the options.
   FidMsg MakeVolume(const std::string& path, const std::string& volume,

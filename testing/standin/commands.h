@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <ostream>
+#include <sstream>
+#include <string>
+#include <vector>
+
+// What can be typed into vorl-standin. A topic has a file with a table of its commands,
+// and a line in AllCommands (commands.cc).
+namespace vorl::fs::standin {
+
+class Cluster;
+struct ClusterOptions;
+
+struct Stage {
+  Cluster& cluster;
+  const ClusterOptions& options;
+};
+
+// The words behind a command's name, taken in turn. What is missing or unfit throws
+// std::invalid_argument.
+class Words {
+ public:
+  explicit Words(const std::string& line) : rest_(line) {}
+
+  bool More();
+  std::string Text();
+  std::string TextOr(const std::string& otherwise) { return More() ? Text() : otherwise; }
+  int64_t Number() { return NumberOf(Text()); }
+  // Any bytes, as two hexadecimal digits each.
+  std::string Hex();
+
+  static int64_t NumberOf(const std::string& text);
+
+ private:
+  std::istringstream rest_;
+};
+
+struct Command {
+  const char* name;
+  const char* arguments;
+  const char* help;
+  // Answers in whole lines, and fails by throwing.
+  void (*run)(Words& words, const Stage& stage, std::ostream& out);
+};
+
+std::vector<Command> NodeCommands();
+std::vector<Command> FileCommands();
+std::vector<Command> TableCommands();
+
+// For the help text.
+std::string ListCommands();
+// Throws what the command throws, or that there is none.
+void Obey(const std::string& line, const Stage& stage, std::ostream& out);
+
+}  // namespace vorl::fs::standin
