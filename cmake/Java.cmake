@@ -3,7 +3,14 @@
 # native methods do. Any warning of its fails the test. It has an install root of
 # its own and no tickets.
 #
-# The platform's own classes lie in testing/java/, as far as tests need them.
+# The platform's own classes lie in testing/java/, as far as tests need them. The
+# target java_programs builds all that such a program needs, and then
+#
+#   VORL_HOME=FOLDER java @BUILD/java.args Program.java
+#
+# runs it: with those classes, the library, and the system properties vorl.standin (the
+# program), vorl.buildVersion and vorl.patchVersion (the texts for OpenClient2).
+set(JAVA_ARGS ${CMAKE_BINARY_DIR}/java.args)
 
 # The JDK whose compiler is in the path.
 find_program(JAVAC javac REQUIRED)
@@ -23,9 +30,8 @@ endif()
 
 function(vorl_java_test source)
   cmake_path(GET source STEM name)
-  add_test(NAME ${name}
-           COMMAND ${JAVA_BIN}/java -Xcheck:jni -Djava.library.path=$<TARGET_FILE_DIR:vorlclient>
-                   -cp ${CMAKE_BINARY_DIR}/java ${source})
+  cmake_path(ABSOLUTE_PATH source)
+  add_test(NAME ${name} COMMAND ${JAVA_BIN}/java -Xcheck:jni @${JAVA_ARGS} ${source})
   set(root ${CMAKE_CURRENT_BINARY_DIR}/${name}.root)
   set_tests_properties(${name} PROPERTIES TIMEOUT 300
                        ENVIRONMENT "VORL_HOME=${root};VORL_TICKETFILE_LOCATION=${root}/ticket;${JAVA_ENVIRONMENT}"
