@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fs/proto/nfsmon.pb.h"
+#include "testing/cluster/stream_service.h"
 #include "testing/cluster/tables/table_service.h"
 
 namespace vorl::fs::standin {
@@ -26,7 +27,8 @@ Cluster::Cluster(const ClusterOptions& options)
       location_(this, {options_.capacityMB, options_.serverKey}),
       files_(this),
       fileService_(&files_),
-      tables_(std::make_unique<TableService>(this, &files_)) {
+      tables_(std::make_unique<TableService>(this, &files_)),
+      streams_(std::make_unique<StreamService>(tables_.get())) {
   const NodeOptions node = {.addresses = options.addresses,
                             .serverKey = options.secure ? options_.serverKey : ""};
   for (int i = 0; i < options.radas; ++i) {
@@ -38,6 +40,7 @@ Cluster::Cluster(const ClusterOptions& options)
     fileService_.Serve(servers_.back().get(),
                        AddServer(options.addresses, servers_.back()->port()));
     tables_->Serve(servers_.back().get(), i);
+    streams_->Serve(servers_.back().get(), i);
   }
   AddVolume({.name = VorlClusterDefaults().clusterrootname(), .mountDir = "/"});
   for (const std::string& other : options.otherClusters) files_.AddOtherCluster(other);
@@ -54,6 +57,10 @@ Cluster::Cluster(const ClusterOptions& options)
 
 Cluster::~Cluster() {
   if (options_.secure) unsetenv(TicketVariable);
+}
+
+FidMsg Cluster::AddStream(const std::string& path, const StreamOptions& options) {
+  return streams_->Create(path, options);
 }
 
 // Answers the key of the NFS monitor.

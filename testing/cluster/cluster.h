@@ -15,7 +15,8 @@
 
 namespace vorl::fs::standin {
 
-class TableService;  // tables/table_service.h
+class StreamService;  // stream_service.h
+class TableService;   // tables/table_service.h
 
 struct ClusterOptions {
   std::string name = "standin";
@@ -31,6 +32,16 @@ struct ClusterOptions {
   std::string serverKey = {};
   // Each gets a link in /vorl, at which a walk leaves for that cluster.
   std::vector<std::string> otherClusters = {};
+};
+
+struct StreamOptions {
+  int partitions = 1;                         // of a topic that is made without a number
+  bool autoCreate = true;                     // a producer may make the topics that it needs
+  FileCompressionType compression = FCT_OFF;  // by the clients
+  bool wireSecurity = false;
+  std::vector<std::string> splitKeys = {};  // rising; stream_keys.h spells them
+  // Of each partition. The oldest rows beyond go when the next put comes.
+  uint64_t keptBytes = UINT64_MAX;
 };
 
 // A small cluster within this process. It starts with the root volume, whose
@@ -67,6 +78,10 @@ class Cluster : public Catalog {
   FileService& fileService() { return fileService_; }
   // The same for the table servers, which are the same nodes.
   TableService& tables() { return *tables_; }
+  // And for the stream servers.
+  StreamService& streams() { return *streams_; }
+  // No client can make one. It is a table, and goes with files().Remove(path).
+  FidMsg AddStream(const std::string& path, const StreamOptions& options = {});
 
   const TestInstallRoot& installRoot() const { return installRoot_; }
   std::string ClustersFileLine() const;
@@ -96,6 +111,7 @@ class Cluster : public Catalog {
   FileTree files_;
   FileService fileService_;
   const std::unique_ptr<TableService> tables_;
+  const std::unique_ptr<StreamService> streams_;
   // Behind the services, so that these outlive them.
   std::vector<std::unique_ptr<Node>> radas_, servers_;
   std::unique_ptr<Node> nfsMonitor_;

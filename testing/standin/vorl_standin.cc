@@ -40,6 +40,8 @@ you press Ctrl-C. Its root directory is yours, and holds only /vorl.
   --secure         wants tickets and encrypts; a ticket for you comes with it
   --table PATH:FAMILY,...   a table with these families; may be repeated
   --json-table PATH         a table of documents; may be repeated
+  --stream PATH[:N]         a stream; topics come with their first use, and have
+                            N partitions (1); may be repeated
   --acknowledge-only        puts succeed, and no row is kept: for measuring
   --root DIR       writes the clusters file and tickets there, and leaves them
   --driven         for a program that types: answers go to standard output, each
@@ -73,6 +75,7 @@ struct Arguments {
   bool driven = false;
   std::string root;  // empty: the cluster's own temporary folder
   std::vector<std::pair<std::string, TableOptions>> tables;  // by path
+  std::vector<std::pair<std::string, StreamOptions>> streams;
 };
 
 std::pair<std::string, TableOptions> BinaryTable(const std::string& text) {
@@ -85,6 +88,13 @@ std::pair<std::string, TableOptions> BinaryTable(const std::string& text) {
   exit(2);
 }
 
+std::pair<std::string, StreamOptions> Stream(const std::string& text) {
+  const size_t colon = text.rfind(':');
+  StreamOptions options;
+  if (colon != std::string::npos) options.partitions = Number("--stream", &text[colon + 1], 4096);
+  return {text.substr(0, colon), options};
+}
+
 Arguments Parse(int argc, char** argv) {
   const option options[] = {{"servers", required_argument, nullptr, 's'},
                             {"radas", required_argument, nullptr, 'r'},
@@ -94,6 +104,7 @@ Arguments Parse(int argc, char** argv) {
                             {"secure", no_argument, nullptr, 'S'},
                             {"table", required_argument, nullptr, 't'},
                             {"json-table", required_argument, nullptr, 'j'},
+                            {"stream", required_argument, nullptr, 'q'},
                             {"acknowledge-only", no_argument, nullptr, 'a'},
                             {"root", required_argument, nullptr, 'R'},
                             {"driven", no_argument, nullptr, 'D'},
@@ -125,6 +136,9 @@ Arguments Parse(int argc, char** argv) {
         break;
       case 'j':
         arguments.tables.push_back({optarg, {.json = true}});
+        break;
+      case 'q':
+        arguments.streams.push_back(Stream(optarg));
         break;
       case 'a':
         arguments.acknowledgeOnly = true;
@@ -222,6 +236,7 @@ int main(int argc, char** argv) {
   try {
     root = Install(cluster, arguments.root);
     for (const auto& [path, options] : arguments.tables) cluster.tables().Create(path, options);
+    for (const auto& [path, options] : arguments.streams) cluster.AddStream(path, options);
   } catch (const std::system_error& error) {
     fprintf(stderr, "vorl-standin: %s\n", error.what());
     return 2;

@@ -23,7 +23,7 @@ eval "$("$1" --secure &)"
 kill "$STANDIN_PID"
 
 said=$(mktemp)
-eval "$("$1" --table /d/t:f,g --json-table /j <<<$'split /d/t m\ntablets /j\nmove /no k' 2>"$said" &)"
+eval "$("$1" --table /d/t:f,g --json-table /j --stream /s:2 <<<$'split /d/t m\ntablets /j\ntablets /s\nmove /no k' 2>"$said" &)"
 for ((i = 0; i < 300; ++i)); do
   ! grep -q 'No such file' "$said" || break
   sleep 0.1
@@ -31,7 +31,7 @@ done
 kill "$STANDIN_PID"
 ranges=$(grep -o '^\[.*)' "$said" | tr -d '\n')
 rm "$said"
-[ "$ranges" = "[, m)[m, )[, )" ] || fail "other tablets: $ranges"
+[ "$ranges" = "[, m)[m, )[, )[, )" ] || fail "other tablets: $ranges"
 
 root=$(mktemp -d)
 answers=$("$1" --driven --root "$root/new" --servers 1 <<'END'

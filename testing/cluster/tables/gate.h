@@ -23,9 +23,9 @@ struct TableServer {
 
   // `answer` takes (const TableServer&, const Request&, Reply*, Call&) and gives the status.
   template <class Request, class Reply, class Answer>
-  void Teach(int procedure, Answer answer) const {
+  void Teach(int procedure, Answer answer, int program = DBServerProgramId) const {
     node->Handle<Request, Reply>(
-        DBServerProgramId, procedure,
+        program, procedure,
         [answer, self = *this](const Request& request, Reply* reply, Call& call) {
           if (request.has_creds()) return reply->set_status(answer(self, request, reply, call));
           // It would run as root.

@@ -223,6 +223,10 @@ int Tables::SplitLocked(Tablet* tablet, std::optional<std::string> key, bool* to
   if (*tooSmall) return EINVAL;
   if (!key) key = std::next(tablet->rows.begin(), tablet->rows.size() / 2)->first;
   if (*key == tablet->startKey || !tablet->Holds(*key)) return EINVAL;
+  if (streamHook && tablet->schema->attr.isquibratable() &&
+      !streamHook->AllowsSplit(*tablet, *key)) {
+    return EINVAL;
+  }
   const std::shared_ptr<Tablet> upper = NewTabletLocked(tablet->table, *key, tablet->endKey);
   upper->TakeRows(tablet, *key);
   tablet->endKey = *key;

@@ -67,12 +67,15 @@ struct Table : std::enable_shared_from_this<Table> {
 class StreamHook {
  public:
   virtual ~StreamHook() = default;
-  // Without any lock, so it may read other rows.
+  // Without any lock, so it may read other rows. `write` has only its key yet, and the answer
+  // holds for the rows of that key that follow at once.
   virtual int Admit(const FidMsg& table, const PutRequest& request, int number,
                     const RowWrite& write, PutResponse* reply) = 0;
   // With the tablet's lock, just before the row is applied under `*key`.
   virtual int Place(Tablet* tablet, int number, const RowWrite& write, std::string* key,
                     PutResponse* reply) = 0;
+  // With the tablet's lock, before another one starts at `key`.
+  virtual bool AllowsSplit(const Tablet&, std::string_view /*key*/) { return true; }
 };
 
 // All tables of a cluster, and where their tablets are. Any thread may use it.

@@ -70,12 +70,16 @@ int AdmitToStream(const TableServer& server, const PutRequest& request, std::str
   reply->mutable_quibraseqnum()->Resize(request.compressedrows_size(), 0);
   PayloadReader in(payload);
   RowWrite write;
+  std::optional<std::string_view> askedFor;
+  int answer = 0;
   for (const CompressedRow& row : request.compressedrows()) {
-    int status = Decode(row, in.Take(row.payloadlength()), &write);
-    if (status == 0) {
-      status = server.tables->streamHook->Admit(table, request, statuses->size(), write, reply);
+    // A row that isn't what it claims to be is refused when its turn comes.
+    write.key = in.Take(row.payloadlength()).substr(0, row.compressedkeylength());
+    if (write.key != askedFor) {
+      askedFor = write.key;
+      answer = server.tables->streamHook->Admit(table, request, statuses->size(), write, reply);
     }
-    statuses->push_back(status);
+    statuses->push_back(answer);
   }
   return 0;
 }
