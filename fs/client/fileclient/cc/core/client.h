@@ -500,6 +500,7 @@ class ClusterClient final : public CidCacheOwner {
 
   std::atomic<bool> isFuseClient_{false};
   std::atomic<bool> disconnected_{false};
+  std::atomic<bool> warnedOfImpersonation_{false};
   std::atomic<bool> dbStreamsExtendedSupportEnabled_{false};
 
  private:

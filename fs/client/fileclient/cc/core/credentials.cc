@@ -1,6 +1,7 @@
 // For whom a client's requests are made.
 
 #include <algorithm>
+#include <span>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/impersonation.h"
@@ -119,16 +120,18 @@ int ClusterClient::AddCredsForUsername(const char* username, currentUserInfo* us
 void ClusterClient::SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDList, int num_groups,
                                            gid_t egid, const char* encryptedImpersonationMsg,
                                            int encryptedLen, uint32_t clientIp) {
-  auto user = std::make_shared<currentUserInfo>();
-  user->userID = userID;
-  if (groupIDList && num_groups > 0) {
-    user->groupIDList.assign(groupIDList, groupIDList + num_groups);
+  const std::span<const gid_t> gids(groupIDList, groupIDList ? std::max(num_groups, 0) : 0);
+  const std::string_view message(encryptedImpersonationMsg,
+                                 encryptedImpersonationMsg ? std::max(encryptedLen, 0) : 0);
+  // Faces bind before every call, and mostly whom they bound last.
+  const currentUserInfo* const bound = ThreadIdentity::Peek();
+  if (bound && bound->userID == userID && std::ranges::equal(bound->groupIDList, gids) &&
+      bound->egid == egid && bound->clientIp == clientIp &&
+      bound->encryptedImpersonationMsg == message) {
+    return;
   }
-  user->egid = egid;
-  user->clientIp = clientIp;
-  if (encryptedImpersonationMsg && encryptedLen > 0) {
-    user->encryptedImpersonationMsg.assign(encryptedImpersonationMsg, encryptedLen);
-  }
+  auto user = std::make_shared<currentUserInfo>(
+      currentUserInfo{userID, {gids.begin(), gids.end()}, egid, clientIp, std::string(message)});
   GTRACE(Client, DEBUG, "SetThreadLocalUserInfo: set user ID to %lld in thread memory at %p",
          userID, user.get());
   ThreadIdentity::Bind(std::move(user));

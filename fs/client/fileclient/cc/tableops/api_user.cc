@@ -1,9 +1,94 @@
 #include "fs/client/fileclient/cc/tableops/api_user.h"
 
+#include <cerrno>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tableops/id_names.h"
+#include "fs/common/trace/trace.h"
+
 namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::ApiCommon;
+
+bool ActsForOther(ClusterClient* client, ApiCommonUserInfo* userInfo) {
+  if (!userInfo || !userInfo->isImpersonatedUser()) return false;
+  if (client->ImpersonationEnabled()) return true;
+  GTRACE(ApiCommon, DEBUG,
+         "ApiCommonSetThreadUser: Setting to default user because impersonation is not enabled");
+  if (!client->warnedOfImpersonation_ && !client->warnedOfImpersonation_.exchange(true)) {
+    GTRACE(ApiCommon, WARN,
+           "Impersonation is not enabled: requests for other users run with the rights of user %u",
+           client->identity().clientUid);
+  }
+  return false;
+}
+
+}  // namespace
+
+int apiCommonSetThreadUser(ClusterClient* clusterClient, ApiCommonUserInfo* userInfo) {
+  GTRACE(ApiCommon, DEBUG,
+         "ApiCommonSetThreadUser: Obtaining the object info for UserInfo object %p", userInfo);
+  if (!ActsForOther(clusterClient, userInfo)) {
+    clusterClient->SetThreadLocalDefaultUserInfo();
+    return 0;
+  }
+
+  const uid_t uid = userInfo->getUserID();
+  if (clusterClient->securityEnabled_) {
+    // The servers decide, by the process's ticket.
+    GTRACE(ApiCommon, DEBUG, "ApiCommonSetThreadUser: userID set to %u", uid);
+  } else if (!clusterClient->UserValidForOperation(uid, apiCommonGetUserName(uid)->c_str())) {
+    GTRACE(ApiCommon, ERROR,
+           "ApiCommonSetThreadUser: User %u is not authorized to perform this operation, check the "
+           "impersonation configuration",
+           uid);
+    return -EACCES;
+  }
+  // Each length is known only once its bytes have been asked for.
+  const gid_t* const gids = userInfo->getGroupIDList();
+  const auto* const message = reinterpret_cast<const char*>(userInfo->getEncryptedImpMsg());
+  ClusterClient::SetThreadLocalUserInfo(uid, gids, userInfo->getNumGroupIDs(),
+                                        currentUserInfo::NoGid, message,
+                                        userInfo->getEncryptedLen(), 0);
+  return 0;
+}
+
+int apiCommonGetUserInfo(ClusterClient* clusterClient, ApiCommonUserInfo* userInfo) {
+  GTRACE(ApiCommon, DEBUG, "GetUserInfo: Getting info for object %p\n", userInfo);
+  const char* const name = userInfo->getUserName();
+  if (!name) {
+    GTRACE(
+        ApiCommon, ERROR,
+        "ApiCommonGetUserInfo: Unable to get the value of userName field of VorlUserInfo object");
+    return -1;
+  }
+  GTRACE(ApiCommon, DEBUG, "GetUserInfo: Getting user info for user %s", name);
+
+  const bool impersonated = userInfo->isImpersonatedUser();
+  CredentialsMsg creds;
+  int err = clusterClient->AddCredentials(&creds, impersonated ? name : nullptr);
+  // Asking without a name would make the process's user of one whom nobody knows.
+  if (const char* fullName = err && impersonated ? userInfo->getFullUserName() : nullptr) {
+    err = clusterClient->AddCredentials(&creds, fullName);
+  }
+  if (err) return err;
+
+  std::vector<gid_t> gids(creds.gids().begin(), creds.gids().end());
+  if (!gids.empty()) err = userInfo->setGroupIDList(gids.data(), gids.size());
+  userInfo->setUserID(creds.uid());
+  if (err || !creds.has_encryptedimpersonationmsg()) return err;
+  const std::string& message = creds.encryptedimpersonationmsg();
+  return userInfo->setEncryptedImpersonationMsg(reinterpret_cast<const uint8_t*>(message.data()),
+                                                message.size());
+}
 
 int apiCommonInitSpoofedUser(const char*, int, const char*, int) {
   return 0;
 }
+
+void apiCommonCleanupSpoofedUser() {}
 
 }  // namespace vorl::fs
