@@ -3,8 +3,15 @@
 #include <jni.h>
 
 #include <span>
+#include <string>
+#include <string_view>
+#include <utility>
 
 #include "fs/common/string_ref.h"
+
+namespace google::protobuf {
+class MessageLite;
+}
 
 // What native methods share. A native runs on the thread of its Java caller, who
 // sees an exception once it returns. While one is pending, JNI forbids nearly
@@ -101,8 +108,61 @@ class JavaString {
   const char* const text_;
 };
 
+// A local reference, let go of at the end. For what is made in a loop, or on a thread
+// of the library: nobody returns to Java there.
+template <class Ref = jobject>
+class JavaLocal {
+ public:
+  JavaLocal(JNIEnv* env, jobject ref) : env_(env), ref_(static_cast<Ref>(ref)) {}
+  JavaLocal(JavaLocal&& other) : env_(other.env_), ref_(other.Release()) {}
+  ~JavaLocal() {
+    if (ref_) env_->DeleteLocalRef(ref_);
+  }
+
+  operator Ref() const { return ref_; }
+  Ref get() const { return ref_; }  // for the "..." of JNI's calls
+  Ref Release() { return std::exchange(ref_, nullptr); }
+
+ private:
+  JNIEnv* const env_;
+  Ref ref_;
+};
+
+// The same for all local references that are made while it lives, `capacity` at a time.
+class LocalFrame {
+ public:
+  LocalFrame(JNIEnv* env, int capacity) : env_(env), open_(env->PushLocalFrame(capacity) == 0) {}
+  ~LocalFrame() { End(nullptr); }
+  LocalFrame(const LocalFrame&) = delete;
+  LocalFrame& operator=(const LocalFrame&) = delete;
+
+  // False if memory is short.
+  explicit operator bool() const { return open_; }
+  // Ends it now. Answers a reference to `survivor` in the frame around it.
+  jobject End(jobject survivor) {
+    return std::exchange(open_, false) ? env_->PopLocalFrame(survivor) : survivor;
+  }
+
+ private:
+  JNIEnv* const env_;
+  bool open_;
+};
+
+// Takes UTF-8, standard or the JVM's own; a byte that is neither becomes U+FFFD.
+jstring NewJavaString(JNIEnv* env, std::string_view text);
+inline jstring NewJavaString(JNIEnv* env, const char* text) {
+  return text ? NewJavaString(env, std::string_view(text)) : nullptr;
+}
+std::u16string DecodeForJava(std::string_view text);
+
 jbyteArray NewJavaBytes(JNIEnv* env, StringRef bytes);
+jbyteArray NewJavaBytes(JNIEnv* env, const google::protobuf::MessageLite& message);
+// False for a null array, too.
+bool ParseJavaBytes(JNIEnv* env, jbyteArray bytes, google::protobuf::MessageLite* message);
 jintArray NewJavaInts(JNIEnv* env, std::span<const jint> ints);
+
+// Whether one was pending.
+bool ClearJavaException(JNIEnv* env);
 
 // `className` is like "java/lang/Error".
 void ThrowJava(JNIEnv* env, const char* className, const char* text);

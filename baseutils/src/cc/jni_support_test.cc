@@ -40,6 +40,23 @@ struct PoorJava {
   JNIEnv env;
 };
 
+TEST(JavaText, TakesBothKindsOfUtf8) {
+  using namespace std::literals;
+  const std::pair<std::string_view, std::u16string_view> cases[] = {
+      {"a\xC3\xA4\xE2\x82\xAC", u"a\u00E4\u20AC"},
+      {"\xF0\x9F\x98\x80", u"\U0001F600"},
+      {"\xED\xA0\xBD\xED\xB8\x80", u"\U0001F600"},
+      {"\xC0\x80x\0"sv, u"\0x\0"sv},
+      {"\xC0\xAF", u"\uFFFD\uFFFD"},  // not a "/"
+      {"\xE0\x80\x80", u"\uFFFD\uFFFD\uFFFD"},
+      {"\xE2x\xFF\xC3", u"\uFFFDx\uFFFD\uFFFD"},
+      {"\xF4\x90\x80\x80", u"\uFFFD\uFFFD\uFFFD\uFFFD"},
+  };
+  for (const auto& [bytes, units] : cases) {
+    EXPECT_TRUE(DecodeForJava(bytes) == units) << testing::PrintToString(bytes);
+  }
+}
+
 // A cluster without its name would be a plain one, a server without its programs
 // would refuse all calls, and a ticket without its lists would serve anybody.
 TEST(Natives, DontTakeWhatTheyCantReadForNothing) {
