@@ -1,0 +1,90 @@
+#pragma once
+
+#include <jni.h>
+
+#include <atomic>
+
+// The IDs of a Java class's fields and methods. A record is a table of them:
+//
+//   struct PageFields : JavaIds {
+//     using JavaIds::JavaIds;
+//     const jfieldID FID_validLen = Field("validLen", "I");
+//     const jmethodID JMID_clear = Method("clear", "()V", "the ERROR line if it is missing");
+//   };
+//
+//   const PageFields* ids = IdsOf<PageFields>(env, page);
+//
+// An ID of one class would reach a wrong field in another, so there is a record for
+// each class that was seen. Records last as long as the process. Any thread may ask;
+// none waits for another, since a look-up may run a class's initialiser.
+namespace vorl::fs {
+
+class JavaIds {
+ public:
+  JavaIds(JNIEnv* env, jclass of);
+  JavaIds(const JavaIds&) = delete;
+  JavaIds& operator=(const JavaIds&) = delete;
+
+  const jclass type;  // a global reference
+
+ protected:
+  // The first that is missing is logged (`missing` is a literal), and makes the record unusable. No
+  // exception is left pending.
+  jfieldID Field(const char* name, const char* signature, const char* missing = nullptr);
+  jmethodID Method(const char* name, const char* signature, const char* missing = nullptr);
+  // Null if the class doesn't have it.
+  jfieldID OptionalField(const char* name, const char* signature);
+
+ private:
+  friend class JavaIdsCache;
+
+  template <class Id>
+  Id Required(Id id, const char* name, const char* missing);
+
+  JNIEnv* const env_;  // while the record is built
+  bool initSuccess;
+  bool complete_;  // no optional member is missing, so it is good for subclasses too
+  const JavaIds* next_ = nullptr;
+};
+
+// The records of one kind.
+class JavaIdsCache {
+ public:
+  using Build = JavaIds* (*)(JNIEnv* env, jclass type);
+  constexpr explicit JavaIdsCache(Build build) : build_(build) {}
+
+  const JavaIds* OfObject(JNIEnv* env, jobject object);
+  const JavaIds* OfClass(JNIEnv* env, jclass type);
+  const JavaIds* OfName(JNIEnv* env, const char* name, const char* missing);
+
+ private:
+  const Build build_;
+  std::atomic<const JavaIds*> records_{nullptr};
+  std::atomic<const JavaIds*> named_{nullptr};
+};
+
+template <class Record>
+inline constinit JavaIdsCache javaIdsCache{
+    [](JNIEnv* env, jclass type) -> JavaIds* { return new Record(env, type); }};
+
+// All three answer null for null, for a class that lacks a member, and while an
+// exception is pending.
+
+template <class Record>
+const Record* IdsOf(JNIEnv* env, jobject object) {
+  return static_cast<const Record*>(javaIdsCache<Record>.OfObject(env, object));
+}
+
+template <class Record>
+const Record* IdsOfClass(JNIEnv* env, jclass type) {
+  return static_cast<const Record*>(javaIdsCache<Record>.OfClass(env, type));
+}
+
+// One name for each Record. The first time, ask on a thread of Java's: those of the
+// library don't see the program's class loader.
+template <class Record>
+const Record* IdsOfName(JNIEnv* env, const char* name, const char* missing = nullptr) {
+  return static_cast<const Record*>(javaIdsCache<Record>.OfName(env, name, missing));
+}
+
+}  // namespace vorl::fs
