@@ -71,6 +71,7 @@ GTraceSingleThread::Entry* GTraceSingleThread::AllocEntry(uint8_t words, uint8_t
 void GTraceSingleThread::FlushEntry(Entry* entry, bool forceFlush) {
   const auto lock =
       takeLocks ? std::unique_lock(traceMtx_, std::adopt_lock) : std::unique_lock<std::mutex>();
+  used_.store(true, std::memory_order_relaxed);
   if (EntriesArePrintedAtOnce()) {
     WriteNewEntryLocked(*entry);
     if (forceFlush) output_.Flush();
@@ -116,7 +117,9 @@ void GTraceSingleThread::DumpLocked(bool flush) {
   oldMemory_ = {};
   memory_.current = memory_.prev = memory_.lastEntry = 0;
   memory_.saved = false;
-  if (flush || EntriesArePrintedAtOnce()) output_.Flush();
+  if (!flush && !EntriesArePrintedAtOnce()) return;
+  output_.Flush();
+  used_.store(false, std::memory_order_relaxed);
 }
 
 void GTraceSingleThread::WriteMemoryLocked(const TraceMemory& memory) {

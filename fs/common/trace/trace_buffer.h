@@ -50,6 +50,10 @@ class GTraceSingleThread {
   // Prints what is buffered, oldest first, and starts anew. Without `lock` the
   // caller holds it.
   void Dump(bool lock, bool flush);
+  // Dump and flush, if anything has been logged since. Else it takes no lock.
+  void DumpIfUsed() {
+    if (used_.load(std::memory_order_relaxed)) Dump(/*lock=*/true, /*flush=*/true);
+  }
   // The newest first, into memory; nothing is forgotten. The length of the
   // text, or `length` when not all of it found room. Always terminated.
   int Print(char* buffer, int length);
@@ -86,6 +90,7 @@ class GTraceSingleThread {
   void PrintChain(const TraceMemory& memory, uint32_t newest, size_t room, std::string* out);
 
   std::mutex traceMtx_;
+  std::atomic<bool> used_{false};  // changed under traceMtx_
   bool takeLocks = false;          // set by Initialize, as is the next
   uint32_t maxstrlen_bytes_ = 64;  // read by log calls before they lock
   uint8_t mode_ = Buffered;        // guarded by traceMtx_, as all below

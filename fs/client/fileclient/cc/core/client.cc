@@ -177,4 +177,20 @@ void ClusterClient::SetZkConnectString(const std::string& text) {
   zkConnectString_ = text;
 }
 
+std::string ClusterClient::FetchZkConnectString(bool cached) {
+  constexpr uint64_t KeepSeconds = 1800;
+  const uint64_t now = Clock::Get().WallSeconds();
+  std::unique_lock<std::mutex> lock(zkMtx_);
+  if (cached && zkStringInit_ && now <= zkFetchTime_ + KeepSeconds) return zkConnectString_;
+  lock.unlock();
+  std::string text = cidCache_.getZkConnectString();
+  lock.lock();
+  if (!text.empty()) {
+    zkConnectString_ = std::move(text);
+    zkFetchTime_ = now;
+    zkStringInit_ = true;
+  }
+  return zkConnectString_;
+}
+
 }  // namespace vorl::fs

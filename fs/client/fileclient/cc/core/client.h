@@ -187,6 +187,8 @@ class ClusterClient final : public CidCacheOwner {
   // Where the cluster's coordination service is; empty until known.
   std::string zkConnectString() const;
   void SetZkConnectString(const std::string& text) override;
+  // The same after asking the location service; with `cached`, at most every 30 minutes.
+  std::string FetchZkConnectString(bool cached);
 
   // Paths (names/walk.cc). With 136 a path leads into another cluster, and goes on
   // there as `trailpath`, which is the caller's to free.
@@ -250,8 +252,9 @@ class ClusterClient final : public CidCacheOwner {
               bool showVols, bool showHidden, bool dontCacheFids, bool isFuseCall,
               const uint64_t* inCookie, uint32_t bufsize, bool needsChildAttrs, uint32_t numEntries,
               ListingEnd* end = nullptr);
+  // Only directories come with attributes, unless `allAttrs` is set. Volume links stay links.
   int ReaddirLite(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
-                  bool showHidden, int count, uint64_t cookie);
+                  bool showHidden, int count, uint64_t cookie, bool allAttrs = false);
 
   // Open files (names/create.cc, open.cc; data/). Each inode that is handed out is
   // to be closed.
@@ -535,7 +538,9 @@ class ClusterClient final : public CidCacheOwner {
   std::unique_ptr<TicketMonitor> ticketMonitor_;  // on a secure cluster
 
   mutable std::mutex zkMtx_;
-  std::string zkConnectString_;  // guarded by zkMtx_
+  std::string zkConnectString_;  // guarded by zkMtx_, as the next two
+  uint64_t zkFetchTime_ = 0;     // seconds since the epoch
+  bool zkStringInit_ = false;
 };
 
 }  // namespace vorl::fs

@@ -74,6 +74,7 @@ Shmem::~Shmem() {
 
 int Shmem::Init(int numTotalPages, int numRAPages) {
   VORL_ASSERT(!base_);
+  std::lock_guard lock(mtx_);  // Java may ask for pages while its first client starts
   // Requests name a place in the segment with 31 bits.
   if (numTotalPages > 0 && numTotalPages <= INT_MAX / static_cast<int>(BlockSize)) {
     if (const int err = CreateSegment(static_cast<size_t>(numTotalPages) * BlockSize)) return err;

@@ -179,12 +179,12 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
 
 int ClusterClient::ReaddirLite(const FidMsg* dirFid, const char* dirname,
                                std::vector<ClientFileAttr>* fattrs, bool showHidden, int count,
-                               uint64_t cookie) {
+                               uint64_t cookie, bool allAttrs) {
   if (count < 0) return EINVAL;
   Pages pages(this, *dirFid, dirname, showHidden, cookie);
-  pages.request.set_needrespattrschild(false);
+  pages.request.set_needrespattrschild(allAttrs);
   pages.request.set_needrespattrsparent(false);
-  pages.request.set_dironlyattrs(true);
+  pages.request.set_dironlyattrs(!allAttrs);
 
   const size_t limit = count ? count : SIZE_MAX;
   while (fattrs->size() < limit && !pages.reply.eod()) {
