@@ -242,6 +242,13 @@ void FileTree::Write(const std::string& path, uint64_t offset, std::string_view 
   WriteTo(inodes_.get(), &FileAt(*inodes_, path), offset, bytes);
 }
 
+void FileTree::Write(const FidMsg& file, uint64_t offset, std::string_view bytes) {
+  const Inodes::Changing hold(inodes_.get());
+  Inode* inode = inodes_->Find(file);
+  Check(!inode ? ESTALE : !inode->contents ? EINVAL : 0, "the bytes of a file");
+  WriteTo(inodes_.get(), inode, offset, bytes);
+}
+
 void FileTree::Truncate(const std::string& path, uint64_t size) {
   SetattrMsg sattr;
   sattr.set_size64(size);

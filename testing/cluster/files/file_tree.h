@@ -83,6 +83,7 @@ class FileTree : private Catalog::Watcher {
 
   void Change(const std::string& path, const FileOptions& options);
   void Write(const std::string& path, uint64_t offset, std::string_view bytes);
+  void Write(const FidMsg& file, uint64_t offset, std::string_view bytes);
   void Truncate(const std::string& path, uint64_t size);
   void SetXAttr(const std::string& path, const std::string& name, const std::string& value);
   void Put(const std::string& kvFile, const KvStoreKey& key, const std::string& value);

@@ -116,11 +116,16 @@ class Visit {
 // answers the status.
 int Scan(const TableServer& server, const ScanRequest& request, const CredentialsMsg& creds,
          ScanResponse* reply, std::string* payload);
+// To be asked before the rows are read: by then the tablet may have moved.
+bool IsWireSecure(const Tables& tables, const FidMsg& tablet);
+// With a new key. Answers the new length.
+uint32_t SealPayload(Key* key, std::string* payload);
 
 void ServeReads(const TableServer& server);     // reads.cc
 void ServeWrites(const TableServer& server);    // writes.cc
 void ServeSchemas(const TableServer& server);   // schema.cc
 void ServeTablets(const TableServer& server);   // tablet_map.cc
 void ServeReplicas(const TableServer& server);  // replicas.cc
+void ServeImports(const TableServer& server);   // import.cc
 
 }  // namespace vorl::fs::standin

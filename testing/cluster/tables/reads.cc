@@ -10,21 +10,6 @@ namespace {
 
 constexpr uint64_t MaxRowsLookedAt = 10'000;
 
-bool IsWireSecure(const Tables& tables, const FidMsg& tablet) {
-  const std::shared_ptr<Tablet> found = tables.FindTablet(tablet);
-  if (!found) return false;
-  // A table's tablets outlive its file for a moment.
-  const std::optional<AttrMsg> attr = tables.files().Stat(found->table->fid);
-  return !attr || attr->wiresecurityenabled();
-}
-
-// Answers the new length.
-uint32_t SealPayload(Key* key, std::string* payload) {
-  key->set_key(RandomBytes(KeyLen));
-  *payload = Seal(key->key(), *payload);
-  return payload->size();
-}
-
 template <class Reply>
 int CheckReading(const Visit& visit, const CredentialsMsg& creds, const RowReader& reader,
                  Reply* reply) {
@@ -42,7 +27,6 @@ struct Gets {
 
   // Leaves nothing of a tablet that it refuses.
   int From(const GetRequest& request, GetResponse* reply) {
-    // Before the rows are read: by then the tablet may have moved.
     isSecure |= IsWireSecure(*server.tables, request.tablet());
     const size_t start = payload->size();
     const int status = ReadRows(request, reply);
@@ -147,6 +131,20 @@ std::string_view ScanRows(const Tablet& tablet, const ScanRequest& request, cons
 }
 
 }  // namespace
+
+bool IsWireSecure(const Tables& tables, const FidMsg& tablet) {
+  const std::shared_ptr<Tablet> found = tables.FindTablet(tablet);
+  if (!found) return false;
+  // A table's tablets outlive its file for a moment.
+  const std::optional<AttrMsg> attr = tables.files().Stat(found->table->fid);
+  return !attr || attr->wiresecurityenabled();
+}
+
+uint32_t SealPayload(Key* key, std::string* payload) {
+  key->set_key(RandomBytes(KeyLen));
+  *payload = Seal(key->key(), *payload);
+  return payload->size();
+}
 
 int Scan(const TableServer& server, const ScanRequest& request, const CredentialsMsg& creds,
          ScanResponse* reply, std::string* payload) {

@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <shared_mutex>
 #include <string>
 #include <tuple>
@@ -44,7 +45,8 @@ struct Table : std::enable_shared_from_this<Table> {
   std::atomic<int64_t> heldAt = -1;  // how far replication has come, while it is held
 
   std::mutex faultsMtx;
-  std::deque<RowFault> faults;  // guarded by faultsMtx
+  std::deque<RowFault> faults;  // guarded by faultsMtx, like the next
+  std::deque<ImportAnswer> importAnswers;
   std::atomic<bool> hasFaults = false;
 
   // Null behind the last tablet of a table that isn't complete yet.
@@ -81,6 +83,9 @@ class StreamHook {
 // All tables of a cluster, and where their tablets are. Any thread may use it.
 class Tables {
  public:
+  using FidKey = std::tuple<uint32_t, uint32_t, uint32_t>;
+  static FidKey KeyOf(const FidMsg& fid) { return {fid.cid(), fid.cinum(), fid.uniq()}; }
+
   Tables(Catalog* catalog, FileTree* files);
   ~Tables();
 
@@ -120,11 +125,11 @@ class Tables {
   std::atomic<bool> extendedStreamSupport = true;
   std::mutex gatewaysMtx;
   std::vector<IPPort> gateways;  // guarded by gatewaysMtx
+  std::atomic<bool> dropsImports = false;
+  std::mutex importedMtx;
+  std::set<FidKey> imported;  // spill files; guarded by importedMtx
 
  private:
-  using FidKey = std::tuple<uint32_t, uint32_t, uint32_t>;
-  static FidKey KeyOf(const FidMsg& fid) { return {fid.cid(), fid.cinum(), fid.uniq()}; }
-
   void Remove(const FidMsg& fid);
   std::shared_ptr<Tablet> NewTabletLocked(const std::shared_ptr<Table>& table,
                                           const std::string& startKey, const std::string& endKey);

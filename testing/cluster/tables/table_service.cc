@@ -60,7 +60,8 @@ TableService::~TableService() = default;
 
 void TableService::Serve(Node* node, int number) {
   tables_->AddServer();
-  for (const auto serve : {ServeReads, ServeWrites, ServeSchemas, ServeTablets, ServeReplicas}) {
+  for (const auto serve :
+       {ServeReads, ServeWrites, ServeSchemas, ServeTablets, ServeReplicas, ServeImports}) {
     serve({node, number, tables_.get()});
   }
 }
@@ -218,6 +219,16 @@ void TableService::Deny(const FidMsg& table, uint32_t uid, const std::string& fa
   held->PublishLocked(std::move(next), Now());
 }
 
+void TableService::ScriptImports(const FidMsg& table, const std::vector<ImportAnswer>& answers) {
+  const Held held(*tables_, table);
+  std::lock_guard<std::mutex> hold(held->faultsMtx);
+  held->importAnswers.insert(held->importAnswers.end(), answers.begin(), answers.end());
+}
+
+void TableService::DropImports(bool drop) {
+  tables_->dropsImports = drop;
+}
+
 void TableService::Heal(const FidMsg& table) {
   const Held held(*tables_, table);
   Schema next = *held->schema;
@@ -225,6 +236,7 @@ void TableService::Heal(const FidMsg& table) {
   held->PublishLocked(std::move(next), Now());
   std::lock_guard<std::mutex> hold(held->faultsMtx);
   held->faults.clear();
+  held->importAnswers.clear();
   held->hasFaults = false;
 }
 

@@ -43,6 +43,12 @@ struct RowFault {
   int procedure = 0;  // 0: put and the updates; else just this one, which may be a get
 };
 
+// For one spill file that is offered to a tablet.
+struct ImportAnswer {
+  int status;
+  std::optional<std::string> splitKey = {};
+};
+
 // What table servers answer (program 35); docs/standin.md has their rules. Through this
 // door a test makes and inspects tables without a client:
 //
@@ -95,7 +101,11 @@ class TableService {
   void Inject(const FidMsg& table, RowFault fault);
   void Deny(const FidMsg& table, uint32_t uid, const std::string& family,
             AccessResponse::Action action);
-  void Heal(const FidMsg& table);  // of both
+  // For the next spill files, in turn. With status 0, one is looked at as usual.
+  void ScriptImports(const FidMsg& table, const std::vector<ImportAnswer>& answers);
+  void Heal(const FidMsg& table);  // of all three
+  // Spill files that a tablet would adopt are thrown away unread: for measuring who sends them.
+  void DropImports(bool drop);
 
   // In between, replicas and indexes fall behind.
   void HoldReplication(const FidMsg& table);
