@@ -106,6 +106,7 @@ std::string Cluster::ClustersFileLine() const {
 void Cluster::KillServer(int number, Seen as) {
   SetSeen(number, as);
   server(number).Stop();
+  streams_->Forget(number);
 }
 
 void Cluster::KillRada(int number, Seen as) {

@@ -205,7 +205,7 @@ void Node::Connection::Serve() {
     }
     if (!wire_.ReadBulk(&request)) break;
     if (plan.fault.early) continue;
-    if (plan.fault.delayMillis > 0 || (plan.lesson && plan.lesson->run == Run::OnOwnThread)) {
+    if (plan.fault.delayMillis > 0 || (plan.lesson && plan.lesson->NeedsThread(request))) {
       AnswerOnThread(std::exchange(request, {}), plan);
     } else {
       Answer(request, plan);
@@ -441,7 +441,15 @@ void Node::WatchDelayed(int program, int procedure, Watch watch) {
   std::shared_ptr<const Lesson>& lesson = procedures_[{program, procedure}].lesson;
   if (!lesson) throw std::out_of_range("no procedure to watch");
   lesson = std::make_shared<const Lesson>(
-      Lesson{lesson->handler, lesson->statusReply, lesson->run, std::move(watch)});
+      Lesson{lesson->handler, lesson->statusReply, lesson->run, std::move(watch), lesson->waits});
+}
+
+void Node::RunOnOwnThreadIf(int program, int procedure, Waits waits) {
+  std::lock_guard<std::mutex> hold(mtx_);
+  std::shared_ptr<const Lesson>& lesson = procedures_[{program, procedure}].lesson;
+  if (!lesson) throw std::out_of_range("no such procedure");
+  lesson = std::make_shared<const Lesson>(
+      Lesson{lesson->handler, lesson->statusReply, lesson->run, lesson->watch, std::move(waits)});
 }
 
 void Node::Inject(int program, int procedure, Fault fault) {

@@ -133,6 +133,11 @@ class Node {
   using Watch = std::function<std::shared_ptr<void>(const Frame& request)>;
   void WatchDelayed(int program, int procedure, Watch watch);
 
+  // For a procedure that was taught to run in turn: `waits` sees a request's message, and
+  // gives it a thread of its own.
+  using Waits = std::function<bool(const std::string& request)>;
+  void RunOnOwnThreadIf(int program, int procedure, Waits waits);
+
   // Adds to Complaints; the connection stays.
   void Complain(const std::string& text);
 
@@ -168,6 +173,11 @@ class Node {
     std::string (*statusReply)(int status);
     Run run;
     Watch watch = nullptr;
+    Waits waits = nullptr;
+
+    bool NeedsThread(const Frame& request) const {
+      return run == Run::OnOwnThread || (waits && waits(request.message));
+    }
   };
   struct Procedure {
     std::shared_ptr<const Lesson> lesson;  // null for an unknown procedure

@@ -55,6 +55,18 @@ std::string TopicKey(std::string_view topic) {
   return std::string("\3T").append(topic);
 }
 
+std::string AssignmentKey(std::string_view topic, uint32_t uniq, std::string_view group) {
+  std::string key = std::string("\3at").append(topic).append(":");
+  AddHex(uniq, UniqWidth, &key);
+  return key.append("G").append(group);
+}
+
+std::string AssignmentField(int partition) {
+  std::string name = "p";
+  AddHex(partition, PartitionWidth, &name);
+  return name;
+}
+
 std::string PartitionPrefix(std::string_view topic, int partition, uint32_t uniq) {
   std::string key = "\3p";
   AddHex(partition, PartitionWidth, &key);

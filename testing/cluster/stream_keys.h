@@ -9,6 +9,7 @@
 // that it checks. Numbers are in lower-case hex.
 //
 //   a topic     03 'T' name
+//   a group's   03 'a' 't' name ':' uniq(8) 'G' group        with a field 'p' partition(3) each
 //   messages    03 'p' partition(3) 't' name ':' uniq(8)     the partition's prefix
 //               offset(16)                                   of the row's first message
 //               count                                        may be missing
@@ -32,6 +33,8 @@ struct PartitionKey {
 };
 
 std::string TopicKey(std::string_view topic);
+std::string AssignmentKey(std::string_view topic, uint32_t uniq, std::string_view group);
+std::string AssignmentField(int partition);
 std::string PartitionPrefix(std::string_view topic, int partition, uint32_t uniq);
 // Without a count if that is 0.
 std::string MessageKey(std::string_view prefix, int64_t offset, int count = 0);

@@ -6,6 +6,8 @@
 
 #include "fs/common/rowfmt/documents/document_context.h"
 #include "fs/proto/quibraserver.pb.h"
+#include "testing/cluster/stream_fetch.h"
+#include "testing/cluster/stream_groups.h"
 #include "testing/cluster/stream_keys.h"
 #include "testing/cluster/tables/comparators.h"
 #include "testing/cluster/tables/gate.h"
@@ -318,7 +320,10 @@ class StreamService::Hook : public StreamHook {
 };
 
 StreamService::StreamService(TableService* tables)
-    : tables_(tables), hook_(std::make_unique<Hook>(&tables->inside())) {
+    : tables_(tables),
+      hook_(std::make_unique<Hook>(&tables->inside())),
+      fetches_(std::make_unique<StreamFetches>(&tables->inside())),
+      groups_(std::make_unique<StreamGroups>(tables, this)) {
   tables->inside().streamHook = hook_.get();
 }
 
@@ -328,6 +333,13 @@ void StreamService::Serve(Node* node, int number) {
   const TableServer server = {node, number, &tables_->inside()};
   server.Teach<TopicFeedStatRequest, TopicFeedStatResponse>(TopicFeedStatProc, Stat,
                                                             QuibraServerProgramId);
+  fetches_->Serve(server);
+  groups_->Serve(server);
+}
+
+void StreamService::Forget(int server) {
+  fetches_->ForgetListeners(server);
+  groups_->ForgetGroups(server);
 }
 
 FidMsg StreamService::Create(const std::string& path, const StreamOptions& options) {

@@ -10,6 +10,9 @@
 
 namespace vorl::fs::standin {
 
+class StreamFetches;  // stream_fetch.h
+class StreamGroups;   // stream_groups.h
+
 struct StreamMessage {
   std::string key = {}, value = {};
   // Of those that are read:
@@ -45,6 +48,12 @@ class StreamService {
   // `number` is the node's in the catalog.
   void Serve(Node* node, int number);
 
+  // What they do for consumers.
+  StreamFetches& fetches() { return *fetches_; }
+  StreamGroups& groups() { return *groups_; }
+  // That server has died, and with it all that it knew of them.
+  void Forget(int server);
+
   FidMsg Create(const std::string& path, const StreamOptions& options);
 
   // Nothing if there is no record, or no such stream. The caller holds no lock of a table.
@@ -69,6 +78,8 @@ class StreamService {
 
   TableService* const tables_;
   const std::unique_ptr<Hook> hook_;
+  const std::unique_ptr<StreamFetches> fetches_;
+  const std::unique_ptr<StreamGroups> groups_;
 };
 
 }  // namespace vorl::fs::standin
