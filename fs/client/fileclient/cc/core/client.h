@@ -28,6 +28,8 @@ class Fidmap;
 class GetTableOpenAttrsResponse;
 class GetTableSchemaResponse;
 class GetXAttrResponse;
+class HeartbeatRequest;
+class HeartbeatResponse;
 class IdleFlusherList;
 class Impersonation;
 class ImportBucketRequest;
@@ -37,17 +39,25 @@ class ImportSegmentResponse;
 class IndexSyncTrackers;
 class Inode;
 class InodeTab;
+class IovArray;
+class JoinGroupRequest;
+class JoinGroupResponse;
 class KvList;
 class KvStoreKey;
 class KvstoreLookupResponse;
 class KvstoreScanResponse;
 class ListXAttrResponse;
+class MessageFetchRequest;
+class MessageFetchResponse;
 class PathWalkPlusRequest;
 class PathWalkPlusResponse;
 class PutFlusher;
 class SetattrMsg;
 class SetattrRequest;
 class SetattrResponse;
+class SubscriptionRequest;
+class SubscriptionResponse;
+class SubscriptionUpdateAck;
 class TableAces;
 class TableActivity;
 class TableAttr;
@@ -59,6 +69,8 @@ class TableUpstreamListResponse;
 class TabletLookupResponse;
 class TabletStatResponse;
 class TicketMonitor;
+class TopicFeedStatInfo;
+class TopicFeedStatResponse;
 class UidCache;
 class WriteFileRequest;
 class WriteFileResponse;
@@ -471,6 +483,29 @@ class ClusterClient final : public CidCacheOwner {
   // Whether all indexes have the rows up to this time of the servers, and else how far
   // they are behind.
   int HaveIndexesSynced(Inode* table, int64_t maxPutTs, bool* synced, int64_t* estimatedWaitMs);
+
+  // Stream servers (tables/stream_rpc.cc, stream_fetch.cc). Codes are as for tables.
+
+  // These two send once; -2 without a binding. `iovArray` is empty, and receives a buffer for
+  // each response that has bytes.
+  int QuibraMessageFetchRPC(RpcBinding* binding, MessageFetchRequest* req,
+                            MessageFetchResponse* resp, IovArray* iovArray);
+  int QuibraHeartbeat(RpcBinding* binding, HeartbeatRequest* req, HeartbeatResponse* resp);
+  // To the tablet that holds `rowKey`, whose fid they add. 116 and 34 come back at once, and
+  // the next call looks the tablet up again.
+  int QuibraSubscription(Inode* inode, std::string_view rowKey, SubscriptionRequest* req,
+                         SubscriptionResponse* resp);
+  int QuibraSubscriptionAck(Inode* inode, std::string_view rowKey, SubscriptionUpdateAck* req);
+  int QuibraJoinGroup(Inode* inode, std::string_view rowKey, JoinGroupRequest* req,
+                      JoinGroupResponse* resp);
+  int QuibraStatFeedsOnTablet(Inode* inode, const Fid& tabletFid, TopicFeedStatResponse* resp);
+  // Of the partition whose rows lie in this range, over all its tablets.
+  int QuibraTopicFeedStat(Inode* inode, std::string_view startKey, std::string_view endKey,
+                          TopicFeedStatInfo* statp);
+  // 113 if that server is down.
+  int GetMasterServerId(const Fid& fid, RpcBinding** outBinding);
+  // Whether it is known to lie in a snapshot or mirror.
+  bool VerifySnapshotInode(Inode* inode);
 
   // State.
 
