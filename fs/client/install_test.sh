@@ -48,6 +48,13 @@ CC
 c++ "$dir/plus.cc" -o "$dir/plus" "${flags[@]}"
 "$dir/plus"
 
+cat > "$dir/streams.c" <<'C'
+#include <vorl/streams.h>
+int main(void) { return !streams_is_full_path_valid("/s:t", 0); }
+C
+cc -std=c99 -pedantic "$dir/streams.c" -o "$dir/streams" "${flags[@]}"
+"$dir/streams"
+
 cat > "$dir/host.c" <<'C'
 #include <vorl/vorl_host.h>
 static void keep(void* to, int result) { *(int*)to = result; }
@@ -84,6 +91,7 @@ named=(vorl_localtime_init SetTraceLevel JNI_CreateJavaVM JNI_GetCreatedJavaVMs
        GetFileSystem GetFSFromClient SetFSHandleType GetClientFromFS GetClientFromFs
        getVorlAccessBits vorl::fs::removeRecursive)
 mapfile -tO "${#named[@]}" named < <(grep -oP '\b(hdfs|hadoop|read)\w+(?=\()' "$dir/usr/include/vorl/hdfs.h")
+mapfile -tO "${#named[@]}" named < <(grep -oP '\bstreams_\w+(?=\()' "$dir/usr/include/vorl/streams.h")
 for name in "${named[@]}"; do
   grep -qxF "$name" <<<"$shown" || { echo "libvorlclient.so lacks $name" >&2; exit 1; }
 done

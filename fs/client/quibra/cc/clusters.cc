@@ -1,0 +1,114 @@
+#include "fs/client/quibra/cc/clusters.h"
+
+#include <atomic>
+#include <cerrno>
+#include <mutex>
+#include <string>
+
+#include "fs/client/fileclient/cc/core/client_identity.h"
+#include "fs/client/fileclient/cc/paths/api_support.h"
+#include "fs/client/fileclient/cc/paths/clients.h"
+#include "fs/client/fileclient/cc/paths/init.h"
+#include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/client/quibra/cc/types.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Quibraclient;
+constexpr int WriterThreads = 64;
+
+struct DefaultCluster {
+  ClusterClient* client;
+  std::string prefix;
+};
+constinit std::atomic<const DefaultCluster*> quibraDefaultCluster{nullptr};
+
+// Innermost, and never held while a cluster is connected.
+constinit std::mutex quibraInitMutex;
+NameMap<ClusterClient*>& OpenClusterClientsLocked() {
+  static auto& clients = *new NameMap<ClusterClient*>;
+  return clients;
+}
+
+// Each client in the table keeps its connection for good. False if the cluster has one.
+bool Enter(const char* name, ClusterClient* client) {
+  const char* const defaultName = getDefaultClusterName();
+  std::lock_guard<std::mutex> hold(quibraInitMutex);
+  const auto [entry, isNew] = OpenClusterClientsLocked().emplace(name, client);
+  if (!isNew) return false;
+  if (defaultName && entry->first == defaultName && !quibraDefaultCluster) {
+    const auto* const known = new DefaultCluster{client, std::string(clusterfullpathprefix) + name};
+    GTRACE(StreamsClient, INFO, "Opening default cluster (%s) prefix (%s) clusterclient (%p)", name,
+           known->prefix, client);
+    quibraDefaultCluster = known;
+  } else {
+    GTRACE(StreamsClient, INFO, "Open cluster (%s) clusterclient (%p)", name, client);
+  }
+  return true;
+}
+
+ClusterClient* Find(std::string_view name) {
+  std::lock_guard<std::mutex> hold(quibraInitMutex);
+  const auto found = OpenClusterClientsLocked().find(name);
+  return found == OpenClusterClientsLocked().end() ? nullptr : found->second;
+}
+
+ClusterClient* FindOrConnect(const char* name, int* err) {
+  if (ClusterClient* const known = Find(name)) return known;
+  // All users will share the client.
+  ThreadIdentity process(nullptr);
+  ClusterClient* const client = GetClusterClient(name, err);
+  if (!client) {
+    GTRACE(StreamsClient, ERROR, "Cannot open cluster, %s", name);
+    return nullptr;
+  }
+  if (!Enter(name, client)) ReleaseConnection(client);
+  return Find(name);
+}
+
+}  // namespace
+
+void SetClientOptions(JNIEnv* env, int rpcTimeout, bool hardMount) {
+  setJNIEnv(env);
+  if (quibraDefaultCluster) return;
+  const bool skipCoreSiteXml = false;
+  SetDBClientOptions(env, nullptr, WriterThreads, 0, rpcTimeout, &hardMount, &skipCoreSiteXml);
+  if (init(nullptr, nullptr, 64) != 0) return;
+  int err;
+  if (const char* const name = getDefaultClusterName()) FindOrConnect(name, &err);
+}
+
+ClusterClient* GetDefaultClusterClient() {
+  const DefaultCluster* const known = quibraDefaultCluster;
+  return known ? known->client : nullptr;
+}
+
+std::string_view GetDefaultClusterPrefixInfo() {
+  const DefaultCluster* const known = quibraDefaultCluster;
+  return known ? std::string_view(known->prefix) : "";
+}
+
+ClusterClient* LookupOrAddCluster(std::string_view path, int* err) {
+  const MallocedText name(parseClusterName(std::string(path).c_str()));
+  *err = EINVAL;
+  return name ? FindOrConnect(name.get(), err) : nullptr;
+}
+
+std::string_view GetNormalizedStreamName(std::string_view name) {
+  const std::string_view prefix = GetDefaultClusterPrefixInfo();
+  const bool hasPrefix =
+      name.size() > prefix.size() + 1 && name.starts_with(prefix) && name[prefix.size()] == '/';
+  return hasPrefix ? name.substr(prefix.size()) : name;
+}
+
+size_t GetIndexOfStreamPath(std::string_view streamName) {
+  if (!streamName.starts_with(clusterfullpathprefix)) return 0;
+  // As for the cluster's name, further slashes before it don't count.
+  const size_t cluster = streamName.find_first_not_of('/', clusterfullpathprefix.size());
+  const size_t slash = streamName.find('/', cluster);
+  return slash == std::string_view::npos ? 0 : slash;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,194 @@
+#include "fs/client/quibra/cc/quibraconfig.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "fs/proto/quibraserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+using Config = QuibraConfig;
+
+constexpr const char* ResetWords[] = {"none", "latest", "earliest"};  // by AutoResetOffset
+
+struct ConfigKey {
+  const std::string& name;
+  std::variant<std::string Config::*, bool Config::*, int32_t Config::*, int64_t Config::*,
+               AutoResetOffset Config::*>
+      member;
+  int32_t least = 0, most = INT32_MAX;  // of a 32-bit value
+  bool printed = true;
+};
+
+// In the order in which they are printed.
+std::vector<ConfigKey> Keys() {
+  const QuibraConfigDefaults& names = QuibraConfigDefaults::default_instance();
+  return {
+      {names.clientid(), &Config::clientId_},
+      {.name = names.rpctimeout(), .member = &Config::rpcTimeout_, .least = Config::kMinRpcTimout},
+      {names.hardmount(), &Config::hardMount_},
+      {names.parallelflushersperpartition(), &Config::parallelFlushersPerPartition_},
+      {names.buffermemory(), &Config::bufferMaxSize_},
+      {names.buffertime(), &Config::bufferMaxMillis_},
+      {names.metadatamaxage(), &Config::metadataMaxAgeMillis_},
+      {names.producerdefaultstream(), &Config::producerDefaultStreamName_},
+      {.name = names.maxmessagesize(),
+       .member = &Config::maxMessageSize_,
+       .most = Config::kMaxMaxMessageSize},
+      {names.groupid(), &Config::groupId_},
+      {names.autocommitenabled(), &Config::autoCommitEnabled_},
+      {names.autocommitinterval(), &Config::autoCommitIntervalMS_},
+      {names.fetchmsgmaxbytesperpartition(), &Config::fetchMsgMaxBytesPerPartition_},
+      {names.fetchminbytes(), &Config::fetchMinBytes_},
+      {names.autooffsetreset(), &Config::autoOffsetReset_},
+      {names.consumerdefaultstream(), &Config::consumerDefaultStreamName_},
+      {.name = names.negativeoffsetoneof(),
+       .member = &Config::negativeOffsetOnEof_,
+       .printed = false},
+  };
+}
+
+// Of at most 19 characters.
+bool ParseDigits(std::string_view text, uint64_t* number) {
+  *number = 0;
+  for (const char c : text) {
+    if (c < '0' || c > '9') return false;
+    *number = *number * 10 + (c - '0');
+  }
+  return true;
+}
+
+int Parse(const ConfigKey&, const char* value, std::string* out) {
+  *out = value;
+  return 0;
+}
+
+int Parse(const ConfigKey&, const char* value, bool* out) {
+  return Config::GetBool(value, out);
+}
+
+int Parse(const ConfigKey&, const char* value, int64_t* out) {
+  return Config::GetInt64(value, out);
+}
+
+int Parse(const ConfigKey& key, const char* value, int32_t* out) {
+  int32_t number;
+  if (const int err = Config::GetInt32(value, &number)) return err;
+  if (number < key.least || number > key.most) {
+    const bool low = number < key.least;
+    fprintf(stderr, "QuibraConfig::SetConfigParam param %s, invalid value %d, must be %s %d\n",
+            key.name.c_str(), number, low ? "atleast" : "at most", low ? key.least : key.most);
+    return EINVAL;
+  }
+  *out = number;
+  return 0;
+}
+
+int Parse(const ConfigKey&, const char* value, AutoResetOffset* out) {
+  for (const AutoResetOffset way : {RESET_NONE, RESET_LATEST_OFFSET, RESET_EARLIEST_OFFSET}) {
+    if (strcmp(value, ResetWords[way]) != 0) continue;
+    *out = way;
+    return 0;
+  }
+  fprintf(stderr, "QuibraConfig::SetAutoOffsetReset %s is invalid (latest/earliest/none)\n", value);
+  return EINVAL;
+}
+
+std::string Show(const std::string& text) {
+  return text.empty() ? "(null)" : text.substr(0, 63);
+}
+
+std::string Show(bool truth) {
+  return truth ? "true" : "false";
+}
+
+std::string Show(AutoResetOffset way) {
+  return way <= RESET_EARLIEST_OFFSET ? ResetWords[way] : "invalid";
+}
+
+template <class Number>
+std::string Show(Number number) {
+  return std::to_string(number);
+}
+
+}  // namespace
+
+int QuibraConfig::SetConfigParam(const char* param_name, const char* value) {
+  if (!param_name || !value) {
+    fprintf(stderr, "QuibraConfig::SetConfigParam param %s, value %s cannot be NULL\n",
+            param_name ? param_name : "(null)", value ? value : "(null)");
+    return EINVAL;
+  }
+  if (!*param_name || !*value) {
+    fprintf(stderr, "QuibraConfig::SetConfigParam param %s, value %s cannot be empty string\n",
+            param_name, value);
+    return EINVAL;
+  }
+  for (const ConfigKey& key : Keys()) {
+    if (key.name != param_name) continue;
+    const int err =
+        std::visit([&](auto member) { return Parse(key, value, &(this->*member)); }, key.member);
+    DeriveScanInterval();
+    return err;
+  }
+  fprintf(stderr, "QuibraConfig invalid param_name %s (value %s)\n", param_name, value);
+  return EINVAL;
+}
+
+int QuibraConfig::GetBool(const char* value, bool* out) {
+  std::string word = value;
+  for (char& c : word) {
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  }
+  if (word != "true" && word != "false") return EINVAL;
+  *out = word == "true";
+  return 0;
+}
+
+int QuibraConfig::GetInt64(const char* value, int64_t* out) {
+  if (strlen(value) > 19) {
+    fprintf(stderr, "QuibraConfig::GetInt64 %s cannot be a long\n", value);
+    return EINVAL;
+  }
+  uint64_t number;
+  if (!ParseDigits(value, &number)) return EINVAL;
+  if (number > INT64_MAX) {
+    fprintf(stderr, "QuibraConfig::GetInt64 value %s, negative value not allowed\n", value);
+    return EINVAL;
+  }
+  *out = number;
+  return 0;
+}
+
+int QuibraConfig::GetInt32(const char* value, int32_t* out) {
+  if (strlen(value) > 10) {
+    fprintf(stderr, "QuibraConfig::GetInt32 %s cannot be an int\n", value);
+    return EINVAL;
+  }
+  uint64_t number;
+  if (!ParseDigits(value, &number)) return EINVAL;
+  if (number > INT32_MAX) {
+    fprintf(stderr, "QuibraConfig::GetInt32 value %s is too large for an int\n", value);
+    return EINVAL;
+  }
+  *out = number;
+  return 0;
+}
+
+void QuibraConfig::Print() const {
+  printf("***** Printing StreamsConfiguration *****\n");
+  for (const ConfigKey& key : Keys()) {
+    if (!key.printed) continue;
+    const std::string text =
+        std::visit([this](auto member) { return Show(this->*member); }, key.member);
+    printf("%s: \t%s\n", key.name.c_str(), text.c_str());
+  }
+  printf("***** Done printing StreamsConfiguration *****\n");
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,109 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "fs/proto/quibraserver.pb.h"
+#include "testing/cluster/cluster.h"
+#include "testing/cluster/stream_keys.h"
+#include "testing/cluster/stream_service.h"
+#include "testing/cluster/tables/table_service.h"
+
+namespace vorl::fs {
+
+// The clusters of a test program: stream clients keep theirs for the life of the process.
+// "one" is the default. A program that wants to own the clock takes it first.
+struct StreamWorld {
+  static constexpr int Servers = 3;
+
+  static StreamWorld& Get() {
+    static StreamWorld world;
+    return world;
+  }
+
+  StreamWorld() {
+    one.installRoot().Write("conf/vorl-clusters.conf",
+                            one.ClustersFileLine() + two.ClustersFileLine());
+  }
+
+  standin::Cluster two{{.name = "two", .servers = Servers}};
+  // The last, so that its install root is the process's.
+  standin::Cluster one{{.name = "one", .servers = Servers}};
+};
+
+// A test with streams of its own in cluster "one". It counts the calls since it began.
+class StreamTest : public testing::Test {
+ protected:
+  StreamTest() { ForgetCalls(); }
+  ~StreamTest() override { Heal(); }
+
+  // No other test has it, nor another round of this one.
+  static std::string NewPath() {
+    static int count = 0;
+    return "/s" + std::to_string(++count);
+  }
+  // Makes `path_` a stream.
+  void AddStream(const standin::StreamOptions& options = {}) {
+    fid_ = cluster_.AddStream(path_, options);
+  }
+  std::string Topic(const std::string& name) const { return path_ + ":" + name; }
+
+  // Over all servers. Each gets a fault, as often as that says.
+
+  void Inject(int program, int procedure, const standin::Fault& fault) {
+    for (int i = 0; i < StreamWorld::Servers; ++i) {
+      cluster_.server(i).Inject(program, procedure, fault);
+    }
+  }
+  template <class Reply>
+  void Forge(int program, int procedure, std::function<void(Reply*)> change, int times = 1) {
+    Inject(program, procedure,
+           {.times = times, .forge = standin::Change<Reply>(std::move(change))});
+  }
+  void Heal() {
+    for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).Heal();
+  }
+  void ForgetCalls() {
+    before_.clear();
+    for (int program : {FileServerProgramId, DBServerProgramId, QuibraServerProgramId}) {
+      for (int procedure = 0; procedure < 128; ++procedure) {
+        const int calls = Calls(program, procedure);
+        before_[{program, procedure}] = calls;
+      }
+    }
+  }
+  int Calls(int program, int procedure) {
+    const auto before = before_.find({program, procedure});
+    int calls = before == before_.end() ? 0 : -before->second;
+    for (int i = 0; i < StreamWorld::Servers; ++i) {
+      calls += cluster_.server(i).Calls(program, procedure);
+    }
+    return calls;
+  }
+  // Those of earlier tests too, as far as the servers remember them.
+  template <class Request>
+  std::vector<Request> Requests(int program, int procedure) {
+    std::vector<Request> requests;
+    for (int i = 0; i < StreamWorld::Servers; ++i) {
+      for (const standin::Request& call : cluster_.server(i).Log()) {
+        if (call.program != program || call.procedure != procedure) continue;
+        requests.emplace_back().ParseFromString(call.message);
+      }
+    }
+    return requests;
+  }
+
+  standin::Cluster& cluster_ = StreamWorld::Get().one;
+  standin::StreamService& streams_ = cluster_.streams();
+  standin::TableService& tables_ = cluster_.tables();
+  const std::string path_ = NewPath();
+  FidMsg fid_;
+
+ private:
+  std::map<std::pair<int, int>, int> before_;
+};
+
+}  // namespace vorl::fs
