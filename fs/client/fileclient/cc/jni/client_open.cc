@@ -1,0 +1,177 @@
+// Opening and closing a client, and what else concerns the whole process.
+
+#include "fs/client/fileclient/cc/jni/client_open.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <unordered_map>
+
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/java_params.h"
+#include "fs/client/fileclient/cc/data/shmem.h"
+#include "fs/client/fileclient/cc/jni/natives.h"
+#include "fs/client/fileclient/cc/tableops/api_user.h"
+#include "fs/common/build_version.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::JniVorlClient;
+
+struct JavaClient {
+  ~JavaClient() { ClusterClient::PutClient(client); }
+
+  ClusterClient* client = nullptr;
+  JavaGlobal authority;
+};
+
+struct JavaClients {
+  std::mutex mtx;
+  std::unordered_map<jlong, std::shared_ptr<JavaClient>> open;  // guarded by mtx
+};
+
+// Java's threads go on while the process ends.
+JavaClients& Clients() {
+  static JavaClients& clients = *new JavaClients;
+  return clients;
+}
+
+jlong OpenClientInternal(JNIEnv* env, jstring cluster, jlongArray ips, jstring auth, bool dontCache,
+                         jobject jclientInitParams) {
+  ClusterClientInitParams params = ReadJavaInitParams(env, jclientInitParams);
+  ClusterClient::SetTracing(params.allTrace.c_str());
+  if (CacheAndRefClass(env) != 0) {
+    GTRACE(JniCommon, ERROR, "CacheAndRef failed during configuration init");
+    return 0;
+  }
+  GTRACE(JniCommon, DEBUG, " -- Enter JNI OpenClientInternal -- ");
+  const JavaString name(env, cluster);
+  const JavaLongs addresses(env, ips);
+  if (!name || !addresses) {
+    GTRACE(JniCommon, ERROR, "OpenClient failed, a cluster needs a name and addresses");
+    return 0;
+  }
+  JavaGlobal authority(env, auth);
+  ClusterClient* const client = ClusterClient::GetClient(
+      env, name.c_str(), reinterpret_cast<const uint64_t*>(addresses.data()), addresses.size(), 0,
+      0, 0, nullptr, static_cast<jstring>(authority.get()), dontCache, &params, nullptr);
+  GTRACE(JniCommon, DEBUG, " -- Exit JNI OpenClientInternal -- ");
+  return HandClientToJava(client, std::move(authority));
+}
+
+bool MismatchIsOverridden() {
+  const char* const value = getenv("DISABLE_LIB_MISMATCH");
+  if (!value || strcmp(value, "true") != 0) return false;
+  GTRACE(JniCommon, INFO,
+         "Skipping the library mismatch check as environment variable DISABLE_LIB_MISMATCH is "
+         "true");
+  return true;
+}
+
+bool VersionsMatch(JNIEnv* env, jstring buildVersion, jstring patchVersion) {
+  const JavaString build(env, buildVersion), patch(env, patchVersion);
+  if (!build || !patch) {
+    GTRACE(JniCommon, ERROR,
+           "Probable mismatch of java and native libraries as java build and patch version are "
+           "unknown");
+    return false;
+  }
+  if (strcmp(build.c_str(), getVorlBuildVersion()) == 0 &&
+      strcmp(patch.c_str(), getVorlBuildVersionId()) == 0) {
+    return true;
+  }
+  GTRACE(JniCommon, ERROR,
+         "Mismatch found for java and native libraries java build version %s, native build version "
+         "%s java patch vserion %s, native patch version %s",
+         build.c_str(), getVorlBuildVersion(), patch.c_str(), getVorlBuildVersionId());
+  return false;
+}
+
+}  // namespace
+
+jlong HandClientToJava(ClusterClient* client, JavaGlobal authority) {
+  if (!client) return 0;
+  auto opened = std::make_shared<JavaClient>();
+  opened->client = client;
+  opened->authority = std::move(authority);
+  const jlong clntPtr = reinterpret_cast<jlong>(client);
+  std::lock_guard<std::mutex> hold(Clients().mtx);
+  Clients().open.emplace(clntPtr, std::move(opened));
+  return clntPtr;
+}
+
+void CloseJavaClient(jlong clntPtr) {
+  std::unique_lock<std::mutex> lock(Clients().mtx);
+  const auto endsWithoutTheLock = Clients().open.extract(clntPtr);
+  lock.unlock();
+}
+
+std::shared_ptr<ClusterClient> PinJavaClient(jlong clntPtr) {
+  std::lock_guard<std::mutex> hold(Clients().mtx);
+  const auto found = Clients().open.find(clntPtr);
+  if (found == Clients().open.end()) return nullptr;
+  return {found->second, found->second->client};
+}
+
+// Classes that tell no version count as being of another.
+VORL_CLIENT(jlong, OpenClient)
+(JNIEnv* env, jobject, jstring cluster, jlongArray ips, jstring auth, jboolean dontCache,
+ jobject jclientInitParams) {
+  const bool bailOut = FCClusterConfParser().clientInitParams.bailOutOnLibMismatch;
+  GTRACE(JniCommon, ERROR,
+         "Client initialization failed due to mismatch of libraries. Please make sure that the "
+         "java library version matches the native build version %s and native patch version %s",
+         getVorlBuildVersion(), getVorlBuildVersionId());
+  if (!MismatchIsOverridden() && bailOut) return 0;
+  return OpenClientInternal(env, cluster, ips, auth, dontCache, jclientInitParams);
+}
+
+VORL_CLIENT(jlong, OpenClient2)
+(JNIEnv* env, jobject, jstring cluster, jlongArray ips, jstring auth, jboolean dontCache,
+ jobject jclientInitParams, jstring buildVersion, jstring patchVersion,
+ jboolean bailOutOnLibMismatch) {
+  InitGT(nullptr, nullptr, 64);
+  const bool match = VersionsMatch(env, buildVersion, patchVersion);
+  if (!MismatchIsOverridden() && !match && bailOutOnLibMismatch) {
+    GTRACE(JniCommon, ERROR, "Client initialization failed.");
+    return 0;
+  }
+  return OpenClientInternal(env, cluster, ips, auth, dontCache, jclientInitParams);
+}
+
+VORL_CLIENT(void, CloseClient)(JNIEnv*, jobject, jlong clntPtr) {
+  CloseJavaClient(clntPtr);
+}
+
+VORL_CLIENT(jint, GetUserInfo)(JNIEnv* env, jobject, jlong clusterPtr, jobject userInfo) {
+  return GetUserInfo(env, reinterpret_cast<ClusterClient*>(clusterPtr), userInfo);
+}
+
+VORL_CLIENT(jint, initSpoofedUser)
+(JNIEnv* env, jclass, jstring spoofedUser, jint spoofedUid, jstring spoofedGroup, jint spoofedGid) {
+  static std::mutex mtx;
+  static bool clientInitSpoofedUser = false;  // guarded by mtx
+  const JavaString user(env, spoofedUser), group(env, spoofedGroup);
+  std::lock_guard<std::mutex> hold(mtx);
+  if (clientInitSpoofedUser) return 0;
+  const int err = apiCommonInitSpoofedUser(user.c_str(), spoofedUid, group.c_str(), spoofedGid);
+  clientInitSpoofedUser = err == 0;
+  return err;
+}
+
+VORL_CLIENT(void, cleanup)(JNIEnv*, jclass) {
+  apiCommonCleanupSpoofedUser();
+}
+
+VORL_CLIENT(jint, getNumAvailRAPages)(JNIEnv*, jclass) {
+  return shmem.GetNumAvailRAPages();
+}
+
+VORL_CLIENT(jint, getNumRAPages)(JNIEnv*, jclass) {
+  return shmem.GetNumRAPages();
+}
+
+}  // namespace vorl::fs
