@@ -1,0 +1,312 @@
+// Written spills are handed to their tablets, wherever these have gone meanwhile.
+
+#include <algorithm>
+#include <cerrno>
+#include <optional>
+
+#include "fs/client/fileclient/cc/bulkload/load_spill.h"
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Bulkloader;
+
+// What a tablet may say of a spill, apart from 0 and what ends the load.
+constexpr int TabletIsBusy = EBUSY;
+constexpr int StartsElsewhere = ERANGE;
+constexpr int TabletIsGone = ESTALE;
+constexpr int FileWontDo = EBADFD;  // with a key: its rows go on beyond the tablet
+
+constexpr int maxSpillEBusyAttempts = 5;
+constexpr uint64_t retryWaitTimeSecs = 20;
+constexpr uint64_t FirstPauseMillis = 100;
+constexpr uint64_t SlowImportMillis = 60'000;
+
+struct Answer {
+  int status;
+  std::optional<std::string> splitKey = {};
+
+  template <class Reply>
+  static Answer Of(int status, const Reply& reply) {
+    return reply.has_splitkey() ? Answer{status, reply.splitkey()} : Answer{status};
+  }
+};
+
+// The import of one batch, in rounds of one request each. Its methods answer 0, or the
+// error that ends the load.
+class Import {
+ public:
+  Import(BulkLoader* loader, SpillList batch) : loader_(loader), waiting_(std::move(batch)) {}
+
+  int Run() {
+    while (!waiting_.empty()) {
+      if (const int err = Round()) return err;
+    }
+    return 0;
+  }
+
+ private:
+  using SpillPtr = std::unique_ptr<BulkLoadSpill>;
+
+  int Round();
+  int TakeSpillsOfOneTablet();
+  template <class Request, class Reply>
+  int Send(int (ClusterClient::*send)(const FidMsg*, const Request&, Reply*), Request* request,
+           Reply* reply);
+  // These give an answer for each spill that is sent, or none.
+  int SendSegments(std::vector<Answer>* answers);
+  int SendBucket(std::vector<Answer>* answers);
+
+  int ActOn(const Answer& answer, SpillPtr* spill);
+  int WaitOutBusy(BulkLoadSpill* spill);
+  int Relocate(BulkLoadSpill* spill, int status);
+  int Split(BulkLoadSpill* spill, const std::string& key);
+  int PauseUnlessGettingOn();
+
+  std::string TableName() const { return loader_->table()->name(); }
+
+  BulkLoader* const loader_;
+  SpillList waiting_;
+  SpillList sent_;   // in this round
+  SpillList again_;  // what has come of those
+  int numSpillEbusyAttempts_ = 0;
+
+  Fid tablet_;              // of this round
+  bool gotOn_ = false;      // it has imported, moved or split a spill
+  bool relocated_ = false;  // it has tried to move one
+  std::optional<uint64_t> nextPause_;
+};
+
+int Import::Round() {
+  if (const int err = TakeSpillsOfOneTablet()) return err;
+  std::vector<Answer> answers;
+  const int result = loader_->isIncrBulkLoad() ? SendBucket(&answers) : SendSegments(&answers);
+  gotOn_ = relocated_ = false;
+  for (size_t i = 0; i < answers.size(); ++i) {
+    if (const int err = ActOn(answers[i], &sent_[i])) return err;
+  }
+  if (result) return result;
+
+  sent_.clear();
+  waiting_.insert(waiting_.begin(), std::make_move_iterator(again_.begin()),
+                  std::make_move_iterator(again_.end()));
+  again_.clear();
+  return PauseUnlessGettingOn();
+}
+
+int Import::TakeSpillsOfOneTablet() {
+  tablet_ = waiting_.front()->tabletFid();
+  do {
+    BulkLoadSpill* const spill = sent_.emplace_back(std::move(waiting_.front())).get();
+    waiting_.pop_front();
+    spill->Trace("Adding a spill to the import request");
+    if (const int err = spill->FlushFile()) {
+      GTRACE(BulkLoadClient, ERROR,
+             "Failed to flush spill file for table %s, with error %s(%lld), spillfid, "
+             "%llu.%llu.%llu",
+             TableName(), STRERROR(err), err, FID_ARGS(spill->spillFid()));
+      return err;
+    }
+  } while (!loader_->isIncrBulkLoad() && !waiting_.empty() &&
+           waiting_.front()->tabletFid() == tablet_);
+  return loader_->GetSavedError();
+}
+
+template <class Request, class Reply>
+int Import::Send(int (ClusterClient::*send)(const FidMsg*, const Request&, Reply*),
+                 Request* request, Reply* reply) {
+  tablet_.CopyTo(request->mutable_tablet());
+  *request->mutable_creds() = loader_->creds();
+  request->set_schemaversion(loader_->table()->table().schemaVersion());
+  GTRACE(BulkLoadClient, DEBUG,
+         "Sending the import segment/bucket req for table %s, to tablet %llu.%llu.%llu",
+         TableName(), FID_ARGS(tablet_));
+  const uint64_t start = Clock::Get().SteadyMillis();
+  const int err = (loader_->client()->*send)(&request->tablet(), *request, reply);
+  const uint64_t millis = Clock::Get().SteadyMillis() - start;
+
+  BulkLoader::PerfStats& stats = loader_->stats();
+  ++stats.numImportRpcs;
+  stats.totalImportRpcTimeMillis += millis;
+  stats.numImportSpills += sent_.size();
+  for (const SpillPtr& spill : sent_) stats.totalImportDataSize += spill->Size();
+  if (millis > SlowImportMillis) {
+    const BulkLoadSpill& first = *sent_.front();
+    GTRACE(BulkLoadClient, DEBUG,
+           "Import segment/bucket req took longer time to complete, tablet startkey=[%s], "
+           "endkey=[%s]tablet %llu.%llu.%llu spillfid %llu.%llu.%llu,  took %llu (ms), numelem in "
+           "req %u, err %u",
+           Printable(first.FirstKey().view()), Printable(first.LastKey().view()), FID_ARGS(tablet_),
+           FID_ARGS(first.spillFid()), millis, sent_.size(), err);
+  }
+  return err;
+}
+
+// Whatever is said of the whole request ends the load; 116 after each spill has heard it.
+int Import::SendSegments(std::vector<Answer>* answers) {
+  ImportSegmentRequest request;
+  for (const SpillPtr& spill : sent_) spill->AddSpillImportInfo(request.add_segments());
+  ImportSegmentResponse reply;
+  int err = Send(&ClusterClient::SendSegmentImportRequest, &request, &reply);
+  if (err == 0 && reply.segments_size() != request.segments_size()) {
+    GTRACE(BulkLoadClient, ERROR, "import segment req for table %s got %d answers for %d segments",
+           TableName(), reply.segments_size(), request.segments_size());
+    err = EIO;
+  }
+  if (err == 0) {
+    for (const ImportSegmentStatus& one : reply.segments()) {
+      answers->push_back(Answer::Of(one.status(), one));
+    }
+  } else if (err == TabletIsGone) {
+    answers->assign(sent_.size(), {err});
+  } else {
+    GTRACE(BulkLoadClient, ERROR,
+           "import segment req for table %s, failed error %s(%lld) to tablet %llu.%llu.%llu",
+           TableName(), STRERROR(err), err, FID_ARGS(tablet_));
+  }
+  return err;
+}
+
+int Import::SendBucket(std::vector<Answer>* answers) {
+  const BulkLoadSpill& spill = *sent_.front();
+  ImportBucketRequest request;
+  spill.AddBucketImportInfo(&request);
+  ImportBucketResponse reply;
+  const int err = Send(&ClusterClient::SendBucketImportRequest, &request, &reply);
+  if (err && err != TabletIsBusy && err != StartsElsewhere && err != FileWontDo &&
+      err != TabletIsGone) {
+    GTRACE(BulkLoadClient, ERROR,
+           "import bucket req for table %s, failed error %s(%lld) to tablet %llu.%llu.%llu spill "
+           "%llu.%llu.%llu",
+           TableName(), STRERROR(err), err, FID_ARGS(tablet_), FID_ARGS(spill.spillFid()));
+    return err;
+  }
+  if (reply.status() != 0 && reply.status() != err) {
+    GTRACE(BulkLoadClient, ERROR, "Mismatched error codes err=%lld resp=%lld %llu.%llu.%llu", err,
+           reply.status(), FID_ARGS(spill.spillFid()));
+  }
+  answers->push_back(Answer::Of(err ? err : reply.status(), reply));
+  return 0;
+}
+
+int Import::ActOn(const Answer& answer, SpillPtr* owner) {
+  if (const int err = loader_->GetSavedError()) return err;
+  BulkLoadSpill* const spill = owner->get();
+  int err = 0;
+  switch (answer.status) {
+    case 0:
+      spill->Trace("Imported a spill");
+      owner->reset();
+      numSpillEbusyAttempts_ = 0;
+      gotOn_ = true;
+      return 0;
+    case TabletIsBusy:
+      err = WaitOutBusy(spill);
+      break;
+    case StartsElsewhere:
+    case TabletIsGone:
+      err = Relocate(spill, answer.status);
+      break;
+    case FileWontDo:
+      if ((err = Relocate(spill, answer.status))) return err;
+      if (!answer.splitKey) {
+        err = spill->WriteToFile();
+        break;
+      }
+      err = Split(spill, *answer.splitKey);
+      owner->reset();
+      return err;
+    default:
+      GTRACE(BulkLoadClient, ERROR,
+             "Failed to import the spill, keys [%s, %s] tablet %llu.%llu.%llu spillfid "
+             "%llu.%llu.%llu status %d",
+             Printable(spill->FirstKey().view()), Printable(spill->LastKey().view()),
+             FID_ARGS(tablet_), FID_ARGS(spill->spillFid()), answer.status);
+      return answer.status;
+  }
+  if (err) return err;
+  ++loader_->stats().numRetries;
+  again_.push_back(std::move(*owner));
+  return 0;
+}
+
+// Without end. A file isn't kept for ever, so now and then the spill gets a new one.
+int Import::WaitOutBusy(BulkLoadSpill* spill) {
+  if (numSpillEbusyAttempts_++ <= maxSpillEBusyAttempts) {
+    GTRACE(BulkLoadClient, WARN,
+           "Received EBUSY err for table %s, spill %llu.%llu.%llu, tab %llu.%llu.%llu, Sleeping "
+           "for %lld secs",
+           TableName(), FID_ARGS(spill->spillFid()), FID_ARGS(tablet_), retryWaitTimeSecs);
+    return loader_->Sleep(retryWaitTimeSecs * 1000);
+  }
+  numSpillEbusyAttempts_ = 0;
+  spill->Trace("Retrying the spill after rewriting", TabletIsBusy);
+  if (const int err = spill->RefreshTablet()) {
+    GTRACE(BulkLoadClient, ERROR,
+           "RefreshTablet ret error%lld spill %llu.%llu.%llu, tab %llu.%llu.%llu", err,
+           FID_ARGS(spill->spillFid()), FID_ARGS(tablet_));
+    return err;
+  }
+  return spill->WriteToFile();
+}
+
+int Import::Relocate(BulkLoadSpill* spill, int status) {
+  spill->Trace("Retrying the spill after refreshing the tablet", status);
+  int err = status == TabletIsGone ? spill->CheckStale() : 0;
+  if (!err) err = spill->RefreshTablet();
+  if (err && status == FileWontDo) {
+    GTRACE(BulkLoadClient, ERROR,
+           "RefreshTablet ret error%lld spill%llu.%llu.%llu, tab%llu.%llu.%llu", err,
+           FID_ARGS(spill->spillFid()), FID_ARGS(tablet_));
+  } else if (err) {
+    GTRACE(BulkLoadClient, ERROR,
+           "Refresh/Check tablet ret error%lld spill%llu.%llu.%llu, tab%llu.%llu.%llustatus%lld",
+           err, FID_ARGS(spill->spillFid()), FID_ARGS(tablet_), status);
+  }
+  relocated_ = true;
+  gotOn_ |= spill->tabletFid() != tablet_;
+  return err;
+}
+
+int Import::Split(BulkLoadSpill* spill, const std::string& key) {
+  GTRACE(BulkLoadClient, DEBUG,
+         "Retrying the spill after refreshing @ splitKey=[%s] tablet %llu.%llu.%llu spillfid "
+         "%llu.%llu.%llu",
+         Printable(key), FID_ARGS(spill->tabletFid()), FID_ARGS(spill->spillFid()));
+  SpillList halves;
+  if (const int err = spill->SplitSpill(StringRef(key), &halves)) return err;
+  gotOn_ |= halves.size() > 1;
+  for (SpillPtr& half : halves) {
+    if (const int err = half->WriteToFile()) {
+      GTRACE(BulkLoadClient, ERROR,
+             "Failed to write to fill for spill %llu.%llu.%llu, tablet fid %llu.%llu.%llu error %u",
+             FID_ARGS(half->spillFid()), FID_ARGS(half->tabletFid()), err);
+      return err;
+    }
+    again_.push_back(std::move(half));
+  }
+  return 0;
+}
+
+// A round that has changed nothing is repeated at once the first time only.
+int Import::PauseUnlessGettingOn() {
+  if (gotOn_) nextPause_.reset();
+  if (gotOn_ || !relocated_) return 0;
+  const std::optional<uint64_t> pause = nextPause_;
+  nextPause_ = pause ? std::min(2 * *pause, retryWaitTimeSecs * 1000) : FirstPauseMillis;
+  return pause ? loader_->Sleep(*pause) : 0;
+}
+
+}  // namespace
+
+void BulkLoader::ImportSpillsFromList(SpillList list) {
+  Import import(this, std::move(list));
+  UpdateSavedError(import.Run());  // before its spills wait for their files to close
+}
+
+}  // namespace vorl::fs
