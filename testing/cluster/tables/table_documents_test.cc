@@ -128,7 +128,8 @@ TEST_F(TableServers, KeepDocumentsLikeAPlainTree) {
   Administer<ColumnFamilyModifyResponse>(ColumnFamilyModifyProc, mortal);
   std::map<std::string, PlainNode> model;
   std::map<std::string, int> hoursLeft;
-  for (int step = 0; step < SoakFaults(800); ++step) {
+  Soak soak(120);
+  for (int step = 0;; ++step, Soak::Checked()) {
     const std::string key(1, 'a' + random() % 4);
     std::string text;
     const int choice = random() % 20;
@@ -152,6 +153,7 @@ TEST_F(TableServers, KeepDocumentsLikeAPlainTree) {
         if (--hours == 0) model.erase(other);
       }
     } else {
+      if (!soak.Next()) break;
       Reshape(key, step);
     }
 

@@ -179,7 +179,8 @@ TEST_F(TableServers, KeepCellsLikeAPlainMap) {
   Make({.families = {{"f", 3, 1, PlainCells::Ttl}}});
   PlainCells model = {tables_.Now()};
   const auto anyTime = [&] { return model.now - static_cast<int64_t>(random() % 8) * Hour; };
-  for (int step = 0; step < SoakFaults(600); ++step) {
+  Soak soak(90);
+  for (int step = 0;; ++step, Soak::Checked()) {
     SCOPED_TRACE(step);
     const std::string key(1, 'a' + random() % 6), name(1, 'p' + random() % 2);
     const int64_t time = anyTime();
@@ -229,6 +230,7 @@ TEST_F(TableServers, KeepCellsLikeAPlainMap) {
       tables_.AdvanceClock(Hour);
       model.now += Hour;
     } else {
+      if (!soak.Next()) break;
       Reshape(key, step);
     }
 

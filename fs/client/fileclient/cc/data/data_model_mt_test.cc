@@ -153,6 +153,7 @@ class Model : public SecureFiles {
     const uint64_t atLeast = share(Raise(file, &File::size, 0));
     const std::string got = Read(file->inode, offset, length);
     SCOPED_TRACE(testing::Message() << file->path << ": " << length << " at " << offset);
+    standin::Soak::Checked();
     EXPECT_GE(got.size(), atLeast);
     EXPECT_LE(got.size(), share(Raise(file, &File::sizeAtMost, 0)));
     EXPECT_TRUE(std::equal(got.begin(), got.end(), file->bytes.begin() + offset));
@@ -217,9 +218,7 @@ class Model : public SecureFiles {
 
 TEST_F(Model, EveryReadAndTheEndAgree) {
   Random random(standin::SoakSeed());
-  for (int left = standin::SoakFaults(40); left > 0 && !HasFailure(); left--) {
-    Round(random);
-  }
+  for (standin::Soak soak(40); !HasFailure() && soak.Next();) Round(random);
   for (File& file : model_) {
     EXPECT_EQ(client_->Close(file.inode, true), 0);
     EXPECT_TRUE(files_.Read(file.path) == file.bytes.substr(0, file.size)) << file.path;

@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/common/errors.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/soak.h"
 
 namespace vorl::fs {
 namespace {
@@ -335,11 +336,6 @@ TEST_F(Stream, RecordsOfEightThreadsArriveOnce) {
   EXPECT_TRUE(got == expected);
 }
 
-uint32_t FromEnvironment(const char* name, uint32_t otherwise) {
-  const char* const text = getenv(name);
-  return text ? strtoul(text, nullptr, 10) : otherwise;
-}
-
 // Threads work on shared streams. A file's lock makes each step one for its model;
 // read-ahead and write-behind go on meanwhile.
 class Model : public HdfsTest {
@@ -413,6 +409,7 @@ class Model : public HdfsTest {
       Reopen(&file, &open, random() % 8 == 0);
     }
     ASSERT_EQ(hdfsTell(fs_, *open.file), static_cast<tOffset>(open.position)) << file.path;
+    standin::Soak::Checked();
   }
 
   void Round(Random& random) {
@@ -435,10 +432,8 @@ class Model : public HdfsTest {
 };
 
 TEST_F(Model, EveryReadAndTheEndAgree) {
-  Random random(FromEnvironment("VORL_SOAK_SEED", 1));
-  for (int left = FromEnvironment("VORL_SOAK_FAULTS", 15); left > 0 && !HasFailure(); --left) {
-    Round(random);
-  }
+  Random random(standin::SoakSeed());
+  for (standin::Soak soak(15); !HasFailure() && soak.Next();) Round(random);
   for (File& file : model_) {
     for (File::Open& open : file.streams) open.file.reset();
     EXPECT_TRUE(files_.Read(file.path) == file.bytes) << file.path;

@@ -863,6 +863,7 @@ class Model : public Changes {
       ASSERT_EQ(Lookup(path.c_str(), false), 0) << path;
       EXPECT_EQ(Fid(fid_), Fid(files_.FidOf(type == FTVolLink ? "/outside/vol" : path))) << path;
     }
+    standin::Soak::Checked(tree_.size());
     EXPECT_EQ(all, expected);
     EXPECT_EQ(files_.ListAll("/outside"),
               (Names{"/outside/keep", "/outside/vol", "/outside/vol/keep"}));
@@ -875,7 +876,7 @@ class Model : public Changes {
 };
 
 TEST_F(Model, EveryPathResolvesAsItShould) {
-  for (int faults = standin::SoakFaults(60); faults > 0 && !HasFailure(); --faults) {
+  for (standin::Soak soak(60); !HasFailure() && soak.Next();) {
     Disturb();
     for (int i = 0; i < 4; ++i) Step();
     Compare();

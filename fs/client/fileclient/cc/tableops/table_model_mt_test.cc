@@ -133,6 +133,7 @@ class Writer {
 
   // It must be what the last write left that succeeded, or one after it.
   void Compare(const std::string& key, const std::string& text) {
+    standin::Soak::Checked();
     Row& row = rows_[key];
     for (Write& write : row.writes) {
       EXPECT_FALSE(write.status == Write::Untold && write.row.put.isCalledBack()) << key;
@@ -216,7 +217,7 @@ class TableModel : public TableTest {
 TEST_F(TableModel, EveryRowIsStoredOrItsFailureIsTold) {
   for (int i = 0; i < Threads; ++i) writers_.emplace_back(i, table_, &outcome_);
   Random random(standin::SoakSeed());
-  for (int left = standin::SoakFaults(40); left > 0 && !HasFailure(); --left) Round(random);
+  for (standin::Soak soak(40); !HasFailure() && soak.Next();) Round(random);
 
   for (const PutRequest& put : TableRequests<PutRequest>(PutProc)) {
     for (const CompressedRow& row : put.compressedrows()) {
