@@ -32,13 +32,15 @@ Shared& shared = *new Shared;
 
 TabletSyncStateTracker::TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncStateTracker* parent,
                                                std::string startKey, std::string endKey,
-                                               TabletRef tablet, int64_t maxPutTs)
+                                               TabletRef tablet, int64_t maxPutTs,
+                                               uint64_t delayMillis)
     : startKey(std::move(startKey)),
       endKey(std::move(endKey)),
       maxPutTs(maxPutTs),
       table_(table),
       parent_(parent),
-      tablet_(std::move(tablet)) {}
+      tablet_(std::move(tablet)),
+      waitTill_(Clock::Get().SteadyMillis() + delayMillis) {}
 
 bool TabletSyncStateTracker::IsDone() const {
   Hold hold(mtx_);
@@ -104,12 +106,14 @@ bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
   if (!shouldAbort_) {
     lock.unlock();
     const int err = DBCheckTabletSyncStateRPC(table_, &request, &reply);
-    if (IsTabletStale(err)) {
-      table_->table().tablets().InvalidateTabletEntry(*tablet_);
-      parent_->reenqueueKeyRange(this);
-    }
     lock.lock();
     err_ = err;
+  }
+  if (IsTabletStale(err_)) {
+    lock.unlock();
+    table_->table().tablets().InvalidateTabletEntry(*tablet_);
+    parent_->reenqueueKeyRange(this);
+    lock.lock();
   }
   if (shouldAbort_ || err_) {
     EndLocked(Aborted);

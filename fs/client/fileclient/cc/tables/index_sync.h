@@ -24,13 +24,15 @@ class Inode;
 // both. Any thread may use it.
 class TabletSyncStateTracker {
  public:
-  // Its checks are made for the calling thread's user.
+  // Its checks are made for the calling thread's user, the first after `delayMillis`.
   TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncStateTracker* parent, std::string startKey,
-                         std::string endKey, TabletRef tablet, int64_t maxPutTs);
+                         std::string endKey, TabletRef tablet, int64_t maxPutTs,
+                         uint64_t delayMillis = 0);
 
+  const TabletEntry& tablet() const { return *tablet_; }
   bool IsDone() const;
   bool IsAborted() const;
-  // Of the last check.
+  // Of the last check; its owner sees it already when he gets the range back.
   int err() const;
   int64_t EstimatedWaitMs() const;
   // Waits for a check under way, which on a hard mount waits for its server.
@@ -58,7 +60,7 @@ class TabletSyncStateTracker {
   std::condition_variable ended_;
   State state_ = New;
   bool shouldAbort_ = false;
-  uint64_t waitTill_ = 0;  // steady ms
+  uint64_t waitTill_;  // steady ms
   int64_t waitIntervalUS_ = 300'000;
   int64_t minReplTs_ = 0;
   bool replicaCaughtUp_ = false;

@@ -1,0 +1,212 @@
+#include "fs/client/fileclient/cc/jni/index_sync_adapter.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <future>
+#include <optional>
+#include <set>
+#include <thread>
+
+#include "fs/client/fileclient/cc/tables/table_testing.h"
+
+namespace vorl::fs {
+namespace {
+
+using namespace std::chrono_literals;
+using Range = std::pair<std::string, std::string>;
+using Ranges = std::multiset<Range>;
+
+constexpr int CheckProc = TabletBucketReplTimeRequestProc;
+
+bool Eventually(const std::function<bool()>& holds) {
+  for (int i = 0; i < 30'000 && !holds(); ++i) std::this_thread::sleep_for(1ms);
+  return holds();
+}
+
+class IndexSyncAdapter : public TableTest {
+ protected:
+  ~IndexSyncAdapter() override { adapter_.reset(); }
+
+  void Watch(const std::vector<Range>& ranges) {
+    adapter_.emplace(table_, INT64_MAX);
+    for (const Range& range : ranges) {
+      ASSERT_EQ(0, adapter_->addNewKeyRange(range.first, range.second));
+    }
+    adapter_->Start();
+  }
+  void FallBehind() {
+    servers_.HoldReplication(fid_);
+    servers_.PutCell(fid_, "k", "f", "q", "v");
+  }
+  int Error() {
+    VorlJniIndexSyncStateTracker::State state;
+    return adapter_->Check(&state);
+  }
+  bool IsSynced() {
+    VorlJniIndexSyncStateTracker::State state;
+    EXPECT_EQ(0, adapter_->Check(&state));
+    return state.haveIndexesSynced;
+  }
+  bool ComesWithTime(const std::function<bool()>& holds) {
+    return Eventually([&] { return clock().Advance(100), holds(); });
+  }
+  // Those since the last time.
+  Ranges Checked() {
+    Ranges all, fresh;
+    for (const auto& check : TableRequests<TabletBucketReplTimeRequest>(CheckProc)) {
+      all.emplace(check.startkey(), check.endkey());
+    }
+    std::ranges::set_difference(all, seen_, std::inserter(fresh, fresh.end()));
+    seen_ = all;
+    return fresh;
+  }
+  // In place of the servers' own answers.
+  void Answer(std::function<void(const TabletBucketReplTimeRequest&, TabletBucketReplTimeResponse*)>
+                  answer) {
+    for (int i = 0; i < options_.servers; ++i) {
+      cluster_.server(i).Handle<TabletBucketReplTimeRequest, TabletBucketReplTimeResponse>(
+          DBServerProgramId, CheckProc, answer);
+    }
+  }
+
+  Inode* const table_ = MakeTable("/t", {.families = {{"f"}}, .splitKeys = {"g", "p"}});
+  const FidMsg fid_ = FidOf(table_);
+  std::optional<VorlJniIndexSyncStateTracker> adapter_;
+  Ranges seen_;
+};
+
+TEST_F(IndexSyncAdapter, RangesAreCutAtTablets) {
+  const struct {
+    const char* what;
+    std::vector<Range> ranges;
+    Ranges trackers;
+  } cases[] = {
+      {"none", {}, {}},
+      {"inside a tablet", {{"a", "c"}}, {{"a", "c"}}},
+      {"up to its end", {{"a", "g"}}, {{"a", "g"}}},
+      {"three tablets", {{"a", "q"}}, {{"a", "g"}, {"g", "p"}, {"p", "q"}}},
+      {"an open end", {{"h", ""}}, {{"h", "p"}, {"p", ""}}},
+      {"two in a tablet", {{"a", "b"}, {"d", "e"}}, {{"a", "e"}}},
+      {"the lower one second", {{"d", "e"}, {"a", "b"}}, {{"a", "e"}}},
+      {"an open end first", {{"r", ""}, {"q", "s"}}, {{"q", ""}}},
+      {"an open end second", {{"q", "s"}, {"r", ""}}, {{"q", ""}}},
+      {"a tablet again",
+       {{"a", "b"}, {"h", "i"}, {"c", "d"}},
+       {{"a", "b"}, {"h", "i"}, {"c", "d"}}},
+  };
+  for (const auto& c : cases) {
+    Watch(c.ranges);
+    EXPECT_TRUE(Eventually([&] { return IsSynced(); })) << c.what;
+    EXPECT_EQ(c.trackers, Checked()) << c.what;
+  }
+}
+
+TEST_F(IndexSyncAdapter, BothHalvesOfASplitTabletAreAwaitedForTheCreator) {
+  FallBehind();
+  {
+    const ThreadIdentity creator(TestUser(54321));
+    Watch({{"q", ""}});
+  }
+  VorlJniIndexSyncStateTracker::State state;
+  ASSERT_TRUE(Eventually([&] { return adapter_->Check(&state), state.estimatedWaitMs == 300; }));
+  servers_.Split(fid_, "t");
+
+  const auto upperIsSynced = std::make_shared<std::atomic<bool>>(false);
+  const auto upperChecks = std::make_shared<std::atomic<int>>(0);
+  Answer([=](const auto& request, auto* reply) {
+    const bool isUpper = request.startkey() == "t";
+    reply->set_status(!isUpper && request.endkey() != "t" ? ERANGE : 0);
+    reply->set_replicacaughtup(!isUpper || *upperIsSynced);
+    *upperChecks += isUpper;
+  });
+  ASSERT_TRUE(ComesWithTime([&] {
+    EXPECT_FALSE(IsSynced());
+    return *upperChecks >= 3;
+  }));
+  *upperIsSynced = true;
+  EXPECT_TRUE(ComesWithTime([&] { return IsSynced(); }));
+  EXPECT_EQ(1, Checked().count({"q", "t"}));
+  for (const auto& check : TableRequests<TabletBucketReplTimeRequest>(CheckProc)) {
+    EXPECT_EQ(54321, check.creds().uid());
+  }
+  for (const auto& lookup : TableRequests<TabletLookupRequest>(TabletLookupProc)) {
+    EXPECT_EQ(54321, lookup.creds().uid());
+  }
+}
+
+TEST_F(IndexSyncAdapter, AMovedTabletIsFollowed) {
+  adapter_.emplace(table_, INT64_MAX);
+  ASSERT_EQ(0, adapter_->addNewKeyRange("a", "b"));
+  servers_.Move(fid_, "a");
+  adapter_->Start();
+  EXPECT_TRUE(Eventually([&] { return IsSynced(); }));
+}
+
+TEST_F(IndexSyncAdapter, ARangeThatNobodyWatchesIsAnError) {
+  const struct {
+    const char* what;
+    int check, lookup, err;
+  } cases[] = {
+      {"a check fails", EACCES, 0, EACCES},
+      {"the same tablet after 116", ESTALE, 0, ESTALE},
+      {"the covering fails", ERANGE, EPERM, EPERM},
+  };
+  for (const auto& c : cases) {
+    Heal();
+    adapter_.emplace(table_, INT64_MAX);
+    ASSERT_EQ(0, adapter_->addNewKeyRange("a", "b"));
+    InjectIntoTables(CheckProc, {.status = c.check});
+    InjectIntoTables(TabletLookupProc, {.times = 99, .status = c.lookup});
+    adapter_->Start();
+    EXPECT_TRUE(Eventually([&] { return Error() != 0; })) << c.what;
+    EXPECT_EQ(c.err, Error()) << c.what;
+    EXPECT_EQ(1, Checked().size()) << c.what;
+  }
+  EXPECT_EQ(EPERM, adapter_.emplace(table_, 0).addNewKeyRange("a", "b"));
+}
+
+TEST_F(IndexSyncAdapter, TheSameTabletIsAskedAgainOnlyAfterASecond) {
+  Answer([](const auto& request, auto* reply) {
+    reply->set_status(request.startkey() == "a" ? ERANGE : 0);
+    reply->set_replicacaughtup(true);
+  });
+  const auto checksAfterPasses = [&] {
+    for (int i = 0; i < 20; ++i) {
+      VorlJniIndexSyncStateTracker other(table_, 0);
+      other.addNewKeyRange("q", "r");
+      other.Start();
+      VorlJniIndexSyncStateTracker::State state;
+      EXPECT_TRUE(Eventually([&] { return other.Check(&state), state.haveIndexesSynced; }));
+    }
+    return Checked().count({"a", "b"});
+  };
+  Watch({{"a", "b"}});
+  ASSERT_TRUE(Eventually([&] { return TableCalls(TabletLookupProc) == 2; }));
+  EXPECT_EQ(1, checksAfterPasses());
+  clock().Advance(999);
+  EXPECT_EQ(0, checksAfterPasses());
+  EXPECT_FALSE(IsSynced());
+  const int before = TableCalls(CheckProc);
+  EXPECT_TRUE(ComesWithTime([&] { return TableCalls(CheckProc) > before; }));
+}
+
+TEST_F(IndexSyncAdapter, TheEndWaitsForACheckThatHandsItsRangeBack) {
+  for (const int procedure : {CheckProc, int{TabletLookupProc}}) {
+    Heal();
+    adapter_.emplace(table_, INT64_MAX);
+    ASSERT_EQ(0, adapter_->addNewKeyRange("a", "f"));
+    servers_.Move(fid_, "a");
+    const int checks = TableCalls(CheckProc), before = TableCalls(procedure);
+    InjectIntoTables(procedure, {.delayMillis = standin::Fault::Long});
+    adapter_->Start();
+    ASSERT_TRUE(Eventually([&] { return TableCalls(procedure) > before; }));
+    auto end = std::async(std::launch::async, [&] { adapter_.reset(); });
+    EXPECT_EQ(std::future_status::timeout, end.wait_for(50ms));
+    EndDelaysUntil(end);
+    EXPECT_LE(TableCalls(CheckProc), checks + 2);
+  }
+}
+
+}  // namespace
+}  // namespace vorl::fs
