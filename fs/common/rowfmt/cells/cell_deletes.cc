@@ -42,7 +42,9 @@ int Put(std::span<const CellDelete> deletes, size_t i, RowColEncoder* out) {
 }  // namespace
 
 int EncodeCellDeletes(std::span<CellDelete> deletes, RowColEncoder* out, size_t* failed) {
-  std::sort(deletes.begin(), deletes.end(), ComesBefore);
+  if (!std::is_sorted(deletes.begin(), deletes.end(), ComesBefore)) {
+    std::sort(deletes.begin(), deletes.end(), ComesBefore);
+  }
   out->Reset();
   for (size_t i = 0; i < deletes.size(); ++i) {
     if (const int err = Put(deletes, i, out)) {

@@ -43,6 +43,11 @@ jmethodID JavaIds::Method(const char* name, const char* signature, const char* m
   return initSuccess ? Required(env_->GetMethodID(type, name, signature), name, missing) : nullptr;
 }
 
+jmethodID JavaIds::StaticMethod(const char* name, const char* signature) {
+  return initSuccess ? Required(env_->GetStaticMethodID(type, name, signature), name, nullptr)
+                     : nullptr;
+}
+
 jfieldID JavaIds::OptionalField(const char* name, const char* signature) {
   const jfieldID id = initSuccess ? env_->GetFieldID(type, name, signature) : nullptr;
   if (!id) {

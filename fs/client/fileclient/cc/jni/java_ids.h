@@ -32,6 +32,7 @@ class JavaIds {
   // exception is left pending.
   jfieldID Field(const char* name, const char* signature, const char* missing = nullptr);
   jmethodID Method(const char* name, const char* signature, const char* missing = nullptr);
+  jmethodID StaticMethod(const char* name, const char* signature);
   // Null if the class doesn't have it.
   jfieldID OptionalField(const char* name, const char* signature);
 

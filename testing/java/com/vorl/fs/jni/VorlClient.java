@@ -141,4 +141,72 @@ public class VorlClient {
       boolean fromFsck, ErrorValue errorValue);
   public native byte[] scankvgivenfid(
       long clntPtr, byte[] fid, byte[] startKey, byte[] endKey, ErrorValue errorValue);
+  public native byte[] lookupkv(long clntPtr, String path, byte[] key, ErrorValue errorValue);
+
+  // Tables. An open one is for VorlTableTools, and is closed by closeFile. Arrays of bytes that
+  // aren't keys are serialized messages.
+
+  public native long opentable(
+      long clntPtr, String path, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native long opentablewithfid(
+      long clntPtr, String indexFid, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native String createtable(long clntPtr, String path, String user, byte[] attr, byte[] aces,
+      int mode, byte[][] splitKeys, boolean needServerInfo, int auditValue, ErrorValue errorValue,
+      VorlUserInfo userInfo);
+  public native void modifytableattr(long clntPtr, String path, byte[] attr, byte[] aces,
+      boolean genUuid, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native byte[] gettableattr(
+      long clntPtr, String path, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native byte[] gettablebasicattrs(
+      long clntPtr, String path, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native byte[] gettablestats(
+      long clntPtr, String path, String indexFid, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native byte[] getscanrangestats(long clntPtr, String path, String indexFid,
+      byte[] startKey, byte[] endKey, ErrorValue errorValue, VorlUserInfo userInfo);
+
+  // Their families.
+
+  public native void createcolumnfamily(long clntPtr, String path, String name, byte[] family,
+      ErrorValue errorValue, VorlUserInfo userInfo);
+  public native void modifycolumnfamily(long clntPtr, String path, String name, byte[] family,
+      ErrorValue errorValue, VorlUserInfo userInfo);
+  public native void deletecolumnfamily(
+      long clntPtr, String path, String name, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native byte[] listcolumnfamily(long clntPtr, String path, boolean wantAces,
+      boolean useCached, ErrorValue errorValue, VorlUserInfo userInfo);
+
+  // Their tablets.
+
+  public native byte[] gettablets(long clntPtr, String path, byte[] startKey, byte[] endKey,
+      boolean needSpaceUsage, boolean prefetchTabletMap, ErrorValue errorValue,
+      VorlUserInfo userInfo);
+  public native byte[] gettabletswithfid(long clntPtr, String fid, byte[] startKey, byte[] endKey,
+      boolean needSpaceUsage, boolean prefetchTabletMap, ErrorValue errorValue,
+      VorlUserInfo userInfo);
+  public native byte[] tabletstat(long clntPtr, String fid, ErrorValue errorValue);
+  public native void splittableregion(
+      long clntPtr, String fid, boolean ignoreRegionTooSmallError, ErrorValue errorValue);
+  public native void packtableregion(long clntPtr, String fid, int comtype, ErrorValue errorValue);
+  public native void mergetableregion(long clntPtr, String fid, ErrorValue errorValue);
+
+  // Their replicas and upstreams.
+
+  public native int addtablereplica(long clntPtr, String path, byte[] replicaDesc,
+      byte[] autoSetupInfo, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native void edittablereplica(long clntPtr, String path, String cluster, String replicaPath,
+      String topic, boolean allowAllCfs, byte[] replicaDesc, ErrorValue errorValue,
+      VorlUserInfo userInfo);
+  public native void removetablereplica(
+      long clntPtr, String path, byte[] replicaDesc, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native byte[] listtablereplicas(long clntPtr, String path, boolean wantStats,
+      boolean skipFieldsReadPermCheck, boolean refreshNow, boolean getSindexes,
+      ErrorValue errorValue, VorlUserInfo userInfo);
+  public native void addtableupstream(
+      long clntPtr, String path, byte[] upstreamDesc, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native void removetableupstream(
+      long clntPtr, String path, byte[] upstreamDesc, ErrorValue errorValue, VorlUserInfo userInfo);
+  public native byte[] listtableupstreams(
+      long clntPtr, String path, ErrorValue errorValue, VorlUserInfo userInfo);
+  public static native IPPort[] getGatewayIps(long clntPtr, String file, String dstCluster,
+      boolean skipCache, GatewaySource source, ErrorValue errorValue, VorlUserInfo userInfo);
 }

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <jni.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <memory_resource>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "baseutils/src/cc/jni_support.h"
+#include "fs/client/fileclient/cc/jni/java_buffer.h"
+#include "fs/client/fileclient/cc/jni/table_fields.h"
+#include "fs/common/rowfmt/cells/cell_deletes.h"
+#include "fs/common/rowfmt/cells/row_records.h"
+
+namespace vorl::fs {
+
+class RowColEncoder;
+
+// A VorlPut while it is read and checked, each field once. Its values stay in their Java
+// arrays until it is known where they go.
+//
+// On the stack of a native. A row of a few cells takes nothing from the heap.
+class JavaRow {
+ public:
+  enum Kind {
+    Cells,     // in the layout of its type
+    Document,  // a piece for each family
+    Append,    // cells in either layout, each a column of its own
+  };
+
+  struct Cell {
+    std::string_view qualifier;
+    JavaSlice value;  // of a document: a family's piece
+    int64_t timestamp = 0;
+    CellDelete::Kind deletes = CellDelete::UpToVersion;
+  };
+  // One that has something to write.
+  struct Family {
+    int32_t id;
+    size_t firstCell;
+    size_t numCells;
+  };
+
+  JavaRow(JNIEnv* env, jobject put, Kind kind) : env_(env), put_(put), kind_(kind) {}
+
+  // These answer 0, 22, 7 if it is too large, or 12.
+  int ReadHead();  // up to `rowTimeStamp`
+  int ReadFamilies();
+
+  std::span<Cell> CellsOf(const Family& family) {
+    return std::span(cells_).subspan(family.firstCell, family.numCells);
+  }
+  // At most so many bytes come of all families.
+  size_t EncodedBound() const;
+  // Writes at `*out`, and moves that on. 0, or 22.
+  int Encode(const Family& family, char** out, DBTimeRange* timeRange);
+
+ private:
+  // The cells from here on, and their bytes, are read in a frame of their own.
+  static constexpr int MaxCellsHeld = 256;
+
+  alignas(std::max_align_t) char stack_[2048];
+  std::pmr::monotonic_buffer_resource scratch_{stack_, sizeof stack_};
+
+ public:
+  const PutFieldsInfo* ids = nullptr;
+  char type = 0;
+  JavaSlice key;
+  JavaSlice tableUuid;
+  int64_t rowTimeStamp = 0;
+  std::pmr::vector<Family> families{&scratch_};
+  int numCells = 0;
+  int64_t size = 0;                // of key, uuid, qualifiers and values
+  jobjectArray keyvals = nullptr;  // a reference of this object's frame
+
+ private:
+  int ReadCellFamilies(std::span<const jint> familyIds);
+  int ReadCell(int index, bool beginsFamily);
+  int ReadCellFields(jobject kv, bool beginsFamily, bool isHeld);
+  bool ReadSlices(jobject kv, bool needsQualifier, JavaSlice* qualifier, JavaSlice* value);
+  int ReadDocument(std::span<const jint> familyIds);
+  int ReadPiece(jobject buffer, int index, jint position, jint limit, JavaSlice* piece);
+  std::string_view Stage(const JavaSlice& bytes);
+  int Count(int64_t bytes);
+  int EncodePuts(std::span<Cell> cells, RowColEncoder* encoder, char** out) const;
+  int EncodeDeletes(std::span<const Cell> cells, RowColEncoder* encoder);
+  int RefuseCell(int err) const;
+
+  JNIEnv* const env_;
+  const jobject put_;
+  const Kind kind_;
+  const LocalFrame frame_{env_, 3 * MaxCellsHeld + 16};
+  const KVFieldsInfo* kvIds_ = nullptr;
+  std::pmr::vector<Cell> cells_{&scratch_};
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,129 @@
+#pragma once
+
+#include <jni.h>
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "fs/client/fileclient/cc/jni/table_fields.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
+
+// Java's read requests and results, as the operation layer wants them. Each is its native's,
+// for one call on its thread. A request is read and checked first: Read answers false, with
+// a log line, for one that isn't sound.
+namespace vorl::fs {
+
+class TableState;
+
+class VorlJniRowConstraint final : public ApiCommonRowConstraint {
+ public:
+  using ApiCommonRowConstraint::ApiCommonRowConstraint;
+
+  bool Read(JNIEnv* env, jobject constraint, const TableState& table);
+  // The one in a field of `object`.
+  bool Read(JNIEnv* env, jobject object, jfieldID field, const TableState& table);
+  int64_t numColumns() const;
+
+  void encodeRowConstraintMsg(RowConstraint* msg, bool, bool) override { *msg = msg_; }
+
+ private:
+  bool ReadDocumentFlags(JNIEnv* env, jobject constraint, const RCFieldsInfo& ids, bool isQuibra);
+  bool ReadColumns(JNIEnv* env, jobject constraint, const RCFieldsInfo& ids, bool isJson);
+
+  RowConstraint msg_;
+};
+
+// Fills the elements of a VorlResult[], one after the other.
+class VorlJniResult final : public ApiCommonResult {
+ public:
+  VorlJniResult(JNIEnv* env, const ResultFieldsInfo& ids, jobjectArray results)
+      : jniEnv_(env), ids_(ids), results_(results) {}
+
+  int parseScannedRow(ScannedRow& row, ParsedRow&, bool) override;
+  int extractResult(const char* startRow, const CompressedRow* row) override;
+
+ private:
+  JNIEnv* const jniEnv_;
+  const ResultFieldsInfo& ids_;
+  const jobjectArray results_;
+  jsize next_ = 0;
+};
+
+// What gets and scans have in common.
+template <class Request>
+class VorlJniRead : public Request {
+ public:
+  ApiCommonRowConstraint* getRowConstraint() override { return &constraint_; }
+  void releaseRowConstraint(ApiCommonRowConstraint*) override {}
+  FilterMsg* getFilterMsg() override { return &filter_; }
+  void releaseFilterMsg(FilterMsg*) override {}
+
+ protected:
+  VorlJniRowConstraint constraint_{/*setMaxVersions=*/true};
+  FilterMsg filter_;
+};
+
+// A key of its own. It can't be moved.
+class OwnKey {
+ public:
+  OwnKey() = default;
+  OwnKey(const OwnKey&) = delete;
+  OwnKey& operator=(const OwnKey&) = delete;
+
+  void Read(JNIEnv* env, jobject object, jfieldID field) {
+    bytes_ = jniGetKey(env, object, field);
+    ref_ = StringRef(bytes_);
+  }
+  StringRef* ref() { return &ref_; }
+
+ private:
+  std::string bytes_;
+  StringRef ref_;
+};
+
+class VorlJniGet final : public VorlJniRead<ApiCommonGet> {
+ public:
+  // `get` is that element of `gets`. It is fetched anew for its row, for a call may have
+  // more gets than local references.
+  bool Read(JNIEnv* env, jobjectArray gets, jsize index, jobject get, const TableState& table);
+
+  Arena* getAllocator() override { return arenas_; }
+  void setAllocator(uint64_t arenas) override { arenas_ = reinterpret_cast<Arena*>(arenas); }
+  StringRef* getKey() override { return key_.ref(); }
+  void releaseKey(StringRef*) override {}
+  int setResult(const iovec* payload, const GetResponse::Row& row, bool isJson, Arena*) override;
+  void setEnv(void* env) override { jniEnv_ = static_cast<JNIEnv*>(env); }
+  void* getEnv() override { return jniEnv_; }
+
+  void SetArenaHandle(jlong handle) const;
+
+ private:
+  JNIEnv* jniEnv_ = nullptr;
+  jobjectArray gets_ = nullptr;
+  jsize index_ = 0;
+  const ResultFieldsInfo* resultIds_ = nullptr;
+  bool isEncodedResult_ = false;
+  OwnKey key_;
+  Arena* arenas_ = nullptr;
+};
+
+class VorlJniScan final : public VorlJniRead<ApiCommonScan> {
+ public:
+  bool Read(JNIEnv* env, jobject scan, const TableState& table);
+
+  StringRef* getStartKey() override { return startRow_.ref(); }
+  StringRef* getStopKey() override { return stopRow_.ref(); }
+  void releaseStartKey(StringRef*) override {}
+  void releaseStopKey(StringRef*) override {}
+  bool getShouldFlush() override { return shouldFlush_; }
+  bool getShouldDecompress() override { return shouldDecompress_; }
+
+ private:
+  OwnKey startRow_;
+  OwnKey stopRow_;
+  bool shouldFlush_ = false;
+  bool shouldDecompress_ = false;
+};
+
+}  // namespace vorl::fs

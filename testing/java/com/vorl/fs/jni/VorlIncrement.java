@@ -1,0 +1,11 @@
+package com.vorl.fs.jni;
+
+/** Adds to the counters of one row: a delta for each column of the constraint. */
+public class VorlIncrement {
+  public byte[] key;
+  public VorlRowConstraint rowConstraint;
+  public long[] deltas;
+
+  public long[] newValues;
+  public long timestamp;
+}
