@@ -1,0 +1,66 @@
+#include "fs/client/quibra/cc/producer/bufferpool.h"
+
+#include <algorithm>
+
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Bufferpool;
+
+constexpr int64_t MinPoolSz = 10240;
+constexpr double ForceFlushShare = 0.7;
+constexpr uint64_t Reserve = 1000;
+
+}  // namespace
+
+BufferPool::BufferPool(int64_t bufferMemory)
+    : maxSz_(std::max(bufferMemory, MinPoolSz)),
+      forceFlushThreshSz_(static_cast<uint64_t>(static_cast<double>(maxSz_) * ForceFlushShare)),
+      maxGrantSz_(maxSz_ - forceFlushThreshSz_ - Reserve) {
+  GTRACE(StreamsClient, DEBUG,
+         "SetMaxPoolSz: bufferpool maxSz %lu forceFlushThreshSz %lu maxGrantSz %lu", maxSz_,
+         forceFlushThreshSz_, maxGrantSz_);
+}
+
+// Threads that try at once may pass the limit by a grant each.
+bool BufferPool::TryGrant(uint64_t size) {
+  if (poolSz_.load(std::memory_order_relaxed) + size > maxSz_) return false;
+  poolSz_.fetch_add(size, std::memory_order_relaxed);
+  return true;
+}
+
+uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait) {
+  const uint64_t want = std::min(size, maxGrantSz_);
+  if (!canWait) {
+    poolSz_.fetch_add(want, std::memory_order_relaxed);
+    return want;
+  }
+  if (!hasWaiters_.load(std::memory_order_relaxed) && TryGrant(want)) return want;
+
+  std::unique_lock<std::mutex> lock(poolMutex_);
+  if (claimWaiters_.empty() && TryGrant(want)) return want;
+  BufferPoolClaimWaiter waiter = {want};
+  claimWaiters_.push_back(&waiter);
+  hasWaiters_ = true;
+  const WriteQueue::BlockingScope blocking;
+  waiter.cv.wait(lock, [&] { return waiter.granted; });
+  return want;
+}
+
+void BufferPool::ReleaseClaim(uint64_t claim) {
+  GTRACE(StreamsClient, DEBUG, "ReleaseBatchClaim: size %lu", claim);
+  std::lock_guard<std::mutex> hold(poolMutex_);
+  poolSz_ -= claim;
+  if (claimWaiters_.empty()) return;
+  while (!claimWaiters_.empty() && TryGrant(claimWaiters_.front()->sz)) {
+    claimWaiters_.front()->granted = true;
+    claimWaiters_.front()->cv.notify_one();
+    claimWaiters_.pop_front();
+  }
+  hasWaiters_ = !claimWaiters_.empty();
+}
+
+}  // namespace vorl::fs

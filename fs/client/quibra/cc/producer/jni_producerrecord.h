@@ -1,0 +1,93 @@
+#pragma once
+
+#include <jni.h>
+
+#include <atomic>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/fileclient/cc/jni/jni_common.h"
+#include "fs/client/quibra/cc/producer/producerrecord.h"
+
+namespace vorl::fs {
+
+// What is called back in Java.
+struct JavaProducerIds : JavaIds {
+  // Null if Java lacks something. The first time, ask on a thread of Java's.
+  static const JavaProducerIds* Get(JNIEnv* env);
+  static jclass ResultClass(JNIEnv* env);
+
+  using JavaIds::JavaIds;
+  const jmethodID jniCbQuibraProducer =
+      Method("handleJniCallbacks", "(I[J[Lcom/vorl/fs/jni/QuibraProducerResult;II)V");
+  const jmethodID jniCbWithoutProducer =
+      Method("handleJniCallbacks", "([J[Lcom/vorl/fs/jni/QuibraProducerResult;II)V");
+  const jmethodID jniCbTopicMetadata =
+      Method("handleJniTopicMetadata", "(Ljava/lang/String;[I[II)V");
+};
+
+class ProducerJavaData;
+
+// One record of a call from Java. Part of that call's ProducerJavaData.
+class ProducerRecordJNI final : public ProducerRecordCommon {
+ public:
+  ProducerRecordJNI(ProducerJavaData* javaData, std::string_view topicFullName,
+                    std::string_view key, std::string_view value, int topicFeedID)
+      : ProducerRecordCommon(key, value),
+        javaData_(javaData),
+        topicFullName_(topicFullName),
+        topicFeedID_(topicFeedID) {}
+
+  ProducerJavaData* javaData() const { return javaData_; }
+
+  Address address() const override { return {topicFullName_, topicFeedID_, nullptr}; }
+  // Lets go of the records, too.
+  void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) override;
+
+ private:
+  ProducerJavaData* const javaData_;
+  const std::string_view topicFullName_;
+  const int topicFeedID_;
+};
+
+// The records of one call, with a copy of their bytes. It lives until the last of them has been
+// called back, on whichever thread.
+class ProducerJavaData {
+ public:
+  // As Java hands them over. For each record the bytes have its topic, key and value, and
+  // `offsets` where these three end.
+  struct Arrays {
+    jbyteArray topicKeyValue;
+    jint topicKeyValueSz;
+    jintArray offsets;
+    jintArray feedids;
+    jobjectArray ctxs;
+    jint numrecords;
+  };
+  // 22 for arrays that don't fit, 12 if memory is short. Null for no records.
+  static int Make(JNIEnv* env, jobject jproducer, jlong producerId, const Arrays& arrays,
+                  ProducerJavaData** data);
+
+  std::span<ProducerRecordJNI> records() { return records_; }
+  jobject jproducer() const { return jproducer_.get(); }
+  jlong producerId() const { return producerId_; }
+  // A local reference to what Java wants to get back with the record.
+  jobject ResultOf(JNIEnv* env, const ProducerRecordJNI& record) const;
+
+  // So many records are done with. `env` may be null.
+  void DecRefCount(JNIEnv* env, int records);
+
+ private:
+  ProducerJavaData(JNIEnv* env, jobject jproducer, jlong producerId, const Arrays& arrays);
+
+  JavaGlobal jproducer_;
+  const jlong producerId_;
+  JavaGlobal jctxArray_;
+  const std::unique_ptr<char[]> topicKeyValue_;
+  std::vector<ProducerRecordJNI> records_;
+  std::atomic<int> refCount_;
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,37 @@
+#include "fs/client/quibra/cc/producer/producerrecord.h"
+
+#include "fs/client/quibra/cc/api/handles.h"
+#include "fs/client/quibra/cc/quibratopicfeed.h"
+
+namespace vorl::fs {
+
+ProducerRecordCommon::Address ProducerRecordC::address() const {
+  return {feed_->normalizedTopicFullName(), feed_->topicFeedIndex(), feed_};
+}
+
+void ProducerRecordC::CallBack(int err, int partition, int64_t offset) {
+  const streams_producer_cb cb = cb_;
+  void* const ctx = ctx_;
+  const auto handle = HandleOf<streams_producer_record_t>(this);
+  inUse_.store(false, std::memory_order_release);
+  cb(err, handle, partition, offset, ctx);
+}
+
+void ProducerRecordC::DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) {
+  for (const ProducerRecordBatch& batch : batches) {
+    int64_t offset = batch.offset_;
+    for (ProducerRecordCommon *record = batch.records_, *next; record; record = next) {
+      next = record->next();
+      static_cast<ProducerRecordC*>(record)->CallBack(batch.err_, feedIndex, offset);
+      if (batch.err_ == 0) ++offset;
+    }
+  }
+}
+
+bool CallbackScope::IsInOneOf(const QuibraProducer* producer) {
+  const CallbackScope* scope = innermost_;
+  while (scope && scope->producer_ != producer) scope = scope->outer_;
+  return scope != nullptr;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,132 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "fs/client/quibra/cc/api/streams.h"
+#include "fs/client/quibra/cc/quibramagic.h"
+#include "fs/common/quibra/quibrakeyformat.h"
+
+namespace vorl::fs {
+
+class ProducerRecordCommon;
+class QuibraProducer;
+class QuibraTopicFeed;
+
+// The records of one row, in the order of their sending. It belongs to a send buffer, and then
+// to a flush.
+struct ProducerRecordBatch {
+  static constexpr uint64_t FullSize = 16384;
+
+  // The record that fills it may be of any size.
+  bool NeedToFlush() const {
+    return size_ >= FullSize || numRecords_ >= QuibraKeyFormat::MaxMsgsPerRow;
+  }
+  void AddRecordToBatch(ProducerRecordCommon* record, uint64_t claim);
+
+  int64_t seqnum_ = 0;  // within its send buffer, from 1
+  ProducerRecordCommon* records_ = nullptr;
+  ProducerRecordCommon* recordsEnd_ = nullptr;
+  int numRecords_ = 0;
+  uint64_t size_ = 0;   // of its records
+  uint64_t claim_ = 0;  // what they have of the pool
+
+  // How it has ended: with the offset of its first record, or with an error and -1.
+  int err_ = 0;
+  int64_t offset_ = -1;
+};
+
+// A record, over bytes that aren't its own. From the moment that a send accepts it until its
+// callback begins, it is the producer's.
+class ProducerRecordCommon : public QuibraMagic {
+ public:
+  ProducerRecordCommon(std::string_view key, std::string_view value)
+      : QuibraMagic(ProducerRecordMagic), key_(key), value_(value) {}
+
+  std::string_view key() const { return key_; }
+  std::string_view value() const { return value_; }
+  // As pool and buffers count it.
+  uint64_t size() const { return std::max<uint64_t>(key_.size() + value_.size(), 1); }
+  ProducerRecordCommon* next() const { return next_; }
+
+  // Where it is to go.
+  struct Address {
+    std::string_view topicFullName;
+    int partition;          // an index, or -1 for the producer's choice
+    QuibraTopicFeed* feed;  // may be null
+  };
+  virtual Address address() const = 0;
+
+  // Tells the records of the batches, which are all of this one's kind, how they have ended.
+  // Any of them may be gone once it has been told, this one too.
+  virtual void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) = 0;
+
+ private:
+  friend struct ProducerRecordBatch;
+
+  const std::string_view key_;
+  const std::string_view value_;
+  ProducerRecordCommon* next_ = nullptr;  // in its batch
+};
+
+inline void ProducerRecordBatch::AddRecordToBatch(ProducerRecordCommon* record, uint64_t claim) {
+  record->next_ = nullptr;
+  (records_ ? recordsEnd_->next_ : records_) = record;
+  recordsEnd_ = record;
+  ++numRecords_;
+  size_ += record->size();
+  claim_ += claim;
+}
+
+// `streams_producer_record_t`. It is the application's, like its bytes and its handle.
+class ProducerRecordC final : public ProducerRecordCommon {
+ public:
+  ProducerRecordC(QuibraTopicFeed* feed, std::string_view key, std::string_view value)
+      : ProducerRecordCommon(key, value), feed_(feed) {}
+
+  QuibraTopicFeed* topicFeed() const { return feed_; }
+  bool inUse() const { return inUse_.load(std::memory_order_acquire); }
+  // It is in use from the one until the other calls the application.
+  void BeginUse(streams_producer_cb cb, void* ctx) {
+    cb_ = cb;
+    ctx_ = ctx;
+    inUse_.store(true, std::memory_order_relaxed);
+  }
+  void CallBack(int err, int partition, int64_t offset);
+
+  Address address() const override;
+  void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) override;
+
+ private:
+  QuibraTopicFeed* const feed_;
+  streams_producer_cb cb_ = nullptr;
+  void* ctx_ = nullptr;
+  std::atomic<bool> inUse_{false};
+};
+
+// Stands around each call of a producer into the application, which may call the producer in
+// turn. What the thread would wait for there may be waiting for it.
+class CallbackScope {
+ public:
+  // The producer is only compared: it may be gone before the scope ends.
+  explicit CallbackScope(const QuibraProducer* producer) : producer_(producer), outer_(innermost_) {
+    innermost_ = this;
+  }
+  ~CallbackScope() { innermost_ = outer_; }
+  CallbackScope(const CallbackScope&) = delete;
+  CallbackScope& operator=(const CallbackScope&) = delete;
+
+  static bool IsInAny() { return innermost_ != nullptr; }
+  static bool IsInOneOf(const QuibraProducer* producer);
+
+ private:
+  static inline thread_local const CallbackScope* innermost_ = nullptr;
+
+  const QuibraProducer* const producer_;
+  const CallbackScope* const outer_;
+};
+
+}  // namespace vorl::fs

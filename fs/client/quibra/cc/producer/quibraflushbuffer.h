@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/quibra/cc/producer/producerrecord.h"
+
+namespace vorl::fs {
+
+class PutResponse;
+class QuibraProducer;
+class QuibraSendBuffer;
+class StreamScope;
+struct TabletEntry;
+
+// Batches of one partition on their way to a server: one put, with a row for each.
+//
+// An item of the writer pool, on one of its threads at a time; while a server is busy it waits
+// with the time-based flusher instead. It pins its send buffer, is counted in its producer, and
+// deletes itself after its last callback.
+class QuibraFlushBuffer final : public WriteBuffer {
+ public:
+  // With an error nothing is sent, and the records get that.
+  QuibraFlushBuffer(std::shared_ptr<QuibraSendBuffer> sendBuffer,
+                    std::vector<ProducerRecordBatch> batches, uint64_t size, int err);
+
+  int FlushWrite(JNIEnv** env) override;
+  void Free(JNIEnv* env) override;
+
+ private:
+  // How all batches end that are still open. Nothing: they are to be sent again after a while.
+  using Outcome = std::optional<int>;
+
+  std::span<ProducerRecordBatch> open() { return std::span(batches_).subspan(settled_); }
+
+  Outcome Write();
+  Outcome PutRows(StreamScope& stream);
+  int Put(StreamScope& stream, const TabletEntry& tablet, std::string_view rowKey,
+          PutResponse* reply);
+  int Settle(const PutResponse& reply);
+  void DoCallbacks(size_t from);
+
+  const std::shared_ptr<QuibraSendBuffer> sendBuffer_;
+  QuibraProducer* const producer_;
+  std::vector<ProducerRecordBatch> batches_;
+  const uint64_t size_;
+  const int err_;
+
+  size_t settled_ = 0;  // so many batches have their result
+  bool needsMetadataRefresh_ = false;
+  int misdirected_ = 0;  // puts in a row that went to the wrong tablet
+  uint64_t backOffMillis_ = 0;
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,99 @@
+// A record's way into its send buffer, and what makes buffers flush before they are full.
+#include <cerrno>
+
+#include "fs/client/quibra/cc/producer/producertopicentry.h"
+#include "fs/client/quibra/cc/producer/quibraproducer.h"
+#include "fs/client/quibra/cc/producer/topics.h"
+#include "fs/client/quibra/cc/quibratopicfeed.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Quibraproducer;
+
+// Of the topic that this thread has sent to last. A run of records for it takes no lock to find
+// its buffers, and counts no references. Nothing is owned through it but memory.
+thread_local std::shared_ptr<TopicPartitions> lastTopic;
+
+}  // namespace
+
+int QuibraProducer::Send(ProducerRecordCommon* record, JNIEnv* env) {
+  const CallCount::Call call(&calls_);
+  if (!call || !record) {
+    GTRACE(StreamsClient, ERROR,
+           "Send:  invalid inputs record (%lu), cb (%lu), env (%lu), shuttingDown_ (%lu)", record,
+           env == nullptr, env, !call);
+    return EINVAL;
+  }
+  const int64_t valueSz = record->value().size();
+  if (!env && valueSz > config_.maxMessageSize_) {
+    GTRACE(StreamsClient, ERROR, "Send:  message size too big (%lld), configued Max size (%d)",
+           valueSz, config_.maxMessageSize_);
+    return E2BIG;
+  }
+  if (record->size() > MaxRecordSize) {
+    GTRACE(StreamsClient, ERROR, "Send:  message size too big (%lld), configued Max size (%d)",
+           record->size(), MaxRecordSize);
+    return E2BIG;
+  }
+  CheckAndStartBGThreads();
+
+  // Bytes go back only after callbacks, so one that waited for room might wait for itself.
+  const bool canWait = !CallbackScope::IsInAny();
+  const uint64_t claim = bufferPool_.GetClaimForRecord(record->size(), canWait);
+  if (const int err = AddToSendBuffer(record, claim, canWait)) {
+    bufferPool_.ReleaseClaim(claim);
+    return err;
+  }
+  CheckAndForceFlush();
+  return 0;
+}
+
+// Once a buffer has the record, a callback may destroy it and its handle at any time.
+int QuibraProducer::AddToSendBuffer(ProducerRecordCommon* record, uint64_t claim, bool canWait) {
+  const auto [topicFullName, partition, feed] = record->address();
+  const bool caches = feed && feed->shouldCacheSendBuffer();
+  std::shared_ptr<TopicPartitions>& topic = lastTopic;
+  bool isKnown = topic && topic->IsCurrentFor(this, GetNormalizedStreamName(topicFullName));
+  if (caches && !isKnown) {
+    // A buffer of a former producer at this address refuses.
+    const std::shared_ptr<QuibraSendBuffer> cached = feed->GetCachedSendBufferWithRefCount();
+    if (cached && cached->producer() == this && cached->AddRecord(record, claim, canWait)) return 0;
+  }
+
+  for (;; isKnown = false) {
+    if (!isKnown) {
+      if (const int err = topics_->LookupOrPopulate(topicFullName, &topic)) return err;
+    }
+    QuibraSendBuffer* const buffer = topic->ChooseSendBuffer(partition, record->key());
+    if (!buffer) {
+      GTRACE(StreamsClient, ERROR, "Send: invalid partition id received.");
+      return EINVAL;
+    }
+    if (caches && !isKnown) feed->SetCachedSendBufferWithRefCount(buffer->shared_from_this());
+    if (caches && feed->topicFeedID() != buffer->feedid()) {
+      feed->SetResolved(buffer->feedindex(), buffer->feedid());
+    }
+    if (buffer->AddRecord(record, claim, canWait)) return 0;
+  }
+}
+
+// The fullest go first, so that room is made with few puts.
+void QuibraProducer::CheckAndForceFlush() {
+  while (buckets_.flushPendingSize() >= bufferPool_.forceFlushThreshSz()) {
+    const std::shared_ptr<QuibraSendBuffer> fullest = buckets_.Fullest();
+    if (!fullest) return;
+    fullest->FlushNonBlocking();
+  }
+}
+
+bool QuibraProducer::FlushIdleBuffers() {
+  const std::vector<std::shared_ptr<QuibraSendBuffer>> buffers = buckets_.All();
+  GTRACE(StreamsClient, DEBUG, "TimeBasedFlusher: got %lu send buffers to flush", buffers.size());
+  for (const auto& buffer : buffers) buffer->FlushIdle();
+  CheckAndForceFlush();
+  return !buffers.empty();
+}
+
+}  // namespace vorl::fs
