@@ -54,6 +54,10 @@ int main(void) { return !streams_is_full_path_valid("/s:t", 0); }
 C
 cc -std=c99 -pedantic "$dir/streams.c" -o "$dir/streams" "${flags[@]}"
 "$dir/streams"
+cc "$source/examples/produce.c" -o "$dir/produce" "${flags[@]}"
+new_cluster --stream /logs:4
+"$dir/produce" /logs:clicks 1000 | tee "$dir/out"
+grep -qx '  1000 of 1000 acknowledged' "$dir/out"
 
 cat > "$dir/host.c" <<'C'
 #include <vorl/vorl_host.h>
