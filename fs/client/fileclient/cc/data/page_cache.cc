@@ -90,7 +90,6 @@ std::vector<Page*> PageCache::allocatePages(uint64_t position, uint64_t len, boo
     p->pageFid_ = fid;
     p->pageId_ = pageId++;
     p->state_ = Page::Filling;
-    p->waiting_ = false;
     p->error_ = 0;
     insert(p);
   }
@@ -125,13 +124,11 @@ void PageCache::release(Page* p, Reuse reuse) {
 
 void PageCache::waitOnFillingState(Page* p) {
   if (p->state_ != Page::Filling) return;
-  p->waiting_ = true;
   Wait(&p->pageCond_, [p] { return p->state_ != Page::Filling; });
 }
 
 void PageCache::signalWaitersOnFilling(Page* p) {
-  if (p->waiting_) p->pageCond_.notify_all();
-  p->waiting_ = false;
+  p->pageCond_.notify_all();
 }
 
 }  // namespace vorl::fs

@@ -38,7 +38,6 @@ class Page : public ListLink<Page> {
   bool inShm_ = false;
 
   CacheState state_ = Invalid;
-  bool waiting_ = false;  // somebody waits for the fill
   int ref_ = 0;
   Fid pageFid_;
   uint64_t pageId_ = 0;
@@ -95,6 +94,7 @@ class PageCache {
 
   // For a page that the caller holds. The lock is let go of meanwhile.
   void waitOnFillingState(Page* p);
+  // Better without the lock, at which those woken would only fall asleep again.
   void signalWaitersOnFilling(Page* p);
 
  private:

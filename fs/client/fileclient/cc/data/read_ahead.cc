@@ -27,8 +27,11 @@ void RAList::enq(RAWorker w) {
     std::lock_guard lock(w.inode_->exitMtx_);
     w.inode_->numActiveRA_++;
   }
-  std::lock_guard lock(listMtx_);
-  queue_.push_back(std::move(w));
+  {
+    std::lock_guard lock(listMtx_);
+    queue_.push_back(std::move(w));
+  }
+  // Woken under the lock, a thread would at once sleep again.
   listCond_.notify_one();
 }
 

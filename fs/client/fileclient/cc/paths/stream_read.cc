@@ -299,7 +299,7 @@ void InodePlus::readPages(std::span<Page* const> pages, bool keepFirst) {
   }
 
   const uint32_t now = Clock::Get().WallSeconds();
-  HoldCache hold(*pageCache_);
+  std::unique_lock<PageCache> lock(*pageCache_);
   for (size_t i = 0; i < pages.size(); ++i) {
     Page* const page = pages[i];
     const int64_t before = i * BlockSize;
@@ -309,9 +309,10 @@ void InodePlus::readPages(std::span<Page* const> pages, bool keepFirst) {
     page->version_ = version;
     page->fetchTime_ = now;
     if (page->state_ == Page::Filling) page->state_ = Page::Valid;
-    pageCache_->signalWaitersOnFilling(page);
     if (i > 0 || !keepFirst) pageCache_->release(page, Reuse::Last);
   }
+  lock.unlock();
+  for (Page* page : pages) pageCache_->signalWaitersOnFilling(page);
 }
 
 void InodePlus::readPagesAhead(std::span<Page* const> pages) {
