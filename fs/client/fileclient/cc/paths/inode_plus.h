@@ -134,6 +134,7 @@ class InodePlus final : public ReadAheadStream {
 
   int64_t ReadAtPositionLocked(Reading reading);
   int64_t ReadThroughCache(Reading* reading);
+  void AnnouncePages(Reading* reading);
   int64_t ReadNextPage(Reading* reading);
   int64_t ReadRestWithoutPage(Reading* reading);
   int64_t ReadIntoOwnPages(uint64_t position, uint32_t len, LentPages* lent);

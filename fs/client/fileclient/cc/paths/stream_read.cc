@@ -59,6 +59,7 @@ struct InodePlus::Reading {
   bool atStreamPosition = false;  // then streamMtx_ is held
   bool goesOn = false;            // from where the last such read ended
 
+  uint64_t announced = 0;  // bytes that the policy has heard of
   uint32_t done = 0;
   uint32_t localBytes = 0;   // of those from the cache
   uint32_t aroundBytes = 0;  // counted already
@@ -154,14 +155,23 @@ int64_t InodePlus::ReadThroughCache(Reading* reading) {
   return reading->done;
 }
 
+// The policy hears of the pages of a long read a window before their turn. It asks for the
+// same windows then, and they are there in time.
+void InodePlus::AnnouncePages(Reading* reading) {
+  const uint64_t until = std::min<uint64_t>(reading->len, reading->done + Windows::RA_SIZE + 1);
+  while (reading->announced < until) {
+    const uint64_t at = reading->position + reading->announced;
+    const Windows ahead = sequential_.updateReadAhead(at);
+    QueueWindows(at, ahead.start, ahead.count, Windows::RA_SIZE);
+    reading->announced += BlockSize - at % BlockSize;
+  }
+}
+
 // 1 if there may be more, 0 if not, or a negative code.
 int64_t InodePlus::ReadNextPage(Reading* reading) {
   if (reading->done == reading->len) return 0;
   const uint64_t at = reading->position + reading->done;
-  if (reading->atStreamPosition && raEnabled_) {
-    const Windows ahead = sequential_.updateReadAhead(at);
-    QueueWindows(at, ahead.start, ahead.count, Windows::RA_SIZE);
-  }
+  if (reading->atStreamPosition && raEnabled_) AnnouncePages(reading);
   if (!pageCache_) return ReadRestWithoutPage(reading);
   std::unique_lock<PageCache> lock(*pageCache_);
   Page* const page = getDataIntoCache(at, *reading, lock);
