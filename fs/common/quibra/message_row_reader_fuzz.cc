@@ -1,0 +1,68 @@
+// Whatever the reader without a tree accepts, a Document reads alike.
+
+#include <cstdio>
+#include <cstring>
+
+#include "fs/common/quibra/message_row_reader.h"
+#include "fs/common/quibra/message_row_testing.h"
+#include "fs/common/rowfmt/documents/document.h"
+
+using namespace vorl::fs;
+
+namespace {
+
+template <class Value>
+bool Same(const Value& a, const Value& b) {
+  return a.len == b.len && (a.len == 0 || memcmp(a.data, b.data, a.len) == 0);
+}
+
+// Answers whether the row is of the plain form.
+bool Compare(std::string_view row) {
+  const std::vector<char> bytes(row.begin(), row.end());  // with nothing behind them
+  const StringRef stored(bytes.data(), bytes.size());
+  bool compressed;
+  uint32_t size;
+  if (Document::ComputeSizePostUncompression(stored, &compressed, &size) == 0 && size > 1 << 20) {
+    return false;
+  }
+  Arena arena;
+  RowMessages plain, tree;
+  if (!ReadPlainMessageRow(stored, &arena, &plain)) {
+    ReadMessageRow(stored, &arena, &tree);
+    return false;
+  }
+  Document* const root = Document::Alloc(&arena, true, false);
+  ByteReader in(bytes.data(), bytes.size());
+  VORL_ASSERT(root->ParseFromRowCol(&in, nullptr, 0, true) == 0);
+  VORL_ASSERT(ReadMessageDocument(root, &arena, &tree) == 0);
+  VORL_ASSERT(plain.timestamp == tree.timestamp && plain.numMsgs == tree.numMsgs);
+  VORL_ASSERT(Same(plain.producer, tree.producer));
+  for (uint32_t i = 0; i < plain.numMsgs; ++i) {
+    VORL_ASSERT(Same(plain.keys[i], tree.keys[i]) && Same(plain.values[i], tree.values[i]));
+  }
+  return true;
+}
+
+}  // namespace
+
+// Documents tell of their mistakes there.
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+  return freopen("/dev/null", "w", stdout) == nullptr;
+}
+
+// The input is a row. It also says what a producer writes, and how that is damaged:
+//
+//   count, key size, value size, compression, then places (2 bytes) and what is put there
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  Compare({reinterpret_cast<const char*>(data), size});
+  if (size < 4) return 0;
+  const std::string key(data[1] % 20, 'k'), value(data[2] * (data[3] & 2 ? 3 : 1), 'v');
+  std::string row = MessageRowBytes(std::vector<RowMessage>(data[0] % 64 + 1, {key, value}), "me",
+                                    data[3] & 1 ? CompressionType::LZ4 : CompressionType::OFF);
+  VORL_ASSERT(Compare(row));
+  for (size_t i = 4; i + 3 <= size && i < 40; i += 3) {
+    row[(data[i] | data[i + 1] << 8) % row.size()] = data[i + 2];
+    Compare(row);
+  }
+  return 0;
+}
