@@ -295,19 +295,32 @@ void Scanner::CountLocked(const ScanResponse& resp, uint64_t bytes) {
   expectedSize_ = resp.rows().empty() ? 0 : bytes;
 }
 
+// A scan without an end stays within its range, whatever keys a reply shows: one that had
+// left it would never bring a row again.
+void Scanner::AdvanceLocked(const ScanResponse& resp, const std::vector<ScannedRow>& rows,
+                            NextKeyFunction nextKey) {
+  const auto isAhead = [this](std::string_view key) {
+    return RangeHolds(scanReq_.startkey(), scanReq_.endkey(), key);
+  };
+  if (resp.has_nextkey() && (!nextKey || isAhead(resp.nextkey()))) {
+    scanReq_.set_startkey(resp.nextkey());
+    return;
+  }
+  const auto last = std::find_if(rows.rbegin(), rows.rend(),
+                                 [&](const ScannedRow& row) { return isAhead(row.key().view()); });
+  if (!nextKey || last == rows.rend()) return;
+  StringRef next;
+  nextKey(last->key(), &next);
+  scanReq_.set_startkey(next.ToString());
+  delete[] next.data_;
+  GTRACE(Client, DEBUG, "StartKey:[%s]", Printable(scanReq_.startkey()));
+}
+
 // Also moves the start key behind the reply.
 int Scanner::QueueLocked(const ScanResponse& resp, std::unique_ptr<BufferInfo> buffer,
                          NextKeyFunction nextKey, RowDecoder decoder, int* sizeAdded) {
   if (const int err = PopulateFetchedRows(resp, buffer.get(), decoder)) return err;
-  if (resp.has_nextkey()) {
-    scanReq_.set_startkey(resp.nextkey());
-  } else if (nextKey && !buffer->rows_.empty()) {
-    StringRef next;
-    nextKey(buffer->rows_.back().key(), &next);
-    scanReq_.set_startkey(next.ToString());
-    delete[] next.data_;
-    GTRACE(Client, DEBUG, "StartKey:[%s]", Printable(scanReq_.startkey()));
-  }
+  AdvanceLocked(resp, buffer->rows_, nextKey);
   *sizeAdded = buffer->totalMemUsage_;
   ++numFetcherBuffer_;
   fetcherBufferSize_ += buffer->size_;
@@ -358,7 +371,7 @@ void Scanner::UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bo
   int sizeAdded = 0;
   if (resp->rows().empty()) {
     GTRACE(Client, DEBUG, "UpdateScanAheadBuffer: %d rows fetched, ignore updating buffer.", 0);
-    if (resp->has_nextkey()) scanReq_.set_startkey(resp->nextkey());
+    AdvanceLocked(*resp, {}, nextKey);
   } else {
     auto buffer = std::make_unique<BufferInfo>();
     buffer->buffer_.reset(static_cast<char*>(payload->iov_base));

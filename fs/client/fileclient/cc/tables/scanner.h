@@ -109,6 +109,8 @@ class Scanner {
   int CallLocked(BufferInfo* buffer);
   int FailureLocked(int err, const Fid& tablet) const;
   void CountLocked(const ScanResponse& resp, uint64_t bytes);
+  void AdvanceLocked(const ScanResponse& resp, const std::vector<ScannedRow>& rows,
+                     NextKeyFunction nextKey);
   int QueueLocked(const ScanResponse& resp, std::unique_ptr<BufferInfo> buffer,
                   NextKeyFunction nextKey, RowDecoder decoder, int* sizeAdded);
   int PopulateFetchedRows(const ScanResponse& resp, BufferInfo* buffer, RowDecoder decoder) const;
