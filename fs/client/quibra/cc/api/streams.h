@@ -108,7 +108,108 @@ int streams_producer_get_num_partitions(streams_producer_t producer, const char*
 /* Set `*count` to 0 first: it stays so exactly if no record is waiting for its callback. */
 int streams_producer_send_buffer_get_size(streams_producer_t producer, int* count);
 
-/* Consuming. */
+/* Consuming. Any thread may use a consumer, and several at once. It works as the process's user.
+ *
+ * Handles and arrays that a callback gets are good until it returns. In a rebalance callback all
+ * works but subscribing, assigning and unsubscribing, which answer EDEADLK. Any callback may
+ * destroy its consumer. */
+typedef void (*streams_rebalance_cb)(streams_topic_partition_t* partitions, uint32_t count,
+                                     void* ctx);
+typedef void (*streams_commit_cb)(streams_topic_partition_t* partitions, int64_t* offsets,
+                                  uint32_t count, int32_t error, void* ctx);
+
+/* `config` may be NULL. */
+int streams_consumer_create(streams_config_t config, streams_consumer_t* consumer);
+/* Commits nothing. Polls that wait end with EINVAL, and so do asynchronous commits that haven't
+ * begun. Once it has returned, no callback of the consumer runs on another thread, or starts. */
+int streams_consumer_destroy(streams_consumer_t consumer);
+int streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer, bool* is_part_of_group);
+
+/* What it reads. Each call replaces all that was before; to change between partitions, topics and
+ * a pattern, unsubscribe first. Names and handles are copied. A topic may be created later. */
+
+int streams_consumer_assign_partitions(streams_consumer_t consumer,
+                                       const streams_topic_partition_t* tps, uint32_t tps_size);
+/* With a "group.id" the group's members share the partitions. Invalid names are skipped. Either
+ * callback may be NULL; `revoke_cb` runs before the partitions go, so it can commit them. */
+int streams_consumer_subscribe_topics(streams_consumer_t consumer, const char** topics,
+                                      uint32_t topics_size, streams_rebalance_cb assign_cb,
+                                      streams_rebalance_cb revoke_cb, void* cb_ctx);
+int streams_consumer_unsubscribe(streams_consumer_t consumer);
+/* The partitions that it reads now. The caller destroys each handle, and frees the array. */
+int streams_consumer_get_assignment(streams_consumer_t consumer, streams_topic_partition_t** tps,
+                                    uint32_t* tps_size);
+/* Its topics; none if it has assigned partitions. The caller frees each name, and the array. */
+int streams_consumer_get_subscription(streams_consumer_t consumer, char*** topic_names,
+                                      uint32_t* topic_size);
+
+/* Waits up to `timeout` ms, and brings one record or none. The caller destroys the record, and
+ * the array goes with it. With a `timeout` of 0, the first poll after a subscription waits until
+ * that has been made, and brings nothing. EINTR if it was woken. */
+int streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
+                          streams_consumer_record_t** rec_array, uint32_t* records_size);
+/* Ends the polls that are waiting now, and no later one. */
+int streams_consumer_wakeup(streams_consumer_t consumer);
+/* Partitions that it doesn't read are skipped. A paused one stays so through a seek. */
+int streams_consumer_pause(streams_consumer_t consumer, const streams_topic_partition_t* tps,
+                           uint32_t tps_size);
+int streams_consumer_resume(streams_consumer_t consumer, const streams_topic_partition_t* tps,
+                            uint32_t tps_size);
+
+/* A record has one message of a partition, or that partition's error. All that it hands out is
+ * its own, and good until it is destroyed, which may be after its consumer. */
+
+int streams_consumer_record_get_topic_partition(streams_consumer_record_t cr,
+                                                streams_topic_partition_t* tp);
+int streams_consumer_record_get_message_count(streams_consumer_record_t cr, uint32_t* num_msgs);
+/* 0 for a record with a message. */
+int streams_consumer_record_get_error(streams_consumer_record_t cr, int32_t* error);
+int streams_consumer_record_destroy(streams_consumer_record_t cr);
+
+/* An empty key or value is NULL. */
+int streams_msg_get_key(streams_consumer_record_t cr, uint32_t msg_index, void** key,
+                        uint32_t* key_size);
+int streams_msg_get_value(streams_consumer_record_t cr, uint32_t msg_index, void** value,
+                          uint32_t* value_size);
+/* -1001 for the end marker of "streams.negativeoffset.record.on.eof". */
+int streams_msg_get_offset(streams_consumer_record_t cr, uint32_t msg_index, int64_t* offset);
+/* When its server stored it, in ms since the epoch. */
+int streams_msg_get_timestamp(streams_consumer_record_t cr, uint32_t msg_index, int64_t* timestamp);
+/* Always NULL: only Java is told the producer's name. */
+int streams_msg_get_producer(streams_consumer_record_t cr, uint32_t msg_index,
+                             const char** producer);
+
+/* Commits. A cursor is the offset to go on from. They take effect in the order of the calls, and
+ * answer the first error. Partitions that the consumer doesn't read, or has lost to another member
+ * of its group, are passed over. Without a "group.id" nothing is stored, and a callback runs
+ * before its call returns. */
+
+int streams_consumer_commit_sync(streams_consumer_t consumer, const streams_topic_partition_t* tps,
+                                 const int64_t* cursors, uint32_t tps_size);
+/* The callback gets these very arrays: they and their handles must live until then. */
+int streams_consumer_commit_async(streams_consumer_t consumer, const streams_topic_partition_t* tp,
+                                  const int64_t* cursors, uint32_t tp_size,
+                                  streams_commit_cb commit_cb, void* cb_ctx);
+/* The positions of all partitions that have advanced. `commit_cb` may be NULL. */
+int streams_consumer_commit_all_sync(streams_consumer_t consumer);
+int streams_consumer_commit_all_async(streams_consumer_t consumer, streams_commit_cb commit_cb,
+                                      void* cb_ctx);
+/* ENOMSG if nothing has been committed. */
+int streams_consumer_committed(streams_consumer_t consumer, streams_topic_partition_t tp,
+                               int64_t* offset);
+
+/* Positions: the offset that poll goes on from. ENOENT, with nothing changed, for a partition
+ * that the consumer doesn't read. */
+
+int streams_consumer_position(streams_consumer_t consumer, streams_topic_partition_t tp,
+                              int64_t* offset);
+int streams_consumer_seek(streams_consumer_t consumer, streams_topic_partition_t partition,
+                          int64_t offset);
+int streams_consumer_seek_to_beginning(streams_consumer_t consumer,
+                                       const streams_topic_partition_t* tp, uint32_t tp_size);
+/* Behind the last message. A partition whose end can't be found stays where it is. */
+int streams_consumer_seek_to_end(streams_consumer_t consumer, const streams_topic_partition_t* tp,
+                                 uint32_t tp_size);
 
 #ifdef __cplusplus
 }

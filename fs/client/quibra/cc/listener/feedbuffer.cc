@@ -1,0 +1,105 @@
+#include "fs/client/quibra/cc/listener/feedbuffer.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <new>
+
+#include "fs/client/fileclient/cc/tables/scanner.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/errors.h"
+#include "fs/common/quibra/message_row_reader.h"
+#include "fs/common/quibra/quibrakeyformat.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Messagefetcher;
+
+// A partition isn't fetched while so much waits behind the buffer that poll is at.
+constexpr int MaxFetchedBuffers = 8;
+constexpr unsigned long MaxFetchedBytes = 64 << 10;
+
+std::string SeqPrefix(std::string_view topic, int feedId, uint32_t topicUniq) {
+  const std::string key = QuibraKeyFormat::EncodeMsgKey(topic, feedId, topicUniq);
+  std::string_view prefix;
+  QuibraKeyFormat::DecodePartitionKey(key, &prefix);
+  return std::string(prefix);
+}
+
+// Only the first family counts, and only the one at the root can hold "m".
+int ReadMessages(Inode* inode, Arena* arena, const ScannedRow& row, RowMessages* messages) {
+  if (row.families == 0) return EINVAL;
+  const SchemaRef schema = inode->table().schema();
+  const auto family = schema->cfIdToJsonPath.find(row.fIds[0]);
+  if (family == schema->cfIdToJsonPath.end() || !family->second.empty()) return EINVAL;
+  try {
+    return ReadMessageRow(StringRef(row.data + row.keyLength, row.fLengths[0]), arena, messages);
+  } catch (const std::bad_alloc&) {
+    return ENOMEM;  // a compressed row is as large as it says
+  }
+}
+
+}  // namespace
+
+FeedBuffer::FeedBuffer(TopicRef topic, int feedId, uint32_t topicUniq, StreamRef sinfo,
+                       bool snapshotFeed)
+    : parentTopic_(std::move(topic)),
+      feedInfo_(std::make_shared<QuibraTopicFeed>(parentTopic_->streamTopicName_,
+                                                  parentTopic_->streamName_.size(), feedId)),
+      topicUniq_(topicUniq),
+      sinfo_(std::move(sinfo)),
+      seqPrefix_(SeqPrefix(parentTopic_->topicName_, feedId, topicUniq)),
+      snapshotFeed_(snapshotFeed) {}
+
+int FeedBuffer::InitNewScanner(int64_t offset, std::shared_ptr<Scanner>* scanner) const {
+  const auto keyOf = [this](int64_t seq) {
+    return QuibraKeyFormat::EncodeMsgKey(parentTopic_->topicName_, feedInfo_->topicFeedID(),
+                                         topicUniq_, seq);
+  };
+  // A row's key has the offset of its first message.
+  const std::string start = keyOf(std::max<int64_t>(offset - QuibraKeyFormat::MaxMsgsPerRow, 0));
+  const std::string stop = keyOf(QuibraKeyFormat::SeqInfinity);
+  GTRACE(StreamsListener, INFO, "Constructed start key:[%s] stop key:[%s] startOffset %llu",
+         Printable(start), Printable(stop), offset);
+  const StringRef startKey(start), stopKey(stop);
+  *scanner = std::make_shared<Scanner>();
+  return (*scanner)->InitInternal(sinfo_->clusterclient_, sinfo_->inode_, &startKey, &stopKey,
+                                  RowConstraint(), /*shouldFlush=*/false,
+                                  /*shouldDecompress=*/false, /*streamsConsumer=*/true,
+                                  MaxFetchedBuffers, MaxFetchedBytes);
+}
+
+int FeedBuffer::DecodeScannedRow(Inode* inode, Arena* arena, ScannedRow* row) {
+  const std::string_view key = row->key().view();
+  std::string_view topic;
+  if (QuibraKeyFormat::DecodeMsgKey(key, &topic, &row->feedId, nullptr, nullptr, &row->seq) !=
+          QuibraKeyFormat::MsgKey ||
+      row->seq < 0 || row->seq > INT64_MAX - INT32_MAX) {
+    GTRACE(StreamsListener, ERROR, "RowKey:[%s] of incorrect format", Printable(key));
+    row->seq = -1;
+    return EINVAL;
+  }
+  row->topic = StringRef(topic);
+
+  RowMessages messages;
+  if (const int err = ReadMessages(inode, arena, *row, &messages)) {
+    GTRACE(StreamsListener, ERROR, "Decoder failed with err %s(%d)", STRERROR(err), err);
+    row->numMsgs = std::min<uint32_t>(QuibraKeyFormat::DecodeMsgCount(key), INT32_MAX);
+    return EINVAL;
+  }
+  GTRACE(StreamsListener, DEBUG, "Message count in row key %d messages in row: %u",
+         QuibraKeyFormat::DecodeMsgCount(key), messages.numMsgs);
+  row->timestamp = messages.timestamp;
+  row->numMsgs = messages.numMsgs;
+  row->keyBinaryValues = messages.keys;
+  row->valueBinaryValues = messages.values;
+  if (messages.producer.data) {
+    DocValue* const producer = DocValue::Alloc(arena);
+    producer->SetUtf8(messages.producer);
+    row->producerJson = producer;
+  }
+  return 0;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,95 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "fs/client/quibra/cc/listener/listenertopicentry.h"
+#include "fs/client/quibra/cc/quibraclient.h"
+#include "fs/rpc/intrusive_list.h"
+
+namespace vorl::fs {
+
+class Arena;
+class MessageFetcher;
+class Scanner;
+struct ScannedRow;
+
+struct ForFetching;
+struct ForPolling;
+
+// What a partition waits for. All but the first and the last are lists.
+enum FeedsListType {
+  FeedsListTypeNone,      // for poll to make room or take its error; or it is paused or gone
+  FeedsListTypeStarting,  // for its start to be looked up
+  FeedsListTypeResting,   // for its time
+  FeedsListTypeActive,    // for a work item
+  FeedsListTypeInactive,  // for its server to tell of new messages
+  FeedsListTypeInfilling  // for the work that has taken it
+};
+
+// A consumer's state of one partition, of one topic uniq, in one table.
+//
+// Shared by FetchScheduler and work that is under way. It keeps its stream open, so the last
+// reference goes with no lock held. What isn't const is guarded by listenerMtx_.
+struct FeedBuffer : ListLink<ForFetching>,
+                    ListLink<ForPolling>,
+                    std::enable_shared_from_this<FeedBuffer> {
+  FeedBuffer(TopicRef topic, int feedId, uint32_t topicUniq, StreamRef sinfo, bool snapshotFeed);
+
+  // The offset that poll goes on from, once the start is valid.
+  int64_t getNextSeqNum() const { return lastReadOff_ != -1 ? lastReadOff_ + 1 : startOff_; }
+  int64_t assignSeqNum() const { return parentTopic_->updateSeqNum_; }
+
+  // With no lock held, for the thread's user: a scanner whose first rows hold `offset`.
+  int InitNewScanner(int64_t offset, std::shared_ptr<Scanner>* scanner) const;
+  // For the scanner. A row that fails has `seq` and `numMsgs` as far as its key tells them.
+  static int DecodeScannedRow(Inode* inode, Arena* arena, ScannedRow* row);
+
+  const TopicRef parentTopic_;
+  const FeedHandle feedInfo_;
+  const uint32_t topicUniq_;
+  const StreamRef sinfo_;
+  const std::string seqPrefix_;  // of the keys of its rows
+  const bool snapshotFeed_;      // no cursor is written
+
+  // Offsets.
+
+  std::optional<int64_t> resetOff_;  // the start without a cursor, if that is known
+  bool startOffsetValid_ = false;
+  int64_t startOff_ = 0;
+  int64_t lastReadOff_ = -1;  // of the last message that poll has handed out
+  int64_t lastReadOffTS_ = 0;
+  int64_t lastEOFOff_ = -2;     // lastReadOff_ at the last end marker
+  std::string lastDamagedKey_;  // no row up to this one is reported again
+  int64_t commitOff_ = -1;
+  int pendingCommits_ = 0;
+  bool commitInDoubt_ = false;  // the last one failed, and may have been written all the same
+
+  // Fetching.
+
+  bool subscribed_ = false;     // false again once it is being given up
+  bool pollingEnabled_ = true;  // false: paused
+  int error_ = 0;               // for poll, behind the rows that have come
+
+  // Work that has taken the feed alone uses its scanner's request, with no lock held. It
+  // leaves the feed alone if that has been reset meanwhile, which `epoch_` counts.
+  std::shared_ptr<Scanner> scanner_;
+  uint64_t epoch_ = 0;
+  int64_t heldBytes_ = 0;  // by the scanner, as the budget knows them
+
+  MessageFetcher* fetcher_ = nullptr;
+  FeedsListType listType_ = FeedsListTypeNone;
+  bool needsScan_ = true;  // its server has to be found, by a scan of the table
+  bool atEnd_ = false;     // the last reply had nothing
+  uint64_t activatedAtSeq_ = 0;
+  int restMillis_ = 0;
+  uint64_t restUntil_ = 0;
+};
+using FeedRef = std::shared_ptr<FeedBuffer>;
+
+template <class Purpose>
+using FeedList = List<FeedBuffer, Purpose>;
+
+}  // namespace vorl::fs

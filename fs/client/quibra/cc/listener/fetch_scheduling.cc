@@ -1,0 +1,336 @@
+#include "fs/client/quibra/cc/listener/fetch_scheduling.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/quibra/cc/listener/cursors.h"
+#include "fs/client/quibra/cc/listener/messagefetcher.h"
+#include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Listenerimpl;
+
+// Of one that no work has taken.
+bool HasRoom(const FeedBuffer& feed) {
+  const Scanner* const scanner = feed.scanner_.get();
+  return !scanner || (scanner->numFetcherBuffer_ < scanner->maxNFetcherBuffer_ &&
+                      scanner->fetcherBufferSize_ < scanner->maxFetcherBufferSize_);
+}
+
+}  // namespace
+
+FetchScheduler::FetchScheduler(ListenerImpl* listener) : listener_(listener) {}
+
+FetchScheduler::~FetchScheduler() {
+  FreeBuffers()(freedBuffers_);
+}
+
+void FetchScheduler::FreeBuffers::operator()(Scanner::BufferInfo* chain) const {
+  while (chain) delete std::exchange(chain, chain->bnext_);
+}
+
+// The partitions.
+
+FeedBuffer* FetchScheduler::FindLocked(const QuibraTopicFeed& feed) const {
+  const auto found = subscrToFeedBufferMap_.find(&feed);
+  return found == subscrToFeedBufferMap_.end() ? nullptr : found->second.get();
+}
+
+std::vector<FeedBuffer*> FetchScheduler::LookupFeedsLocked(const Fid& table,
+                                                           std::string_view seqPrefix) const {
+  std::vector<FeedBuffer*> feeds;
+  for (auto [at, end] = feedsByPrefix_.equal_range(seqPrefix); at != end; ++at) {
+    if (at->second->sinfo_->fid_ == table) feeds.push_back(at->second);
+  }
+  return feeds;
+}
+
+void FetchScheduler::AddLocked(const FeedRef& feed) {
+  subscrToFeedBufferMap_.emplace(feed->feedInfo_.get(), feed);
+  feedsByPrefix_.emplace(feed->seqPrefix_, feed.get());
+  feed->subscribed_ = true;
+  feed->fetcher_ = LookupAndCreateLocked(nullptr, 0, nullptr);
+  if (feed->resetOff_ && listener_->config().groupId_.empty()) {
+    feed->startOffsetValid_ = true;
+    feed->startOff_ = *feed->resetOff_;
+  }
+  PlaceLocked(feed.get());
+  GTRACE(StreamsListener, DEBUG, "Added feed %p", feed.get());
+}
+
+// Gives up all that has been fetched, or is being fetched.
+void FetchScheduler::ResetLocked(FeedBuffer* feed) {
+  MarkLocked(feed, FeedsListTypeNone);
+  feed->ListLink<ForPolling>::Unlink();
+  curBufferMemoryInUse_ -= std::exchange(feed->heldBytes_, 0);
+  feed->scanner_.reset();
+  ++feed->epoch_;
+  feed->needsScan_ = true;
+  feed->atEnd_ = false;
+  feed->error_ = 0;
+  feed->restMillis_ = 0;
+}
+
+void FetchScheduler::ForgetEndMarkersLocked(const FeedBuffer& feed) {
+  std::erase_if(feedWithErrorList_, [&feed](const QuibraTopicFeedErrorElem& waiting) {
+    return waiting.topicFeed == feed.feedInfo_;
+  });
+}
+
+void FetchScheduler::DetachLocked(FeedBuffer* feed) {
+  feed->subscribed_ = false;
+  ResetLocked(feed);
+  ForgetEndMarkersLocked(*feed);
+}
+
+FeedRef FetchScheduler::RemoveLocked(FeedBuffer* feed) {
+  GTRACE(StreamsListener, DEBUG, "Removing feed %p", feed);
+  DetachLocked(feed);
+  auto at = feedsByPrefix_.equal_range(feed->seqPrefix_).first;
+  while (at->second != feed) ++at;
+  feedsByPrefix_.erase(at);
+  return std::move(subscrToFeedBufferMap_.extract(feed->feedInfo_.get()).mapped());
+}
+
+void FetchScheduler::SeekLocked(FeedBuffer* feed, int64_t offset) {
+  ResetLocked(feed);
+  ForgetEndMarkersLocked(*feed);
+  feed->startOffsetValid_ = true;
+  feed->startOff_ = offset;
+  feed->lastReadOff_ = feed->commitOff_ = -1;
+  feed->lastReadOffTS_ = 0;
+  feed->lastEOFOff_ = -2;
+  feed->lastDamagedKey_.clear();
+  PlaceLocked(feed);
+}
+
+void FetchScheduler::SetStartLocked(const StartQuery& found) {
+  FeedBuffer* const feed = found.feed.get();
+  if (feed->startOffsetValid_) return;
+  ResetLocked(feed);
+  feed->startOffsetValid_ = true;
+  feed->startOff_ = found.offset;
+  if (feed->commitOff_ == -1) feed->commitOff_ = found.cursor;
+  PlaceLocked(feed);
+}
+
+void FetchScheduler::SetPollingLocked(FeedBuffer* feed, bool enabled) {
+  const ListenerTopicEntry& topic = *feed->parentTopic_;
+  if (enabled) {
+    GTRACE(StreamsListener, INFO, "StreamName:[%s] TopicName:[%s] TopicFeedId %d enable polling",
+           topic.streamName_, topic.topicName_, feed->feedInfo_->topicFeedID());
+  } else if (feed->pollingEnabled_) {
+    GTRACE(StreamsListener, INFO, "StreamName:[%s] TopicName:[%s] TopicFeedId %d disabled polling",
+           topic.streamName_, topic.topicName_, feed->feedInfo_->topicFeedID());
+  }
+  if (std::exchange(feed->pollingEnabled_, enabled) == enabled) return;
+  ResetLocked(feed);
+  PlaceLocked(feed);
+}
+
+// The lists.
+
+void FetchScheduler::MarkLocked(FeedBuffer* feed, FeedsListType type) {
+  feed->ListLink<ForFetching>::Unlink();
+  feed->listType_ = type;
+}
+
+void FetchScheduler::PlaceLocked(FeedBuffer* feed) {
+  if (feed->listType_ != FeedsListTypeNone || !feed->subscribed_ || !feed->pollingEnabled_ ||
+      feed->error_ || listener_->closedLocked()) {
+    return;
+  }
+  if (feed->startOffsetValid_) {
+    if (HasRoom(*feed)) feed->fetcher_->AddToActiveFeedsLocked(feed);
+    return;
+  }
+  const auto [stream, isNew] = starting_.try_emplace(feed->sinfo_.get());
+  MarkLocked(feed, FeedsListTypeStarting);
+  stream->second.PushBack(feed);
+  if (isNew) listener_->RunOnPool([this, sinfo = feed->sinfo_] { FetchStartOffsets(sinfo); });
+}
+
+void FetchScheduler::ActivateLocked(FeedBuffer* feed) {
+  feed->activatedAtSeq_ = ++activationSeq_;
+  if (!feed->scanner_) return;  // it has yet to begin, or rests after an error
+  if (feed->listType_ == FeedsListTypeInactive || feed->listType_ == FeedsListTypeResting) {
+    MarkLocked(feed, FeedsListTypeNone);
+  }
+  PlaceLocked(feed);
+}
+
+void FetchScheduler::RestLocked(FeedBuffer* feed, uint64_t until) {
+  MarkLocked(feed, FeedsListTypeResting);
+  feed->restUntil_ = until;
+  resting_.PushBack(feed);
+  WakeAtLocked(until);
+}
+
+void FetchScheduler::WakeAtLocked(uint64_t millis) {
+  if (millis >= nextWake_) return;
+  nextWake_ = millis;
+  listener_->AtLocked(millis, [this, millis] {
+    if (millis == nextWake_) WakeRestedLocked();
+  });
+}
+
+void FetchScheduler::WakeRestedLocked() {
+  const uint64_t now = Clock::Get().SteadyMillis();
+  uint64_t earliest = nextWake_ = UINT64_MAX;
+  for (FeedBuffer *feed = resting_.Front(), *next; feed; feed = next) {
+    next = resting_.Next(feed);
+    // Who has had half of his rest goes along, so that idle partitions share their requests.
+    if (feed->restUntil_ > now + feed->restMillis_ / 2) {
+      earliest = std::min(earliest, feed->restUntil_);
+      continue;
+    }
+    MarkLocked(feed, FeedsListTypeNone);
+    PlaceLocked(feed);
+  }
+  WakeAtLocked(earliest);
+  ScheduleLocked();
+}
+
+// Round by round, all of a stream that wait for their start.
+void FetchScheduler::FetchStartOffsets(const StreamRef& sinfo) {
+  for (;;) {
+    std::vector<StartQuery> queries;
+    ListenerLock lock = listener_->Lock();
+    while (FeedBuffer* const feed = starting_[sinfo.get()].PopFront()) {
+      MarkLocked(feed, FeedsListTypeInfilling);
+      queries.push_back({feed->shared_from_this(), feed->resetOff_, feed->epoch_});
+    }
+    if (queries.empty()) {
+      starting_.erase(sinfo.get());
+      return;
+    }
+    lock.unlock();
+    GetStartOffsets(listener_, queries);
+    lock.lock();
+
+    for (const StartQuery& query : queries) {
+      FeedBuffer* const feed = query.feed.get();
+      if (query.epoch != feed->epoch_) continue;
+      MarkLocked(feed, FeedsListTypeNone);
+      if (query.err == 0) {
+        SetStartLocked(query);
+      } else if (query.err == EACCES || query.err == EINVAL || query.err == ENOENT ||
+                 query.err == ESTALE) {
+        FailLocked(feed, query.err);
+      } else {
+        RetryLaterLocked(feed);
+      }
+    }
+    ScheduleLocked();
+  }
+}
+
+// Rows and errors.
+
+void FetchScheduler::AddFeedToHasDataListLocked(FeedBuffer* feed) {
+  if (!feed->ListLink<ForPolling>::linked()) hasData_.PushBack(feed);
+  listener_->WakePollsLocked();
+}
+
+void FetchScheduler::AddTopicFeedToFeedWithErrorListLocked(FeedHandle feed, int error) {
+  if (feedWithErrorList_.size() >= MaxWaitingErrors) return;
+  feedWithErrorList_.push_back({std::move(feed), error});
+  listener_->WakePollsLocked();
+}
+
+void FetchScheduler::FailLocked(FeedBuffer* feed, int err) {
+  feed->error_ = err;
+  AddFeedToHasDataListLocked(feed);
+  if (err == ESTALE) listener_->subscriptions().NoteStaleStreamLocked(feed->sinfo_);
+}
+
+void FetchScheduler::FilledLocked(FeedBuffer* feed, int64_t bytes, int err) {
+  feed->heldBytes_ += bytes;
+  curBufferMemoryInUse_ += bytes;
+  // If poll has nothing else of this partition it is at this reply now, which makes room.
+  const bool hasRows = NextRowLocked(feed);
+  if (err) {
+    FailLocked(feed, std::abs(err));
+  } else if (hasRows) {
+    AddFeedToHasDataListLocked(feed);
+  } else {
+    MarkEndLocked(feed);
+  }
+}
+
+ScannedRow* FetchScheduler::NextRowLocked(FeedBuffer* feed) {
+  if (!feed->scanner_) return nullptr;
+  ScannedRow* row;
+  int freed;
+  feed->scanner_->GetRowFromBuffer(&row, &freed, &freedBuffers_);
+  feed->heldBytes_ -= freed;
+  curBufferMemoryInUse_ -= freed;
+  return row;
+}
+
+void FetchScheduler::DrainedLocked(FeedBuffer* feed) {
+  feed->ListLink<ForPolling>::Unlink();
+  // Else more may be at hand any moment, and the work that has it looks again.
+  if (feed->listType_ != FeedsListTypeInfilling) MarkEndLocked(feed);
+}
+
+void FetchScheduler::MarkEndLocked(FeedBuffer* feed) {
+  if (!listener_->config().negativeOffsetOnEof_ || !feed->atEnd_ ||
+      feed->lastEOFOff_ >= feed->lastReadOff_) {
+    return;
+  }
+  GTRACE(StreamsListener, DEBUG,
+         "Feed Stream: [%s] Topic: [%s] feedid %d adding EOF with nemptyscans %d lastEOFOff %lld",
+         feed->parentTopic_->streamName_, feed->parentTopic_->topicName_,
+         feed->feedInfo_->topicFeedID(), feed->scanner_->nemptyscans_, feed->lastEOFOff_);
+  feed->lastEOFOff_ = feed->lastReadOff_;
+  AddTopicFeedToFeedWithErrorListLocked(feed->feedInfo_, QuibraTopicFeedErrorElem::EndOfPartition);
+}
+
+void FetchScheduler::RetryLaterLocked(FeedBuffer* feed) {
+  ResetLocked(feed);
+  RestLocked(feed, Clock::Get().SteadyMillis() + ListenerImpl::RetryMillis);
+}
+
+// The fetchers and their memory.
+
+MessageFetcher* FetchScheduler::LookupAndCreateLocked(RpcBinding* const* bindings, int numBindings,
+                                                      ClusterClient* client) {
+  for (const auto& fetcher : fetchers_) {
+    if (fetcher->bindings() == bindings) return fetcher.get();
+  }
+  fetchers_.push_back(std::make_unique<MessageFetcher>(listener_, bindings, numBindings, client));
+  return fetchers_.back().get();
+}
+
+// Whatever the budget, a consumer that has nothing for poll goes on.
+bool FetchScheduler::HasMemoryForLocked(const MessageFetcher& fetcher) const {
+  return curBufferMemoryInUse_ < listener_->config().bufferMaxSize_ ||
+         (hasData_.empty() && !fetcher.IsFetchingLocked());
+}
+
+// The fetchers take turns, one request each, so that they share what memory there is.
+void FetchScheduler::ScheduleLocked() {
+  if (listener_->closedLocked()) return;
+  for (size_t i = nextFetcher_, idle = 0; idle < fetchers_.size(); ++i) {
+    MessageFetcher& fetcher = *fetchers_[i % fetchers_.size()];
+    if (HasMemoryForLocked(fetcher) && fetcher.StartFetchLocked()) {
+      nextFetcher_ = (i + 1) % fetchers_.size();
+      idle = 0;
+    } else {
+      ++idle;
+    }
+  }
+  for (const auto& fetcher : fetchers_) fetcher->ListenLocked();
+}
+
+void FetchScheduler::CloseLocked() {
+  for (const auto& [handle, feed] : subscrToFeedBufferMap_) DetachLocked(feed.get());
+  for (const auto& fetcher : fetchers_) fetcher->CloseLocked();
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,135 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "fs/client/fileclient/cc/tables/scanner.h"
+#include "fs/client/quibra/cc/listener/feedbuffer.h"
+#include "fs/client/quibra/cc/listener/listenerimpl.h"
+
+namespace vorl::fs {
+
+struct StartQuery;
+
+// What waits for poll beside the rows.
+struct QuibraTopicFeedErrorElem {
+  static constexpr int EndOfPartition = -1;
+
+  FeedHandle topicFeed;
+  int error;
+};
+
+// The partitions that a consumer reads, and what each of them waits for:
+//
+//   starting --> active --> in filling --> none, until poll has made room
+//                 ^  ^          |
+//                 |  +- resting +          it brought nothing, or poll has had its error
+//                 +--- inactive +          its server will tell when there is more
+//
+// Part of a ListenerImpl; all methods but the first two need its lock. Changes only move feeds
+// between lists. Who has made some calls ScheduleLocked, which starts the work.
+class FetchScheduler {
+ public:
+  static constexpr int64_t kMemoryNeededPerRPC = 64 << 10;
+  static constexpr size_t MaxWaitingErrors = 100;
+
+  explicit FetchScheduler(ListenerImpl* listener);
+  ~FetchScheduler();
+
+  // The partitions.
+
+  FeedBuffer* FindLocked(const QuibraTopicFeed& feed) const;
+  using TopicFeedToFeedBuffer =
+      std::unordered_map<const QuibraTopicFeed*, FeedRef, QuibraTopicFeed::FeedHashFunction,
+                         QuibraTopicFeed::Equals>;
+  const TopicFeedToFeedBuffer& feedsLocked() const { return subscrToFeedBufferMap_; }
+
+  // One that isn't there yet.
+  void AddLocked(const FeedRef& feed);
+  // It brings no message any more, but still has a position, and can be committed.
+  void DetachLocked(FeedBuffer* feed);
+  // The caller lets go of it once he holds no lock.
+  FeedRef RemoveLocked(FeedBuffer* feed);
+  void SeekLocked(FeedBuffer* feed, int64_t offset);
+  // Unless it has one by now.
+  void SetStartLocked(const StartQuery& found);
+  void SetPollingLocked(FeedBuffer* feed, bool enabled);
+
+  void ScheduleLocked();
+  void CloseLocked();
+
+  // For poll.
+
+  FeedList<ForPolling> hasData_;  // may have rows, or an error
+  std::deque<QuibraTopicFeedErrorElem> feedWithErrorList_;
+
+  // Unless too many are waiting.
+  void AddTopicFeedToFeedWithErrorListLocked(FeedHandle feed, int error);
+  // Null if none is at hand. Who takes the row advances the scanner's iterator.
+  ScannedRow* NextRowLocked(FeedBuffer* feed);
+  // Poll has had all that it holds.
+  void DrainedLocked(FeedBuffer* feed);
+  // Poll has had its error: after a while it goes on from its position.
+  void RetryLaterLocked(FeedBuffer* feed);
+  // Replies that are used up, to be freed with no lock held.
+  struct FreeBuffers {
+    void operator()(Scanner::BufferInfo* chain) const;
+  };
+  using FreedBuffers = std::unique_ptr<Scanner::BufferInfo, FreeBuffers>;
+  FreedBuffers GetFreedBuffersLocked() {
+    return FreedBuffers(std::exchange(freedBuffers_, nullptr));
+  }
+
+  // For the fetchers.
+
+  // Null bindings stand for the fetcher of the partitions whose server isn't known yet.
+  MessageFetcher* LookupAndCreateLocked(RpcBinding* const* bindings, int numBindings,
+                                        ClusterClient* client);
+  // Takes it off the list that it is on.
+  static void MarkLocked(FeedBuffer* feed, FeedsListType type);
+  // Puts one that waits for nothing where it belongs.
+  void PlaceLocked(FeedBuffer* feed);
+  // The same, also for one that rests or is inactive. Older notices no longer count for it.
+  void ActivateLocked(FeedBuffer* feed);
+  void RestLocked(FeedBuffer* feed, uint64_t until);
+  // Its scanner has taken a reply of so many bytes, or has failed.
+  void FilledLocked(FeedBuffer* feed, int64_t bytes, int err);
+  // Those that a notice names.
+  std::vector<FeedBuffer*> LookupFeedsLocked(const Fid& table, std::string_view seqPrefix) const;
+
+  uint64_t activationSeq_ = 0;        // orders notices and activations
+  int64_t curBufferMemoryInUse_ = 0;  // reserved by running fetches, and held by scanners
+
+ private:
+  using Starting = FeedList<ForFetching>;
+
+  void ResetLocked(FeedBuffer* feed);
+  void ForgetEndMarkersLocked(const FeedBuffer& feed);
+  void FailLocked(FeedBuffer* feed, int err);
+  void MarkEndLocked(FeedBuffer* feed);
+  void AddFeedToHasDataListLocked(FeedBuffer* feed);
+  void WakeAtLocked(uint64_t millis);
+  void WakeRestedLocked();
+  void FetchStartOffsets(const StreamRef& sinfo);
+  bool HasMemoryForLocked(const MessageFetcher& fetcher) const;
+
+  ListenerImpl* const listener_;
+
+  TopicFeedToFeedBuffer subscrToFeedBufferMap_;
+  std::unordered_multimap<std::string_view, FeedBuffer*> feedsByPrefix_;
+  // A stream has an entry while the pool looks starts up for it.
+  std::map<const QuibraStreamInfo*, Starting> starting_;
+  FeedList<ForFetching> resting_;
+  uint64_t nextWake_ = UINT64_MAX;
+
+  std::vector<std::unique_ptr<MessageFetcher>> fetchers_;
+  size_t nextFetcher_ = 0;  // has the first claim on memory
+  Scanner::BufferInfo* freedBuffers_ = nullptr;
+};
+
+}  // namespace vorl::fs

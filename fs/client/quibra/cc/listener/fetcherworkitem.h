@@ -1,0 +1,59 @@
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "fs/client/quibra/cc/listener/feedbuffer.h"
+#include "fs/proto/quibraserver.pb.h"
+
+namespace vorl::fs {
+
+class ListenerImpl;
+
+// One request of a MessageFetcher, and what it has brought.
+//
+// Its fetcher fills it and takes the outcome under listenerMtx_. In between one thread runs it
+// with no lock held, and touches nothing but the item and the scanners that it has been lent.
+class FetcherWorkItem {
+ public:
+  // One partition.
+  struct Slot {
+    FeedRef feed;
+    uint64_t epoch;
+    int64_t position;
+    std::shared_ptr<Scanner> scanner;  // a scan makes one if there is none
+
+    enum Outcome { Failed, NoResponse, Empty, Progress } outcome = Failed;
+    int bytesAdded = 0;
+    int err = 0;  // for poll
+  };
+
+  explicit FetcherWorkItem(bool helper) : helper_(helper) {}
+
+  // Asks `binding_` for all its partitions, and hands their rows to the scanners.
+  void FetchMessages(ListenerImpl* listener, ClusterClient* client);
+  // Scans the table for its one partition, wherever that is by now.
+  void Scan(ListenerImpl* listener);
+
+  const bool helper_;
+  bool busy_ = false;       // it has been filled
+  bool hasThread_ = false;  // of the pool, or is queued there
+  bool isScan_ = false;
+  RpcBinding* binding_ = nullptr;
+  uint64_t populatedAtSeq_ = 0;
+  uint64_t startedAt_ = 0;
+  std::vector<Slot> slots_;
+  int err_ = 0;  // of the whole fetch
+
+  MessageFetchRequest req_;
+  MessageFetchResponse resp_;
+
+ private:
+  bool AddRequest(const Slot& slot);
+  void UpdateFeedBuffer(const ScanResponse& response, iovec* payload, Slot* slot);
+};
+
+}  // namespace vorl::fs

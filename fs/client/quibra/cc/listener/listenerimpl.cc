@@ -1,0 +1,268 @@
+#include "fs/client/quibra/cc/listener/listenerimpl.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <deque>
+
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/quibra/cc/listener/commit.h"
+#include "fs/client/quibra/cc/listener/fetch_scheduling.h"
+#include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/background_thread.h"
+#include "fs/common/clock.h"
+#include "fs/common/guid.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Listenerimpl;
+
+constexpr int64_t ShortestPeriodMillis = 100;  // in place of none
+constexpr int64_t LongestPeriodMillis = int64_t{1} << 40;
+
+std::atomic<int> numListeners{0};
+
+// The one thread that deletes consumers: the last pin may go on a thread that is to be joined,
+// or under a caller's lock. It runs while there is something to delete.
+class Undertaker {
+ public:
+  static void Add(std::function<void()> deletion) {
+    static Undertaker& undertaker = *new Undertaker;
+    std::lock_guard<std::mutex> hold(undertaker.mtx_);
+    undertaker.waiting_.push_back(std::move(deletion));
+    if (undertaker.running_) return;
+    // Without a thread it waits for the next one.
+    undertaker.running_ = StartDetachedThread([] { undertaker.Run(); }, 1 << 20) == 0;
+  }
+
+ private:
+  void Run() {
+    std::unique_lock<std::mutex> lock(mtx_);
+    while (!waiting_.empty()) {
+      const std::function<void()> deletion = std::move(waiting_.front());
+      waiting_.pop_front();
+      lock.unlock();
+      deletion();
+      lock.lock();
+    }
+    running_ = false;
+  }
+
+  std::mutex mtx_;  // guards these; innermost
+  std::deque<std::function<void()>> waiting_;
+  bool running_ = false;
+};
+
+class PoolItem final : public WriteBuffer {
+ public:
+  PoolItem(std::shared_ptr<ListenerImpl> pin, std::function<void()> work)
+      : pin_(std::move(pin)), work_(std::move(work)) {}
+
+  int FlushWrite(JNIEnv**) override {
+    WriteQueue::BlockingScope blocking;
+    ThreadIdentity nobody(nullptr);
+    work_();
+    work_ = nullptr;  // what it holds may close a stream
+    return 0;
+  }
+  void Free(JNIEnv*) override { delete this; }
+
+ private:
+  const std::shared_ptr<ListenerImpl> pin_;
+  std::function<void()> work_;
+};
+
+}  // namespace
+
+// Its life.
+
+ListenerImpl::ListenerImpl(const QuibraConfig* config, JNIEnv* env, _jobject* userInfo)
+    : QuibraClient(config, ListenerMagic, env, userInfo, nullptr),
+      fetching_(std::make_unique<FetchScheduler>(this)),
+      subscriptions_(std::make_unique<Subscriptions>(this)),
+      committer_(std::make_unique<Committer>(this)) {
+  ++numListeners;
+  char guid[40];
+  GenerateGuidAsString(guid);
+  listenerId_ = guid;
+  GTRACE(StreamsListener, DEBUG, "Set the listener id to %s", listenerId_);
+  if (config_.clientId_.empty() && !initError()) {
+    if (!GetDefaultClusterClient()) {
+      GTRACE(StreamsListener, ERROR, "invalid map client");
+    } else if (const int err = GetOwnUserName(&config_.clientId_)) {
+      GTRACE(StreamsListener, ERROR, "get creds failed, err:%lld", err);
+    }
+  }
+  GTRACE(StreamsListener, DEBUG, "(client id %s) starting", config_.clientId_);
+}
+
+std::shared_ptr<ListenerImpl> ListenerImpl::Create(const QuibraConfig* config, JNIEnv* env,
+                                                   _jobject* userInfo) {
+  std::shared_ptr<ListenerImpl> listener(new ListenerImpl(config, env, userInfo), DeleteLater);
+  listener->self_ = listener;
+  listener->StartThreads();
+  return listener;
+}
+
+std::shared_ptr<ListenerImpl> ListenerImpl::GetListener(const QuibraConfig* config, JNIEnv* env,
+                                                        _jobject* userInfo) {
+  std::shared_ptr<ListenerImpl> listener = Create(config, env, userInfo);
+  if (GetDefaultClusterClient() && !listener->initError()) return listener;
+  listener->Close();
+  return nullptr;
+}
+
+void ListenerImpl::Close() {
+  std::shared_ptr<ListenerImpl> self;
+  std::vector<std::shared_ptr<void>> gone;
+  ListenerLock lock = Lock();
+  SetMagic(NoHandle);
+  if (std::exchange(closed_, true)) return;
+  timers_.clear();
+  for (std::condition_variable* waiters : {&turnCV_, &genericCV_, &timerCV_}) waiters->notify_all();
+  WakePollsLocked();
+  fetching_->CloseLocked();
+  committer_->CloseLocked();
+
+  const bool isCalledBack =
+      std::count(callingBack_.begin(), callingBack_.end(), std::this_thread::get_id()) > 0;
+  AwaitCallbacksLocked(lock);
+  committer_->ReportRestLocked(lock);
+  subscriptions_->CloseLocked(lock, /*revoke=*/!isCalledBack, &gone);
+  AwaitCallbacksLocked(lock);
+  silenced_ = true;
+  self = std::move(self_);
+}
+
+void ListenerImpl::DeleteLater(ListenerImpl* listener) {
+  Undertaker::Add([listener] {
+    delete listener;
+    --numListeners;
+  });
+}
+
+// Its threads have let go of their pins, so they are at their end.
+ListenerImpl::~ListenerImpl() {
+  for (std::thread& thread : threads_) thread.join();
+  GTRACE(StreamsListener, INFO, "Closed ListenerImpl %llu", this);
+}
+
+int ListenerImpl::NumListeners() {
+  return numListeners;
+}
+
+// Its threads.
+
+void ListenerImpl::StartThreads() {
+  const ListenerLock lock = Lock();
+  if (const int err = StartThreadLocked([this] { RunTimers(); })) {
+    GTRACE(StreamsListener, ERROR, "Could not start timer thread, err:%lld", err);
+  }
+  if (config_.autoCommitEnabled_) {
+    StartPeriodicLocked("auto committer thread", config_.autoCommitIntervalMS_,
+                        [this] { committer_->CommitAll(/*sync=*/true, nullptr); });
+  }
+  StartPeriodicLocked("metadata refresher thread", config_.metadataMaxAgeMillis_, [this] {
+    const SubscriptionTurn turn(this);
+    if (!turn.error()) subscriptions_->RefreshTopicSubscriptions(turn);
+  });
+  StartPeriodicLocked("unknownTopicRefresher", config_.unknownTopicsScanInterval_, [this] {
+    const SubscriptionTurn turn(this);
+    if (!turn.error()) subscriptions_->ScanUnknownTopics(turn);
+  });
+}
+
+int ListenerImpl::StartThreadLocked(std::function<void()> run) {
+  std::thread thread;
+  const int err =
+      StartBackgroundThread([pin = shared_from_this(), run = std::move(run)] { run(); }, &thread);
+  if (!err) threads_.push_back(std::move(thread));
+  return err;
+}
+
+void ListenerImpl::StartPeriodicLocked(const char* name, int64_t periodMillis,
+                                       std::function<void()> step) {
+  const uint64_t period =
+      periodMillis > 0 ? std::min(periodMillis, LongestPeriodMillis) : ShortestPeriodMillis;
+  const uint64_t first = Clock::Get().SteadyMillis() + period;
+  const int err = StartThreadLocked([this, period, first, step = std::move(step)] {
+    ListenerLock lock = Lock();
+    for (uint64_t next = first;
+         !Clock::Get().IdleUntil(lock, genericCV_, next, [this] { return closed_; });) {
+      lock.unlock();
+      step();
+      next = Clock::Get().SteadyMillis() + period;
+      lock.lock();
+    }
+  });
+  if (err) GTRACE(StreamsListener, ERROR, "Could not start %s, err:%lld", name, err);
+}
+
+void ListenerImpl::AtLocked(uint64_t millis, std::function<void()> due) {
+  if (closed_) return;
+  const auto timer = timers_.emplace(millis, std::move(due));
+  if (timer == timers_.begin()) timerCV_.notify_all();
+}
+
+void ListenerImpl::RunTimers() {
+  ListenerLock lock = Lock();
+  while (!closed_) {
+    if (timers_.empty()) {
+      timerCV_.wait(lock);
+      continue;
+    }
+    const uint64_t first = timers_.begin()->first;
+    const auto hasChanged = [this, first] { return closed_ || timers_.begin()->first < first; };
+    if (Clock::Get().IdleUntil(lock, timerCV_, first, hasChanged)) continue;
+    timers_.extract(timers_.begin()).mapped()();
+  }
+}
+
+void ListenerImpl::RunOnPool(std::function<void()> work) {
+  g_WriteQueue.Enq(new PoolItem(shared_from_this(), std::move(work)));
+}
+
+// Callbacks, and changes of the subscription.
+
+bool ListenerImpl::CallBackLocked(ListenerLock& lock, const std::function<void()>& callback,
+                                  bool whileClosing) {
+  if (whileClosing ? silenced_ : closed_) return false;
+  callingBack_.push_back(std::this_thread::get_id());
+  lock.unlock();
+  callback();
+  lock.lock();
+  callingBack_.erase(
+      std::find(callingBack_.begin(), callingBack_.end(), std::this_thread::get_id()));
+  turnCV_.notify_all();
+  return true;
+}
+
+void ListenerImpl::AwaitCallbacksLocked(ListenerLock& lock) {
+  WriteQueue::BlockingScope blocking;
+  turnCV_.wait(lock, [this] {
+    return std::all_of(callingBack_.begin(), callingBack_.end(),
+                       [](std::thread::id id) { return id == std::this_thread::get_id(); });
+  });
+}
+
+SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener) : listener_(listener) {
+  ListenerLock lock = listener->Lock();
+  std::thread::id& holder = listener->subscriptionMtx_;
+  if (holder != std::this_thread::get_id()) {
+    WriteQueue::BlockingScope blocking;
+    listener->turnCV_.wait(lock, [&] { return listener->closed_ || holder == std::thread::id(); });
+  }
+  error_ = listener->closed_ ? EINVAL : holder != std::thread::id() ? EDEADLK : 0;
+  if (!error_) holder = std::this_thread::get_id();
+}
+
+SubscriptionTurn::~SubscriptionTurn() {
+  if (error_) return;
+  const ListenerLock lock = listener_->Lock();
+  listener_->subscriptionMtx_ = {};
+  listener_->turnCV_.notify_all();
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,175 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/client/quibra/cc/listener/callbacks.h"
+#include "fs/client/quibra/cc/quibraclient.h"
+
+namespace vorl::fs {
+
+class Committer;
+class FetchScheduler;
+class ListenerResultSet;
+class Subscriptions;
+
+using ListenerLock = std::unique_lock<std::mutex>;
+// Partitions as a caller names them. The handles stay his.
+using FeedSpan = std::span<const QuibraTopicFeed* const>;
+
+// A consumer. This is the front door: what it reads, how that is fetched, and its commits
+// each keep their state in a class of their own.
+//
+// It pins itself until Close. Calls, threads and work on the pool pin it too, and when the
+// last of them is done, one thread of the process deletes it. Any thread may call; unless a
+// method says otherwise it answers 0 or a positive code, and 22 once the consumer is closed.
+//
+// Lock order: subscriptionMtx_ (SubscriptionTurn), listenerMtx_, a scanner's fetchMutex_.
+//
+//   subscriptionMtx_   guards no data. It keeps changes of the subscription in a row, and is
+//                      held across their remote calls and rebalance callbacks.
+//   listenerMtx_       guards all state, also that of the other classes, of feed buffers and
+//                      of topic entries. Every poll takes it: under it there is no remote
+//                      call, no callback, no binding of a user, and no stream is let go.
+class ListenerImpl final : public QuibraClient, public std::enable_shared_from_this<ListenerImpl> {
+ public:
+  // After how long the consumer tries its own work again.
+  static constexpr uint64_t RetryMillis = 1000;
+  static constexpr int64_t SeekToBeginning = -1;
+  static constexpr int64_t SeekToEnd = INT64_MAX;
+
+  // Its life (listenerimpl.cc).
+
+  // All arguments may be null. Without a cluster it is the first operation that fails.
+  static std::shared_ptr<ListenerImpl> Create(const QuibraConfig* config, JNIEnv* env = nullptr,
+                                              _jobject* userInfo = nullptr);
+  // The same, but null without a default cluster, or if the user can't be resolved.
+  static std::shared_ptr<ListenerImpl> GetListener(const QuibraConfig* config, JNIEnv* env,
+                                                   _jobject* userInfo);
+  // Wakes all that waits, reports waiting commits as 22, revokes what no group manages, and
+  // waits for the callbacks of other threads. After it none starts. From within a callback
+  // it revokes nothing. The caller holds a pin.
+  void Close();
+  // Those of the process that haven't been deleted yet.
+  static int NumListeners();
+
+  // What it reads (subscribe.h).
+
+  Subscriptions& subscriptions() { return *subscriptions_; }
+
+  // Reading (poll.cc).
+
+  // 0 also without a message; 4 if it was woken. A `timeout` of 0 takes what is there.
+  int Poll(ListenerResultSet* resultSet, uint64_t timeout);
+  // Counts only for polls that are waiting.
+  void Wakeup();
+  // Partitions that it doesn't read are skipped.
+  void Pause(FeedSpan feeds) { SetPolling(feeds, false); }
+  void Resume(FeedSpan feeds) { SetPolling(feeds, true); }
+
+  // Commits (commit.h) and offsets (seek.cc).
+
+  Committer& commits() { return *committer_; }
+  // 2 with nothing changed unless it reads them all. A partition whose end can't be found
+  // stays as it is, and gives the result.
+  int Seek(FeedSpan feeds, std::span<const int64_t> offsets);
+  // 2 for a partition that it doesn't read, or that has no start.
+  int QueryPosition(const QuibraTopicFeed& feed, int64_t* offset);
+  // 42 if nothing has been committed.
+  int QueryCommitted(const QuibraTopicFeed& feed, int64_t* offset);
+
+  // For its parts.
+
+  ListenerLock Lock() { return ListenerLock(listenerMtx_); }
+  bool closedLocked() const { return closed_; }
+  FetchScheduler& fetching() { return *fetching_; }
+  // A join replaces it.
+  const std::string& listenerIdLocked() const { return listenerId_; }
+  void SetListenerIdLocked(std::string id) { listenerId_ = std::move(id); }
+
+  // `work` runs on the writer pool, pinned, with no lock held and as nobody. It may block:
+  // the pool goes on meanwhile. It runs after Close too. May be called under the lock.
+  void RunOnPool(std::function<void()> work);
+  // `due` runs with the lock held when the steady clock shows `millis`; not after Close.
+  void AtLocked(uint64_t millis, std::function<void()> due);
+  // A thread that pins the consumer, and ends by itself after Close.
+  int StartThreadLocked(std::function<void()> run);
+
+  // Calls the application with the lock released, unless the consumer is closed; with
+  // `whileClosing`, unless Close has returned. Answers whether it did. The thread must not
+  // be bound to the consumer's user.
+  bool CallBackLocked(ListenerLock& lock, const std::function<void()>& callback,
+                      bool whileClosing = false);
+
+  // Makes the polls that wait look again.
+  void WakePollsLocked();
+
+ private:
+  friend class SubscriptionTurn;
+
+  ListenerImpl(const QuibraConfig* config, JNIEnv* env, _jobject* userInfo);
+  ~ListenerImpl() override;
+  static void DeleteLater(ListenerImpl* listener);
+
+  void StartThreads();
+  // `name` is for the log.
+  void StartPeriodicLocked(const char* name, int64_t periodMillis, std::function<void()> step);
+  void RunTimers();
+  void AwaitCallbacksLocked(ListenerLock& lock);
+
+  int AwaitSubscriptionLocked(ListenerLock& lock);
+  int PollLocked(ListenerLock& lock, ListenerResultSet* resultSet, uint64_t timeout);
+  void SetPolling(FeedSpan feeds, bool enabled);
+
+  const std::unique_ptr<FetchScheduler> fetching_;
+  const std::unique_ptr<Subscriptions> subscriptions_;
+  const std::unique_ptr<Committer> committer_;
+
+  std::mutex listenerMtx_;  // guards all below
+  std::shared_ptr<ListenerImpl> self_;
+  std::string listenerId_;
+  bool closed_ = false;
+  bool silenced_ = false;  // Close is through
+
+  // Its holder. Unlike a mutex it knows him, and Close ends the wait for it.
+  std::thread::id subscriptionMtx_;
+  std::vector<std::thread::id> callingBack_;
+  std::condition_variable turnCV_;  // one of these two has changed, or closed_
+
+  std::vector<std::thread> threads_;
+  std::condition_variable genericCV_;  // closed_, for the periodic ones
+  std::multimap<uint64_t, std::function<void()>> timers_;
+  std::condition_variable timerCV_;
+
+  uint64_t pollEvents_ = 0;
+  uint64_t wakeups_ = 0;
+  std::condition_variable listenerFetchDataCv_;  // one of these two has risen
+};
+
+// Holds subscriptionMtx_. Taken and given back without listenerMtx_; on the writer pool the
+// wait for it stands in a blocking scope.
+class SubscriptionTurn {
+ public:
+  explicit SubscriptionTurn(ListenerImpl* listener);
+  ~SubscriptionTurn();
+  SubscriptionTurn(const SubscriptionTurn&) = delete;
+  SubscriptionTurn& operator=(const SubscriptionTurn&) = delete;
+
+  // Unless it is 0 nothing is held: 22 if the consumer is closed, 35 in a rebalance callback.
+  // Close doesn't wait for its holder, who may find the consumer closed at any time.
+  int error() const { return error_; }
+
+ private:
+  ListenerImpl* const listener_;
+  int error_ = 0;
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,124 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "fs/client/quibra/cc/api/handles.h"
+#include "fs/client/quibra/cc/listener/callbacks.h"
+#include "fs/client/quibra/cc/quibraconfig.h"
+
+// What one poll brings. It holds copies, and nothing of its consumer, which it may outlive.
+// For one thread at a time.
+namespace vorl::fs {
+
+class ListenerResultSet;
+
+// The offset of an end marker, and the place of a producer that isn't named.
+inline constexpr int32_t InvalidOffset = -1001;
+
+// Places are in the result set's buffer; what is empty has the place 0.
+struct MessageInfo {
+  int32_t keyOff_;
+  uint32_t keySz_;
+  int32_t valueOff_;
+  uint32_t valueSz_;
+  int32_t producerOff_;
+  uint32_t producerSz_;
+  int64_t seq_;
+  int64_t timestamp_;
+};
+
+// The messages of one partition, or its error, never both: `streams_consumer_record_t`.
+struct ListenerResultSetFeed : QuibraMagic {
+  explicit ListenerResultSetFeed(ListenerResultSet* parent)
+      : QuibraMagic(ListenerRecordMagic), parentResultSet_(parent) {}
+
+  ListenerResultSet* const parentResultSet_;
+  FeedHandle quibraTopicFeed_;
+  uint64_t numMsgBytes_ = 0;
+  int error_ = 0;
+  std::vector<MessageInfo> msgList_;
+};
+
+// For Java: any number of messages, with the names of their producers.
+class ListenerResultSet {
+ public:
+  // Keys and values of one poll, unless a single message is larger.
+  static constexpr uint64_t MaxBytes = 128 << 10;
+
+  explicit ListenerResultSet(const QuibraConfig& config) { SetLimits(config); }
+  ListenerResultSet(const ListenerResultSet&) = delete;
+
+  // Filling it.
+
+  // The record stays empty unless something is added; empty ones aren't reported.
+  ListenerResultSetFeed* LookupOrCreateFeed(const FeedHandle& topicFeed);
+  // 7 for a message that no poll can bring, 28 for one that this one has no room for.
+  int AddMessage(ListenerResultSetFeed* resultFeed, std::string_view key, std::string_view value,
+                 std::string_view producer, int64_t seq, int64_t timestamp);
+  // False if the record holds something: the error has to wait for the next poll.
+  bool AddError(ListenerResultSetFeed* resultFeed, int error);
+
+  bool IsFull() const { return full_; }
+  bool ShouldWaitForMoreRows(bool fetchMaxWaitExceeded) const;
+
+  // Reading it.
+
+  // Null for what is empty.
+  const char* BytesAt(int32_t offset, uint32_t size) const {
+    return size ? buf_.data() + offset : nullptr;
+  }
+  // For each record seven numbers, and eight for each of its messages. They point into bytes(),
+  // which gets the names of streams and topics now.
+  std::vector<int64_t> EncodeJniResultSet();
+  std::string_view bytes() const { return buf_; }
+
+ protected:
+  void SetLimits(const QuibraConfig& config) {
+    fetchMinBytes_ = config.fetchMinBytes_;
+    fetchSize_ = config.fetchMsgMaxBytesPerPartition_;
+  }
+
+  ListenerResultSetFeed* onlyFeed_ = nullptr;  // of one that takes one message
+  std::string buf_;
+  int totalMsgCount_ = 0;  // and errors
+  bool hasError_ = false;
+  bool full_ = false;
+
+ private:
+  int32_t AddBytesToBuffer(std::string_view bytes);
+  int32_t AddProducer(std::string_view producer);
+
+  uint32_t fetchMinBytes_;
+  uint32_t fetchSize_;
+
+  std::vector<std::unique_ptr<ListenerResultSetFeed>> feeds_;
+  std::unordered_map<const QuibraTopicFeed*, ListenerResultSetFeed*,
+                     QuibraTopicFeed::FeedHashFunction, QuibraTopicFeed::Equals>
+      feedToMessages_;
+  int32_t curProducerOffset_ = InvalidOffset;
+  size_t curProducerSize_ = 0;
+};
+
+// For C: one message or one error, and no producer. Each thread keeps the last one that it has
+// given back for its next poll.
+class OneMessageListenerResultSet : public ListenerResultSet {
+ public:
+  static OneMessageListenerResultSet* Take(const QuibraConfig& config);
+  void GiveBack();
+
+  // A list of its one record, or null if that is empty.
+  streams_consumer_record_t* EncodeCResultSet() { return totalMsgCount_ ? resultFeed_ : nullptr; }
+
+ private:
+  explicit OneMessageListenerResultSet(const QuibraConfig& config);
+
+  ListenerResultSetFeed inlineLRSFeed_{this};
+  streams_consumer_record_t resultFeed_[1] = {HandleOf<streams_consumer_record_t>(&inlineLRSFeed_)};
+};
+
+}  // namespace vorl::fs

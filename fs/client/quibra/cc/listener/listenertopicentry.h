@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/fid.h"
+#include "fs/client/quibra/cc/listener/callbacks.h"
+
+namespace vorl::fs {
+
+enum TopicSubscriptionType {
+  EXPLICIT_FEED_SUBSCRIPTION = 0,  // the application has named the partitions
+  LG_TOPIC_SUBSCRIPTION = 1,       // the group's server chooses them
+  NONE_LG_TOPIC_SUBSCRIPTION = 3,  // all of them
+};
+
+// A topic that a consumer has subscribed to, or assigned partitions of.
+//
+// Shared by the subscription, the topic's feed buffers, and work that is under way. What
+// isn't const is guarded by listenerMtx_, and changed by Subscriptions alone.
+struct ListenerTopicEntry {
+  // The name is normalised and valid; its first `streamSz` bytes are the stream's.
+  ListenerTopicEntry(std::string_view streamTopicName, size_t streamSz, TopicSubscriptionType type)
+      : streamTopicName_(streamTopicName),
+        streamName_(streamTopicName.substr(0, streamSz)),
+        topicName_(streamTopicName.substr(streamSz + 1)),
+        type_(type) {}
+
+  const std::string streamTopicName_;
+  const std::string streamName_;
+  const std::string topicName_;
+  const TopicSubscriptionType type_;
+
+  std::set<int> explicitFeeds_;
+  FeedHandles feeds_;  // those that are read: each has a feed buffer
+
+  // What these were made for. All 0 while the topic is unknown.
+  Fid tableFid_;
+  uint32_t topicUniq_ = 0;
+  int64_t updateSeqNum_ = 0;  // of its record or its assignment; commits carry it
+
+  bool isOnUnknownList_ = false;
+  bool wasMissing_ = false;  // so all that it holds is later than the subscription
+  bool dropped_ = false;     // no longer a part of the subscription: it gains nothing
+};
+using TopicRef = std::shared_ptr<ListenerTopicEntry>;
+
+// What a topic's record, or the group's server, says about a topic.
+struct TopicUpdate {
+  TopicRef topic;
+  int err = 0;  // positive; 2 for a deleted one too. Unless it is 0, nothing below counts
+  uint32_t topicUniq = 0;
+  int64_t updateSeqNum = 0;
+  std::vector<int> feedArr = {};
+  bool newTopic = false;  // "latest" starts at 0
+
+  bool applied = false;  // set by Subscriptions::UpdateTopics; else all is as it was
+};
+
+}  // namespace vorl::fs

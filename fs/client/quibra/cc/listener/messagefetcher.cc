@@ -1,0 +1,296 @@
+#include "fs/client/quibra/cc/listener/messagefetcher.h"
+
+#include <algorithm>
+
+#include "fs/client/quibra/cc/listener/fetch_scheduling.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Messagefetcher;
+
+using Slot = FetcherWorkItem::Slot;
+
+constexpr int MaxHelpers = MessageFetcher::kMaxParallelRpcs - 1;
+constexpr int MaxRestMillis = 100;
+// So many replies without rows are usual: notices, and the first of each partition.
+constexpr int FreeFruitlessReplies = 4;
+
+}  // namespace
+
+MessageFetcher::MessageFetcher(ListenerImpl* listener, RpcBinding* const* bindings, int numBindings,
+                               ClusterClient* client)
+    : listener_(listener),
+      scheduler_(listener->fetching()),
+      bindings_(bindings),
+      numBindings_(numBindings),
+      clusterClient_(client) {
+  if (!bindings) return;
+  mainWI_ = std::make_unique<FetcherWorkItem>(/*helper=*/false);
+  if (const int err = listener->StartThreadLocked([this] { FetcherThread(); })) {
+    GTRACE(StreamsListener, ERROR, "Could not start fetcher thread, err:%lld", err);
+    mainWI_.reset();
+    notificationThreadInError_ = true;  // for good: the helpers ask again and again
+  }
+}
+
+MessageFetcher::~MessageFetcher() = default;
+
+// Filling work items.
+
+void MessageFetcher::AddToActiveFeedsLocked(FeedBuffer* feed) {
+  FetchScheduler::MarkLocked(feed, FeedsListTypeActive);
+  (feed->needsScan_ ? toScan_ : active_).PushBack(feed);
+}
+
+bool MessageFetcher::StartFetchLocked() {
+  FetcherWorkItem* wi = nullptr;
+  if (!active_.empty() && mainWI_ && !mainWI_->busy_) {
+    PopulateFetcherWorkItemLocked(wi = mainWI_.get());
+  } else if (!toScan_.empty() && numScanning_ < MaxHelpers - 1 && (wi = IdleHelperLocked())) {
+    // Scans wait for a dead server as long as the mount says, so they never have all helpers.
+    wi->isScan_ = true;
+    TakeLocked(toScan_.Front(), wi);
+  } else if (NeedsHelperLocked() && (wi = IdleHelperLocked())) {
+    PopulateFetcherWorkItemLocked(wi);
+  } else {
+    return false;
+  }
+  ++(wi->isScan_ ? numScanning_ : numFetching_);
+  scheduler_.curBufferMemoryInUse_ += FetchScheduler::kMemoryNeededPerRPC;
+  LaunchLocked(wi);
+  return true;
+}
+
+void MessageFetcher::ListenLocked() {
+  if (inactive_.empty() || mainWI_->busy_) return;
+  mainWI_->req_.set_canwait(true);
+  LaunchLocked(mainWI_.get());
+}
+
+// A second one has to be worth a request.
+bool MessageFetcher::NeedsHelperLocked() {
+  if (active_.empty()) return false;
+  const bool mainIsFetching = mainWI_ && mainWI_->busy_ && !mainWI_->slots_.empty();
+  if (numFetching_ == mainIsFetching) return true;
+  int64_t expected = 0;
+  int feeds = 0;
+  for (FeedBuffer* feed = active_.Front(); feed; feed = active_.Next(feed)) {
+    expected += feed->scanner_->expectedSize_;
+    if (expected >= FetchScheduler::kMemoryNeededPerRPC || ++feeds > kMaxMsgFetchSlots) return true;
+  }
+  return false;
+}
+
+FetcherWorkItem* MessageFetcher::IdleHelperLocked() {
+  FetcherWorkItem* idle = nullptr;
+  for (const auto& helper : helpers_) {
+    if (!helper->busy_ && (!idle || helper->hasThread_)) idle = helper.get();
+  }
+  if (idle || helpers_.size() == MaxHelpers) return idle;
+  return helpers_.emplace_back(std::make_unique<FetcherWorkItem>(/*helper=*/true)).get();
+}
+
+void MessageFetcher::TakeLocked(FeedBuffer* feed, FetcherWorkItem* wi) {
+  FetchScheduler::MarkLocked(feed, FeedsListTypeInfilling);
+  wi->slots_.push_back(
+      {feed->shared_from_this(), feed->epoch_, feed->getNextSeqNum(), feed->scanner_});
+}
+
+// A partition takes a slot for each KiB that it brought the last time, and one more.
+void MessageFetcher::PopulateFetcherWorkItemLocked(FetcherWorkItem* wi) {
+  wi->isScan_ = false;
+  for (int slots = 0; slots < kMaxMsgFetchSlots && !active_.empty();) {
+    slots += std::min((active_.Front()->scanner_->expectedSize_ >> 10) + 1, kMaxMsgFetchSlots);
+    TakeLocked(active_.Front(), wi);
+  }
+  wi->req_.set_canwait(!wi->helper_ && active_.empty());
+  GTRACE(StreamsListener, DEBUG, "PopulateFetcherWorkItem isHelper %d binding %p added %u feeds",
+         wi->helper_, bindings_, wi->slots_.size());
+}
+
+void MessageFetcher::LaunchLocked(FetcherWorkItem* wi) {
+  wi->busy_ = true;
+  wi->populatedAtSeq_ = scheduler_.activationSeq_;
+  if (!wi->isScan_) {
+    wi->binding_ = bindings_[++bindingIdx_ % numBindings_];
+    wi->req_.set_listenerid(listener_->listenerIdLocked());
+    wi->req_.set_isnotificationrpc(!wi->helper_);
+  }
+  if (!wi->helper_) {
+    wi->req_.set_notificationrpcseq(++notificationRpcSeq_);
+    mainCV_.notify_all();
+  } else if (!std::exchange(wi->hasThread_, true)) {
+    listener_->RunOnPool([this, wi] { RunHelper(wi); });
+  }
+}
+
+// Running them.
+
+void MessageFetcher::FetcherThread() {
+  ListenerLock lock = listener_->Lock();
+  const auto closed = [this] { return listener_->closedLocked(); };
+  FetcherWorkItem* const wi = mainWI_.get();
+  for (;;) {
+    mainCV_.wait(lock, [&] { return wi->busy_ || closed(); });
+    if (!wi->busy_) break;
+    // A server that neither waits nor has rows is asked less and less often.
+    if (const int excess = fruitlessReplies_ - FreeFruitlessReplies; excess > 0) {
+      const int millis = std::min(1 << std::min(excess - 1, 7), MaxRestMillis);
+      if (wi->slots_.empty() || excess > kMaxMsgFetchSlots) {
+        Clock::Get().IdleUntil(lock, mainCV_, wi->startedAt_ + millis, closed);
+      }
+    }
+    Run(lock, wi);
+  }
+  GTRACE(StreamsListener, DEBUG, "FetcherThread: thread for binding %p returning", bindings_[0]);
+}
+
+void MessageFetcher::RunHelper(FetcherWorkItem* wi) {
+  ListenerLock lock = listener_->Lock();
+  while (wi->busy_) Run(lock, wi);
+  wi->hasThread_ = false;
+}
+
+// The item may be busy again afterwards.
+void MessageFetcher::Run(ListenerLock& lock, FetcherWorkItem* wi) {
+  if (!listener_->closedLocked()) {
+    FetchScheduler::FreedBuffers usedUp = scheduler_.GetFreedBuffersLocked();
+    lock.unlock();
+    usedUp.reset();
+    wi->startedAt_ = Clock::Get().SteadyMillis();
+    wi->isScan_ ? wi->Scan(listener_) : wi->FetchMessages(listener_, clusterClient_);
+    lock.lock();
+  }
+  if (!listener_->closedLocked()) FinishLocked(wi);
+
+  if (!wi->slots_.empty()) {
+    --(wi->isScan_ ? numScanning_ : numFetching_);
+    scheduler_.curBufferMemoryInUse_ -= FetchScheduler::kMemoryNeededPerRPC;
+  }
+  std::vector<Slot> gone;
+  if (std::any_of(wi->slots_.begin(), wi->slots_.end(),
+                  [](const Slot& slot) { return !slot.feed->subscribed_; })) {
+    gone.swap(wi->slots_);
+  }
+  wi->slots_.clear();
+  wi->busy_ = false;
+  scheduler_.ScheduleLocked();
+  if (gone.empty()) return;
+  lock.unlock();
+  gone.clear();
+  lock.lock();
+}
+
+// Taking their outcome.
+
+void MessageFetcher::FinishLocked(FetcherWorkItem* wi) {
+  if (!wi->helper_) {
+    const bool hasWaited = Clock::Get().SteadyMillis() - wi->startedAt_ > MaxRestMillis;
+    fruitlessReplies_ = hasWaited ? 0 : std::min(fruitlessReplies_ + 1, 1000);
+  }
+  for (Slot& slot : wi->slots_) {
+    FeedBuffer* const feed = slot.feed.get();
+    if (!wi->isScan_) ActivateOthersLocked(slot);
+    if (slot.epoch != feed->epoch_) continue;
+    FetchScheduler::MarkLocked(feed, FeedsListTypeNone);
+    feed->scanner_ = slot.scanner;
+    feed->atEnd_ = slot.outcome == Slot::Empty && slot.scanner->nemptyscans_ > 0;
+    feed->needsScan_ = slot.outcome == Slot::Failed;
+    if (slot.outcome == Slot::Progress) feed->restMillis_ = fruitlessReplies_ = 0;
+    if (wi->isScan_ && !slot.err) {
+      const Scanner& scanner = *slot.scanner;
+      feed->needsScan_ = !scanner.lastBindings_ || scanner.numBindings_ <= 0;
+      feed->activatedAtSeq_ = ++scheduler_.activationSeq_;
+      if (!feed->needsScan_ && scanner.lastBindings_ != bindings_) {
+        feed->fetcher_ = scheduler_.LookupAndCreateLocked(
+            scanner.lastBindings_, scanner.numBindings_, feed->sinfo_->clusterclient_);
+        GTRACE(StreamsListener, INFO, "Moving feedbuffer %p from server %p (%p) -> %p (%p)", feed,
+               this, bindings_, feed->fetcher_, scanner.lastBindings_);
+      }
+    }
+    scheduler_.FilledLocked(feed, slot.bytesAdded, slot.err);
+  }
+  if (!wi->isScan_) ApplyNoticesLocked(*wi);
+  PlaceOrRestLocked(*wi);
+}
+
+// What a server is asked for counts as active there, and gets no notice. That has to hold for who
+// reads the partition now, after a seek or a new assignment, or under another name of its stream.
+void MessageFetcher::ActivateOthersLocked(const Slot& slot) {
+  const bool isCurrent = slot.epoch == slot.feed->epoch_;
+  if (isCurrent && slot.outcome == Slot::Empty) return;
+  for (FeedBuffer* feed :
+       scheduler_.LookupFeedsLocked(slot.feed->sinfo_->fid_, slot.feed->seqPrefix_)) {
+    if (!isCurrent || feed != slot.feed.get()) scheduler_.ActivateLocked(feed);
+  }
+}
+
+void MessageFetcher::MoveAllInactiveFeedsToActiveLocked() {
+  trustedFromSeq_ = ++scheduler_.activationSeq_;
+  while (FeedBuffer* const feed = inactive_.Front()) scheduler_.ActivateLocked(feed);
+}
+
+void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
+  if (!wi.helper_) notificationThreadInError_ = wi.err_ != 0;
+  if (wi.err_) {
+    if (!wi.helper_) MoveAllInactiveFeedsToActiveLocked();
+    return;
+  }
+  const bool trusted = !notificationThreadInError_ && wi.populatedAtSeq_ >= trustedFromSeq_;
+  if (wi.resp_.isnewlistener()) MoveAllInactiveFeedsToActiveLocked();
+
+  for (const MessageFetchResponse::FeedInfo& notice : wi.resp_.activetoinactivefeeds()) {
+    for (FeedBuffer* feed : scheduler_.LookupFeedsLocked(notice.tablefid(), notice.topicname())) {
+      GTRACE(StreamsListener, INFO,
+             "NotifyInactive Stream: [%s] Topic: [%s] feedid %d binding %p helper %d activatedSeq "
+             "%llu prevNSeq %llu",
+             feed->parentTopic_->streamName_, feed->parentTopic_->topicName_,
+             feed->feedInfo_->topicFeedID(), wi.binding_, wi.helper_, feed->activatedAtSeq_,
+             wi.populatedAtSeq_);
+      // To believe too few costs a fetch now and then; to believe too many, all further messages.
+      if (trusted && feed->fetcher_ == this && feed->atEnd_ && !feed->needsScan_ && !feed->error_ &&
+          feed->listType_ != FeedsListTypeInfilling &&
+          wi.populatedAtSeq_ >= feed->activatedAtSeq_) {
+        FetchScheduler::MarkLocked(feed, FeedsListTypeInactive);
+        inactive_.PushBack(feed);
+      }
+    }
+  }
+  for (const MessageFetchResponse::FeedInfo& notice : wi.resp_.inactivetoactivefeeds()) {
+    for (FeedBuffer* feed : scheduler_.LookupFeedsLocked(notice.tablefid(), notice.topicname())) {
+      GTRACE(StreamsListener, INFO,
+             "NotifyActive Stream: [%s] Topic: [%s] feedid %d binding %p helper %d listType %d "
+             "activatedSeq %llu",
+             feed->parentTopic_->streamName_, feed->parentTopic_->topicName_,
+             feed->feedInfo_->topicFeedID(), wi.binding_, wi.helper_, feed->listType_,
+             feed->activatedAtSeq_);
+      scheduler_.ActivateLocked(feed);
+    }
+  }
+}
+
+// Those that no notice has placed.
+void MessageFetcher::PlaceOrRestLocked(const FetcherWorkItem& wi) {
+  const bool replyWasFull = std::any_of(wi.slots_.begin(), wi.slots_.end(), [](const Slot& slot) {
+    return slot.outcome == Slot::Progress;
+  });
+  for (const Slot& slot : wi.slots_) {
+    FeedBuffer* const feed = slot.feed.get();
+    if (slot.epoch != feed->epoch_ || feed->listType_ != FeedsListTypeNone || feed->error_)
+      continue;
+    const bool announced = !wi.isScan_ && feed->activatedAtSeq_ > wi.populatedAtSeq_;
+    if (!announced &&
+        (slot.outcome == Slot::Empty || (slot.outcome == Slot::NoResponse && !replyWasFull))) {
+      // What the server has waited counts as rest.
+      feed->restMillis_ = std::clamp(2 * feed->restMillis_, 1, MaxRestMillis);
+      scheduler_.RestLocked(feed, wi.startedAt_ + feed->restMillis_);
+    } else {
+      scheduler_.PlaceLocked(feed);
+    }
+  }
+}
+
+}  // namespace vorl::fs

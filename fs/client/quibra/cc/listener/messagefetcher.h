@@ -1,0 +1,81 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "fs/client/quibra/cc/listener/feedbuffer.h"
+#include "fs/client/quibra/cc/listener/fetcherworkitem.h"
+#include "fs/client/quibra/cc/listener/listenerimpl.h"
+
+namespace vorl::fs {
+
+// Fetches the partitions that one server holds, in up to 16 requests at a time.
+//
+// The main work item has a thread of its own. Only its request may wait at the server, and so
+// brings word of partitions that have messages again. The helpers run on the writer pool. They
+// also scan the table for a partition whose fetch has failed, or that is new, which finds its
+// server. The fetcher without bindings does nothing else, and has no thread.
+//
+// Owned by the FetchScheduler, as long as the consumer lives; under listenerMtx_.
+class MessageFetcher {
+ public:
+  static constexpr int kMaxParallelRpcs = 16;
+  static constexpr int kMaxMsgFetchSlots = 64;
+
+  MessageFetcher(ListenerImpl* listener, RpcBinding* const* bindings, int numBindings,
+                 ClusterClient* client);
+  ~MessageFetcher();
+
+  RpcBinding* const* bindings() const { return bindings_; }
+
+  void AddToActiveFeedsLocked(FeedBuffer* feed);
+  // Reserves memory for one more request, and starts it. False if there is none to make.
+  bool StartFetchLocked();
+  // Sends a request without partitions, if nothing else would bring word of the inactive ones.
+  void ListenLocked();
+  bool IsFetchingLocked() const { return numFetching_ + numScanning_ > 0; }
+  void CloseLocked() { mainCV_.notify_all(); }
+
+ private:
+  bool NeedsHelperLocked();
+  FetcherWorkItem* IdleHelperLocked();
+  void TakeLocked(FeedBuffer* feed, FetcherWorkItem* wi);
+  void PopulateFetcherWorkItemLocked(FetcherWorkItem* wi);
+  void LaunchLocked(FetcherWorkItem* wi);
+
+  void FetcherThread();
+  void RunHelper(FetcherWorkItem* wi);
+  void Run(ListenerLock& lock, FetcherWorkItem* wi);
+  void FinishLocked(FetcherWorkItem* wi);
+  void ApplyNoticesLocked(const FetcherWorkItem& wi);
+  void ActivateOthersLocked(const FetcherWorkItem::Slot& slot);
+  void MoveAllInactiveFeedsToActiveLocked();
+  void PlaceOrRestLocked(const FetcherWorkItem& wi);
+
+  ListenerImpl* const listener_;
+  FetchScheduler& scheduler_;
+  RpcBinding* const* const bindings_;
+  const int numBindings_;
+  ClusterClient* const clusterClient_;
+
+  FeedList<ForFetching> active_;
+  FeedList<ForFetching> toScan_;  // active too
+  FeedList<ForFetching> inactive_;
+
+  std::unique_ptr<FetcherWorkItem> mainWI_;  // null without a thread
+  std::condition_variable mainCV_;
+  std::vector<std::unique_ptr<FetcherWorkItem>> helpers_;  // made as they are needed
+  int numFetching_ = 0;                                    // work items with partitions
+  int numScanning_ = 0;
+  uint32_t bindingIdx_ = 0;
+
+  // Notices. A request that is older than the last mishap may lack its counterpart.
+  uint64_t notificationRpcSeq_ = 0;
+  bool notificationThreadInError_ = false;
+  uint64_t trustedFromSeq_ = 0;
+  int fruitlessReplies_ = 0;  // quick ones of the main work item, since the last rows
+};
+
+}  // namespace vorl::fs

@@ -1,0 +1,295 @@
+// Keeps the partitions that a consumer reads in line with its topics.
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/quibra/cc/listener/cursors.h"
+#include "fs/client/quibra/cc/listener/fetch_scheduling.h"
+#include "fs/client/quibra/cc/listener/side_by_side.h"
+#include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/clock.h"
+#include "fs/common/quibra/quibrakeyformat.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/quibraserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Listenerimpl;
+
+constexpr size_t TopicsPerRead = 100;
+
+// Only these prove that there is nothing to read. Any other error may pass.
+bool GivesUp(int err) {
+  return err == ENOENT || err == EACCES;
+}
+
+void TakeRecord(const QuibraTopicMetaEntry& record, int err, TopicUpdate* update) {
+  update->err = err ? std::abs(err) : record.isdeleted() ? ENOENT : 0;
+  update->topicUniq = record.topicuniq();
+  update->updateSeqNum = record.updateseq();
+  update->feedArr.assign(record.feedids().begin(), record.feedids().end());
+}
+
+}  // namespace
+
+// What an update does to its topic.
+struct Subscriptions::Change {
+  TopicUpdate* update;
+  FeedHandles removed = {};
+  std::vector<int> addedIds = {};
+  bool isNew = false;
+  std::vector<FeedRef> added = {};
+};
+
+// Reading the records.
+
+void Subscriptions::RefreshTopicSubscriptions(const SubscriptionTurn& turn,
+                                              std::string_view streamName) {
+  for (const auto& [name, topics] : TopicsOf(streamName)) {
+    RefreshMetadataFromServer(turn, name, topics, /*foundOnly=*/false);
+  }
+}
+
+void Subscriptions::ScanUnknownTopics(const SubscriptionTurn& turn) {
+  for (const auto& [name, topics] : TopicsOf({}, /*unknownOnly=*/true)) {
+    RefreshMetadataFromServer(turn, name, topics, /*foundOnly=*/true);
+  }
+}
+
+void Subscriptions::RefreshLaterLocked(const std::string& streamName, uint64_t delayMillis) {
+  if (!refreshPlanned_.insert(streamName).second) return;
+  const auto refresh = [this, streamName] {
+    const SubscriptionTurn turn(listener_);
+    if (turn.error()) return;
+    ListenerLock lock = listener_->Lock();
+    refreshPlanned_.erase(streamName);
+    lock.unlock();
+    RefreshTopicSubscriptions(turn, streamName);
+  };
+  listener_->AtLocked(Clock::Get().SteadyMillis() + delayMillis,
+                      [this, refresh] { listener_->RunOnPool(refresh); });
+}
+
+void Subscriptions::NoteStaleStreamLocked(const StreamRef& sinfo) {
+  if (!staleStreams_.insert(sinfo.get()).second) return;
+  listener_->RunOnPool([this, sinfo] {
+    listener_->CloseStream(sinfo, ESTALE);
+    const ListenerLock lock = listener_->Lock();
+    staleStreams_.erase(sinfo.get());
+    RefreshLaterLocked(sinfo->streamName_, 0);
+  });
+}
+
+void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn& turn,
+                                              const std::string& streamName,
+                                              std::span<const TopicRef> topics, bool foundOnly) {
+  std::vector<TopicUpdate> updates;
+  for (const TopicRef& topic : topics) updates.push_back({topic});
+  StreamRef sinfo = ReadRecords(streamName, updates);
+  // The stream may have been made anew since it was opened.
+  if (updates.front().err == ESTALE) {
+    sinfo = ReadRecords(streamName, updates);
+  }
+  if (foundOnly) {
+    std::erase_if(updates, [](const TopicUpdate& update) { return GivesUp(update.err); });
+  }
+  if (UpdateTopics(turn, streamName, std::move(sinfo), updates) == 0) return;
+  const ListenerLock lock = listener_->Lock();
+  RefreshLaterLocked(streamName, ListenerImpl::RetryMillis);
+}
+
+// Answers the stream that they are from; null if it doesn't open.
+StreamRef Subscriptions::ReadRecords(const std::string& streamName,
+                                     std::span<TopicUpdate> updates) {
+  StreamScope stream(listener_, streamName);
+  if (stream.error()) {
+    for (TopicUpdate& update : updates) update.err = stream.cause();
+    return nullptr;
+  }
+  for (size_t done = 0; done < updates.size(); done += TopicsPerRead) {
+    const auto batch = updates.subspan(done, std::min(TopicsPerRead, updates.size() - done));
+    GTRACE(StreamsListener, DEBUG,
+           "Refreshing topic meta entry for stream %s, numtopics %d, numTopicsProcessedSoFar %d, "
+           "numTopicsBeingProcessed %d",
+           streamName, updates.size(), done, batch.size());
+    std::vector<std::string_view> names;
+    for (const TopicUpdate& update : batch) names.push_back(update.topic->topicName_);
+    std::vector<QuibraTopicMetaEntry> records(batch.size());
+    std::vector<int> errs(batch.size());
+    stream.EndsWith(listener_->LookupTopicMetaEntries(stream, names, /*populateMaxSeqNum=*/false,
+                                                      records.data(), errs.data()));
+    for (size_t i = 0; i < batch.size(); ++i) TakeRecord(records[i], errs[i], &batch[i]);
+  }
+  return stream.info();
+}
+
+// Applying them.
+
+int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const std::string& streamName,
+                                StreamRef sinfo, std::span<TopicUpdate> updates) {
+  int openErr = 0;
+  if (!sinfo && std::any_of(updates.begin(), updates.end(),
+                            [](const TopicUpdate& update) { return update.err == 0; })) {
+    const StreamScope stream(listener_, streamName);
+    openErr = stream.error() ? stream.cause() : 0;
+    sinfo = stream.info();
+  }
+
+  int result = 0;
+  std::vector<Change> changes;
+  for (TopicUpdate& update : updates) {
+    // Row keys need a uniq.
+    const int err = update.err ? update.err : openErr ? openErr : update.topicUniq ? 0 : EIO;
+    update.applied = err == 0 || GivesUp(err);
+    if (err == 0) {
+      Plan(sinfo, &changes.emplace_back(Change{&update}));
+    } else if (GivesUp(err)) {
+      GiveUp(turn, update.topic, err);
+    } else if (!result) {
+      result = err;
+    }
+  }
+  MakeFeedBuffers(sinfo, changes);
+  for (const Change& change : changes) Apply(turn, sinfo, change);
+  return result;
+}
+
+void Subscriptions::Plan(const StreamRef& sinfo, Change* change) {
+  const TopicUpdate& update = *change->update;
+  const ListenerTopicEntry& topic = *update.topic;
+  const ListenerLock lock = listener_->Lock();
+  if (topic.dropped_) return;
+  std::set<int> wanted;
+  for (const int id : update.feedArr) {
+    const bool isNamed =
+        topic.type_ != EXPLICIT_FEED_SUBSCRIPTION || topic.explicitFeeds_.count(id);
+    if (isNamed && QuibraKeyFormat::IsFeedId(id)) wanted.insert(id);
+  }
+  const bool isAnother = topic.tableFid_ != sinfo->fid_ || topic.topicUniq_ != update.topicUniq;
+  for (const FeedHandle& feed : topic.feeds_) {
+    // Only a group's server takes partitions away.
+    if (isAnother || (!wanted.erase(feed->topicFeedID()) && topic.type_ == LG_TOPIC_SUBSCRIPTION)) {
+      change->removed.push_back(feed);
+    }
+  }
+  change->addedIds.assign(wanted.begin(), wanted.end());
+  change->isNew = update.newTopic || topic.wasMissing_;
+}
+
+// "Latest" is settled before the application hears of a partition, so that it gets all that
+// is sent from then on. A look-up that fails is made again when the partition starts.
+void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, std::span<Change> changes) {
+  const AutoResetOffset reset = listener_->config().autoOffsetReset_;
+  std::optional<bool> isSnapshot;
+  std::vector<FeedBuffer*> atTheEnd;
+  for (Change& change : changes) {
+    for (const int id : change.addedIds) {
+      if (!isSnapshot) {
+        const StreamScope stream(listener_, sinfo);
+        isSnapshot = !stream.error() && stream.cluster()->VerifySnapshotInode(stream.inode());
+      }
+      const TopicUpdate& update = *change.update;
+      FeedBuffer& feed = *change.added.emplace_back(
+          std::make_shared<FeedBuffer>(update.topic, id, update.topicUniq, sinfo, *isSnapshot));
+      if (reset == RESET_LATEST_OFFSET && !change.isNew) {
+        atTheEnd.push_back(&feed);
+      } else if (reset != RESET_NONE) {
+        feed.resetOff_ = 0;
+      }
+    }
+  }
+  SideBySide(atTheEnd.size(), [&](size_t i) {
+    int64_t end;
+    if (FindEndOffset(listener_, *atTheEnd[i], &end) == 0) atTheEnd[i]->resetOff_ = end;
+  });
+}
+
+void Subscriptions::Apply(const SubscriptionTurn& turn, const StreamRef& sinfo,
+                          const Change& change) {
+  const TopicUpdate& update = *change.update;
+  ListenerTopicEntry& topic = *update.topic;
+  FetchScheduler& fetching = listener_->fetching();
+  // Before the sequence changes: what is lost is committed as what its owner was.
+  Revoke(turn, update.topic, change.removed);
+
+  RebalanceCallbackRef callback;
+  ListenerLock lock = listener_->Lock();
+  for (const FeedRef& feed : change.added) {
+    // That of a dropped subscription, which its group hasn't released yet.
+    if (const FeedBuffer* former = fetching.FindLocked(*feed->feedInfo_)) {
+      const TopicRef dropped = former->parentTopic_;
+      lock.unlock();
+      RevokeTopic(turn, dropped);
+      lock.lock();
+    }
+  }
+  if (listener_->closedLocked() || topic.dropped_) return;
+  topic.tableFid_ = sinfo->fid_;
+  topic.topicUniq_ = update.topicUniq;
+  topic.updateSeqNum_ = update.updateSeqNum;
+  topic.isOnUnknownList_ = topic.wasMissing_ = false;
+
+  FeedHandles assigned;
+  for (const FeedRef& feed : change.added) {
+    GTRACE(StreamsListener, INFO, "Subscribing %s to topic %s partition %d",
+           listener_->listenerIdLocked(), topic.streamTopicName_, feed->feedInfo_->topicFeedID());
+    fetching.AddLocked(feed);
+    topic.feeds_.push_back(feed->feedInfo_);
+    assigned.push_back(feed->feedInfo_);
+  }
+  fetching.ScheduleLocked();
+  if (assigned.empty() || !(callback = rebalanceCallback_)) return;
+  // Without a group the application is told all partitions of a topic that has grown.
+  if (topic.type_ != LG_TOPIC_SUBSCRIPTION) assigned = topic.feeds_;
+  listener_->CallBackLocked(lock, [&] { callback->DoPartitionAssignCallback(assigned); });
+}
+
+void Subscriptions::GiveUp(const SubscriptionTurn& turn, const TopicRef& topic, int err) {
+  RevokeTopic(turn, topic);
+  const ListenerLock lock = listener_->Lock();
+  if (topic->dropped_) return;
+  topic->tableFid_ = {};
+  topic->topicUniq_ = 0;
+  topic->updateSeqNum_ = 0;
+  topic->isOnUnknownList_ = true;
+  topic->wasMissing_ = err == ENOENT;
+  if (err != EACCES) return;
+  listener_->fetching().AddTopicFeedToFeedWithErrorListLocked(
+      std::make_shared<QuibraTopicFeed>(topic->streamTopicName_, topic->streamName_.size(), 0),
+      err);
+}
+
+void Subscriptions::RevokeTopic(const SubscriptionTurn& turn, const TopicRef& topic) {
+  ListenerLock lock = listener_->Lock();
+  const FeedHandles feeds = topic->feeds_;
+  lock.unlock();
+  Revoke(turn, topic, feeds);
+}
+
+// Poll brings nothing more of them from the start, so that the callback can commit for good.
+void Subscriptions::Revoke(const SubscriptionTurn&, const TopicRef& topic,
+                           const FeedHandles& feeds) {
+  if (feeds.empty()) return;
+  FetchScheduler& fetching = listener_->fetching();
+  std::vector<FeedRef> gone;
+  RebalanceCallbackRef callback;
+  ListenerLock lock = listener_->Lock();
+  if (listener_->closedLocked()) return;
+  for (const FeedHandle& feed : feeds) fetching.DetachLocked(fetching.FindLocked(*feed));
+  fetching.ScheduleLocked();
+  if ((callback = rebalanceCallback_)) {
+    listener_->CallBackLocked(lock, [&] { callback->DoPartitionRevokeCallback(feeds); });
+  }
+  const std::set<FeedHandle> revoked(feeds.begin(), feeds.end());
+  std::erase_if(topic->feeds_, [&revoked](const FeedHandle& feed) { return revoked.count(feed); });
+  for (const FeedHandle& handle : feeds) {
+    GTRACE(StreamsListener, INFO, "Unsubscribing %s from topic %s partition %d",
+           listener_->listenerIdLocked(), topic->streamTopicName_, handle->topicFeedID());
+    // The callback may have closed the consumer.
+    if (FeedBuffer* feed = fetching.FindLocked(*handle))
+      gone.push_back(fetching.RemoveLocked(feed));
+  }
+}
+
+}  // namespace vorl::fs

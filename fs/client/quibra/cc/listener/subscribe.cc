@@ -1,0 +1,199 @@
+#include "fs/client/quibra/cc/listener/subscribe.h"
+
+#include <cerrno>
+
+#include "fs/client/quibra/cc/listener/fetch_scheduling.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Listenerimpl;
+
+}  // namespace
+
+int Subscriptions::SubscribeTopics(std::span<const std::string_view> streamTopics,
+                                   RebalanceCallbackRef callback) {
+  return Replace(TopicKind, std::move(callback), [&] {
+    for (size_t i = 0; i < streamTopics.size(); ++i) {
+      GTRACE(StreamsListener, DEBUG, "subscribing to topic %s (%d/%d)",
+             PrintableName(streamTopics[i]), i, streamTopics.size());
+      AddTopicLocked(streamTopics[i]);
+    }
+  });
+}
+
+int Subscriptions::SubscribeFeeds(FeedSpan feeds) {
+  return Replace(FeedKind, nullptr, [&] {
+    for (const QuibraTopicFeed* feed : feeds) {
+      AddEntryLocked(feed->normalizedTopicFullName(), feed->normalizedStreamName().size(),
+                     EXPLICIT_FEED_SUBSCRIPTION)
+          ->explicitFeeds_.insert(feed->topicFeedID());
+    }
+  });
+}
+
+int Subscriptions::Unsubscribe() {
+  return Replace(NoKind, nullptr, [] {});
+}
+
+int Subscriptions::CheckChangeLocked(Kind kind) const {
+  if (listener_->closedLocked()) {
+    GTRACE(StreamsListener, ERROR, "%s failed as ListenerImpl is marked for close",
+           kind == NoKind      ? "Unsubscribe"
+           : kind == TopicKind ? "Subscribe"
+                               : "subscribe");
+    return EINVAL;
+  }
+  if (kind == NoKind || kind_ == NoKind || kind == kind_) return 0;
+  if (kind == TopicKind) {
+    GTRACE(StreamsListener, ERROR,
+           "Can not subscribe to topics after subscribing to partitions (%d) or regex (%d/%d)",
+           kind_ == FeedKind, kind_ == RegexKind, 0);
+  } else if (kind == RegexKind) {
+    GTRACE(StreamsListener, ERROR,
+           "Can not subscribe to regex after subscribing to topics (%d) or partitions (%d)",
+           kind_ == TopicKind, kind_ == FeedKind);
+  } else {
+    GTRACE(StreamsListener, ERROR,
+           "Can not subscribe to partitions after subscribing to topics (%d) or regex (%d)",
+           kind_ == TopicKind, kind_ == RegexKind);
+  }
+  return EINVAL;
+}
+
+// The former callback ends with the argument, when no lock is held.
+int Subscriptions::Replace(Kind kind, RebalanceCallbackRef callback,
+                           const std::function<void()>& addLocked) {
+  const SubscriptionTurn turn(listener_);
+  if (turn.error() == EDEADLK) return EDEADLK;
+  ListenerLock lock = listener_->Lock();
+  if (const int err = CheckChangeLocked(kind)) return err;
+  lock.unlock();
+  DropAll(turn);
+
+  lock.lock();
+  if (const int err = CheckChangeLocked(kind)) return err;
+  kind_ = kind;
+  // Revocations may still be to come, so the callback stays.
+  if (kind == NoKind) return 0;
+  addLocked();
+  rebalanceCallback_.swap(callback);
+  GTRACE(StreamsListener, DEBUG, "Setting callback %p", rebalanceCallback_.get());
+  firstPollPending_ = true;
+  BeginSubscribeLocked();
+  lock.unlock();
+  RefreshTopicSubscriptions(turn);
+  lock.lock();
+  EndSubscribeLocked();
+  return 0;
+}
+
+void Subscriptions::EndSubscribeLocked() {
+  --subscribePending_;
+  listener_->WakePollsLocked();
+}
+
+void Subscriptions::AddTopicLocked(std::string_view streamTopicName) {
+  const std::string_view name = GetNormalizedStreamName(streamTopicName);
+  std::string_view stream;
+  if (CheckFullPathIsValid(name, &stream, nullptr)) {
+    GTRACE(StreamsListener, ERROR, "Invalid stream/topic name %s, unable to subscribe",
+           PrintableName(streamTopicName));
+    return;
+  }
+  AddEntryLocked(
+      name, stream.size(),
+      listener_->config().groupId_.empty() ? NONE_LG_TOPIC_SUBSCRIPTION : LG_TOPIC_SUBSCRIPTION);
+}
+
+TopicRef Subscriptions::AddEntryLocked(std::string_view name, size_t streamSz,
+                                       TopicSubscriptionType type) {
+  TopicRef& topic = topicSubscriptions_[std::string(name)];
+  if (!topic) {
+    GTRACE(StreamsListener, DEBUG, "%s:Adding topic %s to topic hash map",
+           listener_->listenerIdLocked(), name);
+    topic = std::make_shared<ListenerTopicEntry>(name, streamSz, type);
+  }
+  return topic;
+}
+
+TopicRef Subscriptions::LookupTopicLocked(std::string_view streamTopicName) const {
+  const auto found = topicSubscriptions_.find(streamTopicName);
+  return found == topicSubscriptions_.end() ? nullptr : found->second;
+}
+
+Subscriptions::TopicsByStream Subscriptions::TopicsOf(std::string_view streamName,
+                                                      bool unknownOnly) {
+  TopicsByStream topics;
+  const ListenerLock lock = listener_->Lock();
+  for (const auto& [name, topic] : topicSubscriptions_) {
+    if ((streamName.empty() || topic->streamName_ == streamName) &&
+        (!unknownOnly || topic->isOnUnknownList_)) {
+      topics[topic->streamName_].push_back(topic);
+    }
+  }
+  return topics;
+}
+
+void Subscriptions::DropAll(const SubscriptionTurn& turn) {
+  for (const auto& [streamName, topics] : TopicsOf({})) {
+    for (const TopicRef& topic : topics) {
+      RevokeTopic(turn, topic);
+      const ListenerLock lock = listener_->Lock();
+      if (listener_->closedLocked()) return;  // the rest is for Close to revoke
+      GTRACE(StreamsListener, DEBUG, "%s:Removing topic %s from topic hash  map",
+             listener_->listenerIdLocked(), topic->streamTopicName_);
+      topic->dropped_ = true;
+      topicSubscriptions_.erase(topic->streamTopicName_);
+    }
+  }
+}
+
+void Subscriptions::CloseLocked(ListenerLock& lock, bool revoke,
+                                std::vector<std::shared_ptr<void>>* gone) {
+  const RebalanceCallbackRef callback = std::move(rebalanceCallback_);
+  gone->push_back(callback);
+  for (const auto& entry : std::exchange(topicSubscriptions_, {})) {
+    ListenerTopicEntry& topic = *entry.second;
+    topic.dropped_ = true;
+    const FeedHandles feeds = std::exchange(topic.feeds_, {});
+    if (!revoke || !callback || feeds.empty()) continue;
+    listener_->CallBackLocked(
+        lock, [&] { callback->DoPartitionRevokeCallback(feeds); }, /*whileClosing=*/true);
+  }
+  FetchScheduler& fetching = listener_->fetching();
+  while (!fetching.feedsLocked().empty()) {
+    gone->push_back(fetching.RemoveLocked(fetching.feedsLocked().begin()->second.get()));
+  }
+}
+
+int Subscriptions::GetSubscriptionList(std::vector<std::string>* topicNames) {
+  const ListenerLock lock = listener_->Lock();
+  if (listener_->closedLocked()) {
+    GTRACE(StreamsListener, ERROR,
+           "GetSubscriptionList failed as ListenerImpl is marked for close");
+    return EINVAL;
+  }
+  if (kind_ != TopicKind && kind_ != RegexKind) {
+    GTRACE(StreamsListener, ERROR,
+           "GetSubscriptionList failed as Listener does not have topic or regex subscription");
+    return EINVAL;
+  }
+  for (const auto& [name, topic] : topicSubscriptions_) topicNames->push_back(name);
+  return 0;
+}
+
+int Subscriptions::GetAssignmentList(FeedHandles* feeds) {
+  const ListenerLock lock = listener_->Lock();
+  if (listener_->closedLocked()) {
+    GTRACE(StreamsListener, ERROR, "GetAssignmentList failed as ListenerImpl is marked for close");
+    return EINVAL;
+  }
+  for (const auto& [handle, feed] : listener_->fetching().feedsLocked()) {
+    feeds->push_back(feed->feedInfo_);
+  }
+  return 0;
+}
+
+}  // namespace vorl::fs

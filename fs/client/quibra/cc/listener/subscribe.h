@@ -1,0 +1,106 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "fs/client/quibra/cc/listener/listenerimpl.h"
+#include "fs/client/quibra/cc/listener/listenertopicentry.h"
+
+namespace vorl::fs {
+
+// What a consumer reads: its topics, and which partitions of each.
+//
+// Part of a ListenerImpl, under its listenerMtx_. A method that takes a SubscriptionTurn is
+// called with that held, and without listenerMtx_ unless its name says so.
+class Subscriptions {
+ public:
+  explicit Subscriptions(ListenerImpl* listener) : listener_(listener) {}
+
+  // For the faces (subscribe.cc). Each change replaces all that was before; one of another
+  // kind is 22 until Unsubscribe. In a rebalance callback they answer 35.
+
+  // Invalid names are logged and skipped. `callback` may be null.
+  int SubscribeTopics(std::span<const std::string_view> streamTopics,
+                      RebalanceCallbackRef callback);
+  int SubscribeFeeds(FeedSpan feeds);
+  int Unsubscribe();
+  // 22 without a subscription to topics or a pattern.
+  int GetSubscriptionList(std::vector<std::string>* topicNames);
+  int GetAssignmentList(FeedHandles* feeds);
+
+  // Keeping up with the topics (refresh.cc).
+
+  // Of one stream, or with an empty name of all.
+  void RefreshTopicSubscriptions(const SubscriptionTurn& turn, std::string_view streamName = {});
+  // The same on the writer pool, unless it is planned already.
+  void RefreshLaterLocked(const std::string& streamName, uint64_t delayMillis);
+  // Its table has answered 116: it is opened afresh, and refreshed.
+  void NoteStaleStreamLocked(const StreamRef& sinfo);
+  void ScanUnknownTopics(const SubscriptionTurn& turn);
+
+  // The one step that changes which partitions of topics are read, callbacks included.
+  //
+  // A topic loses all on the errors 2 and 13, and goes on the unknown list. With another table
+  // or uniq all are replaced. On any other error, that of opening the stream too, it stays as
+  // it is, and the first such error is the result: the caller tries again later. `sinfo` is
+  // the stream as the updates know it, or null to open it. Dropped topics count as applied.
+  int UpdateTopics(const SubscriptionTurn& turn, const std::string& streamName, StreamRef sinfo,
+                   std::span<TopicUpdate> updates);
+  // Revokes and removes what is left of a topic that has been dropped.
+  void RevokeTopic(const SubscriptionTurn& turn, const TopicRef& topic);
+
+  // For the other parts.
+
+  // By its normalised full name; null if it isn't subscribed to.
+  TopicRef LookupTopicLocked(std::string_view streamTopicName) const;
+  // Whether a subscription has come since the last call.
+  bool TakeFirstPollLocked() { return std::exchange(firstPollPending_, false); }
+  // A first poll without a time-out waits until all that has begun for a subscribe has ended.
+  void BeginSubscribeLocked() { ++subscribePending_; }
+  void EndSubscribeLocked();
+  bool subscribePendingLocked() const { return subscribePending_ > 0; }
+  // No callback of another thread is running. The feed buffers go to `gone`.
+  void CloseLocked(ListenerLock& lock, bool revoke, std::vector<std::shared_ptr<void>>* gone);
+
+ private:
+  enum Kind { NoKind, TopicKind, FeedKind, RegexKind };
+  using TopicsByStream = std::map<std::string, std::vector<TopicRef>>;
+  struct Change;
+
+  // subscribe.cc
+  int CheckChangeLocked(Kind kind) const;
+  int Replace(Kind kind, RebalanceCallbackRef callback, const std::function<void()>& addLocked);
+  void AddTopicLocked(std::string_view streamTopicName);
+  TopicRef AddEntryLocked(std::string_view name, size_t streamSz, TopicSubscriptionType type);
+  void DropAll(const SubscriptionTurn& turn);
+  // All of a stream, or with an empty name of all.
+  TopicsByStream TopicsOf(std::string_view streamName, bool unknownOnly = false);
+
+  // refresh.cc
+  void RefreshMetadataFromServer(const SubscriptionTurn& turn, const std::string& streamName,
+                                 std::span<const TopicRef> topics, bool foundOnly);
+  StreamRef ReadRecords(const std::string& streamName, std::span<TopicUpdate> updates);
+  void Plan(const StreamRef& sinfo, Change* change);
+  void MakeFeedBuffers(const StreamRef& sinfo, std::span<Change> changes);
+  void Apply(const SubscriptionTurn& turn, const StreamRef& sinfo, const Change& change);
+  void GiveUp(const SubscriptionTurn& turn, const TopicRef& topic, int err);
+  void Revoke(const SubscriptionTurn& turn, const TopicRef& topic, const FeedHandles& feeds);
+
+  ListenerImpl* const listener_;
+
+  Kind kind_ = NoKind;
+  std::map<std::string, TopicRef, std::less<>> topicSubscriptions_;
+  RebalanceCallbackRef rebalanceCallback_;
+  bool firstPollPending_ = true;
+  int subscribePending_ = 0;
+  std::set<std::string> refreshPlanned_;
+  std::set<const QuibraStreamInfo*> staleStreams_;  // on their way out of the cache
+};
+
+}  // namespace vorl::fs
