@@ -37,6 +37,10 @@ void Revive(Words& words, const Stage& stage, std::ostream& out) {
   out << "File server " << server << " is back.\n";
 }
 
+void TellPort(Words& words, const Stage& stage, std::ostream& out) {
+  out << stage.cluster.server(ServerNumber(words.Number(), stage)).port() << '\n';
+}
+
 void InjectFault(Words& words, const Stage& stage, std::ostream& out) {
   const int program = words.Number();
   const int procedure = words.Number();
@@ -92,6 +96,7 @@ std::vector<Command> NodeCommands() {
   return {
       {"kill", "N", "file server N dies; others take over its containers", Kill},
       {"revive", "N", "it is back", Revive},
+      {"port", "N", "where it listens", TellPort},
       {"fault", "PROGRAM PROCEDURE [status=N] [lost] [times=N] [server=N]",
        "each server answers that status, or acts and loses the reply", InjectFault},
       {"heal", "", "no fault is to come any more", Heal},

@@ -121,10 +121,11 @@ void FillErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue, const cha
   if (fid) SetText(env, errorValue, ids->FID_errorValFidStr, FidText(*fid));
 }
 
-void FillFilePtr(JNIEnv* env, jobject errorValue, const void* inode) {
+bool FillFilePtr(JNIEnv* env, jobject errorValue, const void* inode) {
   const auto* ids = IdsOf<ErrorValueFields>(env, errorValue);
-  if (!ids || !ids->FID_errorValFilePtr) return;
+  if (!ids || !ids->FID_errorValFilePtr) return false;
   env->SetLongField(errorValue, ids->FID_errorValFilePtr, reinterpret_cast<jlong>(inode));
+  return true;
 }
 
 int SetThreadUser(JNIEnv* env, ClusterClient* client, jobject userInfo) {

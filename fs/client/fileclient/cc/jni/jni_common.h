@@ -76,7 +76,8 @@ class JavaGlobal {
 // fid in any case. Both may be null, and stay the caller's.
 void FillErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue, const char* trailpath,
                            const FidMsg* fid);
-void FillFilePtr(JNIEnv* env, jobject errorValue, const void* inode);
+// Whether it was stored.
+bool FillFilePtr(JNIEnv* env, jobject errorValue, const void* inode);
 
 // The calling user.
 

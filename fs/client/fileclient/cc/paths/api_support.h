@@ -72,6 +72,9 @@ int lookupattr(ClusterClient* clusterClient, const char* name, bool needSlashVor
 int lookupOnServers(ClusterClient* clusterClient, const char* name);
 // Only shortens (else 1), and only what isn't open (else 16).
 int truncate(ClusterClient* clusterClient, const char* name, uint64_t newsize);
+// The same for a file that has been looked up.
+int Shorten(ClusterClient* client, const FidMsg& fid, const ClientFileAttr& fattr,
+            uint64_t newsize);
 // With a `mode` other than -1 it changes the target of a symbolic link, else the link.
 int setattr(ClusterClient* clusterClient, const char* name, int mask, int uid, int gid,
             uint64_t mtime, uint64_t atime, int mode, short replication, bool canCompress,

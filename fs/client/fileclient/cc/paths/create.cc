@@ -5,7 +5,6 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inode.h"
-#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
@@ -18,45 +17,21 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
 
-// Who makes directories can't tell how far his walk came, so a second one brings the
-// trail.
-int WithTrail(int err, const std::function<int()>& lookUp) {
-  if (std::abs(err) != PathLeavesCluster) return err;
-  const int again = lookUp();
-  return again ? again : err;
-}
-
 // One call of create.
 struct Creation {
   int MakeParent() {
-    const std::string dir = call.parent();
-    GTRACE(LibHdfsApiSupport, DEBUG, "parent = %s, end = %s", dir, call.leaf() - 1);
-    const int err = call.client()->TraverseAndCreateDirs(
-        dir.c_str(), nullptr, nullptr, fattr.mask, fattr.mode, &parent, /*compress=*/true,
-        fattr.chunkSize, /*createIntermediate=*/true);
-    return WithTrail(err, [&] { return call.LookUpParent(&parent); });
+    GTRACE(LibHdfsApiSupport, DEBUG, "parent = %s, end = %s", call.parent(), call.leaf() - 1);
+    return call.MakeParent({fattr.mask, fattr.mode, /*compress=*/true, fattr.chunkSize}, &parent);
   }
 
   int MakeLeaf() {
-    ClusterClient* const client = call.client();
     if (!call.HasPlainLeaf()) {
       existing.fileType = FTDirectory;
       return EEXIST;
     }
-    // A directory isn't cached under a path through a link, nor shall its files be.
-    Fid cached;
-    const char* const key =
-        client->fidCache_->GetFidFromCache(call.parent(), &cached) ? call.path() : nullptr;
     int err = 0;
-    Inode* const inode =
-        isDevice ? client->CreateDevice(&parent, call.leaf(), &fattr, key, &err, &existing)
-                 : client->Create(&parent, call.leaf(), &fattr, key, &err, &existing, nameSize);
-    if (inode) stream = std::make_unique<InodePlus>(client, inode);
-    // What is in the way may be opened and emptied next. Unless the path has just been
-    // cached anew, it may still lead to a file that has moved.
-    if (err && !(key && inode && existing.fileType == FTRegular)) {
-      client->fidCache_->DeleteFidCacheEntry(call.path(), nullptr);
-    }
+    Inode* const inode = call.MakeLeaf(parent, fattr, &err, &existing, isDevice, nameSize);
+    if (inode) stream = std::make_unique<InodePlus>(call.client(), inode);
     if (std::abs(err) != EISDIR) return err;
     existing.fileType = FTDirectory;
     return EEXIST;
@@ -205,17 +180,9 @@ int mkdirs(ClusterClient* clusterClient, const char* name, int mask, int mode, b
   GTRACE(LibHdfsApiSupport, DEBUG, " -- Enter libhdfs mkdirs -- %s", name);
   PathCall call(clusterClient, name);
   FidMsg fid;
-  const auto descend = [&] {
-    // "/", "." and ".." are nothing to be made.
-    const bool plain = call.HasPlainLeaf();
-    std::string dir = plain ? call.parent() : call.path();
-    if (dir.empty()) dir += '/';
-    const int err = call.client()->TraverseAndCreateDirs(
-        dir.c_str(), plain ? call.leaf() : nullptr, nullptr, mask, mode, &fid, compress, chunkSize,
-        /*createIntermediate=*/true, nameSizeInBytes);
-    return WithTrail(err, [&] { return call.LookUp(/*resolveLast=*/true, &fid); });
-  };
-  const int err = call.Run({.lookUp = descend, .retriesLookUp = true});
+  const PathCall::NewDirs dirs = {mask, mode, compress, chunkSize, true, nameSizeInBytes};
+  const int err =
+      call.Run({.lookUp = [&] { return call.MakeDirectory(dirs, &fid); }, .retriesLookUp = true});
   if (err) {
     GTRACE(LibHdfsApiSupport, ERROR, "mkdirs failed for %s, error %s(%lld)", name, STRERROR(err),
            err);

@@ -36,36 +36,6 @@ int OnXAttrsOf(ClusterClient* client, const char* path,
   });
 }
 
-int Shorten(ClusterClient* client, const FidMsg& fid, const ClientFileAttr& fattr,
-            uint64_t newsize) {
-  if (fattr.fileType != FTRegular) {
-    GTRACE(LibHdfsApiSupport, ERROR, "Truncate failed on %llu.%llu.%llu, not a regular file",
-           FID_ARGS(fid));
-    return fattr.fileType == FTDirectory ? EISDIR : ENXIO;
-  }
-  if (fattr.fileSize < newsize) {
-    GTRACE(LibHdfsApiSupport, ERROR,
-           "Truncate to size %lu for %llu.%llu.%llu failed, new size greater than current size %lu",
-           newsize, FID_ARGS(fid), fattr.fileSize);
-    return EPERM;
-  }
-  if (const uint32_t opens = client->itab_->OpenCount(fid)) {
-    GTRACE(LibHdfsApiSupport, ERROR,
-           "Truncate failed on open file %llu.%llu.%llu, resource busy, refcount %d", FID_ARGS(fid),
-           opens);
-    return EBUSY;
-  }
-  ClientFileAttr change;
-  change.mask = TruncateBit;
-  change.fileSize = newsize;
-  const int err = client->SetAttr(&fid, &change, /*perm=*/true);
-  if (err) {
-    GTRACE(LibHdfsApiSupport, ERROR, "Truncate to size %lu failed for %llu.%llu.%llu with error %d",
-           newsize, FID_ARGS(fid), err);
-  }
-  return err;
-}
-
 }  // namespace
 
 int lookupattr(ClusterClient* clusterClient, const char* name, bool /*needSlashVorl*/,
@@ -102,6 +72,36 @@ int lookupOnServers(ClusterClient* clusterClient, const char* name) {
   PathCall call(clusterClient, name);
   FidMsg fid;
   return call.Run({.lookUp = [&] { return WalkOnServers(&call, /*resolveLast=*/false, &fid); }});
+}
+
+int Shorten(ClusterClient* client, const FidMsg& fid, const ClientFileAttr& fattr,
+            uint64_t newsize) {
+  if (fattr.fileType != FTRegular) {
+    GTRACE(LibHdfsApiSupport, ERROR, "Truncate failed on %llu.%llu.%llu, not a regular file",
+           FID_ARGS(fid));
+    return fattr.fileType == FTDirectory ? EISDIR : ENXIO;
+  }
+  if (fattr.fileSize < newsize) {
+    GTRACE(LibHdfsApiSupport, ERROR,
+           "Truncate to size %lu for %llu.%llu.%llu failed, new size greater than current size %lu",
+           newsize, FID_ARGS(fid), fattr.fileSize);
+    return EPERM;
+  }
+  if (const uint32_t opens = client->itab_->OpenCount(fid)) {
+    GTRACE(LibHdfsApiSupport, ERROR,
+           "Truncate failed on open file %llu.%llu.%llu, resource busy, refcount %d", FID_ARGS(fid),
+           opens);
+    return EBUSY;
+  }
+  ClientFileAttr change;
+  change.mask = TruncateBit;
+  change.fileSize = newsize;
+  const int err = client->SetAttr(&fid, &change, /*perm=*/true);
+  if (err) {
+    GTRACE(LibHdfsApiSupport, ERROR, "Truncate to size %lu failed for %llu.%llu.%llu with error %d",
+           newsize, FID_ARGS(fid), err);
+  }
+  return err;
 }
 
 int truncate(ClusterClient* clusterClient, const char* name, uint64_t newsize) {

@@ -6,12 +6,17 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/common/errors.h"
 #include "fs/common/take_token.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace vorl::fs {
+
+Fid OwnFid(const FidMsg& walked, const ClientFileAttr& attr) {
+  return attr.volAttr ? attr.volAttr->fid : Fid(walked);
+}
 
 PathCall::PathCall(ClusterClient* client, std::string_view path) : client_(client) {
   SetPath(path);
@@ -35,7 +40,7 @@ void PathCall::SetPath(std::string_view path) {
 int PathCall::Run(const Steps& steps) {
   bool retriesLookUp = steps.retriesLookUp, retriesAct = steps.retriesAct;
   for (;;) {
-    if (path_.size() > MaxPathLen) return ENAMETOOLONG;
+    if (steps.limitsLength && path_.size() > MaxPathLen) return ENAMETOOLONG;
     trail();
     int err = std::abs(steps.lookUp());
     const bool acted = err == 0;
@@ -68,6 +73,12 @@ char** PathCall::trail() {
   return &trail_;
 }
 
+std::string PathCall::WholeTrail() const {
+  std::string whole = WalksTrail();
+  if (trail_ && trailLacksLeaf_) whole.append("/").append(leaf());
+  return whole;
+}
+
 bool PathCall::HasPlainLeaf() const {
   const std::string_view name = leaf();
   return !name.empty() && name != "." && name != "..";
@@ -96,6 +107,45 @@ int PathCall::LookUpParent(FidMsg* fid) {
 
 int PathCall::LookUpLeaf(const FidMsg& parent, FidMsg* fid, ClientFileAttr* fattr) {
   return client_->LookupFid(leaf(), nullptr, nullptr, fid, /*resolve_last=*/false, &parent, fattr);
+}
+
+// Who makes directories can't tell how far his walk came, so a second one brings the
+// trail.
+
+int PathCall::MakeParent(const NewDirs& dirs, FidMsg* fid) {
+  const int err =
+      client_->TraverseAndCreateDirs(parent().c_str(), nullptr, nullptr, dirs.mask, dirs.mode, fid,
+                                     dirs.compress, dirs.chunkSize, dirs.onTheWay);
+  const int again = std::abs(err) == PathLeavesCluster ? LookUpParent(fid) : 0;
+  return again ? again : err;
+}
+
+int PathCall::MakeDirectory(const NewDirs& dirs, FidMsg* fid) {
+  // "/", "." and ".." are nothing to be made.
+  const bool plain = HasPlainLeaf();
+  std::string dir = plain ? parent() : path_;
+  if (dir.empty()) dir += '/';
+  const int err = client_->TraverseAndCreateDirs(
+      dir.c_str(), plain ? leaf() : nullptr, nullptr, dirs.mask, dirs.mode, fid, dirs.compress,
+      dirs.chunkSize, dirs.onTheWay, dirs.nameSizeInBytes);
+  const int again = std::abs(err) == PathLeavesCluster ? LookUp(/*resolveLast=*/true, fid) : 0;
+  return again ? again : err;
+}
+
+Inode* PathCall::MakeLeaf(const FidMsg& dir, const ClientFileAttr& fattr, int* err,
+                          ClientFileAttr* existing, bool isDevice, uint64_t* nameSizeInBytes) {
+  // A directory isn't cached under a path through a link, nor shall its files be.
+  Fid cached;
+  const char* const key = client_->fidCache_->GetFidFromCache(parent(), &cached) ? path() : nullptr;
+  Inode* const inode =
+      isDevice ? client_->CreateDevice(&dir, leaf(), &fattr, key, err, existing)
+               : client_->Create(&dir, leaf(), &fattr, key, err, existing, nameSizeInBytes);
+  // What is in the way may be opened and emptied next. Unless the path has just been
+  // cached anew, it may still lead to a file that has moved.
+  if (*err && !(key && inode && existing->fileType == FTRegular)) {
+    client_->fidCache_->DeleteFidCacheEntry(path_, nullptr);
+  }
+  return inode;
 }
 
 void PathCall::Forget() const {

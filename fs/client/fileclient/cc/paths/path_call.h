@@ -8,6 +8,12 @@
 
 namespace vorl::fs {
 
+class Fid;
+class Inode;
+
+// What a name itself stands for: a walk has gone on through a volume link.
+Fid OwnFid(const FidMsg& walked, const ClientFileAttr& attr);
+
 // One operation on one path: the cluster that it has got to, and the path there.
 //
 //   PathCall call(client, path);
@@ -29,6 +35,7 @@ class PathCall {
     // Each starts anew after its first 2 or 116.
     bool retriesLookUp = false;
     bool retriesAct = true;
+    bool limitsLength = true;  // else only each walk has its limit
   };
 
   PathCall(ClusterClient* client, std::string_view path);
@@ -55,6 +62,25 @@ class PathCall {
   int LookUpLeaf(const FidMsg& parent, FidMsg* fid, ClientFileAttr* fattr);
   // For a step that walks the whole path itself.
   char** trail();
+  // After 136: how the path goes on in the other cluster, and how far the walk would have.
+  std::string WholeTrail() const;
+  const char* WalksTrail() const { return trail_ ? trail_ : ""; }
+
+  struct NewDirs {
+    int mask;
+    int mode;
+    bool compress;
+    uint64_t chunkSize;
+    bool onTheWay = true;  // else all but the last must be there
+    uint64_t* nameSizeInBytes = nullptr;
+  };
+  // The parent is one of those on the way.
+  int MakeParent(const NewDirs& dirs, FidMsg* fid);
+  int MakeDirectory(const NewDirs& dirs, FidMsg* fid);
+  // As ClusterClient::Create or CreateDevice, and sees to the path cache.
+  Inode* MakeLeaf(const FidMsg& parent, const ClientFileAttr& fattr, int* err,
+                  ClientFileAttr* existing, bool isDevice = false,
+                  uint64_t* nameSizeInBytes = nullptr);
 
   // Drops path and parent from the path cache. Streams on them go on.
   void Forget() const;

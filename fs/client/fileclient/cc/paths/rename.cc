@@ -16,11 +16,6 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
 
-// What a name itself stands for: a walk has gone on through a volume link.
-Fid OwnFid(const FidMsg& walked, const ClientFileAttr& attr) {
-  return attr.volAttr ? attr.volAttr->fid : Fid(walked);
-}
-
 class Renaming {
  public:
   Renaming(ClusterClient* client, const char* srcp, const char* dstp)

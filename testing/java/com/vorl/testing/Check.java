@@ -29,11 +29,19 @@ public final class Check {
 
   /** Calls each native method with nulls and zeros. It may refuse, but must live on. */
   public static void bearsNothing(Class<?> type) throws ReflectiveOperationException {
+    bearsNothing(type, 0);
+  }
+
+  /** The same with `handle` for a first parameter that is a long, and without what is `spared`. */
+  public static void bearsNothing(Class<?> type, long handle, String... spared)
+      throws ReflectiveOperationException {
     for (Method method : type.getDeclaredMethods()) {
       if (!Modifier.isNative(method.getModifiers())) continue;
+      if (Arrays.asList(spared).contains(method.getName())) continue;
       Object[] nothing = Arrays.stream(method.getParameterTypes())
                              .map(parameter -> Array.get(Array.newInstance(parameter, 1), 0))
                              .toArray();
+      if (nothing.length > 0 && nothing[0] instanceof Long) nothing[0] = handle;
       Object self =
           Modifier.isStatic(method.getModifiers()) ? null : type.getConstructor().newInstance();
       try {

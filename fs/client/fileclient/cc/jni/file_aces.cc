@@ -1,0 +1,145 @@
+// Access control entries: one rule for each type of access, in the attribute "ace".
+
+#include <google/protobuf/io/coded_stream.h>
+#include <google/protobuf/wire_format_lite.h>
+
+#include <cstring>
+#include <map>
+
+#include "fs/client/fileclient/cc/jni/file_attributes.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::JniVorlClient;
+
+constexpr int AceNameLen = sizeof AceName - 1;
+
+// A type that the schema doesn't know is parsed as an unknown field, and the entry then
+// reads as AceRead.
+bool IsOfForeignType(const FileACE& ace) {
+  using google::protobuf::internal::WireFormatLite;
+  const std::string& unknown = ace.unknown_fields();
+  google::protobuf::io::CodedInputStream in(reinterpret_cast<const uint8_t*>(unknown.data()),
+                                            unknown.size());
+  while (const uint32_t tag = in.ReadTag()) {
+    if (WireFormatLite::GetTagFieldNumber(tag) == FileACE::kAccessTypeFieldNumber) return true;
+    if (!WireFormatLite::SkipField(&in, tag)) break;
+  }
+  return false;
+}
+
+// In the order of their types. The input's last of a type counts, else the first current.
+FileACEs Merged(const FileACEs& input, const FileACEs& current) {
+  std::map<int, const FileACE*> byType;
+  for (int i = 0; i < input.aces_size(); ++i) {
+    const FileACE& ace = input.aces(i);
+    GTRACE(JniCommon, DEBUG, "setace %d: accessType %d ace %s", i, ace.accesstype(), ace.boolexp());
+    if (!IsOfForeignType(ace)) byType[ace.accesstype()] = &ace;
+  }
+  for (const FileACE& ace : current.aces()) {
+    if (!IsOfForeignType(ace)) byType.emplace(ace.accesstype(), &ace);
+  }
+  FileACEs merged;
+  for (const auto& [type, ace] : byType) *merged.add_aces() = *ace;
+  if (current.has_noinherit()) merged.set_noinherit(current.noinherit());
+  if (input.has_noinherit()) merged.set_noinherit(input.noinherit());
+  if (input.has_preservemodebits()) merged.set_preservemodebits(input.preservemodebits());
+  return merged;
+}
+
+// Nothing keeps another writer from coming between this and the change.
+int ReadCurrentAces(AttributeCall* call, FileACEs* current) {
+  GetXAttrResponse stored;
+  const int err = call->GetXAttrJNI(AceName, &stored, "setace: getxattr");
+  call->trailpath();  // Java gets none from here
+  if (err) return call->Outcome(err == ENOENT ? 0 : err);
+  if (current->ParseFromString(stored.value())) return 0;
+  return call->Refuse("MergeCurrentFileAces failed, Current FileACEs could not be parsed", EIO);
+}
+
+// `hintPath` may be null.
+int WriteAces(AttributeCall* call, const std::string& value, const char* hintPath) {
+  ClusterClient* const client = call->client();
+  PathCall path(client, call->name());
+  FidMsg fid, hint;
+  const char* lookedUp;
+  const auto lookUp = [&] {
+    if ((lookedUp = hintPath)) {
+      if (const int err = client->LookupFid(hintPath, nullptr, path.trail(), &hint, false)) {
+        return err;
+      }
+    }
+    lookedUp = call->name();
+    return path.LookUp(/*resolveLast=*/false, &fid);
+  };
+  const auto write = [&] {
+    return client->SetXAttr(&fid, AceName, AceNameLen, value.data(), value.size(),
+                            hintPath ? &hint : nullptr);
+  };
+  const auto failed = [&](int err) {
+    if (err == ENOSYS) {
+      GTRACE(JniCommon, ERROR,
+             "FileAce feature is not supported. Please enable RADA feature - "
+             "\"kefs.feature.fileace.support\"");
+    } else {
+      GTRACE(JniCommon, DEBUG, "setace: setxattr failed for file %s, %s(%lld)", call->name(),
+             STRERROR(err), err);
+    }
+  };
+  return call->Run(&path, {.lookUp = lookUp,
+                           .act = write,
+                           .lookUpFailed = ON_FAILURE(
+                               DEBUG, "setace: File %s, LookupFid rpc error = %lld", lookedUp, err),
+                           .actFailed = failed});
+}
+
+}  // namespace
+
+VORL_CLIENT(jbyteArray, getace)
+(JNIEnv* env, jobject, jlong clntPtr, jstring path, jobject errorValue, jobject userInfo) {
+  AttributeCall call("getace", env, clntPtr, path, errorValue);
+  GetXAttrResponse response;
+  if (call.Begin(userInfo) || call.GetXAttrJNI(AceName, &response, "getace: getxattr")) {
+    return nullptr;
+  }
+  return NewJavaBytes(env, response);
+}
+
+VORL_CLIENT(jint, setace)
+(JNIEnv* env, jobject, jlong clntPtr, jstring path, jbyteArray jaces, jboolean isSet,
+ jstring hintAcePath, jobject errorValue, jobject userInfo) {
+  AttributeCall call("setace", env, clntPtr, path, errorValue);
+  if (const int err = call.Begin(userInfo)) return err;
+  const JavaString hint(env, hintAcePath);
+  if (hintAcePath) {
+    if (IsMissing(hint, "setace failed, could not get hintace path")) return -1;
+    if (call.RequireNotEmpty(
+            hint, "setace failed, invalid hintace path, hintace path name length of 0")) {
+      return call.err();
+    }
+  }
+  FileACEs input, current;
+  if (!ParseJavaBytes(env, jaces, &input)) {
+    return call.Refuse("setace failed, FileACEs could not be parsed.");
+  }
+  if (!isSet && ReadCurrentAces(&call, &current)) return call.err();
+
+  const FileACEs output = Merged(input, current);
+  const std::string value = output.SerializeAsString();
+  GTRACE(JniCommon, DEBUG, "setace %s xvalLen %d numAces %d %d", call.name(), value.size(),
+         input.aces_size() + current.aces_size(), output.aces_size());
+  return WriteAces(&call, value, hint.c_str());
+}
+
+VORL_CLIENT(jint, delace)
+(JNIEnv* env, jobject, jlong clntPtr, jstring path, jobject errorValue, jobject userInfo) {
+  AttributeCall call("delace", env, clntPtr, path, errorValue);
+  if (const int err = call.Begin(userInfo)) return err;
+  return call.Act({.failure = "delace: removexattr"}, [&](const FidMsg* fid) {
+    return call.client()->RemoveXAttr(fid, AceName, AceNameLen);
+  });
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "fs/client/fileclient/cc/jni/file_call.h"
+
+namespace vorl::fs {
+
+// One name that a native is to remove: Find it, then Remove it. Both store their outcome.
+class Removal {
+ public:
+  // `call` has its client, and `name` a slash.
+  Removal(FileCall* call, const char* name)
+      : call_(call), name_(name), path_(call->client(), name) {}
+
+  // Asks the server what the name is now. Follows no link at the end.
+  int Find();
+  int fileType() const { return fattr_.fileType; }
+  int Remove(bool recursive = false, bool batched = false);
+
+ private:
+  int Send(bool recursive, bool batched);
+  bool TookPlace(int err);
+
+  FileCall* const call_;
+  const char* const name_;
+  PathCall path_;
+  FidMsg parent_, target_;
+  ClientFileAttr fattr_;
+};
+
+}  // namespace vorl::fs
