@@ -128,7 +128,7 @@ void JavaFiles::Lookups(int threads) {
   Crew crew(threads);
   const auto fromJava = [&] { Java("getattr", Big, threads, each); };
   const auto fromHere = [&] {
-    crew.Run([&](int thread) {
+    crew.Do([&](int thread) {
       for (int i = 0; i < each; ++i) {
         FidMsg fid;
         ClientFileAttr attr;

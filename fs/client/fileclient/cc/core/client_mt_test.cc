@@ -45,6 +45,26 @@ std::string CredsOfHostUser(const char* name) {
   return text + " / " + std::to_string(user.uid) + ":" + std::to_string(user.gid);
 }
 
+TEST_F(ClientTest, KeepsTheCoordinationTextForHalfAnHour) {
+  const auto fetches = [this](bool cached) {
+    const int before = cluster_.rada().Calls(RadaProgramId, rada::GetZkConnectStringProc);
+    EXPECT_EQ(standin::LocationService::ConnectString, client_->FetchZkConnectString(cached));
+    return cluster_.rada().Calls(RadaProgramId, rada::GetZkConnectStringProc) > before;
+  };
+  EXPECT_TRUE(fetches(true));
+  clock().Advance(1800'000);
+  EXPECT_FALSE(fetches(true));
+  clock().Advance(1000);
+  EXPECT_TRUE(fetches(true));
+  EXPECT_TRUE(fetches(false));
+
+  // The old one is better than none.
+  for (const int procedure : {rada::GetZkConnectStringProc, rada::ClusterInfoProc}) {
+    cluster_.rada().Inject(RadaProgramId, procedure, {.times = 100, .status = EACCES});
+  }
+  EXPECT_TRUE(fetches(false));
+}
+
 TEST_F(ClientTest, CredentialsNameTheThreadsUser) {
   uid_t daemon = 0;
   ASSERT_EQ(0, GetUid("daemon", &daemon));

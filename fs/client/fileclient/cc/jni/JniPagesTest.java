@@ -13,6 +13,7 @@ import java.util.function.Consumer;
 public class JniPagesTest {
   static final VorlClient vorl = new VorlClient();
   static final int KiB = 1024, PAGE = Page.SIZE, FAILED = Integer.MAX_VALUE;
+  static final int SHARE = 25; // VORL_CLIENT_RASHARE is 1
   static final Random random = new Random(fromEnvironment("VORL_SOAK_SEED", 1));
   static Standin cluster;
   static long client;
@@ -74,12 +75,15 @@ public class JniPagesTest {
     equal("it went back to the pool, whatever Java said", (byte) 42, page.bbuf.get(0));
     page.releaseMemory(page.bbuf, true, false);
 
-    equal(
-        "the share of read-ahead", 0, VorlClient.getNumRAPages() + VorlClient.getNumAvailRAPages());
-    page.bbuf = null;
-    equal("beyond that share", false, page.allocateByteBuf(PAGE, true, true));
-    page.releaseMemory(page.bbuf, true, true);
-    equal("the share after it", 0, VorlClient.getNumAvailRAPages());
+    Page[] ahead = new Page[SHARE + 1];
+    equal("the share of read-ahead", SHARE, VorlClient.getNumRAPages());
+    for (int i = 0; i <= SHARE; i++) {
+      equal("what is left of it", SHARE - i, VorlClient.getNumAvailRAPages());
+      ahead[i] = new Page();
+      equal("a shared page to read ahead", i < SHARE, ahead[i].allocateByteBuf(PAGE, true, true));
+    }
+    for (Page each : ahead) each.releaseMemory(each.bbuf, true, true);
+    equal("the share after them", SHARE, VorlClient.getNumAvailRAPages());
 
     ByteBuffer own = ByteBuffer.allocateDirect(8).putLong(0, 7);
     page.releaseMemory(own, false, false);
@@ -220,6 +224,9 @@ public class JniPagesTest {
     long file = tree.create("/retired", -1);
     equal("write", 0, tree.write(file, 0, bytes));
     Page[] pages = pages(0, 2 * PAGE, true);
+    pages[1].releaseMemory(pages[1].bbuf, true, false);
+    pages[1].bbuf = null;
+    pages[1].allocateByteBuf(PAGE, true, true);
     ByteBuffer shared = pages[1].bbuf;
     equal("a read", ~bytes.length, read(file, pages));
     equal("keeps the buffer", true, pages[1].bbuf == shared);
@@ -230,7 +237,8 @@ public class JniPagesTest {
     cluster.type("heal");
     shared.put(0, new byte[PAGE]); // as a server that is late might
     equal("its bytes", true, Arrays.equals(bytes, bytes(pages)));
-    release(pages);
+    for (Page page : pages) page.releaseMemory(page.bbuf, true, page == pages[1]);
+    equal("the share of read-ahead", SHARE, VorlClient.getNumAvailRAPages());
     tree.close(file);
   }
 

@@ -312,13 +312,16 @@ public class JniStatusTest {
     }
     equal("the empty file is closed", 0, vorl.truncate(client, "/empty", 0, null, null));
 
+    int asked = -cluster.calls(FILES, GETATTR);
     JNIBlockLocation[] pieces = vorl.getBlockInfo(client, "/sparse", 0, size, true, true, null);
+    asked += cluster.calls(FILES, GETATTR);
     equal("the primary's fid", tree.fid("/sparse"),
         pieces[0].cid + "." + pieces[0].cinum + "." + pieces[0].uniq);
     equal("the first chunk stands for it", pieces[1].cinum,
         vorl.getBlockInfo(client, "/sparse", 0, 1, false, false, null)[0].cinum);
-    equal("blocks of a chunk and a hole", List.of(1L, 0L),
-        List.of(pieces[2].diskBlocks, pieces[3].diskBlocks));
+    equal("blocks of the primary and a hole", List.of(4L, 0L),
+        List.of(pieces[0].diskBlocks, pieces[3].diskBlocks));
+    equal("the file and its three chunks are asked", 4, asked);
     equal("a hole's servers", pieces[0].names, pieces[3].names);
     equal("the master", pieces[0].hosts[0] + ":" + cluster.type("port 0").get(0), pieces[0].master);
     equal("it is one of them", true, List.of(pieces[0].names).contains(pieces[0].master));
