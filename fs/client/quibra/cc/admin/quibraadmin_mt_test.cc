@@ -443,6 +443,26 @@ TEST_F(Admin, WorksAsItsOwnUserWhomeverTheThreadServed) {
   EXPECT_EQ(EINVAL, nobody.CreateTopicInternal(path_, "t", 1, false, nullptr));
 }
 
+TEST_F(Admin, NothingGoesToAStreamServerWithoutCredentials) {
+  const StreamScope stream(&admin_, path_);
+  RpcBinding* binding;
+  Fid tablet;
+  ASSERT_EQ(0, admin_.FindMetaServerBinding(path_, &binding, nullptr, &tablet));
+  EXPECT_EQ(tablet, tables_.Tablets(fid_).front().fid());
+  EXPECT_FALSE(stream.cluster()->VerifySnapshotInode(stream.inode()));
+
+  // This host knows no groups of his.
+  const ThreadIdentity unknown(std::make_shared<currentUserInfo>(
+      currentUserInfo{.userID = 4713, .groupIDList = {}, .encryptedImpersonationMsg = {}}));
+  HeartbeatRequest beat;
+  HeartbeatResponse echo;
+  SubscriptionUpdateAck ack;
+  EXPECT_EQ(-2, stream.cluster()->QuibraHeartbeat(nullptr, &beat, &echo));
+  EXPECT_EQ(EINVAL, stream.cluster()->QuibraHeartbeat(binding, &beat, &echo));
+  EXPECT_EQ(EINVAL, stream.cluster()->QuibraSubscriptionAck(stream.inode(), "", &ack));
+  EXPECT_EQ(0, Calls(Streams, ListenerHeartbeatProc) + Calls(Streams, ListenerSubscrUpdateAckProc));
+}
+
 TEST_F(Admin, TabletStatisticsGoOutAsTheGivenUser) {
   CredentialsMsg given;
   given.set_uid(4712);
