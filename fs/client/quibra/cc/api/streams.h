@@ -13,12 +13,20 @@
 #include <stdbool.h>
 #include <stdint.h>
 
-typedef struct streams_config* streams_config_t;
-typedef struct streams_topic_partition* streams_topic_partition_t;
-typedef struct streams_producer* streams_producer_t;
-typedef struct streams_producer_record* streams_producer_record_t;
-typedef struct streams_consumer* streams_consumer_t;
-typedef struct streams_consumer_record* streams_consumer_record_t;
+/* With VORL_TYPED_HANDLES each kind of handle has a type of its own, for the compiler to check. */
+#ifdef VORL_TYPED_HANDLES
+#define VORL_STREAMS_HANDLE(kind) struct kind*
+#else
+#define VORL_STREAMS_HANDLE(kind) void*
+#endif
+
+typedef VORL_STREAMS_HANDLE(streams_config) streams_config_t;
+typedef VORL_STREAMS_HANDLE(streams_topic_partition) streams_topic_partition_t;
+typedef VORL_STREAMS_HANDLE(streams_producer) streams_producer_t;
+typedef VORL_STREAMS_HANDLE(streams_producer_record) streams_producer_record_t;
+typedef VORL_STREAMS_HANDLE(streams_consumer) streams_consumer_t;
+typedef VORL_STREAMS_HANDLE(streams_consumer_record) streams_consumer_record_t;
+typedef void* streams_assign_list_t;
 
 #pragma GCC visibility push(default)
 #ifdef __cplusplus
