@@ -25,13 +25,6 @@ int OnStream(QuibraClient* client, std::string_view streamName, int* cause, Work
   return err;
 }
 
-int FindMetaTablet(const StreamScope& stream, Fid* fid) {
-  TabletRef tablet;
-  const int err = stream.inode()->table().tablets().GetTabletEntry(MetaKey, &tablet);
-  if (err == 0) *fid = tablet->fid;
-  return err;
-}
-
 JoinStatusCode JoinStatusOf(int err) {
   switch (err) {
     case EINVAL:
@@ -47,25 +40,17 @@ JoinStatusCode JoinStatusOf(int err) {
 
 }  // namespace
 
-int QuibraClient::GetMetaServerTablet(std::string_view streamName, Fid* fid, int* cause) {
-  return OnStream(this, streamName, cause, [fid](const StreamScope& stream) {
-    const int err = FindMetaTablet(stream, fid);
-    if (err) GTRACE(StreamsClient, ERROR, "GetTabletEntry failed with error %d", err);
-    return err;
-  });
-}
-
 int QuibraClient::FindMetaServerBinding(std::string_view streamName, RpcBinding** binding,
                                         ClusterClient** cluster, Fid* fid) {
   return OnStream(this, streamName, nullptr, [&](const StreamScope& stream) {
-    Fid tablet;
-    if (const int err = FindMetaTablet(stream, &tablet)) {
+    TabletRef tablet;
+    if (const int err = stream.inode()->table().tablets().GetTabletEntry(MetaKey, &tablet)) {
       GTRACE(StreamsClient, ERROR, "GetTabletEntry in FindMetaServerId failed with error %d", err);
       return err;
     }
     if (cluster) *cluster = stream.cluster();
-    if (fid) *fid = tablet;
-    return stream.cluster()->GetMasterServerId(tablet, binding);
+    if (fid) *fid = tablet->fid;
+    return stream.cluster()->GetMasterServerId(tablet->fid, binding);
   });
 }
 

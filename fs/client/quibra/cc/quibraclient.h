@@ -196,7 +196,6 @@ class QuibraClient : public QuibraMagic {
   // The meta tablet, which is a stream's first, and its server (metatablet.cc). An output
   // that is a pointer to a plain value may be null; `cause` is a failure's true cause.
 
-  int GetMetaServerTablet(std::string_view streamName, Fid* fid, int* cause = nullptr);
   int FindMetaServerBinding(std::string_view streamName, RpcBinding** binding,
                             ClusterClient** cluster = nullptr, Fid* fid = nullptr);
   int QuibraSubscriptionRequest(std::string_view streamName, SubscriptionRequest* req,

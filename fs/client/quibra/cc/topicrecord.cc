@@ -97,13 +97,8 @@ const DocValue* Field(Document* doc, const std::string& name) {
   return doc->getValue(StringRef(name));
 }
 
-std::optional<int64_t> Integer(const DocValue* value) {
-  if (!value || value->type < FIELD_TYPE_INT8 || value->type > FIELD_TYPE_INT64) return {};
-  return value->INT64Value();
-}
-
 std::optional<int64_t> Long(const DocValue* value) {
-  return value && value->type == FIELD_TYPE_INT64 ? Integer(value) : std::nullopt;
+  return value && value->type == FIELD_TYPE_INT64 ? IntegerOf(value) : std::nullopt;
 }
 
 std::optional<bool> Boolean(const DocValue* value) {
@@ -141,13 +136,13 @@ void ReadUpstream(Document* doc, QuibraTopicMetaEntry* te) {
   if (auto v = text(names.ftopictagupstreamdesctablepath()); !v.empty()) desc.set_tablepath(v);
   if (auto v = text(names.ftopictagupstreamdesctableuuid()); !v.empty()) desc.set_tableuuid(v);
   if (auto v = Boolean(Field(doc, names.ftopictagupstreamdescispaused()))) desc.set_ispaused(*v);
-  if (auto v = Integer(Field(doc, names.ftopictagupstreamdescidx()))) desc.set_idx(*v);
-  if (auto v = Integer(Field(doc, names.ftopictagupstreamdescreplicaidxinupstream()))) {
+  if (auto v = IntegerOf(Field(doc, names.ftopictagupstreamdescidx()))) desc.set_idx(*v);
+  if (auto v = IntegerOf(Field(doc, names.ftopictagupstreamdescreplicaidxinupstream()))) {
     desc.set_replicaidxinupstream(*v);
   }
   const DocValue* const multiversion = Field(doc, names.ftopictagupstreamdescmultiversion());
   if (auto v = Boolean(multiversion)) desc.set_multiversion(*v);
-  if (auto v = Integer(multiversion)) desc.set_multiversion(*v != 0);
+  if (auto v = IntegerOf(multiversion)) desc.set_multiversion(*v != 0);
   if (desc.ByteSizeLong() > 0) *te->mutable_tag()->mutable_upstreamdesc() = desc;
 }
 
@@ -172,7 +167,7 @@ bool ReadFamilies(Document* tag, QuibraTopicMetaEntry* te) {
   }
   if (names->size() != ids->size() || (paths && paths->size() != ids->size())) return false;
   for (size_t i = 0; i < ids->size(); ++i) {
-    const auto id = Integer((*ids)[i]);
+    const auto id = IntegerOf((*ids)[i]);
     const auto name = Text((*names)[i]);
     const auto path = paths ? Text((*paths)[i]) : std::nullopt;
     if (!id || !name || (paths && !path)) return false;
@@ -190,12 +185,19 @@ void RowPrinter(void* arg, const uint8_t* bytes, uint64_t length) {
   static_cast<std::string*>(arg)->append(reinterpret_cast<const char*>(bytes), length);
 }
 
-void Wrap(FilterMsg* filter, const char* id, const google::protobuf::MessageLite& state) {
-  filter->set_serializedstate(state.SerializeAsString());
-  filter->set_id(id);
+FilterMsg Wrap(const char* id, const google::protobuf::MessageLite& state) {
+  FilterMsg filter;
+  filter.set_id(id);
+  filter.set_serializedstate(state.SerializeAsString());
+  return filter;
 }
 
 }  // namespace
+
+std::optional<int64_t> IntegerOf(const DocValue* value) {
+  if (!value || value->type < FIELD_TYPE_INT8 || value->type > FIELD_TYPE_INT64) return {};
+  return value->INT64Value();
+}
 
 JsonRecord* TopicMetaEntryToJsonRec(std::string_view topicKey, const QuibraTopicMetaEntry& te,
                                     Arena* arena) {
@@ -226,7 +228,7 @@ bool JsonRecToTopicMeta(JsonRecord* jrec, int64_t maxSeqFiller, QuibraTopicMetaE
   const Values feeds = Elements(Field(doc, Names().ftopicfeedids())).value_or(Values());
   GTRACE(StreamsClient, DEBUG, "Get meta feedlistsze %d", feeds.size());
   for (const DocValue* feed : feeds) {
-    const int64_t id = Integer(feed).value_or(-1);
+    const int64_t id = IntegerOf(feed).value_or(-1);
     if (!QuibraKeyFormat::IsFeedId(id)) return false;
     te->add_feedids(id);
     te->add_perfeedmaxseqnum(maxSeqFiller);
@@ -273,14 +275,28 @@ bool MergeColumnFamily(const ColumnFamily* cfListA, int asize,
   return differs;
 }
 
-void BuildFilterForDocExistence(FilterMsg* filter, bool ifExists) {
+FilterMsg BuildRowFilter(const FilterComparatorProto& comparison) {
   RowFilterProto row;
-  FilterComparatorProto* const comparison = row.mutable_filtercomparator();
-  comparison->set_compareop(ifExists ? NOT_EQUAL : EQUAL);
-  comparison->mutable_comparator()->set_name(NullComparator);
-  comparison->mutable_comparator()->set_serializedcomparator("");
-  comparison->set_comparatormode(CMP_VALUE);
-  Wrap(filter, RowFilterId, row);
+  *row.mutable_filtercomparator() = comparison;
+  return Wrap(RowFilterId, row);
+}
+
+FilterMsg BuildFilterList(FilterListProto::OperatorProto op, const FilterMsg& first,
+                          const FilterMsg& second) {
+  FilterListProto list;
+  list.set_operator_(op);
+  *list.add_filters() = first;
+  *list.add_filters() = second;
+  return Wrap(FilterListId, list);
+}
+
+void BuildFilterForDocExistence(FilterMsg* filter, bool ifExists) {
+  FilterComparatorProto comparison;
+  comparison.set_compareop(ifExists ? NOT_EQUAL : EQUAL);
+  comparison.mutable_comparator()->set_name(NullComparator);
+  comparison.mutable_comparator()->set_serializedcomparator("");
+  comparison.set_comparatormode(CMP_VALUE);
+  *filter = BuildRowFilter(comparison);
 }
 
 void BuildFilterForLongValueMatch(FilterMsg* filter, CompareOpProto op, uint32_t familyId,
@@ -299,15 +315,11 @@ void BuildFilterForLongValueMatch(FilterMsg* filter, CompareOpProto op, uint32_t
   comparison->set_compareop(op);
   comparison->mutable_comparator()->set_name(ValueComparator);
   comparison->mutable_comparator()->set_serializedcomparator(value.SerializeAsString());
-  Wrap(filter, ConditionFilterId, condition);
+  *filter = Wrap(ConditionFilterId, condition);
 }
 
 void BuildFilterUnion(FilterMsg* dfilter, const FilterMsg& sfilter1, const FilterMsg& sfilter2) {
-  FilterListProto list;
-  list.set_operator_(FilterListProto::MUST_PASS_ONE);
-  *list.add_filters() = sfilter1;
-  *list.add_filters() = sfilter2;
-  Wrap(dfilter, FilterListId, list);
+  *dfilter = BuildFilterList(FilterListProto::MUST_PASS_ONE, sfilter1, sfilter2);
 }
 
 }  // namespace vorl::fs

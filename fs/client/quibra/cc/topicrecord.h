@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "fs/proto/dbfilters.pb.h"
@@ -19,6 +20,7 @@
 namespace vorl::fs {
 
 class Arena;
+class DocValue;
 class JsonRecord;
 
 // The names of families and fields.
@@ -32,11 +34,18 @@ JsonRecord* TopicMetaEntryToJsonRec(std::string_view topicKey, const QuibraTopic
 // False if it can't be decoded. Each partition gets `maxSeqFiller` in PerFeedMaxSeqNum.
 bool JsonRecToTopicMeta(JsonRecord* jrec, int64_t maxSeqFiller, QuibraTopicMetaEntry* te);
 
+// Nothing for null, and for a value that is no integer.
+std::optional<int64_t> IntegerOf(const DocValue* value);
+
 // Both lists ascend by id, and so does that of `newTag`. True if it differs from the tag's.
 bool MergeColumnFamily(const ColumnFamily* cfListA, int asize,
                        const QuibraTopicMetaEntryTag& mtTagB, QuibraTopicMetaEntryTag* newTag);
 
-// Conditions of puts.
+// Filters, and conditions of puts.
+
+FilterMsg BuildRowFilter(const FilterComparatorProto& comparison);
+FilterMsg BuildFilterList(FilterListProto::OperatorProto op, const FilterMsg& first,
+                          const FilterMsg& second);
 
 // It asks for the row, whatever families that has.
 void BuildFilterForDocExistence(FilterMsg* filter, bool ifExists);

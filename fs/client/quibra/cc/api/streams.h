@@ -143,6 +143,11 @@ int streams_consumer_assign_partitions(streams_consumer_t consumer,
 int streams_consumer_subscribe_topics(streams_consumer_t consumer, const char** topics,
                                       uint32_t topics_size, streams_rebalance_cb assign_cb,
                                       streams_rebalance_cb revoke_cb, void* cb_ctx);
+/* All topics of a stream whose whole names match, as in "/logs/web:click.*", also those that come
+ * later. `topic_blacklist` has the same form and may be NULL; it names those to leave out. */
+int streams_consumer_subscribe_regex(streams_consumer_t consumer, const char* regex,
+                                     const char* topic_blacklist, streams_rebalance_cb assign_cb,
+                                     streams_rebalance_cb revoke_cb, void* cb_ctx);
 int streams_consumer_unsubscribe(streams_consumer_t consumer);
 /* The partitions that it reads now. The caller destroys each handle, and frees the array. */
 int streams_consumer_get_assignment(streams_consumer_t consumer, streams_topic_partition_t** tps,
@@ -218,6 +223,47 @@ int streams_consumer_seek_to_beginning(streams_consumer_t consumer,
 /* Behind the last message. A partition whose end can't be found stays where it is. */
 int streams_consumer_seek_to_end(streams_consumer_t consumer, const streams_topic_partition_t* tp,
                                  uint32_t tp_size);
+
+/* What a stream holds. These need no subscription, and count deleted topics too. A NULL
+ * `stream_name` stands for "streams.consumer.default.stream". */
+
+/* ENOENT if there is no such topic, EPERM for an invalid name. */
+int streams_consumer_get_num_partitions(streams_consumer_t consumer, const char* topic_name,
+                                        int* num_partitions);
+/* Full names, in their order. `stream_name` may end with ":" and a pattern, or be a pattern alone
+ * for the default stream. The caller frees each name, and both arrays. */
+int streams_consumer_list_topics(streams_consumer_t consumer, const char* stream_name,
+                                 char*** topic_names, int** num_partitions, uint32_t* num_topics);
+/* A list of `assignmentSize` entries, one for each topic of each group, or of `group_name` unless
+ * that is NULL. After an error it is NULL, or holds what had been read. The caller destroys it.
+ * `timeout_ms` isn't used. */
+int streams_consumer_list_groups(streams_consumer_t consumer, const char* stream_name,
+                                 const char* group_name, int timeout_ms, uint32_t* num_groups,
+                                 uint32_t* assignmentSize, streams_assign_list_t* assignVector);
+
+/* An entry of that list. Its texts, and the array of its members, are its own. */
+
+int streams_assign_info_get_stream(streams_assign_list_t assignInfoVec, int32_t index,
+                                   char** stream, uint32_t* stream_size);
+int streams_assign_info_get_topic(streams_assign_list_t assignInfoVec, int32_t index, char** topic,
+                                  uint32_t* topic_size);
+int streams_assign_info_get_groupid(streams_assign_list_t assignInfoVec, int32_t index,
+                                    char** group, uint32_t* group_size);
+/* EIO if its members couldn't be read. */
+int streams_assign_info_get_error(streams_assign_list_t assignInfoVec, int32_t index,
+                                  int32_t* error);
+/* Members go by their "client.id"; those who share one count as one. */
+int streams_assign_info_get_num_consumers(streams_assign_list_t assignInfoVec, int32_t index,
+                                          uint32_t* num_consumers);
+int streams_assign_info_list_consumers(streams_assign_list_t assignInfoVec, int32_t index,
+                                       char*** consumers, uint32_t* num_consumers);
+/* A member's partitions, rising. The caller frees the array. */
+int streams_assign_info_get_assignment(streams_assign_list_t assignInfoVec, int32_t index,
+                                       int32_t consumerIndex, int32_t** assignments,
+                                       uint32_t* size);
+/* One entry, while the others keep their places; or all that is left, and the list. */
+int streams_assign_info_destroy(streams_assign_list_t assignInfoVec, int32_t index);
+int streams_assign_info_destroy_all(streams_assign_list_t assignInfoVec);
 
 #ifdef __cplusplus
 }

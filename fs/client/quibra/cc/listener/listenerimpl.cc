@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/quibra/cc/listener/commit.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
+#include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/background_thread.h"
 #include "fs/common/clock.h"
@@ -82,7 +83,8 @@ ListenerImpl::ListenerImpl(const QuibraConfig* config, JNIEnv* env, _jobject* us
     : QuibraClient(config, ListenerMagic, env, userInfo, nullptr),
       fetching_(std::make_unique<FetchScheduler>(this)),
       subscriptions_(std::make_unique<Subscriptions>(this)),
-      committer_(std::make_unique<Committer>(this)) {
+      committer_(std::make_unique<Committer>(this)),
+      group_(std::make_unique<Group>(this)) {
   ++numListeners;
   char guid[40];
   GenerateGuidAsString(guid);
@@ -168,6 +170,10 @@ void ListenerImpl::StartThreads() {
     const SubscriptionTurn turn(this);
     if (!turn.error()) subscriptions_->RefreshTopicSubscriptions(turn);
   });
+  if (!config_.groupId_.empty()) {
+    StartPeriodicLocked("heartbeat thread", Group::HeartbeatMillis,
+                        [this] { group_->Heartbeat(); });
+  }
   StartPeriodicLocked("unknownTopicRefresher", config_.unknownTopicsScanInterval_, [this] {
     const SubscriptionTurn turn(this);
     if (!turn.error()) subscriptions_->ScanUnknownTopics(turn);

@@ -18,6 +18,7 @@ namespace vorl::fs {
 
 class Committer;
 class FetchScheduler;
+class Group;
 class ListenerResultSet;
 class Subscriptions;
 
@@ -64,6 +65,10 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   // What it reads (subscribe.h).
 
   Subscriptions& subscriptions() { return *subscriptions_; }
+
+  // Its membership in a group (group.h).
+
+  Group& group() { return *group_; }
 
   // Reading (poll.cc).
 
@@ -132,6 +137,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   const std::unique_ptr<FetchScheduler> fetching_;
   const std::unique_ptr<Subscriptions> subscriptions_;
   const std::unique_ptr<Committer> committer_;
+  const std::unique_ptr<Group> group_;
 
   std::mutex listenerMtx_;  // guards all below
   std::shared_ptr<ListenerImpl> self_;

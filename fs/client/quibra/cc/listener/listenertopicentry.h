@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <memory>
 #include <set>
@@ -48,6 +49,11 @@ struct ListenerTopicEntry {
   bool dropped_ = false;     // no longer a part of the subscription: it gains nothing
 };
 using TopicRef = std::shared_ptr<ListenerTopicEntry>;
+
+// Only these prove that there is nothing to read. Any other error may pass.
+inline bool GivesUp(int err) {
+  return err == ENOENT || err == EACCES;
+}
 
 // What a topic's record, or the group's server, says about a topic.
 struct TopicUpdate {

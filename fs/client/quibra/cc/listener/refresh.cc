@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
+#include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/side_by_side.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/clock.h"
@@ -18,11 +19,6 @@ namespace {
 constexpr auto ThisFile = TraceFile::Listenerimpl;
 
 constexpr size_t TopicsPerRead = 100;
-
-// Only these prove that there is nothing to read. Any other error may pass.
-bool GivesUp(int err) {
-  return err == ENOENT || err == EACCES;
-}
 
 void TakeRecord(const QuibraTopicMetaEntry& record, int err, TopicUpdate* update) {
   update->err = err ? std::abs(err) : record.isdeleted() ? ENOENT : 0;
@@ -45,9 +41,16 @@ struct Subscriptions::Change {
 // Reading the records.
 
 void Subscriptions::RefreshTopicSubscriptions(const SubscriptionTurn& turn,
-                                              std::string_view streamName) {
+                                              std::string_view streamName, bool isSubscribe) {
+  FetchTopicsForRegexAndSubscribe(turn);
   for (const auto& [name, topics] : TopicsOf(streamName)) {
-    RefreshMetadataFromServer(turn, name, topics, /*foundOnly=*/false);
+    if (topics.front()->type_ != LG_TOPIC_SUBSCRIPTION) {
+      RefreshMetadataFromServer(turn, name, topics, /*foundOnly=*/false);
+      continue;
+    }
+    const ListenerLock lock = listener_->Lock();
+    listener_->group().EnqueueSubscriptionWorkItemLocked(
+        isSubscribe ? SUBSCRIBE_TOPICS : FULL_DISCOVERY, name, topics, isSubscribe);
   }
 }
 
@@ -93,6 +96,15 @@ void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn& turn,
   }
   if (foundOnly) {
     std::erase_if(updates, [](const TopicUpdate& update) { return GivesUp(update.err); });
+  }
+  if (topics.front()->type_ == LG_TOPIC_SUBSCRIPTION) {
+    // That they exist is all that their records tell a member of a group.
+    std::vector<TopicRef> found;
+    for (const TopicUpdate& update : updates) found.push_back(update.topic);
+    if (found.empty()) return;
+    const ListenerLock lock = listener_->Lock();
+    return listener_->group().EnqueueSubscriptionWorkItemLocked(SUBSCRIBE_TOPICS, streamName,
+                                                                found);
   }
   if (UpdateTopics(turn, streamName, std::move(sinfo), updates) == 0) return;
   const ListenerLock lock = listener_->Lock();

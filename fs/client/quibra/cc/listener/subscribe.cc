@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
+#include "fs/client/quibra/cc/listener/group.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -20,6 +21,7 @@ int Subscriptions::SubscribeTopics(std::span<const std::string_view> streamTopic
              PrintableName(streamTopics[i]), i, streamTopics.size());
       AddTopicLocked(streamTopics[i]);
     }
+    return 0;
   });
 }
 
@@ -30,11 +32,12 @@ int Subscriptions::SubscribeFeeds(FeedSpan feeds) {
                      EXPLICIT_FEED_SUBSCRIPTION)
           ->explicitFeeds_.insert(feed->topicFeedID());
     }
+    return 0;
   });
 }
 
 int Subscriptions::Unsubscribe() {
-  return Replace(NoKind, nullptr, [] {});
+  return Replace(NoKind, nullptr, [] { return 0; });
 }
 
 int Subscriptions::CheckChangeLocked(Kind kind) const {
@@ -64,26 +67,29 @@ int Subscriptions::CheckChangeLocked(Kind kind) const {
 
 // The former callback ends with the argument, when no lock is held.
 int Subscriptions::Replace(Kind kind, RebalanceCallbackRef callback,
-                           const std::function<void()>& addLocked) {
+                           const std::function<int()>& addLocked) {
   const SubscriptionTurn turn(listener_);
   if (turn.error() == EDEADLK) return EDEADLK;
   ListenerLock lock = listener_->Lock();
   if (const int err = CheckChangeLocked(kind)) return err;
+  regexTopicSubscription_.reset();
+  regexTopicBlacklist_.reset();
+  LeaveGroupTopicsLocked();
   lock.unlock();
   DropAll(turn);
 
   lock.lock();
   if (const int err = CheckChangeLocked(kind)) return err;
+  if (const int err = addLocked()) return err;
   kind_ = kind;
   // Revocations may still be to come, so the callback stays.
   if (kind == NoKind) return 0;
-  addLocked();
   rebalanceCallback_.swap(callback);
   GTRACE(StreamsListener, DEBUG, "Setting callback %p", rebalanceCallback_.get());
   firstPollPending_ = true;
   BeginSubscribeLocked();
   lock.unlock();
-  RefreshTopicSubscriptions(turn);
+  RefreshTopicSubscriptions(turn, {}, /*isSubscribe=*/true);
   lock.lock();
   EndSubscribeLocked();
   return 0;
@@ -136,6 +142,28 @@ Subscriptions::TopicsByStream Subscriptions::TopicsOf(std::string_view streamNam
   return topics;
 }
 
+// They bring no message from now on, and are revoked in the background.
+void Subscriptions::LeaveGroupTopicsLocked() {
+  FetchScheduler& fetching = listener_->fetching();
+  TopicsByStream left;
+  std::erase_if(topicSubscriptions_, [&left](const auto& entry) {
+    const TopicRef& topic = entry.second;
+    if (topic->type_ != LG_TOPIC_SUBSCRIPTION) return false;
+    left[topic->streamName_].push_back(topic);
+    return true;
+  });
+  for (auto& [streamName, topics] : left) {
+    for (const TopicRef& topic : topics) {
+      topic->dropped_ = true;
+      for (const FeedHandle& feed : topic->feeds_)
+        fetching.DetachLocked(fetching.FindLocked(*feed));
+    }
+    listener_->group().EnqueueSubscriptionWorkItemLocked(UNSUBSCRIBE_TOPICS, streamName,
+                                                         std::move(topics));
+  }
+  fetching.ScheduleLocked();
+}
+
 void Subscriptions::DropAll(const SubscriptionTurn& turn) {
   for (const auto& [streamName, topics] : TopicsOf({})) {
     for (const TopicRef& topic : topics) {
@@ -154,6 +182,7 @@ void Subscriptions::CloseLocked(ListenerLock& lock, bool revoke,
                                 std::vector<std::shared_ptr<void>>* gone) {
   const RebalanceCallbackRef callback = std::move(rebalanceCallback_);
   gone->push_back(callback);
+  LeaveGroupTopicsLocked();
   for (const auto& entry : std::exchange(topicSubscriptions_, {})) {
     ListenerTopicEntry& topic = *entry.second;
     topic.dropped_ = true;

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -11,6 +12,7 @@
 
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
 #include "fs/client/quibra/cc/listener/listenertopicentry.h"
+#include "fs/client/quibra/cc/listener/regex.h"
 
 namespace vorl::fs {
 
@@ -28,6 +30,10 @@ class Subscriptions {
   // Invalid names are logged and skipped. `callback` may be null.
   int SubscribeTopics(std::span<const std::string_view> streamTopics,
                       RebalanceCallbackRef callback);
+  // A stream, ":" and a pattern (regex.cc). An invalid one is 22, and leaves no subscription.
+  // The blacklist has the same form; it may be null, and if it is invalid it is left out.
+  int SubscribeRegex(std::string_view regexTopic, const char* topicBlacklist,
+                     RebalanceCallbackRef callback);
   int SubscribeFeeds(FeedSpan feeds);
   int Unsubscribe();
   // 22 without a subscription to topics or a pattern.
@@ -36,8 +42,9 @@ class Subscriptions {
 
   // Keeping up with the topics (refresh.cc).
 
-  // Of one stream, or with an empty name of all.
-  void RefreshTopicSubscriptions(const SubscriptionTurn& turn, std::string_view streamName = {});
+  // Of one stream, or with an empty name of all. A group's server is asked in the background.
+  void RefreshTopicSubscriptions(const SubscriptionTurn& turn, std::string_view streamName = {},
+                                 bool isSubscribe = false);
   // The same on the writer pool, unless it is planned already.
   void RefreshLaterLocked(const std::string& streamName, uint64_t delayMillis);
   // Its table has answered 116: it is opened afresh, and refreshed.
@@ -75,12 +82,16 @@ class Subscriptions {
 
   // subscribe.cc
   int CheckChangeLocked(Kind kind) const;
-  int Replace(Kind kind, RebalanceCallbackRef callback, const std::function<void()>& addLocked);
+  int Replace(Kind kind, RebalanceCallbackRef callback, const std::function<int()>& addLocked);
   void AddTopicLocked(std::string_view streamTopicName);
   TopicRef AddEntryLocked(std::string_view name, size_t streamSz, TopicSubscriptionType type);
   void DropAll(const SubscriptionTurn& turn);
+  void LeaveGroupTopicsLocked();
   // All of a stream, or with an empty name of all.
   TopicsByStream TopicsOf(std::string_view streamName, bool unknownOnly = false);
+
+  // regex.cc
+  void FetchTopicsForRegexAndSubscribe(const SubscriptionTurn& turn);
 
   // refresh.cc
   void RefreshMetadataFromServer(const SubscriptionTurn& turn, const std::string& streamName,
@@ -96,6 +107,7 @@ class Subscriptions {
 
   Kind kind_ = NoKind;
   std::map<std::string, TopicRef, std::less<>> topicSubscriptions_;
+  std::optional<RegexSubscription> regexTopicSubscription_, regexTopicBlacklist_;
   RebalanceCallbackRef rebalanceCallback_;
   bool firstPollPending_ = true;
   int subscribePending_ = 0;

@@ -1,0 +1,452 @@
+// Consumers in groups.
+
+#include "fs/client/quibra/cc/listener/group.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "fs/client/quibra/cc/api/handles.h"
+#include "fs/client/quibra/cc/listener/listener_testing.h"
+#include "fs/client/quibra/cc/listener/subscribe.h"
+#include "testing/cluster/stream_groups.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Fault;
+using testing::ElementsAre;
+
+constexpr int Streams = QuibraServerProgramId;
+constexpr int Always = 1 << 30;
+
+// Only heartbeats and failures make it ask again.
+class Member : public TestConsumer {
+ public:
+  explicit Member(const std::string& name, Settings settings = {})
+      : TestConsumer(With(name, std::move(settings))) {
+    onAssign = [this](auto tps) { Note('+', tps); };
+    onRevoke = [this](auto tps) { Note('-', tps); };
+  }
+  ~Member() { Destroy(); }
+
+  bool Has(size_t partitions) const {
+    return Eventually([&] { return Assignment().size() == partitions; });
+  }
+  void Note(char sign, std::span<streams_topic_partition_t> tps) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    told_ += sign;
+    for (streams_topic_partition_t tp : tps) told_ += std::to_string(PartitionIdOf(tp));
+  }
+  // What its callbacks have heard, once that is as long as `expected`.
+  testing::AssertionResult WasTold(const std::string& expected) {
+    std::string told;
+    Eventually([&] {
+      std::lock_guard<std::mutex> hold(mtx_);
+      return (told = told_).size() >= expected.size();
+    });
+    return told == expected ? testing::AssertionSuccess() : testing::AssertionFailure() << told;
+  }
+  Group& group() const { return As<ListenerImpl>(streams_consumer_t(*this))->group(); }
+
+ private:
+  static Settings With(const std::string& name, Settings settings) {
+    settings.insert({{"group.id", "g"}, {"client.id", name}, {"metadata.max.age.ms", "999999999"}});
+    return settings;
+  }
+
+  std::mutex mtx_;
+  std::string told_;
+};
+
+class Groups : public ListenerTest {
+ protected:
+  Groups() {
+    groups_.SetSilenceLimit(Always);
+    AddTopic(2);
+  }
+  ~Groups() override { groups_.CutOff("a", false); }
+
+  std::string Owners(const std::string& topic = "t") {
+    std::string owners;
+    for (const auto& [partition, owner] : groups_.Owners(fid_, "g", topic)) owners += owner;
+    return owners;
+  }
+  bool OwnersBecome(const std::string& owners) {
+    return Eventually([&] { return Owners() == owners; });
+  }
+  bool MoreCalls(int procedure, int count) {
+    const int before = Calls(Streams, procedure);
+    return Eventually([&] { return Calls(Streams, procedure) >= before + count; });
+  }
+  // As the group's next member would find it.
+  int64_t Cursor(int partition) {
+    return TestConsumer({{"group.id", "g"}}).Committed(TestPartition(topic_, partition));
+  }
+  standin::Node& MetaServer() {
+    for (int i = 0;; ++i) {
+      for (const standin::Request& call : cluster_.server(i).Log()) {
+        SubscriptionRequest request;
+        if (call.program == Streams && call.procedure == ListenerSubscriptionProc &&
+            request.ParseFromString(call.message) && MetaTablet() == request.tabletfid()) {
+          return cluster_.server(i);
+        }
+      }
+    }
+  }
+  Fid MetaTablet() { return tables_.Tablets(fid_).front().fid(); }
+
+  standin::StreamGroups& groups_ = streams_.groups();
+};
+
+TEST_F(Groups, ASecondMemberGoesOnFromWhatTheFirstCommitsAsItLetsGo) {
+  Append(1, 5);
+  Member a("a"), b("b");
+  a.onRevoke = [&](auto tps) {
+    EXPECT_THAT(a.Assignment(), ElementsAre(0, 1));
+    char** names;
+    uint32_t count;
+    EXPECT_EQ(0, streams_consumer_get_subscription(a, &names, &count));
+    free(names[0]);
+    free(names);
+    EXPECT_EQ(EDEADLK, streams_consumer_unsubscribe(a));
+    // However long it takes: heartbeats go on, and the partition is nobody else's yet.
+    EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 8));
+    EXPECT_EQ("a", Owners());
+    EXPECT_EQ(0, a.Commit(tps[0], a.Position(tps[0])));
+    a.Note('-', tps);
+  };
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  EXPECT_FALSE(a.Poll(0));
+  EXPECT_THAT(a.Assignment(), ElementsAre(0, 1));
+  EXPECT_EQ("0 1 2", a.Next(3));
+
+  ASSERT_EQ(0, b.Subscribe({topic_}));
+  EXPECT_EQ("3 4", b.Next(2));
+  EXPECT_TRUE(a.WasTold("+01-1"));
+  EXPECT_TRUE(b.WasTold("+1"));
+  EXPECT_EQ("ab", Owners());
+
+  // Closing neither commits nor calls back, and frees the partition at once.
+  b.Destroy();
+  EXPECT_EQ("3 4", a.Next(2));
+  EXPECT_TRUE(a.WasTold("+01-1+1"));
+  EXPECT_TRUE(b.WasTold("+1"));
+}
+
+TEST_F(Groups, AnExpiredMembersLateCommitChangesNothing) {
+  const TestPartition first(topic_, 0);
+  Member a("a"), b("b");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  groups_.CutOff("a", true);
+  groups_.Expire("a");
+  ASSERT_EQ(0, b.Subscribe({topic_}));
+  ASSERT_TRUE(b.Has(2));
+  EXPECT_EQ(0, b.Commit(first, 7));
+  EXPECT_EQ(0, a.Commit(first, 3));
+  EXPECT_EQ(7, Cursor(0));
+
+  groups_.CutOff("a", false);
+  EXPECT_TRUE(a.WasTold("+01-01+1"));
+  EXPECT_TRUE(OwnersBecome("ba"));
+}
+
+TEST_F(Groups, UnsubscribingRevokesBeforeTheServerHandsOn) {
+  Member a("a");
+  a.onRevoke = [&](auto tps) {
+    EXPECT_EQ("aa", Owners());
+    a.Note('-', tps);
+  };
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  Append(0, 1);
+  ASSERT_EQ(0, streams_consumer_unsubscribe(a));
+  EXPECT_FALSE(a.Poll(0));
+  EXPECT_TRUE(OwnersBecome(""));
+  EXPECT_TRUE(a.WasTold("+01-01"));
+}
+
+TEST_F(Groups, AFailedUnsubscriptionLeavesNobodyDeafAndIsMadeUpFor) {
+  streams_.AddTopic(fid_, "u", 1);
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  Inject(Streams, ListenerSubscriptionProc, {.times = Always, .status = EIO});
+  ASSERT_EQ(0, streams_consumer_unsubscribe(a));
+  ASSERT_TRUE(a.Has(0));
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  EXPECT_FALSE(a.Poll(0));
+  EXPECT_TRUE(MoreCalls(ListenerSubscriptionProc, 3));
+  Heal();
+  Append(0, 1);
+  EXPECT_EQ("0", a.Next());
+
+  Inject(Streams, ListenerSubscriptionProc, {.status = EIO});
+  ASSERT_EQ(0, a.Subscribe({Topic("u")}));
+  EXPECT_TRUE(OwnersBecome(""));
+  EXPECT_TRUE(a.WasTold("+01-01+01-01+0"));
+}
+
+TEST_F(Groups, FailuresTakeNoPartitionAway) {
+  Member a("a", {{"metadata.max.age.ms", "500"}});
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  Inject(Streams, ListenerSubscriptionProc, {.times = 3, .status = EIO});
+  Forge<SubscriptionResponse>(Streams, ListenerSubscriptionProc, [](SubscriptionResponse* reply) {
+    reply->mutable_subscriptions(0)->set_error(EIO);
+  });
+  EXPECT_TRUE(MoreCalls(ListenerSubscriptionProc, 6));
+  EXPECT_TRUE(a.WasTold("+01"));
+
+  Inject(Streams, ListenerSubscriptionProc, {.times = Always, .status = EACCES});
+  EXPECT_EQ("E13", a.Next());
+  Heal();
+  EXPECT_TRUE(a.WasTold("+01-01+01"));
+}
+
+TEST_F(Groups, AnAcknowledgementIsRepeatedAndCommitsKeepTheirNumber) {
+  Member a("a");
+  Inject(Streams, ListenerSubscrUpdateAckProc, {.times = Always, .status = EIO});
+  // The server doesn't remind it.
+  Forge<HeartbeatResponse>(
+      Streams, ListenerHeartbeatProc,
+      [](HeartbeatResponse* reply) { reply->clear_perstreamsubscrresp(); }, Always);
+  {
+    Member former("former");
+    ASSERT_EQ(0, former.Subscribe({topic_}));
+    ASSERT_TRUE(former.Has(2));
+    EXPECT_EQ(0, former.Commit(TestPartition(topic_, 0), 1));
+  }
+  ASSERT_TRUE(OwnersBecome(""));
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  EXPECT_TRUE(MoreCalls(ListenerSubscrUpdateAckProc, 3));
+  EXPECT_EQ(0, a.Commit(TestPartition(topic_, 0), 2));
+  EXPECT_EQ(2, Cursor(0));
+
+  Heal();
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 3));
+  EXPECT_TRUE(Eventually([this] {
+    const int acks = Calls(Streams, ListenerSubscrUpdateAckProc);
+    return MoreCalls(ListenerHeartbeatProc, 3) &&
+           acks == Calls(Streams, ListenerSubscrUpdateAckProc);
+  }));
+}
+
+TEST_F(Groups, FollowsATopicThatComesGrowsAndIsMadeAnew) {
+  Member a("a", {{"auto.offset.reset", "latest"}});
+  const auto append = [this](int partition, int count) {
+    streams_.Append(fid_, "late", partition, std::vector<standin::StreamMessage>(count));
+  };
+  ASSERT_EQ(0, a.Subscribe({Topic("late")}));
+  EXPECT_FALSE(a.Poll(0));
+  groups_.CutOff("a", true);
+  streams_.AddTopic(fid_, "late", 1);
+  append(0, 2);
+  groups_.CutOff("a", false);
+  EXPECT_EQ("0 1", a.Next(2));
+
+  streams_.AddTopic(fid_, "late", 2);
+  EXPECT_TRUE(a.WasTold("+0+1"));
+
+  // Its numbers start from 1 again.
+  groups_.CutOff("a", true);
+  streams_.DeleteTopic(fid_, "late");
+  streams_.AddTopic(fid_, "late", 1);
+  append(0, 1);
+  groups_.CutOff("a", false);
+  EXPECT_EQ("0", a.Next());
+  EXPECT_TRUE(a.WasTold("+0+1-01+0"));
+
+  streams_.DeleteTopic(fid_, "late");
+  EXPECT_TRUE(a.WasTold("+0+1-01+0-0"));
+}
+
+TEST_F(Groups, FollowsAStreamThatComesMovesAndIsMadeAnew) {
+  cluster_.files().Remove(path_);
+  Member a("a"), b("b");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  EXPECT_FALSE(a.Poll(0));
+  AddTopic(2);
+  Append(0, 2);
+  EXPECT_EQ("0 1", a.Next(2));
+
+  // The group is forgotten, and heartbeats must go to the new place.
+  tables_.Move(fid_, "");
+  const Fid moved = MetaTablet();
+  ASSERT_TRUE(Eventually([&] {
+    const auto acks = Requests<SubscriptionUpdateAck>(Streams, ListenerSubscrUpdateAckProc);
+    return std::any_of(acks.begin(), acks.end(),
+                       [&](const auto& ack) { return moved == ack.tabletfid(); });
+  }));
+  ASSERT_EQ(0, b.Subscribe({topic_}));
+  EXPECT_TRUE(b.Has(1));
+  b.Destroy();
+  EXPECT_TRUE(a.Has(2));
+
+  cluster_.files().Remove(path_);
+  AddTopic(2);
+  Append(0, 1);
+  EXPECT_EQ("0", a.Next());
+}
+
+TEST_F(Groups, AHeartbeatThatWasOvertakenIsDropped) {
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  ASSERT_TRUE(MoreCalls(ListenerHeartbeatProc, 1));
+  // It is to bring the first assignment once more.
+  Inject(Streams, ListenerHeartbeatProc,
+         {.delayMillis = Fault::Long,
+          .forge = standin::Change<HeartbeatResponse>([this](HeartbeatResponse* reply) {
+            SubscriptionResponse* const news = reply->add_perstreamsubscrresp();
+            MetaTablet().CopyTo(news->mutable_fid());
+            TopicSubscription* const old = news->add_subscriptions();
+            old->set_topic("t");
+            old->set_topicuniq(1);
+            old->set_assignseqnum(1);
+            old->add_feedids(0);
+          })});
+  standin::Node& server = MetaServer();
+  ASSERT_TRUE(server.WaitForDelayed(1));
+
+  // Neither does it hold up a change of the assignment.
+  streams_.AddTopic(fid_, "t", 3);
+  ListenerImpl* const listener = As<ListenerImpl>(streams_consumer_t(a));
+  listener->subscriptions().RefreshTopicSubscriptions(SubscriptionTurn(listener));
+  ASSERT_TRUE(a.WasTold("+01+2"));
+  server.EndDelays();
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 4));
+  EXPECT_TRUE(a.WasTold("+01+2"));
+}
+
+TEST_F(Groups, OneSilentServerStopsNoOthersHeartbeats) {
+  standin::Cluster& two = StreamWorld::Get().two;
+  two.streams().AddTopic(two.AddStream(path_), "t", 1);
+  for (int i = 0; i < StreamWorld::Servers; ++i) {
+    two.server(i).Inject(Streams, ListenerHeartbeatProc, {.delayMillis = Fault::Long});
+  }
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe({topic_, "/vorl/two" + topic_}));
+  ASSERT_TRUE(a.Has(3));
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 5));
+  for (int i = 0; i < StreamWorld::Servers; ++i) {
+    two.server(i).Heal();
+    two.server(i).EndDelays();
+  }
+}
+
+TEST_F(Groups, AsksAgainAfterElevenMisses) {
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(MoreCalls(ListenerHeartbeatProc, 1));
+  for (const int misses : {10, 10, 11}) {
+    EXPECT_EQ(1, Calls(Streams, ListenerSubscriptionProc));
+    Inject(Streams, ListenerHeartbeatProc, {.times = misses, .status = EIO});
+    ASSERT_TRUE(MoreCalls(ListenerHeartbeatProc, misses + 3));
+    Heal();
+  }
+  EXPECT_TRUE(Eventually([this] { return Calls(Streams, ListenerSubscriptionProc) == 2; }));
+  EXPECT_TRUE(a.WasTold("+01"));
+}
+
+TEST_F(Groups, ACallbackMayDestroyItsMember) {
+  for (const bool onRevoke : {false, true}) {
+    Member a("a"), b("b");
+    std::promise<void> gone;
+    (onRevoke ? a.onRevoke : a.onAssign) = [&](auto) {
+      a.Destroy();
+      gone.set_value();
+    };
+    ASSERT_EQ(0, a.Subscribe({topic_}));
+    ASSERT_TRUE(!onRevoke || OwnersBecome("aa"));
+    if (onRevoke) b.Subscribe({topic_});
+    gone.get_future().wait();
+    b.Destroy();
+    EXPECT_TRUE(Eventually([] { return ListenerImpl::NumListeners() == 0; }));
+    EXPECT_EQ("", Owners());
+  }
+}
+
+// Joins again when it is told to.
+struct Joiner : QuibraJoinCallback {
+  explicit Joiner(Group* group) : group(group) {}
+
+  static JoinGroupResponse Join(const std::shared_ptr<Joiner>& self) {
+    JoinGroupDesc desc;
+    desc.set_memberid(self->Id());
+    desc.add_memberprotocols()->set_protocol("p");
+    const JoinGroupResponse reply = self->group->Join(desc, self);
+    std::lock_guard<std::mutex> hold(self->mtx);
+    self->me = self;
+    if (reply.joinstatus() == STATUS_OK) self->id = reply.memberid();
+    return reply;
+  }
+  void OnJoin(const JoinGroupInfo& info) override {
+    members = info.members_size();
+    ++elections;
+  }
+  void OnRejoin(const JoinGroupInfo& info) override {
+    std::unique_lock<std::mutex> lock(mtx);
+    reasons.insert(info.joinstatus());
+    const std::shared_ptr<Joiner> self = me.lock();
+    lock.unlock();
+    if (self) Join(self);
+  }
+  std::string Id() {
+    std::lock_guard<std::mutex> hold(mtx);
+    return id;
+  }
+
+  Group* const group;
+  std::atomic<int> members{0}, elections{0};
+  std::mutex mtx;  // guards all below
+  std::weak_ptr<Joiner> me;
+  std::string id;
+  std::set<JoinStatusCode> reasons;
+};
+
+TEST_F(Groups, MembersJoinAndHearOfElections) {
+  const TestConsumer::Settings home = {{"streams.consumer.default.stream", path_}};
+  Member a("a", home), b("b", home);
+  const auto first = std::make_shared<Joiner>(&a.group());
+  const auto second = std::make_shared<Joiner>(&b.group());
+  ASSERT_EQ(STATUS_OK, Joiner::Join(first).joinstatus());
+  EXPECT_TRUE(Eventually([&] { return first->members == 1; }));
+  ASSERT_EQ(STATUS_OK, Joiner::Join(second).joinstatus());
+  EXPECT_TRUE(Eventually([&] { return first->members == 2 && second->members == 2; }));
+  // With a wrong generation it would have to join again.
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 8));
+  EXPECT_EQ(2, first->elections);
+
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  EXPECT_THAT(Requests<SubscriptionRequest>(Streams, ListenerSubscriptionProc),
+              testing::Contains(testing::Property(&SubscriptionRequest::listenerid, first->Id())));
+
+  b.Destroy();
+  tables_.Move(fid_, "");
+  EXPECT_TRUE(Eventually([&] { return first->members == 1; }));
+  a.Destroy();
+  EXPECT_THAT(first->reasons, ElementsAre(UNKNOWN_MEMBER_ID, REBALANCE_IN_PROGRESS));
+}
+
+TEST_F(Groups, AFailedJoinTellsWhy) {
+  EXPECT_EQ(STREAM_UNAVAILABLE, Member("a").group().Join({}, nullptr).joinstatus());
+  EXPECT_EQ(0, Calls(Streams, QuibraJoinGroupProc));
+  Member a("a", {{"streams.consumer.default.stream", path_}});
+  const std::pair<Fault, JoinStatusCode> cases[] = {
+      {{.status = EINVAL}, ARGUMENTS_INVALID},           {{.refuse = 2}, FUNCTION_UNAVAILABLE},
+      {{.status = EACCES}, STREAM_AUTHORIZATION_FAILED}, {{.status = ERANGE}, RPC_FAILURE},
+      {{.loseReply = true, .hangUp = true}, STATUS_OK},
+  };
+  for (const auto& [fault, status] : cases) {
+    Inject(Streams, QuibraJoinGroupProc, fault);
+    EXPECT_EQ(status, a.group().Join({}, nullptr).joinstatus());
+    Heal();
+  }
+}
+
+}  // namespace
+}  // namespace vorl::fs

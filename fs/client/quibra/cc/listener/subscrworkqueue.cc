@@ -1,0 +1,299 @@
+// A group member's subscriptions, stream by stream.
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/quibra/cc/listener/group.h"
+#include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/quibraserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::Subscrworkqueue;
+
+// Whether `update` is a step back from this assignment. An error has no number, and a topic
+// that was made anew may count from 1 again.
+bool IsBehind(const TopicUpdate& update, uint32_t topicUniq, int64_t seq) {
+  return update.err == 0 && update.topicUniq == topicUniq && update.updateSeqNum < seq;
+}
+
+TopicUpdate UpdateOf(const TopicRef& topic, const TopicSubscription& assignment) {
+  if (const uint32_t err = assignment.error()) {
+    return {.topic = topic, .err = err <= INT32_MAX ? static_cast<int>(err) : EPROTO};
+  }
+  GTRACE(StreamsListener, DEBUG, "Server assignSeqNum %ld, nFeeds %d", assignment.assignseqnum(),
+         assignment.feedids_size());
+  return {.topic = topic,
+          .topicUniq = static_cast<uint32_t>(assignment.topicuniq()),
+          .updateSeqNum = assignment.assignseqnum(),
+          .feedArr = {assignment.feedids().begin(), assignment.feedids().end()},
+          .newTopic = assignment.newtopic()};
+}
+
+}  // namespace
+
+// The queue.
+
+void Group::EnqueueSubscriptionWorkItemLocked(SubscriptionWorkItemType type,
+                                              const std::string& streamName,
+                                              std::vector<TopicRef> topics, bool isSubscribes) {
+  Stream* const stream = &*perStreamSubscrWorkQMap_.try_emplace(streamName).first;
+  SubscrWorkQueue& queue = stream->second;
+  // However long a server or a callback takes, what is asked for every second doesn't pile up.
+  if (type == FULL_DISCOVERY || topics.empty()) {
+    std::erase_if(queue.waiting, [type](const SubscrWorkItem& item) {
+      return item.type == type && (type == FULL_DISCOVERY || item.topicList.empty());
+    });
+  }
+  GTRACE(StreamsListener, DEBUG, "Created wi with %d topics. type %d", topics.size(), int{type});
+  if (isSubscribes) listener_->subscriptions().BeginSubscribeLocked();
+  queue.waiting.push_back({type, std::move(topics), isSubscribes});
+  if (std::exchange(queue.workInProgress, true)) return;
+  listener_->RunOnPool([this, stream] { RunQueue(stream); });
+}
+
+void Group::RunQueue(Stream* stream) {
+  SubscrWorkQueue& queue = stream->second;
+  StreamRef closed;
+  ListenerLock lock = listener_->Lock();
+  while (!queue.waiting.empty()) {
+    const SubscrWorkItem item = std::move(queue.waiting.front());
+    queue.waiting.pop_front();
+    if (!listener_->closedLocked() || item.type == UNSUBSCRIBE_TOPICS) {
+      lock.unlock();
+      DoWork(stream, item);
+      lock.lock();
+    }
+    if (item.isSubscribes) listener_->subscriptions().EndSubscribeLocked();
+  }
+  queue.workInProgress = false;
+  if (!queue.topics.empty()) return;
+  // Heartbeats would keep alive what an unsubscription has failed to end.
+  queue.server = {};
+  closed = std::move(queue.sinfo);
+  if (!queue.leaving.empty()) return;
+  GTRACE(StreamsListener, DEBUG, "deleting subsc Q for %s", stream->first);
+  perStreamSubscrWorkQMap_.erase(perStreamSubscrWorkQMap_.find(stream->first));
+}
+
+void Group::DoWork(Stream* stream, const SubscrWorkItem& item) {
+  if (item.type == UNSUBSCRIBE_TOPICS) return Unsubscribe(stream, item);
+  const int err = item.type == PROCESS_UPDATE ? 0 : Subscribe(stream, item);
+  ProcessUpdateWorkItems(stream);
+  if (!err) Acknowledge(stream);
+}
+
+// Requests.
+
+// Answers the true cause of a failure.
+int Group::ProcessSubscriptionRequest(const std::string& streamName, SubscriptionRequest* request,
+                                      SubscriptionResponse* reply, StreamRef* sinfo) {
+  request->set_listenergrpid(listener_->config().groupId_);
+  request->set_clientid(listener_->config().clientId_);
+  request->set_clientpid(getpid());
+  GTRACE(StreamsListener, DEBUG, "Full rediscovery rpc %d for %s", request->fulldiscovery(),
+         streamName);
+  for (const std::string& topic : request->subscriptiontopics()) {
+    GTRACE(StreamsListener, DEBUG, "sending subscription request for topic %s", topic);
+  }
+  for (const std::string& topic : request->unsubscriptiontopics()) {
+    GTRACE(StreamsListener, DEBUG, "sending unsubscription request for topic %s", topic);
+  }
+  const auto send = [&] {
+    // Opened first, so that an old table's assignment is never taken for a new one's.
+    int cause = 0;
+    if (listener_->OpenStream(streamName, /*canCache=*/true, sinfo, &cause)) return cause;
+    reply->Clear();
+    listener_->QuibraSubscriptionRequest(streamName, request, reply, &cause);
+    return cause;
+  };
+  int err = send();
+  // The meta tablet has moved, or the stream was made anew; both are looked up afresh now.
+  if (err == ESTALE || err == ERANGE) err = send();
+  if (err) GTRACE(StreamsListener, DEBUG, "Got an err %d from ProcessSubscriptionRequest", err);
+  return err;
+}
+
+int Group::Subscribe(Stream* stream, const SubscrWorkItem& item) {
+  auto& [streamName, queue] = *stream;
+  SubscriptionRequest request;
+  ListenerLock lock = listener_->Lock();
+  const Tick sentAt = ++tick_;
+  for (const TopicRef& topic : item.topicList) {
+    if (topic->dropped_) continue;
+    request.add_subscriptiontopics(topic->topicName_);
+    queue.leaving.erase(topic->topicName_);
+    Membership& member = queue.topics[topic->topicName_];
+    if (member.topic != topic) member = {.topic = topic, .askedAt = sentAt};
+  }
+  if (request.subscriptiontopics().empty()) return 0;
+  request.set_listenerid(listener_->listenerIdLocked());
+  request.set_fulldiscovery(item.type == FULL_DISCOVERY);
+  lock.unlock();
+
+  SubscriptionResponse reply;
+  StreamRef sinfo;
+  const int err = ProcessSubscriptionRequest(streamName, &request, &reply, &sinfo);
+  if (!err) UpdateStreamHeartbeatWI(stream, sinfo);
+
+  const ListenerLock again = listener_->Lock();
+  if (!err) {
+    for (const TopicSubscription& assignment : reply.subscriptions()) {
+      const auto member = queue.topics.find(assignment.topic());
+      if (member != queue.topics.end()) {
+        InstallLocked(&member->second, assignment, sentAt);
+      } else {
+        GTRACE(StreamsListener, ERROR, "Server sent an unknown topic %s",
+               PrintableName(assignment.topic()));
+      }
+    }
+    return 0;
+  }
+  GTRACE(StreamsListener, DEBUG,
+         "Got a %d error from server, calling full rediscovery for  stream %s", err, streamName);
+  if (item.type != FULL_DISCOVERY) {
+    listener_->subscriptions().RefreshLaterLocked(streamName, 0);
+    return err;
+  }
+  queue.askAgain = true;
+  if (!GivesUp(err)) return err;
+  for (auto& [name, member] : queue.topics) member.pending = {.topic = member.topic, .err = err};
+  return err;
+}
+
+// The partitions are revoked before the server hands them on, so that the callback's commit
+// is where their next owner starts.
+void Group::Unsubscribe(Stream* stream, const SubscrWorkItem& item) {
+  auto& [streamName, queue] = *stream;
+  if (!item.topicList.empty()) {
+    const SubscriptionTurn turn(listener_);
+    for (const TopicRef& topic : item.topicList) {
+      if (!turn.error()) listener_->subscriptions().RevokeTopic(turn, topic);
+    }
+  }
+  SubscriptionRequest request;
+  ListenerLock lock = listener_->Lock();
+  for (const TopicRef& topic : item.topicList) {
+    queue.topics.erase(topic->topicName_);
+    queue.leaving.insert(topic->topicName_);
+  }
+  if (queue.leaving.empty()) return;
+  for (const std::string& topic : queue.leaving) request.add_unsubscriptiontopics(topic);
+  request.set_listenerid(listener_->listenerIdLocked());
+  request.set_fulldiscovery(false);
+  lock.unlock();
+
+  SubscriptionResponse reply;
+  StreamRef sinfo;
+  const int err = ProcessSubscriptionRequest(streamName, &request, &reply, &sinfo);
+  if (err && !GivesUp(err)) return;
+  const ListenerLock again = listener_->Lock();
+  queue.leaving.clear();
+}
+
+void Group::UpdateStreamHeartbeatWI(Stream* stream, StreamRef sinfo) {
+  auto& [streamName, queue] = *stream;
+  RpcBindingAndClusterClient server;
+  Fid metaTablet;
+  const int err =
+      listener_->FindMetaServerBinding(streamName, &server.first, &server.second, &metaTablet);
+
+  const ListenerLock lock = listener_->Lock();
+  if (queue.sinfo && queue.sinfo->fid_ != sinfo->fid_) {
+    // Nothing that the former table's server has said, or will say, counts for this one.
+    for (auto& [name, member] : queue.topics) {
+      member.pending.reset();
+      member.unacknowledged.reset();
+    }
+    queue.server = {};
+  }
+  queue.sinfo.swap(sinfo);
+  if (err) {
+    queue.askAgain = true;
+    return;
+  }
+  queue.server = server;
+  queue.metaTablet = metaTablet;
+}
+
+// Assignments.
+
+void Group::InstallLocked(Membership* member, const TopicSubscription& assignment, Tick sentAt) {
+  // It is about an earlier subscription of that name.
+  if (sentAt < member->askedAt) return;
+  TopicUpdate update = UpdateOf(member->topic, assignment);
+  const std::optional<TopicUpdate>& pending = member->pending;
+  if (pending && pending->err == 0 && update.err == 0 && update.topicUniq == pending->topicUniq &&
+      update.updateSeqNum <= pending->updateSeqNum) {
+    return;
+  }
+  member->pending = std::move(update);
+  member->pendingSince = sentAt;
+}
+
+void Group::ProcessUpdateWorkItems(Stream* stream) {
+  auto& [streamName, queue] = *stream;
+  const auto hasUpdate = [](const auto& entry) { return entry.second.pending.has_value(); };
+  StreamRef sinfo;
+  ListenerLock lock = listener_->Lock();
+  if (std::none_of(queue.topics.begin(), queue.topics.end(), hasUpdate)) return;
+  lock.unlock();
+  const SubscriptionTurn turn(listener_);
+  if (turn.error()) return;
+
+  std::vector<TopicUpdate> updates;
+  lock.lock();
+  sinfo = queue.sinfo;
+  for (auto& [name, member] : queue.topics) {
+    std::optional<TopicUpdate> update = std::exchange(member.pending, std::nullopt);
+    const ListenerTopicEntry& topic = *member.topic;
+    if (!update || topic.dropped_) continue;
+    // A later assignment has overtaken its heartbeat.
+    if (member.appliedAt > member.pendingSince &&
+        IsBehind(*update, topic.topicUniq_, topic.updateSeqNum_)) {
+      continue;
+    }
+    GTRACE(StreamsListener, DEBUG, "%s:Processing for topic %s updateSeqNum %ld",
+           listener_->listenerIdLocked(), name, update->updateSeqNum);
+    updates.push_back(std::move(*update));
+  }
+  lock.unlock();
+  listener_->subscriptions().UpdateTopics(turn, streamName, sinfo, updates);
+
+  const ListenerLock again = listener_->Lock();
+  for (const TopicUpdate& update : updates) {
+    Membership& member = queue.topics.at(update.topic->topicName_);
+    if (update.applied) {
+      member.appliedAt = ++tick_;
+      member.unacknowledged = update.updateSeqNum;
+    } else {
+      queue.askAgain = true;
+    }
+  }
+}
+
+void Group::Acknowledge(Stream* stream) {
+  auto& [streamName, queue] = *stream;
+  SubscriptionUpdateAck ack;
+  ListenerLock lock = listener_->Lock();
+  if (listener_->closedLocked()) return;
+  for (const auto& [name, member] : queue.topics) {
+    if (!member.unacknowledged) continue;
+    TopicSubscription* const topicAck = ack.add_topicacks();
+    topicAck->set_topic(name);
+    topicAck->set_assignseqnum(*member.unacknowledged);
+  }
+  if (ack.topicacks().empty()) return;
+  ack.set_listenerid(listener_->listenerIdLocked());
+  ack.set_listenergrpid(listener_->config().groupId_);
+  lock.unlock();
+  if (listener_->QuibraSubscriptionAck(streamName, &ack) != 0) return;
+  lock.lock();
+  for (auto& [name, member] : queue.topics) member.unacknowledged.reset();
+}
+
+}  // namespace vorl::fs
