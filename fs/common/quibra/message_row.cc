@@ -82,6 +82,7 @@ void MessageRowWriter::Write(std::span<const RowMessage> messages, size_t leastU
   uint32_t arrayLength = 1;
   size_t uncopied = 0;
   for (const RowMessage& message : messages) {
+    __builtin_prefetch(message.value.data());
     const uint32_t body = BodyLength(message);
     arrayLength += HeadLength + ElementLengths.GetSerializedSize(0, body) + body;
     if (message.key.size() >= leastUncopied) uncopied += message.key.size();

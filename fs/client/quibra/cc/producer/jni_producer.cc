@@ -49,18 +49,21 @@ void RefuseAll(JNIEnv* env, jobject jproducer, jobjectArray ctxs, jint numrecord
 
 // Those that are refused keep the data alive until they have been told, all of the last error.
 void SendAll(JNIEnv* env, QuibraProducer* producer, std::span<ProducerRecordJNI> records) {
-  ProducerRecordBatch refused;
+  std::vector<ProducerRecordBatch> refused;
+  int lastErr = 0;
   for (size_t i = 0; i < records.size(); ++i) {
     const int err = producer->Send(&records[i], env);
     if (err == 0) continue;
     GTRACE(StreamsClient, ERROR, "----- jni Send:  error on message %d out of %d, error %d -----",
            i, records.size(), err);
-    refused.AddRecordToBatch(&records[i], 0);
-    refused.err_ = err;
+    if (refused.empty() || refused.back().NeedToFlush()) refused.emplace_back(-1);
+    refused.back().AddRecordToBatch(&records[i], 0);
+    lastErr = err;
   }
-  if (!refused.records_) return;
+  if (refused.empty()) return;
+  for (ProducerRecordBatch& batch : refused) batch.err_ = lastErr;
   const CallbackScope scope(producer);
-  refused.records_->DoCallbacks({&refused, 1}, -1);
+  refused.front().records().front()->DoCallbacks(refused, -1);
 }
 
 }  // namespace

@@ -105,7 +105,7 @@ void ProducerRecordJNI::DoCallbacks(std::span<const ProducerRecordBatch> batches
   CallbackGroup group(GetJniEnv(), feedIndex);
   for (const ProducerRecordBatch& batch : batches) {
     int64_t offset = batch.offset_;
-    for (const ProducerRecordCommon* record = batch.records_; record; record = record->next()) {
+    for (const ProducerRecordCommon* record : batch.records()) {
       group.Add(static_cast<const ProducerRecordJNI*>(record), batch.err_, offset);
       if (batch.err_ == 0) ++offset;
     }

@@ -20,8 +20,8 @@ void ProducerRecordC::CallBack(int err, int partition, int64_t offset) {
 void ProducerRecordC::DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) {
   for (const ProducerRecordBatch& batch : batches) {
     int64_t offset = batch.offset_;
-    for (ProducerRecordCommon *record = batch.records_, *next; record; record = next) {
-      next = record->next();
+    for (const ProducerRecordCommon* record : batch.records()) __builtin_prefetch(record, 1);
+    for (ProducerRecordCommon* record : batch.records()) {
       static_cast<ProducerRecordC*>(record)->CallBack(batch.err_, feedIndex, offset);
       if (batch.err_ == 0) ++offset;
     }

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "fs/client/quibra/cc/api/streams.h"
+#include "fs/client/quibra/cc/producer/recordcache.h"
 #include "fs/client/quibra/cc/quibramagic.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 
@@ -21,15 +22,18 @@ class QuibraTopicFeed;
 struct ProducerRecordBatch {
   static constexpr uint64_t FullSize = 16384;
 
+  explicit ProducerRecordBatch(int64_t seqnum) : seqnum_(seqnum) {}
+
   // The record that fills it may be of any size.
   bool NeedToFlush() const {
     return size_ >= FullSize || numRecords_ >= QuibraKeyFormat::MaxMsgsPerRow;
   }
   void AddRecordToBatch(ProducerRecordCommon* record, uint64_t claim);
+  std::span<ProducerRecordCommon* const> records() const {
+    return {records_, records_ + numRecords_};
+  }
 
-  int64_t seqnum_ = 0;  // within its send buffer, from 1
-  ProducerRecordCommon* records_ = nullptr;
-  ProducerRecordCommon* recordsEnd_ = nullptr;
+  int64_t seqnum_;  // within its send buffer, from 1
   int numRecords_ = 0;
   uint64_t size_ = 0;   // of its records
   uint64_t claim_ = 0;  // what they have of the pool
@@ -37,20 +41,27 @@ struct ProducerRecordBatch {
   // How it has ended: with the offset of its first record, or with an error and -1.
   int err_ = 0;
   int64_t offset_ = -1;
+
+  // No chain: whoever reads them is on another processor, and would wait for each in turn.
+  ProducerRecordCommon* records_[QuibraKeyFormat::MaxMsgsPerRow] = {};
 };
 
 // A record, over bytes that aren't its own. From the moment that a send accepts it until its
 // callback begins, it is the producer's.
 class ProducerRecordCommon : public QuibraMagic {
  public:
+  // Each has less than 4 GiB.
   ProducerRecordCommon(std::string_view key, std::string_view value)
-      : QuibraMagic(ProducerRecordMagic), key_(key), value_(value) {}
+      : QuibraMagic(ProducerRecordMagic),
+        keySz_(key.size()),
+        key_(key.data()),
+        value_(value.data()),
+        valueSz_(value.size()) {}
 
-  std::string_view key() const { return key_; }
-  std::string_view value() const { return value_; }
+  std::string_view key() const { return {key_, keySz_}; }
+  std::string_view value() const { return {value_, valueSz_}; }
   // As pool and buffers count it.
-  uint64_t size() const { return std::max<uint64_t>(key_.size() + value_.size(), 1); }
-  ProducerRecordCommon* next() const { return next_; }
+  uint64_t size() const { return std::max<uint64_t>(uint64_t{keySz_} + valueSz_, 1); }
 
   // Where it is to go.
   struct Address {
@@ -65,18 +76,14 @@ class ProducerRecordCommon : public QuibraMagic {
   virtual void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) = 0;
 
  private:
-  friend struct ProducerRecordBatch;
-
-  const std::string_view key_;
-  const std::string_view value_;
-  ProducerRecordCommon* next_ = nullptr;  // in its batch
+  const uint32_t keySz_;
+  const char* const key_;
+  const char* const value_;
+  const uint32_t valueSz_;
 };
 
 inline void ProducerRecordBatch::AddRecordToBatch(ProducerRecordCommon* record, uint64_t claim) {
-  record->next_ = nullptr;
-  (records_ ? recordsEnd_->next_ : records_) = record;
-  recordsEnd_ = record;
-  ++numRecords_;
+  records_[numRecords_++] = record;
   size_ += record->size();
   claim_ += claim;
 }
@@ -86,6 +93,9 @@ class ProducerRecordC final : public ProducerRecordCommon {
  public:
   ProducerRecordC(QuibraTopicFeed* feed, std::string_view key, std::string_view value)
       : ProducerRecordCommon(key, value), feed_(feed) {}
+
+  static void* operator new(size_t) { return TakeRecordMemory(); }
+  static void operator delete(void* piece) { GiveRecordMemory(piece); }
 
   QuibraTopicFeed* topicFeed() const { return feed_; }
   bool inUse() const { return inUse_.load(std::memory_order_acquire); }
@@ -101,11 +111,12 @@ class ProducerRecordC final : public ProducerRecordCommon {
   void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) override;
 
  private:
+  std::atomic<bool> inUse_{false};
   QuibraTopicFeed* const feed_;
   streams_producer_cb cb_ = nullptr;
   void* ctx_ = nullptr;
-  std::atomic<bool> inUse_{false};
 };
+static_assert(sizeof(ProducerRecordC) <= RecordMemorySize);
 
 // Stands around each call of a producer into the application, which may call the producer in
 // turn. What the thread would wait for there may be waiting for it.

@@ -40,7 +40,7 @@ uint32_t CompressionOf(const TableSchema& schema, uint32_t family) {
 MessageRowWriter::Row AddRow(const ProducerRecordBatch& batch, MessageRowWriter* rows) {
   RowMessage messages[QuibraKeyFormat::MaxMsgsPerRow];
   RowMessage* end = messages;
-  for (const ProducerRecordCommon* record = batch.records_; record; record = record->next()) {
+  for (const ProducerRecordCommon* record : batch.records()) {
     *end++ = {record->key(), record->value()};
   }
   return rows->Add({messages, end});
@@ -107,7 +107,7 @@ void QuibraFlushBuffer::DoCallbacks(size_t from) {
   const auto batches = std::span(batches_).subspan(from, settled_ - from);
   {
     const CallbackScope scope(producer_);
-    batches.front().records_->DoCallbacks(batches, sendBuffer_->feedindex());
+    batches.front().records().front()->DoCallbacks(batches, sendBuffer_->feedindex());
   }
   uint64_t claim = 0;
   for (const ProducerRecordBatch& batch : batches) claim += batch.claim_;

@@ -2,11 +2,10 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-#include <future>
-#include <set>
+#include <algorithm>
+#include <cstring>
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
-#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/quibra/cc/producer/producer_testing.h"
 #include "fs/client/quibra/cc/producer/producertopicentry.h"
 #include "fs/common/user_database.h"
@@ -85,6 +84,18 @@ TEST(ProducerSizes, AreRankedAndCapped) {
     BufferPool pool(memory);
     EXPECT_EQ(pool.forceFlushThreshSz(), threshold);
     EXPECT_EQ(pool.GetClaimForRecord(UINT64_MAX, true), cap);
+  }
+}
+
+TEST(ProducerRecords, ShareNoMemoryWhicheverThreadHasFreedIt) {
+  constexpr size_t Count = 150'000;  // more than is kept
+  for (int round = 0; round < 2; ++round) {
+    std::vector<void*> pieces(Count);
+    std::generate(pieces.begin(), pieces.end(), TakeRecordMemory);
+    for (void* piece : pieces) memset(piece, 0, RecordMemorySize);
+    std::sort(pieces.begin(), pieces.end());
+    EXPECT_EQ(std::adjacent_find(pieces.begin(), pieces.end()), pieces.end());
+    std::thread([&] { std::for_each(pieces.begin(), pieces.end(), GiveRecordMemory); }).join();
   }
 }
 
@@ -475,6 +486,18 @@ TEST_F(Producer, ForgetsIdleTopicsUnlessTheyHoldRecords) {
   EXPECT_EQ(Reads(), 0);
   EXPECT_EQ(producer.Deliver(Topic("idle")), "0@0");
   EXPECT_EQ(Reads(), 1);
+}
+
+TEST_F(Producer, ForgetsSoonerWhenItHasManyTopics) {
+  AddStream();
+  News news;
+  TestProducer producer({}, {.observer = news.observer()});
+  for (int i = 0; i <= 1000; ++i) ASSERT_EQ(producer.Partitions(t_ + std::to_string(i)), 1);
+  for (int passes = 0; passes < 59 && news.Of(t_ + "0").empty(); ++passes) {
+    clock().Advance(5000);
+    for (int i = 0; i <= passes; ++i) GiveItAChance();
+  }
+  EXPECT_THAT(news.Of(t_ + "0"), ElementsAre(0));
 }
 
 TEST_F(Producer, WritesAChangeLog) {

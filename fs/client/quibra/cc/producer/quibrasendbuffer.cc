@@ -38,7 +38,7 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
   if (refuses_) return false;
 
   activeDuringLastInterval_ = true;
-  if (needsBatch()) batches_.push_back({++numTotalBatches_});
+  if (needsBatch()) batches_.emplace_back(++numTotalBatches_);
   batches_.back().AddRecordToBatch(record, claim);
   flushPendingSize_ += record->size();
   totalSize_ += record->size();
@@ -80,8 +80,13 @@ bool QuibraSendBuffer::EnqueueFlushLocked(FlushType type) {
     if (type == Forced && !end->NeedToFlush() && end - batches_.begin() >= 2) break;
     flushSize += end->size_;
   }
-  std::vector<ProducerRecordBatch> taken(batches_.begin(), end);
-  batches_.erase(batches_.begin(), end);
+  std::vector<ProducerRecordBatch> taken;
+  if (end == batches_.end()) {
+    taken.swap(batches_);  // an idle partition keeps no memory
+  } else {
+    taken.assign(batches_.begin(), end);
+    batches_.erase(batches_.begin(), end);
+  }
   flushPendingSize_ -= flushSize;
   inFlush_.push_back(taken.front().seqnum_);
   GTRACE(StreamsClient, DEBUG,
