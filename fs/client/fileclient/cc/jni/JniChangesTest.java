@@ -136,8 +136,12 @@ public class JniChangesTest {
     equal("into a dot that isn't there", 22, rename("/moves/f", "/moves/no/."));
     equal("to no path", 22, rename("/moves/f", "e"));
     tree.file("/moves/g", "g");
+    cluster.fault(FILES, RENAME, "status=116 times=4");
+    equal("stale, with another file at the destination", 116, rename("/moves/f", "/moves/g"));
+    String moved = tree.fid("/moves/f");
+    equal("that one is cached", true, tree.stat("/moves/g") != null);
     equal("over a file", 0, rename("/moves/f", "/moves/g"));
-    equal("what it is now", "f", tree.text("/moves/g"));
+    equal("what it is now", moved, tree.fid("/moves/g"));
     equal("what isn't there, onto what is", 2, rename("/moves/f", "/moves/g"));
     equal("removing through a link", 0, remove("/via/g/", false, false));
     equal("its own path", null, tree.stat("/moves/g"));

@@ -26,6 +26,7 @@ public class JniPathsTest {
       tree = new Tree(client);
       for (Native call : natives()) outcomes(call);
       oddPaths();
+      othersBindTheirUser();
       openFileOutlivesRetries();
       staleParents();
       bearNothing(client);
@@ -233,6 +234,39 @@ public class JniPathsTest {
       equal("a destination far away", 136,
           vorl.rename(client, "/odd/f", "/odd/away/b/c", error, null));
       equal("its parent's trail", "/vorl/far/a/b", error.trailpath);
+    }
+
+    /** Each of these would succeed, for whom the thread served last. */
+    static void othersBindTheirUser() {
+      String[] volume = cluster.type("volume bound /bound/mount").get(0).split(" ");
+      cluster.type("volume loose");
+      equal("a link", 0, vorl.createVolLink(client, "bound", "/bound/link", true, false, null));
+      tree.mkdirs("/bound/d");
+      long file = tree.create("/bound/f", -1);
+      String dir = tree.fid("/bound");
+      JNIFileStatus at = tree.stat("/bound");
+      VorlUserInfo user = new Thrower();
+
+      equal("openFid", null, vorl.openFid(client, dir, "f", null, null, user));
+      equal("openFidWithParams", null, vorl.openFidWithParams(client, dir, null, 0, 0, null, user));
+      equal("adviseFile", -1, VorlClient.adviseFile(client, file, 0, 0, 0, user));
+      equal("createFid", 0L, vorl.createFid(client, dir, "new", 0, 0644, 0, null, user));
+      equal("mkdirsFid", null, vorl.mkdirsFid(client, dir, "d", 0, 0755, false, 0, null, user));
+      equal("removeFid", 1, vorl.removeFid(client, dir, "d", null, user));
+      equal("getPathFromFid", null,
+          vorl.getPathFromFid(client, null, at.cid, at.cinum, at.uniq, user));
+      equal("getContainerInfo", null, vorl.getContainerInfo(client, new int[] {1}, null, user));
+      equal("createVolLink", -1,
+          vorl.createVolLink(client, "bound", "/bound/new", true, false, user));
+      equal("deleteVolLink", -1, vorl.deleteVolLink(client, "/bound/link", user));
+      equal("mountVolume", -1, vorl.mountVolume(client, "loose", "/bound/new", null, user, 0755));
+      equal("unmountVolume", -1,
+          vorl.unmountVolume(
+              client, "bound", "/bound/mount", null, at.cid, at.cinum, at.uniq, user));
+      equal("createSnapshot", -1,
+          vorl.createSnapshot(client, "bound", Integer.parseInt(volume[0]),
+              Integer.parseInt(volume[1]), "s", false, 0, null, user));
+      tree.close(file);
     }
 
     static void openFileOutlivesRetries() {
