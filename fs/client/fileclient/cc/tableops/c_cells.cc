@@ -66,6 +66,10 @@ int VorlCKeyValue::readKeyValue(RowColEncoder* enc) const {
   return enc->PutBinary(value().data(), value().size());
 }
 
+void VorlCCell::CopyIfWanted() {
+  if (doesCopyMem) copies = CopyTogether({&family, &qualifier, &value});
+}
+
 int VorlColumnFamily::getCellAt(uint32_t index, VorlCCell* cell) const {
   if (index >= getCellCount()) {
     GTRACE(LibHdfsApi, ERROR, "Invalid index %d, only %d cells present", index, getCellCount());
@@ -77,9 +81,7 @@ int VorlColumnFamily::getCellAt(uint32_t index, VorlCCell* cell) const {
   cell->qualifier = bytes.qualifier;
   cell->value = bytes.value;
   cell->ts = bytes.ts;
-  if (cell->doesCopyMem) {
-    cell->copies = CopyTogether({&cell->family, &cell->qualifier, &cell->value});
-  }
+  cell->CopyIfWanted();
   return 0;
 }
 

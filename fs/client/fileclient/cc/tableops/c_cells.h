@@ -52,6 +52,9 @@ class VorlCKeyValue final : public ApiCommonKeyValue {
 // A cell as a caller gets it. It points into its family, or with `doesCopyMem` into
 // `copies`.
 struct VorlCCell {
+  // With `doesCopyMem`, for who has changed family, qualifier or value.
+  void CopyIfWanted();
+
   std::string_view row;
   std::string_view family;
   std::string_view qualifier;

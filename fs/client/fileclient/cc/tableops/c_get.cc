@@ -83,6 +83,26 @@ int VorlCResult::extractResult(const AppendResponse& resp) {
   return 0;
 }
 
+int VorlCResult::extractResult(const IncrementResponse& resp) {
+  if (getCellCount() != static_cast<uint32_t>(resp.cells_size())) return EINVAL;
+  int next = 0, err = 0;
+  for (size_t f = 0; f < columnFamilies.size(); ++f) {
+    bool failed = false;
+    for (VorlCKeyValue& cell : static_cast<VorlCColumnFamily&>(*columnFamilies[f]).kvs) {
+      if (const int status = resp.cells(next).status()) {
+        GTRACE(ApiCommon, ERROR, "Error in increment operation for cell %lld", next);
+        err = status;
+        failed = true;
+      }
+      cell.longValue = resp.cells(next++).newvalue();
+      cell.longValueSet = true;
+      cell.ts = resp.timestamp();
+    }
+    if (failed) GTRACE(ApiCommon, ERROR, "Error in increment operation for column family: %lld", f);
+  }
+  return err;
+}
+
 int VorlCResult::populateFamilyNames(Inode* inode, FamilyNames* known) {
   FamilyNames unshared;
   for (const auto& family : columnFamilies) {

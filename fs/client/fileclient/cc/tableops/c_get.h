@@ -25,9 +25,12 @@ class VorlCResult final : public ApiCommonResult {
   int parseScannedRow(ScannedRow& srow, ParsedRow& prow, bool) override;
   int extractResult(const char*, const CompressedRow*) override { return 0; }
 
-  // For an append: first its columns, then their new values. 22 unless each gets one.
+  // For an append or increment: first its columns, then their new values. 22 unless each
+  // gets one.
   void populateFamilyQualifierNames(const VorlCRowConstraint& rc);
   int extractResult(const AppendResponse& resp);
+  // Else the status of the last cell that has failed; all have their numbers even so.
+  int extractResult(const IncrementResponse& resp);
 
   // Replies know families by their ids only. `known`, unless it is null, keeps the names
   // for the next result. 0, or 12 for a family that the table doesn't have.

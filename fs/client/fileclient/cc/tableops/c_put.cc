@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 
+#include <cstdlib>
 #include <iterator>
 #include <utility>
 
@@ -19,6 +20,15 @@ void Describe(FamilyValueIndex* index, const VorlCColumnFamily& family, size_t l
 }
 
 }  // namespace
+
+VorlCResult& VorlCMutation::StartResult(std::string_view rowKey) {
+  if (!result) result = std::make_unique<VorlCResult>();
+  result->nsName = nsName;
+  result->tableName = tableName;
+  result->rowKey = rowKey;
+  result->populateFamilyQualifierNames(rc);
+  return *result;
+}
 
 int VorlCPut::setRow(const char* rk, size_t rkLen) {
   key = {rk, rkLen};
@@ -80,13 +90,7 @@ int VorlCPut::readKeyValues(RowConstraint* columns, AppendRequest* request, bool
 }
 
 void VorlCPut::processResponse(AppendResponse* reply) {
-  if (!needResult) return;
-  if (!result) result = std::make_unique<VorlCResult>();
-  result->nsName = nsName;
-  result->tableName = tableName;
-  result->rowKey = key.view();
-  result->populateFamilyQualifierNames(rc);
-  result->extractResult(*reply);
+  if (needResult) StartResult(key.view()).extractResult(*reply);
 }
 
 ApiCommonKeyValue* VorlCPut::getKeyValue(int index) {
@@ -112,7 +116,7 @@ void VorlCPut::callBack(int status) {
 
 void VorlCPut::gatewayCallback(int status) {
   VORL_ASSERT(arow);
-  if (arow->cb) arow->cb(arow->cbarg, status);
+  if (arow->cb) arow->cb(arow->cbarg, std::abs(status));
 }
 
 int VorlCUpdateAndGet::processResponse(UpdateAndGetResponse* reply, int) {

@@ -21,6 +21,10 @@ class VorlCMutation {
   char type = 0;
   VorlCRowConstraint rc;
   std::unique_ptr<VorlCResult> result;  // if one was asked for
+
+ protected:
+  // With this mutation's columns, which a reply is going to fill.
+  VorlCResult& StartResult(std::string_view rowKey);
 };
 
 // A put, delete or append of one row: of cells, of a document's pieces, or encoded already.

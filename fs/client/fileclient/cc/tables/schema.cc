@@ -154,6 +154,12 @@ std::optional<std::string> TableState::GetFamilyName(uint32_t id) {
   return family ? std::optional(family->name()) : std::nullopt;
 }
 
+const std::string* TableState::GetKeptFamilyName(uint32_t id) {
+  const std::optional<std::string> name = GetFamilyName(id);
+  Hold hold(mtx_);
+  return name ? &*keptFamilyNames_.insert(*name).first : nullptr;
+}
+
 template <class Key>
 std::optional<SchemaFamily> TableState::FindOrRefresh(Key key) {
   for (bool refreshed = false;; refreshed = true) {

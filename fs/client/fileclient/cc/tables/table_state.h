@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
@@ -61,6 +62,8 @@ class TableState {
   // These two refresh it once for a family that it lacks. 0, or 2 with the id 0.
   int GetFamilyId(const char* name, uint32_t* id);
   std::optional<std::string> GetFamilyName(uint32_t id);
+  // The same, good for as long as this object; or null.
+  const std::string* GetKeptFamilyName(uint32_t id);
   // Empty unless there is a newer one.
   std::string GetSerializedSchemaBytes(uint64_t callersVersion) const;
   // What is known after a refresh, even if that fails.
@@ -95,6 +98,7 @@ class TableState {
   SchemaRef schema_ = std::make_shared<const TableSchema>();
   uint64_t lastSchemaUpdateTime_ = 0;  // steady ms
   TableBasicStats tableBasicStats_;
+  std::set<std::string> keptFamilyNames_;
 };
 
 }  // namespace vorl::fs
