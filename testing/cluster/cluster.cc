@@ -45,6 +45,7 @@ Cluster::Cluster(const ClusterOptions& options)
   AddVolume({.name = VorlClusterDefaults().clusterrootname(), .mountDir = "/"});
   for (const std::string& other : options.otherClusters) files_.AddOtherCluster(other);
   installRoot_.Write("conf/vorl-clusters.conf", ClustersFileLine());
+  installRoot_.Write("conf/dbclient.conf", "");
   installRoot_.Write("hostname", "localhost\n");
 
   NodeOptions monitor;

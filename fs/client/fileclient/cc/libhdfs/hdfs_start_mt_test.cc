@@ -114,6 +114,7 @@ TEST(Start, TwoThreadsGetOneClient) {
     EXPECT_EQ(fs->clnt, other->clnt);
     EXPECT_EQ(ReadAheadRunner().numThreads(), 10);
 
+    std::filesystem::remove(cluster.installRoot().path() + "/conf/dbclient.conf");
     EXPECT_EQ(connectVoduZOCluster("default"), nullptr) << "it needs its file";
     EXPECT_EQ(connectVoduZOClusterDefault(nullptr), fs->clnt);
     cluster.installRoot().Write("conf/dbclient.conf", "");
