@@ -56,8 +56,22 @@ cc -std=c99 -pedantic "$dir/streams.c" -o "$dir/streams" "${flags[@]}"
 "$dir/streams"
 cc "$source/examples/produce.c" -o "$dir/produce" "${flags[@]}"
 new_cluster --stream /logs:4
-"$dir/produce" /logs:clicks 1000 | tee "$dir/out"
-grep -qx '  1000 of 1000 acknowledged' "$dir/out"
+"$dir/produce" /logs:clicks 1000 | tee "$dir/produced"
+grep -qx '  1000 of 1000 acknowledged' "$dir/produced"
+
+cc -std=c99 -pedantic "$source/fs/client/install_tables_test.c" -o "$dir/tables" "${flags[@]}"
+cc "$source/examples/table_calls.c" -o "$dir/table_calls" "${flags[@]}"
+# The installed schemas give the classes that this build has compiled already.
+mkdir "$dir/gen"
+(cd "$dir/usr/include/vorl" && protoc --cpp_out="$dir/gen" fs/proto/*.proto)
+for file in "$dir"/gen/fs/proto/*; do cmp "$file" "$build/gen/fs/proto/${file##*/}"; done
+c++ -I"$dir/gen" "$source/fs/client/install_writer_test.cc" "$build/fs/proto/libvorl_messages.a" \
+  -o "$dir/writer" "${flags[@]}" -lprotobuf-lite
+new_cluster --table /t:f
+"$dir/tables"
+"$dir/writer"
+"$dir/table_calls" /users 1000 > "$dir/rows"
+grep -q '1000 of 1000 rows are stored' "$dir/rows"
 
 cat > "$dir/host.c" <<'C'
 #include <vorl/vorl_host.h>
@@ -96,6 +110,11 @@ named=(vorl_localtime_init SetTraceLevel JNI_CreateJavaVM JNI_GetCreatedJavaVMs
        getVorlAccessBits vorl::fs::removeRecursive)
 mapfile -tO "${#named[@]}" named < <(grep -oP '\b(hdfs|hadoop|read)\w+(?=\()' "$dir/usr/include/vorl/hdfs.h")
 mapfile -tO "${#named[@]}" named < <(grep -oP '\bstreams_\w+(?=\()' "$dir/usr/include/vorl/streams.h")
+mapfile -tO "${#named[@]}" named < <(grep -oP '\b(hb|vdb)_\w+(?=\(|, \d\))' "$dir/usr/include/vorl/tables.h" |
+  sed 's/^vdb_repl_set_refreshnow/vorl::db::&/')
+mapfile -tO "${#named[@]}" named < <(grep -oP '^VORL_TABLE_WRITER \S+ \K\w+' "$dir/usr/include/vorl/table_writer.h" |
+  sed 's/^/vorl::fs::/')
+named+=(vorl::db::{populate_family_name,vdb_set_client_inode,vdb_set_cluster_table})
 for name in "${named[@]}"; do
   grep -qxF "$name" <<<"$shown" || { echo "libvorlclient.so lacks $name" >&2; exit 1; }
 done

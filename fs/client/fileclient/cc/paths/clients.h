@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "fs/common/vorl_export.h"
+
 // Which client serves a C caller, and how long it lives.
 //
 // Each client that is handed out here counts one connection, and stays while it has
@@ -25,11 +27,11 @@ ClusterClient* connectCluster(const char* cluster);
 // The same; a failure is made visible at once.
 ClusterClient* connectCluster(const char* cluster, int* retErr);
 // By "host1,host2:5181", or "default". It needs conf/dbclient.conf.
-ClusterClient* connectVoduZOCluster(const char* hosts);
+VORL_EXPORT ClusterClient* connectVoduZOCluster(const char* hosts);
 // Null stands for the default cluster, and needs no such file.
 ClusterClient* connectVoduZOClusterDefault(const char* hosts);
 // By a vorlfs URI or an absolute path.
-ClusterClient* connectPath(const char* uri);
+VORL_EXPORT ClusterClient* connectPath(const char* uri);
 
 // A walk on `*client` has left its cluster with `trail`: replaces client and path with
 // those where it goes on. 0, or 136 if there is no such client or it may not be used.

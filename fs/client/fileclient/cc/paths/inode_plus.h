@@ -15,6 +15,7 @@
 namespace vorl::fs {
 
 class ClusterClient;
+class FidMsg;
 class Inode;
 class PageCache;
 struct currentUserInfo;
@@ -109,6 +110,9 @@ class InodePlus final : public ReadAheadStream {
   int64_t writev(bool pwrite, const iovec* iov, int count, uint64_t position, uint32_t len);
   // 0 or a positive code.
   int flushBuffers();
+
+  // Of a table that libdb has opened.
+  std::shared_ptr<FidMsg> tableFid;
 
  private:
   // Counts a call for as long as it lives, unless that is refused.

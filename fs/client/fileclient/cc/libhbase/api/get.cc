@@ -1,0 +1,93 @@
+// Building and sending gets.
+
+#include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/get_handle.h"
+
+using namespace vorl::fs;
+
+namespace {
+
+constexpr auto ThisFile = TraceFile::VdbGet;
+
+RowOpHandle* HandleOf(vdb_get_t handle) {
+  return As<VoduZOGetHandle>(handle, "get handle");
+}
+
+VorlCGet* GetOf(vdb_get_t handle) {
+  auto* const get = static_cast<VoduZOGetHandle*>(HandleOf(handle));
+  return get ? &get->vorlGet : nullptr;
+}
+
+}  // namespace
+
+int32_t vdb_get_create(const byte_t* rk, size_t rk_len, vdb_get_t* get_ptr) {
+  if (IsNull(get_ptr, "get pointer") || IsEmpty(rk, rk_len, "row key")) return EINVAL;
+  *get_ptr = (new VoduZOGetHandle(Bytes(rk, rk_len)))->opaque();
+  return 0;
+}
+
+int32_t vdb_get_set_table(vdb_get_t handle, const char* tableName, size_t tableLen) {
+  VorlCGet* const get = GetOf(handle);
+  if (!get || IsEmpty(tableName, tableLen, "table name")) return EINVAL;
+  get->tableName = {tableName, tableLen};
+  return 0;
+}
+
+int32_t vdb_get_set_namespace(vdb_get_t handle, const char* nameSpace, size_t nameSpaceLen) {
+  VorlCGet* const get = GetOf(handle);
+  if (!get || IsEmpty(nameSpace, nameSpaceLen, "namespace")) return EINVAL;
+  get->nsName = {nameSpace, nameSpaceLen};
+  return 0;
+}
+
+int32_t vdb_get_set_row(vdb_get_t handle, const byte_t* rowKey, size_t rowKeyLen) {
+  VorlCGet* const get = GetOf(handle);
+  if (!get || IsEmpty(rowKey, rowKeyLen, "row key")) return EINVAL;
+  get->rowKey = StringRef(Bytes(rowKey, rowKeyLen));
+  return 0;
+}
+
+int32_t vdb_get_add_column(vdb_get_t handle, const char* family, size_t familyLen,
+                           const byte_t* qualifier, size_t qualLen) {
+  VorlCGet* const get = GetOf(handle);
+  if (!get || IsEmpty(family, familyLen, "family")) return EINVAL;
+  AddColumnToRead(&get->rc, family, familyLen, qualifier, qualLen);
+  return 0;
+}
+
+int32_t vdb_get_set_filter(vdb_get_t handle, const byte_t* filter, int32_t filterLen) {
+  VorlCGet* const get = GetOf(handle);
+  if (!get) return EINVAL;
+  if ((get->filtSer = ParseFilter(filter, filterLen))) return 0;
+  GTRACE(LibHdfsApi, ERROR, "Could not serialize filter string: %s",
+         filter && filterLen >= 0 ? Bytes(filter, filterLen) : "(nil)");
+  return EINVAL;
+}
+
+int32_t vdb_get_set_num_versions(vdb_get_t handle, int32_t numVersions) {
+  VorlCGet* const get = GetOf(handle);
+  if (!get) return EINVAL;
+  get->rc.numVersions = numVersions;
+  return 0;
+}
+
+int32_t vdb_get_set_timestamp(vdb_get_t handle, int64_t ts) {
+  if (!GetOf(handle) || IsNoSingleTimestamp(ts)) return EINVAL;
+  return vdb_get_set_timerange(handle, ts, ts + 1);
+}
+
+int32_t vdb_get_set_timerange(vdb_get_t handle, int64_t min_ts, int64_t max_ts) {
+  VorlCGet* const get = GetOf(handle);
+  if (!get || IsNegative(min_ts) || IsNegative(max_ts)) return EINVAL;
+  get->rc.minStamp = min_ts;
+  get->rc.maxStamp = max_ts;
+  return 0;
+}
+
+int32_t vdb_get_send(vdb_client_t client, vdb_get_t get, hb_get_cb cb, void* userContext) {
+  return SendRowOp(client, get, HandleOf, cb, userContext);
+}
+
+int32_t vdb_get_destroy(vdb_get_t get) {
+  return DestroyIfIdle(HandleOf(get));
+}

@@ -1,0 +1,188 @@
+// Building and sending puts, deletes, increments and appends.
+
+#include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
+
+using namespace vorl::fs;
+
+namespace {
+
+constexpr auto ThisFile = TraceFile::VdbMutations;
+
+using Type = VDB_MUTATION_TYPE;
+
+int32_t Create(Type type, const byte_t* row, size_t length, vdb_mutation_t* out, const char* what) {
+  if (IsEmpty(row, length, "row key") || IsNull(out, what)) return EINVAL;
+  *out = (new VoduZOMutationHandle(Bytes(row, length), type))->opaque();
+  return 0;
+}
+
+VoduZOMutationHandle* Any(vdb_mutation_t handle) {
+  return As<VoduZOMutationHandle>(handle, "mutation handle");
+}
+
+VoduZOMutationHandle* OfType(Type type, vdb_mutation_t handle, const char* what) {
+  auto* const mutation = As<VoduZOMutationHandle>(handle, what);
+  if (!mutation || mutation->mutType == type) return mutation;
+  TellOfOtherKind(what);
+  return nullptr;
+}
+
+bool PointsNowhere(const void* bytes, size_t length, const char* what) {
+  return length > 0 && IsNull(bytes, what);
+}
+
+// Null if the mutation or the cell won't do.
+VorlCKeyValue* AddCell(VoduZOMutationHandle* mutation, const hb_cell_t* cell) {
+  if (!mutation || IsNull(cell, "cell handle") || IsNegative(cell->ts, "cell timestamp") ||
+      IsEmpty(cell->family, cell->family_len, "family name") ||
+      PointsNowhere(cell->qualifier, cell->qualifier_len, "qualifier name")) {
+    return nullptr;
+  }
+  const bool hasValue = mutation->mutType != Type::INCREMENT;
+  if (hasValue && PointsNowhere(cell->value, cell->value_len, "value")) return nullptr;
+  return &mutation->rc()
+              .addFamily(Name(cell->family, cell->family_len))
+              .addColVal(Bytes(cell->qualifier, cell->qualifier_len),
+                         hasValue ? Bytes(cell->value, cell->value_len) : "", cell->ts);
+}
+
+}  // namespace
+
+int32_t vdb_put_create(const byte_t* row, size_t row_len, vdb_put_t* put) {
+  return Create(Type::PUT, row, row_len, put, "put pointer");
+}
+
+int32_t vdb_delete_create(const byte_t* row, size_t row_len, vdb_delete_t* del) {
+  return Create(Type::DELETEX, row, row_len, del, "delete pointer");
+}
+
+int32_t vdb_increment_create(const byte_t* row, size_t row_len, vdb_increment_t* increment) {
+  return Create(Type::INCREMENT, row, row_len, increment, "increment pointer");
+}
+
+int32_t vdb_append_create(const byte_t* row, size_t row_len, vdb_append_t* append) {
+  return Create(Type::APPEND, row, row_len, append, "append pointer");
+}
+
+int32_t vdb_mutation_set_table(vdb_mutation_t handle, const char* table, size_t len) {
+  auto* const mutation = Any(handle);
+  if (!mutation || IsEmpty(table, len, "table name")) return EINVAL;
+  mutation->vorlMut->tableName = {table, len};
+  return 0;
+}
+
+int32_t vdb_mutation_set_namespace(vdb_mutation_t handle, const char* ns, size_t len) {
+  auto* const mutation = Any(handle);
+  if (!mutation || IsEmpty(ns, len, "namespace name")) return EINVAL;
+  mutation->vorlMut->nsName = {ns, len};
+  return 0;
+}
+
+int32_t vdb_mutation_set_row(vdb_mutation_t handle, const byte_t* row, size_t len) {
+  auto* const mutation = Any(handle);
+  if (!mutation || IsEmpty(row, len, "row key")) return EINVAL;
+  return mutation->vorlMut->setRow(reinterpret_cast<const char*>(row), len);
+}
+
+int32_t vdb_mutation_set_bufferable(vdb_mutation_t handle, bool flag) {
+  auto* const mutation = Any(handle);
+  if (!mutation) return EINVAL;
+  if (!mutation->IsPutOrDelete()) {
+    GTRACE(LibHdfsApi, ERROR, "Cannot set bufferable property on this mutation type");
+    return EINVAL;
+  }
+  mutation->bufferable = flag;
+  return 0;
+}
+
+int32_t vdb_mutation_set_durability(vdb_mutation_t, bool) {
+  return EOPNOTSUPP;
+}
+
+int32_t vdb_put_add_column(vdb_put_t put, const byte_t* family, size_t family_len,
+                           const byte_t* qualifier, size_t qual_len, const byte_t* value,
+                           size_t value_len) {
+  return vdb_put_add_ts_column(put, family, family_len, qualifier, qual_len, value, value_len,
+                               kRowColDefaultVersion);
+}
+
+int32_t vdb_put_add_ts_column(vdb_put_t handle, const byte_t* family, size_t family_len,
+                              const byte_t* qualifier, size_t qual_len, const byte_t* value,
+                              size_t value_len, int64_t ts) {
+  auto* const put = OfType(Type::PUT, handle, "put handle");
+  if (!put || IsEmpty(family, family_len, "family name") ||
+      IsEmpty(qualifier, qual_len, "qualifier name") || IsEmpty(value, value_len, "value") ||
+      IsNegative(ts)) {
+    return EINVAL;
+  }
+  put->rc().addCell(Name(family, family_len), Bytes(qualifier, qual_len), Bytes(value, value_len),
+                    ts);
+  return 0;
+}
+
+int32_t vdb_put_add_cell(vdb_put_t put, const hb_cell_t* cell) {
+  return AddCell(OfType(Type::PUT, put, "put handle"), cell) ? 0 : EINVAL;
+}
+
+int32_t vdb_append_add_column(vdb_append_t append, const hb_cell_t* cell) {
+  return AddCell(OfType(Type::APPEND, append, "append handle"), cell) ? 0 : EINVAL;
+}
+
+int32_t vdb_increment_add_column(vdb_increment_t inc, const hb_cell_t* cell, int64_t amount) {
+  VorlCKeyValue* const added = AddCell(OfType(Type::INCREMENT, inc, "increment handle"), cell);
+  if (!added) return EINVAL;
+  added->longValue = amount;
+  added->longValueSet = true;
+  return 0;
+}
+
+int32_t vdb_delete_set_timestamp(vdb_delete_t handle, int64_t ts) {
+  auto* const del = OfType(Type::DELETEX, handle, "delete handle");
+  if (!del || IsNegative(ts)) return EINVAL;
+  del->put().timestamp = ts;
+  return 0;
+}
+
+int32_t vdb_delete_add_column(vdb_delete_t handle, const byte_t* family, size_t family_len,
+                              const byte_t* qualifier, size_t qual_len, int64_t ts) {
+  auto* const del = OfType(Type::DELETEX, handle, "delete handle");
+  if (!del || IsEmpty(family, family_len, "family name") || IsNegative(ts) ||
+      PointsNowhere(qualifier, qual_len, "qualifier name")) {
+    return EINVAL;
+  }
+  if (del->put().type == ApiCommonPut::AsyncDeleteExact) {
+    GTRACE(LibHdfsApi, ERROR,
+           "delete handle has cells with specific timestamp marked for deletion");
+    return EINVAL;
+  }
+  del->rc().addCell(Name(family, family_len), Bytes(qualifier, qual_len), {}, ts, true);
+  del->put().setType(ApiCommonPut::AsyncDeleteColumns);
+  return 0;
+}
+
+int32_t vdb_delete_add_column_exact(vdb_delete_t handle, const byte_t* family, size_t family_len,
+                                    const byte_t* qualifier, size_t qual_len, int64_t ts) {
+  auto* const del = OfType(Type::DELETEX, handle, "delete handle");
+  if (!del || IsEmpty(family, family_len, "family name") ||
+      IsEmpty(qualifier, qual_len, "qualifier name")) {
+    return EINVAL;
+  }
+  if (del->put().type == ApiCommonPut::AsyncDeleteColumns) {
+    GTRACE(LibHdfsApi, ERROR, "delete handle has cells <= specific timestamp marked for deletion");
+    return EINVAL;
+  }
+  del->rc().addCell(Name(family, family_len), Bytes(qualifier, qual_len), {}, ts, true);
+  del->put().setType(ApiCommonPut::AsyncDeleteExact);
+  return 0;
+}
+
+int32_t vdb_mutation_send(vdb_client_t client, vdb_mutation_t mutation, hb_mutation_cb cb,
+                          void* extra) {
+  const auto find = [](void* handle) -> RowOpHandle* { return Any(handle); };
+  return SendRowOp(client, mutation, find, cb, extra);
+}
+
+int32_t vdb_mutation_destroy(vdb_mutation_t mutation) {
+  return DestroyIfIdle(Any(mutation));
+}

@@ -1,0 +1,120 @@
+// Describing scans, and asking for their rows.
+
+#include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/scan_handle.h"
+
+using namespace vorl::fs;
+
+namespace {
+
+constexpr auto ThisFile = TraceFile::VdbScanner;
+
+VoduZOScanHandle* ScannerOf(vdb_scanner_t handle) {
+  return As<VoduZOScanHandle>(handle, "scanner handle");
+}
+
+bool HasStarted(const VoduZOScanHandle* scanner) {
+  if (!scanner->scanStarted) return false;
+  GTRACE(LibHdfsApi, ERROR, "Cannot modify the scanner object after scan has started.");
+  return true;
+}
+
+template <class Field>
+int32_t SetBytes(vdb_scanner_t handle, Field VorlCScan::*field, const void* bytes, size_t length,
+                 const char* what, const char* lengthOf = nullptr) {
+  auto* const scanner = ScannerOf(handle);
+  if (!scanner || IsEmpty(bytes, length, what, lengthOf) || HasStarted(scanner)) return EINVAL;
+  scanner->vorlScan.*field = Field(Bytes(bytes, length));
+  return 0;
+}
+
+}  // namespace
+
+int32_t vdb_scanner_create(vdb_client_t handle, vdb_scanner_t* scanner) {
+  auto* const client = As<VoduZOClientHandle>(handle, "client handle");
+  if (!client || IsNull(scanner, "scanner pointer")) return EINVAL;
+  *scanner = (new VoduZOScanHandle(client))->opaque();
+  return 0;
+}
+
+int32_t vdb_scanner_set_table(vdb_scanner_t scanner, const char* table, size_t len) {
+  return SetBytes(scanner, &VorlCScan::tableName, table, len, "table name");
+}
+
+int32_t vdb_scanner_set_namespace(vdb_scanner_t scanner, const char* ns, size_t len) {
+  return SetBytes(scanner, &VorlCScan::nsName, ns, len, "namespace", "namespace name");
+}
+
+int32_t vdb_scanner_set_start_row(vdb_scanner_t scanner, const byte_t* row, size_t len) {
+  return SetBytes(scanner, &VorlCScan::startKey, row, len, "start row");
+}
+
+int32_t vdb_scanner_set_end_row(vdb_scanner_t scanner, const byte_t* row, size_t len) {
+  return SetBytes(scanner, &VorlCScan::stopKey, row, len, "stop row");
+}
+
+int32_t vdb_scanner_set_num_versions(vdb_scanner_t handle, uint32_t n) {
+  auto* const scanner = ScannerOf(handle);
+  if (!scanner || HasStarted(scanner)) return EINVAL;
+  scanner->vorlScan.rowConstraint.numVersions = n;
+  return 0;
+}
+
+int32_t vdb_scanner_set_num_max_rows(vdb_scanner_t handle, uint32_t n) {
+  auto* const scanner = ScannerOf(handle);
+  if (!scanner || HasStarted(scanner)) return EINVAL;
+  scanner->vorlScan.maxRows = n;
+  return 0;
+}
+
+int32_t vdb_scanner_set_timestamp(vdb_scanner_t handle, int64_t ts) {
+  if (!ScannerOf(handle) || IsNoSingleTimestamp(ts)) return EINVAL;
+  return vdb_scanner_set_timerange(handle, ts, ts + 1);
+}
+
+int32_t vdb_scanner_set_timerange(vdb_scanner_t handle, int64_t min, int64_t max) {
+  auto* const scanner = ScannerOf(handle);
+  if (!scanner || IsNegative(min, "min timestamp") || IsNegative(max, "max timestamp")) {
+    return EINVAL;
+  }
+  if (max <= min) {
+    GTRACE(LibHdfsApi, ERROR, "max timestamp cannot be <= min timestamp");
+    return EINVAL;
+  }
+  if (HasStarted(scanner)) return EINVAL;
+  scanner->vorlScan.rowConstraint.minStamp = min;
+  scanner->vorlScan.rowConstraint.maxStamp = max;
+  return 0;
+}
+
+int32_t vdb_scanner_add_column(vdb_scanner_t handle, const byte_t* family, size_t family_len,
+                               const byte_t* qualifier, size_t qual_len) {
+  auto* const scanner = ScannerOf(handle);
+  if (!scanner || IsNull(family, "family") || HasStarted(scanner)) return EINVAL;
+  AddColumnToRead(&scanner->vorlScan.rowConstraint, family, family_len, qualifier, qual_len);
+  return 0;
+}
+
+int32_t vdb_scanner_set_filter(vdb_scanner_t handle, const byte_t* filter, int32_t len) {
+  auto* const scanner = ScannerOf(handle);
+  if (!scanner || HasStarted(scanner)) return EINVAL;
+  if ((scanner->vorlScan.filtSer = ParseFilter(filter, len))) return 0;
+  GTRACE(LibHdfsApi, ERROR, "Could not serialize filter string");
+  return EINVAL;
+}
+
+int32_t vdb_scanner_next(vdb_scanner_t handle, hb_scanner_cb cb, void* extra) {
+  if (IsNoCallback(cb)) return EINVAL;
+  auto* const scanner = ScannerOf(handle);
+  if (const int err = scanner ? scanner->Next(cb, extra) : EINVAL) {
+    cb(err, handle, nullptr, 0, extra);
+  }
+  return 0;
+}
+
+int32_t vdb_scanner_destroy(vdb_scanner_t handle, hb_scanner_destroy_cb cb, void* extra) {
+  auto* const scanner = ScannerOf(handle);
+  const int err = scanner ? scanner->Destroy(cb, extra) : EINVAL;
+  if (err && cb) cb(err, handle, extra);
+  return 0;
+}

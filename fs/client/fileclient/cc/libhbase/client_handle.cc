@@ -1,0 +1,115 @@
+#include "fs/client/fileclient/cc/libhbase/client_handle.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/libhbase/op_handle.h"
+#include "fs/common/assert.h"
+
+namespace vorl::fs {
+namespace {
+
+// Drawn under a client's lock, so that its mutations and flushes are numbered in their order.
+uint64_t getNextSequenceNumber() {
+  static constinit std::atomic<uint64_t> globalSequenceNumber{0};
+  return globalSequenceNumber.fetch_add(1, std::memory_order_relaxed);
+}
+
+}  // namespace
+
+VoduZOClientHandle* VoduZOClientHandle::Create(VoduZOConnectionHandle* connection) {
+  auto* const client = new VoduZOClientHandle(connection);
+  client->callersPin_.reset(client);
+  connection->CountClients(+1);
+  return client;
+}
+
+int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation) {
+  Lock lock(clientHandleMtx);
+  if (!callersPin_) return EINVAL;
+  if (isMutation) op->sequenceNumber = getNextSequenceNumber();
+  if (!VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true)) return ENOBUFS;
+  ++numOutStandingAsyncRequests;
+  last_.numEnqueuedMutations += isMutation;
+  return 0;
+}
+
+bool VoduZOClientHandle::IsGone() {
+  Lock lock(clientHandleMtx);
+  return !callersPin_;
+}
+
+VoduZOClientHandle::FlushCallRecord& VoduZOClientHandle::RecordOfLocked(uint64_t sequenceNumber) {
+  const auto record = std::partition_point(
+      flushCalls.begin(), flushCalls.end(),
+      [&](const FlushCallRecord& earlier) { return earlier.flushSequenceNumber < sequenceNumber; });
+  return record != flushCalls.end() ? *record : last_;
+}
+
+// The records may fire meanwhile, and free the client.
+void VoduZOClientHandle::FlushAndLeave(Lock& lock) {
+  const std::shared_ptr<VoduZOConnectionHandle> connection = vdbConn;
+  lock.unlock();
+  connection->flushInodes();
+}
+
+void VoduZOClientHandle::dequeueMutation(uint64_t sequenceNumber) {
+  Lock lock(clientHandleMtx);
+  FlushCallRecord& record = RecordOfLocked(sequenceNumber);
+  VORL_ASSERT(record.numEnqueuedMutations > 0);
+  --record.numEnqueuedMutations;
+  ++record.numUnflushedMutations;
+  if (record.callback && record.AwaitsOnlyBuffers()) FlushAndLeave(lock);
+}
+
+void VoduZOClientHandle::operationFlushed(bool isMutation, uint64_t sequenceNumber) {
+  Lock lock(clientHandleMtx);
+  --numOutStandingAsyncRequests;
+  if (isMutation) {
+    FlushCallRecord& record = RecordOfLocked(sequenceNumber);
+    VORL_ASSERT(record.numUnflushedMutations > 0);
+    --record.numUnflushedMutations;
+  }
+  FireDueRecords(lock);
+}
+
+int VoduZOClientHandle::enqueueFlushCall(hb_client_flush_cb callback, void* context,
+                                         bool disconnect) {
+  Lock lock(clientHandleMtx);
+  if (!callersPin_ || (disconnect && last_.callback)) return EINVAL;
+  FlushCallRecord* record = &last_;
+  if (!disconnect) {
+    record = &flushCalls.emplace_back();
+    record->flushSequenceNumber = getNextSequenceNumber();
+    std::swap(record->numEnqueuedMutations, last_.numEnqueuedMutations);
+    std::swap(record->numUnflushedMutations, last_.numUnflushedMutations);
+  }
+  record->callback = callback;
+  record->userContext = context;
+  record->AwaitsOnlyBuffers() ? FlushAndLeave(lock) : FireDueRecords(lock);
+  return 0;
+}
+
+// One thread at a time, so that they keep their order, and none runs when the client is freed.
+void VoduZOClientHandle::FireDueRecords(Lock& lock) {
+  if (std::exchange(firing_, true)) return;
+  while (!flushCalls.empty() && flushCalls.front().IsDue()) {
+    const FlushCallRecord record = flushCalls.front();
+    flushCalls.pop_front();
+    lock.unlock();
+    record.callback(0, opaque(), record.userContext);
+    lock.lock();
+  }
+  firing_ = false;
+  if (!last_.callback || numOutStandingAsyncRequests != 0) return;
+
+  const std::shared_ptr<VoduZOClientHandle> untilCalledBack = std::move(callersPin_);
+  const FlushCallRecord record = last_;
+  lock.unlock();
+  vdbConn->CountClients(-1);
+  FlushTraceOutput();
+  record.callback(0, opaque(), record.userContext);
+}
+
+}  // namespace vorl::fs

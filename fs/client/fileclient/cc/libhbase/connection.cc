@@ -1,0 +1,209 @@
+#include "fs/client/fileclient/cc/libhbase/connection.h"
+
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tableops/api_user.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::VdbInternals;
+
+// Their end may be that of their connection.
+void CloseTables(VoduZOTableCache::List tables) {
+  for (const VoduZOTableInode& table : tables) {
+    GTRACE(LibHdfsApi, DEBUG, "InodeFlusher: Closing Inode %s", table.name);
+    // A close that flushes would take the sticky error of others who share the inode.
+    table.inode->DrainPutBuffers();
+    if (const int err = table.connection->clusterClient->Close(table.inode, /*flush=*/false)) {
+      GTRACE(LibHdfsApi, ERROR, "Error while closing inode for table %s: %s(%d)", table.name,
+             STRERROR(err), err);
+    }
+  }
+}
+
+}  // namespace
+
+CachedTable::~CachedTable() {
+  if (!entry_) return;
+  for (uint64_t count = entry_->refCount; count > 1;) {
+    if (entry_->refCount.compare_exchange_weak(count, count - 1)) return;
+  }
+  // A thread that stayed in the parent may hold the lock.
+  if (!IsForkedChild()) entry_->connection->releaseVorlTableInode(entry_);
+}
+
+void VoduZOInodeFlusherHandle::doWork() {
+  const std::shared_ptr<VoduZOConnectionHandle> connection = std::move(vdbConn);
+  connection->RunFlusher();
+}
+
+VoduZOConnectionHandle* VoduZOConnectionHandle::Create(ClusterClient* client,
+                                                       std::shared_ptr<ApiCommonUserInfo> user) {
+  auto* const connection = new VoduZOConnectionHandle(client, std::move(user));
+  connection->callersPin_.reset(connection);
+  return connection;
+}
+
+VoduZOConnectionHandle::~VoduZOConnectionHandle() {
+  GTRACE(LibHdfsApi, DEBUG, "Destroying VoduZOConnectionHandle");
+}
+
+void VoduZOConnectionHandle::shutdown() {
+  const std::shared_ptr<VoduZOConnectionHandle> last = std::move(callersPin_);
+  Lock lock(connMutex);
+  inShutDown = true;
+  if (numClients != 0) {
+    GTRACE(LibHdfsApi, WARN, "There are still %d outstanding clients for this connection",
+           numClients);
+  }
+  if (numAdmins != 0) {
+    GTRACE(LibHdfsApi, WARN, "There are still %d outstanding admins for this connection",
+           numAdmins);
+  }
+  if (const size_t referenced = vorlTableCache.referenced()) {
+    GTRACE(LibHdfsApi, WARN, "The connection is being closed while there are pending mutations");
+    GTRACE(LibHdfsApi, WARN, "There are %d tables still ref'ed", referenced);
+  }
+  // One that is only queued may stand behind the callback that has called this.
+  connCV.wait(lock, [this] { return flusher_ != Flusher::Running; });
+  vorlTableCache.ExpireAll();
+  VoduZOTableCache::List unused = vorlTableCache.getOverflowInodes();
+  lock.unlock();
+  CloseTables(std::move(unused));
+}
+
+void VoduZOConnectionHandle::CountClients(int change) {
+  Lock lock(connMutex);
+  numClients += change;
+}
+
+void VoduZOConnectionHandle::CountAdmins(int change) {
+  Lock lock(connMutex);
+  numAdmins += change;
+}
+
+int VoduZOConnectionHandle::getVorlTableInode(const char* path, CachedTable* table) {
+  GTRACE(LibHdfsApi, DEBUG, "getVorlTableInode: %s", path);
+  CachedTable found;
+  Lock lock(connMutex);
+  const int err = FindOrOpen(path, lock, &found);
+  QueueFlusherIfDueLocked();
+  lock.unlock();
+  if (!err) *table = std::move(found);
+  return err;
+}
+
+int VoduZOConnectionHandle::FindOrOpen(const char* path, Lock& lock, CachedTable* table) {
+  // A failed open answers only who made it: the table may have come since it began.
+  while (!(*table = vorlTableCache.Find(path)) && opening_.contains(path)) connCV.wait(lock);
+  if (*table) return 0;
+
+  const auto opening = opening_.emplace(path).first;
+  lock.unlock();
+  int err = 0;
+  Inode* const inode = apiCommonOpenTable(clusterClient, path, nullptr, &err);
+  lock.lock();
+  opening_.erase(opening);
+  connCV.notify_all();
+  if (!inode) {
+    GTRACE(LibHdfsApi, ERROR, "Could not open table %s. err = %s(%lld)", path, STRERROR(err), err);
+    return std::abs(err);
+  }
+  *table = vorlTableCache.Add(shared_from_this(), path, inode);
+  return 0;
+}
+
+void VoduZOConnectionHandle::QueueFlusherIfDueLocked() {
+  if (flusher_ != Flusher::Idle || !vorlTableCache.shouldCleanupExcessInodes()) return;
+  inodeFlusherHandle.vdbConn = shared_from_this();
+  if (VorlThreadPool::EnqueueHandle(&inodeFlusherHandle, /*failIfQueueFull=*/true)) {
+    flusher_ = Flusher::Queued;
+  } else {
+    inodeFlusherHandle.vdbConn.reset();
+  }
+}
+
+void VoduZOConnectionHandle::RunFlusher() {
+  Lock lock(connMutex);
+  flusher_ = Flusher::Running;
+  VoduZOTableCache::List overflow = vorlTableCache.getOverflowInodes();
+  lock.unlock();
+  CloseTables(std::move(overflow));
+  lock.lock();
+  flusher_ = Flusher::Idle;
+  connCV.notify_all();
+}
+
+void VoduZOConnectionHandle::releaseVorlTableInode(VoduZOTableInode* entry) {
+  Lock lock(connMutex);
+  if (inShutDown) vorlTableCache.expireInode(entry);
+  vorlTableCache.Release(entry);
+  if (!inShutDown) return;
+  VoduZOTableCache::List unused = vorlTableCache.getOverflowInodes();
+  lock.unlock();
+  CloseTables(std::move(unused));
+}
+
+void VoduZOConnectionHandle::expireTable(const char* path) {
+  Lock lock(connMutex);
+  vorlTableCache.expireTable(path);
+}
+
+void VoduZOConnectionHandle::expireStaleInode(const CachedTable& table) {
+  // Of the operations that fail together, none may open the table before its path is
+  // forgotten, and none forget what another has just opened.
+  std::call_once(table->foundStale, [&] {
+    clusterClient->DeletePathFromCache(table->name.c_str());
+    expireTable(table->name.c_str());
+  });
+}
+
+void VoduZOConnectionHandle::flushInodes() {
+  Lock lock(connMutex);
+  const std::vector<CachedTable> tables = vorlTableCache.getRefedList();
+  lock.unlock();
+  // So that the tables' rows travel side by side.
+  for (const CachedTable& table : tables) table->inode->table().puts().HandOverOlderThan(0);
+  for (const CachedTable& table : tables) table->inode->DrainPutBuffers();
+}
+
+int VoduZOConnectionHandle::FindForFlag(const char* path, CachedTable* table) {
+  const int err = getVorlTableInode(path, table);
+  if (err) GTRACE(LibHdfsApi, ERROR, "Unable to open table %s: %s(%lld)", path, STRERROR(err), err);
+  return err;
+}
+
+int VoduZOConnectionHandle::isTableEnabled(const char* path, bool* enabled) {
+  CachedTable table;
+  if (const int err = FindForFlag(path, &table)) return err;
+  *enabled = table->enabled;
+  return 0;
+}
+
+int VoduZOConnectionHandle::setTableEnabled(const char* path, bool enabled) {
+  CachedTable table;
+  if (const int err = FindForFlag(path, &table)) return err;
+  table->enabled = enabled;
+  return 0;
+}
+
+ConnectionUser::ConnectionUser(const VoduZOConnectionHandle& connection, ClusterClient* client)
+    : error_(std::abs(apiCommonSetThreadUser(client ? client : connection.clusterClient,
+                                             connection.vorlUserInfo.get()))) {
+  if (error_) {
+    GTRACE(LibHdfsApi, ERROR, "Error setting the thread user: %s(%d)", STRERROR(error_), error_);
+  }
+}
+
+void FlushTraceOutput() {
+  if (GTrace* const trace = GT) trace->GetMyGT()->FlushOutput();
+}
+
+}  // namespace vorl::fs

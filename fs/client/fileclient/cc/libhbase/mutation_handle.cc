@@ -1,0 +1,103 @@
+#include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
+
+#include <cstdlib>
+#include <vector>
+
+#include "fs/client/fileclient/cc/libhbase/result_handle.h"
+#include "fs/client/fileclient/cc/tableops/c_increment.h"
+#include "fs/client/fileclient/cc/tableops/row_update.h"
+
+namespace vorl::fs {
+namespace {
+
+using Type = VDB_MUTATION_TYPE;
+
+std::unique_ptr<VorlCMutation> NewMutation(Type type) {
+  if (type == Type::INCREMENT) return std::make_unique<VorlCIncrement>();
+  auto put = std::make_unique<VorlCPut>();
+  put->setType(type == Type::PUT       ? ApiCommonPut::AsyncPut
+               : type == Type::DELETEX ? ApiCommonPut::AsyncDeleteRow
+                                       : ApiCommonPut::SyncPut);
+  put->setNeedResult(type == Type::APPEND);
+  return put;
+}
+
+}  // namespace
+
+VoduZOMutationHandle::VoduZOMutationHandle(std::string_view rowKey, Type type)
+    : RowOpHandle(VDB_OPERATION_TYPE::MUTATION), mutType(type), vorlMut(NewMutation(type)) {
+  vorlMut->setRow(rowKey.data(), rowKey.size());
+  if (!IsPutOrDelete()) return;
+  put().setCallBackMethod(PutOrDeleteCallBack);
+  put().setCallBackParam(this);
+}
+
+void VoduZOMutationHandle::ResetForSend() {
+  if (IsPutOrDelete()) put().ForgetRowSize();
+  isRetry_ = false;
+  ResetForRun();
+}
+
+void VoduZOMutationHandle::ResetForRun() {
+  mutState.store(INIT_STATE, std::memory_order_relaxed);
+  flushDone = false;
+  vorlMut->result.reset();
+}
+
+void VoduZOMutationHandle::doWork() {
+  if (flushDone) return setMutationState(RPC_FLUSH_DONE);
+
+  bool buffered = false;
+  int status = isRetry_ ? reopenTable() : 0;
+  if (status == 0) status = std::abs(Run(&buffered));
+  // A flush that waits for this row may have sent the buffers before its second run.
+  if (retryCount > 0) vdbClient->vdbConn->flushInodes();
+  if (!isRetry_) vdbClient->dequeueMutation(sequenceNumber);
+  if (buffered) return setMutationState(VDB_DEQUEUE_DONE);
+  flushErr = status;
+  setMutationState(VDB_DEQUEUE_DONE | RPC_FLUSH_DONE);
+}
+
+// A row that is `buffered` learns its status from its flush alone.
+int VoduZOMutationHandle::Run(bool* buffered) {
+  const ConnectionUser user(*vdbClient->vdbConn);
+  if (user.error()) return user.error();
+  Inode* const inode = vdbInode->inode;
+  ClusterClient* const client = vdbClient->vdbConn->clusterClient;
+  if (mutType == Type::INCREMENT) {
+    return apiCommonIncrement(static_cast<VorlCIncrement*>(vorlMut.get()), inode, client, false);
+  }
+  if (mutType == Type::APPEND) return apiCommonAppend(&put(), inode, client, false, true);
+
+  std::vector<ApiCommonPut*> rows = {&put()};
+  const int err = apiCommonPutOrDelete(rows, inode, client, /*shouldFlush=*/!bufferable,
+                                       /*shouldBlock=*/false, /*isRowMut=*/false);
+  *buffered = rows[0] == nullptr;
+  return err;
+}
+
+// On the writer pool, where no caller's code is to run and nothing to wait.
+void VoduZOMutationHandle::PutOrDeleteCallBack(int status, void* handle) {
+  auto* const mutation = static_cast<VoduZOMutationHandle*>(handle);
+  mutation->flushErr = std::abs(status);
+  mutation->flushDone = true;
+  VorlThreadPool::EnqueueHighPriHandle(mutation);
+}
+
+void VoduZOMutationHandle::setMutationState(uint32_t reached) {
+  if ((mutState.fetch_or(reached) | reached) != (VDB_DEQUEUE_DONE | RPC_FLUSH_DONE)) return;
+  if (TakeRetry(flushErr)) {
+    isRetry_ = true;
+    ResetForRun();
+    VorlThreadPool::EnqueueHandle(this, /*failIfQueueFull=*/false);
+    return;
+  }
+  std::unique_ptr<VoduZOResultHandle> result;
+  if (vorlMut->result) {
+    result = std::make_unique<VoduZOResultHandle>(vdbInode, std::move(vorlMut->result));
+    result->DetachFromOperation();
+  }
+  Complete(flushErr, std::move(result));
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,155 @@
+#include "fs/client/fileclient/cc/libhbase/op_handle.h"
+
+#include <cerrno>
+#include <string>
+
+#include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/libhbase/result_handle.h"
+#include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::VdbInternals;
+
+void TellOfCells(const VorlCRowConstraint& rc) {
+  if (!GTrace::Records(TraceModule::LibHdfsApi, TraceLevel::DEBUG)) return;
+  for (const auto& family : rc.columnFamilies) {
+    GTRACE(LibHdfsApi, DEBUG, "ColumnFamily: Id: %lld, Name: %s", family->id, family->family);
+    for (const VorlCKeyValue& cell : family->kvs) {
+      GTRACE(LibHdfsApi, DEBUG, "  KV: Column: %s, Value: %s", Printable(cell.qualifier()),
+             Printable(cell.value()));
+    }
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<char[]> TablePathOf(std::string_view tableName) {
+  std::unique_ptr<char[]> path(getTablePath(tableName.data(), tableName.size()));
+  if (!path) {
+    GTRACE(LibHdfsApi, ERROR, "Table %s could not be interpretted as Vorl Table",
+           tableName.data() ? tableName : "(nil)");
+  }
+  return path;
+}
+
+int KnownFamilyId(Inode* inode, std::string_view name) {
+  const SchemaRef schema = inode->table().schema();
+  const SchemaFamily* const family = schema->FindFamily(name);
+  return family ? family->id() : 0;
+}
+
+int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowConstraint* rc) {
+  for (const auto& family : rc->columnFamilies) {
+    if ((family->id = KnownFamilyId(inode, family->family))) continue;
+    const std::string name(family->family);
+    if (const int err = apiCommonGetFamilyId(clusterClient, inode, name.c_str(), &family->id)) {
+      GTRACE(LibHdfsApi, ERROR, "Could not get column family id for %s, err = %s(%lld)", name,
+             STRERROR(err), err);
+      GTRACE(LibHdfsApi, ERROR, "Could not retrieve column family ids. err=%s(%lld)", STRERROR(err),
+             err);
+      return err;
+    }
+  }
+  return 0;
+}
+
+int RowOpHandle::Send(VoduZOClientHandle* client, Callback callback, void* context) {
+  if (IsForkedChild()) return ENOTCONN;
+  if (!MarkPending()) {
+    GTRACE(LibHdfsApi, WARN,
+           "An asynchronous operation is already in progress. The results of this operation will "
+           "be non-deterministic");
+    return EINVAL;
+  }
+  vdbClient = client;
+  callback_ = callback;
+  userContext = context;
+  const int err = PrepareAndEnqueue();
+  if (err) {
+    vdbInode = {};
+    MarkIdle();
+  }
+  return err;
+}
+
+int RowOpHandle::PrepareAndEnqueue() {
+  if (isMutation() && tableName().empty()) {
+    GTRACE(LibHdfsApi, ERROR, "table name not set for the mutation handle");
+    return EINVAL;
+  }
+  const std::unique_ptr<char[]> path = TablePathOf(tableName());
+  if (!path) return EINVAL;
+  const int err = prepareForEnqueue(path.get());
+  if (!err) {
+    ResetForSend();
+    return vdbClient->enqueueOperation(this, isMutation());
+  }
+  if (isMutation()) {
+    GTRACE(LibHdfsApi, ERROR, "Could not open table %s. err = %s(%lld)", tableName(), STRERROR(err),
+           err);
+  } else {
+    GTRACE(LibHdfsApi, ERROR, "Could not prepare get request for table %s. err = %s(%lld)",
+           tableName(), STRERROR(err), err);
+  }
+  return err;
+}
+
+int RowOpHandle::prepareForEnqueue(const char* tablePath) {
+  VoduZOConnectionHandle& connection = *vdbClient->vdbConn;
+  const ConnectionUser user(connection);
+  if (user.error()) return user.error();
+  CachedTable table;
+  if (const int err = connection.getVorlTableInode(tablePath, &table)) {
+    GTRACE(LibHdfsApi, ERROR, "Could not open table %s", tablePath);
+    return err;
+  }
+  if (const int err = populate_family_ids(connection.clusterClient, table->inode, &rc())) {
+    return err;
+  }
+  vdbInode = std::move(table);
+  rc().Sort();
+  TellOfCells(rc());
+  return 0;
+}
+
+bool RowOpHandle::TakeRetry(int status) {
+  if (status != ESTALE || std::exchange(retryCount, 1) != 0) return false;
+  GTRACE(LibHdfsApi, DEBUG, "First try for %s failed with error: %s(%lld)",
+         isMutation() ? "flush" : "get", STRERROR(status), status);
+  return true;
+}
+
+int RowOpHandle::reopenTable() {
+  const CachedTable stale = vdbInode;
+  vdbClient->vdbConn->expireStaleInode(stale);
+  const int err = prepareForEnqueue(stale->name.c_str());
+  if (err) {
+    GTRACE(LibHdfsApi, ERROR, "Could not prepare mutation request for enqueue. err = %s(%lld)",
+           STRERROR(err), err);
+    GTRACE(LibHdfsApi, ERROR, "Could not re-enqueue %s request. err = %s(%lld)",
+           isMutation() ? "mutation" : "get", STRERROR(err), err);
+  }
+  return err;
+}
+
+void RowOpHandle::Complete(int status, std::unique_ptr<VoduZOResultHandle> result) {
+  VoduZOClientHandle* const client = vdbClient;
+  const Callback callback = callback_;
+  void* const context = userContext;
+  void* const handle = opaque();
+  const bool wasMutation = isMutation();
+  const uint64_t number = sequenceNumber;
+  vdbInode = {};
+  MarkIdle();
+  callback(status, client->opaque(), handle, result ? result.release()->opaque() : nullptr,
+           context);
+  client->operationFlushed(wasMutation, number);
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/libhbase/client_handle.h"
+
+namespace vorl::fs {
+
+class VoduZOResultHandle;
+class VorlCRowConstraint;
+
+enum class VDB_OPERATION_TYPE { INVAL_OP, GET, SCAN, MUTATION, REPL };
+
+// What is sent, and answered by a callback.
+//
+// Its caller's, but the library's while it is pending. That ends just before the callback,
+// which may destroy it or send it again: after that nothing of it is touched.
+class VoduZOOpHandle : public HandleOfType<VDB_HANDLE_TYPE::OP> {
+ public:
+  // The first step of every send. False if it is pending already.
+  bool MarkPending() { return !pending_.exchange(true, std::memory_order_acquire); }
+  void MarkIdle() { pending_.store(false, std::memory_order_release); }
+
+  const VDB_OPERATION_TYPE opType;
+  uint64_t sequenceNumber = UINT64_MAX;  // of a mutation, among its client's flushes
+
+ protected:
+  explicit VoduZOOpHandle(VDB_OPERATION_TYPE type) : opType(type) {}
+  static bool IsOp(const VoduZOHandle& handle, VDB_OPERATION_TYPE type) {
+    return HandleOfType::Is(handle) && static_cast<const VoduZOOpHandle&>(handle).opType == type;
+  }
+
+ private:
+  std::atomic<bool> pending_{false};
+};
+
+// What gets and mutations share: their send, their one retry and their completion.
+class RowOpHandle : public VoduZOOpHandle {
+ public:
+  using Callback = hb_get_cb;
+
+  // 0, or the code that the caller is to report.
+  int Send(VoduZOClientHandle* client, Callback callback, void* context);
+
+  virtual std::string_view tableName() = 0;
+  virtual VorlCRowConstraint& rc() = 0;
+
+ protected:
+  using VoduZOOpHandle::VoduZOOpHandle;
+
+  virtual void ResetForSend() {}
+  // Whether this status is to be answered with a second run; then there is no third.
+  bool TakeRetry(int status);
+  // For that run. After a failure the old table is still held.
+  int reopenTable();
+  void Complete(int status, std::unique_ptr<VoduZOResultHandle> result);
+
+  // These two are set while it is pending.
+  VoduZOClientHandle* vdbClient = nullptr;
+  CachedTable vdbInode;
+  int32_t retryCount = 0;  // in all its life
+
+ private:
+  bool isMutation() const { return opType == VDB_OPERATION_TYPE::MUTATION; }
+  int PrepareAndEnqueue();
+  int prepareForEnqueue(const char* tablePath);
+
+  Callback callback_ = nullptr;
+  void* userContext = nullptr;
+};
+
+// The path for a table's name; or null, and a line in the log.
+std::unique_ptr<char[]> TablePathOf(std::string_view tableName);
+
+// By the schema at hand; 0 if that doesn't have it.
+int KnownFamilyId(Inode* inode, std::string_view name);
+// Gives each family its id, as the user that the thread is bound to. 0 or 2.
+int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowConstraint* rc);
+
+}  // namespace vorl::fs

@@ -1,0 +1,152 @@
+#include "fs/client/fileclient/cc/libhbase/scan_handle.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/libhbase/result_handle.h"
+#include "fs/client/fileclient/cc/tableops/reads.h"
+#include "fs/client/fileclient/cc/tables/scanner.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::VdbScanner;
+
+constexpr uint32_t MaxRowsInBatch = 100;
+
+}  // namespace
+
+VoduZOScanHandle::VoduZOScanHandle(VoduZOClientHandle* client)
+    : VoduZOOpHandle(VDB_OPERATION_TYPE::SCAN), vdbClient(client->shared_from_this()) {}
+
+VoduZOScanHandle::~VoduZOScanHandle() = default;
+
+int VoduZOScanHandle::Next(hb_scanner_cb callback, void* context) {
+  if (IsForkedChild()) return ENOTCONN;
+  if (!MarkPending()) {
+    GTRACE(LibHdfsApi, ERROR, "An asynchronous operation is already in progress.");
+    return EINVAL;
+  }
+  scanNextCb = callback;
+  userContext = context;
+  const int err = scanStarted ? vdbClient->enqueueOperation(this, false) : StartAndEnqueue();
+  if (err) MarkIdle();
+  return err;
+}
+
+// After a failure it may be changed, so nothing of this attempt is kept.
+int VoduZOScanHandle::StartAndEnqueue() {
+  int err = vdbClient->IsGone() ? EINVAL : Start();
+  scanStarted = err == 0;
+  if (!err && !(err = vdbClient->enqueueOperation(this, false))) return 0;
+  scanStarted = false;
+  scanner.reset();
+  vdbInode = {};
+  return err;
+}
+
+int VoduZOScanHandle::Start() {
+  VoduZOConnectionHandle& connection = *vdbClient->vdbConn;
+  const ConnectionUser user(connection);
+  if (const int err = user.error()) {
+    GTRACE(LibHdfsApi, ERROR, "Unable to set the thread user: %s(%d)", STRERROR(err), err);
+    return err;
+  }
+  const std::unique_ptr<char[]> path = TablePathOf(vorlScan.tableName);
+  if (!path) return EINVAL;
+  if (const int err = connection.getVorlTableInode(path.get(), &vdbInode)) {
+    GTRACE(LibHdfsApi, ERROR, "Could not open table %s.", path.get());
+    return err;
+  }
+  if (const int err =
+          populate_family_ids(connection.clusterClient, vdbInode->inode, &vorlScan.rowConstraint)) {
+    return err;
+  }
+  vorlScan.rowConstraint.Sort();
+  scanner.reset(apiCommonGetScanner(&vorlScan, vdbInode->inode, connection.clusterClient));
+  if (scanner) return 0;
+  GTRACE(LibHdfsApi, ERROR, "Failed to create scanner for table %s", vorlScan.tableName);
+  return HB_ERROR_NO_SCANNER;
+}
+
+int VoduZOScanHandle::Destroy(hb_scanner_destroy_cb callback, void* context) {
+  if (IsForkedChild()) return ENOTCONN;
+  if (!MarkPending()) {
+    GTRACE(LibHdfsApi, WARN, "An asynchronous operation is already in progress.");
+    return EINVAL;
+  }
+  scanNextCb = nullptr;
+  scanDestroyCb = callback;
+  userContext = context;
+  if (vdbClient->enqueueOperation(this, false) != 0) destroy();
+  return 0;
+}
+
+void VoduZOScanHandle::doWork() {
+  VoduZOClientHandle* const client = vdbClient.get();  // it waits for this operation
+  scanNextCb ? CallBackWithBatch() : destroy();
+  client->operationFlushed(false, UINT64_MAX);
+}
+
+void VoduZOScanHandle::CallBackWithBatch() {
+  GTRACE(LibHdfsApi, DEBUG, "Handling ScanNext");
+  std::vector<hb_result_t> batch;
+  const int err = ReadBatch(&batch);
+  const hb_scanner_cb callback = scanNextCb;
+  void* const context = userContext;
+  void* const handle = opaque();
+  MarkIdle();
+  callback(err, handle, err ? nullptr : batch.data(), batch.size(), context);
+}
+
+int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
+  const ConnectionUser user(*vdbClient->vdbConn);
+  if (user.error()) return user.error();
+  int count = 0;
+  if (failure_ || (failure_ = std::abs(FillRows(&count)))) {
+    GTRACE(LibHdfsApi, ERROR, "Failed to scan rows of table %s. err=%s(%lld)", vdbInode->name,
+           STRERROR(failure_), failure_);
+    return failure_;
+  }
+  batch->reserve(count + 1);  // only a failure comes without an array
+  for (int i = 0; i < count; ++i) {
+    batch->push_back((new VoduZOResultHandle(vdbInode, std::move(rows_[i])))->opaque());
+  }
+  return 0;
+}
+
+int VoduZOScanHandle::FillRows(int* count) {
+  rows_.resize(std::min(vorlScan.maxRows, MaxRowsInBatch));
+  std::vector<ApiCommonResult*> empty;
+  empty.reserve(rows_.size());
+  for (std::unique_ptr<VorlCResult>& row : rows_) {
+    if (!row) row = std::make_unique<VorlCResult>();
+    row->nsName = vorlScan.nsName;
+    row->tableName = vorlScan.tableName;
+    empty.push_back(row.get());
+  }
+  int err = apiCommonScanNext(empty, vdbInode->inode, scanner.get(), count);
+  for (int i = 0; !err && i < *count; ++i) {
+    err = rows_[i]->populateFamilyNames(vdbInode->inode, &vorlScan.familyIdMap);
+  }
+  return err;
+}
+
+void VoduZOScanHandle::destroy() {
+  int status = ConnectionUser(*vdbClient->vdbConn).error();
+  // Whatever the user may do: a fetch may be under way in it.
+  if (const int err = scanner ? scanner->Close() : 0) {
+    GTRACE(LibHdfsApi, ERROR, "Failed to close the scanner: %s(%d)", STRERROR(err), err);
+    status = std::abs(err);
+  }
+  scanner.reset();
+  vdbInode = {};
+  if (scanDestroyCb) scanDestroyCb(status, opaque(), userContext);
+  delete this;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,104 @@
+#include "fs/client/fileclient/cc/libhbase/table_cache.h"
+
+#include "fs/client/fileclient/cc/libhbase/thread_pool.h"
+#include "fs/client/fileclient/cc/paths/init.h"
+#include "fs/common/clock.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::VdbInternals;
+
+int64_t Now() {
+  return Clock::Get().WallMillis();
+}
+
+}  // namespace
+
+CachedTable VoduZOTableCache::Find(std::string_view path) {
+  const auto found = lookupMap.find(path);
+  if (found == lookupMap.end()) return {};
+  VoduZOTableInode* const entry = found->second;
+  if (entry->expireTime < Now()) {
+    expireInode(entry);
+    return {};
+  }
+  if (entry->refCount++ == 0) {
+    GTRACE(LibHdfsApi, DEBUG, "getVorlTableInode: Moving from unrefedList to refed List");
+    refList.splice(refList.begin(), unrefList, entry->place);
+  }
+  GTRACE(LibHdfsApi, DEBUG, "getVorlTableInode: ref: %llu", entry->refCount.load());
+  return CachedTable(entry);
+}
+
+CachedTable VoduZOTableCache::Add(std::shared_ptr<VoduZOConnectionHandle> owner,
+                                  std::string_view path, Inode* inode) {
+  VoduZOTableInode& entry = refList.emplace_front(
+      std::move(owner), path, inode, Now() + int64_t{1000} * getTableOpenThresholdSec());
+  entry.place = refList.begin();
+  lookupMap.emplace(entry.name, &entry);
+  GTRACE(LibHdfsApi, DEBUG, "getVorlTableInode: OpenTable %s", path);
+  return CachedTable(&entry);
+}
+
+void VoduZOTableCache::Release(VoduZOTableInode* entry) {
+  const uint64_t left = --entry->refCount;
+  GTRACE(LibHdfsApi, DEBUG, "releaseVorlTableInode: unRef Inode %s, count %d", entry->name, left);
+  if (left > 0) return;
+  if (entry->isExpired) return expiredList.splice(expiredList.begin(), refList, entry->place);
+  GTRACE(LibHdfsApi, DEBUG, "Moving Inode %s to unrefList", entry->name);
+  unrefList.splice(unrefList.begin(), refList, entry->place);
+  if (entry->expireTime < Now()) expireInode(entry);
+}
+
+std::vector<CachedTable> VoduZOTableCache::getRefedList() {
+  std::vector<CachedTable> tables;
+  tables.reserve(refList.size());
+  for (VoduZOTableInode& entry : refList) {
+    ++entry.refCount;
+    tables.emplace_back(&entry);
+  }
+  return tables;
+}
+
+void VoduZOTableCache::expireInode(VoduZOTableInode* entry) {
+  if (std::exchange(entry->isExpired, true)) return;
+  GTRACE(LibHdfsApi, DEBUG, "expireInode: expiring Inode for %s", entry->name);
+  lookupMap.erase(entry->name);
+  if (entry->refCount == 0) expiredList.splice(expiredList.begin(), unrefList, entry->place);
+}
+
+void VoduZOTableCache::expireTable(std::string_view path) {
+  if (const auto found = lookupMap.find(path); found != lookupMap.end()) expireInode(found->second);
+}
+
+void VoduZOTableCache::ExpireAll() {
+  while (!lookupMap.empty()) expireInode(lookupMap.begin()->second);
+}
+
+bool VoduZOTableCache::shouldCleanupUnrefedInodes() const {
+  const uint32_t bound = getMaxThreadPoolQueueSize();
+  return bound != 0 && lookupMap.size() > bound && !unrefList.empty();
+}
+
+bool VoduZOTableCache::shouldCleanupExcessInodes() const {
+  return !expiredList.empty() || shouldCleanupUnrefedInodes();
+}
+
+VoduZOTableCache::List VoduZOTableCache::getOverflowInodes() {
+  List overflow;
+  while (shouldCleanupUnrefedInodes()) {
+    const VoduZOTableInode& oldest = unrefList.back();
+    GTRACE(LibHdfsApi, DEBUG, "Removing Inode %s from Unrefed List", oldest.name);
+    lookupMap.erase(oldest.name);
+    overflow.splice(overflow.begin(), unrefList, oldest.place);
+  }
+  for (const VoduZOTableInode& entry : expiredList) {
+    GTRACE(LibHdfsApi, DEBUG, "Removing Inode %s from Expired List", entry.name);
+  }
+  overflow.splice(overflow.begin(), expiredList);
+  return overflow;
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,661 @@
+#include <algorithm>
+#include <future>
+
+#include "fs/client/fileclient/cc/libhbase/calls_testing.h"
+#include "fs/client/fileclient/cc/libhbase/result_handle.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Fault;
+using namespace std::string_literals;
+
+using TableCalls = TableCallsTest;
+
+// Rows.
+
+TEST_F(TableCalls, AGetReadsWhatItNames) {
+  const hb_put_t put = NewMutation(hb_put_create, "r");
+  hb_put_add_ts_column(put, BYTES("g"), BYTES("z"), BYTES("4"), 7);
+  hb_put_add_ts_column(put, BYTES("f"), BYTES("b"), BYTES("3"), 7);
+  hb_put_add_ts_column(put, BYTES("f\0tail"s), BYTES("a"), BYTES("1"), 5);
+  hb_put_add_ts_column(put, BYTES("f"), BYTES("a"), BYTES("2"), 9);
+  ASSERT_EQ(Apply(put), "");
+
+  const struct {
+    std::function<void(hb_get_t)> change;
+    const char* row;
+  } kCases[] = {
+      {[](hb_get_t) {}, "r f:a=2,f:b=3,g:z=4"},
+      {[&](hb_get_t get) { hb_get_set_row(get, BYTES("missing")); }, ""},
+      {[&](hb_get_t get) { hb_get_add_column(get, CHARS("g"), nullptr, 0); }, "r g:z=4"},
+      {[&](hb_get_t get) {
+         hb_get_add_column(get, CHARS("g"), BYTES("z"));
+         for (const char* name : {"b", "a", "b"}) hb_get_add_column(get, CHARS("f"), BYTES(name));
+       },
+       "r f:a=2,f:b=3,g:z=4"},
+      {[](hb_get_t get) { hb_get_set_num_versions(get, 2); }, "r f:a=2,f:a=1,f:b=3,g:z=4"},
+      {[](hb_get_t get) { hb_get_set_timestamp(get, 5); }, "r f:a=1"},
+      {[](hb_get_t get) { hb_get_set_timerange(get, 6, 9); }, "r f:b=3,g:z=4"},
+      {[&](hb_get_t get) { hb_get_set_filter(get, BYTES("QualifierFilter(=, 'binary:b')")); },
+       "r f:b=3"},
+      {[&](hb_get_t get) {
+         hb_get_set_filter(get, BYTES("QualifierFilter(=, 'binary:b')"));
+         EXPECT_EQ(hb_get_set_filter(get, BYTES("Nonsense(")), EINVAL);
+       },
+       "r f:a=2,f:b=3,g:z=4"},
+      {[&](hb_get_t get) { hb_get_add_column(get, CHARS("h"), nullptr, 0); }, "error 2"},
+      {[&](hb_get_t get) { hb_get_set_table(get, CHARS("/none")); }, "error 2"},
+      {[&](hb_get_t get) { hb_get_set_table(get, CHARS("unmapped")); }, "error 22"},
+  };
+  for (const auto& c : kCases) {
+    const hb_get_t get = NewGet("r");
+    c.change(get);
+    EXPECT_EQ(Read(get), c.row) << "case " << &c - kCases;
+  }
+}
+
+TEST_F(TableCalls, ADeleteRemovesWhatItNames) {
+  const struct {
+    std::function<void(hb_delete_t)> change;
+    const char* left;
+  } kCases[] = {
+      {[](hb_delete_t) {}, ""},
+      {[](hb_delete_t del) { hb_delete_set_timestamp(del, 6); }, "r f:a=9,g:z=7"},
+      {[&](hb_delete_t del) { hb_delete_add_column(del, BYTES("f"), nullptr, 0, INT64_MAX); },
+       "r g:z=7"},
+      {[&](hb_delete_t del) { hb_delete_add_column(del, BYTES("f"), BYTES("a"), 8); },
+       "r f:a=9,g:z=7"},
+      {[&](hb_delete_t del) { hb_delete_add_column_exact(del, BYTES("f"), BYTES("a"), 9); },
+       "r f:a=5,g:z=7"},
+  };
+  for (const auto& c : kCases) {
+    tables_.Delete(fid_, "r");
+    tables_.PutCell(fid_, "r", "f", "a", "5", 5);
+    tables_.PutCell(fid_, "r", "f", "a", "9", 9);
+    tables_.PutCell(fid_, "r", "g", "z", "7", 7);
+    const hb_delete_t del = NewMutation(hb_delete_create, "r");
+    c.change(del);
+    EXPECT_EQ(Apply(del), "");
+    const hb_get_t get = NewGet("r");
+    hb_get_set_num_versions(get, 5);
+    EXPECT_EQ(Read(get), c.left) << "case " << &c - kCases;
+  }
+}
+
+TEST_F(TableCalls, IncrementsAndAppendsAnswerTheNewValues) {
+  const auto counter = [](char low) { return low + std::string(7, '\0'); };
+  const auto increment = [&](const char* last) {
+    const hb_increment_t mutation = NewMutation(hb_increment_create, "r");
+    const hb_cell_t first = Cell("g", "n"), second = Cell("f", last);
+    hb_increment_add_column(mutation, &first, 1);
+    hb_increment_add_column(mutation, &second, 2);
+    return mutation;
+  };
+  EXPECT_EQ(Apply(increment("n")), "r f:n=" + counter(2) + ",g:n=" + counter(1));
+  EXPECT_EQ(Apply(increment("n")), "r f:n=" + counter(4) + ",g:n=" + counter(2));
+
+  for (const char* expected : {"r f:text=ab", "r f:text=abab"}) {
+    const hb_append_t append = NewMutation(hb_append_create, "r");
+    const hb_cell_t cell = Cell("f", "text", "ab");
+    hb_append_add_column(append, &cell);
+    EXPECT_EQ(Apply(append), expected);
+  }
+  EXPECT_EQ(Apply(increment("text")), "error 22; r f:text=" + counter(0) + ",g:n=" + counter(3));
+
+  Forge<IncrementResponse>(IncrementProc, [](auto* reply) { reply->add_cells(); });
+  EXPECT_EQ(Apply(increment("n")), "error 22");
+  Heal();
+  Forge<IncrementResponse>(IncrementProc, [](auto* reply) { reply->set_timestamp(77); });
+  const hb_increment_t stamped = increment("n");
+  Send(stamped);
+  const hb_result_t result = inbox_.Take().results.at(0);
+  const hb_cell_t* cell = nullptr;
+  ASSERT_EQ(hb_result_get_cell(result, BYTES("g"), BYTES("n"), &cell), 0);
+  EXPECT_EQ(cell->ts, 77);
+  hb_result_destroy(result);
+  hb_mutation_destroy(stamped);
+}
+
+TEST_F(TableCalls, AScanComesInBatches) {
+  for (const char* key : {"a", "b", "c"}) tables_.PutCell(fid_, key, "f", "q", "1", 1);
+  tables_.PutCell(fid_, "b", "f", "q", "2", 2);
+  tables_.PutCell(fid_, "c", "g", "q", "3", 3);
+  const struct {
+    std::function<void(hb_scanner_t)> change;
+    const char* batches;
+  } kCases[] = {
+      {[](hb_scanner_t s) { hb_scanner_set_num_max_rows(s, 2); },
+       "a f:q=1; b f:q=2 | c f:q=1,g:q=3"},
+      {[](hb_scanner_t s) { hb_scanner_set_num_max_rows(s, 0); }, ""},
+      {[&](hb_scanner_t s) {
+         hb_scanner_set_start_row(s, BYTES("b"));
+         hb_scanner_set_end_row(s, BYTES("c"));
+         hb_scanner_set_num_versions(s, 2);
+       },
+       "b f:q=2,f:q=1"},
+      {[&](hb_scanner_t s) { hb_scanner_add_column(s, BYTES("g"), BYTES("q")); }, "c g:q=3"},
+      {[](hb_scanner_t s) { hb_scanner_set_timestamp(s, 2); }, "b f:q=2"},
+      {[](hb_scanner_t s) { hb_scanner_set_timerange(s, 2, 4); }, "b f:q=2; c g:q=3"},
+      {[&](hb_scanner_t s) { hb_scanner_set_filter(s, BYTES("PrefixFilter('a')")); }, "a f:q=1"},
+      {[&](hb_scanner_t s) { hb_scanner_add_column(s, BYTES("h"), nullptr, 0); }, "error 2"},
+  };
+  for (const auto& c : kCases) {
+    const hb_scanner_t scanner = NewScanner();
+    c.change(scanner);
+    EXPECT_EQ(Scan(scanner), c.batches) << "case " << &c - kCases;
+  }
+
+  for (int i = 0; i < 120; ++i) tables_.PutCell(fid_, "k" + std::to_string(i), "f", "q", "v");
+  const hb_scanner_t scanner = NewScanner();
+  hb_scanner_set_table(scanner, CHARS("/none"));
+  EXPECT_EQ(Next(scanner).err, ENOENT);
+  EXPECT_EQ(hb_scanner_set_table(scanner, CHARS(table_)), 0) << "it hasn't started";
+  const Inbox::Answer batch = Next(scanner);
+  EXPECT_EQ(batch.results.size(), 100u);
+  Consume(batch);
+  EXPECT_EQ(hb_scanner_set_table(scanner, CHARS(table_)), EINVAL);
+  EXPECT_EQ(EndScanner(scanner), 0);
+}
+
+TEST_F(TableCalls, CodesArePositive) {
+  tables_.PutCell(fid_, "r", "f", "q", "v");
+  tables_.Inject(fid_, {.status = EACCES, .procedure = GetProc});
+  EXPECT_EQ(Get("r"), "error 13");
+  Inject(ScanProc, {.status = EACCES});
+  EXPECT_EQ(Scan(NewScanner()), "error 13");
+  Forge<PutResponse>(PutProc, [](auto* reply) { reply->clear_rowstatus(); });
+  EXPECT_EQ(Apply(NewPut("r", "v")), "error 22");
+}
+
+TEST_F(TableCalls, AFamilyWithoutANameFailsItsRow) {
+  for (const char* key : {"a", "b", "c"}) tables_.PutCell(fid_, key, "f", "q", "v");
+  Forge<GetResponse>(GetProc, [](auto* r) { r->mutable_rows(0)->mutable_values(0)->set_id(9); });
+  EXPECT_EQ(Get("a"), "error 12");
+
+  Forge<ScanResponse>(ScanProc, [](auto* r) { r->mutable_rows(1)->mutable_values(0)->set_id(9); });
+  const hb_scanner_t scanner = NewScanner();
+  hb_scanner_set_num_max_rows(scanner, 2);
+  EXPECT_EQ(Consume(Next(scanner)), "error 12");
+  EXPECT_EQ(Consume(Next(scanner)), "error 12") << "going on would leave rows out";
+  EndScanner(scanner);
+}
+
+TEST_F(TableCalls, AResultIsReadByNameAndByNumber) {
+  tables_.PutCell(fid_, "r", "f", "a", "1", 5);
+  tables_.PutCell(fid_, "r", "f", "b", "2", 6);
+  const hb_get_t get = NewGet("r");
+  const char* const space = "space";
+  hb_get_set_namespace(get, space, 5);
+  SendGet(get);
+  const hb_result_t result = inbox_.Take().results.at(0);
+  hb_get_destroy(get);
+
+  const char* name = nullptr;
+  size_t length = 0;
+  EXPECT_EQ(hb_result_get_namespace(result, &name, &length), 0);
+  EXPECT_TRUE(name == space && length == 5);
+  EXPECT_EQ(hb_result_get_table(result, &name, &length), 0);
+  EXPECT_EQ(std::string(name, length), table_);
+  EXPECT_EQ(hb_result_get_cell_count(result, &length), 0);
+  EXPECT_EQ(length, 2u);
+
+  const hb_cell_t *cell = nullptr, *byName = nullptr;
+  ASSERT_EQ(hb_result_get_cell(result, BYTES("f"), BYTES("b"), &byName), 0);
+  ASSERT_EQ(hb_result_get_cell_at(result, 0, &cell), 0);
+  EXPECT_EQ(cell->ts, 5);
+  EXPECT_EQ(TextOf(byName->value, byName->value_len), "2");
+  EXPECT_EQ(hb_result_get_cell_at(result, 2, &cell), ERANGE);
+  EXPECT_EQ(hb_result_get_cell_at(result, size_t{1} << 32, &cell), ERANGE);
+  EXPECT_EQ(hb_result_get_cell(result, BYTES("h"), BYTES("a"), &cell), ENOENT);
+  EXPECT_EQ(hb_result_get_cell(result, BYTES("g"), BYTES("a"), &cell), ENOENT);
+  EXPECT_EQ(hb_result_get_cell(result, BYTES("f"), BYTES("c"), &cell), ENOENT);
+  EXPECT_EQ(cell, nullptr);
+
+  const hb_cell_t **first = nullptr, **second = nullptr;
+  hb_result_get_cells(result, &first, &length);
+  const hb_cell_t* const earlier = first[1];
+  hb_result_get_cells(result, &second, &length);
+  EXPECT_EQ(first, second);
+  EXPECT_EQ(earlier->ts, 6);
+  hb_result_destroy(result);
+}
+
+TEST_F(TableCalls, AFamilysNameStaysWithItsTable) {
+  CachedTable table;
+  ASSERT_EQ(inside().getVorlTableInode(table_.c_str(), &table), 0);
+  VorlCCell cell;
+  cell.familyId = 2;
+  ASSERT_EQ(db::populate_family_name(clusterClient_, table->inode, &cell), 0);
+  cell.familyId = 9;  // this brings another schema
+  EXPECT_EQ(db::populate_family_name(clusterClient_, table->inode, &cell), ENOMEM);
+  EXPECT_EQ(cell.family, "g");
+}
+
+// Gets that travel together.
+
+TEST_F(TableCalls, QueuedGetsShareACallAndKeepTheirOrder) {
+  tables_.Split(fid_, "k5");
+  for (const bool oneIsBad : {false, true}) {
+    std::vector<std::string> keys;
+    for (int i = 0; i < 60; ++i) keys.push_back("k" + std::to_string(i % 10) + std::to_string(i));
+    for (const std::string& key : keys) tables_.PutCell(fid_, key, "f", "q", key);
+    keys[3] = keys[4];
+    if (oneIsBad) {
+      const auto isBad = [](std::string_view key) { return key == "k77"; };
+      tables_.Inject(fid_, {EACCES, 2, isBad, GetProc});
+    }
+    const int calls = Calls(GetProc);
+    {
+      const HeldWorkers held;
+      for (const std::string& key : keys) SendGet(NewGet(key));
+    }
+    std::vector<Inbox::Answer> answers;
+    while (answers.size() < keys.size()) hb_get_destroy(answers.emplace_back(inbox_.Take()).handle);
+    for (size_t i = 0; i < keys.size(); ++i) {
+      EXPECT_EQ(Consume(answers[i]), oneIsBad && i == 7 ? "error 13" : keys[i] + " f:q=" + keys[i]);
+    }
+    EXPECT_TRUE(oneIsBad || Calls(GetProc) - calls == 2);
+  }
+}
+
+TEST_F(TableCalls, GetsOfOtherTablesDontGoAlong) {
+  tables_.PutCell(fid_, "r", "f", "q", "first");
+  tables_.PutCell(MakeTable(table_ + "2"), "r", "f", "q", "second");
+  const hb_get_t first = NewGet("r"), second = NewGet("r");
+  hb_get_set_table(second, CHARS(table_ + "2"));
+  {
+    const HeldWorkers held;
+    SendGet(first);
+    SendGet(second);
+  }
+  EXPECT_EQ(Consume(inbox_.Take()), "r f:q=first");
+  EXPECT_EQ(Consume(inbox_.Take()), "r f:q=second");
+  hb_get_destroy(first);
+  hb_get_destroy(second);
+}
+
+// The one retry.
+
+TEST_F(TableCalls, AStaleTableIsRetriedOnceInAHandlesLife) {
+  tables_.PutCell(fid_, "r", "f", "q", "v");
+  const struct {
+    int procedure;
+    void* op;
+    int tries = 2;  // of a request
+  } kCases[] = {{GetProc, NewGet("r")},
+                {PutProc, NewPut("r", "v")},
+                {PutProc, NewPut("r", "v", false)},
+                {IncrementProc, NewIncrement("r"), 1}};
+  for (const auto& c : kCases) {
+    for (const int expected : {0, ESTALE}) {
+      const int calls = Calls(c.procedure);
+      Inject(c.procedure, {.times = c.tries, .status = ESTALE});
+      c.procedure == GetProc ? SendGet(c.op) : Send(c.op);
+      // One that has been retried needs no flush.
+      Inbox flush;
+      if (expected == 0) hb_client_flush(client_, Inbox::OnEnd, &flush);
+      const Inbox::Answer answer = inbox_.Take();
+      EXPECT_EQ(answer.err, expected) << "case " << &c - kCases;
+      EXPECT_EQ(Calls(c.procedure) - calls, c.tries + (expected == 0));
+      Consume(answer);
+      if (expected == 0) flush.Take();
+      Heal();
+    }
+    c.procedure == GetProc ? hb_get_destroy(c.op) : hb_mutation_destroy(c.op);
+  }
+}
+
+TEST_F(TableCalls, ARetryFindsWhatThePathLeadsToNow) {
+  for (const bool put : {false, true}) {
+    EXPECT_EQ(Get("none"), "");
+    cluster_.files().Remove(table_);
+    fid_ = tables_.Create(table_, {.families = {{put ? "other" : "f"}, {put ? "f" : "other"}}});
+    tables_.PutCell(fid_, "r", "f", "q", "new");
+    EXPECT_EQ(put ? Apply(NewPut("s", "put")) : Get("r"), put ? "" : "r f:q=new");
+  }
+  EXPECT_EQ(tables_.GetCell(fid_, "s", "f", "q"), "put");
+  Caller other(table_);
+  EXPECT_EQ(other.Get("none"), "");
+  cluster_.files().Remove(table_);
+  EXPECT_EQ(Get("r"), "error 2");
+  EXPECT_EQ(other.Apply(other.NewPut("s", "put")), "error 2");
+}
+
+// Flushes.
+
+TEST_F(TableCalls, AFlushWaitsForEarlierMutationsOnly) {
+  SendFlush();
+  EXPECT_EQ(inbox_.TakeAtOnce(), 0);
+
+  // The later put's row stays under way.
+  const FidMsg elsewhere = World::Get().one.tables().Create(table_ + "2", {.families = {{"f"}}});
+  const hb_put_t later = NewPut("d", "4");
+  hb_mutation_set_table(later, CHARS(table_ + "2"));
+  HeldWorkers held;
+  for (const char* key : {"a", "b", "c"}) Send(NewPut(key, "1"));
+  SendFlush();
+  SendFlush();
+  Send(later);
+  held.Release(1);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(hb_mutation_destroy(inbox_.Take().handle), 0);
+  EXPECT_EQ(inbox_.Take().handle, client_);
+  EXPECT_EQ(inbox_.Take().handle, client_);
+  EXPECT_EQ(tables_.Keys(fid_).size(), 3u);
+  EXPECT_EQ(tables_.Keys(elsewhere).size(), 0u);
+
+  // By now it is dequeued, and its table's entry has expired.
+  const HeldWorkers last(1);
+  inside().expireTable((table_ + "2").c_str());
+  tables_.Inject(elsewhere, {.status = EACCES});
+  SendFlush();
+  EXPECT_EQ(inbox_.Take().err, EACCES);
+  EXPECT_EQ(inbox_.Take().err, 0);
+  hb_mutation_destroy(later);
+}
+
+TEST_F(TableCalls, APutThatTheBuffersDontTakeCompletesAtOnce) {
+  EXPECT_EQ(Apply(NewMutation(hb_put_create, "no cells")), "");
+  CachedTable table;
+  inside().getVorlTableInode(table_.c_str(), &table);
+  table->inode->table().set_periodic_flush_failed(EACCES);
+  EXPECT_EQ(Apply(NewPut("r", "v")), "error 5");
+  EXPECT_TRUE(tables_.Keys(fid_).empty());
+}
+
+TEST_F(TableCalls, FlushesFireOneAtATimeAndBeforeTheClientsEnd) {
+  struct Slow {
+    Inbox entered;
+    std::promise<void> leave;
+  } slow;
+  const auto waits = [](int32_t, hb_client_t, void* extra) {
+    const std::future<void> leave = static_cast<Slow*>(extra)->leave.get_future();
+    static_cast<Slow*>(extra)->entered.Add({});
+    leave.wait();
+  };
+  std::thread flusher([&] { hb_client_flush(client_, waits, &slow); });
+  slow.entered.Take();
+  const hb_put_t put = NewPut("r", "v");
+  Send(put);
+  Inbox flushed, ended;
+  hb_client_flush(client_, Inbox::OnEnd, &flushed);
+  hb_client_destroy(client_, Inbox::OnEnd, &ended);
+  hb_client_destroy(client_, Inbox::OnEnd, &ended);
+  EXPECT_EQ(ended.TakeAtOnce(), EINVAL);
+  hb_mutation_destroy(inbox_.Take().handle);
+  usleep(20'000);  // for a mistake to show
+  EXPECT_EQ(flushed.size() + ended.size(), 0u);
+
+  slow.leave.set_value();
+  EXPECT_EQ(ended.Take().handle, std::exchange(client_, nullptr));
+  EXPECT_EQ(flushed.size(), 1u);
+  flushed.Take();
+  flusher.join();
+}
+
+TEST_F(TableCalls, AClientsEndWaitsForWhatItsCallbacksSend) {
+  const auto thenPut = [](int32_t, hb_client_t client, hb_get_t get, hb_result_t, void* caller) {
+    hb_get_destroy(get);
+    auto* const self = static_cast<Caller*>(caller);
+    hb_mutation_send(client, self->NewPut("r", "v"), Inbox::OnRow, &self->inbox_);
+  };
+  {
+    const HeldWorkers held;
+    hb_get_send(client_, NewGet("r"), thenPut, static_cast<Caller*>(this));
+    hb_client_destroy(client_, Inbox::OnEnd, &inbox_);
+  }
+  EXPECT_EQ(hb_mutation_destroy(inbox_.Take().handle), 0);
+  EXPECT_EQ(inbox_.Take().handle, std::exchange(client_, nullptr));
+  EXPECT_EQ(tables_.GetCell(fid_, "r", "f", "q"), "v");
+}
+
+// Lifetimes.
+
+TEST_F(TableCalls, WhatIsPendingIsNeitherSentNorDestroyed) {
+  const hb_get_t get = NewGet("r");
+  const hb_put_t put = NewPut("s", "v", false);
+  const hb_scanner_t scanner = NewScanner();
+  hb_scanner_set_end_row(scanner, BYTES("a"));
+  {
+    const HeldWorkers held;
+    Inbox second;
+    SendGet(get);
+    Send(put);
+    hb_scanner_next(scanner, Inbox::OnBatch, &inbox_);
+    hb_admin_destroy(admin_, Inbox::OnEnd, &inbox_);
+
+    hb_get_send(client_, get, Inbox::OnRow, &second);
+    hb_mutation_send(client_, put, Inbox::OnRow, &second);
+    hb_scanner_next(scanner, Inbox::OnBatch, &second);
+    hb_scanner_destroy(scanner, Inbox::OnEnd, &second);
+    hb_admin_destroy(std::exchange(admin_, nullptr), Inbox::OnEnd, &second);
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(second.TakeAtOnce(), EINVAL);
+    EXPECT_EQ(hb_get_destroy(get), EINVAL);
+    EXPECT_EQ(hb_mutation_destroy(put), EINVAL);
+  }
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(Consume(inbox_.Take()), "");
+  EXPECT_EQ(Read(get), "");
+  EXPECT_EQ(Apply(put), "");
+  EXPECT_EQ(Scan(scanner), "");
+}
+
+TEST_F(TableCalls, AllMayBeDestroyedInAnyOrder) {
+  tables_.PutCell(fid_, "r", "f", "q", "v");
+  tables_.PutCell(fid_, "s", "f", "q", "v");
+  std::string order = "acgnrs";
+  do {
+    SCOPED_TRACE(order);
+    Caller caller(table_);
+    const hb_get_t get = caller.NewGet("r");
+    caller.SendGet(get);
+    const Inbox::Answer got = caller.inbox_.Take();
+    const hb_scanner_t scanner = caller.NewScanner();
+    hb_scanner_set_num_max_rows(scanner, 1);
+    const Inbox::Answer scanned = caller.Next(scanner);
+    for (const char step : order) {
+      if (step == 'a') caller.EndAdmin();
+      if (step == 'c') caller.EndClient();
+      if (step == 'g') hb_get_destroy(get);
+      if (step == 'n') caller.EndConnection();
+      if (step == 'r') {
+        const hb_cell_t* cell;
+        EXPECT_EQ(hb_result_get_cell(got.results.at(0), BYTES("f"), BYTES("q"), &cell), 0);
+        EXPECT_EQ(Consume(got) + Consume(scanned), "r f:q=vr f:q=v");
+      }
+      if (step == 's') {
+        EXPECT_EQ(Consume(caller.Next(scanner)), caller.client_ ? "s f:q=v" : "error 22");
+        EXPECT_EQ(caller.EndScanner(scanner), 0);
+      }
+    }
+    ASSERT_EQ(OpenCount(fid_), 0);
+  } while (std::next_permutation(order.begin(), order.end()));
+}
+
+TEST_F(TableCalls, CallbacksMayDestroyEverything) {
+  tables_.PutCell(fid_, "r", "f", "q", "v");
+  const auto afterScan = [](int32_t, hb_scanner_t scanner, hb_result_t* rows, size_t, void*) {
+    hb_result_destroy(rows[0]);
+    hb_scanner_destroy(scanner, nullptr, nullptr);
+  };
+  static const auto afterClient = [](int32_t, hb_client_t, void* extra) {
+    auto* const caller = static_cast<Caller*>(extra);
+    hb_admin_destroy(std::exchange(caller->admin_, nullptr), nullptr, nullptr);
+    caller->EndConnection();
+    caller->inbox_.Add({});
+  };
+  const auto afterGet = [](int32_t, hb_client_t client, hb_get_t get, hb_result_t row,
+                           void* extra) {
+    hb_get_destroy(get);
+    hb_result_destroy(row);
+    hb_client_destroy(client, afterClient, extra);
+  };
+  const hb_scanner_t scanner = NewScanner();
+  {
+    const HeldWorkers held;
+    hb_scanner_next(scanner, afterScan, nullptr);
+    hb_get_send(std::exchange(client_, nullptr), NewGet("r"), afterGet, static_cast<Caller*>(this));
+  }
+  inbox_.Take();
+  EXPECT_EQ(OpenCount(fid_), 0);
+}
+
+TEST_F(TableCalls, AConnectionEndsBeforeItsQueuedFlusher) {
+  const auto ends = [](int32_t, hb_client_t, hb_get_t get, hb_result_t, void* caller) {
+    hb_get_destroy(get);
+    static_cast<Caller*>(caller)->EndConnection();
+    static_cast<Caller*>(caller)->inbox_.Add({});
+  };
+  {
+    const HeldWorkers held;
+    hb_get_send(client_, NewGet("r"), ends, static_cast<Caller*>(this));
+    const std::string other = table_ + "2";
+    MakeTable(other);
+    for (int i = 0; i < 2; ++i) {
+      inside().expireTable(other.c_str());
+      hb_admin_table_enabled(admin_, nullptr, other.c_str());
+    }
+    EXPECT_EQ(clientStats().client.thrpoolsize, 2u);
+  }
+  inbox_.Take();
+  EXPECT_EQ(Apply(NewPut("r", "v")), "") << "a client works on without its connection";
+  EXPECT_TRUE(Eventually([&] { return OpenCount(fid_) == 0; }));
+}
+
+TEST_F(TableCalls, AResultNeedsNothingOfItsOperation) {
+  const std::string key(40, 'k');
+  for (const bool increments : {true, false}) {
+    auto callers = std::make_unique<Caller>(table_);
+    void* const op = increments ? callers->NewIncrement(key) : callers->NewGet(key);
+    Inbox::Answer answers[2];
+    for (Inbox::Answer& answer : answers) {
+      increments ? callers->Send(op) : callers->SendGet(op);
+      answer = callers->inbox_.Take();
+    }
+    increments ? hb_mutation_destroy(op) : hb_get_destroy(op);
+    callers.reset();  // with the key and the names
+    EXPECT_EQ(Consume(answers[0]), key + " f:n=" + (increments ? "1" : "b") + std::string(7, 0));
+    EXPECT_EQ(Consume(answers[1]), key + " f:n=b" + std::string(7, 0));
+  }
+}
+
+// The cache of open tables.
+
+TEST_F(TableCalls, ATableIsOpenedOnceUntilItIsOld) {
+  for (int i = 0; i < 3; ++i) Get("r");
+  EXPECT_EQ(OpenCount(fid_), 1);
+  const char* const table = table_.c_str();
+  EXPECT_EQ(hb_admin_table_disable(admin_, nullptr, table), 0);
+  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, table), HB_ERROR_TABLE_DISABLED);
+  EXPECT_EQ(hb_admin_table_enabled(Caller(table_).admin_, nullptr, table), 0);
+  EXPECT_EQ(hb_admin_table_enable(admin_, nullptr, table), 0);
+  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, table), 0);
+  hb_admin_table_disable(admin_, nullptr, table);
+
+  World::Get().clock.Advance(3'600'000);
+  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, table), HB_ERROR_TABLE_DISABLED);
+  World::Get().clock.Advance(1);
+  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, table), 0);
+  EXPECT_TRUE(Eventually([&] { return OpenCount(fid_) == 1; }));
+}
+
+TEST_F(TableCalls, ASlowOpenHoldsUpOnlyWhoWantsThatTable) {
+  Get("r");
+  const std::string slow = table_ + "2";
+  const FidMsg slowFid = MakeTable(slow);
+  const int calls = Calls(ColumnFamilyScanProc);
+  Inject(ColumnFamilyScanProc, {.delayMillis = Fault::Long});
+  const auto open = [&] { return hb_admin_table_enabled(admin_, nullptr, slow.c_str()); };
+  std::future<int> opens[] = {std::async(std::launch::async, open),
+                              std::async(std::launch::async, open)};
+  ASSERT_TRUE(Eventually([&] { return Calls(ColumnFamilyScanProc) > calls; }));
+  EXPECT_EQ(Apply(NewPut("r", "v")), "");
+  for (std::future<int>& one : opens) {
+    while (one.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) EndDelays();
+    EXPECT_EQ(one.get(), 0);
+  }
+  EXPECT_EQ(OpenCount(slowFid), 1);
+}
+
+TEST_F(TableCalls, AnotherCallersStickyErrorStays) {
+  int err;
+  Inode* const others = clusterClient_->OpenTable(table_.c_str(), nullptr, &err);
+  const hb_put_t put = NewPut("r", "v");
+  Send(put);
+  ASSERT_TRUE(Eventually([] { return clientStats().client.thrpoolsize == 0; }));
+  HeldWorkers();  // they are through with the put
+  others->table().set_periodic_flush_failed(EACCES);
+  SendFlush();
+  EXPECT_EQ(inbox_.Take().err + inbox_.Take().err, 0);
+  hb_mutation_destroy(put);
+
+  hb_columndesc family;
+  hb_coldesc_create(BYTES("h"), &family);
+  EXPECT_EQ(hb_admin_table_add_column_family(admin_, nullptr, table_.c_str(), family), 0);
+  hb_coldesc_destroy(family);
+  const auto listed = [](int32_t err, hb_admin_t, const char*, void*, void* inbox) {
+    static_cast<Inbox*>(inbox)->Add({err});
+  };
+  hb_admin_repl_list_upstream(admin_, table_.c_str(), listed, &inbox_);
+  EXPECT_EQ(inbox_.Take().err, 0);
+  EndClient();
+  EndConnection();
+  EXPECT_EQ(OpenCount(fid_), 1);
+  EXPECT_EQ(clusterClient_->Close(others, /*flush=*/true), EACCES);
+}
+
+// Administration.
+
+TEST_F(TableCalls, TablesAndFamiliesAreMadeAsDescribed) {
+  table_ += "/t";
+  cluster_.files().Remove(PathOfTest());
+  cluster_.files().MakeDir(PathOfTest());
+  const char* const table = table_.c_str();
+  hb_columndesc f, g;
+  hb_coldesc_create(BYTES("f"), &f);
+  hb_coldesc_create(BYTES("g"), &g);
+  hb_coldesc_set_maxversions(f, 4);
+  hb_coldesc_set_minversions(f, 2);
+  hb_coldesc_set_ttl(f, 30 * 86400);
+  hb_coldesc_set_inmemory(f, 5);
+  const auto families = [&] {
+    const FidMsg fid = cluster_.files().FidOf(table_);
+    ColumnFamilyScanResponse listed;
+    clusterClient_->ListColumnFamily(&fid, false, false, &listed);
+    std::string text;
+    for (const ColumnFamilyAttr& attr : listed.cfattrlist()) {
+      const SchemaFamily& family = attr.schfamily();
+      text += family.name() + std::to_string(family.maxversions());
+      if (family.inmemory()) {
+        text += "/" + std::to_string(family.minversions()) + "/" + std::to_string(family.ttl());
+      }
+    }
+    return text;
+  };
+
+  const hb_columndesc withNull[] = {f, nullptr}, twice[] = {f, f, g};
+  EXPECT_EQ(hb_admin_table_create(admin_, nullptr, table, withNull, 2), EINVAL);
+  EXPECT_EQ(hb_admin_table_exists(admin_, nullptr, table), ENOENT);
+  EXPECT_EQ(hb_admin_table_create(admin_, nullptr, table, twice, 3), EEXIST);
+  EXPECT_EQ(hb_admin_table_exists(admin_, nullptr, table), 0);
+  EXPECT_EQ(cluster_.files().Stat(table_).mode() & 0777, 0644u);
+  EXPECT_EQ(families(), "f4/2/2592000000");
+  EXPECT_EQ(Apply(NewPut("r", "v")), "");
+
+  hb_coldesc_set_maxversions(g, 7);
+  EXPECT_EQ(hb_admin_table_modify_column_family(admin_, nullptr, table, g), ENOENT);
+  EXPECT_EQ(hb_admin_table_add_column_family(admin_, nullptr, table, g), 0);
+  hb_coldesc_set_maxversions(g, 8);
+  EXPECT_EQ(hb_admin_table_modify_column_family(admin_, nullptr, table, g), 0);
+  EXPECT_EQ(families(), "f4/2/2592000000g8");
+
+  EXPECT_EQ(Get("r"), "r f:q=v");
+  EXPECT_EQ(hb_admin_table_delete(admin_, nullptr, table), 0);
+  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, table), ENOENT);
+  EXPECT_EQ(hb_admin_table_add_column_family(admin_, nullptr, table, g), ENOENT);
+  hb_coldesc_destroy(f);
+  hb_coldesc_destroy(g);
+}
+
+}  // namespace
+}  // namespace vorl::fs

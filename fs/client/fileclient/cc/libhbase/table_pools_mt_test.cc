@@ -1,0 +1,336 @@
+// What needs pools of its own, and so a process of its own.
+
+#include <pthread.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+
+#include "fs/client/fileclient/cc/libhbase/calls_testing.h"
+#include "fs/client/fileclient/cc/paths/init.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
+
+using vorl::fs::ApiCommonUserInfo;
+using vorl::fs::ClusterClient;
+
+#define BIND_USER \
+  "_ZN4vorl2fs22apiCommonSetThreadUserEPNS0_13ClusterClientEPNS0_17ApiCommonUserInfoE"
+int BindUser(ClusterClient*, ApiCommonUserInfo*) asm("__real_" BIND_USER);
+int BindUserUnlessRefused(ClusterClient*, ApiCommonUserInfo*) asm("__wrap_" BIND_USER);
+
+static std::atomic<bool> refusesUsers;
+int BindUserUnlessRefused(ClusterClient* client, ApiCommonUserInfo* user) {
+  return refusesUsers ? -EACCES : BindUser(client, user);
+}
+
+namespace vorl::fs {
+namespace {
+
+void WithSettings(const char* settings, const std::function<void(TableServers&)>& test) {
+  InNewProcess([&] {
+    TableServers servers;
+    const TestInstallRoot& root = World::Get().safe.installRoot();
+    root.Write("conf/dbclient.conf", settings);
+    test(servers);
+  });
+}
+
+void OnPaths(int32_t err, hb_admin_t, const char*, const char*, void* inbox) {
+  static_cast<Inbox*>(inbox)->Add({err});
+}
+
+void OnDescriptor(int32_t err, hb_admin_t, hb_repl_desc_t, void* inbox) {
+  static_cast<Inbox*>(inbox)->Add({err});
+}
+
+void OnReplicas(int32_t err, hb_admin_t, const char*, void* iterator, bool, void* inbox) {
+  Inbox::Answer answer = {err};
+  if (!err) hb_repl_next_desc(iterator, &answer.handle);
+  static_cast<Inbox*>(inbox)->Add(answer);
+}
+
+constexpr char Small[] = "fs.vorl.pool.threads=2\nfs.vorl.pool.queue.max_size=4\n";
+
+TEST(TablePools, AFullQueueRefusesSendsButNoEnd) {
+  WithSettings(Small, [](TableServers& servers) {
+    const FidMsg fid = servers.MakeTable("/t");
+    Caller caller("/t");
+    const hb_get_t get = caller.NewGet("r");
+    const hb_put_t put = caller.NewPut("r", "v");
+    const hb_scanner_t scanner = caller.NewScanner(), unwanted = caller.NewScanner();
+    Inbox queued;
+    {
+      const HeldWorkers held;
+      for (int i = 0; i < 4; ++i)
+        hb_get_send(caller.client_, caller.NewGet("r"), Inbox::OnRow, &queued);
+      caller.SendGet(get);
+      caller.Send(put);
+      hb_scanner_next(scanner, Inbox::OnBatch, &caller.inbox_);
+      hb_admin_repl_pause_replica(caller.admin_, "/t", "/u", OnPaths, &caller.inbox_);
+      for (int i = 0; i < 4; ++i) EXPECT_EQ(caller.inbox_.TakeAtOnce(), ENOBUFS);
+      caller.SendFlush();
+      EXPECT_EQ(caller.inbox_.TakeAtOnce(), 0) << "what was refused isn't counted";
+      hb_scanner_destroy(unwanted, Inbox::OnEnd, &caller.inbox_);
+      EXPECT_EQ(caller.inbox_.TakeAtOnce(), 0);
+      hb_admin_destroy(std::exchange(caller.admin_, nullptr), Inbox::OnEnd, &queued);
+      EXPECT_EQ(clientStats().client.thrpoolsize, 5u);
+    }
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(queued.Take().err, 0);
+    EXPECT_EQ(caller.Apply(put), "");
+    EXPECT_EQ(caller.Read(get), "r f:q=v");
+    EXPECT_EQ(hb_scanner_set_start_row(scanner, caller.Keep("s"), 1), 0);
+    EXPECT_EQ(caller.Scan(scanner), "");
+    caller.EndConnection();
+    EXPECT_EQ(caller.OpenCount(fid), 0);
+  });
+}
+
+TEST(TablePools, RetriesNeverWaitForRoom) {
+  WithSettings(Small, [](TableServers& servers) {
+    constexpr int Puts = 20;
+    servers.MakeTable("/t");
+    Caller caller("/t");
+    for (int i = 0; i < Puts; ++i) {
+      caller.Send(caller.NewPut("k" + std::to_string(i), "v"));
+      HeldWorkers();
+    }
+    servers.cluster_.files().Remove("/t");
+    const FidMsg fid = servers.MakeTable("/t");
+    {
+      const HeldWorkers held;
+      for (int i = 0; i < 2; ++i) {
+        caller.SendGet(caller.NewGet("r"));
+        caller.Send(caller.NewIncrement("n"));
+      }
+      caller.SendFlush();
+      caller.inside().flushInodes();
+      EXPECT_TRUE(Eventually([] { return clientStats().client.thrpoolsize == Puts + 4; }));
+    }
+    for (int i = 0; i < Puts + 5; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+    EXPECT_EQ(servers.tables_.Keys(fid).size(), Puts + 1u);
+  });
+}
+
+TEST(TablePools, TheTableReleasedLongestAgoIsClosed) {
+  WithSettings("fs.vorl.pool.queue.max_size=2\n", [](TableServers& servers) {
+    const FidMsg a = servers.MakeTable("/a"), b = servers.MakeTable("/b"),
+                 c = servers.MakeTable("/c");
+    Caller caller("");
+    for (const char* table : {"/a", "/b", "/a", "/c"}) {
+      caller.table_ = table;
+      EXPECT_EQ(caller.Get("r"), "");
+    }
+    HeldWorkers();
+    EXPECT_EQ(caller.OpenCount(a), 1);
+    EXPECT_EQ(caller.OpenCount(b), 0);
+    EXPECT_EQ(caller.OpenCount(c), 1);
+  });
+}
+
+TEST(TablePools, SettingsBelowOneStillWork) {
+  WithSettings(
+      "fs.vorl.pool.threads=0\nfs.vorl.highpri.pool.threads=-1\nfs.vorl.pool.batch.size=0\n"
+      "fs.vorl.pool.queue.max_size=0\n",
+      [](TableServers& servers) {
+        const FidMsg fid = servers.MakeTable("/t");
+        Caller caller("/t");
+        EXPECT_EQ(caller.Apply(caller.NewPut("r", "v")), "");
+        {
+          const HeldWorkers held(10);
+          for (int i = 0; i < 3; ++i) caller.SendGet(caller.NewGet("r"));
+        }
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(Consume(caller.inbox_.Take()), "r f:q=v");
+        EXPECT_EQ(servers.Calls(GetProc), 3);
+        EXPECT_EQ(caller.OpenCount(fid), 1);
+      });
+}
+
+TEST(TablePools, AConnectionFailsForItsReason) {
+  WithSettings("", [](TableServers&) {
+    const TestInstallRoot& root = World::Get().safe.installRoot();
+    hb_connection_t connection = &connection;
+    std::filesystem::remove(root.path() + "/conf/dbclient.conf");
+    EXPECT_EQ(hb_connection_create(nullptr, nullptr, &connection), 1);
+    EXPECT_EQ(std::exchange(connection, &connection), nullptr);
+    root.Write("conf/dbclient.conf", "");
+    EXPECT_EQ(hb_connection_create_as_user(nullptr, nullptr, "no such one", &connection), EINVAL);
+    EXPECT_EQ(connection, nullptr);
+
+    pthread_attr_t usual, impossible;
+    pthread_getattr_default_np(&usual);
+    pthread_getattr_default_np(&impossible);
+    pthread_attr_setstacksize(&impossible, size_t{1} << 60);
+    for (pthread_attr_t* threads : {&impossible, &usual}) {
+      pthread_setattr_default_np(threads);
+      hb_client_t client;
+      EXPECT_EQ(hb_connection_create("DEFAULT", nullptr, &connection), EAGAIN);
+      EXPECT_EQ(hb_client_create(connection, &client), EAGAIN);
+      EXPECT_EQ(hb_connection_destroy(connection), 0);
+    }
+  });
+}
+
+TEST(TablePools, AForkedChildIsToldThatItHasNoWorkers) {
+  WithSettings("", [](TableServers& servers) {
+    servers.MakeTable("/t");
+    Caller caller("/t");
+    const hb_get_t get = caller.NewGet("r");
+    const hb_put_t buffered = caller.NewPut("r", "v"), put = caller.NewPut("s", "v");
+    const hb_scanner_t scanner = caller.NewScanner();
+    caller.Send(buffered);
+    HeldWorkers();
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(30);
+      int told = 0;
+      const auto count = [](int32_t err, auto... rest) {
+        *static_cast<int*>(std::get<sizeof...(rest) - 1>(std::tuple(rest...))) += err == ENOTCONN;
+      };
+      hb_get_send(caller.client_, get, count, &told);
+      hb_mutation_send(caller.client_, put, count, &told);
+      hb_scanner_next(scanner, count, &told);
+      hb_scanner_destroy(scanner, count, &told);
+      hb_admin_repl_pause_replica(caller.admin_, "/t", "/u", count, &told);
+      hb_client_flush(caller.client_, count, &told);
+      hb_client_destroy(caller.client_, count, &told);
+      hb_admin_destroy(caller.admin_, count, &told);
+      _exit(told + hb_connection_destroy(caller.connection_));
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), 8);
+    caller.SendFlush();
+    EXPECT_EQ(caller.inbox_.Take().handle, buffered);
+    EXPECT_EQ(caller.inbox_.Take().err, 0);
+  });
+}
+
+// Every kind of call that sends a request.
+void DoAllThatAsks(Caller& caller, const std::string& dir) {
+  const std::string source = "/vorl/safe" + dir + "/t", replica = "/vorl/safe" + dir + "/u",
+                    next = "/vorl/safe" + dir + "/v", own = dir + "/own";
+  const hb_admin_t admin = caller.admin_;
+  hb_columndesc family;
+  hb_coldesc_create(caller.Keep("f"), 1, &family);
+  EXPECT_EQ(hb_admin_table_create(admin, nullptr, own.c_str(), nullptr, 0), 0);
+  EXPECT_EQ(hb_admin_table_add_column_family(admin, nullptr, own.c_str(), family), 0);
+  EXPECT_EQ(hb_admin_table_delete(admin, nullptr, own.c_str()), 0);
+  EXPECT_EQ(hb_admin_table_exists(admin, nullptr, own.c_str()), ENOENT);
+  EXPECT_EQ(hb_admin_table_disable(admin, nullptr, (dir + "/w").c_str()), 0);
+  hb_coldesc_destroy(family);
+
+  hb_repl_desc_t desc;
+  hb_create_repl_desc(&desc);
+  hb_repl_desc_set_src(desc, source.c_str());
+  hb_repl_desc_set_replica(desc, replica.c_str());
+  hb_repl_desc_set_newreplica(desc, next.c_str());
+  hb_repl_desc_add_column(desc, "f", 1);
+  for (const auto send : {hb_admin_repl_add_replica, hb_admin_repl_edit_replica}) {
+    send(admin, desc, OnDescriptor, &caller.inbox_);
+    EXPECT_EQ(caller.inbox_.Take().err, 0);
+  }
+  hb_repl_desc_destroy(desc);
+  hb_admin_repl_list_replica(admin, source.c_str(), true, OnReplicas, &caller.inbox_);
+  desc = caller.inbox_.Take().handle;
+  World::Get().clock.Advance(11'000);  // the source's schema is asked for again
+  hb_repl_column_t* columns;
+  size_t count;
+  EXPECT_EQ(hb_repl_get_column_list(desc, &columns, &count), 0);
+  hb_repl_desc_destroy(desc);
+
+  caller.table_ = dir + "/rows";
+  EXPECT_EQ(caller.Apply(caller.NewPut("r", "v")), "");
+  EXPECT_EQ(caller.Scan(caller.NewScanner()), "r f:q=v");
+  caller.Apply(caller.NewIncrement("n"));
+  caller.SendGet(caller.NewGet("r"));
+  const hb_result_t result = caller.inbox_.Take().results.at(0);
+  const hb_cell_t* cell;
+  EXPECT_EQ(hb_result_get_cell(result, caller.Keep("h"), 1, caller.Keep("q"), 1, &cell), ENOENT);
+  hb_result_destroy(result);
+}
+
+TEST(TablePools, EachRequestIsMadeForItsConnectionsUser) {
+  WithSettings("fs.vorl.pool.threads=1\n", [](TableServers&) {
+    TableServers servers(World::Get().safe);
+    const std::string hosts = "127.0.0.1:" + std::to_string(servers.cluster_.rada().port());
+    Caller first("", hosts.c_str(), "daemon"), second("", hosts.c_str(), "nobody"),
+        process("", hosts.c_str());
+    const auto threads = std::make_shared<currentUserInfo>(currentUserInfo{4711, {4711}, 0, 0, ""});
+    const std::pair<Caller*, const char*> turns[] = {
+        {&first, "daemon"}, {&second, "nobody"}, {&process, nullptr}, {&first, "daemon"}};
+    for (const auto& turn : turns) {
+      const std::string dir = "/d" + std::to_string(&turn - turns);
+      servers.cluster_.files().MakeDir(dir, {.mode = 0777});
+      for (const char* name : {"/t", "/u", "/v", "/w", "/rows"}) {
+        servers.MakeTable(dir + name);
+        servers.cluster_.files().Change(dir + name, {.mode = 0777});
+      }
+      CredentialsMsg creds;
+      ASSERT_EQ(first.clusterClient_->AddCredentials(&creds, turn.second), 0);
+      size_t before[TableServers::Count], seen = 0;
+      for (int i = 0; i < TableServers::Count; ++i) {
+        before[i] = servers.cluster_.server(i).Log().size();
+      }
+      {
+        const ThreadIdentity somebodyElse(threads);
+        DoAllThatAsks(*turn.first, dir);
+        EXPECT_EQ(ThreadIdentity::Peek(), threads.get());
+      }
+      for (int i = 0; i < TableServers::Count; ++i) {
+        const std::vector<standin::Request> log = servers.cluster_.server(i).Log();
+        for (const standin::Request& request : std::span(log).subspan(before[i])) {
+          if (request.program != DBServerProgramId && request.program != FileServerProgramId) {
+            continue;
+          }
+          ++seen;
+          EXPECT_NE(request.message.find(creds.SerializeAsString()), std::string::npos)
+              << dir << ": " << request.program << "." << request.procedure;
+        }
+      }
+      EXPECT_GT(seen, 20u);
+    }
+
+    const auto asWhom = [](int32_t, hb_client_t, hb_get_t, hb_result_t, void* inbox) {
+      static_cast<Inbox*>(inbox)->Add({ThreadIdentity::Peek() != nullptr});
+    };
+    hb_get_send(first.client_, first.NewGet("none"), asWhom, &first.inbox_);
+    EXPECT_EQ(first.inbox_.Take().err, 0);
+  });
+}
+
+TEST(TablePools, NothingIsSentForAUserWhoIsRefused) {
+  WithSettings("", [](TableServers& servers) {
+    const FidMsg fid = servers.MakeTable("/t");
+    // So many that the scanner is fetching ahead.
+    for (int i = 0; i < 100; ++i) {
+      servers.tables_.PutCell(fid, std::to_string(100 + i), "f", "q", std::string(20'000, 'v'));
+    }
+    Caller caller("/t");
+    const hb_scanner_t scanner = caller.NewScanner();
+    for (int i = 0; i < 5; ++i) Consume(caller.Next(scanner));
+    {
+      const HeldWorkers held;
+      caller.SendGet(caller.NewGet("r"));
+      caller.Send(caller.NewPut("r", "v"));
+      hb_admin_repl_pause_replica(caller.admin_, "/t", "/u", OnPaths, &caller.inbox_);
+      refusesUsers = true;
+    }
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(caller.inbox_.Take().err, EACCES);
+    EXPECT_EQ(caller.Get("r"), "error 13");
+    EXPECT_EQ(caller.Next(caller.NewScanner()).err, EACCES);
+    EXPECT_EQ(hb_admin_table_delete(caller.admin_, nullptr, "/t"), EACCES);
+    EXPECT_EQ(caller.Next(scanner).err, EACCES);
+    EXPECT_EQ(servers.Calls(GetProc) + servers.Calls(PutProc) + servers.Calls(TableReplicaEditProc),
+              0);
+
+    caller.EndConnection();
+    EXPECT_EQ(caller.OpenCount(fid), 1) << "for the scanner";
+    refusesUsers = false;
+    EXPECT_NE(Consume(caller.Next(scanner)).find("f:q=v"), std::string::npos);
+    refusesUsers = true;
+    EXPECT_EQ(caller.EndScanner(scanner), EACCES);
+    EXPECT_EQ(caller.OpenCount(fid), 0);
+  });
+}
+
+}  // namespace
+}  // namespace vorl::fs

@@ -1,0 +1,559 @@
+/* Tables on a cluster, for C programs. An operation is built, sent, and answered by a
+ * callback; docs/tables-c.md has an example, and what may surprise.
+ *
+ * Codes.  A function answers 0, an errno value, or one of the HB_ERROR codes. 22 is for a
+ * null or empty argument and for a handle of another kind. A function that takes a callback
+ * answers 22 if that is null, else 0: all other failures go to the callback, which comes
+ * exactly once. 105 means that too much is queued: send again later. A forked child gets 107.
+ *
+ * Threads.  Callbacks run on threads of the library, or on the caller's before the call
+ * returns. They may call any function, and destroy what they are handed, but must not wait
+ * for another callback. Connections, clients and admins may be shared by threads; all other
+ * objects are used by one thread at a time.
+ *
+ * Bytes.  Nothing is copied unless a function says so. Bytes that come with a length need no
+ * terminator. Table and family names end at their first NUL, if they have one.
+ *
+ * Each hb_ function has a twin whose name begins with vdb_; they are listed at the end.
+ */
+#ifndef VORL_TABLES_H
+#define VORL_TABLES_H
+
+#include <stdbool.h>
+#include <stddef.h>
+#include <stdint.h>
+#include <stdio.h>
+
+#pragma GCC visibility push(default)
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+enum {
+  HB_ERROR_NO_SCANNER = -10000,
+  HB_ERROR_TABLE_DISABLED = -10001,
+  HB_ERROR_BAD_SOURCE = -10020, /* its path isn't valid, or it can't be opened */
+  HB_ERROR_BAD_REPLICA = -10021,
+  HB_ERROR_NO_SUCH_UPSTREAM = -10022,
+  HB_ERROR_NO_SUCH_REPLICA = -10023,
+  HB_ERROR_BAD_NEW_REPLICA = -10024,
+  HB_ERROR_NO_SUCH_COLUMN = -10025,
+  HB_ERROR_REPLICA_EXISTS = -10026,
+  HB_ERROR_UPSTREAM_EXISTS = -10027,
+  HB_ERROR_NOT_SUPPORTED = -10028, /* by the servers */
+  HB_ERROR_SAME_TABLE = -10029,
+  HB_ERROR_BULK_LOAD = -10030,
+  HB_ERROR_DESCRIPTOR_BUSY = -10031,
+  HB_ERROR_MULTIMASTER_WITH_EXISTING_REPLICA = -10034,
+  HB_ERROR_NO_DIRECT_COPY = -10035
+};
+
+typedef uint8_t byte_t;
+
+typedef void *hb_connection_t, *vdb_connection_t;
+typedef void *hb_client_t, *vdb_client_t;
+typedef void *hb_admin_t, *vdb_admin_t;
+typedef void *hb_columndesc, *vdb_columndesc;
+typedef void *hb_get_t, *vdb_get_t;
+typedef void *hb_mutation_t, *vdb_mutation_t; /* any of the next four */
+typedef void *hb_put_t, *vdb_put_t;
+typedef void *hb_delete_t, *vdb_delete_t;
+typedef void *hb_increment_t, *vdb_increment_t;
+typedef void *hb_append_t, *vdb_append_t;
+typedef void *hb_scanner_t, *vdb_scanner_t;
+typedef void *hb_result_t, *vdb_result_t;
+typedef void *hb_repl_desc_t, *vdb_repl_desc_t;
+typedef void *hb_repl_desc_iter_t, *vdb_repl_desc_iter_t;
+typedef void *hb_repl_stats_t, *vdb_repl_stats_t;
+typedef void *hb_repl_column_t, *vdb_repl_column_t;
+
+typedef struct hb_cell_type {
+  byte_t* row;
+  size_t row_len;
+  byte_t* family;
+  size_t family_len;
+  byte_t* qualifier;
+  size_t qualifier_len;
+  byte_t* value;
+  size_t value_len;
+  int64_t ts;     /* milliseconds; INT64_MAX in a mutation is the server's time */
+  int64_t flags_; /* these two are reserved */
+  void* private_;
+} hb_cell_t;
+
+/* Connections and clients.
+ *
+ * These two, admins, scanners and results may be destroyed in any order. */
+
+/* `zk_quorum` is "host:port,..." of the cluster's location service; NULL and "default" are
+ * the default cluster. `zk_root` isn't read. Nothing is borrowed. 1 if there is no such
+ * cluster, or no conf/dbclient.conf. After a failure `*connection` is NULL, unless it was
+ * the library's threads that couldn't be started: then it is to be destroyed. */
+int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
+                             hb_connection_t* connection);
+/* While impersonation is off this succeeds too, and the connection works as the process's
+ * own user: only a line in the log tells so. */
+int32_t hb_connection_create_as_user(const char* zk_quorum, const char* zk_root, const char* user,
+                                     hb_connection_t* connection);
+int32_t hb_connection_destroy(hb_connection_t connection);
+
+typedef void (*hb_client_flush_cb)(int32_t err, hb_client_t client, void* extra);
+typedef void (*hb_client_disconnection_cb)(int32_t err, hb_client_t client, void* extra);
+
+int32_t hb_client_create(hb_connection_t connection, hb_client_t* client);
+/* Sends what is buffered. Calls back after the callbacks of all mutations and flushes that
+ * came before it on this client have returned; with 0, however these have fared. */
+int32_t hb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra);
+/* Calls back after all the client's other callbacks. Then the client is gone. */
+int32_t hb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb, void* extra);
+
+/* Gets.
+ *
+ * A get borrows key, names, columns and filter until it is destroyed, and reads them from
+ * each send to its callback. In that time it must not be changed, and can be neither sent
+ * nor destroyed (22). */
+
+/* The result is the receiver's to destroy. It is NULL after an error, and if there is no
+ * such row. */
+typedef void (*hb_get_cb)(int32_t err, hb_client_t client, hb_get_t get, hb_result_t result,
+                          void* extra);
+
+int32_t hb_get_create(const byte_t* row, size_t row_len, hb_get_t* get);
+int32_t hb_get_set_row(hb_get_t get, const byte_t* row, size_t row_len);
+/* A path, or a name that the rules of core-site.xml turn into one. */
+int32_t hb_get_set_table(hb_get_t get, const char* table, size_t table_len);
+/* Namespaces are only handed on to results. */
+int32_t hb_get_set_namespace(hb_get_t get, const char* name_space, size_t name_space_len);
+/* Without a qualifier the whole family; without any column the whole row. */
+int32_t hb_get_add_column(hb_get_t get, const char* family, size_t family_len,
+                          const byte_t* qualifier, size_t qualifier_len);
+/* Such as "PrefixFilter('a') AND ValueFilter(=, 'binary:1')". After 22 there is no filter. */
+int32_t hb_get_set_filter(hb_get_t get, const byte_t* filter, int32_t filter_len);
+/* 1 at first. */
+int32_t hb_get_set_num_versions(hb_get_t get, int32_t num_versions);
+int32_t hb_get_set_timestamp(hb_get_t get, int64_t ts);
+/* `max_ts` is left out. */
+int32_t hb_get_set_timerange(hb_get_t get, int64_t min_ts, int64_t max_ts);
+int32_t hb_get_send(hb_client_t client, hb_get_t get, hb_get_cb cb, void* extra);
+int32_t hb_get_destroy(hb_get_t get);
+
+/* Puts, deletes, increments and appends.
+ *
+ * A mutation borrows key, names, qualifiers and values until it is destroyed; of a cell
+ * record it keeps only what that points at. From a send to its callback it must not be
+ * changed, and can be neither sent nor destroyed (22). */
+
+/* An increment or append that the server has answered has a result with the new values,
+ * which is the receiver's to destroy; also if one of its counters has failed. */
+typedef void (*hb_mutation_cb)(int32_t err, hb_client_t client, hb_mutation_t mutation,
+                               hb_result_t result, void* extra);
+
+typedef enum {
+  DURABILITY_USE_DEFAULT = 0,
+  DURABILITY_SKIP_WAL = 1,
+  DURABILITY_ASYNC_WAL = 2,
+  DURABILITY_SYNC_WAL = 3,
+  DURABILITY_FSYNC_WAL = 4
+} hb_durability_t;
+
+int32_t hb_put_create(const byte_t* row, size_t row_len, hb_put_t* put);
+/* Of the whole row, until a column is added. */
+int32_t hb_delete_create(const byte_t* row, size_t row_len, hb_delete_t* del);
+int32_t hb_increment_create(const byte_t* row, size_t row_len, hb_increment_t* increment);
+int32_t hb_append_create(const byte_t* row, size_t row_len, hb_append_t* append);
+
+int32_t hb_mutation_set_row(hb_mutation_t mutation, const byte_t* row, size_t row_len);
+int32_t hb_mutation_set_table(hb_mutation_t mutation, const char* table, size_t table_len);
+int32_t hb_mutation_set_namespace(hb_mutation_t mutation, const char* name_space,
+                                  size_t name_space_len);
+/* For puts and deletes. Unless this says no, they wait some seconds for company or a flush. */
+int32_t hb_mutation_set_bufferable(hb_mutation_t mutation, bool bufferable);
+/* Always 95. */
+int32_t hb_mutation_set_durability(hb_mutation_t mutation, hb_durability_t durability);
+
+int32_t hb_put_add_column(hb_put_t put, const byte_t* family, size_t family_len,
+                          const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
+                          size_t value_len);
+int32_t hb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_len,
+                             const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
+                             size_t value_len, int64_t ts);
+/* Here qualifier and value may be empty. A cell's row isn't read. */
+int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell);
+int32_t hb_append_add_column(hb_append_t append, const hb_cell_t* cell);
+/* A counter is a cell of 8 bytes. The cell's value isn't read. */
+int32_t hb_increment_add_column(hb_increment_t increment, const hb_cell_t* cell, int64_t amount);
+
+/* For a whole row: what isn't newer than this. */
+int32_t hb_delete_set_timestamp(hb_delete_t del, int64_t ts);
+/* The versions up to `ts`; without a qualifier those of the whole family. */
+int32_t hb_delete_add_column(hb_delete_t del, const byte_t* family, size_t family_len,
+                             const byte_t* qualifier, size_t qualifier_len, int64_t ts);
+/* Just that version. One delete can't have both kinds. */
+int32_t hb_delete_add_column_exact(hb_delete_t del, const byte_t* family, size_t family_len,
+                                   const byte_t* qualifier, size_t qualifier_len, int64_t ts);
+
+int32_t hb_mutation_send(hb_client_t client, hb_mutation_t mutation, hb_mutation_cb cb,
+                         void* extra);
+int32_t hb_mutation_destroy(hb_mutation_t mutation);
+
+/* Scanners.
+ *
+ * A scanner borrows keys, names, columns and filter until it is destroyed. It can't be
+ * changed once a next has been taken on, and takes one call at a time: both are 22. */
+
+/* No results mean the end, or come with an error. Each is the receiver's to destroy; the
+ * array is gone when the callback returns. */
+typedef void (*hb_scanner_cb)(int32_t err, hb_scanner_t scanner, hb_result_t* results,
+                              size_t num_results, void* extra);
+/* After 22 the scanner is still there. */
+typedef void (*hb_scanner_destroy_cb)(int32_t err, hb_scanner_t scanner, void* extra);
+
+int32_t hb_scanner_create(hb_client_t client, hb_scanner_t* scanner);
+int32_t hb_scanner_set_table(hb_scanner_t scanner, const char* table, size_t table_len);
+int32_t hb_scanner_set_namespace(hb_scanner_t scanner, const char* name_space,
+                                 size_t name_space_len);
+int32_t hb_scanner_set_start_row(hb_scanner_t scanner, const byte_t* row, size_t row_len);
+/* It is left out, unless it is the start row too. */
+int32_t hb_scanner_set_end_row(hb_scanner_t scanner, const byte_t* row, size_t row_len);
+int32_t hb_scanner_set_num_versions(hb_scanner_t scanner, int8_t num_versions);
+/* Of one batch, which never has more than 100. With 0 there are no rows. */
+int32_t hb_scanner_set_num_max_rows(hb_scanner_t scanner, uint32_t max_rows);
+/* These four as for a get. */
+int32_t hb_scanner_add_column(hb_scanner_t scanner, const byte_t* family, size_t family_len,
+                              const byte_t* qualifier, size_t qualifier_len);
+int32_t hb_scanner_set_filter(hb_scanner_t scanner, const byte_t* filter, int32_t filter_len);
+int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
+int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
+/* 22 once its client has gone. */
+int32_t hb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra);
+/* `cb` may be NULL. */
+int32_t hb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra);
+
+/* Results.
+ *
+ * Cells, all that they point at, and the array of hb_result_get_cells are the result's own,
+ * and last until it is destroyed. Cells come family by family, by qualifier, newest first. */
+
+/* These three hand back the pointers that the operation was given, which are good for as
+ * long as the caller keeps them so. Only the key of a scanned row is the result's own. */
+int32_t hb_result_get_key(hb_result_t result, const byte_t** key, size_t* key_len);
+int32_t hb_result_get_table(hb_result_t result, const char** table, size_t* table_len);
+int32_t hb_result_get_namespace(hb_result_t result, const char** name_space,
+                                size_t* name_space_len);
+int32_t hb_result_get_cell_count(hb_result_t result, size_t* count);
+/* The newest version, or 2. Nothing is borrowed. */
+int32_t hb_result_get_cell(hb_result_t result, const byte_t* family, size_t family_len,
+                           const byte_t* qualifier, size_t qualifier_len, const hb_cell_t** cell);
+/* 34 behind the last. */
+int32_t hb_result_get_cell_at(hb_result_t result, size_t index, const hb_cell_t** cell);
+int32_t hb_result_get_cells(hb_result_t result, const hb_cell_t*** cells, size_t* count);
+int32_t hb_result_destroy(hb_result_t result);
+
+/* Tables and their families.
+ *
+ * These calls wait for their answers, and borrow nothing. `name_space` isn't read. */
+
+typedef void (*hb_admin_disconnection_cb)(int32_t err, hb_admin_t admin, void* extra);
+
+int32_t hb_admin_create(hb_connection_t connection, hb_admin_t* admin);
+/* Calls back after the admin's replication requests have. `cb` may be NULL. */
+int32_t hb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb cb, void* extra);
+
+/* The name is copied. */
+int32_t hb_coldesc_create(const byte_t* family, size_t family_len, hb_columndesc* desc);
+int32_t hb_coldesc_set_maxversions(hb_columndesc desc, int32_t max_versions);
+int32_t hb_coldesc_set_minversions(hb_columndesc desc, int32_t min_versions);
+int32_t hb_coldesc_set_ttl(hb_columndesc desc, int32_t seconds);
+int32_t hb_coldesc_set_inmemory(hb_columndesc desc, int32_t in_memory);
+int32_t hb_coldesc_destroy(hb_columndesc desc);
+
+/* If a family is refused, the table stays, with those before it. */
+int32_t hb_admin_table_create(hb_admin_t admin, const char* name_space, const char* table,
+                              const hb_columndesc* families, size_t num_families);
+/* These two don't ask whether the path is a table. */
+int32_t hb_admin_table_exists(hb_admin_t admin, const char* name_space, const char* table);
+int32_t hb_admin_table_delete(hb_admin_t admin, const char* name_space, const char* table);
+int32_t hb_admin_table_add_column_family(hb_admin_t admin, const char* name_space,
+                                         const char* table, hb_columndesc family);
+int32_t hb_admin_table_modify_column_family(hb_admin_t admin, const char* name_space,
+                                            const char* table, hb_columndesc family);
+/* Only a note of this connection, for as long as it keeps the table open: a disabled table
+ * works as ever. The first answers 0 or HB_ERROR_TABLE_DISABLED. */
+int32_t hb_admin_table_enabled(hb_admin_t admin, const char* name_space, const char* table);
+int32_t hb_admin_table_enable(hb_admin_t admin, const char* name_space, const char* table);
+int32_t hb_admin_table_disable(hb_admin_t admin, const char* name_space, const char* table);
+
+/* Replication.
+ *
+ * Paths are "/vorl/CLUSTER/PATH", or a path of the default cluster. A request borrows them
+ * until its callback, a descriptor until it is destroyed. From a request to its callback a
+ * descriptor must not be changed, and can't be destroyed (22). */
+
+typedef enum { off = 0, lzf = 2, lz4 = 3, zlib = 4 } hb_compression_type_t;
+typedef enum { COPY_IN_PROGRESS = 0, REPLICATING = 1 } hb_replication_state_t;
+
+int32_t hb_create_repl_desc(hb_repl_desc_t* desc);
+int32_t hb_repl_desc_set_src(hb_repl_desc_t desc, const char* source);
+int32_t hb_repl_desc_set_replica(hb_repl_desc_t desc, const char* replica);
+/* For an edit: where the replica is from now on. */
+int32_t hb_repl_desc_set_newreplica(hb_repl_desc_t desc, const char* replica);
+/* "family" or "family:qualifier", which is copied; "" stands for all families. */
+int32_t hb_repl_desc_add_column(hb_repl_desc_t desc, const char* column, size_t column_len);
+int32_t hb_repl_desc_remove_column(hb_repl_desc_t desc, const char* column, size_t column_len);
+int32_t hb_repl_desc_clear_columns(hb_repl_desc_t desc);
+/* What isn't set isn't sent. */
+int32_t hb_repl_desc_set_synchronous(hb_repl_desc_t desc, bool synchronous);
+int32_t hb_repl_desc_set_pause(hb_repl_desc_t desc, bool pause);
+int32_t hb_repl_desc_set_throttle(hb_repl_desc_t desc, bool throttle);
+int32_t hb_repl_desc_set_encryption(hb_repl_desc_t desc, bool encrypt);
+int32_t hb_repl_desc_set_compression(hb_repl_desc_t desc, hb_compression_type_t compression);
+/* For the automatic set-up; not both. */
+int32_t hb_repl_desc_set_multimaster(hb_repl_desc_t desc, bool multimaster);
+int32_t hb_repl_desc_set_use_existing_replica(hb_repl_desc_t desc, bool use_existing);
+int32_t hb_repl_desc_destroy(hb_repl_desc_t desc);
+
+typedef void (*hb_repl_add_replica_cb)(int32_t err, hb_admin_t admin, hb_repl_desc_t desc,
+                                       void* extra);
+typedef hb_repl_add_replica_cb hb_repl_auto_setup_cb, hb_repl_edit_replica_cb;
+
+int32_t hb_admin_repl_add_replica(hb_admin_t admin, hb_repl_desc_t desc, hb_repl_add_replica_cb cb,
+                                  void* extra);
+/* HB_ERROR_NO_DIRECT_COPY hides whatever else the server has said. */
+int32_t hb_admin_repl_auto_setup(hb_admin_t admin, hb_repl_desc_t desc, hb_repl_auto_setup_cb cb,
+                                 void* extra);
+int32_t hb_admin_repl_edit_replica(hb_admin_t admin, hb_repl_desc_t desc,
+                                   hb_repl_edit_replica_cb cb, void* extra);
+
+typedef void (*hb_repl_add_upstream_cb)(int32_t err, hb_admin_t admin, const char* source,
+                                        const char* replica, void* extra);
+typedef hb_repl_add_upstream_cb hb_repl_remove_replica_cb, hb_repl_remove_upstream_cb,
+    hb_repl_pause_replica_cb, hb_repl_resume_replica_cb;
+
+int32_t hb_admin_repl_add_upstream(hb_admin_t admin, const char* source, const char* replica,
+                                   hb_repl_add_upstream_cb cb, void* extra);
+int32_t hb_admin_repl_remove_replica(hb_admin_t admin, const char* source, const char* replica,
+                                     hb_repl_remove_replica_cb cb, void* extra);
+int32_t hb_admin_repl_remove_upstream(hb_admin_t admin, const char* source, const char* replica,
+                                      hb_repl_remove_upstream_cb cb, void* extra);
+int32_t hb_admin_repl_pause_replica(hb_admin_t admin, const char* source, const char* replica,
+                                    hb_repl_pause_replica_cb cb, void* extra);
+int32_t hb_admin_repl_resume_replica(hb_admin_t admin, const char* source, const char* replica,
+                                     hb_repl_resume_replica_cb cb, void* extra);
+
+/* The iterator is gone when the callback returns. It is NULL if no server was asked. */
+typedef void (*hb_repl_list_replica_cb)(int32_t err, hb_admin_t admin, const char* source,
+                                        hb_repl_desc_iter_t iterator, bool refresh, void* extra);
+typedef void (*hb_repl_list_upstream_cb)(int32_t err, hb_admin_t admin, const char* replica,
+                                         hb_repl_desc_iter_t iterator, void* extra);
+
+/* With `refresh` the statistics are gathered anew. */
+int32_t hb_admin_repl_list_replica(hb_admin_t admin, const char* source, bool refresh,
+                                   hb_repl_list_replica_cb cb, void* extra);
+int32_t hb_admin_repl_list_upstream(hb_admin_t admin, const char* replica,
+                                    hb_repl_list_upstream_cb cb, void* extra);
+/* The caller's to destroy; NULL at the end. */
+int32_t hb_repl_next_desc(hb_repl_desc_iter_t iterator, hb_repl_desc_t* desc);
+
+/* Whatever the getters hand out lasts as long as its descriptor. */
+
+/* The listed replica or upstream; of the caller's own descriptor, its source as it was set. */
+int32_t hb_repl_desc_get_table(hb_repl_desc_t desc, char** table);
+/* Only of a listed one. */
+int32_t hb_repl_desc_get_uuid(hb_repl_desc_t desc, char** uuid);
+int32_t hb_repl_desc_get_replication_state(hb_repl_desc_t desc, hb_replication_state_t* state);
+int32_t hb_repl_desc_get_ispaused(hb_repl_desc_t desc, bool* paused);
+/* If a listing names none that is known here, `*compression` stays as it is. */
+int32_t hb_repl_desc_get_compression(hb_repl_desc_t desc, hb_compression_type_t* compression);
+/* These four are 22 for an upstream. */
+int32_t hb_repl_desc_get_isthrottled(hb_repl_desc_t desc, bool* throttled);
+int32_t hb_repl_desc_get_isencrpted(hb_repl_desc_t desc, bool* encrypted);
+int32_t hb_repl_desc_get_issynchronous(hb_repl_desc_t desc, bool* synchronous);
+int32_t hb_repl_get_stats(hb_repl_desc_t desc, hb_repl_stats_t* stats);
+/* None stand for all. For a listed replica it opens the source, and waits for that. */
+int32_t hb_repl_get_column_list(hb_repl_desc_t desc, hb_repl_column_t** columns, size_t* count);
+int32_t hb_repl_desc_get_family(hb_repl_column_t column, char** family, size_t* family_len);
+/* NULL for a whole family. */
+int32_t hb_repl_desc_get_qualifier(hb_repl_column_t column, char** qualifier,
+                                   size_t* qualifier_len);
+
+int32_t hb_repl_stats_get_isuptodate(hb_repl_stats_t stats, bool* up_to_date);
+int32_t hb_repl_stats_get_minpendingts(hb_repl_stats_t stats, uint64_t* ts);
+int32_t hb_repl_stats_get_maxpendingts(hb_repl_stats_t stats, uint64_t* ts);
+int32_t hb_repl_stats_get_bucketspending(hb_repl_stats_t stats, uint64_t* buckets);
+int32_t hb_repl_stats_get_bytespending(hb_repl_stats_t stats, uint64_t* bytes);
+int32_t hb_repl_stats_get_putspending(hb_repl_stats_t stats, uint64_t* puts);
+int32_t hb_repl_stats_get_copy_table_percentage(hb_repl_stats_t stats, uint8_t* percentage);
+/* The first that the servers report; 0 for none. */
+int32_t hb_repl_stats_get_error_code(hb_repl_stats_t stats, int32_t* code);
+
+/* The log: a program's own lines among the library's. */
+
+typedef enum {
+  HBASE_LOG_LEVEL_INVALID = 0,
+  HBASE_LOG_LEVEL_FATAL = 1,
+  HBASE_LOG_LEVEL_ERROR = 2,
+  HBASE_LOG_LEVEL_WARN = 3,
+  HBASE_LOG_LEVEL_INFO = 4,
+  HBASE_LOG_LEVEL_DEBUG = 5,
+  HBASE_LOG_LEVEL_TRACE = 6
+} HBaseLogLevel;
+
+/* The level is only kept, for the program to filter by. INFO at first. */
+void hb_log_set_level(HBaseLogLevel level);
+HBaseLogLevel hb_log_get_level(void);
+/* The stream is borrowed until another is set, and is made fully buffered. NULL keeps the
+ * present one. From now on each line goes to it at once. */
+void hb_log_set_stream(FILE* stream);
+/* The line is cut at 255 characters. */
+void hb_log_message(HBaseLogLevel level, int line, const char* file, const char* function,
+                    const char* message);
+/* At most 4095 characters, good until this thread's next call. */
+const char* hb_format_log_message(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+/* The vdb_ names. Those that differ in more than that: */
+
+int32_t vdb_connection_create(const char* hosts, const char* dummy, vdb_connection_t* connection,
+                              const char* user);
+int32_t vdb_mutation_set_durability(vdb_mutation_t mutation, bool durability);
+int32_t vdb_scanner_set_num_versions(vdb_scanner_t scanner, uint32_t num_versions);
+void vdb_log_set_stream(FILE* stream);
+/* Writes the line as it is. */
+int vdb_log_message(const char* line);
+
+/* And all others, each with its number of arguments. */
+#define VORL_TABLES_TWINS(TWIN)                                                          \
+  TWIN(hb_connection_destroy, vdb_connection_destroy, 1)                                 \
+  TWIN(hb_client_create, vdb_client_create, 2)                                           \
+  TWIN(hb_client_flush, vdb_client_flush, 3)                                             \
+  TWIN(hb_client_destroy, vdb_client_destroy, 3)                                         \
+  TWIN(hb_get_create, vdb_get_create, 3)                                                 \
+  TWIN(hb_get_set_row, vdb_get_set_row, 3)                                               \
+  TWIN(hb_get_set_table, vdb_get_set_table, 3)                                           \
+  TWIN(hb_get_set_namespace, vdb_get_set_namespace, 3)                                   \
+  TWIN(hb_get_add_column, vdb_get_add_column, 5)                                         \
+  TWIN(hb_get_set_filter, vdb_get_set_filter, 3)                                         \
+  TWIN(hb_get_set_num_versions, vdb_get_set_num_versions, 2)                             \
+  TWIN(hb_get_set_timestamp, vdb_get_set_timestamp, 2)                                   \
+  TWIN(hb_get_set_timerange, vdb_get_set_timerange, 3)                                   \
+  TWIN(hb_get_send, vdb_get_send, 4)                                                     \
+  TWIN(hb_get_destroy, vdb_get_destroy, 1)                                               \
+  TWIN(hb_put_create, vdb_put_create, 3)                                                 \
+  TWIN(hb_delete_create, vdb_delete_create, 3)                                           \
+  TWIN(hb_increment_create, vdb_increment_create, 3)                                     \
+  TWIN(hb_append_create, vdb_append_create, 3)                                           \
+  TWIN(hb_mutation_set_row, vdb_mutation_set_row, 3)                                     \
+  TWIN(hb_mutation_set_table, vdb_mutation_set_table, 3)                                 \
+  TWIN(hb_mutation_set_namespace, vdb_mutation_set_namespace, 3)                         \
+  TWIN(hb_mutation_set_bufferable, vdb_mutation_set_bufferable, 2)                       \
+  TWIN(hb_put_add_column, vdb_put_add_column, 7)                                         \
+  TWIN(hb_put_add_ts_column, vdb_put_add_ts_column, 8)                                   \
+  TWIN(hb_put_add_cell, vdb_put_add_cell, 2)                                             \
+  TWIN(hb_append_add_column, vdb_append_add_column, 2)                                   \
+  TWIN(hb_increment_add_column, vdb_increment_add_column, 3)                             \
+  TWIN(hb_delete_set_timestamp, vdb_delete_set_timestamp, 2)                             \
+  TWIN(hb_delete_add_column, vdb_delete_add_column, 6)                                   \
+  TWIN(hb_delete_add_column_exact, vdb_delete_add_column_exact, 6)                       \
+  TWIN(hb_mutation_send, vdb_mutation_send, 4)                                           \
+  TWIN(hb_mutation_destroy, vdb_mutation_destroy, 1)                                     \
+  TWIN(hb_scanner_create, vdb_scanner_create, 2)                                         \
+  TWIN(hb_scanner_set_table, vdb_scanner_set_table, 3)                                   \
+  TWIN(hb_scanner_set_namespace, vdb_scanner_set_namespace, 3)                           \
+  TWIN(hb_scanner_set_start_row, vdb_scanner_set_start_row, 3)                           \
+  TWIN(hb_scanner_set_end_row, vdb_scanner_set_end_row, 3)                               \
+  TWIN(hb_scanner_set_num_max_rows, vdb_scanner_set_num_max_rows, 2)                     \
+  TWIN(hb_scanner_add_column, vdb_scanner_add_column, 5)                                 \
+  TWIN(hb_scanner_set_filter, vdb_scanner_set_filter, 3)                                 \
+  TWIN(hb_scanner_set_timestamp, vdb_scanner_set_timestamp, 2)                           \
+  TWIN(hb_scanner_set_timerange, vdb_scanner_set_timerange, 3)                           \
+  TWIN(hb_scanner_next, vdb_scanner_next, 3)                                             \
+  TWIN(hb_scanner_destroy, vdb_scanner_destroy, 3)                                       \
+  TWIN(hb_result_get_key, vdb_result_get_key, 3)                                         \
+  TWIN(hb_result_get_table, vdb_result_get_table, 3)                                     \
+  TWIN(hb_result_get_namespace, vdb_result_get_namespace, 3)                             \
+  TWIN(hb_result_get_cell_count, vdb_result_get_cell_count, 2)                           \
+  TWIN(hb_result_get_cell, vdb_result_get_cell, 6)                                       \
+  TWIN(hb_result_get_cell_at, vdb_result_get_cell_at, 3)                                 \
+  TWIN(hb_result_get_cells, vdb_result_get_cells, 3)                                     \
+  TWIN(hb_result_destroy, vdb_result_destroy, 1)                                         \
+  TWIN(hb_admin_create, vdb_admin_create, 2)                                             \
+  TWIN(hb_admin_destroy, vdb_admin_destroy, 3)                                           \
+  TWIN(hb_coldesc_create, vdb_coldesc_create, 3)                                         \
+  TWIN(hb_coldesc_set_maxversions, vdb_coldesc_set_maxversions, 2)                       \
+  TWIN(hb_coldesc_set_minversions, vdb_coldesc_set_minversions, 2)                       \
+  TWIN(hb_coldesc_set_ttl, vdb_coldesc_set_ttl, 2)                                       \
+  TWIN(hb_coldesc_set_inmemory, vdb_coldesc_set_inmemory, 2)                             \
+  TWIN(hb_coldesc_destroy, vdb_coldesc_destroy, 1)                                       \
+  TWIN(hb_admin_table_create, vdb_admin_table_create, 5)                                 \
+  TWIN(hb_admin_table_exists, vdb_admin_table_exists, 3)                                 \
+  TWIN(hb_admin_table_delete, vdb_admin_table_delete, 3)                                 \
+  TWIN(hb_admin_table_add_column_family, vdb_admin_table_add_column_family, 4)           \
+  TWIN(hb_admin_table_modify_column_family, vdb_admin_table_modify_column_family, 4)     \
+  TWIN(hb_admin_table_enabled, vdb_admin_table_enabled, 3)                               \
+  TWIN(hb_admin_table_enable, vdb_admin_table_enable, 3)                                 \
+  TWIN(hb_admin_table_disable, vdb_admin_table_disable, 3)                               \
+  TWIN(hb_create_repl_desc, vdb_create_repl, 1)                                          \
+  TWIN(hb_repl_desc_set_src, vdb_repl_set_src, 2)                                        \
+  TWIN(hb_repl_desc_set_replica, vdb_repl_set_dst, 2)                                    \
+  TWIN(hb_repl_desc_set_newreplica, vdb_repl_set_new_replica, 2)                         \
+  TWIN(hb_repl_desc_add_column, vdb_repl_add_col, 3)                                     \
+  TWIN(hb_repl_desc_remove_column, vdb_repl_remove_col, 3)                               \
+  TWIN(hb_repl_desc_clear_columns, vdb_repl_clear_col, 1)                                \
+  TWIN(hb_repl_desc_set_synchronous, vdb_repl_set_sync, 2)                               \
+  TWIN(hb_repl_desc_set_pause, vdb_repl_set_pause, 2)                                    \
+  TWIN(hb_repl_desc_set_throttle, vdb_repl_set_throttle, 2)                              \
+  TWIN(hb_repl_desc_set_encryption, vdb_repl_set_encrypt, 2)                             \
+  TWIN(hb_repl_desc_set_compression, vdb_repl_set_cmprs, 2)                              \
+  TWIN(hb_repl_desc_set_multimaster, vdb_repl_set_mmaster, 2)                            \
+  TWIN(hb_repl_desc_set_use_existing_replica, vdb_repl_desc_set_use_existing_replica, 2) \
+  TWIN(hb_repl_desc_destroy, vdb_repl_destory_config, 1)                                 \
+  TWIN(hb_admin_repl_add_replica, vdb_admin_repl_add_replica, 4)                         \
+  TWIN(hb_admin_repl_auto_setup, vdb_admin_repl_auto_setup, 4)                           \
+  TWIN(hb_admin_repl_edit_replica, vdb_admin_repl_edit_replica, 4)                       \
+  TWIN(hb_admin_repl_add_upstream, vdb_admin_repl_add_upstream, 5)                       \
+  TWIN(hb_admin_repl_remove_replica, vdb_admin_repl_remove_replica, 5)                   \
+  TWIN(hb_admin_repl_remove_upstream, vdb_admin_repl_remove_upstream, 5)                 \
+  TWIN(hb_admin_repl_pause_replica, vdb_admin_repl_pause_replica, 5)                     \
+  TWIN(hb_admin_repl_resume_replica, vdb_admin_repl_resume_replica, 5)                   \
+  TWIN(hb_admin_repl_list_replica, vdb_admin_repl_list_replica, 5)                       \
+  TWIN(hb_admin_repl_list_upstream, vdb_admin_repl_list_upstream, 4)                     \
+  TWIN(hb_repl_next_desc, vdb_repl_list_next_desc, 2)                                    \
+  TWIN(hb_repl_desc_get_table, vdb_repl_get_table, 2)                                    \
+  TWIN(hb_repl_desc_get_uuid, vdb_repl_stats_get_uuid, 2)                                \
+  TWIN(hb_repl_desc_get_replication_state, vdb_repl_desc_get_replication_state, 2)       \
+  TWIN(hb_repl_desc_get_ispaused, vdb_repl_get_pause, 2)                                 \
+  TWIN(hb_repl_desc_get_compression, vdb_repl_get_compress, 2)                           \
+  TWIN(hb_repl_desc_get_isthrottled, vdb_repl_get_throttle, 2)                           \
+  TWIN(hb_repl_desc_get_isencrpted, vdb_repl_desc_get_isencrpted, 2)                     \
+  TWIN(hb_repl_desc_get_issynchronous, vdb_repl_desc_get_issynchronous, 2)               \
+  TWIN(hb_repl_get_stats, vdb_repl_get_stats, 2)                                         \
+  TWIN(hb_repl_get_column_list, vdb_repl_get_columns, 3)                                 \
+  TWIN(hb_repl_desc_get_family, vdb_repl_desc_get_family, 3)                             \
+  TWIN(hb_repl_desc_get_qualifier, vdb_repl_desc_get_qualifier, 3)                       \
+  TWIN(hb_repl_stats_get_isuptodate, vdb_repl_stats_get_isuptodate, 2)                   \
+  TWIN(hb_repl_stats_get_minpendingts, vdb_repl_stats_get_minpendingts, 2)               \
+  TWIN(hb_repl_stats_get_maxpendingts, vdb_repl_stats_get_maxpendingts, 2)               \
+  TWIN(hb_repl_stats_get_bucketspending, vdb_repl_stats_get_bucketspending, 2)           \
+  TWIN(hb_repl_stats_get_bytespending, vdb_repl_stats_get_bytespending, 2)               \
+  TWIN(hb_repl_stats_get_putspending, vdb_repl_stats_get_putspending, 2)                 \
+  TWIN(hb_repl_stats_get_copy_table_percentage, vdb_repl_stats_get_copy_percentage, 2)   \
+  TWIN(hb_repl_stats_get_error_code, vdb_repl_stats_get_error_code, 2)
+
+#define VORL_TABLES_DECLARE(hb, vdb, arguments) __typeof__(hb) vdb;
+VORL_TABLES_TWINS(VORL_TABLES_DECLARE)
+#undef VORL_TABLES_DECLARE
+
+#ifdef __cplusplus
+} /* extern "C" */
+
+extern "C++" {
+namespace vorl {
+namespace db {
+/* Has a listing of replicas gather its statistics anew. */
+int32_t vdb_repl_set_refreshnow(vdb_repl_desc_t desc, bool refresh);
+}  // namespace db
+}  // namespace vorl
+}
+#endif
+#pragma GCC visibility pop
+
+#endif
