@@ -106,6 +106,7 @@ class BulkModel : public testing::Test, protected BulkRig {
       EXPECT_EQ(rows.size(), scan.keys.size());
     }
     for (size_t i = 0; i < scan.keys.size(); ++i) {
+      standin::Soak::Checked();
       ASSERT_TRUE(rows[scan.keys[i]] == scan.rows[i]) << scan.keys[i];
       for (const auto& [family, cells] : servers_.Get(fid, scan.keys[i])) {
         ASSERT_EQ(1, std::ranges::count(CellText(cells), '=')) << scan.keys[i];
@@ -119,7 +120,7 @@ class BulkModel : public testing::Test, protected BulkRig {
 };
 
 TEST_F(BulkModel, ALoadThatSucceedsHasStoredEachRowOnce) {
-  for (int left = standin::SoakFaults(25); left > 0 && !HasFailure(); --left) Load();
+  for (standin::Soak soak(12, standin::Soak::Grows); !HasFailure() && soak.Next();) Load();
   ExpectNoComplaints();
 
   int files = 0;
