@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 #include <string_view>
+
+#include "fs/server/common/chunk_pool.h"
 
 namespace vorl::fs {
 namespace {
@@ -102,6 +105,26 @@ TEST(FixedIOVWriter, GrowsByWholeChunks) {
   EXPECT_EQ(writer.NVecsUsed(), 0);
   PutFixed16(&writer, 1);
   EXPECT_EQ(writer.CurrentOffset(), 2u);
+}
+
+TEST(FixedIOVWriter, UsesAPoolsChunksAgain) {
+  constexpr size_t Chunk = 12 << 20;  // a slab holds two
+  ChunkPool pool(Chunk);
+  const std::string bytes(2 * Chunk + 1, 'x');
+  const auto chunksOf = [&](FixedIOVWriter* writer) {
+    writer->Init(&pool);
+    writer->CopyIn(StringRef(bytes));
+    std::vector<void*> chunks;
+    for (int i = 0; i < writer->NVecsUsed(); ++i) chunks.push_back(writer->vecs()[i].iov_base);
+    return chunks;
+  };
+  FixedIOVWriter first, second;
+  const std::vector<void*> chunks = chunksOf(&first);
+  EXPECT_EQ(3, chunks.size());
+  first.ReleaseMem();
+  EXPECT_EQ(chunks, chunksOf(&second));
+  for (void* chunk : chunksOf(&first))
+    EXPECT_EQ(0, std::count(chunks.begin(), chunks.end(), chunk));
 }
 
 }  // namespace

@@ -3,8 +3,14 @@
 #include <algorithm>
 
 #include "fs/common/assert.h"
+#include "fs/server/common/chunk_pool.h"
 
 namespace vorl::fs {
+
+void FixedIOVWriter::Init(ChunkPool* pool) {
+  allocSz_ = pool->chunkSize();
+  pool_ = pool;
+}
 
 void FixedIOVWriter::CopyInSlow(const char* bytes, size_t n) {
   while (n > 0) {
@@ -26,11 +32,15 @@ void FixedIOVWriter::NextChunk() {
     maxNVecs_ *= 2;
   }
   curVec_ = &vecs_[curIdx_];
-  *curVec_ = {new char[allocSz_], 0};
+  *curVec_ = {pool_ ? pool_->Take() : new char[allocSz_], 0};
 }
 
 void FixedIOVWriter::ReleaseMem() {
-  for (int i = 0; i <= curIdx_; ++i) delete[] static_cast<char*>(vecs_[i].iov_base);
+  if (pool_) {
+    pool_->GiveBack(std::span(vecs_, NVecsUsed()));
+  } else {
+    for (int i = 0; i <= curIdx_; ++i) delete[] static_cast<char*>(vecs_[i].iov_base);
+  }
   if (vecs_ != inlineVecs_) delete[] vecs_;
   vecs_ = inlineVecs_;
   maxNVecs_ = kNumInlineVecs;

@@ -9,6 +9,8 @@
 
 namespace vorl::fs {
 
+class ChunkPool;
+
 // A buffer that grows at its end by chunks of one size, so that bytes once
 // written never move and the chunks can be handed to a write as they are.
 //
@@ -25,6 +27,8 @@ class FixedIOVWriter {
 
   // The size of each chunk, before anything is written.
   void Init(size_t allocSz) { allocSz_ = allocSz; }
+  // In place of that: its chunks are the pool's.
+  void Init(ChunkPool* pool);
 
   void CopyIn(const void* bytes, size_t n) {
     if (n == 0) return;
@@ -53,6 +57,7 @@ class FixedIOVWriter {
   void NextChunk();
 
   size_t allocSz_ = 0;
+  ChunkPool* pool_ = nullptr;
   iovec inlineVecs_[kNumInlineVecs];
   iovec* vecs_ = inlineVecs_;
   int maxNVecs_ = kNumInlineVecs;

@@ -44,7 +44,8 @@ char* MoveSection(std::span<FixedIOVWriter* const> records, char* to) {
 }  // namespace
 
 Spill::Spill(std::span<const uint32_t> familyIds, const TableSchemaBase* schema,
-             bool spillV2FormatEnabled, const FidMsg* backingBucketFid, bool isJson)
+             bool spillV2FormatEnabled, const FidMsg* backingBucketFid, bool isJson,
+             ChunkPool* pool)
     : schema_(schema),
       fmtVersion_(spillV2FormatEnabled ? 2 : 0),
       isJson_(isJson),
@@ -56,7 +57,7 @@ Spill::Spill(std::span<const uint32_t> familyIds, const TableSchemaBase* schema,
   for (size_t i = 0; i < familyIds.size(); ++i) {
     FamilyWriter& fw = families_[i];
     fw.id = familyIds[i];
-    fw.fiov.Init(SpillBlockSize);
+    pool ? fw.fiov.Init(pool) : fw.fiov.Init(SpillBlockSize);
     fw.rowIndexFiov.Init(RecordChunkSize);
     fw.rowMetaInfoFiov.Init(RecordChunkSize);
     const SchemaFamily* const family = schema->FindFamily(fw.id);

@@ -56,8 +56,10 @@ class Spill {
   };
 
   // `schema` outlives it. With a `backingBucketFid` the values lie in that file already.
+  // A `pool` gives the regions their chunks, of SpillBlockSize.
   Spill(std::span<const uint32_t> familyIds, const TableSchemaBase* schema,
-        bool spillV2FormatEnabled, const FidMsg* backingBucketFid, bool isJson);
+        bool spillV2FormatEnabled, const FidMsg* backingBucketFid, bool isJson,
+        ChunkPool* pool = nullptr);
 
   void StartRow(const StringRef& key, int64_t quibraSeq = -1);
   // An empty value is none. `rowIdxStruct` may be null.

@@ -13,6 +13,8 @@
 #include "fs/client/fileclient/cc/bulkload/bulk_load_row.h"
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/proto/common.pb.h"
+#include "fs/server/common/chunk_pool.h"
+#include "fs/server/db/spill_format.h"
 
 namespace vorl::fs {
 
@@ -57,6 +59,7 @@ class BulkLoader {
   const std::vector<uint32_t>& schemaFamilyIds() const { return schemaFamilyIds_; }
   bool isIncrBulkLoad() const { return isIncrBulkLoad_; }
   bool isJson() const { return isJson_; }
+  ChunkPool* chunks() { return &chunks_; }
 
   // Ends early with a saved error, which it answers.
   int Sleep(uint64_t millis);
@@ -90,6 +93,8 @@ class BulkLoader {
   void ImportSpillsFromList(SpillList list);  // import.cc
   void PrintPerfStatsLocked();
   void JoinWorkers();
+
+  ChunkPool chunks_{SpillBlockSize};  // of all its spills
 
   ClusterClient* client_ = nullptr;
   Inode* table_ = nullptr;

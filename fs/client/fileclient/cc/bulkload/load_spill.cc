@@ -36,7 +36,7 @@ BulkLoadSpill::BulkLoadSpill(BulkLoader* loader, const TabletEntry& tablet)
       maxAllowedKey_(tablet.endKey),
       familyInfoBuilder_(loader->schemaFamilyIds()),
       spill_(loader->schemaFamilyIds(), this, /*spillV2FormatEnabled=*/true, nullptr,
-             loader->isJson()) {}
+             loader->isJson(), loader->chunks()) {}
 
 void BulkLoadSpill::AppendRow(const BulkLoadRow& row, const DBTimeRange* times) {
   spill_.StartRow(row.key);

@@ -1,0 +1,40 @@
+#include "fs/server/common/chunk_pool.h"
+
+#include <sys/mman.h>
+
+#include <new>
+#include <utility>
+
+namespace vorl::fs {
+
+ChunkPool::~ChunkPool() {
+  for (char* slab : slabs_) munmap(slab, SlabSize);
+}
+
+char* ChunkPool::Take() {
+  std::lock_guard lock(mtx_);
+  if (!free_.empty()) {
+    char* const chunk = free_.back();
+    free_.pop_back();
+    return chunk;
+  }
+  if (chunkSize_ > SlabSize - usedOfSlab_) {
+    void* const slab =
+        mmap(nullptr, SlabSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (slab == MAP_FAILED) throw std::bad_alloc();
+    madvise(slab, SlabSize, MADV_HUGEPAGE);
+    slabs_.push_back(static_cast<char*>(slab));
+    usedOfSlab_ = 0;
+  }
+  return slabs_.back() + std::exchange(usedOfSlab_, usedOfSlab_ + chunkSize_);
+}
+
+// The last first, so that neighbours go out as neighbours again.
+void ChunkPool::GiveBack(std::span<const iovec> chunks) {
+  std::lock_guard lock(mtx_);
+  for (auto chunk = chunks.rbegin(); chunk != chunks.rend(); ++chunk) {
+    free_.push_back(static_cast<char*>(chunk->iov_base));
+  }
+}
+
+}  // namespace vorl::fs
