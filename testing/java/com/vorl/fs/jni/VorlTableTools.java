@@ -64,4 +64,13 @@ public final class VorlTableTools {
       long clntPtr, long filePtr, Object tracker, byte[][] startKeys, byte[][] endKeys, long maxTs);
   public static native int CheckIndexSyncState(Object tracker, long jniP);
   public static native int ReleaseJNISyncStateTracker(long jniP);
+
+  // Bulk load (docs/bulk-load.md). An encoded put is any object with the fields of VorlEncodedPut.
+  public static native long GetBulkLoader(
+      long clntPtr, long filePtr, byte[] jtableUuidForPuts, VorlUserInfo userInfo);
+  public static native int BulkLoaderAppend(
+      long clntPtr, long filePtr, long bulkLoaderPtr, VorlPut[] putArray, VorlUserInfo userInfo);
+  public static native int BulkLoaderAppendEncoded(
+      long clntPtr, long filePtr, long bulkLoaderPtr, Object[] putArray);
+  public static native int BulkLoaderClose(long clntPtr, long filePtr, long bulkLoaderPtr);
 }
