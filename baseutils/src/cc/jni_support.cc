@@ -2,6 +2,8 @@
 
 #include <google/protobuf/message_lite.h>
 
+#include <algorithm>
+
 namespace vorl::fs {
 namespace {
 
@@ -30,6 +32,9 @@ char32_t TakeCharacter(std::string_view* text) {
 }  // namespace
 
 std::u16string DecodeForJava(std::string_view text) {
+  if (std::all_of(text.begin(), text.end(), [](uint8_t byte) { return byte < 0x80; })) {
+    return {text.begin(), text.end()};
+  }
   std::u16string units;
   units.reserve(text.size());
   while (!text.empty()) {

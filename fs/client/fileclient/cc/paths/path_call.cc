@@ -10,7 +10,6 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/common/errors.h"
 #include "fs/common/take_token.h"
-#include "fs/proto/fileserver.pb.h"
 
 namespace vorl::fs {
 
@@ -89,9 +88,7 @@ bool PathCall::direct() const {
 }
 
 int PathCall::Walk(const char* path, bool resolveLast, FidMsg* fid, ClientFileAttr* fattr) {
-  PathWalkPlusRequest request;
-  PathWalkPlusResponse reply;
-  return client_->PathWalk(path, nullptr, trail(), fid, resolveLast, &request, &reply, nullptr,
+  return client_->PathWalk(path, nullptr, trail(), fid, resolveLast, nullptr, nullptr, nullptr,
                            fattr, nullptr, nullptr, false, &metSymlink_);
 }
 
