@@ -56,11 +56,10 @@ int VorlJniPut::Read(JNIEnv* env, jobject put, bool isJson, std::unique_ptr<Vorl
   if (const int err = java.ReadFamilies()) return err;
 
   const size_t count = java.families.size();
-  void* const block = ::operator new(sizeof(VorlJniPut) + count * sizeof(Family) + java.key.length +
-                                         java.tableUuid.length + java.EncodedBound(),
-                                     std::nothrow);
+  void* const block = AllocRowBlock(sizeof(VorlJniPut) + count * sizeof(Family) + java.key.length +
+                                    java.tableUuid.length + java.EncodedBound());
   if (!block) return ENOMEM;
-  std::unique_ptr<VorlJniPut> made(new (block) VorlJniPut(env, java));
+  std::unique_ptr<VorlJniPut> made(::new (block) VorlJniPut(env, java));
   Family* const families = reinterpret_cast<Family*>(made.get() + 1);
   char* place = reinterpret_cast<char*>(families + count);
   made->key_ = Take(env, java.key, &place);
@@ -158,7 +157,9 @@ int VorlJniAppend::Read(JNIEnv* env, jobject put, bool isJson,
   JavaRow java(env, put, JavaRow::Append);
   if (const int err = java.ReadHead()) return err;
   if (const int err = isJson ? 0 : java.ReadFamilies()) return err;
-  row->reset(new VorlJniAppend(env, java));
+  void* const block = AllocRowBlock(sizeof(VorlJniAppend));
+  if (!block) return ENOMEM;
+  row->reset(::new (block) VorlJniAppend(env, java));
   VorlJniAppend& made = **row;
   made.ReportTo(put);
   made.key_ = StringRef(java.key.View(env, &made.keyBytes_));

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/jni/row_blocks.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/common/rowfmt/cells/row_records.h"
 
@@ -34,8 +35,8 @@ class VorlJniPut : public ApiCommonPut {
   // 0; 22 for a row that isn't sound, null included; 7 for one that is too large; 12.
   static int Read(JNIEnv* env, jobject put, bool isJson, std::unique_ptr<VorlJniPut>* row);
   ~VorlJniPut() override { VorlJniPut::releaseInternalReference(); }
-  // Without a size, which wouldn't be the block's.
-  static void operator delete(void* block) { ::operator delete(block); }
+  static void* operator new(size_t) = delete;
+  static void operator delete(void* block) { FreeRowBlock(block); }
 
   // Status and time go to this Java put, whose reference outlives the row.
   void ReportTo(jobject put) { putObj_ = put; }
