@@ -300,6 +300,7 @@ TEST_F(Groups, AHeartbeatThatWasOvertakenIsDropped) {
   Inject(Streams, ListenerHeartbeatProc,
          {.delayMillis = Fault::Long,
           .forge = standin::Change<HeartbeatResponse>([this](HeartbeatResponse* reply) {
+            reply->clear_perstreamsubscrresp();
             SubscriptionResponse* const news = reply->add_perstreamsubscrresp();
             MetaTablet().CopyTo(news->mutable_fid());
             TopicSubscription* const old = news->add_subscriptions();
