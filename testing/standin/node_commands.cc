@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "testing/cluster/cluster.h"
+#include "testing/cluster/mounts.h"
 #include "testing/standin/commands.h"
 
 namespace vorl::fs::standin {
@@ -102,6 +103,10 @@ std::vector<Command> NodeCommands() {
       {"heal", "", "no fault is to come any more", Heal},
       {"calls", "PROGRAM PROCEDURE...", "how often they were called, on all servers", CountCalls},
       {"complaints", "", "what clients did against the rules", ListComplaints},
+      {"reregister", "", "a mount is asked to register again",
+       [](Words&, const Stage& stage, std::ostream&) { AskToRegisterAgain(&stage.cluster); }},
+      {"dismiss", "", "a mount is asked to end",
+       [](Words&, const Stage& stage, std::ostream&) { AskToShutDown(&stage.cluster); }},
   };
 }
 

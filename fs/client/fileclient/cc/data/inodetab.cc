@@ -386,6 +386,10 @@ void InodeTab::UpdateFattrMTime(const Fid& fid, const AttrMsg& attrMsg) {
   WithAttrsOf(fid, [&](Inode* inode) { inode->UpdateFattrMTimeLocked(attrMsg); });
 }
 
+void InodeTab::OutdateAttrs(const Fid& fid) {
+  WithAttrsOf(fid, [](Inode* inode) { inode->lastTouched_ = 0; });
+}
+
 void InodeTab::IncrementVersion(const Fid& fid, uint64_t size) {
   WithAttrsOf(fid, [&](Inode* inode) {
     inode->NoteChangeFromLocked(std::min(size, inode->fattr_.fileSize));
@@ -457,6 +461,18 @@ bool InodeTab::IsMarkedForDelete(const Fid& fid) {
   bool marked = false;
   ForEachInUseLocked(fid, [&](Inode* inode) { marked |= inode->markDeleted_; });
   return marked;
+}
+
+bool InodeTab::IsHidden(const Fid& fid) {
+  Hold hold(itabMtx_);
+  bool hidden = false;
+  ForEachInUseLocked(fid, [&](Inode* inode) { hidden |= inode->place_.hidden; });
+  return hidden;
+}
+
+void InodeTab::HiddenElsewhere(Inode* inode) {
+  Hold hold(itabMtx_);
+  if (!inode->place_.hidden) inode->place_ = {inode->place_.dir, "", /*hidden=*/true};
 }
 
 void InodeTab::ForEachUnusedTable(const std::function<bool(TableState&)>& visit) {

@@ -79,6 +79,8 @@ class InodeTab {
   uint32_t OpenCount(const Fid& fid);
   bool HasPendingBuffers(const Fid& fid);
   void UpdateFattrMTime(const Fid& fid, const AttrMsg& attrMsg);
+  // They have changed, and are to be fetched anew. Streams go on.
+  void OutdateAttrs(const Fid& fid);
   // Cached pages from `size` on, or from the file's end if that is lower, are stale.
   void IncrementVersion(const Fid& fid, uint64_t size);
   // The file has this size on the server now. False if the table doesn't have it.
@@ -107,6 +109,11 @@ class InodeTab {
   // Takes the mark back. The caller has a reference.
   void UnmarkDelete(Inode* inode);
   bool IsMarkedForDelete(const Fid& fid);
+  // Whether it is in use, and has a hidden name.
+  bool IsHidden(const Fid& fid);
+  // Another client has taken the name away, so any that is known here, now or later, is
+  // another link's and must stay. The caller has a reference.
+  void HiddenElsewhere(Inode* inode);
 
   size_t numInodes();
 

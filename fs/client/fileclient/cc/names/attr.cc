@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
@@ -93,6 +94,15 @@ int ClusterClient::DoGetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* use
   GetattrResponse reply;
   if (const int err = FetchAttr(this, fid, username, &reply)) return err;
   itab_->TellAttrs(*fid, reply.attr(), asked, fattr);
+  return 0;
+}
+
+int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr) {
+  FidMsg node = fid.ToMsg();
+  GetattrResponse reply;
+  if (const int err = FetchAttr(client, &node, nullptr, &reply)) return err;
+  GetAttrFromMsg(reply.attr(), fattr);
+  fattr->fid = node;
   return 0;
 }
 

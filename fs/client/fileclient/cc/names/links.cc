@@ -60,7 +60,9 @@ int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid
   if (err) return err;
   Refresh(itab_.get(), *srcParentFid, reply.has_postsrcparentattr(), reply.postsrcparentattr());
   Refresh(itab_.get(), *dstParentFid, reply.has_postdstparentattr(), reply.postdstparentattr());
-  if (tracksPlaces) itab_->Renamed(moved, *srcParentFid, src, *dstParentFid, dst);
+  if (!tracksPlaces) return 0;
+  itab_->Renamed(moved, *srcParentFid, src, *dstParentFid, dst);
+  itab_->OutdateAttrs(moved);  // its change time
   return 0;
 }
 

@@ -82,6 +82,7 @@ void AddRecord(const Pages& pages, const ReaddirEnt& entry, std::vector<ClientFi
   ClientFileAttr& record = fattrs->emplace_back();
   record.name.assign(entry.name(), 0, MaxNameLen);
   record.offset = entry.cookie();
+  record.fid = entry.node();
   if (entry.has_attr()) {
     pages.client->itab_->TellAttrs(entry.node(), entry.attr(), pages.asked, &record);
   }

@@ -234,8 +234,9 @@ int ClusterClient::Mkdir(const FidMsg* parentFid, const char* name, int mask, in
   }
   TellContainerSize(reply, nameSizeInBytes);
   GTRACE(Client, DEBUG, "Mkdir: Dir %s, resp status %lld", name, err);
-  if (err != 0 && err != EEXIST) return err;
+  // Also of a link that leads nowhere.
   if (reply.has_postchildattr()) TellAttrs(reply.postchildattr(), reply.child(), childAttr);
+  if (err != 0 && err != EEXIST) return err;
   GTRACE(Client, DEBUG, "Mkdir: Dir %s, resp fid %llu.%llu.%llu", name, FID_ARGS(*childFid));
   return err;
 }

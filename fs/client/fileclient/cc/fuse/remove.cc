@@ -1,0 +1,125 @@
+// Removing names by fid. A server forgets a file with its last name, so one that is open
+// here keeps a hidden name, and a mark by which its last close removes that.
+
+#include <cstdio>
+#include <functional>
+
+#include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/fuse/face.h"
+
+using namespace vorl::fs;
+
+namespace {
+
+constexpr auto ThisFile = TraceFile::FuseSupport;
+
+constexpr char HiddenPrefix[] = ".fuse";
+
+int Find(ClusterClient* client, const FidMsg* dir, const char* name, FidMsg* fid) {
+  return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, dir);
+}
+
+// A rename would replace what has the hidden name: the last file of this name, perhaps.
+int Hide(ClusterClient* client, const FidMsg* dir, const char* name) {
+  const std::string usual = HiddenPrefix + std::string(name);
+  FidMsg fid;
+  if (const int err = usual.size() > NAME_MAX ? 0 : Find(client, dir, usual.c_str(), &fid)) {
+    return err == ENOENT ? client->MakeHidden(dir, name) : err;
+  }
+  if (const int err = Find(client, dir, name, &fid)) return err;
+  char byFid[48];
+  snprintf(byFid, sizeof byFid, "%s%u.%u.%u", HiddenPrefix, FID_ARGS(fid));
+  return client->Rename(dir, dir, name, byFid);
+}
+
+int RemoveFile(ClusterClient* client, const FidMsg* dir, const char* name, const Fid& file) {
+  InodeTab* const itab = client->itab_.get();
+  const bool wasMarked = itab->IsMarkedForDelete(file);
+  // One hidden name keeps it.
+  Inode* const open = itab->IsHidden(file) ? nullptr : itab->MarkDelete(file, *dir);
+  if (!open) {
+    const int err = client->Unlink(dir, name);
+    itab->OutdateAttrs(file);
+    itab->Invalidate(file, /*force=*/false);
+    return err;
+  }
+  const int err = Guarded([&] { return Hide(client, dir, name); });
+  if (err && !wasMarked) itab->UnmarkDelete(open);
+  itab->Release(open);
+  return err;
+}
+
+int Remove(ClusterClient* client, const FuseFid* parent, const char* name, const FuseFid* child,
+           bool recursive) {
+  ClientFileAttr fattr;
+  if (const int err = child ? lookupattr(client, FidOf(child), &fattr) : 0) return err;
+  const Msg dir(parent);
+  int err;
+  if (fattr.fileType != FTDirectory) {
+    GTRACE(LibHdfsApiSupport, DEBUG, "remove: File %s in parent %llu.%llu.%llu", name,
+           FUSE_FID_ARGS(parent));
+    err = child ? RemoveFile(client, dir, name, fattr.fid) : client->Unlink(dir, name);
+  } else if (recursive) {
+    GTRACE(LibHdfsApiSupport, DEBUG,
+           "remove: Dir %s, in parent %llu.%llu.%llu doing recursive rmdir", name,
+           FUSE_FID_ARGS(parent));
+    err = client->Rmdirs(dir, name);
+  } else {
+    GTRACE(LibHdfsApiSupport, DEBUG,
+           "remove: Dir %s, in parent %llu.%llu.%llu doing non-recursive rmdir", name,
+           FUSE_FID_ARGS(parent));
+    err = client->Rmdir(dir, name);
+  }
+  if (err) {
+    GTRACE(LibHdfsApiSupport, ERROR,
+           "remove: File %s, rpc error, %s(%lld) in parent %llu.%llu.%llu", name, STRERROR(err),
+           err, FUSE_FID_ARGS(parent));
+  }
+  client->itab_->Invalidate(FidOf(parent), /*force=*/false);
+  GTRACE(LibHdfsApiSupport, DEBUG, " -- Exit FUSE support remove -- %s in parent %llu.%llu.%llu",
+         name, FUSE_FID_ARGS(parent));
+  return err;
+}
+
+// `step` gets client, directory and name.
+template <class Step>
+int InDirectory(hdfsFS fs, const FuseFid* parent, const char* name, Step step) {
+  return MinusOne(ByFid(fs, {{fs, "fs object is NULL"}, Name(name), {parent, "pFid is NULL"}},
+                        [&](ClusterClient* client) {
+                          const int err = std::invoke(step, client, Msg(parent), name);
+                          client->itab_->Invalidate(FidOf(parent), /*force=*/false);
+                          return err;
+                        }));
+}
+
+}  // namespace
+
+int remove_ll(hdfsFS fs, const FuseFid* parent, const char* name, const FuseFid* child,
+              bool recursive) {
+  return Mixed(ByFid(fs, {{fs, "fs object is NULL"}, {parent, "parent fid is NULL"}, Name(name)},
+                     [&](auto* client) { return Remove(client, parent, name, child, recursive); }));
+}
+
+int unlink_ll(hdfsFS fs, const FuseFid* parent, const char* name) {
+  return InDirectory(fs, parent, name, &ClusterClient::Unlink);
+}
+
+int rmdir_ll(hdfsFS fs, const FuseFid* parent, const char* name) {
+  return InDirectory(fs, parent, name, &ClusterClient::Rmdir);
+}
+
+int make_hidden(hdfsFS fs, const FuseFid* parent, const char* name) {
+  return InDirectory(fs, parent, name, Hide);
+}
+
+int mark_delete(hdfsFS fs, const FuseFid* child, const FuseFid* parent, bool* canDelete) {
+  return MinusOne(ByFid(
+      fs,
+      {{fs, "fs object is NULL"}, {child, "cFid is NULL"}, {parent, "pFid is NULL"}, {canDelete}},
+      [&](ClusterClient* client) {
+        Inode* const open = client->itab_->MarkDelete(FidOf(child), FidOf(parent));
+        *canDelete = !open;
+        client->itab_->DecrementRef(open);
+        return 0;
+      }));
+}
