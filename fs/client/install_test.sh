@@ -87,6 +87,26 @@ C
 cc -Wall -Werror "$dir/host.c" -o "$dir/host" -I"$dir/usr/include" -L"$lib" -lvorlclient
 LD_LIBRARY_PATH=$lib "$dir/host"
 
+# A daemon with a function of its own that has the name of one of the library's.
+cat > "$dir/daemon.c" <<'C'
+#include <vorl/fuse_support.h>
+int lookup_ll(hdfsFS fs, const FuseFid* dir, const char* name, FuseFid* fid, FuseFileAttr* attr) {
+  return (void)fs, (void)dir, (void)name, (void)fid, (void)attr, EIO;
+}
+int main(void) {
+  init_params_t params = {0};
+  hdfsFS fs;
+  FuseFid root;
+  FuseFileAttr attr;
+  return fuseInit(NULL, &params) || fuseConnectCluster("standin", &fs, NULL) ||
+         getattrpath_ll(fs, "/", &root, &attr) ||
+         getattr_by_name_ll(fs, &root, "hello.txt", &attr) || attr.stbuf.st_size != 15;
+}
+C
+cc -std=c99 -pedantic "$dir/daemon.c" -o "$dir/daemon" "${flags[@]}"
+"$dir/daemon"
+"$dir/usr/bin/vorl-mount" --help >/dev/null
+
 printf '#include "hdfs.h"\n#include <hdfs/hdfs.h>\n' > "$dir/names.c"
 cat > "$dir/CMakeLists.txt" <<'CMAKE'
 cmake_minimum_required(VERSION 3.25)
@@ -115,6 +135,9 @@ mapfile -tO "${#named[@]}" named < <(grep -oP '\b(hb|vdb)_\w+(?=\(|, \d\))' "$di
 mapfile -tO "${#named[@]}" named < <(grep -oP '^VORL_TABLE_WRITER \S+ \K\w+' "$dir/usr/include/vorl/table_writer.h" |
   sed 's/^/vorl::fs::/')
 named+=(vorl::db::{populate_family_name,vdb_set_client_inode,vdb_set_cluster_table})
+# And all that is for a mount.
+mapfile -tO "${#named[@]}" named < <(echo convertToFidMsg
+  grep -ohP '^\w+\** \K\w+(?=\()' "$dir"/usr/include/vorl/fuse_{api,support}.h)
 for name in "${named[@]}"; do
   grep -qxF "$name" <<<"$shown" || { echo "libvorlclient.so lacks $name" >&2; exit 1; }
 done

@@ -1,0 +1,211 @@
+// Open files.
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "requests.h"
+
+namespace vorl::mount {
+namespace {
+
+constexpr size_t PageSize = 8192;  // the library's
+
+struct File : Handle {
+  File(fuse_req_t req, const FuseFid& fid) : Handle(req), fid(fid) {}
+
+  const FuseFid fid;
+  hdfsFile stream = nullptr;  // none for ".dfs_attributes"
+  std::string text;           // of that
+
+  // Replies that are made of the stream's pages. The release may follow one at once, and
+  // must not close before the pages are back.
+  std::mutex lendingMtx;
+  std::condition_variable returned;
+  int lending = 0;  // guarded by lendingMtx
+};
+
+struct Opens {
+  std::set<File*> files;
+  std::set<FuseFid> removedFrom;
+};
+std::mutex opensMtx;
+std::map<FuseFid, Opens> opens;  // guarded by opensMtx
+std::condition_variable released;
+
+int Close(File* file) {
+  {
+    std::unique_lock lock(file->lendingMtx);
+    file->returned.wait(lock, [&] { return file->lending == 0; });
+  }
+  const int code = file->stream ? CodeOf(fuseCloseFile(fs, file->stream)) : 0;
+  std::lock_guard hold(opensMtx);
+  const auto place = opens.find(file->fid);
+  place->second.files.erase(file);
+  if (place->second.files.empty()) {
+    if (!place->second.removedFrom.empty()) NoteChange();  // its hidden name has gone
+    opens.erase(place);
+    released.notify_all();
+  }
+  delete file;
+  return code;
+}
+
+// Nobody is left to hear of it but the log.
+bool CloseAndLog(File* file, LogLevel level) {
+  const FuseFid fid = file->fid;
+  const int code = Close(file);
+  if (code) {
+    fuseLogging(LogOfRequests, __LINE__, level, "Writes to file %u.%u.%u were lost, error %d",
+                fid.cid, fid.cinum, fid.uniq, code);
+  }
+  return code == 0;
+}
+
+int DescribeDirectory(const Node& node, int flags, std::string* text) {
+  if ((flags & O_ACCMODE) != O_RDONLY || (flags & O_TRUNC)) return EACCES;
+  FuseFileAttr attr = {};
+  if (const int code = dfs_getattr_ll(fs, &node.directory, node.fid, &attr)) return code;
+  *text = std::string("Compression=") + (attr.canCompress ? "true" : "false") +
+          "\nChunkSize=" + std::to_string(attr.chunkSize);
+  text->resize(attr.stbuf.st_size, '\n');
+  return 0;
+}
+
+// The kernel has checked access.
+int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) {
+  auto file = std::make_unique<File>(req, node.fid);
+  if (node.isAttributeFile) {
+    if (const int code = DescribeDirectory(node, flags, &file->text)) return code;
+  } else {
+    file->stream = open_ll(fs, &node.fid, flags, 0, nullptr, nullptr, 0);
+    if (flags & O_TRUNC) NoteChange();
+    if (!file->stream) return errno;
+  }
+  info->noflush = (flags & O_ACCMODE) == O_RDONLY;
+  info->fh = NumberOf(file.get());
+  std::lock_guard hold(opensMtx);
+  opens[node.fid].files.insert(file.release());
+  return 0;
+}
+
+int Open(fuse_req_t req, fuse_ino_t id, fuse_file_info* info) {
+  if (const int code = OpenNode(req, NodeOf(id), info->flags, info)) return code;
+  if (fuse_reply_open(req, info) != 0) Close(HandleOf<File>(info));
+  return 0;
+}
+
+int Create(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, fuse_file_info* info) {
+  Node node = {};
+  FuseFileAttr attr = {};
+  int code =
+      create_ll(fs, FidOf(parent), name, O_EXCL, 0, mode, nullptr, nullptr, &node.fid, &attr);
+  NoteChange();
+  // Another host was first. The kernel looks the name up again, and checks access.
+  if (code == EEXIST && !(info->flags & O_EXCL)) return ESTALE;
+  if (code || (code = OpenNode(req, node, info->flags & ~O_TRUNC, info))) return code;
+  const fuse_entry_param entry = Remember(node, attr.stbuf);
+  if (fuse_reply_create(req, &entry, info) == 0) return 0;
+  Close(HandleOf<File>(info));
+  Forget(entry.ino, 1);
+  return 0;
+}
+
+int Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
+  File& file = *HandleOf<File>(info);
+  const hdfsFile stream = file.stream;
+  if (!stream) {
+    const std::string part = file.text.substr(std::min<size_t>(offset, file.text.size()), size);
+    fuse_reply_buf(req, part.data(), part.size());
+    return 0;
+  }
+  std::vector<iovec> iov(size / PageSize + 2);
+  std::vector<void*> pages(iov.size());
+  int count, mode;
+  bool eof;
+  if (read_ll(fs, stream, iov.data(), &count, offset, size, &eof, pages.data(), &mode, 1, 0) < 0) {
+    return errno;
+  }
+  std::unique_lock lock(file.lendingMtx);
+  ++file.lending;
+  lock.unlock();
+  fuse_reply_iov(req, iov.data(), count);
+  release_pages(stream, pages.data(), count, mode);
+  lock.lock();
+  if (--file.lending == 0) file.returned.notify_all();
+  return 0;
+}
+
+int Write(fuse_req_t req, fuse_ino_t, const char* bytes, size_t size, off_t offset,
+          fuse_file_info* info) {
+  const iovec iov = {const_cast<char*>(bytes), size};
+  const int code = CodeOf(writev_ll(fs, HandleOf<File>(info)->stream, &iov, 1, offset, size));
+  NoteChange();
+  if (code == 0) fuse_reply_write(req, size);
+  return code;
+}
+
+// Its error is that of `close`.
+int Flush(fuse_req_t req, fuse_ino_t, fuse_file_info* info) {
+  const hdfsFile stream = HandleOf<File>(info)->stream;
+  const int code = stream ? fuseFlushBuffers(fs, stream) : 0;
+  NoteChange();  // of its time
+  return Reply(req, code);
+}
+
+int Sync(fuse_req_t req, fuse_ino_t, int, fuse_file_info* info) {
+  const hdfsFile stream = HandleOf<File>(info)->stream;
+  const int code = stream ? CodeOf(flush_ll(fs, stream)) : 0;
+  NoteChange();
+  return Reply(req, code);
+}
+
+int Release(fuse_req_t req, fuse_ino_t, fuse_file_info* info) {
+  CloseAndLog(HandleOf<File>(info), Error);
+  return Reply(req, 0);
+}
+
+}  // namespace
+
+void NoteRemoval(const FuseFid& directory, const FuseFid& file) {
+  std::lock_guard hold(opensMtx);
+  const auto place = opens.find(file);
+  if (place != opens.end()) place->second.removedFrom.insert(directory);
+}
+
+void WaitForReleases(const FuseFid& directory) {
+  std::unique_lock lock(opensMtx);
+  released.wait_for(lock, std::chrono::seconds(1), [&] {
+    return std::none_of(opens.begin(), opens.end(), [&](const auto& open) {
+      return open.second.removedFrom.contains(directory);
+    });
+  });
+}
+
+bool CloseAllFiles() {
+  bool whole = true;
+  while (!opens.empty()) {
+    File* const file = *opens.begin()->second.files.begin();
+    if (ActFor(file->opener) != 0) return false;
+    whole &= CloseAndLog(file, Fatal);
+  }
+  return whole;
+}
+
+void ServeFiles(fuse_lowlevel_ops* operations) {
+  operations->open = Serve<Open>;
+  operations->create = Serve<Create>;
+  operations->read = Serve<Read, As::Opener>;
+  operations->write = Serve<Write, As::Opener>;
+  operations->flush = Serve<Flush, As::Opener>;
+  operations->fsync = Serve<Sync, As::Opener>;
+  operations->release = Serve<Release, As::Opener>;
+}
+
+}  // namespace vorl::mount

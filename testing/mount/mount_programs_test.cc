@@ -1,0 +1,295 @@
+// Real programs on a mount.
+
+#include <dirent.h>
+#include <gtest/gtest.h>
+#include <sys/xattr.h>
+
+#include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/cluster.h"
+#include "testing/cluster/mounts.h"
+#include "testing/mount/mount_testing.h"
+
+namespace vorl::mount {
+namespace {
+
+using namespace fs;
+
+constexpr int Servers = 3;
+constexpr uint32_t Nobody = 65534;
+
+// For the scripts, which start in the mount. $L is an empty local folder.
+constexpr char Helpers[] = R"sh(
+  trap 'echo "failed: $BASH_COMMAND" >&2' ERR
+  is() { [ "$1" = "$2" ] || { echo "'$1' should be '$2'" >&2; false; }; }
+  refused() { local why=$1 said; shift; ! said=$("$@" 2>&1) && is "${said##*: }" "$why"; }
+  nobody() { setpriv --reuid 65534 --regid 65534 --clear-groups "$@"; }
+  survey() {
+    (cd "$1"; find . ! -type d -printf '%p %y %m %n %s %U %T@ %l\0' -o -printf '%p %m %n %T@\0' | sort -z)
+  }
+  export LC_ALL=C HOME=$L GIT_CONFIG_NOSYSTEM=1
+  umask 022
+)sh";
+
+class Programs : public testing::Test {
+ protected:
+  ~Programs() override {
+    EXPECT_EQ(mount_.Stop(), 0);
+    for (int i = 0; i < Servers; ++i) EXPECT_EQ(cluster_.server(i).Complaints().size(), 0u);
+  }
+
+  int Run(const std::string& script) {
+    return Shell("L=$(mktemp -dp " + scratch + "); cd " + mount_.path() + Helpers + script);
+  }
+  int Open(const std::string& name, int flags) {
+    return open((mount_.path() + name).c_str(), flags | O_CLOEXEC, 0644);
+  }
+  standin::Node& master() { return cluster_.server(0); }
+
+  standin::Cluster cluster_;
+  standin::FileTree& files_ = cluster_.files();
+  Mount mount_;
+};
+
+TEST_F(Programs, CopyAndUnpackATree) {
+  files_.MakeDir("/", {.chunkSize = 1 << 20});
+  EXPECT_EQ(Run(R"sh(
+    mkdir -p $L/tree/{a/b,empty,closed}; pushd $L/tree >/dev/null
+    head -c 3000000 /dev/urandom > a/big
+    echo text > a/b/small; ln a/b/small hard; : > nothing
+    ln -s a/b/small relative; ln -s /no/such dangling; mkfifo -m 640 pipe
+    echo end | dd of=sparse bs=1 seek=9000000 status=none; truncate -s 12000000 sparse
+    for name in 'with blank' $'line\nbreak' $'\xff\xfe' -dash "$(printf %0255d 7)"; do echo "$name" > "./$name"; done
+    echo x > closed/readonly; chmod 444 closed/readonly; chmod 555 closed
+    chmod 4751 a/big; chmod 1777 empty
+    find . -exec touch -hd @1500000000.123 {} +
+    popd >/dev/null
+
+    cp -a $L/tree copied
+    mkdir unpacked; tar -C $L/tree -cS --format=posix . | tar -C unpacked -xp
+    mkdir $L/back; tar -C copied -c --format=posix . | tar -C $L/back -xp
+    for copy in copied unpacked $L/back; do
+      diff -r --no-dereference -x pipe $L/tree $copy
+      diff -a <(survey $L/tree | tr '\0' '\n') <(survey $copy | tr '\0' '\n')
+    done
+    rm -r copied unpacked
+  )sh"),
+            0);
+  EXPECT_EQ(files_.ListAll("/"), std::vector<std::string>{"/vorl"});
+}
+
+TEST_F(Programs, Git) {
+  EXPECT_EQ(Run(R"sh(
+    git config --global user.name Ann; git config --global user.email ann@example.org
+    git config --global init.defaultBranch main
+    git init -q work; cd work
+    for round in 1 2 3; do
+      mkdir -p d$round; for i in $(seq 8); do seq $((round * i * 400)) > d$round/f$i; done
+      echo $round >> log; git add .; git commit -qm "Round $round"
+    done
+    git gc -q; git fsck --strict; is "$(git status --porcelain)" ""
+    git clone -q . ../clone; git -C ../clone fsck; diff -r -x .git . ../clone
+    cd ..; rm -rf work clone
+  )sh"),
+            0);
+  EXPECT_EQ(files_.ListAll("/"), std::vector<std::string>{"/vorl"});
+}
+
+TEST_F(Programs, FioVerifies) {
+  files_.MakeDir("/", {.chunkSize = 1 << 20});
+  for (const char* way : {"--rw=write --bs=1m --size=12m", "--rw=randwrite --bsrange=1k-70k",
+                          "--rw=randwrite --bs=16k --direct=1", "--rw=randwrite --ioengine=mmap"}) {
+    EXPECT_EQ(Run(std::string("fio --name=f --size=3m --verify=crc32c --verify_state_save=0 ") +
+                  way + " >$L/said || { cat $L/said; false; }; rm f.0.0"),
+              0)
+        << way;
+  }
+}
+
+TEST_F(Programs, ASecondUserActsAsHimself) {
+  if (Shell("setpriv --reuid 65534 true") != 0) GTEST_SKIP() << "There is only one user here";
+  files_.MakeFile("/private", "secret", {.mode = 0600});
+  files_.MakeFile("/tmp/shared", "old", {.mode = 0666});
+  files_.MakeDir("/tmp", {.mode = 01777});
+  EXPECT_EQ(Run(R"sh(
+    refused 'Permission denied' nobody cat private
+    refused 'Permission denied' nobody touch new
+    cd tmp
+    refused 'Operation not permitted' nobody rm shared
+    nobody touch shared; nobody truncate -s 1 shared
+    nobody bash -c 'mkdir dir; ln -s dir link; mkfifo pipe; umask 222; seq 50000 > readonly'
+    is "$(stat -c %u:%g dir link pipe readonly | sort -u)" 65534:65534
+    cmp readonly <(seq 50000)
+    nobody fio --name=mapped --ioengine=mmap --rw=randwrite --size=1m --verify=crc32c \
+      --verify_state_save=0 >/dev/null
+    nobody bash -c 'exec 3>gone; rm gone'; nobody rm mapped.0.0
+  )sh"),
+            0);
+  ASSERT_EQ(mount_.Stop(), 0);
+  EXPECT_EQ(files_.List("/tmp"),
+            (std::vector<std::string>{"dir", "link", "pipe", "readonly", "shared"}));
+
+  int writes = 0;
+  for (const standin::Request& call : master().Log()) {
+    if (WriteFileRequest write; call.procedure == FileWriteMCProc) {
+      ASSERT_TRUE(write.ParseFromString(call.message));
+      EXPECT_EQ(write.creds().uid(), Nobody) << "write " << writes;
+      ++writes;
+    } else if (UnlinkRequest unlink; call.procedure == UnlinkProc) {
+      ASSERT_TRUE(unlink.ParseFromString(call.message));
+      EXPECT_EQ(unlink.creds().uid(), Nobody) << unlink.name();
+    }
+  }
+  EXPECT_GT(writes, 8);
+
+  Mount own("own", VORL_MOUNT);
+  EXPECT_EQ(Run("refused 'Permission denied' nobody ls " + own.path() + R"sh(
+    grep "/own fuse.vorl " /proc/self/mounts | grep nosuid | grep nodev | grep -q default_permissions
+  )sh"),
+            0);
+}
+
+TEST_F(Programs, AFileThatGrowsWhileItIsListedKeepsItsSize) {
+  for (int i = 0; i < 400; ++i) files_.MakeFile("/dir/" + std::to_string(i));
+  const int file = Open("/dir/last", O_CREAT | O_WRONLY | O_APPEND);
+  ASSERT_EQ(write(file, "one ", 4), 4);
+  DIR* const dir = opendir((mount_.path() + "/dir").c_str());
+  ASSERT_TRUE(readdir(dir));  // the daemon has heard of all
+  ASSERT_EQ(write(file, "two ", 4), 4);
+  int entries = 1;
+  while (readdir(dir)) ++entries;
+  closedir(dir);
+  ASSERT_EQ(write(file, "three", 5), 5);
+  ASSERT_EQ(close(file), 0);
+  EXPECT_EQ(entries, 403);
+  EXPECT_EQ(files_.Read("/dir/last"), "one two three");
+}
+
+TEST_F(Programs, AFailedWriteShowsAtClose) {
+  const std::pair<int, int> kCodes[] = {{ENOSPC, ENOSPC}, {136, EXDEV}, {137, EIO}};
+  for (const auto& [status, told] : kCodes) {
+    const int file = Open("/" + std::to_string(status), O_CREAT | O_WRONLY);
+    master().Inject(FileServerProgramId, FileWriteMCProc, {.status = status});
+    ASSERT_EQ(write(file, "lost", 4), 4);
+    EXPECT_EQ(close(file), -1);
+    EXPECT_EQ(errno, told) << status;
+  }
+  // Without a close, the daemon's exit status tells.
+  const int file = Open("/open", O_CREAT | O_WRONLY);
+  master().Inject(FileServerProgramId, FileWriteMCProc, {.status = ENOSPC});
+  ASSERT_EQ(write(file, "lost", 4), 4);
+  EXPECT_EQ(mount_.Stop(), 1);
+  close(file);
+}
+
+TEST_F(Programs, ANameThatAnotherHostHasTakenIsOpened) {
+  for (const int exclusive : {0, O_EXCL}) {
+    const std::string name = "/" + std::to_string(exclusive);
+    master().Inject(FileServerProgramId, CreateProc, {.delayMillis = standin::Fault::Long});
+    std::thread otherHost([&] {
+      EXPECT_TRUE(master().WaitForDelayed(1));
+      files_.MakeFile(name, "first");
+      master().EndDelays();
+    });
+    const int file = Open(name, O_CREAT | O_RDWR | exclusive), code = errno;
+    otherHost.join();
+    char text[8] = "";
+    if (exclusive) {
+      EXPECT_TRUE(file < 0 && code == EEXIST) << code;
+    } else {
+      EXPECT_TRUE(read(file, text, 7) == 5 && close(file) == 0) << code;
+    }
+  }
+}
+
+TEST_F(Programs, ARemovedFileLastsUntilItsRelease) {
+  files_.MakeFile("/dir/f", "kept");
+  const int file = Open("/dir/f", O_RDWR);
+  EXPECT_EQ(Run(R"sh(
+    rm dir/f; is "$(ls -A dir)" .fusef
+    refused 'Directory not empty' rmdir dir
+  )sh"),
+            0);
+  char text[8] = "";
+  EXPECT_EQ(read(file, text, 7), 4);
+  // The release takes its time, and rmdir waits for it.
+  master().Inject(FileServerProgramId, UnlinkProc, {.delayMillis = standin::Fault::Long});
+  const int before = master().Calls(FileServerProgramId, RmdirProc);
+  ASSERT_EQ(close(file), 0);
+  ASSERT_TRUE(master().WaitForDelayed(1));
+  master().Inject(FileServerProgramId, RmdirProc,
+                  {.forge = [&](standin::Frame&) { master().EndDelays(); }});
+  EXPECT_EQ(rmdir((mount_.path() + "/dir").c_str()), 0) << errno;
+  EXPECT_EQ(master().Calls(FileServerProgramId, RmdirProc), before + 2);
+}
+
+TEST_F(Programs, AttributesAndOddFiles) {
+  files_.MakeDir("/packed", {.chunkSize = 65536, .compressor = FCT_LZ4});
+  files_.MakeVolume("/vol", "projects");
+  files_.MakeKvFile("/vol/pairs", VarKey);
+  EXPECT_EQ(Run(R"sh(
+    cmp .dfs_attributes <(printf 'Compression=false\nChunkSize=268435456\n')
+    cmp packed/.dfs_attributes <(printf 'Compression=true\nChunkSize=65536\n')
+    touch f
+    refused 'Permission denied' tee .dfs_attributes </dev/null
+    refused 'Operation not permitted' rm .dfs_attributes
+    refused 'Operation not permitted' mv f .dfs_attributes
+
+    setfattr -n user.colour -v blue f
+    is "$(getfattr -d f)" $'# file: f\nuser.colour="blue"'
+    setfattr -x user.colour f
+    refused 'No such attribute' getfattr -n user.colour f
+    refused 'Operation not supported' setfattr -n security.label -v x f
+    refused 'Operation not supported' getfattr -n security.label f
+
+    refused 'Invalid argument' touch -d @-5 f
+    refused 'File name too long' touch "$(printf %0256d 0)"
+    refused 'Invalid cross-device link' ln f vol/f
+    is "$(stat -fc '%S %b' .)" "4096 268435456"
+    is "$(ls vol)" pairs
+    flock f true
+  )sh"),
+            0);
+  const std::string f = mount_.path() + "/f", g = mount_.path() + "/g";
+  EXPECT_EQ(setxattr(f.c_str(), "user.a", "12", 2, XATTR_REPLACE) ? errno : 0, ENODATA);
+  EXPECT_EQ(setxattr(f.c_str(), "user.a", "12", 2, XATTR_CREATE) ? errno : 0, 0);
+  EXPECT_EQ(setxattr(f.c_str(), "user.a", "12", 2, XATTR_CREATE) ? errno : 0, EEXIST);
+  char value;
+  EXPECT_EQ(getxattr(f.c_str(), "user.a", &value, 1) ? errno : 0, ERANGE);
+  EXPECT_EQ(renameat2(AT_FDCWD, f.c_str(), AT_FDCWD, g.c_str(), RENAME_NOREPLACE) ? errno : 0,
+            EINVAL);
+}
+
+TEST_F(Programs, ASignalFlushesAndClosesWhatIsOpen) {
+  const int kept = Open("/kept", O_CREAT | O_WRONLY), gone = Open("/gone", O_CREAT | O_WRONLY);
+  ASSERT_EQ(unlink((mount_.path() + "/gone").c_str()), 0);
+  ASSERT_EQ(write(kept, "buffered", 8), 8);
+  EXPECT_EQ(mount_.Stop(), 0);
+  EXPECT_FALSE(mount_.IsThere());
+  EXPECT_EQ(files_.Read("/kept"), "buffered");
+  EXPECT_EQ(files_.List("/"), (std::vector<std::string>{"kept", "vorl"}));
+  close(kept);
+  close(gone);
+}
+
+TEST_F(Programs, AnUnmountEndsTheDaemon) {
+  ASSERT_EQ(umount(mount_.path().c_str()), 0);
+  EXPECT_EQ(mount_.WaitForEnd(), 0);
+  EXPECT_EQ(Shell(VORL_MOUNT " --cluster unknown " + mount_.path() + " 2>/dev/null"), 1);
+}
+
+TEST_F(Programs, TheDaemonDoesWhatTheLocationServiceSays) {
+  standin::AskToRegisterAgain(&cluster_);
+  ASSERT_TRUE(cluster_.rada().WaitForCalls(RadaProgramId, rada::FileServerRegisterProc, 2));
+  EXPECT_EQ(Run("touch f"), 0);
+  standin::AskToShutDown(&cluster_);
+  EXPECT_EQ(mount_.WaitForEnd(), 1);
+  EXPECT_FALSE(mount_.IsThere());
+}
+
+}  // namespace
+}  // namespace vorl::mount
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  return vorl::mount::RunApart(280, [] { return RUN_ALL_TESTS(); });
+}

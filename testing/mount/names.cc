@@ -1,0 +1,233 @@
+// Names and attributes.
+
+#include <sys/statvfs.h>
+#include <sys/xattr.h>
+
+#include <climits>
+#include <cstdlib>
+#include <memory>
+#include <string_view>
+
+#include "requests.h"
+
+namespace vorl::mount {
+namespace {
+
+using Malloced = std::unique_ptr<char, decltype(&free)>;
+
+bool IsAttributeFile(std::string_view name) {
+  return name == ".dfs_attributes";
+}
+
+// After a change, or what may have been one.
+int Changed(int code) {
+  NoteChange();
+  return code;
+}
+
+int ReplyEntry(fuse_req_t req, const Node& node, const FuseFileAttr& attr) {
+  // The kernel would drop it without a word. Key-value files are such.
+  if (!(attr.stbuf.st_mode & S_IFMT)) return EIO;
+  const fuse_entry_param entry = Remember(node, attr.stbuf);
+  if (fuse_reply_entry(req, &entry) != 0) Forget(entry.ino, 1);
+  return 0;
+}
+
+int LookUp(fuse_req_t req, fuse_ino_t parent, const char* name) {
+  Node node = {{}, IsAttributeFile(name), *FidOf(parent)};
+  FuseFileAttr attr = {};
+  const int code = lookup_ll(fs, FidOf(parent), name, &node.fid, &attr);
+  return code ? code : ReplyEntry(req, node, attr);
+}
+
+void ForgetOne(fuse_req_t req, fuse_ino_t id, uint64_t lookups) {
+  Forget(id, lookups);
+  fuse_reply_none(req);
+}
+
+int GetAttributes(fuse_req_t req, fuse_ino_t id, fuse_file_info*) {
+  const Node& node = NodeOf(id);
+  FuseFileAttr attr = {};
+  const int code = node.isAttributeFile ? dfs_getattr_ll(fs, &node.directory, node.fid, &attr)
+                                        : CodeOf(getattr_ll(fs, &node.fid, &attr, DEFAULT));
+  if (code == 0) fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
+  return code;
+}
+
+int MaskOf(int toSet) {
+  int mask = 0;
+  if (toSet & FUSE_SET_ATTR_MODE) mask |= VORL_ATTR_MODE;
+  if (toSet & FUSE_SET_ATTR_UID) mask |= VORL_ATTR_UID;
+  if (toSet & FUSE_SET_ATTR_GID) mask |= VORL_ATTR_GID;
+  if (toSet & FUSE_SET_ATTR_SIZE) mask |= VORL_ATTR_SIZE;
+  if (toSet & FUSE_SET_ATTR_ATIME) mask |= VORL_ATTR_ATIME;
+  if (toSet & FUSE_SET_ATTR_MTIME) {
+    mask |= toSet & FUSE_SET_ATTR_MTIME_NOW ? VORL_ATTR_SERVER_MTIME : VORL_ATTR_MTIME;
+  }
+  return mask;
+}
+
+int SetAttributes(fuse_req_t req, fuse_ino_t id, struct stat* wanted, int toSet,
+                  fuse_file_info* open) {
+  if (NodeOf(id).isAttributeFile) return EPERM;
+  FuseFileAttr change = {}, attr = {};
+  change.stbuf = *wanted;
+  change.stbuf.st_mode &= ALLPERMS;
+  const auto set = [&](int mask) {
+    // Who has it open for writing may truncate it, whatever its mode is by now.
+    return Changed(CodeOf(setattr_ll(fs, FidOf(id), mask, &change, 0, &attr, !open)));
+  };
+  const int mask = MaskOf(toSet);
+  int code = set(mask);
+  // Who may write may touch, but a server takes a time of access from the owner only.
+  if (code == EPERM && (toSet & FUSE_SET_ATTR_ATIME_NOW)) code = set(mask & ~VORL_ATTR_ATIME);
+  if (code == 0) fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
+  return code;
+}
+
+int ReadLink(fuse_req_t req, fuse_ino_t id) {
+  const Malloced target(readlink_ll(fs, FidOf(id)), free);
+  if (!target) return errno;
+  fuse_reply_readlink(req, target.get());
+  return 0;
+}
+
+// Modes come without the bits of the caller's umask.
+
+int MakeNode(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, dev_t device) {
+  Node node = {};
+  FuseFileAttr attr = {};
+  const int code =
+      create_ll(fs, FidOf(parent), name, O_EXCL, 0, mode, nullptr, &device, &node.fid, &attr);
+  return Changed(code) ? code : ReplyEntry(req, node, attr);
+}
+
+int MakeDirectory(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode) {
+  Node node = {};
+  FuseFileAttr attr = {};
+  const int code = CodeOf(mkdir_ll(fs, FidOf(parent), name, 0, mode, true, &node.fid, &attr));
+  return Changed(code) ? code : ReplyEntry(req, node, attr);
+}
+
+int MakeSymlink(fuse_req_t req, const char* target, fuse_ino_t parent, const char* name) {
+  Node node = {};
+  FuseFileAttr attr = {};
+  const int code = symlink_ll(fs, target, FidOf(parent), name, 0, &node.fid, &attr) ? errno : 0;
+  return Changed(code) ? code : ReplyEntry(req, node, attr);
+}
+
+int Link(fuse_req_t req, fuse_ino_t id, fuse_ino_t parent, const char* name) {
+  if (NodeOf(id).isAttributeFile) return EPERM;
+  FuseFileAttr attr = {};
+  const int code = CodeOf(link_ll(fs, FidOf(id), FidOf(parent), name, &attr));
+  return Changed(code) ? code : ReplyEntry(req, {*FidOf(id), false, {}}, attr);
+}
+
+int Rename(fuse_req_t req, fuse_ino_t from, const char* name, fuse_ino_t to, const char* newName,
+           unsigned flags) {
+  if (flags) return EINVAL;
+  if (IsAttributeFile(name) || IsAttributeFile(newName)) return EPERM;
+  return Reply(req, Changed(rename_ll(fs, FidOf(from), name, FidOf(to), newName)));
+}
+
+int Unlink(fuse_req_t req, fuse_ino_t parent, const char* name) {
+  if (IsAttributeFile(name)) return EPERM;
+  FuseFid file;
+  FuseFileAttr attr = {};
+  if (const int code = lookup_ll(fs, FidOf(parent), name, &file, &attr)) return code;
+  if (S_ISDIR(attr.stbuf.st_mode)) return EISDIR;  // since the kernel has looked
+  const int code = remove_ll(fs, FidOf(parent), name, &file, false) ? errno : 0;
+  if (code == 0) NoteRemoval(*FidOf(parent), file);
+  return Reply(req, Changed(code));
+}
+
+int RemoveDirectory(fuse_req_t req, fuse_ino_t parent, const char* name) {
+  int code = CodeOf(rmdir_ll(fs, FidOf(parent), name));
+  // A release comes after its close has returned, and till then a hidden name stays.
+  if (FuseFid directory;
+      code == ENOTEMPTY && lookup_ll(fs, FidOf(parent), name, &directory, nullptr) == 0) {
+    WaitForReleases(directory);
+    code = CodeOf(rmdir_ll(fs, FidOf(parent), name));
+  }
+  return Reply(req, Changed(code));
+}
+
+int TellSpace(fuse_req_t req, fuse_ino_t id) {
+  constexpr uint64_t Block = 4096;
+  const Node& node = NodeOf(id);
+  uint64_t capacity, used;
+  if (statfs_ll(fs, node.isAttributeFile ? &node.directory : &node.fid, &capacity, &used)) {
+    return errno;
+  }
+  struct statvfs space = {};
+  space.f_bsize = space.f_frsize = Block;
+  space.f_blocks = capacity / Block;
+  space.f_bfree = space.f_bavail = capacity > used ? (capacity - used) / Block : 0;
+  space.f_namemax = NAME_MAX;
+  fuse_reply_statfs(req, &space);
+  return 0;
+}
+
+// The kernel asks for one of these before every write, and `cp -p` skips its chmod if an
+// ACL seems to be stored.
+bool IsKept(fuse_ino_t id, std::string_view name) {
+  return !NodeOf(id).isAttributeFile && !name.starts_with("security.") &&
+         !name.starts_with("system.");
+}
+
+// Without a name, the list.
+int GetXAttr(fuse_req_t req, fuse_ino_t id, const char* name, size_t size) {
+  if (!IsKept(id, name ? name : "")) return EOPNOTSUPP;
+  char* value;
+  int length;
+  const int code = getxattr_ll(fs, FidOf(id), name, &value, &length, size, !name);
+  const Malloced owner(value, free);
+  if (code) return code;
+  if (size > 0 && static_cast<size_t>(length) > size) return ERANGE;
+  size > 0 ? fuse_reply_buf(req, value, length) : fuse_reply_xattr(req, length);
+  return 0;
+}
+
+int ListXAttrs(fuse_req_t req, fuse_ino_t id, size_t size) {
+  return GetXAttr(req, id, nullptr, size);
+}
+
+int SetXAttr(fuse_req_t req, fuse_ino_t id, const char* name, const char* value, size_t size,
+             int flags) {
+  if (!IsKept(id, name)) return EOPNOTSUPP;
+  if (int length; flags & (XATTR_CREATE | XATTR_REPLACE)) {
+    const int code = getxattr_ll(fs, FidOf(id), name, nullptr, &length, 0, false);
+    if (code == 0 && (flags & XATTR_CREATE)) return EEXIST;
+    if (code != 0 && (code != ENODATA || (flags & XATTR_REPLACE))) return code;
+  }
+  return Reply(req, Changed(setxattr_ll(fs, FidOf(id), name, value, size)));
+}
+
+int RemoveXAttr(fuse_req_t req, fuse_ino_t id, const char* name) {
+  if (!IsKept(id, name)) return EOPNOTSUPP;
+  return Reply(req, Changed(removexattr_ll(fs, FidOf(id), name)));
+}
+
+}  // namespace
+
+void ServeNames(fuse_lowlevel_ops* operations) {
+  operations->lookup = Serve<LookUp>;
+  operations->forget = ForgetOne;
+  operations->getattr = Serve<GetAttributes, As::Opener>;
+  operations->setattr = Serve<SetAttributes, As::Opener>;
+  operations->readlink = Serve<ReadLink>;
+  operations->mknod = Serve<MakeNode>;
+  operations->mkdir = Serve<MakeDirectory>;
+  operations->symlink = Serve<MakeSymlink>;
+  operations->link = Serve<Link>;
+  operations->rename = Serve<Rename>;
+  operations->unlink = Serve<Unlink>;
+  operations->rmdir = Serve<RemoveDirectory>;
+  operations->statfs = Serve<TellSpace>;
+  operations->getxattr = Serve<GetXAttr>;
+  operations->listxattr = Serve<ListXAttrs>;
+  operations->setxattr = Serve<SetXAttr>;
+  operations->removexattr = Serve<RemoveXAttr>;
+}
+
+}  // namespace vorl::mount

@@ -1,0 +1,68 @@
+#include "requests.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+
+namespace vorl::mount {
+namespace {
+
+constexpr int PathLeavesCluster = 136, NoTicket = 20020, InvalidTicket = 20021, LastErrno = 133;
+
+// An inode number won't do as an id: the plain form has lost `uniq`.
+Node root;
+std::mutex nodesMtx;
+std::map<FuseFid, Node> nodes;  // guarded by nodesMtx
+
+std::atomic<uint64_t> changes{0};
+
+int ErrnoOf(int code) {
+  if (code == NoTicket || code == InvalidTicket) return EACCES;
+  if (code == PathLeavesCluster) return EXDEV;
+  return code < 0 || code > LastErrno ? EIO : code;
+}
+
+}  // namespace
+
+hdfsFS fs = nullptr;
+
+void SetRoot(const FuseFid& fid) {
+  root.fid = fid;
+}
+
+const Node& NodeOf(fuse_ino_t id) {
+  return id == FUSE_ROOT_ID ? root : *reinterpret_cast<const Node*>(id);
+}
+
+fuse_entry_param Remember(const Node& node, const struct stat& attr) {
+  fuse_entry_param entry = {};
+  entry.attr = attr;
+  entry.attr_timeout = entry.entry_timeout = ValidSeconds;
+  std::lock_guard hold(nodesMtx);
+  Node& known = nodes.try_emplace(node.fid, node).first->second;
+  ++known.lookups;
+  entry.ino = reinterpret_cast<uintptr_t>(&known);
+  return entry;
+}
+
+void Forget(fuse_ino_t id, uint64_t lookups) {
+  if (id == FUSE_ROOT_ID) return;
+  std::lock_guard hold(nodesMtx);
+  const auto place = nodes.find(*FidOf(id));
+  if ((place->second.lookups -= lookups) == 0) nodes.erase(place);
+}
+
+void NoteChange() {
+  ++changes;
+}
+
+uint64_t Changes() {
+  return changes;
+}
+
+int Reply(fuse_req_t req, int code) {
+  fuse_reply_err(req, ErrnoOf(code));
+  return 0;
+}
+
+}  // namespace vorl::mount

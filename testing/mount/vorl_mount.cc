@@ -1,0 +1,206 @@
+// Mounts a cluster. See Help, and docs/mount.md.
+
+#include <getopt.h>
+#include <pthread.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "requests.h"
+
+using namespace vorl::mount;
+
+namespace {
+
+constexpr char Help[] = R"help(usage: vorl-mount [--cluster NAME] [--allow-other] DIR
+
+Shows a cluster's files at DIR, until that is unmounted or you press Ctrl-C.
+
+  --cluster NAME   one of the clusters file; else its first
+  --allow-other    for all users of this host, each with his own rights
+)help";
+
+constexpr uint32_t ReadAheadSessions = 128;
+constexpr uint32_t HeartbeatSeconds = 1;
+constexpr unsigned MaxThreads = 64;
+
+struct Arguments {
+  std::string cluster;
+  bool allowOther = false;
+  std::string directory;
+};
+
+[[noreturn]] void Fail(const std::string& what, int code) {
+  fuseLogging(LogOfMain, __LINE__, Fatal, "%s: %s", what.c_str(), strerror(code));
+  exit(1);
+}
+
+Arguments Parse(int argc, char** argv) {
+  const option options[] = {{"cluster", required_argument, nullptr, 'c'},
+                            {"allow-other", no_argument, nullptr, 'a'},
+                            {"help", no_argument, nullptr, 'h'},
+                            {}};
+  Arguments arguments;
+  for (int option; (option = getopt_long(argc, argv, "", options, nullptr)) != -1;) {
+    if (option == 'c') arguments.cluster = optarg;
+    if (option == 'a') arguments.allowOther = true;
+    if (option == 'h') fputs(Help, stdout), exit(0);
+    if (option == '?') exit(2);
+  }
+  if (optind != argc - 1) fputs(Help, stderr), exit(2);
+  char* const absolute = realpath(argv[optind], nullptr);
+  if (!absolute) Fail(argv[optind], errno);
+  arguments.directory = absolute;
+  free(absolute);
+  return arguments;
+}
+
+void Connect(std::string* cluster) {
+  init_params_t params = {};
+  params.ra_sessions = ReadAheadSessions;
+  if (fuseInit(nullptr, &params) != 0) Fail("The library doesn't start", errno);
+  if (cluster->empty()) {
+    char* first;
+    int count;
+    const int code = fuseGetClusters(&first, 1, &count);
+    if (code || count < 1) Fail("No cluster in the clusters file", code > 0 ? code : ENOENT);
+    *cluster = first;
+    free(first);
+  }
+  FuseFid root;
+  FuseFileAttr attr;
+  if (fuseConnectCluster(cluster->c_str(), &fs, nullptr) || getattrpath_ll(fs, "/", &root, &attr)) {
+    const int code = errno;
+    Fail("Can't reach cluster " + *cluster, code);
+  }
+  SetRoot(root);
+}
+
+// The mount's standing with the location service. Its thread acts for the process,
+// and may last as long: so it is never destroyed.
+class Registration {
+ public:
+  explicit Registration(const std::string& directory) : directory_(directory) {
+    if (!Register()) exit(1);
+  }
+
+  // For the thread that serves.
+  void StartHeartbeats(fuse_session* session) {
+    std::thread(&Registration::KeepBeating, this, session, pthread_self()).detach();
+  }
+
+  // False if the mount was told to end. A heartbeat that is under way isn't waited for: it
+  // lasts for as long as the cluster is away.
+  bool Stop() {
+    std::lock_guard hold(mtx_);
+    stopped_ = true;
+    return !dismissed_;
+  }
+
+ private:
+  // These two answer whether the mount may go on.
+  bool Register() {
+    int shutdown = 0;
+    const int code =
+        fuseRegister(fs, directory_.c_str(), 0, &id_, &shutdown, false, HeartbeatSeconds);
+    if (code == 0 && !shutdown) return true;
+    fuseLogging(LogOfMain, __LINE__, Fatal, "The cluster refuses the mount at %s, error %d",
+                directory_.c_str(), code);
+    return false;
+  }
+  bool Beat() {
+    int again = 0;
+    if (const int code = fuseHeartbeat(fs, id_, &again, false)) {
+      fuseLogging(LogOfMain, __LINE__, Warn, "A heartbeat has failed, error %d", code);
+    }
+    return !again || Register();
+  }
+
+  void KeepBeating(fuse_session* session, pthread_t server) {
+    // Only the thread that serves may take a signal, or it wouldn't wake up.
+    sigset_t all;
+    sigfillset(&all);
+    pthread_sigmask(SIG_BLOCK, &all, nullptr);
+    for (bool goesOn = true;;) {
+      sleep(HeartbeatSeconds);
+      goesOn = goesOn && Beat();
+      std::lock_guard hold(mtx_);
+      if (stopped_) return;
+      dismissed_ = !goesOn;
+      // Again and again: it misses one that comes just before it waits.
+      if (dismissed_ || fuse_session_exited(session)) pthread_kill(server, SIGTERM);
+    }
+  }
+
+  const std::string directory_;
+  uint64_t id_ = 0;
+  std::mutex mtx_;  // guards all below
+  bool stopped_ = false;
+  bool dismissed_ = false;
+};
+
+void Negotiate(void*, fuse_conn_info* connection) {
+  connection->max_write = 1 << 20;
+  connection->time_gran = 1'000'000;
+  // The kernel clears the set-id bits, also at a truncation or for a new owner.
+  connection->want &= ~FUSE_CAP_HANDLE_KILLPRIV;
+}
+
+fuse_session* NewSession(const Arguments& arguments) {
+  fuse_lowlevel_ops operations = {};
+  operations.init = Negotiate;
+  ServeNames(&operations);
+  ServeDirectories(&operations);
+  ServeFiles(&operations);
+
+  // The library checks no access at an open, and the daemon may be root.
+  char* options = strdup("default_permissions,nosuid,nodev,subtype=vorl");
+  fuse_opt_add_opt_escaped(&options, ("fsname=" + arguments.cluster).c_str());
+  if (arguments.allowOther) fuse_opt_add_opt(&options, "allow_other");
+  fuse_args words = FUSE_ARGS_INIT(0, nullptr);
+  fuse_opt_add_arg(&words, "vorl-mount");
+  fuse_opt_add_arg(&words, "-o");
+  fuse_opt_add_arg(&words, options);
+  fuse_session* const session = fuse_session_new(&words, &operations, sizeof operations, nullptr);
+  fuse_opt_free_args(&words);
+  free(options);
+  return session;
+}
+
+// Until a signal or an unmount. False if it was something else.
+bool ServeRequests(fuse_session* session) {
+  fuse_loop_config* const config = fuse_loop_cfg_create();
+  fuse_loop_cfg_set_max_threads(config, MaxThreads);
+  const int result = fuse_session_loop_mt(session, config);
+  fuse_loop_cfg_destroy(config);
+  return result >= 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  Arguments arguments = Parse(argc, argv);
+  Connect(&arguments.cluster);
+  static Registration& registration = *new Registration(arguments.directory);
+
+  // Why not, libfuse tells itself.
+  fuse_session* const session = NewSession(arguments);
+  if (!session || fuse_set_signal_handlers(session) != 0) return 1;
+  if (fuse_session_mount(session, arguments.directory.c_str()) != 0) return 1;
+  registration.StartHeartbeats(session);
+  bool good = ServeRequests(session);
+
+  fuse_session_unmount(session);
+  good &= CloseAllFiles();
+  CloseAllDirectories();
+  good &= registration.Stop();
+  fuse_remove_signal_handlers(session);
+  fuse_session_destroy(session);
+  return good ? 0 : 1;
+}
