@@ -57,13 +57,6 @@ struct Bench {
     for (char& byte : bytes) byte = random();
   }
 
-  // A limit, and what is used of it.
-  void Count(const char* what, const char* unit, double used, double limit) {
-    if (table.instant()) return table.Print(what, unit, used, limit);
-    printf("%-44s %9.4g %-4s %9.4g %-4s %7s\n", what, used, unit, limit, unit,
-           used <= limit ? "within" : "BEYOND");
-  }
-
   int AllCalls() {
     return standin.Run([](Cluster& cluster) {
       int calls = 0;
@@ -88,7 +81,7 @@ struct Bench {
       files.push_back(std::make_unique<File>(fs, "/small/" + std::to_string(i), O_RDONLY));
       Must(hdfsRead(fs, *files.back(), back.data(), MiB) == KiB, "short read");
     }
-    Count("memory of 1000 streams on 1 KiB each", "MiB", ResidentMiB() - before, 32);
+    table.Limit("memory of 1000 streams on 1 KiB each", "MiB", ResidentMiB() - before, 32);
   }
 
   void SmallFile() {
@@ -96,9 +89,9 @@ struct Bench {
     const int before = AllCalls();
     hdfsWrite(fs, File(fs, "/small/new", O_WRONLY), bytes.data(), KiB);
     const int written = AllCalls();
-    Count("calls to create, write 1 KiB, close", "", written - before, 3);
+    table.Limit("calls to create, write 1 KiB, close", "", written - before, 3);
     Must(hdfsRead(fs, File(fs, "/small/new", O_RDONLY), back.data(), MiB) == KiB, "short read");
-    Count("calls to open, read, close", "", AllCalls() - written, 3);
+    table.Limit("calls to open, read, close", "", AllCalls() - written, 3);
   }
 
   void Write(const char* what, uint64_t call) {
@@ -158,7 +151,7 @@ struct Bench {
       }
       return sum;
     });
-    Count("fetched for that file", "MiB", 1.0 * fetched / MiB, 1.0 * size / MiB);
+    table.Limit("fetched for that file", "MiB", 1.0 * fetched / MiB, 1.0 * size / MiB);
   }
 
   void CachedReads() {

@@ -62,6 +62,14 @@ class Table {
     fflush(stdout);
   }
 
+  // A limit, and what is used of it.
+  void Limit(const char* what, const char* unit, double used, double limit) {
+    if (instant_) return Print(what, unit, used, limit);
+    printf("%-44s %9.4g %-4s %9.4g %-4s %7s\n", what, used, unit, limit, unit,
+           used <= limit ? "within" : "BEYOND");
+    fflush(stdout);
+  }
+
  private:
   static double Seconds(const std::function<void()>& work, int64_t repeats) {
     const auto start = std::chrono::steady_clock::now();
