@@ -100,7 +100,7 @@ int main(void) {
   FuseFileAttr attr;
   return fuseInit(NULL, &params) || fuseConnectCluster("standin", &fs, NULL) ||
          getattrpath_ll(fs, "/", &root, &attr) ||
-         getattr_by_name_ll(fs, &root, "hello.txt", &attr) || attr.stbuf.st_size != 15;
+         getattr_by_name_ll(fs, &root, "vorl", &attr) || !S_ISDIR(attr.stbuf.st_mode);
 }
 C
 cc -std=c99 -pedantic "$dir/daemon.c" -o "$dir/daemon" "${flags[@]}"
