@@ -43,6 +43,7 @@ class Session {
     }
     ended_.Take();
     for (const Call& call : calls_) EXPECT_EQ(call.answers, 1) << call.key;
+    standin::Soak::Checked(calls_.size());
   }
 
  private:
@@ -205,15 +206,16 @@ TEST(TableCallsModel, EachCallbackComesOnceAndInItsOrder) {
 
   std::minstd_rand random(standin::SoakSeed());
   constexpr int Procedures[] = {PutProc, PutProc, GetProc, ScanProc};
-  for (int i = 0; i < standin::SoakFaults(120); ++i) {
+  int splits = 0;
+  for (standin::Soak soak(120, standin::Soak::Grows); !HasFailure() && soak.Next();) {
     const int keys = ledger.keys;
-    ASSERT_TRUE(Eventually([&] { return ledger.keys > keys + 20; }));
+    EXPECT_TRUE(Eventually([&] { return ledger.keys > keys + 20; }));
     standin::Node& server = servers.cluster_.server(random() % TableServers::Count);
     const int procedure = Procedures[random() % std::size(Procedures)];
-    const std::string key = std::to_string(random() % 10) + "." + std::to_string(i);
+    const std::string key = std::to_string(random() % 10) + "." + std::to_string(keys);
     switch (random() % 8) {
       case 0:
-        servers.tables_.Split(fid, key);
+        ++splits <= 30 ? servers.tables_.Split(fid, key) : servers.tables_.Move(fid, key);
         break;
       case 1:
         servers.tables_.Move(fid, key);

@@ -2,6 +2,7 @@
 #include <future>
 
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
+#include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 
@@ -54,6 +55,22 @@ TEST_F(TableCalls, AGetReadsWhatItNames) {
     c.change(get);
     EXPECT_EQ(Read(get), c.row) << "case " << &c - kCases;
   }
+}
+
+TEST_F(TableCalls, APutMayGrowBetweenItsSends) {
+  const hb_put_t put = NewPut("r", "first", false);
+  Send(put);
+  EXPECT_EQ(inbox_.Take().err, 0);
+  VorlCPut& inside = static_cast<VoduZOMutationHandle*>(static_cast<VoduZOHandle*>(put))->put();
+  const int64_t size = inside.getRowSize();
+  for (int i = 0; i <= 40; ++i) {
+    hb_put_add_column(put, BYTES("f"), BYTES(i % 2 ? "p" : "q"), BYTES(std::to_string(i)));
+  }
+  Send(put);
+  EXPECT_EQ(inbox_.Take().err, 0);
+  EXPECT_GT(inside.getRowSize(), size);
+  hb_mutation_destroy(put);
+  EXPECT_EQ(Get("r"), "r f:p=39,f:q=40") << "the last call for a cell counts";
 }
 
 TEST_F(TableCalls, ADeleteRemovesWhatItNames) {
