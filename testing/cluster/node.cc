@@ -143,12 +143,14 @@ class Node::Connection : public std::enable_shared_from_this<Connection> {
 
   void Serve();
   void ShutDown() { wire_.ShutDown(); }
+  void DismissSpareThreads();
 
  private:
   KeyFinder KeyFinderFor(Node* node);
   bool Identify(const Frame& request);
   bool RefuseTicket(Frame* request);
   void AnswerOnThread(Frame request, const Plan& plan);
+  std::function<void()> AwaitWork();
   void Answer(const Frame& request, const Plan& plan, std::shared_ptr<void> watched = {});
   bool Act(const Frame& request, const Plan& plan, std::shared_ptr<void> watched, Frame* reply);
   void Seal(const Frame& request, Frame* reply) const;
@@ -162,6 +164,13 @@ class Node::Connection : public std::enable_shared_from_this<Connection> {
   // which stays the same once there is one.
   uint32_t ticketUid_ = 0;
   std::shared_ptr<Session> session_;
+
+  // A thread that has answered a call stays a moment for the next: making one costs many calls.
+  std::mutex spareMtx_;  // guards these; innermost
+  std::condition_variable spareWake_;
+  std::deque<std::function<void()>> forSpares_;
+  size_t spares_ = 0;
+  bool dismissed_ = false;
 };
 
 KeyFinder Node::Connection::KeyFinderFor(Node* node) {
@@ -231,11 +240,39 @@ void Node::Connection::AnswerOnThread(Frame request, const Plan& plan) {
   if (plan.fault.delayMillis > 0 && plan.lesson && plan.lesson->watch) {
     watched = plan.lesson->watch(request);
   }
-  node_->RunOnThread([self = shared_from_this(), request = std::move(request), plan,
-                      watched = std::move(watched)]() mutable {
-    if (!self->node_->SitOut(plan.fault.delayMillis)) return;
-    self->Answer(request, plan, std::move(watched));
+  std::function<void()> work = [this, request = std::move(request), plan,
+                                watched = std::move(watched)]() mutable {
+    if (node_->SitOut(plan.fault.delayMillis)) Answer(request, plan, std::move(watched));
+  };
+  if (std::unique_lock<std::mutex> lock(spareMtx_); forSpares_.size() < spares_) {
+    forSpares_.push_back(std::move(work));
+    lock.unlock();
+    return spareWake_.notify_one();
+  }
+  node_->RunOnThread([self = shared_from_this(), work = std::move(work)]() mutable {
+    do {
+      std::exchange(work, nullptr)();
+    } while ((work = self->AwaitWork()));
   });
+}
+
+// Null if none comes.
+std::function<void()> Node::Connection::AwaitWork() {
+  std::unique_lock<std::mutex> lock(spareMtx_);
+  ++spares_;
+  spareWake_.wait_for(lock, std::chrono::milliseconds(100),
+                      [this] { return dismissed_ || !forSpares_.empty(); });
+  --spares_;
+  if (forSpares_.empty()) return nullptr;
+  std::function<void()> work = std::move(forSpares_.front());
+  forSpares_.pop_front();
+  return work;
+}
+
+void Node::Connection::DismissSpareThreads() {
+  std::lock_guard<std::mutex> hold(spareMtx_);
+  dismissed_ = true;
+  spareWake_.notify_all();
 }
 
 void Node::Connection::Answer(const Frame& request, const Plan& plan,
@@ -372,6 +409,7 @@ void Node::Accept(int listener) {
     lock.unlock();
     RunOnThread([this, connection, number] {
       connection->Serve();
+      connection->DismissSpareThreads();
       std::lock_guard<std::mutex> hold(mtx_);
       connections_.erase(number);
     });
@@ -402,6 +440,8 @@ bool Node::Sleep(int millis) const {
 
 // False when the node stops.
 bool Node::SitOut(int delayMillis) {
+  // As of a network: too short to be waited for or ended, and each call would wake all that sit.
+  if (delayMillis == 1) std::this_thread::sleep_for(std::chrono::milliseconds(delayMillis--));
   std::unique_lock<std::mutex> lock(mtx_);
   if (delayMillis <= 0) return running_;
   const int ended = delaysEnded_;

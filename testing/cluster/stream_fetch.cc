@@ -13,12 +13,13 @@ using Steady = std::chrono::steady_clock;
 constexpr auto LongestWait = 1s, ForgottenAfter = 60s;
 constexpr auto Nap = 50ms;  // nobody tells a waiting call that its node stops
 
-// Without parsing its scans.
+// Without parsing it. One with scans, which come first, always has something to say.
 bool CanWait(const std::string& request) {
   using Format = google::protobuf::internal::WireFormatLite;
   google::protobuf::io::CodedInputStream in(reinterpret_cast<const uint8_t*>(request.data()),
                                             request.size());
   for (uint32_t tag; (tag = in.ReadTag()) != 0;) {
+    if (Format::GetTagFieldNumber(tag) == MessageFetchRequest::kRequestsFieldNumber) return false;
     if (Format::GetTagFieldNumber(tag) == MessageFetchRequest::kCanWaitFieldNumber) {
       return in.ReadVarint32(&tag) && tag != 0;
     }
