@@ -17,7 +17,8 @@ constexpr auto ThisFile = TraceFile::Listenerimpl;
 int FetchTopicUniq(ListenerImpl* listener, const QuibraTopicFeed& feed, StreamRef* sinfo,
                    uint32_t* topicUniq) {
   StreamScope stream(listener, feed.normalizedStreamName());
-  if (stream.error()) return std::abs(stream.error());
+  // 2 is the answer for a missing topic.
+  if (stream.error()) return stream.cause() == ENOENT ? EINVAL : stream.cause();
   QuibraTopicMetaEntry record;
   if (const int err = listener->LookupTopicMetaEntry(stream, feed.topicName(),
                                                      /*populateMaxSeqNum=*/false, &record)) {
