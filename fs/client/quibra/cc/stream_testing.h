@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <functional>
 #include <map>
 #include <string>
+#include <system_error>
+#include <thread>
 #include <vector>
 
 #include "fs/proto/quibraserver.pb.h"
@@ -13,6 +17,24 @@
 #include "testing/cluster/tables/table_service.h"
 
 namespace vorl::fs {
+
+// False after a minute.
+inline bool Eventually(const std::function<bool()>& holds) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+  while (!holds()) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    std::this_thread::sleep_for(std::chrono::microseconds(200));
+  }
+  return true;
+}
+
+// For a split or merge at a place that was chosen by chance.
+inline void UnlessRefused(const std::function<void()>& change) {
+  try {
+    change();
+  } catch (const std::system_error&) {
+  }
+}
 
 // The clusters of a test program: stream clients keep theirs for the life of the process.
 // "one" is the default. A program that wants to own the clock takes it first.

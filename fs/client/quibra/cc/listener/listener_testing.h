@@ -50,16 +50,6 @@ class QuickClock : public Clock {
   }
 };
 
-// False after a minute of real time.
-inline bool Eventually(const std::function<bool()>& holds) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-  while (!holds()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return true;
-}
-
 class TestPartition {
  public:
   TestPartition(const std::string& topic, int id) {

@@ -1,7 +1,6 @@
 // Several threads and producers send while the cluster misbehaves.
 #include <algorithm>
 #include <random>
-#include <system_error>
 
 #include "fs/client/quibra/cc/producer/producer_testing.h"
 #include "testing/cluster/soak.h"
@@ -66,12 +65,6 @@ class ProducerModel : public ProducerTest<4> {
         cluster_.KillServer(server);
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
         return cluster_.ReviveServer(server);
-    }
-  }
-  static void UnlessRefused(const std::function<void()>& change) {
-    try {
-      change();
-    } catch (const std::system_error&) {
     }
   }
 

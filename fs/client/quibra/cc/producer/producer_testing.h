@@ -19,16 +19,6 @@
 
 namespace vorl::fs {
 
-// False after a minute.
-inline bool Eventually(const std::function<bool()>& holds) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-  while (!holds()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(std::chrono::microseconds(200));
-  }
-  return true;
-}
-
 // Time for what must not happen.
 inline void GiveItAChance() {
   std::this_thread::sleep_for(std::chrono::milliseconds(30));
