@@ -58,6 +58,10 @@ cc "$source/examples/produce.c" -o "$dir/produce" "${flags[@]}"
 new_cluster --stream /logs:4
 "$dir/produce" /logs:clicks 1000 | tee "$dir/produced"
 grep -qx '  1000 of 1000 acknowledged' "$dir/produced"
+cc "$source/examples/consume.c" -o "$dir/consume" "${flags[@]}"
+# The second goes on from the cursors of the first.
+for count in 400 600; do timeout 60 "$dir/consume" /logs:clicks group me $count; done >"$dir/consumed"
+[ "$(sort -u "$dir/consumed" | wc -l)" = 1000 ]
 
 cc -std=c99 -pedantic "$source/fs/client/install_tables_test.c" -o "$dir/tables" "${flags[@]}"
 cc "$source/examples/table_calls.c" -o "$dir/table_calls" "${flags[@]}"
