@@ -117,7 +117,7 @@ struct Bench {
 
   void RandomReads() {
     const std::string options = std::string("--rw=randread --bs=4k --direct=1 --number_ios=") +
-                                (table.instant() ? "20" : "5000");
+                                (table.instant() ? "20" : "2000");
     const auto rate = [&](const char* jobs) {
       return Fio(vorl, options + jobs)[ReadsPerSecond] / 1e3;
     };

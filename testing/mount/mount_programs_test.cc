@@ -216,9 +216,13 @@ TEST_F(Programs, ARemovedFileLastsUntilItsRelease) {
   const int before = master().Calls(FileServerProgramId, RmdirProc);
   ASSERT_EQ(close(file), 0);
   ASSERT_TRUE(master().WaitForDelayed(1));
-  master().Inject(FileServerProgramId, RmdirProc,
-                  {.forge = [&](standin::Frame&) { master().EndDelays(); }});
+  std::thread server([&] {
+    EXPECT_TRUE(master().WaitForCalls(FileServerProgramId, RmdirProc, before + 1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // for a second try that is early
+    master().EndDelays();
+  });
   EXPECT_EQ(rmdir((mount_.path() + "/dir").c_str()), 0) << errno;
+  server.join();
   EXPECT_EQ(master().Calls(FileServerProgramId, RmdirProc), before + 2);
 }
 
