@@ -126,9 +126,11 @@ jobject FileStatusMaker::createJNIFileStatusLite(std::string_view pathname,
   const jobject type = Word(TypeName(fattr.fileType));
   const JavaLocal<jstring> path(env_, NewJavaString(env_, pathname));
   if (!path) return nullptr;
-  return env_->NewObject(lite_->type, lite_->JNIFileStatusCtor, FID_ARGS(fattr.fid), path.get(),
-                         type, fattr.fileType == FTDirectory, fattr.fileType == FTRegular,
-                         fattr.mtime, fattr.ctime, fattr.offset, authority_);
+  // Java knows an entry without attributes by its zeros.
+  const Fid fid = fattr.valid ? fattr.fid : Fid();
+  return env_->NewObject(lite_->type, lite_->JNIFileStatusCtor, FID_ARGS(fid), path.get(), type,
+                         fattr.fileType == FTDirectory, fattr.fileType == FTRegular, fattr.mtime,
+                         fattr.ctime, fattr.offset, authority_);
 }
 
 jobject createInodeAttr(JNIEnv* env, Inode* inode) {
