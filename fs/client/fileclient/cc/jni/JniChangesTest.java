@@ -25,6 +25,7 @@ public class JniChangesTest {
       renames();
       lostReplies();
       removalsFollowNoLink();
+      onlyABatchedRemovalGoesOn();
       counts();
       volumes();
     }
@@ -120,6 +121,18 @@ public class JniChangesTest {
     }
     equal("the tree", "d d/f f g", below("/hard"));
     equal("the names", 3, tree.stat("/hard/d/f").nlink);
+
+    tree.link("/hard/link", "/hard/f");
+    vorl.createHardlink(client, "/hard/link", "/hard/twin", null, null);
+    equal("a second name of a link", "/hard/f", tree.stat("/hard/twin").symlink);
+
+    long file = tree.open("/hard/f").filePtr;
+    equal("removing a name of an open file", 0, remove("/hard/g", false, false));
+    equal("and moving another", 0, rename("/hard/d/f", "/hard/g"));
+    equal("it is still written", 0, tree.write(file, 0, "the".getBytes()));
+    tree.close(file);
+    equal("truncating through a link", 0, vorl.truncate(client, "/hard/link", 5, null, null));
+    equal("its bytes", "the f", tree.text("/hard/g"));
   }
 
   static void renames() {
@@ -171,6 +184,14 @@ public class JniChangesTest {
     lost("remove of a link", UNLINK, () -> remove("/lost/into/link2", false, false));
     lost("remove of a directory", RMDIR, () -> remove("/lost/into/dir2/sub", false, false));
     equal("the tree", "into into/dir2", below("/lost"));
+    for (boolean batched : List.of(false, true)) {
+      for (int procedure : List.of(UNLINK, RMDIR)) {
+        tree.file("/lost/tree/d/f", "");
+        cluster.fault(FILES, procedure, "lost");
+        equal("a lost reply within a tree", 0, remove("/lost/tree", true, batched));
+        equal("the tree", "into into/dir2", below("/lost"));
+      }
+    }
 
     String[] volume = cluster.type("volume shot /shot").get(0).split(" ");
     IntSupplier snapshot = ()
@@ -179,6 +200,9 @@ public class JniChangesTest {
     lost("a snapshot", SNAPSHOT, snapshot);
     equal("it is there", true, tree.stat("/shot/.snapshot/monday").isDir);
     equal("a second of that name", 17, snapshot.getAsInt());
+    equal("one by nobody", 22,
+        vorl.createSnapshot(client, "shot", Integer.parseInt(volume[0]),
+            Integer.parseInt(volume[1]), "friday", false, 0, "no such user", null));
   }
 
   static void removalsFollowNoLink() {
@@ -219,6 +243,16 @@ public class JniChangesTest {
       equal(c.what + ": outside", "d d/f f", below("/outside") + " " + below("/linked"));
       equal("clearing", 0, vorl.removeFid(client, top, null, null, null));
     }
+  }
+
+  static void onlyABatchedRemovalGoesOn() {
+    tree.file("/stuck/a", "");
+    tree.file("/stuck/b", "");
+    cluster.fault(FILES, UNLINK, "status=13 times=2");
+    equal("a removal that is refused a file", 13, remove("/stuck", true, false));
+    equal("what it leaves", "a b", below("/stuck"));
+    equal("a batched one", 39, remove("/stuck", true, true));
+    equal("what that leaves", "a", below("/stuck"));
   }
 
   static List<Long> count(String path) {
@@ -283,6 +317,9 @@ public class JniChangesTest {
 
     equal("unmount without a slash", -1,
         vorl.unmountVolume(client, "loose", "xhere", null, mnt.cid, mnt.cinum, mnt.uniq, null));
+    equal("unmount by nobody", 22,
+        vorl.unmountVolume(
+            client, "loose", "/mnt/here", "no such user", mnt.cid, mnt.cinum, mnt.uniq, null));
     equal("it is cached", true, tree.stat("/mnt/here/d/f") != null);
     equal("unmount", 0,
         vorl.unmountVolume(client, "loose", "/mnt/here", null, mnt.cid, mnt.cinum, mnt.uniq, null));

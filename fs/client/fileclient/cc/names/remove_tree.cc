@@ -193,7 +193,8 @@ class TreeRemoval {
 
   // What the fate of an entry means for its directory.
   Outcome EntryEnded(const Level& level, const std::string& name, int err) const {
-    if (err == 0) return {};
+    // With 2 it has gone as well: by a request whose reply was lost, or by another's hand.
+    if (err == 0 || err == ENOENT) return {};
     if (batched_) {
       GTRACE(Client, ERROR,
              "Rmdirs unlink failed for entry %s, rpc error %s(%lld) fid %llu.%llu.%llu", name,
