@@ -500,7 +500,8 @@ int ClusterClient::Close(Inode* inode, bool flush) {
   }
   const int err = flush ? inode->FlushBuffers(this, 0, true) : 0;
   const int rowsErr = flush ? inode->FlushPutBuffers() : 0;
-  itab_->Release(inode);
+  // Java's handle is the inode itself, and a second close mustn't end its process.
+  itab_->DecrementRef(inode);
   return err ? err : rowsErr;
 }
 

@@ -35,7 +35,7 @@ public class JniPagesTest {
       readsByName();
       retiredPages();
       handles();
-      for (boolean compressed : List.of(false, true)) againstAnArray(compressed);
+      againstArrays();
       equal("complaints", List.of(), cluster.type("complaints"));
     }
   }
@@ -121,9 +121,12 @@ public class JniPagesTest {
     equal("no array to read", FAILED, read(file, (Page[]) null));
     equal("no pages to read", 0, read(file));
     equal("a null first", 0, read(file, null, sound));
+    Page readOnly = pages(0, PAGE, false)[0];
+    readOnly.bbuf = readOnly.bbuf.asReadOnlyBuffer();
+    equal("reading into what is read-only", FAILED, read(file, readOnly));
     equal("the size", 0L, VorlClient.getAttrs(0, file, tree.open("/unfit")));
 
-    equal("a write", 0, VorlClient.writeRPC(client, file, new Page[] {sound}, 0, false, null));
+    equal("a write", 0, VorlClient.writeRPC(client, file, new Page[] {readOnly}, 0, false, null));
     int before = cluster.calls(FILES, WRITE);
     equal("a flush without pages", 0, write(file));
     equal("its calls", 1, cluster.calls(FILES, WRITE) - before);
@@ -288,6 +291,12 @@ public class JniPagesTest {
     equal("the next flush", 122, write(file));
     equal("the next write", -122, write(file, pages));
     equal("the close", 122, VorlClient.closeFile(client, file));
+    equal("a second close", 122, VorlClient.closeFile(client, file));
+    file = tree.create("/handles/g", -1);
+    equal("a write", 0, VorlClient.writeRPC(client, file, pages, 0, false, null));
+    tree.close(file);
+    tree.close(file);
+    equal("a write behind two closes", -22, write(file, pages));
 
     equal("truncating a directory", 21, vorl.truncate(client, "/handles", 0, null, null));
     equal("growing", 1, vorl.truncate(client, "/handles/f", 11, null, null));
@@ -299,6 +308,7 @@ public class JniPagesTest {
   static class Model {
     static final int CHUNK = 128 * KiB, MOST = 5 * CHUNK + 1000;
     static final byte FENCE = 0x5a;
+    static int checked = 0;
     final byte[] bytes = new byte[MOST];
     int size = 0;
 
@@ -337,6 +347,7 @@ public class JniPagesTest {
           VorlClient.readRPC(client, file, pages, 0, chunk, null, null, null, null, null, null));
       equal(what + ": the first difference", -1,
           Arrays.mismatch(bytes, offset, offset + expected, bytes(pages), 0, expected));
+      checked++;
     }
 
     void read(long file, SecondaryFid chunk) {
@@ -352,34 +363,48 @@ public class JniPagesTest {
     }
   }
 
-  static void againstAnArray(boolean compressed) {
-    String dir = "/model" + compressed;
-    equal("mkdirs", 0,
-        vorl.mkdirs(client, dir, COMPRESS, 0755, compressed, 0, null, false, false, null));
-    long file = tree.create(dir + "/f", Model.CHUNK);
-    equal("compression", compressed, tree.stat(dir + "/f").compressed);
+  static void againstArrays() {
+    for (boolean compressed : List.of(false, true)) {
+      equal("mkdirs", 0,
+          vorl.mkdirs(
+              client, "/" + compressed, COMPRESS, 0755, compressed, 0, null, false, false, null));
+    }
+    // A file that is full has neither holes nor an end that moves, so each sees a few faults.
+    final int faults = fromEnvironment("VORL_SOAK_FAULTS", 6);
+    for (int done = 0; done < faults; done += 3) {
+      againstAnArray(done % 2 == 1, Math.min(3, faults - done));
+    }
+    if (System.getenv("VORL_SOAK_FAULTS") != null) {
+      System.out.println("soak: " + faults + " faults, " + Model.checked + " checked");
+    }
+  }
+
+  static void againstAnArray(boolean compressed, int faults) {
+    String path = "/" + compressed + "/f";
+    long file = tree.create(path, Model.CHUNK);
+    equal("compression", compressed, tree.stat(path).compressed);
     Model model = new Model();
     SecondaryFid chunk = new SecondaryFid();
-    for (int faults = fromEnvironment("VORL_SOAK_FAULTS", 3), i = 0; i <= faults; i++) {
+    for (int i = 0, kind = random.nextInt(3); i < faults; i++, kind = (kind + 1) % 3) {
       int server = random.nextInt(3);
-      boolean dies = i > 0 && i % 3 == 0;
-      if (dies) {
-        cluster.type("kill " + server);
-      } else if (i > 0) {
-        cluster.fault(FILES, i % 3 == 1 ? WRITE : READ, "lost server=" + server);
-      }
-      for (int step = 0; step < 15; step++) {
+      for (int step = 0; step < 20; step++) {
+        // In mid-course, so that it meets buffers under way.
+        if (step == 5 && kind == 0) cluster.type("kill " + server);
+        if (step == 5 && kind != 0) cluster.fault(FILES, kind == 1 ? WRITE : READ, "lost");
         if (random.nextBoolean()) model.write(file);
         model.read(file, chunk);
       }
-      if (dies) cluster.type("revive " + server);
+      if (kind == 0) cluster.type("revive " + server);
       cluster.type("heal");
     }
-    tree.close(file);
+    model.write(file);
+    equal("flush", 0, VorlClient.flushJniBuffers(client, file, 0));
     try (Client other = new Client()) {
       Page[] all = pages(0, Model.MOST, false);
-      model.check(other.handle, new Tree(other.handle).open(dir + "/f").filePtr, all, null);
+      model.check(other.handle, new Tree(other.handle).open(path).filePtr, all, null);
       release(all);
     }
+    tree.close(file);
+    equal("remove", 0, vorl.remove(client, path, false, false, null, null));
   }
 }

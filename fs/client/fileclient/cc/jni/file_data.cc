@@ -179,7 +179,7 @@ VORL_CLIENT(jint, writeRPC)
   GTRACE(JniCommon, DEBUG, " -- Enter JNI writeRPC -- %s", inode->name());
   if (call.Bind(userInfo)) return call.err();
 
-  JavaPages pages(env, pageArray, JavaPages::Fails);
+  JavaPages pages(env, pageArray, JavaPages::ToWrite);
   if (!pages) return -EINVAL;
   while (!pages.AtEnd()) {
     const JavaPages::Batch batch = pages.TakeBatch(WriteBatchPages);
@@ -205,7 +205,7 @@ VORL_CLIENT(jint, readRPC)
     GTRACE(JniCommon, DEBUG, " -- Exit JNI readRPC -- %s, Invalid inode", reading.name());
     return ReadFailed;
   }
-  JavaPages pages(env, pageArray, JavaPages::Ends);
+  JavaPages pages(env, pageArray, JavaPages::ToReadInto);
   if (!pages) return ReadFailed;
   if (pages.AtEnd()) {
     GTRACE(JniCommon, DEBUG, " -- Exit JNI readRPC -- %s %s", reading.name(),

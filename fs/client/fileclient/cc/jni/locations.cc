@@ -46,7 +46,7 @@ struct Servers {
 jobject createJNIBlockLocation(JNIEnv* env, const Servers& servers, const BlockPiece& piece,
                                const FidMsg& fid, uint64_t diskBlocks) {
   const auto* ids = IdsOfClass<BlockLocationConstructor>(env, vorlblockLocationClass);
-  if (!ids) return nullptr;
+  if (!ids || !CachedClass(env, stringClass)) return nullptr;
   const jsize numHosts = servers.hosts.size();
   GTRACE(JniCommon, DEBUG, "createJNIBlockLocation: numHosts = %llu offset = %llu len = %llu",
          numHosts, piece.offset, piece.span);

@@ -30,6 +30,18 @@ struct PageFields : JavaIds {
   const jfieldID FID_pageId = Field("pageId", "J");
 };
 
+struct BufferMethods : JavaIds {
+  using JavaIds::JavaIds;
+  const jmethodID isReadOnly = Method("isReadOnly", "()Z");
+};
+
+// One that isn't may be a mapped file, where a write would end the process.
+bool IsWritable(JNIEnv* env, jobject buffer) {
+  const auto* ids = IdsOfName<BufferMethods>(env, "java/nio/Buffer");
+  const bool readOnly = !ids || env->CallBooleanMethod(buffer, ids->isReadOnly);
+  return !env->ExceptionCheck() && !readOnly;
+}
+
 // The spare pages that Java has. It may come with any direct buffer, and the heap would
 // not survive taking that for one of them. Any thread may call.
 class LentPages {
@@ -88,7 +100,7 @@ void ReplaceIfRetired(JNIEnv* env, jobject page) {
 
 }  // namespace
 
-JavaPages::JavaPages(JNIEnv* env, jobjectArray pageArray, AtNull atNull)
+JavaPages::JavaPages(JNIEnv* env, jobjectArray pageArray, Use use)
     : env_(env), pageArray_(pageArray) {
   if (!pageArray) return;
   const size_t count = env->GetArrayLength(pageArray);
@@ -97,22 +109,22 @@ JavaPages::JavaPages(JNIEnv* env, jobjectArray pageArray, AtNull atNull)
   places_.reserve(count);
   for (size_t i = 0; i < count; ++i) {
     const JavaLocal<> page(env, env->GetObjectArrayElement(pageArray, i));
-    if (!page && atNull == Ends) break;
-    if (!Add(page, i)) {
-      GTRACE(JniCommon, ERROR, "Page %d of %d has no direct buffer, or lies out of bounds", i,
-             count);
+    if (!page && use == ToReadInto) break;
+    if (!Add(page, i, use)) {
+      GTRACE(JniCommon, ERROR, "Page %d of %d has no fit buffer, or lies out of bounds", i, count);
       return;
     }
   }
   fit_ = true;
 }
 
-bool JavaPages::Add(jobject page, jsize index) {
+bool JavaPages::Add(jobject page, jsize index, Use use) {
   const auto* ids = IdsOf<PageFields>(env_, page);
   if (!ids) return false;
   const JavaLocal<> buffer(env_, env_->GetObjectField(page, ids->FID_bbuf));
   char* const memory = buffer ? static_cast<char*>(env_->GetDirectBufferAddress(buffer)) : nullptr;
   if (!memory) return false;
+  if (use == ToReadInto && !shmem.Contains(memory) && !IsWritable(env_, buffer)) return false;
   const jlong room = std::min<jlong>(env_->GetDirectBufferCapacity(buffer), BlockSize);
   const jlong validStart = env_->GetIntField(page, ids->FID_validStart);
   const jlong validLen = env_->GetIntField(page, ids->FID_validLen);

@@ -20,8 +20,9 @@ class JavaPages {
     std::span<const iovec> iov;
   };
 
-  enum AtNull { Fails, Ends };
-  JavaPages(JNIEnv* env, jobjectArray pageArray, AtNull atNull);
+  // Those to read into end at a null, and their buffers must take bytes.
+  enum Use { ToWrite, ToReadInto };
+  JavaPages(JNIEnv* env, jobjectArray pageArray, Use use);
   // Pages that a server may still use get other memory.
   ~JavaPages();
   JavaPages(const JavaPages&) = delete;
@@ -39,7 +40,7 @@ class JavaPages {
     jsize index;      // in the array
   };
 
-  bool Add(jobject page, jsize index);
+  bool Add(jobject page, jsize index, Use use);
 
   JNIEnv* const env_;
   const jobjectArray pageArray_;
