@@ -23,6 +23,7 @@ public class JniKvStoreTest {
       stores(direct);
       Tree tree = new Tree(direct);
       tree.file("/direct", "by the first client");
+      equal("remove of a file", 22, kv.remove(direct, "/direct"));
       kv.CloseClient(direct);
 
       try (Client client = new Client()) {

@@ -45,11 +45,10 @@ public class JniPathsTest {
   }
 
   /** What a native answers for success, 0, and for each error. */
-  static final IntFunction<Object> CODE = error
-      -> error,
-                                   PRESENT = error
-      -> error == 0,
-                                   NOTHING = error -> null, RIGHTS = error -> error == 0 ? 1 : 0;
+  static final IntFunction<Object> CODE = error -> error;
+  static final IntFunction<Object> PRESENT = error -> error == 0;
+  static final IntFunction<Object> NOTHING = error -> null;
+  static final IntFunction<Object> RIGHTS = error -> error == 0 ? 1 : 0;
 
   /** `leaf` is one of those that `make` knows, or new. */
   record Native(String name, String leaf, int procedure, int tries, IntFunction<Object> result,
@@ -134,16 +133,14 @@ public class JniPathsTest {
   static String make(String leaf) {
     String dir = "/case" + ++made, path = dir + "/" + leaf;
     cluster.type("entry " + dir + " 66 file");
-    switch (leaf) {
-      case "d" -> cluster.type("entry " + path + " 66 file");
-      case "kv" -> cluster.type("put " + path + " key value");
-      case "link" -> tree.link(path, "/target");
-      case "marked" -> {
-        tree.file(path, "");
-        equal("setxattr", 0, vorl.setxattr(client, path, "user.a", new byte[1], null, null));
-        equal("setace", 0, vorl.setace(client, path, new Proto().add(2, true).bytes(), true, null, null, null));
-      }
-      default -> {}
+    if (leaf.equals("d")) cluster.type("entry " + path + " 66 file");
+    if (leaf.equals("kv")) cluster.type("put " + path + " key value");
+    if (leaf.equals("link")) tree.link(path, "/target");
+    if (leaf.equals("marked")) {
+      tree.file(path, "");
+      equal("setxattr", 0, vorl.setxattr(client, path, "user.a", new byte[1], null, null));
+      equal("setace", 0,
+          vorl.setace(client, path, new Proto().add(2, true).bytes(), true, null, null, null));
     }
     return path;
   }
@@ -161,140 +158,139 @@ public class JniPathsTest {
     int before = cluster.calls(FILES, call.procedure);
     equal(what + "result", result, call.call.run(path, told, user));
     equal(what + "error", error == 0 ? UNTOUCHED : error, told.error);
-        equal(what + "trail", error == 136 ? "/vorl/far/a/b" : null, told.trailpath);
-        equal(what + "fid", null, told.fid);
-        if (calls >= 0) equal(what + "calls", calls, cluster.calls(FILES, call.procedure) - before);
-    }
+    equal(what + "trail", error == 136 ? "/vorl/far/a/b" : null, told.trailpath);
+    equal(what + "fid", null, told.fid);
+    if (calls >= 0) equal(what + "calls", calls, cluster.calls(FILES, call.procedure) - before);
+  }
 
-    static void expect(Native call, String what, String path, int error, int calls) {
-      expect(call, what, path, null, call.result.apply(error), error, calls);
-    }
+  static void expect(Native call, String what, String path, int error, int calls) {
+    expect(call, what, path, null, call.result.apply(error), error, calls);
+  }
 
-    static class Thrower extends VorlUserInfo {
-      @Override
-      public boolean IsImpersonatedUser() {
-        throw new IllegalStateException("who knows");
-      }
-    }
-
-    static void outcomes(Native call) {
-      expect(call, "fine", make(call.leaf), 0, 1);
-      expect(call, "null", null, null, call.resultOfNull, call.errorOfNull, 0);
-      expect(call, "empty", "", 22, 0);
-      expect(call, "absent", "/no/such/path", 2, -1);
-      expect(call, "in another cluster", "/vorl/far/a/b", 136, -1);
-      if (call.takesUser()) {
-        expect(
-            call, "a user who throws", make(call.leaf), new Thrower(), call.result.apply(-1), 1, 0);
-      }
-      for (int times = 1; times <= call.tries; times++) {
-        String path = make(call.leaf);
-        // A request is sent a second time before it counts as stale.
-        cluster.fault(FILES, call.procedure, "status=116 times=" + 2 * times);
-        boolean recovers = times < call.tries;
-        expect(call, "stale " + times + " times", path, recovers ? 0 : 116,
-            2 * times + (recovers ? 1 : 0));
-      }
-      equal(call.name + " without an error object", call.result.apply(2),
-          call.call.run("/no/such/path", null, null));
-    }
-
-    static Native named(String name) {
-      return natives().stream().filter(call -> call.name.equals(name)).findAny().get();
-    }
-
-    static void oddPaths() {
-      tree.file("/odd/f", "");
-      tree.link("/odd/away", "/vorl/far/a");
-      List<String> before = cluster.type("tree /");
-      for (String name : List.of("create", "createSymlink", "remove", "rename")) {
-        for (String path : List.of("odd", "/", "/odd/.", "/odd/..", "/vorl/standin")) {
-          expect(named(name), path, path, 22, 0);
-        }
-        expect(named(name), "behind a link", "/odd/away/b", 136, 0);
-      }
-      expect(named("create"), "a slash at the end", "/odd/new/", 22, 0);
-      expect(named("createSymlink"), "a slash at the end", "/odd/new/", 22, 0);
-      expect(named("createHardlink"), "no slash", "odd", 22, 0);
-      expect(named("mkdirs"), "no slash", "odd", 22, 0);
-      expect(named("mkdirs"), "the root", "/", 0, 0);
-      expect(named("mkdirs"), "too long", "/a".repeat(2048), 22, 0);
-      expect(named("mkdirs"), "a file", "/odd/f", 17, 1);
-      expect(named("mkdirs"), "behind a link", "/odd/away/b", 136, 0);
-      expect(named("fileCount"), "behind a link", "/odd/away/b", 136, -1);
-      equal("the tree", before, cluster.type("tree /"));
-
-      ErrorValue error = untouched();
-      equal("mkdirs of a link", 136,
-          vorl.mkdirs(client, "/odd/away", 0, 0, false, 0, error, true, true, null));
-      equal("its trail and fid", "/vorl/far/a 0.0.0", error.trailpath + " " + error.fid);
-      equal("mkdirs", 0,
-          vorl.mkdirs(client, "/odd/x/y//", 0, 0755, false, 0, error, true, true, null));
-      equal("its fid", tree.fid("/odd/x/y"), error.fid);
-      equal("a destination far away", 136,
-          vorl.rename(client, "/odd/f", "/odd/away/b/c", error, null));
-      equal("its parent's trail", "/vorl/far/a/b", error.trailpath);
-    }
-
-    /** Each of these would succeed, for whom the thread served last. */
-    static void othersBindTheirUser() {
-      String[] volume = cluster.type("volume bound /bound/mount").get(0).split(" ");
-      cluster.type("volume loose");
-      equal("a link", 0, vorl.createVolLink(client, "bound", "/bound/link", true, false, null));
-      tree.mkdirs("/bound/d");
-      long file = tree.create("/bound/f", -1);
-      String dir = tree.fid("/bound");
-      JNIFileStatus at = tree.stat("/bound");
-      VorlUserInfo user = new Thrower();
-
-      equal("openFid", null, vorl.openFid(client, dir, "f", null, null, user));
-      equal("openFidWithParams", null, vorl.openFidWithParams(client, dir, null, 0, 0, null, user));
-      equal("adviseFile", -1, VorlClient.adviseFile(client, file, 0, 0, 0, user));
-      equal("createFid", 0L, vorl.createFid(client, dir, "new", 0, 0644, 0, null, user));
-      equal("mkdirsFid", null, vorl.mkdirsFid(client, dir, "d", 0, 0755, false, 0, null, user));
-      equal("removeFid", 1, vorl.removeFid(client, dir, "d", null, user));
-      equal("getPathFromFid", null,
-          vorl.getPathFromFid(client, null, at.cid, at.cinum, at.uniq, user));
-      equal("getContainerInfo", null, vorl.getContainerInfo(client, new int[] {1}, null, user));
-      equal("createVolLink", -1,
-          vorl.createVolLink(client, "bound", "/bound/new", true, false, user));
-      equal("deleteVolLink", -1, vorl.deleteVolLink(client, "/bound/link", user));
-      equal("mountVolume", -1, vorl.mountVolume(client, "loose", "/bound/new", null, user, 0755));
-      equal("unmountVolume", -1,
-          vorl.unmountVolume(
-              client, "bound", "/bound/mount", null, at.cid, at.cinum, at.uniq, user));
-      equal("createSnapshot", -1,
-          vorl.createSnapshot(client, "bound", Integer.parseInt(volume[0]),
-              Integer.parseInt(volume[1]), "s", false, 0, null, user));
-      tree.close(file);
-    }
-
-    static void openFileOutlivesRetries() {
-      long file = tree.create("/open/f", -1);
-      ErrorValue error = new ErrorValue();
-      equal("getace", null, vorl.getace(client, "/open/f", error, null));
-      equal("its error", 2, error.error);
-      equal("writing after it", 0, tree.write(file, 0, "kept".getBytes()));
-      tree.close(file);
-      equal("the file", "kept", tree.text("/open/f"));
-    }
-
-    /** Another client has put new directories in the place of those that this one knows. */
-    static void staleParents() {
-      try (Client other = new Client()) {
-        Runnable replace = () -> {
-          for (String dir : List.of("/from", "/to")) {
-            tree.mkdirs(dir);
-            equal("remove", 0, vorl.remove(other.handle, dir, true, false, null, null));
-            cluster.type("entry " + dir + " 66 file");
-          }
-        };
-        replace.run();
-        equal("rename", 0, vorl.rename(client, "/from/f", "/to/g", null, null));
-        equal("its work", List.of("/to/f", "/to/g"), cluster.type("tree /to"));
-        replace.run();
-        tree.link("/to/link", "/target");
-        equal("remove", 0, vorl.remove(client, "/from/f", false, false, null, null));
-      }
+  static class Thrower extends VorlUserInfo {
+    @Override
+    public boolean IsImpersonatedUser() {
+      throw new IllegalStateException("who knows");
     }
   }
+
+  static void outcomes(Native call) {
+    expect(call, "fine", make(call.leaf), 0, 1);
+    expect(call, "null", null, null, call.resultOfNull, call.errorOfNull, 0);
+    expect(call, "empty", "", 22, 0);
+    expect(call, "absent", "/no/such/path", 2, -1);
+    expect(call, "in another cluster", "/vorl/far/a/b", 136, -1);
+    if (call.takesUser()) {
+      expect(
+          call, "a user who throws", make(call.leaf), new Thrower(), call.result.apply(-1), 1, 0);
+    }
+    for (int times = 1; times <= call.tries; times++) {
+      String path = make(call.leaf);
+      // A request is sent a second time before it counts as stale.
+      cluster.fault(FILES, call.procedure, "status=116 times=" + 2 * times);
+      boolean recovers = times < call.tries;
+      expect(call, "stale " + times + " times", path, recovers ? 0 : 116,
+          2 * times + (recovers ? 1 : 0));
+    }
+    equal(call.name + " without an error object", call.result.apply(2),
+        call.call.run("/no/such/path", null, null));
+  }
+
+  static Native named(String name) {
+    return natives().stream().filter(call -> call.name.equals(name)).findAny().get();
+  }
+
+  static void oddPaths() {
+    tree.file("/odd/f", "");
+    tree.link("/odd/away", "/vorl/far/a");
+    List<String> before = cluster.type("tree /");
+    for (String name : List.of("create", "createSymlink", "remove", "rename")) {
+      for (String path : List.of("odd", "/", "/odd/.", "/odd/..", "/vorl/standin")) {
+        expect(named(name), path, path, 22, 0);
+      }
+      expect(named(name), "behind a link", "/odd/away/b", 136, 0);
+    }
+    expect(named("create"), "a slash at the end", "/odd/new/", 22, 0);
+    expect(named("createSymlink"), "a slash at the end", "/odd/new/", 22, 0);
+    expect(named("createHardlink"), "no slash", "odd", 22, 0);
+    expect(named("mkdirs"), "no slash", "odd", 22, 0);
+    expect(named("mkdirs"), "the root", "/", 0, 0);
+    expect(named("mkdirs"), "too long", "/a".repeat(2048), 22, 0);
+    expect(named("mkdirs"), "a file", "/odd/f", 17, 1);
+    expect(named("mkdirs"), "behind a link", "/odd/away/b", 136, 0);
+    expect(named("fileCount"), "behind a link", "/odd/away/b", 136, -1);
+    equal("the tree", before, cluster.type("tree /"));
+
+    ErrorValue error = untouched();
+    equal("mkdirs of a link", 136,
+        vorl.mkdirs(client, "/odd/away", 0, 0, false, 0, error, true, true, null));
+    equal("its trail and fid", "/vorl/far/a 0.0.0", error.trailpath + " " + error.fid);
+    equal(
+        "mkdirs", 0, vorl.mkdirs(client, "/odd/x/y//", 0, 0755, false, 0, error, true, true, null));
+    equal("its fid", tree.fid("/odd/x/y"), error.fid);
+    equal(
+        "a destination far away", 136, vorl.rename(client, "/odd/f", "/odd/away/b/c", error, null));
+    equal("its parent's trail", "/vorl/far/a/b", error.trailpath);
+  }
+
+  /** Each of these would succeed, for whom the thread served last. */
+  static void othersBindTheirUser() {
+    String[] volume = cluster.type("volume bound /bound/mount").get(0).split(" ");
+    cluster.type("volume loose");
+    equal("a link", 0, vorl.createVolLink(client, "bound", "/bound/link", true, false, null));
+    tree.mkdirs("/bound/d");
+    long file = tree.create("/bound/f", -1);
+    String dir = tree.fid("/bound");
+    JNIFileStatus at = tree.stat("/bound");
+    VorlUserInfo user = new Thrower();
+
+    equal("openFid", null, vorl.openFid(client, dir, "f", null, null, user));
+    equal("openFidWithParams", null, vorl.openFidWithParams(client, dir, null, 0, 0, null, user));
+    equal("adviseFile", -1, VorlClient.adviseFile(client, file, 0, 0, 0, user));
+    equal("createFid", 0L, vorl.createFid(client, dir, "new", 0, 0644, 0, null, user));
+    equal("mkdirsFid", null, vorl.mkdirsFid(client, dir, "d", 0, 0755, false, 0, null, user));
+    equal("removeFid", 1, vorl.removeFid(client, dir, "d", null, user));
+    equal(
+        "getPathFromFid", null, vorl.getPathFromFid(client, null, at.cid, at.cinum, at.uniq, user));
+    equal("getContainerInfo", null, vorl.getContainerInfo(client, new int[] {1}, null, user));
+    equal(
+        "createVolLink", -1, vorl.createVolLink(client, "bound", "/bound/new", true, false, user));
+    equal("deleteVolLink", -1, vorl.deleteVolLink(client, "/bound/link", user));
+    equal("mountVolume", -1, vorl.mountVolume(client, "loose", "/bound/new", null, user, 0755));
+    equal("unmountVolume", -1,
+        vorl.unmountVolume(client, "bound", "/bound/mount", null, at.cid, at.cinum, at.uniq, user));
+    equal("createSnapshot", -1,
+        vorl.createSnapshot(client, "bound", Integer.parseInt(volume[0]),
+            Integer.parseInt(volume[1]), "s", false, 0, null, user));
+    tree.close(file);
+  }
+
+  static void openFileOutlivesRetries() {
+    long file = tree.create("/open/f", -1);
+    ErrorValue error = new ErrorValue();
+    equal("getace", null, vorl.getace(client, "/open/f", error, null));
+    equal("its error", 2, error.error);
+    equal("writing after it", 0, tree.write(file, 0, "kept".getBytes()));
+    tree.close(file);
+    equal("the file", "kept", tree.text("/open/f"));
+  }
+
+  /** Another client has put new directories in the place of those that this one knows. */
+  static void staleParents() {
+    try (Client other = new Client()) {
+      Runnable replace = () -> {
+        for (String dir : List.of("/from", "/to")) {
+          tree.mkdirs(dir);
+          equal("remove", 0, vorl.remove(other.handle, dir, true, false, null, null));
+          cluster.type("entry " + dir + " 66 file");
+        }
+      };
+      replace.run();
+      equal("rename", 0, vorl.rename(client, "/from/f", "/to/g", null, null));
+      equal("its work", List.of("/to/f", "/to/g"), cluster.type("tree /to"));
+      replace.run();
+      tree.link("/to/link", "/target");
+      equal("remove", 0, vorl.remove(client, "/from/f", false, false, null, null));
+    }
+  }
+}

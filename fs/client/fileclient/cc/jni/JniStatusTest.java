@@ -4,6 +4,7 @@ import static com.vorl.testing.Standin.LOCATION;
 import static com.vorl.testing.Tree.*;
 
 import com.vorl.fs.jni.*;
+import com.vorl.kvstore.KvStoreClient;
 import com.vorl.security.UnixUserGroupHelper;
 import com.vorl.testing.*;
 import java.util.ArrayList;
@@ -33,6 +34,7 @@ public class JniStatusTest {
       extendedAttributes();
       aces();
       blocks();
+      lostPutsStayForTheirWriter(open);
       servers();
     }
   }
@@ -267,7 +269,9 @@ public class JniStatusTest {
     has(vorl.readdirplus(client, "/", false, false, false, null, null, null)[6],
         "path=/x hasAce=true");
     equal("delace", 0, vorl.delace(client, "/x", null, null));
-    equal("after it", null, vorl.getace(client, "/x", null, null));
+    tree.link("/toX", "/x");
+    equal("those of a link", 0, vorl.setace(client, "/toX", encode("1:a"), true, null, null, null));
+    equal("after both", null, vorl.getace(client, "/x", null, null));
   }
 
   /** Each piece as "offset+length", with "?" if it has no fid. */
@@ -327,6 +331,19 @@ public class JniStatusTest {
     equal("it is one of them", true, List.of(pieces[0].names).contains(pieces[0].master));
     equal("and the container's", pieces[0].master, vorl.getServerForCid(client, 1, null));
     equal("the sparse file is closed", 0, vorl.truncate(client, "/sparse", 0, null, null));
+  }
+
+  static void lostPutsStayForTheirWriter(Client open) {
+    try (Table table = new Table(open, "/table")) {
+      cluster.type("refuse /table 13");
+      table.buffer(new Puts(VorlPut.SYNC_PUT, "doomed").cell(1, "q", "v").build());
+      table.result("doomed");
+      equal("a table's pieces", "0+7", pieces("/table", 0, 7, false));
+      equal("its fid", true, new KvStoreClient().lookup(client, "/table") != null);
+      equal("a file in its place", 0L,
+          vorl.create(client, "/table", 0, 0, true, true, true, (short) 1, 0, false, null, null));
+      equal("the writer's flush", 13, table.flush());
+    }
   }
 
   static void servers() {

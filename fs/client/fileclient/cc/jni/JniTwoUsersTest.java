@@ -5,6 +5,7 @@ import com.vorl.security.UnixUserGroupHelper;
 import com.vorl.testing.*;
 import java.util.List;
 import java.util.concurrent.Executors;
+import java.util.function.ToIntFunction;
 
 public class JniTwoUsersTest {
   static final VorlClient vorl = new VorlClient();
@@ -30,6 +31,7 @@ public class JniTwoUsersTest {
         threads.shutdown();
       }
       rights(users.get(0), users.get(1));
+      bytesAreGuarded(users.get(0), users.get(1));
       usersWhoThrow();
     }
   }
@@ -84,6 +86,39 @@ public class JniTwoUsersTest {
     own.fullUserName = "bin";
     equal("by the full name", 0, vorl.GetUserInfo(client, own));
     equal("its uid", other.uid, own.uid);
+  }
+
+  /** A handle gives no rights: each call has those of its own user, with his groups. */
+  static void bytesAreGuarded(VorlUserInfo owner, VorlUserInfo other) {
+    long file = create("/all/guarded", 0640, null, owner);
+    Page[] pages = Tree.pages(0, 10, false);
+    ToIntFunction<VorlUserInfo> read = user
+        -> VorlClient.readRPC(client, file, pages, 0, null, null, null, null, null, null, user);
+    equal("the owner writes", 0, VorlClient.writeRPC(client, file, pages, 0, true, owner));
+    equal("and reads", ~10, read.applyAsInt(owner));
+    equal("another reads", Integer.MAX_VALUE, read.applyAsInt(other));
+
+    VorlUserInfo member = new VorlUserInfo();
+    member.impersonated = true;
+    member.uid = other.uid;
+    member.gids = new int[] {other.gids[0], owner.gids[0]};
+    equal("as one of the file's group", ~10, read.applyAsInt(member));
+    equal("he writes", 13, VorlClient.writeRPC(client, file, pages, 0, true, member));
+    equal("the close", 13, VorlClient.closeFile(client, file));
+    Tree.release(pages);
+
+    new Tree(client).close(create("/all/kept", 0400, null, member));
+    String group = host.getGroupname(owner.gids[0]);
+    equal("he gives a file to his second group", 0,
+        vorl.setattr(client, "/all/kept", Tree.USER | Tree.GROUP, other.userName, group, 0, 0, -1,
+            (short) 0, false, null, 0, false, false, null, member));
+    JNIFileStatus kept = new Tree(client).stat("/all/kept");
+    equal("its owners", other.userName + ":" + group, kept.owner + ":" + kept.group);
+    ErrorValue error = new ErrorValue();
+    equal("he overwrites what he has made read-only", 0L,
+        vorl.create(
+            client, "/all/kept", 0, 0, true, false, true, (short) 1, 0, false, error, member));
+    equal("its error", 13, error.error);
   }
 
   /** An impersonated user, one of whose methods throws. */

@@ -1,0 +1,172 @@
+// What a Java program can't arrange: the passing of minutes, and what only a server or a
+// later client would tell. Here the natives are called from C++, in a virtual machine.
+
+#include <dlfcn.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/client/fileclient/cc/jni/jni_common.h"
+#include "fs/client/fileclient/cc/jni/natives.h"
+#include "fs/proto/fileserver.pb.h"
+
+// The machine handles these signals itself, and never frees what it has.
+extern "C" JNIEXPORT const char* __asan_default_options() {
+  return "detect_leaks=0:handle_segv=0:handle_sigbus=0:handle_sigfpe=0:handle_sigill=0";
+}
+
+VORL_CLIENT(jint, mkdirs)
+(JNIEnv*, jobject, jlong, jstring, jint, jint, jboolean, jlong, jobject, jboolean, jboolean,
+ jobject);
+VORL_CLIENT(jint, setace)
+(JNIEnv*, jobject, jlong, jstring, jbyteArray, jboolean, jstring, jobject, jobject);
+VORL_CLIENT(jstring, getPathFromFid)(JNIEnv*, jobject, jlong, jstring, jint, jint, jint, jobject);
+
+namespace vorl::fs {
+namespace {
+
+class FileNatives : public ClientTest {
+ protected:
+  static void SetUpTestSuite() {
+    void* const library = dlopen(LIBJVM, RTLD_NOW);
+    ASSERT_TRUE(library) << dlerror();
+    const auto create =
+        reinterpret_cast<decltype(&JNI_CreateJavaVM)>(dlsym(library, "JNI_CreateJavaVM"));
+    char classes[] = "-Djava.class.path=" CLASSES, checks[] = "-Xcheck:jni";
+    JavaVMOption options[] = {{classes, nullptr}, {checks, nullptr}};
+    JavaVMInitArgs args = {JNI_VERSION_1_8, std::size(options), options, false};
+    ASSERT_EQ(create(&vm_, reinterpret_cast<void**>(&env_), &args), JNI_OK);
+  }
+  static void TearDownTestSuite() { vm_->DestroyJavaVM(); }
+
+  static jlong Handle(const std::unique_ptr<ClusterClient>& client) {
+    return reinterpret_cast<jlong>(client.get());
+  }
+  static jobject New(const char* className) {
+    return env_->AllocObject(env_->FindClass(className));
+  }
+  static jfieldID Field(jobject object, const char* name, const char* signature) {
+    return env_->GetFieldID(env_->GetObjectClass(object), name, signature);
+  }
+  FidMsg FidOf(const char* path) {
+    FidMsg fid;
+    EXPECT_EQ(0, client_->LookupFid(path, nullptr, nullptr, &fid, true));
+    return fid;
+  }
+
+  static inline JavaVM* vm_;
+  static inline JNIEnv* env_;
+  const LocalFrame frame_{env_, 100};
+};
+
+TEST_F(FileNatives, ARefusedUserIs13AndSendsNothing) {
+  if (getuid() != 0) GTEST_SKIP() << "only root can grant the right";
+  const std::string dir = cluster_.installRoot().path() + "/conf/proxy";
+  cluster_.installRoot().Write("conf/proxy/root", "");
+  chmod(dir.c_str(), 0755);
+  setenv("VORL_IMPERSONATION_ENABLED", "1", 1);
+  const auto proxy = Connect();
+  const jobject user = New("com/vorl/fs/jni/VorlUserInfo");
+  const jobject error = New("com/vorl/fs/jni/ErrorValue");
+  env_->SetBooleanField(user, Field(user, "impersonated", "Z"), true);
+  env_->SetIntField(user, Field(user, "uid", "I"), 5000);
+  const ThreadIdentity guard(nullptr);
+  EXPECT_EQ(0, SetThreadUser(env_, proxy.get(), user));
+  EXPECT_EQ(0, SetThreadUser(env_, proxy.get(), nullptr));
+
+  std::filesystem::remove_all(dir);
+  clock().Advance(301'000);
+  EXPECT_EQ(EACCES, Java_com_vorl_fs_jni_VorlClient_mkdirs(env_, nullptr, Handle(proxy),
+                                                           NewJavaString(env_, "/d"), 0, 0755,
+                                                           false, 0, error, false, true, user));
+  EXPECT_EQ(EACCES, env_->GetIntField(error, Field(error, "error", "I")));
+  EXPECT_FALSE(cluster_.files().Exists("/d"));
+  unsetenv("VORL_IMPERSONATION_ENABLED");
+}
+
+TEST_F(FileNatives, AUserIsBoundWithAllThatHeBrings) {
+  ClientRig secure({.name = "secure", .secure = true});
+  const jobject user = New("com/vorl/fs/jni/VorlUserInfo");
+  env_->SetBooleanField(user, Field(user, "impersonated", "Z"), true);
+  const ThreadIdentity guard(nullptr);
+  for (const int size : {2, 2000}) {
+    const std::vector<jint> gids(size, 7);
+    const std::string message(size, 'm');
+    env_->SetObjectField(user, Field(user, "gids", "[I"), NewJavaInts(env_, gids));
+    env_->SetObjectField(user, Field(user, "msg", "[B"), NewJavaBytes(env_, StringRef(message)));
+    ASSERT_EQ(0, SetThreadUser(env_, secure.client_.get(), user));
+    EXPECT_EQ(std::vector<gid_t>(size, 7), ThreadIdentity::Peek()->groupIDList);
+    EXPECT_EQ(message, ThreadIdentity::Peek()->encryptedImpersonationMsg);
+  }
+}
+
+TEST_F(FileNatives, TheServerLearnsOfAHint) {
+  cluster_.files().MakeFile("/hint/f");
+  EXPECT_EQ(
+      0, Java_com_vorl_fs_jni_VorlClient_setace(
+             env_, nullptr, Handle(client_), NewJavaString(env_, "/hint/f"),
+             NewJavaBytes(env_, FileACEs()), true, NewJavaString(env_, "/hint"), nullptr, nullptr));
+  EXPECT_EQ(Fid(FidOf("/hint")), Fid(Requests<SetXAttrRequest>(SetXAttrProc).at(0).hintace()));
+}
+
+TEST_F(FileNatives, AMergeTakesOnlyStoredRulesThatItKnows) {
+  const auto rule = [](char type, char text) { return std::string{10, 5, 8, type, 18, 1, text}; };
+  const struct {
+    const char* what;
+    std::string before;
+    int err;
+    std::string after;
+  } cases[] = {
+      {"a foreign one is no read rule", rule(7, 'x') + rule(3, 'e'), 0,
+       rule(2, 'w') + rule(3, 'e')},
+      {"nor does it hide that", rule(30, 'x') + rule(1, 'r'), 0, rule(1, 'r') + rule(2, 'w')},
+      {"no message", "\n\5", EIO, "\n\5"},
+  };
+  cluster_.files().MakeFile("/f");
+  const FidMsg fid = FidOf("/f");
+  for (const auto& c : cases) {
+    ASSERT_EQ(0, client_->SetXAttr(&fid, "ace", 3, c.before.data(), c.before.size()));
+    EXPECT_EQ(c.err,
+              Java_com_vorl_fs_jni_VorlClient_setace(
+                  env_, nullptr, Handle(client_), NewJavaString(env_, "/f"),
+                  NewJavaBytes(env_, StringRef(rule(2, 'w'))), false, nullptr, nullptr, nullptr))
+        << c.what;
+    GetXAttrResponse stored;
+    ASSERT_EQ(0, client_->GetXAttr(&fid, "ace", 3, &stored));
+    EXPECT_EQ(c.after, stored.value()) << c.what;
+  }
+}
+
+TEST_F(FileNatives, APartHasThePathOfItsWhole) {
+  const struct {
+    FileType type;
+    FileSubType subType;
+    const char* path;
+  } cases[] = {
+      {FTRegular, FSTInval, "/whole/part"}, {FTKvstore, FSTKvTable, "/whole/part"},
+      {FTFilelet, FSTInval, "/whole"},      {FTRegular, FSTRegSpill, "/whole"},
+      {FTKvstore, FSTKvTablet, "/whole"},   {FTKvstore, FSTKvIndexTable, "/whole"},
+      {FTKvstore, FSTKvKeyMap, nullptr},    {FTRegular, FSTRegCF, nullptr},
+  };
+  cluster_.files().MakeFile("/whole/part");
+  const FidMsg whole = FidOf("/whole"), part = FidOf("/whole/part");
+  for (const auto& c : cases) {
+    const auto client = Connect();
+    Forge<GetattrResponse>(GetattrProc, [&](GetattrResponse* reply) {
+      reply->mutable_attr()->set_type(c.type);
+      reply->mutable_attr()->set_subtype(c.subType);
+      *reply->mutable_attr()->mutable_parent() = whole;
+      reply->mutable_attr()->mutable_parent()->set_cid(UINT32_MAX);  // its own container
+    });
+    const JavaString path(
+        env_, Java_com_vorl_fs_jni_VorlClient_getPathFromFid(env_, nullptr, Handle(client), nullptr,
+                                                             FID_ARGS(part), nullptr));
+    EXPECT_STREQ(c.path, path.c_str()) << c.type << "/" << c.subType;
+    Heal();
+  }
+}
+
+}  // namespace
+}  // namespace vorl::fs
