@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/jni/table_call.h"
 #include "fs/client/fileclient/cc/jni/table_fields.h"
 #include "fs/client/fileclient/cc/tableops/row_update.h"
+#include "fs/client/fileclient/cc/tables/put_flusher.h"
 
 namespace vorl::fs {
 namespace {
@@ -101,8 +102,12 @@ VORL_TABLE_TOOLS(jint, FlushPuts)(JNIEnv* env, jclass, jlong clntPtr, jlong file
   if (!clntPtr || !filePtr) return call.CheckTable();
   if (const int sticky = call.table().check_and_clear_periodic_flush()) return call.Finish(sticky);
   GTRACE(JniCommon, DEBUG, " -- Enter JNI FlushPuts -- table %s", call.name());
-  const int err = call.Finish(apiCommonFlushPuts(call.client(), call.inode()));
+  // The call has no pin on such a table, and its `done` is the likeliest to close it.
+  Inode* const inode = call.inode();
+  const bool pinned = call.IsGone() && inode->iTab()->client()->putFlusher_->PinIfBuffered(inode);
+  const int err = call.Finish(apiCommonFlushPuts(call.client(), inode));
   GTRACE(JniCommon, DEBUG, " -- Exit JNI FlushPuts -- table %s", call.name());
+  if (pinned) inode->iTab()->Unpin(inode);
   return err;
 }
 

@@ -84,6 +84,13 @@ void PutFlusher::BufferBegun(Inode* table) {
   changed_.notify_all();
 }
 
+bool PutFlusher::PinIfBuffered(Inode* table) {
+  Hold hold(mtx_);
+  if (!buffersOf_.contains(table)) return false;
+  table->iTab()->Pin(table);
+  return true;
+}
+
 void PutFlusher::BufferEnded(Inode* table) {
   {
     Hold hold(mtx_);

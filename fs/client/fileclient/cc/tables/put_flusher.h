@@ -25,6 +25,8 @@ class PutFlusher {
   // In between, the table is pinned. After the second the client may be gone.
   void BufferBegun(Inode* table);
   void BufferEnded(Inode* table);
+  // For a table that can't be found by its fid any more. False if it has no buffer.
+  bool PinIfBuffered(Inode* table);
 
  private:
   template <class Work>
