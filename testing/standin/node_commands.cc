@@ -1,5 +1,6 @@
 // Servers die, go wrong, and tell what they were asked.
 
+#include <climits>
 #include <stdexcept>
 
 #include "testing/cluster/cluster.h"
@@ -42,6 +43,27 @@ void TellPort(Words& words, const Stage& stage, std::ostream& out) {
   out << stage.cluster.server(ServerNumber(words.Number(), stage)).port() << '\n';
 }
 
+void Rename(rada::ContainerInfo* container, const std::string& host) {
+  const auto rename = [&](Server& server) {
+    for (IPAddress& address : *server.mutable_ips()) address.set_hostname(host);
+  };
+  if (container->has_mserver()) rename(*container->mutable_mserver());
+  for (Server& server : *container->mutable_aservers()) rename(server);
+}
+
+void SetHostName(Words& words, const Stage& stage, std::ostream&) {
+  const std::string host = words.Text();
+  const auto ofRoot = Change<rada::ContainerRootLookupResponse>(
+      [host](auto* reply) { Rename(reply->mutable_container(), host); });
+  const auto ofOthers = Change<rada::ContainerLookupResponse>([host](auto* reply) {
+    for (rada::ContainerInfo& container : *reply->mutable_containers()) Rename(&container, host);
+  });
+  for (Node* node : NodesOf(RadaProgramId, stage)) {
+    node->Inject(RadaProgramId, rada::ContainerRootLookupProc, {.times = INT_MAX, .forge = ofRoot});
+    node->Inject(RadaProgramId, rada::ContainerLookupProc, {.times = INT_MAX, .forge = ofOthers});
+  }
+}
+
 void InjectFault(Words& words, const Stage& stage, std::ostream& out) {
   const int program = words.Number();
   const int procedure = words.Number();
@@ -52,6 +74,11 @@ void InjectFault(Words& words, const Stage& stage, std::ostream& out) {
     const auto value = [&] { return Words::NumberOf(word.substr(word.find('=') + 1)); };
     if (word == "lost") {
       fault.loseReply = fault.hangUp = true;
+    } else if (word == "held") {
+      fault.delayMillis = Fault::Long;
+    } else if (word == "adding") {
+      // Fields that come again take the place of the earlier ones.
+      fault.forge = [more = words.Hex()](Frame& reply) { reply.message += more; };
     } else if (word.starts_with("status=")) {
       fault.status = value();
     } else if (word.starts_with("times=")) {
@@ -98,8 +125,11 @@ std::vector<Command> NodeCommands() {
       {"kill", "N", "file server N dies; others take over its containers", Kill},
       {"revive", "N", "it is back", Revive},
       {"port", "N", "where it listens", TellPort},
-      {"fault", "PROGRAM PROCEDURE [status=N] [lost] [times=N] [server=N]",
-       "each server answers that status, or acts and loses the reply", InjectFault},
+      {"fault", "PROGRAM PROCEDURE [status=N] [lost] [held] [adding HEX] [times=N] [server=N]",
+       "each server answers that status, loses the reply, waits for release, or says more",
+       InjectFault},
+      {"hostname", "NAME", "the location service calls all servers so, until it is healed",
+       SetHostName},
       {"heal", "", "no fault is to come any more", Heal},
       {"calls", "PROGRAM PROCEDURE...", "how often they were called, on all servers", CountCalls},
       {"complaints", "", "what clients did against the rules", ListComplaints},

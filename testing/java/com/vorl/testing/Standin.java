@@ -54,7 +54,10 @@ public final class Standin implements AutoCloseable {
     }
   }
 
-  /** `how` is any of "status=N", "lost", "times=N" and "server=N"; else each server has it. */
+  /**
+   * `how` is any of "status=N", "lost", "held", "adding HEX", "times=N" and "server=N"; without the
+   * last, each server has it.
+   */
   public void fault(int program, int procedure, String how) {
     type("fault " + program + " " + procedure + " " + how);
   }
