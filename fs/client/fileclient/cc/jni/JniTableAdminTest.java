@@ -11,13 +11,16 @@ import com.vorl.fs.jni.IPPort;
 import com.vorl.fs.jni.IndexSyncStateTracker;
 import com.vorl.fs.jni.VorlClient;
 import com.vorl.fs.jni.VorlUserInfo;
+import com.vorl.security.UnixUserGroupHelper;
 import com.vorl.testing.Client;
 import com.vorl.testing.Proto;
 import com.vorl.testing.Puts;
+import com.vorl.testing.Row;
 import com.vorl.testing.Standin;
 import com.vorl.testing.Table;
 import java.lang.reflect.Method;
 import java.util.Arrays;
+import java.util.HexFormat;
 import java.util.List;
 import java.util.Map;
 import java.util.function.Function;
@@ -40,6 +43,7 @@ public class JniTableAdminTest {
       create();
       families();
       attributes();
+      rights();
       try (Table table = new Table(client, "/t")) {
         statistics(table);
         tablets();
@@ -50,6 +54,7 @@ public class JniTableAdminTest {
       gateways();
       keysAndValues();
       refusals();
+      longHostName();
       equal("complaints", List.of(), cluster.type("complaints"));
     }
   }
@@ -83,6 +88,16 @@ public class JniTableAdminTest {
     stored("a null split key", 22);
   }
 
+  static void longHostName() {
+    String host = "h".repeat(200);
+    cluster.type("hostname " + host);
+    try (Client other = new Client()) {
+      String master =
+          vorl.createtable(other.handle, "/far", null, NONE, NONE, 0640, null, true, -1, e, null);
+      equal(master + " is whole", true, master.matches(host + ":[0-9]+"));
+    }
+  }
+
   static void families() {
     for (String name : List.of("f", "g")) vorl.createcolumnfamily(c, "/t", name, NONE, e, null);
     vorl.modifycolumnfamily(
@@ -110,6 +125,27 @@ public class JniTableAdminTest {
         List.of(schema.message(4).number(3), schema.message(4).number(6), schema.number(5) & 0777));
   }
 
+  static byte[] aces(String who) {
+    return new Proto().add(1, new Proto().add(1, 1).add(2, who)).bytes();
+  }
+
+  /** All of this procedure, as one text. */
+  static String requests(int procedure) {
+    return Row.text(
+        HexFormat.of().parseHex(String.join("", cluster.type("requests " + procedure))));
+  }
+
+  static void rights() {
+    vorl.mkdirs(c, "/open", 0, 0777, false, 0, e, false, false, null);
+    vorl.createtable(c, "/open/t", "bin", NONE, aces("u:first"), 0777, null, false, -1, e, null);
+    equal("its rights", true, requests(20).contains("u:first"));
+    equal("its owner", (long) new UnixUserGroupHelper().getUserId("bin"),
+        reply("gettableattr", vorl.gettableattr(c, "/open/t", e, null)).number(6));
+    vorl.modifytableattr(c, "/t", NONE, aces("u:second"), false, e, null);
+    stored("modifytableattr", 0);
+    equal("new rights", true, requests(23).contains("u:second"));
+  }
+
   static List<Long> figures(byte[] stats) {
     Proto read = reply("statistics", stats);
     return List.of(read.number(1), read.number(2), read.number(3));
@@ -129,6 +165,13 @@ public class JniTableAdminTest {
         figures(vorl.getscanrangestats(c, "/t", null, NONE, NONE, e, null)));
     equal("a quarter", List.of(300L, all.get(1) / 4, 3L),
         figures(vorl.getscanrangestats(c, "/t", null, bytes("d"), bytes("f5"), e, null)));
+
+    Proto huge = new Proto().add(7, new Proto().add(1, 3L << 61).add(2, -4));
+    cluster.fault(Standin.TABLES, 33, "times=99 adding " + HexFormat.of().formatHex(huge.bytes()));
+    vorl.listcolumnfamily(c, "/t", false, false, e, null);
+    equal("a quarter of nearly 2^64", List.of(3L << 59, -4L >>> 2, 3L),
+        figures(vorl.getscanrangestats(c, "/t", null, bytes("d"), bytes("f5"), e, null)));
+    cluster.type("heal");
   }
 
   static List<Proto> tablets(String start, String end, boolean usage, boolean prefetch) {
@@ -178,6 +221,9 @@ public class JniTableAdminTest {
         c, "/t", "far", "/r", "", false, new Proto().add(5, true).bytes(), e, null);
     equal("tablets that were told", refreshes + 24, cluster.calls(Standin.TABLES, 17));
     equal("it is paused", 1L, replicas(false).get(0).number(5));
+    List<String> listings = cluster.type("requests 64");
+    equal("a check of rights is skipped", 0L,
+        Proto.parse(HexFormat.of().parseHex(listings.get(listings.size() - 1))).number(6));
     vorl.removetablereplica(c, "/t", at.apply("/r").bytes(), e, null);
     equal("replicas", List.of(), replicas(false));
 
@@ -220,11 +266,19 @@ public class JniTableAdminTest {
     ReleaseJNISyncStateTracker(tracker.jniPtr);
 
     equal("a tracker", 0,
-        CreateJNISyncStateTracker(c, table.handle, tracker, keys("d"), keys("g"), Long.MAX_VALUE));
-    while (cluster.calls(Standin.TABLES, 122) < 3) Thread.sleep(1);
+        CreateJNISyncStateTracker(
+            c, table.handle, tracker, keys("d", "j"), keys("g", "j5"), Long.MAX_VALUE));
+    while (!requests(122).contains("j5")) Thread.sleep(1);
     equal("behind", List.of(0, false),
         List.of(CheckIndexSyncState(tracker, tracker.jniPtr), tracker.haveIndexesSynced));
     equal("it tells how long", true, tracker.estimatedWaitMs < 5000);
+    IndexSyncStateTracker early = new IndexSyncStateTracker();
+    equal("one for older rows", 0,
+        CreateJNISyncStateTracker(c, table.handle, early, keys("d"), keys("g"), 1));
+    for (; !early.haveIndexesSynced; Thread.sleep(1)) {
+      equal("its check", 0, CheckIndexSyncState(early, early.jniPtr));
+    }
+    ReleaseJNISyncStateTracker(early.jniPtr);
     cluster.type("split /t e5");
     cluster.type("catchup /t");
     while (!tracker.haveIndexesSynced) {

@@ -51,11 +51,13 @@ public class JniTablePutsTest {
       table = t;
       goldenBytes();
       rowsAfterwards();
+      oddCells();
       manyCells();
       sizesAreMeasured();
       documents();
       chains();
       unrulyCallbacks();
+      callbacksCloseWhatIsGone();
       referencesEnd();
       lostPutsAreTold();
       equal("complaints", List.of(), cluster.type("complaints"));
@@ -157,6 +159,32 @@ public class JniTablePutsTest {
     }
   }
 
+  static long checksumOf(int... versions) {
+    Puts row = new Puts(SYNC_PUT, "versions");
+    for (int version : versions) row.cell(1, "q", version, "v".repeat(version));
+    equal("put", 0, table.write(row.build()));
+    return lastRows().get(0).number(1);
+  }
+
+  static void oddCells() {
+    equal("the newest version goes first", checksumOf(3, 2, 1), checksumOf(1, 3, 2));
+
+    Puts crowded = new Puts(SYNC_PUT, "crowded");
+    for (int i = 0; i < 100; i++) crowded.cell(1, "q" + i % 2, 1, "" + i);
+    equal("put", 0, table.write(crowded.build()));
+    equal("the last of one timestamp", "1:q0=98 1:q1=99", table.row("crowded").values());
+
+    VorlPut put = new Puts(SYNC_PUT, "odd").cell(2, "", 1, "nameless").build();
+    put.numFamilies = 2;
+    put.families = new int[] {1, 2};
+    put.cellsPerFamily = new int[] {0, 1};
+    equal("put", 0, table.write(put));
+    equal("delete", 0,
+        table.write(
+            new Puts(ASYNC_DELETE_EXACT, "odd").cell(2, "", 1, "").cell(2, "x", 1, "").build()));
+    equal("behind an empty family, and not deleted", "2:=nameless", table.row("odd").values());
+  }
+
   static void manyCells() {
     for (int type : new int[] {SYNC_PUT, ASYNC_PUT}) {
       Puts row = new Puts(type, "wide" + type);
@@ -218,6 +246,17 @@ public class JniTablePutsTest {
         equal(c.what + " is stored", true,
             c.holds == null ? !stored.contains("a2222") : stored.contains(c.holds));
       }
+
+      ByteBuffer piece = ByteBuffer.wrap(document('a', 0x33333333));
+      equal("put", 0,
+          json.write(new Puts(SYNC_PUT, "second")
+                         .piece(7, ByteBuffer.allocate(0))
+                         .piece(1, piece)
+                         .build()));
+      equal("a piece behind an empty one", new int[] {1}, json.result("second").cfIds);
+      Puts wide = new Puts(SYNC_PUT, "wide");
+      for (int family = 1; family <= 300; family++) wide.piece(family, piece);
+      equal("more pieces than references, before a null", 22, json.write(wide.build(), null));
     }
   }
 
@@ -263,6 +302,12 @@ public class JniTablePutsTest {
     equal("a row mutation", 0,
         PutOrDeleteRPC(table.client, table.handle, mutation, true, true, true, null));
     equal("its row", "2:r=w", table.row("c").values());
+
+    Arrays.setAll(
+        mutation, i -> new Puts(SYNC_PUT, "m").cell(1, "q" + i, "v".repeat(99999)).build());
+    equal("a large one", 0,
+        PutOrDeleteRPC(table.client, table.handle, mutation, true, true, true, null));
+    equal("its parts in one request", 2, lastRows().size());
   }
 
   static void unrulyCallbacks() {
@@ -287,6 +332,30 @@ public class JniTablePutsTest {
                       .done(put -> closed.set(VorlClient.closeFile(own.client, own.handle)))
                       .build()));
     equal("that close", 0, closed.get());
+  }
+
+  /** The last close of such a table ends its buffers, for which a flush is still waiting. */
+  static void callbacksCloseWhatIsGone() {
+    Table.create(client, "/gone", 1).close();
+    for (int i = 0; i < 40; i++) {
+      boolean isGoneBefore = i % 2 == 0;
+      Table own = new Table(client, "/gone");
+      CompletableFuture<Integer> status = new CompletableFuture<>();
+      Consumer<VorlPut> close = put -> {
+        VorlClient.closeFile(own.client, own.handle);
+        status.complete(put.status);
+      };
+      equal("put", 0, own.buffer(new Puts(ASYNC_PUT, "k").cell(1, "q", "v").done(close).build()));
+      cluster.fault(Standin.TABLES, Table.PUT, "status=116 times=99");
+      if (isGoneBefore) {
+        cluster.fault(Standin.TABLES, Table.GET, "status=116 times=99");
+        equal("a get", 116,
+            GetRPC(own.client, own.handle, new Object[] {Table.getOf("k")}, false, false, null));
+      }
+      equal("flush", 0, own.flush());
+      equal("the put's end", 116, status.getNow(null));
+      cluster.type("heal");
+    }
   }
 
   static WeakReference<VorlPut> send(VorlPut put, VorlPut behind, int code) {

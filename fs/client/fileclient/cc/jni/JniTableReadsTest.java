@@ -10,6 +10,7 @@ import static com.vorl.testing.Table.keyPrefix;
 import static com.vorl.testing.Table.results;
 
 import com.vorl.fs.jni.ErrorValue;
+import com.vorl.fs.jni.IndexSyncStateTracker;
 import com.vorl.fs.jni.VorlGet;
 import com.vorl.fs.jni.VorlPut;
 import com.vorl.fs.jni.VorlResult;
@@ -22,11 +23,15 @@ import com.vorl.testing.Puts;
 import com.vorl.testing.Row;
 import com.vorl.testing.Standin;
 import com.vorl.testing.Table;
+import java.util.ArrayList;
 import java.util.Arrays;
+import java.util.HashSet;
 import java.util.HexFormat;
 import java.util.List;
+import java.util.concurrent.CompletableFuture;
 import java.util.function.Consumer;
 import java.util.function.IntSupplier;
+import java.util.function.Supplier;
 import java.util.stream.IntStream;
 
 /** Gets, scans, and for whom they are made. */
@@ -46,12 +51,15 @@ public class JniTableReadsTest {
       Arrays.setAll(puts, i -> new Puts(ASYNC_PUT, key(i)).cell(1, "q", "v" + i).build());
       equal("put", 0, table.write(puts));
       longScan();
+      sharedScanner();
       ranges();
       gets();
       constraints();
       schema();
       users();
+      rowsThatMissJavaEndTheScan();
       scannerKeepsWhatItNeeds();
+      trackerKeepsWhatItNeeds();
     }
   }
 
@@ -71,6 +79,28 @@ public class JniTableReadsTest {
     }
     equal("rows", ROWS, seen);
     equal("a step for each reply", cluster.calls(Standin.TABLES, Table.SCAN), steps);
+    equal("close", 0, ScannerClose(table.client, table.handle, scanner));
+  }
+
+  static void sharedScanner() {
+    long scanner = GetScanner(table.client, table.handle, new VorlScan(), null);
+    Supplier<List<String>> reader = () -> {
+      List<String> keys = new ArrayList<>();
+      for (int before = -1; before < keys.size();) {
+        before = keys.size();
+        VorlResult[] step = results(50);
+        equal("step", 0, ScanNext(table.client, table.handle, scanner, 50, step, null));
+        for (VorlResult result : step) {
+          if (result.bufBytes != null) keys.add(Row.of(result).key());
+        }
+      }
+      return keys;
+    };
+    CompletableFuture<List<String>> other = CompletableFuture.supplyAsync(reader);
+    List<String> keys = reader.get();
+    keys.addAll(other.join());
+    equal("rows of two threads, and different ones", List.of(ROWS, ROWS),
+        List.of(keys.size(), new HashSet<>(keys).size()));
     equal("close", 0, ScannerClose(table.client, table.handle, scanner));
   }
 
@@ -111,6 +141,9 @@ public class JniTableReadsTest {
       gets[6].filter = keyPrefix("z");
       gets[7].filter = new byte[0];
       gets[8].result.keyLength = 99;
+      gets[9].key = bytes("buffered " + multiGet);
+      table.buffer(
+          new Puts(SYNC_PUT, "buffered " + multiGet).cell(1, "q", "v" + 9 * 7919 % ROWS).build());
       gets[998] = null;
       int before = cluster.calls(Standin.TABLES, Table.MULTI_GET);
       equal("gets", 0, table.get(multiGet, gets));
@@ -218,6 +251,7 @@ public class JniTableReadsTest {
 
   static void users() {
     long c = table.client, t = table.handle;
+    long process = lastRequest(Table.GET).message(4).number(1);
     VorlUserInfo daemon = client.impersonate("daemon"), bin = client.impersonate("bin");
     VorlScan scan = new VorlScan();
     scan.startRow = bytes("z");
@@ -245,7 +279,42 @@ public class JniTableReadsTest {
         equal("the user of procedure " + k.procedure, (long) user.uid,
             lastRequest(k.procedure).message(k.credentials).number(1));
       }
+      GetRPC(c, t, new VorlGet[] {getOf("u")}, false, false, user);
+      table.result("u");
+      equal("nobody, after him", process, lastRequest(Table.GET).message(4).number(1));
     }
+  }
+
+  static void rowsThatMissJavaEndTheScan() throws InterruptedException {
+    long c = table.client, t = table.handle;
+    int before = cluster.calls(Standin.TABLES, Table.SCAN);
+    cluster.fault(Standin.TABLES, Table.SCAN, "held");
+    long scanner = GetScanner(c, t, new VorlScan(), null);
+    VorlResult[] step = results(3);
+    CompletableFuture<Integer> first =
+        CompletableFuture.supplyAsync(() -> ScanNext(c, t, scanner, 3, step, null));
+    while (cluster.calls(Standin.TABLES, Table.SCAN) == before) Thread.sleep(1);
+    step[1] = null;
+    while (!first.isDone()) cluster.type("release");
+    equal("a step that has lost a result", 22, first.join());
+    equal("the next one", 22, ScanNext(c, t, scanner, 3, results(3), null));
+    equal("close", 0, ScannerClose(c, t, scanner));
+  }
+
+  static void trackerKeepsWhatItNeeds() throws InterruptedException {
+    cluster.type("lag /t");
+    equal("put", 0, table.write(new Puts(SYNC_PUT, "late").cell(1, "q", "v").build()));
+    IndexSyncStateTracker tracker = new IndexSyncStateTracker();
+    try (Client own = new Client(); Table closed = new Table(own, "/t")) {
+      equal("a tracker", 0,
+          CreateJNISyncStateTracker(closed.client, closed.handle, tracker, Table.keys(""),
+              Table.keys(""), Long.MAX_VALUE));
+    }
+    cluster.type("catchup /t");
+    for (; !tracker.haveIndexesSynced; Thread.sleep(1)) {
+      equal("check", 0, CheckIndexSyncState(tracker, tracker.jniPtr));
+    }
+    equal("the last of the client", 0, ReleaseJNISyncStateTracker(tracker.jniPtr));
   }
 
   static void scannerKeepsWhatItNeeds() {

@@ -25,6 +25,7 @@ import java.util.Arrays;
 import java.util.HexFormat;
 import java.util.List;
 import java.util.function.Function;
+import java.util.function.IntSupplier;
 
 /** Changes of one row that wait for their answer. Before each, its tablet splits. */
 public class JniTableUpdatesTest {
@@ -48,6 +49,7 @@ public class JniTableUpdatesTest {
       checkAndPuts();
       updates();
       documents();
+      flagsAndFamilies();
       equal("complaints", List.of(), cluster.type("complaints"));
     }
   }
@@ -141,6 +143,47 @@ public class JniTableUpdatesTest {
     }
   }
 
+  /** The request of a call that the servers refuse unread. */
+  static Proto sent(int procedure, IntSupplier call) {
+    List<String> before = cluster.type("requests " + procedure);
+    cluster.fault(Standin.TABLES, procedure, "status=13");
+    equal("a refused call", 13, call.getAsInt());
+    cluster.type("heal");
+    List<String> requests = cluster.type("requests " + procedure);
+    requests.removeAll(before);
+    return Proto.parse(HexFormat.of().parseHex(requests.get(0)));
+  }
+
+  static void flagsAndFamilies() {
+    VorlPut put = new Puts(SYNC_PUT, "flags").cell(1, "q", "v").build();
+    Proto check = sent(Table.CHECK_AND_PUT,
+        () -> CheckAndPutOrDeleteRPC(c, t, put.key, false, 1, null, new byte[0], put, true, null));
+    equal("no family, no column, an empty value", List.of(false, false, true),
+        List.of(check.has(4), check.has(5), check.has(6)));
+
+    ByteBuffer key = slice(bytes("flags"));
+    ByteBuffer[] records = {slice(document('a', 1)), null};
+    int[] families = {4, 9};
+    byte[] constraint = new Proto().add(3, 5).bytes();
+    VorlUpdateAndGet out = new VorlUpdateAndGet();
+    record Case(String what, long isMutation, IntSupplier call) {}
+    for (Case k : List.of(new Case("replace", 0,
+                              ()
+                                  -> CheckAndReplaceOrDeleteRPC(c, j, key, records, families,
+                                      constraint, null, true, false, out)),
+             new Case("mutate", 1,
+                 ()
+                     -> CheckAndMutateRPC(c, j, key, records, families, constraint,
+                         direct(keyPrefix("f")), true, out)),
+             new Case("update", 1,
+                 () -> UpdateRecordRPC(c, j, key, records, families, constraint, true, out)))) {
+      Proto row = sent(Table.JSON_UPDATE, k.call).message(3);
+      equal(k.what, List.of(k.isMutation, 5L, List.of(4L, 9L)),
+          List.of(row.number(2), row.message(8).number(3),
+              row.message(1).messages(7).stream().map(family -> family.number(1)).toList()));
+    }
+  }
+
   static ByteBuffer slice(byte[] bytes) {
     return ByteBuffer.allocate(bytes.length + 9)
         .slice(2, bytes.length + 5)
@@ -165,8 +208,9 @@ public class JniTableUpdatesTest {
       for (int variant = 0; variant < 8; variant++) {
         boolean passes = variant < 4, holds = passes || kind.compareTo(Kind.UPDATE) >= 0;
         String key = "k" + (100 + keys++), what = kind + " " + variant;
-        equal("put", 0,
-            json.write(new Puts(SYNC_PUT, key).piece(1, slice(document('a', 0x31313131))).build()));
+        VorlPut old = new Puts(SYNC_PUT, key).piece(1, slice(document('a', 0x31313131))).build();
+        // One that is still buffered must not come after its update.
+        equal("put", 0, variant % 3 == 0 ? json.buffer(old) : json.write(old));
         cluster.type("split /j " + key);
 
         ByteBuffer id = forms.get(variant & 1).apply(bytes(key));

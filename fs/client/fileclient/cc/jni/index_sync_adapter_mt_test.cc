@@ -61,6 +61,17 @@ class IndexSyncAdapter : public TableTest {
     seen_ = all;
     return fresh;
   }
+  // Once all that is due has had its turn.
+  Ranges CheckedAfterPasses() {
+    for (int i = 0; i < 20; ++i) {
+      VorlJniIndexSyncStateTracker other(table_, 0);
+      other.addNewKeyRange("q", "r");
+      other.Start();
+      VorlJniIndexSyncStateTracker::State state;
+      EXPECT_TRUE(Eventually([&] { return other.Check(&state), state.haveIndexesSynced; }));
+    }
+    return Checked();
+  }
   // In place of the servers' own answers.
   void Answer(std::function<void(const TabletBucketReplTimeRequest&, TabletBucketReplTimeResponse*)>
                   answer) {
@@ -166,32 +177,39 @@ TEST_F(IndexSyncAdapter, ARangeThatNobodyWatchesIsAnError) {
   EXPECT_EQ(EPERM, adapter_.emplace(table_, 0).addNewKeyRange("a", "b"));
 }
 
+TEST_F(IndexSyncAdapter, AnErrorOutlastsLaterCoverings) {
+  for (const int status : {EACCES, ESTALE}) {
+    const auto denials = std::make_shared<std::atomic<int>>(0);
+    Answer([=](const auto& request, auto* reply) {
+      reply->set_status(request.startkey() == "a" ? status : ERANGE);
+      *denials += request.startkey() != "a";
+    });
+    Watch({{"a", "b"}, {"h", "i"}});
+    ASSERT_TRUE(Eventually([&] { return Error() == status; }));
+    const int before = *denials;
+    ASSERT_TRUE(ComesWithTime([&] { return *denials >= before + 3; }));
+    EXPECT_EQ(status, Error());
+    adapter_.reset();
+  }
+}
+
 TEST_F(IndexSyncAdapter, TheSameTabletIsAskedAgainOnlyAfterASecond) {
   Answer([](const auto& request, auto* reply) {
     reply->set_status(request.startkey() == "a" ? ERANGE : 0);
     reply->set_replicacaughtup(true);
   });
-  const auto checksAfterPasses = [&] {
-    for (int i = 0; i < 20; ++i) {
-      VorlJniIndexSyncStateTracker other(table_, 0);
-      other.addNewKeyRange("q", "r");
-      other.Start();
-      VorlJniIndexSyncStateTracker::State state;
-      EXPECT_TRUE(Eventually([&] { return other.Check(&state), state.haveIndexesSynced; }));
-    }
-    return Checked().count({"a", "b"});
-  };
   Watch({{"a", "b"}});
   ASSERT_TRUE(Eventually([&] { return TableCalls(TabletLookupProc) == 2; }));
-  EXPECT_EQ(1, checksAfterPasses());
+  EXPECT_EQ(1, CheckedAfterPasses().count({"a", "b"}));
   clock().Advance(999);
-  EXPECT_EQ(0, checksAfterPasses());
+  EXPECT_EQ(0, CheckedAfterPasses().count({"a", "b"}));
   EXPECT_FALSE(IsSynced());
   const int before = TableCalls(CheckProc);
   EXPECT_TRUE(ComesWithTime([&] { return TableCalls(CheckProc) > before; }));
 }
 
 TEST_F(IndexSyncAdapter, TheEndWaitsForACheckThatHandsItsRangeBack) {
+  FallBehind();
   for (const int procedure : {CheckProc, int{TabletLookupProc}}) {
     Heal();
     adapter_.emplace(table_, INT64_MAX);
@@ -205,6 +223,9 @@ TEST_F(IndexSyncAdapter, TheEndWaitsForACheckThatHandsItsRangeBack) {
     EXPECT_EQ(std::future_status::timeout, end.wait_for(50ms));
     EndDelaysUntil(end);
     EXPECT_LE(TableCalls(CheckProc), checks + 2);
+    Checked();
+    clock().Advance(1000);
+    EXPECT_EQ(0, CheckedAfterPasses().count({"a", "f"})) << "a tracker has outlived its owner";
   }
 }
 
