@@ -185,7 +185,6 @@ void StreamFetches::Notify(const TableServer& server, const MessageFetchRequest&
       listener->wake.wait_until(lock, std::min(end, Steady::now() + Nap));
     }
   }
-  if (listener->turn == turn) listener->waitingSeq = 0;
 }
 
 void StreamFetches::LookAt(const TableServer& server, const FidKey& tablet, Listener* listener,

@@ -44,7 +44,7 @@ class StreamFetches {
     std::map<FidKey, IdleOnTablet> idle;  // by tablet
     std::set<FidKey> changed;             // those of them that want a look
     bool hasBeenGreeted = false;
-    uint64_t waitingSeq = 0;  // of the notification fetch that is told the news; 0: none
+    uint64_t waitingSeq = 0;  // of the latest notification fetch: no older one is told the news
     uint64_t turn = 0;        // rises when another takes its place
     Time lastHeard;
     std::condition_variable wake;

@@ -6,6 +6,8 @@
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/client/quibra/cc/listener/listenerresultset.h"
+#include "fs/client/quibra/cc/producer/producer_testing.h"
+#include "fs/common/quibra/message_row_reader.h"
 #include "fs/common/quibra/message_row_testing.h"
 
 namespace vorl::fs {
@@ -115,6 +117,22 @@ TEST_F(Fetching, BringsKeysValuesAndTimesOfAnyKindOfStream) {
     }
   }
   EXPECT_EQ(4, Calls(DBServerProgramId, ScanProc)) << "a partition is scanned once, then fetched";
+}
+
+TEST_F(Fetching, ReadsAProducersCompressedRowsWithoutATree) {
+  AddTopic(1, {.compression = FCT_LZ4});
+  const std::string value(20'000, 'v');
+  ASSERT_EQ("0@0", TestProducer().Deliver(topic_, 0, value, "key"));
+  const std::string stored = tables_.Get(fid_, tables_.Keys(fid_).back())["default"];
+  EXPECT_LT(stored.size(), value.size() / 10);
+  Arena arena;
+  RowMessages row;
+  EXPECT_TRUE(ReadPlainMessageRow(StringRef(stored), &arena, &row));
+
+  TestConsumer consumer;
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  const Polled polled = consumer.Take(1).at(0);
+  EXPECT_TRUE(polled.key == "key" && polled.value == value);
 }
 
 TEST_F(Fetching, ReadsTwoClustersAtOnce) {
@@ -368,7 +386,25 @@ TEST_F(Fetching, IdlePartitionsCostFewFetches) {
   }
 }
 
+// The one that has failed may still wait at the server, and be told what the consumer waits for.
+TEST_F(Fetching, BelievesNoNoticeFromBeforeAFailedFetchWasReplaced) {
+  AddTopic(1);
+  TestConsumer consumer;
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  const auto asked = std::make_shared<std::atomic<int>>(0);
+  {
+    const ListenerLock held = HoldWhen(consumer, IsIdle);
+    Inject(Streams, MessageFetchProc, {.status = EIO});
+    Forge<MessageFetchResponse>(
+        Streams, MessageFetchProc,
+        [asked](MessageFetchResponse* reply) { *asked += reply->responses_size(); }, INT32_MAX);
+  }
+  HoldWhen(consumer, [&](const FeedBuffer& feed) { return *asked > 0 && IsIdle(feed); });
+  EXPECT_GE(*asked, 2);
+}
+
 TEST_F(Fetching, NoAnswerMakesItSpin) {
+  AddTopic(1);
   using Reply = MessageFetchResponse;
   struct Case {
     const char* what;
@@ -377,22 +413,21 @@ TEST_F(Fetching, NoAnswerMakesItSpin) {
   const auto forged = [](std::function<void(Reply*)> change) {
     return Fault{.forge = standin::Change<Reply>(change)};
   };
-  const auto notice = [this](Reply::FeedInfo* info) {
-    *info->mutable_tablefid() = fid_;
+  const auto notice = [fid = fid_](Reply::FeedInfo* info) {
+    *info->mutable_tablefid() = fid;
     info->set_topicname(standin::PartitionPrefix("t", 0, 1));
   };
   const Case cases[] = {
       {"an unknown procedure", {.refuse = 2}},
       {"no responses", forged([](Reply* reply) { reply->clear_responses(); })},
       {"inactive, but no wait",
-       forged([&](Reply* reply) { notice(reply->add_activetoinactivefeeds()); })},
-      {"always a new listener", forged([&](Reply* reply) {
+       forged([=](Reply* reply) { notice(reply->add_activetoinactivefeeds()); })},
+      {"always a new listener", forged([=](Reply* reply) {
          notice(reply->add_activetoinactivefeeds());
          reply->set_isnewlistener(true);
        })},
-      {"always active", forged([&](Reply* reply) { notice(reply->add_inactivetoactivefeeds()); })},
+      {"always active", forged([=](Reply* reply) { notice(reply->add_inactivetoactivefeeds()); })},
   };
-  AddTopic(1);
   streams_.fetches().SetNotices(false);
   for (Case c : cases) {
     c.fault.times = INT32_MAX;

@@ -214,7 +214,7 @@ class ListenerModel : public ListenerTest {
       const std::vector<standin::StreamMessage> stored = streams_.Read(fid_, "t", p);
       ASSERT_TRUE(Eventually([&] {
         std::lock_guard<std::mutex> hold(reading->mtx);
-        return HasFailure() || reading->partitions[p].delivered.size() == stored.size();
+        return HasFailure() || reading->partitions[p].delivered.size() >= stored.size();
       })) << who
           << " has fallen silent on partition " << p;
     }

@@ -234,7 +234,11 @@ void MessageFetcher::MoveAllInactiveFeedsToActiveLocked() {
 }
 
 void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
-  if (!wi.helper_) notificationThreadInError_ = wi.err_ != 0;
+  // A request that has failed here may still wait there, and take the word that a partition is
+  // active again, until the next one has arrived.
+  if (!wi.helper_ && std::exchange(notificationThreadInError_, wi.err_ != 0)) {
+    trustedFromSeq_ = ++scheduler_.activationSeq_;
+  }
   if (wi.err_) {
     if (!wi.helper_) MoveAllInactiveFeedsToActiveLocked();
     return;
