@@ -248,6 +248,9 @@ public class JniChangesTest {
   static void onlyABatchedRemovalGoesOn() {
     tree.file("/stuck/a", "");
     tree.file("/stuck/b", "");
+    cluster.fault(FILES, UNLINK, "status=2");
+    equal(
+        "2 for a file that stays", 2, vorl.removeFid(client, tree.fid("/stuck"), null, null, null));
     cluster.fault(FILES, UNLINK, "status=13 times=2");
     equal("a removal that is refused a file", 13, remove("/stuck", true, false));
     equal("what it leaves", "a b", below("/stuck"));

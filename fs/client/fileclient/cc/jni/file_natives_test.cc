@@ -137,6 +137,13 @@ TEST_F(FileNatives, AMergeTakesOnlyStoredRulesThatItKnows) {
     ASSERT_EQ(0, client_->GetXAttr(&fid, "ace", 3, &stored));
     EXPECT_EQ(c.after, stored.value()) << c.what;
   }
+
+  const auto fresh = Connect();
+  Inject(PathWalkPlusProc, {.times = 1, .status = ENOENT});
+  EXPECT_EQ(ENOENT, Java_com_vorl_fs_jni_VorlClient_setace(
+                        env_, nullptr, Handle(fresh), NewJavaString(env_, "/f"),
+                        NewJavaBytes(env_, FileACEs()), false, nullptr, nullptr, nullptr))
+      << "a file that isn't found for a moment keeps its rules";
 }
 
 TEST_F(FileNatives, APartHasThePathOfItsWhole) {

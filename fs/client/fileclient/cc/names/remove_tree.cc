@@ -191,10 +191,20 @@ class TreeRemoval {
     return client_->Unlink(&dir, name.c_str());
   }
 
+  // By a server's word: 2 is also the answer for a container without a master.
+  bool HasGone(const FidMsg& dir, const std::string& name) const {
+    PathWalkPlusRequest request;
+    PathWalkPlusResponse reply;
+    FidMsg fid;
+    const int err = client_->PathWalk(name.c_str(), nullptr, nullptr, &fid, /*resolve_last=*/false,
+                                      &request, &reply, &dir, nullptr, nullptr, nullptr, false);
+    return err == ENOENT && reply.has_pstatus() && reply.pstatus() == WalkAbortedOnError;
+  }
+
   // What the fate of an entry means for its directory.
   Outcome EntryEnded(const Level& level, const std::string& name, int err) const {
-    // With 2 it has gone as well: by a request whose reply was lost, or by another's hand.
-    if (err == 0 || err == ENOENT) return {};
+    // It may have gone by a request whose reply was lost, or by another's hand.
+    if (err == 0 || (err == ENOENT && !batched_ && HasGone(*level.dir, name))) return {};
     if (batched_) {
       GTRACE(Client, ERROR,
              "Rmdirs unlink failed for entry %s, rpc error %s(%lld) fid %llu.%llu.%llu", name,
