@@ -5,10 +5,20 @@
 #include <new>
 #include <utility>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#else
+#define ASAN_POISON_MEMORY_REGION(chunk, size)
+#define ASAN_UNPOISON_MEMORY_REGION(chunk, size)
+#endif
+
 namespace vorl::fs {
 
 ChunkPool::~ChunkPool() {
-  for (char* slab : slabs_) munmap(slab, SlabSize);
+  for (char* slab : slabs_) {
+    ASAN_UNPOISON_MEMORY_REGION(slab, slab == slabs_.back() ? usedOfSlab_ : SlabSize);
+    munmap(slab, SlabSize);
+  }
 }
 
 char* ChunkPool::Take() {
@@ -16,6 +26,7 @@ char* ChunkPool::Take() {
   if (!free_.empty()) {
     char* const chunk = free_.back();
     free_.pop_back();
+    ASAN_UNPOISON_MEMORY_REGION(chunk, chunkSize_);
     return chunk;
   }
   if (chunkSize_ > SlabSize - usedOfSlab_) {
@@ -34,6 +45,7 @@ void ChunkPool::GiveBack(std::span<const iovec> chunks) {
   std::lock_guard lock(mtx_);
   for (auto chunk = chunks.rbegin(); chunk != chunks.rend(); ++chunk) {
     free_.push_back(static_cast<char*>(chunk->iov_base));
+    ASAN_POISON_MEMORY_REGION(chunk->iov_base, chunkSize_);
   }
 }
 

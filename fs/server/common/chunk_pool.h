@@ -14,6 +14,7 @@ namespace vorl::fs {
 // as much as filling them.
 //
 // Any thread may use it. It keeps the most that was ever out, and outlives its chunks.
+// Unlike the process's spare pages, all of it goes back to the system when it ends.
 class ChunkPool {
  public:
   explicit ChunkPool(size_t chunkSize) : chunkSize_(chunkSize) {}
