@@ -191,12 +191,12 @@ int JavaLoad::AddEncoded(JNIEnv* env, jobject put) {
   return loader_.AppendRow(&row_);
 }
 
-std::shared_ptr<JavaLoad> FindLoad(const TableCall& call, jlong handle, const char* native) {
-  std::shared_ptr<JavaLoad> load = LiveHandles<JavaLoad>::Find(handle);
-  if (!load) {
-    GTRACE(JniCommon, DEBUG, "JNI %s, Invalid bulkLoaderId for table %s", native, call.name());
-  }
-  return load;
+// Declared before a native's TableCall: it may be the last to hold that call's table and client.
+using LoadPin = std::shared_ptr<JavaLoad>;
+
+int NoSuchLoad(const TableCall& call, const char* native) {
+  GTRACE(JniCommon, DEBUG, "JNI %s, Invalid bulkLoaderId for table %s", native, call.name());
+  return EINVAL;
 }
 
 }  // namespace
@@ -230,10 +230,10 @@ VORL_TABLE_TOOLS(jlong, GetBulkLoader)
 VORL_TABLE_TOOLS(jint, BulkLoaderAppend)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong bulkLoaderPtr, jobjectArray putArray,
  jobject userInfo) {
+  const LoadPin load = LiveHandles<JavaLoad>::Find(bulkLoaderPtr);
   TableCall call(env, Append, clntPtr, filePtr);
   if (const int err = call.CheckTable()) return err;
-  const std::shared_ptr<JavaLoad> load = FindLoad(call, bulkLoaderPtr, "BulkLoaderAppend");
-  if (!load) return EINVAL;
+  if (!load) return NoSuchLoad(call, "BulkLoaderAppend");
   if (const int err = call.Bind(userInfo)) return err;
   GTRACE(JniCommon, DEBUG, " -- Enter BulkLoaderAppend -- table %s bulkLoader=%p", call.name(),
          bulkLoaderPtr);
@@ -250,15 +250,16 @@ VORL_TABLE_TOOLS(jint, BulkLoaderAppend)
 
 VORL_TABLE_TOOLS(jint, BulkLoaderAppendEncoded)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong bulkLoaderPtr, jobjectArray putArray) {
+  const LoadPin load = LiveHandles<JavaLoad>::Find(bulkLoaderPtr);
   const TableCall call(env, AppendEncoded, clntPtr, filePtr);
   if (const int err = call.CheckTable()) return err;
-  const std::shared_ptr<JavaLoad> load = FindLoad(call, bulkLoaderPtr, "BulkLoaderAppendEncoded");
-  return load && putArray ? load->AppendEncoded(env, putArray) : EINVAL;
+  if (!load) return NoSuchLoad(call, "BulkLoaderAppendEncoded");
+  return putArray ? load->AppendEncoded(env, putArray) : EINVAL;
 }
 
 VORL_TABLE_TOOLS(jint, BulkLoaderClose)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong bulkLoaderPtr) {
-  std::shared_ptr<JavaLoad> load;  // it may be the last to hold the client that the call uses
+  LoadPin load;
   const TableCall call(env, Close, clntPtr, filePtr);
   const int noTable = call.CheckTable();
   // No later close would do better, so the load is given up.
