@@ -42,11 +42,11 @@ class Imports : public TableServers {
   }
 
   // A file in the container of `beside`, written by hand.
-  ImportSegment MakeSpill(const FidMsg& beside) {
+  ImportSegment MakeSpill(const FidMsg& beside, FileSubType subtype = FSTRegSpill) {
     CreateDanglingWithTimeoutRequest create;
     create.set_cid(beside.cid());
     create.set_ftype(FTRegular);
-    create.set_fsubtype(FSTRegSpill);
+    create.set_fsubtype(subtype);
     *create.mutable_parent() = table_;
     const FidMsg file = AskFileServer<CreateDanglingWithTimeoutResponse>(
                             CreateDanglingWithTimeoutProc, create, beside, {})
@@ -134,6 +134,33 @@ TEST_F(Imports, AdoptAFileOnceAndOnlyWhereItBelongs) {
     EXPECT_EQ("0", Offer(tablet, spill, asBucket)) << "as after a lost reply";
     EXPECT_TRUE(tables_.Keys(table_).empty());
   }
+}
+
+TEST_F(Imports, RefuseAFileThatIsNotTheOneMeant) {
+  MakeTable(true);
+  const FidMsg tablet = TabletOf("k1");
+  const auto reason = [&](const ImportSegment& segment) {
+    EXPECT_EQ("22", Offer(tablet, segment, false));
+    const std::vector<std::string> all = cluster_.server(MasterOf(tablet)).Complaints();
+    return all.empty() ? "" : all.back();
+  };
+
+  ImportSegment spill = MakeSpill(tablet);
+  spill.mutable_smentry()->mutable_fid()->set_uniq(spill.smentry().fid().uniq() + 1);
+  EXPECT_EQ("import: there is no such spill file", reason(spill));
+  spill = MakeSpill(tablet);
+  cluster_.files().Write(spill.smentry().fid(), 0,
+                         cluster_.files().Read(MakeSpill(tablet).smentry().fid()));
+  EXPECT_EQ("import: the entry names another file", reason(spill));
+  EXPECT_EQ("import: there is no such spill file", reason(MakeSpill(tablet, FSTInval)));
+  spill = MakeSpill(tablet);
+  spill.mutable_smentry()->mutable_usage()->set_numrows(2);
+  EXPECT_EQ("import: NumRows isn't the number of rows", reason(spill));
+
+  const FidMsg table = table_;
+  MakeTable(true);
+  EXPECT_EQ("import: the file's parent isn't the table", reason(MakeSpill(tablet)));
+  EXPECT_TRUE(tables_.Keys(table).empty());
 }
 
 }  // namespace

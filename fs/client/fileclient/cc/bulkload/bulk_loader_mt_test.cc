@@ -9,15 +9,20 @@
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_binding.h"
 
-// StartBackgroundThread, which fails once so many more threads have started.
+// StartBackgroundThread, which fails once so many more workers have started.
 static std::atomic<int> threadsLeft{-1};
+static thread_local bool isInInit = false;
+static std::atomic<int> workersRunning{0};
 using ThreadStarter = int(std::function<void()>, std::thread*);
 ThreadStarter RealStart asm(
     "__real__ZN4vorl2fs21StartBackgroundThreadESt8functionIFvvEEPSt6thread");
 ThreadStarter StartOrFail asm(
     "__wrap__ZN4vorl2fs21StartBackgroundThreadESt8functionIFvvEEPSt6thread");
 int StartOrFail(std::function<void()> run, std::thread* thread) {
-  return threadsLeft-- == 0 ? EAGAIN : RealStart(std::move(run), thread);
+  if (!isInInit) return RealStart(std::move(run), thread);
+  if (threadsLeft-- == 0) return EAGAIN;
+  ++workersRunning;
+  return RealStart([run] { run(), --workersRunning; }, thread);
 }
 
 namespace vorl::fs {
@@ -31,12 +36,22 @@ using Sleeps = std::vector<uint64_t>;
 
 class BulkLoad : public testing::Test, protected BulkRig {
  protected:
-  void TearDown() override { ExpectNoComplaints(); }
+  void TearDown() override {
+    ExpectNoComplaints();
+    EXPECT_EQ(0, workersRunning);
+  }
+
+  int Init(BulkLoader* loader, Inode* table, const char* uuid = "") {
+    isInInit = true;
+    const int err = loader->Init(client_.get(), table, StringRef(uuid));
+    isInInit = false;
+    return err;
+  }
 
   void Begin(Inode* table, uint32_t flushSize = 0, const char* uuid = "") {
     table_ = table;
     loader_ = std::make_unique<BulkLoader>(flushSize);
-    ASSERT_EQ(0, loader_->Init(client_.get(), table, StringRef(uuid)));
+    ASSERT_EQ(0, Init(loader_.get(), table, uuid));
   }
   // Numbered rows whose cell tells their key.
   void AppendRows(int from, int to, size_t padding = 0) {
@@ -167,7 +182,7 @@ TEST_F(BulkLoad, AFamilysTimesCoverAllItsCells) {
   for (const auto& c : kCases) {
     Begin(TableToLoad(true));
     for (const std::string& row : c.rows) {
-      ASSERT_EQ(0, Append(loader_.get(), NumberedKey(++number), {{1, CellStream(row)}}));
+      ASSERT_EQ(0, Append(loader_.get(), NumberedKey(++number), {{1, CellStream(row)}}, {2, 2}));
     }
     ASSERT_EQ(0, loader_->FinishBulkLoad()) << c.what;
     const TimeRange range = Segments().back().smentry().families(0).timerange();
@@ -178,6 +193,13 @@ TEST_F(BulkLoad, AFamilysTimesCoverAllItsCells) {
   ASSERT_EQ(0, Append(loader_.get(), "y", {{1, OneCell("v")}}));
   ASSERT_EQ(0, loader_->FinishBulkLoad());
   EXPECT_EQ(-4, Segments().back().smentry().families(0).timerange().mints());
+
+  // Those of one spill don't reach into the next.
+  Begin(TableToLoad(true), 1);
+  ASSERT_EQ(0, Append(loader_.get(), "y1", {{1, OneCell("v", 3)}}));
+  ASSERT_EQ(0, Append(loader_.get(), "y2", {{1, OneCell("v", 6)}}));
+  ASSERT_EQ(0, loader_->FinishBulkLoad());
+  EXPECT_EQ(6, Segments().back().smentry().families(0).timerange().mints());
 }
 
 TEST_F(BulkLoad, ABadRowEndsTheLoad) {
@@ -320,6 +342,86 @@ TEST_F(BulkLoad, TheHalvesOfASpillInherit) {
                                   "k0002-k0003 10-13"));
   EXPECT_EQ(std::string(9000, 3), servers_.GetCell(FidOf(table_), "k0003", "f", "q"));
   EXPECT_EQ("inlined", servers_.GetCell(FidOf(table_), "k0003", "g", "q"));
+
+  Begin(TableToLoad(true, {.splitKeys = {"k0011"}}));
+  AppendRows(10, 13);
+  servers_.Split(FidOf(table_), "k0012");
+  ASSERT_EQ(0, loader_->FinishBulkLoad());
+  for (const ImportSegment& segment : Segments()) {
+    if (segment.startkey() > "k0010") {
+      EXPECT_FALSE(segment.isfirstsegment());
+    }
+  }
+}
+
+TEST_F(BulkLoad, DocumentsKeepTheirStampsAndTimesThroughASplit) {
+  Begin(TableToLoad(true, {.json = true}));
+  const auto textOf = [](int i) { return std::string(1 + 5000 * i, 'a' + i); };
+  for (int i = 0; i < 4; ++i) {
+    Arena arena;
+    Document* const document = Document::Alloc(&arena, true, false);
+    const TimeAndUniq stamp = {uint64_t{1'700'000'000'000} + i, 7};
+    document->SetRowTs(stamp);
+    document->SetCreateTime(stamp);
+    document->SetUpdateTime({stamp.time_ + 9, 8});
+    const std::string text = textOf(i);
+    Add(document, "text")
+        ->SetUtf8({reinterpret_cast<const uint8_t*>(text.data()), uint32_t(text.size())});
+    ASSERT_EQ(0, Append(loader_.get(), NumberedKey(i), {{1, Serialize(document, true)}},
+                        {10 + i, 10 + i}));
+  }
+  servers_.Split(FidOf(table_), "k0002");
+  ASSERT_EQ(0, loader_->FinishBulkLoad());  // the servers hold the stamps against the documents
+  ASSERT_EQ(3, Segments().size());
+  for (const ImportSegment& segment : Segments()) {
+    const TimeRange& range = segment.smentry().families(0).timerange();
+    EXPECT_EQ("10-13", to_string(range.mints()) + "-" + to_string(range.maxts()));
+  }
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_NE(std::string::npos,
+              servers_.Get(FidOf(table_), NumberedKey(i)).begin()->second.find(textOf(i)));
+  }
+}
+
+TEST_F(BulkLoad, EachSpillOfARequestGetsItsOwnAnswer) {
+  const Changed budget(BLQueueSize, 63 << 20);  // one worker
+  Begin(TableToLoad(true, {.splitKeys = {"k0009"}}), 1);
+  standin::Node& master = MasterOfFirstTablet();
+  master.Inject(DBServerProgramId, ImportSegmentProc, {.delayMillis = Fault::Long});
+  AppendRows(0, 2);
+  ASSERT_TRUE(master.WaitForDelayed(1));
+  AppendRows(2, 12);
+  // Never more than six in a row are busy, so nothing is written again for that.
+  const standin::ImportAnswer busy = {EBUSY};
+  servers_.ScriptImports(FidOf(table_),
+                         {{0}, busy, busy, busy, busy, {0}, busy, {EBADFD}, busy, busy});
+  master.EndDelays();
+  ASSERT_EQ(0, loader_->FinishBulkLoad());
+  ExpectRows(12);
+  EXPECT_EQ(Sleeps(7, 20'000), clock().TakeSleeps());
+  EXPECT_EQ(13, Files());
+  std::vector<std::string> requests;  // by the last digits of their spills
+  for (const auto& request : TableRequests<ImportSegmentRequest>(ImportSegmentProc)) {
+    if (request.segments(0).startkey() >= "k0009") continue;
+    requests.emplace_back();
+    for (const auto& segment : request.segments()) requests.back() += segment.startkey().back();
+  }
+  EXPECT_THAT(requests, ElementsAre("0", "12345678", "1234678", "1"));
+}
+
+TEST_F(BulkLoad, TellsItsStatisticsIfAsked) {
+  for (const bool asked : {false, true}) {
+    const Changed flags(BLflags, asked);
+    Begin(TableToLoad(true));
+    servers_.ScriptImports(FidOf(table_), {{EBUSY}});
+    AppendRows(0, 2);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(0, loader_->FinishBulkLoad());
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(asked, log.find("numreates 1, avgctime 0(ms), numimportrpc 2, avgimporttime 0(ms), "
+                              "numspills 2, numretriess 1, totaldatasize 96\n") != log.npos)
+        << log;
+  }
 }
 
 TEST_F(BulkLoad, NoFailureIsTakenForSuccess) {
@@ -370,8 +472,8 @@ TEST_F(BulkLoad, NoFailureIsTakenForSuccess) {
   // Also if the tablet has really gone.
   Begin(TableToLoad(true));
   AppendRows(0, 1);
+  MasterOfFirstTablet().Inject(DBServerProgramId, ImportSegmentProc, {.status = ESTALE});
   servers_.Move(FidOf(table_), "");
-  InjectIntoTables(ImportSegmentProc, {.status = ESTALE});
   EXPECT_EQ(ESTALE, loader_->FinishBulkLoad());
   Heal();
 
@@ -389,10 +491,46 @@ TEST_F(BulkLoad, NoFailureIsTakenForSuccess) {
   EXPECT_EQ(requests, Imports());
 }
 
+TEST_F(BulkLoad, WhatFailsBetweenTwoAttemptsEndsTheLoad) {
+  using Script = std::vector<standin::ImportAnswer>;
+  constexpr int Lookup = TabletLookupProc, Create = CreateDanglingWithTimeoutProc;
+  const struct {
+    const char* what;
+    Script script;  // none: the tablet really splits
+    int procedure, spared;
+  } kCases[] = {
+      {"the look-up after 34", {{ERANGE}}, Lookup, 0},
+      {"the look-up after 77", {{EBADFD}}, Lookup, 0},
+      {"the look-up after much 16", Script(7, {EBUSY}), Lookup, 0},
+      {"the look-up of the upper half", {}, Lookup, 1},
+      {"the file after 77", {{EBADFD}}, Create, 1},
+      {"the file after much 16", Script(7, {EBUSY}), Create, 1},
+      {"the file of the lower half", {{EBADFD, "k0005"}}, Create, 1},
+      {"the file of the upper half", {{EBADFD, "k0005"}}, Create, 2},
+  };
+  for (const bool full : {true, false}) {
+    for (const auto& c : kCases) {
+      SCOPED_TRACE(c.what);
+      Begin(TableToLoad(full));
+      AppendRows(0, 10);
+      const int requests = Imports();
+      const int program = c.procedure == Lookup ? int{DBServerProgramId} : FileServerProgramId;
+      if (c.spared) Inject(c.procedure, {.times = c.spared}, program);
+      Inject(c.procedure, {.status = EACCES}, program);
+      servers_.ScriptImports(FidOf(table_), c.script);
+      if (c.script.empty()) servers_.Split(FidOf(table_), "k0005");
+      EXPECT_EQ(EACCES, loader_->FinishBulkLoad());
+      EXPECT_EQ(std::max<int>(1, c.script.size()), Imports() - requests);
+      Heal();
+    }
+  }
+}
+
 TEST_F(BulkLoad, AStartThatFailsLeavesNothingRunning) {
   const auto start = [&](Inode* table) {
     BulkLoader loader;
-    const int err = loader.Init(client_.get(), table, {});
+    const int err = Init(&loader, table);
+    EXPECT_EQ(err == 0, workersRunning > 0);
     EXPECT_EQ(err ? EINVAL : 0, Append(&loader, "k", {}));
     EXPECT_EQ(err, loader.FinishBulkLoad());
     Heal();
@@ -448,8 +586,12 @@ TEST_F(BulkLoad, SpillsGatherWhileAnImportIsUnderWay) {
   master.Inject(DBServerProgramId, ImportSegmentProc, {.times = 2, .delayMillis = Fault::Long});
   AppendRows(0, 2);
   ASSERT_TRUE(master.WaitForDelayed(1));
+  AppendRows(2, 4);
+  while (Files() < 3) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_EQ(1, Imports());
   // The second worker takes 16, then 32 wait, and the last is still open.
-  AppendRows(2, 50);
+  AppendRows(4, 50);
   ASSERT_TRUE(master.WaitForDelayed(2));
   EXPECT_EQ(17, Files());
   std::future<void> more = std::async(std::launch::async, [&] { AppendRows(50, 51); });
@@ -479,8 +621,10 @@ struct StoppedClock : ManualClock {
 
 TEST_F(BulkLoad, AnErrorEndsEveryWaitAndNothingFollows) {
   const Changed budget(BLQueueSize, 1 << 20);
-  Begin(TableToLoad(false), 1);
-  static StoppedClock& stopped = *new StoppedClock;  // threads of the library may keep it
+  Begin(TableToLoad(false, {.splitKeys = {"k0003"}}), 1);
+  const int lookups = TableCalls(TabletLookupProc);
+  static auto& clocks = *new std::deque<StoppedClock>;  // threads of the library may keep them
+  StoppedClock& stopped = clocks.emplace_back();
   servers_.ScriptImports(FidOf(table_), {{EBUSY}});
   AppendRows(0, 3);
   stopped.asleep.get_future().wait();
@@ -492,6 +636,7 @@ TEST_F(BulkLoad, AnErrorEndsEveryWaitAndNothingFollows) {
   EXPECT_EQ(ENOSPC, loader_->FinishBulkLoad());
   EXPECT_EQ(1, Files());
   EXPECT_EQ(1, Imports());
+  EXPECT_EQ(1, TableCalls(TabletLookupProc) - lookups);
   Clock::Set(&clock());
 }
 
@@ -511,11 +656,36 @@ TEST_F(BulkLoad, AFileThatIsWrittenAfterAnErrorIsNotImported) {
   }
 }
 
+TEST_F(BulkLoad, AnAnswerThatComesAfterAnErrorIsNotActedOn) {
+  for (const int late : {ImportSegmentProc, TabletLookupProc}) {
+    Begin(TableToLoad(true));
+    AppendRows(0, 1);
+    const int files = Files(), lookups = TableCalls(TabletLookupProc);
+    servers_.ScriptImports(FidOf(table_), {{EBADFD}});
+    InjectIntoTables(late, {.delayMillis = Fault::Long});
+    const int before = TableCalls(late);
+    const std::future<void> closed =
+        std::async(std::launch::async, [&] { EXPECT_EQ(ENOSPC, loader_->FinishBulkLoad()); });
+    while (TableCalls(late) == before) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    loader_->UpdateSavedError(ENOSPC);
+    EndDelaysUntil(closed);
+    EXPECT_EQ(late == TabletLookupProc, TableCalls(TabletLookupProc) - lookups);
+    EXPECT_EQ(1, Files() - files);
+    Heal();
+  }
+}
+
 TEST_F(BulkLoad, ALoaderThatIsDroppedGivesUp) {
   Begin(TableToLoad(true));
   AppendRows(0, 5);
   loader_.reset();
   EXPECT_EQ(0, Files());
+
+  // It would wait for ever.
+  Begin(TableToLoad(false), 1);
+  InjectIntoTables(ImportBucketProc, {.times = INT32_MAX, .status = EBUSY});
+  AppendRows(0, 2);
+  loader_.reset();
 }
 
 TEST_F(BulkLoad, AllIsDoneForTheUserWhoBeganIt) {
@@ -540,6 +710,9 @@ TEST_F(BulkLoad, AllIsDoneForTheUserWhoBeganIt) {
   expectUser(Requests<WriteFileRequest>(FileWriteMCProc));
   expectUser(TableRequests<ImportSegmentRequest>(ImportSegmentProc));
   expectUser(TableRequests<ImportBucketRequest>(ImportBucketProc));
+  for (const auto& request : Requests<SetattrRequest>(SetattrProc)) {
+    EXPECT_EQ(54'001, request.creds().uid());
+  }
 }
 
 }  // namespace

@@ -24,13 +24,14 @@ inline std::string OneCell(std::string_view value, int64_t timestamp = kRowColDe
 
 using RowValues = std::vector<std::pair<int, std::string>>;  // by family ids
 
-inline int Append(BulkLoader* loader, const std::string& key, const RowValues& values) {
+inline int Append(BulkLoader* loader, const std::string& key, const RowValues& values,
+                  const DBTimeRange& told = {}) {
   BulkLoadRow row;
   row.key = StringRef(key);
   row.nFam = values.size();
   for (int i = 0; i < std::min(row.nFam, BulkLoadRow::MaxFamilies); ++i) {
     const auto& [id, value] = values[i];
-    row.famInfos[i] = {id, static_cast<int>(value.size()), StringRef(value), {}};
+    row.famInfos[i] = {id, static_cast<int>(value.size()), StringRef(value), told};
   }
   return loader->AppendRow(&row);
 }

@@ -94,6 +94,22 @@ TEST(SpillFiles, RandomOnesAreReadBack) {
   }
 }
 
+std::string Fixed(uint32_t number) {
+  std::string bytes;
+  PutFixed32(&bytes, number);
+  return bytes;
+}
+std::string Sized(const std::string& bytes) {
+  return Fixed(bytes.size()) + bytes;
+}
+
+// By hand: a key for each letter, all with this short value, and restarts at 0 only.
+std::string Block(std::string_view keys, const std::string& value, int restarts = 1) {
+  std::string block;
+  for (const char key : keys) block += Bytes({0, 1, static_cast<int>(value.size()), key}) + value;
+  return block + std::string(4 * restarts, 0) + Fixed(restarts);
+}
+
 // A good file in its parts, and a request for it. It has two data blocks, of ten rows and
 // of two. In the first row family 1 lies in its region and 2 and 3 are inlined.
 struct Offer {
@@ -102,7 +118,7 @@ struct Offer {
 
   explicit Offer(bool json = false, bool bucket = false) {
     TestSpill s("pcp", json);
-    const std::string small = json ? std::string("\x00\x14\x00", 3) : CellOf(1, 'x');
+    small = json ? std::string("\x00\x14\x00", 3) : CellOf(1, 'x');
     const std::string large = json ? small + std::string(40, 0) : CellOf(40, 'y');
     s.Add(start, {{1, large}, {2, small}, {3, small}});
     for (char c = 'd'; c <= 'x'; c += 2) s.Add(std::string(KeyLength, c), {{1, large}, {2, large}});
@@ -119,6 +135,25 @@ struct Offer {
     regions = s.file.substr(SpillFamilyDataOffset);
   }
 
+  void SetKeyIndex(const std::string& indexBlock, const std::string& dataBlock) {
+    index = indexBlock;
+    data = dataBlock + Block("", "");
+    entry.set_ldbidxlength(index.size());
+    entry.set_keyidxlength(index.size() + data.size());
+  }
+
+  // In place of its rows one whose only value is inlined, with `sections` behind it.
+  void OneRow(const std::string& sections, bool hasRowIndex = false, int spareInline = 0) {
+    const std::string block = Block("k", Fixed(1 | (small.size() + spareInline) << 10) +
+                                             Fixed(0x80000003 | hasRowIndex << 30) + Fixed(0) +
+                                             Sized(small) + std::string(spareInline, 0) + sections);
+    SetKeyIndex(Block("l", Fixed(0) + Fixed(block.size())), block);
+    entry.mutable_families()->DeleteSubrange(0, 2);
+    regions.clear();
+    start = end = "k";
+    sent.Clear();
+  }
+
   // Why it is refused; empty if it isn't.
   std::string Verdict() const {
     const std::string stored = entry.SerializeAsString();
@@ -132,7 +167,7 @@ struct Offer {
     try {
       const standin::SpillReader reader(file, schema);
       reader.CheckKeys(start, end);
-      if (filter.empty()) reader.CheckEntry(sent);
+      if (filter.empty() && sent.has_fid()) reader.CheckEntry(sent);
     } catch (const standin::SpillBreach& breach) {
       return breach.what();
     }
@@ -145,7 +180,7 @@ struct Offer {
   char& SecondRow(int byte) { return data[Desc + data[3] + byte]; }
   SpillMapEntry::FamilyEntry& Family(int number) { return *entry.mutable_families(number); }
 
-  std::string index, data, filter, regions;
+  std::string small, index, data, filter, regions;
   SpillMapEntry entry, sent;
   std::string start = std::string(KeyLength, 'b'), end = std::string(KeyLength, 'x');
   standin::Schema schema;
@@ -201,6 +236,15 @@ TEST(SpillFiles, TheReaderRefusesOneWithAFieldChanged) {
       {"don't rise", CHANGE(o.SecondRow(4) = 'a')},
       {"runs past its block", CHANGE(o.data[2] = 0x7f)},
       {"more than five bytes", CHANGE(o.data.replace(0, 5, 5, '\x80'))},
+      {"too few restarts", CHANGE(o.SetKeyIndex(Block("abcdef", ""), ""))},
+      {"too many restarts", CHANGE(o.SetKeyIndex(Block("a", "", 2), ""))},
+      {"behind its start", CHANGE(o.SetKeyIndex(Fixed(1) + Fixed(1), ""))},
+      {"hasn't eight bytes", CHANGE(o.SetKeyIndex(Block("a", Fixed(0)), ""))},
+      {"data block is empty",
+       CHANGE(o.SetKeyIndex(Block("a", Fixed(0) + Fixed(8)), Block("", "")))},
+      {"of the entry has no value", CHANGE(o.SetKeyIndex(Block("", ""), ""))},
+      {"has no rows",
+       CHANGE(o.OneRow(""); o.SetKeyIndex(Block("", ""), ""); o.entry.clear_families())},
 
       {"no value, or too many", CHANGE(o.data[Offer::Desc] = 0)},
       {"no value, or too many", CHANGE(o.data[Offer::Desc] = 65)},
@@ -213,6 +257,13 @@ TEST(SpillFiles, TheReaderRefusesOneWithAFieldChanged) {
       {"region don't follow", CHANGE(o.Value(0, 4) = 1)},
       {"outside the inline area", CHANGE(++o.Value(2, 4))},
       {"overlap", CHANGE(--o.Value(2, 4))},
+      {"inline area is longer", CHANGE(o.OneRow("", false, 1))},
+      {"longer than its sections", CHANGE(o.OneRow("x"))},
+      {"row index is cut short", CHANGE(o.OneRow(Sized(Fixed(1)), true))},
+      {"index's header doesn't", CHANGE(o.OneRow(Sized(Sized("\xff") + Block("a", "")), true))},
+      {"of a row index doesn't", CHANGE(o.OneRow(Sized(Sized("") + Block("a", "\xff")), true))},
+      {"don't rise", CHANGE(o.OneRow(Sized(Sized("") + Block("ba", "")), true))},
+      {"meta info doesn't parse", CHANGE(o.OneRow(Sized("\xff"))), Documents},
       {"no cell stream", CHANGE(o.regions[0] = 0)},
       {"no document", CHANGE(o.regions.replace(0, 43, 43, '\xff')), Documents},
       {"another base time", CHANGE(o.entry.set_basetime(o.entry.basetime() + 1)), Documents},
@@ -232,6 +283,9 @@ TEST(SpillFiles, TheReaderRefusesOneWithAFieldChanged) {
   };
   const Offer good[] = {Offer(), Offer(true), Offer(false, true)};
   for (const Offer& offer : good) ASSERT_EQ("", offer.Verdict());
+  Offer indexed = good[Cells];
+  indexed.OneRow(Sized(Sized("") + Block("ab", "")), true);
+  ASSERT_EQ("", indexed.Verdict());
   for (const auto& c : kCases) {
     Offer offer = good[c.kind];
     c.change(offer);

@@ -51,7 +51,8 @@ public class BulkLoadTest {
   }
 
   public static void main(String[] args) {
-    try (Standin standin = new Standin("--json-table", "/documents"); Client c = new Client()) {
+    try (Standin standin = new Standin("--secure", "--json-table", "/documents");
+         Client c = new Client()) {
       cluster = standin;
       client = c;
       puts(true);
@@ -60,6 +61,8 @@ public class BulkLoadTest {
       badRows();
       badHandles();
       aLoaderKeepsWhatItNeeds();
+      aLoadIsForWhoBeganIt();
+      aRemovedTableEndsItsLoad();
     }
   }
 
@@ -120,6 +123,8 @@ public class BulkLoadTest {
                   .cell(2, "b", "x".repeat(70_000))
                   .cell(1, "a", 8, "dated")
                   .build()));
+      // The test's entry in CMakeLists.txt fails on a second line about these.
+      equal("another delete", 0, load.append(new Puts(VorlPut.SYNC_DELETE_ROW, "l").build()));
       equal("encoded cells", 0, load.encoded(encoded("q", heap(CELL), direct(CELL)), encoded("r")));
       equal("close", 0, load.close());
       equal("imports", 3, cluster.calls(Standin.TABLES, full ? SEGMENTS : BUCKET) - before);
@@ -138,8 +143,17 @@ public class BulkLoadTest {
     }
   }
 
+  static List<Proto> requests(int procedure) {
+    return cluster.type("requests " + procedure)
+        .stream()
+        .map(request -> Proto.parse(HexFormat.of().parseHex(request)))
+        .toList();
+  }
+
   static void documents() {
     try (Table table = new Table(client, "/documents")) {
+      setBulkLoad("/documents", true);
+      long began = System.currentTimeMillis();
       Load load = new Load(table);
       equal("a put", EINVAL, load.append(put("a")));
       equal("a put of a document", EINVAL,
@@ -150,6 +164,17 @@ public class BulkLoadTest {
               encoded("b", direct(Table.document('n', 1002))),
               encoded("c", heap(Table.document('n', 1003)))));
       equal("close", 0, load.close());
+      List<Proto> families = requests(SEGMENTS)
+                                 .stream()
+                                 .flatMap(request -> request.messages(3).stream())
+                                 .map(segment -> segment.message(1))
+                                 .filter(entry -> entry.has(17)) // HasRowMetaInfo
+                                 .map(entry -> entry.message(7))
+                                 .toList();
+      Proto times = families.get(0).message(5);
+      equal("they have the time of the append", true,
+          began <= times.number(1) && times.number(2) <= System.currentTimeMillis());
+      setBulkLoad("/documents", false);
       load = new Load(table);
       equal("a null record", 0, load.encoded(encoded("c", (ByteBuffer) null)));
       equal("close", 0, load.close());
@@ -276,6 +301,36 @@ public class BulkLoadTest {
       cluster.fault(Standin.TABLES, SCHEMA, "status=13");
       equal("a failed start", 0L, new Load(table).handle);
       cluster.type("release");
+    }
+  }
+
+  static void aLoadIsForWhoBeganIt() {
+    VorlUserInfo first = client.impersonate("daemon"), second = client.impersonate("bin");
+    try (Table table = Table.create(client, "/users", 1, "owned")) {
+      Load load = new Load(table, GetBulkLoader(table.client, table.handle, null, first));
+      VorlPut[] puts = {put("own")};
+      equal("a row", 0, BulkLoaderAppend(table.client, table.handle, load.handle, puts, second));
+      equal("an encoded one", 0, load.encoded(encoded("owner", heap(CELL))));
+      equal("close", 0, load.close());
+      equal("who has imported", List.of((long) first.uid, (long) first.uid),
+          requests(BUCKET)
+              .stream()
+              .filter(request -> request.text(4).startsWith("own"))
+              .map(request -> request.message(2).number(1))
+              .toList());
+    }
+  }
+
+  static void aRemovedTableEndsItsLoad() {
+    try (Table table = Table.create(client, "/removed", 1, "b");
+         Table other = Table.create(client, "/other", 1); Client remover = new Client()) {
+      Load load = new Load(table);
+      equal("a row", 0, load.append(put("a")));
+      equal("remove", 0, remover.vorl.remove(remover.handle, "/removed", false, false, null, null));
+      equal("one for the next tablet", 116, load.append(put("b")));
+      equal("the table is known to be gone", EINVAL, load.append(put("c")));
+      equal("close", -EINVAL, load.close());
+      equal("so is the loader", EINVAL, new Load(other, load.handle).close());
     }
   }
 
