@@ -73,7 +73,7 @@ WriteQueue::BlockingScope::~BlockingScope() {
 WriteQueue::~WriteQueue() {
   std::unique_lock lock(qMtx_);
   closing_ = true;
-  qCond_.notify_all();
+  for (const Bell& bell : sleepers_) bell->notify_one();
   threadEnded_.wait(lock, [this] { return numThreads_ == 0; });
 }
 
@@ -100,11 +100,15 @@ void WriteQueue::StartThread() {
 
 // A blocked worker is replaced only when an item is there that needs it.
 void WriteQueue::FindWorkerAndUnlock(std::unique_lock<std::mutex>& lock) {
-  const bool wake = numQueued_ > 0 && threadAvail_ > 0;
+  Bell bell;
+  if (numQueued_ > 0 && !sleepers_.empty()) {
+    bell = std::move(sleepers_.back());
+    sleepers_.pop_back();
+  }
   const bool start = numQueued_ > threadAvail_ && numThreads_ - numBlocked_ < width_;
   if (start) numThreads_++;
   lock.unlock();
-  if (wake) qCond_.notify_one();
+  if (bell) bell->notify_one();
   if (start) StartThread();
 }
 
@@ -138,11 +142,13 @@ AsyncReqBuffer* WriteQueue::ScheduleAsyncRequest(AsyncReqBuffer::Function fn, vo
 }
 
 // Null for a thread that is one too many.
-WriteBuffer* WriteQueue::TakeLocked(std::unique_lock<std::mutex>& lock) {
+WriteBuffer* WriteQueue::TakeLocked(std::unique_lock<std::mutex>& lock, const Bell& bell) {
   while (!qHead_ || numRunning_ >= width_) {
     if (closing_ || numThreads_ - numBlocked_ > width_) return nullptr;
     threadAvail_++;
-    qCond_.wait(lock);
+    sleepers_.push_back(bell);
+    bell->wait(lock);
+    std::erase(sleepers_, bell);  // it may have woken uncalled
     threadAvail_--;
   }
   WriteBuffer* item = std::exchange(qHead_, qHead_->nextbuf_);
@@ -153,8 +159,9 @@ WriteBuffer* WriteQueue::TakeLocked(std::unique_lock<std::mutex>& lock) {
 void WriteQueue::Work() {
   poolOfThisThread = this;
   JNIEnv* env = nullptr;
+  const Bell bell = std::make_shared<std::condition_variable>();
   std::unique_lock lock(qMtx_);
-  while (WriteBuffer* item = TakeLocked(lock)) {
+  while (WriteBuffer* item = TakeLocked(lock, bell)) {
     numRunning_++;
     lock.unlock();
     --clientStats().client.writequeuesize;

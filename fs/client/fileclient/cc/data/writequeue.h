@@ -2,7 +2,9 @@
 
 #include <condition_variable>
 #include <cstddef>
+#include <memory>
 #include <mutex>
+#include <vector>
 
 #include "fs/client/fileclient/cc/core/java_vm.h"
 
@@ -89,18 +91,23 @@ class WriteQueue {
   AsyncReqBuffer* ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg);
 
  private:
+  // A worker's own. Shared, for it is rung without the lock.
+  using Bell = std::shared_ptr<std::condition_variable>;
+
   void Work();
-  WriteBuffer* TakeLocked(std::unique_lock<std::mutex>& lock);
+  WriteBuffer* TakeLocked(std::unique_lock<std::mutex>& lock, const Bell& bell);
   void FindWorkerAndUnlock(std::unique_lock<std::mutex>& lock);
   void StartThread();
 
   std::mutex qMtx_;                    // guards all; no other lock is taken under it
-  std::condition_variable qCond_;      // there is work
   std::condition_variable qfullCond_;  // the queue is back at its limit
   std::condition_variable threadEnded_;
   WriteBuffer* qHead_ = nullptr;
   WriteBuffer* qTail_ = nullptr;
   int numQueued_ = 0;
+  // Of the workers that wait and haven't been called. The last is called first: its stack and
+  // its heap are still in the processor's caches.
+  std::vector<Bell> sleepers_;
 
   size_t stackBytes_ = 0;
   bool closing_ = false;
