@@ -463,6 +463,25 @@ TEST_F(Admin, NothingGoesToAStreamServerWithoutCredentials) {
   EXPECT_EQ(0, Calls(Streams, ListenerHeartbeatProc) + Calls(Streams, ListenerSubscrUpdateAckProc));
 }
 
+TEST_F(Admin, AsksAReplicaInASnapshot) {
+  const int cid = cluster_.AddVolume({.name = path_.substr(1)});
+  const int snapCid = cluster_.AddSnapshot(path_.substr(1), "s").containers.at(cid);
+  Forge<TabletLookupResponse>(Tables, TabletLookupProc, [=](auto* reply) {
+    reply->mutable_desc(0)->mutable_fid()->set_cid(snapCid);
+    reply->mutable_desc(0)->set_rwcid(cid);
+  });
+  const StreamScope stream(&admin_, path_);
+  EXPECT_TRUE(stream.cluster()->VerifySnapshotInode(stream.inode()));
+
+  // The stand-in's snapshots hold no rows, and say so.
+  TopicFeedStatInfo stat;
+  SubscriptionUpdateAck ack;
+  EXPECT_EQ(EOPNOTSUPP,
+            stream.cluster()->QuibraTopicFeedStat(stream.inode(), KeyAt(0), KeyAt(1), &stat));
+  EXPECT_EQ(EOPNOTSUPP, stream.cluster()->QuibraSubscriptionAck(stream.inode(), "", &ack));
+  EXPECT_GE(Calls(Streams, TopicFeedStatProc), 1);
+}
+
 TEST_F(Admin, TabletStatisticsGoOutAsTheGivenUser) {
   CredentialsMsg given;
   given.set_uid(4712);

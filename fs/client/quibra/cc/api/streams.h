@@ -107,7 +107,7 @@ int streams_producer_record_destroy(streams_producer_record_t record);
 int streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
                           streams_producer_cb callback, void* ctx);
 /* Waits for the callbacks of all records sent before. It answers 0 even if they have failed;
- * EDEADLK in one of the producer's own callbacks. */
+ * EDEADLK in one of the producer's own callbacks, or in one that these are waiting for. */
 int streams_producer_flush(streams_producer_t producer);
 
 /* Creates a missing topic, as a send does. The count is as old as "metadata.max.age.ms" at most. */

@@ -13,6 +13,7 @@ import java.util.List;
 import java.util.concurrent.BlockingQueue;
 import java.util.concurrent.LinkedBlockingQueue;
 import java.util.concurrent.TimeUnit;
+import java.util.concurrent.atomic.AtomicBoolean;
 import java.util.function.Consumer;
 
 public final class JniProducerTest {
@@ -193,6 +194,27 @@ public final class JniProducerTest {
     }
   }
 
+  /** Nothing goes out as somebody else in his place. */
+  static void aUserWhoCannotBeBound(Standin cluster) {
+    AtomicBoolean readable = new AtomicBoolean(true);
+    VorlUserInfo user = new VorlUserInfo() {
+      @Override
+      public boolean IsImpersonatedUser() {
+        if (!readable.get()) throw new IllegalStateException();
+        return true;
+      }
+    };
+    user.userName = user.fullUserName = "nobody";
+    Producer p = new Producer().open(NEVER, user);
+    some(1, "/s:t").send(p);
+    readable.set(false);
+    int puts = cluster.calls(Standin.TABLES, PUT);
+    some(2, "/s:unknown").send(p);
+    p.CloseProducer(p.handle);
+    Check.equal("his records", List.of("2 -1 22", "1 0 -22"), p.takeCalls());
+    Check.equal("his puts", puts, cluster.calls(Standin.TABLES, PUT));
+  }
+
   /** Answers what the library must let go of. */
   static List<WeakReference<Object>> closesInItsCallback() throws InterruptedException {
     VorlUserInfo user = new VorlUserInfo();
@@ -226,6 +248,7 @@ public final class JniProducerTest {
       p.CloseProducer(p.handle);
       Check.equal("what waited at the close", List.of("3 0 0"), p.takeCalls());
       deadHandles(p);
+      aUserWhoCannotBeBound(cluster);
 
       for (WeakReference<Object> held : closesInItsCallback()) {
         for (int i = 0; held.get() != null && i < 600; i++) {

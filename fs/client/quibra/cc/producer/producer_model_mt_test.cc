@@ -41,7 +41,7 @@ class ProducerModel : public ProducerTest<4> {
     const int topic = random_() % Topics, server = random_() % StreamWorld::Servers;
     const std::string prefix = standin::PartitionPrefix(Name(topic), random_() % MostPartitions, 1);
     const std::string key = standin::MessageKey(prefix, random_() % 2 ? 0 : random_() % 500);
-    switch (random_() % 8) {
+    switch (random_() % (losesReplies ? 8 : 6)) {
       case 0:
         return UnlessRefused([&] { tables_.Split(fid_, key); });
       case 1:
@@ -58,10 +58,8 @@ class ProducerModel : public ProducerTest<4> {
         partitions_[topic] = std::min(partitions_[topic] + 1, MostPartitions);
         return streams_.AddTopic(fid_, Name(topic), partitions_[topic]);
       case 6:
-        if (!losesReplies) return;
         return cluster_.server(server).Inject(Tables, PutProc, {.loseReply = true, .hangUp = true});
       default:
-        if (!losesReplies) return;
         cluster_.KillServer(server);
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
         return cluster_.ReviveServer(server);
@@ -84,7 +82,8 @@ class ProducerModel : public ProducerTest<4> {
       TestProducer* const producer = i < ThreadsOfProducer ? &ordered : &parallel;
       threads.emplace_back([=, this, &records] { SendUntilStopped(producer, i, &records[i]); });
     }
-    for (int fault = standin::SoakFaults(100); fault > 0; --fault) {
+    standin::Soak soak(100, standin::Soak::Grows);
+    while (!HasFailure() && soak.Next()) {
       const int64_t enough = sends_ + 100;
       EXPECT_TRUE(Eventually([&] { return sends_ >= enough; }));
       Misbehave(losesReplies);
@@ -120,6 +119,7 @@ class ProducerModel : public ProducerTest<4> {
           continue;
         }
         ++acknowledged;
+        standin::Soak::Checked();
         const standin::StreamMessage& message = stored[topic][sent->partition].at(sent->offset);
         ASSERT_EQ(message.offset, sent->offset);
         ASSERT_TRUE(message.key == sent->key && message.value == sent->value) << sent->Result();

@@ -44,6 +44,7 @@ class ProducerWaits : public ProducerTest<2>, public testing::WithParamInterface
     return {{"buffer.memory", memory}, {"streams.parallel.flushers.per.partition", GetParam()}};
   }
 };
+using ProducerOrder = ProducerWaits;  // for tests that choose their own settings
 INSTANTIATE_TEST_SUITE_P(ParallelFlushers, ProducerWaits, testing::Values("true", "false"));
 
 TEST(ProducerPool, ServesWaitersInTheOrderOfTheirArrival) {
@@ -115,6 +116,66 @@ TEST_P(ProducerWaits, FlushForEveryEarlierRecord) {
   }
 }
 
+TEST_F(ProducerOrder, LetsNoLaterPutEndAFlush) {
+  TestProducer producer;
+  Gate earlier, later;
+  producer.Send(t_, 0, "v", "", earlier.Stop());
+  auto flush = Aside([&] { return producer.Flush(); });
+  EXPECT_TRUE(earlier.WaitUntilReached());
+  // The first of these ends, and wakes the flush while the second is under way.
+  Gate passing;
+  producer.Send(t_, 0, Full, "", passing.Stop());
+  EXPECT_TRUE(passing.WaitUntilReached());
+  producer.Send(t_, 0, Full, "", later.Stop());
+  passing.open = true;
+  EXPECT_TRUE(later.WaitUntilReached());
+  EXPECT_TRUE(StillWaits(flush));
+  earlier.open = true;
+  EXPECT_EQ(flush.get(), 0);
+  later.open = true;
+  producer.Flush();
+}
+
+// As a consumer's callback might, which is no reason not to wait.
+TEST_P(ProducerWaits, TakeNoThreadFromTheWriterPool) {
+  const std::pair<const char*, std::string> limits[] = {{"10240", std::string(2048, 'v')},
+                                                        {"33554432", Full}};
+  for (const auto& limit : limits) {
+    std::latch bothThreads(2);
+    std::function<void()> work = [&] {
+      TestProducer producer(With(limit.first));
+      bothThreads.arrive_and_wait();
+      for (int i = 0; i < 12; ++i) producer.Send(t_, 0, limit.second);
+    };
+    const auto run = [](JNIEnv*, void* what, int) { (*static_cast<decltype(work)*>(what))(); };
+    for (AsyncReqBuffer* item : {g_WriteQueue.ScheduleAsyncRequest(run, &work),
+                                 g_WriteQueue.ScheduleAsyncRequest(run, &work)}) {
+      item->WaitOnCompletion();
+      item->Free(nullptr);
+    }
+  }
+  EXPECT_EQ(Values("t").size(), 48u);
+}
+
+TEST_P(ProducerWaits, LetWhoHearsOfTopicsFlushAndClose) {
+  // The observer may be called once more after the test has ended.
+  static std::atomic<QuibraProducer*> self = nullptr;
+  std::atomic<int> flushed = -1;
+  TestProducer::Settings settings = With("10240");
+  settings["metadata.max.age.ms"] = "1000";
+  TestProducer producer(settings, {.observer = [&](auto) {
+                          if (QuibraProducer* const own = self.exchange(nullptr)) {
+                            flushed = own->Flush();
+                            own->Close();
+                          }
+                        }});
+  const Sent& waiting = producer.Send(t_, 0);
+  self = producer.operator->();
+  EXPECT_TRUE(Eventually([&] { return clock().Advance(1000), waiting.calls == 1; }));
+  EXPECT_EQ(flushed, EDEADLK);
+  EXPECT_EQ(waiting.Result(), "0@0");
+}
+
 TEST_P(ProducerWaits, LetCallbacksFlushOthersButNotTheirOwn) {
   TestProducer producer(With("10240")), other;
   std::latch bothThreads(2);
@@ -127,6 +188,86 @@ TEST_P(ProducerWaits, LetCallbacksFlushOthersButNotTheirOwn) {
   }
   producer.Flush();
   EXPECT_EQ(Values("u").size(), 2u);
+}
+
+TEST_P(ProducerWaits, LetNoCircleOfProducersWaitForItself) {
+  for (const bool closes : {false, true}) {
+    TestProducer producers[3];
+    std::latch allAreCalledBack(3);
+    std::atomic<int> refused = 0;
+    std::vector<const Sent*> sent;
+    for (int i = 0; i < 3; ++i) {
+      sent.push_back(&producers[i].Send(t_, 0, Full, "", [&, i] {
+        const WriteQueue::BlockingScope blocking;
+        allAreCalledBack.arrive_and_wait();
+        TestProducer& next = producers[(i + 1) % 3];
+        refused += (closes ? next->Close() : next.Flush()) == EDEADLK;
+      }));
+    }
+    for (const Sent* record : sent) ASSERT_TRUE(Eventually([&] { return record->calls == 1; }));
+    EXPECT_EQ(refused, closes ? 0 : 1);
+  }
+}
+
+TEST_F(ProducerOrder, HoldsWhenATopicIsReadAgain) {
+  TestProducer producer({{"streams.parallel.flushers.per.partition", "false"}});
+  Gate gate;
+  producer.Send(t_, 0, Full, "", gate.Stop());
+  const Sent& earlier = producer.Send(t_, 0);
+  EXPECT_TRUE(gate.WaitUntilReached());
+  int count;
+  uint32_t uniq;
+  EXPECT_EQ(producer->GetNumPartitionsTopicUniqAndTag(t_, &count, &uniq, nullptr, false, true), 0);
+  const Sent& later = producer.Send(t_, 0, Full);
+  GiveItAChance();
+  gate.open = true;
+  producer.Flush();
+  EXPECT_EQ(earlier.Result() + ", " + later.Result(), "0@1, 0@2");
+}
+
+TEST_P(ProducerWaits, HoldSendersBackWhileTheWriterPoolsQueueIsFull) {
+  TestProducer producer(With("33554432"));
+  producer.Partitions(Topic("u"));
+  Gate first, second;
+  producer.Send(t_, 0, Full, "", [&] {
+    first.Stop()();
+    producer.Send(Topic("u"), 0, Full);
+    second.Stop()();
+  });
+  EXPECT_TRUE(first.WaitUntilReached());
+  Gate others;
+  const auto stop = [](JNIEnv*, void* gate, int) { static_cast<Gate*>(gate)->Stop()(); };
+  std::vector<AsyncReqBuffer*> items = {g_WriteQueue.ScheduleAsyncRequest(stop, &others)};
+  EXPECT_TRUE(others.WaitUntilReached());
+  while (!g_WriteQueue.IsFull()) items.push_back(g_WriteQueue.ScheduleAsyncRequest(stop, &others));
+
+  auto sender = Aside([&] { return producer.Send(t_, 1, Full).refusal; });
+  EXPECT_TRUE(StillWaits(sender));
+  // The callback's send is not held back.
+  first.open = true;
+  EXPECT_TRUE(second.WaitUntilReached());
+  second.open = others.open = true;
+  EXPECT_EQ(sender.get(), 0);
+  for (AsyncReqBuffer* item : items) {
+    item->WaitOnCompletion();
+    item->Free(nullptr);
+  }
+  producer.Flush();
+}
+
+TEST_F(ProducerOrder, HoldsForAThreadThatSendsWhileItEnds) {
+  struct AtEnd {
+    ~AtEnd() { work(); }
+    std::function<void()> work;
+  };
+  TestProducer one, two;
+  EXPECT_EQ(one.Partitions(t_) + two.Partitions(t_), 4);
+  std::thread([&] {
+    thread_local AtEnd atEnd;
+    atEnd.work = [&] { EXPECT_EQ(two.Deliver(t_), "0@1"); };
+    EXPECT_EQ(one.Deliver(t_), "0@0");
+  }).join();
+  EXPECT_EQ(one.Deliver(t_), "0@2");
 }
 
 TEST_P(ProducerWaits, LetACallbackDestroyAll) {

@@ -131,13 +131,39 @@ class CallbackScope {
   CallbackScope& operator=(const CallbackScope&) = delete;
 
   static bool IsInAny() { return innermost_ != nullptr; }
-  static bool IsInOneOf(const QuibraProducer* producer);
 
  private:
+  friend class WaitForCallbacks;
+
+  bool Includes(const QuibraProducer* producer) const {
+    return producer_ == producer || (outer_ && outer_->Includes(producer));
+  }
+
   static inline thread_local const CallbackScope* innermost_ = nullptr;
 
   const QuibraProducer* const producer_;
   const CallbackScope* const outer_;
+};
+
+// Stands around a thread's wait for the callbacks of a producer, which is only compared.
+class WaitForCallbacks {
+ public:
+  explicit WaitForCallbacks(const QuibraProducer* awaited);
+  ~WaitForCallbacks();
+  WaitForCallbacks(const WaitForCallbacks&) = delete;
+  WaitForCallbacks& operator=(const WaitForCallbacks&) = delete;
+
+  // Then the thread must not wait: it is in one of those callbacks, or in one that they wait
+  // for, by way of however many producers.
+  bool closesCircle() const { return closesCircle_; }
+
+ private:
+  bool LeadsBackLocked(const QuibraProducer* producer) const;
+
+  const CallbackScope* const scope_ = CallbackScope::innermost_;
+  const QuibraProducer* const awaited_;
+  bool closesCircle_ = false;
+  WaitForCallbacks* next_ = nullptr;
 };
 
 }  // namespace vorl::fs

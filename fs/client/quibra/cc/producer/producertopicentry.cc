@@ -97,6 +97,7 @@ void ProducerTopicEntry::UpdateTopicMetaEntry(const QuibraTopicMetaEntry& record
   if (record.updateseq() < version_) return;
   version_ = record.updateseq();
   isDeleted_ = record.isdeleted();
+  if (uniq != topicUniq_) tag_.Clear();
   if (!isDeleted_ && record.has_tag()) tag_ = record.tag();
 
   const auto& feedIds = record.feedids();

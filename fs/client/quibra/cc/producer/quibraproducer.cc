@@ -65,7 +65,8 @@ int QuibraProducer::Flush() {
     GTRACE(StreamsClient, ERROR, "Flush:  shutting down producer, cannot flush anymore.");
     return EINVAL;
   }
-  if (CallbackScope::IsInOneOf(this)) return EDEADLK;
+  const WaitForCallbacks wait(this);
+  if (wait.closesCircle()) return EDEADLK;
   const std::vector<std::shared_ptr<QuibraSendBuffer>> buffers = buckets_.All();
   GTRACE(StreamsClient, DEBUG, "Flush: got all the topics to flush, number of send buffers %lu",
          buffers.size());
@@ -81,7 +82,7 @@ int QuibraProducer::Close() {
   if (shuttingDown_.exchange(true)) return 0;
   SetMagic(NoHandle);
   calls_.Shut();
-  if (!CallbackScope::IsInOneOf(this)) {
+  if (const WaitForCallbacks wait(this); !wait.closesCircle()) {
     FinishClose();
   } else if (StartDetachedThread([this] { FinishClose(); }, CloserStack) != 0) {
     const auto finish = [](JNIEnv*, void* self, int) {

@@ -65,10 +65,10 @@ class QuibraProducer final : public QuibraClient {
   // except in a callback. `message.max.bytes` holds only for who has no Java environment.
   int Send(ProducerRecordCommon* record, JNIEnv* env = nullptr);
   // Until all that was accepted before has been called back, with whatever result. 0; 35 in one
-  // of this producer's callbacks.
+  // of this producer's callbacks, or in one that they wait for.
   int Flush();
-  // Refuses further calls, and waits for those under way and for all records. In one of this
-  // producer's callbacks it returns at once, and the rest happens later.
+  // Refuses further calls, and waits for those under way and for all records. Where Flush
+  // answers 35 it returns at once, and the rest happens later.
   int Close();
 
   // Adds how many partitions hold records.
@@ -79,7 +79,7 @@ class QuibraProducer final : public QuibraClient {
   // For change logs.
 
   bool isChangelog() const override { return isChangelog_; }
-  // With `reread` what is known of the topic is forgotten first. `tag` may be null.
+  // With `reread` the topic's record is read even if it is known. `tag` may be null.
   int GetNumPartitionsTopicUniqAndTag(std::string_view topicFullName, int* numPartitions,
                                       uint32_t* topicUniq, QuibraTopicMetaEntryTag* tag,
                                       bool createTopic, bool reread);

@@ -144,8 +144,9 @@ TEST_F(Producer, ChoosesByIndexByKeyOrInTurn) {
   streams_topic_partition_t tp;
   streams_topic_partition_create(Topic("ids").c_str(), 0, &tp);
   producer.Send(tp, "a");
-  producer.Send(tp, "b");
+  const Sent& second = producer.Send(tp, "b");
   producer.Flush();
+  EXPECT_EQ(second.Result(), "0@1");
   int id;
   streams_topic_partition_get_partition_id(tp, &id);
   streams_topic_partition_destroy(tp);
@@ -223,6 +224,10 @@ TEST_F(Producer, GoesByTheStatusOfEachRow) {
        {{34, 34, 34}, {34, 34, 34}, {34, 34, 34}, {0, 0, 0}},
        "0@4063, 0@4163, 0@4200",
        {100, 200}},
+      {"wrong tablets, but not in a row",
+       {{34, 34, 34}, {11, 11, 11}, {34, 34, 34}, {0, 0, 0}},
+       "0@4063, 0@4163, 0@4200",
+       {100}},
       {"only the rest goes again", {{0, 11, 11}, {0, 0}}, "0@1063, 0@2063, 0@2100", {100}},
       {"refused between two", {{0, 34, 0}}, "0@1063, 34 0@-1, 0@1200"},
       {"refused before and behind", {{11, 0, 13}}, "11 0@-1, 0@1163, 13 0@-1"},
@@ -488,6 +493,22 @@ TEST_F(Producer, ForgetsIdleTopicsUnlessTheyHoldRecords) {
   EXPECT_EQ(Reads(), 1);
 }
 
+TEST_F(Producer, KeepsATopicThatIsInUse) {
+  AddStream();
+  News news;
+  TestProducer producer({}, {.observer = news.observer()});
+  producer.Deliver(t_);
+  producer.Partitions(Topic("idle"));
+  EXPECT_TRUE(AsTimeGoesBy(5000, [&] {
+    producer.Deliver(t_);
+    return !news.Of(Topic("idle")).empty();
+  }));
+  // A pass at which it holds no records.
+  clock().Advance(5000);
+  GiveItAChance();
+  EXPECT_THAT(news.Of(t_), ElementsAre());
+}
+
 TEST_F(Producer, ForgetsSoonerWhenItHasManyTopics) {
   AddStream();
   News news;
@@ -519,13 +540,13 @@ TEST_F(Producer, WritesAChangeLog) {
   EXPECT_EQ(
       producer->GetNumPartitionsTopicUniqAndTag(Topic("u"), &count, &uniq, &tag, false, false),
       ENOENT);
-  // What the dropped entry holds is written, and a flush waits for it.
+  // What waits goes at once when its topic is read again.
   const Sent& waiting = producer.Send(t_, 0, "v", "", GiveItAChance);
   ForgetCalls();
   EXPECT_EQ(producer->GetNumPartitionsTopicUniqAndTag(t_, &count, &uniq, &tag, false, true), 0);
   EXPECT_EQ(Reads(), 1);
   EXPECT_EQ(tag.upstreamdesc().tableuuid() + tag.srccolumnfamilymap(0).name(), "onef");
-  producer.Flush();
+  EXPECT_TRUE(Eventually([&] { return waiting.calls == 1; }));
   EXPECT_EQ(waiting.Result(), "0@0");
   int marked = 0;
   for (const PutRequest& put : Requests<PutRequest>(Tables, PutProc)) {
@@ -539,6 +560,17 @@ TEST_F(Producer, WritesAChangeLog) {
   EXPECT_EQ(producer->MatchAndPossiblyCreateTopic(t_, {&family, 1, &table}, &uniq), 0);
   EXPECT_EQ(producer.Deliver(t_), "0@0");
   EXPECT_EQ(old.Result(), "-2 0@-1");
+
+  // Nothing of a former topic is told once it has been read again.
+  const auto known = [&](bool reread) {
+    return producer->GetNumPartitionsTopicUniqAndTag(t_, &count, &uniq, &tag, false, reread);
+  };
+  streams_.PutTopic(fid_, "t", {2, 9, false, {0, 1}});
+  EXPECT_EQ(known(true), 0);
+  EXPECT_EQ(std::tuple(count, uniq, tag.ByteSizeLong()), std::tuple(2, 2u, size_t{0}));
+  streams_.DeleteTopic(fid_, "t");
+  EXPECT_EQ(known(true), ENOENT);
+  EXPECT_EQ(known(false), ENOENT);
 }
 
 TEST_F(Producer, WorksAsItsOwnUserOnAThreadThatServesOthers) {

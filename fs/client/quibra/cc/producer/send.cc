@@ -14,7 +14,14 @@ constexpr auto ThisFile = TraceFile::Quibraproducer;
 
 // Of the topic that this thread has sent to last. A run of records for it takes no lock to find
 // its buffers, and counts no references. Nothing is owned through it but memory.
-thread_local std::shared_ptr<TopicPartitions> lastTopic;
+struct LastTopic {
+  ~LastTopic() { isGone = true; }
+
+  std::shared_ptr<TopicPartitions> partitions;
+  // A program may send after its thread's destructors have run: from `atexit`, for one.
+  static inline thread_local bool isGone = false;
+};
+thread_local LastTopic lastTopic;
 
 }  // namespace
 
@@ -54,7 +61,8 @@ int QuibraProducer::Send(ProducerRecordCommon* record, JNIEnv* env) {
 int QuibraProducer::AddToSendBuffer(ProducerRecordCommon* record, uint64_t claim, bool canWait) {
   const auto [topicFullName, partition, feed] = record->address();
   const bool caches = feed && feed->shouldCacheSendBuffer();
-  std::shared_ptr<TopicPartitions>& topic = lastTopic;
+  std::shared_ptr<TopicPartitions> unkept;
+  std::shared_ptr<TopicPartitions>& topic = LastTopic::isGone ? unkept : lastTopic.partitions;
   bool isKnown = topic && topic->IsCurrentFor(this, GetNormalizedStreamName(topicFullName));
   if (caches && !isKnown) {
     // A buffer of a former producer at this address refuses.

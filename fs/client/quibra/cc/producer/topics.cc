@@ -107,15 +107,21 @@ int ProducerTopics::GetNumPartitionsTopicUniqAndTag(std::string_view topicFullNa
   }
   std::unique_lock<std::mutex> lock(topicHashMapMtx_);
   Entry entry = FindLocked(GetNormalizedStreamName(topicFullName));
-  if (entry && reread) {
-    GTRACE(StreamsClient, DEBUG, "remove stale topic entry for %s", entry->topicFullName());
-    RemoveLocked(entry, false);
+  // Its send buffers stay while they are good: the records of new ones would overtake theirs.
+  const Entry former = reread ? std::exchange(entry, nullptr) : nullptr;
+  if (former) {
+    for (const auto& buffer : former->partitions()->sendBuffers()) buffer->BeginFlush();
   }
   while (!entry || entry->isClosed()) {
     lock.unlock();
     if (const int err = FetchTopicMetadataAndPossiblyCreateTopic(
             topicFullName, createTopic ? &PlainTopic : nullptr, &entry)) {
       GTRACE(StreamsClient, ERROR, "Cannot get number of partitions, err %d", err);
+      lock.lock();
+      if (err == ENOENT && former && !former->isClosed()) {
+        GTRACE(StreamsClient, DEBUG, "remove stale topic entry for %s", former->topicFullName());
+        RemoveLocked(former, false);
+      }
       return err;
     }
     lock.lock();
