@@ -52,6 +52,30 @@ TEST_F(Removal, ExactlyTheRightFilesRemain) {
        },
        {"f"},
        {"f"}},
+      {"the hide's reply is lost",
+       [&](Opened&) {
+         cluster_.server(0).Inject(FileServerProgramId, RenameProc,
+                                   {.loseReply = true, .hangUp = true});
+         EXPECT_EQ(Remove("f"), 0);
+       },
+       {".fusef"},
+       {}},
+      {"the hide finds no name, and the hidden one is somebody's file",
+       [&](Opened&) {
+         Inject(RenameProc, {.status = ENOENT, .forge = [&](auto&) { File(".fusef"); }});
+         EXPECT_EQ(Remove("f"), ENOENT);
+       },
+       {".fusef", "f"},
+       {".fusef", "f"}},
+      {"the look at the hidden name fails",
+       [&](Opened&) {
+         File(".fusef");
+         Inject(PathWalkPlusProc, {.delayMillis = 1});
+         Inject(PathWalkPlusProc, {.status = EACCES});
+         EXPECT_EQ(Remove("f"), EACCES);
+       },
+       {".fusef", "f"},
+       {".fusef", "f"}},
       {"the same name twice",
        [&](Opened&) {
          EXPECT_EQ(Remove("f"), 0);
@@ -147,6 +171,18 @@ TEST_F(Removal, WhatIsNotOpenGoesAtOnce) {
   EXPECT_EQ(file.Read(), "errno 116");
 }
 
+TEST_F(Removal, NothingMovesIntoOrOutOfAMarkedDirectory) {
+  File("d/in");
+  File("out");
+  f_ = FidAt("d");
+  int err;
+  Inode* const open = fs_->clnt->Open(Msg(&f_), &err, /*failIfNotRegular=*/false);
+  Mark();
+  EXPECT_EQ(rename_ll(fs_, &f_, "in", &here_, nullptr), ENOENT);
+  EXPECT_EQ(rename_ll(fs_, &here_, "out", &f_, nullptr), ENOENT);
+  fs_->clnt->Close(open, /*flush=*/false);
+}
+
 TEST_F(Removal, TheLastCloseActsForWhoRemoved) {
   files_.MakeDir(dir_, {.uid = Ann});
   Opened file(fs_, File("f"));
@@ -221,6 +257,31 @@ TEST_F(FuseTest, AReadIsShortOnlyAtTheEnd) {
   const std::string longer = RandomText(2 * M, 2);
   files_.Write(Path("f"), M + 5, longer);
   EXPECT_TRUE(file.Read(M + 16 * K, M) == longer.substr(16 * K - 5, M)) << "beyond the known size";
+}
+
+TEST_F(FuseTest, AHoleBeforeBufferedBytesIsNotTheEnd) {
+  for (const int flags : {O_RDONLY, O_RDONLY | O_DIRECT}) {
+    const FuseFid fid = File(std::to_string(flags));
+    Opened reader(fs_, fid, flags), writer(fs_, fid);
+    writer.Write(M, "far");
+    EXPECT_EQ(reader.Read(), std::string(100, '\0'));
+  }
+}
+
+TEST_F(FuseTest, BufferedBytesGoFirst) {
+  FuseFid fid;
+  const std::pair<const char*, std::function<int()>> kCases[] = {
+      {"a time is set",
+       [&] { return setattr_ll(fs_, &fid, VORL_ATTR_MTIME, &attr_, 0, nullptr, true); }},
+      {"elsewhere", [&] { return setattr_ll_secondary(fs_, &fid, VORL_ATTR_MTIME, nullptr); }},
+      {"another stream is closed", [&] { return Opened(fs_, fid).Close(); }},
+  };
+  for (const auto& [what, act] : kCases) {
+    Opened file(fs_, fid = File(what));
+    file.Write(0, "buffered");
+    EXPECT_EQ(act(), 0) << what;
+    EXPECT_EQ(files_.Read(Path(what)), "buffered") << what;
+  }
 }
 
 TEST_F(FuseTest, WhatOpenByFidAccepts) {
@@ -352,6 +413,7 @@ TEST_F(FuseTest, ASecondInstanceSeesChangedBytesAtOnce) {
     ASSERT_TRUE(file.Read(0, 30 * K) == old);
     EXPECT_EQ(change(), 0) << what;
     const std::string now = files_.Read(Path("f"));
+    EXPECT_EQ(fuseGetFileSize(fs_, file), now.size()) << what;
     EXPECT_TRUE(now != old && file.Read(0, 30 * K) == now) << what;
     EXPECT_EQ(SizeOf(fs_, fid), std::ssize(now)) << what;
   }

@@ -105,6 +105,26 @@ TEST_F(FuseTest, OnePassByFid) {
   EXPECT_TRUE(access_ll(fs_, &file, R_OK | W_OK, false, &mode) == 0 && mode == R_OK);
 }
 
+TEST_F(FuseTest, OwnersAndTheirRights) {
+  files_.MakeDir(dir_, {.mode = 0777});
+  FuseFid file;
+  ASSERT_EQ(fusePopulateUserInfo(fs_, Ann, Ann + 1, 0), 0);
+  ASSERT_EQ(create_ll(fs_, &here_, "f", 0, 0, 0444, nullptr, nullptr, &file, &attr_), 0);
+  EXPECT_TRUE(stat_.st_uid == Ann && stat_.st_gid == Ann + 1);
+  EXPECT_EQ(Failure(setattr_ll(fs_, &file, VORL_ATTR_SIZE, &attr_, 0, nullptr, true)), EACCES);
+  EXPECT_EQ(setattr_ll(fs_, &file, VORL_ATTR_SIZE, &attr_, 0, nullptr, false), 0);
+
+  FuseFileAttr change = {};
+  change.stbuf.st_uid = 7;
+  change.stbuf.st_gid = 8;
+  const auto give = [&] {
+    return Failure(setattr_ll(fs_, &file, VORL_ATTR_UID | VORL_ATTR_GID, &change, 0, &attr_, true));
+  };
+  EXPECT_EQ(give(), EPERM);
+  ASSERT_EQ(fusePopulateUserInfo(fs_, 0, 0, 0), 0);
+  EXPECT_TRUE(give() == 0 && stat_.st_uid == 7 && stat_.st_gid == 8);
+}
+
 TEST_F(FuseTest, TablesLookLikeLinks) {
   const FidMsg table = cluster_.tables().Create(Path("t"), {.json = true});
   ASSERT_EQ(lookup_ll(fs_, &here_, "t", &fid_, &attr_), 0);
