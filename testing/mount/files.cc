@@ -57,12 +57,12 @@ int Close(File* file) {
   return code;
 }
 
-// Nobody is left to hear of it but the log.
-bool CloseAndLog(File* file, LogLevel level) {
+// Nobody is left to hear of it but the log, which writes only this level at once.
+bool CloseAndLog(File* file) {
   const FuseFid fid = file->fid;
   const int code = Close(file);
   if (code) {
-    fuseLogging(LogOfRequests, __LINE__, level, "Writes to file %u.%u.%u were lost, error %d",
+    fuseLogging(LogOfRequests, __LINE__, Fatal, "Writes to file %u.%u.%u were lost, error %d",
                 fid.cid, fid.cinum, fid.uniq, code);
   }
   return code == 0;
@@ -167,7 +167,7 @@ int Sync(fuse_req_t req, fuse_ino_t, int, fuse_file_info* info) {
 }
 
 int Release(fuse_req_t req, fuse_ino_t, fuse_file_info* info) {
-  CloseAndLog(HandleOf<File>(info), Error);
+  CloseAndLog(HandleOf<File>(info));
   return Reply(req, 0);
 }
 
@@ -193,7 +193,7 @@ bool CloseAllFiles() {
   while (!opens.empty()) {
     File* const file = *opens.begin()->second.files.begin();
     if (ActFor(file->opener) != 0) return false;
-    whole &= CloseAndLog(file, Fatal);
+    whole &= CloseAndLog(file);
   }
   return whole;
 }
