@@ -155,11 +155,12 @@ struct Bench {
       MakeSmallFile(dir + "/" + std::to_string(i));
     }
     Run("cd " + scratch + "; tar -cf archive tree*");
+    int round = 0;
     Beside("tar unpacks 2,000 small files", "k/s", [&](Mount& mount) {
-      const double seconds =
-          Seconds([&] { Run("tar -xf " + scratch + "/archive -C " + mount.path()); });
-      Run("rm -r " + mount.path() + "/tree*");
-      return files / 1e3 / seconds;
+      // Nothing is removed: sshfs refuses that while a release is still on its way.
+      const std::string into = mount.path() + "/unpacked" + std::to_string(++round);
+      Must(mkdir(into.c_str(), 0755) == 0, "can't make a folder");
+      return files / 1e3 / Seconds([&] { Run("tar -xf " + scratch + "/archive -C " + into); });
     });
   }
 
