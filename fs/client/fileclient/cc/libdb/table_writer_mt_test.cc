@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/libdb/table_writer.h"
 
+#include <sys/wait.h>
+
 #include <atomic>
 #include <deque>
 
@@ -110,6 +112,23 @@ TEST_F(TableWriter, ARefusedRowEndsItsList) {
     EXPECT_EQ(rows[0].status + rows[1].status, 0);
     EXPECT_EQ(tables_.Keys(fid_), (std::vector<std::string>{"a", "b"}));
   }
+}
+
+TEST_F(TableWriter, AForkedChildIsToldThatNobodyWouldSendItsRows) {
+  EncodedRow parents("a"), childs("b");
+  EXPECT_EQ(Put(&parents), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(30);
+    const bool told = Put(&childs) == ENOTCONN && Flush(client_, table_, 1) == ENOTCONN;
+    CloseInode(client_, table_);
+    _exit(!told);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(Flush(client_, table_, 1), 0);
+  EXPECT_EQ(tables_.Keys(fid_), std::vector<std::string>{"a"});
 }
 
 TEST_F(TableWriter, ATableTellsOfItself) {

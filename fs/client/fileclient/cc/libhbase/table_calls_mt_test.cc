@@ -176,6 +176,42 @@ TEST_F(TableCalls, AScanComesInBatches) {
   EXPECT_EQ(EndScanner(scanner), 0);
 }
 
+TEST_F(TableCalls, AScanNamesItsColumnsInTheServersOrder) {
+  const hb_scanner_t scanner = NewScanner();
+  hb_scanner_set_start_row(scanner, BYTES(table_));  // to know its request by
+  hb_scanner_add_column(scanner, BYTES("g"), nullptr, 0);
+  for (const char* name : {"b", "a"}) hb_scanner_add_column(scanner, BYTES("f"), BYTES(name));
+  EXPECT_EQ(Scan(scanner), "");
+  std::string named;
+  for (int i = 0; i < Count; ++i) {
+    for (const standin::Request& call : cluster_.server(i).Log()) {
+      ScanRequest request;
+      if (call.program != DBServerProgramId || call.procedure != ScanProc ||
+          !request.ParseFromString(call.message) || request.startkey() != table_) {
+        continue;
+      }
+      for (const Qualifier& family : request.constraint().qualifiers()) {
+        named += std::to_string(family.family());
+        for (const std::string& name : family.qualifiers()) named += name;
+      }
+    }
+  }
+  EXPECT_EQ(named, "1ab2");
+}
+
+TEST_F(TableCalls, AReadSeesWhatIsStillBuffered) {
+  for (const bool scans : {false, true}) {
+    const std::string value = scans ? "second" : "first";
+    const hb_put_t put = NewPut("r", value);
+    Inbox stored;
+    hb_mutation_send(client_, put, Inbox::OnRow, &stored);
+    HeldWorkers();  // they are through with the put
+    EXPECT_EQ(scans ? Scan(NewScanner()) : Get("r"), "r f:q=" + value);
+    EXPECT_EQ(stored.Take().err, 0);
+    hb_mutation_destroy(put);
+  }
+}
+
 TEST_F(TableCalls, CodesArePositive) {
   tables_.PutCell(fid_, "r", "f", "q", "v");
   tables_.Inject(fid_, {.status = EACCES, .procedure = GetProc});
@@ -293,6 +329,22 @@ TEST_F(TableCalls, GetsOfOtherTablesDontGoAlong) {
   hb_get_destroy(second);
 }
 
+// They share the inode, but a request is of one user.
+TEST_F(TableCalls, GetsOfOtherConnectionsDontGoAlong) {
+  Caller other(table_);
+  const hb_get_t mine = NewGet("r"), theirs = other.NewGet("r");
+  const int calls = Calls(GetProc);
+  {
+    const HeldWorkers held;
+    SendGet(mine);
+    other.SendGet(theirs);
+  }
+  EXPECT_EQ(inbox_.Take().err + other.inbox_.Take().err, 0);
+  EXPECT_EQ(Calls(GetProc) - calls, 2);
+  hb_get_destroy(mine);
+  hb_get_destroy(theirs);
+}
+
 // The one retry.
 
 TEST_F(TableCalls, AStaleTableIsRetriedOnceInAHandlesLife) {
@@ -338,6 +390,12 @@ TEST_F(TableCalls, ARetryFindsWhatThePathLeadsToNow) {
   cluster_.files().Remove(table_);
   EXPECT_EQ(Get("r"), "error 2");
   EXPECT_EQ(other.Apply(other.NewPut("s", "put")), "error 2");
+}
+
+TEST_F(TableCalls, ARetryKeepsNothingOfTheFirstRun) {
+  Forge<IncrementResponse>(IncrementProc, [](auto* r) { r->mutable_cells(0)->set_status(ESTALE); });
+  Inject(IncrementProc, {.status = EACCES});
+  EXPECT_EQ(Apply(NewIncrement("r")), "error 13");
 }
 
 // Flushes.
@@ -539,6 +597,59 @@ TEST_F(TableCalls, AConnectionEndsBeforeItsQueuedFlusher) {
   EXPECT_TRUE(Eventually([&] { return OpenCount(fid_) == 0; }));
 }
 
+TEST_F(TableCalls, AConnectionEndsAfterItsRunningFlusher) {
+  // The flusher waits for this row before it closes the table.
+  Caller other(table_);
+  const hb_put_t put = other.NewPut("r", "v");
+  EXPECT_EQ(Get("r"), "");
+  other.Send(put);
+  HeldWorkers();
+  const int calls = Calls(PutProc);
+  Inject(PutProc, {.delayMillis = Fault::Long});
+  inside().expireTable(table_.c_str());
+  hb_admin_table_enabled(admin_, nullptr, "/none");  // any look-up queues it
+  EXPECT_TRUE(Eventually([&] { return Calls(PutProc) > calls; }));
+
+  Inbox ended;
+  std::thread ending([&] {
+    EndConnection();
+    ended.Add({OpenCount(fid_)});
+  });
+  usleep(20'000);  // for a mistake to show
+  EXPECT_EQ(ended.size(), 0u);
+  EXPECT_TRUE(Eventually([&] { return EndDelays(), ended.size() == 1; }));
+  ending.join();
+  EXPECT_EQ(ended.Take().err, 1) << "the other connection's open";
+  EXPECT_EQ(other.inbox_.Take().err, 0);
+  hb_mutation_destroy(put);
+}
+
+TEST_F(TableCalls, WhatHasEndedTakesNoMoreWork) {
+  const auto clientEnded = [](int32_t, hb_client_t client, void* caller) {
+    auto* const self = static_cast<Caller*>(caller);
+    Inbox refused;
+    const hb_put_t put = self->NewPut("r", "v");
+    hb_mutation_send(client, put, Inbox::OnRow, &refused);
+    hb_client_flush(client, Inbox::OnEnd, &refused);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(refused.TakeAtOnce(), EINVAL);
+    hb_mutation_destroy(put);
+    self->inbox_.Add({});
+  };
+  hb_client_destroy(std::exchange(client_, nullptr), clientEnded, static_cast<Caller*>(this));
+  inbox_.Take();
+
+  const auto adminEnded = [](int32_t, hb_admin_t admin, void* inbox) {
+    const auto listed = [](int32_t err, hb_admin_t, const char*, void*, void* extra) {
+      static_cast<Inbox*>(extra)->Add({err});
+    };
+    Inbox refused;
+    hb_admin_repl_list_upstream(admin, "/t", listed, &refused);
+    static_cast<Inbox*>(inbox)->Add({refused.TakeAtOnce()});
+  };
+  hb_admin_destroy(std::exchange(admin_, nullptr), adminEnded, &inbox_);
+  EXPECT_EQ(inbox_.Take().err, EINVAL);
+}
+
 TEST_F(TableCalls, AResultNeedsNothingOfItsOperation) {
   const std::string key(40, 'k');
   for (const bool increments : {true, false}) {
@@ -622,6 +733,26 @@ TEST_F(TableCalls, AnotherCallersStickyErrorStays) {
 }
 
 // Administration.
+
+TEST_F(TableCalls, ADirectoryIsntDeletedWithWhatItHolds) {
+  const std::string dir = table_ + "2";
+  cluster_.files().MakeDir(dir);
+  MakeTable(dir + "/t");
+  EXPECT_EQ(hb_admin_table_delete(admin_, nullptr, dir.c_str()), ENOTEMPTY);
+  EXPECT_EQ(hb_admin_table_exists(admin_, nullptr, (dir + "/t").c_str()), 0);
+}
+
+TEST_F(TableCalls, AChangedTableIsOpenedAnew) {
+  hb_columndesc family;
+  hb_coldesc_create(BYTES("h"), &family);
+  for (const auto change :
+       {hb_admin_table_add_column_family, hb_admin_table_modify_column_family}) {
+    EXPECT_EQ(hb_admin_table_disable(admin_, nullptr, table_.c_str()), 0);
+    EXPECT_EQ(change(admin_, nullptr, table_.c_str(), family), 0);
+    EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, table_.c_str()), 0);
+  }
+  hb_coldesc_destroy(family);
+}
 
 TEST_F(TableCalls, TablesAndFamiliesAreMadeAsDescribed) {
   table_ += "/t";

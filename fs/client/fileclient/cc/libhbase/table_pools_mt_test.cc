@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
+#include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 
@@ -18,8 +19,9 @@ int BindUser(ClusterClient*, ApiCommonUserInfo*) asm("__real_" BIND_USER);
 int BindUserUnlessRefused(ClusterClient*, ApiCommonUserInfo*) asm("__wrap_" BIND_USER);
 
 static std::atomic<bool> refusesUsers;
+static std::atomic<ClusterClient*> refusingCluster;  // this one always does
 int BindUserUnlessRefused(ClusterClient* client, ApiCommonUserInfo* user) {
-  return refusesUsers ? -EACCES : BindUser(client, user);
+  return refusesUsers || client == refusingCluster ? -EACCES : BindUser(client, user);
 }
 
 namespace vorl::fs {
@@ -79,6 +81,24 @@ TEST(TablePools, AFullQueueRefusesSendsButNoEnd) {
     EXPECT_EQ(caller.Read(get), "r f:q=v");
     EXPECT_EQ(hb_scanner_set_start_row(scanner, caller.Keep("s"), 1), 0);
     EXPECT_EQ(caller.Scan(scanner), "");
+    caller.EndConnection();
+    EXPECT_EQ(caller.OpenCount(fid), 0);
+  });
+}
+
+TEST(TablePools, WhatWasRefusedHoldsNoTable) {
+  WithSettings(Small, [](TableServers& servers) {
+    servers.MakeTable("/t");
+    const FidMsg fid = servers.MakeTable("/u");
+    Caller filler("/t"), caller("/u");
+    {
+      const HeldWorkers held;
+      for (int i = 0; i < 4; ++i) filler.SendGet(filler.NewGet("r"));
+      caller.Send(caller.NewPut("r", "v"));
+      EXPECT_EQ(caller.inbox_.TakeAtOnce(), ENOBUFS);
+      EXPECT_EQ(caller.Next(caller.NewScanner()).err, ENOBUFS);
+    }
+    for (int i = 0; i < 4; ++i) filler.inbox_.Take();
     caller.EndConnection();
     EXPECT_EQ(caller.OpenCount(fid), 0);
   });
@@ -294,6 +314,53 @@ TEST(TablePools, EachRequestIsMadeForItsConnectionsUser) {
     };
     hb_get_send(first.client_, first.NewGet("none"), asWhom, &first.inbox_);
     EXPECT_EQ(first.inbox_.Take().err, 0);
+  });
+}
+
+TEST(TablePools, AFamilysNameIsAskedForAsTheUser) {
+  WithSettings("", [](TableServers&) {
+    TableServers servers(World::Get().safe);
+    servers.tables_.PutCell(servers.MakeTable("/t"), "r", "f", "q", "v");
+    servers.cluster_.files().Change("/t", {.mode = 0777});
+    const std::string hosts = "127.0.0.1:" + std::to_string(servers.cluster_.rada().port());
+    Caller caller("/t", hosts.c_str(), "nobody");
+    EXPECT_EQ(caller.Get("r"), "r f:q=v");
+    const int calls = servers.Calls(ColumnFamilyScanProc);
+    servers.Forge<ScanResponse>(ScanProc,
+                                [](auto* r) { r->mutable_rows(0)->mutable_values(0)->set_id(9); });
+    EXPECT_EQ(caller.Scan(caller.NewScanner()), "error 12");
+    EXPECT_GT(servers.Calls(ColumnFamilyScanProc), calls);
+
+    servers.Forge<TableReplicaListResponse>(
+        TableReplicaListProc, [](auto* r) { r->add_replicas()->add_qualifiers()->set_family(9); });
+    hb_admin_repl_list_replica(caller.admin_, "/vorl/safe/t", false, OnReplicas, &caller.inbox_);
+    hb_repl_column_t* columns;
+    size_t count;
+    EXPECT_EQ(hb_repl_get_column_list(caller.inbox_.Take().handle, &columns, &count),
+              HB_ERROR_NO_SUCH_COLUMN);
+
+    CredentialsMsg creds;
+    ASSERT_EQ(caller.clusterClient_->AddCredentials(&creds, "nobody"), 0);
+    for (int i = 0; i < TableServers::Count; ++i) {
+      for (const standin::Request& request : servers.cluster_.server(i).Log()) {
+        if (request.program != DBServerProgramId) continue;
+        EXPECT_NE(request.message.find(creds.SerializeAsString()), std::string::npos)
+            << request.procedure;
+      }
+    }
+  });
+}
+
+TEST(TablePools, EachClusterHasItsOwnSayOnTheUser) {
+  WithSettings("", [](TableServers& servers) {
+    TableServers two(World::Get().two);
+    servers.MakeTable("/t");
+    two.MakeTable("/t");
+    Caller caller("/t");
+    refusingCluster = connectCluster("two");
+    hb_admin_repl_add_upstream(caller.admin_, "/t", "/vorl/two/t", OnPaths, &caller.inbox_);
+    EXPECT_EQ(caller.inbox_.Take().err, EACCES);
+    EXPECT_EQ(two.Calls(ColumnFamilyScanProc) + two.Calls(TableUpstreamAddProc), 0);
   });
 }
 
