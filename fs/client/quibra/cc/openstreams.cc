@@ -1,12 +1,12 @@
 // The streams that a client has open.
 
 #include <cerrno>
-#include <cstdlib>
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/client/quibra/cc/topicrecord.h"
 #include "fs/common/trace/trace.h"
@@ -52,7 +52,7 @@ StreamScope::StreamScope(QuibraClient* client, std::string_view streamName, bool
   sinfo_ = std::move(open);
   if (sinfo_) return;
   error_ = EINVAL;
-  cause_ = abs(err);
+  cause_ = CauseOf(err);
 }
 
 StreamScope::StreamScope(QuibraClient* client, StreamRef sinfo)

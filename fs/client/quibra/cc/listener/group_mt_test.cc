@@ -6,6 +6,7 @@
 
 #include <future>
 
+#include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/quibra/cc/api/handles.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
@@ -47,7 +48,14 @@ class Member : public TestConsumer {
     });
     return told == expected ? testing::AssertionSuccess() : testing::AssertionFailure() << told;
   }
-  Group& group() const { return As<ListenerImpl>(streams_consumer_t(*this))->group(); }
+  ListenerImpl* listener() const { return As<ListenerImpl>(streams_consumer_t(*this)); }
+  Group& group() const { return listener()->group(); }
+  void Refresh() const {
+    listener()->subscriptions().RefreshTopicSubscriptions(SubscriptionTurn(listener()));
+  }
+  void ScanUnknown() const {
+    listener()->subscriptions().ScanUnknownTopics(SubscriptionTurn(listener()));
+  }
 
  private:
   static Settings With(const std::string& name, Settings settings) {
@@ -83,6 +91,11 @@ class Groups : public ListenerTest {
   int64_t Cursor(int partition) {
     return TestConsumer({{"group.id", "g"}}).Committed(TestPartition(topic_, partition));
   }
+  void WithholdNews() {
+    Forge<HeartbeatResponse>(
+        Streams, ListenerHeartbeatProc,
+        [](HeartbeatResponse* reply) { reply->clear_perstreamsubscrresp(); }, Always);
+  }
   standin::Node& MetaServer() {
     for (int i = 0;; ++i) {
       for (const standin::Request& call : cluster_.server(i).Log()) {
@@ -93,6 +106,30 @@ class Groups : public ListenerTest {
         }
       }
     }
+  }
+  // Until EndDelays, the member's further requests wait behind this one.
+  void HoldUpRequestsOf(const Member& member) {
+    MetaServer().Inject(Streams, ListenerSubscriptionProc, {.delayMillis = Fault::Long});
+    member.Refresh();
+    ASSERT_TRUE(MetaServer().WaitForDelayed(1));
+  }
+  // Until EndDelays. It then brings only partition 0 of "t", under this number.
+  void HoldUpAHeartbeat(int64_t seq) {
+    const auto forge = [seq, tablet = MetaTablet()](HeartbeatResponse* reply) {
+      reply->Clear();
+      reply->set_status(0);
+      SubscriptionResponse* const news = reply->add_perstreamsubscrresp();
+      tablet.CopyTo(news->mutable_fid());
+      TopicSubscription* const old = news->add_subscriptions();
+      old->set_topic("t");
+      old->set_topicuniq(1);
+      old->set_assignseqnum(seq);
+      old->add_feedids(0);
+    };
+    MetaServer().Inject(
+        Streams, ListenerHeartbeatProc,
+        {.delayMillis = Fault::Long, .forge = standin::Change<HeartbeatResponse>(forge)});
+    ASSERT_TRUE(MetaServer().WaitForDelayed(1));
   }
   Fid MetaTablet() { return tables_.Tablets(fid_).front().fid(); }
 
@@ -110,6 +147,7 @@ TEST_F(Groups, ASecondMemberGoesOnFromWhatTheFirstCommitsAsItLetsGo) {
     free(names[0]);
     free(names);
     EXPECT_EQ(EDEADLK, streams_consumer_unsubscribe(a));
+    EXPECT_FALSE(a.Poll(0)) << "what is committed here is the last word";
     // However long it takes: heartbeats go on, and the partition is nobody else's yet.
     EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 8));
     EXPECT_EQ("a", Owners());
@@ -137,6 +175,10 @@ TEST_F(Groups, ASecondMemberGoesOnFromWhatTheFirstCommitsAsItLetsGo) {
 TEST_F(Groups, AnExpiredMembersLateCommitChangesNothing) {
   const TestPartition first(topic_, 0);
   Member a("a"), b("b");
+  a.onRevoke = [&](auto tps) {
+    EXPECT_EQ(0, a.Commit(first, 4));
+    a.Note('-', tps);
+  };
   ASSERT_EQ(0, a.Subscribe({topic_}));
   ASSERT_TRUE(a.Has(2));
   groups_.CutOff("a", true);
@@ -150,6 +192,45 @@ TEST_F(Groups, AnExpiredMembersLateCommitChangesNothing) {
   groups_.CutOff("a", false);
   EXPECT_TRUE(a.WasTold("+01-01+1"));
   EXPECT_TRUE(OwnersBecome("ba"));
+  EXPECT_EQ(7, Cursor(0)) << "nor does that of its callback";
+}
+
+TEST_F(Groups, AnExpiredMemberThatGetsItsPartitionsBackCommitsAgain) {
+  const TestPartition first(topic_, 0);
+  Member a("a"), b("b");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  groups_.CutOff("a", true);
+  groups_.Expire("a");
+  ASSERT_EQ(0, b.Subscribe({topic_}));
+  ASSERT_TRUE(b.Has(2));
+  EXPECT_EQ(0, b.Commit(first, 7));
+  b.Destroy();
+  ASSERT_TRUE(OwnersBecome(""));
+
+  groups_.CutOff("a", false);
+  EXPECT_TRUE(Eventually([&] { return a.Commit(first, 9) == 0 && Cursor(0) == 9; }));
+  EXPECT_TRUE(a.WasTold("+01"));
+}
+
+TEST_F(Groups, WhatWaitsToBeRevokedBringsNothingAndIsInNobodysWay) {
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  Append(0, 2);
+  ASSERT_EQ("0", a.Next());
+  HoldUpRequestsOf(a);
+  for (int i = 0; i < 5; ++i) a.Refresh();
+  ASSERT_EQ(0, streams_consumer_unsubscribe(a));
+  EXPECT_FALSE(a.Poll(0));
+  ASSERT_EQ(0, a.Assign(topic_, {0}));
+  EXPECT_EQ("0 1", a.Next(2));
+
+  MetaServer().EndDelays();
+  EXPECT_TRUE(OwnersBecome(""));
+  EXPECT_EQ(3, Calls(Streams, ListenerSubscriptionProc));
+  Append(0, 1);
+  EXPECT_EQ("2", a.Next());
 }
 
 TEST_F(Groups, UnsubscribingRevokesBeforeTheServerHandsOn) {
@@ -175,6 +256,11 @@ TEST_F(Groups, AFailedUnsubscriptionLeavesNobodyDeafAndIsMadeUpFor) {
   Inject(Streams, ListenerSubscriptionProc, {.times = Always, .status = EIO});
   ASSERT_EQ(0, streams_consumer_unsubscribe(a));
   ASSERT_TRUE(a.Has(0));
+  // Heartbeats would keep its partitions from the others.
+  EXPECT_TRUE(Eventually([this] {
+    const int beats = Calls(Streams, ListenerHeartbeatProc);
+    return MoreCalls(ListenerSubscriptionProc, 3) && beats == Calls(Streams, ListenerHeartbeatProc);
+  }));
   ASSERT_EQ(0, a.Subscribe({topic_}));
   EXPECT_FALSE(a.Poll(0));
   EXPECT_TRUE(MoreCalls(ListenerSubscriptionProc, 3));
@@ -182,10 +268,18 @@ TEST_F(Groups, AFailedUnsubscriptionLeavesNobodyDeafAndIsMadeUpFor) {
   Append(0, 1);
   EXPECT_EQ("0", a.Next());
 
+  // It isn't made up for once the topic is wanted again.
+  Inject(Streams, ListenerSubscriptionProc, {.status = EIO});
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.WasTold("+01-01+01-01+01"));
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 4));
+  EXPECT_EQ("aa", Owners());
+  Heal();
+
   Inject(Streams, ListenerSubscriptionProc, {.status = EIO});
   ASSERT_EQ(0, a.Subscribe({Topic("u")}));
   EXPECT_TRUE(OwnersBecome(""));
-  EXPECT_TRUE(a.WasTold("+01-01+01-01+0"));
+  EXPECT_TRUE(a.WasTold("+01-01+01-01+01-01+0"));
 }
 
 TEST_F(Groups, FailuresTakeNoPartitionAway) {
@@ -205,13 +299,78 @@ TEST_F(Groups, FailuresTakeNoPartitionAway) {
   EXPECT_TRUE(a.WasTold("+01-01+01"));
 }
 
+TEST_F(Groups, AContainerWithoutServersTakesNoPartitionAway) {
+  const struct {
+    const char* what;
+    const char* group;
+    bool reopens;
+  } cases[] = {{"alone", "", false},
+               {"alone, with the stream to be opened again", "", true},
+               {"in a group", "g", false},
+               {"in a group, with the stream to be opened again", "g", true}};
+  constexpr int LookUp = rada::ContainerLookupProc;
+  standin::Node& rada = cluster_.rada();
+  Append(0, 2);
+  for (const auto& [what, group, reopens] : cases) {
+    SCOPED_TRACE(what);
+    Member a("a", {{"group.id", group}});
+    ASSERT_EQ(0, a.Subscribe({topic_}));
+    EXPECT_EQ("0", a.Next());
+    ASSERT_TRUE(a.WasTold("+01"));
+    // Or their fetches would look for servers too.
+    const TestPartition first(topic_, 0), second(topic_, 1);
+    const streams_topic_partition_t both[] = {first, second};
+    ASSERT_EQ(0, streams_consumer_pause(a, both, 2));
+    if (reopens) a.listener()->CloseStream(a.listener()->LookupFid(fid_), ESTALE);
+
+    rada.Inject(
+        RadaProgramId, LookUp,
+        {.times = Always, .forge = standin::Change<rada::ContainerLookupResponse>([](auto* reply) {
+                            reply->clear_containers();
+                          })});
+    const int before = rada.Calls(RadaProgramId, LookUp);
+    EXPECT_TRUE(Eventually([&] {
+      GetDefaultClusterClient()->cidCache_.RemoveEntryForCid(MetaTablet().cid());
+      if (reopens) GetDefaultClusterClient()->cidCache_.RemoveEntryForCid(fid_.cid());
+      a.Refresh();
+      return rada.Calls(RadaProgramId, LookUp) > before + 10;
+    }));
+    rada.Heal();
+    a.Refresh();
+    ASSERT_EQ(0, streams_consumer_resume(a, both, 2));
+    EXPECT_EQ("1", a.Next());
+    EXPECT_TRUE(a.WasTold("+01"));
+  }
+}
+
+TEST_F(Groups, TheScanFindsAMissingTopicThatNoHeartbeatBrings) {
+  WithholdNews();
+  Member a("a", {{"auto.offset.reset", "latest"}});
+  ASSERT_EQ(0, a.Subscribe({topic_, Topic("late")}));
+  EXPECT_FALSE(a.Poll(0));
+  a.ScanUnknown();
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 2));
+  EXPECT_EQ(1, Calls(Streams, ListenerSubscriptionProc)) << "it is still missing";
+
+  // Nor does the server say that it is new.
+  Forge<SubscriptionResponse>(Streams, ListenerSubscriptionProc, [](SubscriptionResponse* reply) {
+    reply->mutable_subscriptions(0)->clear_newtopic();
+  });
+  streams_.AddTopic(fid_, "late", 1);
+  streams_.Append(fid_, "late", 0, std::vector<standin::StreamMessage>(2));
+  a.ScanUnknown();
+  EXPECT_EQ("0 1", a.Next(2));
+  EXPECT_EQ("aa", Owners()) << "the other topic stays";
+
+  a.ScanUnknown();
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 2));
+  EXPECT_EQ(2, Calls(Streams, ListenerSubscriptionProc)) << "it is no longer missing";
+}
+
 TEST_F(Groups, AnAcknowledgementIsRepeatedAndCommitsKeepTheirNumber) {
   Member a("a");
   Inject(Streams, ListenerSubscrUpdateAckProc, {.times = Always, .status = EIO});
-  // The server doesn't remind it.
-  Forge<HeartbeatResponse>(
-      Streams, ListenerHeartbeatProc,
-      [](HeartbeatResponse* reply) { reply->clear_perstreamsubscrresp(); }, Always);
+  WithholdNews();
   {
     Member former("former");
     ASSERT_EQ(0, former.Subscribe({topic_}));
@@ -280,6 +439,12 @@ TEST_F(Groups, FollowsAStreamThatComesMovesAndIsMadeAnew) {
     return std::any_of(acks.begin(), acks.end(),
                        [&](const auto& ack) { return moved == ack.tabletfid(); });
   }));
+  EXPECT_TRUE(Eventually([&] {
+    const auto beats = Requests<HeartbeatRequest>(Streams, ListenerHeartbeatProc);
+    return std::any_of(beats.begin(), beats.end(), [&](const auto& beat) {
+      return beat.streamfids_size() == 1 && moved == beat.streamfids(0);
+    });
+  }));
   ASSERT_EQ(0, b.Subscribe({topic_}));
   EXPECT_TRUE(b.Has(1));
   b.Destroy();
@@ -296,30 +461,76 @@ TEST_F(Groups, AHeartbeatThatWasOvertakenIsDropped) {
   ASSERT_EQ(0, a.Subscribe({topic_}));
   ASSERT_TRUE(a.Has(2));
   ASSERT_TRUE(MoreCalls(ListenerHeartbeatProc, 1));
-  // It is to bring the first assignment once more.
-  Inject(Streams, ListenerHeartbeatProc,
-         {.delayMillis = Fault::Long,
-          .forge = standin::Change<HeartbeatResponse>([this](HeartbeatResponse* reply) {
-            reply->clear_perstreamsubscrresp();
-            SubscriptionResponse* const news = reply->add_perstreamsubscrresp();
-            MetaTablet().CopyTo(news->mutable_fid());
-            TopicSubscription* const old = news->add_subscriptions();
-            old->set_topic("t");
-            old->set_topicuniq(1);
-            old->set_assignseqnum(1);
-            old->add_feedids(0);
-          })});
-  standin::Node& server = MetaServer();
-  ASSERT_TRUE(server.WaitForDelayed(1));
+  HoldUpAHeartbeat(1);
+  const int sent = Calls(Streams, ListenerHeartbeatProc);
+  Clock::Get().SleepFor(3 * Group::HeartbeatMillis);
+  EXPECT_EQ(sent, Calls(Streams, ListenerHeartbeatProc)) << "one at a time";
 
   // Neither does it hold up a change of the assignment.
   streams_.AddTopic(fid_, "t", 3);
-  ListenerImpl* const listener = As<ListenerImpl>(streams_consumer_t(a));
-  listener->subscriptions().RefreshTopicSubscriptions(SubscriptionTurn(listener));
+  a.Refresh();
   ASSERT_TRUE(a.WasTold("+01+2"));
-  server.EndDelays();
+  MetaServer().EndDelays();
   EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 4));
   EXPECT_TRUE(a.WasTold("+01+2"));
+
+  // Whatever its number, it says nothing about a later subscription.
+  HoldUpAHeartbeat(99);
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.WasTold("+01+2-012+012"));
+  MetaServer().EndDelays();
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 4));
+  EXPECT_TRUE(a.WasTold("+01+2-012+012"));
+}
+
+TEST_F(Groups, AHeartbeatsNewsAreForTheirStreamAlone) {
+  // More than there are servers, so that some share their heartbeats.
+  std::vector<FidMsg> streams;
+  std::vector<std::string> topics;
+  std::string told;
+  for (int i = 0; i <= StreamWorld::Servers; ++i) {
+    const std::string path = NewPath();
+    streams_.AddTopic(streams.emplace_back(cluster_.AddStream(path)), "t", 1);
+    topics.push_back(path + ":t");
+    told += "+0";
+  }
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe(topics));
+  ASSERT_TRUE(a.WasTold(told));
+  for (const FidMsg& stream : streams) {
+    streams_.AddTopic(stream, "t", 2);
+    ASSERT_TRUE(a.WasTold(told += "+1"));
+    ASSERT_TRUE(MoreCalls(ListenerHeartbeatProc, 2 * StreamWorld::Servers));
+    ASSERT_TRUE(a.WasTold(told));
+  }
+}
+
+TEST_F(Groups, GetsItsPartitionsDespiteAnOddFirstReply) {
+  using Change = std::function<void(SubscriptionResponse*)>;
+  const std::pair<const char*, Change> cases[] = {
+      {"an error that may pass",
+       [](auto* reply) { reply->mutable_subscriptions(0)->set_error(EIO); }},
+      {"no uniq", [](auto* reply) { reply->mutable_subscriptions(0)->clear_topicuniq(); }},
+      {"the topic once more, under a lower number",
+       [](auto* reply) {
+         TopicSubscription* const older = reply->add_subscriptions();
+         *older = reply->subscriptions(0);
+         older->set_assignseqnum(older->assignseqnum() - 1);
+         older->clear_feedids();
+       }},
+  };
+  Append(1, 1);
+  for (const auto& [what, change] : cases) {
+    WithholdNews();
+    Forge(Streams, ListenerSubscriptionProc, change);
+    Member a("a");
+    ASSERT_EQ(0, a.Subscribe({topic_}));
+    EXPECT_EQ("0", a.Next()) << what;
+    EXPECT_TRUE(a.WasTold("+01")) << what;
+    a.Destroy();
+    ASSERT_TRUE(OwnersBecome(""));
+    Heal();
+  }
 }
 
 TEST_F(Groups, OneSilentServerStopsNoOthersHeartbeats) {
@@ -349,6 +560,9 @@ TEST_F(Groups, AsksAgainAfterElevenMisses) {
     Heal();
   }
   EXPECT_TRUE(Eventually([this] { return Calls(Streams, ListenerSubscriptionProc) == 2; }));
+  // A server that doesn't know it is asked at once.
+  Inject(Streams, ListenerHeartbeatProc, {.status = ENOENT});
+  EXPECT_TRUE(Eventually([this] { return Calls(Streams, ListenerSubscriptionProc) == 3; }));
   EXPECT_TRUE(a.WasTold("+01"));
 }
 

@@ -1,10 +1,10 @@
 #include "fs/client/quibra/cc/listener/key_scan.h"
 
-#include <cstdlib>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tableops/json_ops.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"
+#include "fs/client/quibra/cc/cause.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -23,13 +23,13 @@ int ScanKeyRange(StreamScope& stream, const QuibraKeyFormat::Range& range, const
                                    /*shouldFlush=*/false, /*shouldDecompress=*/true)) {
     GTRACE(StreamsListener, ERROR, "Cannot initialize scanner (err %d), cannot process %s", err,
            purpose);
-    return stream.EndsWith(abs(err));
+    return stream.EndsWith(CauseOf(err));
   }
   for (;;) {
     std::span<ScannedRow> rows;
     if (const int err = scanner.Next(INT32_MAX, &rows)) {
       GTRACE(StreamsListener, ERROR, "Scanner failed to get a row with error %d", err);
-      return stream.EndsWith(abs(err));
+      return stream.EndsWith(CauseOf(err));
     }
     if (rows.empty()) return 0;
     for (const ScannedRow& row : rows) {

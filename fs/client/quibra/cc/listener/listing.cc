@@ -6,6 +6,7 @@
 #include <set>
 
 #include "fs/client/fileclient/cc/tables/scanned_row.h"
+#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/listener/key_scan.h"
 #include "fs/client/quibra/cc/listener/regex.h"
 #include "fs/client/quibra/cc/topicrecord.h"
@@ -127,7 +128,7 @@ int FeedCount(QuibraClient* client, std::string_view streamTopicName) {
   if (stream.error()) return -stream.error();
   QuibraTopicMetaEntry entry;
   const int err = client->LookupTopicMetaEntry(stream, topic, /*populateMaxSeqNum=*/false, &entry);
-  return err ? -abs(err) : entry.feedids_size();
+  return err ? -CauseOf(err) : entry.feedids_size();
 }
 
 int GetConsumerGroupListFromStream(QuibraClient* client, const char* streamNameInput,

@@ -126,6 +126,7 @@ class Listing : public ListenerTest {
 };
 
 TEST_F(Listing, APatternSubscribesWhatMatchesWhole) {
+  streams_.AddTopic(fid_, "a/other:t", 1);  // would name another stream
   const std::string a1 = Topic("a1"), all = "/elsewhere:.*";
   const struct {
     std::string regex;

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/group.h"
@@ -21,7 +22,7 @@ constexpr auto ThisFile = TraceFile::Listenerimpl;
 constexpr size_t TopicsPerRead = 100;
 
 void TakeRecord(const QuibraTopicMetaEntry& record, int err, TopicUpdate* update) {
-  update->err = err ? std::abs(err) : record.isdeleted() ? ENOENT : 0;
+  update->err = err ? CauseOf(err) : record.isdeleted() ? ENOENT : 0;
   update->topicUniq = record.topicuniq();
   update->updateSeqNum = record.updateseq();
   update->feedArr.assign(record.feedids().begin(), record.feedids().end());
@@ -106,19 +107,45 @@ void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn& turn,
     return listener_->group().EnqueueSubscriptionWorkItemLocked(SUBSCRIBE_TOPICS, streamName,
                                                                 found);
   }
-  if (UpdateTopics(turn, streamName, std::move(sinfo), updates) == 0) return;
+  if (UpdateTopics(turn, sinfo, updates) == 0) return;
   const ListenerLock lock = listener_->Lock();
   RefreshLaterLocked(streamName, ListenerImpl::RetryMillis);
+}
+
+// The walk to a name answers 2 also while a container has no server. So a stream that is being
+// read counts as missing only if it is after its table's server has been found.
+int Subscriptions::OpenStream(const std::string& streamName, StreamRef* sinfo) {
+  const auto open = [&] {
+    int cause = 0;
+    listener_->OpenStream(streamName, /*canCache=*/true, sinfo, &cause);
+    return cause;
+  };
+  if (const int cause = open(); cause != ENOENT) return cause;
+
+  StreamRef read;
+  ListenerLock lock = listener_->Lock();
+  for (const auto& [handle, feed] : listener_->fetching().feedsLocked()) {
+    if (!read && feed->sinfo_->streamName_ == streamName) read = feed->sinfo_;
+  }
+  lock.unlock();
+  if (!read) return ENOENT;
+  int serverId, err;
+  CidCache& servers = read->clusterclient_->cidCache_;
+  return servers.GetBinding(read->fid_.cid(), /*isUpdate=*/false, &serverId, &err) ? open()
+                                                                                   : EHOSTUNREACH;
 }
 
 // Answers the stream that they are from; null if it doesn't open.
 StreamRef Subscriptions::ReadRecords(const std::string& streamName,
                                      std::span<TopicUpdate> updates) {
-  StreamScope stream(listener_, streamName);
-  if (stream.error()) {
-    for (TopicUpdate& update : updates) update.err = stream.cause();
+  const auto fail = [updates](int err) {
+    for (TopicUpdate& update : updates) update.err = err;
     return nullptr;
-  }
+  };
+  StreamRef sinfo;
+  if (const int err = OpenStream(streamName, &sinfo)) return fail(err);
+  StreamScope stream(listener_, sinfo);
+  if (stream.error()) return fail(stream.cause());
   for (size_t done = 0; done < updates.size(); done += TopicsPerRead) {
     const auto batch = updates.subspan(done, std::min(TopicsPerRead, updates.size() - done));
     GTRACE(StreamsListener, DEBUG,
@@ -133,26 +160,18 @@ StreamRef Subscriptions::ReadRecords(const std::string& streamName,
                                                       records.data(), errs.data()));
     for (size_t i = 0; i < batch.size(); ++i) TakeRecord(records[i], errs[i], &batch[i]);
   }
-  return stream.info();
+  return sinfo;
 }
 
 // Applying them.
 
-int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const std::string& streamName,
-                                StreamRef sinfo, std::span<TopicUpdate> updates) {
-  int openErr = 0;
-  if (!sinfo && std::any_of(updates.begin(), updates.end(),
-                            [](const TopicUpdate& update) { return update.err == 0; })) {
-    const StreamScope stream(listener_, streamName);
-    openErr = stream.error() ? stream.cause() : 0;
-    sinfo = stream.info();
-  }
-
+int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const StreamRef& sinfo,
+                                std::span<TopicUpdate> updates) {
   int result = 0;
   std::vector<Change> changes;
   for (TopicUpdate& update : updates) {
     // Row keys need a uniq.
-    const int err = update.err ? update.err : openErr ? openErr : update.topicUniq ? 0 : EIO;
+    const int err = update.err ? update.err : update.topicUniq ? 0 : EIO;
     update.applied = err == 0 || GivesUp(err);
     if (err == 0) {
       Plan(sinfo, &changes.emplace_back(Change{&update}));

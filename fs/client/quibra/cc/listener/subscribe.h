@@ -50,14 +50,16 @@ class Subscriptions {
   // Its table has answered 116: it is opened afresh, and refreshed.
   void NoteStaleStreamLocked(const StreamRef& sinfo);
   void ScanUnknownTopics(const SubscriptionTurn& turn);
+  // Answers the true cause of a failure.
+  int OpenStream(const std::string& streamName, StreamRef* sinfo);
 
   // The one step that changes which partitions of topics are read, callbacks included.
   //
   // A topic loses all on the errors 2 and 13, and goes on the unknown list. With another table
-  // or uniq all are replaced. On any other error, that of opening the stream too, it stays as
-  // it is, and the first such error is the result: the caller tries again later. `sinfo` is
-  // the stream as the updates know it, or null to open it. Dropped topics count as applied.
-  int UpdateTopics(const SubscriptionTurn& turn, const std::string& streamName, StreamRef sinfo,
+  // or uniq all are replaced. On any other error it stays as it is, and the first such error is
+  // the result: the caller tries again later. `sinfo` is the stream as the updates know it; if
+  // all are errors it may be null. Dropped topics count as applied.
+  int UpdateTopics(const SubscriptionTurn& turn, const StreamRef& sinfo,
                    std::span<TopicUpdate> updates);
   // Revokes and removes what is left of a topic that has been dropped.
   void RevokeTopic(const SubscriptionTurn& turn, const TopicRef& topic);

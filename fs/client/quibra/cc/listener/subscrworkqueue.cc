@@ -105,8 +105,8 @@ int Group::ProcessSubscriptionRequest(const std::string& streamName, Subscriptio
   }
   const auto send = [&] {
     // Opened first, so that an old table's assignment is never taken for a new one's.
-    int cause = 0;
-    if (listener_->OpenStream(streamName, /*canCache=*/true, sinfo, &cause)) return cause;
+    int cause = listener_->subscriptions().OpenStream(streamName, sinfo);
+    if (cause) return cause;
     reply->Clear();
     listener_->QuibraSubscriptionRequest(streamName, request, reply, &cause);
     return cause;
@@ -236,7 +236,7 @@ void Group::InstallLocked(Membership* member, const TopicSubscription& assignmen
 }
 
 void Group::ProcessUpdateWorkItems(Stream* stream) {
-  auto& [streamName, queue] = *stream;
+  SubscrWorkQueue& queue = stream->second;
   const auto hasUpdate = [](const auto& entry) { return entry.second.pending.has_value(); };
   StreamRef sinfo;
   ListenerLock lock = listener_->Lock();
@@ -262,7 +262,7 @@ void Group::ProcessUpdateWorkItems(Stream* stream) {
     updates.push_back(std::move(*update));
   }
   lock.unlock();
-  listener_->subscriptions().UpdateTopics(turn, streamName, sinfo, updates);
+  listener_->subscriptions().UpdateTopics(turn, sinfo, updates);
 
   const ListenerLock again = listener_->Lock();
   for (const TopicUpdate& update : updates) {
