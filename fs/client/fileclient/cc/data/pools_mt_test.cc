@@ -214,6 +214,28 @@ TEST(WriteQueue, GoesOnWhileEveryWorkerWaitsForAFurtherItem) {
   }
 }
 
+TEST(WriteQueue, ALaneGoesOnWhileTheOthersHoldEveryThread) {
+  std::latch go(1), written(100);
+  std::atomic<int> running = 0;
+  WriteQueue pool;
+  pool.Init(3, true);
+  while (!pool.Enq(new Item([&] { go.wait(); }), WriteQueue::Tables)) {
+  }
+  pool.Enq(new Item([&] { go.wait(); }), WriteQueue::Streams);
+  const auto write = [&] {
+    EXPECT_EQ(++running, 1);
+    std::this_thread::yield();
+    running--;
+    written.count_down();
+  };
+  for (int i = 0; i < 100; i++) {
+    EXPECT_FALSE(pool.Enq(new Item(write), WriteQueue::Files));
+    pool.Wait(WriteQueue::Files);
+  }
+  written.wait();
+  go.count_down();
+}
+
 TEST(WriteQueue, AWorkerThatWaitsForRoomMakesIt) {
   WriteQueue pool;
   pool.Init(1, true);

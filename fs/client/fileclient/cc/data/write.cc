@@ -152,7 +152,7 @@ int Inode::FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait) {
     return writes->error();
   }
   if (!writes->HasBuffers()) return writes->error();
-  if (writes->HandOver(0, last) && !writes->error()) g_WriteQueue.Wait();
+  if (writes->HandOver(0, last) && !writes->error()) g_WriteQueue.Wait(WriteQueue::Files);
   return 0;
 }
 

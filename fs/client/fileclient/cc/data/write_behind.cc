@@ -137,7 +137,7 @@ bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
   handedOver_.PushBack(wb);
   if (wb->blockers_ > 0 || wb->inline_) return false;
   lock.unlock();
-  return g_WriteQueue.Enq(wb);
+  return g_WriteQueue.Enq(wb, WriteQueue::Files);
 }
 
 void FileWrites::MarkBufferClean(ClientWriteBuffer* wb) {
@@ -146,7 +146,7 @@ void FileWrites::MarkBufferClean(ClientWriteBuffer* wb) {
     ClientWriteBuffer* later = wb->blocking_ ? handedOver_.Next(wb) : nullptr;
     for (; later; later = handedOver_.Next(later)) {
       if (!later->Overlaps(wb->startPos(), wb->endPos())) continue;
-      if (--later->blockers_ == 0 && !later->inline_) g_WriteQueue.Enq(later);
+      if (--later->blockers_ == 0 && !later->inline_) g_WriteQueue.Enq(later, WriteQueue::Files);
     }
     wb->Unlink();
     --wbufCount_;
@@ -163,7 +163,7 @@ void FileWrites::Throttle(bool poolIsFull) {
   }
   if (poolIsFull && !error()) {
     GTRACE(Inode, DEBUG, "Enter throttle for bgQueue");
-    g_WriteQueue.Wait();
+    g_WriteQueue.Wait(WriteQueue::Files);
     GTRACE(Inode, DEBUG, "Exit throttle for bgQueue");
   }
 }

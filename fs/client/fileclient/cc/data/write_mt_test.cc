@@ -653,7 +653,9 @@ TEST_F(Writes, AWriterWaitsBehindAFullPool) {
   std::latch go(1);
   const auto wait = [](JNIEnv*, void* latch, int) { static_cast<std::latch*>(latch)->wait(); };
   std::vector<AsyncReqBuffer*> items(WriteQueue::SoftLimit + WriteQueue::MaxThreads);
-  for (AsyncReqBuffer*& item : items) item = g_WriteQueue.ScheduleAsyncRequest(wait, &go);
+  for (AsyncReqBuffer*& item : items) {
+    item = g_WriteQueue.ScheduleAsyncRequest(wait, &go, WriteQueue::Files);
+  }
   auto write = Aside([&] { return Write(inode, 0, "a") | Write(inode, 2, "b"); });
   EXPECT_TRUE(IsStuck(write));
   go.count_down();

@@ -20,6 +20,7 @@ constexpr size_t FullStack = 8 << 20;
 
 // Of a worker, while it is outside any BlockingScope.
 thread_local WriteQueue* poolOfThisThread = nullptr;
+thread_local int laneOfThisThread = 0;  // of its item
 
 }  // namespace
 
@@ -57,7 +58,7 @@ void AsyncReqBuffer::WaitOnCompletion() {
 WriteQueue::BlockingScope::BlockingScope() : pool_(std::exchange(poolOfThisThread, nullptr)) {
   if (!pool_) return;
   std::unique_lock lock(pool_->qMtx_);
-  pool_->numRunning_--;
+  pool_->CountRunningLocked(-1);
   pool_->numBlocked_++;
   pool_->FindWorkerAndUnlock(lock);
 }
@@ -67,7 +68,7 @@ WriteQueue::BlockingScope::~BlockingScope() {
   poolOfThisThread = pool_;
   std::lock_guard lock(pool_->qMtx_);
   pool_->numBlocked_--;
-  pool_->numRunning_++;
+  pool_->CountRunningLocked(1);
 }
 
 WriteQueue::~WriteQueue() {
@@ -98,61 +99,91 @@ void WriteQueue::StartThread() {
   numThreads_--;
 }
 
+void WriteQueue::CountRunningLocked(int change) {
+  numRunning_ += change;
+  lanes_[laneOfThisThread].numRunning_ += change;
+}
+
+// At least so many items could start now.
+int WriteQueue::StartableLocked() const {
+  int queued = 0, starving = 0;
+  for (const Items& lane : lanes_) {
+    queued += lane.numQueued_;
+    starving += lane.starves();
+  }
+  return std::max(std::min(queued, width_ - numRunning_), starving);
+}
+
 // A blocked worker is replaced only when an item is there that needs it.
 void WriteQueue::FindWorkerAndUnlock(std::unique_lock<std::mutex>& lock) {
+  const int startable = width_ > 0 ? StartableLocked() : 0;
   Bell bell;
-  if (numQueued_ > 0 && !sleepers_.empty()) {
+  if (startable > 0 && !sleepers_.empty()) {
     bell = std::move(sleepers_.back());
     sleepers_.pop_back();
   }
-  const bool start = numQueued_ > threadAvail_ && numThreads_ - numBlocked_ < width_;
+  const bool start = startable > numThreads_ - numBlocked_ - numRunning_;
   if (start) numThreads_++;
   lock.unlock();
   if (bell) bell->notify_one();
   if (start) StartThread();
 }
 
-bool WriteQueue::Enq(WriteBuffer* wbuf) {
+bool WriteQueue::Enq(WriteBuffer* wbuf, Lane lane) {
   wbuf->nextbuf_ = nullptr;
   ++clientStats().client.writequeuesize;
   std::unique_lock lock(qMtx_);
-  (qHead_ ? qTail_->nextbuf_ : qHead_) = wbuf;
-  qTail_ = wbuf;
-  const bool full = ++numQueued_ > SoftLimit;
+  wbuf->arrival_ = ++arrivals_;
+  Items& items = lanes_[lane];
+  (items.qHead_ ? items.qTail_->nextbuf_ : items.qHead_) = wbuf;
+  items.qTail_ = wbuf;
+  const bool full = ++items.numQueued_ > SoftLimit;
   FindWorkerAndUnlock(lock);
   return full;
 }
 
-bool WriteQueue::IsFull() {
+bool WriteQueue::IsFull(Lane lane) {
   std::lock_guard lock(qMtx_);
-  return numQueued_ > SoftLimit;
+  return lanes_[lane].numQueued_ > SoftLimit;
 }
 
-void WriteQueue::Wait() {
-  if (!IsFull()) return;
+void WriteQueue::Wait(Lane lane) {
+  if (!IsFull(lane)) return;
   const BlockingScope blocking;
   std::unique_lock lock(qMtx_);
-  qfullCond_.wait(lock, [this] { return numQueued_ <= SoftLimit; });
+  qfullCond_.wait(lock, [&] { return lanes_[lane].numQueued_ <= SoftLimit; });
 }
 
-AsyncReqBuffer* WriteQueue::ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg) {
+AsyncReqBuffer* WriteQueue::ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg,
+                                                 Lane lane) {
   auto* request = new AsyncReqBuffer(fn, arg);
-  Enq(request);
+  Enq(request, lane);
   return request;
 }
 
-// Null for a thread that is one too many.
+// That of the oldest item that may start, or -1.
+int WriteQueue::NextLaneLocked() const {
+  int next = -1;
+  for (int lane = 0; lane < NumLanes; ++lane) {
+    const Items& items = lanes_[lane];
+    if (numRunning_ < width_ ? !items.qHead_ : !items.starves()) continue;
+    if (next < 0 || items.qHead_->arrival_ < lanes_[next].qHead_->arrival_) next = lane;
+  }
+  return next;
+}
+
+// Null for a thread that is one too many. While the pool is full, those of the other lanes stay.
 WriteBuffer* WriteQueue::TakeLocked(std::unique_lock<std::mutex>& lock, const Bell& bell) {
-  while (!qHead_ || numRunning_ >= width_) {
-    if (closing_ || numThreads_ - numBlocked_ > width_) return nullptr;
-    threadAvail_++;
+  while ((laneOfThisThread = NextLaneLocked()) < 0) {
+    const int kept = numRunning_ < width_ ? width_ : width_ + NumLanes - 1;
+    if (closing_ || numThreads_ - numBlocked_ > kept) return nullptr;
     sleepers_.push_back(bell);
     bell->wait(lock);
     std::erase(sleepers_, bell);  // it may have woken uncalled
-    threadAvail_--;
   }
-  WriteBuffer* item = std::exchange(qHead_, qHead_->nextbuf_);
-  if (--numQueued_ == SoftLimit) qfullCond_.notify_all();
+  Items& items = lanes_[laneOfThisThread];
+  WriteBuffer* item = std::exchange(items.qHead_, items.qHead_->nextbuf_);
+  if (--items.numQueued_ == SoftLimit) qfullCond_.notify_all();
   return item;
 }
 
@@ -162,13 +193,17 @@ void WriteQueue::Work() {
   const Bell bell = std::make_shared<std::condition_variable>();
   std::unique_lock lock(qMtx_);
   while (WriteBuffer* item = TakeLocked(lock, bell)) {
-    numRunning_++;
-    lock.unlock();
+    CountRunningLocked(1);
+    if (numRunning_ >= width_) {
+      FindWorkerAndUnlock(lock);  // another lane may have counted on this thread
+    } else {
+      lock.unlock();
+    }
     --clientStats().client.writequeuesize;
     if (const int err = item->FlushWrite(&env)) GTRACE(Client, ERROR, "WriteBuf null/err. %d", err);
     item->Free(env);
     lock.lock();
-    numRunning_--;
+    CountRunningLocked(-1);
   }
   poolOfThisThread = nullptr;
   numThreads_--;

@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -26,6 +27,7 @@ class WriteBuffer {
  private:
   friend class WriteQueue;
   WriteBuffer* nextbuf_ = nullptr;
+  uint64_t arrival_ = 0;
 };
 
 // A function that runs on the pool. The pool and the requester each Free it once,
@@ -54,11 +56,15 @@ class AsyncReqBuffer final : public WriteBuffer {
 
 // The writer pool: threads that start items in the order of their arrival.
 //
+// Items wait for servers, and a stalled table could take all threads. So a lane of which
+// no item is running gets a thread beyond the pool's width.
+//
 // It lends no identity: an item that acts for somebody binds his, with
 // ThreadIdentity. Any thread may call.
 class WriteQueue {
  public:
-  static constexpr int SoftLimit = 1000;
+  enum Lane { Files, Tables, Streams, NumLanes };
+  static constexpr int SoftLimit = 1000;  // of each lane
   static constexpr int MaxThreads = 128;
 
   // Stands around every wait for something that an item of the pool brings about.
@@ -84,37 +90,47 @@ class WriteQueue {
 
   // Never waits, so it may be called under locks. True: the queue is over its
   // limit, and the caller is to Wait once he holds none.
-  bool Enq(WriteBuffer* wbuf);
-  bool IsFull();
-  void Wait();
+  bool Enq(WriteBuffer* wbuf, Lane lane = Tables);
+  bool IsFull(Lane lane = Tables);
+  void Wait(Lane lane = Tables);
 
-  AsyncReqBuffer* ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg);
+  AsyncReqBuffer* ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg, Lane lane = Tables);
 
  private:
   // A worker's own. Shared, for it is rung without the lock.
   using Bell = std::shared_ptr<std::condition_variable>;
 
+  struct Items {
+    WriteBuffer* qHead_ = nullptr;
+    WriteBuffer* qTail_ = nullptr;
+    int numQueued_ = 0;
+    int numRunning_ = 0;
+
+    bool starves() const { return qHead_ && numRunning_ == 0; }
+  };
+
   void Work();
   WriteBuffer* TakeLocked(std::unique_lock<std::mutex>& lock, const Bell& bell);
+  int NextLaneLocked() const;
+  int StartableLocked() const;
+  void CountRunningLocked(int change);
   void FindWorkerAndUnlock(std::unique_lock<std::mutex>& lock);
   void StartThread();
 
   std::mutex qMtx_;                    // guards all; no other lock is taken under it
   std::condition_variable qfullCond_;  // the queue is back at its limit
   std::condition_variable threadEnded_;
-  WriteBuffer* qHead_ = nullptr;
-  WriteBuffer* qTail_ = nullptr;
-  int numQueued_ = 0;
+  Items lanes_[NumLanes];
+  uint64_t arrivals_ = 0;
   // Of the workers that wait and haven't been called. The last is called first: its stack and
   // its heap are still in the processor's caches.
   std::vector<Bell> sleepers_;
 
   size_t stackBytes_ = 0;
   bool closing_ = false;
-  int width_ = 0;        // how many items run at once, blocked ones aside
-  int numThreads_ = 0;   // those that are starting included
-  int threadAvail_ = 0;  // waiting for work
-  int numRunning_ = 0;   // in an item, and not in a BlockingScope
+  int width_ = 0;       // how many items run at once, blocked ones aside
+  int numThreads_ = 0;  // those that are starting included
+  int numRunning_ = 0;  // in an item, and not in a BlockingScope
   int numBlocked_ = 0;
 };
 

@@ -227,7 +227,7 @@ void ListenerImpl::RunTimers() {
 }
 
 void ListenerImpl::RunOnPool(std::function<void()> work) {
-  g_WriteQueue.Enq(new PoolItem(shared_from_this(), std::move(work)));
+  g_WriteQueue.Enq(new PoolItem(shared_from_this(), std::move(work)), WriteQueue::Streams);
 }
 
 // Callbacks, and changes of the subscription.

@@ -237,9 +237,11 @@ TEST_P(ProducerWaits, HoldSendersBackWhileTheWriterPoolsQueueIsFull) {
   EXPECT_TRUE(first.WaitUntilReached());
   Gate others;
   const auto stop = [](JNIEnv*, void* gate, int) { static_cast<Gate*>(gate)->Stop()(); };
-  std::vector<AsyncReqBuffer*> items = {g_WriteQueue.ScheduleAsyncRequest(stop, &others)};
+  std::vector<AsyncReqBuffer*> items = {
+      g_WriteQueue.ScheduleAsyncRequest(stop, &others, WriteQueue::Streams)};
   EXPECT_TRUE(others.WaitUntilReached());
-  while (!g_WriteQueue.IsFull()) items.push_back(g_WriteQueue.ScheduleAsyncRequest(stop, &others));
+  while (!g_WriteQueue.IsFull(WriteQueue::Streams))
+    items.push_back(g_WriteQueue.ScheduleAsyncRequest(stop, &others, WriteQueue::Streams));
 
   auto sender = Aside([&] { return producer.Send(t_, 1, Full).refusal; });
   EXPECT_TRUE(StillWaits(sender));

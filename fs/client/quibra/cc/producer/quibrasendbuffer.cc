@@ -48,7 +48,7 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
 
   if (queueIsFull && canWait) {
     GTRACE(StreamsClient, DEBUG, "EnqueueFlush: wait for writeQueue to empty");
-    g_WriteQueue.Wait();
+    g_WriteQueue.Wait(WriteQueue::Streams);
   }
   return true;
 }
@@ -94,7 +94,8 @@ bool QuibraSendBuffer::EnqueueFlushLocked(FlushType type) {
          "flushPendingSize_ %ld flushType %d)",
          taken.size(), flushSize, inFlush_.size(), batches_.size(), flushPendingSize_, type);
   return g_WriteQueue.Enq(
-      new QuibraFlushBuffer(shared_from_this(), std::move(taken), flushSize, err_));
+      new QuibraFlushBuffer(shared_from_this(), std::move(taken), flushSize, err_),
+      WriteQueue::Streams);
 }
 
 void QuibraSendBuffer::FlushUpToLocked(int64_t mark) {

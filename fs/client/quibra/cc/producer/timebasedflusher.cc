@@ -49,7 +49,7 @@ void TimeBasedFlusher::Postpone(WriteBuffer* flush, uint64_t millis) {
   if (!Start()) {
     const WriteQueue::BlockingScope blocking;
     Clock::Get().SleepFor(millis);
-    g_WriteQueue.Enq(flush);
+    g_WriteQueue.Enq(flush, WriteQueue::Streams);
     return;
   }
   std::lock_guard<std::mutex> hold(timeBasedFlusherMtx_);
@@ -66,7 +66,7 @@ void TimeBasedFlusher::Run() {
     const uint64_t now = clock.SteadyMillis();
     woken_ = false;
     while (!postponed_.empty() && postponed_.begin()->first <= now) {
-      g_WriteQueue.Enq(postponed_.extract(postponed_.begin()).mapped());
+      g_WriteQueue.Enq(postponed_.extract(postponed_.begin()).mapped(), WriteQueue::Streams);
     }
     if (activated_ && now >= nextPass) {
       nextPass = now + interval_;
