@@ -1,18 +1,13 @@
 #pragma once
 
 #include <netinet/in.h>
-#include <sys/socket.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
-#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
-#include <type_traits>
 
 #include "fs/client/fileclient/cc/core/client.h"
-#include "testing/cluster/cluster.h"
+#include "testing/cluster/standin_process.h"
 
 namespace vorl::bench {
 
@@ -22,95 +17,21 @@ inline void Must(bool done, const char* what) {
   exit(1);
 }
 
-// A stand-in cluster in a process of its own, so that it shares no allocator and no
-// lock with what is measured. To be made before the program has threads.
-//
-//   StandinProcess standin({.servers = 1});
-//   const Fid dir = standin.Run([n](Cluster& c) { return Fid(c.files().MakeDir(Name(n))); });
-//   const auto client = standin.Connect();
-class StandinProcess {
+// The stand-in of a benchmark, which can have clients of it.
+class StandinProcess : public fs::standin::StandinProcess {
  public:
   using Cluster = fs::standin::Cluster;
-
-  explicit StandinProcess(const fs::standin::ClusterOptions& options) : options_(options) {
-    int ends[2];
-    Must(socketpair(AF_UNIX, SOCK_SEQPACKET, 0, ends) == 0, "no sockets");
-    fflush(stdout);
-    Must((pid_ = fork()) >= 0, "no process");
-    socket_ = ends[pid_ == 0];
-    close(ends[pid_ != 0]);
-    if (pid_ == 0) {
-      Serve();
-      _exit(0);
-    }
-    const auto home = Run([](Cluster& cluster) {
-      std::array<char, 1024> path = {};
-      cluster.installRoot().path().copy(path.data(), path.size() - 1);
-      return path;
-    });
-    setenv("VORL_HOME", home.data(), 1);
-  }
-  ~StandinProcess() {
-    shutdown(socket_, SHUT_RDWR);
-    close(socket_);
-    waitpid(pid_, nullptr, 0);
-  }
-  StandinProcess(const StandinProcess&) = delete;
-  StandinProcess& operator=(const StandinProcess&) = delete;
-
-  // Runs `work` over there, which is the same program. What it captures and answers
-  // travels as bytes: plain values, no pointers or references.
-  template <class Work, class Result = std::invoke_result_t<Work, Cluster&>>
-  Result Run(const Work& work) {
-    static_assert(std::is_trivially_copyable_v<Work> && std::is_trivially_copyable_v<Result>);
-    static_assert(sizeof(Work) <= sizeof(Order::work));
-    Order order = {[](const Order& received, Cluster& cluster, int socket) {
-      const Result result = (*reinterpret_cast<const Work*>(received.work))(cluster);
-      return send(socket, &result, sizeof result, MSG_NOSIGNAL) > 0;
-    }};
-    new (order.work) Work(work);
-    Result result;
-    Must(send(socket_, &order, sizeof order, MSG_NOSIGNAL) > 0 &&
-             read(socket_, &result, sizeof result) > 0,
-         "the stand-in has gone");
-    return result;
-  }
-
-  // Over all file servers.
-  int Calls(int procedure, int program = fs::FileServerProgramId) {
-    return Run([=, servers = options_.servers](Cluster& cluster) {
-      int calls = 0;
-      for (int i = 0; i < servers; ++i) calls += cluster.server(i).Calls(program, procedure);
-      return calls;
-    });
-  }
+  using fs::standin::StandinProcess::StandinProcess;
 
   std::unique_ptr<fs::ClusterClient> Connect(fs::ClusterClientInitParams* params = nullptr) {
     const uint64_t rada = uint64_t{INADDR_LOOPBACK} << 32 |
                           Run([](Cluster& cluster) { return cluster.rada().port(); });
     std::unique_ptr<fs::ClusterClient> client(
-        fs::ClusterClient::GetClient(nullptr, options_.name.c_str(), &rada, 1, 0, 0, 0, nullptr,
+        fs::ClusterClient::GetClient(nullptr, options().name.c_str(), &rada, 1, 0, 0, 0, nullptr,
                                      nullptr, false, params, nullptr));
     Must(client != nullptr, "no client");
     return client;
   }
-
- private:
-  struct Order {
-    bool (*run)(const Order&, Cluster&, int socket);
-    alignas(16) char work[256] = {};
-  };
-
-  void Serve() {
-    Cluster cluster(options_);
-    Order order = {};
-    while (read(socket_, &order, sizeof order) > 0 && order.run(order, cluster, socket_)) {
-    }
-  }
-
-  const fs::standin::ClusterOptions options_;
-  pid_t pid_;
-  int socket_;
 };
 
 }  // namespace vorl::bench
