@@ -77,6 +77,9 @@ new_cluster --table /t:f
 "$dir/table_calls" /users 1000 > "$dir/rows"
 grep -q '1000 of 1000 rows are stored' "$dir/rows"
 
+cc "$source/fs/client/host_test.c" -o "$dir/host_test" "${flags[@]}"
+"$source/fs/client/host_test.sh" "$dir/host_test" "$dir/usr/bin/vorl-standin"
+
 cat > "$dir/host.c" <<'C'
 #include <vorl/vorl_host.h>
 static void keep(void* to, int result) { *(int*)to = result; }

@@ -93,6 +93,7 @@ std::string_view GetDefaultClusterPrefixInfo() {
 ClusterClient* LookupOrAddCluster(std::string_view path, int* err) {
   const MallocedText name(parseClusterName(std::string(path).c_str()));
   *err = EINVAL;
+  if (!name && !getDefaultClusterName()) TellUnknownCluster(nullptr);
   return name ? FindOrConnect(name.get(), err) : nullptr;
 }
 

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {
@@ -19,7 +20,10 @@ int StartPagePool(int numPages, int numRAPages) {
 }
 
 void StartWriterPool(int numWriters) {
-  pthread_atfork(nullptr, nullptr, [] { forked = true; });
+  pthread_atfork(nullptr, nullptr, [] {
+    forked = true;
+    GT = nullptr;  // its lines are the parent's to print, and its locks may be held
+  });
   g_WriteQueue.Init(numWriters, restrictFlushThreadStackSize);
 }
 

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
+#include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
 #include "fs/common/vorl_export.h"
@@ -62,7 +63,8 @@ template <class Body>
 int64_t Answer(Body body) {
   int64_t result;
   try {
-    result = body();
+    // There, whatever lock a thread of the parent had is held for good.
+    result = IsForkedChild() ? -ENOTCONN : body();
   } catch (const std::bad_alloc&) {
     result = -ENOMEM;
   } catch (const std::exception&) {

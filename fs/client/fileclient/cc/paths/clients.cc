@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <cerrno>
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -16,11 +17,13 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_thread.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/log_line.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -66,6 +69,29 @@ ClusterClient* CountCachedClient(FCClusterConfEntry* cce) {
   return client;
 }
 
+// A program whose first call fails mostly ends at once, and nobody would see the log.
+[[gnu::format(printf, 1, 2)]] void TellWhyNotConnected(const char* format, ...) {
+  if (GTrace* const gt = GT) {
+    for (GTraceSingleThread& buffer : gt->Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
+  }
+  va_list arguments;
+  va_start(arguments, format);
+  vfprintf(stderr, format, arguments);
+  va_end(arguments);
+}
+
+void TellNoClient(const FCClusterConfEntry& cce, uint64_t rada, int err) {
+  if (err == NoTicket || err == InvalidTicket) {
+    return TellWhyNotConnected(
+        "Can't log in to cluster %s: %s. Look at the ticket file (VORL_TICKETFILE_LOCATION)\n",
+        cce.name_.c_str(), STRERROR(err));
+  }
+  TellWhyNotConnected(
+      "Can't connect to cluster %s: %s. Look whether its location service runs at "
+      "%d.%d.%d.%d:%d, and at %s\n",
+      cce.name_.c_str(), STRERROR(err), PEER_ARGS(rada), ClusterConfPath().c_str());
+}
+
 int FindOrMakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client) {
   if (!cce) return EINVAL;
   if (!newInstance && (*client = CountCachedClient(cce))) return 0;
@@ -80,7 +106,11 @@ int FindOrMakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** 
   *client = ClusterClient::GetClient(nullptr, cce->name_.c_str(), radas.data(), radas.size(), 0, 0,
                                      0, nullptr, nullptr, Startup().site.disableNameCache,
                                      &Startup().clientInitParams, &err);
-  if (!*client) return err ? std::abs(err) : EINVAL;
+  if (!*client) {
+    err = err ? std::abs(err) : EINVAL;
+    TellNoClient(*cce, radas[0], err);
+    return err;
+  }
 
   Hold hold(clientListMutex);
   Clients()[*client] = {.numConnected_ = 1, .cce = cce};
@@ -94,8 +124,13 @@ ClusterClient* Fail(int err, int* retErr = nullptr) {
   return nullptr;
 }
 
+ClusterClient* FailAsUnknown(const char* cluster, int* retErr = nullptr) {
+  TellUnknownCluster(cluster);
+  return Fail(ENOENT, retErr);
+}
+
 int Start() {
-  return init(nullptr, nullptr, 64);
+  return IsForkedChild() ? ENOTCONN : init(nullptr, nullptr, 64);
 }
 
 // `find` is for hosts other than "default", and adds a cluster that it doesn't know.
@@ -105,7 +140,7 @@ ClusterClient* ConnectToHosts(const char* hosts, bool newInstance, Find find) {
   if (!hosts) return Fail(EINVAL);
   if (strcasecmp(hosts, "default") != 0) return GetClient(find(ccp.load()), newInstance, nullptr);
   FCClusterConfEntry* const cce = ccp.load()->GetDefaultClusterEntry();
-  return cce ? GetClient(cce, newInstance, nullptr) : Fail(ENOENT);
+  return cce ? GetClient(cce, newInstance, nullptr) : FailAsUnknown(nullptr);
 }
 
 // What a URI or a path says: a host, or else a cluster's name.
@@ -175,6 +210,12 @@ void CleanupStaleClients() {
 
 }  // namespace
 
+void TellUnknownCluster(const char* cluster) {
+  const std::string path = ClusterConfPath();
+  if (cluster) return TellWhyNotConnected("Cluster %s is not in %s\n", cluster, path.c_str());
+  TellWhyNotConnected("No cluster is configured: look at %s, and at VORL_HOME\n", path.c_str());
+}
+
 ClusterClient* GetClient(FCClusterConfEntry* cce, bool newInstance, int* retErr) {
   ClusterClient* client = nullptr;
   if (const int err = FindOrMakeClient(cce, newInstance, &client)) return Fail(err, retErr);
@@ -193,7 +234,7 @@ ClusterClient* GetClusterClient(const char* cluster, int* retErr) {
   if (!cluster || !*cluster) return Fail(EINVAL, retErr);
   if (const int err = Start()) return Fail(err, retErr);
   FCClusterConfEntry* const cce = ccp.load()->LookupCluster(cluster);
-  return cce ? GetClient(cce, false, retErr) : Fail(ENOENT, retErr);
+  return cce ? GetClient(cce, false, retErr) : FailAsUnknown(cluster, retErr);
 }
 
 ClusterClient* connectCluster(const char* cluster) {
@@ -214,6 +255,7 @@ ClusterClient* connectCluster(const char* cluster, int* retErr) {
 }
 
 ClusterClient* connectVoduZOCluster(const char* hosts) {
+  if (IsForkedChild()) return Fail(ENOTCONN);
   if (getDbClientConf() != 0) return nullptr;
   return ConnectToHosts(hosts, false, [&](FCClusterConfParser* table) {
     FCClusterConfEntry* const known = table->LookupVoduZOCluster(hosts);

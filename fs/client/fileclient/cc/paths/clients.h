@@ -21,6 +21,8 @@ ClusterClient* GetClient(FCClusterConfEntry* cce, bool newInstance, int* retErr)
 
 // By a host of its location service, or "default".
 ClusterClient* connectCluster(const char* host, int port, bool newInstance);
+// On standard error, as these do when they fail for it. Null is the default cluster.
+void TellUnknownCluster(const char* cluster);
 // By its name.
 ClusterClient* GetClusterClient(const char* cluster, int* retErr);
 ClusterClient* connectCluster(const char* cluster);

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/quibra/cc/api/streams.h"
 #include "fs/client/quibra/cc/quibramagic.h"
 
@@ -27,6 +28,7 @@ bool IsNull(Pointer pointer, const char* line) {
 struct HandleKind {
   int32_t magic;
   const char* line;
+  bool hasThreads = false;  // then it is no good in a forked child
 };
 constexpr HandleKind KindOf(streams_config_t) {
   return {QuibraMagic::ConfigMagic, "Invalid streams_config_t\n"};
@@ -35,16 +37,16 @@ constexpr HandleKind KindOf(streams_topic_partition_t) {
   return {QuibraMagic::TopicFeedMagic, "Invalid streams_topic_partition_t\n"};
 }
 constexpr HandleKind KindOf(streams_producer_t) {
-  return {QuibraMagic::ProducerMagic, "Invalid streams_producer_t\n"};
+  return {QuibraMagic::ProducerMagic, "Invalid streams_producer_t\n", true};
 }
 constexpr HandleKind KindOf(streams_producer_record_t) {
   return {QuibraMagic::ProducerRecordMagic, "Invalid streams_producer_record_t\n"};
 }
 constexpr HandleKind KindOf(streams_consumer_t) {
-  return {QuibraMagic::ListenerMagic, "Invalid streams_consumer_t\n"};
+  return {QuibraMagic::ListenerMagic, "Invalid streams_consumer_t\n", true};
 }
 constexpr HandleKind KindOf(streams_consumer_record_t) {
-  return {QuibraMagic::ListenerRecordMagic, "Invalid streams_consumer_record_t\n"};
+  return {QuibraMagic::ListenerRecordMagic, "Invalid streams_consumer_record_t\n", true};
 }
 
 template <class Object = QuibraMagic, class Opaque>
@@ -61,7 +63,8 @@ Handle HandleOf(QuibraMagic* object) {
 template <class Handle>
 bool IsInvalid(Handle handle, const char* line = nullptr) {
   const HandleKind kind = KindOf(handle);
-  return Refuses(As(handle)->magic() != kind.magic, line ? line : kind.line);
+  return Refuses(As(handle)->magic() != kind.magic, line ? line : kind.line) ||
+         Refuses(kind.hasThreads && IsForkedChild(), "A forked child can't use streams\n");
 }
 
 }  // namespace vorl::fs

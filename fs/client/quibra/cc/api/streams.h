@@ -5,7 +5,8 @@
  *
  * Unless it says otherwise a function answers 0 or a positive errno value. A null argument or
  * a handle of another kind gives EINVAL and a line on standard error, and changes nothing. A
- * handle must not be used after it has been destroyed.
+ * handle must not be used after it has been destroyed. A forked child gets EINVAL for its
+ * parent's producers and consumers, and ENOTCONN for new ones.
  */
 #ifndef VORL_STREAMS_H
 #define VORL_STREAMS_H

@@ -1,0 +1,270 @@
+/* host_test FACE SCENE: the library in somebody else's process. host_test.sh runs each
+ * scene with each face, on a cluster that has the table /table and the stream /stream. */
+#define _GNU_SOURCE
+#include <errno.h>
+#include <semaphore.h>
+#include <signal.h>
+#include <stdatomic.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/time.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vorl/hdfs.h>
+#include <vorl/streams.h>
+#include <vorl/tables.h>
+
+enum { ITEMS = 4000, ITEM_SIZE = 1000 };
+
+static const char* scene;
+static char items[ITEMS][ITEM_SIZE]; /* each begins with its name */
+static atomic_int failures;          /* that callbacks have told */
+
+/* Each answers 0 or an error. */
+struct face {
+  const char* name;
+  int (*open)(void);
+  int (*send)(int item);
+  int (*flush)(void);
+  int (*read)(int count); /* exactly the first so many are there */
+  int (*close)(void);
+};
+
+static hdfsFS fs;
+static hdfsFile file;
+
+static int file_open(void) {
+  if (!(fs = hdfsConnect("default", 0))) return errno;
+  return (file = hdfsOpenFile(fs, scene, O_WRONLY, 0, 0, 0)) ? 0 : errno;
+}
+static int file_send(int item) {
+  return hdfsWrite(fs, file, items[item], ITEM_SIZE) == ITEM_SIZE ? 0 : errno;
+}
+static int file_flush(void) {
+  return hdfsFlush(fs, file) == 0 ? 0 : errno;
+}
+static int file_read(int count) {
+  static char back[sizeof items + 1];
+  hdfsFile in = hdfsOpenFile(fs, scene, O_RDONLY, 0, 0, 0);
+  if (!in) return errno;
+  const tSize length = hdfsRead(fs, in, back, sizeof back);
+  hdfsCloseFile(fs, in);
+  return length == count * ITEM_SIZE && memcmp(back, items, length) == 0 ? 0 : EBADMSG;
+}
+static int file_close(void) {
+  const int err = hdfsCloseFile(fs, file) == 0 ? 0 : errno;
+  return hdfsDisconnect(fs) == 0 ? err : errno;
+}
+
+static hb_connection_t connection;
+static hb_client_t client;
+static sem_t answered;
+static int answer, rows_read;
+
+static int await(int refusal) {
+  if (refusal) return refusal;
+  while (sem_wait(&answered) != 0) continue;
+  return answer;
+}
+static void on_end(int32_t err, void* handle, void* extra) {
+  (void)handle, (void)extra;
+  answer = err;
+  sem_post(&answered);
+}
+static void on_put(int32_t err, hb_client_t sender, hb_put_t put, hb_result_t none, void* extra) {
+  (void)sender, (void)none, (void)extra;
+  if (err) failures = err;
+  hb_mutation_destroy(put);
+}
+static void on_rows(int32_t err, hb_scanner_t scanner, hb_result_t* rows, size_t n, void* extra) {
+  for (size_t i = 0; i < n; i++) {
+    const hb_cell_t* cell;
+    if (hb_result_get_cell_at(rows[i], 0, &cell) != 0 || cell->value_len != ITEM_SIZE ||
+        rows_read == ITEMS || memcmp(cell->value, items[rows_read++], ITEM_SIZE) != 0) {
+      err = EBADMSG;
+    }
+    hb_result_destroy(rows[i]);
+  }
+  if (err || n == 0) {
+    on_end(err, scanner, extra);
+  } else {
+    hb_scanner_next(scanner, on_rows, extra);
+  }
+}
+
+static int table_open(void) {
+  const int err = hb_connection_create(NULL, NULL, &connection);
+  return err ? err : hb_client_create(connection, &client);
+}
+static int table_send(int item) {
+  hb_put_t put;
+  hb_put_create((byte_t*)items[item], strlen(items[item]), &put);
+  hb_mutation_set_table(put, "/table", 6);
+  hb_put_add_column(put, (byte_t*)"f", 1, (byte_t*)"q", 1, (byte_t*)items[item], ITEM_SIZE);
+  return hb_mutation_send(client, put, on_put, NULL);
+}
+static int table_flush(void) {
+  const int err = await(hb_client_flush(client, on_end, NULL));
+  return err ? err : failures;
+}
+static int table_read(int count) {
+  hb_scanner_t scanner;
+  char end[32];
+  snprintf(end, sizeof end, "%s~", scene);
+  int err = hb_scanner_create(client, &scanner);
+  if (err) return err;
+  hb_scanner_set_table(scanner, "/table", 6);
+  hb_scanner_set_start_row(scanner, (const byte_t*)scene, strlen(scene));
+  hb_scanner_set_end_row(scanner, (byte_t*)end, strlen(end));
+  err = await(hb_scanner_next(scanner, on_rows, NULL));
+  await(hb_scanner_destroy(scanner, on_end, NULL));
+  return err ? err : rows_read == count ? 0 : EBADMSG;
+}
+static int table_close(void) {
+  const int err = await(hb_client_destroy(client, on_end, NULL));
+  hb_connection_destroy(connection);
+  return err;
+}
+
+static streams_producer_t producer;
+static streams_consumer_t consumer;
+static streams_topic_partition_t partition;
+
+static void on_record(int32_t err, streams_producer_record_t record, int id, int64_t at, void* x) {
+  (void)id, (void)at, (void)x;
+  if (err) failures = err;
+  streams_producer_record_destroy(record);
+}
+
+static int stream_open(void) {
+  streams_config_t config;
+  char topic[32];
+  int partitions;
+  snprintf(topic, sizeof topic, "/stream:%s", scene);
+  streams_config_create(&config);
+  streams_config_set(config, "auto.offset.reset", "earliest");
+  streams_config_set(config, "streams.parallel.flushers.per.partition", "false");
+  if (strcmp(scene, "lost") == 0) streams_config_set(config, "fs.vorl.hardmount", "false");
+  int err = streams_producer_create(config, &producer);
+  if (!err) err = streams_producer_get_num_partitions(producer, topic, &partitions);
+  if (!err) err = streams_topic_partition_create(topic, 0, &partition);
+  if (!err) err = streams_consumer_create(config, &consumer);
+  if (!err) err = streams_consumer_assign_partitions(consumer, &partition, 1);
+  streams_config_destroy(config);
+  return err;
+}
+static int stream_send(int item) {
+  streams_producer_record_t record;
+  const int err =
+      streams_producer_record_create(partition, NULL, 0, items[item], ITEM_SIZE, &record);
+  return err ? err : streams_producer_send(producer, record, on_record, NULL);
+}
+static int stream_flush(void) {
+  const int err = streams_producer_flush(producer);
+  return err ? err : failures;
+}
+static int stream_read(int count) {
+  for (int seen = 0; seen < count;) {
+    streams_consumer_record_t* records;
+    uint32_t n, size = 0;
+    void* value;
+    int err = streams_consumer_poll(consumer, 1000, &records, &n);
+    if (err) return err;
+    if (n == 0) continue;
+    err = streams_msg_get_value(records[0], 0, &value, &size);
+    if (size != ITEM_SIZE || memcmp(value, items[seen++], size) != 0) err = EBADMSG;
+    streams_consumer_record_destroy(records[0]);
+    if (err) return err;
+  }
+  int64_t end;
+  int err = streams_consumer_seek_to_end(consumer, &partition, 1);
+  if (!err) err = streams_consumer_position(consumer, partition, &end);
+  return err ? err : end == count ? 0 : EBADMSG;
+}
+static int stream_close(void) {
+  const int err = streams_consumer_destroy(consumer);
+  return err | streams_producer_destroy(producer);
+}
+
+static const struct face faces[] = {
+    {"files", file_open, file_send, file_flush, file_read, file_close},
+    {"tables", table_open, table_send, table_flush, table_read, table_close},
+    {"streams", stream_open, stream_send, stream_flush, stream_read, stream_close},
+};
+static const struct face* face;
+
+static void must(int err, const char* what) {
+  if (err == 0) return;
+  fprintf(stderr, "host_test %s %s: %s: %d\n", face->name, scene, what, err);
+  exit(1);
+}
+
+static void send_items(int from, int to) {
+  for (int item = from; item < to; item++) must(face->send(item), "send");
+}
+
+static void finish(int count) {
+  must(face->flush(), "flush");
+  must(face->read(count), "read");
+  must(face->close(), "close");
+}
+
+/* Whatever the parent's threads were holding stays held in there. */
+static void be_child(void) {
+  alarm(60);
+  int err = 0;
+  for (int item = ITEMS / 2; item < ITEMS; item++) err |= face->send(item);
+  must(!(err | face->flush()), "the child was told that it has written");
+  must(!face->read(ITEMS / 2), "the child has read");
+  face->close();
+  must(!(face->open() || face->send(0) || face->flush()), "the child has begun anew");
+  exit(0);
+}
+
+static void fork_in_between(void) {
+  enum { CHILDREN = 20, EACH = ITEMS / 2 / CHILDREN };
+  for (int i = 0; i < CHILDREN; i++) {
+    int status;
+    send_items(i * EACH, (i + 1) * EACH);
+    const pid_t child = fork();
+    if (child == 0) be_child();
+    must(waitpid(child, &status, 0) == child ? status : errno, "the child");
+  }
+  finish(ITEMS / 2);
+}
+
+static volatile sig_atomic_t signals;
+
+static void on_signal(int number) {
+  (void)number;
+  signals++;
+}
+
+static void interrupt_all_the_time(void) {
+  const struct sigaction without_restart = {.sa_handler = on_signal};
+  const struct itimerval often = {{0, 200}, {0, 200}};
+  sigaction(SIGALRM, &without_restart, NULL);
+  setitimer(ITIMER_REAL, &often, NULL);
+}
+
+int main(int argc, char** argv) {
+  if (argc != 3) return 2;
+  for (face = faces; strcmp(face->name, argv[1]) != 0;) face++;
+  scene = argv[2];
+  sem_init(&answered, 0, 0);
+  for (int i = 0; i < ITEMS; i++) {
+    memset(items[i], 'a' + i % 26, ITEM_SIZE);
+    sprintf(items[i], "%.8s%05d", scene, i);
+  }
+
+  if (strcmp(scene, "lost") == 0) return face->open() == 0; /* no cluster is to be found */
+  if (strcmp(scene, "signal") == 0) interrupt_all_the_time();
+  must(face->open(), "open");
+  if (strcmp(scene, "fork") == 0) return fork_in_between(), 0;
+  send_items(0, ITEMS);
+  if (strcmp(scene, "exit") == 0) return 0;
+  finish(ITEMS);
+  must(signals == 0, "no signal has come");
+  return 0;
+}

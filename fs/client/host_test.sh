@@ -1,0 +1,36 @@
+#!/usr/bin/env bash
+# host_test.sh PROGRAM STANDIN: runs host_test.c with every face in every scene.
+set -euo pipefail
+program=$1
+dir=$(mktemp -d)
+eval "$("$2" --table /table:f --stream /stream </dev/null 2>/dev/null &)"
+trap 'kill "$STANDIN_PID"; rm -rf "$dir"' EXIT
+
+# An install root without a cluster, and one whose cluster doesn't answer.
+site=$dir/silent/hadoop/hadoop-2.7.0/etc/hadoop
+mkdir -p "$dir"/{none,silent}/conf "$site"
+touch "$dir"/{none,silent}/conf/dbclient.conf
+echo 'silent 127.0.0.1:1' > "$dir/silent/conf/vorl-clusters.conf"
+echo '<configuration><property><name>fs.vorl.hardmount</name><value>false</value></property>
+      </configuration>' > "$site/core-site.xml"
+
+play() {  # face, scene, install root, what its standard error must name
+  local log=$dir/$1.$2.${3:-}.log home=${3:+$dir/$3}
+  VORL_HOME=${home:-$VORL_HOME} timeout -k 1 120 "$program" "$1" "$2" 2>"$log" &&
+    { [ -z "${4:-}" ] || grep -qF "$4" "$log"; } && return
+  echo "host_test $1 $2 ${3:-} has failed:" >&2
+  tail -5 "$log" >&2
+  return 1
+}
+
+plays=()
+for face in files tables streams; do
+  for scene in exit fork signal; do
+    play $face $scene & plays+=($!)
+  done
+  play $face lost none "$dir/none/conf/vorl-clusters.conf" & plays+=($!)
+  play $face lost silent 127.0.0.1:1 & plays+=($!)
+done
+status=0
+for pid in "${plays[@]}"; do wait "$pid" || status=1; done
+exit $status
