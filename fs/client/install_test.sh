@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Installs the library into an empty folder and builds the README's first
-# program with it, once through pkg-config and once through CMake. That and
+# Installs the library into an empty folder and builds the README's programs
+# with it, through pkg-config, and the first through CMake too. These and
 # other programs run against the installed vorl-standin.
 set -euo pipefail
 build=$1 source=$2
@@ -20,7 +20,7 @@ new_cluster() {
   eval "$("$dir/usr/bin/vorl-standin" "$@" </dev/null 2>/dev/null &)"
 }
 
-"$source/scripts/first-program" > "$dir/first.c"
+"$source/scripts/readme-program" 1 > "$dir/first.c"
 cc "$dir/first.c" -o "$dir/first" "${flags[@]}"
 cc -std=c99 -pedantic "$source/fs/client/install_test.c" -o "$dir/every" "${flags[@]}"
 cc "$source/examples/put_get.c" -o "$dir/put_get" "${flags[@]}"
@@ -34,6 +34,15 @@ mkdir "$dir/back"
 "$dir/put_get" /files "$dir/back" "$dir/first.c" "$lib/libvorlclient.so"
 cmp "$dir/first.c" "$dir/back/first.c"
 cmp "$lib/libvorlclient.so" "$dir/back/libvorlclient.so"
+
+new_cluster --table /users:info --stream /logs
+for n in 2 3; do
+  "$source/scripts/readme-program" $n |
+    cc -x c - -o "$dir/readme" "${flags[@]}" -Wno-unused-parameter
+  timeout 60 "$dir/readme"
+done >"$dir/told"
+printf 'Ann is stored\nThe click lies at offset 0\n' | diff - "$dir/told"
+"$dir/first" >/dev/null
 
 cat > "$dir/plus.cc" <<'CC'
 extern "C" {
@@ -113,6 +122,15 @@ C
 cc -std=c99 -pedantic "$dir/daemon.c" -o "$dir/daemon" "${flags[@]}"
 "$dir/daemon"
 "$dir/usr/bin/vorl-mount" --help >/dev/null
+
+# Each header stands alone: as C++, and all but one as C.
+for header in "$dir"/usr/include/*/*.h; do
+  for language in c++ c; do
+    [[ $language = c && $header = */table_writer.h ]] ||
+      cc -x $language -fsyntax-only -Wall -Wextra -Werror -I"$dir/usr/include" -I"$dir/gen" \
+        -include "$header" /dev/null
+  done
+done
 
 printf '#include "hdfs.h"\n#include <hdfs/hdfs.h>\n' > "$dir/names.c"
 cat > "$dir/CMakeLists.txt" <<'CMAKE'
