@@ -544,7 +544,7 @@ TEST_F(Paths, ListingsGoOnFromACookie) {
     EXPECT_EQ(end.eod, last);
   }
   EXPECT_EQ(Listed(), (Names{".", "..", "a", "b", "c", "d", "e"}));
-  EXPECT_EQ(listed_.back().fid, Fid());
+  EXPECT_EQ(listed_.back().fid, Fid(files_.FidOf("/d/e"))) << "also without attributes";
 }
 
 TEST_F(Paths, ForgedListingsEndAndNameNothingElse) {
