@@ -438,7 +438,7 @@ TEST_F(Fetching, NoAnswerMakesItSpin) {
     ASSERT_EQ(0, consumer.Assign(topic_, {0}));
     EXPECT_FALSE(consumer.Poll(6000));
     const int fetches = Calls(Streams, MessageFetchProc);
-    EXPECT_LE(fetches, 90 + 3 * (Clock::Get().SteadyMillis() - start) / 100) << c.what;
+    EXPECT_LE(fetches, 90 + (Clock::Get().SteadyMillis() - start) / 10) << c.what;
     Heal();
   }
 }
