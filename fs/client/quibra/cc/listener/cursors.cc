@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/tableops/json_ops.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
 #include "fs/client/quibra/cc/listener/side_by_side.h"
 #include "fs/client/quibra/cc/topicrecord.h"
@@ -34,7 +35,7 @@ int TakeCursor(JsonRecord* record, int rowErr, CursorRead* read) {
   if (rowErr) {
     GTRACE(StreamsListener, ERROR, "GET operation for topic %s failed with err %s (%lld)",
            Printable(read->key), STRERROR(rowErr), rowErr);
-    return std::abs(rowErr);
+    return CauseOf(rowErr);
   }
   const QuibraInternalDefaults& names = quibraInternalDefaults();
   JsonValue* const value = record ? record->getValue(StringRef(names.cfcursors())) : nullptr;
@@ -87,11 +88,11 @@ int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cu
                 bool* written) {
   *written = false;
   StreamScope stream(listener, feed.sinfo_);
-  if (stream.error()) return std::abs(stream.error());
+  if (stream.error()) return CauseOf(stream.error());
   const QuibraInternalDefaults& names = quibraInternalDefaults();
   uint32_t familyId;
   if (const int err = stream.inode()->table().GetFamilyId(names.cfcursors().c_str(), &familyId)) {
-    return std::abs(err);
+    return CauseOf(err);
   }
   FilterMsg condition;
   BuildCondition(familyId, cursor.assignSeqNum, isStored, &condition);
@@ -112,7 +113,7 @@ int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cu
   bool* executed = nullptr;
   int err = jsonCheckAndPut(&arena, stream.inode(), conditions, rows, 1, &rowErr, &executed);
   if (!err) err = *rowErr;
-  if (err) return std::abs(stream.EndsWith(err));
+  if (err) return CauseOf(stream.EndsWith(err));
   *written = *executed;
   return 0;
 }
@@ -130,12 +131,12 @@ int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view
 
 int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offset) {
   StreamScope stream(listener, feed.sinfo_);
-  if (stream.error()) return std::abs(stream.error());
+  if (stream.error()) return CauseOf(stream.error());
   int64_t last = -1;
   if (const int err = QuibraClient::FindMaxSeq(stream, feed.parentTopic_->topicName_,
                                                feed.feedInfo_->topicFeedID(), feed.topicUniq_,
                                                /*headOnly=*/true, &last)) {
-    return std::abs(stream.EndsWith(err));
+    return CauseOf(stream.EndsWith(err));
   }
   *offset = last + 1;
   return 0;

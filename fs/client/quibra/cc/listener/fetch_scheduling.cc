@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/messagefetcher.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
@@ -254,7 +255,7 @@ void FetchScheduler::FilledLocked(FeedBuffer* feed, int64_t bytes, int err) {
   // If poll has nothing else of this partition it is at this reply now, which makes room.
   const bool hasRows = NextRowLocked(feed);
   if (err) {
-    FailLocked(feed, std::abs(err));
+    FailLocked(feed, CauseOf(err));
   } else if (hasRows) {
     AddFeedToHasDataListLocked(feed);
   } else {

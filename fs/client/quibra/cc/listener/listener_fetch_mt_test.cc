@@ -362,6 +362,23 @@ TEST_F(Fetching, AFetchThatASeekHasOvertakenLeavesNoPartitionDeaf) {
   EXPECT_EQ("3", consumer.Next());
 }
 
+TEST_F(Fetching, TakesNoRowsFromAFetchThatASeekHasOvertaken) {
+  AddTopic(1);
+  for (int i = 0; i < 3; ++i) Append(0, 1, 100'000);
+  Inject(Streams, MessageFetchProc, {.delayMillis = Fault::Long});
+  TestConsumer consumer;
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  ASSERT_EQ("0", consumer.Next());
+  ASSERT_TRUE(Eventually([&] { return Calls(Streams, MessageFetchProc) > 0; }));
+  ASSERT_EQ(0, streams_consumer_seek(consumer, TestPartition(topic_, 0), 0));
+  ASSERT_TRUE(Eventually([&] {
+    for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).EndDelays();
+    const ListenerLock lock = Inside(consumer)->Lock();
+    return Inside(consumer)->fetching().feedsLocked().begin()->second.use_count() == 1;
+  }));
+  EXPECT_EQ("0 1 2", consumer.Next(3));
+}
+
 TEST_F(Fetching, IdlePartitionsCostFewFetches) {
   constexpr int Partitions = 200;
   AddTopic(Partitions);
@@ -401,6 +418,77 @@ TEST_F(Fetching, BelievesNoNoticeFromBeforeAFailedFetchWasReplaced) {
   }
   HoldWhen(consumer, [&](const FeedBuffer& feed) { return *asked > 0 && IsIdle(feed); });
   EXPECT_GE(*asked, 2);
+}
+
+// It may reach its server long after its successors, and nobody reads what it is told.
+TEST_F(Fetching, AFailedFetchThatTakesANoticeLeavesNoPartitionDeaf) {
+  AddTopic(1);
+  TestConsumer consumer;
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  const auto asked = std::make_shared<std::atomic<int>>(0);
+  {
+    const ListenerLock held = HoldWhen(consumer, IsIdle);
+    Inject(Streams, MessageFetchProc, {.drop = true});
+    Forge<MessageFetchResponse>(
+        Streams, MessageFetchProc,
+        [asked](MessageFetchResponse* reply) {
+          *asked += reply->responses_size();
+          reply->clear_inactivetoactivefeeds();
+        },
+        INT32_MAX);
+  }
+  for (const char* next : {"0", "1"}) {
+    {
+      const ListenerLock held =
+          HoldWhen(consumer, [&](const FeedBuffer& feed) { return *asked > 0 && IsIdle(feed); });
+      Append(0, 1);
+    }
+    ASSERT_EQ(next, consumer.Next());
+  }
+}
+
+// Replies come on several connections.
+TEST_F(Fetching, BelievesNoNoticeThatItsOppositeHasOvertaken) {
+  AddTopic(1);
+  TestConsumer consumer;
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  const auto overtaken = std::make_shared<std::atomic<bool>>(false);
+  {
+    const ListenerLock held = HoldWhen(consumer, IsIdle);
+    Forge<MessageFetchResponse>(
+        Streams, MessageFetchProc,
+        [this, overtaken, listener = Inside(consumer)](MessageFetchResponse* reply) {
+          if (*overtaken) reply->clear_inactivetoactivefeeds();
+          if (reply->activetoinactivefeeds().empty() || overtaken->exchange(true)) return;
+          Append(0, 1);
+          const ListenerLock lock = listener->Lock();
+          FetchScheduler& scheduler = listener->fetching();
+          scheduler.ActivateLocked(scheduler.feedsLocked().begin()->second.get());
+        },
+        INT32_MAX);
+  }
+  Append(0, 1);
+  EXPECT_EQ("0 1", consumer.Next(2));
+}
+
+TEST_F(Fetching, BelievesNoNoticeThatComesWithRows) {
+  AddTopic(1);
+  TestConsumer consumer;
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  HoldWhen(consumer, IsIdle);
+  Forge<MessageFetchResponse>(
+      Streams, MessageFetchProc,
+      [fid = fid_](MessageFetchResponse* reply) {
+        if (reply->responses().empty() || reply->responses(0).rows().empty()) return;
+        MessageFetchResponse::FeedInfo* const notice = reply->add_activetoinactivefeeds();
+        *notice->mutable_tablefid() = fid;
+        notice->set_topicname(standin::PartitionPrefix("t", 0, 1));
+      },
+      INT32_MAX);
+  for (const char* next : {"0", "1"}) {
+    Append(0, 1);
+    ASSERT_EQ(next, consumer.Next());
+  }
 }
 
 TEST_F(Fetching, NoAnswerMakesItSpin) {

@@ -139,7 +139,7 @@ class ListenerModel : public ListenerTest {
     const auto oneOf = [this](std::initializer_list<int> all) {
       return all.begin()[random_() % all.size()];
     };
-    switch (random_() % 8) {
+    switch (random_() % 9) {
       case 0:
         return UnlessRefused([&] { tables_.Split(fid_, key); });
       case 1:
@@ -159,6 +159,9 @@ class ListenerModel : public ListenerTest {
                                               {.loseReply = true, .hangUp = true});
       case 6:
         return Inject(Tables, oneOf({GetProc, ScanProc, JsonUpdateAndGetProc}), {.status = ENOSYS});
+      case 7:  // a fetch arrives when its connection is gone
+        cluster_.server(server).Inject(Streams, MessageFetchProc, {.delayMillis = 30});
+        return cluster_.server(server).Inject(Streams, MessageFetchProc, {.drop = true});
       default:
         return Inject(Streams, oneOf({ListenerSubscrUpdateAckProc, MessageFetchProc}),
                       {.status = ENOSYS});

@@ -212,6 +212,38 @@ TEST_F(Offsets, NoPartitionStartsWithoutItsCursor) {
   EXPECT_EQ(-EINVAL, consumer.Committed(tp_));
 }
 
+// Which is -2 from a table, while 2 tells a program that there is no cursor, or no topic.
+TEST_F(Offsets, AContainerWithoutAServerIsNoMissingCursor) {
+  AddTopic(1);
+  Append(0, 2);
+  PutCursor(0, {{"c", 1}});
+  TestConsumer consumer({{"auto.offset.reset", "none"}, {"group.id", "g"}});
+  Inject(Tables, GetProc, {});  // the topic's record
+  Inject(Tables, GetProc, {.times = Always, .status = -ENOENT});
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  EXPECT_EQ(-EHOSTUNREACH, consumer.Position(tp_));
+  EXPECT_EQ(-EHOSTUNREACH, consumer.Committed(tp_));
+  EXPECT_FALSE(consumer.Poll(1500));
+  Heal();
+  EXPECT_EQ("1", consumer.Next());
+}
+
+TEST_F(Offsets, ASeekWinsOverACursorThatIsBeingRead) {
+  AddTopic(1);
+  Append(0, 9);
+  PutCursor(0, {{"c", 7}});
+  TestConsumer consumer({{"group.id", "g"}});
+  Inject(Tables, GetProc, {});  // the topic's record
+  Inject(Tables, GetProc, {.times = 2, .delayMillis = Fault::Long});
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  auto position = std::async(std::launch::async, [&] { return consumer.Position(tp_); });
+  EXPECT_TRUE(Eventually([&] { return Calls(Tables, GetProc) == 3; }));
+  EXPECT_EQ(0, streams_consumer_seek(consumer, tp_, 2));
+  while (position.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) EndDelays();
+  EXPECT_EQ(2, position.get());
+  EXPECT_EQ("2 3", consumer.Next(2));
+}
+
 TEST_F(Offsets, ReadsAllCursorsInOneGet) {
   AddTopic(50);
   std::vector<int> ids;

@@ -233,6 +233,23 @@ void MessageFetcher::MoveAllInactiveFeedsToActiveLocked() {
   while (FeedBuffer* const feed = inactive_.Front()) scheduler_.ActivateLocked(feed);
 }
 
+// A request that has failed here may reach its server at any later time. There it makes its
+// partitions active, or takes the word that they are, and its reply is never read. So from then on
+// the inactive ones are asked for without a notice too, ever more rarely.
+void MessageFetcher::AskAgainLocked(uint64_t afterMillis) {
+  askAgainMillis_ = afterMillis;
+  const uint64_t due = Clock::Get().SteadyMillis() + afterMillis;
+  if (due >= askAgainAt_) return;
+  askAgainAt_ = due;
+  listener_->AtLocked(due, [this, due] {
+    if (due != askAgainAt_) return;
+    askAgainAt_ = UINT64_MAX;
+    AskAgainLocked(2 * askAgainMillis_);
+    MoveAllInactiveFeedsToActiveLocked();
+    scheduler_.ScheduleLocked();
+  });
+}
+
 void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
   // A request that has failed here may still wait there, and take the word that a partition is
   // active again, until the next one has arrived.
@@ -241,6 +258,7 @@ void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
   }
   if (wi.err_) {
     if (!wi.helper_) MoveAllInactiveFeedsToActiveLocked();
+    AskAgainLocked(ListenerImpl::RetryMillis);
     return;
   }
   const bool trusted = !notificationThreadInError_ && wi.populatedAtSeq_ >= trustedFromSeq_;

@@ -52,6 +52,7 @@ class MessageFetcher {
   void ApplyNoticesLocked(const FetcherWorkItem& wi);
   void ActivateOthersLocked(const FetcherWorkItem::Slot& slot);
   void MoveAllInactiveFeedsToActiveLocked();
+  void AskAgainLocked(uint64_t afterMillis);
   void PlaceOrRestLocked(const FetcherWorkItem& wi);
 
   ListenerImpl* const listener_;
@@ -75,6 +76,8 @@ class MessageFetcher {
   uint64_t notificationRpcSeq_ = 0;
   bool notificationThreadInError_ = false;
   uint64_t trustedFromSeq_ = 0;
+  uint64_t askAgainAt_ = UINT64_MAX;
+  uint64_t askAgainMillis_ = 0;
   int fruitlessReplies_ = 0;  // quick ones of the main work item, since the last rows
 };
 
