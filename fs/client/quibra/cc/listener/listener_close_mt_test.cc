@@ -239,7 +239,11 @@ TEST_F(Closing, WorksAsTheProcessWhoeverCalls) {
   check(Requests<ScanRequest>(Tables, ScanProc));
   check(Requests<UpdateAndGetRequest>(Tables, JsonUpdateAndGetProc));
   check(Requests<TopicFeedStatRequest>(Streams, TopicFeedStatProc));
-  check(Requests<MessageFetchRequest>(Streams, MessageFetchProc));
+  const auto fetches = Requests<MessageFetchRequest>(Streams, MessageFetchProc);
+  check(fetches);
+  for (const MessageFetchRequest& fetch : fetches) {
+    if (!fetch.requests().empty()) check(fetch.requests());
+  }
   EXPECT_EQ(4711u, ThreadIdentity::Peek()->userID);
 }
 

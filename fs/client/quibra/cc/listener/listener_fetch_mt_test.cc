@@ -200,7 +200,7 @@ TEST_F(Fetching, LosesNothingToAForgedReply) {
        [](Reply* reply, auto) { reply->mutable_responses(0)->set_nextkey("z"); }},
       {"encrypted, and one byte short", [](auto, std::string* payload) { payload->pop_back(); },
        "0 1", true},
-      {"encrypted, and changed", [](auto, std::string* payload) { payload->back() ^= 1; }, "0 1",
+      {"encrypted, and changed", [](auto, std::string* payload) { (*payload)[20] ^= 1; }, "0 1",
        true},
   };
   for (const Case& c : cases) {
@@ -298,7 +298,8 @@ TEST_F(Fetching, AnErrorComesBehindTheRowsBeforeItAndAgainWhileItLasts) {
     HoldWhen(consumer, [](const FeedBuffer& feed) { return feed.error_ != 0; });
     EXPECT_EQ(std::to_string(next) + "," + std::to_string(next + 1), PollMany(consumer));
     if (status == EACCES) {
-      EXPECT_EQ("E13 E13", consumer.Next(2));
+      EXPECT_EQ("E13", PollMany(consumer, 0));
+      EXPECT_EQ("E13", consumer.Next());
     } else {
       EXPECT_FALSE(consumer.Poll(2500));
     }
@@ -343,7 +344,10 @@ TEST_F(Fetching, AFetchThatASeekHasOvertakenLeavesNoPartitionDeaf) {
   AddTopic(1);
   const TestPartition tp(topic_, 0);
   for (int i = 0; i < 3; ++i) Append(0, 1, 100'000);
-  Inject(Streams, MessageFetchProc, {.delayMillis = Fault::Long});
+  // A greeting would make all partitions active.
+  const auto noGreeting = [](MessageFetchResponse* reply) { reply->clear_isnewlistener(); };
+  Inject(Streams, MessageFetchProc,
+         {.delayMillis = Fault::Long, .forge = standin::Change<MessageFetchResponse>(noGreeting)});
   TestConsumer consumer;
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
   ASSERT_TRUE(Eventually([&] { return Calls(Streams, MessageFetchProc) > 0; }));

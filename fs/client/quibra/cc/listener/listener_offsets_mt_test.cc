@@ -3,6 +3,7 @@
 
 #include <future>
 
+#include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/quibra/cc/api/handles.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
@@ -219,11 +220,23 @@ TEST_F(Offsets, AContainerWithoutAServerIsNoMissingCursor) {
   PutCursor(0, {{"c", 1}});
   TestConsumer consumer({{"auto.offset.reset", "none"}, {"group.id", "g"}});
   Inject(Tables, GetProc, {});  // the topic's record
-  Inject(Tables, GetProc, {.times = Always, .status = -ENOENT});
+  Inject(Tables, GetProc, {.times = Always, .status = ENOSYS});
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
-  EXPECT_EQ(-EHOSTUNREACH, consumer.Position(tp_));
+  cluster_.rada().Inject(
+      RadaProgramId, rada::ContainerLookupProc,
+      {.times = Always, .forge = standin::Change<rada::ContainerLookupResponse>([](auto* reply) {
+                          reply->clear_containers();
+                        })});
+  int64_t position = 0;
+  EXPECT_TRUE(Eventually([&] {
+    GetDefaultClusterClient()->cidCache_.RemoveEntryForCid(
+        tables_.Tablets(fid_).front().fid().cid());
+    return (position = consumer.Position(tp_)) != -ENOSYS;
+  }));
+  EXPECT_EQ(-EHOSTUNREACH, position);
   EXPECT_EQ(-EHOSTUNREACH, consumer.Committed(tp_));
   EXPECT_FALSE(consumer.Poll(1500));
+  cluster_.rada().Heal();
   Heal();
   EXPECT_EQ("1", consumer.Next());
 }
@@ -514,7 +527,7 @@ TEST_F(Offsets, OnlyProofTakesPartitionsAway) {
 TEST_F(Offsets, AStreamThatIsMadeAnewIsReadAnew) {
   AddTopic(1);
   Append(0, 3);
-  TestConsumer consumer({{"group.id", "g"}});
+  TestConsumer consumer({{"group.id", "g"}, {"metadata.max.age.ms", "100000000"}});
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
   EXPECT_EQ("0 1 2", consumer.Next(3));
   {
