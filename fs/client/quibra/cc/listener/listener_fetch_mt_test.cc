@@ -3,6 +3,7 @@
 
 #include <future>
 
+#include "fs/client/fileclient/cc/tables/reply_rows.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/client/quibra/cc/listener/listenerresultset.h"
@@ -166,7 +167,7 @@ TEST_F(Fetching, LosesNothingToAForgedReply) {
       {"too few responses",
        [](Reply* reply, std::string* payload) {
          reply->mutable_responses()->DeleteSubrange(1, 2);
-         payload->resize(payload->size() / 3);
+         payload->resize(*ReplyRows::LengthOf(reply->responses(0)));
        }},
       {"no response",
        [](Reply* reply, std::string* payload) {
@@ -175,8 +176,8 @@ TEST_F(Fetching, LosesNothingToAForgedReply) {
        }},
       {"a row of no bytes",
        [](Reply* reply, std::string* payload) {
+         payload->erase(0, *ReplyRows::LengthOf(reply->responses(0)));
          reply->mutable_responses(0)->mutable_rows(0)->Clear();
-         payload->erase(0, payload->size() / 3);
        },
        "E22 0 1"},
       {"rows beside an error",
