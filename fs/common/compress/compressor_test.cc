@@ -238,6 +238,20 @@ TEST(Compressor, LzfWritesAtMostOneTokenMoreThanWanted) {
   EXPECT_EQ(output.substr(4096 + 264), string(CompressChunkSize - 4096 - 264, '-'));
 }
 
+TEST(Compressor, Lz4LeavesNothingOfWhatTheOutputHeld) {
+  // One literal, then a match at distance 0 to the end of the block.
+  std::string block = std::string(
+                          "\x1f"
+                          "a\0\0",
+                          4) +
+                      std::string(33, '\xff') + '\0' + std::string(16, 'b');
+  const iovec input = {block.data(), block.size()};
+  std::string output(CompressChunkSize, 'S');
+  const int result =
+      Compressor::Decompress(CompressionType::LZ4, &input, 1, output.data(), CompressChunkSize);
+  EXPECT_TRUE(result < 0 || output.find('S') == std::string::npos);
+}
+
 TEST(Compressor, SurvivesDamagedBlocks) {
   std::mt19937 random(11);
   testing::internal::CaptureStdout();

@@ -3,6 +3,7 @@
 #include <lz4.h>
 
 #include <cerrno>
+#include <cstring>
 
 namespace vorl::fs {
 
@@ -25,7 +26,9 @@ int LZ4Compressor::Decompress(const iovec* input, int numInput, uint8_t* output,
   int size = LZ4_decompress_safe(in, out, block.length, CompressChunkSize);
   if (size != CompressChunkSize) {
     // Perhaps there are bytes behind the block. The partial form leaves them alone,
-    // but it copies the zeros at the end of a padded block one by one.
+    // but it copies the zeros at the end of a padded block one by one. And where a match
+    // has the distance 0 it writes nothing, which would hand out what the memory held before.
+    memset(out, 0, CompressChunkSize);
     size = LZ4_decompress_safe_partial(in, out, block.length, CompressChunkSize, CompressChunkSize);
   }
   return size == CompressChunkSize ? wanted : -EBADE;
