@@ -16,12 +16,6 @@
 #include "testing/cluster/stream_service.h"
 #include "testing/cluster/tables/table_service.h"
 
-// Protobuf makes the default texts of fields at their first use, and publishes them in its shared
-// library, where the thread sanitizer doesn't see it.
-extern "C" [[gnu::weak, gnu::visibility("default")]] const char* __tsan_default_suppressions() {
-  return "race:google::protobuf::internal::LazyString::Init\n";
-}
-
 namespace vorl::fs {
 
 // False after a minute.

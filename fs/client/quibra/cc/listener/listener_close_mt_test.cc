@@ -194,8 +194,8 @@ TEST_F(Closing, DestroyWaitsForACallbackButForNoServer) {
   AddTopic(1);
   TestConsumer consumer({{"metadata.max.age.ms", "100"}});
   ASSERT_EQ(0, consumer.Subscribe({topic_}));
-  Inject(Tables, GetProc, {.delayMillis = Fault::Long});
   const int before = Calls(Tables, GetProc);
+  Inject(Tables, GetProc, {.delayMillis = Fault::Long});
   ASSERT_TRUE(Eventually([&] { return Calls(Tables, GetProc) > before; }));
   consumer.Destroy();
   Heal();
