@@ -148,6 +148,7 @@ TEST(DocValue, Casts) {
       {Type::STRING, Date(INT64_MAX), "-"},
       {Type::STRING, Time(3723004), "3:01:02:03.004"},
       {Type::STRING, Timestamp(-1500), "3:1969-12-31T23:59:58.500Z"},
+      {Type::STRING, Timestamp(61000), "3:1970-01-01T00:01:01.000Z"},
       {Type::STRING, Timestamp(INT64_MIN), "3:"},
       {Type::STRING, Interval(1), "-"},
       {Type::INT, Bool(true), "6:1"},

@@ -13,7 +13,7 @@ TEST(DocumentCopy, BorrowsNothing) {
     auto arena = std::make_unique<Arena>();
     Document* doc = RandomDocuments(arena.get(), seed).Make();
     if (doc->GetNumChild() > 2) doc->RemoveChild(1);
-    const std::string bytes = Serialize(doc, true);
+    const std::string bytes = Serialize(doc, true), sent = Serialize(doc, false);
     auto input = std::make_unique<std::string>(bytes);
     ByteReader in(input->data(), static_cast<uint32_t>(input->size()));
     Document* unread = Document::Alloc(arena.get(), true, false);
@@ -26,6 +26,7 @@ TEST(DocumentCopy, BorrowsNothing) {
     arena.reset();
     input.reset();
     EXPECT_EQ(Serialize(copy, true), bytes);
+    EXPECT_EQ(Serialize(copy, false), sent);
     EXPECT_EQ(copy->AsDocValue()->GetDocument(), copy);
     EXPECT_FALSE(unreadCopy->IsFullyDecoded());
     ASSERT_EQ(unreadCopy->EnsureFullyDecoded(), 0);

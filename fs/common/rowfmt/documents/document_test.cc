@@ -130,6 +130,40 @@ TEST(DocumentBytes, Header) {
   EXPECT_TRUE(Parsed(bytes).doc->HasDeletes());
 }
 
+// A number in too few bytes would come back as another one.
+TEST(DocumentBytes, NumbersTakeAsFewBytesAsTheyFitIn) {
+  const struct {
+    uint64_t number;
+    uint32_t ofValue, ofTime, ofLength;
+  } kCases[] = {
+      {0xFF, 1, 1, 1},    {0x100, 2, 2, 2},      {0xFFFF, 2, 2, 2},
+      {0x10000, 4, 4, 4}, {UINT32_MAX, 4, 4, 4}, {uint64_t{UINT32_MAX} + 1, 8, 6, 4},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.number);
+    Arena arena;
+    Document* root = NewRoot(&arena);
+    root->SetRowTs(kRow);
+    const auto small = static_cast<uint32_t>(std::min<uint64_t>(c.number, UINT32_MAX));
+    const DecimalValue decimal{small, small, 0, nullptr};
+    Add(root, "d")->SetDecimal(&decimal);
+    Add(root, "t")->SetTimestamp(c.number);
+    const TimeAndUniq changed = {kRow.time_ + c.number, small};
+    AddField(root, "u")->SetUpdateTime(changed);
+    root->GetKeyValueAtIndex(2)->GetValue()->SetNull();
+    const std::string bytes = Serialize(root, true);
+    EXPECT_EQ(bytes.size(), 29 + c.ofValue + c.ofTime + 3 * c.ofLength);
+
+    const Parsed parsed(bytes);
+    ASSERT_EQ(parsed.err, 0);
+    const auto field = [&](uint32_t i) { return parsed.doc->GetKeyValueAtIndex(i); };
+    EXPECT_EQ(field(0)->GetValue()->value.v_decimal->scale, small);
+    EXPECT_EQ(field(0)->GetValue()->value.v_decimal->precision, small);
+    EXPECT_EQ(field(1)->GetValue()->TimestampValue(), c.number);
+    EXPECT_EQ(field(2)->GetUpdateTime(), changed);
+  }
+}
+
 // ---- Sizes and writing.
 
 TEST(Document, ListOfChildrenGrows) {

@@ -15,6 +15,12 @@ void AddText(Document* doc, std::string_view name, uint32_t length) {
   Add(doc, name)->SetUtf8(doc->GetArena(), StringRef(kText.data(), length));
 }
 
+std::vector<std::string> Keys(const RowIndexInfo& index) {
+  std::vector<std::string> keys;
+  for (const StringRef& key : index.rowIdxKeys_) keys.push_back(key.ToString());
+  return keys;
+}
+
 TEST(RowIndex, HasAnEntryEvery64KiB) {
   const struct {
     const char* what;
@@ -63,10 +69,17 @@ TEST(RowIndex, HasAnEntryEvery64KiB) {
     Document* root = Document::Alloc(&arena, true, false);
     c.fill(root);
     RowIndexInfo index;
-    EXPECT_EQ(Serialize(root, false, &index), Serialize(root, false)) << c.what;
-    std::vector<std::string> keys;
-    for (const StringRef& key : index.rowIdxKeys_) keys.push_back(key.ToString());
-    EXPECT_THAT(keys, ElementsAreArray(c.keys)) << c.what;
+    const std::string bytes = Serialize(root, false);
+    EXPECT_EQ(Serialize(root, false, &index), bytes) << c.what;
+    EXPECT_THAT(Keys(index), ElementsAreArray(c.keys)) << c.what;
+
+    // One that nobody has looked into yet.
+    ByteReader in(bytes.data(), bytes.size());
+    Document* unread = Document::Alloc(&arena, true, false);
+    ASSERT_EQ(unread->ParseFromRowCol(&in, nullptr, 0, false), 0);
+    RowIndexInfo again;
+    EXPECT_EQ(Serialize(unread, false, &again), bytes) << c.what;
+    EXPECT_EQ(Keys(again), c.keys) << c.what;
   }
 }
 

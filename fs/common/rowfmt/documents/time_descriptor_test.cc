@@ -55,6 +55,14 @@ TEST(TimeDescriptor, WritesAndReadsStamps) {
        Bytes({8, 0xC0, 0, 0x60, 0xEA}),
        4,
        After(-60000)},
+      {"a day later",
+       kParent,
+       {},
+       After(86400000),
+       {},
+       Bytes({8, 0x60, 0, 0, 0x5C, 0x26, 5}),
+       4,
+       After(86400000)},
       {"far away",
        kParent,
        {},
@@ -105,6 +113,14 @@ TEST(TimeDescriptor, UnknownKindsAreAbsentStamps) {
   }
 }
 
+TEST(TimeDescriptor, IsNotWrittenBesideAnAbsentStamp) {
+  Arena arena;
+  TimeDescriptor node(&arena);
+  node.SetUpdateTime(After(1));
+  uint8_t out[TimeDescriptor::kMaxSize + 8];
+  EXPECT_EQ(node.RowColSerialize(out, kNone, true), nullptr);
+}
+
 TEST(TimeDescriptor, SharesStampsUntilOneChanges) {
   Arena arena;
   const uint8_t bytes[TimeDescriptor::kMaxSize + 8] = {5};
@@ -142,6 +158,11 @@ TEST(ArrayIndex, WritesAndReadsKeys) {
   } kCases[] = {
       {"absolute", ArrayIndexDescriptor::Absolute(7), kParent, 10, Bytes({0, 7, 0, 0, 0})},
       {"place", ArrayIndexDescriptor::AssociativeFromIndex(7), {}, 10, Bytes({1, 7})},
+      {"place beyond 255",
+       ArrayIndexDescriptor::AssociativeFromIndex(300),
+       {},
+       301,
+       Bytes({0x41, 1, 0x2C})},
       {"place among many",
        ArrayIndexDescriptor::AssociativeFromIndex(7),
        {},
