@@ -370,6 +370,12 @@ void InodeTab::TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
   if (told.has_size()) fattr->fileSize = SizeAfterReply(fid, told.size(), asked);
 }
 
+bool InodeTab::HasWrittenSince(const Fid& fid, WriteStamp asked) {
+  bool written = false;
+  WithAttrsOf(fid, [&](Inode* inode) { written = asked < inode->lastWritten_; });
+  return written;
+}
+
 uint32_t InodeTab::OpenCount(const Fid& fid) {
   Hold hold(itabMtx_);
   const Inode* const inode = FindLocked(fid);

@@ -75,6 +75,8 @@ class InodeTab {
   uint64_t SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp asked);
   // The same for all attributes of a reply.
   void TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked, ClientFileAttr* fattr);
+  // Whether a buffer of the file has been written since then.
+  bool HasWrittenSince(const Fid& fid, WriteStamp asked);
   // How often it is open. Makes no entry.
   uint32_t OpenCount(const Fid& fid);
   bool HasPendingBuffers(const Fid& fid);

@@ -357,6 +357,17 @@ TEST_F(Writes, BytesTakenDuringATruncationCountForTheSize) {
   EXPECT_EQ(Read(inode, 2, 9), "llo");
 }
 
+TEST_F(Writes, BytesSentDuringATruncationCountIfTheyCameBehindIt) {
+  Inode* const inode = Make("/f");
+  const auto write = [&](standin::Frame&) {
+    EXPECT_EQ(Write(inode, 0, "hello") | Flush(inode), 0);
+  };
+  Inject(SetattrSUProc, {.delayMillis = 1, .forge = write});
+  EXPECT_EQ(Truncate(inode, 1), 0);
+  EXPECT_EQ(files_.Read("/f"), "hello");
+  EXPECT_EQ(inode->fileSize(), 5u);
+}
+
 // Errors.
 
 TEST_F(Writes, WhatBecomesOfAFailure) {
@@ -679,7 +690,7 @@ TEST_F(Writes, AllWorkersMayFlushAtOnce) {
       const Job& mine = *static_cast<Job*>(arg);
       EXPECT_EQ(mine.test->Write(mine.inode, 0, "a") | mine.test->Flush(mine.inode), 0);
     };
-    job.item = g_WriteQueue.ScheduleAsyncRequest(work, &job);
+    job.item = g_WriteQueue.ScheduleAsyncRequest(work, &job, WriteQueue::Files);
   }
   for (Job& job : jobs) {
     job.item->WaitOnCompletion();

@@ -38,6 +38,17 @@ int FetchAttr(ClusterClient* client, FidMsg* fid, const char* username, GetattrR
   return err;
 }
 
+// After a truncation that a write has crossed: only the server knows which came first. If it
+// can't be asked, the size stays too small until the file is opened anew.
+void RefreshSize(ClusterClient* client, const FidMsg& fid) {
+  FidMsg node = fid;
+  const WriteStamp asked = client->itab_->Stamp();
+  GetattrResponse reply;
+  if (FetchAttr(client, &node, nullptr, &reply) == 0) {
+    client->itab_->CacheThisInode(fid, reply.attr(), asked);
+  }
+}
+
 int FillChange(const ClientFileAttr& fattr, SetattrMsg* sattr) {
   const int mask = fattr.mask;
   if (((mask & ModeBit) && fattr.mode == -1) || ((mask & UserBit) && fattr.uid == -1) ||
@@ -162,6 +173,7 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
     itab_->IncrementVersion(*fid, 0);
   }
   itab_->CacheThisInode(*fid, reply.attr(), asked);
+  if (truncates && itab_->HasWrittenSince(*fid, asked)) RefreshSize(this, *fid);
   if (retAttr) itab_->TellAttrs(*fid, reply.attr(), asked, retAttr);
   GTRACE(Client, DEBUG, "Setattr: exit %lld", 0);
   return 0;
