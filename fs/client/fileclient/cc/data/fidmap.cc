@@ -134,15 +134,17 @@ int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
   }
   lru_.PushBack(entry);
   if (entry->overtaken) return 0;
+  const uint64_t now = Clock::Get().SteadyMillis();
   if (isUpdate) {
-    entry->ForgetIfExpired();  // or the new stamp would revive the others
+    entry->ForgetIfExpired();
+    if (entry->valid == 0) entry->entryCTime = now;  // holes beside it don't become younger
     entry->fids[idx] = fids[idx];
     entry->valid |= BitOf(idx);
   } else {
+    entry->entryCTime = now;
     entry->fids = fids;
     entry->valid = bitmap;
   }
-  entry->entryCTime = Clock::Get().SteadyMillis();
   return 0;
 }
 

@@ -645,6 +645,7 @@ TEST_F(ChunkMap, BelievesAHoleForAMinute) {
   files().Write("/f", Chunk, "x");
   clock().Advance(59'999);
   EXPECT_EQ(FidAt(inode, Chunk).cid(), 0u);
+  FidAt(inode, 9 * Chunk, Fidmap::IsUpdate);  // which tells nothing of that hole
   clock().Advance(1);
   EXPECT_EQ(FidAt(inode, Chunk), Fid(files().FidAt("/f", Chunk)));
 
