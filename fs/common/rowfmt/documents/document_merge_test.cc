@@ -285,11 +285,12 @@ TEST(DocumentMerge, TellsACopyWhatToDelete) {
 TEST(DocumentMerge, GivesASecondaryIndexItsFields) {
   Arena arena;
   Document* old = Document::Alloc(&arena, true, false);
-  const uint32_t kNumbers[] = {3, 0, 7};
+  const uint32_t kNumbers[] = {3, 0, 7, 9};
   const Merged merged({.siOldDoc = old, .fieldPathIndex = kNumbers},
-                      {"+1 a+1={b+1=1 c+1=2}", "~2 a~2={b+2=5}"}, {"a.b", "a.c", "x"});
+                      {"+1 a+1={b+1=1 c+1=2} l+1=[0+1=4]", "~2 a~2={b+2=5}"},
+                      {"a.b", "a.c", "x", "l[]"});
   EXPECT_EQ(merged.doc, old);
-  EXPECT_EQ(merged.text, "+1~2 0+1=2 3+1~2=5");
+  EXPECT_EQ(merged.text, "+1~2 0+1=2 3+1~2=5 9+1=[0+1=4]");
 }
 
 TEST(DocumentMerge, AsksTheFilter) {
