@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/tables/replication_stats.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
 #include "fs/common/string_ref.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
 
@@ -188,11 +189,20 @@ TEST_F(TableTest, LookupsAreNotBelievedBlindly) {
 }
 
 TEST_F(TableTest, TheFullMapAnswersRangesUntilItIsOutOfDate) {
-  Inode* const table = MakeTable("/t", {.splitKeys = {"g", "p"}});
+  Inode* const table = MakeTable("/t", {.families = {{"f"}}, .splitKeys = {"g", "p"}});
   EXPECT_EQ("[,g) [g,p) [p,)", AllTablets(table));
   EXPECT_EQ("[g,p)", AllTablets(table, "h", "k"));
   EXPECT_EQ("[g,p) [p,)", AllTablets(table, "g", "p"));
   EXPECT_EQ(1, TableCalls(TabletLookupProc));
+
+  for (const char* key : {"a", "b", "c", "d", "e", "f", "z"}) {
+    servers_.PutCell(FidOf(table), key, "f", "q", "v");
+  }
+  ASSERT_EQ(0, table->table().UpdateSchema());
+  TabletLookupResponse last;
+  ASSERT_EQ(0, table->table().tabletMap().GetFullTabletMap("z", "", &last));
+  table->table().PopulateTabletStats(&last);
+  EXPECT_EQ(2, last.desc(0).spaceusage().numrows()) << "each has a third";
 
   servers_.Merge(FidOf(table), "a");
   ASSERT_EQ(0, table->table().UpdateSchema());
@@ -284,6 +294,9 @@ TEST_F(TableTest, WhoHoldsASchemaSeesOneVersion) {
   EXPECT_EQ(0, table.GetFamilyId("ab", &id));
   EXPECT_THAT(table.schema()->sortedCFIds, ElementsAre(1, id));
   EXPECT_EQ(id, table.schema()->jsonPathToId.at("a.b"));
+  uint32_t none = 9;
+  EXPECT_EQ(ENOENT, table.GetFamilyId("none", &none));
+  EXPECT_EQ(0, none);
   EXPECT_THAT(old->sortedCFIds, ElementsAre(1));
   EXPECT_NE("", table.GetSerializedSchemaBytes(old->version));
   EXPECT_EQ("", table.GetSerializedSchemaBytes(table.schemaVersion()));
@@ -375,7 +388,8 @@ TEST_F(TableTest, RequestsEndInTheWaysOfTables) {
   gateway.set_port(99);
   servers_.SetGateways({gateway});
   std::vector<std::vector<uint64_t>> gateways;
-  ASSERT_EQ(0, client_->GetGatewayIps(nullptr, "/t", false, &gateways, nullptr));
+  ASSERT_EQ(0, client_->GetGatewayIps(nullptr, "/t", true, &gateways, nullptr));
+  EXPECT_TRUE(TableRequests<GatewayLookupRequest>(GatewayLookupProc).at(0).skipcache());
   EXPECT_THAT(gateways, ElementsAre(ElementsAre(7ul << 32 | 99, 8ul << 32 | 99)));
 }
 
@@ -484,6 +498,63 @@ TEST_F(TableTest, ReplicasAndUpstreamsAreKeptAsTheCaller) {
   EXPECT_EQ(EIO, client_->GetTableReplicationStats(&fid, &report));
 }
 
+// Callers get a code; only the log says why.
+TEST_F(TableTest, TheLogTellsWhyAReplicaWasRefused) {
+  constexpr char Plain[] = "VoduZO", Index[] = "voduzo.si", ChangeLog[] = "ChangeLog";
+  const struct {
+    const char* kind;
+    int status;
+    SIInfo index;
+    ChangelogInfo changeLog;
+    int err;
+    const char* line;
+  } cases[] = {
+      {Plain, EPERM, {}, {}, EPERM, "AddTableReplica failed, error Operation not permitted(1)"},
+      {Index, EPERM, SI_NOT_SUPPORTED, {}, EPERM, "AddTableIndex failed, error  not supported(1)"},
+      {Index,
+       EPERM,
+       SI_INCL_FIELD_SPANS_MULTI_CF,
+       {},
+       EPERM,
+       "AddTableIndex failed, error included field data may not span more than one column "
+       "family(1)"},
+      {Index, EPERM, {}, {}, EPERM, "AddTableIndex failed, error gateways not configured(1)"},
+      {ChangeLog,
+       EPERM,
+       {},
+       CLOG_NOT_SUPPORTED,
+       EPERM,
+       "AddTableChangeLog failed, error  not supported(1)"},
+      {ChangeLog,
+       EPERM,
+       {},
+       {},
+       EPERM,
+       "AddTableChangeLog failed, error gateways not configured(1)"},
+      {Plain,
+       E2BIG,
+       {},
+       {},
+       EINVAL,
+       "AddTableReplica failed, number of replicas exceeds the maximum supported value (64)."},
+  };
+  const FidMsg fid = FidOf(MakeTable("/t"));
+  testing::internal::CaptureStderr();
+  for (const auto& c : cases) {
+    ForgeInTables<TableReplicaAddResponse>(TableReplicaAddProc, [&](auto* reply) {
+      reply->set_status(c.status);
+      reply->set_siinfo(c.index);
+      reply->set_cloginfo(c.changeLog);
+    });
+    TableReplicaDesc replica = Replica("/copy");
+    replica.set_replicaclassname(c.kind);
+    EXPECT_EQ(c.err, client_->AddTableReplica(&fid, replica, nullptr, nullptr)) << c.line;
+  }
+  for (auto& buffer : GT.load()->Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
+  const std::string log = testing::internal::GetCapturedStderr();
+  for (const auto& c : cases) EXPECT_THAT(log, testing::HasSubstr(c.line));
+}
+
 TEST_F(TableTest, AnotherTabletOfTheSameRangeIsNews) {
   TabletCache& cache = MakeTable("/t")->table().tablets();
   const auto old = std::make_shared<TabletEntry>(TabletEntry{{1, 2, 3}, "", ""});
@@ -560,11 +631,14 @@ TEST_F(TableTest, AnOpenBringsWhatTheDataPathGoesBy) {
   ClientFileAttr fattr;
   ASSERT_EQ(0, Connect()->GetAttr(&same, &fattr));
   const BorrowedTable withoutAttrs(client_.get(), fid);
+  ForgeInTables<ColumnFamilyScanResponse>(ColumnFamilyScanProc,
+                                          [](auto* reply) { reply->set_versionpri(7); });
   int err = 0;
   const BorrowedTable table(client_->OpenTableWithFid(&fid, &fattr, &err));
   ASSERT_EQ(0, err);
   EXPECT_TRUE(table.inode()->Attrs().wireSecurityEnabled);
   EXPECT_TRUE(table->json() && table->clientCompression());
+  EXPECT_EQ(7, table->schemaVersionPri());
   EXPECT_THAT(table->schema()->clientCompressionTypes,
               ElementsAre(table->schema()->families.at(0).compression()));
 
