@@ -710,6 +710,34 @@ TEST_F(Changes, LinksAndRenames) {
   EXPECT_STREQ(target, "tar");
 }
 
+TEST_F(Changes, OnlyARequestThatWasSentAgainCanMeetItsOwnLink) {
+  const FidMsg file = files_.MakeFile("/f"), other = files_.MakeFile("/other");
+  const auto hard = [&](const FidMsg& to, ClientFileAttr* attr) {
+    return client_->Link(&to, &root_, "hard", attr);
+  };
+  const auto soft = [&](const char* to, ClientFileAttr* attr) {
+    return client_->createSymlink(&root_, to, "soft", &fid_, attr);
+  };
+  const auto loseReplies = [&] {
+    for (const int procedure : {HardLinkProc, SymlinkProc}) {
+      Inject(procedure, {.loseReply = true, .hangUp = true});
+    }
+  };
+  ClientFileAttr attr;
+  loseReplies();
+  EXPECT_EQ(hard(file, &attr), 0);
+  EXPECT_EQ(attr.nlink, 2);
+  EXPECT_EQ(soft("/f", &attr), 0);
+  EXPECT_EQ(attr.fileType, FTSymlink);
+  EXPECT_EQ(Fid(fid_), files_.FidOf("/soft"));
+
+  EXPECT_EQ(hard(file, nullptr), EEXIST);
+  EXPECT_EQ(soft("/f", nullptr), EEXIST);
+  loseReplies();
+  EXPECT_EQ(hard(other, nullptr), EEXIST);
+  EXPECT_EQ(soft("/other", nullptr), EEXIST);
+}
+
 TEST_F(Changes, MountsAndTellsThePath) {
   cluster_.AddVolume({.name = "v"});
   const FidMsg dir = files_.MakeDir("/a");

@@ -3,10 +3,12 @@
 #include <cerrno>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/changes.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -27,6 +29,15 @@ void Refresh(InodeTab* itab, const FidMsg& fid, bool known, const AttrMsg& attr,
   } else {
     itab->Invalidate(fid, /*force=*/true);
   }
+}
+
+// The name that a request found taken, if the request was sent more than once: an earlier
+// reply may have got lost, and the name be its own work.
+bool FindOwnWork(ClusterClient* client, int err, int timesSent, const FidMsg& dir, const char* name,
+                 FidMsg* fid, ClientFileAttr* attr) {
+  if (err != EEXIST || timesSent < 2) return false;
+  client->itab_->OutdateAttrs(dir);
+  return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, &dir, attr) == 0;
 }
 
 }  // namespace
@@ -83,13 +94,22 @@ int ClusterClient::Link(const FidMsg* srcFid, const FidMsg* dstDirFid, const cha
 
   const WriteStamp asked = itab_->Stamp();
   HardLinkResponse reply;
+  int timesSent = 0;
   const int err =
       Send(this, FileUpdate(HardLinkProc, "HardlinkProc"), *dstDirFid, request, &reply,
            {.words = ProfileText("Hardlink targetDirFid %u.%u.%u name ", FID_ARGS(*dstDirFid)),
-            .of = linkName});
+            .of = linkName,
+            .timesSent = &timesSent});
   GTRACE(Client, DEBUG,
          "Hardlink: link name %s, srcFid %llu.%llu.%llu, targetDirFid %llu.%llu.%llu, err %llu",
          linkName, FID_ARGS(*srcFid), FID_ARGS(*dstDirFid), err);
+  FidMsg found;
+  ClientFileAttr now;
+  if (FindOwnWork(this, err, timesSent, *dstDirFid, linkName, &found, &now) &&
+      Fid(found) == Fid(*srcFid)) {
+    if (attrs) *attrs = std::move(now);
+    return 0;
+  }
   if (err) return err;
   Refresh(itab_.get(), *dstDirFid, reply.has_posttargetdirattr(), reply.posttargetdirattr());
   Refresh(itab_.get(), *srcFid, reply.has_postsourceattr(), reply.postsourceattr(), asked);
@@ -111,10 +131,22 @@ int ClusterClient::createSymlink(const FidMsg* ParentFid, const char* target, co
     return err;
 
   SymlinkResponse reply;
+  int timesSent = 0;
   const int err = Send(this, FileUpdate(SymlinkProc, "SymlinkProc"), *ParentFid, request, &reply,
                        {.words = ProfileText("Symlink Target = %s", target),
-                        .of = ProfileText(", File = %s", fname)});
+                        .of = ProfileText(", File = %s", fname),
+                        .timesSent = &timesSent});
   GTRACE(Client, DEBUG, "createSymlink: Target = %s, File = %s, Err = %lld", target, fname, err);
+  FidMsg found;
+  ClientFileAttr made;
+  char text[MaxPathLen + 1];
+  if (FindOwnWork(this, err, timesSent, *ParentFid, fname, &found, &made) &&
+      made.fileType == FTSymlink && Readlink(&found, text, sizeof text) == 0 &&
+      strcmp(text, target) == 0) {
+    if (childFid) *childFid = found;
+    if (childAttrs) *childAttrs = std::move(made);
+    return 0;
+  }
   if (err) return err;
   if (!reply.has_child()) return childFid || childAttrs ? EINVAL : 0;
   const FidMsg& child = reply.child();
