@@ -119,7 +119,11 @@ int RowOpHandle::prepareForEnqueue(const char* tablePath) {
 }
 
 bool RowOpHandle::TakeRetry(int status) {
-  if (status != ESTALE || std::exchange(retryCount, 1) != 0) return false;
+  if (status != ESTALE) return false;
+  if (std::exchange(retryCount, 1) != 0) {
+    vdbClient->vdbConn->expireStaleInode(vdbInode);  // for the next send
+    return false;
+  }
   GTRACE(LibHdfsApi, DEBUG, "First try for %s failed with error: %s(%lld)",
          isMutation() ? "flush" : "get", STRERROR(status), status);
   return true;

@@ -110,6 +110,8 @@ int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
   if (failure_ || (failure_ = std::abs(FillRows(&count)))) {
     GTRACE(LibHdfsApi, ERROR, "Failed to scan rows of table %s. err=%s(%lld)", vdbInode->name,
            STRERROR(failure_), failure_);
+    // The next scanner finds what the path leads to now.
+    if (failure_ == ESTALE) vdbClient->vdbConn->expireStaleInode(vdbInode);
     return failure_;
   }
   batch->reserve(count + 1);  // only a failure comes without an array

@@ -392,6 +392,26 @@ TEST_F(TableCalls, ARetryFindsWhatThePathLeadsToNow) {
   EXPECT_EQ(other.Apply(other.NewPut("s", "put")), "error 2");
 }
 
+TEST_F(TableCalls, AStaleAnswerIsTheLastOfAReplacedTable) {
+  const auto replace = [&] {
+    cluster_.files().Remove(table_);
+    fid_ = MakeTable(table_);
+    tables_.PutCell(fid_, "r", "f", "q", "new");
+  };
+  const hb_get_t get = NewGet("r");
+  const auto read = [&] { return SendGet(get), Consume(inbox_.Take()); };
+  EXPECT_EQ(read(), "");
+  replace();
+  EXPECT_EQ(read(), "r f:q=new") << "it has its retry";
+  replace();
+  EXPECT_EQ(read(), "error 116");
+  EXPECT_EQ(read(), "r f:q=new");
+  hb_get_destroy(get);
+  replace();
+  EXPECT_EQ(Scan(NewScanner()), "error 116");
+  EXPECT_EQ(Scan(NewScanner()), "r f:q=new");
+}
+
 TEST_F(TableCalls, ARetryKeepsNothingOfTheFirstRun) {
   Forge<IncrementResponse>(IncrementProc, [](auto* r) { r->mutable_cells(0)->set_status(ESTALE); });
   Inject(IncrementProc, {.status = EACCES});

@@ -20,7 +20,13 @@ int BindUserUnlessRefused(ClusterClient*, ApiCommonUserInfo*) asm("__wrap_" BIND
 
 static std::atomic<bool> refusesUsers;
 static std::atomic<ClusterClient*> refusingCluster;  // this one always does
+static std::atomic<bool> bindsUnknownUser;           // for whom there are no credentials
 int BindUserUnlessRefused(ClusterClient* client, ApiCommonUserInfo* user) {
+  if (bindsUnknownUser) {
+    constexpr uid_t Unknown = 4'000'000'000;
+    ClusterClient::SetThreadLocalUserInfo(Unknown, nullptr, 0, -1, nullptr, 0, 0);
+    return 0;
+  }
   return refusesUsers || client == refusingCluster ? -EACCES : BindUser(client, user);
 }
 
@@ -396,6 +402,19 @@ TEST(TablePools, NothingIsSentForAUserWhoIsRefused) {
     refusesUsers = true;
     EXPECT_EQ(caller.EndScanner(scanner), EACCES);
     EXPECT_EQ(caller.OpenCount(fid), 0);
+  });
+}
+
+TEST(TablePools, AScannerNeedsCredentials) {
+  WithSettings("", [](TableServers& servers) {
+    servers.tables_.PutCell(servers.MakeTable("/t"), "r", "f", "q", "v");
+    Caller caller("/t");
+    EXPECT_EQ(caller.Get("r"), "r f:q=v");
+    const hb_scanner_t scanner = caller.NewScanner();
+    bindsUnknownUser = true;
+    EXPECT_EQ(caller.Next(scanner).err, HB_ERROR_NO_SCANNER);
+    bindsUnknownUser = false;
+    EXPECT_EQ(caller.Scan(scanner), "r f:q=v");
   });
 }
 
