@@ -1,5 +1,7 @@
 #include "fs/common/trace/trace.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
@@ -162,6 +164,8 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
   for (int module = 0; module < TraceModule::Count; ++module) {
     if (earlyLevels[module]) TakeHostsLevel(module, *earlyLevels[module]);
   }
+  // In a forked child its lines are the parent's to print, and its locks may be held.
+  pthread_atfork(nullptr, nullptr, [] { GT = nullptr; });
   GT = gt;
   return 0;
 }

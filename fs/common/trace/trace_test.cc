@@ -1,6 +1,8 @@
 #include "fs/common/trace/trace.h"
 
 #include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "fs/common/trace/trace_test_log.h"
 #include "fs/common/vorl_host.h"
@@ -42,6 +44,21 @@ TEST(Trace, WritesLinesOnceItHasStarted) {
   GTrace other;
   EXPECT_EQ(0, InitGT(&other, nullptr, 64));
   EXPECT_EQ(first, GT);
+}
+
+TEST(Trace, IsPrintedOnceByWhoeverLogged) {
+  ASSERT_EQ(0, InitGT(nullptr, nullptr, 64));
+  GTrace* const parents = GT;
+  CaptureStderr();
+  GTRACE(Cidcache, ERROR, "by the parent");
+  const pid_t child = fork();
+  if (child == 0) {
+    GTRACE(Cidcache, FATAL, "by the child");  // would print all that is buffered
+    _exit(0);
+  }
+  EXPECT_EQ(child, waitpid(child, nullptr, 0));
+  parents->Buffers()[0].Dump(true, true);
+  EXPECT_THAT(GetCapturedStderr(), MatchesRegex("[^\n]* by the parent\n"));
 }
 
 TEST(Trace, StringsAreCopiedAndCut) {

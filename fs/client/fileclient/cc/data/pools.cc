@@ -6,7 +6,6 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
-#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {
@@ -20,10 +19,7 @@ int StartPagePool(int numPages, int numRAPages) {
 }
 
 void StartWriterPool(int numWriters) {
-  pthread_atfork(nullptr, nullptr, [] {
-    forked = true;
-    GT = nullptr;  // its lines are the parent's to print, and its locks may be held
-  });
+  pthread_atfork(nullptr, nullptr, [] { forked = true; });
   g_WriteQueue.Init(numWriters, restrictFlushThreadStackSize);
 }
 
