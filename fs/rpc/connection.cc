@@ -104,7 +104,8 @@ void RpcBinding::Connection::Send(RpcWorkArea* wa) {
   if (!err) err = wa->frame.SetHeader(*hdr, binding_->secure_ ? &seal : nullptr);
   if (err) {
     sequence_ -= !wa->isReply_;  // the peer will see the next one as the first
-    if (wa->isReply_ && err == ENOMEM) CloseConnection(err);  // or the peer waits for it
+    // Or the peer waits for it. Encrypted, the longest ones are too long.
+    if (wa->isReply_ && (err == ENOMEM || err == E2BIG)) CloseConnection(err);
     return wa->Complete(err);
   }
   wa->state_ = RpcWorkArea::State::Xmitting;

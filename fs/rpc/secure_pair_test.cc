@@ -103,7 +103,9 @@ void Serve(int tell) {
       reply.set_status(ctx->binding->peerTicket()->ticket().creationtimesec());
     }
     if (ctx->procedureId == AnswerTooMuch) {
-      std::string message(Unaffordable, 'm');
+      GetattrRequest request;
+      ctx->ParseRequest(&request);
+      std::string message(request.node().cid(), 'm');
       const iovec all = {message.data(), message.size()};
       RpcThr::SendReply(ctx, nullptr, 1, &all);
       continue;
@@ -422,11 +424,15 @@ TEST_F(SecurePairTest, NobodyWaitsForAnAnswerThatCantBeEncrypted) {
   RpcBinding* binding = RpcBinding::GetBindingTo(1, Ips, port_, "secure");
   GetattrRequest request;
   GetattrResponse reply;
-  request.mutable_node()->set_cid(1);
   char unread[10] = {};
   const iovec data = {unread, sizeof unread};
-  EXPECT_EQ(RpcThr::SendRequest(binding, TestProgramId, AnswerTooMuch, &request, 1, &data, &reply),
-            ECONNRESET);
+  for (const size_t length : {Unaffordable, size_t{MaxMsgLen}}) {
+    request.mutable_node()->set_cid(length);
+    EXPECT_EQ(
+        RpcThr::SendRequest(binding, TestProgramId, AnswerTooMuch, &request, 1, &data, &reply),
+        ECONNRESET)
+        << length;
+  }
   EXPECT_EQ(Call(binding, 10), 0);
 }
 
