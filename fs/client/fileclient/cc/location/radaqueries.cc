@@ -189,7 +189,9 @@ int CidCache::GetVolumeMountPoint(int volId, FidMsg* mntPnt, bool* isClusterRoot
   request.set_volumeid(volId);
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
   rada::VolumePropertiesLookupResponse reply;
+  RadaAttempt last = {};
   const int err = rada_.MakeRADARpcCall(Policy, request, &reply, [&](const RadaAttempt& attempt) {
+    last = attempt;
     GTRACE(Cidcache, DEBUG, "GetVolMntPnt returns: %lld, numTries:%lld", attempt.err,
            attempt.numTries);
     const int result = attempt.err ? attempt.err : attempt.status;
@@ -205,6 +207,12 @@ int CidCache::GetVolumeMountPoint(int volId, FidMsg* mntPnt, bool* isClusterRoot
              STRERROR(result), result, PEER_ARGS(attempt.rada));
     }
   });
+  if (err && (GotNoAnswer(last) || last.status == EROFS)) {
+    GTRACE(Cidcache, ERROR,
+           "VolumePropertiesLookupRequest failed, RPC returned err %s(%lld), RADA: "
+           "%lld.%lld.%lld.%lld:%lld",
+           STRERROR(err), err, PEER_ARGS(last.rada));
+  }
   if (err) return err;
   const rada::VolumeProperties& volume = reply.volproperties();
   if (!volume.mounted()) {
