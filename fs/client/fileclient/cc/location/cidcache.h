@@ -175,6 +175,7 @@ class CidCache {
   uint32_t LocatedBy(uint32_t cid);
 
   int FindServer(const char* function, uint32_t* locatedBy, bool isUpdate, int* err);
+  int FindServerSlowly(const char* function, uint32_t cid, bool isUpdate, int* err);
   int GetServerIndex(const ContainerLocation& location, bool isUpdate) const;
   int ReviveServer(const ContainerLocation& location);
 

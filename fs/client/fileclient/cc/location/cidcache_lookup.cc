@@ -71,6 +71,7 @@ RpcBinding* const* CidCache::GetAllBindings(uint32_t cid, bool isUpdate, int* nu
 }
 
 uint32_t CidCache::LocatedBy(uint32_t cid) {
+  if (!SnapMap::isSnapShot(cid)) return cid;
   const uint32_t rwCid = snapMap_.GetRWCid(cid);
   return rwCid ? rwCid : cid;
 }
@@ -78,14 +79,21 @@ uint32_t CidCache::LocatedBy(uint32_t cid) {
 // Answers 0 with `err` set if there is none. `locatedBy` comes as the container
 // that is wanted, and leaves as the one whose location counts.
 int CidCache::FindServer(const char* function, uint32_t* locatedBy, bool isUpdate, int* err) {
-  uint32_t cid = *locatedBy;
-  GTRACE(Cidcache, DEBUG, "%s: for cid %lld isUpd %lld", function, cid, isUpdate);
-  if (cid == 0) {
+  GTRACE(Cidcache, DEBUG, "%s: for cid %lld isUpd %lld", function, *locatedBy, isUpdate);
+  if (*locatedBy == 0) {
     GTRACE(Cidcache, ERROR, "%s failed, req for invalid cid 0", function);
     *err = EINVAL;
     return 0;
   }
-  cid = *locatedBy = LocatedBy(cid);
+  *locatedBy = LocatedBy(*locatedBy);
+  ContainerLocation location;
+  const int row =
+      cidTab_.LookupFast(*locatedBy, &location) ? GetServerIndex(location, isUpdate) : 0;
+  return row ? row : FindServerSlowly(function, *locatedBy, isUpdate, err);
+}
+
+// Apart from the hits, which are nearly all and would have to carry its locals.
+int CidCache::FindServerSlowly(const char* function, uint32_t cid, bool isUpdate, int* err) {
   bool fresh = false;
   for (int fruitless = 0;;) {
     ContainerLocation location;
@@ -131,19 +139,17 @@ int CidCache::FindServer(const char* function, uint32_t* locatedBy, bool isUpdat
 }
 
 int CidCache::GetServerIndex(const ContainerLocation& location, bool isUpdate) const {
-  const int master = location.master && servers_[location.master].isDown() ? 0 : location.master;
   if (location.SticksToMaster()) {
     GTRACE(Cidcache, DEBUG,
            "OnMasterFailover set for cid: %llu stick to master: %lld.%lld.%lld.%lld:%lld",
            location.cid, PEER_ARGS(PeerOf(location.master)));
-    return master;
+  } else if (!isUpdate) {
+    for (int i = 0; i < location.numServers; ++i) {
+      const int row = location.server[i];
+      if (!servers_[row].isDown() && !location.IsRefusedBy(i)) return row;
+    }
   }
-  if (isUpdate) return master;
-  for (int i = 0; i < location.numServers; ++i) {
-    const int row = location.server[i];
-    if (!servers_[row].isDown() && !location.IsRefusedBy(i)) return row;
-  }
-  return master;
+  return location.master && servers_[location.master].isDown() ? 0 : location.master;
 }
 
 // A read must go somewhere, even if none of the container's servers answered

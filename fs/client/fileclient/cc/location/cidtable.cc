@@ -15,10 +15,6 @@ constexpr uint32_t RefusalSeconds = 60;
 
 }  // namespace
 
-bool ContainerLocation::Expired() const {
-  return !noDelete && HasExpired(addedTime);
-}
-
 bool ContainerLocation::SticksToMaster() const {
   return onMasterFailover &&
          Clock::Get().WallSeconds() < uint64_t{addedTime} + onMasterFailoverTimeout;
@@ -94,8 +90,9 @@ bool CidTable::Lookup(uint32_t cid, ContainerLocation* location) {
 bool CidTable::LookupFast(uint32_t cid, ContainerLocation* location) {
   CidCacheEntry* const entry = Find(cid);
   if (!entry || !entry->location.Load(location)) return false;
-  if (location->cid != cid || !location->valid || location->Expired()) return false;
-  Touch(entry, cid);
+  const uint32_t now = Clock::Get().WallSeconds();
+  if (location->cid != cid || !location->valid || location->Expired(now)) return false;
+  if (entry->usedTime != now) Touch(entry, cid, now);
   return true;
 }
 
@@ -171,9 +168,8 @@ CidTable::CidCacheEntry* CidTable::Find(uint32_t cid) {
 }
 
 // Once a second at most, or the list would be the busiest place of the process.
-void CidTable::Touch(CidCacheEntry* entry, uint32_t cid) {
-  const uint32_t now = Clock::Get().WallSeconds();
-  if (entry->usedTime == now || entry->usedTime.exchange(now) == now) return;
+void CidTable::Touch(CidCacheEntry* entry, uint32_t cid, uint32_t now) {
+  if (entry->usedTime.exchange(now) == now) return;
   std::lock_guard<std::mutex> hold(cidMtx_);
   if (entry->cid == cid && entry->linked()) lru_.PushBack(entry);
 }

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 
+#include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/location/published.h"
 #include "fs/client/fileclient/cc/location/waitlist.h"
 #include "fs/rpc/intrusive_list.h"
@@ -34,7 +35,9 @@ struct ContainerLocation {
   bool onMasterFailover = false;     // for a while only the master is up to date
   const char* srcCluster = nullptr;  // of a mirror, if known
 
-  bool Expired() const;
+  bool Expired(uint32_t now = Clock::Get().WallSeconds()) const {
+    return !noDelete && HasExpired(addedTime, now);
+  }
   bool SticksToMaster() const;
   // Whether the server said a short time ago that it doesn't have the container.
   bool IsRefusedBy(int place) const;
@@ -97,7 +100,7 @@ class CidTable {
   static ContainerLocation LocationOf(const CidCacheEntry& entry);
   std::atomic<CidCacheEntry*>& ChainOf(uint32_t cid) { return cidTab_[cid % CidTabSz]; }
   CidCacheEntry* Find(uint32_t cid);
-  void Touch(CidCacheEntry* entry, uint32_t cid);
+  void Touch(CidCacheEntry* entry, uint32_t cid, uint32_t now);
   CidCacheEntry* Create(uint32_t cid);
   void RemoveAndDeleteUnlocked(CidCacheEntry* entry);
   void RemoveFromHash(CidCacheEntry* entry);

@@ -23,9 +23,9 @@ inline void DisableHardMount(bool disable) {
 }
 
 // Whether something that was learnt at that time has to be asked for again.
-inline bool HasExpired(uint32_t addedTime) {
+inline bool HasExpired(uint32_t addedTime, uint32_t now = Clock::Get().WallSeconds()) {
   const uint64_t lifetime = expireCidCacheInSecs;
-  return lifetime != 0 && addedTime + lifetime < Clock::Get().WallSeconds();
+  return lifetime != 0 && addedTime + lifetime < now;
 }
 
 }  // namespace vorl::fs

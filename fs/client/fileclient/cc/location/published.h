@@ -19,6 +19,7 @@ class Published {
   // False if a writer was at it; then `value` is a mixture.
   bool Load(T* value) const {
     const uint32_t version = version_;
+#pragma GCC unroll 16
     for (size_t i = 0; i < Words; ++i) {
       const uint64_t word = words_[i];
       memcpy(reinterpret_cast<char*>(value) + i * sizeof word, &word, sizeof word);

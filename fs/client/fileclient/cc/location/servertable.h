@@ -64,7 +64,7 @@ class ServerTable {
   // Null unless the row is a server's.
   FServer* Get(int row) const;
   // For rows that this cache has stored itself.
-  FServer& operator[](int row) const { return rows_[row / RowsAtOnce][row % RowsAtOnce]; }
+  FServer& operator[](uint32_t row) const { return rows_[row / RowsAtOnce][row % RowsAtOnce]; }
 
   // A copy of the text that lives as long as the table.
   const char* Intern(std::string_view text);
