@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/tables/borrowed_table.h"
 #include "fs/client/fileclient/cc/tables/replication_stats.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
+#include "fs/common/errors.h"
 #include "fs/common/string_ref.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
@@ -15,6 +16,7 @@
 namespace vorl::fs {
 namespace {
 
+using rada::VolumeContainersMapResponse;
 using testing::ElementsAre;
 
 // Such as "[,m) [m,)".
@@ -212,6 +214,18 @@ TEST_F(TableTest, TheFullMapAnswersRangesUntilItIsOutOfDate) {
   EXPECT_EQ("[,)", AllTablets(table));
 }
 
+TEST_F(TableTest, OneFetchesTheFullMapWhileOthersWait) {
+  Inode* const table = MakeTable("/t");
+  InjectIntoTables(TabletLookupProc, {.delayMillis = standin::Fault::Long});
+  const auto ask = [&] { EXPECT_EQ("[,)", AllTablets(table)); };
+  auto one = std::async(std::launch::async, ask), other = std::async(std::launch::async, ask);
+  while (TableCalls(TabletLookupProc) == 0) std::this_thread::yield();
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the other is on his way
+  EndDelaysUntil(one);
+  EndDelaysUntil(other);
+  EXPECT_EQ(1, TableCalls(TabletLookupProc));
+}
+
 TEST_F(TableTest, AMapThatWasFetchedAcrossASplitIsNotConfirmed) {
   Inode* const table = MakeTable("/t", {.splitKeys = Keys(119)});
   ForgeInTables<TabletLookupResponse>(TabletLookupProc, [&](auto* page) {
@@ -331,20 +345,27 @@ TEST_F(TableTest, ATableOpensWhileAChangeOfItsFamiliesIsBeingFetched) {
 TEST_F(TableTest, MakesAndReshapesTables) {
   const FidMsg root = cluster_.files().FidOf("/");
   FidMsg fid;
+  TableAttr attr;
+  attr.set_json(true);
   const auto create = [&](const char* name, std::vector<StringRef> keys) {
-    return client_->CreatePreSplitTableRPC(name, &root, nullptr, 0644, nullptr, nullptr,
-                                           keys.data(), keys.size(), &fid);
+    return client_->CreatePreSplitTableRPC(name, &root, nullptr, 0644, &attr, nullptr, keys.data(),
+                                           keys.size(), &fid);
   };
   EXPECT_EQ(EINVAL, create("t", {StringRef("a"), StringRef("a")}));
   EXPECT_EQ(0, TableCalls(TableCreateProc));
-  ASSERT_EQ(0, client_->CreateTableRPC("plain", &root, nullptr, 0644, nullptr, nullptr, &fid));
+  ASSERT_EQ(0, client_->CreateTableRPC("plain", &root, nullptr, 0644, nullptr, nullptr, &fid, 1));
+  EXPECT_TRUE(TableRequests<TableCreateRequest>(TableCreateProc).at(0).sattr().audit());
   EXPECT_EQ(Fid(fid), OpenTable("/plain")->primaryFid());
   EXPECT_EQ(EEXIST, create("plain", {}));
+  ASSERT_EQ(0, create("one", {StringRef("m")}));
+  EXPECT_EQ("[,m) [m,)", AllTablets(OpenTable("/one")));
+  EXPECT_TRUE(open_.back()->table().json());
   ASSERT_EQ(0, create("t", {StringRef("a"), StringRef("ab")}));
   EXPECT_EQ("[,a) [a,ab) [ab,)", AllTablets(OpenTable("/t")));
   const std::vector<TabletDesc> tablets = servers_.Tablets(fid);
-  EXPECT_EQ(tablets[1].fid().cid(),
-            TableRequests<TabletCraftRequest>(TabletCraftProc)[1].prevcid());
+  const auto crafted = TableRequests<TabletCraftRequest>(TabletCraftProc);
+  ASSERT_EQ(3, crafted.size());
+  for (const int i : {0, 1}) EXPECT_EQ(tablets[i].fid().cid(), crafted[i + 1].prevcid());
 
   const FidMsg& first = tablets[0].fid();
   EXPECT_EQ(EINVAL, client_->SplitTableRegion(&first, false));
@@ -354,9 +375,8 @@ TEST_F(TableTest, MakesAndReshapesTables) {
   EXPECT_EQ(0, client_->MergeTableRegion(&first));
   EXPECT_EQ(2, servers_.Tablets(fid).size());
 
-  TableAttr attr;
   uint64_t version = 0;
-  attr.set_json(true);
+  attr.set_json(false);
   EXPECT_EQ(EOPNOTSUPP, client_->ModifyTableAttr(&fid, &attr, nullptr, false, &version));
   EXPECT_EQ(0, client_->ModifyTableAttr(&fid, nullptr, nullptr, true, &version));
   EXPECT_GT(version, 1);
@@ -467,6 +487,14 @@ TEST_F(TableTest, ReplicasAndUpstreamsAreKeptAsTheCaller) {
 
   servers_.HoldReplication(fid);
   for (const char* key : {"a", "h", "z"}) servers_.PutCell(fid, key, "f", "q", "v");
+  const auto injectIntoPages = [&](int times, std::function<void(VolumeContainersMapResponse*)> f) {
+    cluster_.rada().Inject(RadaProgramId, rada::VolumeContainersMapProc,
+                           {.times = times, .forge = standin::Change(std::move(f))});
+  };
+  injectIntoPages(1, [](auto* page) {
+    page->mutable_containers()->DeleteSubrange(1, page->containers_size() - 1);
+    page->set_hasmorecontainers(true);
+  });
   TableReplicaListResponse list;
   ASSERT_EQ(0, client_->ListTableReplicas(&fid, true, false, true, false, 0, &list));
   ASSERT_EQ(1, list.replicastatus_size());
@@ -489,11 +517,7 @@ TEST_F(TableTest, ReplicasAndUpstreamsAreKeptAsTheCaller) {
   EXPECT_EQ(1, upstreams.upstreams_size());
   EXPECT_EQ(0, client_->RemoveTableUpstream(&fid, upstream));
 
-  cluster_.rada().Inject(
-      RadaProgramId, rada::VolumeContainersMapProc,
-      {.times = 100, .forge = standin::Change<rada::VolumeContainersMapResponse>([](auto* page) {
-                       page->set_hasmorecontainers(true);
-                     })});
+  injectIntoPages(100, [](auto* page) { page->set_hasmorecontainers(true); });
   TableActivity report;
   EXPECT_EQ(EIO, client_->GetTableReplicationStats(&fid, &report));
 }
@@ -639,6 +663,7 @@ TEST_F(TableTest, AnOpenBringsWhatTheDataPathGoesBy) {
   EXPECT_TRUE(table.inode()->Attrs().wireSecurityEnabled);
   EXPECT_TRUE(table->json() && table->clientCompression());
   EXPECT_EQ(7, table->schemaVersionPri());
+  EXPECT_TRUE(TableRequests<GetTableSchemaRequest>(GetTableSchemaProc).at(0).wantaces());
   EXPECT_THAT(table->schema()->clientCompressionTypes,
               ElementsAre(table->schema()->families.at(0).compression()));
 
@@ -685,10 +710,10 @@ TEST_F(TableTest, AccessRulesReachTheServer) {
       TableRequests<ColumnFamilyModifyRequest>(ColumnFamilyModifyProc).at(0).cfattr().aces_size());
   for (const bool skip : {true, false}) {
     TableReplicaListResponse list;
-    ASSERT_EQ(0, client_->ListTableReplicas(&fid, false, skip, false, true, 0, &list));
-    EXPECT_EQ(skip, TableRequests<TableReplicaListRequest>(TableReplicaListProc)
-                        .back()
-                        .skipfieldsreadpermcheck());
+    ASSERT_EQ(0, client_->ListTableReplicas(&fid, false, skip, false, true, 9, &list));
+    const auto request = TableRequests<TableReplicaListRequest>(TableReplicaListProc).back();
+    EXPECT_EQ(skip, request.skipfieldsreadpermcheck());
+    EXPECT_EQ(9, request.schemavn());
   }
 }
 
@@ -716,15 +741,16 @@ TEST_F(TableTest, AnImportOfSegmentsLeavesAStaleTabletToItsCaller) {
   ImportSegmentResponse answer;
   EXPECT_EQ(EINVAL, client_->SendSegmentImportRequest(&fid, import, &answer)) << "it names nobody";
   client_->AddCredentials(import.mutable_creds());
-  for (const int status : {ESTALE, ERANGE}) {
+  for (const int status : {ESTALE, ERANGE, 0}) {
     for (int i = 0; i < options_.servers; ++i) {
       cluster_.server(i).Handle<ImportSegmentRequest, ImportSegmentResponse>(
           DBServerProgramId, ImportSegmentProc,
           [=](const auto&, auto* reply) { reply->set_status(status); });
     }
+    if (status == 0) InjectIntoTables(ImportSegmentProc, {.status = ServerAsksToRetry});
     EXPECT_EQ(status, client_->SendSegmentImportRequest(&fid, import, &answer));
   }
-  EXPECT_EQ(2, TableCalls(ImportSegmentProc));
+  EXPECT_EQ(4, TableCalls(ImportSegmentProc)) << "only the last was tried again";
 }
 
 TEST(ReplicationStats, AddUpOverContainers) {
