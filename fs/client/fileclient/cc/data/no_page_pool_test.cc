@@ -36,7 +36,8 @@ TEST(AStartWithoutAPagePool, TellsItOnceAndDoesAllElse) {
 
   EXPECT_EQ(shmem.AllocPage(), nullptr);
   EXPECT_EQ(NumWBufToWaitBehind, 500);
-  AsyncReqBuffer* request = g_WriteQueue.ScheduleAsyncRequest([](JNIEnv*, void*, int) {}, nullptr);
+  AsyncReqBuffer* request =
+      g_WriteQueue.ScheduleAsyncRequest([](JNIEnv*, void*, int) {}, nullptr, WriteQueue::Files);
   request->WaitOnCompletion();
   request->Free(nullptr);
 }

@@ -153,25 +153,31 @@ TEST(WriteQueue, ThrottlesByThePagePool) {
   }
 }
 
+constexpr WriteQueue::Lane Lane = WriteQueue::Files;  // any will do
+
+bool Enq(WriteQueue* pool, std::function<void()> work) {
+  return pool->Enq(new Item(std::move(work)), Lane);
+}
+
 TEST(WriteQueue, KeepsOrderAndTellsOfItsLimit) {
   std::latch started(1), go(1);
   std::atomic<int> ran = 0;
   {
     WriteQueue pool;
     pool.Init(0, true);
-    pool.Enq(new Item([&] {
+    Enq(&pool, [&] {
       started.count_down();
       go.wait();
-    }));
+    });
     started.wait();
     for (int i = 0; i <= 1000; i++) {
-      pool.Wait();
-      EXPECT_EQ(pool.Enq(new Item([&ran, i] { EXPECT_EQ(ran++, i); })), i == 1000);
+      pool.Wait(Lane);
+      EXPECT_EQ(Enq(&pool, [&ran, i] { EXPECT_EQ(ran++, i); }), i == 1000);
     }
-    EXPECT_TRUE(pool.IsFull());
+    EXPECT_TRUE(pool.IsFull(Lane));
     EXPECT_EQ(clientStats().client.writequeuesize, 1001u);
     std::jthread producer([&] {
-      pool.Wait();
+      pool.Wait(Lane);
       EXPECT_TRUE(go.try_wait());
     });
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
@@ -187,7 +193,7 @@ TEST(WriteQueue, GoesOnWhileEveryWorkerWaitsForAFurtherItem) {
   static const AsyncReqBuffer::Function descend = [](JNIEnv*, void* depth, int) {
     if (depth == depths) return void(leaves++);
     const WriteQueue::BlockingScope outer;
-    AsyncReqBuffer* next = pool->ScheduleAsyncRequest(descend, static_cast<char*>(depth) - 1);
+    AsyncReqBuffer* next = pool->ScheduleAsyncRequest(descend, static_cast<char*>(depth) - 1, Lane);
     next->WaitOnCompletion();
     next->Free(nullptr);
   };
@@ -196,7 +202,8 @@ TEST(WriteQueue, GoesOnWhileEveryWorkerWaitsForAFurtherItem) {
   leaves = 0;
   queue.Init(3, true);
   std::vector<AsyncReqBuffer*> requests;
-  for (int i = 0; i < 20; i++) requests.push_back(queue.ScheduleAsyncRequest(descend, depths + 3));
+  for (int i = 0; i < 20; i++)
+    requests.push_back(queue.ScheduleAsyncRequest(descend, depths + 3, Lane));
   for (AsyncReqBuffer* request : requests) {
     request->WaitOnCompletion();
     request->Free(nullptr);
@@ -206,11 +213,11 @@ TEST(WriteQueue, GoesOnWhileEveryWorkerWaitsForAFurtherItem) {
   // The threads that stood in don't widen the pool.
   static std::atomic<int> running;
   for (int i = 0; i < 50; i++) {
-    queue.Enq(new Item([] {
+    Enq(&queue, [] {
       EXPECT_LE(++running, 3);
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       running--;
-    }));
+    });
   }
 }
 
@@ -239,11 +246,11 @@ TEST(WriteQueue, ALaneGoesOnWhileTheOthersHoldEveryThread) {
 TEST(WriteQueue, AWorkerThatWaitsForRoomMakesIt) {
   WriteQueue pool;
   pool.Init(1, true);
-  pool.Enq(new Item([&] {
-    while (!pool.Enq(new Item([] {}))) {
+  Enq(&pool, [&] {
+    while (!Enq(&pool, [] {})) {
     }
-    pool.Wait();
-  }));
+    pool.Wait(Lane);
+  });
 }
 
 TEST(WriteQueue, WorkersAreFitForJava) {
@@ -273,7 +280,7 @@ TEST(WriteQueue, WorkersAreFitForJava) {
   {
     WriteQueue pool;
     pool.Init(1, true);
-    for (int i = 0; i < 2; i++) pool.ScheduleAsyncRequest(check, nullptr)->Free(nullptr);
+    for (int i = 0; i < 2; i++) pool.ScheduleAsyncRequest(check, nullptr, Lane)->Free(nullptr);
   }
   EXPECT_EQ(attached, 1);
   detached.wait();

@@ -90,11 +90,11 @@ class WriteQueue {
 
   // Never waits, so it may be called under locks. True: the queue is over its
   // limit, and the caller is to Wait once he holds none.
-  bool Enq(WriteBuffer* wbuf, Lane lane = Tables);
-  bool IsFull(Lane lane = Tables);
-  void Wait(Lane lane = Tables);
+  bool Enq(WriteBuffer* wbuf, Lane lane);
+  bool IsFull(Lane lane);
+  void Wait(Lane lane);
 
-  AsyncReqBuffer* ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg, Lane lane = Tables);
+  AsyncReqBuffer* ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg, Lane lane);
 
  private:
   // A worker's own. Shared, for it is rung without the lock.

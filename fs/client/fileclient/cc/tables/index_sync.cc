@@ -190,7 +190,7 @@ void IndexSyncTrackers::Pass() {
       const auto state = tracker->BeginCheckIfDue(now);
       if (state == TabletSyncStateTracker::Checking) {
         ++checking_;
-        g_WriteQueue.Enq(new Check(this, tracker));
+        g_WriteQueue.Enq(new Check(this, tracker), WriteQueue::Tables);
       } else if (state != TabletSyncStateTracker::Waiting) {
         pinned.push_back(tracker->table_);
       }

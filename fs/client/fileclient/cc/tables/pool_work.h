@@ -14,7 +14,8 @@ namespace vorl::fs {
 class PoolWork {
  public:
   explicit PoolWork(std::function<void()> work)
-      : work_(std::move(work)), item_(g_WriteQueue.ScheduleAsyncRequest(Run, this)) {}
+      : work_(std::move(work)),
+        item_(g_WriteQueue.ScheduleAsyncRequest(Run, this, WriteQueue::Tables)) {}
   ~PoolWork() { Wait(); }
   PoolWork(const PoolWork&) = delete;
   PoolWork& operator=(const PoolWork&) = delete;

@@ -112,11 +112,11 @@ const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& l
 
   CheckMemoryLimits(lock);
   lock.unlock();
-  if (g_WriteQueue.IsFull()) {
+  if (g_WriteQueue.IsFull(WriteQueue::Tables)) {
     const SlowOperation timer;
     GTRACE(Client, DEBUG, "Table %s, Waiting for background threads. Too many pending requests.",
            table_->name());
-    g_WriteQueue.Wait();
+    g_WriteQueue.Wait(WriteQueue::Tables);
     TellIfSlow(timer, "Waiting for background threads", table_);
   }
   Buffer fresh;
@@ -235,7 +235,7 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   flushedPutBytes_ += buffer->bytesUsed;
   buffer->state = DbClntPutBuffer::HandedOver;
   if (buffer->feed.empty()) {
-    g_WriteQueue.Enq(buffer.get());
+    g_WriteQueue.Enq(buffer.get(), WriteQueue::Tables);
   } else {
     StartFeedLocked(buffer->feed);
   }
@@ -247,7 +247,7 @@ void PutBuffers::StartFeedLocked(const std::string& name) {
   for (const Buffer& buffer : feeds_[name]) {
     if (buffer->state == DbClntPutBuffer::Answered && waitingCallbacks_ > 0) continue;
     if (buffer->state == DbClntPutBuffer::HandedOver && !std::exchange(buffer->started, true)) {
-      g_WriteQueue.Enq(buffer.get());
+      g_WriteQueue.Enq(buffer.get(), WriteQueue::Tables);
     }
     return;
   }

@@ -441,7 +441,7 @@ int Scanner::TakeNextBuffer() {
          "bufferSize = %lld",
          name(), STRERROR(0), 0, binfo_->rows_.size(), binfo_->size_);
 
-  if (fetchesAhead && !g_WriteQueue.IsFull()) {
+  if (fetchesAhead && !g_WriteQueue.IsFull(WriteQueue::Tables)) {
     FlushBeforeFetch();
     fetchJob_.emplace([this] { FetchData(nullptr, nullptr, nullptr, nullptr); });
   }

@@ -148,8 +148,9 @@ TEST_P(ProducerWaits, TakeNoThreadFromTheWriterPool) {
       for (int i = 0; i < 12; ++i) producer.Send(t_, 0, limit.second);
     };
     const auto run = [](JNIEnv*, void* what, int) { (*static_cast<decltype(work)*>(what))(); };
-    for (AsyncReqBuffer* item : {g_WriteQueue.ScheduleAsyncRequest(run, &work),
-                                 g_WriteQueue.ScheduleAsyncRequest(run, &work)}) {
+    for (AsyncReqBuffer* item :
+         {g_WriteQueue.ScheduleAsyncRequest(run, &work, WriteQueue::Streams),
+          g_WriteQueue.ScheduleAsyncRequest(run, &work, WriteQueue::Streams)}) {
       item->WaitOnCompletion();
       item->Free(nullptr);
     }

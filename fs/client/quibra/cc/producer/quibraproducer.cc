@@ -88,7 +88,7 @@ int QuibraProducer::Close() {
     const auto finish = [](JNIEnv*, void* self, int) {
       static_cast<QuibraProducer*>(self)->FinishClose();
     };
-    g_WriteQueue.ScheduleAsyncRequest(finish, this)->Free(nullptr);
+    g_WriteQueue.ScheduleAsyncRequest(finish, this, WriteQueue::Streams)->Free(nullptr);
   }
   return 0;
 }
