@@ -1,3 +1,4 @@
+import com.vorl.fs.jni.RpcNative;
 import com.vorl.security.JNISecurity;
 import com.vorl.security.JNISecurity.MutableErr;
 import com.vorl.testing.Check;
@@ -23,7 +24,7 @@ public class JniSecurityTest {
     Check.bearsNothing(JNISecurity.class);
   }
 
-  private static void readsOptions() {
+  private static void readsOptions() throws Exception {
     refuses("IsSecurityEnabled: NULL cluster name", () -> JNISecurity.IsSecurityEnabled(null));
     refuses("GetClusterOption: NULL cluster name", () -> JNISecurity.GetClusterOption("c", null));
     refuses(
@@ -47,6 +48,16 @@ public class JniSecurityTest {
     Check.equal("its port", 7443, JNISecurity.GetRadaHttpsPort("home"));
     Check.equal("as text", "7443", JNISecurity.GetClusterOption("home", "radaHttpsPort"));
     Check.equal("what isn't", null, JNISecurity.GetClusterOption("home", "x"));
+
+    // The JVM has a UTF-8 of its own, which that of files differs from.
+    String principal = "rada/\u00e9\ud83d\ude00";
+    Path conf = Path.of(System.getenv("VORL_HOME"), "conf");
+    Files.createDirectories(conf);
+    Files.writeString(
+        conf.resolve("vorl-clusters.conf"), "filed 10.0.0.1 radaPrincipal=" + principal);
+    RpcNative.createBindingFor(0x0a000001, 7222, "filed", RADA_KEY);
+    Check.equal("a principal of the file", principal, JNISecurity.GetRadaPrincipal("filed"));
+    Check.equal("the same", principal, JNISecurity.GetClusterOption("filed", "radaPrincipal"));
   }
 
   private static void refuses(String message, Runnable call) {

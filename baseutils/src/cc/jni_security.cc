@@ -171,7 +171,7 @@ NATIVE(jstring, GetRadaPrincipal)(JNIEnv* env, jclass, jstring cluster) {
   if (!options || options->GetRadaPrincipal(JavaString(env, cluster).c_str(), value, MaxOption)) {
     return nullptr;
   }
-  return env->NewStringUTF(value);
+  return NewJavaString(env, value);
 }
 
 NATIVE(jstring, GetClusterOption)(JNIEnv* env, jclass, jstring cluster, jstring key) {
@@ -181,7 +181,7 @@ NATIVE(jstring, GetClusterOption)(JNIEnv* env, jclass, jstring cluster, jstring 
                                             JavaString(env, key).c_str(), value, MaxOption)) {
     return nullptr;
   }
-  return env->NewStringUTF(value);
+  return NewJavaString(env, value);
 }
 
 NATIVE(jint, SetClusterOption)
@@ -292,7 +292,7 @@ NATIVE(jint, UseClusterTicketAsServerTicketInternal)(JNIEnv*, jclass) {
 
 NATIVE(jstring, GetUserTicketAndKeyFileLocation)(JNIEnv* env, jclass) {
   const std::string path = MySecurity().GetUserTicketFileLocation();
-  return path.size() < PATH_MAX ? env->NewStringUTF(path.c_str()) : nullptr;
+  return path.size() < PATH_MAX ? NewJavaString(env, path) : nullptr;
 }
 
 NATIVE(jint, SetTicketAndKeyInternal)

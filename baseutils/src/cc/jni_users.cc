@@ -62,14 +62,14 @@ NATIVE(jint, getGroupId)(JNIEnv* env, jobject, jstring name) {
 
 NATIVE(jstring, getUsername)(JNIEnv* env, jobject, jint uid) {
   HostUser user;
-  if (FindUser(uid, &user) == 0) return env->NewStringUTF(user.name.c_str());
+  if (FindUser(uid, &user) == 0) return NewJavaString(env, user.name);
   ThrowSecurityException(env, "Unknown uid");
   return nullptr;
 }
 
 NATIVE(jstring, getGroupname)(JNIEnv* env, jobject, jint gid) {
   HostGroup group;
-  if (FindGroup(gid, &group) == 0) return env->NewStringUTF(group.name.c_str());
+  if (FindGroup(gid, &group) == 0) return NewJavaString(env, group.name);
   ThrowSecurityException(env, "Unknown gid");
   return nullptr;
 }
@@ -82,7 +82,7 @@ NATIVE(void, setUID)(JNIEnv* env, jobject, jstring name) {
 }
 
 NATIVE(jstring, getLoggedinUsername)(JNIEnv* env, jobject) {
-  return env->NewStringUTF(GetUserName(getuid()).c_str());
+  return NewJavaString(env, GetUserName(getuid()));
 }
 
 }  // namespace vorl::fs
