@@ -82,7 +82,7 @@ public class JniStatusTest {
     String root = cluster.type("volume projects /projects").get(0).split(" ")[1];
     equal("createVolLink", 0, vorl.createVolLink(client, "projects", "/s/vol", true, false, null));
     String ofLink = "volume=projects volLinkType=1 volCid=1 cinum=16 uniq=2 cid=" + root;
-    has(tree.stat("/s/vol"), ofLink + " isDir=true");
+    for (int times = 0; times < 2; times++) has(tree.stat("/s/vol"), ofLink + " isDir=true");
     has(vorl.readdirplus(client, "/s", true, false, false, null, null, null)[4],
         ofLink + " type=FTVolLink");
     has(vorl.readdirplus(client, "/s", false, false, false, null, null, null)[4],

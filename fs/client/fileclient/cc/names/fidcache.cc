@@ -48,7 +48,7 @@ FidCache::FidEntry* FidCache::FindLocked(std::string_view path, uint64_t hash) c
   });
 }
 
-bool FidCache::GetFidFromCache(std::string_view path, Fid* fid) {
+bool FidCache::GetFidFromCache(std::string_view path, Fid* fid, VolLinkRef* link) {
   if (client_->dontCachePaths_) return false;
   path = WithoutOwnCluster(*client_, path);
   const uint64_t hash = NameHash(path);
@@ -60,6 +60,7 @@ bool FidCache::GetFidFromCache(std::string_view path, Fid* fid) {
     if (!entry || entry->uid != uid) return false;
     if (entry->lastTouched == now) {
       *fid = entry->fid;
+      if (link) *link = entry->link;
       return true;
     }
   }
@@ -74,6 +75,7 @@ bool FidCache::GetFidFromCache(std::string_view path, Fid* fid) {
   }
   TouchLocked(entry, now);
   *fid = entry->fid;
+  if (link) *link = entry->link;
   return true;
 }
 
@@ -83,11 +85,12 @@ void FidCache::TouchLocked(FidEntry* entry, uint32_t now) {
   entry->lastTouched = now;
 }
 
-void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since) {
+void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since,
+                                   VolLinkRef link) {
   if (client_->dontCachePaths_ || path.size() > MaxPathLen) return;
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
-  EnterLocked(path, fid, uid, Clock::Get().WallSeconds(), since);
+  EnterLocked(path, fid, uid, Clock::Get().WallSeconds(), since, std::move(link));
 }
 
 void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children,
@@ -117,7 +120,7 @@ bool FidCache::MayBePurgedLocked(std::string_view path, PurgeCount since) const 
 }
 
 void FidCache::EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now,
-                           PurgeCount since) {
+                           PurgeCount since, VolLinkRef link) {
   // It stands for the root, whatever else has that name in /vorl.
   if (NamesOwnCluster(*client_, path)) return;
   path = WithoutOwnCluster(*client_, path);
@@ -126,7 +129,7 @@ void FidCache::EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uin
   if (path.ends_with("/..") || path.find("/../") != path.npos) return;
   const uint64_t hash = NameHash(path);
   if (FidEntry* const old = FindLocked(path, hash)) {
-    if (old->fid == fid && old->uid == uid) return TouchLocked(old, now);
+    if (old->fid == fid && old->uid == uid && !link) return TouchLocked(old, now);
     DropLocked(old->place);
   } else if (byPath_.size() == MaxEntries) {
     const FidEntry* const oldest = lru_.Front();
@@ -149,6 +152,7 @@ void FidCache::EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uin
   entry.hash = hash;
   entry.fid = fid;
   entry.uid = uid;
+  entry.link = std::move(link);
   entry.lastTouched = now;
   lru_.PushBack(&entry);
   fidtable_.Add(hash % NumBuckets, &entry);

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <string>
@@ -18,6 +19,10 @@
 namespace vorl::fs {
 
 class ClusterClient;
+struct ClientVolAttr;
+
+// What a path ends in, if that is a volume link.
+using VolLinkRef = std::shared_ptr<const ClientVolAttr>;
 
 // Of a path, a link's target and a trail.
 constexpr size_t MaxPathLen = 4095;
@@ -50,13 +55,15 @@ class FidCache {
 
   explicit FidCache(ClusterClient* client) : client_(client) {}
 
-  bool GetFidFromCache(std::string_view path, Fid* fid);
+  // `link` may be null.
+  bool GetFidFromCache(std::string_view path, Fid* fid, VolLinkRef* link = nullptr);
   // To be noted before a path is resolved, and passed as `since`: a reply that a rename
   // and its purge have overtaken must not bring the old path back.
   PurgeCount Purges() const { return purges_; }
   static constexpr PurgeCount JustNow = UINT64_MAX;
   // A path that is too long for a walk is left out.
-  void CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since = JustNow);
+  void CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since = JustNow,
+                           VolLinkRef link = nullptr);
   struct Child {
     std::string_view name;
     Fid fid;
@@ -87,6 +94,7 @@ class FidCache {
     uint64_t hash = 0;
     Fid fid;
     uid_t uid = 0;
+    VolLinkRef link;
 
     uint32_t lastTouched = 0;  // changed under the bucket's lock, too
     FidEntry* next = nullptr;
@@ -94,8 +102,8 @@ class FidCache {
 
   FidEntry* FindLocked(std::string_view path, uint64_t hash) const;
   void TouchLocked(FidEntry* entry, uint32_t now);
-  void EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now,
-                   PurgeCount since);
+  void EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now, PurgeCount since,
+                   VolLinkRef link = nullptr);
   void NotePurgeLocked(std::string_view prefix);
   bool MayBePurgedLocked(std::string_view path, PurgeCount since) const;
   void DropLocked(ByPath::iterator place);

@@ -140,7 +140,8 @@ class Descent {
     path_.append("/").append(name);
     // Keys below it would be taken for paths from the root.
     if (NamesOwnCluster(*client_, path_)) caches_ = false;
-    if (!caches_) return 0;
+    // The cache has to describe a volume link, which only a walk can.
+    if (!caches_ || entry.fileType == FTVolLink) return 0;
     GTRACE(Client, DEBUG, ">TraverseAndCreateDirs: adding entry %s-->%llu.%llu.%llu to fid cache",
            path_, FID_ARGS(dir_));
     client_->fidCache_->CreateFidCacheEntry(path_, dir_, purges_);

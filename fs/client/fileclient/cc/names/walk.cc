@@ -72,7 +72,7 @@ struct Walk {
   int volLinks = 0;
   int crossings = 0;
   WriteStamp asked = NoStamp;
-  std::optional<ClientVolAttr> volAttr = {};
+  VolLinkRef volAttr = {};
 };
 
 int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
@@ -100,7 +100,7 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
         if (!startFid && !username) {
           GTRACE(Client, DEBUG, "PathWalk: Adding %s Fid %llu.%llu.%llu to Fidcache", path,
                  FID_ARGS(*returnFid));
-          client.fidCache_->CreateFidCacheEntry(path, *returnFid, purges);
+          client.fidCache_->CreateFidCacheEntry(path, *returnFid, purges, volAttr);
         }
         GTRACE(Client, DEBUG, "PathWalk: WalkDone File %s, resp fid %llu.%llu.%llu", path,
                FID_ARGS(*returnFid));
@@ -156,7 +156,7 @@ int Walk::Arrive(FidMsg* returnFid) {
   } else if (fattr) {
     if (const int err = client.GetAttr(returnFid, fattr, username, nullptr, isTable)) return err;
   }
-  if (fattr) fattr->volAttr = std::move(volAttr);
+  if (fattr && volAttr) fattr->volAttr = *volAttr;
   return 0;
 }
 
@@ -208,7 +208,9 @@ int Walk::CrossVolLink() {
           client.cidCache_.GetCidForVolume(link.volname().c_str(), type, &cid, &req.parent())) {
     return err;
   }
-  if (fattr && StoppedAtLastName()) volAttr = ClientVolAttr{link.volname(), type, last().node()};
+  if (StoppedAtLastName()) {
+    volAttr = std::make_shared<ClientVolAttr>(link.volname(), type, Fid(last().node()));
+  }
   GoOnFrom(Fid::RootOf(cid));
   return 0;
 }
@@ -233,10 +235,14 @@ void Walk::GoOnFrom(const Fid& dir) {
 bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* returnFid,
                      ClientFileAttr* fattr, bool isTable) {
   Fid fid;
-  if (!client->fidCache_->GetFidFromCache(path, &fid)) return false;
+  VolLinkRef link;
+  if (!client->fidCache_->GetFidFromCache(path, &fid, fattr ? &link : nullptr)) return false;
   fid.CopyTo(returnFid);
   const int err = fattr ? client->GetAttr(returnFid, fattr, nullptr, nullptr, isTable) : 0;
-  if (err == 0) return true;
+  if (err == 0) {
+    if (link) fattr->volAttr = *link;
+    return true;
+  }
   client->fidCache_->DeleteFidCacheEntry(path, nullptr);
   // This ends the streams of all who have the file open.
   if (IsGone(err)) client->itab_->Invalidate(fid, /*force=*/true);

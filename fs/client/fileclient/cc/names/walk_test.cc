@@ -168,12 +168,16 @@ TEST_F(Paths, OnlyALastVolumeLinkIsDescribed) {
   const Fid link = files_.MakeVolumeLink("/a/b/v", "v");
   files_.MakeSymlink("/deep", "/a/b/v");
   files_.MakeSymlink("/a/b/short", "/vol");
-  for (const char* path : {"/a/b/v", "/deep"}) {
+  EXPECT_EQ(client_->TraverseAndCreateDirs("/a/b", "v", nullptr, 0, 0755, &fid_, false, 0, false),
+            0);
+  // The second time, the cache knows the path.
+  for (const char* path : {"/a/b/v", "/a/b/v", "/deep"}) {
     EXPECT_EQ(Found(path), FidOf("/vol"));
     ASSERT_TRUE(attr_.volAttr) << path;
     EXPECT_EQ(attr_.volAttr->volName, "v");
     EXPECT_EQ(attr_.volAttr->volLinkAttrType, VolLinkAttrTypeWritable);
     EXPECT_EQ(attr_.volAttr->fid, link);
+    EXPECT_TRUE(Cached("/a/b/v"));
   }
   EXPECT_EQ(client_->LookupFid("/a/b/short/d", nullptr, nullptr, &fid_, true, nullptr, &attr_), 0);
   EXPECT_FALSE(attr_.volAttr);
