@@ -23,6 +23,8 @@ VORL_CLIENT(jint, mkdirs)
 VORL_CLIENT(jint, setace)
 (JNIEnv*, jobject, jlong, jstring, jbyteArray, jboolean, jstring, jobject, jobject);
 VORL_CLIENT(jstring, getPathFromFid)(JNIEnv*, jobject, jlong, jstring, jint, jint, jint, jobject);
+VORL_CLIENT(jobjectArray, getBlockInfo)
+(JNIEnv*, jobject, jlong, jstring, jlong, jlong, jboolean, jboolean, jobject);
 
 namespace vorl::fs {
 namespace {
@@ -173,6 +175,41 @@ TEST_F(FileNatives, APartHasThePathOfItsWhole) {
     EXPECT_STREQ(c.path, path.c_str()) << c.type << "/" << c.subType;
     Heal();
   }
+}
+
+TEST_F(FileNatives, APieceTellsTheDiskBlocksOfItsChunk) {
+  cluster_.files().MakeFile("/f", std::string(70'000, 'x'));
+  for (const bool needDiskBlocks : {true, false}) {
+    const auto client = Connect();
+    Forge<PathWalkPlusResponse>(PathWalkPlusProc, [](PathWalkPlusResponse* reply) {
+      reply->mutable_presult()->rbegin()->mutable_attr()->set_nblocks(9);
+    });
+    if (needDiskBlocks) {
+      Forge<GetattrResponse>(GetattrProc,
+                             [](auto* reply) { reply->mutable_attr()->set_nblocks(2); });
+    }
+    const jobjectArray pieces = Java_com_vorl_fs_jni_VorlClient_getBlockInfo(
+        env_, nullptr, Handle(client), NewJavaString(env_, "/f"), 0, 70'000,
+        /*usePrimaryFid=*/true, needDiskBlocks, nullptr);
+    ASSERT_EQ(2, env_->GetArrayLength(pieces));
+    for (int i = 0; i < 2; ++i) {
+      const jobject piece = env_->GetObjectArrayElement(pieces, i);
+      const jlong expected = !needDiskBlocks ? 0 : i == 0 ? 9 : 2;
+      EXPECT_EQ(expected, env_->GetLongField(piece, Field(piece, "diskBlocks", "J")));
+    }
+  }
+}
+
+TEST_F(FileNatives, MorePiecesThanMemoryHoldsAre12) {
+  cluster_.files().MakeFile("/f", "x");
+  Forge<PathWalkPlusResponse>(PathWalkPlusProc, [](PathWalkPlusResponse* reply) {
+    reply->mutable_presult()->rbegin()->mutable_attr()->set_size(int64_t{1} << 60);
+  });
+  const jobject error = New("com/vorl/fs/jni/ErrorValue");
+  EXPECT_EQ(nullptr, Java_com_vorl_fs_jni_VorlClient_getBlockInfo(
+                         env_, nullptr, Handle(client_), NewJavaString(env_, "/f"), 0, INT64_MAX,
+                         /*usePrimaryFid=*/true, /*needDiskBlocks=*/false, error));
+  EXPECT_EQ(ENOMEM, env_->GetIntField(error, Field(error, "error", "I")));
 }
 
 }  // namespace
