@@ -2,6 +2,7 @@
  * scene with each face, on a cluster that has the table /table and the stream /stream. */
 #define _GNU_SOURCE
 #include <errno.h>
+#include <pthread.h>
 #include <semaphore.h>
 #include <signal.h>
 #include <stdatomic.h>
@@ -248,6 +249,23 @@ static void interrupt_all_the_time(void) {
   setitimer(ITIMER_REAL, &often, NULL);
 }
 
+static void* send_on(void* unused) {
+  for (int item = 0;; item = (item + 1) % ITEMS) face->send(item);
+  return unused;
+}
+static void* flush_and_read_on(void* unused) {
+  while (1) (void)(face->flush() + face->read(ITEMS));
+  return unused;
+}
+
+/* main returns while these are at it. */
+static void go_on_in_threads(void) {
+  pthread_t threads[2];
+  must(pthread_create(&threads[0], NULL, send_on, NULL), "thread");
+  must(pthread_create(&threads[1], NULL, flush_and_read_on, NULL), "thread");
+  usleep(20 * 1000);
+}
+
 int main(int argc, char** argv) {
   if (argc != 3) return 2;
   for (face = faces; strcmp(face->name, argv[1]) != 0;) face++;
@@ -263,7 +281,7 @@ int main(int argc, char** argv) {
   must(face->open(), "open");
   if (strcmp(scene, "fork") == 0) return fork_in_between(), 0;
   send_items(0, ITEMS);
-  if (strcmp(scene, "exit") == 0) return 0;
+  if (strcmp(scene, "exit") == 0) return go_on_in_threads(), 0;
   finish(ITEMS);
   must(signals == 0, "no signal has come");
   return 0;
