@@ -233,27 +233,31 @@ class BareRoad {
   bool ready_ = false;
 };
 
+using Buffers = std::vector<std::vector<char>>;
+
 // One thread that only moves the bytes, with as many calls under way as the
-// library's callers have.
+// library's callers have, and from and to the same memory: a single buffer
+// would stay in the processor's cache.
 class BarePair {
  public:
-  explicit BarePair(int port) : sock_(Connect(port)), buffer_(Bulk) {}
+  BarePair(int port, Buffers* bulk) : sock_(Connect(port)), bulk_(*bulk) {}
 
   void Calls(Procedure procedure, int count) {
     std::string request = RequestFrame(procedure);
-    const size_t bulk = procedure == BulkReply ? Bulk : 0;
+    const size_t out = procedure == BulkRequest ? Bulk : 0, in = procedure == BulkReply ? Bulk : 0;
     for (int i = 0; i < count + UnderWay; ++i) {
-      if (i < count) Whole(writev, sock_, {{request.data(), request.size()}});
+      char* const bulk = bulk_[i % UnderWay].data();
+      if (i < count) Whole(writev, sock_, {{request.data(), request.size() - out}, {bulk, out}});
       if (i < UnderWay) continue;
       // The server's replies have a header of 20 bytes.
       char head[PlainPrefixLen + 20 + 2];
-      Whole(readv, sock_, {{head, sizeof head}, {buffer_.data(), bulk}});
+      Whole(readv, sock_, {{head, sizeof head}, {bulk, in}});
     }
   }
 
  private:
-  int sock_;
-  std::vector<char> buffer_;
+  const int sock_;
+  Buffers& bulk_;
 };
 
 void Call(RpcBinding* server, Procedure procedure, std::vector<char>* bulk = nullptr) {
@@ -354,8 +358,8 @@ int main(int argc, char** argv) {
       [&] { Together(Threads, calls, [&](int) { Call(binding, Null); }); },
       [&] { Together(Threads, calls, [&](int) { grpc.Call(); }); });
 
-  BarePair pair(server.port());
-  std::vector<std::vector<char>> bulk(UnderWay, std::vector<char>(Bulk));
+  Buffers bulk(UnderWay, std::vector<char>(Bulk));
+  BarePair pair(server.port(), &bulk);
   for (Procedure procedure : {BulkReply, BulkRequest}) {
     const int blocks = table.instant() ? 1 : 50;
     const auto call = [&](int thread) { Call(binding, procedure, &bulk[thread]); };
