@@ -328,32 +328,38 @@ TEST_F(Scan, OfAStreamGoesOnBehindItsLastRow) {
   EXPECT_EQ(held, freed);
 }
 
-// Of rows with one family each.
-void Feed(Scanner* scanner, const std::vector<std::string>& values, int missingBytes = 0) {
+// Rows with the same value in two families. Answers the memory that they take.
+int Feed(Scanner* scanner, const std::vector<std::string>& values, int missingBytes = 0) {
   ScanResponse reply;
   std::string bytes;
   for (const std::string& value : values) {
-    bytes += NumberedKey(reply.rows_size()) + value;
+    bytes += NumberedKey(reply.rows_size()) + value + value;
     ScanRow* const row = reply.add_rows();
     row->set_keylength(5);
-    row->add_values()->set_id(1);
-    row->mutable_values(0)->set_length(value.size());
+    for (const int id : {1, 2}) {
+      FamilyValueIndex* const family = row->add_values();
+      family->set_id(id);
+      family->set_length(value.size());
+    }
   }
   bytes.resize(bytes.size() - missingBytes);
   iovec payload = {const_cast<char*>(StringRef::CopyMem(StringRef(bytes), nullptr).data_),
                    bytes.size()};
-  scanner->UpdateScanAheadBuffer(&reply, &payload, nullptr, KeyBehind, NumberOfKey, nullptr);
+  int added = -1;
+  scanner->UpdateScanAheadBuffer(&reply, &payload, nullptr, KeyBehind, NumberOfKey, &added);
   EXPECT_EQ(nullptr, payload.iov_base);
+  return added;
 }
 
 TEST_F(Scan, OfAStreamChecksRepliesThatCameAnotherWay) {
   Fill(0, 1);
   Scanner scanner;
   BeginStream(&scanner, 8);
-  Feed(&scanner, {});
+  EXPECT_EQ(0, Feed(&scanner, {}));
   EXPECT_EQ(1, scanner.nemptyscans_);
   EXPECT_EQ(0, scanner.numFetcherBuffer_);
-  Feed(&scanner, {"a", "b"});
+  const int held = Feed(&scanner, {"a", "b"});
+  EXPECT_EQ(held, scanner.MemoryUsage());
   EXPECT_EQ(std::string("k0001\0", 6), scanner.scanReq_.startkey());
   Feed(&scanner, {"a", "b", "c"}, 1);
   EXPECT_EQ(std::string("k0001\0", 6), scanner.scanReq_.startkey());
@@ -391,7 +397,8 @@ TEST_F(Scan, OfAStreamDecompressesIfItIsToldTo) {
     const std::string expected[] = {decompress ? plain : small, plain, damaged,
                                     decompress ? plain : small};
     for (int i = 0; i < count; ++i) {
-      EXPECT_TRUE(NumberedKey(i) + expected[i] == std::string(rows[i].data, 5 + rows[i].rowLength));
+      EXPECT_TRUE(NumberedKey(i) + expected[i] + expected[i] ==
+                  std::string(rows[i].data, 5 + rows[i].rowLength));
       EXPECT_EQ(std::ssize(expected[i]), rows[i].fLengths[0]);
     }
     EXPECT_EQ(decompress, rows[2].err != 0);

@@ -12,6 +12,7 @@ namespace {
 
 using standin::Frame;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 TEST(PageSink, ChecksumsAreAlignedOnTheRow) {
   for (const size_t before : {0, 1, 8187, 8189, 8190, 8191, 8192}) {
@@ -244,8 +245,15 @@ TEST(Senders, HowOftenTheyTry) {
 TEST(Senders, WithoutAServerTheCodeIsNegated) {
   Senders rig;
   rig.tablet_ = Fid();
-  for (const Sender& sender : AllSenders) {
-    EXPECT_EQ(-EINVAL, (rig.*sender.send)()) << sender.procedure;
+  const std::string log = LogOf([&] {
+    for (const Sender& sender : AllSenders) {
+      EXPECT_EQ(-EINVAL, (rig.*sender.send)()) << sender.procedure;
+    }
+  });
+  for (const char* line : {"DBPutRPC failed on table /t, no server found for cid 0\n",
+                           "Get failed on table /t, no server found for cid 0 fid 0.0.0\n",
+                           "Scan failed on table /t, no server found for cid 0 fid 0.0.0\n"}) {
+    EXPECT_THAT(log, HasSubstr(line));
   }
 }
 

@@ -9,7 +9,6 @@
 #include "fs/client/fileclient/cc/tables/table_testing.h"
 #include "fs/common/errors.h"
 #include "fs/common/string_ref.h"
-#include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
 
@@ -563,19 +562,18 @@ TEST_F(TableTest, TheLogTellsWhyAReplicaWasRefused) {
        "AddTableReplica failed, number of replicas exceeds the maximum supported value (64)."},
   };
   const FidMsg fid = FidOf(MakeTable("/t"));
-  testing::internal::CaptureStderr();
-  for (const auto& c : cases) {
-    ForgeInTables<TableReplicaAddResponse>(TableReplicaAddProc, [&](auto* reply) {
-      reply->set_status(c.status);
-      reply->set_siinfo(c.index);
-      reply->set_cloginfo(c.changeLog);
-    });
-    TableReplicaDesc replica = Replica("/copy");
-    replica.set_replicaclassname(c.kind);
-    EXPECT_EQ(c.err, client_->AddTableReplica(&fid, replica, nullptr, nullptr)) << c.line;
-  }
-  for (auto& buffer : GT.load()->Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
-  const std::string log = testing::internal::GetCapturedStderr();
+  const std::string log = LogOf([&] {
+    for (const auto& c : cases) {
+      ForgeInTables<TableReplicaAddResponse>(TableReplicaAddProc, [&](auto* reply) {
+        reply->set_status(c.status);
+        reply->set_siinfo(c.index);
+        reply->set_cloginfo(c.changeLog);
+      });
+      TableReplicaDesc replica = Replica("/copy");
+      replica.set_replicaclassname(c.kind);
+      EXPECT_EQ(c.err, client_->AddTableReplica(&fid, replica, nullptr, nullptr)) << c.line;
+    }
+  });
   for (const auto& c : cases) EXPECT_THAT(log, testing::HasSubstr(c.line));
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <future>
 #include <string>
 #include <vector>
@@ -8,6 +9,7 @@
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/trace/trace.h"
 #include "testing/cluster/tables/table_service.h"
 
 namespace vorl::fs {
@@ -21,6 +23,14 @@ struct Changed {
   Setting<T>& setting;
   const T before;
 };
+
+// What the work writes to the log.
+inline std::string LogOf(const std::function<void()>& work) {
+  testing::internal::CaptureStderr();
+  work();
+  for (auto& buffer : GT.load()->Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
+  return testing::internal::GetCapturedStderr();
+}
 
 // A client, and tables that stay open until the rig ends.
 struct TableRig : ClientRig {
