@@ -223,14 +223,18 @@ static void be_child(void) {
   exit(0);
 }
 
+static void have_child(void) {
+  int status;
+  const pid_t child = fork();
+  if (child == 0) be_child();
+  must(waitpid(child, &status, 0) == child ? status : errno, "the child");
+}
+
 static void fork_in_between(void) {
   enum { CHILDREN = 20, EACH = ITEMS / 2 / CHILDREN };
   for (int i = 0; i < CHILDREN; i++) {
-    int status;
     send_items(i * EACH, (i + 1) * EACH);
-    const pid_t child = fork();
-    if (child == 0) be_child();
-    must(waitpid(child, &status, 0) == child ? status : errno, "the child");
+    have_child();
   }
   finish(ITEMS / 2);
 }
@@ -258,7 +262,7 @@ static void* flush_and_read_on(void* unused) {
   return unused;
 }
 
-/* main returns while these are at it. */
+/* main forks or returns while these are at it. */
 static void go_on_in_threads(void) {
   pthread_t threads[2];
   must(pthread_create(&threads[0], NULL, send_on, NULL), "thread");
@@ -282,6 +286,11 @@ int main(int argc, char** argv) {
   if (strcmp(scene, "fork") == 0) return fork_in_between(), 0;
   send_items(0, ITEMS);
   if (strcmp(scene, "exit") == 0) return go_on_in_threads(), 0;
+  if (strcmp(scene, "crowd") == 0) {
+    go_on_in_threads();
+    for (int i = 0; i < 5; i++) have_child();
+    return 0;
+  }
   finish(ITEMS);
   must(signals == 0, "no signal has come");
   return 0;

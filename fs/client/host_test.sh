@@ -25,7 +25,7 @@ play() {  # face, scene, install root, what its standard error must name
 
 plays=()
 for face in files tables streams; do
-  for scene in exit fork signal; do
+  for scene in exit fork crowd signal; do
     play $face $scene & plays+=($!)
   done
   play $face lost none "$dir/none/conf/vorl-clusters.conf" & plays+=($!)
