@@ -377,8 +377,10 @@ class ClusterClient final : public CidCacheOwner {
   int Readlink(const FidMsg* fid, char* path, int len);
   int Unlink(const FidMsg* parentFid, const char* name);
   int Rmdir(const FidMsg* parent, const char* name);
+  // `file` is what `src` names, if the caller knows it. Only then is a rename whose reply was
+  // lost known to have taken place. A mount looks it up by itself.
   int Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid, const char* src,
-             const char* dst);
+             const char* dst, const FidMsg* file = nullptr);
   // Renames `path`, a name in that directory, to ".fuse" and that name.
   int MakeHidden(const FidMsg* parentFid, const char* path);
   // Remove a tree; with a null `name`, all that is in `parentFid`. They follow no

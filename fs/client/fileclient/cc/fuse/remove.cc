@@ -23,21 +23,13 @@ int Hide(ClusterClient* client, const FidMsg* dir, const char* name) {
   FidMsg file, found;
   if (const int err = Find(client, dir, name, &file)) return err;
   // A rename would replace what has the hidden name: the last file of this name, perhaps.
-  std::string hidden = HiddenPrefix + std::string(name);
-  int err = hidden.size() > NAME_MAX ? 0 : Find(client, dir, hidden.c_str(), &found);
-  if (err == ENOENT) {
-    err = client->MakeHidden(dir, name);
-  } else if (err == 0) {
-    char byFid[48];
-    snprintf(byFid, sizeof byFid, "%s%u.%u.%u", HiddenPrefix, FID_ARGS(file));
-    err = client->Rename(dir, dir, name, (hidden = byFid).c_str());
-  }
-  // If its reply was lost, the rename was sent again, and the name was gone by then.
-  if (err != ENOENT || Find(client, dir, hidden.c_str(), &found) || Fid(found) != Fid(file)) {
-    return err;
-  }
-  client->itab_->Renamed(file, *dir, name, *dir, hidden);
-  return 0;
+  const std::string hidden = HiddenPrefix + std::string(name);
+  const int err = hidden.size() > NAME_MAX ? 0 : Find(client, dir, hidden.c_str(), &found);
+  if (err == ENOENT) return client->MakeHidden(dir, name);
+  if (err) return err;
+  char byFid[48];
+  snprintf(byFid, sizeof byFid, "%s%u.%u.%u", HiddenPrefix, FID_ARGS(file));
+  return client->Rename(dir, dir, name, byFid);
 }
 
 int RemoveFile(ClusterClient* client, const FidMsg* dir, const char* name, const Fid& file) {

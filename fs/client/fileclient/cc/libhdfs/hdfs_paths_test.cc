@@ -331,7 +331,7 @@ TEST_F(Paths, ARenameWhoseReplyIsLostLeavesNoPathCached) {
   files_.MakeFile(Path("d/f"), "F");
   EXPECT_EQ(hdfsExists(fs_, "d/f"), 0);
   Inject(RenameProc, {.loseReply = true, .hangUp = true});
-  hdfsRename(fs_, "d", "e");
+  EXPECT_EQ(hdfsRename(fs_, "d", "e"), 0);
   EXPECT_EQ(Code(hdfsTruncateFile(fs_, "d/f", 0)), ENOENT);
   EXPECT_EQ(Show(files_, dir_), "e/ e/f=F");
 }

@@ -738,6 +738,29 @@ TEST_F(Changes, OnlyARequestThatWasSentAgainCanMeetItsOwnLink) {
   EXPECT_EQ(soft("/other", nullptr), EEXIST);
 }
 
+TEST_F(Changes, OnlyARequestThatWasSentAgainCanHaveDoneItsWorkBefore) {
+  const FidMsg file = files_.MakeFile("/f");
+  files_.MakeFile("/other");
+  files_.MakeDir("/d");
+  const auto loseReply = [&](int procedure) {
+    Inject(procedure, {.loseReply = true, .hangUp = true});
+  };
+  const auto move = [&](const char* to) { return client_->Rename(&root_, &root_, "f", to, &file); };
+  loseReply(RenameProc);
+  EXPECT_EQ(move("g"), 0);
+  EXPECT_EQ(move("g"), ENOENT);
+  loseReply(RenameProc);
+  EXPECT_EQ(move("other"), ENOENT);
+
+  loseReply(UnlinkProc);
+  EXPECT_EQ(client_->Unlink(&root_, "g"), 0);
+  EXPECT_EQ(client_->Unlink(&root_, "g"), ENOENT);
+  loseReply(RmdirProc);
+  EXPECT_EQ(client_->Rmdir(&root_, "d"), 0);
+  EXPECT_EQ(client_->Rmdir(&root_, "d"), ENOENT);
+  EXPECT_EQ(files_.List("/"), (Names{"other", "vorl"}));
+}
+
 TEST_F(Changes, MountsAndTellsThePath) {
   cluster_.AddVolume({.name = "v"});
   const FidMsg dir = files_.MakeDir("/a");

@@ -31,11 +31,11 @@ void Refresh(InodeTab* itab, const FidMsg& fid, bool known, const AttrMsg& attr,
   }
 }
 
-// The name that a request found taken, if the request was sent more than once: an earlier
-// reply may have got lost, and the name be its own work.
-bool FindOwnWork(ClusterClient* client, int err, int timesSent, const FidMsg& dir, const char* name,
-                 FidMsg* fid, ClientFileAttr* attr) {
-  if (err != EEXIST || timesSent < 2) return false;
+// What has the name that a request was to give, if the request was sent more than once and
+// then failed with `sign`: an earlier reply may have got lost, and that be its own work.
+bool FindOwnWork(ClusterClient* client, int sign, int err, int timesSent, const FidMsg& dir,
+                 const char* name, FidMsg* fid, ClientFileAttr* attr) {
+  if (err != sign || timesSent < 2) return false;
   client->itab_->OutdateAttrs(dir);
   return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, &dir, attr) == 0;
 }
@@ -43,7 +43,7 @@ bool FindOwnWork(ClusterClient* client, int err, int timesSent, const FidMsg& di
 }  // namespace
 
 int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid, const char* src,
-                          const char* dst) {
+                          const char* dst, const FidMsg* file) {
   RenameRequest request;
   *request.mutable_srcparent() = *srcParentFid;
   *request.mutable_dstparent() = *dstParentFid;
@@ -58,13 +58,21 @@ int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid
   FidMsg moved;
   if (tracksPlaces) {
     if (const int err = LookupFid(src, nullptr, nullptr, &moved, false, srcParentFid)) return err;
+    file = &moved;
   }
 
   RenameResponse reply;
-  const int err = Send(this, FileUpdate(RenameProc, "RenameProc"), *dstParentFid, request, &reply,
-                       {.words = ProfileText("Rename srcFid %u.%u.%u  dstFid  %u.%u.%u",
-                                             FID_ARGS(*srcParentFid), FID_ARGS(*dstParentFid)),
-                        .of = ProfileText(" src %s dst %s ", src, dst)});
+  int timesSent = 0;
+  int err = Send(this, FileUpdate(RenameProc, "RenameProc"), *dstParentFid, request, &reply,
+                 {.words = ProfileText("Rename srcFid %u.%u.%u  dstFid  %u.%u.%u",
+                                       FID_ARGS(*srcParentFid), FID_ARGS(*dstParentFid)),
+                  .of = ProfileText(" src %s dst %s ", src, dst),
+                  .timesSent = &timesSent});
+  FidMsg found;
+  if (file && FindOwnWork(this, ENOENT, err, timesSent, *dstParentFid, dst, &found, nullptr) &&
+      Fid(found) == Fid(*file)) {
+    err = 0;
+  }
   GTRACE(Client, DEBUG,
          "Rename: src %s, dst %s, srcFid %llu.%llu.%llu, dstFid %llu.%llu.%llu, err %llu", src, dst,
          FID_ARGS(*srcParentFid), FID_ARGS(*dstParentFid), err);
@@ -105,7 +113,7 @@ int ClusterClient::Link(const FidMsg* srcFid, const FidMsg* dstDirFid, const cha
          linkName, FID_ARGS(*srcFid), FID_ARGS(*dstDirFid), err);
   FidMsg found;
   ClientFileAttr now;
-  if (FindOwnWork(this, err, timesSent, *dstDirFid, linkName, &found, &now) &&
+  if (FindOwnWork(this, EEXIST, err, timesSent, *dstDirFid, linkName, &found, &now) &&
       Fid(found) == Fid(*srcFid)) {
     if (attrs) *attrs = std::move(now);
     return 0;
@@ -140,7 +148,7 @@ int ClusterClient::createSymlink(const FidMsg* ParentFid, const char* target, co
   FidMsg found;
   ClientFileAttr made;
   char text[MaxPathLen + 1];
-  if (FindOwnWork(this, err, timesSent, *ParentFid, fname, &found, &made) &&
+  if (FindOwnWork(this, EEXIST, err, timesSent, *ParentFid, fname, &found, &made) &&
       made.fileType == FTSymlink && Readlink(&found, text, sizeof text) == 0 &&
       strcmp(text, target) == 0) {
     if (childFid) *childFid = found;

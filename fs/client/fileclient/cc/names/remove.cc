@@ -1,5 +1,7 @@
 // Removing one name.
 
+#include <cerrno>
+
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/common/errors.h"
@@ -11,6 +13,13 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::Client;
 
+// Whether a server no longer found the name when it was sent the request again: an earlier
+// reply has got lost, or somebody else was faster. 2 without a reply means another thing.
+template <class Reply>
+bool HadGone(int err, int timesSent, const Reply& reply) {
+  return err == ENOENT && timesSent > 1 && reply.status() == ENOENT;
+}
+
 }  // namespace
 
 int ClusterClient::Unlink(const FidMsg* parentFid, const char* name) {
@@ -20,8 +29,10 @@ int ClusterClient::Unlink(const FidMsg* parentFid, const char* name) {
   if (const int err = AddCredentials(request.mutable_creds())) return err;
 
   UnlinkResponse reply;
-  if (const int err = Send(this, FileUpdate(UnlinkProc, "UnlinkProc"), *parentFid, request, &reply,
-                           {.words = "Unlink File ", .of = name})) {
+  int timesSent = 0;
+  const int err = Send(this, FileUpdate(UnlinkProc, "UnlinkProc"), *parentFid, request, &reply,
+                       {.words = "Unlink File ", .of = name, .timesSent = &timesSent});
+  if (err && !HadGone(err, timesSent, reply)) {
     GTRACE(Client, ERROR, "Unlink failed for file %s, error %s(%lld)", name, STRERROR(err), err);
     return err;
   }
@@ -37,8 +48,10 @@ int ClusterClient::Rmdir(const FidMsg* parent, const char* name) {
   if (const int err = AddCredentials(request.mutable_creds())) return err;
 
   RmdirResponse reply;
-  const int err = Send(this, FileUpdate(RmdirProc, "RmdirProc"), *parent, request, &reply,
-                       {.words = "Rmdir Dir ", .of = name});
+  int timesSent = 0;
+  int err = Send(this, FileUpdate(RmdirProc, "RmdirProc"), *parent, request, &reply,
+                 {.words = "Rmdir Dir ", .of = name, .timesSent = &timesSent});
+  if (HadGone(err, timesSent, reply)) err = 0;
   if (err)
     GTRACE(Client, ERROR, "Rmdir failed for dir %s, error %s(%lld)", name, STRERROR(err), err);
   GTRACE(Client, DEBUG, "Rmdir: Dir %s, err %lld", name, err);

@@ -131,7 +131,7 @@ class Renaming {
     GTRACE(LibHdfsApiSupport, DEBUG,
            "rename: src %s, dst %s, srcFid %llu.%llu.%llu, dstFid %llu.%llu.%llu", src_.leaf(),
            dstName_, FID_ARGS(srcDir_), FID_ARGS(dstDir_));
-    const int err = client->Rename(&srcDir_, &dstDir_, src_.leaf(), dstName_);
+    const int err = client->Rename(&srcDir_, &dstDir_, src_.leaf(), dstName_, &srcFid_);
     Purge();  // also after a failure: a server may have acted without being heard
     const bool inTheWay = err == EEXIST || (err == ENOTDIR && srcAttr_.fileType == FTDirectory);
     if (!replacesFile_ || !inTheWay) return err;
@@ -141,7 +141,7 @@ class Renaming {
       GTRACE(LibHdfsApiSupport, DEBUG, "rename: File %s, Unlink rpc error = %lld", dstp_, kept);
       return kept;
     }
-    const int again = client->Rename(&srcDir_, &dstDir_, src_.leaf(), dstName_);
+    const int again = client->Rename(&srcDir_, &dstDir_, src_.leaf(), dstName_, &srcFid_);
     Purge();
     return again;
   }
