@@ -136,6 +136,29 @@ TEST(TablePools, RetriesNeverWaitForRoom) {
   });
 }
 
+// Else what is left would wait for a worker that may itself wait for it.
+TEST(TablePools, AWorkerThatLeavesSomethingWakesAnother) {
+  WithSettings("fs.vorl.pool.threads=2\nfs.vorl.pool.batch.size=1\n", [](TableServers&) {
+    struct Meeting final : ClientAsyncHandle {
+      void doWork() override {
+        for (++came; came < 2 && !givenUp;) usleep(10);
+        ++left;
+      }
+      std::atomic<int> came{0}, left{0};
+      std::atomic<bool> givenUp{false};
+    };
+    const Caller caller("");
+    for (int i = 0; i < 100; ++i) {
+      Meeting meeting;
+      for (int both = 0; both < 2; ++both) VorlThreadPool::EnqueueHandle(&meeting, false);
+      const bool met = Eventually([&] { return meeting.left == 2; });
+      meeting.givenUp = true;
+      while (meeting.left < 2) usleep(100);
+      ASSERT_TRUE(met) << "round " << i;
+    }
+  });
+}
+
 TEST(TablePools, TheTableReleasedLongestAgoIsClosed) {
   WithSettings("fs.vorl.pool.queue.max_size=2\n", [](TableServers& servers) {
     const FidMsg a = servers.MakeTable("/a"), b = servers.MakeTable("/b"),
