@@ -19,6 +19,8 @@ constexpr auto ThisFile = TraceFile::Cidcache;
 
 // A server that is still listed after so many seconds has come back.
 constexpr uint32_t ReturnSeconds = 300;
+// How long a mirror is taken to have no master.
+constexpr uint32_t MasterlessSeconds = 10;
 // Of a read for which not even the location service reaches a server.
 constexpr int SoftMountTries = 3;
 
@@ -115,6 +117,16 @@ int CidCache::FindServerSlowly(const char* function, uint32_t cid, bool isUpdate
       // Alive after all. To look again later might go on for ever: reads that it
       // doesn't answer mark it as down all the time.
       if (IsServerAlive(location.master)) return location.master;
+    } else if (isUpdate && location.isMirror) {
+      // Tables are read from its replicas then, so it stays known as a mirror all the while.
+      const bool isNews = Clock::Get().WallSeconds() < location.addedTime + MasterlessSeconds;
+      if (fresh || isNews) {
+        *err = ENOENT;
+        return 0;
+      }
+      if ((*err = AskForContainer(cid, isUpdate, &location))) return 0;
+      fresh = true;
+      continue;
     } else if (!fresh && rada_.HasRadas()) {
       // Even if it was to be kept: the location service may know a better one.
       cidTab_.Remove(cid);
@@ -206,6 +218,7 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
   }
   if (isUpdate && location->master == 0) {
     GTRACE(Cidcache, ERROR, "ContainerLookup failed, No master found for cid %llu, RADA: ", cid);
+    if (location->isMirror) cidTab_.Store(*location);
     return ENOENT;
   }
   GTRACE(Cidcache, DEBUG, "ContainerLookup: RADA returned %llu servers for cid %llu",

@@ -427,6 +427,26 @@ TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
   }
 }
 
+TEST(CidCache, AMirrorWithoutMasterStaysKnownAsOne) {
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({0});
+  rig.ForgeInfo(cid, [](rada::ContainerInfo* info) {
+    info->set_mirrorcontainer(1);
+    info->clear_mserver();
+  });
+  for (const int lookups : {1, 1, 2}) {
+    EXPECT_EQ(-ENOENT, user.Update(cid));
+    EXPECT_TRUE(user.cache.IsSnapOrMirror(cid));
+    EXPECT_EQ(0, user.Read(cid));
+    EXPECT_EQ(lookups, rig.Lookups());
+    Pass(5);
+  }
+  rig.cluster_.rada().Heal();
+  Pass(5);
+  EXPECT_EQ(0, user.Update(cid));
+}
+
 // The location service has answered the report, but doesn't know yet who takes
 // over: that is no answer to the update.
 TEST(CidCache, AnUpdateWaitsForTheNewMaster) {

@@ -372,6 +372,40 @@ TEST_F(Offsets, ACommitTellsItsErrorAndEachRowHasItsOwn) {
   EXPECT_EQ(1, Stored(0));
 }
 
+// A mirror has no master, and takes no cursor.
+TEST_F(Offsets, AMirrorIsReadWithoutCommits) {
+  cluster_.files().MakeVolume(path_, path_.substr(1));
+  const std::string stream = path_ + "/s";
+  fid_ = cluster_.AddStream(stream);
+  streams_.AddTopic(fid_, "t", 1);
+  Append(0, 3);
+  const int cid = tables_.Tablets(fid_).front().fid().cid();
+  cluster_.PlaceContainer(cid, {1});
+  cluster_.rada().Inject(
+      RadaProgramId, rada::ContainerLookupProc,
+      {.times = Always, .forge = standin::Change<rada::ContainerLookupResponse>([cid](auto* reply) {
+                          for (rada::ContainerInfo& container : *reply->mutable_containers()) {
+                            if (container.containerid() != cid) continue;
+                            container.set_mirrorcontainer(1);
+                            container.clear_mserver();
+                          }
+                        })});
+
+  TestConsumer consumer({{"group.id", "g"}, {"auto.offset.reset", "latest"}});
+  const TestPartition partition(stream + ":t", 0);
+  ASSERT_EQ(0, consumer.Assign(stream + ":t", {0}));
+  EXPECT_EQ(3, consumer.Position(partition));
+  ASSERT_EQ(0, streams_consumer_seek_to_beginning(consumer, partition.list(), 1));
+  EXPECT_EQ("0 1 2", consumer.Next(3));
+  Append(0, 1);
+  EXPECT_EQ("3", consumer.Next());
+  EXPECT_EQ(0, streams_consumer_commit_all_sync(consumer));
+  EXPECT_EQ(0, consumer.Commit(partition, 1));
+  EXPECT_EQ(-ENOMSG, consumer.Committed(partition));
+  EXPECT_EQ(0, Calls(Tables, JsonUpdateAndGetProc));
+  cluster_.rada().Heal();
+}
+
 TEST_F(Offsets, CommitsTakeEffectInTheOrderOfTheirCalls) {
   AddTopic(1);
   Append(0, 9);
