@@ -137,7 +137,8 @@ class Group {
   void SendHeartbeat(const RpcBindingAndClusterClient& server);
   void TakeNewsLocked(const RpcBindingAndClusterClient& server, const SubscriptionResponse& news,
                       Tick sentAt);
-  int InitJoinerHBWorkItem();
+  // `lost` is a server that is to be looked up afresh; it may be null.
+  int InitJoinerHBWorkItem(const RpcBinding* lost);
   void SendJoinHeartbeat();
   void CheckAndInvokeJoinCallback(ListenerLock& lock, const JoinGroupInfo& info);
 

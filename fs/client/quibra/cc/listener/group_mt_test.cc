@@ -647,6 +647,20 @@ TEST_F(Groups, MembersJoinAndHearOfElections) {
   EXPECT_THAT(first->reasons, ElementsAre(UNKNOWN_MEMBER_ID, REBALANCE_IN_PROGRESS));
 }
 
+TEST_F(Groups, AJoinedMemberFindsTheServerThatTakesOver) {
+  Member a("a", {{"streams.consumer.default.stream", path_}});
+  const auto joiner = std::make_shared<Joiner>(&a.group());
+  ASSERT_EQ(STATUS_OK, Joiner::Join(joiner).joinstatus());
+  ASSERT_TRUE(Eventually([&] { return joiner->elections == 1; }));
+  int master = 0;
+  while (!cluster_.IsMaster(MetaTablet().cid(), master)) ++master;
+  cluster_.KillServer(master);
+  EXPECT_TRUE(Eventually([&] { return joiner->elections == 2; }));
+  a.Destroy();
+  cluster_.ReviveServer(master);
+  EXPECT_THAT(joiner->reasons, ElementsAre(UNKNOWN_MEMBER_ID));
+}
+
 TEST_F(Groups, AFailedJoinTellsWhy) {
   EXPECT_EQ(STREAM_UNAVAILABLE, Member("a").group().Join({}, nullptr).joinstatus());
   EXPECT_EQ(0, Calls(Streams, QuibraJoinGroupProc));

@@ -162,18 +162,26 @@ JoinGroupResponse Group::Join(const JoinGroupDesc& desc,
     joinCallback_.swap(callback);
   }
   // Each time: the reason to join again may be that the server is another.
-  if (InitJoinerHBWorkItem() == 0) return reply;
+  if (InitJoinerHBWorkItem(nullptr) == 0) return reply;
   const ListenerLock lock = listener_->Lock();
   if (!joinServer_.first) reply.set_joinstatus(STREAM_UNAVAILABLE);
   return reply;
 }
 
-int Group::InitJoinerHBWorkItem() {
+int Group::InitJoinerHBWorkItem(const RpcBinding* lost) {
   RpcBindingAndClusterClient server;
-  if (const int err = listener_->FindMetaServerBinding(
-          listener_->config().consumerDefaultStreamName_, &server.first, &server.second)) {
-    return err;
+  Fid metaTablet;
+  const auto find = [&] {
+    return listener_->FindMetaServerBinding(listener_->config().consumerDefaultStreamName_,
+                                            &server.first, &server.second, &metaTablet);
+  };
+  int err = find();
+  // A heartbeat that fails tells nobody, so the location may still be that from before.
+  if (!err && server.first == lost) {
+    server.second->cidCache_.RemoveEntryForCid(metaTablet.cid());
+    err = find();
   }
+  if (err) return err;
   const ListenerLock lock = listener_->Lock();
   if (!joinServer_.first) {
     GTRACE(StreamsListener, INFO, "Created Joiner heartbeat WI for server %p", server.first);
@@ -191,10 +199,12 @@ void Group::SendJoinHeartbeat() {
   ListenerLock lock = listener_->Lock();
   if (listener_->closedLocked()) return;
   request.set_groupgenerationid(groupGenerationID_);
-  const int err = Send({joinServer_}, lock, &request, &reply, &joinerHBWorkItem_);
-  if (err == ENOENT || joinerHBWorkItem_.missedServerHB > kMissedHBThreshold) {
+  const RpcBindingAndClusterClient server = joinServer_;
+  const int err = Send(server, lock, &request, &reply, &joinerHBWorkItem_);
+  const bool isLost = joinerHBWorkItem_.missedServerHB > kMissedHBThreshold;
+  if (err == ENOENT || isLost) {
     lock.unlock();
-    InitJoinerHBWorkItem();
+    InitJoinerHBWorkItem(isLost ? server.first : nullptr);
     lock.lock();
   }
   if (err == ENOENT) reply.mutable_joininfo()->set_joinstatus(UNKNOWN_MEMBER_ID);
