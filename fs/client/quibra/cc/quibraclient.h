@@ -209,8 +209,9 @@ class QuibraClient : public QuibraMagic {
   // It is written, with the next UpdateSeq, if the answer is WriteTopic. Any other answer is
   // the result.
   using TopicChange = std::function<int(int readErr, QuibraTopicMetaEntry* entry)>;
-  // Reads, changes and writes on condition, and again if somebody else was faster. `entry`
-  // is left as it was written, or as `change` left it.
+  // Reads, changes and writes on condition, and again if somebody else was faster. A record that
+  // has been written although its reply was lost is known again. `entry` is left as it was
+  // written, or as `change` left it.
   int ChangeTopic(StreamScope& stream, std::string_view topicName, uint32_t topicMetaFamilyId,
                   const TopicChange& change, QuibraTopicMetaEntry* entry);
   // The same by a full name, for a topic that must have a record.
@@ -238,7 +239,8 @@ class QuibraClient : public QuibraMagic {
                    StreamRef* sinfo);
   int CheckAndPutTopicEntry(StreamScope& stream, std::string_view topicKey,
                             uint32_t topicMetaFamilyId, const int64_t* oldUpdateSeq,
-                            const QuibraTopicMetaEntry& newEntry, bool* putExecutedp);
+                            const QuibraTopicMetaEntry& newEntry, bool* putExecutedp,
+                            bool* sentAgain);
 
   _jobject* userInfo_ = nullptr;  // a global reference
   mutable std::atomic<bool> userResolved_{false};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <optional>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -126,6 +127,13 @@ int DecodeTopic(std::string_view topic, int rowErr, JsonRecord* record, int64_t 
   return EIO;
 }
 
+// As they are stored.
+bool IsSameRecord(QuibraTopicMetaEntry a, QuibraTopicMetaEntry b) {
+  a.clear_perfeedmaxseqnum();
+  b.clear_perfeedmaxseqnum();
+  return a.SerializeAsString() == b.SerializeAsString();
+}
+
 int PopulateMaxSeqNums(StreamScope& stream, std::string_view topic, QuibraTopicMetaEntry* entry) {
   for (int i = 0; i < entry->feedids_size(); ++i) {
     int64_t maxSeq;
@@ -208,7 +216,8 @@ int QuibraClient::FindMaxSeq(StreamScope& stream, std::string_view topicName, in
 
 int QuibraClient::CheckAndPutTopicEntry(StreamScope& stream, std::string_view topicKey,
                                         uint32_t topicMetaFamilyId, const int64_t* oldUpdateSeq,
-                                        const QuibraTopicMetaEntry& newEntry, bool* putExecutedp) {
+                                        const QuibraTopicMetaEntry& newEntry, bool* putExecutedp,
+                                        bool* sentAgain) {
   FilterMsg condition;
   if (oldUpdateSeq) {
     BuildFilterForLongValueMatch(&condition, EQUAL, topicMetaFamilyId,
@@ -221,8 +230,8 @@ int QuibraClient::CheckAndPutTopicEntry(StreamScope& stream, std::string_view to
   FilterMsg* const filter = &condition;
   int* errs = nullptr;
   bool* executed = nullptr;
-  int err =
-      jsonCheckAndPut(&arena, stream.inode(), &filter, &record, 1, &errs, &executed, isChangelog());
+  int err = jsonCheckAndPut(&arena, stream.inode(), &filter, &record, 1, &errs, &executed,
+                            isChangelog(), sentAgain);
   if (err == 0) err = errs[0];
   if (err) {
     GTRACE(StreamsClient, ERROR, "jsonCheckAndPut for stream %s failed with err %s (%lld)",
@@ -236,20 +245,24 @@ int QuibraClient::ChangeTopic(StreamScope& stream, std::string_view topicName,
                               uint32_t topicMetaFamilyId, const TopicChange& change,
                               QuibraTopicMetaEntry* entry) {
   const std::string key = QuibraKeyFormat::EncodeTopicMetaKey(topicName);
+  std::optional<QuibraTopicMetaEntry> inDoubt;  // may have been written by a put that lost
   int64_t lostAt = 0;
   for (int lost = 0;;) {
     const int readErr = LookupTopicMetaEntry(stream, topicName, false, entry);
+    if (readErr == 0 && inDoubt && IsSameRecord(*entry, *inDoubt)) return 0;
     const int64_t oldUpdateSeq = entry->updateseq();
     if (const int result = change(readErr, entry); result != WriteTopic) return result;
     if (oldUpdateSeq != lostAt) lost = 0;
     if (lost == MostLostPuts || oldUpdateSeq == INT64_MAX) return EIO;
 
     entry->set_updateseq(oldUpdateSeq + 1);
-    bool written;
-    const int err = CheckAndPutTopicEntry(stream, key, topicMetaFamilyId,
-                                          readErr ? nullptr : &oldUpdateSeq, *entry, &written);
+    bool written, sentAgain;
+    const int err =
+        CheckAndPutTopicEntry(stream, key, topicMetaFamilyId, readErr ? nullptr : &oldUpdateSeq,
+                              *entry, &written, &sentAgain);
     if (err || written) return err;
     GTRACE(StreamsClient, INFO, "checkAndPut hit a race, retrying op");
+    inDoubt = sentAgain ? std::optional(*entry) : std::nullopt;
     lostAt = oldUpdateSeq;
     ++lost;
   }

@@ -100,9 +100,11 @@ class VorlCUpdateAndGet final : public ApiCommonUpdateAndGet {
   void setUpdateStatus(int status) override { updateStatus = status; }
   void setConditionStatus(int status) override { condStatus = status; }
   int processResponse(UpdateAndGetResponse* reply, int) override;
+  void setSentAgain() override { sentAgain = true; }
 
   int updateStatus = 0;
   int condStatus = 0;  // 0: it held
+  bool sentAgain = false;
 };
 
 }  // namespace vorl::fs

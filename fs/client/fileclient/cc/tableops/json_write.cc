@@ -173,7 +173,8 @@ int CheckAndChange(Inode* table, const FilterMsg* filter, StringRef key,
 
 int jsonCheckAndHelper(Arena* arena, Inode* table, FilterMsg* const* filters,
                        JsonRecord* const* jsonRecs, int numRecs, int** retErrors, bool** opExecuted,
-                       bool isDelete, bool isChangelog) {
+                       bool isDelete, bool isChangelog, bool* sentAgain) {
+  if (sentAgain) *sentAgain = false;
   if (numRecs < 0 || (numRecs > 0 && !jsonRecs) || !retErrors || !opExecuted) return EINVAL;
   int* const errors = *retErrors = NewZeroedArray<int>(arena, numRecs);
   bool* const executed = *opExecuted = NewZeroedArray<bool>(arena, numRecs);
@@ -197,6 +198,7 @@ int jsonCheckAndHelper(Arena* arena, Inode* table, FilterMsg* const* filters,
     last = errors[i] = CheckAndChange(table, filter, jsonRecs[i]->getKey(), pieces, isDelete,
                                       isChangelog, &outcome);
     executed[i] = last == 0 && outcome.condStatus == 0;
+    if (sentAgain) *sentAgain |= outcome.sentAgain;
   }
   return last;
 }
@@ -262,16 +264,16 @@ int jsonDelete(Arena* arena, Inode* table, const StringRef* ids, int numIds, int
 
 int jsonCheckAndPut(Arena* arena, Inode* table, FilterMsg* const* filters,
                     JsonRecord* const* jsonRecs, int numRecs, int** retErrors, bool** putExecuted,
-                    bool isChangelog) {
+                    bool isChangelog, bool* sentAgain) {
   return jsonCheckAndHelper(arena, table, filters, jsonRecs, numRecs, retErrors, putExecuted,
-                            /*isDelete=*/false, isChangelog);
+                            /*isDelete=*/false, isChangelog, sentAgain);
 }
 
 int jsonCheckAndDelete(Arena* arena, Inode* table, FilterMsg* const* filters,
                        JsonRecord* const* jsonRecs, int numRecs, int** retErrors,
                        bool** deleteExecuted, bool isChangelog) {
   return jsonCheckAndHelper(arena, table, filters, jsonRecs, numRecs, retErrors, deleteExecuted,
-                            /*isDelete=*/true, isChangelog);
+                            /*isDelete=*/true, isChangelog, /*sentAgain=*/nullptr);
 }
 
 }  // namespace vorl::fs

@@ -76,7 +76,7 @@ class DataRequest final : public RequestSteps {
   void CountAsPut(int rows) { putRows_ = rows; }
 
   template <class Request, class Reply>
-  int Run(const Request& request, Reply* reply) {
+  int Run(const Request& request, Reply* reply, int* timesSent = nullptr) {
     if (!NamesAUser(&request.creds())) return EINVAL;
     const RequestPolicy policy = {.program = DBServerProgramId,
                                   .procedure = sender_.procedure,
@@ -86,7 +86,8 @@ class DataRequest final : public RequestSteps {
                                   .ownTexts = true,
                                   .ofTable = sender_.way != Sender::Writes};
     const SlowOperation timer;
-    const int err = Send(client(), policy, tablet_, request, reply, {.steps = this});
+    const int err =
+        Send(client(), policy, tablet_, request, reply, {.steps = this, .timesSent = timesSent});
     if (const uint64_t millis = err == 0 && sender_.slow ? timer.MillisIfSlow() : 0) {
       GTRACE(Client, ERROR, "%s for table %s, server %lld.%lld.%lld.%lld:%lld, took %lld ms",
              sender_.slow, table_->name(), PEER_ARGS(server_->GetPeer()), millis);
@@ -154,7 +155,7 @@ int SendPlain(const Sender& sender, const char* is, Inode* table, const Fid& tab
 }
 
 int SendUpdate(const Sender& sender, Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
-               UpdateAndGetResponse* reply, std::span<const iovec> payload) {
+               UpdateAndGetResponse* reply, std::span<const iovec> payload, int* timesSent) {
   if (request->rows().empty()) return EINVAL;
   DataRequest call(sender, table, tablet);
   tablet.CopyTo(request->mutable_tablet());
@@ -168,7 +169,7 @@ int SendUpdate(const Sender& sender, Inode* table, const Fid& tablet, UpdateAndG
     return err;
   }
   call.CountAsPut(request->rows(0).mutations_size());
-  return call.Run(*request, reply);
+  return call.Run(*request, reply, timesSent);
 }
 
 ReplyPayload::Allocate From(Arena* arena) {
@@ -328,16 +329,17 @@ int DBAppendRPC(Inode* table, const Fid& tablet, AppendRequest* request, AppendR
 }
 
 int DBUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
-                      UpdateAndGetResponse* reply, std::span<const iovec> payload) {
+                      UpdateAndGetResponse* reply, std::span<const iovec> payload, int* timesSent) {
   constexpr const char* Name = "DBUpdateAndGetRPC";
   return SendUpdate({Name, UpdateAndGetProc, Sender::Writes, Name, Name}, table, tablet, request,
-                    reply, payload);
+                    reply, payload, timesSent);
 }
 
 int DBJsonUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
-                          UpdateAndGetResponse* reply, std::span<const iovec> payload) {
+                          UpdateAndGetResponse* reply, std::span<const iovec> payload,
+                          int* timesSent) {
   return SendUpdate({"DBJsonUpdateAndGetRPC", JsonUpdateAndGetProc, Sender::Writes}, table, tablet,
-                    request, reply, payload);
+                    request, reply, payload, timesSent);
 }
 
 int DBCheckTabletSyncStateRPC(Inode* table, TabletBucketReplTimeRequest* request,

@@ -46,10 +46,12 @@ int DBIncrementRPC(Inode* table, const Fid& tablet, IncrementRequest* request,
 int DBCheckAndPutRPC(Inode* table, const Fid& tablet, CheckAndPutRequest* request,
                      CheckAndPutResponse* reply);
 int DBAppendRPC(Inode* table, const Fid& tablet, AppendRequest* request, AppendResponse* reply);
+// `timesSent` is that of RequestOptions, and may be null.
 int DBUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
-                      UpdateAndGetResponse* reply, std::span<const iovec> payload);
+                      UpdateAndGetResponse* reply, std::span<const iovec> payload, int* timesSent);
 int DBJsonUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
-                          UpdateAndGetResponse* reply, std::span<const iovec> payload);
+                          UpdateAndGetResponse* reply, std::span<const iovec> payload,
+                          int* timesSent);
 // The server's time up to which the indexes have a tablet's rows.
 int DBCheckTabletSyncStateRPC(Inode* table, TabletBucketReplTimeRequest* request,
                               TabletBucketReplTimeResponse* reply);

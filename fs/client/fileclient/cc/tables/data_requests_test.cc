@@ -196,7 +196,7 @@ struct Senders : TableRig {
     ApiCommonPut* const rows[] = {&row};
     PrepareCompressedRowWithCond("c", "", rows, request.add_rows(), false, &payload);
     UpdateAndGetResponse reply;
-    return Send(table_, tablet_, &request, &reply, payload.iov());
+    return Send(table_, tablet_, &request, &reply, payload.iov(), nullptr);
   }
 
   Inode* const table_;

@@ -161,6 +161,27 @@ TEST_F(Admin, WhoLosesARaceStartsFromTheWinnersRecord) {
   }
 }
 
+TEST_F(Admin, KnowsItsOwnWorkWhoseReplyWasLost) {
+  const std::pair<std::function<int()>, const char*> changes[] = {
+      {[this] { return admin_.CreateTopic(t_, 2); }, "1 1: 0 1"},
+      {[this] { return admin_.EditTopic(t_, 3); }, "1 2: 0 1 2"},
+      {[this] { return admin_.DeleteTopic(t_); }, "1 3: 0 1 2 deleted"},
+      {[this] { return admin_.CreateTopic(t_, 1); }, "2 4: 0"},
+  };
+  for (const auto& [change, stored] : changes) {
+    Inject(Tables, JsonUpdateAndGetProc, {.loseReply = true, .hangUp = true});
+    EXPECT_EQ(0, change()) << stored;
+    EXPECT_EQ(stored, Stored());
+    Heal();
+  }
+  EXPECT_EQ(8, Calls(Tables, JsonUpdateAndGetProc));
+
+  // A put that never arrived, and was overtaken before it left again.
+  Inject(Tables, GetProc, {.forge = [this](standin::Frame&) { streams_.AddTopic(fid_, "u", 2); }});
+  Inject(Tables, JsonUpdateAndGetProc, {.drop = true});
+  EXPECT_EQ(EEXIST, admin_.CreateTopic(Topic("u"), 1));
+}
+
 TEST_F(Admin, AConditionThatNeverHoldsEndsTheChange) {
   streams_.AddTopic(fid_, "t", 1);
   // The reads tell of an older record than the puts meet.
