@@ -629,6 +629,9 @@ TEST(PreEncodedRows, MustAddUp) {
     TestRow row("abc");
     row.PreEncoded(1)->crow_.set_payloadlength(length);
     EXPECT_EQ(EINVAL, rig.puts().PutRow(&row, length, nullptr));
+    ApiCommonPut* const parts[] = {&row};
+    const int64_t lengths[] = {length};
+    EXPECT_EQ(EINVAL, rig.puts().PutRowMut("abc", parts, lengths, nullptr));
   }
 }
 

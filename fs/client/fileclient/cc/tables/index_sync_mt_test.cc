@@ -45,12 +45,12 @@ class IndexSync : public TableTest, protected ApiCommonIndexSyncStateTracker {
   }
   ~IndexSync() override { EndClient(); }
 
-  Tracker Make(const std::string& start, int64_t maxPutTs) {
+  Tracker Make(const std::string& start, int64_t maxPutTs, uint64_t delayMillis = 0) {
     TabletRef tablet;
     EXPECT_EQ(0, table_->table().tablets().GetTabletEntry(start, &tablet));
     ApiCommonIndexSyncStateTracker* const owner = this;
     return std::make_shared<TabletSyncStateTracker>(table_, owner, start, tablet->endKey, tablet,
-                                                    maxPutTs);
+                                                    maxPutTs, delayMillis);
   }
   Tracker Track(const std::string& start, int64_t maxPutTs = INT64_MAX, bool wait = false) {
     const Tracker tracker = Make(start, maxPutTs);
@@ -157,6 +157,17 @@ TEST_F(IndexSync, ChecksComeEverMoreRarely) {
   clock().Advance(5000);
   MakePass();
   EXPECT_EQ(8, *answered);
+}
+
+TEST_F(IndexSync, TheFirstCheckComesAfterTheDelay) {
+  const Tracker tracker = Make("", 0, 500);
+  trackers_.EnqueueTabletSyncStateTracker(tracker, false);
+  clock().Advance(499);
+  for (int i = 0; i < 3; ++i) MakePass();
+  EXPECT_EQ(0, Checks().size());
+  clock().Advance(1);
+  MakePass();
+  EXPECT_TRUE(Ends(tracker));
 }
 
 TEST_F(IndexSync, ASplitHandsTheRangeBackAndAllIsAskedAsTheCreator) {
