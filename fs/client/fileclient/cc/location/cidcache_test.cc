@@ -156,12 +156,39 @@ TEST(CidCache, SticksToANewMasterForHalfAnHour) {
   ASSERT_EQ(1, user.Update(cid));
   rig.cluster_.KillServer(1);
   rig.cluster_.PlaceContainer(cid, {2, 0});
-  EXPECT_EQ(0, user.cache.ReportNodeFailure(cid, user.binding, user.serverId));
+  const int former = user.serverId;
+  EXPECT_EQ(0, user.cache.ReportNodeFailure(cid, user.binding, former));
+  EXPECT_FALSE(user.cache.IsServerAlive(former)) << "other containers needn't find out";
   EXPECT_EQ(2, user.Update(cid));
   Pass(1799);
   EXPECT_EQ(2, user.Read(cid)) << "others may lag behind";
   Pass(1);
   EXPECT_EQ(0, user.Read(cid));
+}
+
+// Every look-up of a volume's name brings the location of its root.
+TEST(CidCache, ALocationThatComesAgainStaysPinnedAndSticking) {
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddVolume({.name = "v"}, {1, 0, 2});
+  const auto comesAgain = [&] {
+    uint32_t root = 0;
+    user.cache.RemoveVolume("v");
+    EXPECT_EQ(0, user.cache.GetCidForVolume("v", VolLinkAttrTypeWritable, &root, nullptr));
+  };
+  ASSERT_EQ(1, user.Update(cid));
+  rig.cluster_.KillServer(1);
+  rig.cluster_.PlaceContainer(cid, {2, 0});
+  EXPECT_EQ(0, user.cache.ReportNodeFailure(cid, user.binding, user.serverId));
+  comesAgain();
+  EXPECT_EQ(2, user.Read(cid));
+
+  user.cache.setNoDelete(cid, true);
+  comesAgain();
+  const int lookups = rig.Lookups();
+  user.cache.RemoveEntryForCid(cid);
+  EXPECT_EQ(2, user.Read(cid));
+  EXPECT_EQ(lookups, rig.Lookups());
 }
 
 // The container moves from 1, 0 and 2 to 3, and all of them stay alive.
@@ -263,6 +290,15 @@ TEST(CidCache, AVolumeNameGoesWithItsLocation) {
   EXPECT_EQ(0, lookupsOfTheName());
   user.cache.RemoveEntryForCid(cid);
   EXPECT_EQ(1, lookupsOfTheName());
+
+  for (int i = 0; i < 2; ++i) {
+    user.Read(cid);
+    user.Refused(cid);
+  }
+  rig.Inject(rada::ContainerLookupProc, {.status = ENOENT});
+  EXPECT_EQ(-ENOENT, user.Read(cid));
+  EXPECT_EQ(1, lookupsOfTheName()) << "another volume may have the name by now";
+
   user.cache.setNoDelete(cid, true);
   user.cache.RemoveEntryForCid(cid);
   EXPECT_EQ(0, lookupsOfTheName()) << "pinned";
@@ -397,6 +433,22 @@ TEST(CidCache, ASoftMountStopsAskingForServersThatNobodyReaches) {
               AllOf(SizeIs(2), Each(AllOf(Ge(100u), Le(500u)))));
 }
 
+TEST(CidCache, AHardMountAsksUntilAServerIsReached) {
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({0});
+  user.Down(0);
+  const auto unreachable = standin::Change<rada::ContainerLookupResponse>([](auto* reply) {
+    rada::ContainerInfo* const info = reply->mutable_containers(0);
+    *info->add_unreachableservers() = info->aservers(0);
+  });
+  rig.Inject(rada::ContainerLookupProc, {.times = 5, .forge = unreachable});
+  const int lookups = rig.Lookups();
+  EXPECT_EQ(0, user.Read(cid));
+  EXPECT_EQ(lookups + 6, rig.Lookups());
+  EXPECT_THAT(ManualClock::ForGood().TakeSleeps(), SizeIs(5));
+}
+
 TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
   const struct {
     const char* what;
@@ -509,6 +561,9 @@ TEST(CidCache, ASnapshotStandsForItsOriginal) {
   rig.cluster_.PlaceContainer(cid, {2, 3});
   int count = 0, err = 0;
   ASSERT_NE(nullptr, user.cache.GetAllBindings(snapCid, false, &count, &err));
+  std::vector<uint16_t> ports;
+  EXPECT_EQ(0, user.cache.GetHostsPortsForCid(snapCid, nullptr, &ports, nullptr, nullptr));
+  EXPECT_THAT(ports, SizeIs(2));
   EXPECT_EQ(1, rig.Lookups());
 
   user.cache.RemoveEntryForCid(snapCid);

@@ -336,7 +336,7 @@ TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
   Play({{0}, {0}, {0}});
   // The option has changed, which is no reason to miss the new server.
   FCClusterConfParser();
-  WriteConf("one secure=true" + Address(0) + Address(1));
+  WriteConf("two" + Address(2) + "\none secure=true" + Address(0) + Address(1));
   ManualClock::ForGood().Advance(600'000);
   EXPECT_EQ(Ask(&client_, Plain), "A = 0") << "too early";
   List(1, reply_.mutable_ipports());
