@@ -126,7 +126,9 @@ TEST_F(Stream, ReadsAheadAndCountsWhatItHandsOut) {
     EXPECT_EQ(file.stream().localBytesRead(), configuredLocalIO ? 9 * M : 0);
     file.Close();
     EXPECT_EQ(Fetched(), 9 * M) << length;
-    EXPECT_EQ(Calls(FileReadMCProc) - before, 768 / 64 + (9 * 1024 - 768) / 256) << length;
+    const int windows = (9 * 1024 - 768) / 256,
+              fills = configuredLocalIO ? windows / 2 + 1 : windows;
+    EXPECT_EQ(Calls(FileReadMCProc) - before, 768 / 64 + fills) << length;
   }
 }
 

@@ -173,6 +173,7 @@ class InodePlus final : public ReadAheadStream {
   std::atomic<bool> skipCache_{false};
   std::atomic<uint64_t> totalBytesRead_{0};
   std::atomic<uint64_t> localBytesRead_{0};
+  std::atomic<bool> fillsAreLocal_{false};  // the last one was
 
   // Guarded by exitMtx_.
   bool exiting_ = false;

@@ -25,6 +25,7 @@ constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
 
 constexpr uint64_t MaxFillPages = 64;
 constexpr uint64_t FillWithoutReadAhead = MaxFillPages * BlockSize;
+static_assert(Windows::NUM_RA * Windows::RA_SIZE <= FillWithoutReadAhead);
 constexpr uint32_t UncachedPiece = 128 << 10;
 constexpr uint32_t LongCopy = 1024;
 constexpr uint32_t CurrentForSeconds = 3;
@@ -161,8 +162,11 @@ void InodePlus::AnnouncePages(Reading* reading) {
   const uint64_t until = std::min<uint64_t>(reading->len, reading->done + Windows::RA_SIZE + 1);
   while (reading->announced < until) {
     const uint64_t at = reading->position + reading->announced;
-    const Windows ahead = sequential_.updateReadAhead(at);
-    QueueWindows(at, ahead.start, ahead.count, Windows::RA_SIZE);
+    Windows ahead = sequential_.updateReadAhead(at);
+    uint64_t size = Windows::RA_SIZE;
+    // On one host a request takes longer than its bytes: one for all windows.
+    if (fillsAreLocal_ && ahead.count > 0) size *= std::exchange(ahead.count, 1);
+    QueueWindows(at, ahead.start, ahead.count, size);
     reading->announced += BlockSize - at % BlockSize;
   }
 }
@@ -308,6 +312,7 @@ void InodePlus::readPages(std::span<Page* const> pages, bool keepFirst) {
     GTRACE(LibHdfsApiSupport, ERROR, "StartOff %llu readSize %llu error %lld", start, size, result);
   }
 
+  fillsAreLocal_ = localBytes > 0;
   const uint32_t now = Clock::Get().WallSeconds();
   std::unique_lock<PageCache> lock(*pageCache_);
   for (size_t i = 0; i < pages.size(); ++i) {
