@@ -87,9 +87,10 @@ void SetGateways(Words& words, const Stage& stage, std::ostream&) {
 
 void ShowRequests(Words& words, const Stage& stage, std::ostream& out) {
   const int procedure = words.Number();
+  const int program = words.More() ? words.Number() : int{DBServerProgramId};
   for (int i = 0; i < stage.options.servers; ++i) {
     for (const Request& request : stage.cluster.server(i).Log()) {
-      if (request.program != DBServerProgramId || request.procedure != procedure) continue;
+      if (request.program != program || request.procedure != procedure) continue;
       for (const uint8_t byte : request.message) {
         out << "0123456789abcdef"[byte >> 4] << "0123456789abcdef"[byte & 15];
       }
@@ -114,7 +115,8 @@ std::vector<Command> TableCommands() {
        Replication<&TableService::HoldReplication>},
       {"catchup", "PATH", "they catch up", Replication<&TableService::ReleaseReplication>},
       {"gateways", "[ADDRESS,...]:PORT...", "these are the cluster's gateways", SetGateways},
-      {"requests", "PROCEDURE", "its latest requests to table servers, in hexadecimal",
+      {"requests", "PROCEDURE [PROGRAM]",
+       "its latest requests, in hexadecimal; without a program, those to table servers",
        ShowRequests},
   };
 }

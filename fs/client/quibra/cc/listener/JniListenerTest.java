@@ -19,6 +19,7 @@ import java.util.concurrent.TimeUnit;
 public final class JniListenerTest {
   static final int ENOENT = 2, EINTR = 4, E2BIG = 7, EINVAL = 22, EDEADLK = 35, ENOMSG = 42;
   static final int ARGUMENTS_INVALID = 9, SCAN = 2, JSON_UPDATE = 9;
+  static final int FETCH = 1, HEARTBEAT = 3, SUBSCRIBE = 4, ACKNOWLEDGE = 5;
   static final long MINUTE = 60_000;
   static final String[] T = {"/s:t"}, TT = {"/s:t", "/s:t"};
   static final int[] FIRST = {0};
@@ -260,7 +261,7 @@ public final class JniListenerTest {
     }
   }
 
-  static void users(Standin cluster) {
+  static void users(Standin cluster) throws Exception {
     VorlUserInfo user = new VorlUserInfo();
     Check.equal("a user without a name", 0L, open(null, "earliest", 1 << 20, user));
     user.userName = user.fullUserName = "nobody";
@@ -276,6 +277,19 @@ public final class JniListenerTest {
       List<String> all = cluster.type("requests " + call[0]);
       Proto last = Proto.parse(HexFormat.of().parseHex(all.get(all.size() - 1)));
       Check.equal("the user of procedure " + call[0], 65534L, last.message(call[1]).number(1));
+    }
+    for (int[] call : new int[][] {{FETCH, 3}, {SUBSCRIBE, 10}, {ACKNOWLEDGE, 5}, {HEARTBEAT, 4}}) {
+      List<Proto> his = List.of();
+      for (int i = 0; his.isEmpty() && i < 600; i++) {
+        his = cluster.type("requests " + call[0] + " " + Standin.STREAMS)
+                  .stream()
+                  .map(request -> Proto.parse(HexFormat.of().parseHex(request)))
+                  .filter(request -> call[0] == FETCH || request.text(2).equals("his"))
+                  .toList();
+        Thread.sleep(i);
+      }
+      long uid = his.get(his.size() - 1).message(call[1]).number(1);
+      Check.equal("the user of a stream server's procedure " + call[0], 65534L, uid);
     }
     listener.CloseListener(handle);
   }
