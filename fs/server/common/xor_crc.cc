@@ -9,32 +9,46 @@ namespace {
 static_assert(std::endian::native == std::endian::little);
 
 using Vector = uint32_t __attribute__((vector_size(16)));
+constexpr size_t Step = sizeof(Vector);
 
-Vector Load(const uint8_t* p, size_t length = sizeof(Vector)) {
+Vector Load(const uint8_t* p, size_t length) {
   Vector v = {};
   memcpy(&v, p, length);
   return v;
 }
 
-}  // namespace
-
-uint32_t XorCrc32::ComputeAt(const void* data, uint64_t position, size_t length) {
-  const auto* p = static_cast<const uint8_t*>(data);
+template <bool Copies>
+uint32_t Sum(const uint8_t* p, uint8_t* to, uint64_t position, size_t length) {
+  const auto take = [&](size_t at, size_t size = Step) {
+    const Vector v = Load(p + at, size);
+    if constexpr (Copies) memcpy(to + at, &v, size);
+    return v;
+  };
   // Four sums, so that none waits for the one before.
   Vector a = {}, b = {}, c = {}, d = {};
-  constexpr size_t Step = sizeof(Vector);
-  for (; length >= 4 * Step; p += 4 * Step, length -= 4 * Step) {
-    a ^= Load(p);
-    b ^= Load(p + Step);
-    c ^= Load(p + 2 * Step);
-    d ^= Load(p + 3 * Step);
+  size_t at = 0;
+  for (; length - at >= 4 * Step; at += 4 * Step) {
+    a ^= take(at);
+    b ^= take(at + Step);
+    c ^= take(at + 2 * Step);
+    d ^= take(at + 3 * Step);
   }
-  for (; length >= Step; p += Step, length -= Step) a ^= Load(p);
-  if (length > 0) b ^= Load(p, length);
+  for (; length - at >= Step; at += Step) a ^= take(at);
+  if (length > at) b ^= take(at, length - at);
   a ^= b ^ c ^ d;
 
   // So far the words were cut at the first byte; turn them to the stream's.
   return std::rotl(a[0] ^ a[1] ^ a[2] ^ a[3], static_cast<int>(position % 4) * 8);
+}
+
+}  // namespace
+
+uint32_t XorCrc32::ComputeAt(const void* data, uint64_t position, size_t length) {
+  return Sum<false>(static_cast<const uint8_t*>(data), nullptr, position, length);
+}
+
+uint32_t XorCrc32::CopyAt(void* to, const void* data, uint64_t position, size_t length) {
+  return Sum<true>(static_cast<const uint8_t*>(data), static_cast<uint8_t*>(to), position, length);
 }
 
 }  // namespace vorl::fs

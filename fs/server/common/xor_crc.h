@@ -20,6 +20,10 @@ class XorCrc32 {
 
   // Of the bytes at `data`, which start at `position` in the stream.
   static uint32_t ComputeAt(const void* data, uint64_t position, size_t length);
+
+  // The same while copying them. Each byte is read once, so the sum is of what `to` gets,
+  // even if somebody is changing `data`.
+  static uint32_t CopyAt(void* to, const void* data, uint64_t position, size_t length);
 };
 
 }  // namespace vorl::fs

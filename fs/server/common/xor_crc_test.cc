@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string_view>
 #include <vector>
 
@@ -37,13 +38,19 @@ TEST(XorCrc32, KnownRows) {
 }
 
 TEST(XorCrc32, AgreesWithThePlainFormAtEveryOffsetAndLength) {
-  std::vector<uint8_t> bytes(300);
+  std::vector<uint8_t> bytes(300), copy;
   for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<uint8_t>(i * i * 31 + i * 7 + 5);
   for (size_t offset = 0; offset < 20; ++offset) {
     for (size_t length = 0; offset + length <= bytes.size(); ++length) {
       ASSERT_EQ(XorCrc32::ComputeUnalign(bytes.data(), offset, length),
                 Plain(bytes.data(), offset, length))
           << offset << '+' << length;
+      copy.assign(length + 1, 0);
+      ASSERT_EQ(XorCrc32::CopyAt(copy.data(), bytes.data() + offset, offset, length),
+                Plain(bytes.data(), offset, length))
+          << offset << '+' << length;
+      ASSERT_TRUE(std::equal(copy.begin(), copy.end() - 1, bytes.begin() + offset) &&
+                  copy.back() == 0);
     }
   }
 }

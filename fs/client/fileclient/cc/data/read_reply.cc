@@ -1,7 +1,6 @@
 #include "fs/client/fileclient/cc/data/read_reply.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
@@ -105,7 +104,6 @@ ReadReceiver::Outcome ReadReceiver::Finish(uint32_t payloadLen) {
   if (!blocks_.empty() && !cipherIov_.empty() && !Decrypt()) return Undecryptable;
 
   for (int k = 0; k < std::ssize(blocks_); k++) {
-    if (!readResp_->isremote()) FetchFromPool(k);
     if (!ChecksumFits(k)) return Damaged;
     if (readResp_->blockinfo(k).iscompressed() && !Decompress(k)) return Damaged;
   }
@@ -118,16 +116,20 @@ bool ReadReceiver::Decrypt() {
                            blocks_.data(), blocks_.size(), &length) == 0;
 }
 
-// Before the check, so that what is checked is what the caller gets.
-void ReadReceiver::FetchFromPool(int k) {
-  const iovec& to = blocks_[k];
-  if (to.iov_base != named_[k].iov_base) memcpy(to.iov_base, named_[k].iov_base, to.iov_len);
+// The checksum of a block as the caller has it. One in the pool is copied to him first.
+uint32_t ReadReceiver::TakeAndSum(int k) const {
+  void* const place = blocks_[k].iov_base;
+  const uint64_t position = k == 0 ? readReq_->offset() : 0;
+  const size_t length = blocks_[k].iov_len;
+  if (readResp_->isremote() || named_[k].iov_base == place) {
+    return XorCrc32::ComputeAt(place, position, length);
+  }
+  return XorCrc32::CopyAt(place, named_[k].iov_base, position, length);
 }
 
 bool ReadReceiver::ChecksumFits(int k) const {
   const ReadResponseBlockInfo& info = readResp_->blockinfo(k);
-  const uint64_t position = k == 0 ? readReq_->offset() : 0;
-  const uint32_t crc = XorCrc32::ComputeAt(blocks_[k].iov_base, position, info.length());
+  const uint32_t crc = TakeAndSum(k);
   if (crc == info.crc()) return true;
   GTRACE(Client, ERROR,
          "*** Read: CRC FAILURE on%s block %lld, bad crc %x, expect %x eof(%lld) len(%lld) "

@@ -57,7 +57,7 @@ class ReadReceiver {
  private:
   void MakeRoom(uint32_t payloadLen);
   bool Decrypt();
-  void FetchFromPool(int k);
+  uint32_t TakeAndSum(int k) const;
   bool ChecksumFits(int k) const;
   bool Decompress(int k) const;
 
