@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/data/write_testing.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/common/errors.h"
+#include "fs/common/security/security.h"
 
 namespace vorl::fs {
 namespace {
@@ -908,6 +909,22 @@ TEST_F(Writes, BytesAndTimeGoUnderTheirWritersName) {
   std::map<uint64_t, uint32_t> writers;
   for (const auto& request : TakeRequests()) writers[request.offset()] = request.creds().uid();
   EXPECT_EQ(writers, (std::map<uint64_t, uint32_t>{{0, 100}, {1, 200}, {2, 200}, {3, getuid()}}));
+}
+
+TEST_F(Writes, BytesStayWithTheUserOfTheTicketThatTheyWereWrittenUnder) {
+  Inode* const inode = Make("/f");
+  ASSERT_EQ(Write(inode, 0, "a"), 0);
+  TicketAndKey next;
+  next.mutable_usercreds()->set_uid(54321);
+  next.set_expirytime(UINT32_MAX);
+  Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(
+      ServerKey, client_->clusterName_.c_str(), next);
+  ASSERT_EQ(client_->UpdateCredentials(), 0);
+  ASSERT_EQ(Write(inode, 1, "b"), 0);
+  ASSERT_EQ(Flush(inode), 0);
+  std::map<uint64_t, uint32_t> writers;
+  for (const auto& request : TakeRequests()) writers[request.offset()] = request.creds().uid();
+  EXPECT_EQ(writers, (std::map<uint64_t, uint32_t>{{0, getuid()}, {1, 54321}}));
 }
 
 }  // namespace
