@@ -128,6 +128,7 @@ static void mutations(void) {
   WORKS(hb_put_create(x, 1, &put) || hb_delete_create(x, 1, &del) ||
         hb_delete_create(x, 1, &exact) || hb_increment_create(x, 1, &increment) ||
         hb_append_create(x, 1, &append));
+  REFUSED(hb_mutation_set_row(put, x, 0), "row key len is 0");
   REFUSED(hb_mutation_set_namespace(put, "n", 0), "namespace name len is 0");
   REFUSED(hb_mutation_set_bufferable(append, false), "Cannot set bufferable property");
   ANSWERS(EOPNOTSUPP, hb_mutation_set_durability(NULL, DURABILITY_SYNC_WAL), "");

@@ -73,6 +73,17 @@ TEST_F(TableCalls, APutMayGrowBetweenItsSends) {
   EXPECT_EQ(Get("r"), "r f:p=39,f:q=40") << "the last call for a cell counts";
 }
 
+TEST_F(TableCalls, AMutationGoesToTheRowThatWasSetLast) {
+  const hb_put_t put = NewPut("r", "v");
+  const hb_increment_t increment = NewIncrement("r");
+  for (const hb_mutation_t mutation : {put, increment}) {
+    EXPECT_EQ(hb_mutation_set_row(mutation, BYTES("s")), 0);
+  }
+  EXPECT_EQ(Apply(put), "");
+  EXPECT_EQ(Apply(increment), "s f:n=1" + std::string(7, '\0'));
+  EXPECT_EQ(tables_.Keys(fid_), std::vector<std::string>{"s"});
+}
+
 TEST_F(TableCalls, ADeleteRemovesWhatItNames) {
   const struct {
     std::function<void(hb_delete_t)> change;
