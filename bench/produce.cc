@@ -137,9 +137,10 @@ class Peer {
 class Bench {
  public:
   explicit Bench(Table* table) : table_(*table) {
-    stream_ = cluster_.AddStream(
-        "/s",
-        {.partitions = Partitions, .splitKeys = {"\3p016", "\3p02b"}, .keptBytes = 5'000'000});
+    // Each put looks at its topic's record, which would wait for the puts of the same tablet.
+    stream_ = cluster_.AddStream("/s", {.partitions = Partitions,
+                                        .splitKeys = {"\3p", "\3p016", "\3p02b"},
+                                        .keptBytes = 5'000'000});
     for (int i = 0; i < Servers; ++i) {
       cluster_.server(i).HandleBytes(QuibraServerProgramId, NullProc, [](standin::Call&) {});
     }
@@ -166,7 +167,7 @@ class Bench {
   void BesideBareCalls() {
     constexpr int RowsInPut = 7, RecordsInRow = 2, InFlight = 8;
     Ours one("/s:one", 1);
-    const FidMsg tablet = cluster_.tables().Tablets(stream_).front().fid();
+    const FidMsg tablet = cluster_.tables().Tablets(stream_)[1].fid();
     RpcBinding* server;
     Must(GetDefaultClusterClient()->GetMasterServerId(tablet, &server) == 0, "no server");
     standin::RowBatch rows;

@@ -25,13 +25,20 @@ int Visit::Enter(const TableServer& server, const FidMsg& tablet, Purpose purpos
   return purpose == Rows && schema().attr.bulkload() ? EOPNOTSUPP : 0;
 }
 
+// The table's lock is let go of before a busy tablet's is waited for: others want theirs.
 int Visit::Enter(const FidMsg& fid, std::string_view key) {
   const std::shared_ptr<Table> table = tables_->FindTable(fid);
   if (!table) return ESTALE;
-  std::lock_guard<std::mutex> hold(table->mtx);
-  tablet_ = table->TabletAtLocked(key);
-  if (!tablet_) return table->isGone ? ESTALE : ERANGE;
-  lock_ = std::unique_lock<std::mutex>(tablet_->mtx);
+  for (;;) {
+    {
+      std::lock_guard<std::mutex> hold(table->mtx);
+      tablet_ = table->TabletAtLocked(key);
+      if (!tablet_) return table->isGone ? ESTALE : ERANGE;
+    }
+    lock_ = std::unique_lock<std::mutex>(tablet_->mtx);
+    if (!tablet_->isGone && tablet_->Holds(key)) break;
+    lock_.unlock();  // it has split, moved or merged meanwhile
+  }
   now_ = tables_->Now();
   return 0;
 }
