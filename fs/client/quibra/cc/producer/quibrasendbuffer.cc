@@ -14,6 +14,8 @@ constexpr auto ThisFile = TraceFile::Quibrasendbuffer;
 
 using Hold = std::lock_guard<std::mutex>;
 
+constexpr int Spins = 100;
+
 }  // namespace
 
 QuibraSendBuffer::QuibraSendBuffer(QuibraProducer* producer,
@@ -26,7 +28,10 @@ QuibraSendBuffer::QuibraSendBuffer(QuibraProducer* producer,
       allowMultipleFlushBuffers_(producer->config().parallelFlushersPerPartition_) {}
 
 bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, bool canWait) {
-  std::unique_lock<std::mutex> lock(mtx_);
+  std::unique_lock<std::mutex> lock(mtx_, std::try_to_lock);
+  // Another sender has it for an instant, and each sleep would cost both far more than that.
+  for (int i = 0; i < Spins && !lock.owns_lock(); ++i) (void)lock.try_lock();
+  if (!lock.owns_lock()) lock.lock();
   const auto needsBatch = [this] { return batches_.empty() || batches_.back().NeedToFlush(); };
   if (totalSize_ >= WaitSize && canWait && !refuses_ && needsBatch()) {
     GTRACE(StreamsClient, DEBUG,
@@ -38,15 +43,17 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
   if (refuses_) return false;
 
   activeDuringLastInterval_ = true;
+  if (batches_.empty()) batches_.reserve(numLastFlushed_);
   if (needsBatch()) batches_.emplace_back(++numTotalBatches_);
   batches_.back().AddRecordToBatch(record, claim);
   flushPendingSize_ += record->size();
   totalSize_ += record->size();
-  const bool queueIsFull = flushPendingSize_ >= FlushSize && EnqueueDueFlushesLocked();
+  NewFlushes flushes;
+  if (flushPendingSize_ >= FlushSize) MakeDueFlushesLocked(&flushes);
   AdjustBucketLocked();
   lock.unlock();
 
-  if (queueIsFull && canWait) {
+  if (Enqueue(flushes) && canWait) {
     GTRACE(StreamsClient, DEBUG, "EnqueueFlush: wait for writeQueue to empty");
     g_WriteQueue.Wait(WriteQueue::Streams);
   }
@@ -60,19 +67,25 @@ void QuibraSendBuffer::AdjustBucketLocked() {
   }
 }
 
-// These two tell whether the writer pool's queue is full.
-bool QuibraSendBuffer::EnqueueDueFlushesLocked() {
+// Tells whether the writer pool's queue is full.
+bool QuibraSendBuffer::Enqueue(const NewFlushes& flushes) {
   bool queueIsFull = false;
-  while (MayFlushLocked()) {
-    const bool isAskedFor = batches_.front().seqnum_ <= flushUpToSeqnum_;
-    const uint64_t unready = batches_.back().NeedToFlush() ? 0 : batches_.back().size_;
-    if (!isAskedFor && flushPendingSize_ - unready < FlushSize) break;
-    queueIsFull = EnqueueFlushLocked(isAskedFor ? FlushAll : Regular);
+  for (QuibraFlushBuffer* flush : flushes) {
+    queueIsFull = g_WriteQueue.Enq(flush, WriteQueue::Streams);
   }
   return queueIsFull;
 }
 
-bool QuibraSendBuffer::EnqueueFlushLocked(FlushType type) {
+void QuibraSendBuffer::MakeDueFlushesLocked(NewFlushes* flushes) {
+  while (MayFlushLocked()) {
+    const bool isAskedFor = batches_.front().seqnum_ <= flushUpToSeqnum_;
+    const uint64_t unready = batches_.back().NeedToFlush() ? 0 : batches_.back().size_;
+    if (!isAskedFor && flushPendingSize_ - unready < FlushSize) break;
+    MakeFlushLocked(isAskedFor ? FlushAll : Regular, flushes);
+  }
+}
+
+void QuibraSendBuffer::MakeFlushLocked(FlushType type, NewFlushes* flushes) {
   uint64_t flushSize = 0;
   auto end = batches_.begin();
   for (; end != batches_.end() && flushSize < FlushSize; ++end) {
@@ -87,40 +100,51 @@ bool QuibraSendBuffer::EnqueueFlushLocked(FlushType type) {
     taken.assign(batches_.begin(), end);
     batches_.erase(batches_.begin(), end);
   }
+  numLastFlushed_ = taken.size();
   flushPendingSize_ -= flushSize;
   inFlush_.push_back(taken.front().seqnum_);
   GTRACE(StreamsClient, DEBUG,
          "Enqueuing a flush with %d batches, %lu bytes (numInUseFlushBuffers_ %d numBatches_ %d "
          "flushPendingSize_ %ld flushType %d)",
          taken.size(), flushSize, inFlush_.size(), batches_.size(), flushPendingSize_, type);
-  return g_WriteQueue.Enq(
-      new QuibraFlushBuffer(shared_from_this(), std::move(taken), flushSize, err_),
-      WriteQueue::Streams);
+  flushes->push_back(new QuibraFlushBuffer(shared_from_this(), std::move(taken), flushSize, err_));
 }
 
-void QuibraSendBuffer::FlushUpToLocked(int64_t mark) {
+void QuibraSendBuffer::FlushUpToLocked(int64_t mark, NewFlushes* flushes) {
   flushUpToSeqnum_ = std::max(flushUpToSeqnum_, mark);
-  EnqueueDueFlushesLocked();
+  MakeDueFlushesLocked(flushes);
   AdjustBucketLocked();
 }
 
 void QuibraSendBuffer::FlushNonBlocking() {
-  Hold hold(mtx_);
-  if (!MayFlushLocked()) return;
-  EnqueueFlushLocked(Forced);
-  AdjustBucketLocked();
+  NewFlushes flushes;
+  {
+    Hold hold(mtx_);
+    if (!MayFlushLocked()) return;
+    MakeFlushLocked(Forced, &flushes);
+    AdjustBucketLocked();
+  }
+  Enqueue(flushes);
 }
 
 void QuibraSendBuffer::FlushIdle() {
-  Hold hold(mtx_);
-  FlushUpToLocked(std::exchange(idleSeqnum_, numTotalBatches_));
+  NewFlushes flushes;
+  {
+    Hold hold(mtx_);
+    FlushUpToLocked(std::exchange(idleSeqnum_, numTotalBatches_), &flushes);
+  }
+  Enqueue(flushes);
 }
 
 int64_t QuibraSendBuffer::BeginFlush() {
-  Hold hold(mtx_);
-  GTRACE(StreamsClient, DEBUG, "Flush: flush up to seqnum %lu", numTotalBatches_);
-  FlushUpToLocked(numTotalBatches_);
-  return numTotalBatches_;
+  NewFlushes flushes;
+  std::unique_lock<std::mutex> lock(mtx_);
+  const int64_t mark = numTotalBatches_;
+  GTRACE(StreamsClient, DEBUG, "Flush: flush up to seqnum %lu", mark);
+  FlushUpToLocked(mark, &flushes);
+  lock.unlock();
+  Enqueue(flushes);
+  return mark;
 }
 
 void QuibraSendBuffer::WaitForFlush(int64_t mark) {
@@ -130,21 +154,27 @@ void QuibraSendBuffer::WaitForFlush(int64_t mark) {
 }
 
 void QuibraSendBuffer::FlusherDone(int64_t firstSeqnum, uint64_t size) {
+  NewFlushes flushes;
   {
     Hold hold(mtx_);
     totalSize_ -= size;
     inFlush_.erase(std::find(inFlush_.begin(), inFlush_.end(), firstSeqnum));
-    EnqueueDueFlushesLocked();
+    MakeDueFlushesLocked(&flushes);
     AdjustBucketLocked();
   }
+  Enqueue(flushes);
   cv_.notify_all();
 }
 
 void QuibraSendBuffer::Drop(int err) {
-  Hold hold(mtx_);
-  refuses_ = true;
-  err_ = err;
-  FlushUpToLocked(numTotalBatches_);
+  NewFlushes flushes;
+  {
+    Hold hold(mtx_);
+    refuses_ = true;
+    err_ = err;
+    FlushUpToLocked(numTotalBatches_, &flushes);
+  }
+  Enqueue(flushes);
   cv_.notify_all();
 }
 

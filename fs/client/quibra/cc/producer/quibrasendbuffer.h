@@ -14,6 +14,7 @@
 
 namespace vorl::fs {
 
+class QuibraFlushBuffer;
 class QuibraProducer;
 
 // A topic as it was when its record was read: one table, one generation. Never changed.
@@ -82,9 +83,13 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   bool MayFlushLocked() const {
     return !batches_.empty() && (allowMultipleFlushBuffers_ || inFlush_.empty());
   }
-  bool EnqueueDueFlushesLocked();
-  bool EnqueueFlushLocked(FlushType type);
-  void FlushUpToLocked(int64_t mark);
+  // Flushes that count as under way. They are queued without the lock: that wakes a thread, and
+  // senders would wait meanwhile.
+  using NewFlushes = std::vector<QuibraFlushBuffer*>;
+  static bool Enqueue(const NewFlushes& flushes);
+  void MakeDueFlushesLocked(NewFlushes* flushes);
+  void MakeFlushLocked(FlushType type, NewFlushes* flushes);
+  void FlushUpToLocked(int64_t mark, NewFlushes* flushes);
   void AdjustBucketLocked();
 
   QuibraProducer* const producer_;
@@ -98,6 +103,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   bool activeDuringLastInterval_ = false;
   int err_ = 0;                               // for the flushes still to be made
   std::vector<ProducerRecordBatch> batches_;  // in no flush yet; the oldest first
+  size_t numLastFlushed_ = 0;                 // the batches of the last flush
   uint64_t flushPendingSize_ = 0;             // of those
   uint64_t totalSize_ = 0;                    // with those in flushes
   SizeBuckets::Place place_;

@@ -6,6 +6,11 @@
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 
 namespace vorl::fs {
+namespace {
+
+constexpr uint64_t CountedExactly = 8192;
+
+}  // namespace
 
 // Doubling from 1 KiB to 8 KiB, then in steps of 8 KiB.
 int SizeBuckets::IndexOf(uint64_t size) {
@@ -15,9 +20,11 @@ int SizeBuckets::IndexOf(uint64_t size) {
 
 bool SizeBuckets::AdjustBucket(QuibraSendBuffer* buffer, Place* place, uint64_t size,
                                bool holdsRecords) {
-  if (size != place->size_) {
-    flushPendingSize_.fetch_add(size - place->size_, std::memory_order_relaxed);
-    place->size_ = size;
+  // Senders to different partitions meet at the sum, so they leave it alone while they can.
+  const uint64_t ahead = size < CountedExactly ? 0 : size / 8;
+  if (size > place->size_ || size + ahead < place->size_) {
+    flushPendingSize_.fetch_add(size + ahead - place->size_, std::memory_order_relaxed);
+    place->size_ = size + ahead;
   }
   const int from = place->index_;
   const int to = size > 0 ? IndexOf(size) : holdsRecords ? Unranked : Nowhere;

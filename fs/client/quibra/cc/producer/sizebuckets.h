@@ -35,7 +35,7 @@ class SizeBuckets {
   // holds records now, and has just begun to.
   bool AdjustBucket(QuibraSendBuffer* buffer, Place* place, uint64_t size, bool holdsRecords);
 
-  // The sum of those sizes.
+  // The sum of those sizes. Large ones may count for an eighth more.
   uint64_t flushPendingSize() const { return flushPendingSize_.load(std::memory_order_relaxed); }
   // Null if there is nothing to flush. Who asks next gets another one of its class.
   std::shared_ptr<QuibraSendBuffer> Fullest();
