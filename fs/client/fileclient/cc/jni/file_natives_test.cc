@@ -25,6 +25,7 @@ VORL_CLIENT(jint, setace)
 VORL_CLIENT(jstring, getPathFromFid)(JNIEnv*, jobject, jlong, jstring, jint, jint, jint, jobject);
 VORL_CLIENT(jobjectArray, getBlockInfo)
 (JNIEnv*, jobject, jlong, jstring, jlong, jlong, jboolean, jboolean, jobject);
+VORL_CLIENT(jint, closeFile)(JNIEnv*, jclass, jlong, jlong);
 
 namespace vorl::fs {
 namespace {
@@ -210,6 +211,19 @@ TEST_F(FileNatives, MorePiecesThanMemoryHoldsAre12) {
                          env_, nullptr, Handle(client_), NewJavaString(env_, "/f"), 0, INT64_MAX,
                          /*usePrimaryFid=*/true, /*needDiskBlocks=*/false, error));
   EXPECT_EQ(ENOMEM, env_->GetIntField(error, Field(error, "error", "I")));
+}
+
+TEST_F(FileNatives, AClosePrintsWhatWasLogged) {
+  cluster_.files().MakeFile("/f");
+  int err = 0;
+  Inode* const file = client_->Open("/f", &err, /*failIfNotRegular=*/true, nullptr);
+  ASSERT_NE(nullptr, file);
+  testing::internal::CaptureStderr();
+  Java_com_vorl_fs_jni_VorlClient_getBlockInfo(env_, nullptr, Handle(client_), nullptr, 0, 0, false,
+                                               false, nullptr);
+  EXPECT_EQ(0, Java_com_vorl_fs_jni_VorlClient_closeFile(env_, nullptr, Handle(client_),
+                                                         reinterpret_cast<jlong>(file)));
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("could not get name"), std::string::npos);
 }
 
 }  // namespace
