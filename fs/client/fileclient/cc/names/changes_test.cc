@@ -733,6 +733,9 @@ TEST_F(Changes, OnlyARequestThatWasSentAgainCanMeetItsOwnLink) {
 
   EXPECT_EQ(hard(file, nullptr), EEXIST);
   EXPECT_EQ(soft("/f", nullptr), EEXIST);
+  for (const int procedure : {HardLinkProc, SymlinkProc}) Inject(procedure, {.status = ESTALE});
+  EXPECT_EQ(hard(file, nullptr), EEXIST) << "refused at first, it has done nothing";
+  EXPECT_EQ(soft("/f", nullptr), EEXIST);
   loseReplies();
   EXPECT_EQ(hard(other, nullptr), EEXIST);
   EXPECT_EQ(soft("/other", nullptr), EEXIST);
@@ -749,14 +752,20 @@ TEST_F(Changes, OnlyARequestThatWasSentAgainCanHaveDoneItsWorkBefore) {
   loseReply(RenameProc);
   EXPECT_EQ(move("g"), 0);
   EXPECT_EQ(move("g"), ENOENT);
+  Inject(RenameProc, {.status = ESTALE});
+  EXPECT_EQ(move("g"), ENOENT) << "refused at first, it has done nothing";
   loseReply(RenameProc);
   EXPECT_EQ(move("other"), ENOENT);
 
   loseReply(UnlinkProc);
   EXPECT_EQ(client_->Unlink(&root_, "g"), 0);
   EXPECT_EQ(client_->Unlink(&root_, "g"), ENOENT);
+  Inject(UnlinkProc, {.status = ESTALE});
+  EXPECT_EQ(client_->Unlink(&root_, "g"), ENOENT);
   loseReply(RmdirProc);
   EXPECT_EQ(client_->Rmdir(&root_, "d"), 0);
+  EXPECT_EQ(client_->Rmdir(&root_, "d"), ENOENT);
+  Inject(RmdirProc, {.status = ESTALE});
   EXPECT_EQ(client_->Rmdir(&root_, "d"), ENOENT);
   EXPECT_EQ(files_.List("/"), (Names{"other", "vorl"}));
 }
