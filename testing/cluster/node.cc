@@ -453,9 +453,9 @@ bool Node::SitOut(int delayMillis) {
   return running_;
 }
 
-bool Node::WaitForDelayed(int count) const {
+bool Node::WaitForDelayed(int count, std::chrono::milliseconds atMost) const {
   std::unique_lock<std::mutex> lock(mtx_);
-  return changed_.wait_for(lock, std::chrono::seconds(10), [&] { return delayed_ >= count; });
+  return changed_.wait_for(lock, atMost, [&] { return delayed_ >= count; });
 }
 
 void Node::EndDelays() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -149,8 +150,8 @@ class Node {
   void Inject(int program, int procedure, Fault fault);
   // Forgets all faults that are still to come.
   void Heal();
-  // Waits until that many calls sit out a Fault's delay; false after 10 seconds.
-  bool WaitForDelayed(int count) const;
+  // Waits until that many calls sit out a Fault's delay; false if that takes longer.
+  bool WaitForDelayed(int count, std::chrono::milliseconds atMost = std::chrono::seconds(10)) const;
   // Those that do go on at once.
   void EndDelays();
 

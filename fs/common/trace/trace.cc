@@ -96,11 +96,15 @@ void GTrace::FlusherThread() {
     last = shutdown_;
     lock.unlock();
     control_.Serve();
-    for (GTraceSingleThread& buffer : Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
+    Flush();
     lock.lock();
     // Not through Clock: in a test that owns the time this loop would spin.
     shutdownCond_.wait_for(lock, Interval, [this] { return shutdown_; });
   }
+}
+
+void GTrace::Flush() {
+  for (GTraceSingleThread& buffer : Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
 }
 
 GTraceSingleThread* GTrace::GetMyGT() {

@@ -96,6 +96,8 @@ class GTrace {
   // The calling thread's buffer.
   GTraceSingleThread* GetMyGT();
   std::span<GTraceSingleThread> Buffers() { return GTArray[0]; }
+  // Prints what has been recorded so far.
+  void Flush();
 
   // Where a debugging tool finds the levels of this process, or -1.
   int shmid() const { return control_.shmid(); }

@@ -85,6 +85,13 @@ class StreamTest : public testing::Test {
     Inject(program, procedure,
            {.times = times, .forge = standin::Change<Reply>(std::move(change))});
   }
+  bool AnyDelayed() const {
+    using std::chrono::milliseconds;
+    for (int i = 0; i < StreamWorld::Servers; ++i) {
+      if (cluster_.server(i).WaitForDelayed(1, milliseconds(0))) return true;
+    }
+    return false;
+  }
   void Heal() {
     for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).Heal();
   }

@@ -299,9 +299,7 @@ int BulkLoader::FinishBulkLoad() {
     GTRACE(BulkLoadClient, DEBUG, "Successfully completed the bulk load for table %s",
            table_->name());
   }
-  if (GTrace* const gt = GT) {
-    for (GTraceSingleThread& buffer : gt->Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
-  }
+  if (GTrace* const gt = GT) gt->Flush();
   return err;
 }
 

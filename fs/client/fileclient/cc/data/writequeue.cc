@@ -58,7 +58,7 @@ void AsyncReqBuffer::WaitOnCompletion() {
 WriteQueue::BlockingScope::BlockingScope() : pool_(std::exchange(poolOfThisThread, nullptr)) {
   if (!pool_) return;
   std::unique_lock lock(pool_->qMtx_);
-  pool_->CountRunningLocked(-1);
+  pool_->lanes_[laneOfThisThread].numRunning_--;
   pool_->numBlocked_++;
   pool_->FindWorkerAndUnlock(lock);
 }
@@ -68,7 +68,7 @@ WriteQueue::BlockingScope::~BlockingScope() {
   poolOfThisThread = pool_;
   std::lock_guard lock(pool_->qMtx_);
   pool_->numBlocked_--;
-  pool_->CountRunningLocked(1);
+  pool_->lanes_[laneOfThisThread].numRunning_++;
 }
 
 WriteQueue::~WriteQueue() {
@@ -99,19 +99,21 @@ void WriteQueue::StartThread() {
   numThreads_--;
 }
 
-void WriteQueue::CountRunningLocked(int change) {
-  numRunning_ += change;
-  lanes_[laneOfThisThread].numRunning_ += change;
+int WriteQueue::NumRunningLocked() const {
+  int running = 0;
+  for (const Items& lane : lanes_) running += lane.numRunning_;
+  return running;
 }
 
 // At least so many items could start now.
 int WriteQueue::StartableLocked() const {
-  int queued = 0, starving = 0;
+  int queued = 0, starving = 0, running = 0;
   for (const Items& lane : lanes_) {
     queued += lane.numQueued_;
     starving += lane.starves();
+    running += lane.numRunning_;
   }
-  return std::max(std::min(queued, width_ - numRunning_), starving);
+  return std::max(std::min(queued, width_ - running), starving);
 }
 
 // A blocked worker is replaced only when an item is there that needs it.
@@ -122,7 +124,7 @@ void WriteQueue::FindWorkerAndUnlock(std::unique_lock<std::mutex>& lock) {
     bell = std::move(sleepers_.back());
     sleepers_.pop_back();
   }
-  const bool start = startable > numThreads_ - numBlocked_ - numRunning_;
+  const bool start = startable > numThreads_ - numBlocked_ - NumRunningLocked();
   if (start) numThreads_++;
   lock.unlock();
   if (bell) bell->notify_one();
@@ -163,10 +165,11 @@ AsyncReqBuffer* WriteQueue::ScheduleAsyncRequest(AsyncReqBuffer::Function fn, vo
 
 // That of the oldest item that may start, or -1.
 int WriteQueue::NextLaneLocked() const {
+  const bool hasRoom = NumRunningLocked() < width_;
   int next = -1;
   for (int lane = 0; lane < NumLanes; ++lane) {
     const Items& items = lanes_[lane];
-    if (numRunning_ < width_ ? !items.qHead_ : !items.starves()) continue;
+    if (hasRoom ? !items.qHead_ : !items.starves()) continue;
     if (next < 0 || items.qHead_->arrival_ < lanes_[next].qHead_->arrival_) next = lane;
   }
   return next;
@@ -175,7 +178,7 @@ int WriteQueue::NextLaneLocked() const {
 // Null for a thread that is one too many. While the pool is full, those of the other lanes stay.
 WriteBuffer* WriteQueue::TakeLocked(std::unique_lock<std::mutex>& lock, const Bell& bell) {
   while ((laneOfThisThread = NextLaneLocked()) < 0) {
-    const int kept = numRunning_ < width_ ? width_ : width_ + NumLanes - 1;
+    const int kept = NumRunningLocked() < width_ ? width_ : width_ + NumLanes - 1;
     if (closing_ || numThreads_ - numBlocked_ > kept) return nullptr;
     sleepers_.push_back(bell);
     bell->wait(lock);
@@ -193,8 +196,8 @@ void WriteQueue::Work() {
   const Bell bell = std::make_shared<std::condition_variable>();
   std::unique_lock lock(qMtx_);
   while (WriteBuffer* item = TakeLocked(lock, bell)) {
-    CountRunningLocked(1);
-    if (numRunning_ >= width_) {
+    lanes_[laneOfThisThread].numRunning_++;
+    if (NumRunningLocked() >= width_) {
       FindWorkerAndUnlock(lock);  // another lane may have counted on this thread
     } else {
       lock.unlock();
@@ -203,7 +206,7 @@ void WriteQueue::Work() {
     if (const int err = item->FlushWrite(&env)) GTRACE(Client, ERROR, "WriteBuf null/err. %d", err);
     item->Free(env);
     lock.lock();
-    CountRunningLocked(-1);
+    lanes_[laneOfThisThread].numRunning_--;
   }
   poolOfThisThread = nullptr;
   numThreads_--;

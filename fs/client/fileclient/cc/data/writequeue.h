@@ -104,7 +104,7 @@ class WriteQueue {
     WriteBuffer* qHead_ = nullptr;
     WriteBuffer* qTail_ = nullptr;
     int numQueued_ = 0;
-    int numRunning_ = 0;
+    int numRunning_ = 0;  // in an item, and not in a BlockingScope
 
     bool starves() const { return qHead_ && numRunning_ == 0; }
   };
@@ -113,7 +113,7 @@ class WriteQueue {
   WriteBuffer* TakeLocked(std::unique_lock<std::mutex>& lock, const Bell& bell);
   int NextLaneLocked() const;
   int StartableLocked() const;
-  void CountRunningLocked(int change);
+  int NumRunningLocked() const;
   void FindWorkerAndUnlock(std::unique_lock<std::mutex>& lock);
   void StartThread();
 
@@ -130,7 +130,6 @@ class WriteQueue {
   bool closing_ = false;
   int width_ = 0;       // how many items run at once, blocked ones aside
   int numThreads_ = 0;  // those that are starting included
-  int numRunning_ = 0;  // in an item, and not in a BlockingScope
   int numBlocked_ = 0;
 };
 

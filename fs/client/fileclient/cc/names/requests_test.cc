@@ -216,7 +216,7 @@ TEST_F(Operations, SayInTheProfileWhatTheyDid) {
   GTrace::SetModuleLevel(TraceModule::ClntProfileRpc, TraceLevel::DEBUG);
   for (const Case& c : Cases()) c.call();
   GTrace::SetModuleLevel(TraceModule::ClntProfileRpc, GTrace::DefaultLevel);
-  for (auto& buffer : GT.load()->Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
+  GT.load()->Flush();
   const std::string lines = testing::internal::GetCapturedStderr();
 
   const std::string dir = std::to_string(dir_.cid()) + ".16.2";

@@ -71,9 +71,7 @@ ClusterClient* CountCachedClient(FCClusterConfEntry* cce) {
 
 // A program whose first call fails mostly ends at once, and nobody would see the log.
 [[gnu::format(printf, 1, 2)]] void TellWhyNotConnected(const char* format, ...) {
-  if (GTrace* const gt = GT) {
-    for (GTraceSingleThread& buffer : gt->Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
-  }
+  if (GTrace* const gt = GT) gt->Flush();
   va_list arguments;
   va_start(arguments, format);
   vfprintf(stderr, format, arguments);
@@ -246,9 +244,7 @@ ClusterClient* connectCluster(const char* cluster, int* retErr) {
   ClusterClient* const client = GetClusterClient(cluster, &err);
   if (retErr) *retErr = err;
   if (client) return client;
-  if (GTrace* const gt = GT) {
-    for (GTraceSingleThread& buffer : gt->Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
-  }
+  if (GTrace* const gt = GT) gt->Flush();
   fflush(stdout);
   fflush(stderr);
   return Fail(err);

@@ -13,9 +13,8 @@ namespace vorl::fs {
 // It starts at once; the end of this object waits for it.
 class PoolWork {
  public:
-  explicit PoolWork(std::function<void()> work)
-      : work_(std::move(work)),
-        item_(g_WriteQueue.ScheduleAsyncRequest(Run, this, WriteQueue::Tables)) {}
+  explicit PoolWork(std::function<void()> work, WriteQueue::Lane lane = WriteQueue::Tables)
+      : work_(std::move(work)), item_(g_WriteQueue.ScheduleAsyncRequest(Run, this, lane)) {}
   ~PoolWork() { Wait(); }
   PoolWork(const PoolWork&) = delete;
   PoolWork& operator=(const PoolWork&) = delete;

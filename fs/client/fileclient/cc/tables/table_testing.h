@@ -28,7 +28,7 @@ struct Changed {
 inline std::string LogOf(const std::function<void()>& work) {
   testing::internal::CaptureStderr();
   work();
-  for (auto& buffer : GT.load()->Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
+  GT.load()->Flush();
   return testing::internal::GetCapturedStderr();
 }
 

@@ -194,9 +194,8 @@ TEST_F(Closing, DestroyWaitsForACallbackButForNoServer) {
   AddTopic(1);
   TestConsumer consumer({{"metadata.max.age.ms", "100"}});
   ASSERT_EQ(0, consumer.Subscribe({topic_}));
-  const int before = Calls(Tables, GetProc);
   Inject(Tables, GetProc, {.delayMillis = Fault::Long});
-  ASSERT_TRUE(Eventually([&] { return Calls(Tables, GetProc) > before; }));
+  ASSERT_TRUE(Eventually([&] { return AnyDelayed(); }));
   consumer.Destroy();
   Heal();
 

@@ -19,7 +19,9 @@ inline void SideBySide(size_t count, const std::function<void(size_t)>& step) {
     for (size_t i; (i = next++) < count;) step(i);
   };
   std::list<PoolWork> helpers;
-  for (size_t i = 1; i < std::min(count, Width); ++i) helpers.emplace_back(work);
+  while (helpers.size() + 1 < std::min(count, Width)) {
+    helpers.emplace_back(work, WriteQueue::Streams);
+  }
   work();
 }
 
