@@ -19,8 +19,8 @@ constexpr auto ThisFile = TraceFile::Cidcache;
 
 // A server that is still listed after so many seconds has come back.
 constexpr uint32_t ReturnSeconds = 300;
-// How long a mirror is taken to have no master.
-constexpr uint32_t MasterlessSeconds = 10;
+// How long a mirror is taken to have no master. Writes fail meanwhile, so it is short.
+constexpr uint32_t MasterlessSeconds = 1;
 // Of a read for which not even the location service reaches a server.
 constexpr int SoftMountTries = 3;
 

@@ -487,15 +487,16 @@ TEST(CidCache, AMirrorWithoutMasterStaysKnownAsOne) {
     info->set_mirrorcontainer(1);
     info->clear_mserver();
   });
-  for (const int lookups : {1, 1, 2}) {
-    EXPECT_EQ(-ENOENT, user.Update(cid));
-    EXPECT_TRUE(user.cache.IsSnapOrMirror(cid));
-    EXPECT_EQ(0, user.Read(cid));
+  for (const int lookups : {1, 2}) {
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(-ENOENT, user.Update(cid));
+      EXPECT_TRUE(user.cache.IsSnapOrMirror(cid));
+      EXPECT_EQ(0, user.Read(cid));
+    }
     EXPECT_EQ(lookups, rig.Lookups());
-    Pass(5);
+    Pass(1);
   }
   rig.cluster_.rada().Heal();
-  Pass(5);
   EXPECT_EQ(0, user.Update(cid));
 }
 

@@ -102,10 +102,10 @@ std::string DocumentUpdate::ErrorText(int err) const {
 // 0 once there is an answer for the row.
 int DocumentUpdate::Attempt() {
   const int err = sender_.Send(&request_, &reply_, [&](const Fid& tablet) {
-    int timesSent = 0;
+    bool replyLost = false;
     const int sent =
-        DBJsonUpdateAndGetRPC(inode_, tablet, &request_, &reply_, payload_, &timesSent);
-    if (timesSent > 1) holder_->setSentAgain();
+        DBJsonUpdateAndGetRPC(inode_, tablet, &request_, &reply_, payload_, &replyLost);
+    if (replyLost) holder_->setSentAgain();
     const int judged = holder_->processResponse(&reply_, sent);
     return judged ? judged : sent;
   });

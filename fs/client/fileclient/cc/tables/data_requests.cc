@@ -76,7 +76,7 @@ class DataRequest final : public RequestSteps {
   void CountAsPut(int rows) { putRows_ = rows; }
 
   template <class Request, class Reply>
-  int Run(const Request& request, Reply* reply, int* timesSent = nullptr) {
+  int Run(const Request& request, Reply* reply, bool* replyLost = nullptr) {
     if (!NamesAUser(&request.creds())) return EINVAL;
     const RequestPolicy policy = {.program = DBServerProgramId,
                                   .procedure = sender_.procedure,
@@ -86,8 +86,8 @@ class DataRequest final : public RequestSteps {
                                   .ownTexts = true,
                                   .ofTable = sender_.way != Sender::Writes};
     const SlowOperation timer;
-    const int err =
-        Send(client(), policy, tablet_, request, reply, {.steps = this, .timesSent = timesSent});
+    const int err = Send(client(), policy, tablet_, request, reply, {.steps = this});
+    if (replyLost) *replyLost = replyLost_;
     if (const uint64_t millis = err == 0 && sender_.slow ? timer.MillisIfSlow() : 0) {
       GTRACE(Client, ERROR, "%s for table %s, server %lld.%lld.%lld.%lld:%lld, took %lld ms",
              sender_.slow, table_->name(), PEER_ARGS(server_->GetPeer()), millis);
@@ -107,6 +107,7 @@ class DataRequest final : public RequestSteps {
     return 0;
   }
   bool EndsWith(Attempt* attempt) override {
+    replyLost_ |= attempt->err != 0;
     return sender_.way >= Sender::Updates && attempt->err == 0 && IsTabletStale(attempt->status);
   }
   int NoServer(int err) override {
@@ -133,6 +134,7 @@ class DataRequest final : public RequestSteps {
   ReplyPayload* received_ = nullptr;
   int putRows_ = 0;
   RpcBinding* server_ = nullptr;
+  bool replyLost_ = false;
 };
 
 // A request without payload, for the thread's user. `is` stands before its error's text.
@@ -155,7 +157,7 @@ int SendPlain(const Sender& sender, const char* is, Inode* table, const Fid& tab
 }
 
 int SendUpdate(const Sender& sender, Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
-               UpdateAndGetResponse* reply, std::span<const iovec> payload, int* timesSent) {
+               UpdateAndGetResponse* reply, std::span<const iovec> payload, bool* replyLost) {
   if (request->rows().empty()) return EINVAL;
   DataRequest call(sender, table, tablet);
   tablet.CopyTo(request->mutable_tablet());
@@ -169,7 +171,7 @@ int SendUpdate(const Sender& sender, Inode* table, const Fid& tablet, UpdateAndG
     return err;
   }
   call.CountAsPut(request->rows(0).mutations_size());
-  return call.Run(*request, reply, timesSent);
+  return call.Run(*request, reply, replyLost);
 }
 
 ReplyPayload::Allocate From(Arena* arena) {
@@ -329,17 +331,18 @@ int DBAppendRPC(Inode* table, const Fid& tablet, AppendRequest* request, AppendR
 }
 
 int DBUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
-                      UpdateAndGetResponse* reply, std::span<const iovec> payload, int* timesSent) {
+                      UpdateAndGetResponse* reply, std::span<const iovec> payload,
+                      bool* replyLost) {
   constexpr const char* Name = "DBUpdateAndGetRPC";
   return SendUpdate({Name, UpdateAndGetProc, Sender::Writes, Name, Name}, table, tablet, request,
-                    reply, payload, timesSent);
+                    reply, payload, replyLost);
 }
 
 int DBJsonUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
                           UpdateAndGetResponse* reply, std::span<const iovec> payload,
-                          int* timesSent) {
+                          bool* replyLost) {
   return SendUpdate({"DBJsonUpdateAndGetRPC", JsonUpdateAndGetProc, Sender::Writes}, table, tablet,
-                    request, reply, payload, timesSent);
+                    request, reply, payload, replyLost);
 }
 
 int DBCheckTabletSyncStateRPC(Inode* table, TabletBucketReplTimeRequest* request,

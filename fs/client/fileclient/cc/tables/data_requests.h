@@ -46,12 +46,12 @@ int DBIncrementRPC(Inode* table, const Fid& tablet, IncrementRequest* request,
 int DBCheckAndPutRPC(Inode* table, const Fid& tablet, CheckAndPutRequest* request,
                      CheckAndPutResponse* reply);
 int DBAppendRPC(Inode* table, const Fid& tablet, AppendRequest* request, AppendResponse* reply);
-// `timesSent` is that of RequestOptions, and may be null.
+// `replyLost` may be null. True: a server may have made it before the answer that came.
 int DBUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
-                      UpdateAndGetResponse* reply, std::span<const iovec> payload, int* timesSent);
+                      UpdateAndGetResponse* reply, std::span<const iovec> payload, bool* replyLost);
 int DBJsonUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
                           UpdateAndGetResponse* reply, std::span<const iovec> payload,
-                          int* timesSent);
+                          bool* replyLost);
 // The server's time up to which the indexes have a tablet's rows.
 int DBCheckTabletSyncStateRPC(Inode* table, TabletBucketReplTimeRequest* request,
                               TabletBucketReplTimeResponse* reply);

@@ -180,6 +180,12 @@ TEST_F(Admin, KnowsItsOwnWorkWhoseReplyWasLost) {
   Inject(Tables, GetProc, {.forge = [this](standin::Frame&) { streams_.AddTopic(fid_, "u", 2); }});
   Inject(Tables, JsonUpdateAndGetProc, {.drop = true});
   EXPECT_EQ(EEXIST, admin_.CreateTopic(Topic("u"), 1));
+
+  // One that was refused at first, while somebody else created the same.
+  Heal();
+  Inject(Tables, GetProc, {.forge = [this](standin::Frame&) { streams_.AddTopic(fid_, "v", 1); }});
+  Inject(Tables, JsonUpdateAndGetProc, {.status = ESTALE});
+  EXPECT_EQ(EEXIST, admin_.CreateTopic(Topic("v"), 1));
 }
 
 TEST_F(Admin, AConditionThatNeverHoldsEndsTheChange) {
