@@ -95,7 +95,8 @@ class Peer {
   const int listener_;
 };
 
-std::string ReplyTo(const RpcWorkArea& call, const std::string& message) {
+std::string ReplyTo(const RpcWorkArea& call, const std::string& message,
+                    const std::string& bulk = "") {
   standin::Frame reply;
   reply.header.set_version(1);
   reply.header.set_epoch(call.callEpoch);
@@ -104,6 +105,7 @@ std::string ReplyTo(const RpcWorkArea& call, const std::string& message) {
   reply.header.set_callid(call.callId);
   reply.header.set_request(false);
   reply.message = message;
+  reply.bulk = bulk;
   return standin::Wire(-1).Encode(reply);
 }
 
@@ -223,6 +225,42 @@ TEST(Connection, OnlyTheOneThatIsInMidFrameClosesAtATimeout) {
   EXPECT_EQ(quick.code, 0);
   close(used);
   close(other);
+}
+
+// The caller has his memory back, and the connection goes on behind the rest.
+TEST(Connection, OutlivesATimeoutInMidReply) {
+  Server();
+  for (const size_t left : {1000, 100'000, 150'000}) {  // in the message, or in the data
+    SCOPED_TRACE(left);
+    Peer peer;
+    std::string little = "little", data(100'000, ' ');
+    const iovec place = {data.data(), data.size()};
+    TestCall slow(1, &little), quick(2, &little);
+    slow.reply.Expect(nullptr, 1, &place, nullptr, nullptr);
+    peer.binding->NewCall(&slow);
+    Turn();
+    int used, other;
+    peer.Accept(slow, &used, &other);
+    Received(used);
+    const std::string reply = ReplyTo(slow, std::string(60'000, 'm'), std::string(100'000, 'd'));
+    Send(used, reply.substr(0, reply.size() - left));
+    Turn();
+    TimePasses();
+    EXPECT_EQ(slow.code, ETIMEDOUT);
+
+    data.assign(data.size(), 'o');
+    peer.binding->NewCall(&quick);
+    Turn();
+    Send(used, reply.substr(reply.size() - left) + ReplyTo(quick, ""));
+    Turn();
+    EXPECT_EQ(quick.ended, 1);
+    EXPECT_EQ(quick.code, 0);
+    EXPECT_EQ(slow.ended, 1);
+    EXPECT_EQ(data, std::string(data.size(), 'o'));
+    close(used);
+    close(other);
+    Turn();
+  }
 }
 
 }  // namespace
