@@ -142,6 +142,8 @@ TEST_F(Paths, BadArgumentsAndMissingPaths) {
       ROW(hdfsRename(fs, "f", ""), EINVAL),
       ROW(hdfsRename(fs, "closed", tooLong.c_str()), ENAMETOOLONG),
       ROW(hdfsCreateHardlink(fs, nullptr, "g"), EINVAL),
+      ROW(hdfsCreateHardlink(fs, "gone", "g"), ENOENT),
+      ROW(hdfsCreateHardlink(fs, "f", "gone/g"), ENOENT),
       ROW(hdfsCreateHardlink(fs, "d", "g"), EISDIR),
       ROW(hdfsCreateHardlink(fs, "f", "closed"), EEXIST),
       ROW(hdfsCreateHardlink(fs, "f", "closed/g"), ENOTDIR),

@@ -438,6 +438,7 @@ TEST_F(Changes, RemovalFollowsNoLink) {
     }
     for (const char* name : {"", ".", "..", "symbolic/."})
       EXPECT_EQ(RemoveTree(batched, name), EINVAL) << name;
+    EXPECT_EQ(RemoveTree(batched, "gone"), ENOENT);
     for (const char* name : {"tree", "symbolic", "writable"})
       EXPECT_EQ(RemoveTree(batched, name), 0) << name;
     EXPECT_EQ(files_.ListAll("/"), before) << batched;
