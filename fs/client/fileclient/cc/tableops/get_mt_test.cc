@@ -117,6 +117,8 @@ TEST_F(Get, EndsWithAFailedLookUpOnceItsRequestsHave) {
   ASSERT_EQ(0, TestGets({keys[0]}).Run(table_));
   InjectIntoTables(TabletLookupProc, {.times = 1000, .status = EACCES});
   for (const bool multi : {false, true}) EXPECT_EQ(EACCES, TestGets(keys).Run(table_, multi));
+  servers_.Inject(FidOf(table_), {.status = ERANGE, .procedure = GetProc});
+  EXPECT_EQ(EACCES, TestGets({keys[0]}).Run(table_)) << "for a row that has moved";
 }
 
 TEST_F(Get, BelievesNoReply) {
