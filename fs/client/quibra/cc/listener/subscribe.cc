@@ -124,11 +124,6 @@ TopicRef Subscriptions::AddEntryLocked(std::string_view name, size_t streamSz,
   return topic;
 }
 
-TopicRef Subscriptions::LookupTopicLocked(std::string_view streamTopicName) const {
-  const auto found = topicSubscriptions_.find(streamTopicName);
-  return found == topicSubscriptions_.end() ? nullptr : found->second;
-}
-
 Subscriptions::TopicsByStream Subscriptions::TopicsOf(std::string_view streamName,
                                                       bool unknownOnly) {
   TopicsByStream topics;

@@ -66,8 +66,6 @@ class Subscriptions {
 
   // For the other parts.
 
-  // By its normalised full name; null if it isn't subscribed to.
-  TopicRef LookupTopicLocked(std::string_view streamTopicName) const;
   // Whether a subscription has come since the last call.
   bool TakeFirstPollLocked() { return std::exchange(firstPollPending_, false); }
   // A first poll without a time-out waits until all that has begun for a subscribe has ended.
