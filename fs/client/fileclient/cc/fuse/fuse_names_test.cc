@@ -98,6 +98,9 @@ TEST_F(FuseTest, OnePassByFid) {
   EXPECT_EQ(remove_ll(fs_, &here_, "d", &dir, true), 0);
   EXPECT_EQ(Listed(), Names{"f"});
   EXPECT_EQ(lookup_ll(fs_, &dir, "l", &fid_, &attr_), ESTALE);
+  EXPECT_EQ(invalidate_inode(fs_, &dir, false), 0);
+  EXPECT_EQ(Failure(inode_filetype_ll(fs_, &dir, &mode)), ESTALE);
+  EXPECT_EQ(Failure(access_ll(fs_, &dir, R_OK, true, &mode)), ESTALE);
 
   const FuseFid far = FuseFidOf(files_.MakeDir(Path("far"), {.cid = cluster_.AddContainer()}));
   EXPECT_EQ(Failure(link_ll(fs_, &file, &far, "f", &attr_)), EXDEV);
