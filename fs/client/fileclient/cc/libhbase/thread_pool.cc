@@ -88,18 +88,23 @@ bool VorlThreadPool::enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFu
 // A wake-up costs more than a put, so there is only one on its way at a time. Who is woken
 // passes it on if he leaves something behind.
 void VorlThreadPool::WakeOneAndUnlock(std::unique_lock<std::mutex>& lock) {
-  const bool wakes = !asyncHandles.empty() && idle_ > 0 && !waking_;
-  waking_ |= wakes;
+  std::condition_variable* bell = nullptr;
+  if (!asyncHandles.empty() && !sleepers_.empty() && !waking_) {
+    bell = sleepers_.back();
+    sleepers_.pop_back();
+    waking_ = true;
+  }
   lock.unlock();
-  if (wakes) handleAvailableCV.notify_one();
+  if (bell) bell->notify_one();
 }
 
-void VorlThreadPool::getHandles(std::vector<ClientAsyncHandle*>* batch, size_t maxHandles) {
+void VorlThreadPool::getHandles(std::vector<ClientAsyncHandle*>* batch, size_t maxHandles,
+                                std::condition_variable* bell) {
   std::unique_lock<std::mutex> lock(poolMtx);
   while (asyncHandles.empty()) {
-    ++idle_;
-    handleAvailableCV.wait(lock);
-    --idle_;
+    sleepers_.push_back(bell);
+    bell->wait(lock);
+    std::erase(sleepers_, bell);  // it may have woken uncalled
     waking_ = false;
   }
   const auto end = asyncHandles.begin() + std::min(maxHandles, asyncHandles.size());
@@ -111,8 +116,9 @@ void VorlThreadPool::getHandles(std::vector<ClientAsyncHandle*>* batch, size_t m
 
 void VorlThreadPool::poolWorker() {
   const size_t batchSize = PositiveOr(maxThreadPoolBatchSize, 1);
+  std::condition_variable bell;
   for (std::vector<ClientAsyncHandle*> batch;;) {
-    getHandles(&batch, batchSize);
+    getHandles(&batch, batchSize, &bell);
     for (size_t i = 0; i < batch.size(); ++i) {
       i += batch[i]->doWorkWith(std::span(batch).subspan(i + 1));
     }

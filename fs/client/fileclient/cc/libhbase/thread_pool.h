@@ -47,7 +47,9 @@ class VorlThreadPool {
 
   int init(uint32_t numThreads, uint32_t qSize);
   bool enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
-  void getHandles(std::vector<ClientAsyncHandle*>* batch, size_t maxHandles);
+  // The bell is the worker's own.
+  void getHandles(std::vector<ClientAsyncHandle*>* batch, size_t maxHandles,
+                  std::condition_variable* bell);
   void WakeOneAndUnlock(std::unique_lock<std::mutex>& lock);
   [[noreturn]] void poolWorker();
   StatsCounter& queued() const;
@@ -61,9 +63,9 @@ class VorlThreadPool {
   int initErr = 0;
 
   std::mutex poolMtx;  // guards all below; no other lock is taken under it
-  std::condition_variable handleAvailableCV;
   std::deque<ClientAsyncHandle*> asyncHandles;
-  int idle_ = 0;
+  // Of the workers that wait. The last is woken first: its stack is still in some cache.
+  std::vector<std::condition_variable*> sleepers_;
   bool waking_ = false;  // a worker was woken, and hasn't looked yet
 };
 
