@@ -20,8 +20,11 @@ Vector Load(const uint8_t* p, size_t length) {
 template <bool Copies>
 uint32_t Sum(const uint8_t* p, uint8_t* to, uint64_t position, size_t length) {
   const auto take = [&](size_t at, size_t size = Step) {
-    const Vector v = Load(p + at, size);
-    if constexpr (Copies) memcpy(to + at, &v, size);
+    Vector v = Load(p + at, size);
+    if constexpr (Copies) {
+      asm("" : "+x"(v));  // what is summed and what is stored come from one reading
+      memcpy(to + at, &v, size);
+    }
     return v;
   };
   // Four sums, so that none waits for the one before.

@@ -240,7 +240,7 @@ class QuibraClient : public QuibraMagic {
   int CheckAndPutTopicEntry(StreamScope& stream, std::string_view topicKey,
                             uint32_t topicMetaFamilyId, const int64_t* oldUpdateSeq,
                             const QuibraTopicMetaEntry& newEntry, bool* putExecutedp,
-                            bool* sentAgain);
+                            bool* replyLost);
 
   _jobject* userInfo_ = nullptr;  // a global reference
   mutable std::atomic<bool> userResolved_{false};

@@ -217,7 +217,7 @@ int QuibraClient::FindMaxSeq(StreamScope& stream, std::string_view topicName, in
 int QuibraClient::CheckAndPutTopicEntry(StreamScope& stream, std::string_view topicKey,
                                         uint32_t topicMetaFamilyId, const int64_t* oldUpdateSeq,
                                         const QuibraTopicMetaEntry& newEntry, bool* putExecutedp,
-                                        bool* sentAgain) {
+                                        bool* replyLost) {
   FilterMsg condition;
   if (oldUpdateSeq) {
     BuildFilterForLongValueMatch(&condition, EQUAL, topicMetaFamilyId,
@@ -231,7 +231,7 @@ int QuibraClient::CheckAndPutTopicEntry(StreamScope& stream, std::string_view to
   int* errs = nullptr;
   bool* executed = nullptr;
   int err = jsonCheckAndPut(&arena, stream.inode(), &filter, &record, 1, &errs, &executed,
-                            isChangelog(), sentAgain);
+                            isChangelog(), replyLost);
   if (err == 0) err = errs[0];
   if (err) {
     GTRACE(StreamsClient, ERROR, "jsonCheckAndPut for stream %s failed with err %s (%lld)",
@@ -256,13 +256,13 @@ int QuibraClient::ChangeTopic(StreamScope& stream, std::string_view topicName,
     if (lost == MostLostPuts || oldUpdateSeq == INT64_MAX) return EIO;
 
     entry->set_updateseq(oldUpdateSeq + 1);
-    bool written, sentAgain;
+    bool written, replyLost;
     const int err =
         CheckAndPutTopicEntry(stream, key, topicMetaFamilyId, readErr ? nullptr : &oldUpdateSeq,
-                              *entry, &written, &sentAgain);
+                              *entry, &written, &replyLost);
     if (err || written) return err;
     GTRACE(StreamsClient, INFO, "checkAndPut hit a race, retrying op");
-    inDoubt = sentAgain ? std::optional(*entry) : std::nullopt;
+    inDoubt = replyLost ? std::optional(*entry) : std::nullopt;
     lostAt = oldUpdateSeq;
     ++lost;
   }

@@ -230,8 +230,8 @@ class ApiCommonUpdateAndGet {
   virtual void setConditionStatus(int status) = 0;
   // After every send, with its result. Anything but 0 takes that result's place.
   virtual int processResponse(UpdateAndGetResponse* reply, int err) = 0;
-  // It has left more than once: a server may have made it before the answer that came.
-  virtual void setSentAgain() {}
+  // A reply got lost: a server may have made it before the answer that came.
+  virtual void setReplyLost() {}
 };
 
 // The user that a face acts for.

@@ -100,11 +100,11 @@ class VorlCUpdateAndGet final : public ApiCommonUpdateAndGet {
   void setUpdateStatus(int status) override { updateStatus = status; }
   void setConditionStatus(int status) override { condStatus = status; }
   int processResponse(UpdateAndGetResponse* reply, int) override;
-  void setSentAgain() override { sentAgain = true; }
+  void setReplyLost() override { replyLost = true; }
 
   int updateStatus = 0;
   int condStatus = 0;  // 0: it held
-  bool sentAgain = false;
+  bool replyLost = false;
 };
 
 }  // namespace vorl::fs

@@ -68,11 +68,11 @@ int jsonDelete(Arena* arena, Inode* table, const StringRef* ids, int numIds, int
 
 // Record by record, each if its stored document passes its filter; `filters`, or any of them,
 // may be null. They answer the code of the last record. A delete needs a document too. With
-// `sentAgain`, which may be null, a put that wasn't executed may have been made all the same: its
+// `replyLost`, which may be null, a put that wasn't executed may have been made all the same: its
 // reply was lost, and the one that came is to its repetition.
 int jsonCheckAndPut(Arena* arena, Inode* table, FilterMsg* const* filters,
                     JsonRecord* const* jsonRecs, int numRecs, int** retErrors, bool** putExecuted,
-                    bool isChangelog = false, bool* sentAgain = nullptr);
+                    bool isChangelog = false, bool* replyLost = nullptr);
 int jsonCheckAndDelete(Arena* arena, Inode* table, FilterMsg* const* filters,
                        JsonRecord* const* jsonRecs, int numRecs, int** retErrors,
                        bool** deleteExecuted, bool isChangelog = false);

@@ -105,7 +105,7 @@ int DocumentUpdate::Attempt() {
     bool replyLost = false;
     const int sent =
         DBJsonUpdateAndGetRPC(inode_, tablet, &request_, &reply_, payload_, &replyLost);
-    if (replyLost) holder_->setSentAgain();
+    if (replyLost) holder_->setReplyLost();
     const int judged = holder_->processResponse(&reply_, sent);
     return judged ? judged : sent;
   });

@@ -173,8 +173,8 @@ int CheckAndChange(Inode* table, const FilterMsg* filter, StringRef key,
 
 int jsonCheckAndHelper(Arena* arena, Inode* table, FilterMsg* const* filters,
                        JsonRecord* const* jsonRecs, int numRecs, int** retErrors, bool** opExecuted,
-                       bool isDelete, bool isChangelog, bool* sentAgain) {
-  if (sentAgain) *sentAgain = false;
+                       bool isDelete, bool isChangelog, bool* replyLost) {
+  if (replyLost) *replyLost = false;
   if (numRecs < 0 || (numRecs > 0 && !jsonRecs) || !retErrors || !opExecuted) return EINVAL;
   int* const errors = *retErrors = NewZeroedArray<int>(arena, numRecs);
   bool* const executed = *opExecuted = NewZeroedArray<bool>(arena, numRecs);
@@ -198,7 +198,7 @@ int jsonCheckAndHelper(Arena* arena, Inode* table, FilterMsg* const* filters,
     last = errors[i] = CheckAndChange(table, filter, jsonRecs[i]->getKey(), pieces, isDelete,
                                       isChangelog, &outcome);
     executed[i] = last == 0 && outcome.condStatus == 0;
-    if (sentAgain) *sentAgain |= outcome.sentAgain;
+    if (replyLost) *replyLost |= outcome.replyLost;
   }
   return last;
 }
@@ -264,16 +264,16 @@ int jsonDelete(Arena* arena, Inode* table, const StringRef* ids, int numIds, int
 
 int jsonCheckAndPut(Arena* arena, Inode* table, FilterMsg* const* filters,
                     JsonRecord* const* jsonRecs, int numRecs, int** retErrors, bool** putExecuted,
-                    bool isChangelog, bool* sentAgain) {
+                    bool isChangelog, bool* replyLost) {
   return jsonCheckAndHelper(arena, table, filters, jsonRecs, numRecs, retErrors, putExecuted,
-                            /*isDelete=*/false, isChangelog, sentAgain);
+                            /*isDelete=*/false, isChangelog, replyLost);
 }
 
 int jsonCheckAndDelete(Arena* arena, Inode* table, FilterMsg* const* filters,
                        JsonRecord* const* jsonRecs, int numRecs, int** retErrors,
                        bool** deleteExecuted, bool isChangelog) {
   return jsonCheckAndHelper(arena, table, filters, jsonRecs, numRecs, retErrors, deleteExecuted,
-                            /*isDelete=*/true, isChangelog, /*sentAgain=*/nullptr);
+                            /*isDelete=*/true, isChangelog, /*replyLost=*/nullptr);
 }
 
 }  // namespace vorl::fs

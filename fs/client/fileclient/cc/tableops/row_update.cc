@@ -221,7 +221,7 @@ int apiCommonUpdateAndGetRPC(std::vector<ApiCommonPut*>& rows, Inode* inode, Clu
   if (!err) {
     if (shouldFlush) sender.Flush();
     err = sender.Send(&request, &reply, [&](const Fid& tablet) {
-      return DBUpdateAndGetRPC(inode, tablet, &request, &reply, payload.iov(), nullptr);
+      return DBUpdateAndGetRPC(inode, tablet, &request, &reply, payload.iov());
     });
   }
   if (err && sender.wasSent()) TellOfFailedUpdate(inode, err);

@@ -331,11 +331,10 @@ int DBAppendRPC(Inode* table, const Fid& tablet, AppendRequest* request, AppendR
 }
 
 int DBUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
-                      UpdateAndGetResponse* reply, std::span<const iovec> payload,
-                      bool* replyLost) {
+                      UpdateAndGetResponse* reply, std::span<const iovec> payload) {
   constexpr const char* Name = "DBUpdateAndGetRPC";
   return SendUpdate({Name, UpdateAndGetProc, Sender::Writes, Name, Name}, table, tablet, request,
-                    reply, payload, replyLost);
+                    reply, payload, /*replyLost=*/nullptr);
 }
 
 int DBJsonUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,

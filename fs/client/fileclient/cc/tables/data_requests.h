@@ -46,9 +46,9 @@ int DBIncrementRPC(Inode* table, const Fid& tablet, IncrementRequest* request,
 int DBCheckAndPutRPC(Inode* table, const Fid& tablet, CheckAndPutRequest* request,
                      CheckAndPutResponse* reply);
 int DBAppendRPC(Inode* table, const Fid& tablet, AppendRequest* request, AppendResponse* reply);
-// `replyLost` may be null. True: a server may have made it before the answer that came.
 int DBUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
-                      UpdateAndGetResponse* reply, std::span<const iovec> payload, bool* replyLost);
+                      UpdateAndGetResponse* reply, std::span<const iovec> payload);
+// `replyLost`: a server may have made it before the answer that came.
 int DBJsonUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
                           UpdateAndGetResponse* reply, std::span<const iovec> payload,
                           bool* replyLost);

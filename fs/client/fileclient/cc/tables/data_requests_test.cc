@@ -188,7 +188,7 @@ struct Senders : TableRig {
     CheckAndPutResponse reply;
     return DBCheckAndPutRPC(table_, tablet_, &request, &reply);
   }
-  template <auto Send>
+  template <auto Send, class... More>
   int Update() {
     UpdateAndGetRequest request;
     PageSink payload;
@@ -196,7 +196,7 @@ struct Senders : TableRig {
     ApiCommonPut* const rows[] = {&row};
     PrepareCompressedRowWithCond("c", "", rows, request.add_rows(), false, &payload);
     UpdateAndGetResponse reply;
-    return Send(table_, tablet_, &request, &reply, payload.iov(), nullptr);
+    return Send(table_, tablet_, &request, &reply, payload.iov(), More{}...);
   }
 
   Inode* const table_;
@@ -218,7 +218,7 @@ const Sender AllSenders[] = {
     {AppendProc, &Senders::Append, 1},
     {CheckAndPutProc, &Senders::CheckAndPut, 1},
     {UpdateAndGetProc, &Senders::Update<DBUpdateAndGetRPC>, 2},
-    {JsonUpdateAndGetProc, &Senders::Update<DBJsonUpdateAndGetRPC>, 2},
+    {JsonUpdateAndGetProc, &Senders::Update<DBJsonUpdateAndGetRPC, bool*>, 2},
 };
 
 TEST(Senders, HowOftenTheyTry) {
