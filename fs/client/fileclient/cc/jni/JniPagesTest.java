@@ -5,9 +5,12 @@ import static com.vorl.testing.Tree.*;
 import com.vorl.fs.jni.*;
 import com.vorl.testing.*;
 import java.nio.ByteBuffer;
+import java.util.ArrayList;
 import java.util.Arrays;
 import java.util.List;
 import java.util.Random;
+import java.util.concurrent.*;
+import java.util.concurrent.atomic.*;
 import java.util.function.Consumer;
 
 public class JniPagesTest {
@@ -308,9 +311,12 @@ public class JniPagesTest {
   static class Model {
     static final int CHUNK = 128 * KiB, MOST = 5 * CHUNK + 1000;
     static final byte FENCE = 0x5a;
-    static int checked = 0;
+    static final AtomicInteger checked = new AtomicInteger();
     final byte[] bytes = new byte[MOST];
+    final Random random;
     int size = 0;
+
+    Model(Random random) { this.random = random; }
 
     /** Near the end of a chunk or the primary part as often as anywhere else. */
     Page[] somePages() {
@@ -347,7 +353,7 @@ public class JniPagesTest {
           VorlClient.readRPC(client, file, pages, 0, chunk, null, null, null, null, null, null));
       equal(what + ": the first difference", -1,
           Arrays.mismatch(bytes, offset, offset + expected, bytes(pages), 0, expected));
-      checked++;
+      checked.incrementAndGet();
     }
 
     void read(long file, SecondaryFid chunk) {
@@ -363,6 +369,8 @@ public class JniPagesTest {
     }
   }
 
+  static final AtomicBoolean oneIsDead = new AtomicBoolean();
+
   static void againstArrays() {
     for (boolean compressed : List.of(false, true)) {
       equal("mkdirs", 0,
@@ -370,32 +378,51 @@ public class JniPagesTest {
               client, "/" + compressed, COMPRESS, 0755, compressed, 0, null, false, false, null));
     }
     // A file that is full has neither holes nor an end that moves, so each sees a few faults.
-    final int faults = fromEnvironment("VORL_SOAK_FAULTS", 6);
+    // They live side by side, for most faults make their file wait for seconds.
+    final int faults = fromEnvironment("VORL_SOAK_FAULTS", 12);
+    ExecutorService threads = Executors.newFixedThreadPool(16);
+    List<Future<?>> files = new ArrayList<>();
     for (int done = 0; done < faults; done += 3) {
-      againstAnArray(done % 2 == 1, Math.min(3, faults - done));
+      final int number = files.size(), some = Math.min(3, faults - done);
+      final Random own = new Random(random.nextLong());
+      files.add(threads.submit(() -> againstAnArray(number, some, own)));
     }
+    try {
+      for (Future<?> file : files) file.get();
+    } catch (InterruptedException | ExecutionException failure) {
+      throw new AssertionError(failure);
+    } finally {
+      threads.shutdownNow();
+    }
+    cluster.type("heal");
     if (System.getenv("VORL_SOAK_FAULTS") != null) {
       System.out.println("soak: " + faults + " faults, " + Model.checked + " checked");
     }
   }
 
-  static void againstAnArray(boolean compressed, int faults) {
-    String path = "/" + compressed + "/f";
+  static void againstAnArray(int number, int faults, Random random) {
+    boolean compressed = number % 2 == 1;
+    String path = "/" + compressed + "/f" + number;
+    Tree tree = new Tree(client);
     long file = tree.create(path, Model.CHUNK);
     equal("compression", compressed, tree.stat(path).compressed);
-    Model model = new Model();
+    Model model = new Model(random);
     SecondaryFid chunk = new SecondaryFid();
     for (int i = 0, kind = random.nextInt(3); i < faults; i++, kind = (kind + 1) % 3) {
       int server = random.nextInt(3);
+      // One at a time is dead.
+      boolean kills = kind == 0 && oneIsDead.compareAndSet(false, true);
       for (int step = 0; step < 20; step++) {
         // In mid-course, so that it meets buffers under way.
-        if (step == 5 && kind == 0) cluster.type("kill " + server);
-        if (step == 5 && kind != 0) cluster.fault(FILES, kind == 1 ? WRITE : READ, "lost");
+        if (step == 5 && kills) cluster.type("kill " + server);
+        if (step == 5 && !kills) cluster.fault(FILES, kind == 1 ? WRITE : READ, "lost");
         if (random.nextBoolean()) model.write(file);
         model.read(file, chunk);
       }
-      if (kind == 0) cluster.type("revive " + server);
-      cluster.type("heal");
+      if (kills) {
+        cluster.type("revive " + server);
+        oneIsDead.set(false);
+      }
     }
     model.write(file);
     equal("flush", 0, VorlClient.flushJniBuffers(client, file, 0));
