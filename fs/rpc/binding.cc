@@ -58,6 +58,7 @@ void RpcBinding::NewCall(RpcWorkArea* wa) {
   wa->callBinding = this;
   wa->doNotTimeout_ = wa->procedureId & NoTimeout;
   wa->procedureId &= ~NoTimeout;
+  wa->callEpoch = 0;
 
   if (connectState_ == Local) return LocalRequest(wa);
   // Only the peer itself can bring an anonymous binding up.
@@ -77,7 +78,6 @@ void RpcBinding::NewCall(RpcWorkArea* wa) {
 void RpcBinding::Remember(RpcWorkArea* wa) {
   wa->responseReceived_ = false;
   wa->spliced_ = false;
-  wa->callEpoch = 0;
   wa->callId = ++nextCallId_;
   ++serverStats->rpc.callsMade;
   RPC_TRACE(3, ">Rpc %d.%d.%d.%d:%d %d.%d e:%u callid:%u\n", IP_ARGS(LowestPeerIp()), port_,

@@ -70,7 +70,7 @@ class RpcWorkArea : public ListLink<InSendQueue>,
   bool responseReceived_ = false;  // before the request had left; err is its code
   int err = 0;
   uint32_t callId = 0;
-  uint32_t callEpoch = 0;  // of the binding, when the request was framed
+  uint32_t callEpoch = 0;  // of the binding, when the request was framed; 0 until then
   uint32_t connId = 0;
   uint64_t seqNo = 0;
   uint64_t timeoutEra_ = 0;

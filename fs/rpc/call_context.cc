@@ -179,6 +179,7 @@ void RpcBinding::LocalRequest(RpcWorkArea* wa) {
   ctx->binding = this;
   ctx->bindingEpoch = epoch_;
   ctx->callerWA_ = wa;
+  wa->callEpoch = epoch_;
   ++serverStats->rpc.localCallsRecd;
   RPC_TRACE(3, ">LRpc %d.%d.%d.%d:%d %d.%d len:%d dlen:%d\n", IP_ARGS(LowestPeerIp()), port_,
             wa->programId, wa->procedureId, ctx->request.msgLen(), ctx->dataLen);

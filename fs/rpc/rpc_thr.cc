@@ -150,12 +150,15 @@ int RpcThr::SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedur
                         const google::protobuf::MessageLite* request, int iovlen, const iovec* iov,
                         google::protobuf::MessageLite* reply, int replyIovlen,
                         const iovec* replyIov, RpcIovSetupCallback setup, void* setupArg,
-                        uint32_t* replyDataLen) {
+                        uint32_t* replyDataLen, bool* hasLeft) {
   if (replyDataLen) *replyDataLen = 0;
+  if (hasLeft) *hasLeft = false;
   const WorkArea wa = NewOperation(binding);
   if (const int err = wa->rpcWA.frame.SetMessage(request, iovlen, iov)) return err;
   wa->rpcWA.reply.Expect(reply, replyIovlen, replyIov, setup, setupArg);
-  if (const int err = Call(wa.get(), program, procedure)) return err;
+  const int err = Call(wa.get(), program, procedure);
+  if (hasLeft) *hasLeft = wa->rpcWA.callEpoch != 0;
+  if (err) return err;
   if (const int err = wa->rpcWA.reply.Parse()) return err;
   if (replyDataLen) *replyDataLen = wa->rpcWA.reply.dataLen();
   return 0;

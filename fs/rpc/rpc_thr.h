@@ -46,6 +46,7 @@ class RpcThr {
   // no message and one vector, that is the message. The reply's bulk data goes
   // to `replyIov`, or to the vectors that `setup` gives. It may be less than
   // there is room for: `replyDataLen` tells how much came, 0 if the call failed.
+  // After a failure `hasLeft` tells whether the server may have had the request.
   //
   // Answers 0 once the reply has been parsed and its data read, else a positive
   // code, among them:
@@ -65,7 +66,8 @@ class RpcThr {
                          const google::protobuf::MessageLite* request, int iovlen, const iovec* iov,
                          google::protobuf::MessageLite* reply, int replyIovlen = 0,
                          const iovec* replyIov = nullptr, RpcIovSetupCallback setup = nullptr,
-                         void* setupArg = nullptr, uint32_t* replyDataLen = nullptr);
+                         void* setupArg = nullptr, uint32_t* replyDataLen = nullptr,
+                         bool* hasLeft = nullptr);
 
   static int SendRequestWithIovSetupCB(RpcBinding* binding, uint16_t program, uint16_t procedure,
                                        const google::protobuf::MessageLite* request,

@@ -54,7 +54,7 @@ struct RequestLoop {
   const std::atomic<bool>* const known = KnownFlag(client, policy);
   bool isUpdate = policy.isUpdate;
   int numTries = 0;
-  int sent = 0;
+  bool replyLost = false;
 };
 
 int RequestLoop::Run() {
@@ -63,7 +63,7 @@ int RequestLoop::Run() {
       slowOpsTraceThreshold > 0 || GTrace::Records(TraceModule::ClntProfileRpc, TraceLevel::DEBUG);
   for (;;) {
     const bool older = known && policy.olderProcedure && !known->load(std::memory_order_relaxed);
-    Attempt attempt = {.sent = sent, .procedure = older ? policy.olderProcedure : policy.procedure};
+    Attempt attempt = {.procedure = older ? policy.olderProcedure : policy.procedure};
     int err = 0;
     attempt.binding = client.cidCache_.GetBinding(fid.cid(), isUpdate || policy.readsFromMaster,
                                                   &attempt.serverId, &err);
@@ -95,15 +95,19 @@ void RequestLoop::Transmit(Attempt* attempt) {
            attempt->procedure == policy.procedure ? policy.name : policy.olderName,
            PEER_ARGS(attempt->binding->GetPeer()), FID_ARGS(fid));
   }
-  attempt->sent = ++sent;
+  bool hasLeft = false;
   ClientStatsRpcStart(policy.program, attempt->procedure);
-  attempt->err = RpcThr::SendRequest(
-      attempt->binding, policy.program,
-      attempt->procedure | (attempt->neverTimesOut ? NeverTimesOutBit : 0), &request,
-      attempt->data.size(), attempt->data.data(), reply, attempt->replyData.size(),
-      attempt->replyData.data(), attempt->setup, attempt->setupArg, &attempt->replyDataLen);
+  attempt->err =
+      RpcThr::SendRequest(attempt->binding, policy.program,
+                          attempt->procedure | (attempt->neverTimesOut ? NeverTimesOutBit : 0),
+                          &request, attempt->data.size(), attempt->data.data(), reply,
+                          attempt->replyData.size(), attempt->replyData.data(), attempt->setup,
+                          attempt->setupArg, &attempt->replyDataLen, &hasLeft);
   ClientStatsRpcEnd(policy.program, attempt->procedure);
-  if (attempt->err) return;
+  if (attempt->err) {
+    replyLost |= hasLeft && attempt->err != ENOSYS;
+    return;
+  }
   attempt->status = statusOf(*reply);
   // Callers negate codes, and would take this one for a count of bytes.
   if (attempt->status < 0) attempt->status = EPROTO;
@@ -175,7 +179,7 @@ int SendAny(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
             const RequestOptions& options) {
   RequestLoop loop = {*client, policy, fid, request, reply, statusOf, options};
   const int result = loop.Run();
-  if (options.timesSent) *options.timesSent = loop.sent;
+  if (options.replyLost) *options.replyLost = loop.replyLost;
   return result;
 }
 

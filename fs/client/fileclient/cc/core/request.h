@@ -49,7 +49,6 @@ struct RequestPolicy {
 struct Attempt {
   RpcBinding* binding = nullptr;
   int serverId = 0;
-  int sent = 0;  // how often the request has left so far
 
   // How it is sent. The loop fills in the procedure; the rest starts empty.
   uint16_t procedure = 0;
@@ -93,9 +92,9 @@ struct RequestOptions {
   int64_t number = -1;
 
   RequestSteps* steps = nullptr;
-  // Receives how often the request has left. More than once means that a server
-  // may have acted on it before the reply that came.
-  int* timesSent = nullptr;
+  // Receives whether a server may have acted on the request without being heard: then the
+  // reply that came can be about its own work. One that answers with a refusal has changed nothing.
+  bool* replyLost = nullptr;
 };
 
 // For who sends the key of a payload along with it. Warns once if anybody can read it.

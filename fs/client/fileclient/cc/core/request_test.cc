@@ -22,6 +22,10 @@ constexpr RequestPolicy Write = {
 constexpr int Lookup = rada::ContainerLookupProc;
 constexpr int Report = rada::ContainerOnFileServerFailProc;
 
+void Garbled(std::string& bytes) {
+  bytes[4] = bytes[5] = '\xff';
+}
+
 // A request to a container on server 0, told as a story: "0" is an attempt at that
 // server, "/12" its procedure if that isn't the policy's, "1s" a sleep, "~" one of
 // 100 to 500 ms, and "= 11" the result.
@@ -47,7 +51,7 @@ class Story : public ClientRig, private RequestSteps {
     text_.clear();
     GetRootResponse reply;
     const int result = Send(client_.get(), policy, Fid::RootOf(cid_), request_, &reply,
-                            {.steps = this, .timesSent = &timesSent_});
+                            {.steps = this, .replyLost = &replyLost_});
     NoteSleeps();
     return text_ + "= " + std::to_string(result);
   }
@@ -57,14 +61,14 @@ class Story : public ClientRig, private RequestSteps {
   const int cid_;
   GetRootRequest request_;
   int sendResult_ = 0;  // in place of the real one
-  int timesSent_ = 0;
-  std::string verdicts_;  // of the policy, attempt by attempt
-  std::function<void(int attempts)> meanwhile_ = [](int) {};
+  bool replyLost_ = false;
+  std::string verdicts_;                                      // of the policy, attempt by attempt
+  std::function<void(int attempts)> meanwhile_ = [](int) {};  // of those before
 
  private:
   int BeforeAttempt(Attempt* attempt) override {
     NoteSleeps();
-    meanwhile_(attempt->sent);
+    meanwhile_(attempts_++);
     int server = 0;
     while (cluster_.server(server).port() != attempt->binding->port_) ++server;
     text_ += std::to_string(server);
@@ -86,6 +90,7 @@ class Story : public ClientRig, private RequestSteps {
   }
 
   int procedure_ = 0;
+  int attempts_ = 0;
   std::string text_;
 };
 
@@ -94,7 +99,6 @@ TEST(RequestLoop, FollowsThePolicy) {
   constexpr auto Of = [](uint16_t program, uint16_t procedure) {
     return RequestPolicy{.program = program, .procedure = procedure, .isUpdate = true};
   };
-  const auto Garbled = [](std::string& bytes) { bytes[4] = bytes[5] = '\xff'; };
   const struct {
     const char* what;
     RequestPolicy policy;
@@ -269,8 +273,30 @@ TEST(RequestLoop, GoesToTheNextMasterWhenOneDiesInMidCall) {
     story.cluster_.KillServer(0);
   });
   EXPECT_EQ("0 ~ 1 = 0", story.Tell(Update));
-  EXPECT_EQ(2, story.timesSent_);
+  EXPECT_TRUE(story.replyLost_);
   fate.join();
+}
+
+TEST(RequestLoop, TellsALostReplyFromARequestThatNeverArrived) {
+  const struct {
+    const char* what;
+    RequestPolicy policy;
+    Fault fault;
+    bool serverIsDead, replyLost;
+  } cases[] = {
+      {"the reply is lost", Update, {.loseReply = true, .hangUp = true}, false, true},
+      {"the reply is garbled", Update, {.garble = Garbled}, false, true},
+      {"refused", Update, {.status = ESTALE}, false, false},
+      {"unknown to the server", Mkdir, {.refuse = 2}, false, false},
+      {"nobody listens", Update, {.times = 0}, true, false},
+  };
+  for (const auto& c : cases) {
+    Story story({2, 1});  // the client has never talked to them
+    story.Inject(c.policy.procedure, c.fault);
+    if (c.serverIsDead) story.cluster_.KillServer(2);
+    EXPECT_THAT(story.Tell(c.policy), testing::EndsWith("= 0")) << c.what;
+    EXPECT_EQ(c.replyLost, story.replyLost_) << c.what;
+  }
 }
 
 TEST(RequestLoop, SendsNothingToAServerThatIsMarkedDown) {
@@ -284,7 +310,8 @@ TEST(RequestLoop, SendsNothingToAServerThatIsMarkedDown) {
     };
     EXPECT_EQ(checksAlive ? "0 1s 0 = 0" : "0 = 0",
               story.Tell({.procedure = GetRootProc, .checksAlive = checksAlive}));
-    EXPECT_EQ(1, story.timesSent_);
+    EXPECT_EQ(1, story.Calls(GetRootProc));
+    EXPECT_FALSE(story.replyLost_);
   }
 }
 
@@ -383,7 +410,7 @@ TEST_F(Steps, OverruleThePolicy) {
   EXPECT_EQ(3, Calls(GetRootProc));
 
   Inject(GetRootProc, {.status = 119});
-  before_ = [](Attempt* attempt) { return attempt->sent ? ENOMEM : 0; };
+  before_ = [again = false](Attempt*) mutable { return std::exchange(again, true) ? ENOMEM : 0; };
   EXPECT_EQ(ENOMEM, Ask());
   EXPECT_EQ(4, Calls(GetRootProc));
   EXPECT_FALSE(reply_.has_status()) << "that reply belongs to an earlier attempt";

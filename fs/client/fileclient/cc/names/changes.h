@@ -35,21 +35,6 @@ class ProfileText {
   char text_[1024];
 };
 
-// Whether a server may have made a change without being heard: then a later reply can be about
-// its own work. One that answers with a refusal has changed nothing.
-class LostReplies final : public RequestSteps {
- public:
-  bool any() const { return any_; }
-
- private:
-  bool EndsWith(Attempt* attempt) override {
-    any_ |= attempt->err != 0;
-    return false;
-  }
-
-  bool any_ = false;
-};
-
 // A path that goes on in another cluster is no error worth a line in the log.
 #define TRACE_FAILED_LOOKUP(err, ...)     \
   do {                                    \

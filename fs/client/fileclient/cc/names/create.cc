@@ -37,11 +37,11 @@ int FillCreate(const ClusterClient& client, const FidMsg& parent, const char* na
 
 // Whether the file that is in the way was made by this very request, whose reply
 // got lost. The stamp alone won't do: two calls within 100 us have the same.
-bool IsOwnCreation(const AttrMsg& existing, const FileTimeMsg& stamp, int timesSent) {
+bool IsOwnCreation(const AttrMsg& existing, const FileTimeMsg& stamp, bool replyLost) {
   const auto isStamp = [&stamp](const FileTimeMsg& time) {
     return time.sec() == stamp.sec() && time.husec() == stamp.husec();
   };
-  return timesSent > 1 && existing.size() == 0 && isStamp(existing.mtime()) &&
+  return replyLost && existing.size() == 0 && isStamp(existing.mtime()) &&
          isStamp(existing.atime());
 }
 
@@ -75,11 +75,11 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   const WriteStamp asked = itab_->Stamp();
   const PurgeCount purges = fidCache_->Purges();
   CreateResponse reply;
-  int timesSent = 0;
+  bool replyLost = false;
   int err = Send(this, FileUpdate(CreateProc, "CreateProc"), *parent, request, &reply,
                  {.words = ProfileText("Create File %s", file),
                   .of = ProfileText(", ppath %s", ppath),
-                  .timesSent = &timesSent});
+                  .replyLost = &replyLost});
   if (err != 0 && err != EEXIST) return fail(err);
   if (!reply.has_postchildattr()) {
     GTRACE(Client, ERROR,
@@ -104,7 +104,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   if (respFattr->chunkSize == 0)
     GTRACE(Client, DEBUG, "Create: File %s, No fidmap for the file", file);
 
-  if (err == EEXIST && IsOwnCreation(attr, sattr->mtime(), timesSent)) err = 0;
+  if (err == EEXIST && IsOwnCreation(attr, sattr->mtime(), replyLost)) err = 0;
   if (err == 0 && reply.has_postparentattr())
     itab_->CacheThisInode(*parent, reply.postparentattr());
   if (LooksInvalid(reply.child())) {
@@ -140,14 +140,14 @@ Inode* ClusterClient::CreateDevice(const FidMsg* parent, const char* file,
 
   const PurgeCount purges = fidCache_->Purges();
   CreateDevResponse reply;
-  int timesSent = 0;
+  bool replyLost = false;
   int err = Send(this, FileUpdate(CreateDevProc, "CreateDevProc"), *parent, request, &reply,
                  {.words = ProfileText("CreateDev major %u, minor %u File %s", fattr->major,
                                        fattr->minor, file),
                   .of = ProfileText(", ppath %s", ppath),
-                  .timesSent = &timesSent});
+                  .replyLost = &replyLost});
   const AttrMsg& attr = reply.postchildattr();
-  if (err == EEXIST && IsOwnCreation(attr, request.sattr().mtime(), timesSent)) err = 0;
+  if (err == EEXIST && IsOwnCreation(attr, request.sattr().mtime(), replyLost)) err = 0;
   if (err == 0 && !(reply.has_child() && reply.has_postchildattr())) err = EINVAL;
   *perror = err;
   if (err) {

@@ -33,9 +33,9 @@ void Refresh(InodeTab* itab, const FidMsg& fid, bool known, const AttrMsg& attr,
 
 // What has the name that a request was to give, if a reply got lost and the request then failed
 // with `sign`: that may be its own work.
-bool FindOwnWork(ClusterClient* client, int sign, int err, const LostReplies& lost,
-                 const FidMsg& dir, const char* name, FidMsg* fid, ClientFileAttr* attr) {
-  if (err != sign || !lost.any()) return false;
+bool FindOwnWork(ClusterClient* client, int sign, int err, bool replyLost, const FidMsg& dir,
+                 const char* name, FidMsg* fid, ClientFileAttr* attr) {
+  if (err != sign || !replyLost) return false;
   client->itab_->OutdateAttrs(dir);
   return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, &dir, attr) == 0;
 }
@@ -62,14 +62,14 @@ int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid
   }
 
   RenameResponse reply;
-  LostReplies lost;
+  bool replyLost = false;
   int err = Send(this, FileUpdate(RenameProc, "RenameProc"), *dstParentFid, request, &reply,
                  {.words = ProfileText("Rename srcFid %u.%u.%u  dstFid  %u.%u.%u",
                                        FID_ARGS(*srcParentFid), FID_ARGS(*dstParentFid)),
                   .of = ProfileText(" src %s dst %s ", src, dst),
-                  .steps = &lost});
+                  .replyLost = &replyLost});
   FidMsg found;
-  if (file && FindOwnWork(this, ENOENT, err, lost, *dstParentFid, dst, &found, nullptr) &&
+  if (file && FindOwnWork(this, ENOENT, err, replyLost, *dstParentFid, dst, &found, nullptr) &&
       Fid(found) == Fid(*file)) {
     err = 0;
   }
@@ -102,18 +102,18 @@ int ClusterClient::Link(const FidMsg* srcFid, const FidMsg* dstDirFid, const cha
 
   const WriteStamp asked = itab_->Stamp();
   HardLinkResponse reply;
-  LostReplies lost;
+  bool replyLost = false;
   const int err =
       Send(this, FileUpdate(HardLinkProc, "HardlinkProc"), *dstDirFid, request, &reply,
            {.words = ProfileText("Hardlink targetDirFid %u.%u.%u name ", FID_ARGS(*dstDirFid)),
             .of = linkName,
-            .steps = &lost});
+            .replyLost = &replyLost});
   GTRACE(Client, DEBUG,
          "Hardlink: link name %s, srcFid %llu.%llu.%llu, targetDirFid %llu.%llu.%llu, err %llu",
          linkName, FID_ARGS(*srcFid), FID_ARGS(*dstDirFid), err);
   FidMsg found;
   ClientFileAttr now;
-  if (FindOwnWork(this, EEXIST, err, lost, *dstDirFid, linkName, &found, &now) &&
+  if (FindOwnWork(this, EEXIST, err, replyLost, *dstDirFid, linkName, &found, &now) &&
       Fid(found) == Fid(*srcFid)) {
     if (attrs) *attrs = std::move(now);
     return 0;
@@ -139,16 +139,16 @@ int ClusterClient::createSymlink(const FidMsg* ParentFid, const char* target, co
     return err;
 
   SymlinkResponse reply;
-  LostReplies lost;
+  bool replyLost = false;
   const int err = Send(this, FileUpdate(SymlinkProc, "SymlinkProc"), *ParentFid, request, &reply,
                        {.words = ProfileText("Symlink Target = %s", target),
                         .of = ProfileText(", File = %s", fname),
-                        .steps = &lost});
+                        .replyLost = &replyLost});
   GTRACE(Client, DEBUG, "createSymlink: Target = %s, File = %s, Err = %lld", target, fname, err);
   FidMsg found;
   ClientFileAttr made;
   char text[MaxPathLen + 1];
-  if (FindOwnWork(this, EEXIST, err, lost, *ParentFid, fname, &found, &made) &&
+  if (FindOwnWork(this, EEXIST, err, replyLost, *ParentFid, fname, &found, &made) &&
       made.fileType == FTSymlink && Readlink(&found, text, sizeof text) == 0 &&
       strcmp(text, target) == 0) {
     if (childFid) *childFid = found;

@@ -16,8 +16,8 @@ constexpr auto ThisFile = TraceFile::Client;
 // Whether a server no longer found the name after a reply had got lost: the request has done its
 // work, or somebody else was faster. 2 without a reply means another thing.
 template <class Reply>
-bool HadGone(int err, const LostReplies& lost, const Reply& reply) {
-  return err == ENOENT && lost.any() && reply.status() == ENOENT;
+bool HadGone(int err, bool replyLost, const Reply& reply) {
+  return err == ENOENT && replyLost && reply.status() == ENOENT;
 }
 
 }  // namespace
@@ -29,10 +29,10 @@ int ClusterClient::Unlink(const FidMsg* parentFid, const char* name) {
   if (const int err = AddCredentials(request.mutable_creds())) return err;
 
   UnlinkResponse reply;
-  LostReplies lost;
+  bool replyLost = false;
   const int err = Send(this, FileUpdate(UnlinkProc, "UnlinkProc"), *parentFid, request, &reply,
-                       {.words = "Unlink File ", .of = name, .steps = &lost});
-  if (err && !HadGone(err, lost, reply)) {
+                       {.words = "Unlink File ", .of = name, .replyLost = &replyLost});
+  if (err && !HadGone(err, replyLost, reply)) {
     GTRACE(Client, ERROR, "Unlink failed for file %s, error %s(%lld)", name, STRERROR(err), err);
     return err;
   }
@@ -48,10 +48,10 @@ int ClusterClient::Rmdir(const FidMsg* parent, const char* name) {
   if (const int err = AddCredentials(request.mutable_creds())) return err;
 
   RmdirResponse reply;
-  LostReplies lost;
+  bool replyLost = false;
   int err = Send(this, FileUpdate(RmdirProc, "RmdirProc"), *parent, request, &reply,
-                 {.words = "Rmdir Dir ", .of = name, .steps = &lost});
-  if (HadGone(err, lost, reply)) err = 0;
+                 {.words = "Rmdir Dir ", .of = name, .replyLost = &replyLost});
+  if (HadGone(err, replyLost, reply)) err = 0;
   if (err)
     GTRACE(Client, ERROR, "Rmdir failed for dir %s, error %s(%lld)", name, STRERROR(err), err);
   GTRACE(Client, DEBUG, "Rmdir: Dir %s, err %lld", name, err);

@@ -27,7 +27,7 @@ uint64_t NewSnapshotVerifier() {
 
 // Whether the snapshot that is in the way was made by this very request.
 bool IsOwnSnapshot(const char* vName, const SnapVolumeV2Request& request,
-                   const SnapVolumeResponse& reply, int timesSent) {
+                   const SnapVolumeResponse& reply, bool replyLost) {
   if (!reply.snapshotinfo().has_verifier()) {
     GTRACE(Client, DEBUG,
            "createSnapshot volume %s snapshot %s : failed with EEXIST, and verifier missing", vName,
@@ -41,21 +41,22 @@ bool IsOwnSnapshot(const char* vName, const SnapVolumeV2Request& request,
     return false;
   }
   // Two calls within 100 us have the same verifier.
-  return timesSent > 1;
+  return replyLost;
 }
 
 int SendSnapshot(ClusterClient* client, const char* vName, const SnapVolumeV2Request& request) {
   constexpr RequestPolicy Policy = FileUpdate(SnapVolumeV2Proc, "SnapVolumeV2Proc");
   const std::string& sName = request.snapname();
-  for (int repeats = 0, timesSent = 0;; ++repeats) {
+  bool replyLost = false;
+  for (int repeats = 0;; ++repeats) {
     SnapVolumeResponse reply;
-    int sent = 0;
+    bool lost = false;
     const int err = Send(client, Policy, Fid(request.rwrootcid(), 0, 0), request, &reply,
                          {.words = ProfileText("SnapVolumeV2 volume %s snapshot ", vName),
                           .of = sName.c_str(),
-                          .timesSent = &sent});
-    timesSent += sent;
-    if (err != EEXIST || !IsOwnSnapshot(vName, request, reply, timesSent)) return err;
+                          .replyLost = &lost});
+    replyLost |= lost;
+    if (err != EEXIST || !IsOwnSnapshot(vName, request, reply, replyLost)) return err;
     if (!reply.snapshotinfo().snapshotinprogress()) {
       GTRACE(Client, DEBUG,
              "createSnapshot volume %s snapshot %s : failed with EEXIST, and verifier matches. "

@@ -86,8 +86,8 @@ class DataRequest final : public RequestSteps {
                                   .ownTexts = true,
                                   .ofTable = sender_.way != Sender::Writes};
     const SlowOperation timer;
-    const int err = Send(client(), policy, tablet_, request, reply, {.steps = this});
-    if (replyLost) *replyLost = replyLost_;
+    const int err =
+        Send(client(), policy, tablet_, request, reply, {.steps = this, .replyLost = replyLost});
     if (const uint64_t millis = err == 0 && sender_.slow ? timer.MillisIfSlow() : 0) {
       GTRACE(Client, ERROR, "%s for table %s, server %lld.%lld.%lld.%lld:%lld, took %lld ms",
              sender_.slow, table_->name(), PEER_ARGS(server_->GetPeer()), millis);
@@ -107,7 +107,6 @@ class DataRequest final : public RequestSteps {
     return 0;
   }
   bool EndsWith(Attempt* attempt) override {
-    replyLost_ |= attempt->err != 0;
     return sender_.way >= Sender::Updates && attempt->err == 0 && IsTabletStale(attempt->status);
   }
   int NoServer(int err) override {
@@ -134,7 +133,6 @@ class DataRequest final : public RequestSteps {
   ReplyPayload* received_ = nullptr;
   int putRows_ = 0;
   RpcBinding* server_ = nullptr;
-  bool replyLost_ = false;
 };
 
 // A request without payload, for the thread's user. `is` stands before its error's text.
