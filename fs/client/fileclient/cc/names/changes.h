@@ -35,6 +35,11 @@ class ProfileText {
   char text_[1024];
 };
 
+// What has the name that a request was to give, if a reply got lost and the request then failed
+// with `sign`: that may be its own work.
+bool FindOwnWork(ClusterClient* client, int sign, int err, bool replyLost, const FidMsg& dir,
+                 const char* name, FidMsg* fid, ClientFileAttr* attr);
+
 // A path that goes on in another cluster is no error worth a line in the log.
 #define TRACE_FAILED_LOOKUP(err, ...)     \
   do {                                    \

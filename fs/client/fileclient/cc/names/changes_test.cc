@@ -593,6 +593,29 @@ TEST_F(Changes, AScanKeepsItsBoundsAndAFullPageIsNoFailure) {
   EXPECT_EQ(page.status(), EINVAL);
 }
 
+TEST_F(Changes, OnlyARequestThatWasSentAgainCanMeetItsOwnVolumeLink) {
+  files_.MakeVolume("/vol", "v");
+  cluster_.AddVolume({.name = "w"});
+  const struct {
+    int procedure;
+    std::function<int(const char* volume)> add;
+  } cases[] = {
+      {VolLinkAddProc,
+       [&](const char* v) { return client_->createVolLink(v, &root_, "link", true, false); }},
+      {VolMountProc,
+       [&](const char* v) { return client_->MountVolume(&root_, "m", "/m", v, nullptr, 0755); }},
+  };
+  for (const auto& c : cases) {
+    const auto addWithLostReply = [&](const char* volume) {
+      Inject(c.procedure, {.loseReply = true, .hangUp = true});
+      return c.add(volume);
+    };
+    EXPECT_EQ(addWithLostReply("w"), 0) << c.procedure;
+    EXPECT_EQ(c.add("w"), EEXIST) << c.procedure;
+    EXPECT_EQ(addWithLostReply("v"), EEXIST) << c.procedure;
+  }
+}
+
 TEST_F(Changes, VolumeLinksComeAndGo) {
   files_.MakeVolume("/vol", "v");
   ASSERT_EQ(client_->createVolLink("v", &root_, "rw", true, false), 0);

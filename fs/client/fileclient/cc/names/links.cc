@@ -31,16 +31,14 @@ void Refresh(InodeTab* itab, const FidMsg& fid, bool known, const AttrMsg& attr,
   }
 }
 
-// What has the name that a request was to give, if a reply got lost and the request then failed
-// with `sign`: that may be its own work.
+}  // namespace
+
 bool FindOwnWork(ClusterClient* client, int sign, int err, bool replyLost, const FidMsg& dir,
                  const char* name, FidMsg* fid, ClientFileAttr* attr) {
   if (err != sign || !replyLost) return false;
   client->itab_->OutdateAttrs(dir);
   return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, &dir, attr) == 0;
 }
-
-}  // namespace
 
 int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid, const char* src,
                           const char* dst, const FidMsg* file) {

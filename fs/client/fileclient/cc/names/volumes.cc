@@ -44,6 +44,15 @@ bool IsOwnSnapshot(const char* vName, const SnapVolumeV2Request& request,
   return replyLost;
 }
 
+// Whether a request to let `name` lead to the volume has met its own work.
+bool IsOwnVolLink(ClusterClient* client, int err, bool replyLost, const FidMsg& parent,
+                  const char* name, const char* volume, VolLinkAttributeType type) {
+  FidMsg root;
+  ClientFileAttr attr;
+  return FindOwnWork(client, EEXIST, err, replyLost, parent, name, &root, &attr) && attr.volAttr &&
+         attr.volAttr->volName == volume && attr.volAttr->volLinkAttrType == type;
+}
+
 int SendSnapshot(ClusterClient* client, const char* vName, const SnapVolumeV2Request& request) {
   constexpr RequestPolicy Policy = FileUpdate(SnapVolumeV2Proc, "SnapVolumeV2Proc");
   const std::string& sName = request.snapname();
@@ -97,9 +106,15 @@ int ClusterClient::MountVolume(const FidMsg* parentFid, const char* dirEntryName
     return err;
 
   VolMountResponse reply;
-  const int err =
-      Send(this, FileUpdate(VolMountProc, "VolMountProc"), *parentFid, request, &reply,
-           {.words = ProfileText("VolMount volume %s Path ", volName), .of = mountPath});
+  bool replyLost = false;
+  const int err = Send(this, FileUpdate(VolMountProc, "VolMountProc"), *parentFid, request, &reply,
+                       {.words = ProfileText("VolMount volume %s Path ", volName),
+                        .of = mountPath,
+                        .replyLost = &replyLost});
+  if (IsOwnVolLink(this, err, replyLost, *parentFid, dirEntryName, volName,
+                   VolLinkAttrTypeDefault)) {
+    return 0;
+  }
   if (err) {
     GTRACE(Client, ERROR,
            "Volume mount failed for volume %s, Path %s, error %lld, for parent fid %llu.%llu.%llu",
@@ -177,15 +192,19 @@ int ClusterClient::createVolLink(const char* vName, const FidMsg* parentFid, con
   request.set_needrespattrs(true);
   SetattrMsg* const sattr = request.mutable_sattr();
   sattr->set_mode(0666);
-  sattr->mutable_vollinkattr()->set_type(writeable ? VolLinkAttrTypeWritable
-                                                   : VolLinkAttrTypeMirror);
+  const VolLinkAttributeType type = writeable ? VolLinkAttrTypeWritable : VolLinkAttrTypeMirror;
+  sattr->mutable_vollinkattr()->set_type(type);
   sattr->mutable_vollinkattr()->set_hidden(hidden);
   if (const int err = AddCredentials(request.mutable_creds(), nullptr, sattr)) return err;
 
   VolLinkAddResponse reply;
+  bool replyLost = false;
   const int err =
       Send(this, FileUpdate(VolLinkAddProc, "VolLinkAddProc"), *parentFid, request, &reply,
-           {.words = ProfileText("VolLinkAdd vlink %s vname ", vLink), .of = vName});
+           {.words = ProfileText("VolLinkAdd vlink %s vname ", vLink),
+            .of = vName,
+            .replyLost = &replyLost});
+  if (IsOwnVolLink(this, err, replyLost, *parentFid, vLink, vName, type)) return 0;
   if (err) {
     GTRACE(Client, ERROR,
            "createVolLink failed for VolLink %s, error %s(%lld) for fid %llu.%llu.%llu", vLink,
