@@ -52,6 +52,25 @@ TEST_F(SecureFiles, EachPayloadHasAKeyOfItsOwnAndKeepsIt) {
   EXPECT_TRUE(seen[3].key.empty() && seen[3].payload == bytes);
 }
 
+// A key has the server decrypt, also what was never encrypted.
+TEST_F(SecureFiles, AKeyGoesOnlyWithThePayloadThatItProtects) {
+  Inode* const inode = Make("/secret", {.wireSecurity = true});
+  for (const bool namesPages : {false, true}) {
+    configuredLocalIO = namesPages;
+    const auto goTheOtherWay = [&](standin::Frame&) { configuredLocalIO = !namesPages; };
+    Inject(FileWriteMCProc, {.status = ServerAsksToRetry, .forge = goTheOtherWay});
+    const std::string bytes = Noise(20'000, 1 + namesPages);
+    ASSERT_EQ(Write(inode, 5, bytes) | Flush(inode), 0);
+    EXPECT_TRUE(files_.Read("/secret", 5) == bytes) << namesPages;
+  }
+  std::string ways;
+  for (const WriteFileRequest& request : Requests<WriteFileRequest>(FileWriteMCProc)) {
+    ways += request.isremote() ? "payload" : "pages";
+    ways += request.has_datakey() || request.has_encryptedlength() ? " with a key, " : ", ";
+  }
+  EXPECT_EQ(ways, "payload with a key, pages, pages, payload with a key, ");
+}
+
 // One file. Threads use it side by side, each within a range that it has claimed.
 struct File {
   static constexpr uint64_t MaxSize = 640 * K;

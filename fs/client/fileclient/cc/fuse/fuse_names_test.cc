@@ -83,6 +83,7 @@ TEST_F(FuseTest, OnePassByFid) {
   EXPECT_TRUE(stat_.st_mtim.tv_sec == UINT32_MAX && stat_.st_mtim.tv_nsec == 999'000'000);
   int mode;
   EXPECT_TRUE(inode_filetype_ll(fs_, &file, &mode) == 0 && mode == 0604);
+  EXPECT_EQ(getBlockInfo_ll(fs_, &file, 0, 1, true), nullptr) << "a mount has no use for hosts";
   const int asked = Calls(GetattrProc);
   EXPECT_TRUE(getattrcache_ll(fs_, &file, &attr_) == 0 && SizeOf(fs_, file, CACHE) == 0);
   EXPECT_EQ(invalidate_inode(fs_, &file, false), 0);

@@ -634,6 +634,21 @@ TEST(CidCache, WithoutALocationServiceNothingIsForgotten) {
   EXPECT_EQ(EPIPE, err);
 }
 
+// From outside, an address of this host is likely another's.
+TEST(CidCache, OnlyAClientInsideTheNetworkPrefersItsOwnHost) {
+  constexpr uint32_t Cid = 2050, Elsewhere = 0x0a000001;
+  for (const int clientClass : {INTERNAL_ONLY, EXTERNAL_ONLY}) {
+    LocatingClient client("standin");
+    client.SetClientClass(clientClass);
+    const uint32_t ips[] = {Elsewhere, INADDR_LOOPBACK};
+    const uint16_t port = 5700 + clientClass, ports[] = {port, port};
+    RpcBinding* const first =
+        client.cidCache_.AddEntriesForCid(Cid, 2, ips, ports, /*isUpdate=*/false);
+    ASSERT_NE(nullptr, first);
+    EXPECT_EQ(clientClass == INTERNAL_ONLY ? INADDR_LOOPBACK : Elsewhere, first->LowestPeerIp());
+  }
+}
+
 TEST(CidCache, TakesOverWhatACallerHasLearnt) {
   constexpr uint32_t Cid = 4711;  // the location service doesn't know it
   Rig rig;

@@ -91,6 +91,18 @@ TEST(CidTable, ServersKeepTheirRefusalsInANewOrder) {
   EXPECT_FALSE(location.IsRefusedBy(0));
 }
 
+// Only look-ups of volumes tell it, and names within the mirror are looked up with it.
+TEST(CidTable, AMirrorKeepsItsSourceCluster) {
+  CidTable table;
+  ContainerLocation location = At(Cid, {1});
+  location.srcCluster = "far";
+  table.Store(location);
+  table.Store(At(Cid, {2}));
+  ASSERT_TRUE(table.Lookup(Cid, &location));
+  EXPECT_EQ(2, location.server[0]);
+  EXPECT_STREQ("far", location.srcCluster);
+}
+
 TEST(CidTable, AFailureRemovesWhatIsOfNoUseAnyMore) {
   const struct {
     const char* what;

@@ -261,6 +261,8 @@ TEST_F(RadaListTest, StartsWithWhomOthersReached) {
       {"two not reached", "ONE" + Address(1) + Address(0), "C 1 A 1 B 1 C 1 A 1 B 1 C 5 = 104"},
       {"none reached", "one" + Address(2) + Address(0) + Address(1),
        "A 1 B 1 C 1 A 1 B 1 C 1 A 5 = 104"},
+      {"as many as there are, which counts as all", "one" + Address(0) + " 10.0.0.1:1 10.0.0.2:1",
+       "A 1 B 1 C 1 A 1 B 1 C 1 A 5 = 104"},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
@@ -325,6 +327,21 @@ TEST_F(RadaListTest, KnowsFromWhereItSeesTheCluster) {
     EXPECT_EQ(client_.TakeRadas(reply), c.clientClass);
   }
   ccp = nullptr;
+}
+
+TEST_F(RadaListTest, AsksThoseLastThatAreOutOfReachFromOutside) {
+  WriteConf("one" + Address(1));
+  FCClusterConfParser table;
+  ccp = &table;
+  Connect(&client_, 3);
+  reply_.add_ipports()->add_hosts(0x0a000001);
+  List(1, reply_.mutable_externalipports());
+  List(0, reply_.mutable_externalipports());
+  reply_.add_unreachableextipports();
+  EXPECT_EQ(client_.TakeRadas(reply_), EXTERNAL_ONLY);
+  ccp = nullptr;
+  Play({{0}, {0}, {0}});
+  EXPECT_EQ(Ask(&client_, Plain), "B = 0");
 }
 
 TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {

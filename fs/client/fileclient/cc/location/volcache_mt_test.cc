@@ -105,6 +105,17 @@ TEST_F(VolCacheTest, AsksOnceForEachVolume) {
   EXPECT_EQ(1, NewCalls());
 }
 
+TEST_F(VolCacheTest, KeepsNothingIfToldSo) {
+  LocatingClient client("standin");
+  Connect(&client, /*dontCache=*/true);
+  const int home = cluster_.AddVolume({.name = "home"});
+  NewCalls();
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(home, Find(&client, "home"));
+    EXPECT_EQ(1, NewCalls());
+  }
+}
+
 TEST_F(VolCacheTest, KeepsNoFailure) {
   LocatingClient client("standin");
   Connect(&client);
