@@ -554,6 +554,7 @@ TEST_F(SecurePairTest, SessionsCantBeTakenOver) {
     ASSERT_TRUE(status.ParseFromString(reply.message));
     EXPECT_EQ(status.status(), c.status);
     EXPECT_EQ(reply.key, c.newKey ? next : frame.key);
+    EXPECT_EQ(peer.Ask(frame), ECONNRESET) << "sent again";
   }
 }
 

@@ -66,6 +66,19 @@ TEST(Session, ChangesTheKeyOnceWhenItIsDue) {
   EXPECT_EQ(ends.other.key()->key(), second);
 }
 
+TEST(Session, NothingOutlivesItsEnd) {
+  Ends ends;
+  ends.renewer.renewalEra_ = 0;
+  Ends::Send(&ends.renewer, &ends.other);
+  Ends::Send(&ends.other, &ends.renewer);
+  const Key first = MakeKey('1'), second = *ends.renewer.key();
+  ASSERT_TRUE(ends.renewer.Knows(first) && ends.renewer.Knows(second));
+  ends.renewer.peerConnections_.emplace(1, 0x7f000001);
+  ends.renewer.End();
+  EXPECT_FALSE(ends.renewer.Knows(first) || ends.renewer.Knows(second));
+  EXPECT_FALSE(ends.renewer.HasSeenConnection(1, 0x7f000001)) << "the next peer counts anew";
+}
+
 // Good for 100 seconds.
 PeerTicket MakePeerTicket() {
   const Key serverKey = MakeKey('s');
