@@ -132,6 +132,30 @@ TEST_F(Stream, ReadsAheadAndCountsWhatItHandsOut) {
   }
 }
 
+TEST_F(Stream, AsksForWindowsAWindowBeforeTheirTurn) {
+  Make(9 * M);
+  const struct {
+    const char* what;
+    uint64_t readKiB, fetchedKiB, jumpToKiB = 0;
+  } kCases[] = {
+      {"none yet", 512, 512},
+      {"the first", 516, 576 + 512},
+      {"no more for a while", 768, 768 + 512},
+      {"the next", 772, 768 + 2 * 512},
+      {"a jump: only its page", 772, 768 + 2 * 512 + 8, 4 * 1024 - 8},
+  };
+  for (const auto& c : kCases) {
+    TestFile file(fs_, path_, O_RDONLY);
+    for (uint64_t at = 0; at < c.readKiB; at += 4) file.Read(4 * K);
+    if (c.jumpToKiB) {
+      file.ReadAt(c.jumpToKiB * K, 4 * K);
+      file.Read(4 * K);
+    }
+    file.Close();  // waits for what was asked for
+    EXPECT_EQ(Fetched(), c.fetchedKiB * K) << c.what;
+  }
+}
+
 TEST_F(Stream, AShortPageEndsNoFileThatHasGrown) {
   const std::string bytes = Make(100);
   const TestFile file(fs_, path_, O_RDONLY), writer(fs_, path_, O_WRONLY | O_APPEND);

@@ -138,7 +138,7 @@ class InodePlus final : public ReadAheadStream {
 
   int64_t ReadAtPositionLocked(Reading reading);
   int64_t ReadThroughCache(Reading* reading);
-  void AnnouncePages(Reading* reading);
+  void AnnouncePages(const Reading& reading);
   int64_t ReadNextPage(Reading* reading);
   int64_t ReadRestWithoutPage(Reading* reading);
   int64_t ReadIntoOwnPages(uint64_t position, uint32_t len, LentPages* lent);
@@ -182,8 +182,10 @@ class InodePlus final : public ReadAheadStream {
   // Held through a read at the position, fills included. Before the cache's lock, which
   // is before the inode's.
   mutable std::mutex streamMtx_;
-  uint64_t curPos_ = 0;  // guarded by streamMtx_, as the next two
+  uint64_t curPos_ = 0;  // guarded by streamMtx_, as the next four
   uint64_t lastReadEnd_ = 0;
+  uint64_t announced_ = 0;   // the policy has heard of the pages up to here,
+  bool readsAhead_ = false;  // and asked for windows, since the reader goes on
   SequentialPolicy sequential_;
 
   std::mutex raLock_;     // no other lock is taken under it

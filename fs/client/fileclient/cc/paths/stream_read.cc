@@ -60,7 +60,6 @@ struct InodePlus::Reading {
   bool atStreamPosition = false;  // then streamMtx_ is held
   bool goesOn = false;            // from where the last such read ended
 
-  uint64_t announced = 0;  // bytes that the policy has heard of
   uint32_t done = 0;
   uint32_t localBytes = 0;   // of those from the cache
   uint32_t aroundBytes = 0;  // counted already
@@ -130,6 +129,10 @@ int64_t InodePlus::ReadAtPositionLocked(Reading reading) {
   reading.position = curPos_;
   reading.atStreamPosition = true;
   reading.goesOn = curPos_ == lastReadEnd_;
+  if (!reading.goesOn) {
+    announced_ = 0;
+    readsAhead_ = false;
+  }
   const int64_t bytes = ReadThroughCache(&reading);
   if (bytes > 0) lastReadEnd_ = curPos_ += bytes;
   return bytes;
@@ -156,18 +159,21 @@ int64_t InodePlus::ReadThroughCache(Reading* reading) {
   return reading->done;
 }
 
-// The policy hears of the pages of a long read a window before their turn. It asks for the
-// same windows then, and they are there in time.
-void InodePlus::AnnouncePages(Reading* reading) {
-  const uint64_t until = std::min<uint64_t>(reading->len, reading->done + Windows::RA_SIZE + 1);
-  while (reading->announced < until) {
-    const uint64_t at = reading->position + reading->announced;
-    Windows ahead = sequential_.updateReadAhead(at);
+// The policy hears of a page a window before its turn, if this read will reach it or once
+// windows have been asked for. It asks for the same ones then, and they are there in time.
+void InodePlus::AnnouncePages(const Reading& reading) {
+  const uint64_t reader = reading.position + reading.done;
+  const uint64_t sure = readsAhead_ ? UINT64_MAX : reading.position + reading.len;
+  const uint64_t until = std::min(sure, reader + Windows::RA_SIZE + 1);
+  announced_ = std::max(announced_, reader);
+  while (announced_ < until) {
+    Windows ahead = sequential_.updateReadAhead(announced_);
+    readsAhead_ |= ahead.count > 0;
     uint64_t size = Windows::RA_SIZE;
     // On one host a request takes longer than its bytes: one for all windows.
     if (fillsAreLocal_ && ahead.count > 0) size *= std::exchange(ahead.count, 1);
-    QueueWindows(at, ahead.start, ahead.count, size);
-    reading->announced += BlockSize - at % BlockSize;
+    QueueWindows(announced_, ahead.start, ahead.count, size);
+    announced_ += BlockSize - announced_ % BlockSize;
   }
 }
 
@@ -175,7 +181,7 @@ void InodePlus::AnnouncePages(Reading* reading) {
 int64_t InodePlus::ReadNextPage(Reading* reading) {
   if (reading->done == reading->len) return 0;
   const uint64_t at = reading->position + reading->done;
-  if (reading->atStreamPosition && raEnabled_) AnnouncePages(reading);
+  if (reading->atStreamPosition && raEnabled_) AnnouncePages(*reading);
   if (!pageCache_) return ReadRestWithoutPage(reading);
   std::unique_lock<PageCache> lock(*pageCache_);
   Page* const page = getDataIntoCache(at, *reading, lock);
