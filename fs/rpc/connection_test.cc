@@ -11,8 +11,11 @@
 #include <csignal>
 #include <string>
 
+#include "fs/common/manual_clock.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
+#include "fs/rpc/call_context.h"
+#include "fs/rpc/program.h"
 #include "fs/rpc/server.h"
 #include "testing/cluster/wire.h"
 
@@ -159,6 +162,107 @@ TEST(Connection, ReplyIsCutElsewhereWhileTheRequestIsLeaving) {
   EXPECT_EQ(second.code, 0);
   close(used);
   Turn();
+}
+
+TEST(Connection, OnlyTheFirstReplyCounts) {
+  Server();
+  const std::string message(60'000, '1');
+  for (const size_t size : {10, 20'000'000}) {  // the large one is leaving all the while
+    SCOPED_TRACE(size);
+    Peer peer;
+    std::string data(size, 'd');
+    TestCall call(1, &data);
+    peer.binding->NewCall(&call);
+    Turn();
+    int used, other;
+    peer.Accept(call, &used, &other);
+    Turn();
+    const std::string reply = ReplyTo(call, message);
+    Send(used, reply.substr(0, reply.size() - 1));
+    Turn();
+    Send(other, ReplyTo(call, "2"));
+    Turn();
+    EXPECT_EQ(call.ended, 0);
+    Send(used, reply.substr(reply.size() - 1));
+    Turn();
+    Send(other, ReplyTo(call, "3"));
+    Received(used);
+    EXPECT_EQ(call.ended, 1);
+    EXPECT_EQ(call.code, 0);
+    EXPECT_EQ(std::string(call.reply.msg(), call.reply.msg() + call.reply.msgLen()), message);
+    close(used);
+    close(other);
+    Turn();
+  }
+}
+
+// By this the caller knows whether a server may have acted on it.
+TEST(Connection, OnlyAWholeRequestHasItsEpochWhenAllConnectionsClose) {
+  Server();
+  Peer peer;
+  std::string data(20'000'000, 'd'), little = "little";
+  TestCall whole(1, &little), cut(2, &data);
+  peer.binding->NewCall(&whole);
+  Turn();
+  int used, other;
+  peer.Accept(whole, &used, &other);
+  Turn();
+  peer.binding->NewCall(&cut);
+  Turn();
+  ASSERT_EQ(cut.state_, RpcWorkArea::State::Xmitting);
+  close(used);
+  close(other);
+  Turn();
+  EXPECT_EQ(whole.code, ECONNRESET);
+  EXPECT_EQ(cut.code, ECONNRESET);
+  EXPECT_NE(whole.callEpoch, 0u);
+  EXPECT_EQ(cut.callEpoch, 0u);
+}
+
+struct Keeper : RpcProgram {
+  Keeper() : RpcProgram(TestProgramId) {}
+  void RequestArrived(RpcCallContext* ctx) override { kept = ctx; }
+  RpcCallContext* kept = nullptr;
+};
+
+// By then the memory of its connection may be another's.
+TEST(Connection, AnAnswerMayComeLongAfterItsPeerHasGone) {
+  ManualClock clock;
+  static auto* const keeper = new Keeper;
+  RpcProgram::Export(keeper, CpuQ_Rpc);
+  const int listener = socket(AF_INET, SOCK_STREAM, 0), peer = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in me = {};
+  socklen_t size = sizeof me;
+  auto* const address = reinterpret_cast<sockaddr*>(&me);
+  ASSERT_EQ(listen(listener, 1), 0);
+  getsockname(listener, address, &size);
+  ASSERT_EQ(connect(peer, address, size), 0);
+  Server()->AddSocket(accept4(listener, nullptr, nullptr, SOCK_NONBLOCK), nullptr);
+  close(listener);
+
+  standin::Frame request;
+  request.header.set_version(1);
+  request.header.set_epoch(1);
+  request.header.set_program_proc(TestProgramId << 16 | 1);
+  request.header.set_sequence(1);
+  request.header.set_callid(1);
+  request.header.set_request(true);
+  Send(peer, standin::Wire(-1).Encode(request));
+  Turn();
+  ASSERT_NE(keeper->kept, nullptr);
+  const RpcBinding* const former = keeper->kept->binding;
+  close(peer);
+  Turn();
+  clock.Advance(900'001);
+  Turn();
+  const uint32_t ip = 41;
+  EXPECT_EQ(RpcBinding::GetBindingTo(1, &ip, 1), former);
+
+  int code = 0;
+  const auto end = [](void* code, int err) { *static_cast<int*>(code) = err; };
+  keeper->kept->SendReply(nullptr, 0, nullptr, end, &code, 0);
+  Turn();
+  EXPECT_EQ(code, ESTALE);
 }
 
 // The pages of a request that has left may still be waiting in the socket. And

@@ -350,6 +350,8 @@ TEST_F(SecurePairTest, LetsNobodyInWithoutTicketAndKey) {
       {"a ticket of another cluster", Challenge(MakeTicket(MyUid, wrongKey)), InvalidTicket},
       {"an expired ticket", Challenge(standin::MakeTicket(expired, ClusterKeyBytes)),
        InvalidTicket},
+      {"a ticket that names nobody", Challenge(standin::MakeTicket({}, ClusterKeyBytes)),
+       InvalidTicket},
       {"a challenge from another address", Challenge(MakeTicketFor(0x0a000001)), InvalidTicket},
       {"a call from another address", call(MakeTicketFor(0x0a000001), sessionKey), InvalidTicket},
       {"a call from the ticket's address", call(MakeTicketFor(Ips[0]), sessionKey), 0},
