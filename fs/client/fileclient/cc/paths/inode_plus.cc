@@ -128,15 +128,12 @@ void InodePlus::seek(uint64_t position) {
 
 // If so, the call is counted.
 bool InodePlus::ReadWriteAllowed() {
-  std::unique_lock<std::mutex> lock(exitMtx_);
-  if (exiting_) {
-    lock.unlock();
+  if (rwInProgress_++ & Exiting) {
+    EndCall();
     // Its inode may be another file's by now.
     GTRACE(LibHdfsApiSupport, ERROR, "File %s is closed, cannot perform op ", "(nil)");
     return false;
   }
-  ++rwInProgress_;
-  lock.unlock();
   if (inode_->valid()) return true;
 
   GTRACE(LibHdfsApiSupport, ERROR, "File %s doesn't have valid inode, cannot perform op ",
@@ -145,17 +142,20 @@ bool InodePlus::ReadWriteAllowed() {
   return false;
 }
 
-// As soon as the lock is free, the stream may be gone.
+// As soon as the call is no longer counted and the lock is free, the stream may be gone.
 void InodePlus::EndCall() {
+  for (uint32_t calls = rwInProgress_; !(calls & Exiting);) {
+    if (rwInProgress_.compare_exchange_weak(calls, calls - 1)) return;
+  }
   std::lock_guard<std::mutex> hold(exitMtx_);
-  if (--rwInProgress_ == 0 && exiting_) exitCond_.notify_all();
+  if (--rwInProgress_ == Exiting) exitCond_.notify_all();
 }
 
 int InodePlus::closeFile(bool flush) {
   {
     std::unique_lock<std::mutex> lock(exitMtx_);
-    if (std::exchange(exiting_, true)) return 0;
-    exitCond_.wait(lock, [this] { return rwInProgress_ == 0; });
+    if (rwInProgress_.fetch_or(Exiting) & Exiting) return 0;
+    exitCond_.wait(lock, [this] { return rwInProgress_ == Exiting; });
   }
   // Only calls queue windows, so no more will come.
   waitForReadAhead();

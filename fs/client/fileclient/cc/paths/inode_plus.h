@@ -175,9 +175,9 @@ class InodePlus final : public ReadAheadStream {
   std::atomic<uint64_t> localBytesRead_{0};
   std::atomic<bool> fillsAreLocal_{false};  // the last one was
 
-  // Guarded by exitMtx_.
-  bool exiting_ = false;
-  uint32_t rwInProgress_ = 0;
+  // Calls in progress. While it is closing, only who holds exitMtx_ ends one.
+  static constexpr uint32_t Exiting = 1u << 31;
+  std::atomic<uint32_t> rwInProgress_{0};  // and the flag
 
   // Held through a read at the position, fills included. Before the cache's lock, which
   // is before the inode's.
