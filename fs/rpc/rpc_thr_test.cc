@@ -52,8 +52,8 @@ class RpcThrTest : public testing::Test {
     const iovec from = {out.data(), out.size()};
     // Two vectors, so that the boundary between them lies in the data.
     const iovec to[] = {{in.data(), room / 3}, {in.data() + room / 3, room - room / 3}};
-    const int err = RpcThr::SendRequest(binding_, FileServerProgramId, GetattrProc, &request, 1,
-                                        &from, &reply, 2, to);
+    const int err = RpcThr::SendRequest(binding_, FileServerProgramId, GetattrProc | patience_,
+                                        &request, 1, &from, &reply, 2, to);
     if (err) return err;
     return reply.status() == calls_ && in == std::string(replyData, 'b') ? 0 : -1;
   }
@@ -61,6 +61,7 @@ class RpcThrTest : public testing::Test {
   standin::Node node_;
   RpcBinding* binding_;
   int calls_ = 0;
+  uint16_t patience_ = 0;  // bit 15, for calls that never time out
 };
 
 std::function<void(std::string&)> SetByte(size_t at, int value) {
@@ -184,8 +185,14 @@ TEST_F(RpcThrTest, HeaderTellsWhoCalls) {
 }
 
 TEST_F(RpcThrTest, SomeCallsNeverTimeOut) {
-  node_.Inject(FileServerProgramId, GetattrProc, {.delayMillis = 400});
+  node_.Inject(FileServerProgramId, GetattrProc, {.times = 3, .delayMillis = 400});
   RpcBinding::connectTimeoutMillis_ = 100;
+  EXPECT_EQ(Call(), ETIMEDOUT);
+  RpcThr::CloseBinding(binding_);
+  patience_ = 0x8000;
+  EXPECT_EQ(Call(), 0);
+  RpcThr::CloseBinding(binding_);
+  patience_ = 0;
   binding_->doNotTimeout_ = true;
   EXPECT_EQ(Call(), 0);
 }

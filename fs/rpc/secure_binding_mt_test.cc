@@ -184,6 +184,21 @@ TEST_F(SecureBindingTest, RawRequestsAreEncryptedToo) {
   EXPECT_EQ(reply.status(), 5);
 }
 
+// It would have been its connection's first, which shows the ticket.
+TEST_F(SecureBindingTest, ACallThatIsTooLongOnceEncryptedSpoilsNoOther) {
+  RpcBinding* binding = Bind(2);
+  EXPECT_EQ(Call(binding), 0);
+  std::string message(MaxMsgLen, 'm');
+  const iovec all = {message.data(), message.size()};
+  GetattrResponse reply;
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(
+        RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, nullptr, 1, &all, &reply),
+        E2BIG);
+  }
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(Call(binding), 0);
+}
+
 TEST_F(SecureBindingTest, TicketsThatDontCount) {
   EXPECT_EQ(Call(Bind(1, "ticketless")), NoTicket);
   EXPECT_EQ(node_.Calls(SecureServerProgramId, ChallengeResponseProc), 0);

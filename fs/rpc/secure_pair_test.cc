@@ -54,6 +54,7 @@ enum Procedure {
   CallPlainCluster,
   TellMyTicketsAge,
   AnswerTooMuch,
+  TellWhetherIMayActForOthers,
 };
 
 void JoinCluster() {
@@ -82,7 +83,9 @@ void Serve(int tell) {
   JoinCluster();
   Key key;
   key.set_key(ClusterKeyBytes);
-  Security::GetSecurityInstance()->keyStore().SetKey(ServerKey, key);
+  for (const ServerKeyType type : {ServerKey, ClusterKey}) {
+    Security::GetSecurityInstance()->keyStore().SetKey(type, key);
+  }
   RpcThr::ExportProgram(TestProgramId);
   const int port = RpcThr::Initialize({.clusterName = "secure"});
   if (write(tell, &port, sizeof port) != sizeof port) _exit(1);
@@ -98,6 +101,7 @@ void Serve(int tell) {
       RpcBinding::BlacklistUsersAndCloseConnections(&uid, &now, 1, false);
     }
     if (ctx->procedureId == HearThatIAmBlacklisted) FetchServerKeyWithBlacklisted(uid, now);
+    if (ctx->procedureId == TellWhetherIMayActForOthers) reply.set_status(ctx->allowImpersonation);
     if (ctx->procedureId == TellMyPort) reply.set_status(ctx->binding->port_);
     if (ctx->procedureId == TellMyTicketsAge) {
       reply.set_status(ctx->binding->peerTicket()->ticket().creationtimesec());
@@ -218,8 +222,8 @@ class SecurePairTest : public testing::Test {
   // Has a session, and one connection of it.
   class Member {
    public:
-    explicit Member(const Ticket& ticket)
-        : ticket_(standin::MakeTicket(ticket, ClusterKeyBytes)),
+    explicit Member(const Ticket& ticket, ServerKeyType keyType = ServerKey)
+        : ticket_(standin::MakeTicket(ticket, ClusterKeyBytes, keyType)),
           peer_(port_, {ticket_.userkey().key()}) {
       standin::Frame opening = Challenge(ticket_), reply;
       EXPECT_EQ(peer_.Ask(opening, &reply), 0);
@@ -420,6 +424,29 @@ TEST_F(SecurePairTest, AReplayBringsNoOlderTicketBack) {
   EXPECT_EQ(Stranger(port_, {sessionKey}).Ask(recorded), ECONNRESET);
   ASSERT_EQ(member.Call(TellMyTicketsAge), 0);
   EXPECT_EQ(member.status(), 2);
+}
+
+TEST_F(SecurePairTest, FewMayActForOthers) {
+  const struct {
+    const char* what;
+    uint32_t uid;
+    bool isAllowed;
+    ServerKeyType keyType;
+    int mayAct;
+  } kCases[] = {
+      {"any user", 1234, false, ServerKey, 0},
+      {"one whose ticket says so", 1234, true, ServerKey, 1},
+      {"a service of the cluster", 1234, false, ClusterKey, 1},
+      {"the user that the server runs as", getuid(), false, ServerKey, 1},
+  };
+  for (const auto& c : kCases) {
+    Ticket ticket;
+    ticket.mutable_usercreds()->set_uid(c.uid);
+    ticket.set_canuserimpersonate(c.isAllowed);
+    Member member(ticket, c.keyType);
+    ASSERT_EQ(member.Call(TellWhetherIMayActForOthers), 0) << c.what;
+    EXPECT_EQ(member.status(), c.mayAct) << c.what;
+  }
 }
 
 TEST_F(SecurePairTest, NobodyWaitsForAnAnswerThatCantBeEncrypted) {
