@@ -156,6 +156,23 @@ TEST_F(Stream, AsksForWindowsAWindowBeforeTheirTurn) {
   }
 }
 
+TEST_F(Stream, PagesOnLoanPushOutNoneThatWereReadAhead) {
+  const std::string bytes = Make(9 * M);
+  for (const uint64_t length : {400 * K, M}) {
+    TestFile file(fs_, path_, O_RDONLY);
+    std::string got;
+    for (int64_t read = 1; read > 0;) {
+      Loan loan(length);
+      read = file.stream().readv(length, &loan.lent);
+      got += loan.Bytes();
+      loan.GiveBack(file.stream());
+    }
+    EXPECT_TRUE(got == bytes) << length;
+    file.Close();
+    EXPECT_EQ(Fetched(), 9 * M) << length;
+  }
+}
+
 TEST_F(Stream, AShortPageEndsNoFileThatHasGrown) {
   const std::string bytes = Make(100);
   const TestFile file(fs_, path_, O_RDONLY), writer(fs_, path_, O_WRONLY | O_APPEND);

@@ -161,9 +161,11 @@ int64_t InodePlus::ReadThroughCache(Reading* reading) {
 
 // The policy hears of a page a window before its turn, if this read will reach it or once
 // windows have been asked for. It asks for the same ones then, and they are there in time.
+// While pages are on loan, the cache has no room for that.
 void InodePlus::AnnouncePages(const Reading& reading) {
   const uint64_t reader = reading.position + reading.done;
-  const uint64_t sure = readsAhead_ ? UINT64_MAX : reading.position + reading.len;
+  const bool goesFurther = readsAhead_ && !reading.lent;
+  const uint64_t sure = goesFurther ? UINT64_MAX : reading.position + reading.len;
   const uint64_t until = std::min(sure, reader + Windows::RA_SIZE + 1);
   announced_ = std::max(announced_, reader);
   while (announced_ < until) {
