@@ -178,7 +178,6 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   void SetRoot(bool v) { isRoot_ = v; }
   bool IsArray() const { return isArray_; }
   bool IsSorted() const { return sorted_; }
-  void SetSorted(bool v) { sorted_ = v; }
   DocValue* AsDocValue() { return &asDocValue_; }  // the document seen as a value
 
   const TimeAndUniq& GetRowTs() const { return rootTimeDescriptor_.timeStamp_; }

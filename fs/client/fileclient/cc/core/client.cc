@@ -167,11 +167,6 @@ RpcBinding* ClusterClient::AddIpsToCache(uint32_t cid, const uint64_t* ipPorts, 
   return cidCache_.AddEntriesForCid(cid, numIps, ips.data(), ports.data(), false);
 }
 
-std::string ClusterClient::zkConnectString() const {
-  std::lock_guard<std::mutex> hold(zkMtx_);
-  return zkConnectString_;
-}
-
 void ClusterClient::SetZkConnectString(const std::string& text) {
   std::lock_guard<std::mutex> hold(zkMtx_);
   zkConnectString_ = text;

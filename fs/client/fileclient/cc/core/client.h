@@ -196,10 +196,9 @@ class ClusterClient final : public CidCacheOwner {
   void SetClientClass(int clientClass) override { class_ = clientClass; }
   std::string userName() const override { return userName_; }
 
-  // Where the cluster's coordination service is; empty until known.
-  std::string zkConnectString() const;
   void SetZkConnectString(const std::string& text) override;
-  // The same after asking the location service; with `cached`, at most every 30 minutes.
+  // Where the cluster's coordination service is, empty if nobody knows. Asks the location
+  // service, with `cached` at most every 30 minutes.
   std::string FetchZkConnectString(bool cached);
 
   // Paths (names/walk.cc). With 136 a path leads into another cluster, and goes on
@@ -574,7 +573,7 @@ class ClusterClient final : public CidCacheOwner {
 
   std::unique_ptr<TicketMonitor> ticketMonitor_;  // on a secure cluster
 
-  mutable std::mutex zkMtx_;
+  std::mutex zkMtx_;
   std::string zkConnectString_;  // guarded by zkMtx_, as the next two
   uint64_t zkFetchTime_ = 0;     // seconds since the epoch
   bool zkStringInit_ = false;
