@@ -51,7 +51,14 @@ VorlJniPut::VorlJniPut(JNIEnv* env, const JavaRow& row)
       type_(row.type) {}
 
 int VorlJniPut::Read(JNIEnv* env, jobject put, bool isJson, std::unique_ptr<VorlJniPut>* row) {
-  JavaRow java(env, put, isJson ? JavaRow::Document : JavaRow::Cells);
+  JavaPuts one(env);
+  return one.BeginPut() ? Read(one, put, isJson, row) : ENOMEM;
+}
+
+int VorlJniPut::Read(const JavaPuts& puts, jobject put, bool isJson,
+                     std::unique_ptr<VorlJniPut>* row) {
+  JNIEnv* const env = puts.env;
+  JavaRow java(puts, put, isJson ? JavaRow::Document : JavaRow::Cells);
   if (const int err = java.ReadHead()) return err;
   if (const int err = java.ReadFamilies()) return err;
 
@@ -154,7 +161,9 @@ void VorlJniPut::gatewayCallback(int) {
 
 int VorlJniAppend::Read(JNIEnv* env, jobject put, bool isJson,
                         std::unique_ptr<VorlJniAppend>* row) {
-  JavaRow java(env, put, JavaRow::Append);
+  JavaPuts one(env);
+  if (!one.BeginPut()) return ENOMEM;
+  JavaRow java(one, put, JavaRow::Append);
   if (const int err = java.ReadHead()) return err;
   if (const int err = isJson ? 0 : java.ReadFamilies()) return err;
   void* const block = AllocRowBlock(sizeof(VorlJniAppend));

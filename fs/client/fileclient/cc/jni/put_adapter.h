@@ -14,6 +14,7 @@
 
 namespace vorl::fs {
 
+class JavaPuts;
 class JavaRow;
 struct PutFieldsInfo;
 
@@ -34,6 +35,8 @@ class VorlJniPut : public ApiCommonPut {
 
   // 0; 22 for a row that isn't sound, null included; 7 for one that is too large; 12.
   static int Read(JNIEnv* env, jobject put, bool isJson, std::unique_ptr<VorlJniPut>* row);
+  // The same for one of many, which has been begun.
+  static int Read(const JavaPuts& puts, jobject put, bool isJson, std::unique_ptr<VorlJniPut>* row);
   ~VorlJniPut() override { VorlJniPut::releaseInternalReference(); }
   static void* operator new(size_t) = delete;
   static void operator delete(void* block) { FreeRowBlock(block); }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <optional>
 
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/schema.h"
@@ -53,6 +52,15 @@ bool ComesBefore(const JavaRow::Cell& a, const JavaRow::Cell& b) {
 
 }  // namespace
 
+bool JavaPuts::BeginPut() {
+  constexpr int PutsPerFrame = 32;
+  if (putsInFrame_++ % PutsPerFrame != 0) return true;
+  frame_.reset();
+  if (frame_.emplace(env, PutsPerFrame * JavaRow::MaxReferences)) return true;
+  ClearJavaException(env);
+  return false;
+}
+
 int JavaRow::Count(int64_t bytes) {
   if ((size += bytes) <= INT32_MAX) return 0;
   GTRACE(JniCommon, ERROR, "Invalid put request: a row of more than %lld bytes", INT32_MAX);
@@ -67,8 +75,7 @@ std::string_view JavaRow::Stage(const JavaSlice& bytes) {
 }
 
 int JavaRow::ReadHead() {
-  if (!frame_) return ClearJavaException(env_), ENOMEM;
-  if (!put_ || !(ids = PutFieldsInfo::GetInfo(env_))) return EINVAL;
+  if (!put_ || !ids) return EINVAL;
   type = env_->GetByteField(put_, ids->FID_PUTtype);
   const bool isKnown = DeletesRow(type) || HasSeparateLayout(type) || HasSerializedLayout(type);
   if (kind_ == Append ? type != Put::SyncPut : !isKnown) {
@@ -109,8 +116,8 @@ int JavaRow::ReadCellFamilies(std::span<const jint> familyIds) {
     total += count;
   }
   keyvals = static_cast<jobjectArray>(env_->GetObjectField(put_, ids->FID_PUTkeyvals));
-  if (total > LengthOf(env_, keyvals)) return Refuse("cellsPerFamily doesn't fit keyvals");
-  if (!(kvIds_ = KVFieldsInfo::GetInfo(env_))) return EINVAL;
+  if (total > 0 && !keyvals) return Refuse("cellsPerFamily doesn't fit keyvals");
+  if (!kvIds_) return EINVAL;
 
   cells_.reserve(std::min<int64_t>(total, MaxCellsHeld));
   for (size_t i = 0; i < counts.size(); ++i) {
@@ -136,6 +143,7 @@ int JavaRow::ReadCell(int index, bool beginsFamily) {
   if (index >= MaxCellsHeld && !own.emplace(env_, 4)) return ClearJavaException(env_), ENOMEM;
   const jobject kv = env_->GetObjectArrayElement(keyvals, index);
   if (!kv) {
+    ClearJavaException(env_);  // beyond the end
     GTRACE(ApiCommon, ERROR, "Mismatch in number of key values received index = %lld", index);
     return EINVAL;
   }

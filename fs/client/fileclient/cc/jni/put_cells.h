@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory_resource>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -18,6 +19,25 @@
 namespace vorl::fs {
 
 class RowColEncoder;
+
+// What puts have in common that one native reads in a row: the IDs of their fields, and a
+// frame for their references. For each put anew, these would cost as much as a small one.
+class JavaPuts {
+ public:
+  explicit JavaPuts(JNIEnv* env)
+      : env(env), putIds(PutFieldsInfo::GetInfo(env)), kvIds(KVFieldsInfo::GetInfo(env)) {}
+
+  // Before each put. The references of earlier ones may end. False if memory is short.
+  bool BeginPut();
+
+  JNIEnv* const env;
+  const PutFieldsInfo* const putIds;
+  const KVFieldsInfo* const kvIds;
+
+ private:
+  std::optional<LocalFrame> frame_;
+  int putsInFrame_ = 0;
+};
 
 // A VorlPut while it is read and checked, each field once. Its values stay in their Java
 // arrays until it is known where they go.
@@ -44,7 +64,12 @@ class JavaRow {
     size_t numCells;
   };
 
-  JavaRow(JNIEnv* env, jobject put, Kind kind) : env_(env), put_(put), kind_(kind) {}
+  JavaRow(const JavaPuts& puts, jobject put, Kind kind)
+      : ids(puts.putIds), env_(puts.env), put_(put), kind_(kind), kvIds_(puts.kvIds) {}
+
+  // The cells from here on, and their bytes, are read in a frame of their own.
+  static constexpr int MaxCellsHeld = 256;
+  static constexpr int MaxReferences = 3 * MaxCellsHeld + 16;
 
   // These answer 0, 22, 7 if it is too large, or 12.
   int ReadHead();  // up to `rowTimeStamp`
@@ -59,14 +84,11 @@ class JavaRow {
   int Encode(const Family& family, char** out, DBTimeRange* timeRange);
 
  private:
-  // The cells from here on, and their bytes, are read in a frame of their own.
-  static constexpr int MaxCellsHeld = 256;
-
   alignas(std::max_align_t) char stack_[2048];
   std::pmr::monotonic_buffer_resource scratch_{stack_, sizeof stack_};
 
  public:
-  const PutFieldsInfo* ids = nullptr;
+  const PutFieldsInfo* const ids;
   char type = 0;
   JavaSlice key;
   JavaSlice tableUuid;
@@ -92,8 +114,7 @@ class JavaRow {
   JNIEnv* const env_;
   const jobject put_;
   const Kind kind_;
-  const LocalFrame frame_{env_, 3 * MaxCellsHeld + 16};
-  const KVFieldsInfo* kvIds_ = nullptr;
+  const KVFieldsInfo* const kvIds_;
   std::pmr::vector<Cell> cells_{&scratch_};
 };
 

@@ -2,8 +2,10 @@
 
 #include <jni.h>
 
+#include <cstdint>
 #include <string>
 
+#include "baseutils/src/cc/jni_support.h"
 #include "fs/client/fileclient/cc/jni/java_ids.h"
 
 // The fields of the Java classes for tables. Each GetInfo answers null, with a log line,
@@ -177,10 +179,14 @@ template <class Vector>
 bool ReadLeadingInts(JNIEnv* env, jobject object, jfieldID field, jint count, Vector* ints) {
   if (count <= 0) return count == 0;
   const auto array = static_cast<jintArray>(env->GetObjectField(object, field));
-  if (LengthOf(env, array) < count) return false;
-  ints->resize(count);
+  if (!array) return false;
+  // To copy what isn't there throws, and copies nothing. So few elements need no look at the
+  // length, which would cost as much as the copy.
+  constexpr jint Few = 16, Unread = INT32_MIN;
+  if (count > Few && env->GetArrayLength(array) < count) return false;
+  ints->assign(count, Unread);
   env->GetIntArrayRegion(array, 0, count, ints->data());
-  return true;
+  return ints->back() != Unread || !ClearJavaException(env);
 }
 
 }  // namespace vorl::fs

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/jni/put_adapter.h"
+#include "fs/client/fileclient/cc/jni/put_cells.h"
 #include "fs/client/fileclient/cc/jni/table_call.h"
 #include "fs/client/fileclient/cc/jni/table_fields.h"
 #include "fs/client/fileclient/cc/tableops/row_update.h"
@@ -37,8 +38,10 @@ struct Rows : std::vector<ApiCommonPut*> {
 int ReadRows(const TableCall& call, jobjectArray putArray, jsize count, Rows* rows) {
   const bool isJson = call.table().json();
   rows->reserve(count);
+  JavaPuts puts(call.env());
   for (jsize i = 0; i < count; ++i) {
-    const JavaLocal<> put(call.env(), call.env()->GetObjectArrayElement(putArray, i));
+    if (!puts.BeginPut()) return ENOMEM;
+    const jobject put = call.env()->GetObjectArrayElement(putArray, i);
     if (!put) {
       GTRACE(JniCommon, ERROR,
              "PutRowMut failed for table %s, error: Mismatch in number of rows in a put request "
@@ -47,7 +50,7 @@ int ReadRows(const TableCall& call, jobjectArray putArray, jsize count, Rows* ro
       return EINVAL;
     }
     std::unique_ptr<VorlJniPut> row;
-    int err = VorlJniPut::Read(call.env(), put, isJson, &row);
+    int err = VorlJniPut::Read(puts, put, isJson, &row);
     if (!err && row->isCalledBack()) err = row->AwaitDone(put);
     if (err) {
       GTRACE(JniCommon, ERROR, "PutOrDeleteRPC refused for table %s, row# %lld, error = %lld",
