@@ -473,6 +473,27 @@ TEST(Triggers, WritersWaitForAStalledServer) {
   EXPECT_EQ(20u, recorder.puts().size());
 }
 
+// None is left behind when the last answers come and nobody fills another buffer.
+TEST(Triggers, AllWritersGoOnWithTheirServer) {
+  PutRig rig;
+  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
+  std::atomic<int> taken = 0;
+  std::vector<std::thread> writers;
+  for (int i = 0; i < 12; ++i) {
+    writers.emplace_back([&] {
+      if (rig.Put("k", Keep, {.claimedSize = 100'000}) == 0) ++taken;
+    });
+  }
+  while (taken < 5) std::this_thread::yield();
+  std::this_thread::sleep_for(AWhile);
+  server.Open();
+  for (std::thread& writer : writers) writer.join();
+  EXPECT_EQ(12, taken);
+  EXPECT_EQ(0, rig.Flush());
+}
+
 TEST(Triggers, AKeysFlushIsForAllUsersOfItsRangeAndNoOther) {
   PutRig rig(TwoTablets);
   Gate callback;

@@ -214,7 +214,7 @@ void PutBuffers::CheckMemoryLimits(Lock& lock) {
   const SlowOperation timer;
   GTRACE(Client, DEBUG, "START flushing table %s, bytes = %llu, limit = %llu, buffers = %lld",
          table_->name(), flushedPutBytes_, limit, inFlight_.size());
-  Wait(lock, [&] { return flushedPutBytes_ <= limit; });
+  Wait(lock, &room_, [&] { return flushedPutBytes_ <= limit; });
   TellIfSlow(timer, "Waiting for flushedPutBytes to go below PUT_BUFFER_MEMORY_THRESHOLD", table_);
 }
 
@@ -265,20 +265,21 @@ std::vector<PutBuffers::Buffer> PutBuffers::HandOverAllLocked(Condition conditio
 }
 
 template <class Condition>
-void PutBuffers::Wait(Lock& lock, Condition done) {
+void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition done) {
   if (done()) return;
   const bool inCallback = callbackDepth > 0;
   if (inCallback && waitingCallbacks_++ == 0) {
     for (const auto& [name, buffers] : feeds_) StartFeedLocked(name);
   }
   WriteQueue::BlockingScope blocking;
-  progress_.wait(lock, done);
+  changed->wait(lock, done);
   waitingCallbacks_ -= inCallback;
 }
 
 void PutBuffers::WaitFor(Lock& lock, const std::vector<Buffer>& buffers) {
   const auto enough = callbackDepth > 0 ? DbClntPutBuffer::Answered : DbClntPutBuffer::Done;
-  for (const Buffer& buffer : buffers) Wait(lock, [&] { return buffer->state >= enough; });
+  for (const Buffer& buffer : buffers)
+    Wait(lock, &progress_, [&] { return buffer->state >= enough; });
 }
 
 int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
@@ -352,6 +353,14 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
   flushedPutBytes_ -= buffer->bytesUsed;
   if (!buffer->feed.empty()) StartFeedLocked(buffer->feed);
   progress_.notify_all();
+  // An answer makes room for one more buffer, which one writer fills. If all were woken each
+  // time, they would share it, and wait again.
+  const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
+  if (flushedPutBytes_ <= limit / 2) {
+    room_.notify_all();
+  } else if (flushedPutBytes_ <= limit) {
+    room_.notify_one();
+  }
 }
 
 void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {

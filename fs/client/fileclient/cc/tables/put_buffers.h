@@ -109,13 +109,14 @@ class PutBuffers {
   std::vector<Buffer> HandOverAllLocked(Condition condition);
   void StartFeedLocked(const std::string& feed);
   template <class Condition>
-  void Wait(Lock& lock, Condition done);
+  void Wait(Lock& lock, std::condition_variable* changed, Condition done);
   void WaitFor(Lock& lock, const std::vector<Buffer>& buffers);
 
   Inode* const table_;
 
   std::mutex mtx_;                    // guards all below, and the buffers
   std::condition_variable progress_;  // a buffer was answered, or is done
+  std::condition_variable room_;      // there is room for the rows of one more writer
   uint64_t numbers_ = 0;
   RangeMap<std::vector<Buffer>> putbufMap_;  // the live ones, one for each user
   ByAge live_;
