@@ -116,6 +116,9 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
 
   // Makes the polls that wait look again.
   void WakePollsLocked();
+  // The same for all that `change` calls it for, once the lock has been released for a moment: who
+  // wakes earlier has to wait for it. `change` itself keeps the lock.
+  void WakePollsAfter(ListenerLock& lock, const std::function<void()>& change);
 
  private:
   friend class SubscriptionTurn;
@@ -156,6 +159,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   std::condition_variable timerCV_;
 
   uint64_t pollEvents_ = 0;
+  bool wakesPollsLater_ = false;
   uint64_t wakeups_ = 0;
   std::condition_variable listenerFetchDataCv_;  // one of these two has risen
 };

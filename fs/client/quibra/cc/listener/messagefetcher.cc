@@ -164,8 +164,17 @@ void MessageFetcher::Run(ListenerLock& lock, FetcherWorkItem* wi) {
     wi->isScan_ ? wi->Scan(listener_) : wi->FetchMessages(listener_, clusterClient_);
     lock.lock();
   }
-  if (!listener_->closedLocked()) FinishLocked(wi);
+  std::vector<Slot> gone;
+  listener_->WakePollsAfter(lock, [&] { gone = FreeLocked(wi); });
+  if (gone.empty()) return;
+  lock.unlock();
+  gone.clear();
+  lock.lock();
+}
 
+// Takes the outcome, and starts what can follow. Answers what is to be let go of with no lock held.
+std::vector<Slot> MessageFetcher::FreeLocked(FetcherWorkItem* wi) {
+  if (!listener_->closedLocked()) FinishLocked(wi);
   if (!wi->slots_.empty()) {
     --(wi->isScan_ ? numScanning_ : numFetching_);
     scheduler_.curBufferMemoryInUse_ -= FetchScheduler::kMemoryNeededPerRPC;
@@ -178,10 +187,7 @@ void MessageFetcher::Run(ListenerLock& lock, FetcherWorkItem* wi) {
   wi->slots_.clear();
   wi->busy_ = false;
   scheduler_.ScheduleLocked();
-  if (gone.empty()) return;
-  lock.unlock();
-  gone.clear();
-  lock.lock();
+  return gone;
 }
 
 // Taking their outcome.

@@ -48,6 +48,7 @@ class MessageFetcher {
   void FetcherThread();
   void RunHelper(FetcherWorkItem* wi);
   void Run(ListenerLock& lock, FetcherWorkItem* wi);
+  std::vector<FetcherWorkItem::Slot> FreeLocked(FetcherWorkItem* wi);
   void FinishLocked(FetcherWorkItem* wi);
   void ApplyNoticesLocked(const FetcherWorkItem& wi);
   void ActivateOthersLocked(const FetcherWorkItem::Slot& slot);
