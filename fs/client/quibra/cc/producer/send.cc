@@ -1,5 +1,6 @@
 // A record's way into its send buffer, and what makes buffers flush before they are full.
 #include <cerrno>
+#include <utility>
 
 #include "fs/client/quibra/cc/producer/producertopicentry.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
@@ -20,6 +21,8 @@ struct LastTopic {
   std::shared_ptr<TopicPartitions> partitions;
   // A program may send after its thread's destructors have run: from `atexit`, for one.
   static inline thread_local bool isGone = false;
+  // That of the last record, if its buffer was found by the handle. Only compared.
+  static inline thread_local const TopicIdentity* foundByHandle = nullptr;
 };
 thread_local LastTopic lastTopic;
 
@@ -64,10 +67,16 @@ int QuibraProducer::AddToSendBuffer(ProducerRecordCommon* record, uint64_t claim
   std::shared_ptr<TopicPartitions> unkept;
   std::shared_ptr<TopicPartitions>& topic = LastTopic::isGone ? unkept : lastTopic.partitions;
   bool isKnown = topic && topic->IsCurrentFor(this, GetNormalizedStreamName(topicFullName));
+  const TopicIdentity* const before = std::exchange(LastTopic::foundByHandle, nullptr);
   if (caches && !isKnown) {
-    // A buffer of a former producer at this address refuses.
+    // A buffer of a former producer at this address refuses. From the second record in a row on,
+    // the topic is the quicker way, for handles make their senders meet.
     const std::shared_ptr<QuibraSendBuffer> cached = feed->GetCachedSendBufferWithRefCount();
-    if (cached && cached->producer() == this && cached->AddRecord(record, claim, canWait)) return 0;
+    if (cached && cached->producer() == this && &cached->topic() != before &&
+        cached->AddRecord(record, claim, canWait)) {
+      LastTopic::foundByHandle = &cached->topic();
+      return 0;
+    }
   }
 
   for (;; isKnown = false) {
