@@ -4,6 +4,13 @@
 
 namespace vorl::fs {
 
+unsigned NumberOfThread() {
+  static std::atomic<unsigned> threads{0};
+  thread_local unsigned thread = 0;
+  if (thread == 0) thread = ++threads;
+  return thread;
+}
+
 void WorkCount::Begin() {
   std::lock_guard<std::mutex> hold(mtx_);
   ++count_;
@@ -21,10 +28,7 @@ void WorkCount::WaitForNone() {
 }
 
 CallCount::Call::Call(CallCount* count) : count_(count) {
-  static std::atomic<unsigned> threads{0};
-  thread_local unsigned thread = 0;
-  if (thread == 0) thread = ++threads;
-  stripe_ = &count->stripes_[thread % Stripes];
+  stripe_ = &count->stripes_[NumberOfThread() % Stripes];
   for (uint64_t calls = stripe_->calls.load(std::memory_order_relaxed); !(calls & IsShut);) {
     if (stripe_->calls.compare_exchange_weak(calls, calls + 1)) return;
   }

@@ -7,6 +7,9 @@
 
 namespace vorl::fs {
 
+// Of the calling thread, from 1: spreads threads over counters that they would else share.
+unsigned NumberOfThread();
+
 // Counts work that points at its owner, so that the owner can wait for the last of it. Ending
 // is the last thing that such work may do with the owner. Any thread may call.
 class WorkCount {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/quibra/cc/producer/activity.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -13,13 +14,15 @@ constexpr auto ThisFile = TraceFile::Bufferpool;
 constexpr int64_t MinPoolSz = 10240;
 constexpr double ForceFlushShare = 0.7;
 constexpr uint64_t Reserve = 1000;
+constexpr uint64_t AdvancesInPool = 4096;
 
 }  // namespace
 
 BufferPool::BufferPool(int64_t bufferMemory)
     : maxSz_(std::max(bufferMemory, MinPoolSz)),
       forceFlushThreshSz_(static_cast<uint64_t>(static_cast<double>(maxSz_) * ForceFlushShare)),
-      maxGrantSz_(maxSz_ - forceFlushThreshSz_ - Reserve) {
+      maxGrantSz_(maxSz_ - forceFlushThreshSz_ - Reserve),
+      advanceSz_(maxSz_ / AdvancesInPool) {
   GTRACE(StreamsClient, DEBUG,
          "SetMaxPoolSz: bufferpool maxSz %lu forceFlushThreshSz %lu maxGrantSz %lu", maxSz_,
          forceFlushThreshSz_, maxGrantSz_);
@@ -33,13 +36,31 @@ bool BufferPool::TryGrant(uint64_t size) {
   return true;
 }
 
+bool BufferPool::TryAdvance(uint64_t size) {
+  if (size > advanceSz_) return false;
+  std::atomic<uint64_t>& left = advances_[NumberOfThread() % Advances].left;
+  uint64_t before = left.load(std::memory_order_relaxed);
+  while (before >= size) {
+    if (left.compare_exchange_weak(before, before - size, std::memory_order_relaxed)) return true;
+  }
+  if (!TryGrant(advanceSz_)) return false;
+  const uint64_t rest = advanceSz_ - size;
+  // Another thread of this place may have been faster: one advance is enough.
+  if (!left.compare_exchange_strong(before, before + rest, std::memory_order_relaxed)) {
+    ReleaseClaim(rest);
+  }
+  return true;
+}
+
 uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait) {
   const uint64_t want = std::min(size, maxGrantSz_);
   if (!canWait) {
     poolSz_.fetch_add(want, std::memory_order_relaxed);
     return want;
   }
-  if (!hasWaiters_.load(std::memory_order_relaxed) && TryGrant(want)) return want;
+  if (!hasWaiters_.load(std::memory_order_relaxed) && (TryAdvance(want) || TryGrant(want))) {
+    return want;
+  }
 
   std::unique_lock<std::mutex> lock(poolMutex_);
   if (claimWaiters_.empty() && TryGrant(want)) return want;

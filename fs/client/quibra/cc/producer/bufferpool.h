@@ -19,6 +19,7 @@ class BufferPool {
   uint64_t GetClaimForRecord(uint64_t size, bool canWait);
   void ReleaseClaim(uint64_t claim);
 
+  // With what is left of advances: less than a 256th of the pool.
   uint64_t BytesUsed() const { return poolSz_; }
   // With less than this in the pool, any claim fits.
   uint64_t forceFlushThreshSz() const { return forceFlushThreshSz_; }
@@ -30,16 +31,27 @@ class BufferPool {
     std::condition_variable cv = {};
   };
 
+  // What has been granted to threads ahead of their records: those that send small ones would else
+  // all meet at poolSz_.
+  struct alignas(64) Advance {
+    std::atomic<uint64_t> left{0};  // less than an advance
+  };
+  static constexpr unsigned Advances = 16;
+
   bool TryGrant(uint64_t size);
+  bool TryAdvance(uint64_t size);
 
   const uint64_t maxSz_;
   const uint64_t forceFlushThreshSz_;
   const uint64_t maxGrantSz_;
+  const uint64_t advanceSz_;
   std::atomic<bool> hasWaiters_{false};  // changed under poolMutex_
 
   alignas(64) std::atomic<uint64_t> poolSz_{0};      // lowered under poolMutex_
   std::mutex poolMutex_;                             // innermost
   std::deque<BufferPoolClaimWaiter*> claimWaiters_;  // guarded by poolMutex_; the oldest first
+
+  Advance advances_[Advances];
 };
 
 }  // namespace vorl::fs

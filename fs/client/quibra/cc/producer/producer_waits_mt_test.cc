@@ -65,6 +65,25 @@ TEST(ProducerPool, ServesWaitersInTheOrderOfTheirArrival) {
   EXPECT_EQ(pool.BytesUsed(), 10240u);
 }
 
+TEST(ProducerPool, CountsSmallClaimsOfManyThreadsOnce) {
+  constexpr int64_t Memory = 1 << 20;
+  BufferPool pool(Memory);
+  std::atomic<uint64_t> claimed = 0;
+  std::vector<std::future<void>> threads;
+  for (int thread = 0; thread < 20; ++thread) {
+    threads.push_back(Aside([&] {
+      for (uint64_t size = 1; size < 250; ++size) claimed += pool.GetClaimForRecord(size, true);
+    }));
+  }
+  threads.clear();
+  EXPECT_EQ(claimed, 20u * 249 * 250 / 2);
+  EXPECT_GE(pool.BytesUsed(), claimed);
+  pool.ReleaseClaim(claimed);
+  EXPECT_LT(pool.BytesUsed(), Memory / 256u);
+  // So there is room for the largest ones, which else would wait for ever.
+  for (int i = 0; i < 3; ++i) pool.GetClaimForRecord(UINT64_MAX, true);
+}
+
 TEST_P(ProducerWaits, HoldSendersBackButNoCallback) {
   const struct {
     const char* memory;
