@@ -494,6 +494,25 @@ TEST(Triggers, AllWritersGoOnWithTheirServer) {
   EXPECT_EQ(0, rig.Flush());
 }
 
+// Though the rest of what is under way stays there.
+TEST(Triggers, AllWritersForWhomThereIsRoomGoOn) {
+  PutRig rig;
+  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
+  Gate first, others;
+  const PutRecorder recorder(
+      &rig, [&](size_t number, PutResponse*) { (number == 0 ? first : others).Pass(); });
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(0, rig.Put("k", Keep, {.claimedSize = 100'000}));
+  std::vector<std::thread> writers;
+  for (int i = 0; i < 3; ++i) {
+    writers.emplace_back([&] { EXPECT_EQ(0, rig.Put("k", Keep, {.claimedSize = 32'000})); });
+  }
+  std::this_thread::sleep_for(AWhile);
+  first.Open();
+  for (std::thread& writer : writers) writer.join();
+  others.Open();
+  EXPECT_EQ(0, rig.Flush());
+}
+
 TEST(Triggers, AKeysFlushIsForAllUsersOfItsRangeAndNoOther) {
   PutRig rig(TwoTablets);
   Gate callback;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 
 #include "fs/client/fileclient/cc/tables/put_buffer.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
@@ -272,7 +273,8 @@ void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition do
     for (const auto& [name, buffers] : feeds_) StartFeedLocked(name);
   }
   WriteQueue::BlockingScope blocking;
-  changed->wait(lock, done);
+  // Whoever isn't told of room looks for himself.
+  while (!changed->wait_for(lock, std::chrono::milliseconds(100), done)) continue;
   waitingCallbacks_ -= inCallback;
 }
 
