@@ -390,10 +390,10 @@ public class JniPagesTest {
     try {
       for (Future<?> file : files) file.get();
     } catch (InterruptedException | ExecutionException failure) {
-      throw new AssertionError(failure);
-    } finally {
-      threads.shutdownNow();
+      failure.printStackTrace();
+      Runtime.getRuntime().halt(1); // while the others are still at work with the client
     }
+    threads.shutdown();
     cluster.type("heal");
     if (System.getenv("VORL_SOAK_FAULTS") != null) {
       System.out.println("soak: " + faults + " faults, " + Model.checked + " checked");
