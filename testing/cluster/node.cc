@@ -242,7 +242,7 @@ void Node::Connection::AnswerOnThread(Frame request, const Plan& plan) {
   }
   std::function<void()> work = [this, request = std::move(request), plan,
                                 watched = std::move(watched)]() mutable {
-    if (node_->SitOut(plan.fault.delayMillis)) Answer(request, plan, std::move(watched));
+    if (node_->SitOut(plan)) Answer(request, plan, std::move(watched));
   };
   if (std::unique_lock<std::mutex> lock(spareMtx_); forSpares_.size() < spares_) {
     forSpares_.push_back(std::move(work));
@@ -439,17 +439,17 @@ bool Node::Sleep(int millis) const {
 }
 
 // False when the node stops.
-bool Node::SitOut(int delayMillis) {
+bool Node::SitOut(const Plan& plan) {
+  int delayMillis = plan.fault.delayMillis;
   // As of a network: too short to be waited for or ended, and each call would wake all that sit.
   if (delayMillis == 1) std::this_thread::sleep_for(std::chrono::milliseconds(delayMillis--));
   std::unique_lock<std::mutex> lock(mtx_);
-  if (delayMillis <= 0) return running_;
-  const int ended = delaysEnded_;
+  if (delayMillis <= 0 || delaysEnded_ != plan.delaysEnded) return running_;
   ++delayed_;
   changed_.notify_all();
   changed_.wait_for(lock, std::chrono::milliseconds(delayMillis),
-                    [&] { return !running_ || delaysEnded_ != ended; });
-  if (delaysEnded_ == ended) --delayed_;
+                    [&] { return !running_ || delaysEnded_ != plan.delaysEnded; });
+  if (delaysEnded_ == plan.delaysEnded) --delayed_;
   return running_;
 }
 
@@ -516,7 +516,7 @@ Node::Plan Node::Admit(const Frame& request, int connection) {
   Procedure& procedure = procedures_[{program, number}];
   ++procedure.calls;
   changed_.notify_all();
-  Plan plan{procedure.lesson, {}};
+  Plan plan{procedure.lesson, {}, delaysEnded_};
   if (!procedure.faults.empty()) {
     plan.fault = procedure.faults.front();
     if (--procedure.faults.front().times <= 0) procedure.faults.pop_front();

@@ -188,6 +188,7 @@ class Node {
   struct Plan {
     std::shared_ptr<const Lesson> lesson;
     Fault fault;
+    int delaysEnded = 0;  // how often, when the request came
   };
 
   template <class Req, class Resp, class Function>
@@ -220,7 +221,7 @@ class Node {
   bool Reserve(const std::vector<std::string>& addresses, int port);
   void Accept(int listener);
   Plan Admit(const Frame& request, int connection);
-  bool SitOut(int delayMillis);
+  bool SitOut(const Plan& plan);
   void RunOnThread(std::function<void()> work);
 
   const std::string serverKey_;  // empty: not secure
