@@ -3,7 +3,9 @@
 #include <string>
 
 // Two inputs, whatever they hold: a merge that succeeds writes a stream that can
-// be read, and merging that again changes nothing.
+// be read, and merging that again changes nothing. Raw times don't tell when a
+// delete was entered, so there a second merge may find more deletes redundant;
+// a third doesn't.
 namespace {
 
 using namespace vorl::fs;
@@ -27,10 +29,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   reducer.InitRCReducer({.maxNumValues = data[0] & 4 ? 1 : INT32_MAX,
                          .keepDeletes = (data[0] & 1) != 0,
                          .compressTime = (data[0] & 2) != 0});
-  std::string once, twice;
+  const bool forgetsEntries = (data[0] & 3) == 1;
+  std::string once, twice, thrice;
   if (Merge(reducer, inputs, &once) != 0 || once.empty()) return 0;
-  const StringRef again(once);
+  StringRef again(once);
   VORL_ASSERT(Merge(reducer, {&again, 1}, &twice) == 0);
-  VORL_ASSERT(once == twice);
+  VORL_ASSERT(once == twice || forgetsEntries);
+  again = StringRef(twice);
+  VORL_ASSERT(Merge(reducer, {&again, 1}, &thrice) == 0);
+  VORL_ASSERT(twice == thrice);
   return 0;
 }
