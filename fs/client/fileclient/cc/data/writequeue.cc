@@ -149,6 +149,12 @@ bool WriteQueue::IsFull(Lane lane) {
   return lanes_[lane].numQueued_ > SoftLimit;
 }
 
+bool WriteQueue::HasQueued() {
+  std::lock_guard lock(qMtx_);
+  return std::any_of(std::begin(lanes_), std::end(lanes_),
+                     [](const Items& items) { return items.qHead_ != nullptr; });
+}
+
 void WriteQueue::Wait(Lane lane) {
   if (!IsFull(lane)) return;
   const BlockingScope blocking;

@@ -92,6 +92,8 @@ class WriteQueue {
   // limit, and the caller is to Wait once he holds none.
   bool Enq(WriteBuffer* wbuf, Lane lane);
   bool IsFull(Lane lane);
+  // An item of any lane waits for a thread.
+  bool HasQueued();
   void Wait(Lane lane);
 
   AsyncReqBuffer* ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg, Lane lane);

@@ -154,6 +154,30 @@ TEST_F(Scan, KeepsItsFailure) {
   EXPECT_EQ(5, TableCalls(ScanProc));
 }
 
+// The fetch that its consumer waits for hands over one reply, and goes on with the next.
+TEST_F(Scan, WaitsForSlowRepliesOneByOne) {
+  const std::vector<std::string> keys = Fill(150, 10'000);
+  InjectIntoTables(ScanProc, {.times = INT32_MAX, .delayMillis = 10});
+  TestScan whole;
+  EXPECT_EQ(0, whole.Run(table_));
+  EXPECT_EQ(keys, whole.keys);
+
+  ServerOfScans().Heal();
+  InjectIntoTables(ScanProc, {.times = 7, .delayMillis = 10});
+  InjectIntoTables(ScanProc, {.status = EACCES});
+  Scanner failing;
+  ASSERT_EQ(0, Begin(&failing));
+  for (int i = 0; i < 7; ++i) EXPECT_GT(NextReply(&failing), 0);
+  EXPECT_EQ(0, NextReply(&failing, -EACCES));
+  EXPECT_EQ(0, NextReply(&failing, -EACCES));
+
+  ServerOfScans().Heal();
+  InjectIntoTables(ScanProc, {.times = INT32_MAX, .delayMillis = 10});
+  Scanner left;  // in the middle of a fetch
+  ASSERT_EQ(0, Begin(&left));
+  for (int i = 0; i < 6; ++i) EXPECT_GT(NextReply(&left), 0);
+}
+
 TEST_F(Scan, EndsWithWhatItCannotGetAround) {
   Fill(2, 1);
   const auto forged = [](std::function<void(ScanResponse*)> change) {

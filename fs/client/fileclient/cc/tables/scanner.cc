@@ -419,9 +419,54 @@ void Scanner::FlushBeforeFetch() {
   inode_->DrainPutBuffers();
 }
 
+// On the pool. To end and be started anew for each reply would cost two wake-ups more, in
+// which the server is idle. So it goes on for as long as the consumer is the faster one.
+void Scanner::FetchAhead() {
+  do {
+    FetchData(nullptr, nullptr, nullptr, nullptr);
+  } while (HandOver());
+}
+
+// False if the job ends: the consumer finds the reply in the queue, or why there is none.
+bool Scanner::HandOver() {
+  std::unique_lock<std::mutex> lock(fetchMutex_);
+  // A flush belongs to the consumer's thread, and a worker to whoever waits for one.
+  const bool goesOn = fetcherHead_ && !scanFinished_ && !shouldFlush_ && !g_WriteQueue.HasQueued();
+  std::unique_lock<std::mutex> handOverLock(handOverMutex_);
+  const bool taken = goesOn && std::exchange(consumerWaits_, false);
+  if (taken) handedOver_ = DequeueLocked();
+  fetchJobEnds_ = !taken;
+  handOverLock.unlock();
+  lock.unlock();
+  handOver_.notify_one();
+  return taken;
+}
+
+// Null if the job ends.
+Scanner::BufferInfo* Scanner::AwaitHandOver() {
+  const WriteQueue::BlockingScope blocking;
+  std::unique_lock<std::mutex> lock(handOverMutex_);
+  consumerWaits_ = true;
+  handOver_.wait(lock, [this] { return handedOver_ || fetchJobEnds_; });
+  consumerWaits_ = false;
+  return std::exchange(handedOver_, nullptr);
+}
+
+void Scanner::BeginBuffer(BufferInfo* buffer) {
+  UpdateBufferInfo(buffer, nullptr);
+  GTRACE(Client, DEBUG,
+         " -- Scanner Next Got New Buffer -- table %s, Error = %s(%lld), totalRows = %lld, "
+         "bufferSize = %lld",
+         name(), STRERROR(0), 0, buffer->rows_.size(), buffer->size_);
+}
+
 int Scanner::TakeNextBuffer() {
   if (fetchJob_) {
     GTRACE(Client, DEBUG, "Scanner::Next() waiting for scanRPC");
+    if (BufferInfo* const next = AwaitHandOver()) {
+      BeginBuffer(next);
+      return 0;
+    }
     fetchJob_.reset();
   }
   std::unique_lock<std::mutex> lock(fetchMutex_);
@@ -433,17 +478,15 @@ int Scanner::TakeNextBuffer() {
     lock.lock();
   }
   if (fetchererr_ || !fetcherHead_) return fetchererr_;
-  UpdateBufferInfo(DequeueLocked(), nullptr);
+  BufferInfo* const next = DequeueLocked();
   const bool fetchesAhead = numScans_ > SmallFetches && !scanFinished_;
   lock.unlock();
-  GTRACE(Client, DEBUG,
-         " -- Scanner Next Got New Buffer -- table %s, Error = %s(%lld), totalRows = %lld, "
-         "bufferSize = %lld",
-         name(), STRERROR(0), 0, binfo_->rows_.size(), binfo_->size_);
+  BeginBuffer(next);
 
   if (fetchesAhead && !g_WriteQueue.IsFull(WriteQueue::Tables)) {
     FlushBeforeFetch();
-    fetchJob_.emplace([this] { FetchData(nullptr, nullptr, nullptr, nullptr); });
+    fetchJobEnds_ = false;
+    fetchJob_.emplace([this] { FetchAhead(); });
   }
   return 0;
 }

@@ -3,6 +3,7 @@
 #include <sys/uio.h>
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -117,7 +118,11 @@ class Scanner {
   BufferInfo* DequeueLocked();
   void UpdateBufferInfo(BufferInfo* buffer, BufferInfo** usedUp);
   ScannedRow* CurrentRow() const;
+  void BeginBuffer(BufferInfo* buffer);
   int TakeNextBuffer();
+  void FetchAhead();
+  bool HandOver();
+  BufferInfo* AwaitHandOver();
   void FlushBeforeFetch();
   std::string name() const;
 
@@ -130,6 +135,13 @@ class Scanner {
 
   std::optional<PoolWork> fetchJob_;  // the consumer's
   std::atomic<bool> scanFinished_{false};
+
+  // Between the consumer and his running job.
+  std::mutex handOverMutex_;  // taken after fetchMutex_
+  std::condition_variable handOver_;
+  bool consumerWaits_ = false;
+  bool fetchJobEnds_ = false;
+  BufferInfo* handedOver_ = nullptr;
 
   // Guarded by fetchMutex_.
   ScanResponse scanResp_;
