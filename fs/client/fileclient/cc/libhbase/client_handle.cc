@@ -26,10 +26,11 @@ VoduZOClientHandle* VoduZOClientHandle::Create(VoduZOConnectionHandle* connectio
 }
 
 int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation) {
+  VorlThreadPool::Waker waker;
   Lock lock(clientHandleMtx);
   if (!callersPin_) return EINVAL;
   if (isMutation) op->sequenceNumber = getNextSequenceNumber();
-  if (!VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true)) return ENOBUFS;
+  if (!VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true, &waker)) return ENOBUFS;
   ++numOutStandingAsyncRequests;
   last_.numEnqueuedMutations += isMutation;
   return 0;

@@ -12,9 +12,9 @@ namespace {
 
 using Type = VDB_MUTATION_TYPE;
 
-std::unique_ptr<VorlCMutation> NewMutation(Type type) {
-  if (type == Type::INCREMENT) return std::make_unique<VorlCIncrement>();
-  auto put = std::make_unique<VorlCPut>();
+VorlCMutation* Begin(Type type, std::variant<VorlCPut, VorlCIncrement>* operation) {
+  if (type == Type::INCREMENT) return &operation->emplace<VorlCIncrement>();
+  auto* const put = &std::get<VorlCPut>(*operation);
   put->setType(type == Type::PUT       ? ApiCommonPut::AsyncPut
                : type == Type::DELETEX ? ApiCommonPut::AsyncDeleteRow
                                        : ApiCommonPut::SyncPut);
@@ -25,7 +25,7 @@ std::unique_ptr<VorlCMutation> NewMutation(Type type) {
 }  // namespace
 
 VoduZOMutationHandle::VoduZOMutationHandle(std::string_view rowKey, Type type)
-    : RowOpHandle(VDB_OPERATION_TYPE::MUTATION), mutType(type), vorlMut(NewMutation(type)) {
+    : RowOpHandle(VDB_OPERATION_TYPE::MUTATION), mutType(type), vorlMut(Begin(type, &operation)) {
   vorlMut->setRow(rowKey.data(), rowKey.size());
   if (!IsPutOrDelete()) return;
   put().setCallBackMethod(PutOrDeleteCallBack);
@@ -65,7 +65,7 @@ int VoduZOMutationHandle::Run(bool* buffered) {
   Inode* const inode = vdbInode->inode;
   ClusterClient* const client = vdbClient->vdbConn->clusterClient;
   if (mutType == Type::INCREMENT) {
-    return apiCommonIncrement(static_cast<VorlCIncrement*>(vorlMut.get()), inode, client, false);
+    return apiCommonIncrement(static_cast<VorlCIncrement*>(vorlMut), inode, client, false);
   }
   if (mutType == Type::APPEND) return apiCommonAppend(&put(), inode, client, false, true);
 

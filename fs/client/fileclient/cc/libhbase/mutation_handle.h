@@ -1,9 +1,10 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
+#include <variant>
 
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
+#include "fs/client/fileclient/cc/tableops/c_increment.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 
 namespace vorl::fs {
@@ -32,7 +33,8 @@ class VoduZOMutationHandle final : public RowOpHandle {
   VorlCPut& put() { return static_cast<VorlCPut&>(*vorlMut); }
 
   const VDB_MUTATION_TYPE mutType;
-  const std::unique_ptr<VorlCMutation> vorlMut;
+  std::variant<VorlCPut, VorlCIncrement> operation;  // in place, to save each row an allocation
+  VorlCMutation* const vorlMut;                      // points to it
   bool bufferable = true;
 
  private:

@@ -48,12 +48,13 @@ int VorlThreadPool::Init() {
   return instance->initErr ? instance->initErr : highPriInstance->initErr;
 }
 
-bool VorlThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
-  return instance->enqueueHandle(handle, failIfQueueFull);
+bool VorlThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker) {
+  return instance->enqueueHandle(handle, failIfQueueFull, waker);
 }
 
 void VorlThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {
-  highPriInstance->enqueueHandle(handle, false);
+  Waker waker;
+  highPriInstance->enqueueHandle(handle, false, &waker);
 }
 
 int VorlThreadPool::init(uint32_t numThreads, uint32_t qSize) {
@@ -76,30 +77,27 @@ StatsCounter& VorlThreadPool::queued() const {
   return isHighPriPool ? clientStats().client.highprithrpoolsize : clientStats().client.thrpoolsize;
 }
 
-bool VorlThreadPool::enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
-  std::unique_lock<std::mutex> lock(poolMtx);
+bool VorlThreadPool::enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker) {
+  std::lock_guard<std::mutex> hold(poolMtx);
   if (failIfQueueFull && maxQueueSize != 0 && asyncHandles.size() >= maxQueueSize) return false;
   asyncHandles.push_back(handle);
   ++queued();
-  WakeOneAndUnlock(lock);
+  ChooseOneToWakeLocked(waker);
   return true;
 }
 
 // A wake-up costs more than a put, so there is only one on its way at a time. Who is woken
 // passes it on if he leaves something behind.
-void VorlThreadPool::WakeOneAndUnlock(std::unique_lock<std::mutex>& lock) {
-  std::condition_variable* bell = nullptr;
-  if (!asyncHandles.empty() && !sleepers_.empty() && !waking_) {
-    bell = sleepers_.back();
-    sleepers_.pop_back();
-    waking_ = true;
-  }
-  lock.unlock();
-  if (bell) bell->notify_one();
+void VorlThreadPool::ChooseOneToWakeLocked(Waker* waker) {
+  if (asyncHandles.empty() || sleepers_.empty() || waking_) return;
+  waker->bell = sleepers_.back();
+  sleepers_.pop_back();
+  waking_ = true;
 }
 
 void VorlThreadPool::getHandles(std::vector<ClientAsyncHandle*>* batch, size_t maxHandles,
                                 std::condition_variable* bell) {
+  Waker waker;
   std::unique_lock<std::mutex> lock(poolMtx);
   while (asyncHandles.empty()) {
     sleepers_.push_back(bell);
@@ -111,7 +109,7 @@ void VorlThreadPool::getHandles(std::vector<ClientAsyncHandle*>* batch, size_t m
   batch->assign(asyncHandles.begin(), end);
   asyncHandles.erase(asyncHandles.begin(), end);
   queued() -= batch->size();
-  WakeOneAndUnlock(lock);
+  ChooseOneToWakeLocked(&waker);
 }
 
 void VorlThreadPool::poolWorker() {

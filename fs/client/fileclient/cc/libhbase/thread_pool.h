@@ -38,19 +38,31 @@ class VorlThreadPool {
  public:
   // Starts them unless that is done. A failure stays.
   static int Init();
+  // Wakes a worker when it goes out of scope: an enqueuer who holds a lock that workers
+  // want too declares it first.
+  struct Waker {
+    ~Waker() {
+      if (bell) bell->notify_one();
+    }
+    std::condition_variable* bell = nullptr;
+  };
   // Without `failIfQueueFull` the queue may grow beyond its bound.
-  static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
+  static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker);
+  static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
+    Waker waker;
+    return EnqueueHandle(handle, failIfQueueFull, &waker);
+  }
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
 
  private:
   explicit VorlThreadPool(bool highPriority) : isHighPriPool(highPriority) {}
 
   int init(uint32_t numThreads, uint32_t qSize);
-  bool enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
+  bool enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker);
   // The bell is the worker's own.
   void getHandles(std::vector<ClientAsyncHandle*>* batch, size_t maxHandles,
                   std::condition_variable* bell);
-  void WakeOneAndUnlock(std::unique_lock<std::mutex>& lock);
+  void ChooseOneToWakeLocked(Waker* waker);
   [[noreturn]] void poolWorker();
   StatsCounter& queued() const;
 
