@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <latch>
 #include <list>
 #include <thread>
 
@@ -94,10 +95,13 @@ TEST_F(Scan, FetchesAheadFromItsFourthReplyOn) {
     rows += NextReply(&scanner);
     EXPECT_EQ(i, TableCalls(ScanProc));
   }
-  rows += NextReply(&scanner);
-  ASSERT_TRUE(ServerOfScans().WaitForCalls(DBServerProgramId, ScanProc, 5));
-  EXPECT_LT(scanner.MemoryUsage(), 3 * 131072);
-  EXPECT_EQ(5, TableCalls(ScanProc));
+  for (int i = 4; i <= 6; ++i) {
+    rows += NextReply(&scanner);
+    ASSERT_TRUE(ServerOfScans().WaitForCalls(DBServerProgramId, ScanProc, i + 1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));  // enough for one call too many
+    EXPECT_LT(scanner.MemoryUsage(), 3 * 131072);
+    EXPECT_EQ(i + 1, TableCalls(ScanProc));
+  }
   for (int more; (more = NextReply(&scanner)) > 0;) rows += more;
   EXPECT_EQ(100, rows);
   EXPECT_EQ(0, NextReply(&scanner));
@@ -176,6 +180,24 @@ TEST_F(Scan, WaitsForSlowRepliesOneByOne) {
   Scanner left;  // in the middle of a fetch
   ASSERT_EQ(0, Begin(&left));
   for (int i = 0; i < 6; ++i) EXPECT_GT(NextReply(&left), 0);
+}
+
+TEST_F(Scan, LeavesItsThreadToWorkThatWaitsForOne) {
+  Fill(100, 10'000);
+  InjectIntoTables(ScanProc, {.times = INT32_MAX, .delayMillis = 10});
+  Scanner scanner;
+  ASSERT_EQ(0, Begin(&scanner));
+  std::latch end(1);
+  std::list<PoolWork> busy;  // on all threads but one
+  for (int i = 1; i < ClusterClientInitParams().numWriters; ++i) {
+    busy.emplace_back([&] { end.wait(); });
+  }
+  for (int i = 0; i < 5; ++i) EXPECT_GT(NextReply(&scanner), 0);
+  std::atomic<bool> done = false;
+  const PoolWork work([&] { done = true; });
+  for (int i = 0; i < 2; ++i) EXPECT_GT(NextReply(&scanner), 0);
+  EXPECT_TRUE(done);
+  end.count_down();
 }
 
 TEST_F(Scan, EndsWithWhatItCannotGetAround) {
