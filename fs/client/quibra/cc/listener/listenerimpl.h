@@ -118,7 +118,17 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   void WakePollsLocked();
   // The same for all that `change` calls it for, once the lock has been released for a moment: who
   // wakes earlier has to wait for it. `change` itself keeps the lock.
-  void WakePollsAfter(ListenerLock& lock, const std::function<void()>& change);
+  template <class Change>
+  void WakePollsAfter(ListenerLock& lock, Change change) {
+    const uint64_t events = pollEvents_;
+    wakesPollsLater_ = true;
+    change();
+    wakesPollsLater_ = false;
+    if (pollEvents_ == events) return;
+    lock.unlock();
+    listenerFetchDataCv_.notify_all();
+    lock.lock();
+  }
 
  private:
   friend class SubscriptionTurn;

@@ -203,17 +203,6 @@ void ListenerImpl::WakePollsLocked() {
   if (!wakesPollsLater_) listenerFetchDataCv_.notify_all();
 }
 
-void ListenerImpl::WakePollsAfter(ListenerLock& lock, const std::function<void()>& change) {
-  const uint64_t events = pollEvents_;
-  wakesPollsLater_ = true;
-  change();
-  wakesPollsLater_ = false;
-  if (pollEvents_ == events) return;
-  lock.unlock();
-  listenerFetchDataCv_.notify_all();
-  lock.lock();
-}
-
 void ListenerImpl::Wakeup() {
   const ListenerLock lock = Lock();
   if (closed_) {
