@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::BenchTrace;
 constexpr int Lines = 10000;
 
 std::atomic<int> limit{TraceLevel::ERROR};

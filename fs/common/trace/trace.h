@@ -21,7 +21,7 @@
 //
 //   namespace vorl::fs {
 //   namespace {
-//   constexpr auto ThisFile = TraceFile::Cidcache;
+//   constexpr auto ThisFile = TraceFile::DataWriteRpc;
 //   }
 //   ...
 //   GTRACE(Cidcache, ERROR, "Container %u: no master, err %d", cid, err);

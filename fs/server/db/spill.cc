@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Spill;
+constexpr auto ThisFile = TraceFile::DbSpill;
 constexpr size_t RecordChunkSize = 512;
 
 bool Differ(const RowTime& a, const RowTime& b) {

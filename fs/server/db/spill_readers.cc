@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Spill;
+constexpr auto ThisFile = TraceFile::DbSpillReaders;
 constexpr size_t MaxStoredInlineSize = 1023;  // what its 10 bits can tell
 
 bool IsValueCount(uint32_t nFam) {

@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Spillwriter;
+constexpr auto ThisFile = TraceFile::DbSpillWriter;
 constexpr int SortedBucketBitsPerKey = 7;
 
 constexpr uint64_t RoundUp(uint64_t offset, uint64_t unit) {

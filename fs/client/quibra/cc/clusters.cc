@@ -16,7 +16,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Quibraclient;
+constexpr auto ThisFile = TraceFile::CcClusters;
 constexpr int WriterThreads = 64;
 
 struct DefaultCluster {

@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Quibraclient;
+constexpr auto ThisFile = TraceFile::CcMetatablet;
 
 // Below every key of a stream.
 constexpr std::string_view MetaKey = "";

@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Quibraclient;
+constexpr auto ThisFile = TraceFile::CcOpenstreams;
 
 std::string_view PathInCluster(std::string_view streamName) {
   return streamName.substr(GetIndexOfStreamPath(streamName));

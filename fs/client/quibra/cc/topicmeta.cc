@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Quibraclient;
+constexpr auto ThisFile = TraceFile::CcTopicmeta;
 
 // Lost conditions in a row, while the record stays the same, before a change gives up.
 constexpr int MostLostPuts = 10;

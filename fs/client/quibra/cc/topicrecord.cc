@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Quibraclient;
+constexpr auto ThisFile = TraceFile::CcTopicrecord;
 
 constexpr char RowFilterId[] = "469dbd04", ConditionFilterId[] = "8cbdcd12",
                FilterListId[] = "a42ebf64";

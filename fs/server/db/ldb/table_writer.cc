@@ -6,7 +6,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Tablewriter;
+constexpr auto ThisFile = TraceFile::LdbTableWriter;
 
 }  // namespace
 

@@ -16,7 +16,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Bulkloader;
+constexpr auto ThisFile = TraceFile::BulkloadBulkLoader;
 constexpr int RpcTimeoutSeconds = 300;
 constexpr uint64_t MaxWorkers = 32;
 

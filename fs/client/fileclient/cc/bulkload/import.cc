@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Bulkloader;
+constexpr auto ThisFile = TraceFile::BulkloadImport;
 
 // What a tablet may say of a spill, apart from 0 and what ends the load.
 constexpr int TabletIsBusy = EBUSY;

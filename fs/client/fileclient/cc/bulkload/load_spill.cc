@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Bulkloader;
+constexpr auto ThisFile = TraceFile::BulkloadLoadSpill;
 
 }  // namespace
 

@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Bulkloader;
+constexpr auto ThisFile = TraceFile::BulkloadSpillFile;
 constexpr size_t ChunksInWrite = (1 << 20) / SpillBlockSize;
 
 // Counts the blocks that regions touch. Those that adjoin and are compressed alike are

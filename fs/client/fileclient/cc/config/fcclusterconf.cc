@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Fcclusterconf;
+constexpr auto ThisFile = TraceFile::ConfigFcclusterconf;
 
 constexpr size_t MaxHosts = 12;
 constexpr size_t HostsLength = 1024;

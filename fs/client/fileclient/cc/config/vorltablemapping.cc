@@ -5,7 +5,7 @@
 
 namespace vorl::fs {
 namespace {
-constexpr auto ThisFile = TraceFile::Vorltablemapping;
+constexpr auto ThisFile = TraceFile::ConfigVorltablemapping;
 }
 
 void VorlTableMappingRules::FreePattern::operator()(regex_t* pattern) const {

@@ -22,7 +22,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::CoreClient;
 constexpr char RootVolumeName[] = "vorl.cluster.root";
 
 bool IsSecure(const char* clusterName) {

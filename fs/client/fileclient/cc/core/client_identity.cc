@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::CoreClientIdentity;
 
 // A plain pointer, for exit handlers make requests after the destructors of their
 // thread have run.

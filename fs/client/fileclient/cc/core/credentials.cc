@@ -16,7 +16,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::CoreCredentials;
 
 template <class Gids>
 bool containsGid(gid_t gid, const Gids& gids) {

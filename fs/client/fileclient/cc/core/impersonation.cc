@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::CoreImpersonation;
 constexpr char Switch[] = "VORL_IMPERSONATION_ENABLED";
 constexpr mode_t ProxyDirMode = 0755;
 

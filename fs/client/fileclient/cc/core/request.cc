@@ -16,7 +16,7 @@ namespace {
 
 using google::protobuf::MessageLite;
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::CoreRequest;
 constexpr uint16_t NeverTimesOutBit = 0x8000;
 
 // The client's switch for a procedure that old file servers lack, else null.

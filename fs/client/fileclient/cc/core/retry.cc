@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::CoreRetry;
 constexpr int NoMasterForContainer = ESRCH;
 constexpr int ContainerNotOnNode = ENODEV;
 constexpr int UpdateAndGet = 8;  // of whichever program

@@ -29,7 +29,7 @@ namespace {
 
 using Params = ClusterClientInitParams;
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::CoreStartup;
 constexpr int MaxBindAttempts = 300;
 constexpr int MinRpcTimeout = 30;
 constexpr int MinPoolPages = 2560;

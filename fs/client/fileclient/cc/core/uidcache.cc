@@ -9,7 +9,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Uidcache;
+constexpr auto ThisFile = TraceFile::CoreUidcache;
 
 }  // namespace
 

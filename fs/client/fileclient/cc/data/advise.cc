@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::DataAdvise;
 
 void SendAdvice(CidCache* cidCache, Inode* inode, const Piece& piece,
                 const AdviseFileRequest& request) {

@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Fidmap;
+constexpr auto ThisFile = TraceFile::DataFidmap;
 
 constexpr uint64_t BitOf(uint64_t chunkIdx) {
   return uint64_t{1} << chunkIdx % Fidmap::MaxFids;

@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::DataIdleFlusher;
 constexpr uint64_t TickMillis = 1000;
 constexpr uint64_t MtimeDelaySeconds = 3;  // it is sent once more than these have passed
 constexpr uint64_t Ever = UINT64_MAX;

@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Inode;
+constexpr auto ThisFile = TraceFile::DataInode;
 
 using Hold = std::lock_guard<std::mutex>;
 

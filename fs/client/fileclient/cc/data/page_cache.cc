@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ReadAhead;
+constexpr auto ThisFile = TraceFile::DataPageCache;
 
 }  // namespace
 

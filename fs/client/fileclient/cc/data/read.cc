@@ -20,7 +20,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::DataRead;
 
 // Well below what a frame carries and the cipher takes.
 constexpr uint64_t MaxRequestLen = 128 << 20;

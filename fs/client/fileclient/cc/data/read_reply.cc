@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::DataReadReply;
 
 void TakeSparePages(size_t count, std::vector<iovec>* pages) {
   pages->resize(count);

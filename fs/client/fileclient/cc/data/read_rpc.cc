@@ -19,7 +19,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::DataReadRpc;
 
 constexpr RequestPolicy Policy = {.procedure = FileReadMCProc,
                                   .name = "FileReadMCProc",

@@ -19,7 +19,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::DataShmem;
 
 // Lets the servers' group attach the segment, which goes with its last user.
 int ShareSegment(int shmid, size_t size) {

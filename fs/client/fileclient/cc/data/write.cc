@@ -21,7 +21,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::DataWrite;
 constexpr int SetIdBits = S_ISUID | S_ISGID;
 
 bool Holds(std::span<const iovec> iov, uint64_t length) {

@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Inode;
+constexpr auto ThisFile = TraceFile::DataWriteBehind;
 
 }  // namespace
 

@@ -25,7 +25,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::DataWriteRpc;
 
 // The older procedure knows LZF only.
 constexpr RequestPolicy PolicyFor(uint32_t compressorType) {

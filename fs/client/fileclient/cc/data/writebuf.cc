@@ -24,7 +24,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Writebuf;
+constexpr auto ThisFile = TraceFile::DataWritebuf;
 
 // Beyond these a buffer takes no further cluster.
 constexpr uint32_t FullOnTheWire = 65536;

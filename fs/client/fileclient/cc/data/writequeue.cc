@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Writequeue;
+constexpr auto ThisFile = TraceFile::DataWritequeue;
 
 // Items run Java code.
 constexpr size_t RestrictedStack = 1 << 20;

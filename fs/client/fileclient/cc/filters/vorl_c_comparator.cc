@@ -8,7 +8,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlCFilter;
+constexpr auto ThisFile = TraceFile::FiltersVorlCComparator;
 
 constexpr struct {
   std::string_view text;

@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlCFilter;
+constexpr auto ThisFile = TraceFile::FiltersVorlCFilter;
 
 constexpr size_t kMaxNameLength = 100;
 

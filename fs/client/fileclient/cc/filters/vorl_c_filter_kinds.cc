@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlCFilter;
+constexpr auto ThisFile = TraceFile::FiltersVorlCFilterKinds;
 
 using Args = FilterArguments;
 

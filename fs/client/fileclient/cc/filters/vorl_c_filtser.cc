@@ -8,7 +8,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlCFiltser;
+constexpr auto ThisFile = TraceFile::FiltersVorlCFiltser;
 
 // Filters within filters are built and freed by recursion: this many need little
 // of a Java thread's stack.

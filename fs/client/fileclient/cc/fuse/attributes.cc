@@ -10,7 +10,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::FuseSupport;
+constexpr auto ThisFile = TraceFile::FuseAttributes;
 
 // Of ".dfs_attributes".
 constexpr int TextWithoutDigits = 28;

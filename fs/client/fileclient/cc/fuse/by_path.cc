@@ -11,7 +11,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::FuseApi;
+constexpr auto ThisFile = TraceFile::FuseByPath;
 
 constexpr size_t MaxTransfer = INT32_MAX;
 

@@ -7,7 +7,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::FuseSupport;
+constexpr auto ThisFile = TraceFile::FuseData;
 
 enum ReadMode { FromCache = 0, AroundCache = 1 };
 

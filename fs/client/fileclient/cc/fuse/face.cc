@@ -3,6 +3,11 @@
 #include <cstring>
 
 namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::FuseFace;
+
+}  // namespace
 
 Need Name(const char* name, const char* otherwise) {
   if (!name || !*name) return {false, otherwise};
@@ -13,10 +18,8 @@ int Check(Half half, Needs needs) {
   for (const Need& need : needs) {
     if (need.holds) continue;
     if (half == Half::ByPath) {
-      constexpr auto ThisFile = TraceFile::FuseApi;
       GTRACE(FuseAPI, ERROR, "%s", need.otherwise);
     } else {
-      constexpr auto ThisFile = TraceFile::FuseSupport;
       GTRACE(LibHdfsApiSupport, ERROR, "%s", need.otherwise);
     }
     return need.code;

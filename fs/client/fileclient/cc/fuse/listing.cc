@@ -12,6 +12,8 @@ using namespace vorl::fs;
 
 namespace {
 
+constexpr auto ThisFile = TraceFile::FuseListing;
+
 static_assert(sizeof(ReadDirEntry) == 416);
 
 // One call's share of a directory.
@@ -33,7 +35,6 @@ struct Listing {
 };
 
 int Listing::Run(ClusterClient* client, const std::function<bool(const ClientFileAttr&)>& write) {
-  constexpr auto ThisFile = TraceFile::FuseSupport;
   PageProgress progress;
   for (uint64_t from = cookie;;) {
     std::vector<ClientFileAttr> records;
@@ -88,7 +89,6 @@ class Regions {
 };
 
 int ListByPath(ClusterClient* client, const char* path, Listing* listing, Regions regions) {
-  constexpr auto ThisFile = TraceFile::FuseApi;
   GTRACE(FuseAPI, DEBUG, " -- Enter fuse readdirplus -- %s", path);
   PathCall call(client, path);
   const auto write = [&](const ClientFileAttr& record) {
@@ -120,7 +120,6 @@ int ListByPath(ClusterClient* client, const char* path, Listing* listing, Region
 }
 
 int ListByFid(ClusterClient* client, Listing* listing, ReadDirEntry* entries) {
-  constexpr auto ThisFile = TraceFile::FuseSupport;
   GTRACE(LibHdfsApiSupport, DEBUG, " -- Enter FUSE support readdirplus -- %llu.%llu.%llu",
          FID_ARGS(listing->dir));
   const int err = listing->Run(client, [&](const ClientFileAttr& record) {

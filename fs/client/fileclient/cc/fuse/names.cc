@@ -10,7 +10,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::FuseSupport;
+constexpr auto ThisFile = TraceFile::FuseNames;
 
 constexpr char AttributeFile[] = ".dfs_attributes";
 constexpr uint32_t AttributeFileCid = 2047, AttributeFileUniq = 0xC0FFEE;

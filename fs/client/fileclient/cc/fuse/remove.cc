@@ -11,7 +11,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::FuseSupport;
+constexpr auto ThisFile = TraceFile::FuseRemove;
 
 constexpr char HiddenPrefix[] = ".fuse";
 

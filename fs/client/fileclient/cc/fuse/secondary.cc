@@ -9,7 +9,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::FuseSupport;
+constexpr auto ThisFile = TraceFile::FuseSecondary;
 
 void Truncated(ClusterClient* client, const FuseFid* fid, uint64_t size) {
   client->itab_->IncrementVersion(FidOf(fid), size);  // while it knows the old end

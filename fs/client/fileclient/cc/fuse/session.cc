@@ -19,7 +19,7 @@ constinit std::atomic<uint32_t> vorl::fs::libIndex{0};
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::FuseApi;
+constexpr auto ThisFile = TraceFile::FuseSession;
 
 constexpr int TraceStringBytes = 128;
 constexpr uint32_t LocationSeconds = 3600;

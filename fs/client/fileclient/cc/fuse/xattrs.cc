@@ -10,7 +10,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::FuseSupport;
+constexpr auto ThisFile = TraceFile::FuseXattrs;
 
 // Where a caller wants a value or a list.
 struct Output {

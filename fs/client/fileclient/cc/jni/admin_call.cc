@@ -3,7 +3,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniAdminCall;
 
 }  // namespace
 

@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlTableTools;
+constexpr auto ThisFile = TraceFile::JniBulkLoad;
 constexpr int MaxFamilies = BulkLoadRow::MaxFamilies;
 
 constexpr TableNative Open = {.noTableLine = "Invalid operation GetBulkLoader on %llu.%llu.%llu"};

@@ -19,7 +19,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniClientOpen;
 
 struct JavaClient {
   ~JavaClient() { ClusterClient::PutClient(client); }

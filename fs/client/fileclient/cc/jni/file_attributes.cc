@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniFileAttributes;
 
 // In Java's mask. The file client has ServerMtimeBit there.
 constexpr jint PathIsFidBit = 1024;

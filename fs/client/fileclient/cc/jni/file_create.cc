@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniFileCreate;
 
 using NewDirs = PathCall::NewDirs;
 
@@ -145,7 +145,7 @@ VORL_CLIENT(jlong, create)
  jobject errorValue, jobject userInfo) {
   const JavaString name(env, jpath);
   FileCall call(env, clntPtr, errorValue);
-  call.Announce(" -- Enter JNI Create -- %s", " -- Exit JNI Create -- %s", name.c_str());
+  call.Announce(ThisFile, " -- Enter JNI Create -- %s", " -- Exit JNI Create -- %s", name.c_str());
   if (call.Require(name, "Create failed, could not get path name",
                    "Create failed, invalid path, NULL string") ||
       call.RequireName(name) || call.Bind(userInfo)) {
@@ -209,7 +209,7 @@ VORL_CLIENT(jint, mkdirs)
  jlong chunkSize, jobject errorValue, jboolean needFid, jboolean createParent, jobject userInfo) {
   const JavaString name(env, jpath);
   FileCall call(env, clntPtr, errorValue);
-  call.Announce(" -- Enter JNI mkdirs -- %s", " -- Exit JNI mkdirs -- %s", name.c_str());
+  call.Announce(ThisFile, " -- Enter JNI mkdirs -- %s", " -- Exit JNI mkdirs -- %s", name.c_str());
   if (call.Require(name, "mkdirs failed, could not get name",
                    "mkdirs failed, invalid path, path name length of 0") ||
       call.RequireSlash(name)) {
@@ -299,7 +299,8 @@ VORL_CLIENT(jstring, readlink)
   const JavaString name(env, jpath);
   if (IsMissing(name, "readlink failed, could not get path name")) return nullptr;
   FileCall call(env, clntPtr, errorValue);
-  call.Announce(" -- Enter JNI readlink -- %s", " -- Exit JNI readlink -- %s", name.c_str());
+  call.Announce(ThisFile, " -- Enter JNI readlink -- %s", " -- Exit JNI readlink -- %s",
+                name.c_str());
   if (call.RequireNotEmpty(name, "readlink failed, invalid path, path name length of 0") ||
       call.CheckClient()) {
     return nullptr;

@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniFileData;
 
 constexpr size_t WriteBatchPages = 16;
 constexpr size_t ReadBatchPages = 64;
@@ -274,7 +274,7 @@ VORL_CLIENT(jint, closeFile)(JNIEnv* env, jclass, jlong clntPtr, jlong filePtr) 
     JniCall call(env, clntPtr);
     Inode* const inode = FileOf(call, filePtr);
     if (!inode) return EINVAL;
-    call.Announce(" -- Enter JNI closeFile -- %s", " -- Exit JNI closeFile -- %s",
+    call.Announce(ThisFile, " -- Enter JNI closeFile -- %s", " -- Exit JNI closeFile -- %s",
                   inode->name().c_str());
     err = call.client()->Close(inode, /*flush=*/true);
   }
@@ -290,7 +290,8 @@ VORL_CLIENT(jint, truncate)
   const JavaString name(env, jpath);
   FileCall call(env, cptr, errorValue);
   if (call.RequireNotEmpty(name, "Truncate failed, could not get path name")) return call.err();
-  call.Announce(" -- Enter JNI Truncate -- %s", " -- Exit JNI Truncate -- %s", name.c_str());
+  call.Announce(ThisFile, " -- Enter JNI Truncate -- %s", " -- Exit JNI Truncate -- %s",
+                name.c_str());
   if (call.Bind(userInfo)) return call.err();
 
   PathCall path(call.client(), name.c_str());

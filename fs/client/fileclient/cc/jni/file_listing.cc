@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniFileListing;
 
 // One call of either native.
 struct Listing {
@@ -115,7 +115,8 @@ VORL_CLIENT(jobjectArray, readdirplus)
  jboolean showHidden, jstring authority, jobject errorValue, jobject userInfo) {
   const JavaString name(env, path);
   FileCall call(env, clntPtr, errorValue);
-  call.Announce(" -- Enter JNI readdirplus -- %s", " -- Exit JNI readdirplus -- %s", name.c_str());
+  call.Announce(ThisFile, " -- Enter JNI readdirplus -- %s", " -- Exit JNI readdirplus -- %s",
+                name.c_str());
   if (call.Require(name, "readdirplus failed: Could not get name",
                    "readdirplus failed, invalid path, path name length of 0") ||
       call.Bind(userInfo)) {

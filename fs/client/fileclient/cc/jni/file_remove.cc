@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniFileRemove;
 
 class Renaming {
  public:
@@ -159,7 +159,7 @@ VORL_CLIENT(jint, remove)
  jobject errorValue, jobject userInfo) {
   const JavaString name(env, path);
   FileCall call(env, clntPtr, errorValue);
-  call.Announce(" -- Enter JNI remove -- %s", " -- Exit JNI remove -- %s", name.c_str());
+  call.Announce(ThisFile, " -- Enter JNI remove -- %s", " -- Exit JNI remove -- %s", name.c_str());
   if (call.Require(name, "remove failed, could not get path name ",
                    "remove failed, invalid path, path name length of 0") ||
       call.RequireSlash(name) || call.Bind(userInfo)) {

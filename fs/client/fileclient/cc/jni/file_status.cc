@@ -8,7 +8,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniFileStatus;
 
 struct InodeAttrConstructor : JavaIds {
   using JavaIds::JavaIds;
@@ -171,7 +171,8 @@ VORL_CLIENT(jobject, getattr)
   const JavaString name(env, jpath);
   if (IsMissing(name, "getattr failed, could not get name")) return nullptr;
   FileCall call(env, clntPtr, errorValue);
-  call.Announce(" -- Enter JNI getattr -- %s", " -- Exit JNI getattr -- %s", name.c_str());
+  call.Announce(ThisFile, " -- Enter JNI getattr -- %s", " -- Exit JNI getattr -- %s",
+                name.c_str());
   if (call.RequireNotEmpty(name, "getattr failed, invalid path, path name length of 0") ||
       call.Bind(userInfo)) {
     return nullptr;

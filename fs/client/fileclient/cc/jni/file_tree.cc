@@ -9,7 +9,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniFileTree;
 
 constexpr int EntriesInAPage = 4096;
 
@@ -170,7 +170,7 @@ VORL_CLIENT(jobject, fileCount)
 (JNIEnv* env, jobject, jlong clntPtr, jstring jpath, jobject errorValue, jobject userInfo) {
   const JavaString name(env, jpath);
   FileCall call(env, clntPtr, errorValue);
-  call.Announce("getfilecount : path %s", "getfilecount: done for path %s", name.c_str());
+  call.Announce(ThisFile, "getfilecount : path %s", "getfilecount: done for path %s", name.c_str());
   if (call.RequireNotEmpty(name, "getfilecount failed: Name is empty") || call.Bind(userInfo)) {
     return nullptr;
   }

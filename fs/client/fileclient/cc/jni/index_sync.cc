@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlTableTools;
+constexpr auto ThisFile = TraceFile::JniIndexSync;
 
 constexpr TableNative Create = {.noTable = EINVAL};
 

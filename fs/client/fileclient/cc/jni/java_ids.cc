@@ -6,7 +6,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniCommon;
+constexpr auto ThisFile = TraceFile::JniJavaIds;
 
 void LogMissing(const char* name, const char* missing) {
   if (missing) {

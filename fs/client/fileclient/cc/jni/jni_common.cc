@@ -25,7 +25,7 @@ std::atomic<jclass> bufferClass;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniCommon;
+constexpr auto ThisFile = TraceFile::JniJniCommon;
 
 struct ClassSlot {
   std::atomic<jclass>* slot;
@@ -248,7 +248,7 @@ JniCall::~JniCall() {
   free(trailpath_);
 }
 
-void JniCall::Announce(Line enter, Line exit, const char* subject, uint16_t file, uint16_t line) {
+void JniCall::Announce(uint16_t file, Line enter, Line exit, const char* subject, uint16_t line) {
   if (!GTrace::Records(TraceModule::JniCommon, TraceLevel::DEBUG)) return;
   exit_.reset(new Exit{exit, subject ? subject : "(nil)", file, line});
   TraceLine<const char*>(file, line, TraceModule::JniCommon, TraceLevel::DEBUG, enter,

@@ -134,10 +134,10 @@ class JniCall {
   JNIEnv* env() const { return env_; }
   ClusterClient* client() const { return client_; }
 
-  // Logs the one line now and the other at the end.
+  // Logs the one line now and the other at the end, as the caller's file.
   using Line = TraceFormat<const char*>;
-  void Announce(Line enter, Line exit, const char* subject,
-                uint16_t file = TraceFile::JniVorlClient, uint16_t line = __builtin_LINE());
+  void Announce(uint16_t file, Line enter, Line exit, const char* subject,
+                uint16_t line = __builtin_LINE());
 
   // These answer the outcome so far: 0 or a code.
 

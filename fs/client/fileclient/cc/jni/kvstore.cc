@@ -18,7 +18,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniKvStoreClient;
+constexpr auto ThisFile = TraceFile::JniKvstore;
 
 constexpr uint32_t LocalRootCid = 1;
 constexpr int LocalServerPort = 5660;
@@ -53,7 +53,7 @@ VORL_CLIENT(jbyteArray, scanKV)
  jint maxkeys, jboolean fromFsck, jobject errorValue) {
   const JavaString name(env, jpath);
   FileCall call(env, clntPtr, errorValue);
-  call.Announce(" -- Enter JNI scankv -- %s", " -- Exit JNI kvscan -- %s", name.c_str(), ThisFile);
+  call.Announce(ThisFile, " -- Enter JNI scankv -- %s", " -- Exit JNI kvscan -- %s", name.c_str());
   Bound start, end;
   if (call.Require(name, "scankv failed: Could not get name", "scankv failed, invalid path") ||
       (!(start.Parse(env, jstart) && end.Parse(env, jend)) &&

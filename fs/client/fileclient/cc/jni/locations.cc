@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniLocations;
 
 // A sparse file may have more chunks than memory has room for their description.
 constexpr uint64_t MostPieces = 1 << 24;

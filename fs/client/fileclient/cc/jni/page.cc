@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniPage;
 
 constexpr jlong PageIdEnd = jlong{1} << 50;
 // The count of a read is an int, whose largest value tells of a failure.

@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlJniPut;
+constexpr auto ThisFile = TraceFile::JniPutAdapter;
 
 StringRef Take(JNIEnv* env, const JavaSlice& bytes, char** place) {
   bytes.CopyTo(env, *place);

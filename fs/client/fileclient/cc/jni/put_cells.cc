@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlJniKv;
+constexpr auto ThisFile = TraceFile::JniPutCells;
 
 using Put = ApiCommonPut;
 constexpr char SyncDeleteColumns = 20;

@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlJniGet;
+constexpr auto ThisFile = TraceFile::JniReadAdapters;
 
 // Not the smallest number: that is a bound like any other.
 constexpr int64_t NoMinStamp = -INT64_MAX;

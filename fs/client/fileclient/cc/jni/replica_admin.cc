@@ -7,7 +7,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniReplicaAdmin;
 
 struct IPPortFieldsInfo : JavaIds {
   static const IPPortFieldsInfo* GetInfo(JNIEnv* env) {

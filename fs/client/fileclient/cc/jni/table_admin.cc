@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniTableAdmin;
 
 std::vector<std::string> ReadSplitKeys(AdminCall* call, jobjectArray jsplitKeys) {
   JNIEnv* const env = call->env();

@@ -6,7 +6,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlTableTools;
+constexpr auto ThisFile = TraceFile::JniTableCall;
 
 }  // namespace
 

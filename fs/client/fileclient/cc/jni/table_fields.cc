@@ -7,7 +7,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlJniCommon;
+constexpr auto ThisFile = TraceFile::JniTableFields;
 
 }  // namespace
 

@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlTableTools;
+constexpr auto ThisFile = TraceFile::JniTableRead;
 
 constexpr jint MaxRowsInStep = 32768;
 

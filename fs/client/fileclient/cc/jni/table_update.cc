@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlTableTools;
+constexpr auto ThisFile = TraceFile::JniTableUpdate;
 
 constexpr TableNative Increment = {.noTableLine =
                                        "Invalid operation IncrementRPC on %llu.%llu.%llu"};

@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlTableTools;
+constexpr auto ThisFile = TraceFile::JniTableWrite;
 
 constexpr TableNative PutOrDelete = {
     .noTable = EINVAL,

@@ -9,7 +9,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniTabletAdmin;
 
 constexpr int MaxTabletsListed = 50;
 

@@ -8,7 +8,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlJniInc;
+constexpr auto ThisFile = TraceFile::JniUpdateAdapters;
 
 }  // namespace
 

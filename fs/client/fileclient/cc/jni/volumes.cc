@@ -8,7 +8,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniVorlClient;
+constexpr auto ThisFile = TraceFile::JniVolumes;
 
 constexpr jint BadArgument = -1;
 
@@ -57,7 +57,7 @@ VORL_CLIENT(jint, deleteVolLink)
   const JavaString link(env, volLink);
   if (IsMissing(link, "deleteVolLink failed, could not extract volume name")) return BadArgument;
   FileCall call(env, clntPtr);
-  call.Announce(" -- Enter JNI deleteVolLink -- volLink %s",
+  call.Announce(ThisFile, " -- Enter JNI deleteVolLink -- volLink %s",
                 " -- Exit JNI deleteVolLink  -- volLink %s", link.c_str());
   if (call.RequireSlash(link)) return BadArgument;
   if (Bind(&call, userInfo)) return call.err();
@@ -93,7 +93,7 @@ VORL_CLIENT(jint, mountVolume)
     return BadArgument;
   }
   FileCall call(env, clntPtr);
-  call.Announce(" -- Enter JNI mountVolume -- %s", " -- Exit JNI mountVolume -- %s",
+  call.Announce(ThisFile, " -- Enter JNI mountVolume -- %s", " -- Exit JNI mountVolume -- %s",
                 volume.c_str());
   if ((juser && !user) || call.RequireSlash(mount)) return BadArgument;
   if (Bind(&call, userInfo)) return call.err();

@@ -7,7 +7,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniCommon;
+constexpr auto ThisFile = TraceFile::JniVorlJniUi;
 
 }  // namespace
 

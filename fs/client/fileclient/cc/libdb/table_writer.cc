@@ -16,7 +16,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+constexpr auto ThisFile = TraceFile::LibdbTableWriter;
 
 InodePlus* HandleOf(Inode* inode, int err, int* perr) {
   if (perr) *perr = std::abs(err);

@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbInternals;
+constexpr auto ThisFile = TraceFile::LibhbaseConnection;
 
 // Their end may be that of their connection.
 void CloseTables(VoduZOTableCache::List tables) {

@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbInternals;
+constexpr auto ThisFile = TraceFile::LibhbaseGetHandle;
 
 }  // namespace
 

@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbInternals;
+constexpr auto ThisFile = TraceFile::LibhbaseOpHandle;
 
 void TellOfCells(const VorlCRowConstraint& rc) {
   if (!GTrace::Records(TraceModule::LibHdfsApi, TraceLevel::DEBUG)) return;

@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbRepl;
+constexpr auto ThisFile = TraceFile::LibhbaseReplHandle;
 
 constexpr char ReplicaClassName[] = "VoduZO";
 

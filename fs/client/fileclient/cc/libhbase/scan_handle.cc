@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbScanner;
+constexpr auto ThisFile = TraceFile::LibhbaseScanHandle;
 
 constexpr uint32_t MaxRowsInBatch = 100;
 

@@ -8,7 +8,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbInternals;
+constexpr auto ThisFile = TraceFile::LibhbaseTableCache;
 
 int64_t Now() {
   return Clock::Get().WallMillis();

@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlThreadPool;
+constexpr auto ThisFile = TraceFile::LibhbaseThreadPool;
 
 int PositiveOr(int wanted, int otherwise) {
   return wanted > 0 ? wanted : otherwise;

@@ -27,7 +27,7 @@ struct hdfsBuilder {
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApi;
+constexpr auto ThisFile = TraceFile::LibhdfsConnect;
 
 using Hold = std::lock_guard<std::mutex>;
 

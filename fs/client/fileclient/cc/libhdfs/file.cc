@@ -14,7 +14,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApi;
+constexpr auto ThisFile = TraceFile::LibhdfsFile;
 
 constexpr int BlockSizeUnit = 65536;
 

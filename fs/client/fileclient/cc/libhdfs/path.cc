@@ -16,7 +16,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApi;
+constexpr auto ThisFile = TraceFile::LibhdfsPath;
 
 constexpr tOffset DefaultBlockSize = 256 << 20;
 constexpr int64_t LastMillis = int64_t{UINT32_MAX} * 1000 + 999;  // that the wire can hold

@@ -9,7 +9,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::LocationBackoff;
 constexpr int MaxSeconds = 90;
 
 template <class... Args>

@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationCidcache;
 
 void SetAddress(Server* server, uint32_t ip, uint16_t port, const char* hostname) {
   IPAddress* const address = server->add_ips();

@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationCidcacheFailure;
 
 constexpr RadaPolicy ReportPolicy = {
     .procedure = rada::ContainerOnFileServerFailProc,

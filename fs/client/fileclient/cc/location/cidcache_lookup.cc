@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationCidcacheLookup;
 
 // A server that is still listed after so many seconds has come back.
 constexpr uint32_t ReturnSeconds = 300;

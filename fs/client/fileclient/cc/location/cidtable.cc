@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationCidtable;
 constexpr uint32_t RefusalSeconds = 60;
 
 }  // namespace

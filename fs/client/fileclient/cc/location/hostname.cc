@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationHostname;
 
 // Of the path and of the name, with a terminator.
 constexpr size_t MaxLength = 256;

@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationNetworkdevices;
 
 uint32_t Ipv4(const sockaddr* address) {
   return address ? ntohl(reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr) : 0;

@@ -20,7 +20,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationPosixclient;
 
 // How often a heartbeat looks whether the host's network has changed.
 constexpr int HeartbeatsPerDeviceCheck = 8;

@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationRadaclientServers;
 
 using Radas = RadaList::Radas;
 

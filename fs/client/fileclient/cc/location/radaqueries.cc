@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationRadaqueries;
 
 bool IsRetried(int status) {
   return status == ESRCH || status == EROFS || status == ServerAsksToRetry;

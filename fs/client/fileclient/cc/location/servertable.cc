@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationServertable;
 
 // A port of a server, with the addresses where it is served.
 struct IPs {

@@ -20,7 +20,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationUnreachableradas;
 
 constexpr char FileName[] = "unreachableRadas";
 constexpr mode_t ForAll = 0777;

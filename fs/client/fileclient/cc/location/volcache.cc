@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Cidcache;
+constexpr auto ThisFile = TraceFile::LocationVolcache;
 
 void LogAttempt(const std::string& volname, int vtype, bool wantMirror, bool isHardMount,
                 const RadaAttempt& attempt) {

@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesAttr;
 
 int SendGetattr(ClusterClient* client, const FidMsg& fid, const char* username, const char* words,
                 GetattrResponse* reply) {

@@ -16,7 +16,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesCreate;
 
 constexpr uint32_t DanglingSeconds = 7200;
 

@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Fidcache;
+constexpr auto ThisFile = TraceFile::NamesFidcache;
 
 using Hold = std::lock_guard<std::mutex>;
 

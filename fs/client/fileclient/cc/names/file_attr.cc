@@ -5,7 +5,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesFileAttr;
 
 void TraceAttrs(const AttrMsg& attr) {
   if (attr.has_type()) GTRACE(Client, DEBUG, "type = %llu", attr.type());

@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesKvstore;
 
 // A scan's status 28 says that the page is full.
 constexpr RequestPolicy ScanPolicy = {

@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesLinks;
 
 constexpr size_t MaxHiddenName = 1023;
 

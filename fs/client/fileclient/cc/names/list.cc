@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesList;
 
 constexpr uint32_t DefaultCount = 16384;
 constexpr uint32_t FirstBudget = 64 << 10;

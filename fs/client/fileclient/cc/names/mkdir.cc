@@ -19,7 +19,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesMkdir;
 
 // `path` without its last `count` components.
 std::string_view WithoutLast(std::string_view path, int count) {

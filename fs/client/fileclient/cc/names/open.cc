@@ -21,7 +21,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesOpen;
 
 const char* NameOfType(int type) {
   switch (type) {

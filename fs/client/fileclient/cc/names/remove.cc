@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesRemove;
 
 // Whether a server no longer found the name after a reply had got lost: the request has done its
 // work, or somebody else was faster. 2 without a reply means another thing.

@@ -22,7 +22,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesRemoveTree;
 
 constexpr uint32_t BatchEntries = 16384;
 constexpr uint32_t BatchBytes = 65536;

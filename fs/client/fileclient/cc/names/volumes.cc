@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesVolumes;
 
 constexpr size_t MountPathSize = 4096;  // with the terminator
 constexpr int MaxMountLevels = 1024;

@@ -24,7 +24,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Client;
+constexpr auto ThisFile = TraceFile::NamesWalk;
 
 constexpr int MaxLinks = 31;  // of each kind
 constexpr int MaxCrossings = 1024;

@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+constexpr auto ThisFile = TraceFile::PathsBlockInfo;
 
 using Hosts = std::vector<std::string>;
 

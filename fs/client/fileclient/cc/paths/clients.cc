@@ -29,7 +29,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+constexpr auto ThisFile = TraceFile::PathsClients;
 
 constexpr uint64_t SoftAfterMillis = 30 * 60'000;
 constexpr uint64_t GoneAfterMillis = 60 * 60'000;

@@ -18,7 +18,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+constexpr auto ThisFile = TraceFile::PathsInodePlus;
 
 constexpr uint64_t ReadAheadAbove = 8 << 20;  // a file's size
 constexpr int PagesWithoutReadAhead = 65;

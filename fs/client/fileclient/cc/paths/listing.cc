@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+constexpr auto ThisFile = TraceFile::PathsListing;
 
 constexpr uint64_t BlockSizeOfUnchunked = 1 << 30;
 

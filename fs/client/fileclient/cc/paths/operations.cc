@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+constexpr auto ThisFile = TraceFile::PathsOperations;
 
 // From the root's fid, a walk doesn't look into the path cache.
 int WalkOnServers(PathCall* call, bool resolveLast, FidMsg* fid) {

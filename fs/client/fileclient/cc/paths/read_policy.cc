@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+constexpr auto ThisFile = TraceFile::PathsReadPolicy;
 
 constexpr uint64_t RA_SIZE = Windows::RA_SIZE;
 constexpr uint64_t Reach = Windows::NUM_RA * RA_SIZE;

@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+constexpr auto ThisFile = TraceFile::PathsRemove;
 
 int RemoveLeaf(const PathCall& call, const FidMsg& parent, bool isDirectory, bool recursive) {
   if (!isDirectory) {

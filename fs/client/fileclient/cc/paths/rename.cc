@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+constexpr auto ThisFile = TraceFile::PathsRename;
 
 class Renaming {
  public:

@@ -21,7 +21,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::LibhdfsApiSupport;
+constexpr auto ThisFile = TraceFile::PathsStreamRead;
 
 constexpr uint64_t MaxFillPages = 64;
 constexpr uint64_t FillWithoutReadAhead = MaxFillPages * BlockSize;

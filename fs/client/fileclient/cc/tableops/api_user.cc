@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ApiCommon;
+constexpr auto ThisFile = TraceFile::TableopsApiUser;
 
 bool ActsForOther(ClusterClient* client, ApiCommonUserInfo* userInfo) {
   if (!userInfo || !userInfo->isImpersonatedUser()) return false;

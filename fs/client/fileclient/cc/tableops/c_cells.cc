@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlCCf;
+constexpr auto ThisFile = TraceFile::TableopsCCells;
 
 // Each then points at its copy, which has a NUL behind it.
 std::unique_ptr<char[]> CopyTogether(std::initializer_list<std::string_view*> texts) {

@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlCResult;
+constexpr auto ThisFile = TraceFile::TableopsCGet;
 
 }  // namespace
 

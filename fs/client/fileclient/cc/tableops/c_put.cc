@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ApiCommon;
+constexpr auto ThisFile = TraceFile::TableopsCPut;
 
 void Describe(FamilyValueIndex* index, const VorlCColumnFamily& family, size_t length) {
   index->set_id(family.getFamilyId());

@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ApiCommon;
+constexpr auto ThisFile = TraceFile::TableopsGet;
 
 constexpr size_t MaxKeysInBatch = 100;
 

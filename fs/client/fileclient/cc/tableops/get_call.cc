@@ -6,7 +6,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ApiCommon;
+constexpr auto ThisFile = TraceFile::TableopsGetCall;
 
 }  // namespace
 

@@ -7,7 +7,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ApiCommon;
+constexpr auto ThisFile = TraceFile::TableopsIdNames;
 
 }  // namespace
 

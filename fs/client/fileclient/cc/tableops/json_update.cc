@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ApiCommon;
+constexpr auto ThisFile = TraceFile::TableopsJsonUpdate;
 
 constexpr RowOperation JsonUpdate = {"UpdateAndGet"};
 constexpr int MaxAttempts = 16;

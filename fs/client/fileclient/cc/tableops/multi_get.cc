@@ -16,7 +16,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ApiCommon;
+constexpr auto ThisFile = TraceFile::TableopsMultiGet;
 
 constexpr int MaxKeysInRequest = 100;
 

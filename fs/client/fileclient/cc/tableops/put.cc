@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ApiCommon;
+constexpr auto ThisFile = TraceFile::TableopsPut;
 
 int PutEach(std::vector<ApiCommonPut*>& rows, Inode* table, PutCall* call) {
   PutBuffers& puts = table->table().puts();

@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ApiCommon;
+constexpr auto ThisFile = TraceFile::TableopsRowUpdate;
 
 constexpr RowOperation Increment = {"increment"};
 constexpr RowOperation Append = {.name = "append", .namesTable = false};

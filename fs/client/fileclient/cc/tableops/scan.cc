@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::ApiCommon;
+constexpr auto ThisFile = TraceFile::TableopsScan;
 
 int Deliver(std::span<ScannedRow> rows, std::vector<ApiCommonResult*>& results, Inode* inode) {
   const SlowOperation slow;

@@ -8,7 +8,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Inode;
+constexpr auto ThisFile = TraceFile::TablesCachedInfo;
 
 // Answers how many bytes that were.
 uint64_t ClearCachedInfo(TableState& table) {

@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesCreateTable;
 constexpr RequestPolicy CreatePolicy = TableRequest(TableCreateProc, "TableCreateProc");
 
 TableCreateRequest NewTable(const FidMsg& parent, const SetattrMsg& sattr, const TableAttr* attr,

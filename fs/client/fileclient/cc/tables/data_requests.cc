@@ -21,7 +21,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesDataRequests;
 
 // How the senders differ.
 struct Sender {

@@ -9,7 +9,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesFamilies;
 constexpr int MaxFamilies = 64;
 
 // The change has been made, whatever becomes of this.

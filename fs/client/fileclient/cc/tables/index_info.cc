@@ -9,7 +9,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Inode;
+constexpr auto ThisFile = TraceFile::TablesIndexInfo;
 constexpr uint64_t BytesBesideAnIndex = 64;
 
 using Hold = std::lock_guard<std::mutex>;

@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesIndexSync;
 constexpr uint64_t PassMillis = 100;
 constexpr int64_t LongestIntervalUS = 5'000'000;
 

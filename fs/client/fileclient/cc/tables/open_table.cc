@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesOpenTable;
 constexpr size_t LongestName = 254;
 
 }  // namespace

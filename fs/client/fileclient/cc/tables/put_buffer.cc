@@ -19,7 +19,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Putbuffer;
+constexpr auto ThisFile = TraceFile::TablesPutBuffer;
 
 // By key; rows of one key keep their order.
 void SortRows(std::vector<ApiCommonPut*>* rows) {

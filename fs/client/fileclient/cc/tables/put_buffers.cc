@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Putbuffer;
+constexpr auto ThisFile = TraceFile::TablesPutBuffers;
 
 thread_local int callbackDepth = 0;
 

@@ -9,7 +9,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Putbuffer;
+constexpr auto ThisFile = TraceFile::TablesPutEncoding;
 
 }  // namespace
 

@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Putbuffer;
+constexpr auto ThisFile = TraceFile::TablesPutFlusher;
 
 using Hold = std::lock_guard<std::mutex>;
 

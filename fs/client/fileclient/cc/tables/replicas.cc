@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesReplicas;
 constexpr int MaxOfAKind = 64;
 
 // Tells of an operation's start and end.

@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesReplicationStats;
 
 using Statuses = google::protobuf::RepeatedPtrField<TableReplicaStatus>;
 

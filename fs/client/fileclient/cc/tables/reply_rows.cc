@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesReplyRows;
 
 std::optional<uint64_t> LengthOfValues(
     const google::protobuf::RepeatedPtrField<FamilyValueIndex>& values) {

@@ -18,7 +18,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Scanner;
+constexpr auto ThisFile = TraceFile::TablesScanner;
 
 // The first replies are small and aren't fetched ahead: many scans want only a few rows.
 constexpr int SmallFetches = 3;

@@ -18,7 +18,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesStreamFetch;
 
 // On the caller's stack. The RPC thread fills it while he waits.
 struct SetupMessageFetchIovArg {

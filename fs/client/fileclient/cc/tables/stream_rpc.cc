@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesStreamRpc;
 
 // 116 and 34 come back at once: another server wouldn't know better.
 class EndsIfStale final : public RequestSteps {

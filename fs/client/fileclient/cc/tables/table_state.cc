@@ -7,7 +7,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Inode;
+constexpr auto ThisFile = TraceFile::TablesTableState;
 constexpr uint64_t BlockSize = 8192;
 
 }  // namespace

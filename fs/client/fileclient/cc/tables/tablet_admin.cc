@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesTabletAdmin;
 
 // `excused` may turn a failure into success.
 template <class Reply, class Request>

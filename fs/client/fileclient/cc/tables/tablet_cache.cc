@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Tabletcache;
+constexpr auto ThisFile = TraceFile::TablesTabletCache;
 constexpr uint64_t UsageLifetimeMillis = 15'000;
 
 using Hold = std::lock_guard<std::mutex>;

@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Dbclient;
+constexpr auto ThisFile = TraceFile::TablesTabletLookup;
 constexpr int TabletsInAPage = 50;
 
 // `numFids` 0 isn't sent, and means one.

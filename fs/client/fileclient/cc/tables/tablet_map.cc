@@ -16,7 +16,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Inode;
+constexpr auto ThisFile = TraceFile::TablesTabletMap;
 
 }  // namespace
 

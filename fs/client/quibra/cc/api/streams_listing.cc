@@ -13,7 +13,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::StreamsConsumer;
+constexpr auto ThisFile = TraceFile::ApiStreamsListing;
 
 constexpr char NoList[] = "assign info is NULL\n";
 constexpr char NoSize[] = "size is NULL\n";

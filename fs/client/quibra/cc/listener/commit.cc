@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Listenerimpl;
+constexpr auto ThisFile = TraceFile::ListenerCommit;
 
 // A commit that is under way, or may have been written, has the last word until another comes.
 bool HasAdvanced(const FeedBuffer& feed) {

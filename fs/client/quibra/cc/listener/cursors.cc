@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Listenerimpl;
+constexpr auto ThisFile = TraceFile::ListenerCursors;
 
 std::string CursorKey(const ListenerImpl& listener, const FeedBuffer& feed) {
   return QuibraKeyFormat::EncodeListenerCommitOffsetKey(

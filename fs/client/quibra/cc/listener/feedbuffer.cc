@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Messagefetcher;
+constexpr auto ThisFile = TraceFile::ListenerFeedbuffer;
 
 // A partition isn't fetched while so much waits behind the buffer that poll is at.
 constexpr int MaxFetchedBuffers = 8;

@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Listenerimpl;
+constexpr auto ThisFile = TraceFile::ListenerFetchScheduling;
 
 // Of one that no work has taken.
 bool HasRoom(const FeedBuffer& feed) {

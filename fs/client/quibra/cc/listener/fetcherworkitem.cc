@@ -16,7 +16,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Messagefetcher;
+constexpr auto ThisFile = TraceFile::ListenerFetcherworkitem;
 
 constexpr uint32_t BytesPerPartition = 64 << 10;
 constexpr uint32_t BytesPerRequest = 256 << 10;

@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniRebalancecallback;
+constexpr auto ThisFile = TraceFile::ListenerJniCallbacks;
 
 struct NativeDataClass : JavaIds {
   using JavaIds::JavaIds;

@@ -16,7 +16,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Listenerimpl;
+constexpr auto ThisFile = TraceFile::ListenerListing;
 
 int TellIfNotOpen(const StreamScope& stream, const std::string& name) {
   if (stream.error()) {

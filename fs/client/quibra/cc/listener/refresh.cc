@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Listenerimpl;
+constexpr auto ThisFile = TraceFile::ListenerRefresh;
 
 constexpr size_t TopicsPerRead = 100;
 

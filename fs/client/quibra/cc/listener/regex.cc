@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Listenerimpl;
+constexpr auto ThisFile = TraceFile::ListenerRegex;
 
 constexpr char RegexComparator[] = "e2d7ba40";
 

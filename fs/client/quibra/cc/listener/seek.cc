@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Listenerimpl;
+constexpr auto ThisFile = TraceFile::ListenerSeek;
 
 // Of the topic as it is now.
 int FetchTopicUniq(ListenerImpl* listener, const QuibraTopicFeed& feed, StreamRef* sinfo,

@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::JniProducer;
+constexpr auto ThisFile = TraceFile::ProducerJniProducerrecord;
 
 constexpr int MaxRecordPerCB = 400;
 

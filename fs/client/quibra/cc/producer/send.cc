@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Quibraproducer;
+constexpr auto ThisFile = TraceFile::ProducerSend;
 
 // Of the topic that this thread has sent to last. A run of records for it takes no lock to find
 // its buffers, and counts no references. Nothing is owned through it but memory.

@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::Quibraproducer;
+constexpr auto ThisFile = TraceFile::ProducerTopics;
 
 using Hold = std::lock_guard<std::mutex>;
 

@@ -16,7 +16,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbConnection;
+constexpr auto ThisFile = TraceFile::ApiAdmin;
 
 constexpr int TableMode = 0644;
 constexpr int DefaultAudit = -1;

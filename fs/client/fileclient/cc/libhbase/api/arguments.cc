@@ -7,7 +7,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbInternals;
+constexpr auto ThisFile = TraceFile::ApiArguments;
 
 }  // namespace
 

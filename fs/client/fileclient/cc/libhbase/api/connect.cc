@@ -17,7 +17,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbConnection;
+constexpr auto ThisFile = TraceFile::ApiConnect;
 
 int ResolveUser(ClusterClient* client, const char* name, std::shared_ptr<VorlCUserInfo>* user) {
   if (!client->ImpersonationEnabled()) {

@@ -7,7 +7,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbGet;
+constexpr auto ThisFile = TraceFile::ApiGet;
 
 RowOpHandle* HandleOf(vdb_get_t handle) {
   return As<VoduZOGetHandle>(handle, "get handle");

@@ -7,7 +7,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbMutations;
+constexpr auto ThisFile = TraceFile::ApiMutation;
 
 using Type = VDB_MUTATION_TYPE;
 

@@ -9,7 +9,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbRepl;
+constexpr auto ThisFile = TraceFile::ApiRepl;
 
 using Type = VDB_REPL_OP_TYPE;
 using Answer = VoduZOReplHandle::Answer;

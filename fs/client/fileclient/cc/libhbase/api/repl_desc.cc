@@ -12,7 +12,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbRepl;
+constexpr auto ThisFile = TraceFile::ApiReplDesc;
 
 constexpr size_t MaxColumnText = 4095;
 constexpr size_t UuidBytes = 16;

@@ -11,7 +11,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::VorlCResult;
+constexpr auto ThisFile = TraceFile::ApiResult;
 
 VoduZOResultHandle* ResultOf(vdb_result_t handle) {
   return As<VoduZOResultHandle>(handle, "result handle");

@@ -7,7 +7,7 @@ using namespace vorl::fs;
 
 namespace {
 
-constexpr auto ThisFile = TraceFile::VdbScanner;
+constexpr auto ThisFile = TraceFile::ApiScanner;
 
 VoduZOScanHandle* ScannerOf(vdb_scanner_t handle) {
   return As<VoduZOScanHandle>(handle, "scanner handle");
