@@ -7,7 +7,7 @@
 
 namespace vorl::fs {
 
-// The users and groups that this host knows. Answers 0, 2 for one that it doesn't
+// The users and groups that this host knows. Answers 0, ENOENT for one that it doesn't
 // know, or another error code.
 
 struct HostUser {

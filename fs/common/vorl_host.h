@@ -17,7 +17,7 @@ VORL_EXPORT void vorl_localtime_init(void);
 
 /* Sets what one module, 0 to 84, logs: the lines up to `level`, from 0 (FATAL) to
  * 4 (DEBUG). Also before the library has started. Unless it is null, the callback
- * gets 0 at once, or -22 for a module or level that doesn't exist. */
+ * gets 0 at once, or -EINVAL (-22) for a module or level that doesn't exist. */
 VORL_EXPORT void SetTraceLevel(int module, int level, void (*callback)(void* argument, int result),
                                void* argument);
 

@@ -37,10 +37,10 @@ class RpcCallContext {
   // Reads the bulk data, all `dataLen` bytes at once. Until then nothing else is
   // read from the peer's connection. The callback gets 0, or
   //
-  //    22  there is less room than data, or it has been read
-  //   107  the connection has been closed
-  //   110  the peer didn't send it in time
-  //   116  the peer has connected anew
+  //   EINVAL     there is less room than data, or it has been read
+  //   ENOTCONN   the connection has been closed
+  //   ETIMEDOUT  the peer didn't send it in time
+  //   ESTALE     the peer has connected anew
   //
   // or the error that closes the connection meanwhile.
   void GetData(int iovlen, const iovec* iov, CallbackFunc doneCB, void* cbarg,
@@ -51,7 +51,7 @@ class RpcCallContext {
   // the reply has left. Bulk data that nobody has read is dropped.
   //
   // The message is charged to the peer (peer_accounts.h). If that closes his
-  // connection, the callback gets 105, 107 or 116.
+  // connection, the callback gets ENOBUFS, ENOTCONN or ESTALE.
   void SendReply(const google::protobuf::MessageLite* reply, int iovlen = 0,
                  const iovec* iov = nullptr, CallbackFunc doneCB = nullptr, void* cbarg = nullptr,
                  int atQid = MyCpuQid());

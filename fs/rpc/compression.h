@@ -48,7 +48,7 @@ class Compression {
   // The callback gets 0 or a positive error.
   void Decompress(uint32_t type, const iovec* input, int numInput, void* output, int wanted,
                   CallbackFunc cb, void* cbarg, CompressionWA* wa);
-  // Also 52, with the output untouched, if `crc` isn't that of the input.
+  // Also EBADE, with the output untouched, if `crc` isn't that of the input.
   void DecompressAndVerifyCRC(uint32_t type, const iovec* input, int numInput, void* output,
                               int wanted, uint32_t crc, CallbackFunc cb, void* cbarg,
                               CompressionWA* wa);
@@ -58,7 +58,7 @@ class Compression {
                             const iovec* output, int numOutput, int* length, CallbackFunc cb,
                             void* cbarg, CompressionWA* wa);
 
-  // The callback gets 0, or 12 if the message is longer than the buffer. Tells
+  // The callback gets 0, or ENOMEM if the message is longer than the buffer. Tells
   // its length in both cases.
   void SerializeResponse(const google::protobuf::MessageLite* msg, uint8_t* buffer, unsigned length,
                          unsigned* actualLength, CallbackFunc cb, void* cbarg, CompressionWA* wa);

@@ -93,13 +93,13 @@ struct FrameSeal {
 // Data vectors stay where their owner has them, untouched until all is written.
 class OutgoingFrame {
  public:
-  // 0, 7 for a message that lacks a required field or is too long, or 12. With no
+  // 0, E2BIG for a message that lacks a required field or is too long, or ENOMEM. With no
   // message and exactly one data vector, that is the message.
   int SetMessage(const google::protobuf::MessageLite* msg, int iovlen, const iovec* iov);
 
   // Makes the frame ready to be written from its first byte. `seal` is null on
-  // a plain binding. 0, 3 for a header that no receiver would take, 7 if the
-  // message or the ticket is too long once it is encrypted, or 12.
+  // a plain binding. 0, HeaderFault for a header that no receiver would take, E2BIG if the
+  // message or the ticket is too long once it is encrypted, or ENOMEM.
   int SetHeader(const RpcHeader& hdr, const FrameSeal* seal = nullptr);
 
   // For a receiver in this process, who needs no header. Here all vectors

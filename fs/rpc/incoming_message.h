@@ -37,11 +37,11 @@ class IncomingMessage {
   // Decrypts the message that has arrived. False if it is another's.
   bool Decrypt(Cipher* cipher);
 
-  // Finds the place for `size` bytes of bulk data. 0, or 71 when they have
+  // Finds the place for `size` bytes of bulk data. 0, or EPROTO when they have
   // none: nobody asked for so many, or the message doesn't parse.
   int PlaceData(uint64_t size, IovCursor* place);
 
-  // 0, or 71 when the message doesn't parse. Does it once.
+  // 0, or EPROTO when the message doesn't parse. Does it once.
   int Parse();
 
   const uint8_t* msg() const { return msg_; }

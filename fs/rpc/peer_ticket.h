@@ -10,7 +10,7 @@ namespace vorl::fs {
 // Who a peer is and what he may do, by the ticket that he has shown.
 class PeerTicket {
  public:
-  // Takes a ticket that came from `clientIp`. 0, 22 if it doesn't name its user
+  // Takes a ticket that came from `clientIp`. 0, EINVAL if it doesn't name its user
   // or his key, or what Security::DecryptTicket answers.
   int Open(StringRef encryptedTicket, uint32_t clientIp);
 

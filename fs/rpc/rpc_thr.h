@@ -51,17 +51,17 @@ class RpcThr {
   // Answers 0 once the reply has been parsed and its data read, else a positive
   // code, among them:
   //
-  //     7  the request is too long or lacks a required field
-  //    12  no memory for the request or the reply
-  //    38  the server doesn't know the procedure
-  //    71  the reply doesn't parse, or brings more data than there is room for
-  //    99  the binding is anonymous and its peer has gone
-  //   104  the connection was closed before the reply came
-  //   105  it was closed because the peer's own requests took too much memory
-  //   107  the RPC layer hasn't been started, or this is a forked child
-  //   110  no reply within RpcBinding::timeoutSeconds_; bit 15 of the procedure
-  //        asks for a call that never times out
-  // 20021  the server refused this process's ticket
+  //   E2BIG          the request is too long or lacks a required field
+  //   ENOMEM         no memory for the request or the reply
+  //   ENOSYS         the server doesn't know the procedure
+  //   EPROTO         the reply doesn't parse, or brings more data than there is room for
+  //   EADDRNOTAVAIL  the binding is anonymous and its peer has gone
+  //   ECONNRESET     the connection was closed before the reply came
+  //   ENOBUFS        it was closed because the peer's own requests took too much memory
+  //   ENOTCONN       the RPC layer hasn't been started, or this is a forked child
+  //   ETIMEDOUT      no reply within RpcBinding::timeoutSeconds_; bit 15 of the procedure
+  //                  asks for a call that never times out
+  //   InvalidTicket  the server refused this process's ticket
   static int SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,
                          const google::protobuf::MessageLite* request, int iovlen, const iovec* iov,
                          google::protobuf::MessageLite* reply, int replyIovlen = 0,
@@ -95,7 +95,7 @@ class RpcThr {
                        int iovlen = 0, const iovec* iov = nullptr);
   static void RejectCall(RpcCallContext* ctx);
 
-  // Calls that are under way on the binding end with 104.
+  // Calls that are under way on the binding end with ECONNRESET.
   static void CloseBinding(RpcBinding* binding);
 
   // This host's addresses without loopback, at most `max`. Answers how many.

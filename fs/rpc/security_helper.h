@@ -14,11 +14,11 @@ namespace vorl::fs {
 // cluster that isn't secure, or if the process has it all. Else among the codes
 // are
 //
-//     1  the ticket's user may not ask
-//     2  there is no ticket file, or no RADA ticket of the cluster in it; where
-//        a ticket is wanted, the user has none either
-//    30  no server could answer
-//   107  the RPC layer hasn't been started
+//   EPERM     the ticket's user may not ask
+//   ENOENT    there is no ticket file, or no RADA ticket of the cluster in it; where
+//             a ticket is wanted, the user has none either
+//   EROFS     no server could answer
+//   ENOTCONN  the RPC layer hasn't been started
 class SecurityHelper {
  public:
   // The server key, with which peers' tickets are opened, if this is the default

@@ -93,8 +93,8 @@ class Catalog {
   // Whether a server at this address is alive.
   bool IsAlive(uint32_t ip, int port) const;
 
-  // The record of a container, or a snapshot's container. 0, 2 if there is none,
-  // 3 while all its servers are dead.
+  // The record of a container, or a snapshot's container. 0, ENOENT if there is none,
+  // ESRCH while all its servers are dead.
   int Locate(int cid, rada::ContainerInfo* info) const;
   // Whether a container, or a snapshot's container, lies on this server.
   bool IsOn(int cid, int server) const { return RoleOf(cid, server) != Role::None; }

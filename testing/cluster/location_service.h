@@ -20,7 +20,7 @@ struct User {
 };
 
 // The location service (RADA) of a cluster. It runs on several nodes, told by
-// their number from 0. One of them is the master; others answer 30 to what only
+// their number from 0. One of them is the master; others answer EROFS to what only
 // the master does.
 //
 // Any thread may use it. It has to outlive its nodes, like all services.

@@ -31,7 +31,7 @@ class StreamGroups {
                                     const std::string& topic);
   // Now, as after a long silence. One that has only joined goes by its member id.
   void Expire(const std::string& clientId);
-  // While it is cut off, all its calls for its groups fail with 110 and count for nothing.
+  // While it is cut off, all its calls for its groups fail with ETIMEDOUT and count for nothing.
   void CutOff(const std::string& clientId, bool isCutOff);
   // How long a member may be silent, by the servers' clock. 10 seconds at first.
   void SetSilenceLimit(int64_t millis);

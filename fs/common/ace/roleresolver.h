@@ -27,7 +27,7 @@ class RoleResolver {
   bool ValidateRolePresence(const char* role) const;
 
  private:
-  int LoadRolesParser(const char* libraryPath);  // 0 or 22
+  int LoadRolesParser(const char* libraryPath);  // 0 or EINVAL
   void LoadDefaultLib();
 
   void* soHandle_ = nullptr;

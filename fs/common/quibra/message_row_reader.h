@@ -17,7 +17,7 @@ struct RowMessages {
   BinaryValue* values = nullptr;
 };
 
-// The bytes of the family at the root. 0, or 22 for what is no row of messages.
+// The bytes of the family at the root. 0, or EINVAL for what is no row of messages.
 int ReadMessageRow(const StringRef& bytes, Arena* arena, RowMessages* messages);
 
 // Its two ways. The first builds no tree, and gives up on all but the form that producers write.

@@ -60,7 +60,7 @@ TEST(MessageRowReader, TakesOtherFormsThroughADocument) {
   struct Case {
     const char* what;
     std::function<void(Document*)> change;
-    const char* expected;  // null: 22
+    const char* expected;  // null: EINVAL
   };
   const Case cases[] = {
       {"no count", [](Document* row) { row->deleteField(StringRef("c")); }, "me@1 key=value"},

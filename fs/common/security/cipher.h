@@ -34,16 +34,16 @@ class Cipher {
   Cipher();
   ~Cipher();
 
-  // 0, or 22 for a key of another length. Quick if it is the key already.
+  // 0, or EINVAL for a key of another length. Quick if it is the key already.
   int SetKey(const Key& key);
 
   // From one list of vectors to another, both cut in any way; the IV must lie
   // in the first one whole. Answers 0, or with `length` untouched:
   //
-  //     7  more than 256 MiB, or 2 GiB with `encryptAll`
-  //    22  no key, an empty pointer, an IV that is cut, or data that wasn't
-  //        encrypted with this key; the output may have been written then
-  //    28  the output is too short
+  //   E2BIG   more than 256 MiB, or 2 GiB with `encryptAll`
+  //   EINVAL  no key, an empty pointer, an IV that is cut, or data that wasn't
+  //           encrypted with this key; the output may have been written then
+  //   ENOSPC  the output is too short
   int Encrypt(const iovec* in, int inLen, const iovec* out, int outLen, int* length,
               bool encryptAll = false);
   int Decrypt(const iovec* in, int inLen, const iovec* out, int outLen, int* length);
@@ -51,7 +51,7 @@ class Cipher {
   // In place. The plain text of a section lies where its ciphertext will be:
   // from `section` + 16 to 16 bytes before its end.
   int EncryptSection(uint8_t* section, size_t size);
-  // 0, or 22 and the section is as it was, so that one may try another key.
+  // 0, or EINVAL and the section is as it was, so that one may try another key.
   // No section is too short to be safe.
   int DecryptSection(uint8_t* section, size_t size, StringRef* plain);
 

@@ -31,10 +31,10 @@ enum ClusterConfKeyType : int {
 // then stays plain for good: see WasClusterConfSought. Any thread may ask.
 class VorlClusterOptions {
  public:
-  // 0, or 22 for an option that doesn't exist, a value that it can't have, or
+  // 0, or EINVAL for an option that doesn't exist, a value that it can't have, or
   // one that differs from what the cluster has.
   int SetClusterOption(const char* clusterName, const char* key, const char* value);
-  // 0, 12 if the value with its terminator needs more than `n` bytes, or 22.
+  // 0, ENOMEM if the value with its terminator needs more than `n` bytes, or EINVAL.
   int GetClusterOption(const char* clusterName, const char* key, char* value, int n) const;
   int GetRadaPrincipal(const char* clusterName, char* value, int n) const {
     return GetClusterOption(clusterName, "radaPrincipal", value, n);
@@ -64,7 +64,7 @@ class VorlClusterOptions {
 // For readers of the clusters file, of which they tell the security of the
 // calling thread's instance.
 
-// Takes a token "key=value" of a cluster's line. 0 or 22.
+// Takes a token "key=value" of a cluster's line. 0 or EINVAL.
 int ParseClusterOptions(const char* clusterName, const char* option);
 // After each line that names a host.
 void SetClusterConfParsingDone();

@@ -17,7 +17,7 @@ constexpr bool IsServerKeyType(int keyType) {
 // it.
 class KeyStore {
  public:
-  // 0, 2 if there is none, or 22 for a type that doesn't exist.
+  // 0, ENOENT if there is none, or EINVAL for a type that doesn't exist.
   int GetKey(int keyType, Key* key) const;
   // Nothing for a type that doesn't exist.
   void SetKey(int keyType, const Key& key);

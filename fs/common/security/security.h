@@ -62,12 +62,12 @@ class Security {
   // time. Created now, unless it says otherwise. Its end may not be 0, and comes
   // early if it lies behind the last renewal.
   //
-  //     2  there is no server key of this type
-  //    22  the type doesn't exist, or the ticket has no end
+  //   ENOENT  there is no server key of this type
+  //   EINVAL  the type doesn't exist, or the ticket has no end
   int GenerateTicketAndKey(ServerKeyType keyType, const Ticket& wanted, TicketAndKey* ticketAndKey);
   static int GenerateTicketAndKeyUsingServerKey(ServerKeyType keyType, const Key& serverKey,
                                                 const Ticket& wanted, TicketAndKey* ticketAndKey);
-  // The same ticket with another end and another key. Also 116 if it is too late
+  // The same ticket with another end and another key. Also ESTALE if it is too late
   // for that, or what DecryptTicket answers.
   int RenewTicketAndKey(ServerKeyType keyType, const TicketAndKey& inTicketAndKey,
                         uint64_t expiryTime, TicketAndKey* ticketAndKey);
@@ -75,12 +75,12 @@ class Security {
   // Opens a ticket that somebody presents, and checks it. `clientIp` is where
   // from, in host byte order; 0 if that doesn't matter.
   //
-  //     2  this process lacks the server key for it
-  //    22  no ticket, or it was made for another address
-  //    62  expired
-  //   128  blacklisted
+  //   ENOENT       this process lacks the server key for it
+  //   EINVAL       no ticket, or it was made for another address
+  //   ETIME        expired
+  //   EKEYREVOKED  blacklisted
   int DecryptTicket(StringRef encryptedTicket, Ticket* ticket, uint32_t clientIp = 0) const;
-  // 0, 2, 22 or 62.
+  // 0, ENOENT, EINVAL or ETIME.
   int DecryptImpersonationMsg(StringRef encryptedImpersonationMsg, ImpersonationMsg* impMsg) const;
 
   // In the very second of its end, a ticket is neither.
@@ -96,7 +96,7 @@ class Security {
   // stores instead.
 
   // Looks into the user's ticket file if it has changed or the store has no such
-  // ticket. 0, 2 or 22.
+  // ticket. 0, ENOENT or EINVAL.
   int GetTicketAndKeyForCluster(int keyType, const char* clusterName, TicketAndKey* ticketAndKey);
   int GetTicketAndKeyEntry(int keyType, int entryIndex, std::string* clusterName,
                            TicketAndKey* ticketAndKey);

@@ -15,11 +15,11 @@
 // What one does with tickets are functions of Security.
 namespace vorl::fs {
 
-// 0, or 22 for a key that isn't one.
+// 0, or EINVAL for a key that isn't one.
 int SealTicket(ServerKeyType keyType, const Key& serverKey, const Ticket& ticket,
                std::string* encryptedTicket);
 
-// Which key opens the ticket, and the part that it opens. 0, or 22 if that can't
+// Which key opens the ticket, and the part that it opens. 0, or EINVAL if that can't
 // be told.
 int GetTicketKeyType(StringRef encryptedTicket, ServerKeyType* keyType,
                      StringRef* encryptedPart = nullptr);

@@ -26,15 +26,15 @@
 // a ticket is the mode of its own file.
 namespace vorl::fs {
 
-// What becomes an entry, and back. 0, 126 without the key for it, or 22.
+// What becomes an entry, and back. 0, ENOKEY without the key for it, or EINVAL.
 int EncodeDataForWritingToKeyFile(StringRef data, std::string* encoded);
 int DecodeDataFromKeyFile(StringRef encoded, std::string* data);
 
 // These answer 0, the error that opening the file gave, or
 //
-//     7  an entry is too long
-//     9  one isn't what it should be
-//    22  one is missing
+//   E2BIG   an entry is too long
+//   EBADF   one isn't what it should be
+//   EINVAL  one is missing
 //
 // The tickets ahead of a bad one are in the store then.
 int ReadKeyFile(const std::string& path, int keyType, KeyStore* store);

@@ -14,11 +14,11 @@ namespace vorl::fs {
 // thread may use it, and it never reads a file.
 class TicketAndKeyStore {
  public:
-  // In place of the cluster's last one. 0, or 22 for a type that doesn't exist.
+  // In place of the cluster's last one. 0, or EINVAL for a type that doesn't exist.
   int SetTicketAndKey(int keyType, const std::string& clusterName,
                       const TicketAndKey& ticketAndKey);
 
-  // 0, 2 if there is none, or 22 for a type that doesn't exist.
+  // 0, ENOENT if there is none, or EINVAL for a type that doesn't exist.
   int GetTicketAndKeyForCluster(int keyType, std::string_view clusterName,
                                 TicketAndKey* ticketAndKey) const;
   // The same by number; 0 is the cluster that came last.

@@ -88,7 +88,7 @@ class GTrace {
   static void SetModuleLevel(uint8_t module, uint8_t level);
   static int ModuleLevel(uint8_t module) { return traceLevel[module].level; }
 
-  // The same for host programs: the callback gets 0, or -22 for a module or
+  // The same for host programs: the callback gets 0, or -EINVAL for a module or
   // level that doesn't exist.
   void SetTraceLevel(int module, int level, void (*callback)(void* argument, int result),
                      void* argument);

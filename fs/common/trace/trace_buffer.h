@@ -35,7 +35,7 @@ class GTraceSingleThread {
   GTraceSingleThread(const GTraceSingleThread&) = delete;
   GTraceSingleThread& operator=(const GTraceSingleThread&) = delete;
 
-  // 0, or 22 when the log file can't be created.
+  // 0, or EINVAL when the log file can't be created.
   int Initialize(uint32_t size, uint8_t mode, bool isFileClient, const char* logFile,
                  uint32_t maxLogSize, uint32_t maxstrlen);
   void SetHeader(const Header& header);
@@ -64,11 +64,11 @@ class GTraceSingleThread {
   void FlushOutput();
 
   // Loads the memory that another process has saved, to be printed by Print
-  // or Dump. The offsets are that process's. 0 or 22.
+  // or Dump. The offsets are that process's. 0 or EINVAL.
   int SetBuffer(const char* file, uint32_t size, uint32_t current, uint32_t next, uint32_t prev,
                 uint32_t lastEntry);
   // Prints a loaded buffer on standard output. `formatFile` has a line
-  // "address text" for each format of that process. 0 or 22.
+  // "address text" for each format of that process. 0 or EINVAL.
   int Dump(const char* formatFile, int lines);
 
   // For before Initialize: without a log file, use standard output.

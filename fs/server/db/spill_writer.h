@@ -51,11 +51,11 @@ class SpillWriter {
     StringRef uuid = {};
   };
 
-  // Builds the key index and the filter. 0, or 7 if offsets of 32 bits won't do.
+  // Builds the key index and the filter. 0, or E2BIG if offsets of 32 bits won't do.
   int Init(Spill* spill, FamilyInfoBuilder* familyInfoBuilder, const Options& options,
            bool* createNewSpill);
   void UpdateSpillFid(const FidMsg* spillFid);
-  // 0, or 7 for an entry beyond MaxSpillMapEntrySize: then the file is of no use.
+  // 0, or E2BIG for an entry beyond MaxSpillMapEntrySize: then the file is of no use.
   int GetNextWriteRegion(SpillWriteRegion* r);
   // After each region with `needFlush`.
   void AddSpillUsageNumBlocks(int64_t numPhysicalBlocks, int64_t numLogicalBlocks);

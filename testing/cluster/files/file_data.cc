@@ -18,7 +18,7 @@ constexpr uint64_t MaxWritePayload = 128 << 10, MaxWriteCount = 512 << 10;
 constexpr uint64_t MaxReadCount = 256 << 20;
 constexpr uint32_t MaxChunksInMap = 4096;
 
-// Answered with 22 and a complaint.
+// Answered with EINVAL and a complaint.
 struct Breach : std::runtime_error {
   using runtime_error::runtime_error;
 };

@@ -10,12 +10,12 @@ namespace vorl::fs::standin {
 
 class FileData;
 
-// What file servers answer (program 28), all from one tree. Every procedure answers 19
-// on a server without the container, 30 to a change in a snapshot, 3 to a change that
-// isn't sent to the master, 116 for an unknown fid, and 13 or 1 by mode bits and `creds`.
-// A read or write that breaks the rules of the protocol gets 22, and the reason goes to
-// Node::Complaints. So do two writes to the same bytes that are under way at once; a
-// Fault's delay counts as under way.
+// What file servers answer (program 28), all from one tree. Every procedure answers ENODEV
+// on a server without the container, EROFS to a change in a snapshot, ESRCH to a change that
+// isn't sent to the master, ESTALE for an unknown fid, and EACCES or EPERM by mode bits and
+// `creds`. A read or write that breaks the rules of the protocol gets EINVAL, and the reason goes
+// to Node::Complaints. So do two writes to the same bytes that are under way at once; a Fault's
+// delay counts as under way.
 //
 // It has to outlive its nodes, like all services.
 class FileService {

@@ -112,7 +112,7 @@ class FileTree : private Catalog::Watcher {
 
   // On command, for all servers.
 
-  // If not, a rename onto an existing file is 17.
+  // If not, a rename onto an existing file is EEXIST.
   void SetRenameReplaces(bool replaces);
 
   // For other services. These answer 0 or an errno like a file server, but know nothing
@@ -126,11 +126,11 @@ class FileTree : private Catalog::Watcher {
     // it only tells the container, and what is inherited.
     bool nameless = false;
   };
-  // With 17, `fid` is what has the name.
+  // With EEXIST, `fid` is what has the name.
   int Create(const CredentialsMsg& creds, const FidMsg& directory, const std::string& name,
              const NewFile& file, FidMsg* fid);
   int Change(const CredentialsMsg& creds, const FidMsg& fid, const SetattrMsg& sattr);
-  // Removes a file that has no name; 16 if it has one.
+  // Removes a file that has no name; EBUSY if it has one.
   int Discard(const FidMsg& fid);
   // A fid that no file has or will have.
   FidMsg NewFid(int cid);

@@ -146,18 +146,19 @@ class Inodes {
 
   // Null if there is none. Generation 0 fits any.
   Inode* Find(Fid fid) const;
-  // 116, 20, and for a bad name 22 or 36, 13, 2.
+  // ESTALE, ENOTDIR, and for a bad name EINVAL or ENAMETOOLONG, EACCES, ENOENT.
   int Lookup(Caller caller, Fid directory, const std::string& name, Inode** found) const;
   // Null if the volume is unknown.
   Inode* RootOf(const std::string& volume) const;
-  // Within its volume: empty for the root, else with a slash in front. 2 if it has no name.
+  // Within its volume: empty for the root, else with a slash in front. ENOENT if it has no name.
   int PathOf(const Inode& inode, std::string* path) const;
   // Every inode counts as one block.
   uint64_t BlocksOf(uint32_t cid) const;
   // The container that a snapshot's was taken of; 0 for others.
   uint32_t OriginOf(uint32_t cid) const;
 
-  // In the directory's container unless `cid` names another. With 17, `made` is what has the name.
+  // In the directory's container unless `cid` names another. With EEXIST, `made` is what
+  // has the name.
   int Make(Caller caller, Fid directory, const std::string& name, FileType type,
            const SetattrMsg& sattr, Inode** made, uint32_t cid = 0);
   // It inherits from `model`, if there is one.

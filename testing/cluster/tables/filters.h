@@ -29,7 +29,7 @@ class Filter {
     bool exists() const { return !cells.empty() || !documents.empty(); }
   };
 
-  // 0 or 22. An empty message is no filter: null.
+  // 0 or EINVAL. An empty message is no filter: null.
   static int Make(const FilterMsg& message, const Schema& schema, std::unique_ptr<Filter>* filter);
 
   virtual ~Filter() = default;

@@ -68,9 +68,9 @@ class Visit {
   explicit Visit(Tables* tables) : tables_(tables) {}
   ~Visit();
 
-  // The gate: 0, or 19, 3, 116, 95.
+  // The gate: 0, or ENODEV, ESRCH, ESTALE, EOPNOTSUPP.
   int Enter(const TableServer& server, const FidMsg& tablet, Purpose purpose = Rows);
-  // For the stand-in itself, which asks no server: 0, 116, or 34 if no tablet has the key.
+  // For the stand-in itself, which asks no server: 0, ESTALE, or ERANGE if no tablet has the key.
   int Enter(const FidMsg& table, std::string_view key);
 
   // All below is for those who have entered.
@@ -85,9 +85,9 @@ class Visit {
       reply->set_schemaversionold(true);
     }
   }
-  // 34, what a test has ordered for the row, or 0.
+  // ERANGE, what a test has ordered for the row, or 0.
   int CheckKey(int procedure, std::string_view key) const;
-  // 0, or 13 with the reply's `AccessResp`. `touches` is asked about family ids.
+  // 0, or EACCES with the reply's `AccessResp`. `touches` is asked about family ids.
   template <class Touches, class Reply>
   int CheckAccess(const CredentialsMsg& creds, AccessResponse::Action action, Touches touches,
                   Reply* reply) const {
@@ -101,7 +101,7 @@ class Visit {
     return 0;
   }
 
-  // Merges rows into the tablet, all or none. 0, 34 or 22.
+  // Merges rows into the tablet, all or none. 0, ERANGE or EINVAL.
   int Apply(std::span<const RowWrite> writes);
 
  private:

@@ -12,7 +12,7 @@
 #include "fs/proto/dbserver.pb.h"
 
 // Rows of both kinds of table: how one is kept, written and read. Plain code on memory;
-// what can fail answers 0 or 22.
+// what can fail answers 0 or EINVAL.
 //
 // A stored row is one string. For each family that has something, by rising id:
 //
@@ -90,7 +90,7 @@ class RowReader {
 
   RowReader(const Schema& schema, int64_t now) : schema_(schema), now_(now) {}
 
-  // 22 for an unknown family or a malformed path. `filter` may be null.
+  // EINVAL for an unknown family or a malformed path. `filter` may be null.
   int Prepare(const RowConstraint& constraint, Filter* filter);
   bool Wants(int family) const { return wanted_.empty() || wanted_.count(family) > 0; }
 

@@ -157,7 +157,7 @@ int CreateFamily(Tables* tables, Table* table, const ColumnFamilyCreateRequest& 
                  ColumnFamilyCreateResponse* reply);
 // Null if there is none.
 const ColumnFamilyAttr* FindFamily(const Schema& schema, const std::string& name);
-// 0, or 137 for tablets that would be too small.
+// 0, or RegionTooSmall for tablets that would be too small.
 int CheckAttr(const TableAttr& attr);
 
 }  // namespace vorl::fs::standin

@@ -115,7 +115,7 @@ class TableService {
   int64_t Now() const;
   void AdvanceClock(int64_t millis);
 
-  // Once a get's reply holds so many bytes, its other rows get 27. 4 MiB at first.
+  // Once a get's reply holds so many bytes, its other rows get EFBIG. 4 MiB at first.
   void SetGetReplyLimit(uint64_t bytes);
   void SetExtendedStreamSupport(bool enabled);
   void SetGateways(const std::vector<IPPort>& gateways);

@@ -48,7 +48,7 @@ struct Tablet {
   }
   // Empty if there is none.
   std::string_view Find(std::string_view key) const;
-  // In their order, all or none. 0, 34 for a key that isn't this tablet's, or 22.
+  // In their order, all or none. 0, ERANGE for a key that isn't this tablet's, or EINVAL.
   int Apply(std::span<const RowWrite> writes, int64_t now);
   Rows::iterator Erase(Rows::iterator row);
   // Drops what has expired, and the families that the schema no longer has.

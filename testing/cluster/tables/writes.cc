@@ -146,7 +146,7 @@ int EnterRow(const TableServer& server, int procedure, const Request& request, R
 // The columns of an increment or an append, while they are being changed.
 class Columns {
  public:
-  // 22 unless the constraint names `count` columns.
+  // EINVAL unless the constraint names `count` columns.
   int Read(const Visit& visit, const std::string& key, RowConstraint constraint, int count) {
     for (const Qualifier& family : constraint.qualifiers()) {
       for (const std::string& name : family.qualifiers()) {
@@ -296,10 +296,10 @@ struct Update {
   const UpdateAndGetRequest::RowWithCondition* row;
   std::vector<RowWrite> writes = {};
   std::unique_ptr<Filter> filter = nullptr;
-  int status = 0;  // 22 if its bytes are wrong
+  int status = 0;  // EINVAL if its bytes are wrong
 };
 
-// 22 for what is wrong with the whole request.
+// EINVAL for what is wrong with the whole request.
 int DecodeUpdates(const UpdateAndGetRequest& request, std::string_view payload,
                   const Schema& schema, std::vector<Update>* updates) {
   const bool isJson = schema.attr.json();

@@ -62,7 +62,7 @@ class UserScope {
   UserScope(const QuibraClient& client, ClusterClient* cluster);
   UserScope(const StreamUser& user, ClusterClient* cluster);
 
-  // Unless it is 0, nothing may be sent. 13 for a user who is refused.
+  // Unless it is 0, nothing may be sent. EACCES for a user who is refused.
   int error() const { return error_; }
 
  private:
@@ -71,7 +71,7 @@ class UserScope {
 };
 
 // One operation on a stream: binds the client's user, opens the stream, and closes it with
-// the result, so that after 116 it is opened afresh.
+// the result, so that after ESTALE it is opened afresh.
 //
 //   StreamScope stream(client, name);
 //   if (stream.error()) return stream.error();
@@ -86,8 +86,8 @@ class StreamScope {
   StreamScope(QuibraClient* client, StreamRef sinfo);
   ~StreamScope();
 
-  // That of binding the user, or 22 for any stream that can't be opened. Then `cause` tells
-  // why: 2 if there is no such stream, else a positive code.
+  // That of binding the user, or EINVAL for any stream that can't be opened. Then `cause` tells
+  // why: ENOENT if there is no such stream, else a positive code.
   int error() const { return error_; }
   int cause() const { return cause_; }
 
@@ -97,7 +97,7 @@ class StreamScope {
   ClusterClient* cluster() const { return sinfo_->clusterclient_; }
   const char* name() const { return sinfo_->streamName_.c_str(); }
 
-  // Notes the result, of either sign, and answers it. A 116 isn't undone by later ones.
+  // Notes the result, of either sign, and answers it. An ESTALE isn't undone by later ones.
   int EndsWith(int result);
 
  private:
@@ -138,7 +138,7 @@ class QuibraClient : public QuibraMagic {
 
   virtual bool isChangelog() const { return false; }
   const QuibraConfig& config() const { return config_; }
-  // Of the client's user on the default cluster: the client id of who has set none. 2 if
+  // Of the client's user on the default cluster: the client id of who has set none. ENOENT if
   // there is no such cluster.
   int GetOwnUserName(std::string* name) const;
 
@@ -148,7 +148,7 @@ class QuibraClient : public QuibraMagic {
   // may be null.
   int OpenStream(std::string_view streamName, bool canCache, StreamRef* sinfo,
                  int* cause = nullptr);
-  // With 116 or -116 the next open finds the stream afresh. Null is ignored.
+  // With ESTALE or -ESTALE the next open finds the stream afresh. Null is ignored.
   void CloseStream(StreamRef sinfo, int err);
   // The open stream that has this table, or null. No remote call.
   StreamRef LookupFid(const Fid& fid);
@@ -165,7 +165,7 @@ class QuibraClient : public QuibraMagic {
   // The records of topics (topicmeta.cc; their format is in topicrecord.h).
 
   // One read for all; `topicEntries` and `retErrs` have a place for each topic. A topic gets
-  // 0, 2 without a record, 5 for one that can't be decoded, or the error of its read. With
+  // 0, ENOENT without a record, EIO for one that can't be decoded, or the error of its read. With
   // `populateMaxSeqNum` each partition's last offset is asked for, -1 if it has no rows.
   // Without, PerFeedMaxSeqNum holds fillers.
   int LookupTopicMetaEntries(StreamScope& stream, std::span<const std::string_view> topicNames,
@@ -182,7 +182,7 @@ class QuibraClient : public QuibraMagic {
                         uint32_t topicUniq, bool headOnly, int64_t* maxSeq);
 
   // Creates a topic, also in place of a deleted one; 0 partitions are the stream's default.
-  // One that exists gives 17 and its record, unless it is a change log that may be reused.
+  // One that exists gives EEXIST and its record, unless it is a change log that may be reused.
   // `pUpstreamDesc` and `entryp` may be null.
   int MatchOrCreateTopicInternal(std::string_view streamName, std::string_view topicName,
                                  int numFeeds, bool isAutoCreate, const ColumnFamily* cfList,

@@ -19,7 +19,7 @@ class QuibraConfig : public QuibraMagic {
 
   QuibraConfig() : QuibraMagic(ConfigMagic) {}
 
-  // 0, or 22 with nothing changed; most mistakes are told on standard error.
+  // 0, or EINVAL with nothing changed; most mistakes are told on standard error.
   int SetConfigParam(const char* param_name, const char* value);
   static int GetBool(const char* value, bool* out);
   static int GetInt64(const char* value, int64_t* out);

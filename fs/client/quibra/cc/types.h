@@ -17,7 +17,7 @@
 // The separator is the first ":" behind the last "/".
 namespace vorl::fs {
 
-// 0 or 22. With `isRegex`, a name that holds other characters than letters, digits, "_", "-"
+// 0 or EINVAL. With `isRegex`, a name that holds other characters than letters, digits, "_", "-"
 // and "." passes as a pattern.
 int CheckTopicNameIsValid(std::string_view topicName, bool* isRegex = nullptr);
 

@@ -13,7 +13,7 @@
 //          "[]"               the whole array
 //   name   one or more bytes other than "." "[" "]"; nothing is escaped
 //
-// The empty path has one component, an empty name. All functions answer 0, or 22
+// The empty path has one component, an empty name. All functions answer 0, or EINVAL
 // at the component where a path is malformed; that path is then given up.
 namespace vorl::fs {
 

@@ -16,7 +16,7 @@ struct Projection {
   std::vector<Projection> below;  // wanted of what the field holds; none: all of it
 
   // To the root, whose children are the fields of the document. Without
-  // `intoArrays` a path ends at the first array in it. 0, or 22 for a malformed path.
+  // `intoArrays` a path ends at the first array in it. 0, or EINVAL for a malformed path.
   int Add(const StringRef& path, bool intoArrays);
 };
 

@@ -39,7 +39,7 @@ class BulkLoader {
 
   // Once. Client and table outlive the loader; `uuid` is copied.
   int Init(ClusterClient* client, Inode* table, const StringRef& uuid);
-  // 22 for a row that is malformed or out of order, which is saved. Once an error is
+  // EINVAL for a row that is malformed or out of order, which is saved. Once an error is
   // saved it drops the row and answers 0. Time ranges count for documents only.
   int AppendRow(const BulkLoadRow* row);
   // Waits for all imports. 0 if each row is in the table, else the saved error.

@@ -299,7 +299,7 @@ TEST_F(BulkLoad, ActsOnEachAnswer) {
        2},
       {"116 without a reason", {{ESTALE}}, ESTALE, 1, 1},
       {"95", {{EOPNOTSUPP}}, EOPNOTSUPP, 1, 1},
-      // Its file stays in the old container, so the new tablet says 77.
+      // Its file stays in the old container, so the new tablet says EBADFD.
       {"the tablet has moved", {}, 0, 3, 2, {}, &standin::TableService::Move},
       {"it was split below", {}, 0, 3, 2, {}, &standin::TableService::Split, "k0005"},
       {"it was split inside", {}, 0, 3, 3, {}, &standin::TableService::Split, "k0015"},

@@ -147,7 +147,7 @@ int Import::Send(int (ClusterClient::*send)(const FidMsg*, const Request&, Reply
   return err;
 }
 
-// Whatever is said of the whole request ends the load; 116 after each spill has heard it.
+// Whatever is said of the whole request ends the load; ESTALE after each spill has heard it.
 int Import::SendSegments(std::vector<Answer>* answers) {
   ImportSegmentRequest request;
   for (const SpillPtr& spill : sent_) spill->AddSpillImportInfo(request.add_segments());

@@ -44,7 +44,7 @@ class BulkLoadSpill final : public TableSchemaBase {
   void AddSpillImportInfo(ImportSegment* segment) const;
   void AddBucketImportInfo(ImportBucketRequest* request) const;
 
-  // 116 if its first key is still in its tablet, by the table's server. Else 0, or the
+  // ESTALE if its first key is still in its tablet, by the table's server. Else 0, or the
   // error of a look-up.
   int CheckStale();
   // Makes the tablet that holds its first key its own.

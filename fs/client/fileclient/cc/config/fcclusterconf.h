@@ -42,7 +42,7 @@ class FCClusterConfParser : public SiteOptions {
   FCClusterConfEntry* AddCluster(const char* host, int port);
   // `hosts` as in "host1,host2:5181". Less than 1024 characters.
   FCClusterConfEntry* AddVoduZOCluster(const char* hosts);
-  // vorlfs://host:port; a URI without a host adds nothing. 0 or 22.
+  // vorlfs://host:port; a URI without a host adds nothing. 0 or EINVAL.
   int ParseURI(const char* uri);
 
   FCClusterConfEntry* LookupCluster(const char* cluster);

@@ -168,7 +168,7 @@ class ClusterClient final : public CidCacheOwner {
 
   // The retry policy (core/retry.cc), for the loop of request.h.
 
-  // Acts on the outcome of an attempt, sleeps included. 0 is success and 38 final;
+  // Acts on the outcome of an attempt, sleeps included. 0 is success and ENOSYS final;
   // any other code asks for another attempt while `*numTries` is below MaxTries().
   int HandleRpcReply(int err, int status, int progId, int procId, RpcBinding* binding, int serverId,
                      const Fid& fid, bool isUpdate, int* numTries);
@@ -201,7 +201,7 @@ class ClusterClient final : public CidCacheOwner {
   // service, with `cached` at most every 30 minutes.
   std::string FetchZkConnectString(bool cached);
 
-  // Paths (names/walk.cc). With 136 a path leads into another cluster, and goes on
+  // Paths (names/walk.cc). With PathLeavesCluster a path leads into another cluster, and goes on
   // there as `trailpath`, which is the caller's to free.
 
   // `end` is the path's last character, null for all of it. Without `startFid` the
@@ -270,7 +270,7 @@ class ClusterClient final : public CidCacheOwner {
   // Open files (names/create.cc, open.cc; data/). Each inode that is handed out is
   // to be closed.
 
-  // A file that exists is opened instead, and comes with 17. `parent_path` is the
+  // A file that exists is opened instead, and comes with EEXIST. `parent_path` is the
   // new file's whole path, for the path cache, or null. `nameSizeInBytes` receives
   // the size of its container.
   Inode* Create(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,
@@ -356,14 +356,14 @@ class ClusterClient final : public CidCacheOwner {
   // Directories, links and removal (names/mkdir.cc, links.cc, remove.cc,
   // remove_tree.cc). Who removes or renames purges the path cache himself.
 
-  // A directory that exists gives 17 and its fid; a link gives 0 and the fid that it
-  // leads to. Anything else gives 17 and leaves `childFid` alone. Of `mask`,
+  // A directory that exists gives EEXIST and its fid; a link gives 0 and the fid that it
+  // leads to. Anything else gives EEXIST and leaves `childFid` alone. Of `mask`,
   // CompressBit and ChunkSizeBit count.
   int Mkdir(const FidMsg* parentFid, const char* name, int mask, int mode, FidMsg* childFid,
             bool compress, uint64_t chunkSize, char** trailpath,
             uint64_t* nameSizeInBytes = nullptr, ClientFileAttr* childAttr = nullptr);
   // 0 if `parentName`, and in it `childName` unless that is null, is a directory in
-  // the end. What is none gives 20 on the way and 17 at the end.
+  // the end. What is none gives ENOTDIR on the way and EEXIST at the end.
   int TraverseAndCreateDirs(const char* parentName, const char* childName, char** trailpath,
                             int mask, int mode, FidMsg* returnFid, bool compress,
                             uint64_t chunkSize, bool createIntermediate,
@@ -454,7 +454,7 @@ class ClusterClient final : public CidCacheOwner {
   int PackTableRegion(const FidMsg* tablet, int compactionType);
   int MergeTableRegion(const FidMsg* tablet);
   int TabletStat(const FidMsg* tablet, TabletStatResponse* resp);
-  // The requests go as they are. 116 and 34 come back at once.
+  // The requests go as they are. ESTALE and ERANGE come back at once.
   int SendSegmentImportRequest(const FidMsg* tablet, const ImportSegmentRequest& req,
                                ImportSegmentResponse* resp);
   int SendBucketImportRequest(const FidMsg* tablet, const ImportBucketRequest& req,
@@ -487,12 +487,12 @@ class ClusterClient final : public CidCacheOwner {
 
   // Stream servers (tables/stream_rpc.cc, stream_fetch.cc). Codes are as for tables.
 
-  // These two send once; -2 without a binding. `iovArray` is empty, and receives a buffer for
+  // These two send once; -ENOENT without a binding. `iovArray` is empty, and receives a buffer for
   // each response that has bytes.
   int QuibraMessageFetchRPC(RpcBinding* binding, MessageFetchRequest* req,
                             MessageFetchResponse* resp, IovArray* iovArray);
   int QuibraHeartbeat(RpcBinding* binding, HeartbeatRequest* req, HeartbeatResponse* resp);
-  // To the tablet that holds `rowKey`, whose fid they add. 116 and 34 come back at once, and
+  // To the tablet that holds `rowKey`, whose fid they add. ESTALE and ERANGE come back at once, and
   // the next call looks the tablet up again.
   int QuibraSubscription(Inode* inode, std::string_view rowKey, SubscriptionRequest* req,
                          SubscriptionResponse* resp);
@@ -503,7 +503,7 @@ class ClusterClient final : public CidCacheOwner {
   // Of the partition whose rows lie in this range, over all its tablets.
   int QuibraTopicFeedStat(Inode* inode, std::string_view startKey, std::string_view endKey,
                           TopicFeedStatInfo* statp);
-  // 113 if that server is down.
+  // EHOSTUNREACH if that server is down.
   int GetMasterServerId(const Fid& fid, RpcBinding** outBinding);
   // Whether it is known to lie in a snapshot or mirror.
   bool VerifySnapshotInode(Inode* inode);

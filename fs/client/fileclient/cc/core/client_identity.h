@@ -57,7 +57,7 @@ struct ProcessIdentity {
   bool operator==(const ProcessIdentity&) const = default;
 };
 
-// Ids by name. 0, 22 for a name that nobody has, or the error of the look-up.
+// Ids by name. 0, EINVAL for a name that nobody has, or the error of the look-up.
 int GetUid(const char* username, uid_t* uid);
 int GetGid(const char* groupname, gid_t* gid);
 

@@ -30,7 +30,7 @@ struct RequestPolicy {
   uint16_t procedure = 0;
   const char* name = "";  // of the procedure, for the trace
   // What takes its place once a server hasn't known it; asked anew for each
-  // attempt. Without one, such a server's 38 is final.
+  // attempt. Without one, such a server's ENOSYS is final.
   uint16_t olderProcedure = 0;
   const char* olderName = "";
 
@@ -41,7 +41,7 @@ struct RequestPolicy {
   // The operation tells of its attempts, their profile and a missing server itself.
   bool ownTexts = false;
   // The ways of table servers' requests: an update that fails in a snapshot or mirror
-  // goes on as a read, 38 is final, and the code of a missing server is negated.
+  // goes on as a read, ENOSYS is final, and the code of a missing server is negated.
   bool ofTable = false;
 };
 

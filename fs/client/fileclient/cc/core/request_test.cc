@@ -211,7 +211,7 @@ TEST(RequestLoop, WaitsForALocationServiceThatCannotNameAMaster) {
        {.times = 4, .status = ECONNRESET},
        "0 15s 0 5s 0 3s 0 3s 0 = 0"},
       {"on a soft mount", false, {.times = 4, .status = ECONNRESET}, "0 1s 0 1s 0 = 11"},
-      // Its own rounds end with 11, after sleeps of their own.
+      // Its own rounds end with EAGAIN, after sleeps of their own.
       {"it is silent", false, {.times = 100, .drop = true}, "0 1s 1s 5s 1s 0 1s 0 = 11"},
   };
   for (const auto& c : cases) {

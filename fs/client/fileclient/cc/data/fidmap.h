@@ -44,7 +44,7 @@ class Fidmap {
   int GetFidForOffset(ClusterClient* client, Inode* inode, uint64_t offset, bool isUpdate,
                       FidMsg* fid, SecondaryFid* sfid, bool* eof);
 
-  // A server has answered 116 for the chunk at `offset`.
+  // A server has answered ESTALE for the chunk at `offset`.
   void ClearEntryForOffset(Inode* inode, uint64_t offset);
   // The file has been truncated.
   void ClearAllEntriesForFid(const Fid& fid);

@@ -33,10 +33,10 @@ class ReadCall final : private RequestSteps {
   struct Options {
     Inode* inode = nullptr;    // null for a file that isn't open
     uint64_t offset = 0;       // in the file, for the trace
-    bool staleEndsIt = false;  // the caller will answer 116 with another fid
+    bool staleEndsIt = false;  // the caller will answer ESTALE with another fid
   };
   // Fills `iov`, which has a vector for each page of the request. 0 or a positive
-  // code: that of the last attempt, or 5 for a reply that can't be believed.
+  // code: that of the last attempt, or EIO for a reply that can't be believed.
   int Run(ClusterClient* client, std::span<const iovec> iov, const Options& options);
 
   // After success.

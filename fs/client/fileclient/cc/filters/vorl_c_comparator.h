@@ -12,7 +12,7 @@ namespace vorl::fs {
 // How the kind of a filter or a comparator stands in its message.
 std::string FilterId(uint32_t hashCode);
 
-// Both answer 0, or 22 when the text means nothing; then the message isn't fit to
+// Both answer 0, or EINVAL when the text means nothing; then the message isn't fit to
 // be sent.
 
 // One of < <= = != >= >.

@@ -15,7 +15,7 @@ constexpr auto ThisFile = TraceFile::FuseByPath;
 
 constexpr size_t MaxTransfer = INT32_MAX;
 
-// 17 and no stream for what exists.
+// EEXIST and no stream for what exists.
 std::unique_ptr<InodePlus> CreateFile(ClusterClient* client, const char* path, int mode, int* err) {
   ClientFileAttr fattr;
   AddConfiguredChunkSize(&fattr);

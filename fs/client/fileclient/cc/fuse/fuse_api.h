@@ -9,10 +9,10 @@
  *   [-1]      0 or a count; a failure is -1, with errno
  *   [code]    0 or a positive code, which errno gets too
  *   [quiet]   0 or a positive code; errno stays as it was
- *   [mixed]   as [code], but a bad argument is -1 with EINVAL
+ *   [mixed]   as [code], but a bad argument is -1 with EINVAL (22)
  *   [null]    a pointer; a failure is NULL, with errno
  *
- * A missing argument is EINVAL, a path or name that is too long ENAMETOOLONG. Beyond
+ * A missing argument is EINVAL (22), a path or name that is too long ENAMETOOLONG (36). Beyond
  * errno's codes there are 136, the path leads into another cluster, and 20020 and 20021,
  * no valid ticket. What the caller frees, he frees with free.
  */
@@ -62,7 +62,7 @@ typedef struct FuseFid {
  *   uniq < 2^15 and cid < 2^16   bit 63 | cid << 43 | cinum << 15 | uniq
  *   else                         cid << 28 | cinum
  *
- * A file with cinum >= 2^28 or cid >= 2^31 has no number: asking for it is ENOENT. */
+ * A file with cinum >= 2^28 or cid >= 2^31 has no number: asking for it is ENOENT (2). */
 typedef struct FuseFileAttr {
   bool hasAce;
   int64_t chunkSize;
@@ -97,7 +97,7 @@ extern "C" {
 int fuseInit(const char* logFile, init_params_t* params);
 /* [-1] The handle acts for whom the calling thread does. `clusterId` may be NULL. */
 int fuseConnectCluster(const char* cluster, hdfsFS* fs, uint64_t* clusterId);
-/* 0 or a positive code; -1 with EIO before fuseInit. The names in the clusters file, each
+/* 0 or a positive code; -1 with EIO (5) before fuseInit. The names in the clusters file, each
  * the caller's to free. `*count` is -1 if the file is as it was at the last call. */
 int fuseGetClusters(char** list, int capacity, int* count);
 /* [mixed] `*fsId` is 0 at first, and receives the mount's id. `*shutdown` tells whether
@@ -168,7 +168,7 @@ int fuseGetAttr(hdfsFS fs, const char* path, FuseFileAttr* attr);
 int getAttrStat(ClusterClient* client, const char* path, bool needSlashVorl, FuseFileAttr* attr);
 
 /* [-1] The next entries behind `*cookie`, which is 0 at first and moves on; none at the
- * end, EINVAL if not one fits. `buffer` has three regions of `bufsize` bytes:
+ * end, EINVAL (22) if not one fits. `buffer` has three regions of `bufsize` bytes:
  *
  *   for each entry a struct stat
  *   for each entry a byte with its name's length, the name and a zero
@@ -216,7 +216,7 @@ void fusePopulateStatMode(const ClientFileAttr* fattr, struct stat* stbuf);
 int fuseGetVorlAccessBits(int flags);
 /* What `mask` names. */
 void fuseConvertToClientAttrs(const FuseFileAttr* attr, int mask, ClientFileAttr* fattr);
-/* [quiet] With ENOENT all is filled but st_ino, st_nlink and st_mode. */
+/* [quiet] With ENOENT (2) all is filled but st_ino, st_nlink and st_mode. */
 int fuseConvertToFuseFileAttrs(const ClientFileAttr* fattr, FuseFileAttr* attr);
 int fuseCreateStatFileInfo(const ClientFileAttr* fattr, struct stat* stbuf);
 void FillDeviceAttrs(ClientFileAttr* fattr, const dev_t* device, mode_t mode);

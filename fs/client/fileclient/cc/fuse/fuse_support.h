@@ -1,7 +1,7 @@
 /* For a daemon that mounts the cluster: files by fid. fuse_api.h has the start, and tells
  * what [-1], [code], [quiet], [mixed] and [null] mean.
  *
- * A fid whose file is gone is ESTALE. Sizes count what is written here and not yet sent.
+ * A fid whose file is gone is ESTALE (116). Sizes count what is written here and not yet sent.
  */
 #ifndef VORL_FUSE_SUPPORT_H
 #define VORL_FUSE_SUPPORT_H
@@ -57,7 +57,7 @@ void* readdir_ll(hdfsFS fs, const FuseFid* dir, bool showVols, bool needSlashVor
 /* [-1] DEFAULT and CACHE may be 3 seconds old. SERVER asks, and doesn't count writes that
  * are still to be sent. */
 int getattr_ll(hdfsFS fs, const FuseFid* fid, FuseFileAttr* attr, fetch_loc_t from);
-/* [-1] errno is 1 if they aren't cached. */
+/* [-1] errno is EPERM (1) if they aren't cached. */
 int getattrcache_ll(hdfsFS fs, const FuseFid* fid, FuseFileAttr* attr);
 /* [-1] */
 int getattr_by_name_ll(hdfsFS fs, const FuseFid* parent, const char* name, FuseFileAttr* attr);
@@ -74,7 +74,7 @@ int access_ll(hdfsFS fs, const FuseFid* fid, int mask, bool isDir, int* allowed)
 
 /* [quiet] The value, or with `list` all names, each with a zero behind it. `*length` is
  * what all of it takes. With a `size` above 0, `*value` receives what fits, the caller's
- * to free; a value fits whole or is NULL. An attribute that isn't there is ENODATA. */
+ * to free; a value fits whole or is NULL. An attribute that isn't there is ENODATA (61). */
 int getxattr_ll(hdfsFS fs, const FuseFid* fid, const char* name, char** value, int* length,
                 size_t size, bool list);
 int setxattr_ll(hdfsFS fs, const FuseFid* fid, const char* name, const char* value, size_t size);
@@ -91,7 +91,7 @@ char*** getBlockInfo_ll(hdfsFS fs, const FuseFid* fid, long start, long length, 
 /* Making and moving. */
 
 /* [code] A file, or with `device` what the type in `mode` says. It opens nothing. A name
- * that is taken is EEXIST, but without O_EXCL in `flags` a regular file that exists is
+ * that is taken is EEXIST (17), but without O_EXCL in `flags` a regular file that exists is
  * told of like a new one: with 0 if there is an `attr`. The last four may be NULL. */
 int create_ll(hdfsFS fs, const FuseFid* parent, const char* name, int flags, mode_t umask,
               mode_t mode, uint64_t* nameSizeInBytes, const dev_t* device, FuseFid* fid,
@@ -102,7 +102,7 @@ int mkdir_ll(hdfsFS fs, const FuseFid* parent, const char* name, int mask, int m
 /* [mixed] -1 also if the link has no inode number. `fid` and `attr` may be NULL. */
 int symlink_ll(hdfsFS fs, const char* target, const FuseFid* parent, const char* name, int unused,
                FuseFid* fid, FuseFileAttr* attr);
-/* [-1] EXDEV unless file and directory lie in one container. */
+/* [-1] EXDEV (18) unless file and directory lie in one container. */
 int link_ll(hdfsFS fs, const FuseFid* file, const FuseFid* dir, const char* name,
             FuseFileAttr* attr);
 /* [code] Without `dstName` it keeps its name. */
@@ -162,7 +162,7 @@ int flush_ll_secondary(hdfsFS fs, const FuseFid* fid, uint64_t size);
 /* [-1] Forgets what was read from `offset` on. */
 int fuseIncrVersion(hdfsFS fs, const FuseFid* fid, uint64_t offset);
 /* [quiet] Forgets a file that isn't open. With `force` an open one too, whose streams
- * then answer EBADF. */
+ * then answer EBADF (9). */
 int invalidate_inode(hdfsFS fs, const FuseFid* fid, bool force);
 
 /* Small things. */

@@ -91,7 +91,7 @@ int ReadLink(ClusterClient* client, const FuseFid* fid, char** result) {
 
 // One call of create_ll.
 struct Creation {
-  // With 17, `existed` tells whether the caller may take that file for his.
+  // With EEXIST, `existed` tells whether the caller may take that file for his.
   int MakeFile(ClusterClient* client, int flags, uint64_t* nameSizeInBytes) {
     AddConfiguredChunkSize(&wanted);
     int err = 0;

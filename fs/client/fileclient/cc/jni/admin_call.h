@@ -25,7 +25,7 @@ class AdminCall : public JniCall {
 
   using JniCall::JniCall;
 
-  // These make it 22 for what is null, or doesn't parse.
+  // These make it EINVAL for what is null, or doesn't parse.
   template <class Argument>
   void Need(const Argument& argument, Complaint missing) {
     if (!err() && !argument) Refuse(missing);

@@ -54,7 +54,7 @@ int ReadCurrentAces(AttributeCall* call, FileACEs* current) {
   GetXAttrResponse stored;
   const int err = call->GetXAttrJNI(AceName, &stored, "setace: getxattr");
   call->trailpath();  // Java gets none from here
-  // Only the server's own 2 says that there are none. With no server found it is 2 as well.
+  // Only the server's own ENOENT says that there are none; a missing server's doesn't.
   if (err) return call->Outcome(err == ENOENT && stored.status() == ENOENT ? 0 : err);
   if (current->ParseFromString(stored.value())) return 0;
   return call->Refuse("MergeCurrentFileAces failed, Current FileACEs could not be parsed", EIO);

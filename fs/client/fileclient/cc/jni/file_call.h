@@ -27,7 +27,7 @@ class FileCall : public JniCall {
   using JniCall::JniCall;
   using Text = TraceFormat<>;
 
-  // These fail with 22, and log why.
+  // These fail with EINVAL, and log why.
 
   int Refuse(Text why, int err = EINVAL);
   int Require(const JavaString& text, Text missing, Text empty);

@@ -46,7 +46,7 @@ class Creation {
   ClusterClient* const client_;
 };
 
-// Goes down from `dir` and makes what is missing. A name that is no directory is 20, or
+// Goes down from `dir` and makes what is missing. A name that is no directory is ENOTDIR, or
 // `atEnd` for the last.
 int MakePieces(ClusterClient* client, std::string_view path, const NewDirs& dirs, int atEnd,
                FidMsg* dir, bool* madeLast) {
@@ -187,7 +187,7 @@ VORL_CLIENT(jlong, create)
     call.Outcome(kept);
     return 0;
   }
-  return creation.HandOut();  // with 17, by which Java knows that the file was there
+  return creation.HandOut();  // with EEXIST, by which Java knows that the file was there
 }
 
 VORL_CLIENT(jlong, createFid)

@@ -1,5 +1,5 @@
 // Removing and renaming. A request whose reply was lost is sent again, and then finds its
-// own work done: 2 or 116. So each looks at what has become of its file.
+// own work done: ENOENT or ESTALE. So each looks at what has become of its file.
 
 #include "fs/client/fileclient/cc/jni/file_remove.h"
 

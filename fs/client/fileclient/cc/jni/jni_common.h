@@ -72,8 +72,8 @@ class JavaGlobal {
 
 // The error-value object. Null, and a field that its class lacks, are passed over.
 
-// Stores `error` without its sign unless it is 0, the trail path if it is 136, and the
-// fid in any case. Both may be null, and stay the caller's.
+// Stores `error` without its sign unless it is 0, the trail path if it is PathLeavesCluster, and
+// the fid in any case. Both may be null, and stay the caller's.
 void FillErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue, const char* trailpath,
                            const FidMsg* fid);
 // Whether it was stored.
@@ -81,7 +81,7 @@ bool FillFilePtr(JNIEnv* env, jobject errorValue, const void* inode);
 
 // The calling user.
 
-// Binds him to the thread, for later calls too; null is the process's user. 0, 13 if he
+// Binds him to the thread, for later calls too; null is the process's user. 0, EACCES if he
 // is refused, or -1 if the object can't be read. After a failure nothing may be sent:
 // the thread still acts for whom it served last.
 int SetThreadUser(JNIEnv* env, ClusterClient* client, jobject userInfo);
@@ -111,7 +111,7 @@ inline jstring GetSubTypeName(JNIEnv* env, int type, int subType) {
 // Fids as text: "cid.cinum.uniq". The numbers may have signs, and anything may follow.
 
 std::string FidText(const Fid& fid);
-// 0, or 22 with a log line; null too.
+// 0, or EINVAL with a log line; null too.
 int createFidFromStr(const char* name, FidMsg* fid);
 // For a path "/.vorl::fid::" and such a text.
 bool getFidFromName(const char* s, size_t len, FidMsg* fid);
@@ -143,7 +143,7 @@ class JniCall {
 
   int Outcome(int err) { return err_ = err; }
   int err() const { return err_; }
-  // 22 for a zero handle.
+  // EINVAL for a zero handle.
   int CheckClient();
   // The same, then SetThreadUser.
   int Bind(jobject userInfo);

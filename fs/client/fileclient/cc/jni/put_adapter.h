@@ -33,7 +33,7 @@ class VorlJniPut : public ApiCommonPut {
     DBTimeRange timeRange;  // without cells that leave their version to the server
   };
 
-  // 0; 22 for a row that isn't sound, null included; 7 for one that is too large; 12.
+  // 0; EINVAL for a row that isn't sound, null included; E2BIG for one that is too large; ENOMEM.
   static int Read(JNIEnv* env, jobject put, bool isJson, std::unique_ptr<VorlJniPut>* row);
   // The same for one of many, which has been begun.
   static int Read(const JavaPuts& puts, jobject put, bool isJson, std::unique_ptr<VorlJniPut>* row);
@@ -43,7 +43,7 @@ class VorlJniPut : public ApiCommonPut {
 
   // Status and time go to this Java put, whose reference outlives the row.
   void ReportTo(jobject put) { putObj_ = put; }
-  // For a row that is called back: keeps the Java put until then. 0 or 12.
+  // For a row that is called back: keeps the Java put until then. 0 or ENOMEM.
   int AwaitDone(jobject put);
 
   // None if it deletes the whole row.
@@ -62,7 +62,7 @@ class VorlJniPut : public ApiCommonPut {
   const StringRef* getKey() override { return &key_; }
   void releaseKey() override {}
 
-  // 22 for a bulk load of a document, or of too many families.
+  // EINVAL for a bulk load of a document, or of too many families.
   int encodeRow(CompressedRow* crow, BulkLoadRow* brow, RowColEncoder* encoder, size_t start,
                 size_t* counter, bool isJson) override;
   int encodeRow(RowColEncoder* encoder, PageSink* sink, CheckAndPutRequest* request,
@@ -109,7 +109,7 @@ class VorlJniAppend final : public VorlJniPut {
   // As VorlJniPut::Read.
   static int Read(JNIEnv* env, jobject put, bool isJson, std::unique_ptr<VorlJniAppend>* row);
 
-  // 12 if Java had no room for the new values.
+  // ENOMEM if Java had no room for the new values.
   int responseError() const { return responseError_; }
 
   // Gives its cells away.

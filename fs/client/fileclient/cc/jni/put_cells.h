@@ -71,7 +71,7 @@ class JavaRow {
   static constexpr int MaxCellsHeld = 256;
   static constexpr int MaxReferences = 3 * MaxCellsHeld + 16;
 
-  // These answer 0, 22, 7 if it is too large, or 12.
+  // These answer 0, EINVAL, E2BIG if it is too large, or ENOMEM.
   int ReadHead();  // up to `rowTimeStamp`
   int ReadFamilies();
 
@@ -80,7 +80,7 @@ class JavaRow {
   }
   // At most so many bytes come of all families.
   size_t EncodedBound() const;
-  // Writes at `*out`, and moves that on. 0, or 22.
+  // Writes at `*out`, and moves that on. 0, or EINVAL.
   int Encode(const Family& family, char** out, DBTimeRange* timeRange);
 
  private:

@@ -54,7 +54,7 @@ struct ResultRow {
   bool isDelete = false;
 };
 
-// `familyAt` tells the id and the length of each. 0, 22 without a result, or 12.
+// `familyAt` tells the id and the length of each. 0, EINVAL without a result, or ENOMEM.
 template <class FamilyAt>
 int FillResult(JNIEnv* env, const ResultFieldsInfo& ids, jobject result, const ResultRow& row,
                FamilyAt familyAt) {

@@ -25,7 +25,7 @@ struct TableNative {
 
   int noTable = -EINVAL;
   int stickyError = -EIO;
-  bool dropsPath = true;  // after 116
+  bool dropsPath = true;  // after ESTALE
   FidLine noTableLine = "Invalid table handle %llu.%llu.%llu";
   uint8_t noTableLevel = TraceLevel::ERROR;
   std::optional<SlowLine> slowLine = std::nullopt;

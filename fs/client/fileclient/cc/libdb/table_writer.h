@@ -67,8 +67,8 @@ struct MultiPutOne {
   void* cbarg;
 };
 
-// Takes the row into the table's buffers. One that is refused gets no callback: 22 if it
-// isn't as described, 7 if it is too large, 5 if somebody's rows have failed unheard.
+// Takes the row into the table's buffers. One that is refused gets no callback: EINVAL (22) if it
+// isn't as described, E2BIG (7) if it is too large, EIO (5) if somebody's rows have failed unheard.
 // `fakePut` isn't read.
 VORL_TABLE_WRITER int PutRow(ClusterClient* clusterClient, InodePlus* inodep, uint64_t streamId,
                              CompressedRow* crow, iovec* iov, int niov, bool fakePut,

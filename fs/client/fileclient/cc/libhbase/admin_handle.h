@@ -14,7 +14,7 @@ class VoduZOAdminHandle final : public HandleOfType<VDB_HANDLE_TYPE::ADMIN> {
  public:
   explicit VoduZOAdminHandle(VoduZOConnectionHandle* connection);
 
-  // 0; 105, or 22 if its end has begun.
+  // 0; ENOBUFS, or EINVAL if its end has begun.
   int enqueueRepl(ClientAsyncHandle* request);
   // After the request's callback. It may be the end of the admin.
   void ReplEnded();

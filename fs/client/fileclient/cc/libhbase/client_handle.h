@@ -24,14 +24,14 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
  public:
   static VoduZOClientHandle* Create(VoduZOConnectionHandle* connection);
 
-  // 0, and the operation may have ended already; 105, or 22 if the client has gone.
+  // 0, and the operation may have ended already; ENOBUFS, or EINVAL if the client has gone.
   int enqueueOperation(VoduZOOpHandle* op, bool isMutation);
   bool IsGone();
   // Once for each send. It may wait for the tables' buffers.
   void dequeueMutation(uint64_t sequenceNumber);
   // After the operation's callback. This and the next may be the end of the client.
   void operationFlushed(bool isMutation, uint64_t sequenceNumber);
-  // 0, or 22 if it has gone or is asked to go a second time; then there is no callback.
+  // 0, or EINVAL if it has gone or is asked to go a second time; then there is no callback.
   int enqueueFlushCall(hb_client_flush_cb callback, void* context, bool disconnect);
 
   const std::shared_ptr<VoduZOConnectionHandle> vdbConn;

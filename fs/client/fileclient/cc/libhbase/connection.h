@@ -44,7 +44,7 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   // Opens it if need be, as the user that the thread is bound to.
   int getVorlTableInode(const char* path, CachedTable* table);
   void expireTable(const char* path);
-  // After a 116: the next look-up asks the servers where the path leads.
+  // After an ESTALE: the next look-up asks the servers where the path leads.
   void expireStaleInode(const CachedTable& table);
   // Sends the buffered rows of all tables in use, and waits for their answers. The caller
   // pins the connection.

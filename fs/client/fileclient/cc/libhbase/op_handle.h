@@ -77,7 +77,7 @@ std::unique_ptr<char[]> TablePathOf(std::string_view tableName);
 
 // By the schema at hand; 0 if that doesn't have it.
 int KnownFamilyId(Inode* inode, std::string_view name);
-// Gives each family its id, as the user that the thread is bound to. 0 or 2.
+// Gives each family its id, as the user that the thread is bound to. 0 or ENOENT.
 int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowConstraint* rc);
 
 }  // namespace vorl::fs

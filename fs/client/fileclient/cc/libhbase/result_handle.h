@@ -43,7 +43,7 @@ class VoduZOResultHandle final : public HandleOfType<VDB_HANDLE_TYPE::RESULT> {
 
 namespace vorl::db {
 
-// Names the cell's family by its id, for as long as the table is open. 0, or 12 if it has
+// Names the cell's family by its id, for as long as the table is open. 0, or ENOMEM if it has
 // no such family.
 VORL_EXPORT int populate_family_name(fs::ClusterClient* client, fs::Inode* inode,
                                      fs::VorlCCell* cell);

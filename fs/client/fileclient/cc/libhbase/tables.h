@@ -1,10 +1,11 @@
 /* Tables on a cluster, for C programs. An operation is built, sent, and answered by a
  * callback; docs/tables-c.md has an example, and what may surprise.
  *
- * Codes.  A function answers 0, an errno value, or one of the HB_ERROR codes. 22 is for a
+ * Codes.  A function answers 0, an errno value, or one of the HB_ERROR codes. EINVAL (22) is for a
  * null or empty argument and for a handle of another kind. A function that takes a callback
- * answers 22 if that is null, else 0: all other failures go to the callback, which comes
- * exactly once. 105 means that too much is queued: send again later. A forked child gets 107.
+ * answers EINVAL (22) if that is null, else 0: all other failures go to the callback, which comes
+ * exactly once. ENOBUFS (105) means that too much is queued: send again later. A forked child gets
+ * ENOTCONN (107).
  *
  * Threads.  Callbacks run on threads of the library, or on the caller's before the call
  * returns. They may call any function, and destroy what they are handed, but must not wait
@@ -86,7 +87,7 @@ typedef struct hb_cell_type {
  * These two, admins, scanners and results may be destroyed in any order. */
 
 /* `zk_quorum` is "host:port,..." of the cluster's location service; NULL and "default" are
- * the default cluster. `zk_root` isn't read. Nothing is borrowed. 1 if there is no such
+ * the default cluster. `zk_root` isn't read. Nothing is borrowed. EPERM (1) if there is no such
  * cluster, or no conf/dbclient.conf. After a failure `*connection` is NULL, unless it was
  * the library's threads that couldn't be started: then it is to be destroyed. */
 int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
@@ -111,7 +112,7 @@ int32_t hb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb, voi
  *
  * A get borrows key, names, columns and filter until it is destroyed, and reads them from
  * each send to its callback. In that time it must not be changed, and can be neither sent
- * nor destroyed (22). */
+ * nor destroyed: EINVAL (22). */
 
 /* The result is the receiver's to destroy. It is NULL after an error, and if there is no
  * such row. */
@@ -127,7 +128,7 @@ int32_t hb_get_set_namespace(hb_get_t get, const char* name_space, size_t name_s
 /* Without a qualifier the whole family; without any column the whole row. */
 int32_t hb_get_add_column(hb_get_t get, const char* family, size_t family_len,
                           const byte_t* qualifier, size_t qualifier_len);
-/* Such as "PrefixFilter('a') AND ValueFilter(=, 'binary:1')". After 22 there is no filter. */
+/* Such as "PrefixFilter('a') AND ValueFilter(=, 'binary:1')". EINVAL (22) leaves no filter. */
 int32_t hb_get_set_filter(hb_get_t get, const byte_t* filter, int32_t filter_len);
 /* 1 at first. */
 int32_t hb_get_set_num_versions(hb_get_t get, int32_t num_versions);
@@ -141,7 +142,7 @@ int32_t hb_get_destroy(hb_get_t get);
  *
  * A mutation borrows key, names, qualifiers and values until it is destroyed; of a cell
  * record it keeps only what that points at. From a send to its callback it must not be
- * changed, and can be neither sent nor destroyed (22). */
+ * changed, and can be neither sent nor destroyed: EINVAL (22). */
 
 /* An increment or append that the server has answered has a result with the new values,
  * which is the receiver's to destroy; also if one of its counters has failed. */
@@ -168,7 +169,7 @@ int32_t hb_mutation_set_namespace(hb_mutation_t mutation, const char* name_space
                                   size_t name_space_len);
 /* For puts and deletes. Unless this says no, they wait some seconds for company or a flush. */
 int32_t hb_mutation_set_bufferable(hb_mutation_t mutation, bool bufferable);
-/* Always 95. */
+/* Always EOPNOTSUPP (95). */
 int32_t hb_mutation_set_durability(hb_mutation_t mutation, hb_durability_t durability);
 
 int32_t hb_put_add_column(hb_put_t put, const byte_t* family, size_t family_len,
@@ -199,13 +200,13 @@ int32_t hb_mutation_destroy(hb_mutation_t mutation);
 /* Scanners.
  *
  * A scanner borrows keys, names, columns and filter until it is destroyed. It can't be
- * changed once a next has been taken on, and takes one call at a time: both are 22. */
+ * changed once a next has been taken on, and takes one call at a time: both are EINVAL (22). */
 
 /* No results mean the end, or come with an error. Each is the receiver's to destroy; the
  * array is gone when the callback returns. */
 typedef void (*hb_scanner_cb)(int32_t err, hb_scanner_t scanner, hb_result_t* results,
                               size_t num_results, void* extra);
-/* After 22 the scanner is still there. */
+/* After EINVAL (22) the scanner is still there. */
 typedef void (*hb_scanner_destroy_cb)(int32_t err, hb_scanner_t scanner, void* extra);
 
 int32_t hb_scanner_create(hb_client_t client, hb_scanner_t* scanner);
@@ -224,7 +225,7 @@ int32_t hb_scanner_add_column(hb_scanner_t scanner, const byte_t* family, size_t
 int32_t hb_scanner_set_filter(hb_scanner_t scanner, const byte_t* filter, int32_t filter_len);
 int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
 int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
-/* 22 once its client has gone. */
+/* EINVAL (22) once its client has gone. */
 int32_t hb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra);
 /* `cb` may be NULL. */
 int32_t hb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra);
@@ -241,10 +242,10 @@ int32_t hb_result_get_table(hb_result_t result, const char** table, size_t* tabl
 int32_t hb_result_get_namespace(hb_result_t result, const char** name_space,
                                 size_t* name_space_len);
 int32_t hb_result_get_cell_count(hb_result_t result, size_t* count);
-/* The newest version, or 2. Nothing is borrowed. */
+/* The newest version, or ENOENT (2). Nothing is borrowed. */
 int32_t hb_result_get_cell(hb_result_t result, const byte_t* family, size_t family_len,
                            const byte_t* qualifier, size_t qualifier_len, const hb_cell_t** cell);
-/* 34 behind the last. */
+/* ERANGE (34) behind the last. */
 int32_t hb_result_get_cell_at(hb_result_t result, size_t index, const hb_cell_t** cell);
 int32_t hb_result_get_cells(hb_result_t result, const hb_cell_t*** cells, size_t* count);
 int32_t hb_result_destroy(hb_result_t result);
@@ -287,7 +288,7 @@ int32_t hb_admin_table_disable(hb_admin_t admin, const char* name_space, const c
  *
  * Paths are "/vorl/CLUSTER/PATH", or a path of the default cluster. A request borrows them
  * until its callback, a descriptor until it is destroyed. From a request to its callback a
- * descriptor must not be changed, and can't be destroyed (22). */
+ * descriptor must not be changed, and can't be destroyed: EINVAL (22). */
 
 typedef enum { off = 0, lzf = 2, lz4 = 3, zlib = 4 } hb_compression_type_t;
 typedef enum { COPY_IN_PROGRESS = 0, REPLICATING = 1 } hb_replication_state_t;
@@ -364,7 +365,7 @@ int32_t hb_repl_desc_get_replication_state(hb_repl_desc_t desc, hb_replication_s
 int32_t hb_repl_desc_get_ispaused(hb_repl_desc_t desc, bool* paused);
 /* If a listing names none that is known here, `*compression` stays as it is. */
 int32_t hb_repl_desc_get_compression(hb_repl_desc_t desc, hb_compression_type_t* compression);
-/* These four are 22 for an upstream. */
+/* These four are EINVAL (22) for an upstream. */
 int32_t hb_repl_desc_get_isthrottled(hb_repl_desc_t desc, bool* throttled);
 int32_t hb_repl_desc_get_isencrpted(hb_repl_desc_t desc, bool* encrypted);
 int32_t hb_repl_desc_get_issynchronous(hb_repl_desc_t desc, bool* synchronous);

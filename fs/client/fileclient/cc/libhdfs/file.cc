@@ -25,7 +25,7 @@ struct OpenRequest {
   int* nameSizeInBytes;
 };
 
-// 17 and no stream for what exists.
+// EEXIST and no stream for what exists.
 std::unique_ptr<InodePlus> Create(ClusterClient* client, const char* path,
                                   const OpenRequest& request, int* err) {
   const uint64_t chunkSize = request.blocksize ? request.blocksize : ccp.load()->chunkSize;

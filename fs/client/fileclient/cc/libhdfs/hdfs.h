@@ -173,7 +173,7 @@ tOffset hdfsGetUsed(hdfsFS fs);
 /* 0 if it can't be had. */
 tOffset hdfsGetNameContainerSizeBytes(hdfsFS fs, const char* path);
 
-/* These fail with EOPNOTSUPP. */
+/* These fail with EOPNOTSUPP (95). */
 
 int hdfsCopy(hdfsFS srcFS, const char* src, hdfsFS dstFS, const char* dst);
 int hdfsMove(hdfsFS srcFS, const char* src, hdfsFS dstFS, const char* dst);

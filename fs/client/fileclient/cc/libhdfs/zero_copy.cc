@@ -44,7 +44,7 @@ jobject JavaStreamOf(hdfsFile file) {
                                                             : nullptr;
 }
 
-// `local` may be null. 0 or -12.
+// `local` may be null. 0 or -ENOMEM.
 int Replace(const JavaCalls& java, jobject* global, jobject local) {
   const jobject kept = local ? java.env()->NewGlobalRef(local) : nullptr;
   if (local && !kept) return -ENOMEM;

@@ -129,7 +129,7 @@ class CidCache {
   // may be null.
   int getDiskStatus(uint64_t* capacity, uint64_t* used);
   int GetDiskStatusForFid(const FidMsg* fid, uint64_t* capacity, uint64_t* used);
-  // -2 if the volume isn't mounted.
+  // -ENOENT if the volume isn't mounted.
   int GetVolumeMountPoint(int volId, FidMsg* mntPnt, bool* isClusterRoot);
   int GetUserInfoFromRADA(const char* username, uid_t* uid, std::vector<gid_t>* gids,
                           std::string* encryptedImpersonationMsg);

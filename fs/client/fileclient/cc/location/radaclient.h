@@ -34,7 +34,7 @@ struct RadaPolicy {
   // Others start at any server and turn to the master when told so.
   bool masterFirst = false;
 
-  // When a soft mount gives up because a server knows no master yet (status 3),
+  // When a soft mount gives up because a server knows no master yet (status ESRCH),
   // and when because none has answered: after so many tries. 0: once all servers
   // have been tried.
   int maxNoMaster = 0;
@@ -44,9 +44,9 @@ struct RadaPolicy {
   // On a soft mount it doesn't sleep between a silent server and the next.
   bool movesOnAtOnce = false;
 
-  // Status 119 sends it to the next server; else it is final.
+  // Status ServerAsksToRetry sends it to the next server; else it is final.
   bool retriesWhenAsked = false;
-  // Older servers don't have the procedure, so 38 is final. Else 38 comes from
+  // Older servers don't have the procedure, so ENOSYS is final. Else ENOSYS comes from
   // one that is still starting.
   bool mayBeUnknown = false;
 
@@ -82,10 +82,10 @@ class RadaClient {
   // `attempted` is called after each try. Answers 0 and fills `reply`, or an
   // error code:
   //
-  //   32     there is no server to ask, on a hard mount too
-  //   20020  no ticket for the cluster
-  //   20021  a wrong ticket
-  //   other  of the transport, or the reply's status
+  //   EPIPE          there is no server to ask, on a hard mount too
+  //   NoTicket       no ticket for the cluster
+  //   InvalidTicket  a wrong ticket
+  //   other          of the transport, or the reply's status
   //
   // On a hard mount it takes no silence for an answer.
   template <class Reply>

@@ -43,7 +43,7 @@ void SetSizes(uint64_t capacityMB, uint64_t usedMB, uint64_t* capacity, uint64_t
   if (used) *used = std::min(usedMB, capacityMB) << 20;
 }
 
-// The figures of the whole cluster stand in two replies. 0, or 2 if there are none.
+// The figures of the whole cluster stand in two replies. 0, or ENOENT if there are none.
 template <class Reply>
 int TakeClusterSizes(const Reply& reply, uint64_t* capacity, uint64_t* used) {
   if (!reply.has_clustercapacitysizemb()) return ENOENT;

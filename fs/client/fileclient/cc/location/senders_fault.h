@@ -15,7 +15,7 @@ namespace vorl::fs {
 inline bool IsSendersFault(int err, const google::protobuf::MessageLite& request,
                            uint64_t dataLen = 0) {
   if (err == ENOTCONN) return true;
-  // 7 is also what a garbled frame of the server's gives.
+  // E2BIG is also what a garbled frame of the server's gives.
   return err == E2BIG && (!request.IsInitialized() || dataLen > MaxMsgPayloadLen ||
                           request.ByteSizeLong() + Cipher::Overhead > MaxMsgLen);
 }

@@ -17,7 +17,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::NamesKvstore;
 
-// A scan's status 28 says that the page is full.
+// A scan's status ENOSPC says that the page is full.
 constexpr RequestPolicy ScanPolicy = {
     .procedure = KvstoreScanProc, .name = "KvstoreScanProc", .goodStatus = ENOSPC};
 

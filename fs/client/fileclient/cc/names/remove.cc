@@ -14,7 +14,7 @@ namespace {
 constexpr auto ThisFile = TraceFile::NamesRemove;
 
 // Whether a server no longer found the name after a reply had got lost: the request has done its
-// work, or somebody else was faster. 2 without a reply means another thing.
+// work, or somebody else was faster. ENOENT without a reply means another thing.
 template <class Reply>
 bool HadGone(int err, bool replyLost, const Reply& reply) {
   return err == ENOENT && replyLost && reply.status() == ENOENT;

@@ -191,7 +191,7 @@ class TreeRemoval {
     return client_->Unlink(&dir, name.c_str());
   }
 
-  // By a server's word: 2 is also the answer for a container without a master.
+  // By a server's word: ENOENT is also the answer for a container without a master.
   bool HasGone(const FidMsg& dir, const std::string& name) const {
     PathWalkPlusRequest request;
     PathWalkPlusResponse reply;

@@ -37,7 +37,7 @@ inline char* NewText(const std::string& text) {
 // `perr` may be null. With `options` the stream comes prepared, or not at all.
 std::unique_ptr<InodePlus> open(ClusterClient* clusterClient, const char* name, int* perr,
                                 const StreamOptions* options = nullptr);
-// Makes missing parents, too. What exists gives 17 and no stream, but a regular file is
+// Makes missing parents, too. What exists gives EEXIST and no stream, but a regular file is
 // emptied if `overwrite` is set. With `dev_attr` it makes a device, and no stream.
 std::unique_ptr<InodePlus> create(ClusterClient* clusterClient, const char* name, int mask,
                                   int mode, bool overwrite, short replication, uint64_t blockSize,
@@ -54,7 +54,7 @@ int createHardlink(ClusterClient* clusterClient, const char* srcp, const char* d
 int getModeBits(int mode);
 
 // Removing and renaming (remove.cc, rename.cc). Slashes at the end don't count; a last
-// name that is then empty, "." or ".." is 22.
+// name that is then empty, "." or ".." is EINVAL.
 
 int remove(ClusterClient* clusterClient, const char* name, bool recursive);
 // Empties a directory as far as it can, within this cluster. Sets errno to its code.
@@ -70,7 +70,7 @@ int lookupattr(ClusterClient* clusterClient, const char* name, bool needSlashVor
 int lookupattr(ClusterClient* clusterClient, const char* name, bool needSlashVorl);
 // The same, by asking the servers whatever is cached.
 int lookupOnServers(ClusterClient* clusterClient, const char* name);
-// Only shortens (else 1), and only what isn't open (else 16).
+// Only shortens (else EPERM), and only what isn't open (else EBUSY).
 int truncate(ClusterClient* clusterClient, const char* name, uint64_t newsize);
 // The same for a file that has been looked up.
 int Shorten(ClusterClient* client, const FidMsg& fid, const ClientFileAttr& fattr,
@@ -113,7 +113,7 @@ struct BlockPiece {
 // first 64 KiB are a piece of their own.
 std::vector<BlockPiece> BlockPieces(uint64_t start, uint64_t len, uint64_t fileSize,
                                     uint64_t chunkSize, bool usePrimaryFid);
-// The hosts of each piece; both lists end with null. Null with errno: 22 beyond the end.
+// The hosts of each piece; both lists end with null. Null with errno: EINVAL beyond the end.
 char*** getBlockInfo(ClusterClient* clusterClient, const char* name, int64_t start, int64_t len,
                      bool usePrimaryFid);
 void freeHosts(char*** blockHosts);

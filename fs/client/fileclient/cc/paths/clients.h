@@ -36,7 +36,7 @@ ClusterClient* connectVoduZOClusterDefault(const char* hosts);
 VORL_EXPORT ClusterClient* connectPath(const char* uri);
 
 // A walk on `*client` has left its cluster with `trail`: replaces client and path with
-// those where it goes on. 0, or 136 if there is no such client or it may not be used.
+// those where it goes on. 0, or PathLeavesCluster if there is no such client or it may not be used.
 int FollowTrail(const char* trail, ClusterClient** client, std::string* path);
 // Of one operation; the next is 40.
 constexpr int MaxFollows = 31;

@@ -50,7 +50,7 @@ struct LentPages {
 //
 // It keeps the client that opened it, as one of its connections, and fills its cache
 // as the user who opened it. Any thread may call. Reads and writes answer the number of
-// bytes or a negative code: -9 once it is closing or the client has given the file up.
+// bytes or a negative code: -EBADF once it is closing or the client has given the file up.
 class InodePlus final : public ReadAheadStream {
  public:
   // Takes over the caller's reference to `inode`.

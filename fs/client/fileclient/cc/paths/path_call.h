@@ -32,7 +32,7 @@ class PathCall {
     std::function<void(int)> actFailed = nullptr;
 
     bool follows = true;  // a trail into another cluster
-    // Each starts anew after its first 2 or 116.
+    // Each starts anew after its first ENOENT or ESTALE.
     bool retriesLookUp = false;
     bool retriesAct = true;
     bool limitsLength = true;  // else only each walk has its limit
@@ -62,7 +62,8 @@ class PathCall {
   int LookUpLeaf(const FidMsg& parent, FidMsg* fid, ClientFileAttr* fattr);
   // For a step that walks the whole path itself.
   char** trail();
-  // After 136: how the path goes on in the other cluster, and how far the walk would have.
+  // After PathLeavesCluster: how the path goes on in the other cluster, and how far the walk
+  // would have.
   std::string WholeTrail() const;
   const char* WalksTrail() const { return trail_ ? trail_ : ""; }
 

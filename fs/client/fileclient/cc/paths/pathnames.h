@@ -13,7 +13,7 @@ constexpr char HomeDirectory[] = "/user/$USERNAME";
 const char* parsePath(const char* path);
 // Leaves one slash of each run, and none at the end. 0, or -1 with errno.
 int normalize(char* path);
-// What a caller means by `path`, which is no URI: 0, or 36 if that is too long.
+// What a caller means by `path`, which is no URI: 0, or ENAMETOOLONG if that is too long.
 int AbsolutePath(const char* path, std::string* absolute);
 
 // One for the process; it need not exist. "$USERNAME" stands for the process's user.

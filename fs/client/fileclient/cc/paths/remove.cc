@@ -66,7 +66,7 @@ int remove(ClusterClient* clusterClient, const char* name, bool recursive) {
   PathCall call(clusterClient, name);
   FidMsg parent, fid;
   ClientFileAttr fattr;
-  // The removal itself is not repeated: its 2 may mean that it was done.
+  // The removal itself is not repeated: its ENOENT may mean that it was done.
   int err = call.Run({
       .lookUp = [&] { return call.HasPlainLeaf() ? call.LookUpParent(&parent) : EINVAL; },
       .act = [&] { return call.LookUpLeaf(parent, &fid, &fattr); },

@@ -291,7 +291,7 @@ void apiCommonFreeArenas(Arena* head);
 // for them. With `isRowMut` the rows have one key, and stay together.
 int apiCommonPutOrDelete(std::vector<ApiCommonPut*>& rows, Inode* inode, ClusterClient* client,
                          bool shouldFlush, bool shouldBlock, bool isRowMut);
-// 5, without a flush, if rows have failed that nobody waited for.
+// EIO, without a flush, if rows have failed that nobody waited for.
 int apiCommonFlushPuts(ClusterClient* clusterClient, Inode* inode);
 
 }  // namespace vorl::fs

@@ -8,7 +8,7 @@ class ClusterClient;
 
 // Binds the user to the calling thread, as SetThreadLocalUserInfo does. Null, a user who
 // isn't impersonated, and anybody while impersonation is off, stand for the process's
-// own. 0, or -13 if the process may no longer act for others: then nothing changes.
+// own. 0, or -EACCES if the process may no longer act for others: then nothing changes.
 int apiCommonSetThreadUser(ClusterClient* clusterClient, ApiCommonUserInfo* userInfo);
 
 // Fills in the ids and the impersonation message of the user's name. One who isn't

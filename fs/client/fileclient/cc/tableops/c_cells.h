@@ -70,7 +70,7 @@ class VorlColumnFamily {
   virtual ~VorlColumnFamily() = default;
 
   virtual uint32_t getCellCount() const = 0;
-  // These leave the cell's row alone. 0, or 34 and 2 if there is no such cell.
+  // These leave the cell's row alone. 0, or ERANGE and ENOENT if there is no such cell.
   int getCellAt(uint32_t index, VorlCCell* cell) const;
   int getCell(std::string_view qualifier, VorlCCell* cell) const;
 

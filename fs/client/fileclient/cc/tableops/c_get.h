@@ -20,12 +20,12 @@ class VorlCResult final : public ApiCommonResult {
 
   VorlCResult() { decoder.Init(&RowColToParsedRow, false); }
 
-  // 0, or -22 for a family that can't be decoded; those before it stay.
+  // 0, or -EINVAL for a family that can't be decoded; those before it stay.
   int extractResult(const char* startRowBase, const GetResponse::Row& grow);
   int parseScannedRow(ScannedRow& srow, ParsedRow& prow, bool) override;
   int extractResult(const char*, const CompressedRow*) override { return 0; }
 
-  // For an append or increment: first its columns, then their new values. 22 unless each
+  // For an append or increment: first its columns, then their new values. EINVAL unless each
   // gets one.
   void populateFamilyQualifierNames(const VorlCRowConstraint& rc);
   int extractResult(const AppendResponse& resp);
@@ -33,10 +33,10 @@ class VorlCResult final : public ApiCommonResult {
   int extractResult(const IncrementResponse& resp);
 
   // Replies know families by their ids only. `known`, unless it is null, keeps the names
-  // for the next result. 0, or 12 for a family that the table doesn't have.
+  // for the next result. 0, or ENOMEM for a family that the table doesn't have.
   int populateFamilyNames(Inode* inode, FamilyNames* known);
 
-  // Cells are numbered through all families. 0, or 34 and 2 if there is no such cell.
+  // Cells are numbered through all families. 0, or ERANGE and ENOENT if there is no such cell.
   uint32_t getCellCount() const;
   int getCellAt(uint32_t index, VorlCCell* cell) const;
   int getCell(std::string_view family, std::string_view qualifier, VorlCCell* cell) const;

@@ -27,7 +27,7 @@ struct PerCFRowCol {
 
 struct JsonCoDec {
   // Gives a record without a document the one that these pieces make, which points into
-  // them. 22 for a piece of a family that the table doesn't know.
+  // them. EINVAL for a piece of a family that the table doesn't know.
   static int decode(Arena* arena, Inode* table, PerCFRowCol* const* pRowCol, int numRowCols,
                     JsonRecord* retJsonRec);
 };

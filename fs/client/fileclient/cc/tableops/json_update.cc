@@ -32,7 +32,7 @@ class DocumentUpdate {
   }
 
   void AddRecord(int familyId, std::string_view record);
-  // 7 if it is too large.
+  // E2BIG if it is too large.
   int Finish(std::string_view condition, bool isDelete, bool isMutation, bool isChangelog);
   int SetReadConstraint(const uint8_t* bytes, int size);
   void Flush() const { sender_.Flush(); }

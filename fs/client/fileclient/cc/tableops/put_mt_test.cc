@@ -176,7 +176,7 @@ TEST(Flush, WhatRepliesLeadTo) {
     while (times-- > 0) text += " a,b,c,d,e";
     return text;
   };
-  // The request loop asks twice before it believes a 116.
+  // The request loop asks twice before it believes an ESTALE.
   const Reply busy = {{11, 11, 11, 11, 11}}, outside = {{34, 34, 34, 34, 34}}, stale = {{}, ESTALE},
               moved = {{}, ESTALE, true};
   const Case cases[] = {

@@ -17,14 +17,14 @@ class Scanner;
 // Neighbours in the vector share a request while their keys lie in one tablet.
 int apiCommonGet(std::vector<ApiCommonGet*>& gets, bool shouldFlush, Inode* inode,
                  ClusterClient* client, Arena* userArena, bool isChangelog);
-// The same for keys in any order, with about a request for each 100 of a server. -95 for a
+// The same for keys in any order, with about a request for each 100 of a server. -EOPNOTSUPP for a
 // stream.
 int apiCommonMultiTabletGet(std::vector<ApiCommonGet*>& gets, bool shouldFlush, Inode* inode,
                             ClusterClient* client, Arena* userArena);
 
 // Null if it can't be told who is asking. The caller closes and deletes it.
 Scanner* apiCommonGetScanner(ApiCommonScan* scan, Inode* inode, ClusterClient* client);
-// Fills the first `*retRows` results: maybe not all, and none at the end. 11 from a JSON table
+// Fills the first `*retRows` results: maybe not all, and none at the end. EAGAIN from a JSON table
 // asks for a new scan.
 int apiCommonScanNext(std::vector<ApiCommonResult*>& results, Inode* inode, Scanner* scanner,
                       int* retRows);

@@ -29,7 +29,7 @@ class RowSender {
   // Sends the puts that the server is to see first. Their failure is told to their writers.
   void Flush() const { table_.puts().FlushRange(key_.view()); }
 
-  // Answers what `send(tablet)` did at last, or the code of a look-up. 116 means that the
+  // Answers what `send(tablet)` did at last, or the code of a look-up. ESTALE means that the
   // tablet is stale, and still the row's.
   template <class Request, class Reply, class SendOnce>
   int Send(Request* request, Reply* reply, SendOnce send) {

@@ -30,8 +30,8 @@ struct Sender {
   enum Way {
     Writes,   // only ever to the master
     Reads,    // to the master; in a snapshot or mirror, to whoever has it
-    Updates,  // the same; 116 and 34 come back at once
-    Asks,     // to any replica; 116 and 34 come back at once
+    Updates,  // the same; ESTALE and ERANGE come back at once
+    Asks,     // to any replica; ESTALE and ERANGE come back at once
   } way;
   const char* failing = name;  // in the line on a missing server
   const char* slow = nullptr;  // in the line on a slow request, if it has one

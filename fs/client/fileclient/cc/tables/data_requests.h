@@ -11,18 +11,18 @@
 
 // The requests that carry rows. Each goes to the master of a tablet of `table`, and
 // blocks until it has succeeded or finally failed. 0, a code, or a negated code if no
-// server was found. After 116 and 34 the caller looks the tablet up again; he also reads
+// server was found. After ESTALE and ERANGE the caller looks the tablet up again; he also reads
 // the statuses of the rows, and SchemaVersionOld.
 //
 // Payloads are encrypted if the table asks for it. What comes back has been checked
-// (reply_rows.h); a reply that doesn't pass is 5.
+// (reply_rows.h); a reply that doesn't pass is EIO.
 namespace vorl::fs {
 
 class Arena;
 class Inode;
 class RpcBinding;
 
-// These bring their credentials, or are refused with 22.
+// These bring their credentials, or are refused with EINVAL.
 
 int DBPutRPC(Inode* table, const Fid& tablet, PutRequest* request, PutResponse* reply,
              std::span<const iovec> payload);

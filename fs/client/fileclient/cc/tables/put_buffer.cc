@@ -165,7 +165,7 @@ int Flush::Send(const BatchedPutOp& op) {
   return err;
 }
 
-// After 0 there is a status for each row, and it is 0, 11 or 34.
+// After 0 there is a status for each row, and it is 0, EAGAIN or ERANGE.
 int Flush::CheckRowStatuses(const BatchedPutOp& op) const {
   const Fid& tablet = op.tablet->fid;
   if (reply_.rowstatus_size() != op.request->compressedrows_size()) {

@@ -57,10 +57,10 @@ class PutBuffers {
   // A put may let go of it for a while.
   Lock LockForPuts() { return Lock(mtx_); }
 
-  // Takes the row, unless it answers 5 for the table's sticky error, 7 if it is too
-  // large, 22, or why there is no buffer for it. `call` may be null.
+  // Takes the row, unless it answers EIO for the table's sticky error, E2BIG if it is too
+  // large, EINVAL, or why there is no buffer for it. `call` may be null.
   int PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked = nullptr);
-  // All of these rows of one key, in one buffer, or none: 5 as above, 22, else 12.
+  // All of these rows of one key, in one buffer, or none: EIO as above, EINVAL, else ENOMEM.
   int PutRowMut(std::string_view key, std::span<ApiCommonPut* const> rows,
                 std::span<const int64_t> sizes, PutCall* call);
 

@@ -40,8 +40,8 @@ class RowWriter {
   RowColEncoder encoder_;
 };
 
-// The mutations of one conditional update, and its serialized condition behind them. 22
-// without any, 7 if they are too large. The rows aren't released.
+// The mutations of one conditional update, and its serialized condition behind them. EINVAL
+// without any, E2BIG if they are too large. The rows aren't released.
 int PrepareCompressedRowWithCond(std::string_view key, std::string_view condition,
                                  std::span<ApiCommonPut* const> puts,
                                  UpdateAndGetRequest::RowWithCondition* row, bool isJson,

@@ -32,7 +32,7 @@ class RangeMap {
   using Ranges = std::map<std::string, RangeMapValue, std::less<>>;
   using Iterator = typename Ranges::iterator;
 
-  // 0, or 17 if it meets another.
+  // 0, or EEXIST if it meets another.
   int Insert(std::string_view start, std::string_view end, T value) {
     if (FindFirstInRange(start, end)) return EEXIST;
     ranges_.emplace(start, RangeMapValue{std::string(end), std::move(value)});

@@ -34,7 +34,7 @@ class ReplyPayload {
   // Before each attempt.
   void Expect(Attempt* attempt);
   // After a success: decrypts if there is a key, into room of `forPlain`, and holds the
-  // length against the rows' claim. 0, 5 or 12; `sender` is for the log.
+  // length against the rows' claim. 0, EIO or ENOMEM; `sender` is for the log.
   int Open(const Key* key, std::optional<uint64_t> claimed, const Allocate& forPlain,
            const char* sender);
 

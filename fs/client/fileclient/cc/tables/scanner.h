@@ -73,7 +73,7 @@ class Scanner {
   void FetchData(bool* needsRefill, NextKeyFunction nextKey, RowDecoder decoder,
                  int* sizeAddedToBuffer);
   // The same with an answer to scanReq_ that came another way. A payload with rows is taken
-  // over; it is from new[]. One that doesn't fit the reply is the error 5.
+  // over; it is from new[]. One that doesn't fit the reply is the error EIO.
   void UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bool* needsRefill,
                              NextKeyFunction nextKey, RowDecoder decoder, int* sizeAddedToBuffer);
   // Never waits. The row is null if none is at hand; who takes it advances rowIterator_.

@@ -17,7 +17,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::TablesStreamRpc;
 
-// 116 and 34 come back at once: another server wouldn't know better.
+// ESTALE and ERANGE come back at once: another server wouldn't know better.
 class EndsIfStale final : public RequestSteps {
   bool EndsWith(Attempt* attempt) override {
     return attempt->err == 0 && IsTabletStale(attempt->status);

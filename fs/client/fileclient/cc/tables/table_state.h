@@ -59,7 +59,7 @@ class TableState {
   int UseCachedOrGetSchema();
   // Asks the server. After an error all is as it was.
   int UpdateSchema();
-  // These two refresh it once for a family that it lacks. 0, or 2 with the id 0.
+  // These two refresh it once for a family that it lacks. 0, or ENOENT with the id 0.
   int GetFamilyId(const char* name, uint32_t* id);
   std::optional<std::string> GetFamilyName(uint32_t id);
   // The same, good for as long as this object; or null.

@@ -28,7 +28,7 @@ struct TabletEntry {
 };
 using TabletRef = std::shared_ptr<const TabletEntry>;
 
-// Asks the table's server. 5 for an answer without a tablet that holds the key.
+// Asks the table's server. EIO for an answer without a tablet that holds the key.
 int LookupTabletRPC(Inode* table, std::string_view key, TabletEntry* te, bool isIncrBL);
 
 // The tablets of one table that requests have needed lately. All tables of the process
@@ -46,7 +46,7 @@ class TabletCache {
                      SpaceUsage* usage = nullptr);
   // In place of all that it meets.
   void AddTabletEntry(const TabletRef& tablet);
-  // After 116 or 34. If another tablet is known for its keys by now, that stays.
+  // After ESTALE or ERANGE. If another tablet is known for its keys by now, that stays.
   void InvalidateTabletEntry(const TabletEntry& tablet);
 
   // Appends the tablets from `startKey` on. 0 if they reach the table's end, else -1.

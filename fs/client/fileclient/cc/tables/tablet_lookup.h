@@ -8,7 +8,7 @@ class Inode;
 class TabletLookupResponse;
 
 // Shows a table's tablets page by page, until `visit` says false. Answers the error of
-// a request, or 5 for a page that doesn't go on where the last one ended.
+// a request, or EIO for a page that doesn't go on where the last one ended.
 int ForEachTabletPage(Inode* table, const std::function<bool(const TabletLookupResponse&)>& visit);
 
 }  // namespace vorl::fs

@@ -21,7 +21,7 @@ class PrefetchedTabletMap {
  public:
   explicit PrefetchedTabletMap(Inode* table);
 
-  // The tablets that cover [startKey, endKey]; an empty end is the table's. 12 while the
+  // The tablets that cover [startKey, endKey]; an empty end is the table's. ENOMEM while the
   // client has cached too much.
   int GetFullTabletMap(std::string_view startKey, std::string_view endKey,
                        TabletLookupResponse* resp);

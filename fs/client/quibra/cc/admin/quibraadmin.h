@@ -9,13 +9,13 @@ namespace vorl::fs {
 class TopicFeedStatResponse;
 
 // Creates, grows, deletes and inspects topics. Any thread may use it. A topic that is
-// missing, or deleted, gives 2.
+// missing, or deleted, gives ENOENT.
 class QuibraAdmin final : public QuibraClient {
  public:
   QuibraAdmin(const QuibraConfig* config, JNIEnv* env, _jobject* userInfo)
       : QuibraClient(config, NoHandle, env, userInfo, nullptr) {}
 
-  // 17 if it exists. Without a number it gets the stream's default.
+  // EEXIST if it exists. Without a number it gets the stream's default.
   int CreateTopic(std::string_view topicFullName, int numFeeds);
   int CreateTopic(std::string_view topicFullName);
   // Partitions are only ever added.

@@ -7,7 +7,7 @@
 #include "fs/client/quibra/cc/quibramagic.h"
 
 // How the C functions look at their arguments: null pointers first, then the kinds of the
-// handles. The first test that fails writes its line to standard error, and the answer is 22.
+// handles. The first test that fails writes its line to standard error, and the answer is EINVAL.
 //
 //   if (IsNull(tp, "Topic partition is NULL\n") || IsInvalid(tp)) return EINVAL;
 //   return As<QuibraTopicFeed>(tp)->Something();

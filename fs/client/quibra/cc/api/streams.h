@@ -4,9 +4,9 @@
  * the default cluster, "/vorl/CLUSTER/logs/web:clicks" on any.
  *
  * Unless it says otherwise a function answers 0 or a positive errno value. A null argument or
- * a handle of another kind gives EINVAL and a line on standard error, and changes nothing. A
- * handle must not be used after it has been destroyed. A forked child gets EINVAL for its
- * parent's producers and consumers, and ENOTCONN for new ones.
+ * a handle of another kind gives EINVAL (22) and a line on standard error, and changes nothing. A
+ * handle must not be used after it has been destroyed. A forked child gets EINVAL (22) for its
+ * parent's producers and consumers, and ENOTCONN (107) for new ones.
  */
 #ifndef VORL_STREAMS_H
 #define VORL_STREAMS_H
@@ -94,12 +94,12 @@ int streams_producer_record_get_value(streams_producer_record_t record, const vo
                                       uint32_t* value_size);
 int streams_producer_record_get_topic_partition(streams_producer_record_t record,
                                                 streams_topic_partition_t* tp);
-/* EINVAL between a send and its callback. It frees neither key nor value. */
+/* EINVAL (22) between a send and its callback. It frees neither key nor value. */
 int streams_producer_record_destroy(streams_producer_record_t record);
 
 /* Hands a record over, and may wait for room. The partition is that of the record's handle, else
  * the one of its key, else the one whose turn it is. A missing topic is created, if its stream
- * allows that (else EPERM). E2BIG for a value above "message.max.bytes".
+ * allows that, else EPERM (1). E2BIG (7) for a value above "message.max.bytes".
  *
  * After 0 the callback runs later, once. For a record that the producer refuses it runs before
  * the send returns, with the same error and the partition -1. Only a bad argument, a record whose
@@ -129,8 +129,9 @@ typedef void (*streams_commit_cb)(streams_topic_partition_t* partitions, int64_t
 
 /* `config` may be NULL. */
 int streams_consumer_create(streams_config_t config, streams_consumer_t* consumer);
-/* Commits nothing. Polls that wait end with EINVAL, and so do asynchronous commits that haven't
- * begun. Once it has returned, no callback of the consumer runs on another thread, or starts. */
+/* Commits nothing. Polls that wait end with EINVAL (22), and so do asynchronous commits that
+ * haven't begun. Once it has returned, no callback of the consumer runs on another
+ * thread, or starts. */
 int streams_consumer_destroy(streams_consumer_t consumer);
 int streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer, bool* is_part_of_group);
 
@@ -159,7 +160,7 @@ int streams_consumer_get_subscription(streams_consumer_t consumer, char*** topic
 
 /* Waits up to `timeout` ms, and brings one record or none. The caller destroys the record, and
  * the array goes with it. With a `timeout` of 0, the first poll after a subscription waits until
- * that has been made, and brings nothing. EINTR if it was woken. */
+ * that has been made, and brings nothing. EINTR (4) if it was woken. */
 int streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                           streams_consumer_record_t** rec_array, uint32_t* records_size);
 /* Ends the polls that are waiting now, and no later one. */
@@ -208,11 +209,11 @@ int streams_consumer_commit_async(streams_consumer_t consumer, const streams_top
 int streams_consumer_commit_all_sync(streams_consumer_t consumer);
 int streams_consumer_commit_all_async(streams_consumer_t consumer, streams_commit_cb commit_cb,
                                       void* cb_ctx);
-/* ENOMSG if nothing has been committed. */
+/* ENOMSG (42) if nothing has been committed. */
 int streams_consumer_committed(streams_consumer_t consumer, streams_topic_partition_t tp,
                                int64_t* offset);
 
-/* Positions: the offset that poll goes on from. ENOENT, with nothing changed, for a partition
+/* Positions: the offset that poll goes on from. ENOENT (2), with nothing changed, for a partition
  * that the consumer doesn't read. */
 
 int streams_consumer_position(streams_consumer_t consumer, streams_topic_partition_t tp,
@@ -228,7 +229,7 @@ int streams_consumer_seek_to_end(streams_consumer_t consumer, const streams_topi
 /* What a stream holds. These need no subscription, and count deleted topics too. A NULL
  * `stream_name` stands for "streams.consumer.default.stream". */
 
-/* ENOENT if there is no such topic, EPERM for an invalid name. */
+/* ENOENT (2) if there is no such topic, EPERM (1) for an invalid name. */
 int streams_consumer_get_num_partitions(streams_consumer_t consumer, const char* topic_name,
                                         int* num_partitions);
 /* Full names, in their order. `stream_name` may end with ":" and a pattern, or be a pattern alone
@@ -250,7 +251,7 @@ int streams_assign_info_get_topic(streams_assign_list_t assignInfoVec, int32_t i
                                   uint32_t* topic_size);
 int streams_assign_info_get_groupid(streams_assign_list_t assignInfoVec, int32_t index,
                                     char** group, uint32_t* group_size);
-/* EIO if its members couldn't be read. */
+/* EIO (5) if its members couldn't be read. */
 int streams_assign_info_get_error(streams_assign_list_t assignInfoVec, int32_t index,
                                   int32_t* error);
 /* Members go by their "client.id"; those who share one count as one. */

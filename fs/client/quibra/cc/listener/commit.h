@@ -29,7 +29,7 @@ class Committer {
   // The positions of the partitions that have advanced.
   int CommitAll(bool sync, Callback callback);
 
-  // What hasn't begun ends with 22.
+  // What hasn't begun ends with EINVAL.
   void CloseLocked();
   // Calls the callbacks that are still due. No other thread is in one.
   void ReportRestLocked(ListenerLock& lock);

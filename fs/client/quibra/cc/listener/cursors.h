@@ -28,7 +28,7 @@ struct Cursor {
 int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cursor, bool isStored,
                 bool* written);
 
-// 42 if there is none, 22 for a malformed one.
+// ENOMSG if there is none, EINVAL for a malformed one.
 int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view topic,
                 uint32_t topicUniq, int feedId, int64_t* offset);
 
@@ -41,7 +41,7 @@ struct StartQuery {
   std::optional<int64_t> resetOff;  // the feed's
   uint64_t epoch;
 
-  int err = 0;  // 2 if the setting is "none"
+  int err = 0;  // ENOENT if the setting is "none"
   int64_t offset = 0;
   int64_t cursor = -1;
 };

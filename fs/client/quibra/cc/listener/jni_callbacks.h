@@ -11,7 +11,7 @@
 // A consumer's callbacks into Java objects. What those throw is cleared.
 //
 // They are made on a thread of Java's. For a null object there is none; one that lacks a
-// method is 22.
+// method is EINVAL.
 namespace vorl::fs {
 
 class QuibraJoinCallback;

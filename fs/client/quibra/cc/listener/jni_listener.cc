@@ -68,7 +68,7 @@ FeedHandle NewFeed(const std::string& name, int feedId) {
 // Copies of Java's parallel arrays.
 class JavaFeeds {
  public:
-  // These answer 0 or 22.
+  // These answer 0 or EINVAL.
   int Read(JNIEnv* env, jobjectArray streamTopicNames, jintArray feedIds) {
     return getFeedsFromJniData(env, streamTopicNames, feedIds) ? 0 : Refuse(BadData);
   }

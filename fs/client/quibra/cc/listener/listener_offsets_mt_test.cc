@@ -213,7 +213,7 @@ TEST_F(Offsets, NoPartitionStartsWithoutItsCursor) {
   EXPECT_EQ(-EINVAL, consumer.Committed(tp_));
 }
 
-// Which is -2 from a table, while 2 tells a program that there is no cursor, or no topic.
+// Which is -ENOENT from a table, while ENOENT tells a program that there is no cursor, or no topic.
 TEST_F(Offsets, AContainerWithoutAServerIsNoMissingCursor) {
   AddTopic(1);
   Append(0, 2);

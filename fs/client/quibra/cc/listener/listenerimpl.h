@@ -31,7 +31,7 @@ using FeedSpan = std::span<const QuibraTopicFeed* const>;
 //
 // It pins itself until Close. Calls, threads and work on the pool pin it too, and when the
 // last of them is done, one thread of the process deletes it. Any thread may call; unless a
-// method says otherwise it answers 0 or a positive code, and 22 once the consumer is closed.
+// method says otherwise it answers 0 or a positive code, and EINVAL once the consumer is closed.
 //
 // Lock order: subscriptionMtx_ (SubscriptionTurn), listenerMtx_, a scanner's fetchMutex_.
 //
@@ -55,7 +55,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   // The same, but null without a default cluster, or if the user can't be resolved.
   static std::shared_ptr<ListenerImpl> GetListener(const QuibraConfig* config, JNIEnv* env,
                                                    _jobject* userInfo);
-  // Wakes all that waits, reports waiting commits as 22, revokes what no group manages, and
+  // Wakes all that waits, reports waiting commits as EINVAL, revokes what no group manages, and
   // waits for the callbacks of other threads. After it none starts. From within a callback
   // it revokes nothing. The caller holds a pin.
   void Close();
@@ -72,7 +72,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
 
   // Reading (poll.cc).
 
-  // 0 also without a message; 4 if it was woken. A `timeout` of 0 takes what is there.
+  // 0 also without a message; EINTR if it was woken. A `timeout` of 0 takes what is there.
   int Poll(ListenerResultSet* resultSet, uint64_t timeout);
   // Counts only for polls that are waiting.
   void Wakeup();
@@ -83,12 +83,12 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   // Commits (commit.h) and offsets (seek.cc).
 
   Committer& commits() { return *committer_; }
-  // 2 with nothing changed unless it reads them all. A partition whose end can't be found
+  // ENOENT with nothing changed unless it reads them all. A partition whose end can't be found
   // stays as it is, and gives the result.
   int Seek(FeedSpan feeds, std::span<const int64_t> offsets);
-  // 2 for a partition that it doesn't read, or that has no start.
+  // ENOENT for a partition that it doesn't read, or that has no start.
   int QueryPosition(const QuibraTopicFeed& feed, int64_t* offset);
-  // 42 if nothing has been committed.
+  // ENOMSG if nothing has been committed.
   int QueryCommitted(const QuibraTopicFeed& feed, int64_t* offset);
 
   // For its parts.
@@ -183,8 +183,8 @@ class SubscriptionTurn {
   SubscriptionTurn(const SubscriptionTurn&) = delete;
   SubscriptionTurn& operator=(const SubscriptionTurn&) = delete;
 
-  // Unless it is 0 nothing is held: 22 if the consumer is closed, 35 in a rebalance callback.
-  // Close doesn't wait for its holder, who may find the consumer closed at any time.
+  // Unless it is 0 nothing is held: EINVAL if the consumer is closed, EDEADLK in a rebalance
+  // callback. Close doesn't wait for its holder, who may find the consumer closed at any time.
   int error() const { return error_; }
 
  private:

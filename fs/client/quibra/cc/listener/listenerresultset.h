@@ -57,7 +57,7 @@ class ListenerResultSet {
 
   // The record stays empty unless something is added; empty ones aren't reported.
   ListenerResultSetFeed* LookupOrCreateFeed(const FeedHandle& topicFeed);
-  // 7 for a message that no poll can bring, 28 for one that this one has no room for.
+  // E2BIG for a message that no poll can bring, ENOSPC for one that this one has no room for.
   int AddMessage(ListenerResultSetFeed* resultFeed, std::string_view key, std::string_view value,
                  std::string_view producer, int64_t seq, int64_t timestamp);
   // False if the record holds something: the error has to wait for the next poll.

@@ -58,7 +58,7 @@ inline bool GivesUp(int err) {
 // What a topic's record, or the group's server, says about a topic.
 struct TopicUpdate {
   TopicRef topic;
-  int err = 0;  // positive; 2 for a deleted one too. Unless it is 0, nothing below counts
+  int err = 0;  // positive; ENOENT for a deleted one too. Unless it is 0, nothing below counts
   uint32_t topicUniq = 0;
   int64_t updateSeqNum = 0;
   std::vector<int> feedArr = {};

@@ -27,7 +27,7 @@ struct AssignInfo {
   std::string stream_;
   std::string topic_;
   std::string groupId_;
-  int err_ = 0;                         // 5 for a row that can't be read; then it has no members
+  int err_ = 0;                         // EIO for a row that can't be read; then it has no members
   std::vector<Member> listeners_ = {};  // in the order of their first partitions
 };
 

@@ -9,7 +9,7 @@
 #include "fs/client/quibra/cc/listener/callbacks.h"
 
 // How results travel to Java: in the two arrays of a NativeData, whose class tells their layout.
-// These answer 0, 22 for an object without those fields, or 12 with an exception pending.
+// These answer 0, EINVAL for an object without those fields, or ENOMEM with an exception pending.
 namespace vorl::fs {
 
 struct QuibraNativeDataFieldsInfo : JavaIds {

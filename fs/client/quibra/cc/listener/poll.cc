@@ -136,7 +136,7 @@ bool PollPass::ReportDamage(FeedBuffer* feed, const ScannedRow& row,
   return true;
 }
 
-// 116 is for the refresh to mend, and isn't told.
+// ESTALE is for the refresh to mend, and isn't told.
 void PollPass::ReportError(FeedBuffer* feed, int err, ListenerResultSetFeed* record) {
   if (err != ESTALE && !resultSet_->AddError(record, err)) return;
   scheduler_.RetryLaterLocked(feed);

@@ -112,7 +112,7 @@ void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn& turn,
   RefreshLaterLocked(streamName, ListenerImpl::RetryMillis);
 }
 
-// The walk to a name answers 2 also while a container has no server. So a stream that is being
+// The walk to a name answers ENOENT also while a container has no server. So a stream that is being
 // read counts as missing only if it is after its table's server has been found.
 int Subscriptions::OpenStream(const std::string& streamName, StreamRef* sinfo) {
   const auto open = [&] {

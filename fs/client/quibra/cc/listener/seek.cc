@@ -18,7 +18,7 @@ constexpr auto ThisFile = TraceFile::ListenerSeek;
 int FetchTopicUniq(ListenerImpl* listener, const QuibraTopicFeed& feed, StreamRef* sinfo,
                    uint32_t* topicUniq) {
   StreamScope stream(listener, feed.normalizedStreamName());
-  // 2 is the answer for a missing topic.
+  // ENOENT is the answer for a missing topic.
   if (stream.error()) return stream.cause() == ENOENT ? EINVAL : stream.cause();
   QuibraTopicMetaEntry record;
   if (const int err = listener->LookupTopicMetaEntry(stream, feed.topicName(),

@@ -25,18 +25,18 @@ class Subscriptions {
   explicit Subscriptions(ListenerImpl* listener) : listener_(listener) {}
 
   // For the faces (subscribe.cc). Each change replaces all that was before; one of another
-  // kind is 22 until Unsubscribe. In a rebalance callback they answer 35.
+  // kind is EINVAL until Unsubscribe. In a rebalance callback they answer EDEADLK.
 
   // Invalid names are logged and skipped. `callback` may be null.
   int SubscribeTopics(std::span<const std::string_view> streamTopics,
                       RebalanceCallbackRef callback);
-  // A stream, ":" and a pattern (regex.cc). An invalid one is 22, and leaves no subscription.
+  // A stream, ":" and a pattern (regex.cc). An invalid one is EINVAL, and leaves no subscription.
   // The blacklist has the same form; it may be null, and if it is invalid it is left out.
   int SubscribeRegex(std::string_view regexTopic, const char* topicBlacklist,
                      RebalanceCallbackRef callback);
   int SubscribeFeeds(FeedSpan feeds);
   int Unsubscribe();
-  // 22 without a subscription to topics or a pattern.
+  // EINVAL without a subscription to topics or a pattern.
   int GetSubscriptionList(std::vector<std::string>* topicNames);
   int GetAssignmentList(FeedHandles* feeds);
 
@@ -47,7 +47,7 @@ class Subscriptions {
                                  bool isSubscribe = false);
   // The same on the writer pool, unless it is planned already.
   void RefreshLaterLocked(const std::string& streamName, uint64_t delayMillis);
-  // Its table has answered 116: it is opened afresh, and refreshed.
+  // Its table has answered ESTALE: it is opened afresh, and refreshed.
   void NoteStaleStreamLocked(const StreamRef& sinfo);
   void ScanUnknownTopics(const SubscriptionTurn& turn);
   // Answers the true cause of a failure.
@@ -55,9 +55,9 @@ class Subscriptions {
 
   // The one step that changes which partitions of topics are read, callbacks included.
   //
-  // A topic loses all on the errors 2 and 13, and goes on the unknown list. With another table
-  // or uniq all are replaced. On any other error it stays as it is, and the first such error is
-  // the result: the caller tries again later. `sinfo` is the stream as the updates know it; if
+  // A topic loses all on the errors ENOENT and EACCES, and goes on the unknown list. With another
+  // table or uniq all are replaced. On any other error it stays as it is, and the first such error
+  // is the result: the caller tries again later. `sinfo` is the stream as the updates know it; if
   // all are errors it may be null. Dropped topics count as applied.
   int UpdateTopics(const SubscriptionTurn& turn, const StreamRef& sinfo,
                    std::span<TopicUpdate> updates);

@@ -66,7 +66,7 @@ class ProducerJavaData {
     jobjectArray ctxs;
     jint numrecords;
   };
-  // 22 for arrays that don't fit, 12 if memory is short. Null for no records.
+  // EINVAL for arrays that don't fit, ENOMEM if memory is short. Null for no records.
   static int Make(JNIEnv* env, jobject jproducer, jlong producerId, const Arrays& arrays,
                   ProducerJavaData** data);
 

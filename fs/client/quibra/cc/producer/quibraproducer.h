@@ -41,7 +41,7 @@ struct TopicSource {
 //
 //   Send -> pool -> topic -> send buffer -> flush, on the writer pool -> put -> callbacks
 //
-// It owns itself until it is closed; who holds it longer gets 22 for all calls. Any thread may
+// It owns itself until it is closed; who holds it longer gets EINVAL for all calls. Any thread may
 // call, also from a callback. quibrasendbuffer.h has the order of the locks.
 class QuibraProducer final : public QuibraClient {
  public:
@@ -64,11 +64,11 @@ class QuibraProducer final : public QuibraClient {
   // After 0 the record is called back, once; after an error it isn't. It may wait for room,
   // except in a callback. `message.max.bytes` holds only for who has no Java environment.
   int Send(ProducerRecordCommon* record, JNIEnv* env = nullptr);
-  // Until all that was accepted before has been called back, with whatever result. 0; 35 in one
-  // of this producer's callbacks, or in one that they wait for.
+  // Until all that was accepted before has been called back, with whatever result. 0; EDEADLK in
+  // one of this producer's callbacks, or in one that they wait for.
   int Flush();
   // Refuses further calls, and waits for those under way and for all records. Where Flush
-  // answers 35 it returns at once, and the rest happens later.
+  // answers EDEADLK it returns at once, and the rest happens later.
   int Close();
 
   // Adds how many partitions hold records.
@@ -83,7 +83,7 @@ class QuibraProducer final : public QuibraClient {
   int GetNumPartitionsTopicUniqAndTag(std::string_view topicFullName, int* numPartitions,
                                       uint32_t* topicUniq, QuibraTopicMetaEntryTag* tag,
                                       bool createTopic, bool reread);
-  // 17 if the topic is there and can't be this table's.
+  // EEXIST if the topic is there and can't be this table's.
   int MatchAndPossiblyCreateTopic(std::string_view topicFullName, const TopicSource& source,
                                   uint32_t* topicUniq);
 

@@ -588,7 +588,7 @@ TEST_F(Producer, WorksAsItsOwnUserOnAThreadThatServesOthers) {
     fid_ = cluster_.AddStream(path);
     const Fid table = fid_, tablet = tables_.Tablets(fid_)[0].fid();
     const auto actsForNobody = [] { EXPECT_EQ(ThreadIdentity::Peek(), nullptr); };
-    // After 116 it is the writer thread that opens the stream.
+    // After ESTALE it is the writer thread that opens the stream.
     Inject(Tables, PutProc, {.times = 100, .status = ESTALE});
     EXPECT_EQ(producer->Deliver(path + ":t"), "116 0@-1");
     Heal();

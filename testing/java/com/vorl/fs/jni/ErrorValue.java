@@ -7,6 +7,6 @@ public final class ErrorValue {
   public long fileptr;
   /** As "cid.cinum.uniq". */
   public String fid;
-  /** With error 136: how the path goes on in another cluster. */
+  /** With error PathLeavesCluster: how the path goes on in another cluster. */
   public String trailpath;
 }

@@ -42,7 +42,7 @@ public class QuibraJniListener {
   public native int AssignmentList(long clntPtr, Object result);
   public native int SubscriptionList(long clntPtr, Object result);
 
-  /** `nativeresult` may hold messages also after 4 and 22. */
+  /** `nativeresult` may hold messages also after EINTR and EINVAL. */
   public native int Poll(long clntPtr, long timeout, Object nativeresult);
   public native void Wakeup(long clntPtr);
   public native int Pause(long clntPtr, String[] topics, int[] feedids);

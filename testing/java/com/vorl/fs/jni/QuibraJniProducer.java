@@ -14,7 +14,7 @@ public class QuibraJniProducer {
   /**
    * The bytes hold each record's topic, key and value, and `offsets` where these three end. A feed
    * id of -1 leaves the partition to the library. `ctxs` must stay as it is until all its records
-   * have been called back; the other arrays are copied. 0, or 22 with nothing sent.
+   * have been called back; the other arrays are copied. 0, or EINVAL with nothing sent.
    */
   public native int Send(long clntPtr, long producerId, byte[] topicKeyValue, int topicKeyValueSz,
       int[] offsets, int[] feedids, QuibraProducerResult[] ctxs, int numrecords);
