@@ -9,10 +9,10 @@
 #include "bench/java_process.h"
 #include "bench/standin_process.h"
 #include "bench/table.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/proto/fileserver.pb.h"
 
 using namespace vorl::fs;

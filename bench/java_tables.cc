@@ -7,6 +7,7 @@
 #include "bench/crew.h"
 #include "bench/java_process.h"
 #include "bench/table.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tableops/row_update.h"

@@ -11,8 +11,8 @@
 #include "bench/crew.h"
 #include "bench/standin_process.h"
 #include "bench/table.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_thr.h"
 

@@ -14,6 +14,7 @@
 #include "bench/table.h"
 #include "fs/client/fileclient/cc/libhbase/tables.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"

@@ -16,8 +16,8 @@
 
 #include "examples/connect.h"
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/common/errors.h"
 #include "testing/cluster/cluster.h"
 

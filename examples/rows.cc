@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "examples/connect.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 #include "fs/client/fileclient/cc/tableops/json_ops.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"

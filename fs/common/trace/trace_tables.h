@@ -304,7 +304,7 @@ struct TraceLevel {
   ROW(991, NamesAttr, "fs/client/fileclient/cc/names/attr") \
   ROW(992, NamesCreate, "fs/client/fileclient/cc/names/create") \
   ROW(993, NamesFidcache, "fs/client/fileclient/cc/names/fidcache") \
-  ROW(994, NamesFileAttr, "fs/client/fileclient/cc/names/file_attr") \
+  ROW(994, CoreFileAttr, "fs/client/fileclient/cc/core/file_attr") \
   ROW(995, NamesKvstore, "fs/client/fileclient/cc/names/kvstore") \
   ROW(996, NamesLinks, "fs/client/fileclient/cc/names/links") \
   ROW(997, NamesList, "fs/client/fileclient/cc/names/list") \

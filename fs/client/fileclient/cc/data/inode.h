@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "fs/client/fileclient/cc/core/fid.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/rpc/intrusive_list.h"
 
 namespace vorl::fs {

@@ -7,13 +7,13 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/data/read_rpc.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 

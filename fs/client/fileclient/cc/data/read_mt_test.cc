@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inode.h"
@@ -14,7 +15,6 @@
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/data/same_host.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_thr.h"
 #include "fs/server/common/xor_crc.h"

@@ -8,9 +8,9 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/fuse/fuse_support.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 

@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/jni/jni_common.h"
 #include "fs/client/fileclient/cc/jni/natives.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/client/fileclient/cc/paths/path_call.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"

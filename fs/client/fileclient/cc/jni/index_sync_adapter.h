@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/index_sync.h"
 
 namespace vorl::fs {

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/jni/row_blocks.h"
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/common/rowfmt/cells/row_records.h"
 
 namespace vorl::fs {

@@ -4,7 +4,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/schema.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/common/rowfmt/cells/rowcol_encoder.h"

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/jni/table_fields.h"
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 
 // Java's read requests and results, as the operation layer wants them. Each is its native's,
 // for one call on its thread. A request is read and checked first: Read answers false, with

@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/jni/read_adapters.h"
 #include "fs/client/fileclient/cc/jni/table_call.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"
 

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/jni/put_cells.h"
 #include "fs/client/fileclient/cc/jni/table_call.h"
 #include "fs/client/fileclient/cc/jni/table_fields.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/row_update.h"
 #include "fs/client/fileclient/cc/tables/put_flusher.h"
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 
 namespace vorl::fs {
 

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/api_user.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"

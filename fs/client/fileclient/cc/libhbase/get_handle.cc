@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_increment.h"
 #include "fs/client/fileclient/cc/tableops/row_update.h"
 

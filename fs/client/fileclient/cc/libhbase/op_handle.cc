@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"

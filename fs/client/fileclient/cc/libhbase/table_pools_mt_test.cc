@@ -8,7 +8,7 @@
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 
 using vorl::fs::ApiCommonUserInfo;
 using vorl::fs::ClusterClient;

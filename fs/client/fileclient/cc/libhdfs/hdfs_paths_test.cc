@@ -7,10 +7,10 @@
 #include <set>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"

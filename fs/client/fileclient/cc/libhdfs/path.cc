@@ -6,8 +6,8 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/common/trace/trace.h"

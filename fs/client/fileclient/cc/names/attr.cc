@@ -3,10 +3,10 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <cstdio>
 
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/request.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"

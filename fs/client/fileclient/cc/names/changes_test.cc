@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/common/errors.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/soak.h"

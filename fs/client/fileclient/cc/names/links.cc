@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"

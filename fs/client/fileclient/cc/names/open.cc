@@ -9,11 +9,11 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"

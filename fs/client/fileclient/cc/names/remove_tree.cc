@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/names/changes.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/client/fileclient/cc/names/progress.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 

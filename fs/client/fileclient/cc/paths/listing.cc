@@ -6,8 +6,8 @@
 #include <unordered_map>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/path_call.h"
 #include "fs/common/errors.h"

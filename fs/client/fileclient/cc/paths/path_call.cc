@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
-#include "fs/client/fileclient/cc/names/file_attr.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/common/errors.h"
 #include "fs/common/take_token.h"

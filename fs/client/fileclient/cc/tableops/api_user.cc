@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
-#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/id_names.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

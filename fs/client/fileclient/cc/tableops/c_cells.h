@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/common/assert.h"
 #include "fs/common/rowfmt/cells/parsed_row.h"
 

@@ -10,6 +10,8 @@
 
 namespace vorl::fs {
 
+class Inode;
+
 // A row as a C caller gets it; one that is missing has no families.
 //
 // A scanned row is the result's own. That of a get lies in the get's arenas, which must

@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/common/stats.h"
 

@@ -3,6 +3,7 @@
 #include <list>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
 
 namespace vorl::fs {

@@ -6,6 +6,7 @@
 #include <set>
 #include <sstream>
 
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
 #include "fs/common/rowfmt/documents/document_testing.h"
 

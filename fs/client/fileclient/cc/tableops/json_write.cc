@@ -6,6 +6,7 @@
 #include <mutex>
 #include <vector>
 
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 #include "fs/client/fileclient/cc/tableops/json_ops.h"
 #include "fs/client/fileclient/cc/tableops/row_update.h"

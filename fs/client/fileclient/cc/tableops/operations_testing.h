@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/put_buffer.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"

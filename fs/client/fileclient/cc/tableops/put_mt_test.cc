@@ -8,6 +8,7 @@
 #include <set>
 #include <thread>
 
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
 #include "fs/client/fileclient/cc/tables/put_testing.h"
 

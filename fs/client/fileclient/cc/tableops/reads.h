@@ -2,11 +2,13 @@
 
 #include <vector>
 
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 
 // Reading rows. Codes are negative or positive, and callers rely on which.
 namespace vorl::fs {
 
+class ClusterClient;
+class Inode;
 class Scanner;
 
 // Gives each get its row; a missing one has no families. With `shouldFlush` the table's

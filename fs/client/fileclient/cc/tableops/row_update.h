@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 
 // Operations that change one row and wait for the answer. With `shouldFlush` the table's
 // buffered puts of that row are sent first. Rows stay the caller's.
@@ -11,6 +11,9 @@
 // Requests have no id. After a lost reply an increment or append may count twice, and a
 // conditional change may deny its own success.
 namespace vorl::fs {
+
+class ClusterClient;
+class Inode;
 
 int apiCommonIncrement(ApiCommonIncrement* increment, Inode* inode, ClusterClient* client,
                        bool shouldFlush);

@@ -4,6 +4,7 @@
 #include <list>
 #include <thread>
 
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
 #include "fs/common/rowfmt/documents/document.h"
 

@@ -7,6 +7,7 @@
 #include <system_error>
 #include <thread>
 
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
 #include "fs/common/errors.h"
 #include "testing/cluster/soak.h"

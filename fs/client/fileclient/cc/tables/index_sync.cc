@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"

@@ -7,7 +7,7 @@
 #include <list>
 #include <thread>
 
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/pool_work.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
 

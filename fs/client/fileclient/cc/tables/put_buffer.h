@@ -7,7 +7,7 @@
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/tablet_cache.h"
 
 namespace vorl::fs {

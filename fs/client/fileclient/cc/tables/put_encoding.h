@@ -4,7 +4,7 @@
 #include <span>
 #include <string_view>
 
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/page_sink.h"
 #include "fs/common/rowfmt/cells/rowcol_encoder.h"
 

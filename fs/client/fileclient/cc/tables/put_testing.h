@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
 #include "fs/common/rowfmt/cells/rowcol_encoder.h"
 

@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/common/errors.h"
 
 using namespace vorl::fs;

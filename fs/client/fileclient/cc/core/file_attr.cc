@@ -1,11 +1,11 @@
-#include "fs/client/fileclient/cc/names/file_attr.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {
 
-constexpr auto ThisFile = TraceFile::NamesFileAttr;
+constexpr auto ThisFile = TraceFile::CoreFileAttr;
 
 void TraceAttrs(const AttrMsg& attr) {
   if (attr.has_type()) GTRACE(Client, DEBUG, "type = %llu", attr.type());
