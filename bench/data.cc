@@ -20,6 +20,7 @@
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_thr.h"
 #include "fs/server/common/xor_crc.h"

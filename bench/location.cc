@@ -9,6 +9,7 @@
 #include "bench/crew.h"
 #include "bench/table.h"
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/security/cluster_options.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_thr.h"

@@ -12,6 +12,7 @@
 #include "bench/standin_process.h"
 #include "bench/table.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_thr.h"

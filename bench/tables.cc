@@ -20,6 +20,7 @@
 #include "bench/standin_process.h"
 #include "bench/table.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/core/uidcache.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
@@ -70,7 +71,8 @@ ClusterClient::ClusterClient(const char* clusterName)
       dataSecurityOn_(securityEnabled_),
       uidCache_(std::make_unique<UidCache>()),
       impersonation_(std::make_unique<Impersonation>(securityEnabled_, getuid())),
-      cidCache_(this, clusterName_) {
+      location_(std::make_unique<CidCache>(this, clusterName_)),
+      cidCache_(*location_) {
   SetIdentity(ProcessIdentity::Read());
   if (securityEnabled_) {
     GTRACE(Client, DEBUG, "Getting ticket and key");
@@ -165,6 +167,21 @@ RpcBinding* ClusterClient::AddIpsToCache(uint32_t cid, const uint64_t* ipPorts, 
     ports.push_back(ipPorts[i]);
   }
   return cidCache_.AddEntriesForCid(cid, numIps, ips.data(), ports.data(), false);
+}
+
+int ClusterClient::getContainerInfo(const uint32_t* cids, int count,
+                                    rada::ContainerLookupResponse* resp) {
+  return cidCache_.getContainerInfo(cids, count, resp);
+}
+
+int ClusterClient::RegisterPosixClient(const char* fuseMount, int posixClientType, uint64_t* fsId,
+                                       bool* shutdown, bool registerAsNfs, int hb_interval) {
+  return cidCache_.RegisterPosixClient(fuseMount, posixClientType, fsId, shutdown, registerAsNfs,
+                                       hb_interval);
+}
+
+int ClusterClient::FuseHeartbeat(uint64_t fsId, bool* reRegister, bool heartbeatAsNfs) {
+  return cidCache_.PosixClientHeartbeat(fsId, reRegister, heartbeatAsNfs);
 }
 
 void ClusterClient::SetZkConnectString(const std::string& text) {

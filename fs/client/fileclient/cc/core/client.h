@@ -14,13 +14,17 @@
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/core/fid.h"
 #include "fs/client/fileclient/cc/core/java_vm.h"
-#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/cidcache_owner.h"
 #include "fs/proto/common.pb.h"
 
 class _jstring;
 
 namespace vorl::fs {
 
+namespace rada {
+class ContainerLookupResponse;
+}  // namespace rada
+class CidCache;
 class ColumnFamilyAttr;
 class ColumnFamilyScanResponse;
 class FidCache;
@@ -52,6 +56,7 @@ class MessageFetchResponse;
 class PathWalkPlusRequest;
 class PathWalkPlusResponse;
 class PutFlusher;
+class RpcBinding;
 class SetattrMsg;
 class SetattrRequest;
 class SetattrResponse;
@@ -172,7 +177,7 @@ class ClusterClient final : public CidCacheOwner {
   // any other code asks for another attempt while `*numTries` is below MaxTries().
   int HandleRpcReply(int err, int status, int progId, int procId, RpcBinding* binding, int serverId,
                      const Fid& fid, bool isUpdate, int* numTries);
-  int MaxTries() const { return cidCache_.isHardMount() ? 10 : 3; }
+  int MaxTries() const;
   // Before each read and write: now and then the newer procedures get another try.
   void CheckIfNewRpcsEnabled();
 
@@ -180,17 +185,10 @@ class ClusterClient final : public CidCacheOwner {
 
   // `ipPorts` as address << 32 | port. Null if there are none.
   RpcBinding* AddIpsToCache(uint32_t cid, const uint64_t* ipPorts, int numIps);
-  int getContainerInfo(const uint32_t* cids, int count, rada::ContainerLookupResponse* resp) {
-    return cidCache_.getContainerInfo(cids, count, resp);
-  }
+  int getContainerInfo(const uint32_t* cids, int count, rada::ContainerLookupResponse* resp);
   int RegisterPosixClient(const char* fuseMount, int posixClientType, uint64_t* fsId,
-                          bool* shutdown, bool registerAsNfs, int hb_interval) {
-    return cidCache_.RegisterPosixClient(fuseMount, posixClientType, fsId, shutdown, registerAsNfs,
-                                         hb_interval);
-  }
-  int FuseHeartbeat(uint64_t fsId, bool* reRegister, bool heartbeatAsNfs) {
-    return cidCache_.PosixClientHeartbeat(fsId, reRegister, heartbeatAsNfs);
-  }
+                          bool* shutdown, bool registerAsNfs, int hb_interval);
+  int FuseHeartbeat(uint64_t fsId, bool* reRegister, bool heartbeatAsNfs);
 
   int clientClass() const override { return class_; }
   void SetClientClass(int clientClass) override { class_ = clientClass; }
@@ -551,10 +549,10 @@ class ClusterClient final : public CidCacheOwner {
 
   const std::unique_ptr<UidCache> uidCache_;
   const std::unique_ptr<Impersonation> impersonation_;
+  const std::unique_ptr<CidCache> location_;
 
  public:
-  // Even a const client may have to ask the location service who somebody is.
-  mutable CidCache cidCache_;
+  CidCache& cidCache_;  // location_'s
   const std::unique_ptr<InodeTab, RoomDeleter> itab_{NewInodeTab(this)};
   const std::unique_ptr<FidCache, RoomDeleter> fidCache_{NewFidCache(this)};
   const std::unique_ptr<Fidmap, RoomDeleter> fidmap_{NewFidmap()};

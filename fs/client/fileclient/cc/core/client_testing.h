@@ -9,6 +9,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/manual_clock.h"
 #include "fs/common/security/clusterconf.h"
 #include "testing/cluster/cluster.h"

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/impersonation.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/uidcache.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 #include "fs/common/thread_id.h"

@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/senders_fault.h"
 #include "fs/common/clock.h"
 #include "fs/common/log_line.h"

@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
 

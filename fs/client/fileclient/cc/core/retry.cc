@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/location/backoff.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
@@ -218,6 +219,10 @@ int Verdict::OnFailedUpdate(int code, bool refused) {
 }
 
 }  // namespace
+
+int ClusterClient::MaxTries() const {
+  return cidCache_.isHardMount() ? 10 : 3;
+}
 
 int ClusterClient::HandleRpcReply(int err, int status, int progId, int procId, RpcBinding* binding,
                                   int serverId, const Fid& fid, bool isUpdate, int* numTries) {

@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/core/java_params.h"
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/trace.h"

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"

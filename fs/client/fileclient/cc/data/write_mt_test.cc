@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/write_testing.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "fs/client/fileclient/cc/fuse/face.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/server_attr.h"
 
 using namespace vorl::fs;

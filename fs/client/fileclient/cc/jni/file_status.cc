@@ -2,6 +2,7 @@
 
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/jni/file_call.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/common/compress/compression_type.h"
 

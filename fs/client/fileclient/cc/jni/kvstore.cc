@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/jni/client_open.h"
 #include "fs/client/fileclient/cc/jni/file_call.h"
 #include "fs/client/fileclient/cc/jni/file_remove.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/proto/fileserver.pb.h"
 
 #define KV_STORE_CLIENT(Result, Name) \

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/jni/file_call.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {

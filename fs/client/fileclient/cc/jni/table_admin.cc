@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/jni/admin_call.h"
 #include "fs/client/fileclient/cc/jni/table_fields.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/proto/fileserver.pb.h"
 

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/common/trace/trace.h"

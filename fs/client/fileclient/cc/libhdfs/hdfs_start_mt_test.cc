@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"

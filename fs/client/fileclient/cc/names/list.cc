@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/progress.h"
 #include "fs/common/trace/trace.h"

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/common/errors.h"

@@ -18,6 +18,7 @@
 #include "fs/client/fileclient/cc/core/client_thread.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"

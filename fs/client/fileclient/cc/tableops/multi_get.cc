@@ -6,6 +6,7 @@
 #include <map>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tableops/get_call.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/pool_work.h"

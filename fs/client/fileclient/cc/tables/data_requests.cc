@@ -5,6 +5,7 @@
 #include <new>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/tables/page_sink.h"
 #include "fs/client/fileclient/cc/tables/reply_rows.h"

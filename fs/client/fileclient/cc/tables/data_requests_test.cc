@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
 #include "fs/client/fileclient/cc/tables/put_testing.h"
 #include "fs/common/errors.h"

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <deque>
 
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/pool_work.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/common/errors.h"

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/borrowed_table.h"
 #include "fs/client/fileclient/cc/tables/replication_stats.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"

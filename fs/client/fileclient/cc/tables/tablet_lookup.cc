@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/tables/tablet_lookup.h"
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/tablet_cache.h"
 #include "fs/common/errors.h"

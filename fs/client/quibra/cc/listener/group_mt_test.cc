@@ -7,6 +7,7 @@
 #include <future>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/quibra/cc/api/handles.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/trace/trace.h"

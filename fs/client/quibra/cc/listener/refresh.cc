@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
