@@ -391,7 +391,8 @@ struct TraceLevel {
   ROW(1078, DbSpill, "fs/server/db/spill") \
   ROW(1079, DbSpillReaders, "fs/server/db/spill_readers") \
   ROW(1080, DbSpillWriter, "fs/server/db/spill_writer") \
-  ROW(1081, Total, "Total")
+  ROW(1081, CoreWorkerPool, "fs/client/fileclient/cc/core/worker_pool") \
+  ROW(1082, Total, "Total")
 // clang-format on
 
 struct TraceModule {

@@ -1,0 +1,521 @@
+#include "fs/client/fileclient/cc/core/worker_pool.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "fs/common/background_thread.h"
+#include "fs/common/clock.h"
+#include "fs/common/errors.h"
+#include "fs/common/stats.h"
+#include "fs/common/trace/trace.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr auto ThisFile = TraceFile::CoreWorkerPool;
+
+constexpr uint64_t NameAnewMillis = 3000;
+// For how long a slow server without any work is remembered.
+constexpr uint64_t ForgetMillis = 60000;
+constexpr size_t WatcherStack = 256 << 10;
+
+uint64_t Now() {
+  return Clock::Get().SteadyMillis();
+}
+
+}  // namespace
+
+// One thread. Its atomics are its own to write while it runs a batch, without the lock; only
+// `rest` the watcher may empty.
+struct WorkerPool::Worker : ListLink<WorkerPool>, ListLink<WorkerPool::Bell> {
+  explicit Worker(WorkerPool* pool) : pool(pool) {}
+
+  // The next of the batch. Taken as a whole for a moment, the rest can't lose its head to two.
+  WorkItem* Pop() {
+    WorkItem* const next = rest.exchange(nullptr, std::memory_order_acquire);
+    if (next) rest.store(next->next_, std::memory_order_release);
+    return next;
+  }
+
+  void Begin(ServerName of) {
+    server.store(of, std::memory_order_relaxed);
+    startedAt.store(Now(), std::memory_order_release);
+  }
+
+  WorkerPool* const pool;
+  const Bell bell = std::make_shared<std::condition_variable>();
+  Berths* berths = nullptr;  // where it counts, or will when it isn't blocked any more
+  int lane = 0;
+  bool isBlocked = false;
+
+  std::atomic<WorkItem*> rest{nullptr};  // taken, and not begun
+  std::atomic<ServerName> server{NoServer};
+  std::atomic<uint64_t> startedAt{0};  // of its item, in steady ms; 0: none has begun
+};
+
+thread_local constinit WorkerPool::Worker* WorkerPool::thisWorker_ = nullptr;
+
+int WorkerPool::Berths::numQueued() const {
+  int queued = 0;
+  for (const Lane& lane : lanes) queued += lane.numQueued;
+  return queued;
+}
+
+int WorkerPool::Berths::numRunning() const {
+  int running = 0;
+  for (const Lane& lane : lanes) running += lane.numRunning;
+  return running;
+}
+
+WorkerPool::BlockingScope::BlockingScope()
+    : worker_(thisWorker_ && thisWorker_->pool->options_.replacesBlocked && !thisWorker_->isBlocked
+                  ? thisWorker_
+                  : nullptr) {
+  if (!worker_) return;
+  WorkerPool* const pool = worker_->pool;
+  Waker waker;
+  std::lock_guard lock(pool->mtx_);
+  pool->CountLocked(*worker_, -1);
+  worker_->isBlocked = true;
+  pool->numBlocked_++;
+  pool->FindWorkerLocked(&waker);
+}
+
+// What it waited for says nothing of its own server.
+WorkerPool::BlockingScope::~BlockingScope() {
+  if (!worker_) return;
+  worker_->startedAt.store(Now(), std::memory_order_release);
+  WorkerPool* const pool = worker_->pool;
+  std::lock_guard lock(pool->mtx_);
+  pool->numBlocked_--;
+  worker_->isBlocked = false;
+  pool->CountLocked(*worker_, 1);
+}
+
+void WorkerPool::Waker::Ring() {
+  if (bell_) std::exchange(bell_, nullptr)->notify_one();
+  if (startsWorker_) std::exchange(startsWorker_, nullptr)->StartWorker();
+  if (startsWatcher_) std::exchange(startsWatcher_, nullptr)->StartWatcher();
+}
+
+WorkerPool::~WorkerPool() {
+  Lock lock(mtx_);
+  closing_ = true;
+  for (Worker* each = sleepers_.Front(); each; each = sleepers_.Next(each))
+    each->bell->notify_one();
+  watchBell_.notify_one();
+  threadEnded_.wait(lock, [this] { return numThreads_ == 0 && !hasWatcher_; });
+  while (Berths* const slow = slow_.PopFront()) delete slow;
+}
+
+int WorkerPool::Start(int width, size_t stackBytes) {
+  {
+    std::lock_guard lock(mtx_);
+    stackBytes_ = stackBytes;
+    width_ = numThreads_ = width;
+  }
+  int err = 0;
+  for (int i = 0; i < width; i++) {
+    if (const int failure = StartWorker(); !err) err = failure;
+  }
+  return err;
+}
+
+// It is counted already. If it fails, the next item to come tries again.
+int WorkerPool::StartWorker() {
+  const int err = StartDetachedThread([this] { Work(); }, stackBytes_);
+  if (!err) return 0;
+  GTRACE(Client, ERROR, "Could not start a worker thread, error %s(%d)", STRERROR(err), err);
+  std::lock_guard lock(mtx_);
+  numThreads_--;
+  threadEnded_.notify_all();
+  return err;
+}
+
+void WorkerPool::StartWatcher() {
+  const int err = StartDetachedThread([this] { Watch(); }, WatcherStack);
+  if (!err) return;
+  GTRACE(Client, ERROR, "Could not start a watcher thread, error %s(%d)", STRERROR(err), err);
+  std::lock_guard lock(mtx_);
+  hasWatcher_ = isWatching_ = false;
+  threadEnded_.notify_all();
+}
+
+// At least so many items could start now.
+int WorkerPool::StartableLocked(const Berths& berths) const {
+  if (berths.isNaming) return 0;
+  int queued = 0, starving = 0, running = 0;
+  for (const Lane& lane : berths.lanes) {
+    queued += lane.numQueued;
+    starving += lane.starves();
+    running += lane.numRunning;
+  }
+  const int startable = std::max(std::min(queued, width_ - running), starving);
+  if (&berths == &common_) return startable;
+  return std::min(startable, std::max(options_.maxThreads - numSlowRunning_, running == 0 ? 1 : 0));
+}
+
+int WorkerPool::StartableLocked() {
+  int startable = StartableLocked(common_);
+  for (Berths* slow = slow_.Front(); slow; slow = slow_.Next(slow))
+    startable += StartableLocked(*slow);
+  return startable;
+}
+
+// A worker that left its berth is replaced only when an item is there that needs it. Of a pool
+// with batches one wake-up at a time is on its way, for it costs more than a small item: who is
+// woken passes it on if he leaves something behind.
+void WorkerPool::FindWorkerLocked(Waker* waker) {
+  if (width_ == 0) return;
+  const int startable = StartableLocked();
+  const int wanted = options_.batch > 1 ? std::min(startable, 1) : startable;
+  if (numCalled_ < wanted && !waker->bell_ && !sleepers_.empty()) {
+    waker->bell_ = sleepers_.PopFront()->bell;
+    numCalled_++;
+  }
+  if (startable > NumFreeLocked() && !waker->startsWorker_) {
+    numThreads_++;
+    waker->startsWorker_ = this;
+  }
+  if (!isWatching_ && common_.numQueued() > startable) WatchLocked(waker);
+}
+
+void WorkerPool::WatchLocked(Waker* waker) {
+  isWatching_ = true;
+  if (std::exchange(hasWatcher_, true)) {
+    watchBell_.notify_one();
+  } else {
+    waker->startsWatcher_ = this;
+  }
+}
+
+// They arrive nearly in their order.
+void WorkerPool::InsertLocked(Berths* berths, int laneNumber, WorkItem* item) {
+  Lane& lane = berths->lanes[laneNumber];
+  lane.numQueued++;
+  WorkItem** place = &lane.head;
+  if (lane.head && lane.tail->arrival_ < item->arrival_) {
+    place = &lane.tail->next_;
+  } else {
+    while (*place && (*place)->arrival_ < item->arrival_) place = &(*place)->next_;
+  }
+  item->next_ = std::exchange(*place, item);
+  if (!item->next_) lane.tail = item;
+}
+
+bool WorkerPool::Enq(WorkItem* item, int lane, Waker* waker) {
+  if (options_.numQueued) ++options_.numQueued();
+  std::lock_guard lock(mtx_);
+  item->arrival_ = ++arrivals_;
+  InsertLocked(&common_, lane, item);
+  FindWorkerLocked(waker);
+  bool isFull = common_.lanes[lane].numQueued > options_.limit;
+  for (Berths* slow = slow_.Front(); slow && !isFull; slow = slow_.Next(slow)) {
+    isFull = slow->lanes[lane].numQueued > options_.limit;
+  }
+  return isFull;
+}
+
+bool WorkerPool::EnqIfRoom(WorkItem* item, int lane, ServerName server, Waker* waker) {
+  std::lock_guard lock(mtx_);
+  const Berths* const slow = FindLocked(server);
+  if (common_.lanes[lane].numQueued >= options_.limit ||
+      (slow && slow->lanes[lane].numQueued >= options_.limit)) {
+    return false;
+  }
+  if (options_.numQueued) ++options_.numQueued();
+  item->arrival_ = ++arrivals_;
+  InsertLocked(&common_, lane, item);
+  FindWorkerLocked(waker);
+  return true;
+}
+
+bool WorkerPool::IsFullLocked(int lane, ServerName server) {
+  const Berths* const slow = FindLocked(server);
+  return common_.lanes[lane].numQueued > options_.limit ||
+         (slow && slow->lanes[lane].numQueued > options_.limit);
+}
+
+bool WorkerPool::IsFull(int lane, ServerName server) {
+  std::lock_guard lock(mtx_);
+  return IsFullLocked(lane, server);
+}
+
+void WorkerPool::Wait(int lane, ServerName server) {
+  if (!IsFull(lane, server)) return;
+  const BlockingScope blocking;
+  Lock lock(mtx_);
+  room_.wait(lock, [&] { return !IsFullLocked(lane, server); });
+}
+
+bool WorkerPool::HasQueued() {
+  std::lock_guard lock(mtx_);
+  const Berths* const own =
+      thisWorker_ && thisWorker_->pool == this ? thisWorker_->berths : nullptr;
+  return (own ? own : &common_)->numQueued() > 0;
+}
+
+void WorkerPool::GoOn(ServerName server) {
+  if (thisWorker_) thisWorker_->Begin(server);
+}
+
+// Null unless it is slow.
+WorkerPool::Berths* WorkerPool::FindLocked(ServerName server) {
+  Berths* slow = slow_.Front();
+  while (slow && slow->server != server) slow = slow_.Next(slow);
+  return slow;
+}
+
+// Where its overdue items go.
+WorkerPool::Berths* WorkerPool::FindOrAddLocked(ServerName server) {
+  if (server == NoServer) return &unnamed_;
+  if (Berths* const known = FindLocked(server)) return known;
+  Berths* const added = new (std::nothrow) Berths;
+  if (!added) return &unnamed_;
+  added->server = server;
+  added->namedAt = Now();
+  slow_.PushBack(added);
+  ++numSlow_;
+  return added;
+}
+
+void WorkerPool::CountLocked(const Worker& worker, int change) {
+  worker.berths->lanes[worker.lane].numRunning += change;
+  numRunning_ += change;
+  if (worker.berths->server != NoServer) numSlowRunning_ += change;
+}
+
+void WorkerPool::MoveLocked(Worker* worker, Berths* to) {
+  if (!worker->isBlocked) CountLocked(*worker, -1);
+  worker->berths = to;
+  if (!worker->isBlocked) CountLocked(*worker, 1);
+}
+
+// Takes what may start of the oldest lane.
+bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
+  if (StartableLocked(*berths) <= 0) return false;
+  const bool hasRoom = berths->numRunning() < width_;
+  Lane* oldest = nullptr;
+  for (Lane& lane : berths->lanes) {
+    if (hasRoom ? !lane.head : !lane.starves()) continue;
+    if (!oldest || lane.head->arrival_ < oldest->head->arrival_) oldest = &lane;
+  }
+  const int taken = berths == &common_ ? std::min(options_.batch, oldest->numQueued) : 1;
+  WorkItem* last = oldest->head;
+  for (int i = 1; i < taken; i++) last = last->next_;
+  WorkItem* const first = std::exchange(oldest->head, std::exchange(last->next_, nullptr));
+
+  const bool wasFull = oldest->numQueued > options_.limit;
+  oldest->numQueued -= taken;
+  if (wasFull && oldest->numQueued <= options_.limit) room_.notify_all();
+  if (options_.numQueued) options_.numQueued() -= taken;
+
+  self->berths = berths;
+  self->lane = oldest - berths->lanes;
+  self->startedAt.store(0, std::memory_order_relaxed);
+  self->rest.store(first, std::memory_order_release);
+  CountLocked(*self, 1);
+  return true;
+}
+
+// False for a thread that is one too many. Some stay for the lanes that may need one when the
+// others hold all berths.
+bool WorkerPool::TakeLocked(Lock& lock, Worker* self) {
+  for (;;) {
+    if (TakeFromLocked(&common_, self)) return true;
+    for (Berths* slow = slow_.Front(); slow; slow = slow_.Next(slow)) {
+      if (TakeFromLocked(slow, self)) return true;
+    }
+    const int kept = std::max(width_ - common_.numRunning(), MaxLanes);
+    if (closing_ || NumFreeLocked() > kept) return false;
+    sleepers_.PushFront(self);
+    self->bell->wait(lock);
+    ListLink<Bell>* const place = self;
+    if (place->linked()) {
+      place->Unlink();  // it has woken uncalled
+    } else {
+      numCalled_--;
+    }
+  }
+}
+
+// Unless the item belongs to other berths than those of its worker: then it is queued there.
+bool WorkerPool::StaysHere(Worker* self, WorkItem* item, ServerName server) {
+  if (numSlow_.load(std::memory_order_relaxed) == 0) return true;
+  Waker waker;
+  std::lock_guard lock(mtx_);
+  Berths* const slow = FindLocked(server);
+  Berths* const home = slow ? slow : &common_;
+  if (self->berths == home) return true;
+  InsertLocked(home, self->lane, item);
+  if (options_.numQueued) ++options_.numQueued();
+  // Else this worker is free at once.
+  if (self->rest.load(std::memory_order_relaxed)) FindWorkerLocked(&waker);
+  return false;
+}
+
+void WorkerPool::Work() {
+  Worker self(this);
+  thisWorker_ = &self;
+  JNIEnv* env = nullptr;
+  Lock lock(mtx_);
+  workers_.PushBack(&self);
+  while (TakeLocked(lock, &self)) {
+    Waker waker;  // another lane may have counted on this thread, or there is more to do
+    FindWorkerLocked(&waker);
+    if (!isWatching_ && self.rest.load(std::memory_order_relaxed)->next_) WatchLocked(&waker);
+    lock.unlock();
+    waker.Ring();
+    while (WorkItem* const item = self.Pop()) {
+      const ServerName server = item->Server();
+      if (!StaysHere(&self, item, server)) continue;
+      self.Begin(server);
+      item->Run(&env);
+    }
+    lock.lock();
+    EndLocked(&self);
+  }
+  static_cast<ListLink<WorkerPool>&>(self).Unlink();
+  thisWorker_ = nullptr;
+  numThreads_--;
+  if (closing_) watchBell_.notify_one();
+  threadEnded_.notify_all();
+}
+
+void WorkerPool::EndLocked(Worker* self) {
+  CountLocked(*self, -1);
+  Berths* const berths = std::exchange(self->berths, nullptr);
+  const uint64_t startedAt = self->startedAt.exchange(0, std::memory_order_relaxed);
+  if (berths->server == NoServer || startedAt == 0) return;
+
+  const uint64_t now = berths->lastUseAt = Now();
+  if (now - startedAt >= OverdueMillis || berths->numQueued() > 0) return;
+  for (Worker* other = workers_.Front(); other; other = workers_.Next(other)) {
+    const uint64_t since = other->startedAt.load(std::memory_order_relaxed);
+    if (other->berths == berths && since && now - since >= OverdueMillis) return;
+  }
+  ForgetLocked(berths);
+}
+
+void WorkerPool::ForgetLocked(Berths* slow) {
+  for (Worker* worker = workers_.Front(); worker; worker = workers_.Next(worker)) {
+    if (worker->berths == slow) MoveLocked(worker, &common_);
+  }
+  slow->Unlink();
+  delete slow;
+  --numSlow_;
+}
+
+WorkItem* WorkerPool::PopOfBatch() {
+  return thisWorker_ ? thisWorker_->Pop() : nullptr;
+}
+
+void WorkerPool::ReturnToBatch(WorkItem* item) {
+  // What came behind it is gone if the watcher was there meanwhile.
+  item->next_ = thisWorker_->rest.exchange(nullptr, std::memory_order_acquire);
+  thisWorker_->rest.store(item, std::memory_order_release);
+}
+
+void WorkerPool::Watch() {
+  Lock lock(mtx_);
+  for (;;) {
+    while (!IsWatchNeededLocked()) {
+      if (closing_) {
+        hasWatcher_ = false;
+        threadEnded_.notify_all();
+        return;
+      }
+      isWatching_ = false;
+      watchBell_.wait(lock, [this] { return isWatching_ || closing_; });
+    }
+    const uint64_t next = FindOverdueLocked(Now());
+    NameAnewLocked(lock);
+    Waker waker;  // who comes finds the next
+    FindWorkerLocked(&waker);
+    lock.unlock();
+    waker.Ring();
+    lock.lock();
+    Clock::Get().IdleUntil(lock, watchBell_, next,
+                           [this] { return closing_ && !IsWatchNeededLocked(); });
+  }
+}
+
+// Something waits for a thread, or a slow server is to be forgotten.
+bool WorkerPool::IsWatchNeededLocked() {
+  if (common_.numQueued() > 0) return true;
+  for (Berths* slow = slow_.Front(); slow; slow = slow_.Next(slow)) {
+    if (!closing_ || slow->numQueued() > 0) return true;
+  }
+  for (Worker* worker = workers_.Front(); worker; worker = workers_.Next(worker)) {
+    if (worker->rest.load(std::memory_order_relaxed)) return true;
+  }
+  return false;
+}
+
+// Overdue items leave their berths, and the rest of their workers' batches goes back. Answers
+// when the next may be overdue.
+uint64_t WorkerPool::FindOverdueLocked(uint64_t now) {
+  uint64_t next = now + OverdueMillis;
+  for (Worker* worker = workers_.Front(); worker; worker = workers_.Next(worker)) {
+    const uint64_t since = worker->startedAt.load(std::memory_order_acquire);
+    if (since == 0 || worker->isBlocked) continue;
+    if (now < since + OverdueMillis) {
+      next = std::min(next, since + OverdueMillis);
+      continue;
+    }
+    WorkItem* rest = worker->rest.exchange(nullptr, std::memory_order_acquire);
+    while (WorkItem* const item = rest) {
+      rest = item->next_;
+      InsertLocked(&common_, worker->lane, item);
+      if (options_.numQueued) ++options_.numQueued();
+    }
+    const ServerName server = worker->server.load(std::memory_order_relaxed);
+    Berths* const home = FindOrAddLocked(server);
+    home->lastUseAt = now;
+    if (worker->berths != home) MoveLocked(worker, home);
+  }
+  for (Berths *slow = slow_.Front(), *other; slow; slow = other) {
+    other = slow_.Next(slow);
+    if (!slow->numQueued() && !slow->numRunning() && now - slow->lastUseAt >= ForgetMillis) {
+      ForgetLocked(slow);
+    }
+  }
+  return next;
+}
+
+// What is queued for slow servers, every few seconds. The items keep their places in the count,
+// and so their berths. A server that is forgotten meanwhile has none.
+void WorkerPool::NameAnewLocked(Lock& lock) {
+  const auto isDue = [now = Now()](Berths* slow) {
+    return slow->numQueued() > 0 && now - slow->namedAt >= NameAnewMillis;
+  };
+  Berths* slow = slow_.Front();
+  while (slow && !isDue(slow)) slow = slow_.Next(slow);
+  if (!slow) return;
+
+  WorkItem* heads[MaxLanes];
+  for (int lane = 0; lane < MaxLanes; lane++) {
+    heads[lane] = std::exchange(slow->lanes[lane].head, nullptr);
+  }
+  slow->isNaming = true;
+  lock.unlock();
+  for (WorkItem* item : heads) {
+    for (; item; item = item->next_) item->namedAnew_ = item->Server();
+  }
+  lock.lock();
+  slow->isNaming = false;
+  slow->namedAt = Now();
+  for (int lane = 0; lane < MaxLanes; lane++) {
+    while (WorkItem* const item = heads[lane]) {
+      heads[lane] = item->next_;
+      slow->lanes[lane].numQueued--;
+      Berths* const home = FindLocked(item->namedAnew_);
+      InsertLocked(home ? home : &common_, lane, item);
+    }
+  }
+  room_.notify_all();
+  NameAnewLocked(lock);
+}
+
+}  // namespace vorl::fs

@@ -1,0 +1,344 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+#include <latch>
+#include <thread>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/worker_pool.h"
+#include "fs/common/manual_clock.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr ServerName Hung = 1, Well = 2;
+constexpr size_t Stack = 1 << 20;
+
+struct Item final : WorkItem {
+  Item(std::function<ServerName()> server, std::function<void()> work)
+      : server(std::move(server)), work(std::move(work)) {}
+  ServerName Server() override { return server(); }
+  void Run(JNIEnv**) override {
+    work();
+    delete this;
+  }
+  const std::function<ServerName()> server;
+  const std::function<void()> work;
+};
+
+WorkItem* On(ServerName server, std::function<void()> work) {
+  return new Item([server] { return server; }, std::move(work));
+}
+
+template <class Condition>
+void Until(Condition condition) {
+  while (!condition()) std::this_thread::yield();
+}
+
+// Time passes in the tests' steps only. The pool ends before the clock.
+struct WorkerPoolTest : testing::TestWithParam<int> {
+  // Starts `count` items that hang, and makes them overdue.
+  void Hang(WorkerPool* pool, int count, ServerName server, int lane = 0) {
+    const int before = hanging;
+    for (int i = 0; i < count; i++) {
+      pool->Enq(On(server,
+                   [this] {
+                     hanging++;
+                     go.wait();
+                     hanging--;
+                   }),
+                lane);
+    }
+    Until([&] { return hanging == before + count; });
+    clock.Advance(WorkerPool::OverdueMillis);
+  }
+
+  ManualClock clock;
+  std::latch go{1};
+  std::atomic<int> hanging = 0;
+};
+
+TEST_P(WorkerPoolTest, AHungServerTakesNoBerthFromOthers) {
+  const int lane = GetParam();
+  std::atomic<int> started = 0, ran = 0;
+  std::latch done(1);
+  {
+    WorkerPool pool({});
+    pool.Start(4, Stack);
+    for (int i = 0; i < 20; i++) {
+      pool.Enq(On(Hung,
+                  [&] {
+                    started++;
+                    go.wait();
+                    ran++;
+                  }),
+               lane);
+    }
+    Until([&] { return started == 4; });
+    pool.Enq(On(Well, [&] { done.count_down(); }), lane);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_FALSE(done.try_wait());
+    clock.Advance(WorkerPool::OverdueMillis);
+    done.wait();
+    Until([&] { return !pool.HasQueued(); });
+    EXPECT_EQ(started, 4);
+
+    // From now on not even for a second.
+    std::latch more(100);
+    for (int i = 0; i < 100; i++) {
+      pool.Enq(On(Hung, [&] { ran++; }), lane);
+      pool.Enq(On(Well, [&] { more.count_down(); }), lane);
+    }
+    more.wait();
+    EXPECT_EQ(started, 4);
+    go.count_down();
+  }
+  EXPECT_EQ(ran, 120);
+}
+
+INSTANTIATE_TEST_SUITE_P(Lanes, WorkerPoolTest, testing::Range(0, WorkerPool::MaxLanes));
+
+TEST_F(WorkerPoolTest, ASlowServersItemsStartInOrderAndAsManyAsThePoolIsWide) {
+  std::atomic<int> next = 0, running = 0;
+  {
+    WorkerPool pool({});
+    pool.Start(1, Stack);
+    Hang(&pool, 1, Hung);
+    for (int i = 0; i < 500; i++) {
+      pool.Enq(On(Hung,
+                  [&, i] {
+                    EXPECT_EQ(++running, 1);
+                    EXPECT_EQ(next++, i);
+                    running--;
+                  }),
+               0);
+    }
+    go.count_down();
+  }
+  EXPECT_EQ(next, 500);
+}
+
+TEST_F(WorkerPoolTest, TellsWhoseQueueIsFull) {
+  WorkerPool pool({.limit = 10});
+  pool.Start(2, Stack);
+  Hang(&pool, 2, Hung);
+  for (int i = 0; i < 11; i++) {
+    EXPECT_FALSE(pool.Enq(On(Hung, [] {}), 0));
+    Until([&] { return !pool.HasQueued(); });
+  }
+  Until([&] { return pool.IsFull(0, Hung); });
+  EXPECT_TRUE(pool.Enq(On(Well, [] {}), 0));
+  EXPECT_FALSE(pool.Enq(On(Well, [] {}), 1));
+  const struct {
+    const char* what;
+    int lane;
+    ServerName server;
+    bool full;
+  } cases[] = {
+      {"its own", 0, Hung, true},
+      {"another server's", 0, Well, false},
+      {"none's", 0, NoServer, false},
+      {"another lane's", 1, Hung, false},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(pool.IsFull(c.lane, c.server), c.full) << c.what;
+    WorkerPool::Waker waker;
+    WorkItem* const item = On(c.server, [] {});
+    EXPECT_EQ(pool.EnqIfRoom(item, c.lane, c.server, &waker), !c.full) << c.what;
+    if (c.full) item->Run(nullptr);
+  }
+  std::jthread writer([&] {
+    pool.Wait(0, Well);
+    pool.Wait(0, Hung);
+    EXPECT_TRUE(go.try_wait());
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  go.count_down();
+}
+
+TEST_F(WorkerPoolTest, AServerThatIsQuickAgainSharesTheCommonBerths) {
+  WorkerPool pool({});
+  pool.Start(2, Stack);
+  Hang(&pool, 2, Hung);
+  pool.Enq(On(Hung, [] {}), 0);
+  Until([&] { return !pool.HasQueued(); });
+  go.count_down();
+  Until([&] { return hanging == 0; });
+
+  std::latch again(1);
+  std::atomic<int> running = 0;
+  const auto held = [&] {
+    running++;
+    again.wait();
+  };
+  std::latch quick(1);
+  pool.Enq(On(Hung, [&] { quick.count_down(); }), 0);
+  quick.wait();
+  Until([&] { return pool.numSlowServers() == 0; });
+  for (int i = 0; i < 3; i++) pool.Enq(On(Hung, held), 0);
+  Until([&] { return running == 2; });
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_TRUE(pool.HasQueued());
+  again.count_down();
+}
+
+TEST_F(WorkerPoolTest, SlowServersItemsMayWaitForEachOther) {
+  std::atomic<int> ran = 0;
+  std::latch all(20);
+  WorkerPool pool({});
+  pool.Start(2, Stack);
+  Hang(&pool, 1, Hung);
+  for (int i = 0; i < 20; i++) {
+    pool.Enq(On(Hung,
+                [&] {
+                  std::latch inner(1);
+                  const WorkerPool::BlockingScope blocking;
+                  pool.Enq(On(Hung, [&] { inner.count_down(); }), 0);
+                  inner.wait();
+                  all.count_down();
+                }),
+             0);
+  }
+  all.wait();
+  go.count_down();
+}
+
+TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
+  WorkerPool pool({.maxThreads = 4});
+  pool.Start(2, Stack);
+  for (const int server : {11, 12, 13, 14}) Hang(&pool, server < 13 ? 2 : 1, server);
+  Until([&] { return pool.numSlowServers() == 4; });
+  std::latch fifth(1);
+  std::atomic<int> more = 0;
+  for (const int server : {13, 14}) pool.Enq(On(server, [&] { more++; }), 0);
+  pool.Enq(On(15, [&] { fifth.count_down(); }), 0);
+  fifth.wait();
+  Until([&] { return !pool.HasQueued(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(more, 0);
+  go.count_down();
+}
+
+TEST_F(WorkerPoolTest, WhatIsQueuedFollowsItsDataToAnotherServer) {
+  std::atomic<ServerName> server = Hung;
+  std::latch moved(5);
+  WorkerPool pool({});
+  pool.Start(2, Stack);
+  Hang(&pool, 2, Hung);
+  for (int i = 0; i < 5; i++) {
+    pool.Enq(new Item([&] { return server.load(); }, [&] { moved.count_down(); }), 0);
+  }
+  Until([&] { return !pool.HasQueued(); });
+  EXPECT_FALSE(moved.try_wait());
+  server = Well;
+  clock.Advance(5000);
+  moved.wait();
+  go.count_down();
+}
+
+TEST_F(WorkerPoolTest, AnItemWithoutAServerIsReplacedAndNeverHeldBack) {
+  std::latch done(1);
+  WorkerPool pool({});
+  pool.Start(2, Stack);
+  for (int i = 0; i < 5; i++) Hang(&pool, 2, NoServer);
+  pool.Enq(On(NoServer, [&] { done.count_down(); }), 0);
+  done.wait();
+  go.count_down();
+}
+
+TEST_F(WorkerPoolTest, OnlyTheRequestThatHangsCounts) {
+  std::latch second(1), third(1), toThird(1);
+  std::atomic<bool> hasQueued = true;
+  WorkerPool pool({});
+  pool.Start(1, Stack);
+  pool.Enq(On(Well,
+              [&] {
+                clock.Advance(WorkerPool::OverdueMillis);
+                WorkerPool::GoOn(Hung);
+                second.count_down();
+                toThird.wait();
+                hasQueued = pool.HasQueued();
+                third.count_down();
+                go.wait();
+              }),
+           0);
+  second.wait();
+  std::latch well(1);
+  pool.Enq(On(Well, [&] { well.count_down(); }), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(pool.numSlowServers(), 0);
+  clock.Advance(WorkerPool::OverdueMillis);
+  well.wait();
+  EXPECT_EQ(pool.numSlowServers(), 1);
+
+  pool.Enq(On(Hung, [] {}), 0);
+  Until([&] { return !pool.HasQueued(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  toThird.count_down();
+  third.wait();
+  EXPECT_TRUE(hasQueued) << "for its own berth";
+  go.count_down();
+}
+
+TEST_F(WorkerPoolTest, TheRestOfAnOverdueBatchGoesToOthers) {
+  std::atomic<int> ran = 0;
+  std::latch started(1), all(50);
+  const auto inOrder = [&](int i) {
+    EXPECT_EQ(ran++, i);
+    all.count_down();
+  };
+  WorkerPool pool({.batch = 100, .replacesBlocked = false});
+  for (int i = -1; i < 50; i++) {
+    pool.Enq(On(i < 0 ? Hung : Well,
+                [&, i] {
+                  if (i >= 0) return inOrder(i);
+                  WorkItem* const next = WorkerPool::TakeNextIf([](WorkItem*) { return true; });
+                  EXPECT_EQ(WorkerPool::TakeNextIf([](WorkItem*) { return false; }), nullptr);
+                  next->Run(nullptr);
+                  started.count_down();
+                  go.wait();
+                }),
+             0);
+  }
+  pool.Start(1, Stack);
+  started.wait();
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(ran, 1);
+  clock.Advance(WorkerPool::OverdueMillis);
+  all.wait();
+  go.count_down();
+}
+
+// Servers that fall ill and recover under work of all kinds.
+TEST_F(WorkerPoolTest, RunsEachItemOnce) {
+  constexpr int Items = 3000;
+  for (const int batch : {1, 16}) {
+    std::vector<std::atomic<int>> runs(Items);
+    {
+      WorkerPool pool({.limit = 50, .maxThreads = 6, .batch = batch});
+      pool.Start(3, Stack);
+      std::vector<std::jthread> writers;
+      for (int lane = 0; lane < WorkerPool::MaxLanes; lane++) {
+        writers.emplace_back([&, lane] {
+          for (int i = lane; i < Items; i += WorkerPool::MaxLanes) {
+            const ServerName server = i % 5;
+            const auto work = [&, i] {
+              if (i % 31 == 0) clock.Advance(700);
+              if (i % 7 == 0) const WorkerPool::BlockingScope blocking;
+              runs[i]++;
+            };
+            const auto name = [server, i, asked = 0]() mutable {
+              return i % 3 == 0 && asked++ ? server + 1 : server;
+            };
+            if (pool.Enq(new Item(name, work), lane)) pool.Wait(lane, server);
+          }
+        });
+      }
+    }
+    for (int i = 0; i < Items; i++) ASSERT_EQ(runs[i], 1) << i;
+  }
+}
+
+}  // namespace
+}  // namespace vorl::fs
