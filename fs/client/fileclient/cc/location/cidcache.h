@@ -63,6 +63,11 @@ class CidCache {
   // for all containers of the server, and lives as long as the cache.
   RpcBinding* const* GetAllBindings(uint32_t cid, bool isUpdate, int* numBindings, int* err);
 
+  // A number that tells the server of a container from all others of the process, whoever
+  // asks; never 0. By what is cached, without a call or a wait: a server that isn't known goes
+  // by its container.
+  uint64_t ServerOf(uint32_t cid, bool isUpdate);
+
   bool IsServerAlive(int serverIdx) const;
   // How many replicas of a container are worth a try, as far as they are known.
   // Of a snapshot's that is still to be looked up by itself, 1.

@@ -72,6 +72,20 @@ RpcBinding* const* CidCache::GetAllBindings(uint32_t cid, bool isUpdate, int* nu
   return servers_[row].bindings();
 }
 
+// A master that is down is still the one that updates wait for. All clients share a binding,
+// and its address is even.
+uint64_t CidCache::ServerOf(uint32_t cid, bool isUpdate) {
+  cid = LocatedBy(cid);
+  ContainerLocation location;
+  int row = 0;
+  if (cidTab_.LookupFast(cid, &location)) {
+    row = isUpdate ? location.master : GetServerIndex(location, false);
+    if (!row) row = location.server[0];
+  }
+  if (row) return reinterpret_cast<uintptr_t>(servers_[row].bindings()[0]);
+  return (reinterpret_cast<uintptr_t>(this) + (uint64_t{cid} << 20)) | 1;
+}
+
 uint32_t CidCache::LocatedBy(uint32_t cid) {
   if (!SnapMap::isSnapShot(cid)) return cid;
   const uint32_t rwCid = snapMap_.GetRWCid(cid);

@@ -149,6 +149,27 @@ TEST(CidCache, ChoosesTheServer) {
   }
 }
 
+TEST(CidCache, TellsServersApartWithoutAsking) {
+  Rig rig;
+  User user(&rig), other(&rig);
+  const int cids[] = {rig.cluster_.AddContainer({1, 0}), rig.cluster_.AddContainer({1, 2}),
+                      rig.cluster_.AddContainer({2, 0})};
+  const auto name = [&](int i, bool isUpdate) { return user.cache.ServerOf(cids[i], isUpdate); };
+  const int lookups = rig.Lookups();
+  EXPECT_NE(name(0, true), name(1, true)) << "not known yet";
+  EXPECT_EQ(lookups, rig.Lookups());
+
+  for (const int cid : cids) user.Update(cid);
+  other.Update(cids[0]);
+  EXPECT_EQ(name(0, true), name(1, true));
+  EXPECT_NE(name(0, true), name(2, true));
+  EXPECT_EQ(name(0, false), name(2, false));
+  EXPECT_EQ(name(0, true), other.cache.ServerOf(cids[0], true));
+  user.Down(1);
+  EXPECT_EQ(name(0, true), name(1, true));
+  EXPECT_EQ(name(1, false), name(2, true));
+}
+
 TEST(CidCache, SticksToANewMasterForHalfAnHour) {
   Rig rig;
   User user(&rig);
