@@ -11,6 +11,7 @@
 #include "fs/common/errors.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
+#include "fs/rpc/rpc_binding.h"
 #include "testing/cluster/cluster.h"
 
 using namespace vorl::fs;
