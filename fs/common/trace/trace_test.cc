@@ -120,9 +120,9 @@ TEST(Trace, AModuleOutsideTheTableHasFatalLinesOnly) {
   TraceTestLog log;
   GTrace trace;
   ASSERT_EQ(0, log.Start(&trace, GTraceSingleThread::Immediate));
-  trace.Gtrace(899, 1, 200, TraceLevel::ERROR, 7, "not this");
-  trace.Gtrace(899, 1, 200, TraceLevel::FATAL, 7, "but this");
-  EXPECT_EQ("2024-03-05 09:41:27,0810 FATAL 200 899:1 but this\n", log.Text());
+  trace.Gtrace(65000, 1, 200, TraceLevel::ERROR, 7, "not this");
+  trace.Gtrace(65000, 1, 200, TraceLevel::FATAL, 7, "but this");
+  EXPECT_EQ("2024-03-05 09:41:27,0810 FATAL 200 65000:1 but this\n", log.Text());
 }
 
 TEST(Trace, EachQueueHasItsBuffer) {
