@@ -122,6 +122,14 @@ public class JniTableUpdatesTest {
       equal(k.what + ", status", k.status, put.status);
       equal(k.what, k.row, table.row(key).values());
     }
+    String key = newRow();
+    VorlPut old = new Puts(SYNC_DELETE_ROW, key).build();
+    old.rowTimeStamp = 2;
+    equal("a delete up to a time", 0,
+        CheckAndPutOrDeleteRPC(
+            c, t, bytes(key), true, 1, bytes("q"), bytes("old"), old, true, null));
+    equal("it was executed", 1, old.status);
+    equal("what is newer", "1:q=old 2:other=x", table.row(key).values());
   }
 
   static void updates() {

@@ -104,7 +104,10 @@ int AddRowToPut(ApiCommonPut* row, Inode* inode, CheckAndPutRequest* request) {
   }
   const bool isDelete = row->deletesWholeRow();
   request->set_putisdelete(isDelete);
-  if (!isDelete) {
+  if (isDelete) {
+    const int64_t upTo = row->getTimeStamp();
+    if (upTo != kRowColDefaultVersion) request->set_puttimestamp(upTo);
+  } else {
     if (row->sizeEstimate() > MaxRowSize) return E2BIG;
     PageSink data;
     RowColEncoder encoder;

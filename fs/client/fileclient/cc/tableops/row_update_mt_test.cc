@@ -362,6 +362,22 @@ TEST_F(RowOperations, AppendOnlyWhatIsSynchronous) {
   EXPECT_EQ("old", Cell("q"));
 }
 
+TEST_F(RowOperations, DeleteWhatIsntNewerThanTheirTime) {
+  table_ = MakeTable("/times", {.families = {{"f", 9}}});
+  for (const int ts : {5, 20})
+    servers_.PutCell(FidOf(table_), RowKey, "f", "q", std::to_string(ts), ts);
+  StringRef key(RowKey), qualifier("q");
+  for (const auto& [upTo, value, left] : {std::tuple(10, "20", "20"), {20, "20", "none"}}) {
+    TestPut erase(RowKey, "", "", ApiCommonPut::SyncDeleteRow);
+    erase.put.setTimeStamp(upTo);
+    StringRef expected(value);
+    EXPECT_EQ(0, apiCommonCheckAndPutOrDeleteRPC(&erase.put, table_, client_.get(), false, &key, 1,
+                                                 &qualifier, &expected, true));
+    EXPECT_TRUE(erase.put.getStatus());
+    EXPECT_EQ(left, Cell("q"));
+  }
+}
+
 TEST_F(RowOperations, DeleteSeveralVersionsOfAColumn) {
   table_ = MakeTable("/versions", {.families = {{"f", 9}}});
   for (const int ts : {1, 2, 3})
