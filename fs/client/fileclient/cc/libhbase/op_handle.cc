@@ -60,6 +60,13 @@ int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowCons
   return 0;
 }
 
+bool VoduZOOpHandle::HasRefusedPart() const {
+  if (refused_) {
+    GTRACE(LibHdfsApi, ERROR, "Not sent: its last table, row, column or time was refused");
+  }
+  return refused_ != 0;
+}
+
 int RowOpHandle::Send(VoduZOClientHandle* client, Callback callback, void* context) {
   if (IsForkedChild()) return ENOTCONN;
   if (!MarkPending()) {
@@ -85,8 +92,10 @@ int RowOpHandle::PrepareAndEnqueue() {
     return EINVAL;
   }
   const std::unique_ptr<char[]> path = TablePathOf(tableName());
-  if (!path) return EINVAL;
-  const int err = prepareForEnqueue(path.get());
+  if (!path || (isMutation() && HasRefusedPart())) return EINVAL;
+  int err = prepareForEnqueue(path.get());
+  // Only now, for a reader learns more from a table that isn't there.
+  if (!err && HasRefusedPart()) err = EINVAL;
   if (!err) {
     ResetForSend();
     return vdbClient->enqueueOperation(this, isMutation());

@@ -24,6 +24,18 @@ class VoduZOOpHandle : public HandleOfType<VDB_HANDLE_TYPE::OP> {
   bool MarkPending() { return !pending_.exchange(true, std::memory_order_acquire); }
   void MarkIdle() { pending_.store(false, std::memory_order_release); }
 
+  // What a caller sets. Without it the operation may do more than he wants, and he may not
+  // have looked at its setter's answer: so a part that was refused keeps it from being sent,
+  // until one like it is accepted. Each setter begins, and ends with 0 if it accepts.
+  enum Part : uint8_t { TABLE = 1, ROW = 2, END_ROW = 4, COLUMN = 8, TIME = 16 };
+  void BeginSetting(Part part) { refused_ |= part; }
+  int32_t Accept(int parts) {
+    refused_ &= ~parts;
+    return 0;
+  }
+  // Whoever asks has it logged.
+  bool HasRefusedPart() const;
+
   const VDB_OPERATION_TYPE opType;
   uint64_t sequenceNumber = UINT64_MAX;  // of a mutation, among its client's flushes
 
@@ -35,6 +47,7 @@ class VoduZOOpHandle : public HandleOfType<VDB_HANDLE_TYPE::OP> {
 
  private:
   std::atomic<bool> pending_{false};
+  uint8_t refused_ = 0;  // parts
 };
 
 // What gets and mutations share: their send, their one retry and their completion.

@@ -66,6 +66,7 @@ int VoduZOScanHandle::Start() {
           populate_family_ids(connection.clusterClient, vdbInode->inode, &vorlScan.rowConstraint)) {
     return err;
   }
+  if (HasRefusedPart()) return EINVAL;
   vorlScan.rowConstraint.Sort();
   scanner.reset(apiCommonGetScanner(&vorlScan, vdbInode->inode, connection.clusterClient));
   if (scanner) return 0;

@@ -112,6 +112,93 @@ TEST_F(TableCalls, ADeleteRemovesWhatItNames) {
   }
 }
 
+// Else a delete would take the whole row, and a read would answer more than was asked for.
+TEST_F(TableCalls, NothingIsSentWithoutAPartThatWasRefused) {
+  using Set = std::function<int(void*)>;
+  const hb_cell_t cell = Cell("f", "n", "12345678");
+  hb_cell_t early = cell;
+  early.ts = -1;
+  const Set setNoTable = [&](void* op) { return hb_mutation_set_table(op, CHARS("")); };
+  const Set setTable = [&](void* op) { return hb_mutation_set_table(op, CHARS(table_)); };
+  const struct {
+    const char* what;
+    decltype(hb_put_create)* create;
+    Set refused;
+    Set accepted;
+  } kMutations[] = {
+      {"a delete's column", hb_delete_create,
+       [&](void* op) { return hb_delete_add_column(op, BYTES("f"), BYTES("a"), -1); },
+       [&](void* op) { return hb_delete_add_column(op, BYTES("f"), BYTES("a"), 9); }},
+      {"a delete's exact column", hb_delete_create,
+       [&](void* op) { return hb_delete_add_column_exact(op, BYTES("f"), BYTES(""), 9); },
+       [&](void* op) { return hb_delete_add_column_exact(op, BYTES("f"), BYTES("a"), 9); }},
+      {"a delete's column, given to a put's function", hb_delete_create,
+       [&](void* op) { return hb_put_add_cell(op, &cell); },
+       [&](void* op) { return hb_delete_add_column(op, BYTES("f"), BYTES("a"), 9); }},
+      {"a delete's time", hb_delete_create,
+       [](void* op) { return hb_delete_set_timestamp(op, -1); },
+       [](void* op) { return hb_delete_set_timestamp(op, 4); }},
+      {"a delete's row", hb_delete_create,
+       [&](void* op) { return hb_mutation_set_row(op, BYTES("")); },
+       [&](void* op) { return hb_mutation_set_row(op, BYTES("s")); }},
+      {"a put's value", hb_put_create,
+       [&](void* op) { return hb_put_add_column(op, BYTES("f"), BYTES("n"), BYTES("")); },
+       [&](void* op) { return hb_put_add_cell(op, &cell); }},
+      {"a put's table", hb_put_create, setNoTable, setTable},
+      {"an increment's time", hb_increment_create,
+       [&](void* op) { return hb_increment_add_column(op, &early, 1); },
+       [&](void* op) { return hb_increment_add_column(op, &cell, 1); }},
+      {"an append's time", hb_append_create,
+       [&](void* op) { return hb_append_add_column(op, &early); },
+       [&](void* op) { return hb_append_add_column(op, &cell); }},
+  };
+  tables_.PutCell(fid_, "r", "f", "q", "v", 5);
+  for (const auto& c : kMutations) {
+    SCOPED_TRACE(c.what);
+    const hb_mutation_t mutation = NewMutation(c.create, "r");
+    EXPECT_EQ(c.refused(mutation), EINVAL);
+    Send(mutation);
+    EXPECT_EQ(inbox_.TakeAtOnce(), EINVAL);
+    EXPECT_EQ(c.accepted(mutation), 0);
+    EXPECT_EQ(Apply(mutation).find("error"), std::string::npos);
+    EXPECT_EQ(tables_.GetCell(fid_, "r", "f", "q"), "v");
+  }
+
+  const hb_delete_t del = NewMutation(hb_delete_create, "r");
+  EXPECT_EQ(hb_delete_add_column(del, BYTES("f"), BYTES("a"), -1), EINVAL);
+  EXPECT_EQ(hb_delete_set_timestamp(del, 9), 0);
+  EXPECT_EQ(Apply(del), "error 22") << "a time is no column";
+
+  const struct {
+    const char* what;
+    Set refused;
+    Set accepted;
+    bool scans = false;
+  } kReads[] = {
+      {"a get's column", [&](void* op) { return hb_get_add_column(op, CHARS(""), nullptr, 0); },
+       [&](void* op) { return hb_get_add_column(op, CHARS("f"), BYTES("q")); }},
+      {"a get's time", [](void* op) { return hb_get_set_timestamp(op, -1); },
+       [](void* op) { return hb_get_set_timerange(op, 5, 6); }},
+      {"a get's row", [&](void* op) { return hb_get_set_row(op, BYTES("")); },
+       [&](void* op) { return hb_get_set_row(op, BYTES("r")); }},
+      {"a scan's column",
+       [&](void* op) { return hb_scanner_add_column(op, nullptr, 1, nullptr, 0); },
+       [&](void* op) { return hb_scanner_add_column(op, BYTES("f"), BYTES("q")); }, true},
+      {"a scan's time", [](void* op) { return hb_scanner_set_timerange(op, 6, 5); },
+       [](void* op) { return hb_scanner_set_timestamp(op, 5); }, true},
+  };
+  tables_.Delete(fid_, "r");
+  tables_.PutCell(fid_, "r", "f", "q", "v", 5);
+  for (const auto& c : kReads) {
+    SCOPED_TRACE(c.what);
+    void* const op = c.scans ? NewScanner() : NewGet("r");
+    EXPECT_EQ(c.refused(op), EINVAL);
+    EXPECT_EQ(c.scans ? Consume(Next(op)) : (SendGet(op), Consume(inbox_.Take())), "error 22");
+    EXPECT_EQ(c.accepted(op), 0);
+    EXPECT_EQ(c.scans ? Scan(op) : Read(op), "r f:q=v");
+  }
+}
+
 TEST_F(TableCalls, IncrementsAndAppendsAnswerTheNewValues) {
   const auto counter = [](char low) { return low + std::string(7, '\0'); };
   const auto increment = [&](const char* last) {

@@ -7,6 +7,10 @@
  * exactly once. ENOBUFS (105) means that too much is queued: send again later. A forked child gets
  * ENOTCONN (107).
  *
+ * Refusals.  An operation isn't sent without the row, table, column or time that its setter
+ * has refused last: it is called back with 22, until another one is accepted in its place.
+ * A column's own time counts as a time, too.
+ *
  * Threads.  Callbacks run on threads of the library, or on the caller's before the call
  * returns. They may call any function, and destroy what they are handed, but must not wait
  * for another callback. Connections, clients and admins may be shared by threads; all other

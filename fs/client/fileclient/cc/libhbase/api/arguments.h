@@ -5,16 +5,13 @@
 #include <memory>
 #include <string_view>
 
-#include "fs/client/fileclient/cc/libhbase/handle.h"
+#include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/common/trace/trace.h"
 
 // How the C functions check their arguments. Whoever refuses one has logged why.
 namespace vorl::fs {
 
 class FilterSerializer;
-class RowOpHandle;
-class VoduZOOpHandle;
-class VorlCRowConstraint;
 
 // "WHAT is NULL"
 bool IsNull(const void* pointer, const char* what);
@@ -39,6 +36,13 @@ Handle* As(void* opaque, const char* what) {
   if (Handle::Is(*handle)) return static_cast<Handle*>(handle);
   TellOfOtherKind(what);
   return nullptr;
+}
+
+// For a setter of this part.
+template <class Handle>
+Handle* ToSet(Handle* op, VoduZOOpHandle::Part part) {
+  if (op) op->BeginSetting(part);
+  return op;
 }
 
 inline std::string_view Bytes(const void* bytes, size_t length) {

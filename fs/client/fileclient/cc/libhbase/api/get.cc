@@ -9,8 +9,14 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ApiGet;
 
+using Part = VoduZOOpHandle::Part;
+
 RowOpHandle* HandleOf(vdb_get_t handle) {
   return As<VoduZOGetHandle>(handle, "get handle");
+}
+
+VoduZOGetHandle* ToSet(vdb_get_t handle, Part part) {
+  return ToSet(static_cast<VoduZOGetHandle*>(HandleOf(handle)), part);
 }
 
 VorlCGet* GetOf(vdb_get_t handle) {
@@ -27,10 +33,10 @@ int32_t vdb_get_create(const byte_t* rk, size_t rk_len, vdb_get_t* get_ptr) {
 }
 
 int32_t vdb_get_set_table(vdb_get_t handle, const char* tableName, size_t tableLen) {
-  VorlCGet* const get = GetOf(handle);
+  VoduZOGetHandle* const get = ToSet(handle, Part::TABLE);
   if (!get || IsEmpty(tableName, tableLen, "table name")) return EINVAL;
-  get->tableName = {tableName, tableLen};
-  return 0;
+  get->vorlGet.tableName = {tableName, tableLen};
+  return get->Accept(Part::TABLE);
 }
 
 int32_t vdb_get_set_namespace(vdb_get_t handle, const char* nameSpace, size_t nameSpaceLen) {
@@ -41,18 +47,18 @@ int32_t vdb_get_set_namespace(vdb_get_t handle, const char* nameSpace, size_t na
 }
 
 int32_t vdb_get_set_row(vdb_get_t handle, const byte_t* rowKey, size_t rowKeyLen) {
-  VorlCGet* const get = GetOf(handle);
+  VoduZOGetHandle* const get = ToSet(handle, Part::ROW);
   if (!get || IsEmpty(rowKey, rowKeyLen, "row key")) return EINVAL;
-  get->rowKey = StringRef(Bytes(rowKey, rowKeyLen));
-  return 0;
+  get->vorlGet.rowKey = StringRef(Bytes(rowKey, rowKeyLen));
+  return get->Accept(Part::ROW);
 }
 
 int32_t vdb_get_add_column(vdb_get_t handle, const char* family, size_t familyLen,
                            const byte_t* qualifier, size_t qualLen) {
-  VorlCGet* const get = GetOf(handle);
+  VoduZOGetHandle* const get = ToSet(handle, Part::COLUMN);
   if (!get || IsEmpty(family, familyLen, "family")) return EINVAL;
-  AddColumnToRead(&get->rc, family, familyLen, qualifier, qualLen);
-  return 0;
+  AddColumnToRead(&get->rc(), family, familyLen, qualifier, qualLen);
+  return get->Accept(Part::COLUMN);
 }
 
 int32_t vdb_get_set_filter(vdb_get_t handle, const byte_t* filter, int32_t filterLen) {
@@ -72,16 +78,16 @@ int32_t vdb_get_set_num_versions(vdb_get_t handle, int32_t numVersions) {
 }
 
 int32_t vdb_get_set_timestamp(vdb_get_t handle, int64_t ts) {
-  if (!GetOf(handle) || IsNoSingleTimestamp(ts)) return EINVAL;
+  if (!ToSet(handle, Part::TIME) || IsNoSingleTimestamp(ts)) return EINVAL;
   return vdb_get_set_timerange(handle, ts, ts + 1);
 }
 
 int32_t vdb_get_set_timerange(vdb_get_t handle, int64_t min_ts, int64_t max_ts) {
-  VorlCGet* const get = GetOf(handle);
+  VoduZOGetHandle* const get = ToSet(handle, Part::TIME);
   if (!get || IsNegative(min_ts) || IsNegative(max_ts)) return EINVAL;
-  get->rc.minStamp = min_ts;
-  get->rc.maxStamp = max_ts;
-  return 0;
+  get->vorlGet.rc.minStamp = min_ts;
+  get->vorlGet.rc.maxStamp = max_ts;
+  return get->Accept(Part::TIME);
 }
 
 int32_t vdb_get_send(vdb_client_t client, vdb_get_t get, hb_get_cb cb, void* userContext) {

@@ -9,7 +9,11 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ApiMutation;
 
+using Part = VoduZOOpHandle::Part;
 using Type = VDB_MUTATION_TYPE;
+
+// A column brings its own time.
+constexpr int ColumnWithTime = Part::COLUMN | Part::TIME;
 
 int32_t Create(Type type, const byte_t* row, size_t length, vdb_mutation_t* out, const char* what) {
   if (IsEmpty(row, length, "row key") || IsNull(out, what)) return EINVAL;
@@ -21,8 +25,10 @@ VoduZOMutationHandle* Any(vdb_mutation_t handle) {
   return As<VoduZOMutationHandle>(handle, "mutation handle");
 }
 
-VoduZOMutationHandle* OfType(Type type, vdb_mutation_t handle, const char* what) {
-  auto* const mutation = As<VoduZOMutationHandle>(handle, what);
+// For who is going to set this part.
+VoduZOMutationHandle* OfType(Type type, vdb_mutation_t handle, const char* what,
+                             Part part = Part::COLUMN) {
+  auto* const mutation = ToSet(As<VoduZOMutationHandle>(handle, what), part);
   if (!mutation || mutation->mutType == type) return mutation;
   TellOfOtherKind(what);
   return nullptr;
@@ -41,6 +47,7 @@ VorlCKeyValue* AddCell(VoduZOMutationHandle* mutation, const hb_cell_t* cell) {
   }
   const bool hasValue = mutation->mutType != Type::INCREMENT;
   if (hasValue && PointsNowhere(cell->value, cell->value_len, "value")) return nullptr;
+  mutation->Accept(ColumnWithTime);
   return &mutation->rc()
               .addFamily(Name(cell->family, cell->family_len))
               .addColVal(Bytes(cell->qualifier, cell->qualifier_len),
@@ -66,10 +73,10 @@ int32_t vdb_append_create(const byte_t* row, size_t row_len, vdb_append_t* appen
 }
 
 int32_t vdb_mutation_set_table(vdb_mutation_t handle, const char* table, size_t len) {
-  auto* const mutation = Any(handle);
+  auto* const mutation = ToSet(Any(handle), Part::TABLE);
   if (!mutation || IsEmpty(table, len, "table name")) return EINVAL;
   mutation->vorlMut->tableName = {table, len};
-  return 0;
+  return mutation->Accept(Part::TABLE);
 }
 
 int32_t vdb_mutation_set_namespace(vdb_mutation_t handle, const char* ns, size_t len) {
@@ -80,9 +87,10 @@ int32_t vdb_mutation_set_namespace(vdb_mutation_t handle, const char* ns, size_t
 }
 
 int32_t vdb_mutation_set_row(vdb_mutation_t handle, const byte_t* row, size_t len) {
-  auto* const mutation = Any(handle);
+  auto* const mutation = ToSet(Any(handle), Part::ROW);
   if (!mutation || IsEmpty(row, len, "row key")) return EINVAL;
-  return mutation->vorlMut->setRow(reinterpret_cast<const char*>(row), len);
+  mutation->vorlMut->setRow(reinterpret_cast<const char*>(row), len);
+  return mutation->Accept(Part::ROW);
 }
 
 int32_t vdb_mutation_set_bufferable(vdb_mutation_t handle, bool flag) {
@@ -118,7 +126,7 @@ int32_t vdb_put_add_ts_column(vdb_put_t handle, const byte_t* family, size_t fam
   }
   put->rc().addCell(Name(family, family_len), Bytes(qualifier, qual_len), Bytes(value, value_len),
                     ts);
-  return 0;
+  return put->Accept(ColumnWithTime);
 }
 
 int32_t vdb_put_add_cell(vdb_put_t put, const hb_cell_t* cell) {
@@ -138,10 +146,10 @@ int32_t vdb_increment_add_column(vdb_increment_t inc, const hb_cell_t* cell, int
 }
 
 int32_t vdb_delete_set_timestamp(vdb_delete_t handle, int64_t ts) {
-  auto* const del = OfType(Type::DELETEX, handle, "delete handle");
+  auto* const del = OfType(Type::DELETEX, handle, "delete handle", Part::TIME);
   if (!del || IsNegative(ts)) return EINVAL;
   del->put().timestamp = ts;
-  return 0;
+  return del->Accept(Part::TIME);
 }
 
 int32_t vdb_delete_add_column(vdb_delete_t handle, const byte_t* family, size_t family_len,
@@ -158,7 +166,7 @@ int32_t vdb_delete_add_column(vdb_delete_t handle, const byte_t* family, size_t 
   }
   del->rc().addCell(Name(family, family_len), Bytes(qualifier, qual_len), {}, ts, true);
   del->put().setType(ApiCommonPut::AsyncDeleteColumns);
-  return 0;
+  return del->Accept(ColumnWithTime);
 }
 
 int32_t vdb_delete_add_column_exact(vdb_delete_t handle, const byte_t* family, size_t family_len,
@@ -174,7 +182,7 @@ int32_t vdb_delete_add_column_exact(vdb_delete_t handle, const byte_t* family, s
   }
   del->rc().addCell(Name(family, family_len), Bytes(qualifier, qual_len), {}, ts, true);
   del->put().setType(ApiCommonPut::AsyncDeleteExact);
-  return 0;
+  return del->Accept(ColumnWithTime);
 }
 
 int32_t vdb_mutation_send(vdb_client_t client, vdb_mutation_t mutation, hb_mutation_cb cb,

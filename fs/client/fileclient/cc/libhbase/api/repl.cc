@@ -29,6 +29,7 @@ int EnqueueDescriptor(VoduZOAdminHandle* admin, Type type, const char* what, con
     return HB_ERROR_DESCRIPTOR_BUSY;
   }
   int err = CheckDescriptor(request->param, type);
+  if (!err && request->HasRefusedPart()) err = EINVAL;
   if (!err) err = request->Enqueue(admin, type, answer);
   if (err) request->MarkIdle();
   return err;

@@ -39,7 +39,7 @@ int32_t SetPath(vdb_repl_desc_t handle, const char* Param::*field, const char* p
 
 // For who is going to change the columns. Null if an argument won't do.
 Param* ReadColumn(vdb_repl_desc_t handle, const char* text, size_t size, ReplColumn* column) {
-  Descriptor* const descriptor = ToSet(handle);
+  Descriptor* const descriptor = ToSet(ToSet(handle), Descriptor::COLUMN);
   if (!descriptor || IsNull(text, "column pointer")) return nullptr;
   const std::string_view whole = Name(text, size);
   if (whole.size() > MaxColumnText) {
@@ -50,6 +50,7 @@ Param* ReadColumn(vdb_repl_desc_t handle, const char* text, size_t size, ReplCol
   column->family = whole.substr(0, colon);
   if (colon != whole.npos) column->qualifier = whole.substr(colon + 1);
   descriptor->tdc.columnsAreListed = false;
+  descriptor->Accept(Descriptor::COLUMN);
   return &descriptor->param;
 }
 
@@ -234,7 +235,7 @@ int32_t vdb_repl_clear_col(vdb_repl_desc_t rp) {
   if (!descriptor) return EINVAL;
   descriptor->param.cfmap.clear();
   descriptor->tdc.columnsAreListed = false;
-  return 0;
+  return descriptor->Accept(Descriptor::COLUMN);
 }
 
 int32_t vdb_repl_list_next_desc(vdb_repl_desc_iter_t iterator, vdb_repl_desc_t* desc) {

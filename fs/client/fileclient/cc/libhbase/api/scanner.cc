@@ -9,6 +9,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ApiScanner;
 
+using Part = VoduZOOpHandle::Part;
+
 VoduZOScanHandle* ScannerOf(vdb_scanner_t handle) {
   return As<VoduZOScanHandle>(handle, "scanner handle");
 }
@@ -20,12 +22,20 @@ bool HasStarted(const VoduZOScanHandle* scanner) {
 }
 
 template <class Field>
-int32_t SetBytes(vdb_scanner_t handle, Field VorlCScan::*field, const void* bytes, size_t length,
-                 const char* what, const char* lengthOf = nullptr) {
-  auto* const scanner = ScannerOf(handle);
+int32_t SetBytes(VoduZOScanHandle* scanner, Field VorlCScan::*field, const void* bytes,
+                 size_t length, const char* what, const char* lengthOf = nullptr) {
   if (!scanner || IsEmpty(bytes, length, what, lengthOf) || HasStarted(scanner)) return EINVAL;
   scanner->vorlScan.*field = Field(Bytes(bytes, length));
   return 0;
+}
+
+int32_t SetBound(vdb_scanner_t handle, Part part, StringRef VorlCScan::*field, const byte_t* row,
+                 size_t length, const char* what) {
+  VoduZOScanHandle* const scanner = ScannerOf(handle);
+  // An empty one is refused too, but then its caller may well want no bound.
+  if (length > 0) ToSet(scanner, part);
+  const int32_t err = SetBytes(scanner, field, row, length, what);
+  return err ? err : scanner->Accept(part);
 }
 
 }  // namespace
@@ -37,20 +47,22 @@ int32_t vdb_scanner_create(vdb_client_t handle, vdb_scanner_t* scanner) {
   return 0;
 }
 
-int32_t vdb_scanner_set_table(vdb_scanner_t scanner, const char* table, size_t len) {
-  return SetBytes(scanner, &VorlCScan::tableName, table, len, "table name");
+int32_t vdb_scanner_set_table(vdb_scanner_t handle, const char* table, size_t len) {
+  VoduZOScanHandle* const scanner = ToSet(ScannerOf(handle), Part::TABLE);
+  const int32_t err = SetBytes(scanner, &VorlCScan::tableName, table, len, "table name");
+  return err ? err : scanner->Accept(Part::TABLE);
 }
 
 int32_t vdb_scanner_set_namespace(vdb_scanner_t scanner, const char* ns, size_t len) {
-  return SetBytes(scanner, &VorlCScan::nsName, ns, len, "namespace", "namespace name");
+  return SetBytes(ScannerOf(scanner), &VorlCScan::nsName, ns, len, "namespace", "namespace name");
 }
 
 int32_t vdb_scanner_set_start_row(vdb_scanner_t scanner, const byte_t* row, size_t len) {
-  return SetBytes(scanner, &VorlCScan::startKey, row, len, "start row");
+  return SetBound(scanner, Part::ROW, &VorlCScan::startKey, row, len, "start row");
 }
 
 int32_t vdb_scanner_set_end_row(vdb_scanner_t scanner, const byte_t* row, size_t len) {
-  return SetBytes(scanner, &VorlCScan::stopKey, row, len, "stop row");
+  return SetBound(scanner, Part::END_ROW, &VorlCScan::stopKey, row, len, "stop row");
 }
 
 int32_t vdb_scanner_set_num_versions(vdb_scanner_t handle, uint32_t n) {
@@ -68,12 +80,12 @@ int32_t vdb_scanner_set_num_max_rows(vdb_scanner_t handle, uint32_t n) {
 }
 
 int32_t vdb_scanner_set_timestamp(vdb_scanner_t handle, int64_t ts) {
-  if (!ScannerOf(handle) || IsNoSingleTimestamp(ts)) return EINVAL;
+  if (!ToSet(ScannerOf(handle), Part::TIME) || IsNoSingleTimestamp(ts)) return EINVAL;
   return vdb_scanner_set_timerange(handle, ts, ts + 1);
 }
 
 int32_t vdb_scanner_set_timerange(vdb_scanner_t handle, int64_t min, int64_t max) {
-  auto* const scanner = ScannerOf(handle);
+  auto* const scanner = ToSet(ScannerOf(handle), Part::TIME);
   if (!scanner || IsNegative(min, "min timestamp") || IsNegative(max, "max timestamp")) {
     return EINVAL;
   }
@@ -84,15 +96,15 @@ int32_t vdb_scanner_set_timerange(vdb_scanner_t handle, int64_t min, int64_t max
   if (HasStarted(scanner)) return EINVAL;
   scanner->vorlScan.rowConstraint.minStamp = min;
   scanner->vorlScan.rowConstraint.maxStamp = max;
-  return 0;
+  return scanner->Accept(Part::TIME);
 }
 
 int32_t vdb_scanner_add_column(vdb_scanner_t handle, const byte_t* family, size_t family_len,
                                const byte_t* qualifier, size_t qual_len) {
-  auto* const scanner = ScannerOf(handle);
+  auto* const scanner = ToSet(ScannerOf(handle), Part::COLUMN);
   if (!scanner || IsNull(family, "family") || HasStarted(scanner)) return EINVAL;
   AddColumnToRead(&scanner->vorlScan.rowConstraint, family, family_len, qualifier, qual_len);
-  return 0;
+  return scanner->Accept(Part::COLUMN);
 }
 
 int32_t vdb_scanner_set_filter(vdb_scanner_t handle, const byte_t* filter, int32_t len) {
