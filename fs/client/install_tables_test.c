@@ -184,6 +184,46 @@ static void scanners(void) {
   ANSWERS(0, hb_scanner_destroy(NULL, NULL, NULL), "scanner handle is NULL");
 }
 
+/* As strlen(line) - 1 is for an empty line. */
+static void negative_lengths(void) {
+  const size_t less = -1;
+  const char* const text = "len is too large";
+  hb_cell_t cell = {NULL, 0, x, 1, x, 1, x, 1, 0, 0, NULL};
+  hb_get_t get;
+  hb_mutation_t put, del, increment;
+  hb_scanner_t scanner;
+  hb_repl_desc_t desc;
+  WORKS(hb_get_create(x, 1, &get) || hb_put_create(x, 1, &put) || hb_delete_create(x, 1, &del) ||
+        hb_increment_create(x, 1, &increment) || hb_scanner_create(client, &scanner) ||
+        hb_create_repl_desc(&desc));
+  REFUSED(hb_get_create(x, less, &out), text);
+  REFUSED(hb_put_create(x, (size_t)INT32_MAX + 1, &out), text);
+  REFUSED(hb_get_set_row(get, x, less), text);
+  REFUSED(hb_get_set_table(get, "/t", less), text);
+  REFUSED(hb_get_set_namespace(get, "n", less), text);
+  REFUSED(hb_get_add_column(get, "f", less, x, 1), text);
+  REFUSED(hb_get_add_column(get, "f", 1, x, less), text);
+  REFUSED(hb_mutation_set_row(put, x, less), text);
+  REFUSED(hb_mutation_set_table(put, "/t", less), text);
+  REFUSED(hb_put_add_column(put, x, less, x, 1, x, 1), text);
+  REFUSED(hb_put_add_column(put, x, 1, x, less, x, 1), text);
+  REFUSED(hb_put_add_column(put, x, 1, x, 1, x, less), text);
+  REFUSED(hb_delete_add_column(del, x, 1, x, less, 0), text);
+  REFUSED(hb_delete_add_column_exact(del, x, 1, x, less, 0), text);
+  cell.value_len = less;
+  REFUSED(hb_put_add_cell(put, &cell), text);
+  cell.qualifier_len = less;
+  REFUSED(hb_increment_add_column(increment, &cell, 1), text);
+  REFUSED(hb_scanner_set_table(scanner, "/t", less), text);
+  REFUSED(hb_scanner_set_start_row(scanner, x, less), text);
+  REFUSED(hb_scanner_set_end_row(scanner, x, less), text);
+  REFUSED(hb_scanner_add_column(scanner, x, less, x, 1), text);
+  REFUSED(hb_scanner_add_column(scanner, x, 1, x, less), text);
+  REFUSED(hb_repl_desc_add_column(desc, "f", less), text);
+  REFUSED(hb_coldesc_create(x, less, &out), text);
+  REFUSED(hb_admin_table_create(admin, NULL, "/u", &out, less), text);
+}
+
 static sem_t has_result;
 static void keep_result(int32_t err, void* sender, void* op, void* result, void* to) {
   *(hb_result_t*)to = result;
@@ -208,6 +248,7 @@ static void results(void) {
   REFUSED(hb_result_get_cell_count(result, NULL), "cell count pointer is NULL");
   REFUSED(hb_result_get_cell(result, x, 1, NULL, 1, &cell), "qualifier is NULL");
   REFUSED(hb_result_get_cell(result, x, 1, x, 0, &cell), "qualifier name len is 0");
+  REFUSED(hb_result_get_cell(result, x, -1, x, 1, &cell), "family name len is too large");
   ANSWERS(ENOENT, hb_result_get_cell(result, (const byte_t*)"gh", 1, x, 1, &cell),
           "Invalid column family name g. err=2(2)");
   REFUSED(hb_result_get_cell_at(result, 0, NULL), "cell handle pointer is NULL");
@@ -293,6 +334,7 @@ int main(void) {
   row_reads();
   mutations();
   scanners();
+  negative_lengths();
   results();
   administration();
   return failures != 0;

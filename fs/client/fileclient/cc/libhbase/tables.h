@@ -1,11 +1,11 @@
 /* Tables on a cluster, for C programs. An operation is built, sent, and answered by a
  * callback; docs/tables-c.md has an example, and what may surprise.
  *
- * Codes.  A function answers 0, an errno value, or one of the HB_ERROR codes. EINVAL (22) is for a
- * null or empty argument and for a handle of another kind. A function that takes a callback
- * answers EINVAL (22) if that is null, else 0: all other failures go to the callback, which comes
- * exactly once. ENOBUFS (105) means that too much is queued: send again later. A forked child gets
- * ENOTCONN (107).
+ * Codes.  A function answers 0, an errno value, or one of the HB_ERROR codes. EINVAL (22) is
+ * for a null or empty argument, a length above INT32_MAX and a handle of another kind. A function
+ * that takes a callback answers EINVAL (22) if that is null, else 0: all other failures go to the
+ * callback, which comes exactly once. ENOBUFS (105) means that too much is queued: send again
+ * later. A forked child gets ENOTCONN (107).
  *
  * Refusals.  An operation isn't sent without the row, table, column or time that its setter
  * has refused last: it is called back with 22, until another one is accepted in its place.

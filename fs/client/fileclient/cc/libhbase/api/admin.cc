@@ -163,7 +163,9 @@ int32_t vdb_admin_table_disable(vdb_admin_t admin, const char*, const char* tabl
 int32_t vdb_admin_table_create(vdb_admin_t admin, const char*, const char* tableName,
                                const vdb_columndesc* families, size_t numFamilies) {
   return WithTable(admin, tableName, [&](Connection& connection, const char* path) {
-    if (numFamilies > 0 && IsNull(families, "column descriptor array")) return EINVAL;
+    if (numFamilies > 0 && IsEmpty(families, numFamilies, "column descriptor array")) {
+      return EINVAL;
+    }
     return CreateTable(connection.clusterClient, path, tableName, {families, numFamilies});
   });
 }

@@ -16,8 +16,14 @@ bool IsNull(const void* pointer, const char* what) {
   return !pointer;
 }
 
+bool IsTooLong(const void* bytes, size_t length, const char* what) {
+  if (!bytes || length <= INT32_MAX) return false;
+  GTRACE(LibHdfsApi, ERROR, "%s len is too large", what);
+  return true;
+}
+
 bool IsEmpty(const void* bytes, size_t length, const char* what, const char* lengthOf) {
-  if (IsNull(bytes, what)) return true;
+  if (IsNull(bytes, what) || IsTooLong(bytes, length, what)) return true;
   if (length == 0) GTRACE(LibHdfsApi, ERROR, "%s len is 0", lengthOf ? lengthOf : what);
   return length == 0;
 }

@@ -15,7 +15,9 @@ class FilterSerializer;
 
 // "WHAT is NULL"
 bool IsNull(const void* pointer, const char* what);
-// The same, or "WHAT len is 0"; with `lengthOf` in place of WHAT if there is one.
+// "WHAT len is too large", as that of a negative number is. None is, if the pointer is null.
+bool IsTooLong(const void* bytes, size_t length, const char* what);
+// Both, or "WHAT len is 0"; with `lengthOf` in place of WHAT if there is one.
 bool IsEmpty(const void* bytes, size_t length, const char* what, const char* lengthOf = nullptr);
 // "WHAT cannot be negative"
 bool IsNegative(int64_t timestamp, const char* what = "timestamp");

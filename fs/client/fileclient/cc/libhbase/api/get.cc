@@ -56,7 +56,9 @@ int32_t vdb_get_set_row(vdb_get_t handle, const byte_t* rowKey, size_t rowKeyLen
 int32_t vdb_get_add_column(vdb_get_t handle, const char* family, size_t familyLen,
                            const byte_t* qualifier, size_t qualLen) {
   VoduZOGetHandle* const get = ToSet(handle, Part::COLUMN);
-  if (!get || IsEmpty(family, familyLen, "family")) return EINVAL;
+  if (!get || IsEmpty(family, familyLen, "family") || IsTooLong(qualifier, qualLen, "qualifier")) {
+    return EINVAL;
+  }
   AddColumnToRead(&get->rc(), family, familyLen, qualifier, qualLen);
   return get->Accept(Part::COLUMN);
 }

@@ -34,19 +34,20 @@ VoduZOMutationHandle* OfType(Type type, vdb_mutation_t handle, const char* what,
   return nullptr;
 }
 
-bool PointsNowhere(const void* bytes, size_t length, const char* what) {
-  return length > 0 && IsNull(bytes, what);
+// Unlike others it may be empty.
+bool IsBad(const void* bytes, size_t length, const char* what) {
+  return length > 0 && IsEmpty(bytes, length, what);
 }
 
 // Null if the mutation or the cell won't do.
 VorlCKeyValue* AddCell(VoduZOMutationHandle* mutation, const hb_cell_t* cell) {
   if (!mutation || IsNull(cell, "cell handle") || IsNegative(cell->ts, "cell timestamp") ||
       IsEmpty(cell->family, cell->family_len, "family name") ||
-      PointsNowhere(cell->qualifier, cell->qualifier_len, "qualifier name")) {
+      IsBad(cell->qualifier, cell->qualifier_len, "qualifier name")) {
     return nullptr;
   }
   const bool hasValue = mutation->mutType != Type::INCREMENT;
-  if (hasValue && PointsNowhere(cell->value, cell->value_len, "value")) return nullptr;
+  if (hasValue && IsBad(cell->value, cell->value_len, "value")) return nullptr;
   mutation->Accept(ColumnWithTime);
   return &mutation->rc()
               .addFamily(Name(cell->family, cell->family_len))
@@ -156,7 +157,7 @@ int32_t vdb_delete_add_column(vdb_delete_t handle, const byte_t* family, size_t 
                               const byte_t* qualifier, size_t qual_len, int64_t ts) {
   auto* const del = OfType(Type::DELETEX, handle, "delete handle");
   if (!del || IsEmpty(family, family_len, "family name") || IsNegative(ts) ||
-      PointsNowhere(qualifier, qual_len, "qualifier name")) {
+      IsBad(qualifier, qual_len, "qualifier name")) {
     return EINVAL;
   }
   if (del->put().type == ApiCommonPut::AsyncDeleteExact) {

@@ -40,7 +40,9 @@ int32_t SetPath(vdb_repl_desc_t handle, const char* Param::*field, const char* p
 // For who is going to change the columns. Null if an argument won't do.
 Param* ReadColumn(vdb_repl_desc_t handle, const char* text, size_t size, ReplColumn* column) {
   Descriptor* const descriptor = ToSet(ToSet(handle), Descriptor::COLUMN);
-  if (!descriptor || IsNull(text, "column pointer")) return nullptr;
+  if (!descriptor || IsNull(text, "column pointer") || IsTooLong(text, size, "column")) {
+    return nullptr;
+  }
   const std::string_view whole = Name(text, size);
   if (whole.size() > MaxColumnText) {
     GTRACE(LibHdfsApi, ERROR, "column is too long");

@@ -102,7 +102,10 @@ int32_t vdb_scanner_set_timerange(vdb_scanner_t handle, int64_t min, int64_t max
 int32_t vdb_scanner_add_column(vdb_scanner_t handle, const byte_t* family, size_t family_len,
                                const byte_t* qualifier, size_t qual_len) {
   auto* const scanner = ToSet(ScannerOf(handle), Part::COLUMN);
-  if (!scanner || IsNull(family, "family") || HasStarted(scanner)) return EINVAL;
+  if (!scanner || IsNull(family, "family") || IsTooLong(family, family_len, "family") ||
+      IsTooLong(qualifier, qual_len, "qualifier") || HasStarted(scanner)) {
+    return EINVAL;
+  }
   AddColumnToRead(&scanner->vorlScan.rowConstraint, family, family_len, qualifier, qual_len);
   return scanner->Accept(Part::COLUMN);
 }
