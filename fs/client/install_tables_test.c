@@ -181,7 +181,7 @@ static void scanners(void) {
   CALLS_BACK(EINVAL, hb_scanner_next(NULL, on_batch, NULL), "scanner handle is NULL");
   CALLS_BACK(EINVAL, hb_scanner_next(scanner, on_batch, NULL), "could not be interpretted");
   CALLS_BACK(EINVAL, hb_scanner_destroy(NULL, on_end, NULL), "scanner handle is NULL");
-  ANSWERS(0, hb_scanner_destroy(NULL, NULL, NULL), "scanner handle is NULL");
+  REFUSED(hb_scanner_destroy(NULL, NULL, NULL), "scanner handle is NULL");
 }
 
 /* As strlen(line) - 1 is for an empty line. */

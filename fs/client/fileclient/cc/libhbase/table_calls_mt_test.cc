@@ -622,6 +622,7 @@ TEST_F(TableCalls, WhatIsPendingIsNeitherSentNorDestroyed) {
     hb_mutation_send(client_, put, Inbox::OnRow, &second);
     hb_scanner_next(scanner, Inbox::OnBatch, &second);
     hb_scanner_destroy(scanner, Inbox::OnEnd, &second);
+    EXPECT_EQ(hb_scanner_destroy(scanner, nullptr, nullptr), EINVAL);
     hb_admin_destroy(std::exchange(admin_, nullptr), Inbox::OnEnd, &second);
     for (int i = 0; i < 5; ++i) EXPECT_EQ(second.TakeAtOnce(), EINVAL);
     EXPECT_EQ(hb_get_destroy(get), EINVAL);

@@ -231,7 +231,7 @@ int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
 int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
 /* EINVAL (22) once its client has gone. */
 int32_t hb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra);
-/* `cb` may be NULL. */
+/* Without a callback it answers the code: 22 for a scanner that has a next under way. */
 int32_t hb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra);
 
 /* Results.
@@ -261,7 +261,8 @@ int32_t hb_result_destroy(hb_result_t result);
 typedef void (*hb_admin_disconnection_cb)(int32_t err, hb_admin_t admin, void* extra);
 
 int32_t hb_admin_create(hb_connection_t connection, hb_admin_t* admin);
-/* Calls back after the admin's replication requests have. `cb` may be NULL. */
+/* Calls back after the admin's replication requests have. Without a callback it answers the
+ * code of a failure. */
 int32_t hb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb cb, void* extra);
 
 /* The name is copied. */

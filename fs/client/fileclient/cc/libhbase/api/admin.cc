@@ -121,9 +121,7 @@ int32_t vdb_admin_create(vdb_connection_t handle, vdb_admin_t* admin_ptr) {
 
 int32_t vdb_admin_destroy(vdb_admin_t handle, hb_admin_disconnection_cb cb, void* userContext) {
   auto* const admin = As<VoduZOAdminHandle>(handle, "admin handle");
-  const int err = admin ? admin->Destroy(cb, userContext) : EINVAL;
-  if (err && cb) cb(err, handle, userContext);
-  return 0;
+  return Report(admin ? admin->Destroy(cb, userContext) : EINVAL, cb, handle, userContext);
 }
 
 int32_t vdb_admin_table_exists(vdb_admin_t admin, const char*, const char* tableName) {

@@ -62,6 +62,14 @@ std::unique_ptr<FilterSerializer> ParseFilter(const byte_t* text, int32_t length
 void AddColumnToRead(VorlCRowConstraint* rc, const void* family, size_t familyLength,
                      const byte_t* qualifier, size_t qualifierLength);
 
+// How a failed destruction is told: by its callback, or without one by the answer.
+template <class Function>
+int32_t Report(int err, Function* callback, void* handle, void* extra) {
+  if (!err || !callback) return err;
+  callback(err, handle, extra);
+  return 0;
+}
+
 // The send of a get or mutation, which `find` gives for `handle`.
 int32_t SendRowOp(vdb_client_t client, void* handle, RowOpHandle* (*find)(void*), hb_get_cb cb,
                   void* extra);

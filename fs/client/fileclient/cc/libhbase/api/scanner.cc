@@ -129,7 +129,5 @@ int32_t vdb_scanner_next(vdb_scanner_t handle, hb_scanner_cb cb, void* extra) {
 
 int32_t vdb_scanner_destroy(vdb_scanner_t handle, hb_scanner_destroy_cb cb, void* extra) {
   auto* const scanner = ScannerOf(handle);
-  const int err = scanner ? scanner->Destroy(cb, extra) : EINVAL;
-  if (err && cb) cb(err, handle, extra);
-  return 0;
+  return Report(scanner ? scanner->Destroy(cb, extra) : EINVAL, cb, handle, extra);
 }
