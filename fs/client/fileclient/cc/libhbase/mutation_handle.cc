@@ -39,6 +39,17 @@ void VoduZOMutationHandle::ResetForSend() {
   ResetForRun();
 }
 
+// A row that can't would fail its whole buffer, with the rows of others.
+bool VoduZOMutationHandle::CanBeEncoded() {
+  if (!IsPutOrDelete()) return true;
+  for (const auto& family : rc().columnFamilies) {
+    for (const VorlCKeyValue& cell : family->kvs) {
+      if (cell.qualifier().size() > UINT16_MAX) return false;
+    }
+  }
+  return true;
+}
+
 void VoduZOMutationHandle::ResetForRun() {
   mutState.store(INIT_STATE, std::memory_order_relaxed);
   flushDone = false;

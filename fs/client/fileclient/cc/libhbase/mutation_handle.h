@@ -43,6 +43,7 @@ class VoduZOMutationHandle final : public RowOpHandle {
   static void PutOrDeleteCallBack(int status, void* handle);
 
   void ResetForSend() override;
+  bool CanBeEncoded() override;
   void ResetForRun();
   int Run(bool* buffered);
   void setMutationState(uint32_t reached);

@@ -93,6 +93,10 @@ int RowOpHandle::PrepareAndEnqueue() {
   }
   const std::unique_ptr<char[]> path = TablePathOf(tableName());
   if (!path || (isMutation() && HasRefusedPart())) return EINVAL;
+  if (!CanBeEncoded()) {
+    GTRACE(LibHdfsApi, ERROR, "Not sent: a qualifier has more than 65535 bytes");
+    return EINVAL;
+  }
   int err = prepareForEnqueue(path.get());
   // Only now, for a reader learns more from a table that isn't there.
   if (!err && HasRefusedPart()) err = EINVAL;

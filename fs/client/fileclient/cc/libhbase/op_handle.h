@@ -65,6 +65,8 @@ class RowOpHandle : public VoduZOOpHandle {
   using VoduZOOpHandle::VoduZOOpHandle;
 
   virtual void ResetForSend() {}
+  // Whether its cells have a form on the wire.
+  virtual bool CanBeEncoded() { return true; }
   // Whether this status is to be answered with a second run; then there is no third.
   bool TakeRetry(int status);
   // For that run. After a failure the old table is still held.

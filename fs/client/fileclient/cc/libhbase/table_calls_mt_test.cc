@@ -199,6 +199,21 @@ TEST_F(TableCalls, NothingIsSentWithoutAPartThatWasRefused) {
   }
 }
 
+TEST_F(TableCalls, ATooLongQualifierFailsNoOtherRow) {
+  const hb_put_t good = NewPut("r", "v"), bad = NewPut("s", "v");
+  const std::string name(65536, 'q');
+  EXPECT_EQ(hb_put_add_column(good, BYTES("f"), BYTES(name.substr(1)), BYTES("v")), 0);
+  hb_put_add_column(bad, BYTES("f"), BYTES(name), BYTES("v"));
+  Send(bad);
+  EXPECT_EQ(inbox_.TakeAtOnce(), EINVAL);
+  hb_mutation_destroy(bad);
+  EXPECT_EQ(Apply(good), "");
+  const hb_delete_t del = NewMutation(hb_delete_create, "r");
+  hb_delete_add_column(del, BYTES("f"), BYTES(name), 9);
+  EXPECT_EQ(Apply(del), "error 22");
+  EXPECT_EQ(tables_.GetCell(fid_, "r", "f", "q"), "v");
+}
+
 TEST_F(TableCalls, IncrementsAndAppendsAnswerTheNewValues) {
   const auto counter = [](char low) { return low + std::string(7, '\0'); };
   const auto increment = [&](const char* last) {

@@ -182,7 +182,8 @@ int32_t hb_put_add_column(hb_put_t put, const byte_t* family, size_t family_len,
 int32_t hb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_len,
                              const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
                              size_t value_len, int64_t ts);
-/* Here qualifier and value may be empty. A cell's row isn't read. */
+/* Here qualifier and value may be empty. A cell's row isn't read. A put or delete with a
+ * qualifier above 65,535 bytes is called back with 22. */
 int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell);
 int32_t hb_append_add_column(hb_append_t append, const hb_cell_t* cell);
 /* A counter is a cell of 8 bytes. The cell's value isn't read. */
