@@ -86,10 +86,20 @@ int VorlColumnFamily::getCellAt(uint32_t index, VorlCCell* cell) const {
 }
 
 int VorlColumnFamily::getCell(std::string_view qualifier, VorlCCell* cell) const {
-  for (uint32_t i = 0; i < getCellCount(); ++i) {
-    if (CellAt(i).qualifier == qualifier) return getCellAt(i, cell);
-  }
-  return ENOENT;
+  const uint32_t index = Find(qualifier);
+  return index < getCellCount() ? getCellAt(index, cell) : ENOENT;
+}
+
+uint32_t VorlColumnFamily::Find(std::string_view qualifier) const {
+  uint32_t index = 0;
+  while (index < getCellCount() && CellAt(index).qualifier != qualifier) ++index;
+  return index;
+}
+
+void VorlCColumnFamily::addName(std::string_view qualifier) {
+  if (names_.contains(qualifier)) return;
+  // The cell's own, for it may be a copy.
+  names_.insert(addColVal(qualifier).qualifier());
 }
 
 void VorlCColumnFamily::SortCells() {
@@ -158,10 +168,18 @@ VorlCRowcolColumnFamily::VorlCRowcolColumnFamily(const ParsedRow& row) {
   for (const ParsedRow::Colinfo& column : row.vcolinfo) {
     for (int i = 0; i < column.versions; ++i) {
       const ParsedRow::Valinfo& value = row.vvalinfo[cells_.size()];
-      cells_.push_back(
-          {{base + column.coff, column.clen}, {base + value.valoff, value.vallen}, value.ts});
+      const std::string_view name(base + column.coff, column.clen);
+      if (!cells_.empty() && name < cells_.back().qualifier) isSorted_ = false;
+      cells_.push_back({name, {base + value.valoff, value.vallen}, value.ts});
     }
   }
+}
+
+uint32_t VorlCRowcolColumnFamily::Find(std::string_view qualifier) const {
+  if (!isSorted_) return VorlColumnFamily::Find(qualifier);
+  const auto found = std::ranges::lower_bound(cells_, qualifier, {}, &CellBytes::qualifier);
+  const bool isThere = found != cells_.end() && found->qualifier == qualifier;
+  return isThere ? found - cells_.begin() : cells_.size();
 }
 
 VorlCColumnFamily& VorlCRowConstraint::addFamily(std::string_view family) {
@@ -182,8 +200,7 @@ VorlCColumnFamily& VorlCRowConstraint::addFamilyById(int id) {
 VorlCColumnFamily& VorlCRowConstraint::addColumn(std::string_view family,
                                                  std::string_view qualifier) {
   VorlCColumnFamily& found = addFamily(family);
-  VorlCCell cell;
-  if (!qualifier.empty() && found.getCell(qualifier, &cell) != 0) found.addColVal(qualifier);
+  if (!qualifier.empty()) found.addName(qualifier);
   return found;
 }
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/api_objects.h"
@@ -93,6 +94,8 @@ class VorlColumnFamily {
     int64_t ts;
   };
   virtual CellBytes CellAt(uint32_t index) const = 0;
+  // The first of this name, or the number of cells.
+  virtual uint32_t Find(std::string_view qualifier) const;
 
  private:
   SharedStringRef familyRef_;
@@ -113,6 +116,9 @@ class VorlCColumnFamily final : public VorlColumnFamily {
   // null, is widened by the versions that were given. 0 or the encoder's status.
   int EncodeCells(RowColEncoder* enc, DBTimeRange* timeRange, int type) const;
 
+  // Names a column to be read, once.
+  void addName(std::string_view qualifier);
+
   std::vector<VorlCKeyValue> kvs;
   bool copyValues = false;
   std::string_view jsonData;  // its piece of a document; borrowed
@@ -123,6 +129,8 @@ class VorlCColumnFamily final : public VorlColumnFamily {
   }
   int EncodePuts(RowColEncoder* enc, int type, size_t* failed) const;
   int EncodeDeletes(RowColEncoder* enc, int type, size_t* failed) const;
+
+  std::unordered_set<std::string_view> names_;  // that addName was given
 };
 
 // The cells of a row that a server has sent, where they lie.
@@ -134,8 +142,10 @@ class VorlCRowcolColumnFamily final : public VorlColumnFamily {
 
  private:
   CellBytes CellAt(uint32_t index) const override { return cells_[index]; }
+  uint32_t Find(std::string_view qualifier) const override;
 
   std::vector<CellBytes> cells_;
+  bool isSorted_ = true;  // by name, as servers send them
 };
 
 class VorlCRowConstraint final : public ApiCommonRowConstraint {

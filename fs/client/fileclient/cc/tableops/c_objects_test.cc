@@ -231,6 +231,27 @@ TEST(CResult, PointsIntoTheReplyOfAGet) {
   EXPECT_EQ("x", copy.value);
 }
 
+TEST(CResult, FindsTheFirstCellOfAColumnWhateverTheOrder) {
+  const std::string bytes = "abbc\xff";
+  for (const std::vector<uint32_t>& order : {std::vector<uint32_t>{0, 1, 3, 4}, {4, 1, 0, 3}}) {
+    ParsedRow row;
+    row.Clear(bytes.data());
+    for (const uint32_t offset : order) {
+      row.vcolinfo.push_back({offset, 1, 2});
+      for (const int64_t ts : {9, 5}) row.vvalinfo.push_back({.ts = ts});
+    }
+    const VorlCRowcolColumnFamily family(row);
+    VorlCCell cell;
+    for (const char* name : {"a", "b", "c", "\xff"}) {
+      EXPECT_EQ(0, family.getCell(name, &cell));
+      EXPECT_TRUE(cell.qualifier == name && cell.ts == 9) << name;
+    }
+    for (const char* name : {"", "aa", "bb", "d", "\xff\xff"}) {
+      EXPECT_EQ(ENOENT, family.getCell(name, &cell)) << name;
+    }
+  }
+}
+
 TEST(CResult, OwnsAScannedRowUpToAFamilyThatIsDamaged) {
   for (const int cut : {0, 1}) {
     std::string bytes = "key" + First + Second;
