@@ -89,9 +89,9 @@ int32_t vdb_result_get_cell(vdb_result_t handle, const byte_t* family, size_t fa
   for (const auto& candidate : row->result->columnFamilies) {
     if (candidate->id != id) continue;
     if (VorlCCell cell; candidate->getCell(column, &cell) == 0) return HandOut(row, cell, out);
-    GTRACE(LibHdfsApi, ERROR, "Could not find cell with qualifier %s", column);
+    GTRACE(LibHdfsApi, DEBUG, "Could not find cell with qualifier %s", column);
   }
-  GTRACE(LibHdfsApi, ERROR, "Could not find cell with family %s, qualifier %s", name, column);
+  GTRACE(LibHdfsApi, DEBUG, "Could not find cell with family %s, qualifier %s", name, column);
   return ENOENT;
 }
 
