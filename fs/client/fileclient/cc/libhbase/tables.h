@@ -7,9 +7,9 @@
  * callback, which comes exactly once. ENOBUFS (105) means that too much is queued: send again
  * later. A forked child gets ENOTCONN (107).
  *
- * Refusals.  An operation isn't sent without the row, table, column or time that its setter
- * has refused last: it is called back with 22, until another one is accepted in its place.
- * A column's own time counts as a time, too.
+ * Refusals.  An operation isn't sent without the table, row, column or time that its setter
+ * has refused last: it is called back with EINVAL (22), until another one is accepted. That of
+ * a mutation's column is a time, too.
  *
  * Threads.  Callbacks run on threads of the library, or on the caller's before the call
  * returns. They may call any function, and destroy what they are handed, but must not wait
@@ -129,12 +129,13 @@ int32_t hb_get_set_row(hb_get_t get, const byte_t* row, size_t row_len);
 int32_t hb_get_set_table(hb_get_t get, const char* table, size_t table_len);
 /* Namespaces are only handed on to results. */
 int32_t hb_get_set_namespace(hb_get_t get, const char* name_space, size_t name_space_len);
-/* Without a qualifier the whole family; without any column the whole row. */
+/* Without a qualifier the whole family, unless some of its columns are named as well: then
+ * only these are read. Without any column the whole row. */
 int32_t hb_get_add_column(hb_get_t get, const char* family, size_t family_len,
                           const byte_t* qualifier, size_t qualifier_len);
 /* Such as "PrefixFilter('a') AND ValueFilter(=, 'binary:1')". EINVAL (22) leaves no filter. */
 int32_t hb_get_set_filter(hb_get_t get, const byte_t* filter, int32_t filter_len);
-/* 1 at first. */
+/* 1 at first. With 0 there is no row. */
 int32_t hb_get_set_num_versions(hb_get_t get, int32_t num_versions);
 int32_t hb_get_set_timestamp(hb_get_t get, int64_t ts);
 /* `max_ts` is left out. */
@@ -183,7 +184,7 @@ int32_t hb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_l
                              const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
                              size_t value_len, int64_t ts);
 /* Here qualifier and value may be empty. A cell's row isn't read. A put or delete with a
- * qualifier above 65,535 bytes is called back with 22. */
+ * qualifier above 65,535 bytes is called back with EINVAL (22). */
 int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell);
 int32_t hb_append_add_column(hb_append_t append, const hb_cell_t* cell);
 /* A counter is a cell of 8 bytes. The cell's value isn't read. */
@@ -221,6 +222,7 @@ int32_t hb_scanner_set_namespace(hb_scanner_t scanner, const char* name_space,
 int32_t hb_scanner_set_start_row(hb_scanner_t scanner, const byte_t* row, size_t row_len);
 /* It is left out, unless it is the start row too. */
 int32_t hb_scanner_set_end_row(hb_scanner_t scanner, const byte_t* row, size_t row_len);
+/* As for a get. */
 int32_t hb_scanner_set_num_versions(hb_scanner_t scanner, int8_t num_versions);
 /* Of one batch, which never has more than 100. With 0 there are no rows. */
 int32_t hb_scanner_set_num_max_rows(hb_scanner_t scanner, uint32_t max_rows);
@@ -232,7 +234,7 @@ int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
 int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
 /* EINVAL (22) once its client has gone. */
 int32_t hb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra);
-/* Without a callback it answers the code: 22 for a scanner that has a next under way. */
+/* Without a callback it answers the code: EINVAL (22) while a next is under way. */
 int32_t hb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra);
 
 /* Results.
@@ -247,7 +249,8 @@ int32_t hb_result_get_table(hb_result_t result, const char** table, size_t* tabl
 int32_t hb_result_get_namespace(hb_result_t result, const char** name_space,
                                 size_t* name_space_len);
 int32_t hb_result_get_cell_count(hb_result_t result, size_t* count);
-/* The newest version, or ENOENT (2). Nothing is borrowed. */
+/* The newest version, or ENOENT (2). Nothing is borrowed. An empty qualifier is refused: only
+ * hb_result_get_cells finds such a cell, among all others. */
 int32_t hb_result_get_cell(hb_result_t result, const byte_t* family, size_t family_len,
                            const byte_t* qualifier, size_t qualifier_len, const hb_cell_t** cell);
 /* ERANGE (34) behind the last. */

@@ -69,7 +69,7 @@ hdfsFS hdfsConnect(const char* host, tPort port);
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);
 hdfsFS hdfsConnectNewInstance(const char* host, tPort port);
 hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* user);
-/* Closes no file. */
+/* Closes no file: close them before, or with another handle. */
 int hdfsDisconnect(hdfsFS fs);
 
 /* A builder keeps the pointers that it is given, and stays the caller's to free. */
