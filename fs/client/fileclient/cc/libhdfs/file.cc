@@ -43,6 +43,7 @@ int Open(ClusterClient* client, const char* path, const OpenRequest& request, hd
     return REFUSE("blocksize should be either 0 or a multiple of 65536");
   }
   const int flags = request.flags;
+  if ((flags & O_ACCMODE) == O_ACCMODE) return REFUSE("Invalid access mode");
   const bool writes = flags & (O_WRONLY | O_RDWR), appends = writes && (flags & O_APPEND);
   StreamOptions options = {
       .type = !writes              ? INPUT_STREAM

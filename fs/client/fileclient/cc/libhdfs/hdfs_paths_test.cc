@@ -105,6 +105,7 @@ TEST_F(Paths, BadArgumentsAndMissingPaths) {
       ROW(hdfsOpenFile(fs, "vorlfs://h", O_WRONLY, 0, 0, 0), EINVAL),
       ROW(hdfsOpenFile(fs, "f", O_WRONLY, 0, 0, 100000), EINVAL),
       ROW(hdfsOpenFile(fs, "f", O_WRONLY, 0, 0, -65536), EINVAL),
+      ROW(hdfsOpenFile(fs, "f", O_WRONLY | O_RDWR, 0, 0, 0), EINVAL),
       ROW(hdfsOpenFile(fs, "gone", O_RDONLY, 0, 0, 0), ENOENT),
       ROW(hdfsOpenFile(fs, "d", O_RDONLY, 0, 0, 0), EINVAL),
       ROW(hdfsOpenFile(fs, "d", O_WRONLY, 0, 0, 0), EINVAL),
