@@ -103,7 +103,12 @@ int fuseCloseFile(hdfsFS fs, hdfsFile file) {
 ssize_t fuseRead(hdfsFS fs, hdfsFile file, void* buffer, size_t length, off_t offset,
                  int doReadAhead, int skipCache) {
   return Count(Half::ByPath, fs, file,
-               {{fs, "NULL fs"}, Stream(file), Reads(file), {buffer, "NULL buffer"}, offset >= 0},
+               {{fs, "NULL fs"},
+                Stream(file),
+                Reads(file),
+                {buffer, "NULL buffer"},
+                offset >= 0,
+                length <= SSIZE_MAX},
                [&](InodePlus* stream) -> int64_t {
                  const uint32_t len = std::min(length, MaxTransfer);
                  if (len == 0) return 0;
@@ -115,7 +120,12 @@ ssize_t fuseRead(hdfsFS fs, hdfsFile file, void* buffer, size_t length, off_t of
 
 ssize_t fuseWrite(hdfsFS fs, hdfsFile file, const void* buffer, size_t length, off_t offset) {
   return Count(Half::ByPath, fs, file,
-               {{fs, "NULL fs"}, Stream(file), Writes(file), {buffer, "NULL buffer"}, offset >= 0},
+               {{fs, "NULL fs"},
+                Stream(file),
+                Writes(file),
+                {buffer, "NULL buffer"},
+                offset >= 0,
+                length <= SSIZE_MAX},
                [&](InodePlus* stream) {
                  return stream->write(/*pwrite=*/true, static_cast<const char*>(buffer), offset,
                                       std::min(length, MaxTransfer));

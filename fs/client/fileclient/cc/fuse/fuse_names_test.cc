@@ -210,7 +210,9 @@ TEST_F(FuseTest, ExtendedAttributes) {
   EXPECT_EQ(get("user.a", 2), "3 -");
   EXPECT_EQ(get("user.a", 3), "3 one");
   EXPECT_EQ(get("user.b", 3), "0 ");
-  EXPECT_EQ(get(nullptr, 14), "14 user.a\0user.b\0"s);
+  for (const size_t size : {size_t{14}, SIZE_MAX}) {
+    EXPECT_EQ(get(nullptr, size), "14 user.a\0user.b\0"s);
+  }
   EXPECT_EQ(get(nullptr, 13), "14 user.a\0\0\0\0\0\0\0"s);
   EXPECT_EQ(removexattr_ll(fs_, &here_, "user.a"), 0);
   EXPECT_EQ(removexattr_ll(fs_, &here_, "user.a"), ENODATA);
@@ -271,6 +273,8 @@ TEST_F(FuseTest, BadArgumentsAreRefusedInEachFunctionsWay) {
       MINUS_ONE(fuseRead(fs_, out, text, 1, 0, 0, 0)),
       MINUS_ONE(fuseRead(fs_, in, text, 1, -1, 0, 0)),
       MINUS_ONE(fuseWrite(fs_, in, text, 1, 0)),
+      MINUS_ONE(fuseWrite(fs_, out, text, -1, 0)),
+      MINUS_ONE(fuseRead(fs_, in, text, -1, 0, 0, 0)),
       MINUS_ONE(fuseWrite(fs_, out, 0, 1, 0)),
       MINUS_ONE(fuseFlushBuffers(0, out)),
       CODE(fuseFlushBuffers(fs_, 0)),

@@ -28,13 +28,14 @@ int ListNames(ClusterClient* client, const FuseFid* fid, const Output& out) {
          FUSE_FID_ARGS(fid));
   ListXAttrResponse reply;
   if (const int err = client->ListXAttr(Msg(fid), &reply); err && err != ENOENT) return err;
-  if (const int err = out.size > 0 ? out.Allocate(out.size) : 0) return err;
-  size_t at = 0;
+  size_t all = 0, at = 0;
+  for (const std::string& name : reply.names()) all += name.size() + 1;
+  if (const int err = out.size > 0 ? out.Allocate(std::min(all, out.size)) : 0) return err;
   for (const std::string& name : reply.names()) {
     if (at + name.size() < out.size) name.copy(*out.value + at, name.size());
     at += name.size() + 1;
   }
-  *out.length = at;
+  *out.length = all;
   GTRACE(LibHdfsApiSupport, DEBUG, " -- Exit  FUSE support listxattr -- %llu.%llu.%llu",
          FUSE_FID_ARGS(fid));
   return 0;

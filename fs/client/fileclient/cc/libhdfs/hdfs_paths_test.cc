@@ -168,6 +168,7 @@ TEST_F(Paths, BadArgumentsAndMissingPaths) {
       ROW(hdfsGetHosts(fs, "gone", 0, 1), ENOENT),
       ROW(hdfsGetDefaultBlockSizeAtPath(fs, nullptr), EINVAL),
       ROW(hdfsGetWorkingDirectory(fs, nullptr, 100), EINVAL),
+      ROW(hdfsGetWorkingDirectory(fs, buf, -1), EINVAL),
       ROW(hdfsSetWorkingDirectory(fs, "hdfs://h/d"), EINVAL),
   };
   for (const auto& c : kCases) {

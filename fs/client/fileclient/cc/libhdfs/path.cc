@@ -145,6 +145,7 @@ int hdfsTruncateFile(hdfsFS fs, const char* path, tOffset newlength) {
 char* hdfsGetWorkingDirectory(hdfsFS fs, char* buffer, size_t bufferSize) {
   const int result = WithHandle(fs, [&](ClusterClient*) {
     if (!buffer) return REFUSE("NULL buffer");
+    if (bufferSize > SSIZE_MAX) return REFUSE("bufferSize cannot be negative");
     const std::string dir = WorkingDirectory();
     if (dir.size() >= bufferSize) return -ERANGE;
     strncpy(buffer, dir.c_str(), bufferSize);
