@@ -162,7 +162,7 @@ int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, con
 int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_t size);
 
 /* For each chunk that the range touches, the hosts that have it. Both lists end with
- * NULL. */
+ * NULL. A range has at most a million chunks (EINVAL). */
 char*** hdfsGetHosts(hdfsFS fs, const char* path, tOffset start, tOffset length);
 void hdfsFreeHosts(char*** blockHosts);
 

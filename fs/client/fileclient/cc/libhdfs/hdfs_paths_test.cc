@@ -489,6 +489,9 @@ TEST_F(Paths, RecordsAndHosts) {
   for (int i = 0; i < 6; ++i) ASSERT_TRUE(hosts[i] && hosts[i][0]) << i;
   EXPECT_FALSE(hosts[6]);
   hdfsFreeHosts(hosts);
+  files_.MakeFile(Path("wide"), {}, {.chunkSize = 1 << 16});
+  files_.Write(Path("wide"), uint64_t{1'000'001} << 16, "x");
+  EXPECT_EQ(Code(hdfsGetHosts(fs_, "wide", 0, INT64_MAX)), EINVAL);
   EXPECT_EQ(hdfsAvailable(fs_, TestFile(fs_, "sparse", O_RDONLY)), INT_MAX);
   EXPECT_EQ(hdfsTruncateFile(fs_, "sparse", 1), 1) << "it has been closed";
 }

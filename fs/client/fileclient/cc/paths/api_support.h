@@ -113,7 +113,8 @@ struct BlockPiece {
 // first 64 KiB are a piece of their own.
 std::vector<BlockPiece> BlockPieces(uint64_t start, uint64_t len, uint64_t fileSize,
                                     uint64_t chunkSize, bool usePrimaryFid);
-// The hosts of each piece; both lists end with null. Null with errno: EINVAL beyond the end.
+// The hosts of each piece; both lists end with null. Null with errno: EINVAL (22) beyond the
+// end, and for more than a million pieces.
 char*** getBlockInfo(ClusterClient* clusterClient, const char* name, int64_t start, int64_t len,
                      bool usePrimaryFid);
 void freeHosts(char*** blockHosts);

@@ -17,10 +17,18 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::PathsBlockInfo;
 
+// A sparse file may have more chunks than memory has room for their hosts.
+constexpr uint64_t MostPieces = 1'000'000;
+
 using Hosts = std::vector<std::string>;
 
 int FindHosts(ClusterClient* client, Inode* inode, const char* name, uint64_t start, uint64_t len,
               bool usePrimaryFid, std::vector<Hosts>* result) {
+  if (inode->NumChunks(start, len, usePrimaryFid) > MostPieces) {
+    GTRACE(LibHdfsApiSupport, ERROR,
+           "getBlockInfo failed for file %s, the range has too many chunks", name);
+    return EINVAL;
+  }
   const ClientFileAttr fattr = inode->Attrs();
   const std::vector<BlockPiece> pieces =
       fattr.fileType == FTRegular
