@@ -97,9 +97,14 @@ uint32_t VorlColumnFamily::Find(std::string_view qualifier) const {
 }
 
 void VorlCColumnFamily::addName(std::string_view qualifier) {
-  if (names_.contains(qualifier)) return;
-  // The cell's own, for it may be a copy.
-  names_.insert(addColVal(qualifier).qualifier());
+  constexpr size_t Few = 16;  // are found sooner than hashed
+  if (kvs.size() >= Few && names_.empty()) {
+    for (const VorlCKeyValue& cell : kvs) names_.insert(cell.qualifier());
+  }
+  if (names_.empty() ? Find(qualifier) < kvs.size() : names_.contains(qualifier)) return;
+  // The cell's own name, for it may be a copy.
+  const std::string_view added = addColVal(qualifier).qualifier();
+  if (!names_.empty()) names_.insert(added);
 }
 
 void VorlCColumnFamily::SortCells() {

@@ -130,7 +130,7 @@ class VorlCColumnFamily final : public VorlColumnFamily {
   int EncodePuts(RowColEncoder* enc, int type, size_t* failed) const;
   int EncodeDeletes(RowColEncoder* enc, int type, size_t* failed) const;
 
-  std::unordered_set<std::string_view> names_;  // that addName was given
+  std::unordered_set<std::string_view> names_;  // of the cells, once addName has made many
 };
 
 // The cells of a row that a server has sent, where they lie.

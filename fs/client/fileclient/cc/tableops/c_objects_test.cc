@@ -203,6 +203,13 @@ TEST(CRowConstraint, TellsOnlyWhatWasAskedFor) {
   EXPECT_EQ(expected.SerializeAsString(), message.SerializeAsString());
 }
 
+TEST(CRowConstraint, NamesEachColumnOnce) {
+  VorlCRowConstraint rc;
+  rc.addFamily("f").copyValues = true;
+  for (int i = 0; i < 200; ++i) rc.addColumn("f", "name " + std::to_string(i % 50));
+  EXPECT_EQ(50u, rc.CountCells());
+}
+
 const std::string First = Map + Column("q") + Value(false, 9, "new") + Value(true, 5, "old");
 const std::string Second = Map + Column("r") + Value(true, 1, "x");
 
