@@ -48,6 +48,9 @@ constexpr HandleKind KindOf(streams_consumer_t) {
 constexpr HandleKind KindOf(streams_consumer_record_t) {
   return {QuibraMagic::ListenerRecordMagic, "Invalid streams_consumer_record_t\n", true};
 }
+constexpr HandleKind KindOf(streams_assign_list_t) {
+  return {0x77777777, "Invalid streams_assign_list_t\n"};
+}
 
 template <class Object = QuibraMagic, class Opaque>
 Object* As(Opaque* handle) {

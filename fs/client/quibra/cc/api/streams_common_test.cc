@@ -115,6 +115,8 @@ TEST_F(StreamsConfig, TheFirstBadArgumentIsTold) {
   ASSERT_EQ(0, streams_topic_partition_create("/s:t", -1, &tp));
   const auto noConfig = reinterpret_cast<streams_config_t>(tp);
   const char* name;
+  char *text, **texts;
+  uint32_t size;
   int id;
 #define CALL(call) [&] { return streams_##call; }
   const std::pair<std::function<int()>, const char*> cases[] = {
@@ -135,6 +137,11 @@ TEST_F(StreamsConfig, TheFirstBadArgumentIsTold) {
       {CALL(topic_partition_get_partition_id(other, &id)), "Invalid streams_topic_partition_t\n"},
       {CALL(topic_partition_destroy(nullptr)), "Topic partition is NULL\n"},
       {CALL(topic_partition_destroy(other)), "Invalid streams_topic_partition_t\n"},
+      {CALL(assign_info_get_topic(config_, 0, &text, &size)), "Invalid streams_assign_list_t\n"},
+      {CALL(assign_info_get_error(tp, 0, &id)), "Invalid streams_assign_list_t\n"},
+      {CALL(assign_info_list_consumers(tp, 0, &texts, &size)), "Invalid streams_assign_list_t\n"},
+      {CALL(assign_info_destroy(tp, 0)), "Invalid streams_assign_list_t\n"},
+      {CALL(assign_info_destroy_all(config_)), "Invalid streams_assign_list_t\n"},
   };
   for (const auto& [call, line] : cases) {
     CaptureStderr();

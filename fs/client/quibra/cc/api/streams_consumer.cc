@@ -23,6 +23,12 @@ constexpr char InvalidId[] = "Invalid topic partition Id\n";
 
 using Partitions = std::vector<const QuibraTopicFeed*>;
 
+// `line` is for a missing one.
+bool IsBadArray(const void* array, uint32_t count, const char* line) {
+  return Refuses(!array && count, line) ||
+         Refuses(count > INT32_MAX, "The size of an array is negative\n");
+}
+
 bool IsBad(streams_consumer_t consumer) {
   return IsNull(consumer, NoConsumer) || IsInvalid(consumer);
 }
@@ -35,7 +41,7 @@ bool IsBad(streams_topic_partition_t tp, const char* idLine) {
 
 bool AreBad(streams_consumer_t consumer, const streams_topic_partition_t* tps, uint32_t count,
             const char* idLine, Partitions* partitions) {
-  if (IsNull(consumer, NoConsumer) || Refuses(!tps && count, NoPartitions) || IsInvalid(consumer)) {
+  if (IsNull(consumer, NoConsumer) || IsBadArray(tps, count, NoPartitions) || IsInvalid(consumer)) {
     return true;
   }
   for (uint32_t i = 0; i < count; ++i) {
@@ -47,8 +53,8 @@ bool AreBad(streams_consumer_t consumer, const streams_topic_partition_t* tps, u
 
 bool IsBadCommit(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                  const int64_t* cursors, uint32_t count, Partitions* partitions) {
-  if (IsNull(consumer, NoConsumer) || Refuses(!tps && count, NoPartitions) ||
-      Refuses(!cursors && count, "cursor array is NULL\n") || IsInvalid(consumer)) {
+  if (IsNull(consumer, NoConsumer) || IsBadArray(tps, count, NoPartitions) ||
+      IsBadArray(cursors, count, "cursor array is NULL\n") || IsInvalid(consumer)) {
     return true;
   }
   for (uint32_t i = 0; i < count; ++i) {
@@ -192,7 +198,7 @@ int streams_consumer_assign_partitions(streams_consumer_t consumer,
 int streams_consumer_subscribe_topics(streams_consumer_t consumer, const char** topics,
                                       uint32_t topics_size, streams_rebalance_cb assign_cb,
                                       streams_rebalance_cb revoke_cb, void* cb_ctx) {
-  if (IsNull(consumer, NoConsumer) || Refuses(!topics && topics_size, "topic array is NULL\n") ||
+  if (IsNull(consumer, NoConsumer) || IsBadArray(topics, topics_size, "topic array is NULL\n") ||
       IsInvalid(consumer)) {
     return EINVAL;
   }

@@ -29,16 +29,17 @@ struct Entry {
   AssignInfo info;
   std::vector<char*> clientIds;
 };
-// An entry that has been destroyed leaves a null.
-using AssignList = std::vector<std::unique_ptr<Entry>>;
 
-AssignList& ListOf(streams_assign_list_t list) {
-  return *static_cast<AssignList*>(list);
-}
+struct AssignList final : QuibraMagic {
+  AssignList() : QuibraMagic(KindOf(streams_assign_list_t()).magic) {}
 
-// Null, and its line, if there is none.
+  std::vector<std::unique_ptr<Entry>> entries;  // null where one has been destroyed
+};
+
+// Null, and its line, if there is none. The list isn't null.
 Entry* EntryOf(streams_assign_list_t list, int32_t index) {
-  const AssignList& entries = ListOf(list);
+  if (IsInvalid(list)) return nullptr;
+  const auto& entries = As<AssignList>(list)->entries;
   const bool isThere = static_cast<size_t>(index) < entries.size() && entries[index];
   return Refuses(!isThere, BadIndex) ? nullptr : entries[index].get();
 }
@@ -128,10 +129,13 @@ int streams_consumer_list_groups(streams_consumer_t consumer, const char* stream
   const int err = GetConsumerGroupListFromStream(Pinned(consumer).get(), stream_name, group_name,
                                                  num_groups, &listed);
   *assignmentSize = listed.size();
-  *assignVector = err && listed.empty() ? nullptr : new AssignList;
+  *assignVector = nullptr;
+  if (err && listed.empty()) return err;
+  auto* const list = new AssignList;
   for (AssignInfo& info : listed) {
-    ListOf(*assignVector).push_back(std::make_unique<Entry>(std::move(info)));
+    list->entries.push_back(std::make_unique<Entry>(std::move(info)));
   }
+  *assignVector = HandleOf<streams_assign_list_t>(list);
   return err;
 }
 
@@ -200,12 +204,12 @@ int streams_assign_info_get_assignment(streams_assign_list_t assignInfoVec, int3
 
 int streams_assign_info_destroy(streams_assign_list_t assignInfoVec, int32_t index) {
   if (IsNull(assignInfoVec, NoList) || !EntryOf(assignInfoVec, index)) return EINVAL;
-  ListOf(assignInfoVec)[index].reset();
+  As<AssignList>(assignInfoVec)->entries[index].reset();
   return 0;
 }
 
 int streams_assign_info_destroy_all(streams_assign_list_t assignInfoVec) {
-  if (IsNull(assignInfoVec, NoList)) return EINVAL;
-  delete &ListOf(assignInfoVec);
+  if (IsNull(assignInfoVec, NoList) || IsInvalid(assignInfoVec)) return EINVAL;
+  delete As(assignInfoVec);
   return 0;
 }

@@ -293,6 +293,10 @@ TEST_F(Closing, BadArgumentsGetTheirLineAndChangeNothing) {
   REFUSED("Invalid streams_topic_partition_t", consumer_seek(c, noPartition, 0));
   REFUSED("Invalid topic partition Id", consumer_seek_to_beginning(c, withAny, 2));
   REFUSED("topic partition is NULL", consumer_seek_to_end(c, withNull, 2));
+  REFUSED("The size of an array is negative", consumer_seek_to_end(c, withAny, -1));
+  REFUSED("The size of an array is negative", consumer_commit_sync(c, withAny, offsets, -1));
+  REFUSED("The size of an array is negative",
+          consumer_subscribe_topics(c, names, -1, nullptr, nullptr, nullptr));
   REFUSED("offset is NULL", consumer_committed(c, tp_, nullptr));
   REFUSED("Invalid topic partition Id", consumer_position(c, any, offsets));
   REFUSED("Record array is NULL", consumer_poll(c, 0, nullptr, &n));
