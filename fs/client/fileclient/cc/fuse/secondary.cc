@@ -3,6 +3,7 @@
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/fuse/face.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/paths/path_call.h"
 
 using namespace vorl::fs;
@@ -108,6 +109,7 @@ int setattr_ll_secondary(hdfsFS fs, const FuseFid* fid, int mask, const struct s
         // A write error stays with the file, for its writers.
         if (mask & (UserBit | GroupBit | ModeBit)) {
           client->FlushAndInvalidateReadPages(Msg(fid), 0);
+          client->fidCache_->PurgeBelow(FidOf(fid));
         } else if (!truncates) {
           client->FlushBuffers(Msg(fid));
         }

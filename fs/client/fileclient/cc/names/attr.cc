@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -186,9 +187,15 @@ int ClusterClient::DoSetAttr(SetattrRequest* req, SetattrResponse* resp, int mas
                                     .olderName = "SetattrProc",
                                     .isUpdate = true};
   if (const int err = AddCredentials(req->mutable_creds())) return err;
-  const int err = Send(this, Policy, *req->mutable_node(), *req, resp,
-                       {.words = "Setattr fattr mask ", .number = mask});
+  bool replyLost = false;
+  const int err = Send(this, Policy, req->node(), *req, resp,
+                       {.words = "Setattr fattr mask ", .number = mask, .replyLost = &replyLost});
   GTRACE(Client, DEBUG, "<SetAttr: mask %d err %d ", mask, err);
+  const bool changesRights = mask & (ModeBit | UserBit | GroupBit);
+  const bool isNoDirectory = resp->has_attr() && resp->attr().type() != FTDirectory;
+  if (changesRights && !isNoDirectory && (err == 0 || replyLost)) {
+    fidCache_->PurgeBelow(req->node());
+  }
   return err;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
@@ -85,12 +86,21 @@ void FidCache::TouchLocked(FidEntry* entry, uint32_t now) {
   entry->lastTouched = now;
 }
 
-void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since,
-                                   VolLinkRef link) {
+void FidCache::EnterWalked(std::string_view path, const Fid& fid, PurgeCount since,
+                           VolLinkRef link) {
   if (client_->dontCachePaths_ || path.size() > MaxPathLen) return;
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
-  EnterLocked(path, fid, uid, Clock::Get().WallSeconds(), since, std::move(link));
+  const uint32_t now = Clock::Get().WallSeconds();
+  EnterLocked(path, fid, {uid, now, now, since}, std::move(link));
+}
+
+void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since) {
+  if (client_->dontCachePaths_ || path.size() > MaxPathLen) return;
+  const std::string_view dirname = path.substr(0, std::min(path.rfind('/'), path.size()));
+  const uid_t uid = client_->GetThreadLocalUserId();
+  Hold hold(fidcacheMutex_);
+  EnterLocked(path, fid, FoundInLocked(dirname, uid, since));
 }
 
 void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children,
@@ -100,12 +110,20 @@ void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const C
   std::string path = std::string(dirname) + '/';
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
-  const uint32_t now = Clock::Get().WallSeconds();
+  const Finding finding = FoundInLocked(dirname, uid, since);
   for (const Child& child : children) {
     path.resize(dirname.size() + 1);
     path += child.name;
-    if (path.size() <= MaxPathLen) EnterLocked(path, child.fid, uid, now, since);
+    if (path.size() <= MaxPathLen) EnterLocked(path, child.fid, finding);
   }
+}
+
+FidCache::Finding FidCache::FoundInLocked(std::string_view dirname, uid_t uid,
+                                          PurgeCount since) const {
+  const uint32_t now = Clock::Get().WallSeconds();
+  dirname = WithoutOwnCluster(*client_, dirname);
+  const FidEntry* const dir = FindLocked(dirname, NameHash(dirname));
+  return {uid, now, dir && dir->uid == uid ? dir->checked : now, since};
 }
 
 void FidCache::NotePurgeLocked(std::string_view prefix) {
@@ -119,8 +137,10 @@ bool FidCache::MayBePurgedLocked(std::string_view path, PurgeCount since) const 
   return false;
 }
 
-void FidCache::EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now,
-                           PurgeCount since, VolLinkRef link) {
+void FidCache::EnterLocked(std::string_view path, const Fid& fid, const Finding& finding,
+                           VolLinkRef link) {
+  const auto [uid, now, checked, since] = finding;
+  if (now - checked >= MaxAge) return;
   // It stands for the root, whatever else has that name in /vorl.
   if (NamesOwnCluster(*client_, path)) return;
   path = WithoutOwnCluster(*client_, path);
@@ -129,7 +149,10 @@ void FidCache::EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uin
   if (path.ends_with("/..") || path.find("/../") != path.npos) return;
   const uint64_t hash = NameHash(path);
   if (FidEntry* const old = FindLocked(path, hash)) {
-    if (old->fid == fid && old->uid == uid && !link) return TouchLocked(old, now);
+    if (old->fid == fid && old->uid == uid && !link) {
+      old->checked = std::max(old->checked, checked);
+      return TouchLocked(old, now);
+    }
     DropLocked(old->place);
   } else if (byPath_.size() == MaxEntries) {
     const FidEntry* const oldest = lru_.Front();
@@ -152,6 +175,7 @@ void FidCache::EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uin
   entry.hash = hash;
   entry.fid = fid;
   entry.uid = uid;
+  entry.checked = checked;
   entry.link = std::move(link);
   entry.lastTouched = now;
   lru_.PushBack(&entry);
@@ -180,14 +204,29 @@ bool FidCache::DeleteFidCacheEntry(std::string_view path, Fid* fid) {
 void FidCache::PurgeFidCacheEntries(int numPaths, const char* const* paths) {
   Hold hold(fidcacheMutex_);
   for (int i = 0; i < numPaths; ++i) {
-    if (!paths[i]) continue;
-    const std::string_view prefix = WithoutOwnCluster(*client_, paths[i]);
-    NotePurgeLocked(prefix);
-    auto next = byPath_.lower_bound(prefix);
-    while (next != byPath_.end() && next->first.starts_with(prefix)) {
-      client_->itab_->Invalidate(next->second.fid, /*force=*/false);
-      DropLocked(next++);
-    }
+    if (paths[i]) PurgeLocked(WithoutOwnCluster(*client_, paths[i]));
+  }
+}
+
+void FidCache::PurgeBelow(const Fid& dir) {
+  Hold hold(fidcacheMutex_);
+  // Several, if its volume has several links. Who changes it by a path has just looked that up.
+  std::vector<std::string> prefixes;
+  for (FidEntry* entry = lru_.Front(); entry; entry = lru_.Next(entry)) {
+    if (entry->fid != dir) continue;
+    std::string& prefix = prefixes.emplace_back(entry->path);
+    if (!prefix.ends_with('/')) prefix += '/';
+  }
+  if (prefixes.empty()) prefixes.emplace_back();
+  for (const std::string& prefix : prefixes) PurgeLocked(prefix);
+}
+
+void FidCache::PurgeLocked(std::string_view prefix) {
+  NotePurgeLocked(prefix);
+  auto next = byPath_.lower_bound(prefix);
+  while (next != byPath_.end() && next->first.starts_with(prefix)) {
+    client_->itab_->Invalidate(next->second.fid, /*force=*/false);
+    DropLocked(next++);
   }
 }
 

@@ -45,13 +45,15 @@ using PurgeCount = uint64_t;
 // not be entered.
 //
 // A hit spares the server's check of the directories on the way. So an entry serves
-// only the user for whom the thread acted that made it; removals hit everybody's.
+// only the user for whom the thread acted that made it, and for MaxAge at most; removals
+// hit everybody's.
 //
 // Owned by its client, and off if that has no caches. Any thread may call.
 class FidCache {
  public:
   static constexpr size_t MaxEntries = 16410;
   static constexpr uint32_t Lifetime = 3;  // seconds since the last use
+  static constexpr uint32_t MaxAge = 30;   // since the servers checked the way from the root
 
   explicit FidCache(ClusterClient* client) : client_(client) {}
 
@@ -61,9 +63,12 @@ class FidCache {
   // and its purge have overtaken must not bring the old path back.
   PurgeCount Purges() const { return purges_; }
   static constexpr PurgeCount JustNow = UINT64_MAX;
-  // A path that is too long for a walk is left out.
-  void CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since = JustNow,
-                           VolLinkRef link = nullptr);
+  // After a walk from the root.
+  void EnterWalked(std::string_view path, const Fid& fid, PurgeCount since, VolLinkRef link);
+  // For what was found or made in its directory, which may itself have come from here: the
+  // way there counts as checked when the directory's entry says so. All leave out a path that
+  // is too long for a walk.
+  void CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since = JustNow);
   struct Child {
     std::string_view name;
     Fid fid;
@@ -75,6 +80,9 @@ class FidCache {
   // Drops the paths that begin with one of these texts, and the attributes of those
   // files that aren't in use.
   void PurgeFidCacheEntries(int numPaths, const char* const* paths);
+  // After a change of who may pass this directory: drops the paths that lead through it, or all
+  // if none of its own is here.
+  void PurgeBelow(const Fid& dir);
 
   size_t size();
 
@@ -86,7 +94,9 @@ class FidCache {
   using ByPath = std::map<std::string, FidEntry, std::less<>>;
 
   struct FidEntry : ListLink<FidEntry> {
-    bool IsLive(uint32_t now) const { return now - lastTouched < Lifetime; }
+    bool IsLive(uint32_t now) const {
+      return now - lastTouched < Lifetime && now - checked < MaxAge;
+    }
 
     // Changed only while it is in no bucket.
     ByPath::iterator place;
@@ -94,16 +104,27 @@ class FidCache {
     uint64_t hash = 0;
     Fid fid;
     uid_t uid = 0;
+    uint32_t checked = 0;
     VolLinkRef link;
 
     uint32_t lastTouched = 0;  // changed under the bucket's lock, too
     FidEntry* next = nullptr;
   };
 
+  // Who has found a path, and when.
+  struct Finding {
+    uid_t uid;
+    uint32_t now;
+    uint32_t checked;
+    PurgeCount since;
+  };
+
+  Finding FoundInLocked(std::string_view dirname, uid_t uid, PurgeCount since) const;
   FidEntry* FindLocked(std::string_view path, uint64_t hash) const;
   void TouchLocked(FidEntry* entry, uint32_t now);
-  void EnterLocked(std::string_view path, const Fid& fid, uid_t uid, uint32_t now, PurgeCount since,
+  void EnterLocked(std::string_view path, const Fid& fid, const Finding& finding,
                    VolLinkRef link = nullptr);
+  void PurgeLocked(std::string_view prefix);
   void NotePurgeLocked(std::string_view prefix);
   bool MayBePurgedLocked(std::string_view path, PurgeCount since) const;
   void DropLocked(ByPath::iterator place);

@@ -101,7 +101,7 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
         if (!startFid && !username) {
           GTRACE(Client, DEBUG, "PathWalk: Adding %s Fid %llu.%llu.%llu to Fidcache", path,
                  FID_ARGS(*returnFid));
-          client.fidCache_->CreateFidCacheEntry(path, *returnFid, purges, volAttr);
+          client.fidCache_->EnterWalked(path, *returnFid, purges, volAttr);
         }
         GTRACE(Client, DEBUG, "PathWalk: WalkDone File %s, resp fid %llu.%llu.%llu", path,
                FID_ARGS(*returnFid));

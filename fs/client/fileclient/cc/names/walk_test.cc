@@ -334,6 +334,93 @@ TEST_F(Paths, ArePurgedByTheirBeginning) {
   client_->Close(open, false);
 }
 
+TEST_F(Paths, LeadThroughNoDirectoryWhoseRightsHaveChanged) {
+  files_.MakeFile("/a/b/c/f");
+  files_.MakeFile("/a/bc/f");
+  const FidMsg dir = FidOf("/a/b").ToMsg(), file = FidOf("/a/b/f").ToMsg();
+  const auto set = [&](const FidMsg& fid, int mask) {
+    ClientFileAttr change;
+    change.mask = mask;
+    change.mode = 0700;
+    change.uid = change.gid = 0;
+    return client_->SetAttr(&fid, &change, /*perm=*/true);
+  };
+  const struct {
+    const char* what;
+    std::function<int()> change;
+    int code = 0;
+    bool counts = true;
+  } cases[] = {
+      {"mode", [&] { return set(dir, ModeBit); }},
+      {"owner", [&] { return set(dir, UserBit); }},
+      {"group", [&] { return set(dir, GroupBit); }},
+      {"mode, but the reply is lost",
+       [&] {
+         Inject(SetattrSUProc, {.loseReply = true, .hangUp = true});
+         Inject(SetattrSUProc, {.status = EROFS});
+         return set(dir, ModeBit);
+       },
+       EROFS},
+      {"expressions", [&] { return client_->SetXAttr(&dir, "ace", 3, "", 0); }},
+      {"no expressions",
+       [&] {
+         files_.SetXAttr("/a/b", "ace", "");
+         return client_->RemoveXAttr(&dir, "ace", 3);
+       }},
+      {"refused",
+       [&] {
+         Inject(SetattrSUProc, {.status = EPERM});
+         return set(dir, ModeBit);
+       },
+       EPERM, false},
+      {"times", [&] { return set(dir, MtimeBit); }, 0, false},
+      {"other attributes", [&] { return client_->SetXAttr(&dir, "user.a", 6, "", 0); }, 0, false},
+      {"mode of a file", [&] { return set(file, ModeBit); }, 0, false},
+  };
+  ThreadIdentity ann(TestUser(1001));
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    for (const bool byPath : {true, false}) {
+      files_.Change("/a/b", {.mode = 0755});
+      Purge("");
+      for (const char* path : {"/a", "/a/b/f", "/a/b/c/f", "/a/bc/f"}) Found(path);
+      {
+        ThreadIdentity root(TestUser(0));
+        if (byPath) Found("/a/b");
+        EXPECT_EQ(c.change(), c.code);
+        Heal();
+      }
+      EXPECT_EQ(Cached("/a/b/f"), !c.counts);
+      EXPECT_EQ(Cached("/a/b/c/f"), !c.counts);
+      EXPECT_EQ(Cached("/a") && Cached("/a/bc/f"), byPath || !c.counts);
+    }
+  }
+  Found("/a/b/f");
+  {
+    ThreadIdentity root(TestUser(0));
+    EXPECT_EQ(set(dir, ModeBit), 0);
+  }
+  EXPECT_EQ(Lookup("/a/b/f"), EACCES);
+}
+
+TEST_F(Paths, AreWalkedAnewTwiceAMinuteHoweverBusy) {
+  const auto use = [&] {
+    const int found = Lookup("/a/b/f");
+    // These bring the file's path without a walk from the root.
+    if (Lookup("/a/b") == 0) List("/a/b");
+    int err = 0;
+    client_->Close(client_->Open("/a/b/f", &err, true, nullptr), false);
+    return found;
+  };
+  ThreadIdentity ann(TestUser(1001));
+  ASSERT_EQ(use(), 0);
+  clock().Advance(2000);
+  files_.Change("/a", {.mode = 0700});
+  int seconds = 2;
+  for (; seconds < 99 && use() == 0; seconds += 2) clock().Advance(2000);
+  EXPECT_EQ(seconds, 30);
+}
+
 TEST_F(Paths, TheLeastRecentlyUsedMakesRoom) {
   const auto enter = [&](uint32_t i) {
     cache_.CreateFidCacheEntry("/" + std::to_string(i), {1, i, 1});

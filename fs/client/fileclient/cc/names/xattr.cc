@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
@@ -14,6 +15,8 @@ namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::NamesXattr;
+
+constexpr std::string_view AccessExpressions = "ace";
 
 // `reply` may be null.
 template <class Request, class Reply>
@@ -31,12 +34,25 @@ int Ask(ClusterClient* client, const char* what, const RequestPolicy& policy, co
   return err;
 }
 
+// As Ask. With the access expressions of a directory changes who may pass it.
+template <class Request, class Reply>
+int Change(ClusterClient* client, const char* what, const RequestPolicy& policy, const FidMsg& fid,
+           Request* request, Reply* reply, RequestOptions options) {
+  bool replyLost = false;
+  options.replyLost = &replyLost;
+  const int err = Ask(client, what, policy, fid, request, reply, options);
+  if (request->name() == AccessExpressions && (err == 0 || replyLost)) {
+    client->fidCache_->PurgeBelow(fid);
+  }
+  return err;
+}
+
 }  // namespace
 
 bool ClusterClient::IsXAttrNameValid(const char* name, int nameLen) {
   if (!name || nameLen < 0) return false;
   const std::string_view text(name, strnlen(name, nameLen));
-  if (text == "ace") return true;
+  if (text == AccessExpressions) return true;
   if (const size_t dot = text.find('.'); dot != text.npos) {
     if (dot + 1 == text.size()) {
       GTRACE(Client, ERROR, "XAttr name cannot be empty");
@@ -63,9 +79,9 @@ int ClusterClient::SetXAttr(const FidMsg* fid, const char* name, int nameLen, co
     *request.mutable_hintace() = *hintAce;
   }
   SetXAttrResponse reply;
-  return Ask(this, "SetXAttr",
-             {.procedure = SetXAttrProc, .name = "SetXAttrProc", .isUpdate = true}, *fid, &request,
-             &reply, {.words = "SetXAttr name ", .of = request.name().c_str()});
+  return Change(this, "SetXAttr",
+                {.procedure = SetXAttrProc, .name = "SetXAttrProc", .isUpdate = true}, *fid,
+                &request, &reply, {.words = "SetXAttr name ", .of = request.name().c_str()});
 }
 
 int ClusterClient::GetXAttr(const FidMsg* fid, const char* name, int nameLen,
@@ -91,9 +107,9 @@ int ClusterClient::RemoveXAttr(const FidMsg* fid, const char* name, int nameLen)
   RemoveXAttrRequest request;
   request.set_name(name, nameLen);
   RemoveXAttrResponse reply;
-  return Ask(this, "RemoveXAttr",
-             {.procedure = RemoveXAttrProc, .name = "RemoveXAttrProc", .isUpdate = true}, *fid,
-             &request, &reply, {.words = "RemoveXAttr name ", .of = request.name().c_str()});
+  return Change(this, "RemoveXAttr",
+                {.procedure = RemoveXAttrProc, .name = "RemoveXAttrProc", .isUpdate = true}, *fid,
+                &request, &reply, {.words = "RemoveXAttr name ", .of = request.name().c_str()});
 }
 
 }  // namespace vorl::fs
