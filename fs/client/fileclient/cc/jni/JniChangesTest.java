@@ -209,9 +209,12 @@ public class JniChangesTest {
     tree.file("/outside/d/f", "stays");
     cluster.type("volume linked /linked");
     tree.file("/linked/f", "stays");
+    cluster.type("volume removed");
+    final int volumeLookup = 5;
+    cluster.fault(Standin.LOCATION, volumeLookup, "status=2 times=999");
     String top = tree.mkdirs("/top");
     record Case(String what, IntSupplier removal, int result, String left) {}
-    final String all = "t t/d t/d/f t/d/out t/out t/vol";
+    final String all = "t t/d t/d/f t/d/out t/lost t/out t/vol";
     for (Case c : List.of(new Case("not recursive", () -> remove("/top/t", false, true), 39, all),
              new Case("recursive", () -> remove("/top/t", true, false), 0, ""),
              new Case("batched", () -> remove("/top/t", true, true), 0, ""),
@@ -226,6 +229,8 @@ public class JniChangesTest {
                  0, all.replace(" t/out", "")),
              new Case("the volume link",
                  () -> remove("/top/t/vol", true, true), 0, all.replace(" t/vol", "")),
+             new Case("a link to no volume",
+                 () -> remove("/top/t/lost", false, false), 0, all.replace(" t/lost", "")),
              new Case("..", () -> vorl.removeFid(client, top, "..", null, null), 22, all),
              new Case(".", () -> vorl.removeFid(client, top, ".", null, null), 22, all),
              new Case("a path", () -> vorl.removeFid(client, top, "t/out/d", null, null), 22, all),
@@ -236,6 +241,8 @@ public class JniChangesTest {
       tree.link("/top/t/d/out", "/outside/d");
       equal("createVolLink", 0,
           vorl.createVolLink(client, "linked", "/top/t/vol", true, false, null));
+      equal("createVolLink", 0,
+          vorl.createVolLink(client, "removed", "/top/t/lost", true, false, null));
       equal("it is cached", true, tree.stat("/top/t/d/f") != null);
       equal(c.what, c.result, c.removal.getAsInt());
       equal(c.what + ": left", c.left, below("/top"));
@@ -243,6 +250,7 @@ public class JniChangesTest {
       equal(c.what + ": outside", "d d/f f", below("/outside") + " " + below("/linked"));
       equal("clearing", 0, vorl.removeFid(client, top, null, null, null));
     }
+    cluster.type("heal");
   }
 
   static void onlyABatchedRemovalGoesOn() {

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 
 namespace vorl::fs {
 namespace {
@@ -106,7 +107,10 @@ int Removal::Find() {
   return call_->Run(
       &path_,
       {.lookUp = [this] { return path_.HasPlainLeaf() ? path_.LookUpParent(&parent_) : EINVAL; },
-       .act = [this] { return path_.LookUpLeaf(parent_, &target_, &fattr_); },
+       .act =
+           [this] {
+             return LookUpEntry(call_->client(), parent_, path_.leaf(), &target_, &fattr_);
+           },
        .lookUpFailed = ON_FAILURE(DEBUG, "remove: File %s, LookupFid rpc error = %lld", name_, err),
        .actFailed = ON_FAILURE(DEBUG, "remove: File %s, LookupFid rpc error = %s(%lld)", name_,
                                STRERROR(err), err)});
@@ -127,7 +131,7 @@ int Removal::Remove(bool recursive, bool batched) {
 
 int Removal::Send(bool recursive, bool batched) {
   ClusterClient* const client = call_->client();
-  if (fattr_.fileType != FTDirectory) {
+  if (!IsEmptiedFirst(fattr_)) {
     GTRACE(JniCommon, DEBUG, "remove: File %s", name_);
     return client->Unlink(&parent_, path_.leaf());
   }

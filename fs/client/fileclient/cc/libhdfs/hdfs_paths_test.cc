@@ -347,6 +347,21 @@ TEST_F(Paths, TwoLinksToAVolumeAreNotOneFile) {
   EXPECT_EQ(hdfsRename(fs_, "link", "link"), 0);
 }
 
+TEST_F(Paths, ALinkToAVolumeGoesWhereverThatIs) {
+  files_.MakeVolume(Path("mount"), "stays");
+  files_.MakeFile(Path("mount/f"), "V");
+  for (const char* volume : {"stays", "removed"}) {
+    for (const bool recursive : {false, true}) {
+      files_.MakeVolumeLink(Path("link"), volume);
+      files_.MakeVolumeLink(Path("d/link"), volume);
+      EXPECT_EQ(Code(hdfsDelete(fs_, "link", recursive)), 0) << volume;
+      EXPECT_EQ(Code(hdfsDelete(fs_, "d", true)), 0) << volume;
+    }
+  }
+  EXPECT_EQ(Code(hdfsDelete(fs_, "mount", false)), EBUSY);
+  EXPECT_EQ(Show(files_, dir_), "mount/ mount/f=V");
+}
+
 TEST_F(Paths, NothingIsCachedUnderAPathThatGoesUp) {
   files_.MakeFile(Path("d/f"), "moved");
   files_.MakeDir(Path("e"));

@@ -430,19 +430,23 @@ TEST_F(Changes, RemovalFollowsNoLink) {
   files_.MakeVolume("/vol", "v");
   files_.MakeFile("/vol/keep");
   const Names before = files_.ListAll("/");
+  const int lookups = cluster_.rada().Calls(RadaProgramId, rada::ContainerRootLookupProc);
   for (const bool batched : {false, true}) {
     files_.MakeFile("/tree/a/b/f");
     for (const std::string dir : {"/tree/a/", "/"}) {
       files_.MakeSymlink(dir + "symbolic", "/outside");
       files_.MakeVolumeLink(dir + "writable", "v");
+      files_.MakeVolumeLink(dir + "lost", "nowhere");
+      files_.MakeVolumeLink(dir + "mirror of none", "nowhere", VolLinkAttrTypeMirror);
     }
     for (const char* name : {"", ".", "..", "symbolic/."})
       EXPECT_EQ(RemoveTree(batched, name), EINVAL) << name;
     EXPECT_EQ(RemoveTree(batched, "gone"), ENOENT);
-    for (const char* name : {"tree", "symbolic", "writable"})
+    for (const char* name : {"tree", "symbolic", "writable", "lost", "mirror of none"})
       EXPECT_EQ(RemoveTree(batched, name), 0) << name;
     EXPECT_EQ(files_.ListAll("/"), before) << batched;
   }
+  EXPECT_EQ(cluster_.rada().Calls(RadaProgramId, rada::ContainerRootLookupProc), lookups);
 }
 
 TEST_F(Changes, RemovalFollowsNoMirrorLinkAndNoLinkThatTookADirectorysPlace) {

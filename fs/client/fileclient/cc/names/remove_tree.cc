@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/progress.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
@@ -35,8 +36,7 @@ bool IsPlainName(std::string_view name) {
 
 // A mount is part of the tree; what other links lead to is not.
 bool IsLink(const ClientFileAttr& attr) {
-  return attr.fileType == FTSymlink ||
-         (attr.volAttr && attr.volAttr->volLinkAttrType != VolLinkAttrTypeDefault);
+  return attr.fileType == FTSymlink || (attr.volAttr && !IsEmptiedFirst(attr));
 }
 
 class TreeRemoval {
@@ -60,7 +60,7 @@ class TreeRemoval {
 
   struct Entry {
     std::string name;
-    bool isDirectory;
+    bool mayHoldOthers;  // a directory, or what may be a mount
   };
 
   struct Level {
@@ -83,7 +83,7 @@ class TreeRemoval {
     if (!level->dir) return Enter(level);
     if (level->next < level->entries.size()) {
       const Entry& entry = level->entries[level->next++];
-      if (!entry.isDirectory)
+      if (!entry.mayHoldOthers)
         return EntryEnded(*level, entry.name, Unlink(*level->dir, entry.name));
       levels_.emplace_back(*level->dir, entry.name.c_str());
       return {};
@@ -115,10 +115,15 @@ class TreeRemoval {
     FidMsg dir = level->parent;
     if (level->named) {
       ClientFileAttr attr;
-      const int err =
-          client_->LookupFid(name, nullptr, nullptr, &dir, false, &level->parent, &attr);
+      int err = LookUpEntry(client_, level->parent, name, &dir, &attr);
       if (err) return LookupFailed(*level, err);
       if (IsLink(attr)) return Unlink(level->parent, level->name);
+      if (attr.volAttr) {
+        err = client_->LookupFid(name, nullptr, nullptr, &dir, false, &level->parent);
+        // Without its volume it holds nothing.
+        if (err == ENOENT) return Unlink(level->parent, level->name);
+        if (err) return LookupFailed(*level, err);
+      }
     }
     if (!entered_.emplace(FID_ARGS(dir)).second) return ELOOP;
     level->dir = dir;
@@ -147,13 +152,14 @@ class TreeRemoval {
 
   int ListWhole(Level* level) {
     std::vector<ClientFileAttr> attrs;
-    if (const int err = client_->Readdir(&*level->dir, level->name.c_str(), &attrs,
-                                         /*showVols=*/false, /*showHidden=*/false,
-                                         /*dontCacheFids=*/true, /*needsChildAttrs=*/true)) {
+    if (const int err =
+            client_->ReaddirLite(&*level->dir, level->name.c_str(), &attrs,
+                                 /*showHidden=*/false, /*count=*/0, /*cookie=*/0, true)) {
       return err;
     }
     for (ClientFileAttr& attr : attrs) {
-      level->entries.push_back({std::move(attr.name), attr.fileType == FTDirectory});
+      const bool isVolLink = attr.fileType == FTVolLink;
+      level->entries.push_back({std::move(attr.name), isVolLink || attr.fileType == FTDirectory});
     }
     level->listedAll = true;
     return 0;

@@ -17,6 +17,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -63,11 +64,12 @@ struct Walk {
   PathWalkPlusRequest& req;
   PathWalkPlusResponse& resp;
   std::string path;  // a symbolic link replaces it
-  char** const trailpath;
+  char** const trailpath = nullptr;
   const bool resolve_last;
   ClientFileAttr* const fattr;
-  const char* const username;
-  const bool isTable;
+  const char* const username = nullptr;
+  const bool isTable = false;
+  const bool entersVolumes = true;  // else it ends at a volume link that has the last name
 
   int symLinks = 0;
   int volLinks = 0;
@@ -116,6 +118,12 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
         break;
       case WalkAbortedAtVolLink:
         if (++volLinks > MaxLinks) return ELOOP;
+        if (StoppedAtLastName()) {
+          const AttrMsg& link = last().attr();
+          volAttr = std::make_shared<ClientVolAttr>(link.volname(), link.vollinkattr().type(),
+                                                    Fid(last().node()));
+          if (!entersVolumes) return Arrive(returnFid);
+        }
         err = CrossVolLink();
         GTRACE(Client, DEBUG, "PathWalk: WalkAbortedAtVolLink File %s, Processed volLink, err %lld",
                path, err);
@@ -209,9 +217,6 @@ int Walk::CrossVolLink() {
           client.cidCache_.GetCidForVolume(link.volname().c_str(), type, &cid, &req.parent())) {
     return err;
   }
-  if (StoppedAtLastName()) {
-    volAttr = std::make_shared<ClientVolAttr>(link.volname(), type, Fid(last().node()));
-  }
   GoOnFrom(Fid::RootOf(cid));
   return 0;
 }
@@ -291,6 +296,25 @@ int ClusterClient::PathWalk(const char* start, const char* end, char** trailpath
   const int err = walk.Run(startFid, returnFid);
   if (metSymlink) *metSymlink = walk.symLinks > 0;
   return err;
+}
+
+int LookUpEntry(ClusterClient* client, const FidMsg& dir, const char* name, FidMsg* fid,
+                ClientFileAttr* fattr) {
+  PathWalkPlusRequest req;
+  PathWalkPlusResponse resp;
+  Walk walk = {.client = *client,
+               .req = req,
+               .resp = resp,
+               .path = name,
+               .resolve_last = false,
+               .fattr = fattr,
+               .entersVolumes = false};
+  return walk.Run(&dir, fid);
+}
+
+bool IsEmptiedFirst(const ClientFileAttr& entry) {
+  return entry.fileType == FTDirectory ||
+         (entry.volAttr && entry.volAttr->volLinkAttrType == VolLinkAttrTypeDefault);
 }
 
 int ClusterClient::GetParentFid(const char* path, FidMsg* fid, ClientFileAttr* fattr) {

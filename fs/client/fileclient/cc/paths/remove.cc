@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/path_call.h"
 #include "fs/common/errors.h"
@@ -69,7 +70,7 @@ int remove(ClusterClient* clusterClient, const char* name, bool recursive) {
   // The removal itself is not repeated: its ENOENT may mean that it was done.
   int err = call.Run({
       .lookUp = [&] { return call.HasPlainLeaf() ? call.LookUpParent(&parent) : EINVAL; },
-      .act = [&] { return call.LookUpLeaf(parent, &fid, &fattr); },
+      .act = [&] { return LookUpEntry(call.client(), parent, call.leaf(), &fid, &fattr); },
       .lookUpFailed =
           [&](int code) {
             GTRACE(LibHdfsApiSupport, DEBUG, "remove: File %s, LookupFid rpc error = %lld", name,
@@ -83,7 +84,7 @@ int remove(ClusterClient* clusterClient, const char* name, bool recursive) {
   });
   if (err) return err;
 
-  if ((err = RemoveLeaf(call, parent, fattr.fileType == FTDirectory, recursive))) {
+  if ((err = RemoveLeaf(call, parent, IsEmptiedFirst(fattr), recursive))) {
     GTRACE(LibHdfsApiSupport, ERROR, "remove: File %s, rpc error, %s(%lld)", name, STRERROR(err),
            err);
   }
