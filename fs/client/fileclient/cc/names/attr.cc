@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/errors.h"
@@ -56,6 +57,8 @@ int FillChange(const ClientFileAttr& fattr, SetattrMsg* sattr) {
       ((mask & GroupBit) && fattr.gid == -1)) {
     return EINVAL;
   }
+  // New files in a directory take its size, and then refuse all bytes.
+  if ((mask & ChunkSizeBit) && !IsValidChunkSize(fattr.chunkSize)) return EINVAL;
   if (mask & TruncateBit) {
     sattr->set_size64(fattr.fileSize);
     sattr->set_setservermtime(true);

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/common/errors.h"
@@ -203,6 +204,7 @@ int ClusterClient::Mkdir(const FidMsg* parentFid, const char* name, int mask, in
                                     .olderProcedure = MkdirProc,
                                     .olderName = "MkdirProc",
                                     .isUpdate = true};
+  if ((mask & ChunkSizeBit) && !IsValidChunkSize(chunkSize)) return EINVAL;
   MkdirRequest request;
   *request.mutable_parent() = *parentFid;
   request.set_name(name);

@@ -527,6 +527,10 @@ TEST_F(Paths, AttributesAreSetByMask) {
   EXPECT_EQ(client_->SetAttr(&file, &change, false), EINVAL);
   change.mask = UserBit;
   EXPECT_EQ(client_->SetAttr(&file, &change, false), EINVAL);
+  change.mask = ChunkSizeBit;
+  change.chunkSize = 100'000;
+  EXPECT_EQ(client_->SetAttr(&file, &change, false), EINVAL);
+  EXPECT_EQ(client_->Mkdir(&file, "d", ChunkSizeBit, 0755, &fid_, false, 100'000, nullptr), EINVAL);
   change.mask = 0;
   const FidMsg gone = Fid(file.cid(), 9999, 1).ToMsg();
   EXPECT_EQ(client_->SetAttr(&gone, &change, false, &after), ESTALE);
