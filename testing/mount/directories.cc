@@ -68,10 +68,10 @@ FuseFid FidOfEntry(const ReadDirEntry& entry) {
 }
 
 // The kernel counts no look-up for the dots, and a name alone tells it of no file.
-fuse_entry_param Introduce(const ReadDirEntry& entry) {
+fuse_entry_param Introduce(const ReadDirEntry& entry, double nameIsValid) {
   const std::string_view name = entry.filename;
   if (name != "." && name != ".." && name != ".dfs_attributes" && (entry.stbuf.st_mode & S_IFMT)) {
-    return Remember({FidOfEntry(entry), false, {}}, entry.stbuf);
+    return Remember({FidOfEntry(entry), false, {}}, entry.stbuf, nameIsValid);
   }
   fuse_entry_param nameAlone = {};
   nameAlone.attr = entry.stbuf;
@@ -97,11 +97,12 @@ int Read(fuse_req_t req, fuse_ino_t id, size_t size, off_t cookie, fuse_file_inf
 
   std::vector<char> bytes(size);
   std::vector<fuse_ino_t> told;
+  const double validity = ValidityOfNames(*FidOf(id));
   size_t used = 0;
   for (const ReadDirEntry& entry : next) {
     const size_t length = fuse_add_direntry_plus(req, nullptr, 0, entry.filename, nullptr, 0);
     if (length > size - used) break;
-    const fuse_entry_param file = Introduce(entry);
+    const fuse_entry_param file = Introduce(entry, validity);
     if (file.ino) told.push_back(file.ino);
     used += fuse_add_direntry_plus(req, &bytes[used], length, entry.filename, &file, entry.offset);
   }

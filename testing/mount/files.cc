@@ -95,8 +95,35 @@ int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) 
   return 0;
 }
 
+// The kernel knows only mode bits, and shares its pages among all users.
+int CheckExpressions(const Node& node, int flags, fetch_loc_t from) {
+  constexpr int OpenToExecute = 040;  // the kernel's own flag
+  if (node.isAttributeFile) return 0;
+  FuseFileAttr attr = {};
+  if (getattr_ll(fs, &node.fid, &attr, from) != 0) return errno;
+  if (!attr.hasAce) return 0;
+  const int access = flags & O_ACCMODE;
+  int wanted = 0, allowed = 0;
+  if (flags & OpenToExecute) {
+    wanted |= X_OK;
+  } else if (access != O_WRONLY) {
+    wanted |= R_OK;
+  }
+  if (access != O_RDONLY || (flags & O_TRUNC)) wanted |= W_OK;
+  if (access_ll(fs, &node.fid, wanted, /*isDir=*/false, &allowed) != 0) return errno;
+  return (allowed & wanted) == wanted ? 0 : EACCES;
+}
+
 int Open(fuse_req_t req, fuse_ino_t id, fuse_file_info* info) {
-  if (const int code = OpenNode(req, NodeOf(id), info->flags, info)) return code;
+  const Node& node = NodeOf(id);
+  // An open brings fresh attributes, but may have emptied the file by then.
+  const bool truncates = info->flags & O_TRUNC;
+  int code = truncates ? CheckExpressions(node, info->flags, SERVER) : 0;
+  if (code || (code = OpenNode(req, node, info->flags, info))) return code;
+  if (!truncates && (code = CheckExpressions(node, info->flags, DEFAULT))) {
+    Close(HandleOf<File>(info));
+    return code;
+  }
   if (fuse_reply_open(req, info) != 0) Close(HandleOf<File>(info));
   return 0;
 }
@@ -110,7 +137,7 @@ int Create(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, fus
   // Another host was first. The kernel looks the name up again, and checks access.
   if (code == EEXIST && !(info->flags & O_EXCL)) return ESTALE;
   if (code || (code = OpenNode(req, node, info->flags & ~O_TRUNC, info))) return code;
-  const fuse_entry_param entry = Remember(node, attr.stbuf);
+  const fuse_entry_param entry = Remember(node, attr.stbuf, ValidityOfNames(*FidOf(parent)));
   if (fuse_reply_create(req, &entry, info) == 0) return 0;
   Close(HandleOf<File>(info));
   Forget(entry.ino, 1);

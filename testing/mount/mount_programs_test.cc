@@ -151,6 +151,42 @@ TEST_F(Programs, ASecondUserActsAsHimself) {
             0);
 }
 
+TEST_F(Programs, WhomAnExpressionRefusesHasNoPartInWhatTheKernelKeeps) {
+  if (Shell("setpriv --reuid 65534 true") != 0) GTEST_SKIP() << "There is only one user here";
+  for (const char* path : {"/f", "/d/f"}) files_.MakeFile(path, "secret", {.mode = 0666});
+  const int open = Open("/f", O_RDONLY);
+  ASSERT_EQ(Run("is \"$(cat f)\" secret"), 0);
+  for (const char* path : {"/f", "/d"}) files_.SetXAttr(path, "ace", "");
+
+  const auto answer = [&](int procedure, const standin::Fault& fault) {
+    for (int i = 0; i < Servers; ++i) {
+      cluster_.server(i).Heal();
+      cluster_.server(i).Inject(FileServerProgramId, procedure, fault);
+    }
+  };
+  const auto grant = [&](int access) {
+    answer(PermissionProc,
+           {.times = 99, .forge = standin::Change<PermissionResponse>([access](auto* reply) {
+                           reply->set_access(access);
+                         })});
+  };
+  grant(AccessRead);
+  EXPECT_EQ(Run(R"sh(
+    is "$(nobody cat f)" secret
+    refused 'Permission denied' nobody bash -c ': > f'
+    refused 'Permission denied' nobody bash -c ': <> f'
+  )sh"),
+            0);
+  EXPECT_EQ(files_.Read("/f"), "secret");
+  grant(AccessModify);
+  EXPECT_EQ(Run("refused 'Permission denied' nobody cat f; nobody bash -c 'echo >> f'"), 0);
+  close(open);
+
+  ASSERT_EQ(Run("cat d/f >/dev/null"), 0);
+  answer(PathWalkPlusProc, {.times = 99, .status = EACCES});
+  EXPECT_EQ(Run("refused 'Permission denied' nobody cat d/f"), 0);
+}
+
 TEST_F(Programs, AFileThatGrowsWhileItIsListedKeepsItsSize) {
   for (int i = 0; i < 400; ++i) files_.MakeFile("/dir/" + std::to_string(i));
   const int file = Open("/dir/last", O_CREAT | O_WRONLY | O_APPEND);

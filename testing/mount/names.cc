@@ -25,10 +25,10 @@ int Changed(int code) {
   return code;
 }
 
-int ReplyEntry(fuse_req_t req, const Node& node, const FuseFileAttr& attr) {
+int ReplyEntry(fuse_req_t req, fuse_ino_t parent, const Node& node, const FuseFileAttr& attr) {
   // The kernel would drop it without a word. Key-value files are such.
   if (!(attr.stbuf.st_mode & S_IFMT)) return EIO;
-  const fuse_entry_param entry = Remember(node, attr.stbuf);
+  const fuse_entry_param entry = Remember(node, attr.stbuf, ValidityOfNames(*FidOf(parent)));
   if (fuse_reply_entry(req, &entry) != 0) Forget(entry.ino, 1);
   return 0;
 }
@@ -37,7 +37,7 @@ int LookUp(fuse_req_t req, fuse_ino_t parent, const char* name) {
   Node node = {{}, IsAttributeFile(name), *FidOf(parent)};
   FuseFileAttr attr = {};
   const int code = lookup_ll(fs, FidOf(parent), name, &node.fid, &attr);
-  return code ? code : ReplyEntry(req, node, attr);
+  return code ? code : ReplyEntry(req, parent, node, attr);
 }
 
 void ForgetOne(fuse_req_t req, fuse_ino_t id, uint64_t lookups) {
@@ -99,28 +99,28 @@ int MakeNode(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, d
   FuseFileAttr attr = {};
   const int code =
       create_ll(fs, FidOf(parent), name, O_EXCL, 0, mode, nullptr, &device, &node.fid, &attr);
-  return Changed(code) ? code : ReplyEntry(req, node, attr);
+  return Changed(code) ? code : ReplyEntry(req, parent, node, attr);
 }
 
 int MakeDirectory(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode) {
   Node node = {};
   FuseFileAttr attr = {};
   const int code = CodeOf(mkdir_ll(fs, FidOf(parent), name, 0, mode, true, &node.fid, &attr));
-  return Changed(code) ? code : ReplyEntry(req, node, attr);
+  return Changed(code) ? code : ReplyEntry(req, parent, node, attr);
 }
 
 int MakeSymlink(fuse_req_t req, const char* target, fuse_ino_t parent, const char* name) {
   Node node = {};
   FuseFileAttr attr = {};
   const int code = symlink_ll(fs, target, FidOf(parent), name, 0, &node.fid, &attr) ? errno : 0;
-  return Changed(code) ? code : ReplyEntry(req, node, attr);
+  return Changed(code) ? code : ReplyEntry(req, parent, node, attr);
 }
 
 int Link(fuse_req_t req, fuse_ino_t id, fuse_ino_t parent, const char* name) {
   if (NodeOf(id).isAttributeFile) return EPERM;
   FuseFileAttr attr = {};
   const int code = CodeOf(link_ll(fs, FidOf(id), FidOf(parent), name, &attr));
-  return Changed(code) ? code : ReplyEntry(req, {*FidOf(id), false, {}}, attr);
+  return Changed(code) ? code : ReplyEntry(req, parent, {*FidOf(id), false, {}}, attr);
 }
 
 int Rename(fuse_req_t req, fuse_ino_t from, const char* name, fuse_ino_t to, const char* newName,

@@ -34,10 +34,16 @@ const Node& NodeOf(fuse_ino_t id) {
   return id == FUSE_ROOT_ID ? root : *reinterpret_cast<const Node*>(id);
 }
 
-fuse_entry_param Remember(const Node& node, const struct stat& attr) {
+double ValidityOfNames(const FuseFid& directory) {
+  FuseFileAttr attr = {};
+  return getattr_ll(fs, &directory, &attr, DEFAULT) == 0 && !attr.hasAce ? ValidSeconds : 0;
+}
+
+fuse_entry_param Remember(const Node& node, const struct stat& attr, double nameIsValid) {
   fuse_entry_param entry = {};
   entry.attr = attr;
-  entry.attr_timeout = entry.entry_timeout = ValidSeconds;
+  entry.attr_timeout = ValidSeconds;
+  entry.entry_timeout = nameIsValid;
   std::lock_guard hold(nodesMtx);
   Node& known = nodes.try_emplace(node.fid, node).first->second;
   ++known.lookups;

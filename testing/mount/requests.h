@@ -47,8 +47,11 @@ const Node& NodeOf(fuse_ino_t id);
 inline const FuseFid* FidOf(fuse_ino_t id) {
   return &NodeOf(id).fid;
 }
+// For how long the kernel may find a name of this directory by itself, for all users. It knows
+// only mode bits, so where there are expressions it has to ask for each user.
+double ValidityOfNames(const FuseFid& directory);
 // What the kernel is told of a file. Each counts until it is forgotten.
-fuse_entry_param Remember(const Node& node, const struct stat& attr);
+fuse_entry_param Remember(const Node& node, const struct stat& attr, double nameIsValid);
 void Forget(fuse_ino_t id, uint64_t lookups);
 
 // Counts the changes made through the mount. To be told after each, before its reply.
