@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/json_ops.h"
+#include "fs/client/quibra/cc/conditional_put.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/client/quibra/cc/topicrecord.h"
 #include "fs/common/errors.h"
@@ -227,17 +228,12 @@ int QuibraClient::CheckAndPutTopicEntry(StreamScope& stream, std::string_view to
   }
   Arena arena(ArenaDbg::TagQuibra);
   JsonRecord* const record = TopicMetaEntryToJsonRec(topicKey, newEntry, &arena);
-  FilterMsg* const filter = &condition;
-  int* errs = nullptr;
-  bool* executed = nullptr;
-  int err = jsonCheckAndPut(&arena, stream.inode(), &filter, &record, 1, &errs, &executed,
-                            isChangelog(), replyLost);
-  if (err == 0) err = errs[0];
+  const int err =
+      PutOnCondition(stream.inode(), &condition, record, isChangelog(), putExecutedp, replyLost);
   if (err) {
     GTRACE(StreamsClient, ERROR, "jsonCheckAndPut for stream %s failed with err %s (%lld)",
            stream.name(), STRERROR(err), err);
   }
-  *putExecutedp = err == 0 && executed[0];
   return stream.EndsWith(err);
 }
 

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 
+#include <cerrno>
 #include <cstdlib>
 #include <iterator>
 #include <utility>
@@ -120,9 +121,11 @@ void VorlCPut::gatewayCallback(int status) {
 }
 
 int VorlCUpdateAndGet::processResponse(UpdateAndGetResponse* reply, int) {
+  wasBusy = false;
   for (const UpdateAndGetResponse::Row& row : reply->rows()) {
     setConditionStatus(row.conditionstatus());
     setUpdateStatus(row.updatestatus());
+    wasBusy |= row.updatestatus() == EAGAIN;
   }
   return 0;
 }

@@ -105,6 +105,7 @@ class VorlCUpdateAndGet final : public ApiCommonUpdateAndGet {
   int updateStatus = 0;
   int condStatus = 0;  // 0: it held
   bool replyLost = false;
+  bool wasBusy = false;  // by the last reply
 };
 
 }  // namespace vorl::fs

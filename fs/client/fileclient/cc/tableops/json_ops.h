@@ -67,12 +67,17 @@ int jsonPut(Arena* arena, Inode* table, JsonRecord* const* jsonRecs, int numRecs
 int jsonDelete(Arena* arena, Inode* table, const StringRef* ids, int numIds, int** errOut);
 
 // Record by record, each if its stored document passes its filter; `filters`, or any of them,
-// may be null. They answer the code of the last record. A delete needs a document too. With
-// `replyLost`, which may be null, a put that wasn't executed may have been made all the same: its
-// reply was lost, and the one that came is to its repetition.
+// may be null. They answer the code of the last record. A delete needs a document too.
+struct PutDoubts {
+  // One that wasn't executed may have been made all the same: its reply was lost, and the one
+  // that came is to its repetition.
+  bool replyLost = false;
+  // One has failed with 22 for no other reason than that its tablet was busy to the last.
+  bool wasBusy = false;
+};
 int jsonCheckAndPut(Arena* arena, Inode* table, FilterMsg* const* filters,
                     JsonRecord* const* jsonRecs, int numRecs, int** retErrors, bool** putExecuted,
-                    bool isChangelog = false, bool* replyLost = nullptr);
+                    bool isChangelog = false, PutDoubts* doubts = nullptr);
 int jsonCheckAndDelete(Arena* arena, Inode* table, FilterMsg* const* filters,
                        JsonRecord* const* jsonRecs, int numRecs, int** retErrors,
                        bool** deleteExecuted, bool isChangelog = false);

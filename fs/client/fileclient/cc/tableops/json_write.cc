@@ -174,8 +174,7 @@ int CheckAndChange(Inode* table, const FilterMsg* filter, StringRef key,
 
 int jsonCheckAndHelper(Arena* arena, Inode* table, FilterMsg* const* filters,
                        JsonRecord* const* jsonRecs, int numRecs, int** retErrors, bool** opExecuted,
-                       bool isDelete, bool isChangelog, bool* replyLost) {
-  if (replyLost) *replyLost = false;
+                       bool isDelete, bool isChangelog, PutDoubts* doubts) {
   if (numRecs < 0 || (numRecs > 0 && !jsonRecs) || !retErrors || !opExecuted) return EINVAL;
   int* const errors = *retErrors = NewZeroedArray<int>(arena, numRecs);
   bool* const executed = *opExecuted = NewZeroedArray<bool>(arena, numRecs);
@@ -199,7 +198,10 @@ int jsonCheckAndHelper(Arena* arena, Inode* table, FilterMsg* const* filters,
     last = errors[i] = CheckAndChange(table, filter, jsonRecs[i]->getKey(), pieces, isDelete,
                                       isChangelog, &outcome);
     executed[i] = last == 0 && outcome.condStatus == 0;
-    if (replyLost) *replyLost |= outcome.replyLost;
+    if (doubts) {
+      doubts->replyLost |= outcome.replyLost;
+      doubts->wasBusy |= last != 0 && outcome.wasBusy;
+    }
   }
   return last;
 }
@@ -265,16 +267,16 @@ int jsonDelete(Arena* arena, Inode* table, const StringRef* ids, int numIds, int
 
 int jsonCheckAndPut(Arena* arena, Inode* table, FilterMsg* const* filters,
                     JsonRecord* const* jsonRecs, int numRecs, int** retErrors, bool** putExecuted,
-                    bool isChangelog, bool* replyLost) {
+                    bool isChangelog, PutDoubts* doubts) {
   return jsonCheckAndHelper(arena, table, filters, jsonRecs, numRecs, retErrors, putExecuted,
-                            /*isDelete=*/false, isChangelog, replyLost);
+                            /*isDelete=*/false, isChangelog, doubts);
 }
 
 int jsonCheckAndDelete(Arena* arena, Inode* table, FilterMsg* const* filters,
                        JsonRecord* const* jsonRecs, int numRecs, int** retErrors,
                        bool** deleteExecuted, bool isChangelog) {
   return jsonCheckAndHelper(arena, table, filters, jsonRecs, numRecs, retErrors, deleteExecuted,
-                            /*isDelete=*/true, isChangelog, /*replyLost=*/nullptr);
+                            /*isDelete=*/true, isChangelog, /*doubts=*/nullptr);
 }
 
 }  // namespace vorl::fs

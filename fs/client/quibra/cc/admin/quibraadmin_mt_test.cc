@@ -188,6 +188,12 @@ TEST_F(Admin, KnowsItsOwnWorkWhoseReplyWasLost) {
   EXPECT_EQ(EEXIST, admin_.CreateTopic(Topic("v"), 1));
 }
 
+TEST_F(Admin, ABusyTabletIsAskedWithoutEnd) {
+  tables_.Inject(fid_, {.status = EAGAIN, .times = 99});
+  EXPECT_EQ(0, admin_.CreateTopic(t_));
+  EXPECT_EQ("1 1: 0 1 2", Stored());
+}
+
 TEST_F(Admin, AConditionThatNeverHoldsEndsTheChange) {
   streams_.AddTopic(fid_, "t", 1);
   // The reads tell of an older record than the puts meet.

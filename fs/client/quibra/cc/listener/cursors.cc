@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/cause.h"
+#include "fs/client/quibra/cc/conditional_put.h"
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
 #include "fs/client/quibra/cc/listener/side_by_side.h"
 #include "fs/client/quibra/cc/topicrecord.h"
@@ -107,15 +108,10 @@ int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cu
                  /*createDocument=*/true);
   row.getDocument()->set(StringRef(names.cfcursors()), fields);
 
-  FilterMsg* const conditions[] = {&condition};
-  JsonRecord* const rows[] = {&row};
-  int* rowErr = nullptr;
-  bool* executed = nullptr;
-  int err = jsonCheckAndPut(&arena, stream.inode(), conditions, rows, 1, &rowErr, &executed);
-  if (!err) err = *rowErr;
-  if (err) return CauseOf(stream.EndsWith(err));
-  *written = *executed;
-  return 0;
+  bool replyLost;
+  const int err =
+      PutOnCondition(stream.inode(), &condition, &row, /*isChangelog=*/false, written, &replyLost);
+  return err ? CauseOf(stream.EndsWith(err)) : 0;
 }
 
 int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view topic,

@@ -346,6 +346,17 @@ TEST_F(Offsets, AGroupStoresItsCursorsOnCondition) {
   EXPECT_EQ(1, Stored(0));
 }
 
+TEST_F(Offsets, ACommitAsksABusyTabletWithoutEnd) {
+  AddTopic(1);
+  Append(0, 1);
+  TestConsumer consumer({{"group.id", "g"}});
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  consumer.Take(1);
+  tables_.Inject(fid_, {.status = EAGAIN, .times = 20});
+  EXPECT_EQ(0, streams_consumer_commit_all_sync(consumer));
+  EXPECT_EQ(1, Stored(0));
+}
+
 TEST_F(Offsets, ACommitTellsItsErrorAndEachRowHasItsOwn) {
   AddTopic(2);
   Append(0, 1);
