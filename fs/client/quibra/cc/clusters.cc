@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/client/quibra/cc/quibraconfig.h"
 #include "fs/client/quibra/cc/types.h"
 #include "fs/common/trace/trace.h"
 
@@ -70,11 +71,13 @@ ClusterClient* FindOrConnect(const char* name, int* err) {
 
 }  // namespace
 
-void SetClientOptions(JNIEnv* env, int rpcTimeout, bool hardMount) {
+void SetClientOptions(JNIEnv* env, const QuibraConfig& config) {
   setJNIEnv(env);
   if (quibraDefaultCluster) return;
   const bool skipCoreSiteXml = false;
-  SetDBClientOptions(env, nullptr, WriterThreads, 0, rpcTimeout, &hardMount, &skipCoreSiteXml);
+  SetDBClientOptions(env, nullptr, WriterThreads, 0,
+                     config.rpcTimeoutIsSet_ ? config.rpcTimeout_ : 0,
+                     config.hardMountIsSet_ ? &config.hardMount_ : nullptr, &skipCoreSiteXml);
   if (init(nullptr, nullptr, 64) != 0) return;
   int err;
   if (const char* const name = getDefaultClusterName()) FindOrConnect(name, &err);

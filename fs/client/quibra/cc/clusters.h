@@ -9,12 +9,13 @@
 namespace vorl::fs {
 
 class ClusterClient;
+class QuibraConfig;
 
 inline constexpr std::string_view clusterfullpathprefix = "/vorl/";
 
-// Starts the library with these options and connects the default cluster, unless that is
-// done. After a failure the next call tries again. `env` may be null.
-void SetClientOptions(JNIEnv* env, int rpcTimeout, bool hardMount);
+// Starts the library with the options that are set there, and connects the default cluster, unless
+// that is done. After a failure the next call tries again. `env` may be null.
+void SetClientOptions(JNIEnv* env, const QuibraConfig& config);
 
 // Null and empty until the default cluster has been connected; then they stay.
 ClusterClient* GetDefaultClusterClient();

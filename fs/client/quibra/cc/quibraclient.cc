@@ -42,7 +42,7 @@ QuibraClient::QuibraClient(const QuibraConfig* config, int32_t magic, JNIEnv* en
                            const CredentialsMsg* userCreds)
     : QuibraMagic(magic), config_(config ? *config : QuibraConfig()) {
   config_.DeriveScanInterval();
-  SetClientOptions(env, config_.rpcTimeout_, config_.hardMount_);
+  SetClientOptions(env, config_);
   if (userCreds) {
     userCreds_ = std::make_unique<CredentialsMsg>(*userCreds);
     GTRACE(StreamsClient, DEBUG, "QuibraClient: usrCreds uid(%u)", userCreds->uid());

@@ -22,6 +22,7 @@ struct ConfigKey {
                AutoResetOffset Config::*>
       member;
   int32_t least = 0, most = INT32_MAX;  // of a 32-bit value
+  bool Config::*isSet = nullptr;        // becomes true with the value
   bool printed = true;
 };
 
@@ -30,8 +31,11 @@ std::vector<ConfigKey> Keys() {
   const QuibraConfigDefaults& names = QuibraConfigDefaults::default_instance();
   return {
       {names.clientid(), &Config::clientId_},
-      {.name = names.rpctimeout(), .member = &Config::rpcTimeout_, .least = Config::kMinRpcTimout},
-      {names.hardmount(), &Config::hardMount_},
+      {.name = names.rpctimeout(),
+       .member = &Config::rpcTimeout_,
+       .least = Config::kMinRpcTimout,
+       .isSet = &Config::rpcTimeoutIsSet_},
+      {.name = names.hardmount(), .member = &Config::hardMount_, .isSet = &Config::hardMountIsSet_},
       {names.parallelflushersperpartition(), &Config::parallelFlushersPerPartition_},
       {names.buffermemory(), &Config::bufferMaxSize_},
       {names.buffertime(), &Config::bufferMaxMillis_},
@@ -133,6 +137,7 @@ int QuibraConfig::SetConfigParam(const char* param_name, const char* value) {
     if (key.name != param_name) continue;
     const int err =
         std::visit([&](auto member) { return Parse(key, value, &(this->*member)); }, key.member);
+    if (err == 0 && key.isSet) this->*key.isSet = true;
     DeriveScanInterval();
     return err;
   }

@@ -28,6 +28,14 @@ class QuibraConfig : public QuibraMagic {
   // To standard output.
   void Print() const;
 
+  // Java hands over its defaults, too.
+  void SetClientOptions(int32_t rpcTimeout, bool hardMount) {
+    rpcTimeoutIsSet_ = rpcTimeout != rpcTimeout_;
+    hardMountIsSet_ = hardMount != hardMount_;
+    rpcTimeout_ = rpcTimeout;
+    hardMount_ = hardMount;
+  }
+
   void DeriveScanInterval() {
     unknownTopicsScanInterval_ = std::max<int64_t>(10000, metadataMaxAgeMillis_ / 10);
   }
@@ -35,6 +43,9 @@ class QuibraConfig : public QuibraMagic {
   std::string clientId_;
   int32_t rpcTimeout_ = 300;  // seconds
   bool hardMount_ = true;
+  // Else those of core-site.xml count.
+  bool rpcTimeoutIsSet_ = false;
+  bool hardMountIsSet_ = false;
   int64_t bufferMaxSize_ = 32 << 20;
   int64_t metadataMaxAgeMillis_ = 300000;
 

@@ -2,6 +2,8 @@
 
 #include <functional>
 
+#include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
+#include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/quibra/cc/api/handles.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
@@ -199,7 +201,22 @@ TEST(Streams, KnowsNamesFromPatterns) {
   EXPECT_EQ(0, streams_is_full_path_valid(nullptr, nullptr));
 }
 
-// The only test here that makes a client.
+TEST(Streams, LeavesToTheSiteWhatNobodyHasSet) {
+  InNewProcess([] {
+    StreamWorld::Get().one.installRoot().Write("hadoop/hadoop-2.7.0/etc/hadoop/core-site.xml",
+                                               R"xml(<configuration>
+      <property><name>fs.vorl.rpc.timeout</name><value>66</value></property>
+      <property><name>fs.vorl.hardmount</name><value>false</value></property>
+    </configuration>)xml");
+    QuibraConfig config;
+    EXPECT_EQ(0, config.SetConfigParam("fs.vorl.hardmount", "true"));
+    const QuibraClient client(&config, 0, nullptr, nullptr, nullptr);
+    EXPECT_EQ(66, Startup().clientInitParams.rpcTimeout);
+    EXPECT_TRUE(Startup().clientInitParams.hardMount);
+  });
+}
+
+// The only test here that makes a client in this process.
 TEST(Streams, AHandleLosesThePrefixOnceTheDefaultClusterIsKnown) {
   streams_topic_partition_t tp;
   ASSERT_EQ(0, streams_topic_partition_create("/vorl/one/s:t", 3, &tp));

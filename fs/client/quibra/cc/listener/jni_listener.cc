@@ -200,8 +200,7 @@ VORL_LISTENER(jlong, OpenListener)
   if (env->ExceptionCheck()) return 0;
   if (reset == "earliest") config.autoOffsetReset_ = RESET_EARLIEST_OFFSET;
   if (reset == "none") config.autoOffsetReset_ = RESET_NONE;
-  config.rpcTimeout_ = rpcTimeout;
-  config.hardMount_ = hardMount;
+  config.SetClientOptions(rpcTimeout, hardMount);
   config.autoCommitEnabled_ = autoCommitEnabled;
   config.autoCommitIntervalMS_ = autoCommitIntervalMillis;
   config.metadataMaxAgeMillis_ = metadataMaxAgeMillis;

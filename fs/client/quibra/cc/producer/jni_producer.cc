@@ -78,8 +78,7 @@ NATIVE(jlong, OpenProducer)
   if (!JavaProducerIds::Get(env)) return 0;
   QuibraConfig config;
   if (const JavaString id(env, clientid); id) config.clientId_ = id.c_str();
-  config.rpcTimeout_ = rpcTimeout;
-  config.hardMount_ = hardMount;
+  config.SetClientOptions(rpcTimeout, hardMount);
   config.parallelFlushersPerPartition_ = parallelFlushersPerPartition;
   config.bufferMaxSize_ = bufferMaxSize;
   config.bufferMaxMillis_ = bufferMaxMillis;
