@@ -112,6 +112,12 @@ void AddVolLinkRecord(ClusterClient* client, const FidMsg& dir, const ReaddirEnt
   fattrs->push_back(std::move(record));
 }
 
+// A path in the cache lets its user through the directory, which takes more than to list it.
+bool MayPassWhoLists(const AttrMsg& dir) {
+  const uint32_t readers = (dir.mode() >> 2) & 0111;
+  return !dir.hasace() && (readers & ~dir.mode()) == 0;
+}
+
 // A link's path stands for what it leads to.
 bool IsWorthCaching(const ReaddirEnt& entry) {
   const AttrMsg& attr = entry.attr();
@@ -151,6 +157,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
     GTRACE(Client, DEBUG, "Readdirplus: resp Dir = %s, eod = %lld, numents = %lld", pages.dirname,
            pages.reply.eod(), pages.reply.ent_size());
     if (!isFuseCall) MakeRoom(pages.reply, before, fattrs);
+    if (pages.reply.has_parentattr() && !MayPassWhoLists(pages.reply.parentattr())) roomInCache = 0;
     children.clear();
     for (const ReaddirEnt& entry : pages.reply.ent()) {
       if (!IsName(entry.name()) || (!isFuseCall && IsDots(entry.name()))) continue;

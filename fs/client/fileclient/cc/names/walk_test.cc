@@ -403,6 +403,18 @@ TEST_F(Paths, LeadThroughNoDirectoryWhoseRightsHaveChanged) {
   EXPECT_EQ(Lookup("/a/b/f"), EACCES);
 }
 
+TEST_F(Paths, WhoMayOnlyListADirectoryGetsNoFurther) {
+  files_.MakeFile("/r/f");
+  files_.MakeFile("/x/f");
+  files_.Change("/r", {.mode = 0744});
+  ThreadIdentity ann(TestUser(1001));
+  for (const auto& [dir, code] : {std::pair{"/r", EACCES}, {"/x", 0}}) {
+    EXPECT_EQ(List(dir), 0);
+    EXPECT_EQ(Cached(dir + std::string("/f")), code == 0);
+    EXPECT_EQ(Lookup(dir + std::string("/f")), code);
+  }
+}
+
 TEST_F(Paths, AreWalkedAnewTwiceAMinuteHoweverBusy) {
   const auto use = [&] {
     const int found = Lookup("/a/b/f");
