@@ -5,14 +5,19 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <memory>
+#include <thread>
 
+#include "fs/common/background_thread.h"
 #include "fs/common/clock.h"
+#include "fs/common/dispatch.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/call_context.h"
 #include "fs/rpc/connection.h"
 #include "fs/rpc/host_addresses.h"
 #include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/socket_owner.h"
 
 namespace vorl::fs {
 namespace {
@@ -24,17 +29,73 @@ constexpr int MaxConnectionsInReply = 1000;
 
 RpcAdminServer::RpcAdminServer() : RpcProgram(RpcAdminServerProgramId) {}
 
-bool RpcAdminServer::IsAllowed(uint32_t socketIp, bool secure, std::optional<uint32_t> uid) {
-  if (secure) return uid && (*uid == 0 || *uid == getuid());
-  return socketIp >> 24 == IN_LOOPBACKNET || HostAddresses::Get().IsLocalIP(socketIp);
+// Who has called on a plain connection.
+struct RpcAdminServer::Caller {
+  RpcAdminServer* server;
+  RpcCallContext* ctx;
+  sockaddr_in peer = {}, me = {};
+  std::optional<uint32_t> uid = {};
+  GlobalDispatchWA wa = {};
+
+  static void Find(void* arg, int) {
+    auto* caller = static_cast<Caller*>(arg);
+    caller->uid = OwnerOfSocket(caller->peer, caller->me);
+    GlobalDispatch::ExecuteAt(CpuQ_Rpc, Found, caller, 0, 0, &caller->wa);
+  }
+
+  static void Found(void* arg, int) {
+    const std::unique_ptr<Caller> caller(static_cast<Caller*>(arg));
+    RpcCallContext* ctx = caller->ctx;
+    // While this end is open, nobody else can have had the addresses of the other.
+    if (!ctx->GetEnds(&caller->peer, &caller->me) || !IsAllowed(caller->uid)) {
+      return ctx->RejectCall();
+    }
+    caller->server->Answer(ctx);
+  }
+};
+
+bool RpcAdminServer::IsAllowed(std::optional<uint32_t> uid) {
+  return uid && (*uid == 0 || *uid == getuid());
 }
 
 void RpcAdminServer::RequestArrived(RpcCallContext* ctx) {
-  std::optional<uint32_t> uid;
-  if (ctx->validCreds && ctx->creds.has_uid()) uid = ctx->creds.uid();
-  if (!ctx->isLocal() && !IsAllowed(ctx->socketIp, ctx->binding->secure_, uid)) {
+  const uint16_t procedure = ctx->procedureId;
+  if (procedure < TraceLevelProc || procedure > RemoveIpFromBindingProc) {
+    RPC_TRACE(-1, "rpcadmin: Got a request for proc %d\n", procedure);
     return ctx->RejectCall();
   }
+  if (ctx->isLocal()) return Answer(ctx);
+  if (!ctx->binding->secure_) return AskForUser(ctx);
+  std::optional<uint32_t> uid;
+  if (ctx->validCreds && ctx->creds.has_uid()) uid = ctx->creds.uid();
+  IsAllowed(uid) ? Answer(ctx) : ctx->RejectCall();
+}
+
+void RpcAdminServer::AskForUser(RpcCallContext* ctx) {
+  const uint32_t ip = ctx->socketIp;
+  const bool isOfThisHost = ip >> 24 == IN_LOOPBACKNET || HostAddresses::Get().IsLocalIP(ip);
+  auto caller = std::make_unique<Caller>(Caller{this, ctx});
+  if (!isOfThisHost || !ctx->GetEnds(&caller->peer, &caller->me) || !StartAsking()) {
+    return ctx->RejectCall();
+  }
+  GlobalDispatchWA* wa = &caller->wa;
+  GlobalDispatch::ExecuteAt(CpuQ_SysCalls, Caller::Find, caller.release(), 0, 0, wa);
+}
+
+// The kernel may take its time, and this thread has none.
+bool RpcAdminServer::StartAsking() {
+  if (isAsking_) return true;
+  const auto serve = [] {
+    GlobalDispatch::SetMyCpuQid(CpuQ_SysCalls, 0);
+    GlobalDispatch::Dispatch(true);
+  };
+  std::thread thread;
+  if (StartBackgroundThread(serve, &thread) != 0) return false;
+  thread.detach();
+  return isAsking_ = true;
+}
+
+void RpcAdminServer::Answer(RpcCallContext* ctx) {
   switch (ctx->procedureId) {
     case TraceLevelProc:
       return Serve(ctx, "trace level", &RpcAdminServer::TraceLevel);
@@ -43,8 +104,6 @@ void RpcAdminServer::RequestArrived(RpcCallContext* ctx) {
     case RemoveIpFromBindingProc:
       return Serve(ctx, "remove binding", &RpcAdminServer::RemoveBinding);
   }
-  RPC_TRACE(-1, "rpcadmin: Got a request for proc %d\n", ctx->procedureId);
-  ctx->RejectCall();
 }
 
 template <class Request, class Response>

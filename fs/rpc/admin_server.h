@@ -9,19 +9,28 @@
 namespace vorl::fs {
 
 // Shows and changes the RPC layer of a running process. Every process serves
-// this program. RPC thread only.
+// this program.
+//
+// Whoever uses it can cut the process off its cluster, so only root and the
+// process's own user may. On a secure connection the caller's ticket tells who he
+// is. On a plain one the kernel does, and he has to be on this host.
+//
+// RPC thread only.
 class RpcAdminServer : public RpcProgram {
  public:
   RpcAdminServer();
 
   void RequestArrived(RpcCallContext* ctx) override;
 
-  // Whether a peer may use it, who could cut the process off its cluster. On a
-  // secure connection the ticket tells: root and the process's own user may. On
-  // a plain one anybody on this host, for want of anything better.
-  static bool IsAllowed(uint32_t socketIp, bool secure, std::optional<uint32_t> uid);
+  static bool IsAllowed(std::optional<uint32_t> uid);
 
  private:
+  struct Caller;
+
+  bool StartAsking();
+  void AskForUser(RpcCallContext* ctx);
+  void Answer(RpcCallContext* ctx);
+
   template <class Request, class Response>
   void Serve(RpcCallContext* ctx, const char* name,
              void (RpcAdminServer::*answer)(const Request&, Response*));
@@ -31,6 +40,7 @@ class RpcAdminServer : public RpcProgram {
   void RemoveBinding(const RemoveBindingRequest& request, RemoveBindingResponse* reply);
   void CopyPage(int start, QueryBindingsResponse* reply) const;
 
+  bool isAsking_ = false;  // the thread that asks the kernel runs
   QueryBindingsResponse listing_;
   uint64_t listingEndsMillis_ = 0;  // until then it can be read on, and no other is made
 };

@@ -1,20 +1,61 @@
 #include "fs/rpc/admin_server.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <ifaddrs.h>
+#include <linux/netlink.h>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <sys/fsuid.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <climits>
+#include <future>
 #include <set>
+#include <stdexcept>
 #include <thread>
 
 #include "fs/proto/common.pb.h"
-#include "fs/rpc/host_addresses.h"
+#include "fs/rpc/own_process_testing.h"
 #include "fs/rpc/rpc_thr.h"
 #include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/server.h"
 #include "testing/cluster/node.h"
+#include "testing/cluster/plain_client.h"
+
+namespace {
+
+// What the kernel does when it is asked who has a socket.
+enum class Kernel { Answers, Fails, Waits, IsAsked };
+std::atomic<Kernel> g_kernel{Kernel::Answers};
+// Whether the process finds any of its host's addresses.
+bool g_hasAddresses = true;
+
+}  // namespace
+
+extern "C" int socket(int family, int type, int protocol) noexcept {
+  static const auto real = reinterpret_cast<decltype(&socket)>(dlsym(RTLD_NEXT, "socket"));
+  if (family == AF_NETLINK && protocol == NETLINK_SOCK_DIAG) {
+    errno = EMFILE;
+    if (g_kernel == Kernel::Fails) return -1;
+    if (g_kernel == Kernel::Waits) {
+      g_kernel = Kernel::IsAsked;
+      g_kernel.notify_all();
+      g_kernel.wait(Kernel::IsAsked);
+    }
+  }
+  return real(family, type, protocol);
+}
+
+extern "C" int getifaddrs(ifaddrs** first) noexcept {
+  static const auto real = reinterpret_cast<decltype(&getifaddrs)>(dlsym(RTLD_NEXT, "getifaddrs"));
+  *first = nullptr;
+  return g_hasAddresses ? real(first) : 0;
+}
 
 namespace vorl::fs {
 namespace {
@@ -22,33 +63,124 @@ namespace {
 constexpr uint32_t Localhost = 0x7f000001;
 constexpr uint32_t Far = 0x0a000000;  // 10.0.0.0
 
-TEST(RpcAdminServer, WhoMayUseIt) {
-  const uint32_t own = getuid(), other = own + 1;
-  const std::vector<uint32_t>& local = HostAddresses::Get().local;
+// Whether the process does what it is asked for: to tell its trace level.
+bool Serves(standin::PlainClient* client) {
+  RpcTraceRequest request;
+  request.set_level(-1);
+  try {
+    client->Call<RpcTraceResponse>(RpcAdminServerProgramId, TraceLevelProc, request);
+    return true;
+  } catch (const std::runtime_error&) {
+    return false;
+  }
+}
+
+TEST(RpcAdminServer, IsForRootAndTheProcessUser) {
+  if (getuid() != 0) GTEST_SKIP() << "only root can open sockets for others";
+  constexpr uid_t Own = 1234, Other = 1235, Outsider = 65534;
   const struct {
     const char* what;
-    uint32_t socketIp;
-    bool secure;
-    std::optional<uint32_t> uid;
+    uid_t process;
+    uid_t caller;
     bool allowed;
   } kCases[] = {
-      {"plain, from this host", Localhost, false, {}, true},
-      {"plain, from another address of this host",
-       local.empty() ? Localhost : local[0],
-       false,
-       {},
-       true},
-      {"plain, from another host", 0xc0000201, false, {}, false},
-      {"plain, from another host, which says root", 0xc0000201, false, 0, false},
-      {"plain, from nowhere", 0, false, {}, false},
-      {"secure, root from another host", 0xc0000201, true, 0, true},
-      {"secure, the process's own user", 0xc0000201, true, own, true},
-      {"secure, another user of this host", Localhost, true, other, false},
-      {"secure, nobody", Localhost, true, {}, false},
+      {"root", Own, 0, true},
+      {"the process's own user", Own, Own, true},
+      {"another user of this host", Own, Other, false},
+      {"somebody from outside", Own, Outsider, false},
+      {"somebody from outside, who reads like the process's user", Outsider, Outsider, false},
   };
   for (const auto& c : kCases) {
-    EXPECT_EQ(RpcAdminServer::IsAllowed(c.socketIp, c.secure, c.uid), c.allowed) << c.what;
+    SCOPED_TRACE(c.what);
+    InOwnProcess([&c] {
+      const int port = RpcThr::Initialize();
+      setfsuid(c.caller);
+      standin::PlainClient client(port);
+      ASSERT_EQ(setuid(c.process), 0);
+      EXPECT_EQ(Serves(&client), c.allowed);
+    });
   }
+}
+
+// Root's proxy may speak for others, under their addresses.
+TEST(RpcAdminServer, IsNotForOtherHosts) {
+  InOwnProcess([] {
+    ifaddrs* interfaces = nullptr;
+    getifaddrs(&interfaces);
+    char ip[INET_ADDRSTRLEN] = "";
+    for (const ifaddrs* one = interfaces; one; one = one->ifa_next) {
+      const auto* address = reinterpret_cast<const sockaddr_in*>(one->ifa_addr);
+      if (!address || address->sin_family != AF_INET || one->ifa_flags & IFF_LOOPBACK) continue;
+      inet_ntop(AF_INET, &address->sin_addr, ip, sizeof ip);
+    }
+    if (!*ip) return;  // it can't be shown on this machine
+    g_hasAddresses = false;
+    standin::PlainClient client(RpcThr::Initialize(), ip);
+    EXPECT_FALSE(Serves(&client));
+  });
+}
+
+TEST(RpcAdminServer, NobodyWaitsForTheKernel) {
+  InOwnProcess([] {
+    const int port = RpcThr::Initialize();
+    standin::PlainClient client(port), other(port);
+    g_kernel = Kernel::Fails;
+    EXPECT_FALSE(Serves(&client));
+    g_kernel = Kernel::Waits;
+    auto late = std::async(std::launch::async, [&] { return Serves(&client); });
+    g_kernel.wait(Kernel::Waits);
+    EXPECT_THROW(other.Call<RpcTraceResponse>(SecureServerProgramId, 3, RpcTraceRequest()),
+                 std::runtime_error);
+    EXPECT_EQ(late.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+    g_kernel = Kernel::Answers;
+    g_kernel.notify_all();
+    EXPECT_TRUE(late.get());
+  });
+}
+
+// A request of one, and a connection of the other from the same port.
+TEST(RpcAdminServer, TakesNobodyForWhoGetsHisPort) {
+  InOwnProcess([] {
+    sockaddr_in process = {}, port = {};
+    process.sin_family = AF_INET;
+    process.sin_port = htons(RpcThr::Initialize());
+    process.sin_addr.s_addr = htonl(Localhost);
+    socklen_t size = sizeof port;
+    const auto connectFrom = [&](sockaddr_in* from) {
+      const int sock = socket(AF_INET, SOCK_STREAM, 0);
+      EXPECT_EQ(bind(sock, reinterpret_cast<sockaddr*>(from), sizeof *from), 0);
+      EXPECT_EQ(connect(sock, reinterpret_cast<sockaddr*>(&process), sizeof process), 0);
+      return sock;
+    };
+    port = process;
+    port.sin_port = 0;
+    const int first = connectFrom(&port);
+    getsockname(first, reinterpret_cast<sockaddr*>(&port), &size);
+    RpcTraceRequest change;
+    change.set_level(7);
+    standin::Frame frame;
+    frame.header.set_version(1);
+    frame.header.set_epoch(1);
+    frame.header.set_program_proc(RpcAdminServerProgramId << 16 | TraceLevelProc);
+    frame.header.set_sequence(1);
+    frame.header.set_callid(1);
+    frame.header.set_request(true);
+    frame.message = change.SerializeAsString();
+    g_kernel = Kernel::Waits;
+    const linger reset = {.l_onoff = 1, .l_linger = 0};
+    setsockopt(first, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+    {
+      standin::Wire wire(first);
+      wire.Write(frame);
+      g_kernel.wait(Kernel::Waits);
+    }
+    connectFrom(&port);
+    g_kernel = Kernel::Answers;
+    g_kernel.notify_all();
+    standin::PlainClient next(RpcServer::Get()->port());
+    EXPECT_TRUE(Serves(&next));
+    EXPECT_EQ(RpcTrace::level(), 0);
+  });
 }
 
 class RpcAdminServerTest : public testing::Test {

@@ -1,6 +1,7 @@
 #include "fs/rpc/call_context.h"
 
 #include <google/protobuf/message_lite.h>
+#include <sys/socket.h>
 
 #include <cerrno>
 #include <memory>
@@ -162,6 +163,15 @@ RpcBinding::Connection* RpcCallContext::LiveConnection() const {
 
 int RpcCallContext::WhyGone() const {
   return binding->epoch() == bindingEpoch ? ENOTCONN : ESTALE;
+}
+
+bool RpcCallContext::GetEnds(sockaddr_in* peer, sockaddr_in* me) const {
+  const RpcBinding::Connection* conn = LiveConnection();
+  if (!conn) return false;
+  const int sock = conn->incoming()->sock();
+  socklen_t peerSize = sizeof *peer, mySize = sizeof *me;
+  return getpeername(sock, reinterpret_cast<sockaddr*>(peer), &peerSize) == 0 &&
+         getsockname(sock, reinterpret_cast<sockaddr*>(me), &mySize) == 0;
 }
 
 void RpcBinding::LocalRequest(RpcWorkArea* wa) {

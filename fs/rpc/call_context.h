@@ -1,5 +1,6 @@
 #pragma once
 
+#include <netinet/in.h>
 #include <sys/uio.h>
 
 #include <cstdint>
@@ -64,6 +65,10 @@ class RpcCallContext {
 
   // Whether a ticket came with it, for a new session.
   bool isAuthRequest() const { return wa_.isAuthRequest_; }
+
+  // The addresses of the connection's two ends. False once it has been closed here
+  // or reset. RPC thread only.
+  bool GetEnds(sockaddr_in* peer, sockaddr_in* me) const;
 
   RpcProgram* program = nullptr;
   uint16_t procedureId = 0;
