@@ -81,10 +81,13 @@ RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, cons
   return conn;
 }
 
-RpcBinding* RpcBindingInstance::FindSession(const Key& key, uint32_t uid) {
+RpcBinding* RpcBindingInstance::FindSession(const Key& key, std::optional<uint32_t> uid) {
   for (Connection* conn : RpcServer::Get()->Connections()) {
     const Session& session = *conn->binding_->session();
-    if (session.peer() && session.peer()->uid() == uid && session.Knows(key)) return conn->binding_;
+    const PeerTicket* peer = session.peer();
+    if (peer && peer->uid() == uid.value_or(peer->uid()) && session.Knows(key)) {
+      return conn->binding_;
+    }
   }
   return nullptr;
 }

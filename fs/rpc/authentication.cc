@@ -140,8 +140,10 @@ void RpcBinding::Authenticated(Challenge* challenge, int err) {
     return conn->CloseConnection(err);
   }
   const AuthenticationResp& response = challenge->response;
-  session_.Start(response.sessionkey(),
-                 !response.has_exchangeresponse() || response.exchangeresponse());
+  const Key& key = response.sessionkey();
+  const bool renewer = !response.has_exchangeresponse() || response.exchangeresponse();
+  const RpcBinding* back = RpcBindingInstance::FindSession(key);
+  back ? session_.Join(back->session_, renewer) : session_.Start(key, renewer);
   RPC_TRACE(4, "Authentication complete for %d.%d.%d.%d:%d\n", IP_ARGS(LowestPeerIp()), port_);
   for (int i = 0; i < numIps_; ++i) peer_[i]->MarkAuthenticated();
   SetConnected();

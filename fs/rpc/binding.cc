@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "fs/common/errors.h"
+#include "fs/common/random.h"
 #include "fs/common/stats.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/connection.h"
@@ -33,8 +34,8 @@ uint16_t RpcBinding::ListenPort(uint16_t listenPort) {
 }
 
 bool RpcBinding::HasIp(uint32_t ip) const {
-  const std::vector<uint32_t> ips = Ips();
-  return std::find(ips.begin(), ips.end(), ip) != ips.end();
+  const auto leadsThere = [ip](const std::unique_ptr<Connection>& conn) { return conn->ip_ == ip; };
+  return std::any_of(peer_, peer_ + numIps_, leadsThere);
 }
 
 std::vector<uint32_t> RpcBinding::Ips() const {
@@ -74,7 +75,7 @@ void RpcBinding::NewCall(RpcWorkArea* wa) {
   }
 }
 
-// From now on a reply is known as the call's, and its time runs.
+// From now on its time runs.
 void RpcBinding::Remember(RpcWorkArea* wa) {
   wa->responseReceived_ = false;
   wa->spliced_ = false;
@@ -82,9 +83,7 @@ void RpcBinding::Remember(RpcWorkArea* wa) {
   ++serverStats->rpc.callsMade;
   RPC_TRACE(3, ">Rpc %d.%d.%d.%d:%d %d.%d e:%u callid:%u\n", IP_ARGS(LowestPeerIp()), port_,
             wa->programId, wa->procedureId, epoch_, wa->callId);
-  RpcBindingInstance& instance = RpcBindingInstance::Get();
-  instance.calls.Add(wa);
-  instance.timer.RememberWA(wa);
+  RpcBindingInstance::Get().timer.RememberWA(wa);
   wa->state_ = RpcWorkArea::State::WaitingToXmit;
 }
 
@@ -121,10 +120,17 @@ void RpcBinding::EndAttempt() {
   for (const auto& step : steps) step();
 }
 
+uint32_t RpcBinding::DrawEpoch() {
+  constexpr uint32_t OfClosedBinding = 1;
+  uint32_t epoch = 0;
+  while (epoch <= OfClosedBinding) GenerateRandomBlock(&epoch, sizeof epoch);
+  return epoch;
+}
+
 // With the first connection.
 void RpcBinding::BeginEpoch() {
   if (connectState_ == Connected || connectState_ == Authenticating) return;
-  epoch_ = RpcBindingInstance::Get().NextEpoch();
+  epoch_ = DrawEpoch();
 }
 
 void RpcBinding::SendWaiting() {

@@ -37,11 +37,6 @@ RpcBindingInstance& RpcBindingInstance::Get() {
   return *instance;
 }
 
-RpcBindingInstance::RpcBindingInstance() {
-  const timeval now = Clock::Get().WallTime();
-  bindingEpoch_ = now.tv_sec * 100 + now.tv_usec;
-}
-
 RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint16_t port,
                                              const char* clusterName,
                                              const RpcBinding::Options& options) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "fs/rpc/call_table.h"
@@ -46,8 +47,9 @@ class RpcBindingInstance {
   Connection* Admit(const PeerTicket& ticket, const RpcHeader& hdr, bool opensSession,
                     uint32_t peerIp);
 
-  // The binding whose session this user has opened and that has this key, or null.
-  static RpcBinding* FindSession(const Key& key, uint32_t uid);
+  // The binding whose session a peer has opened, this user if one is given, and that
+  // has this key. Null if there is none.
+  static RpcBinding* FindSession(const Key& key, std::optional<uint32_t> uid = {});
 
   // Its twin of key type RadaKey, which learns what the binding has learnt.
   RpcBinding* TwinOf(RpcBinding* binding);
@@ -55,9 +57,6 @@ class RpcBindingInstance {
   // All connections: of named bindings first, then those of peers that can't be
   // found by their address.
   std::vector<Connection*> Connections();
-
-  // Differs from any that this process or one before it gave out lately.
-  uint32_t NextEpoch() { return ++bindingEpoch_; }
 
   // A closed anonymous binding can't be found any more; others may still hold
   // it, so it rests before it is made anew.
@@ -68,7 +67,7 @@ class RpcBindingInstance {
   using Chain = List<Connection, InWellKnownTable>;
   static constexpr uint32_t BindingTabSize = 513;
 
-  RpcBindingInstance();
+  RpcBindingInstance() = default;
 
   Chain& ChainOf(uint32_t ip, uint16_t port) {
     return wellKnownConnections_[(ip + port) % BindingTabSize];
@@ -97,7 +96,6 @@ class RpcBindingInstance {
     uint64_t sinceMillis;
   };
   std::deque<Resting> unusable_;
-  uint32_t bindingEpoch_;
 };
 
 }  // namespace vorl::fs

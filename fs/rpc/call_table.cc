@@ -9,14 +9,6 @@
 
 namespace vorl::fs {
 
-RpcWorkArea* CallTable::Find(const RpcBinding* binding, uint32_t callId, uint32_t epoch) {
-  Calls& calls = Bucket(binding, callId);
-  for (RpcWorkArea* wa = calls.Front(); wa; wa = calls.Next(wa)) {
-    if (wa->callId == callId && wa->callBinding == binding && wa->callEpoch == epoch) return wa;
-  }
-  return nullptr;
-}
-
 uint64_t CallTimer::Ticks(uint64_t millis) {
   // A longer one would go around the wheel and hold up the calls behind it.
   return std::clamp<uint64_t>(millis / TickMillis, 1, Slots);

@@ -10,18 +10,26 @@ namespace vorl::fs {
 // Finds the call that a reply belongs to. RPC thread only.
 class CallTable {
  public:
-  void Add(RpcWorkArea* wa) { Bucket(wa->callBinding, wa->callId).PushBack(wa); }
+  // Each time that its request has been given an epoch: until then no reply can be
+  // its own.
+  void Add(RpcWorkArea* wa) { Bucket(wa->callId, wa->callEpoch).PushBack(wa); }
 
-  // Call ids are the binding's own, and start anew in each of its epochs.
-  RpcWorkArea* Find(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
+  // Call ids are the binding's own, so `isIt` tells whether a call is the right one.
+  template <class Test>
+  RpcWorkArea* Find(uint32_t callId, uint32_t epoch, const Test& isIt) {
+    Calls& calls = Bucket(callId, epoch);
+    for (RpcWorkArea* wa = calls.Front(); wa; wa = calls.Next(wa)) {
+      if (wa->callId == callId && wa->callEpoch == epoch && isIt(*wa)) return wa;
+    }
+    return nullptr;
+  }
 
  private:
   static constexpr int CallsTabSize = 513;
   using Calls = List<RpcWorkArea, InCallTable>;
 
-  Calls& Bucket(const RpcBinding* binding, uint32_t callId) {
-    return callsTab_[(callId + reinterpret_cast<uintptr_t>(binding) / sizeof *binding) %
-                     CallsTabSize];
+  Calls& Bucket(uint32_t callId, uint32_t epoch) {
+    return callsTab_[(callId + epoch) % CallsTabSize];
   }
 
   Calls callsTab_[CallsTabSize];

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "fs/common/stats.h"
+#include "fs/rpc/binding_instance.h"
 #include "fs/rpc/host_addresses.h"
 #include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/rpcadminserver.pb.h"
@@ -87,6 +88,7 @@ void RpcBinding::Connection::InitiateCall(RpcWorkArea* wa) {
   wa->seqNo = ++sequence_;
   wa->callEpoch = binding_->epoch_;
   wa->connId = myConnId_;
+  RpcBindingInstance::Get().calls.Add(wa);
   Send(wa);
 }
 
@@ -129,7 +131,7 @@ bool RpcBinding::Connection::IsReplay(uint32_t connId, uint64_t sequence) {
   }
   if (peerConnId_ == 0) {
     if (binding_->session_.HasSeenConnection(connId, ip_)) return true;
-    binding_->session_.peerConnections_.emplace(connId, ip_);
+    binding_->session_.RememberConnection(connId, ip_);
     peerConnId_ = connId;
   }
   if (peerConnId_ != connId) {
@@ -282,7 +284,9 @@ void RpcBinding::Connection::CloseConnection(int err) {
     } else {
       wa->state_ = RpcWorkArea::State::WaitingToXmit;
       wa->spliced_ = false;
-      wa->callEpoch = 0;  // no reply can be its own until it has been framed again
+      // No reply can be its own until it has been framed again.
+      wa->callEpoch = 0;
+      wa->ListLink<InCallTable>::Unlink();
       unsent.PushBack(wa);
     }
   }

@@ -9,7 +9,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <functional>
+#include <set>
 #include <string>
+#include <utility>
 
 #include "fs/common/manual_clock.h"
 #include "fs/proto/common.pb.h"
@@ -99,7 +102,8 @@ class Peer {
 };
 
 std::string ReplyTo(const RpcWorkArea& call, const std::string& message,
-                    const std::string& bulk = "") {
+                    const std::string& bulk = "",
+                    const std::function<void(RpcHeader*)>& forge = nullptr) {
   standin::Frame reply;
   reply.header.set_version(1);
   reply.header.set_epoch(call.callEpoch);
@@ -107,6 +111,7 @@ std::string ReplyTo(const RpcWorkArea& call, const std::string& message,
   reply.header.set_sequence(call.seqNo);
   reply.header.set_callid(call.callId);
   reply.header.set_request(false);
+  if (forge) forge(&reply.header);
   reply.message = message;
   reply.bulk = bulk;
   return standin::Wire(-1).Encode(reply);
@@ -365,6 +370,124 @@ TEST(Connection, OutlivesATimeoutInMidReply) {
     close(other);
     Turn();
   }
+}
+
+// The socket of a peer who connects to this process, and says that he listens at
+// `port`.
+int ConnectToServer(uint32_t from, uint32_t port) {
+  const int listener = socket(AF_INET, SOCK_STREAM, 0), peer = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in me = {}, he = {};
+  socklen_t size = sizeof me;
+  he.sin_family = AF_INET;
+  he.sin_addr.s_addr = htonl(from);
+  EXPECT_EQ(bind(peer, reinterpret_cast<sockaddr*>(&he), sizeof he), 0);
+  EXPECT_EQ(listen(listener, 1), 0);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&me), &size);
+  EXPECT_EQ(connect(peer, reinterpret_cast<sockaddr*>(&me), size), 0);
+  Server()->AddSocket(accept4(listener, nullptr, nullptr, SOCK_NONBLOCK), nullptr);
+  close(listener);
+
+  standin::Frame request;
+  request.header.set_version(1);
+  request.header.set_epoch(1);
+  request.header.set_program_proc(SecureServerProgramId << 16);  // which it refuses
+  request.header.set_sequence(1);
+  request.header.set_callid(1);
+  request.header.set_request(true);
+  if (port) request.header.set_port(port);
+  Send(peer, standin::Wire(-1).Encode(request));
+  EXPECT_NE(Received(peer), "");
+  return peer;
+}
+
+TEST(Connection, AServerMayAnswerOnOneThatItHasOpened) {
+  Server();
+  const auto forge = [](auto set, int change) {
+    return [=](RpcHeader* header) { set(header, change); };
+  };
+  const auto epoch = [](RpcHeader* header, int by) { header->set_epoch(header->epoch() + by); };
+  const auto callId = [](RpcHeader* header, int by) { header->set_callid(header->callid() + by); };
+  const auto sequence = [](RpcHeader* header, int by) {
+    header->set_sequence(header->sequence() + by);
+  };
+  const struct {
+    const char* what;
+    uint32_t from;
+    int portsOff;  // -1: tells none
+    std::function<void(RpcHeader*)> forge;
+    bool taken;
+    bool secure = false;
+  } kCases[] = {
+      {"the server", Localhost, 0, nullptr, true},
+      {"its other address", Localhost + 1, 0, nullptr, true},
+      {"another address", Localhost + 2, 0, nullptr, false},
+      {"another server of its host", Localhost, 1, nullptr, false},
+      {"its port, beyond 16 bits", Localhost, 1 << 16, nullptr, false},
+      {"who says no port", Localhost, -1, nullptr, false},
+      {"another epoch", Localhost, 0, forge(epoch, 513), false},
+      {"another call", Localhost, 0, forge(callId, 1), false},
+      {"another sequence", Localhost, 0, forge(sequence, 1), false},
+      {"in clear, for a call to a secure server", Localhost, 0, nullptr, false, true},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Peer peer;
+    const int own = ConnectToServer(c.from, c.portsOff < 0 ? 0 : peer.binding->port_ + c.portsOff);
+    std::string little = "little";
+    TestCall call(1, &little);
+    peer.binding->NewCall(&call);
+    Turn();
+    int used, other;
+    peer.Accept(call, &used, &other);
+    Received(used);
+    peer.binding->secure_ = c.secure;
+    Send(own, ReplyTo(call, "own", "", c.forge));
+    Turn();
+    peer.binding->secure_ = false;
+    EXPECT_EQ(call.ended, c.taken);
+    Send(used, ReplyTo(call, "used"));
+    Turn();
+    EXPECT_EQ(call.ended, 1);
+    EXPECT_EQ(call.code, 0);
+    EXPECT_EQ(std::string(call.reply.msg(), call.reply.msg() + call.reply.msgLen()),
+              c.taken ? "own" : "used");
+    for (const int sock : {own, used, other}) close(sock);
+    Turn();
+  }
+}
+
+// All peers of an address who don't listen look alike.
+TEST(Connection, NobodyAnswersForAPeerWhoHasConnected) {
+  Server();
+  const int called = ConnectToServer(Localhost, 0);
+  RpcBinding* const back = Server()->Connections().back()->binding_;
+  const int stranger = ConnectToServer(Localhost, 0);
+  std::string little = "little";
+  TestCall call(1, &little);
+  back->NewCall(&call);
+  EXPECT_NE(Received(called), "");
+  Send(stranger, ReplyTo(call, ""));
+  Turn();
+  EXPECT_EQ(call.ended, 0);
+  Send(called, ReplyTo(call, ""));
+  Turn();
+  EXPECT_EQ(call.ended, 1);
+  close(called);
+  close(stranger);
+  Turn();
+}
+
+TEST(Connection, EpochsAreNobodysGuess) {
+  std::set<uint32_t> epochs, distances;
+  uint32_t last = 0;
+  for (int i = 0; i < 100; ++i) {
+    const uint32_t epoch = RpcBinding::DrawEpoch();
+    EXPECT_GE(epoch, 2u);
+    epochs.insert(epoch);
+    distances.insert(epoch - std::exchange(last, epoch));
+  }
+  EXPECT_GT(epochs.size(), 95u);
+  EXPECT_GT(distances.size(), 95u);
 }
 
 }  // namespace

@@ -281,7 +281,7 @@ void Incoming::TicketArrived() {
 bool Incoming::Refuse() {
   RpcHeader* hdr = server_->EmptyHeader();
   hdr->set_version(1);
-  hdr->set_epoch(RpcBindingInstance::Get().NextEpoch());
+  hdr->set_epoch(RpcBinding::DrawEpoch());
   hdr->set_program_proc(ReservedProgramId << 16 | NotAuthenticated);
   hdr->set_sequence(0);
   hdr->set_callid(0);
@@ -316,9 +316,11 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   wa.callId = hdr.callid();
   wa.connId = hdr.connid();
   wa.doNotTimeout_ = hdr.donottimeout();
-  wa.isAuthRequest_ = introduction_ && hdr.program_proc() == Challenge;
-  if (introduction_ && !wa.isAuthRequest_ && IsReplayedIntroduction(hdr)) return Close(EFAULT);
-  if (!conn_ && !JoinBinding(hdr)) return Close(EMULTIHOP);
+  if (!conn_) {
+    wa.isAuthRequest_ = introduction_ && hdr.program_proc() == Challenge;
+    if (introduction_ && !wa.isAuthRequest_ && IsReplayedIntroduction(hdr)) return Close(EFAULT);
+    if (!JoinBinding(hdr)) return Close(EMULTIHOP);
+  }
   if (cipher_ && conn_->IsReplay(wa.connId, wa.seqNo)) return Close(EFAULT);
   if (conn_->binding_->session()->IsOver()) return TicketExpired();
   conn_->CountFrame();
@@ -340,6 +342,7 @@ bool Incoming::JoinBinding(const RpcHeader& hdr) {
   sockaddr_in peer;
   if (!GetPeer(sock_, &peer)) return false;
   peerIp_ = ntohl(peer.sin_addr.s_addr);
+  peerPort_ = hdr.port();
   RpcBindingInstance& instance = RpcBindingInstance::Get();
   if (introduction_) {
     conn_ = instance.Admit(introduction_->ticket, hdr, request_->isAuthRequest(), peerIp_);
@@ -407,13 +410,12 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   if (program == ReservedProgramId && procedure == NotAuthenticated) {
     return binding->CloseAllConnections(InvalidTicket);
   }
-  if (hdr.epoch() != binding->epoch()) {
+  RpcWorkArea* wa = FindCall(hdr);
+  if (!wa && hdr.epoch() != binding->epoch()) {
     RPC_TRACE(0, "Dropping reply, seqno %llu binding epoch %u hdr epoch %u sock %d\n",
               static_cast<unsigned long long>(hdr.sequence()), binding->epoch(), hdr.epoch(),
               sock_);
-    return;
   }
-  RpcWorkArea* wa = RpcBindingInstance::Get().calls.Find(binding, hdr.callid(), hdr.epoch());
   // Nor does a second reply count while the first is on its way.
   if (!wa || wa->incoming_ || wa->responseReceived_) return;
   RPC_TRACE(2, ">ReplyArrived %d.%d.%d.%d:%d %d.%d e:%u seq:%llu len:%d mtr:%llu\n",
@@ -429,6 +431,27 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   wa->incoming_ = this;
   if (program == ReservedProgramId) return EndCall(ENOSYS);
   ExpectMessage(prefix, &wa->reply);
+}
+
+// A server that has connected here too may answer on either connection.
+RpcWorkArea* Incoming::FindCall(const RpcHeader& hdr) const {
+  CallTable& calls = RpcBindingInstance::Get().calls;
+  const auto isOwn = [this](const RpcWorkArea& wa) { return wa.callBinding == conn_->binding_; };
+  RpcWorkArea* own = calls.Find(hdr.callid(), hdr.epoch(), isOwn);
+  if (own || !accepted_) return own;
+  return calls.Find(hdr.callid(), hdr.epoch(), [&](const RpcWorkArea& wa) {
+    return wa.seqNo == hdr.sequence() && MayAnswerFor(wa.callBinding);
+  });
+}
+
+// Whether the peer, who has connected to this process, is also that server. On a
+// plain cluster any user of the server's host could look like it, but doesn't know
+// the epoch of the calls to it.
+bool Incoming::MayAnswerFor(RpcBinding* server) const {
+  if (!server->isNamed()) return false;
+  RpcBinding* peer = conn_->binding_;
+  if (server->secure_) return cipher_ && server->session()->SharesKeysWith(*peer->session());
+  return !peer->secure_ && server->port_ == peerPort_ && server->HasIp(peerIp_);
 }
 
 void Incoming::ExpectMessage(const FramePrefix& prefix, IncomingMessage* message) {

@@ -97,6 +97,8 @@ class Incoming : public ListLink<OpenSockets>,
   bool JoinBinding(const RpcHeader& hdr);
   void RequestArrived();
   void ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr);
+  RpcWorkArea* FindCall(const RpcHeader& hdr) const;
+  bool MayAnswerFor(RpcBinding* server) const;
   void ExpectMessage(const FramePrefix& prefix, IncomingMessage* message);
   void MessageArrived();
   bool MessageIsSound();
@@ -110,8 +112,9 @@ class Incoming : public ListLink<OpenSockets>,
   RpcServer* const server_;
   const bool accepted_;  // the peer has connected to this process
   RpcBinding::Connection* conn_;
-  const bool secure_;  // which form frames have
-  uint32_t peerIp_;    // as the socket tells it; a stranger's once he is let in
+  const bool secure_;      // which form frames have
+  uint32_t peerIp_;        // as the socket tells it; a stranger's once he is let in
+  uint32_t peerPort_ = 0;  // where he says that he listens, if he has connected to this process
   int sock_;
   bool hungUp_ = false;
 

@@ -131,6 +131,12 @@ class RpcBinding {
   bool HasIp(uint32_t ip) const;
   ConnectState connectState() const { return connectState_; }
   uint32_t epoch() const { return epoch_; }
+  // For calls to a server, not back to a peer who has connected here.
+  bool isNamed() const { return !anon_; }
+
+  // An epoch tells replies from those to earlier incarnations of the binding, and
+  // from those of strangers: nobody may guess it.
+  static uint32_t DrawEpoch();
 
   Session* session() { return &session_; }
 
@@ -196,7 +202,7 @@ class RpcBinding {
   int refusal_ = 0;  // what he has answered; it counts if no other connection succeeds
 
   std::atomic<ConnectState> connectState_{Disconnect};  // others may look
-  uint32_t epoch_ = 1;                                  // tells the replies to earlier incarnations
+  uint32_t epoch_ = 1;                                  // while it is closed
   uint32_t nextConnId_ = 0;
   uint32_t nextCallId_ = 0;
   uint8_t nextXmitPeer_ = 0;

@@ -440,7 +440,7 @@ TEST_F(SecureBindingTest, EitherSideRenewsTheKey) {
   RpcThr::CloseBinding(binding);
   EXPECT_EQ(Call(binding), 0);
   EXPECT_FALSE(changes("nobody"));
-  OnRpcThread([&] { binding->session()->renewalEra_ = 0; });
+  OnRpcThread([&] { binding->session()->MakeKeyDue(); });
   EXPECT_TRUE(changes("the client"));
   EXPECT_NE(trace.find(" Changing session key for 127.0.0.1:"), trace.npos);
   EXPECT_TRUE(node_.Complaints().empty());
@@ -472,7 +472,7 @@ TEST_F(SecureBindingTest, CallsGoOnWhileTheKeyChanges) {
     }
     while (calls < 100) std::this_thread::yield();
     if (clientRenews) {
-      OnRpcThread([&] { binding->session()->renewalEra_ = 0; });
+      OnRpcThread([&] { binding->session()->MakeKeyDue(); });
     } else {
       node_.RenewSessionKeys();
     }

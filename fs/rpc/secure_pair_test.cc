@@ -114,7 +114,7 @@ void Serve(int tell) {
       RpcThr::SendReply(ctx, nullptr, 1, &all);
       continue;
     }
-    if (ctx->procedureId == MakeMyKeyDue) ctx->binding->session()->renewalEra_ = 0;
+    if (ctx->procedureId == MakeMyKeyDue) ctx->binding->session()->MakeKeyDue();
     if (ctx->procedureId == PassAnHour) clock.SetWallMillis(now + 3'600'000);
     if (ctx->procedureId == GoBackAnHour) clock.SetWallMillis(now - 3'600'000);
     if (ctx->procedureId == CallPlainCluster) {

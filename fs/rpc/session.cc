@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "fs/common/clock.h"
 #include "fs/common/security/security.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/rpc_trace.h"
@@ -32,12 +33,12 @@ bool Session::TakeTicket(int keyType, const std::string& clusterName) {
 void Session::Admit(const PeerTicket& ticket) {
   UseUserKey(ticket.userKey());
   auto peer = std::make_shared<const PeerTicket>(ticket);
-  std::lock_guard<std::mutex> hold(keyMtx_);
+  std::lock_guard<std::mutex> hold(mtx_);
   peer_ = std::move(peer);
 }
 
 std::shared_ptr<const PeerTicket> Session::sharedPeer() const {
-  std::lock_guard<std::mutex> hold(keyMtx_);
+  std::lock_guard<std::mutex> hold(mtx_);
   return peer_;
 }
 
@@ -47,33 +48,40 @@ void Session::UseUserKey(const Key& key) {
 }
 
 FrameSeal Session::Introduce(RpcHeader* hdr) const {
-  if (session_) *hdr->mutable_sessionkey() = *session_.key;
+  if (keys_->session) *hdr->mutable_sessionkey() = *keys_->session.key;
   return {userCipher_, StringRef(ticketAndKeyToUse_.encryptedticket())};
 }
 
 FrameSeal Session::Seal(RpcHeader* hdr) {
-  if (renewer_ && isKeyOld()) {
-    if (!next_) {
+  if (keys_->renewer && isKeyOld()) {
+    if (!keys_->next) {
       Key key;
       Security::GenerateRandomKey(&key);
-      next_ = Secret(key);
+      keys_->next = Secret(key);
     }
-    *hdr->mutable_nextsessionkey() = *next_.key;
-    hdr->set_keynum(keyNum_);
+    *hdr->mutable_nextsessionkey() = *keys_->next.key;
+    hdr->set_keynum(keys_->num);
   }
-  return {session_.cipher};
+  return {keys_->session.cipher};
 }
 
 bool Session::isKeyOld() const {
-  return session_ && RpcBindingInstance::Get().timer.era() >= renewalEra_;
+  return keys_->session && RpcBindingInstance::Get().timer.era() >= keys_->renewalEra;
+}
+
+bool Session::IsOver() const {
+  if (!hasPeerExpired()) return false;
+  // The other session may have got a new key meanwhile.
+  return isKeyOld() || peer_->ticket().expirytime() < keys_->usedSince;
 }
 
 std::shared_ptr<Cipher> Session::Open(uint8_t* section, size_t size, StringRef* plain) {
   // The answer to the challenge has the user key. What a peer sends without his
   // ticket never has it: that would be his first frame, recorded elsewhere.
-  const std::shared_ptr<Cipher> cipher = session_ || peer_ ? session_.cipher : userCipher_;
+  const std::shared_ptr<Cipher> cipher =
+      keys_->session || peer_ ? keys_->session.cipher : userCipher_;
   if (cipher && cipher->DecryptSection(section, size, plain) == 0) return cipher;
-  const Secret& other = next_ ? next_ : prev_;
+  const Secret& other = keys_->next ? keys_->next : keys_->prev;
   if (!other || other.cipher->DecryptSection(section, size, plain) != 0) return nullptr;
   const std::shared_ptr<Cipher> fits = other.cipher;
   ChangeSessionKey();
@@ -81,35 +89,44 @@ std::shared_ptr<Cipher> Session::Open(uint8_t* section, size_t size, StringRef* 
 }
 
 void Session::Start(const Key& key, bool renewer) {
-  renewer_ = renewer;
-  if (session_ && !IsSmaller(key, *session_.key)) return;
+  keys_->renewer = renewer;
+  if (keys_->session && !IsSmaller(key, *keys_->session.key)) return;
   Use(Secret(key));
+}
+
+void Session::Join(const Session& other, bool renewer) {
+  ShareKeys(other.keys_);
+  keys_->renewer = renewer;
 }
 
 void Session::TakeProposal(const RpcHeader& hdr) {
   const Key& key = hdr.nextsessionkey();
-  if (!session_ || !hdr.has_keynum() || !Cipher::IsUsable(key) || hdr.keynum() < keyNum_) return;
+  if (!keys_->session || !hdr.has_keynum() || !Cipher::IsUsable(key) || hdr.keynum() < keys_->num) {
+    return;
+  }
   if (hasPeerExpired()) return;
-  if (next_ && !IsSmaller(key, *next_.key)) return;
-  next_ = Secret(key);
+  if (keys_->next && !IsSmaller(key, *keys_->next.key)) return;
+  keys_->next = Secret(key);
   ChangeSessionKey();
 }
 
 void Session::End() {
-  Use({});
-  prev_ = next_ = {};
-  keyNum_ = 0;
-  peerConnections_.clear();
+  ShareKeys(std::make_shared<Keys>());
+}
+
+void Session::ShareKeys(std::shared_ptr<Keys> keys) {
+  std::lock_guard<std::mutex> hold(mtx_);
+  keys_ = std::move(keys);
 }
 
 bool Session::Knows(const Key& key) const {
   const auto is = [&key](const Secret& secret) { return secret && secret.key->key() == key.key(); };
-  return is(session_) || is(prev_) || is(next_);
+  return is(keys_->session) || is(keys_->prev) || is(keys_->next);
 }
 
 bool Session::HasSeenConnection(uint32_t connId, uint32_t ip) const {
-  const auto known = peerConnections_.find(connId);
-  if (known == peerConnections_.end()) return false;
+  const auto known = keys_->peerConnections.find(connId);
+  if (known == keys_->peerConnections.end()) return false;
   RPC_TRACE(1,
             "Connection from %x has a connection id that matches the connection id of another "
             "known connection %x. This indicates a replay attack\n",
@@ -118,8 +135,9 @@ bool Session::HasSeenConnection(uint32_t connId, uint32_t ip) const {
 }
 
 std::shared_ptr<const Key> Session::key() const {
-  std::lock_guard<std::mutex> hold(keyMtx_);
-  return session_.key;
+  std::lock_guard<std::mutex> hold(mtx_);
+  std::lock_guard<std::mutex> holdKeys(keys_->mtx);
+  return keys_->session.key;
 }
 
 bool Session::IsSmaller(const Key& a, const Key& b) {
@@ -128,16 +146,17 @@ bool Session::IsSmaller(const Key& a, const Key& b) {
 }
 
 void Session::Use(Secret secret) {
-  std::lock_guard<std::mutex> hold(keyMtx_);
-  session_ = std::move(secret);
-  renewalEra_ = RpcBindingInstance::Get().timer.era() + ErasOfAKey;
+  std::lock_guard<std::mutex> hold(keys_->mtx);
+  keys_->session = std::move(secret);
+  keys_->renewalEra = RpcBindingInstance::Get().timer.era() + ErasOfAKey;
+  keys_->usedSince = Clock::Get().WallSeconds();
 }
 
 void Session::ChangeSessionKey() {
-  if (!next_) return;
-  prev_ = session_;
-  Use(std::exchange(next_, {}));
-  ++keyNum_;
+  if (!keys_->next) return;
+  keys_->prev = keys_->session;
+  Use(std::exchange(keys_->next, {}));
+  ++keys_->num;
 }
 
 }  // namespace vorl::fs

@@ -23,6 +23,9 @@ namespace vorl::fs {
 // One of the two sides renews the session key every 55 minutes. It proposes the
 // next one with each of its frames, until the other side uses it.
 //
+// A server that has connected to this process too may have one session for both
+// directions. Then the two bindings share their keys.
+//
 // RPC thread only, except where a comment says otherwise.
 class Session {
  public:
@@ -42,7 +45,7 @@ class Session {
   std::shared_ptr<const PeerTicket> sharedPeer() const;
   // Whether it is time for another key, but not for this peer. It doesn't matter
   // who would propose the key: the peer chooses that.
-  bool IsOver() const { return isKeyOld() && hasPeerExpired(); }
+  bool IsOver() const;
 
   // What a frame goes out with. These fill the header's fields that are about
   // keys. Without a session there is no cipher.
@@ -57,30 +60,33 @@ class Session {
   // The peer's answer to the challenge. Of several keys the smallest one wins,
   // so that both sides end with the same.
   void Start(const Key& key, bool renewer);
+  // The same if the answer is a key of the peer's other session.
+  void Join(const Session& other, bool renewer);
+  bool SharesKeysWith(const Session& other) const { return keys_ == other.keys_; }
   // A frame of the peer's may propose the next key.
   void TakeProposal(const RpcHeader& hdr);
   // The last connection has gone.
   void End();
 
   // Whether this process proposes the next key.
-  bool isRenewer() const { return renewer_; }
+  bool isRenewer() const { return keys_->renewer; }
+  // As if the key were 55 minutes old, for tests.
+  void MakeKeyDue() { keys_->renewalEra = 0; }
 
   // How often the key has changed.
-  uint32_t keyNum() const { return keyNum_; }
+  uint32_t keyNum() const { return keys_->num; }
 
   // Whether it is the session's, was so lately or will be soon.
   bool Knows(const Key& key) const;
   // Any thread. Null before the session has started.
   std::shared_ptr<const Key> key() const;
 
-  uint64_t renewalEra_ = 0;  // of the call timer, when the next key is due
-
-  // Where the peer's connections came from, by the number that he gives each. He
-  // never gives one twice, so a closed connection that comes back is a recorded
-  // one.
-  std::unordered_map<uint32_t, uint32_t> peerConnections_;
-  // Whether the one that comes from `ip` with this number is such a one.
+  // The peer gives each connection a number, and none twice. So a closed connection
+  // that comes back is a recorded one: whether the one that comes from `ip` is.
   bool HasSeenConnection(uint32_t connId, uint32_t ip) const;
+  void RememberConnection(uint32_t connId, uint32_t ip) {
+    keys_->peerConnections.emplace(connId, ip);
+  }
 
  private:
   static constexpr uint64_t ErasOfAKey = 33'000;  // 55 minutes
@@ -94,22 +100,32 @@ class Session {
     std::shared_ptr<Cipher> cipher;  // keyed for good
   };
 
+  struct Keys {
+    mutable std::mutex mtx;  // the RPC thread holds it to change session.key
+    Secret session, prev, next;
+    uint32_t num = 0;
+    bool renewer = false;
+    uint64_t renewalEra = 0;  // of the call timer, when the next key is due
+    uint64_t usedSince = 0;   // in seconds since the epoch
+
+    std::unordered_map<uint32_t, uint32_t> peerConnections;  // number and address
+  };
+
   static bool IsSmaller(const Key& a, const Key& b);
   bool isKeyOld() const;
   bool hasPeerExpired() const { return peer_ && peer_->hasExpired(); }
   void UseUserKey(const Key& key);
+  void ShareKeys(std::shared_ptr<Keys> keys);
   void Use(Secret secret);
   void ChangeSessionKey();
 
   TicketAndKey ticketAndKeyToUse_;
   std::shared_ptr<Cipher> userCipher_;  // of one of the two
 
-  // The RPC thread holds it to change session_.key and peer_.
-  mutable std::mutex keyMtx_;
+  // The RPC thread holds it to change peer_ and keys_. Before Keys::mtx.
+  mutable std::mutex mtx_;
   std::shared_ptr<const PeerTicket> peer_;
-  Secret session_, prev_, next_;
-  uint32_t keyNum_ = 0;
-  bool renewer_ = false;
+  std::shared_ptr<Keys> keys_ = std::make_shared<Keys>();
 };
 
 }  // namespace vorl::fs

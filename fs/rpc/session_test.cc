@@ -53,7 +53,7 @@ TEST(Session, ChangesTheKeyOnceWhenItIsDue) {
   EXPECT_TRUE(Ends::Send(&ends.renewer, &ends.other));
   EXPECT_EQ(ends.other.key()->key(), first) << "too early";
 
-  ends.renewer.renewalEra_ = 0;
+  ends.renewer.MakeKeyDue();
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(Ends::Send(&ends.renewer, &ends.other));
   const std::string second = ends.other.key()->key();
   EXPECT_NE(second, first);
@@ -68,12 +68,12 @@ TEST(Session, ChangesTheKeyOnceWhenItIsDue) {
 
 TEST(Session, NothingOutlivesItsEnd) {
   Ends ends;
-  ends.renewer.renewalEra_ = 0;
+  ends.renewer.MakeKeyDue();
   Ends::Send(&ends.renewer, &ends.other);
   Ends::Send(&ends.other, &ends.renewer);
   const Key first = MakeKey('1'), second = *ends.renewer.key();
   ASSERT_TRUE(ends.renewer.Knows(first) && ends.renewer.Knows(second));
-  ends.renewer.peerConnections_.emplace(1, 0x7f000001);
+  ends.renewer.RememberConnection(1, 0x7f000001);
   ends.renewer.End();
   EXPECT_FALSE(ends.renewer.Knows(first) || ends.renewer.Knows(second));
   EXPECT_FALSE(ends.renewer.HasSeenConnection(1, 0x7f000001)) << "the next peer counts anew";
@@ -124,10 +124,30 @@ TEST(Session, EndsInPlaceOfARenewalWhenTheTicketHasExpired) {
     proposal.set_keynum(0);
     server.TakeProposal(proposal);
     EXPECT_EQ(server.key()->key(), MakeKey('1').key()) << "no new key for an old ticket";
-    client.renewalEra_ = server.renewalEra_ = 0;
+    client.MakeKeyDue();
+    server.MakeKeyDue();
     EXPECT_TRUE(server.IsOver());
     EXPECT_FALSE(client.IsOver()) << "it holds no ticket of the server's";
   }
+}
+
+TEST(Session, AnExpiredTicketGetsNoKeyThroughTheOtherSession) {
+  ManualClock clock;
+  Session from, to;
+  from.Start(MakeKey('1'), false);
+  from.Admit(MakePeerTicket());
+  to.Join(from, false);
+  clock.Advance(101'000);
+  EXPECT_FALSE(from.IsOver());
+  RpcHeader proposal;
+  *proposal.mutable_nextsessionkey() = MakeKey('0');
+  proposal.set_keynum(0);
+  to.TakeProposal(proposal);
+  EXPECT_EQ(from.key()->key(), MakeKey('0').key());
+  EXPECT_TRUE(from.IsOver());
+  EXPECT_FALSE(to.IsOver());
+  from.End();
+  EXPECT_EQ(to.key()->key(), MakeKey('0').key());
 }
 
 }  // namespace

@@ -1,0 +1,251 @@
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <functional>
+#include <future>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "fs/common/errors.h"
+#include "fs/common/security/cluster_options.h"
+#include "fs/common/security/security.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/call_context.h"
+#include "fs/rpc/rpc_thr.h"
+#include "testing/cluster/ticket.h"
+#include "testing/cluster/wire.h"
+
+// Services of a secure cluster that call each other.
+namespace vorl::fs {
+namespace {
+
+using standin::Frame;
+using standin::Wire;
+
+constexpr char Cluster[] = "secure";
+constexpr uint32_t Localhost = INADDR_LOOPBACK;
+const std::string ClusterKeyBytes(32, 's'), OtherKey(32, 'o');
+
+TicketAndKey MakeTicket(uint64_t expiry = 0, const std::string& clusterKey = ClusterKeyBytes) {
+  Ticket ticket;
+  ticket.mutable_usercreds()->set_uid(4000);
+  if (expiry) ticket.set_expirytime(expiry);
+  return standin::MakeTicket(ticket, clusterKey);
+}
+
+// Joins the cluster. It answers whether it knows its callers.
+int PortOfProcess(const TicketAndKey& ticket) {
+  static const int port = [&] {
+    ParseClusterOptions(Cluster, "secure=true");
+    SetClusterConfParsingDone();
+    setenv("VORL_TICKETFILE_LOCATION", "/nonexistent", 1);
+    Key key;
+    key.set_key(ClusterKeyBytes);
+    Security::GetSecurityInstance()->keyStore().SetKey(ServerKey, key);
+    Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(ServerKey, Cluster,
+                                                                         ticket);
+    const int port = RpcThr::Initialize({.clusterName = Cluster, .programIds = {TestProgramId}});
+    std::thread([] {
+      for (;;) {
+        RpcCallContext* const ctx = RpcThr::FetchNewCall();
+        GetattrResponse reply;
+        reply.set_status(ctx->validCreds);
+        RpcThr::SendReply(ctx, &reply);
+      }
+    }).detach();
+    return port;
+  }();
+  return port;
+}
+
+// The other service. It has connected to this process, and is called by it.
+class Service {
+ public:
+  // With one session for both directions it gives the key that it has been given.
+  explicit Service(bool hasOneSession = true) {
+    const int port = PortOfProcess(processTicket_);
+    sockaddr_in address = AddressOf(port);
+    const int sock = socket(AF_INET, SOCK_STREAM, 0);
+    EXPECT_EQ(connect(sock, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    own_.emplace(sock, [this](const std::string&) { return keys_; });
+    keys_ = {ticket_.userkey().key()};
+    Frame opening = Request(SecureServerProgramId, ChallengeResponseProc, ownId_);
+    AuthenticationReq challenge;
+    challenge.set_challenge(1);
+    opening.message = challenge.SerializeAsString();
+    opening.ticket = ticket_.encryptedticket();
+    opening.key = ticket_.userkey().key();
+    own_->Write(opening);
+    AuthenticationResp session;
+    EXPECT_TRUE(own_->ReadReply(&opening) && session.ParseFromString(opening.message));
+    ownKey_ = session.sessionkey().key();
+    keys_ = {ownKey_, OtherKey};
+    BeCalled(hasOneSession ? ownKey_ : OtherKey);
+  }
+  ~Service() {
+    own_->ShutDown();
+    called_->ShutDown();
+  }
+
+  Frame Request(int program, int procedure, int connId) {
+    Frame frame;
+    frame.header.set_version(1);
+    frame.header.set_epoch(1);
+    frame.header.set_program_proc(program << 16 | procedure);
+    frame.header.set_sequence(++requests_);
+    frame.header.set_callid(requests_);
+    frame.header.set_request(true);
+    frame.header.set_connid(connId);
+    frame.key = ownKey_;
+    return frame;
+  }
+
+  // The process's next call.
+  Frame StartCall() {
+    call_ = std::async(std::launch::async, [this] {
+      GetattrResponse reply;
+      const int err = RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, 0, nullptr, &reply);
+      return err ? err : reply.status();
+    });
+    Frame called;
+    EXPECT_TRUE(called_->ReadHead(&called) && called_->ReadBulk(&called));
+    return called;
+  }
+  int EndOfCall() { return call_.get(); }
+
+  static Frame ReplyTo(Frame called, int status) {
+    called.header.set_request(false);
+    called.header.clear_sessionkey();
+    called.ticket.clear();
+    GetattrResponse reply;
+    reply.set_status(status);
+    called.message = reply.SerializeAsString();
+    return called;
+  }
+
+  Wire& own() { return *own_; }
+  Wire& called() { return *called_; }
+  const std::string& ownKey() const { return ownKey_; }
+  void Learn(const std::string& key) { keys_.push_back(key); }
+  const TicketAndKey& ticket() const { return ticket_; }
+
+  static constexpr int ownId_ = 1, calledId_ = 2;
+
+ private:
+  static sockaddr_in AddressOf(int port) {
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(Localhost);
+    return address;
+  }
+
+  // Listens, and answers the process's challenge.
+  void BeCalled(const std::string& key) {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = AddressOf(0);
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(listen(listener, 1), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    binding_ = RpcBinding::GetBindingTo(1, &Localhost, ntohs(address.sin_port), Cluster);
+    auto first = std::async(std::launch::async, [this] {
+      return RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, 0, nullptr, nullptr);
+    });
+    called_.emplace(accept(listener, nullptr, nullptr), [this](const std::string& ticket) {
+      return ticket.empty() ? keys_ : std::vector{processTicket_.userkey().key()};
+    });
+    close(listener);
+    Frame frame;
+    AuthenticationReq challenge;
+    EXPECT_TRUE(called_->ReadHead(&frame) && challenge.ParseFromString(frame.message));
+    AuthenticationResp session;
+    session.set_status(0);
+    session.set_challengeresponse(challenge.challenge() + 1);
+    session.mutable_sessionkey()->set_key(key);
+    session.set_exchangeresponse(false);
+    Frame answer = ReplyTo(frame, 0);
+    answer.message = session.SerializeAsString();
+    called_->Write(answer);
+    EXPECT_TRUE(called_->ReadHead(&frame));
+    called_->Write(ReplyTo(frame, 0));
+    EXPECT_EQ(first.get(), 0);
+  }
+
+  static inline const TicketAndKey processTicket_ = MakeTicket();
+  const TicketAndKey ticket_ = MakeTicket();
+  std::vector<std::string> keys_;
+  std::string ownKey_;
+  std::optional<Wire> own_, called_;
+  RpcBinding* binding_ = nullptr;
+  std::future<int> call_;
+  int requests_ = 0;
+};
+
+TEST(MutualCalls, AServerWithOneSessionAnswersOnEitherConnection) {
+  const struct {
+    const char* what;
+    bool hasOneSession;
+    std::function<void(Frame*)> forge;
+    bool taken;
+  } kCases[] = {
+      {"one session", true, [](Frame*) {}, true},
+      {"two sessions", false, [](Frame*) {}, false},
+      {"in clear", true,
+       [](Frame* reply) {
+         reply->key.clear();
+         reply->header.set_program_proc(ReservedProgramId << 16 | UnknownProcedure);
+       },
+       false},
+      {"another epoch", true,
+       [](Frame* reply) { reply->header.set_epoch(reply->header.epoch() ^ 1); }, false},
+      {"another call", true, [](Frame* reply) { reply->header.set_callid(77); }, false},
+      {"another sequence", true, [](Frame* reply) { reply->header.set_sequence(77); }, false},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Service service(c.hasOneSession);
+    const Frame called = service.StartCall();
+    Frame reply = Service::ReplyTo(called, 1), sync;
+    reply.key = service.ownKey();
+    c.forge(&reply);
+    service.own().Write(reply);
+    service.own().Write(service.Request(TestProgramId, 1, Service::ownId_));
+    EXPECT_TRUE(service.own().ReadReply(&sync)) << "the connection goes on";
+    service.called().Write(Service::ReplyTo(called, 2));
+    EXPECT_EQ(service.EndOfCall(), c.taken ? 1 : 2);
+  }
+}
+
+TEST(MutualCalls, OneSessionChangesItsKeyForBothConnections) {
+  Service service;
+  const std::string second(32, '2'), third(32, '3');
+  service.Learn(second);
+  service.Learn(third);
+  const auto propose = [](Frame frame, const std::string& key, int changes) {
+    frame.header.mutable_nextsessionkey()->set_key(key);
+    frame.header.set_keynum(changes);
+    return frame;
+  };
+  Frame reply;
+  service.own().Write(propose(service.Request(TestProgramId, 1, Service::ownId_), second, 0));
+  ASSERT_TRUE(service.own().ReadReply(&reply));
+  EXPECT_EQ(reply.key, second);
+  const Frame called = service.StartCall();
+  EXPECT_EQ(called.key, second);
+  service.called().Write(propose(Service::ReplyTo(called, 5), third, 1));
+  EXPECT_EQ(service.EndOfCall(), 5);
+  Frame next = service.Request(TestProgramId, 1, Service::ownId_);
+  next.key = third;
+  service.own().Write(next);
+  ASSERT_TRUE(service.own().ReadReply(&reply));
+  EXPECT_EQ(reply.key, third);
+}
+
+}  // namespace
+}  // namespace vorl::fs
