@@ -224,8 +224,9 @@ bool Incoming::OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader*
 }
 
 void Incoming::ExpectTicket(const FramePrefix& prefix) {
-  // It comes once, with the first frame of a connection to this process.
-  if (conn_ || !prefix.encryptMsg) return Close(EFAULT);
+  // It comes with the peer's first request. If he has connected to this process, that
+  // is his first frame, too.
+  if ((conn_ && accepted_) || !prefix.encryptMsg) return Close(EFAULT);
   if (!ChargeFrame(prefix)) return Close(ENOBUFS);
   server_->CloseEvicted();
   if (closed()) return;
@@ -260,7 +261,12 @@ void Incoming::TicketArrived() {
     err = cipher_->DecryptSection(section + prefix.ticketLen, prefix.hdrLen, &plain);
     if (!err && !ParseRpcHeader(plain, hdr)) err = EINVAL;
   }
-  if (err) {
+  if (conn_) {
+    // He was called, and the session tells who he is, whatever his ticket says.
+    const bool isPeer =
+        !err && hdr->request() && conn_->binding_->session()->Knows(hdr->sessionkey());
+    isPeer ? RequestArrives(prefix, *hdr) : Close(EFAULT);
+  } else if (err) {
     RPC_TRACE(1,
               "Unable to decrypt server ticket from %d using server key, ipAddress = %d.%d.%d.%d "
               "Err = %d\n",

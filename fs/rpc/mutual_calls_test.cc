@@ -247,5 +247,58 @@ TEST(MutualCalls, OneSessionChangesItsKeyForBothConnections) {
   EXPECT_EQ(reply.key, third);
 }
 
+TEST(MutualCalls, ACallBackMayBringATicket) {
+  const auto nothing = [](Frame*) {};
+  const struct {
+    const char* what;
+    TicketAndKey ticket;
+    std::function<void(Frame*)> forge;
+    int code;
+  } kCases[] = {
+      {"his own", MakeTicket(), nothing, 0},
+      {"of another cluster", MakeTicket(0, OtherKey), nothing, ECONNRESET},
+      {"expired", MakeTicket(1), nothing, ECONNRESET},
+      {"without the session key", MakeTicket(),
+       [](Frame* call) { call->header.clear_sessionkey(); }, ECONNRESET},
+      {"with another session key", MakeTicket(),
+       [](Frame* call) { call->header.mutable_sessionkey()->set_key(OtherKey); }, ECONNRESET},
+      {"without the ticket's key", MakeTicket(), [](Frame* call) { call->key = OtherKey; },
+       ECONNRESET},
+      {"with a reply", MakeTicket(), [](Frame* call) { call->header.set_request(false); },
+       ECONNRESET},
+      {"with the number of his other connection", MakeTicket(),
+       [](Frame* call) { call->header.set_connid(Service::ownId_); }, ECONNRESET},
+      {"for a new session", MakeTicket(),
+       [](Frame* call) {
+         call->header.set_program_proc(SecureServerProgramId << 16 | ChallengeResponseProc);
+       },
+       InvalidTicket},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Service service;
+    service.own().Write(service.Request(TestProgramId, 1, Service::ownId_));
+    Frame reply;
+    ASSERT_TRUE(service.own().ReadReply(&reply));
+    Frame call = service.Request(TestProgramId, 1, Service::calledId_);
+    call.ticket = c.ticket.encryptedticket();
+    call.key = c.ticket.userkey().key();
+    call.header.mutable_sessionkey()->set_key(service.ownKey());
+    c.forge(&call);
+    const auto ask = [&] {
+      service.called().Write(call);
+      if (!service.called().ReadReply(&reply)) return ECONNRESET;
+      return reply.header.program_proc() >> 16 == ReservedProgramId ? InvalidTicket : 0;
+    };
+    EXPECT_EQ(ask(), c.code);
+    if (c.code) continue;
+    GetattrResponse response;
+    ASSERT_TRUE(response.ParseFromString(reply.message));
+    EXPECT_EQ(response.status(), 0) << "it gives him no name";
+    EXPECT_EQ(reply.key, service.ownKey());
+    EXPECT_EQ(ask(), ECONNRESET) << "sent again";
+  }
+}
+
 }  // namespace
 }  // namespace vorl::fs
