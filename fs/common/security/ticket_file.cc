@@ -156,11 +156,15 @@ int AddTicket(const std::string& clusterName, std::string_view entry, const char
 int AddTickets(std::string_view text, const std::string& path, bool newClusterAdded,
                TicketAndKeyStore* store) {
   std::string_view rest;
+  int firstErr = 0;
   for (;;) {
     const std::string clusterName(NextEntry(&text, &rest));
-    if (clusterName.empty()) return 0;
+    if (clusterName.empty()) return firstErr;
     const std::string_view entry = TakeWord(&rest);
-    if (int err = AddTicket(clusterName, entry, path.c_str(), newClusterAdded, store)) return err;
+    const int err = AddTicket(clusterName, entry, path.c_str(), newClusterAdded, store);
+    if (!firstErr) firstErr = err;
+    // Without it every other entry fails, too.
+    if (Key fileKey; err && !ReadFileKey(&fileKey)) return firstErr;
   }
 }
 

@@ -30,13 +30,13 @@ namespace vorl::fs {
 int EncodeDataForWritingToKeyFile(StringRef data, std::string* encoded);
 int DecodeDataFromKeyFile(StringRef encoded, std::string* data);
 
-// These answer 0, the error that opening the file gave, or
+// These answer 0, the error that opening the file gave, or for the first bad entry
 //
-//   E2BIG   an entry is too long
-//   EBADF   one isn't what it should be
-//   EINVAL  one is missing
+//   E2BIG   it is too long
+//   EBADF   it isn't what it should be
+//   EINVAL  it is missing
 //
-// The tickets ahead of a bad one are in the store then.
+// The good tickets are in the store all the same.
 int ReadKeyFile(const std::string& path, int keyType, KeyStore* store);
 // Only tickets of clusters that the store has none for.
 int AddNewTickets(const std::string& path, TicketAndKeyStore* store);

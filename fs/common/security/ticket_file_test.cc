@@ -113,7 +113,7 @@ TEST_F(TicketFileTest, LinesOfATicketFile) {
     };
     EXPECT_TRUE(has("a")) << c.what;
     EXPECT_EQ(c.counts, has("c")) << c.what;
-    EXPECT_EQ(c.err == 0, has("b")) << c.what;
+    EXPECT_TRUE(has("b")) << c.what;
   }
   EXPECT_EQ(ENOENT, security_.SetTicketAndKeyFile(Path("nowhere")));
 }
@@ -199,7 +199,7 @@ TEST_F(TicketFileTest, ComplainsOnceOfAVersion) {
   EXPECT_FALSE(complains(50)) << "a failed choice changes nothing";
   EXPECT_EQ(1, security_.TicketFileLoads());
 
-  WriteTickets("c " + Entry(60), 1001);
+  WriteTickets("c " + Entry(60) + "\nd " + Entry(60), 1001);
   unlink(Path("conf/vorlfilekey").c_str());
   EXPECT_TRUE(complains(50));
   EXPECT_FALSE(complains(50));
