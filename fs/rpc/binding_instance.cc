@@ -83,8 +83,8 @@ RpcBinding* RpcBindingInstance::TwinOf(RpcBinding* binding) {
   RpcBinding*& twin = binding->twin_;
   if (!twin) {
     twin = AllocRpcBindingLocked();
+    twin->isTwin_ = true;
     twin->port_ = binding->port_;
-    twin->listenPort_ = binding->listenPort_;
     twin->natIp_ = binding->natIp_;
     twin->secure_ = true;
     twin->peerId_ = binding->peerId_;

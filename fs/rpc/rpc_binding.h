@@ -195,7 +195,8 @@ class RpcBinding {
   std::vector<std::function<void()>> afterAttempt_;
 
   RpcBinding* twin_ = nullptr;
-  int borrowers_ = 0;  // of a twin
+  bool isTwin_ = false;  // so servers mustn't take it for the other, which they know by address
+  int borrowers_ = 0;    // of a twin
 
   Session session_;
   Connection* challenged_ = nullptr;  // on which the server is being asked for a session

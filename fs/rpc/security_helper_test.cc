@@ -185,6 +185,8 @@ TEST_F(SecurityHelperTest, OnlyTheRetrievalLogsInAsThisHost) {
   rada.Handle<rada::GetServerTicketRequest, rada::GetServerTicketResponse>(
       RadaProgramId, rada::GetServerTicketProc, [](const auto&, auto* reply, standin::Call& call) {
         EXPECT_EQ(call.header.flags(), RpcBinding::AdvertiseLocalIps);
+        EXPECT_EQ(call.header.has_port(), call.session->uid() == 1000) << "not on the twin";
+        EXPECT_EQ(call.header.ipaddr_size() > 0, call.header.has_port());
         reply->set_status(call.session->uid());
       });
   const uint32_t ips[] = {INADDR_LOOPBACK + 77, INADDR_LOOPBACK};  // only the second answers
