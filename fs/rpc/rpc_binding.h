@@ -99,8 +99,9 @@ class RpcBinding {
   void LookForNewTicket();
 
   // Shows the ticket that the process has now to all servers that it is connected
-  // or connecting to. Ends with `done` on the RPC thread: 0 or the last failure.
-  static void RefreshTicketOnAllBinding(CallbackFunc done, void* arg);
+  // or connecting to. Ends, maybe much later, with `done` on the RPC thread if there is
+  // one: 0 or the last failure.
+  static void RefreshTicketOnAllBinding(CallbackFunc done = nullptr, void* arg = nullptr);
 
   // Refuses the tickets of these users that are older than the times (in ms since
   // the epoch), and closes the connections that were opened with them. With

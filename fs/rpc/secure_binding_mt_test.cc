@@ -250,6 +250,35 @@ TEST_F(SecureBindingTest, HandsNewTicketsToServers) {
   EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 7) << "an answer is no failure";
 }
 
+// One server has heard nothing of the first ticket when the second is there.
+TEST_F(SecureBindingTest, ServersEndWithTheNewestTicket) {
+  std::string shown;
+  node_.Handle<RefreshTicketReq, RefreshTicketResp>(
+      SecureServerProgramId, RefreshTicketProc,
+      [&](const RefreshTicketReq& request, RefreshTicketResp* reply) {
+        shown = request.encryptedticket();
+        reply->set_status(0);
+      });
+  EXPECT_EQ(Call(Bind()), 0);
+  TicketAndKeyStore& store = Security::GetSecurityInstance()->ticketAndKeyStore();
+  int calls = 0;
+  for (const int refusal : {0, int{UnknownProcedure}}) {
+    node_.Inject(SecureServerProgramId, RefreshTicketProc,
+                 {.delayMillis = Fault::Long, .refuse = refusal});
+    store.SetTicketAndKey(ServerKey, "secure", standin::MakeTicket({}, ClusterKeyBytes));
+    std::future<int> first = StartRefresh();
+    EXPECT_TRUE(node_.WaitForCalls(SecureServerProgramId, RefreshTicketProc, calls + 1));
+    const TicketAndKey newest = standin::MakeTicket({}, ClusterKeyBytes);
+    store.SetTicketAndKey(ServerKey, "secure", newest);
+    EXPECT_EQ(RefreshTickets(), 0);
+    EXPECT_EQ(shown, newest.encryptedticket());
+    node_.EndDelays();
+    EXPECT_EQ(first.get(), 0);
+    EXPECT_EQ(shown, newest.encryptedticket()) << refusal;
+    calls = node_.Calls(SecureServerProgramId, RefreshTicketProc);
+  }
+}
+
 TEST_F(SecureBindingTest, ANewTicketReachesWhoIsStillAuthenticating) {
   std::string shown;
   node_.Handle<RefreshTicketReq, RefreshTicketResp>(

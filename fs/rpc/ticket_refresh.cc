@@ -1,4 +1,5 @@
 #include <set>
+#include <string>
 
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
@@ -20,7 +21,7 @@ struct Round {
   void End(int failure) {
     if (failure) err = failure;
     if (--counter > 0) return;
-    done(arg, err);
+    if (done) done(arg, err);
     delete this;
   }
 };
@@ -28,11 +29,10 @@ struct Round {
 // Hands a newer ticket to one server. Deletes itself at the end.
 class Refresh {
  public:
-  Refresh(RpcBinding* binding, Round* round) : binding_(binding), round_(round) {
-    request_.set_encryptedticket(binding->session()->encryptedTicket());
-  }
+  Refresh(RpcBinding* binding, Round* round) : binding_(binding), round_(round) {}
 
   void Send() {
+    request_.set_encryptedticket(newest());
     call_.frame.SetMessage(&request_, 0, nullptr);
     call_.reply.Expect(&response_, 0, nullptr, nullptr, nullptr);
     call_.programId = SecureServerProgramId;
@@ -46,6 +46,8 @@ class Refresh {
  private:
   static constexpr int MaxRetries = 5;
 
+  const std::string& newest() const { return binding_->session()->encryptedTicket(); }
+
   void Answered(int err) {
     const uint64_t peer = binding_->GetPeer();
     if (err && ++retries_ <= MaxRetries) {
@@ -53,6 +55,9 @@ class Refresh {
                 retries_);
       return Send();
     }
+    // The server may have got a newer one before this. It shall end with that.
+    const bool isConnected = binding_->connectState() == RpcBinding::Connected;
+    if (!err && isConnected && request_.encryptedticket() != newest()) return Send();
     if (!err) err = call_.reply.Parse();
     if (!err) err = response_.status();
     if (err) {

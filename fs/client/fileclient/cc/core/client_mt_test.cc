@@ -245,19 +245,16 @@ TEST(SecureClient, FollowsItsTicket) {
   EXPECT_GE(shown, 1);
   EXPECT_LE(shown, 3) << "once for each version of the file that was seen, the empty one too";
 
-  // The client ends while a server takes its time with the next ticket.
+  // While a server takes its time with a ticket, the next one is noticed, and the
+  // client ends.
   rada.Inject(SecureServerProgramId, RefreshTicketProc, {.delayMillis = standin::Fault::Long});
   write(lineFor(600'000));
   passRounds([&] { return refreshes() > shown; }, 200);
-  std::atomic<bool> ended{false};
-  std::thread closer([&] {
-    ClusterClient::PutClient(rig.client_.release());
-    ended = true;
-  });
-  std::this_thread::sleep_for(std::chrono::milliseconds(30));
-  EXPECT_FALSE(ended);
+  write(lineFor(7'000'000));
+  passRounds([&] { return refreshes() > shown + 1; }, 200);
+  EXPECT_GT(refreshes(), shown + 1);
+  ClusterClient::PutClient(rig.client_.release());
   rada.EndDelays();
-  closer.join();
 }
 
 }  // namespace

@@ -1,8 +1,5 @@
 #include "fs/client/fileclient/cc/core/ticket_monitor.h"
 
-#include <condition_variable>
-#include <mutex>
-
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
@@ -20,7 +17,8 @@ TicketMonitor::TicketMonitor(ClusterClient* client, uint64_t seenLoads)
     : client_(client), seenLoads_(seenLoads) {
   const int err = thread_.Start([this] {
     while (thread_.Pause(PeriodMillis)) {
-      if (ReadNewTicket()) ShowTicketToServers();
+      // Nobody waits for the servers: one that hangs would hold up the next ticket.
+      if (ReadNewTicket()) RpcBinding::RefreshTicketOnAllBinding();
     }
   });
   if (err) {
@@ -38,24 +36,6 @@ bool TicketMonitor::ReadNewTicket() {
   }
   seenLoads_ = loads;
   return true;
-}
-
-void TicketMonitor::ShowTicketToServers() {
-  struct Refresh {
-    std::mutex mtx;
-    std::condition_variable ended;
-    bool done = false;
-  } refresh;
-  RpcBinding::RefreshTicketOnAllBinding(
-      [](void* arg, int) {
-        auto* refresh = static_cast<Refresh*>(arg);
-        std::lock_guard<std::mutex> hold(refresh->mtx);
-        refresh->done = true;
-        refresh->ended.notify_one();
-      },
-      &refresh);
-  std::unique_lock<std::mutex> lock(refresh.mtx);
-  refresh.ended.wait(lock, [&] { return refresh.done; });
 }
 
 }  // namespace vorl::fs

@@ -10,7 +10,7 @@ class ClusterClient;
 
 // Notices a renewed ticket, and gives it to its client and to all bindings.
 //
-// Owned by the client of a secure cluster. Its end waits for a refresh under way.
+// Owned by the client of a secure cluster.
 class TicketMonitor {
  public:
   // `seenLoads`: Security::TicketFileLoads() before the client read its ticket.
@@ -20,7 +20,6 @@ class TicketMonitor {
   static constexpr uint64_t PeriodMillis = 30'000;
 
   bool ReadNewTicket();
-  static void ShowTicketToServers();
 
   ClusterClient* const client_;
   uint64_t seenLoads_;  // the thread's own
