@@ -85,10 +85,12 @@ void TellNoClient(const FCClusterConfEntry& cce, uint64_t rada, int err) {
         "Can't log in to cluster %s: %s. Look at the ticket file (VORL_TICKETFILE_LOCATION)\n",
         cce.name_.c_str(), STRERROR(err));
   }
+  // Servers close a connection that isn't as secure as their cluster.
   TellWhyNotConnected(
       "Can't connect to cluster %s: %s. Look whether its location service runs at "
-      "%d.%d.%d.%d:%d, and at %s\n",
-      cce.name_.c_str(), STRERROR(err), PEER_ARGS(rada), ClusterConfPath().c_str());
+      "%d.%d.%d.%d:%d, and at %s%s\n",
+      cce.name_.c_str(), STRERROR(err), PEER_ARGS(rada), ClusterConfPath().c_str(),
+      err == ECONNRESET ? ": is secure= there as the cluster is?" : "");
 }
 
 int FindOrMakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client) {
