@@ -8,6 +8,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <mutex>
+#include <string>
 
 #include "fs/common/clock.h"
 #include "fs/common/local_time.h"
@@ -18,6 +19,7 @@ namespace {
 constexpr uint64_t LinesASecond = 10;
 
 constinit thread_local bool t_neverWaits = false;
+constinit thread_local std::string* t_afterwards = nullptr;
 constinit std::atomic<bool> g_limited{true};
 constinit std::atomic<uint64_t> g_dropped{0};
 
@@ -40,7 +42,21 @@ bool MayWriteLocked() {
   return true;
 }
 
+void Write(const char* text, size_t length) {
+  [[maybe_unused]] const ssize_t ignored = write(STDERR_FILENO, text, length);
+}
+
 }  // namespace
+
+LogAfterwards::LogAfterwards() {
+  if (!t_neverWaits && !t_afterwards) t_afterwards = &lines_;
+}
+
+LogAfterwards::~LogAfterwards() {
+  if (t_afterwards != &lines_) return;
+  t_afterwards = nullptr;
+  if (!lines_.empty()) Write(lines_.data(), lines_.size());
+}
 
 void LogWithoutWaiting() {
   t_neverWaits = true;
@@ -80,7 +96,11 @@ void LogLine(const char* format, ...) {
     length = sizeof line;
     line[length - 1] = '\n';
   }
-  [[maybe_unused]] const ssize_t ignored = write(STDERR_FILENO, line, length);
+  if (t_afterwards) {
+    t_afterwards->append(line, length);
+  } else {
+    Write(line, length);
+  }
 }
 
 }  // namespace vorl::fs

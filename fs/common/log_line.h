@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 namespace vorl::fs {
 
 // Writes a line to standard error, headed by the local time. For the RPC layer
@@ -12,6 +14,19 @@ namespace vorl::fs {
 void LogWithoutWaiting();
 // Whether those threads together write at most 10 lines a second, as they do at first.
 void LimitLogLines(bool limited);
+
+// For who takes a lock that others need: what the calling thread writes meanwhile comes
+// out at the end, so make it before the lock. Threads that never wait aren't concerned.
+class LogAfterwards {
+ public:
+  LogAfterwards();
+  ~LogAfterwards();
+  LogAfterwards(const LogAfterwards&) = delete;
+  LogAfterwards& operator=(const LogAfterwards&) = delete;
+
+ private:
+  std::string lines_;
+};
 
 // An IPv4 address in host byte order, for "%d.%d.%d.%d".
 #define IP_ARGS(ip) static_cast<int>((ip) >> 24), (ip) >> 16 & 255, (ip) >> 8 & 255, (ip)&255

@@ -17,5 +17,21 @@ TEST(LogLine, EndsWithItsLineHoweverLong) {
   EXPECT_LT(text.size(), 2000u);
 }
 
+TEST(LogLine, WaitsForTheEndOfALock) {
+  testing::internal::CaptureStderr();
+  {
+    const LogAfterwards outer;
+    LogLine("first\n");
+    {
+      const LogAfterwards inner;
+      LogLine("second\n");
+    }
+    fputs("meanwhile ", stderr);
+  }
+  LogLine("third\n");
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              testing::MatchesRegex("meanwhile .*first\n.*second\n.*third\n"));
+}
+
 }  // namespace
 }  // namespace vorl::fs

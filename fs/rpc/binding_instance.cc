@@ -46,6 +46,7 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   assert(cluster.empty() || WasClusterConfSought());
   const bool secure =
       RpcServer::IsPartOfSecureCluster() || (!cluster.empty() && Session::IsNeeded(cluster));
+  const LogAfterwards afterwards;  // the RPC thread needs the lock
   std::lock_guard<std::mutex> hold(wkBindingMtx);
   RpcBinding* binding = LookupWKBindingLocked(ips, port, options, secure);
   if (binding) {
@@ -154,12 +155,12 @@ RpcBindingInstance::Connection* RpcBindingInstance::AddConnectionLocked(RpcBindi
   return binding->peer_[place].get();
 }
 
-// One server under two cluster names is nothing unusual, but worth a line.
-void RpcBindingInstance::VerifyBinding(const RpcBinding& binding, const std::vector<uint32_t>& ips,
+// One server under two cluster names is nothing unusual, but worth a line for each.
+void RpcBindingInstance::VerifyBinding(RpcBinding& binding, const std::vector<uint32_t>& ips,
                                        const std::string& clusterName,
                                        const RpcBinding::Options& options) {
   if (clusterName.empty() || binding.cluster_.name.empty() ||
-      clusterName == binding.cluster_.name) {
+      clusterName == binding.cluster_.name || !binding.otherNames_.insert(clusterName).second) {
     return;
   }
   const std::vector<uint32_t> known = binding.Ips();

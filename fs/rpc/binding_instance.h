@@ -83,7 +83,7 @@ class RpcBindingInstance {
   Connection* PlaceFor(RpcBinding* binding, uint32_t ip);
 
   static bool IsSame(const RpcBinding& binding, const RpcBinding::Options& options);
-  static void VerifyBinding(const RpcBinding& binding, const std::vector<uint32_t>& ips,
+  static void VerifyBinding(RpcBinding& binding, const std::vector<uint32_t>& ips,
                             const std::string& clusterName, const RpcBinding::Options& options);
 
   // Held for look-ups and changes only; the RPC thread takes it too.

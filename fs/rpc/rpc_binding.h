@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -186,7 +187,8 @@ class RpcBinding {
     std::string name;  // empty until somebody tells it
     ServerKeyType keyType = ServerKey;
   };
-  Cluster cluster_;  // guarded by wkBindingMtx
+  Cluster cluster_;                   // guarded by wkBindingMtx
+  std::set<std::string> otherNames_;  // that have been given to its cluster, likewise
 
   // A place is filled, under wkBindingMtx, before numIps_ counts it. From then
   // on the connection is the RPC thread's.

@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "fs/common/manual_clock.h"
+#include "fs/common/security/cluster_options.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/own_process_testing.h"
 #include "fs/rpc/rpc_thr.h"
@@ -308,6 +309,45 @@ TEST(ServerTrace, FullPipeStopsNoThread) {
       dup2(usual, STDERR_FILENO);
     });
   }
+}
+
+// Whoever has something to say about a server waits, and nobody else.
+TEST(ServerTrace, FullPipeHoldsNoLock) {
+  InOwnProcess([] {
+    RpcThr::Initialize();
+    const auto bind = [](const char* cluster) {
+      return RpcBinding::GetBindingTo(1, &Far, 1, cluster);
+    };
+    SetClusterConfParsingDone();
+    bind("first");
+    int ends[2];
+    ASSERT_EQ(pipe2(ends, O_NONBLOCK), 0);
+    char text[4096] = {};
+    while (write(ends[1], text, sizeof text) > 0) {
+    }
+    fcntl(ends[1], F_SETFL, 0);
+    const int usual = dup(STDERR_FILENO);
+    dup2(ends[1], STDERR_FILENO);
+    std::atomic<bool> isBound{false};
+    std::thread teller([&] {
+      bind("second");
+      isBound = true;
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_FALSE(isBound);
+    bind("first");
+    EXPECT_TRUE(Peer().IsServed());
+    std::string told;
+    for (bool isOver = false; !isOver;) {
+      isOver = isBound;
+      for (ssize_t got; (got = read(ends[0], text, sizeof text)) > 0;) told.append(text, got);
+    }
+    teller.join();
+    EXPECT_THAT(told, HasSubstr("This node is now reported to belong to cluster second"));
+    bind("second");
+    EXPECT_LT(read(ends[0], text, sizeof text), 0) << "once is enough";
+    dup2(usual, STDERR_FILENO);
+  });
 }
 
 TEST(Listener, SilentPeersMakeWay) {

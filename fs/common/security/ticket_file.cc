@@ -221,6 +221,7 @@ std::string UserTicketFile::DefaultLocation() const {
 }
 
 int UserTicketFile::Choose(const std::string& path) {
+  const LogAfterwards afterwards;
   std::lock_guard<std::mutex> hold(mtx_);
   File file;
   if (int err = ReadFile(path, false, &file)) return err;
@@ -233,6 +234,7 @@ int UserTicketFile::Choose(const std::string& path) {
 }
 
 void UserTicketFile::Refresh() {
+  const LogAfterwards afterwards;
   std::lock_guard<std::mutex> hold(mtx_);
   if (location_.empty()) {
     location_ = DefaultLocation();
