@@ -39,9 +39,10 @@ int RpcBinding::Connection::ConnectTo() {
     close(sock);
     return err;
   }
+  incoming_ = RpcServer::Get()->AddSocket(sock, this);
+  if (!incoming_) return errno;
   connectState_ = Connecting;
   if (RpcServer::Get()->doVmSplice()) pipe_ = std::make_unique<SplicePipe>();
-  incoming_ = RpcServer::Get()->AddSocket(sock, this);
   return 0;
 }
 

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <memory>
 #include <utility>
 
 #include "fs/common/errors.h"
@@ -69,17 +70,24 @@ void RpcServer::Poke() {
 }
 
 Incoming* RpcServer::AddSocket(int sock, RpcBinding::Connection* conn) {
-  auto* incoming = new Incoming(this, sock, conn);
-  sockets_.PushBack(incoming);
-  if (!conn) strangers_.PushBack(incoming);
+  auto incoming = std::make_unique<Incoming>(this, sock, conn);
   // Edges of writability come only after a write has found the socket full.
   epoll_event event = {};
   event.events = EPOLLET | EPOLLIN | EPOLLOUT | EPOLLRDHUP;
-  event.data.ptr = incoming;
+  event.data.ptr = incoming.get();
   if (epoll_ctl(epollFd_, EPOLL_CTL_ADD, sock, &event) != 0) {
-    RPC_TRACE(-1, "%s: %s\n", "epoll-ctl-add pollout for connect", STRERROR(errno));
+    const int err = errno;
+    RPC_TRACE(-1, "%s: %s\n", "epoll-ctl-add pollout for connect", STRERROR(err));
+    close(sock);
+    if (incoming->accepted()) --accepted_;
+    incoming->MarkClosed();
+    incoming = nullptr;
+    errno = err;
+    return nullptr;
   }
-  return incoming;
+  sockets_.PushBack(incoming.get());
+  if (!conn) strangers_.PushBack(incoming.get());
+  return incoming.release();
 }
 
 void RpcServer::CloseSocket(Incoming* incoming) {

@@ -47,7 +47,8 @@ class RpcServer {
   uint64_t exchangeId() const { return hostId_ & ~uint64_t{0} >> 8; }
   bool doVmSplice() const { return doVmSplice_; }
 
-  // Watches a socket until it is closed. Without a connection it is a stranger's.
+  // Watches a socket until it is closed. Without a connection it is a stranger's. Null,
+  // with errno, if the system has no watch left: then the socket is closed already.
   Incoming* AddSocket(int sock, RpcBinding::Connection* conn);
   void CloseSocket(Incoming* incoming);
   // Those that are open.

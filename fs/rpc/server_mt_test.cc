@@ -7,6 +7,7 @@
 #include <net/if.h>
 #include <netinet/in.h>
 #include <pthread.h>
+#include <sys/epoll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -37,6 +38,8 @@ constexpr uint32_t Localhost = 0x7f000001, Near = 0x0a010005, Far = 0xc0a80109;
 int g_threadsLeft = -1;
 // What the next accept fails with.
 std::atomic<int> g_acceptError{0};
+// How many more descriptors epoll takes; below 0, any number.
+std::atomic<int> g_watchesLeft{-1};
 
 }  // namespace
 
@@ -51,6 +54,15 @@ extern "C" int accept4(int listener, sockaddr* peer, socklen_t* size, int flags)
   const auto real = reinterpret_cast<decltype(&accept4)>(dlsym(RTLD_NEXT, "accept4"));
   errno = g_acceptError.exchange(0);
   return errno ? -1 : real(listener, peer, size, flags);
+}
+
+extern "C" int epoll_ctl(int epoll, int operation, int fd, epoll_event* event) noexcept {
+  static const auto real = reinterpret_cast<decltype(&epoll_ctl)>(dlsym(RTLD_NEXT, "epoll_ctl"));
+  if (operation == EPOLL_CTL_ADD && g_watchesLeft >= 0 && g_watchesLeft-- == 0) {
+    errno = ENOSPC;
+    return -1;
+  }
+  return real(epoll, operation, fd, event);
 }
 
 // The host has these addresses, on whichever machine the test runs.
@@ -155,6 +167,27 @@ TEST(ServerStart, CanBeTriedAgainWhenThereWasNoThread) {
       EXPECT_TRUE(Peer().IsServed());
     });
   }
+}
+
+TEST(Watches, ARefusedOneCostsOneConnection) {
+  InOwnProcess([] {
+    RpcThr::Initialize();
+    const int accepted = RpcServer::Get()->accepted();
+    g_watchesLeft = 0;
+    EXPECT_FALSE(Peer().IsServed());
+    EXPECT_EQ(RpcServer::Get()->accepted(), accepted);
+    EXPECT_TRUE(Peer().IsServed());
+
+    standin::Node node;
+    node.HandleBytes(TestProgramId, 1, [](standin::Call&) {});
+    RpcBinding* const binding = RpcBinding::GetBindingTo(1, &Localhost, node.port());
+    const auto call = [binding] {
+      return RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, 0, nullptr, nullptr);
+    };
+    g_watchesLeft = 0;
+    EXPECT_EQ(call(), ENOSPC);
+    EXPECT_EQ(call(), 0);
+  });
 }
 
 TEST(ServerStart, Environment) {
