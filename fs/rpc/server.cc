@@ -96,6 +96,22 @@ bool StartThread(void (RpcServer::*run)(), const std::shared_future<RpcServer*>&
 
 }  // namespace
 
+RpcEvents::RpcEvents()
+    : epollFd(epoll_create1(EPOLL_CLOEXEC)), wakeupFd(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
+  epoll_event event = {};
+  event.events = EPOLLIN | EPOLLET;
+  if (epoll_ctl(epollFd, EPOLL_CTL_ADD, wakeupFd, &event) == 0) return;
+  err = epollFd < 0 || wakeupFd < 0 ? EMFILE : errno;
+  RPC_TRACE(-1, "%s: %s\n", "epoll create", STRERROR(err));
+  Close();
+}
+
+void RpcEvents::Close() {
+  if (epollFd >= 0) close(epollFd);
+  if (wakeupFd >= 0) close(wakeupFd);
+  epollFd = wakeupFd = -1;
+}
+
 std::atomic<RpcServer*> RpcServer::server_{nullptr};
 
 int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disableVmSplice) {
@@ -110,22 +126,30 @@ int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disable
   const uint16_t askedFor = port;
   const int sock = Listen(&port);
   if (sock < 0) return sock;
+  RpcEvents events;
+  if (events.err) {
+    close(sock);
+    return -events.err;
+  }
   // The threads first, for a server can't be taken back once others have seen it.
   std::promise<RpcServer*> making;
   const std::shared_future<RpcServer*> made = making.get_future();
   if (!StartThread(&RpcServer::AcceptRequests, made) || !StartThread(&RpcServer::Run, made)) {
     making.set_value(nullptr);
+    events.Close();
     close(sock);
     return -EAGAIN;
   }
-  auto* server = new RpcServer(sock, port, clusterName, !disableVmSplice && !SpliceDisabled());
+  auto* server =
+      new RpcServer(sock, port, clusterName, !disableVmSplice && !SpliceDisabled(), events);
   RpcBindingInstance::Get().SetLocal(port);
   HostAddresses::Get().Trace(askedFor);
   making.set_value(server);
   return port;
 }
 
-RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterName, bool doVmSplice)
+RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterName, bool doVmSplice,
+                     const RpcEvents& events)
     : maxAccepted_(HalfOfAllDescriptors()),
       listenSock_(listenSock),
       listenInode_(InodeOf(listenSock)),
@@ -134,14 +158,10 @@ RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterNa
       partOfSecureCluster_(Session::IsNeeded(clusterName)),
       hostId_(GenerateUid_64()),
       doVmSplice_(doVmSplice),
-      epollFd_(epoll_create1(EPOLL_CLOEXEC)),
-      wakeupFd_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)),
+      epollFd_(events.epollFd),
+      wakeupFd_(events.wakeupFd),
       wakeUp_([this] { Poke(); }) {
   if (const char* level = getenv("VORL_RPCTRACE")) RpcTrace::SetLevel(atoi(level));
-  if (epollFd_ < 0) TraceFailure("epoll create");
-  epoll_event event = {};
-  event.events = EPOLLIN | EPOLLET;
-  if (epoll_ctl(epollFd_, EPOLL_CTL_ADD, wakeupFd_, &event) != 0) TraceFailure("eventfd");
   GlobalDispatch::SetWakeUp(0, CpuQ_Rpc, &wakeUp_);
   RpcProgram::Export(new RpcAdminServer, CpuQ_Rpc);
   RpcProgram::Export(new SecureServer, CpuQ_Rpc);

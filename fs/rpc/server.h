@@ -15,6 +15,16 @@
 
 namespace vorl::fs {
 
+// What the RPC thread waits at, and what wakes it.
+struct RpcEvents {
+  RpcEvents();
+  void Close();
+
+  int epollFd = -1;
+  int wakeupFd = -1;
+  int err = 0;  // why they couldn't be had; then both are closed
+};
+
 // The RPC thread with its sockets, and the port on which this process listens.
 // One for the process, never destroyed.
 //
@@ -32,7 +42,8 @@ class RpcServer {
 
   // Without threads of its own. Whoever makes one plays the RPC thread and
   // calls Turn.
-  RpcServer(int listenSock, uint16_t port, const std::string& clusterName, bool doVmSplice);
+  RpcServer(int listenSock, uint16_t port, const std::string& clusterName, bool doVmSplice,
+            const RpcEvents& events = RpcEvents());
 
   // Does the work that is there and handles what has happened on the sockets.
   void Turn(bool mayWait);

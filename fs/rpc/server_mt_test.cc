@@ -8,6 +8,7 @@
 #include <netinet/in.h>
 #include <pthread.h>
 #include <sys/epoll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -167,6 +168,36 @@ TEST(ServerStart, CanBeTriedAgainWhenThereWasNoThread) {
       EXPECT_TRUE(Peer().IsServed());
     });
   }
+}
+
+TEST(ServerStart, CanBeTriedAgainWhenThereWereFewDescriptors) {
+  for (int spare = 0; spare < 4; ++spare) {
+    SCOPED_TRACE(spare);
+    InOwnProcess([spare] {
+      const int next = NextDescriptor();
+      rlimit before = {};
+      getrlimit(RLIMIT_NOFILE, &before);
+      const rlimit few = {static_cast<rlim_t>(next + spare), before.rlim_max};
+      setrlimit(RLIMIT_NOFILE, &few);
+      const int first = RpcThr::Initialize();
+      setrlimit(RLIMIT_NOFILE, &before);
+      ASSERT_EQ(first < 0, spare < 3);
+      EXPECT_EQ(NextDescriptor() == next, first < 0);
+      EXPECT_GE(RpcThr::Initialize(), 0);
+      EXPECT_TRUE(Peer().IsServed());
+    });
+  }
+}
+
+TEST(ServerStart, CanBeTriedAgainWhenThereWasNoWatch) {
+  InOwnProcess([] {
+    const int next = NextDescriptor();
+    g_watchesLeft = 0;
+    EXPECT_EQ(RpcThr::Initialize(), -ENOSPC);
+    EXPECT_EQ(NextDescriptor(), next);
+    EXPECT_GT(RpcThr::Initialize(), 0);
+    EXPECT_TRUE(Peer().IsServed());
+  });
 }
 
 TEST(Watches, ARefusedOneCostsOneConnection) {
