@@ -8,6 +8,7 @@
 #include <set>
 #include <thread>
 
+#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
 #include "fs/client/fileclient/cc/tables/put_testing.h"
@@ -771,6 +772,119 @@ TEST(Callbacks, MayCloseTheLastHandleWhileItsPutWaits) {
                                    client->Close(table, true);
                                  }})};
   EXPECT_EQ(0, apiCommonPutOrDelete(rows, table, client.get(), true, true, false));
+}
+
+TEST(Order, OnlyBuffersWithACommonKeyWaitForEachOther) {
+  struct Case {
+    const char* what;
+    const char* first;  // its keys
+    const char* second;
+    uid_t secondUser = 1001;
+    bool encodedElsewhere = false;
+    bool isRowMut = false;
+    bool waits = true;
+  };
+  const Case cases[] = {
+      {"one key", "a", "a"},
+      {"one of several", "abc", "xcy"},
+      {"another user", "a", "a", 1002},
+      {"encoded elsewhere", "a", "a", 1001, true},
+      {"a row mutation", "a", "a", 1001, false, true},
+      {"no common key", "abc", "xyz", 1001, false, false, false},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    PutRig rig;
+    Gate server;
+    const PutRecorder recorder(&rig, [&](size_t number, PutResponse* reply) {
+      if (number > 0) return;
+      server.Pass();
+      reply->set_status(EPERM);  // that it has an answer is enough
+    });
+    const auto put = [&](std::string_view keys, uid_t uid, bool isEncoded) {
+      const ThreadIdentity as(TestUser(uid));
+      Rows rows;
+      for (const char key : keys) {
+        rows.push_back(rig.Telling({key}));
+        if (isEncoded) static_cast<TestRow*>(rows.back())->PreEncoded(1);
+      }
+      EXPECT_EQ(0, rig.Put(rows, Send, c.isRowMut));
+    };
+    put(c.first, 1001, false);
+    server.WaitForArrivals(1);
+    put(c.second, c.secondUser, c.encodedElsewhere);
+    if (c.waits) {
+      std::this_thread::sleep_for(AWhile);
+      EXPECT_EQ(1u, recorder.puts().size());
+    } else {
+      rig.told_.Once(strlen(c.second));
+    }
+    server.Open();
+    EXPECT_EQ(0, rig.Flush());
+    EXPECT_EQ(2u, recorder.puts().size());
+  }
+}
+
+TEST(Order, CallbacksHoldNobodyUp) {
+  PutRig rig;
+  Gate callback;
+  rig.Put("k", Send, {.type = Async, .done = [&](int) { callback.Pass(); }});
+  callback.WaitForArrivals(1);
+  EXPECT_EQ(0, rig.Put("k", SendAndWait));
+  callback.Open();
+}
+
+// Each of them waits for those before it with a key of its own, and for no other.
+TEST(Order, AWholeChainIsSentInItsOrder) {
+  PutRig rig;
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
+  for (const std::string keys : {"ab", "bc", "cd", "ad", "a"}) {
+    rig.Put(Rows{rig.Telling(keys.substr(0, 1)), rig.Telling(keys.substr(keys.size() - 1))}, Send);
+  }
+  server.Open();
+  EXPECT_EQ(0, rig.Flush());
+  EXPECT_EQ("a,b b,c c,d a,d a,a", recorder.Keys());
+}
+
+TEST(Order, OfTwoLiveBuffersOnlyOneHasAKey) {
+  PutRig rig;
+  const PutRecorder recorder(&rig);
+  const std::pair<uid_t, const char*> rows[] = {{1001, "a"}, {1002, "a"}, {1002, "b"},
+                                                {1001, "c"}, {1001, "b"}, {1002, "b"}};
+  for (const auto& [uid, key] : rows) {
+    const ThreadIdentity as(TestUser(uid));
+    rig.Put(key);
+  }
+  rig.Flush();
+  EXPECT_EQ("a a,b b,c b", recorder.Keys());
+}
+
+TEST(Order, ARowGoesAgainBehindAnEarlierOneOfItsKey) {
+  PutRig rig;
+  const PutRecorder recorder(&rig, [](size_t number, PutResponse* reply) {
+    if (number == 0) reply->set_rowstatus(1, EAGAIN);
+  });
+  for (const char* key : {"a", "b", "b", "b", "c"}) rig.Put(key);
+  EXPECT_EQ(0, rig.Flush());
+  EXPECT_EQ("a,b,b,b,c b,b,b", recorder.Keys());
+}
+
+// Otherwise such rows would know no limit but that of their bytes.
+TEST(Order, WritersWaitForThoseThatWait) {
+  PutRig rig;
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
+  std::atomic<int> taken = 0;
+  std::thread writer([&] {
+    while (taken < WriteQueue::SoftLimit + 100 && rig.Put("k", Send) == 0) ++taken;
+  });
+  while (taken <= WriteQueue::SoftLimit) std::this_thread::yield();
+  std::this_thread::sleep_for(AWhile);
+  EXPECT_LE(taken, WriteQueue::SoftLimit + 2);
+  server.Open();
+  writer.join();
+  EXPECT_EQ(0, rig.Flush());
 }
 
 TEST(Feeds, OneBufferAtATimeButFeedsSideBySide) {

@@ -65,12 +65,9 @@ class Writer {
     for (int step = 0; step < StepsInARound; ++step) {
       const std::string& key = keys_[random() % KeysEach];
       const int what = random() % 100;
-      if (what < 65) {
-        Send(key, ApiCommonPut::SyncPut + random() % 3, random() % 4 == 0, random() % 2, random);
-      } else if (what < 72) {
-        // A delete takes what came before it, whatever its time.
-        table_->DrainPutBuffers();
-        Send(key, ApiCommonPut::SyncDeleteRow + random() % 3, true, true, random);
+      if (what < 72) {
+        const char kind = what < 65 ? ApiCommonPut::SyncPut : ApiCommonPut::SyncDeleteRow;
+        Send(key, kind + random() % 3, random() % 4 == 0, random() % 2, random);
       } else if (what < 90) {
         Get(what % 3 ? std::vector{key} : keys_, what % 2);
       } else if (what < 95) {

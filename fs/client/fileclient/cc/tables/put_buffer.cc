@@ -69,6 +69,8 @@ class Flush {
   int Send(const BatchedPutOp& op);
   int CheckRowStatuses(const BatchedPutOp& op) const;
   int Split(const BatchedPutOp& op);
+  // Of one of its rows, which begins there in the payload.
+  std::string KeyOf(const BatchedPutOp& op, int row, size_t offset) const;
   int Relocate(BatchedPutOp* op);
   int RequestFailed(const BatchedPutOp& op, int err) const;
   std::string TextOf(int err) const;
@@ -198,14 +200,16 @@ int Flush::CheckRowStatuses(const BatchedPutOp& op) const {
   return 0;
 }
 
-// Each run of rows that weren't written becomes an op. Its first row tells where to.
+// Each run of rows that weren't written becomes an op. Its first row tells where to. A row
+// that was written goes along behind an earlier one of its key, which would undo it.
 int Flush::Split(const BatchedPutOp& op) {
   BatchedPutOp* run = nullptr;
-  size_t offset = op.startOffset;
+  size_t offset = op.startOffset, lastStart = offset;
   for (int i = 0; i < reply_.rowstatus_size(); ++i) {
     const CompressedRow& row = op.request->compressedrows(i);
     const size_t start = std::exchange(offset, offset + row.payloadlength());
-    if (reply_.rowstatus(i) == 0) {
+    const size_t before = std::exchange(lastStart, start);
+    if (reply_.rowstatus(i) == 0 && !(run && KeyOf(op, i, start) == KeyOf(op, i - 1, before))) {
       run = nullptr;
       continue;
     }
@@ -221,11 +225,16 @@ int Flush::Split(const BatchedPutOp& op) {
   return 0;
 }
 
-int Flush::Relocate(BatchedPutOp* op) {
+std::string Flush::KeyOf(const BatchedPutOp& op, int row, size_t offset) const {
   // An ordinary row may have been released by now, but its key is in the payload.
-  const size_t keyEnd = op->startOffset + op->request->compressedrows(0).compressedkeylength();
-  const std::string key = buffer_.isGateway ? buffer_.rows[op->startRow]->getKey()->ToString()
-                                            : payload_.Copy(op->startOffset, keyEnd);
+  return buffer_.isGateway
+             ? buffer_.rows[op.startRow + row]->getKey()->ToString()
+             : payload_.Copy(offset,
+                             offset + op.request->compressedrows(row).compressedkeylength());
+}
+
+int Flush::Relocate(BatchedPutOp* op) {
+  const std::string key = KeyOf(*op, 0, op->startOffset);
   table_.tablets().InvalidateTabletEntry(*op->tablet);
   return table_.tablets().GetTabletEntry(key, &op->tablet);
 }
@@ -288,7 +297,8 @@ bool DbClntPutBuffer::shouldFlush(uint64_t needed, bool encodedElsewhere) const 
   return needed > target ? hasLargeRow : bytesUsed + needed > target;
 }
 
-void DbClntPutBuffer::AddRow(ApiCommonPut* row, uint64_t size, bool callerWaits) {
+void DbClntPutBuffer::AddRow(ApiCommonPut* row, uint64_t key, uint64_t size, bool callerWaits) {
+  if (feed.empty() && (keys.empty() || keys.back() != key)) keys.push_back(key);
   rows.push_back(row);
   bytesUsed += size;
   hasLargeRow |=

@@ -23,7 +23,7 @@ class PutBuffers;
 struct DbClntPutBuffer final : WriteBuffer {
   enum State {
     Live,        // takes rows
-    HandedOver,  // in the writer pool, or behind an older one of its feed
+    HandedOver,  // in the writer pool, or behind older ones
     Answered,    // `flushError` stands; callbacks run
     Done,
   };
@@ -32,7 +32,7 @@ struct DbClntPutBuffer final : WriteBuffer {
 
   // Whether a row of this size, kind and caller has to go into another.
   bool shouldFlush(uint64_t needed, bool encodedElsewhere) const;
-  void AddRow(ApiCommonPut* row, uint64_t size, bool callerWaits);
+  void AddRow(ApiCommonPut* row, uint64_t key, uint64_t size, bool callerWaits);
 
   int FlushWrite(JNIEnv** env) override;
   void Free(JNIEnv* env) override;
@@ -50,6 +50,11 @@ struct DbClntPutBuffer final : WriteBuffer {
   State state = Live;
   bool started = false;  // the pool has it
   std::vector<ApiCommonPut*> rows;
+  std::vector<uint64_t> keys;  // their hashes; none of a feed's
+  bool sharesRange = false;    // with those of other users
+  // Younger ones with a key of its own, until it is answered; and how many it is behind.
+  std::vector<DbClntPutBuffer*> followers;
+  int numBefore = 0;
   uint64_t bytesUsed = 0;
   bool hasLargeRow = false;
   bool isGateway = false;      // its rows were encoded elsewhere

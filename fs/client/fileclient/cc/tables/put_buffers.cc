@@ -43,6 +43,10 @@ void CutToFeed(std::string_view key, DbClntPutBuffer* buffer) {
   if (IsBeforeEnd(end, buffer->endKey)) buffer->endKey = end;
 }
 
+uint64_t HashOf(std::string_view key) {
+  return std::hash<std::string_view>()(key);
+}
+
 void TellIfSlow(const SlowOperation& timer, const char* what, Inode* table) {
   if (const uint64_t millis = timer.MillisIfSlow()) {
     GTRACE(Client, ERROR, "%s for table %s took %lld ms", what, table->name(), millis);
@@ -70,12 +74,13 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   if (!IsWellFormed(row, rowSize)) return EINVAL;
   if (table_->table().check_and_clear_periodic_flush()) return EIO;
 
-  const Wanted wanted = {key, static_cast<uint64_t>(rowSize), row->getARow() != nullptr};
+  const Wanted wanted = {key, HashOf(key), static_cast<uint64_t>(rowSize),
+                         row->getARow() != nullptr};
   Lock own = flushLocked ? Lock() : Lock(mtx_);
   int err = 0;
   const Buffer* const buffer = GetPutBuffer(wanted, flushLocked ? *flushLocked : own, &err);
   if (!buffer) return err;
-  AddLocked(*buffer, row, rowSize, call);
+  AddLocked(*buffer, row, wanted.keyHash, rowSize, call);
   TellIfSlow(timer, "PutRow", table_);
   return 0;
 }
@@ -83,7 +88,7 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
 int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> rows,
                           std::span<const int64_t> sizes, PutCall* call) {
   if (rows.empty()) return 0;
-  Wanted wanted = {key, 0, rows[0]->getARow() != nullptr};
+  Wanted wanted = {key, HashOf(key), 0, rows[0]->getARow() != nullptr};
   for (size_t i = 0; i < rows.size(); ++i) {
     if (!IsWellFormed(rows[i], sizes[i]) ||
         (rows[i]->getARow() != nullptr) != wanted.encodedElsewhere) {
@@ -101,7 +106,9 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
            table_->name(), wanted.size, err);
     return ENOMEM;
   }
-  for (size_t i = 0; i < rows.size(); ++i) AddLocked(*buffer, rows[i], sizes[i], call);
+  for (size_t i = 0; i < rows.size(); ++i) {
+    AddLocked(*buffer, rows[i], wanted.keyHash, sizes[i], call);
+  }
   return 0;
 }
 
@@ -131,11 +138,12 @@ const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& l
   // Another thread may have been faster.
   if (const Buffer* found = SearchLocked(wanted, fresh->creds.uid())) return found;
   fresh->isGateway = wanted.encodedElsewhere;
-  return InsertLocked(std::move(fresh));
+  return InsertLocked(std::move(fresh), wanted.keyHash);
 }
 
 // One that won't do is handed over.
 const PutBuffers::Buffer* PutBuffers::SearchLocked(const Wanted& wanted, uid_t uid) {
+  HandOverOthersWithLocked(wanted.keyHash, uid);
   const std::vector<Buffer>* const range = putbufMap_.Lookup(wanted.key);
   if (!range) return nullptr;
   for (const Buffer& buffer : *range) {
@@ -171,7 +179,7 @@ int PutBuffers::CreatePutBuffer(std::string_view key, Buffer* made) {
   return 0;
 }
 
-const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer) {
+const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHash) {
   const std::string &start = buffer->startKey, &end = buffer->endKey;
   // Ranges of other extents are those of tablets that have split or merged since.
   auto range = putbufMap_.Find(start);
@@ -179,6 +187,7 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer) {
     if (range->first == start && range->second.endKey == end) break;
     HandOverLocked(range->second.value.front());
   }
+  if (buffer->feed.empty()) JoinOthersLocked(buffer.get(), keyHash);
   putbufMap_.Insert(start, end, {});
 
   buffer->number = ++numbers_;
@@ -188,8 +197,26 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer) {
   return &putbufMap_.Lookup(start)->emplace_back(std::move(buffer));
 }
 
-void PutBuffers::AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t size, PutCall* call) {
-  buffer->AddRow(row, size, call && call->blocks);
+// Whose range it is to share. Only then do live buffers' keys have to be looked for.
+void PutBuffers::JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
+  const std::vector<Buffer>* const others = putbufMap_.Lookup(buffer->startKey);
+  if (!others) return;
+  buffer->sharesRange = true;
+  for (const Buffer& other : *others) {
+    if (!std::exchange(other->sharesRange, true)) sharedKeys_.Enter(other->keys, other.get());
+  }
+  HandOverOthersWithLocked(keyHash, buffer->creds.uid());
+}
+
+void PutBuffers::HandOverOthersWithLocked(uint64_t keyHash, uid_t uid) {
+  const DbClntPutBuffer* const holder = sharedKeys_.Find(keyHash);
+  if (holder && holder->creds.uid() != uid) HandOverLocked(live_.at(holder->number));
+}
+
+void PutBuffers::AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t keyHash, uint64_t size,
+                           PutCall* call) {
+  buffer->AddRow(row, keyHash, size, call && call->blocks);
+  if (buffer->sharesRange) sharedKeys_.Enter({&keyHash, 1}, buffer.get());
   unflushedPutBytes_ += size;
   if (!call) return;
   auto touched = std::find_if(call->buffers.rbegin(), call->buffers.rend(),
@@ -211,12 +238,17 @@ void PutBuffers::CheckMemoryLimits(Lock& lock) {
            table_->name(), largest.get(), largest->bytesUsed);
     HandOverLocked(largest);
   }
-  if (flushedPutBytes_ <= limit) return;
+  if (HasRoomLocked()) return;
   const SlowOperation timer;
   GTRACE(Client, DEBUG, "START flushing table %s, bytes = %llu, limit = %llu, buffers = %lld",
          table_->name(), flushedPutBytes_, limit, inFlight_.size());
-  Wait(lock, &room_, [&] { return flushedPutBytes_ <= limit; });
+  Wait(lock, &room_, [this] { return HasRoomLocked(); });
   TellIfSlow(timer, "Waiting for flushedPutBytes to go below PUT_BUFFER_MEMORY_THRESHOLD", table_);
+}
+
+// Those behind others aren't in the writer pool's queue, which has the same limit.
+bool PutBuffers::HasRoomLocked() const {
+  return flushedPutBytes_ <= PUT_BUFFER_MEMORY_THRESHOLD && numBehind_ <= WriteQueue::SoftLimit;
 }
 
 // Nothing if it has been already. Older ones of its feed go along.
@@ -228,6 +260,12 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   }
   GTRACE(Client, DEBUG, "Removing from putbufMap for table %s: startKey %s, endKey %s",
          table_->name(), Printable(buffer->startKey), Printable(buffer->endKey));
+  keysUnderWay_.Enter(buffer->keys, buffer.get(), [&](DbClntPutBuffer* older) {
+    if (!older->followers.empty() && older->followers.back() == buffer.get()) return;
+    older->followers.push_back(buffer.get());
+    ++buffer->numBefore;
+  });
+  if (buffer->sharesRange) sharedKeys_.Leave(buffer->keys, buffer.get());
   std::vector<Buffer>* const range = putbufMap_.Lookup(buffer->startKey);
   std::erase(*range, buffer);
   if (range->empty()) putbufMap_.Remove(buffer->startKey, buffer->endKey);
@@ -235,10 +273,12 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   unflushedPutBytes_ -= buffer->bytesUsed;
   flushedPutBytes_ += buffer->bytesUsed;
   buffer->state = DbClntPutBuffer::HandedOver;
-  if (buffer->feed.empty()) {
-    g_WriteQueue.Enq(buffer.get(), WriteQueue::Tables);
-  } else {
+  if (!buffer->feed.empty()) {
     StartFeedLocked(buffer->feed);
+  } else if (buffer->numBefore > 0) {
+    ++numBehind_;
+  } else {
+    g_WriteQueue.Enq(buffer.get(), WriteQueue::Tables);
   }
 }
 
@@ -354,6 +394,12 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
   buffer->state = DbClntPutBuffer::Answered;
   flushedPutBytes_ -= buffer->bytesUsed;
   if (!buffer->feed.empty()) StartFeedLocked(buffer->feed);
+  keysUnderWay_.Leave(buffer->keys, buffer);
+  for (DbClntPutBuffer* follower : buffer->followers) {
+    if (--follower->numBefore > 0) continue;
+    --numBehind_;
+    g_WriteQueue.Enq(follower, WriteQueue::Tables);
+  }
   progress_.notify_all();
   // An answer makes room for one more buffer, which one writer fills. If all were woken each
   // time, they would share it, and wait again.

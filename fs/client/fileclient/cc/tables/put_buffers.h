@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "fs/client/fileclient/cc/tables/key_holders.h"
 #include "fs/client/fileclient/cc/tables/range_map.h"
 
 namespace vorl::fs {
@@ -37,8 +38,10 @@ struct PutCall {
 //   PutRow -> a live buffer -> handed over -> the writer pool -> answered -> called back
 //
 // A buffer is handed over when it is full, old, the largest of too many, or asked for.
-// The buffers of one feed of a stream leave one at a time, oldest first; all others side
-// by side. Handing over never waits.
+// Handing over never waits. Buffers travel side by side, but rows of one key in the order in
+// which they were put: a key is in one live buffer only, and a buffer leaves once all are
+// answered that were handed over before it with a key of its own. So nobody waits in a
+// circle. The buffers of one feed of a stream leave one at a time, oldest first.
 //
 // A wait is for the buffers that existed when it began, and their callbacks. Inside a
 // callback it ends with their answers, for one of them may be the caller's own.
@@ -93,6 +96,7 @@ class PutBuffers {
 
   struct Wanted {
     std::string_view key;
+    uint64_t keyHash;
     uint64_t size;
     bool encodedElsewhere;
   };
@@ -100,9 +104,13 @@ class PutBuffers {
   const Buffer* GetPutBuffer(const Wanted& wanted, Lock& lock, int* err);
   const Buffer* SearchLocked(const Wanted& wanted, uid_t uid);
   int CreatePutBuffer(std::string_view key, Buffer* buffer);
-  const Buffer* InsertLocked(Buffer buffer);
-  void AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t size, PutCall* call);
+  const Buffer* InsertLocked(Buffer buffer, uint64_t keyHash);
+  void JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash);
+  void HandOverOthersWithLocked(uint64_t keyHash, uid_t uid);
+  void AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t keyHash, uint64_t size,
+                 PutCall* call);
   void CheckMemoryLimits(Lock& lock);
+  bool HasRoomLocked() const;
 
   void HandOverLocked(Buffer buffer);
   template <class Condition>
@@ -120,7 +128,10 @@ class PutBuffers {
   uint64_t numbers_ = 0;
   RangeMap<std::vector<Buffer>> putbufMap_;  // the live ones, one for each user
   ByAge live_;
-  ByAge inFlight_;                                                // handed over, and not done
+  ByAge inFlight_;           // handed over, and not done
+  KeyHolders keysUnderWay_;  // of those without an answer
+  KeyHolders sharedKeys_;    // of live ones in ranges of several users
+  int numBehind_ = 0;        // handed over, and behind others with their keys
   std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;  // oldest first
   uint64_t unflushedPutBytes_ = 0;                                // of the live ones
   uint64_t flushedPutBytes_ = 0;                                  // of those without an answer

@@ -1,0 +1,48 @@
+#include "fs/client/fileclient/cc/tables/key_holders.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+namespace vorl::fs {
+namespace {
+
+TEST(KeyHolders, AreThoseOfAPlainMap) {
+  std::mt19937 random(1);
+  char buffers[8];  // never looked into
+  std::vector<uint64_t> keysOf[std::size(buffers)];
+  KeyHolders holders;
+  std::map<uint64_t, DbClntPutBuffer*> expected;
+  const auto key = [&] {  // many want the same place, some of them the last one
+    const uint64_t number = random() % 2000;
+    return number << 32 | (number % 3 ? number % 64 : ~uint32_t{0});
+  };
+  for (int step = 0; step < 2000; ++step) {
+    const int i = random() % std::size(buffers);
+    auto* const buffer = reinterpret_cast<DbClntPutBuffer*>(&buffers[i]);
+    std::vector<uint64_t>& keys = keysOf[i];
+    if (keys.empty()) {
+      for (int more = random() % 200; more > 0; --more) keys.push_back(key());
+      std::vector<DbClntPutBuffer*> before, expectedBefore;
+      holders.Enter(keys, buffer, [&](DbClntPutBuffer* other) { before.push_back(other); });
+      for (const uint64_t k : keys) {
+        DbClntPutBuffer* const other = std::exchange(expected[k], buffer);
+        if (other && other != buffer) expectedBefore.push_back(other);
+      }
+      ASSERT_EQ(expectedBefore, before);
+    } else {
+      holders.Leave(keys, buffer);
+      for (const uint64_t k : std::exchange(keys, {})) {
+        if (expected[k] == buffer) expected[k] = nullptr;
+      }
+    }
+    for (int i = 0; i < 20; ++i) {
+      const uint64_t k = key();
+      ASSERT_EQ(expected[k], holders.Find(k));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace vorl::fs
