@@ -150,6 +150,7 @@ class Bench {
       : table_(*table), standin_(*standin), client_(standin->Connect()) {}
 
   void StoredPuts();
+  void ScatteredPuts();
   void Scans();
   void Gets();
   void StalledServers();
@@ -159,7 +160,7 @@ class Bench {
  private:
   int Many(int count) const { return table_.instant() ? count / 100 : count; }
   int Calls(int procedure) { return standin_.Calls(procedure, DBServerProgramId); }
-  Inode* NewTable(bool inThreeTablets);
+  Inode* NewTable(int tablets);
   Inode* Open(int number);
   // Of the first tablet.
   RpcBinding* MasterOf(Inode* table, FidMsg* tablet);
@@ -170,10 +171,14 @@ class Bench {
   int tables_ = 0;
 };
 
-Inode* Bench::NewTable(bool inThreeTablets) {
-  standin_.Run([number = ++tables_, inThreeTablets](standin::Cluster& cluster) {
+Inode* Bench::NewTable(int tablets) {
+  standin_.Run([number = ++tables_, tablets](standin::Cluster& cluster) {
     standin::TableOptions options = {.families = {{"f"}}};
-    if (inThreeTablets) options.splitKeys = {"55", "aa"};
+    for (int i = 1; i < tablets; ++i) {
+      char key[9];
+      snprintf(key, sizeof key, "%04x", i * 0x10000 / tablets);
+      options.splitKeys.push_back(key);
+    }
     return Fid(cluster.tables().Create("/t" + std::to_string(number), options));
   });
   return Open(tables_);
@@ -195,7 +200,7 @@ RpcBinding* Bench::MasterOf(Inode* table, FidMsg* fid) {
 }
 
 void Bench::StoredPuts() {
-  Inode* const table = NewTable(true);
+  Inode* const table = NewTable(3);
   Rows rows(Many(50'000), 100);
   GrpcStream& grpc = *new GrpcStream;  // its threads don't end in time
   table_.Row(
@@ -207,8 +212,18 @@ void Bench::StoredPuts() {
                rows.size() * 100.0 / 1024 / (Calls(PutProc) - before), 100);
 }
 
+// More than a table's live buffers may hold.
+void Bench::ScatteredPuts() {
+  Inode* const many = NewTable(10'000);
+  Inode* const few = NewTable(100);
+  Rows rows(Many(40'000), 1000);
+  table_.Row(
+      "puts to 10,000 tablets | to 100", "k/s", rows.size() / 1e3, [&] { rows.Put(many); },
+      [&] { rows.Put(few); });
+}
+
 void Bench::Scans() {
-  Inode* const table = NewTable(false);
+  Inode* const table = NewTable(1);
   Rows rows(Many(50'000), 1000);
   rows.Put(table);
   const auto scan = [&] {
@@ -255,7 +270,7 @@ void Bench::Scans() {
 }
 
 void Bench::Gets() {
-  Inode* const table = NewTable(true);
+  Inode* const table = NewTable(3);
   Rows rows(1000, 100);
   rows.Put(table);
   const auto get = [&](size_t count) {
@@ -292,7 +307,7 @@ void Bench::Gets() {
 }
 
 void Bench::StalledServers() {
-  Inode* const table = NewTable(true);
+  Inode* const table = NewTable(3);
   Rows rows(Many(120'000), 1000);
   standin_.Run([](standin::Cluster& cluster) {
     for (int i = 0; i < Servers; ++i) {
@@ -318,7 +333,7 @@ void Bench::StalledServers() {
 }
 
 void Bench::AcknowledgedPuts() {
-  Inode* const table = NewTable(false);
+  Inode* const table = NewTable(1);
   standin_.Run([](standin::Cluster& cluster) {
     for (int i = 0; i < Servers; ++i) standin::AcknowledgePutsOnly(&cluster.server(i));
     return 0;
@@ -361,6 +376,7 @@ int main(int argc, char** argv) {
     Table table(argc, argv, "tables");
     Bench bench(&table, &standin);
     bench.StoredPuts();
+    bench.ScatteredPuts();
     bench.Scans();
     bench.Gets();
     bench.StalledServers();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <string>
 #include <vector>
@@ -56,6 +57,8 @@ struct DbClntPutBuffer final : WriteBuffer {
   std::vector<DbClntPutBuffer*> followers;
   int numBefore = 0;
   uint64_t bytesUsed = 0;
+  int sizeClass = 0;  // while it is live; and its place there
+  std::list<DbClntPutBuffer*>::iterator inSizeClass;
   bool hasLargeRow = false;
   bool isGateway = false;      // its rows were encoded elsewhere
   bool hasUnheardRow = false;  // of whose failure nobody would learn

@@ -192,6 +192,7 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHa
 
   buffer->number = ++numbers_;
   live_.emplace(buffer->number, buffer);
+  buffer->inSizeClass = liveBySize_[0].insert(liveBySize_[0].end(), buffer.get());
   if (!buffer->feed.empty()) feeds_[buffer->feed].push_back(buffer);
   table_->iTab()->client()->putFlusher_->BufferBegun(table_);
   return &putbufMap_.Lookup(start)->emplace_back(std::move(buffer));
@@ -218,6 +219,12 @@ void PutBuffers::AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t key
   buffer->AddRow(row, keyHash, size, call && call->blocks);
   if (buffer->sharesRange) sharedKeys_.Enter({&keyHash, 1}, buffer.get());
   unflushedPutBytes_ += size;
+  const int sizeClass = std::min<uint64_t>(buffer->bytesUsed >> 13, std::size(liveBySize_) - 1);
+  if (sizeClass != buffer->sizeClass) {
+    auto& larger = liveBySize_[sizeClass];
+    larger.splice(larger.end(), liveBySize_[std::exchange(buffer->sizeClass, sizeClass)],
+                  buffer->inSizeClass);
+  }
   if (!call) return;
   auto touched = std::find_if(call->buffers.rbegin(), call->buffers.rend(),
                               [&](const PutCall::Touched& t) { return t.buffer == buffer; });
@@ -231,12 +238,10 @@ void PutBuffers::AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t key
 void PutBuffers::CheckMemoryLimits(Lock& lock) {
   const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
   if (unflushedPutBytes_ > limit) {
-    const Buffer& largest = std::max_element(live_.begin(), live_.end(), [](auto& a, auto& b) {
-                              return a.second->bytesUsed < b.second->bytesUsed;
-                            })->second;
+    const DbClntPutBuffer* const largest = LargestLocked();
     GTRACE(Client, DEBUG, "CheckMemoryLimits for table %s, Flushing PutBuffer %p size = %lld",
-           table_->name(), largest.get(), largest->bytesUsed);
-    HandOverLocked(largest);
+           table_->name(), largest, largest->bytesUsed);
+    HandOverLocked(live_.at(largest->number));
   }
   if (HasRoomLocked()) return;
   const SlowOperation timer;
@@ -244,6 +249,13 @@ void PutBuffers::CheckMemoryLimits(Lock& lock) {
          table_->name(), flushedPutBytes_, limit, inFlight_.size());
   Wait(lock, &room_, [this] { return HasRoomLocked(); });
   TellIfSlow(timer, "Waiting for flushedPutBytes to go below PUT_BUFFER_MEMORY_THRESHOLD", table_);
+}
+
+// Or nearly so. In a class the oldest is as a rule the largest.
+DbClntPutBuffer* PutBuffers::LargestLocked() const {
+  return std::find_if(std::rbegin(liveBySize_), std::rend(liveBySize_),
+                      [](const auto& sizeClass) { return !sizeClass.empty(); })
+      ->front();
 }
 
 // Those behind others aren't in the writer pool's queue, which has the same limit.
@@ -270,6 +282,7 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   std::erase(*range, buffer);
   if (range->empty()) putbufMap_.Remove(buffer->startKey, buffer->endKey);
   inFlight_.insert(live_.extract(buffer->number));
+  liveBySize_[buffer->sizeClass].erase(buffer->inSizeClass);
   unflushedPutBytes_ -= buffer->bytesUsed;
   flushedPutBytes_ += buffer->bytesUsed;
   buffer->state = DbClntPutBuffer::HandedOver;

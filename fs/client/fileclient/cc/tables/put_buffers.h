@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -110,6 +111,7 @@ class PutBuffers {
   void AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t keyHash, uint64_t size,
                  PutCall* call);
   void CheckMemoryLimits(Lock& lock);
+  DbClntPutBuffer* LargestLocked() const;
   bool HasRoomLocked() const;
 
   void HandOverLocked(Buffer buffer);
@@ -128,10 +130,11 @@ class PutBuffers {
   uint64_t numbers_ = 0;
   RangeMap<std::vector<Buffer>> putbufMap_;  // the live ones, one for each user
   ByAge live_;
-  ByAge inFlight_;           // handed over, and not done
-  KeyHolders keysUnderWay_;  // of those without an answer
-  KeyHolders sharedKeys_;    // of live ones in ranges of several users
-  int numBehind_ = 0;        // handed over, and behind others with their keys
+  std::list<DbClntPutBuffer*> liveBySize_[17];  // 8 KiB each, but for the last
+  ByAge inFlight_;                              // handed over, and not done
+  KeyHolders keysUnderWay_;                     // of those without an answer
+  KeyHolders sharedKeys_;                       // of live ones in ranges of several users
+  int numBehind_ = 0;                           // handed over, and behind others with their keys
   std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;  // oldest first
   uint64_t unflushedPutBytes_ = 0;                                // of the live ones
   uint64_t flushedPutBytes_ = 0;                                  // of those without an answer
