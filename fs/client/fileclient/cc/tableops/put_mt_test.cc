@@ -430,6 +430,7 @@ TEST(Triggers, Size) {
       {{100, 200'000, 100}, {"ab", "c"}},
       {{200'000, 200'000}, {"a", "b"}},
       {{MaxRowSize}, {"a"}},
+      {{100, MaxRowSize - 99, 100}, {"a", "b", "c"}},
   };
   for (const auto& [sizes, expected] : cases) {
     PutRig rig;
@@ -444,6 +445,18 @@ TEST(Triggers, Size) {
     }
     EXPECT_THAT(requests, testing::UnorderedElementsAreArray(expected));
   }
+}
+
+TEST(Triggers, ARequestsMessage) {
+  PutRig rig;
+  const PutRecorder recorder(&rig);
+  for (const char* key : {"a", "b", "c"}) {
+    EXPECT_EQ(0, rig.Put(key, Keep, {.uuid = std::string(6 << 20, 'u')}));
+  }
+  EXPECT_EQ(0, rig.Flush());
+  EXPECT_THAT(recorder.Keys(), testing::AnyOf("a,b c", "c a,b"));
+  EXPECT_EQ(E2BIG, rig.Put(std::string(17 << 20, 'k')));
+  EXPECT_EQ(E2BIG, rig.Put(Rows{new TestRow(std::string(17 << 20, 'k'))}, Keep, true));
 }
 
 TEST(Triggers, TooMuchInLiveBuffersSendsTheLargest) {

@@ -289,10 +289,13 @@ class Completion {
 
 }  // namespace
 
-bool DbClntPutBuffer::shouldFlush(uint64_t needed, bool encodedElsewhere) const {
+bool DbClntPutBuffer::shouldFlush(uint64_t needed, size_t descriptor, bool encodedElsewhere) const {
   const currentUserInfo* const caller = ThreadIdentity::Peek();
   const bool sameUser = caller == user.get() || (caller && user && *caller == *user);
   if (!sameUser || encodedElsewhere != isGateway) return true;
+  if (descriptorBytes + descriptor > MaxRowsInMessage || bytesUsed + needed > MaxRowSize) {
+    return true;
+  }
   const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
   return needed > target ? hasLargeRow : bytesUsed + needed > target;
 }
@@ -301,6 +304,7 @@ void DbClntPutBuffer::AddRow(ApiCommonPut* row, uint64_t key, uint64_t size, boo
   if (feed.empty() && (keys.empty() || keys.back() != key)) keys.push_back(key);
   rows.push_back(row);
   bytesUsed += size;
+  descriptorBytes += DescriptorSize(row);
   hasLargeRow |=
       size > static_cast<uint64_t>(TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed));
   if (!isGateway) {

@@ -32,7 +32,7 @@ struct DbClntPutBuffer final : WriteBuffer {
   explicit DbClntPutBuffer(PutBuffers* owner) : owner(owner) {}
 
   // Whether a row of this size, kind and caller has to go into another.
-  bool shouldFlush(uint64_t needed, bool encodedElsewhere) const;
+  bool shouldFlush(uint64_t needed, size_t descriptor, bool encodedElsewhere) const;
   void AddRow(ApiCommonPut* row, uint64_t key, uint64_t size, bool callerWaits);
 
   int FlushWrite(JNIEnv** env) override;
@@ -57,7 +57,8 @@ struct DbClntPutBuffer final : WriteBuffer {
   std::vector<DbClntPutBuffer*> followers;
   int numBefore = 0;
   uint64_t bytesUsed = 0;
-  int sizeClass = 0;  // while it is live; and its place there
+  size_t descriptorBytes = 0;  // what its rows may take of the request's message
+  int sizeClass = 0;           // while it is live; and its place there
   std::list<DbClntPutBuffer*>::iterator inSizeClass;
   bool hasLargeRow = false;
   bool isGateway = false;      // its rows were encoded elsewhere

@@ -66,7 +66,7 @@ PutBuffers::InCallback::~InCallback() {
 int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked) {
   const SlowOperation timer;
   const std::string_view key = row->getKey()->view();
-  if (rowSize > MaxRowSize) {
+  if (rowSize > MaxRowSize || key.size() > MaxRowsInMessage) {
     GTRACE(Client, ERROR, "Skipping a large row for table %s, key = %s, size = %lu, limit = %lld",
            table_->name(), Printable(key), rowSize, MaxRowSize + 1);
     return E2BIG;
@@ -74,7 +74,7 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   if (!IsWellFormed(row, rowSize)) return EINVAL;
   if (table_->table().check_and_clear_periodic_flush()) return EIO;
 
-  const Wanted wanted = {key, HashOf(key), static_cast<uint64_t>(rowSize),
+  const Wanted wanted = {key, HashOf(key), static_cast<uint64_t>(rowSize), DescriptorSize(row),
                          row->getARow() != nullptr};
   Lock own = flushLocked ? Lock() : Lock(mtx_);
   int err = 0;
@@ -88,14 +88,16 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
 int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> rows,
                           std::span<const int64_t> sizes, PutCall* call) {
   if (rows.empty()) return 0;
-  Wanted wanted = {key, HashOf(key), 0, rows[0]->getARow() != nullptr};
+  Wanted wanted = {key, HashOf(key), 0, 0, rows[0]->getARow() != nullptr};
   for (size_t i = 0; i < rows.size(); ++i) {
     if (!IsWellFormed(rows[i], sizes[i]) ||
         (rows[i]->getARow() != nullptr) != wanted.encodedElsewhere) {
       return EINVAL;
     }
     wanted.size += sizes[i];
+    wanted.descriptor += DescriptorSize(rows[i]);
   }
+  if (std::max(key.size(), wanted.descriptor) > MaxRowsInMessage) return E2BIG;
   if (table_->table().check_and_clear_periodic_flush()) return EIO;
 
   Lock lock(mtx_);
@@ -150,7 +152,9 @@ const PutBuffers::Buffer* PutBuffers::SearchLocked(const Wanted& wanted, uid_t u
     if (buffer->creds.uid() != uid) continue;
     // Among rows without a feed, a message could be overtaken.
     const bool ofItsFeed = !table_->table().quibra() || buffer->feed == FeedOf(wanted.key);
-    if (ofItsFeed && !buffer->shouldFlush(wanted.size, wanted.encodedElsewhere)) return &buffer;
+    const bool isFull =
+        buffer->shouldFlush(wanted.size, wanted.descriptor, wanted.encodedElsewhere);
+    if (ofItsFeed && !isFull) return &buffer;
     HandOverLocked(buffer);
     break;
   }

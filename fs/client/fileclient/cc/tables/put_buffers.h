@@ -64,7 +64,8 @@ class PutBuffers {
   // Takes the row, unless it answers EIO for the table's sticky error, E2BIG if it is too
   // large, EINVAL, or why there is no buffer for it. `call` may be null.
   int PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked = nullptr);
-  // All of these rows of one key, in one buffer, or none: EIO as above, EINVAL, else ENOMEM.
+  // All of these rows of one key, in one buffer, or none: EIO or E2BIG as above, EINVAL,
+  // else ENOMEM.
   int PutRowMut(std::string_view key, std::span<ApiCommonPut* const> rows,
                 std::span<const int64_t> sizes, PutCall* call);
 
@@ -99,6 +100,7 @@ class PutBuffers {
     std::string_view key;
     uint64_t keyHash;
     uint64_t size;
+    size_t descriptor;  // see DescriptorSize
     bool encodedElsewhere;
   };
 

@@ -13,6 +13,13 @@ constexpr auto ThisFile = TraceFile::TablesPutEncoding;
 
 }  // namespace
 
+size_t DescriptorSize(ApiCommonPut* row) {
+  constexpr size_t Itself = 40, EachFamily = 14;
+  if (const ARow* encoded = row->getARow()) return Itself + encoded->crow->ByteSizeLong();
+  const StringRef* const uuid = row->getTableUuid();
+  return Itself + EachFamily * row->getNumFamilies() + (uuid ? uuid->size_ : 0);
+}
+
 int ParseRowNoReleaseRef(ApiCommonPut* row, CompressedRow* crow, BulkLoadRow* blRow,
                          RowColEncoder* encoder, size_t start, size_t* count, bool isJson) {
   const bool deletesAll = row->deletesWholeRow();

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/page_sink.h"
 #include "fs/common/rowfmt/cells/rowcol_encoder.h"
+#include "fs/rpc/frame.h"
 
 // Rows on their way to a server. The message has a CompressedRow for each; their bytes
 // follow each other in the payload:
@@ -17,8 +18,13 @@
 // PayloadLength and Crc cover both.
 namespace vorl::fs {
 
-// Of a row's size estimate, and of those of a row mutation together.
+// Of a row's size estimate, and of those of a row mutation or a buffer together.
 constexpr int64_t MaxRowSize = 0x7ffffffe;
+// What a message may hold of keys or CompressedRows, with room for its other fields.
+constexpr size_t MaxRowsInMessage = MaxMsgLen - (64 << 10);
+
+// The most that its CompressedRow takes of a message.
+size_t DescriptorSize(ApiCommonPut* row);
 
 // A row's families, with arguments as for its encodeRow. The second then releases a row
 // that isn't called back.
