@@ -347,8 +347,7 @@ void Bench::AcknowledgedPuts() {
     PageSink payload;
     RowWriter writer(&payload, false);
     const size_t perRequest = TARGET_PUTBUFFER_SIZE / rows[0].sizeEstimate();
-    for (size_t i = 0; i < perRequest; ++i)
-      writer.Add(&rows[i], request.add_compressedrows(), false);
+    for (size_t i = 0; i < perRequest; ++i) writer.Add(&rows[i], request.add_compressedrows());
 
     const auto bare = [&](int thread) {
       const PutRequest own = request;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <mutex>
 #include <new>
+#include <utility>
 
 namespace vorl::fs {
 namespace {
@@ -65,6 +66,15 @@ void FreeOnePage(void* page) {
     availCount_--;
   }
   delete[] static_cast<char*>(page);
+}
+
+void FreeSparePages() {
+  SparePage* page;
+  {
+    std::lock_guard lock(availMtx_);
+    page = std::exchange(availM_, nullptr);
+  }
+  while (page) delete[] reinterpret_cast<char*>(std::exchange(page, page->next));
 }
 
 }  // namespace vorl::fs

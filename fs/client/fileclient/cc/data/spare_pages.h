@@ -17,4 +17,7 @@ void FreeRegIov(iovec* iov, int n);
 char* AllocOnePage();
 void FreeOnePage(void* page);
 
+// For a process that is short of memory: keeps none.
+void FreeSparePages();
+
 }  // namespace vorl::fs

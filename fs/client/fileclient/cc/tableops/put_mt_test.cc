@@ -651,13 +651,15 @@ TEST(Rows, EachSaysWhoFreesIt) {
 }
 
 TEST(Rows, OneThatCannotBeEncodedFailsItsBuffer) {
-  PutRig rig;
-  EXPECT_EQ(EDOM, rig.Put(Rows{new TestRow("a"), new TestRow("b", {.encodeError = EDOM}),
-                               new TestRow("c"), rig.Telling("d")},
-                          SendAndWait));
-  EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("d", EDOM)));
-  EXPECT_EQ(0, rig.TableCalls(PutProc));
-  EXPECT_EQ(0, TestRow::references);
+  for (const int err : {EDOM, ENOMEM}) {
+    PutRig rig;
+    EXPECT_EQ(err, rig.Put(Rows{new TestRow("a"), new TestRow("b", {.encodeError = err}),
+                                new TestRow("c"), rig.Telling("d")},
+                           SendAndWait));
+    EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("d", err)));
+    EXPECT_EQ(0, rig.TableCalls(PutProc));
+    EXPECT_EQ(0, TestRow::references);
+  }
 }
 
 TEST(PreEncodedRows, ShareNoBufferWithOthers) {

@@ -8,7 +8,10 @@
 #include <cerrno>
 #include <cstring>
 #include <deque>
+#include <new>
+#include <span>
 
+#include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/put_buffers.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
@@ -20,6 +23,15 @@ namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::TablesPutBuffer;
+
+template <class Work>
+int OrNoMemory(Work work) {
+  try {
+    return work();
+  } catch (const std::bad_alloc&) {
+    return ENOMEM;
+  }
+}
 
 // By key; rows of one key keep their order.
 void SortRows(std::vector<ApiCommonPut*>* rows) {
@@ -103,15 +115,11 @@ int Flush::Run(JNIEnv* env) {
 
 int Flush::PreparePutRequest(JNIEnv* env, PutRequest* request) {
   for (ApiCommonPut* row : buffer_.rows) row->setEnv(env);
-  SortRows(&buffer_.rows);
+  int err = OrNoMemory([this] { return SortRows(&buffer_.rows), 0; });
   RowWriter writer(&payload_, table_.json());
-  int err = 0;
   for (ApiCommonPut* row : buffer_.rows) {
-    if (err == 0) {
-      err = writer.Add(row, request->add_compressedrows(), /*thenRelease=*/true);
-    } else if (!buffer_.isGateway && !row->isCalledBack()) {
-      row->releaseInternalReference();
-    }
+    if (!err) err = OrNoMemory([&] { return writer.Add(row, request->add_compressedrows()); });
+    if (!buffer_.isGateway && !row->isCalledBack()) row->releaseInternalReference();
   }
   return err;
 }
@@ -257,34 +265,44 @@ std::string Flush::TextOf(int err) const {
 
 // Who is to be told, and who to be freed. A row that isn't the buffer's may be gone as
 // soon as it has been told, or as soon as its put call has the answer.
+//
+// It needs no memory, for that may be what the flush was short of.
 class Completion {
  public:
-  Completion(const std::vector<ApiCommonPut*>& rows, bool isGateway) {
-    owned_.reserve(rows.size());
+  Completion(std::vector<ApiCommonPut*> rows, bool isGateway)
+      : rows_(std::move(rows)), isGateway_(isGateway) {
     ApiCommonPut* last = nullptr;
-    for (ApiCommonPut* row : rows) {
-      const bool isOwned = row->shouldBeFreedDuringFlush(), isChained = row->isCalledBack();
-      if (isOwned) owned_.push_back(row);
-      if (isGateway && (isOwned || !isChained)) forGateway_.push_back(row);
-      if (!isChained) continue;
+    for (ApiCommonPut* row : rows_) {
+      if (!row->isCalledBack()) continue;
       last ? last->setNext(row) : void(chain_ = row);
       last = row;
     }
     if (last) last->setNext(nullptr);
+
+    const auto others = std::stable_partition(
+        rows_.begin(), rows_.end(), [](auto* row) { return row->shouldBeFreedDuringFlush(); });
+    numOwned_ = others - rows_.begin();
+    rows_.erase(std::remove_if(others, rows_.end(),
+                               [=](auto* row) { return !isGateway || row->isCalledBack(); }),
+                rows_.end());
   }
 
   void CallBack(int err) const {
     const PutBuffers::InCallback inCallback;
     if (chain_) chain_->callBack(err);
-    for (ApiCommonPut* row : owned_) row->releaseAsyncBufferedInternalReference();
-    for (ApiCommonPut* row : forGateway_) row->gatewayCallback(err);
-    for (ApiCommonPut* row : owned_) delete row;
+    const auto owned = std::span(rows_).first(numOwned_);
+    for (ApiCommonPut* row : owned) row->releaseAsyncBufferedInternalReference();
+    if (isGateway_) {
+      for (ApiCommonPut* row : rows_) row->gatewayCallback(err);
+    }
+    for (ApiCommonPut* row : owned) delete row;
   }
 
  private:
+  std::vector<ApiCommonPut*> rows_;  // those that are still to be told something, or freed
+  const bool isGateway_;
+  size_t numOwned_;  // they come first
   ApiCommonPut* chain_ = nullptr;
-  std::vector<ApiCommonPut*> owned_;
-  std::vector<ApiCommonPut*> forGateway_;
 };
 
 }  // namespace
@@ -324,9 +342,10 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   bool schemaIsOld;
   {
     Flush flush(this);
-    err = flush.Run(*env);
+    err = OrNoMemory([&] { return flush.Run(*env); });
     schemaIsOld = flush.schemaIsOld();
   }
+  if (err == ENOMEM) FreeSparePages();  // its payload's
   const Completion completion(std::exchange(rows, {}), isGateway);
   owner->NoteAnswer(this, err);
   {

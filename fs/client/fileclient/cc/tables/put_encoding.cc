@@ -29,18 +29,11 @@ int ParseRowNoReleaseRef(ApiCommonPut* row, CompressedRow* crow, BulkLoadRow* bl
   return 0;
 }
 
-int ParseRow(ApiCommonPut* row, CompressedRow* crow, BulkLoadRow* blRow, RowColEncoder* encoder,
-             size_t start, size_t* count, bool isJson) {
-  const int err = ParseRowNoReleaseRef(row, crow, blRow, encoder, start, count, isJson);
-  if (!row->isCalledBack()) row->releaseInternalReference();
-  return err;
-}
-
 RowWriter::RowWriter(PageSink* payload, bool isJson) : payload_(payload), isJson_(isJson) {
   encoder_.Init(PageSink::Print, payload, 0, false, isJson, false, nullptr);
 }
 
-int RowWriter::Add(ApiCommonPut* row, CompressedRow* crow, bool thenRelease) {
+int RowWriter::Add(ApiCommonPut* row, CompressedRow* crow) {
   const size_t start = payload_->size();
   if (const ARow* encoded = row->getARow()) {
     *crow = *encoded->crow;
@@ -58,8 +51,8 @@ int RowWriter::Add(ApiCommonPut* row, CompressedRow* crow, bool thenRelease) {
   payload_->AddBytes(key->data_, key->size_);
   crow->set_compressedkeylength(key->size_);
   encoder_.Reset();
-  if (const int err = (thenRelease ? ParseRow : ParseRowNoReleaseRef)(
-          row, crow, nullptr, &encoder_, payload_->size(), payload_->count(), isJson_)) {
+  if (const int err = ParseRowNoReleaseRef(row, crow, nullptr, &encoder_, payload_->size(),
+                                           payload_->count(), isJson_)) {
     return err;
   }
   // The estimate was the row's own.
@@ -94,7 +87,7 @@ int PrepareCompressedRowWithCond(std::string_view key, std::string_view conditio
                    [](ApiCommonPut* a, ApiCommonPut* b) { return *a->getKey() < *b->getKey(); });
   RowWriter writer(payload, isJson);
   for (ApiCommonPut* put : rows) {
-    if (const int err = writer.Add(put, row->add_mutations(), /*thenRelease=*/false)) return err;
+    if (const int err = writer.Add(put, row->add_mutations())) return err;
   }
   payload->AddBytes(condition.data(), condition.size());
   row->set_filtermsglength(condition.size());

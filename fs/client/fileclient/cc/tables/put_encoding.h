@@ -26,19 +26,16 @@ constexpr size_t MaxRowsInMessage = MaxMsgLen - (64 << 10);
 // The most that its CompressedRow takes of a message.
 size_t DescriptorSize(ApiCommonPut* row);
 
-// A row's families, with arguments as for its encodeRow. The second then releases a row
-// that isn't called back.
+// A row's families, with arguments as for its encodeRow. The row isn't released.
 int ParseRowNoReleaseRef(ApiCommonPut* row, CompressedRow* crow, BulkLoadRow* blRow,
                          RowColEncoder* encoder, size_t start, size_t* count, bool isJson);
-int ParseRow(ApiCommonPut* row, CompressedRow* crow, BulkLoadRow* blRow, RowColEncoder* encoder,
-             size_t start, size_t* count, bool isJson);
 
 // Appends whole rows to a payload.
 class RowWriter {
  public:
   RowWriter(PageSink* payload, bool isJson);
 
-  int Add(ApiCommonPut* row, CompressedRow* crow, bool thenRelease);
+  int Add(ApiCommonPut* row, CompressedRow* crow);
 
  private:
   PageSink* const payload_;

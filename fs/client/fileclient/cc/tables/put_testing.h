@@ -20,7 +20,7 @@ struct RowOptions {
   std::string value = "v";
   int cells = 1;            // as it tells
   int64_t claimedSize = 0;  // its estimate, in place of the true one
-  int encodeError = 0;
+  int encodeError = 0;      // ENOMEM is thrown
   bool freedByFlush = true;
   std::string uuid = {};
   std::function<void(int err)> done = nullptr;  // for either kind of callback
@@ -65,6 +65,7 @@ class TestRow final : public ApiCommonPut {
 
   int encodeRow(CompressedRow* crow, BulkLoadRow*, RowColEncoder* encoder, size_t start,
                 size_t* count, bool) override {
+    if (options_.encodeError == ENOMEM) throw std::bad_alloc();
     if (options_.encodeError) return options_.encodeError;
     encoder->Reset();
     encoder->PutColumn("q", 1);
