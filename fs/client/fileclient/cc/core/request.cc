@@ -1,8 +1,11 @@
 #include "fs/client/fileclient/cc/core/request.h"
 
+#include <utility>
+
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/senders_fault.h"
 #include "fs/common/clock.h"
@@ -62,6 +65,7 @@ int RequestLoop::Run() {
   RequestSteps* const steps = options.steps;
   const bool timed =
       slowOpsTraceThreshold > 0 || GTrace::Records(TraceModule::ClntProfileRpc, TraceLevel::DEBUG);
+  bool isNamed = false;
   for (;;) {
     const bool older = known && policy.olderProcedure && !known->load(std::memory_order_relaxed);
     Attempt attempt = {.procedure = older ? policy.olderProcedure : policy.procedure};
@@ -75,6 +79,12 @@ int RequestLoop::Run() {
       return steps ? steps->NoServer(err) : err;
     }
 
+    // What a worker's item knew before may have been only the container. Attempts that follow
+    // belong to the same wait.
+    const bool asksMaster = isUpdate || policy.readsFromMaster;
+    if (!std::exchange(isNamed, true)) {
+      WorkerPool::GoOn(client.cidCache_.ServerOf(fid.cid(), asksMaster));
+    }
     const uint64_t start = timed ? Clock::Get().SteadyMillis() : 0;
     if (steps && (err = steps->BeforeAttempt(&attempt))) return err;
     Transmit(&attempt);

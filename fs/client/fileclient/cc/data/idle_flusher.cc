@@ -102,7 +102,7 @@ void IdleFlusherList::HandOverParkedBy(uint64_t second) {
   while (const std::shared_ptr<FileWrites> file = FrontIfSince(&parked_, second)) {
     if (!file->HandOverIfParkedBy(second) || file->error()) continue;
     GTRACE(Client, DEBUG, "Enter throttle for bgQueue in idle flusher thread");
-    g_WriteQueue.Wait(WriteQueue::Files);
+    g_WriteQueue.Wait(WriteQueue::Files, file->Server());
     GTRACE(Client, DEBUG, "Exit throttle for bgQueue in idle flusher thread");
   }
 }

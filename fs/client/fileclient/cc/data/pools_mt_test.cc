@@ -144,6 +144,7 @@ struct Item final : WriteBuffer {
     return EIO;
   }
   void Free(JNIEnv*) override { delete this; }
+  ServerName Server() override { return NoServer; }
   std::function<void()> work;
 };
 
@@ -171,13 +172,13 @@ TEST(WriteQueue, KeepsOrderAndTellsOfItsLimit) {
     });
     started.wait();
     for (int i = 0; i <= 1000; i++) {
-      pool.Wait(Lane);
+      pool.Wait(Lane, NoServer);
       EXPECT_EQ(Enq(&pool, [&ran, i] { EXPECT_EQ(ran++, i); }), i == 1000);
     }
-    EXPECT_TRUE(pool.IsFull(Lane));
+    EXPECT_TRUE(pool.IsFull(Lane, NoServer));
     EXPECT_EQ(clientStats().client.writequeuesize, 1001u);
     std::jthread producer([&] {
-      pool.Wait(Lane);
+      pool.Wait(Lane, NoServer);
       EXPECT_TRUE(go.try_wait());
     });
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
@@ -237,7 +238,7 @@ TEST(WriteQueue, ALaneGoesOnWhileTheOthersHoldEveryThread) {
   };
   for (int i = 0; i < 100; i++) {
     EXPECT_FALSE(pool.Enq(new Item(write), WriteQueue::Files));
-    pool.Wait(WriteQueue::Files);
+    pool.Wait(WriteQueue::Files, NoServer);
   }
   written.wait();
   go.count_down();
@@ -249,7 +250,7 @@ TEST(WriteQueue, AWorkerThatWaitsForRoomMakesIt) {
   Enq(&pool, [&] {
     while (!Enq(&pool, [] {})) {
     }
-    pool.Wait(Lane);
+    pool.Wait(Lane, NoServer);
   });
 }
 

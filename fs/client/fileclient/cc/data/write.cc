@@ -152,7 +152,9 @@ int Inode::FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait) {
     return writes->error();
   }
   if (!writes->HasBuffers()) return writes->error();
-  if (writes->HandOver(0, last) && !writes->error()) g_WriteQueue.Wait(WriteQueue::Files);
+  if (writes->HandOver(0, last) && !writes->error()) {
+    g_WriteQueue.Wait(WriteQueue::Files, writes->Server());
+  }
   return 0;
 }
 

@@ -123,6 +123,7 @@ bool FileWrites::HandOverOpenLocked() {
 bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
   std::unique_lock lock(orderMtx_);
   wb->number_ = ++numHandedOver_;
+  lastCid_ = wb->writeReq_.fid().cid();
   if (handedOver_.empty()) highestPos_ = 0;
   // Who appends needn't look.
   ClientWriteBuffer* earlier = wb->startPos() > highestPos_ ? nullptr : handedOver_.Front();
@@ -154,6 +155,10 @@ void FileWrites::MarkBufferClean(ClientWriteBuffer* wb) {
   written_.notify_all();
 }
 
+uint64_t FileWrites::Server() const {
+  return ServerOfCid{client_, lastCid_}();
+}
+
 void FileWrites::Throttle(bool poolIsFull) {
   const auto hasRoom = [this] { return wbufCount_ <= NumWBufToWaitBehind || error(); };
   if (!hasRoom()) {
@@ -163,7 +168,7 @@ void FileWrites::Throttle(bool poolIsFull) {
   }
   if (poolIsFull && !error()) {
     GTRACE(Inode, DEBUG, "Enter throttle for bgQueue");
-    g_WriteQueue.Wait(WriteQueue::Files);
+    g_WriteQueue.Wait(WriteQueue::Files, Server());
     GTRACE(Inode, DEBUG, "Exit throttle for bgQueue");
   }
 }

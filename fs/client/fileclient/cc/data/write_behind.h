@@ -51,6 +51,9 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   // The open buffer, if it became that no later than this second of the steady clock.
   bool HandOverIfParkedBy(uint64_t second);
 
+  // That of what was handed over last.
+  uint64_t Server() const;
+
   bool HasBuffers() const { return wbufCount_.load(std::memory_order_acquire) > 0; }
   // Behind the last unwritten byte; 0 if there is none.
   uint64_t MaxBufPosition();
@@ -75,6 +78,7 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   Inode* const inode_;
   std::atomic<int> wbufErr_{0};
   std::atomic<int> wbufCount_{0};  // open and handed over
+  std::atomic<uint32_t> lastCid_{0};
 
   // Lock order: openMtx_, then one of orderMtx_ and the IdleFlusherList's; the pools'
   // come last. Bytes are copied and compressed under openMtx_, which no sender takes.

@@ -679,6 +679,29 @@ TEST_F(Writes, AWriterWaitsBehindAFullPool) {
   }
 }
 
+TEST(WritesToTwoServers, GoOnWhileOneHangs) {
+  WriteRig rig({.servers = 2});
+  rig.cluster_.AddVolume({.name = "v", .mountDir = "/v"}, {1});
+  std::vector<Inode*> files;
+  for (int i = 0; i < 30; i++) files.push_back(rig.Make("/v/" + std::to_string(i)));
+  Inode* const well = rig.Make("/f");
+  rig.cluster_.server(1).Inject(FileServerProgramId, FileWriteMCProc,
+                                {.times = 1000, .delayMillis = Fault::Long});
+  for (Inode* file : files) {
+    EXPECT_EQ(rig.Write(file, 0, "a"), 0);
+    EXPECT_EQ(rig.client_->FlushBuffersNoWait(file), 0);
+  }
+  ASSERT_TRUE(rig.cluster_.server(1).WaitForDelayed(8));
+  auto write = Aside([&] { return rig.Write(well, 0, "b") | rig.Flush(well); });
+  EXPECT_TRUE(IsStuck(write));
+  rig.clock().Advance(WorkerPool::OverdueMillis);
+  EXPECT_EQ(write.wait_for(10s), std::future_status::ready);
+
+  rig.cluster_.server(1).Heal();
+  rig.cluster_.server(1).EndDelays();
+  EXPECT_EQ(write.get(), 0);
+}
+
 TEST_F(Writes, AllWorkersMayFlushAtOnce) {
   struct Job {
     WriteRig* test;

@@ -334,6 +334,10 @@ void ClientWriteBuffer::FreePages() {
   ncompressiov_ = npoolPages_ = 0;
 }
 
+ServerName ClientWriteBuffer::Server() {
+  return ServerOfCid{file_->client(), writeReq_.fid().cid()}();
+}
+
 int ClientWriteBuffer::FlushWrite(JNIEnv**) {
   Inode* const inode = file_->inode();
   IdleFlusherList* const ofClient = file_->client()->idleFlusherList_.get();

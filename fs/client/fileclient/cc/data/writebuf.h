@@ -61,6 +61,7 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
 
   // Sends it, unless the file has failed. A failure becomes the file's.
   int FlushWrite(JNIEnv** env) override;
+  ServerName Server() override;
 
   uint64_t startPos() const { return offsetInPrimary_; }
   uint64_t endPos() const { return endPos_; }  // of its last byte

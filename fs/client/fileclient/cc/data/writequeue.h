@@ -1,20 +1,19 @@
 #pragma once
 
 #include <condition_variable>
-#include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <mutex>
-#include <vector>
 
-#include "fs/client/fileclient/cc/core/java_vm.h"
+#include "fs/client/fileclient/cc/core/worker_pool.h"
 
 namespace vorl::fs {
+
+class ClusterClient;
 
 // An item of background work: a file's bytes, a table's rows, a stream's records,
 // a function. One worker calls FlushWrite and then Free, once each; after that the
 // pool doesn't touch it.
-class WriteBuffer {
+class WriteBuffer : public WorkItem {
  public:
   // `*env` is the worker's Java environment, null until an item stores one there.
   // An error is only logged.
@@ -25,9 +24,16 @@ class WriteBuffer {
   ~WriteBuffer() = default;
 
  private:
-  friend class WriteQueue;
-  WriteBuffer* nextbuf_ = nullptr;
-  uint64_t arrival_ = 0;
+  void Run(JNIEnv** env) final;
+};
+
+// Names the server that has a container, for updates; none without a client. He has to be
+// there until the item starts.
+struct ServerOfCid {
+  ClusterClient* client = nullptr;
+  uint32_t cid = 0;
+
+  ServerName operator()() const;
 };
 
 // A function that runs on the pool. The pool and the requester each Free it once,
@@ -36,10 +42,12 @@ class AsyncReqBuffer final : public WriteBuffer {
  public:
   using Function = void (*)(JNIEnv* env, void* arg, int status);
 
-  AsyncReqBuffer(Function fn, void* arg) : reqFn_(fn), reqArg_(arg) {}
+  AsyncReqBuffer(Function fn, void* arg, const ServerOfCid& server)
+      : reqFn_(fn), reqArg_(arg), server_(server) {}
 
   int FlushWrite(JNIEnv** env) override;
   void Free(JNIEnv* env) override;
+  ServerName Server() override { return server_(); }
   // Until the function has returned.
   void WaitOnCompletion();
 
@@ -48,92 +56,30 @@ class AsyncReqBuffer final : public WriteBuffer {
 
   const Function reqFn_;
   void* const reqArg_;
+  const ServerOfCid server_;
   std::mutex mtx_;
   std::condition_variable cv_;
   bool done_ = false;  // guarded by mtx_
   int numRefs_ = 2;    // guarded by mtx_
 };
 
-// The writer pool: threads that start items in the order of their arrival.
-//
-// Items wait for servers, and a stalled table could take all threads. So a lane of which
-// no item is running gets a thread beyond the pool's width.
-//
-// It lends no identity: an item that acts for somebody binds his, with
-// ThreadIdentity. Any thread may call.
-class WriteQueue {
+// The writer pool, which runs the background work of files, tables and streams.
+class WriteQueue : public WorkerPool {
  public:
   enum Lane { Files, Tables, Streams, NumLanes };
-  static constexpr int SoftLimit = 1000;  // of each lane
+  static constexpr int SoftLimit = 1000;  // of each queue
   static constexpr int MaxThreads = 128;
 
-  // Stands around every wait for something that an item of the pool brings about.
-  // On a worker it has another thread work meanwhile; elsewhere it does nothing.
-  // It may be nested, and be entered under the caller's locks.
-  class BlockingScope {
-   public:
-    BlockingScope();
-    ~BlockingScope();
-    BlockingScope(const BlockingScope&) = delete;
-    BlockingScope& operator=(const BlockingScope&) = delete;
-
-   private:
-    WriteQueue* const pool_;
-  };
-
-  WriteQueue() = default;
-  // Runs what is queued, and waits for the threads to end.
-  ~WriteQueue();
+  WriteQueue();
 
   // Once, after the page pool's. At least one thread starts.
   void Init(int numThreads, bool restrictStackSize);
 
-  // Never waits, so it may be called under locks. True: the queue is over its
-  // limit, and the caller is to Wait once he holds none.
-  bool Enq(WriteBuffer* wbuf, Lane lane);
-  bool IsFull(Lane lane);
-  // An item of any lane waits for a thread.
-  bool HasQueued();
-  void Wait(Lane lane);
-
-  AsyncReqBuffer* ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg, Lane lane);
-
- private:
-  // A worker's own. Shared, for it is rung without the lock.
-  using Bell = std::shared_ptr<std::condition_variable>;
-
-  struct Items {
-    WriteBuffer* qHead_ = nullptr;
-    WriteBuffer* qTail_ = nullptr;
-    int numQueued_ = 0;
-    int numRunning_ = 0;  // in an item, and not in a BlockingScope
-
-    bool starves() const { return qHead_ && numRunning_ == 0; }
-  };
-
-  void Work();
-  WriteBuffer* TakeLocked(std::unique_lock<std::mutex>& lock, const Bell& bell);
-  int NextLaneLocked() const;
-  int StartableLocked() const;
-  int NumRunningLocked() const;
-  void FindWorkerAndUnlock(std::unique_lock<std::mutex>& lock);
-  void StartThread();
-
-  std::mutex qMtx_;                    // guards all; no other lock is taken under it
-  std::condition_variable qfullCond_;  // the queue is back at its limit
-  std::condition_variable threadEnded_;
-  Items lanes_[NumLanes];
-  uint64_t arrivals_ = 0;
-  // Of the workers that wait and haven't been called. The last is called first: its stack and
-  // its heap are still in the processor's caches.
-  std::vector<Bell> sleepers_;
-
-  size_t stackBytes_ = 0;
-  bool closing_ = false;
-  int width_ = 0;       // how many items run at once, blocked ones aside
-  int numThreads_ = 0;  // those that are starting included
-  int numBlocked_ = 0;
+  // A function that goes to the servers in its own way names none.
+  AsyncReqBuffer* ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg, Lane lane,
+                                       const ServerOfCid& server = {});
 };
+static_assert(WriteQueue::NumLanes <= WorkerPool::MaxLanes);
 
 // The pool of this process. It is never destroyed.
 extern WriteQueue& g_WriteQueue;

@@ -4,9 +4,9 @@
 #include <list>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/tableops/get_call.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
-#include "fs/client/fileclient/cc/tables/pool_work.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
@@ -47,7 +47,8 @@ class Batch {
   void Add(int index, const GetParts& parts);
   void Run();
   void Start() {
-    work_.emplace([this] { Run(); });
+    work_.emplace([this] { Run(); },
+                  PoolTerms{.server = {state_.client, waiting_.front().tablet->fid.cid()}});
   }
   void Wait() { work_.reset(); }
   void GiveArenasTo(ArenaChain* chain) {

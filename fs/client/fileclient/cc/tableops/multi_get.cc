@@ -6,10 +6,10 @@
 #include <map>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tableops/get_call.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
-#include "fs/client/fileclient/cc/tables/pool_work.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
@@ -189,7 +189,8 @@ void RunAll(GetCall* call, std::list<MultiTabletGetOp>& ops) {
   if (ops.empty()) return;
   std::list<PoolWork> others;
   for (auto op = std::next(ops.begin()); op != ops.end(); ++op) {
-    others.emplace_back([op, call] { op->Run(call); });
+    others.emplace_back([op, call] { op->Run(call); },
+                        PoolTerms{.server = {call->client, op->getOps.front().tablet.cid()}});
   }
   ops.front().Run(call);
 }

@@ -8,6 +8,7 @@
 #include <set>
 #include <thread>
 
+#include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
@@ -275,6 +276,29 @@ TEST(Flush, ATableThatIsGoneIsLookedForAnew) {
   FidMsg found;
   ASSERT_EQ(0, rig.client_->LookupFid("/t", nullptr, nullptr, &found, true));
   EXPECT_TRUE(Fid(found) == Fid(successor));
+}
+
+TEST(Flush, GoesOnWhileAnotherTabletsServerHangs) {
+  PutRig rig(TwoTablets);
+  const auto serverOf = [&](const char* key) {
+    TabletRef tablet;
+    EXPECT_EQ(0, rig.table_->table().tablets().GetTabletEntry(key, &tablet));
+    int server = 0;
+    while (!rig.cluster_.IsMaster(tablet->fid.cid(), server)) ++server;
+    return server;
+  };
+  ASSERT_NE(serverOf("a"), serverOf("z"));
+  standin::Node& hung = rig.cluster_.server(serverOf("a"));
+  hung.Inject(DBServerProgramId, PutProc, {.times = 1000, .delayMillis = standin::Fault::Long});
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(0, rig.Put("a" + std::to_string(i), Send));
+  ASSERT_TRUE(hung.WaitForDelayed(2));
+  auto put = std::async(std::launch::async, [&] { return rig.Put("z", SendAndWait); });
+  EXPECT_EQ(std::future_status::timeout, put.wait_for(AWhile));
+  rig.clock().Advance(WorkerPool::OverdueMillis);
+  EXPECT_EQ(std::future_status::ready, put.wait_for(10s));
+  hung.Heal();
+  hung.EndDelays();
+  EXPECT_EQ(0, put.get());
 }
 
 TEST(Flush, TheTableLearnsFromReplies) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
@@ -95,7 +95,6 @@ TabletSyncStateTracker::State TabletSyncStateTracker::BeginCheckIfDue(uint64_t n
 
 // True if it is to be checked again.
 bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
-  const ThreadIdentity identity(user_);
   TabletBucketReplTimeRequest request;
   tablet_->fid.CopyTo(request.mutable_tabletfid());
   request.set_startkey(startKey);
@@ -135,21 +134,14 @@ bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
   return true;
 }
 
-struct IndexSyncTrackers::Check final : WriteBuffer {
-  Check(IndexSyncTrackers* trackers, Tracker tracker)
-      : trackers(trackers), tracker(std::move(tracker)) {}
-
-  int FlushWrite(JNIEnv**) override {
+void IndexSyncTrackers::StartCheck(const Tracker& tracker) {
+  const ServerOfCid server = {tracker->table_->iTab()->client(), tracker->tablet_->fid.cid()};
+  StartOnPool({.server = server, .user = tracker->user_}, [this, tracker]() mutable {
     GTRACE(Client, DEBUG, "CheckTabletSyncState op %p", tracker.get());
-    const bool again = tracker->CheckTabletSyncState(trackers->closing_);
-    trackers->CheckEnded(std::move(tracker), again);
-    return 0;
-  }
-  void Free(JNIEnv*) override { delete this; }
-
-  IndexSyncTrackers* const trackers;
-  Tracker tracker;
-};
+    const bool again = tracker->CheckTabletSyncState(closing_);
+    CheckEnded(std::move(tracker), again);
+  });
+}
 
 void IndexSyncTrackers::EnqueueTabletSyncStateTracker(Tracker tracker, bool waitIfQueueFull) {
   const int err = thread_.Start([this] {
@@ -190,7 +182,7 @@ void IndexSyncTrackers::Pass() {
       const auto state = tracker->BeginCheckIfDue(now);
       if (state == TabletSyncStateTracker::Checking) {
         ++checking_;
-        g_WriteQueue.Enq(new Check(this, tracker), WriteQueue::Tables);
+        StartCheck(tracker);
       } else if (state != TabletSyncStateTracker::Waiting) {
         pinned.push_back(tracker->table_);
       }

@@ -81,9 +81,8 @@ class IndexSyncTrackers {
   void Finish();
 
  private:
-  struct Check;
-
   void Pass();
+  void StartCheck(const Tracker& tracker);
   void CheckEnded(Tracker tracker, bool again);
 
   std::vector<Tracker> waiting_;  // guarded by the shared lock, as the next

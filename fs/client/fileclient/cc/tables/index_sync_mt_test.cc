@@ -7,8 +7,8 @@
 #include <list>
 #include <thread>
 
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
-#include "fs/client/fileclient/cc/tables/pool_work.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
 
 namespace vorl::fs {

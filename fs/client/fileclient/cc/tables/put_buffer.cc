@@ -333,6 +333,10 @@ void DbClntPutBuffer::AddRow(ApiCommonPut* row, uint64_t key, uint64_t size, boo
   if (std::find(streams.begin(), streams.end(), stream) == streams.end()) streams.push_back(stream);
 }
 
+ServerName DbClntPutBuffer::Server() {
+  return ServerOfCid{owner->table()->iTab()->client(), tablet->fid.cid()}();
+}
+
 int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   if (!*env) *env = GetJniEnv();
   const SlowOperation timer;

@@ -37,6 +37,7 @@ struct DbClntPutBuffer final : WriteBuffer {
 
   int FlushWrite(JNIEnv** env) override;
   void Free(JNIEnv* env) override;
+  ServerName Server() override;
 
   PutBuffers* const owner;
   std::shared_ptr<const currentUserInfo> user = ThreadIdentity::Current();

@@ -122,11 +122,12 @@ const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& l
 
   CheckMemoryLimits(lock);
   lock.unlock();
-  if (g_WriteQueue.IsFull(WriteQueue::Tables)) {
+  const ServerName server = table_->table().tablets().ServerOf(wanted.key);
+  if (g_WriteQueue.IsFull(WriteQueue::Tables, server)) {
     const SlowOperation timer;
     GTRACE(Client, DEBUG, "Table %s, Waiting for background threads. Too many pending requests.",
            table_->name());
-    g_WriteQueue.Wait(WriteQueue::Tables);
+    g_WriteQueue.Wait(WriteQueue::Tables, server);
     TellIfSlow(timer, "Waiting for background threads", table_);
   }
   Buffer fresh;

@@ -480,13 +480,14 @@ int Scanner::TakeNextBuffer() {
   if (fetchererr_ || !fetcherHead_) return fetchererr_;
   BufferInfo* const next = DequeueLocked();
   const bool fetchesAhead = numScans_ > SmallFetches && !scanFinished_;
+  const ServerOfCid server = {client_, scanReq_.tablet().cid()};
   lock.unlock();
   BeginBuffer(next);
 
-  if (fetchesAhead && !g_WriteQueue.IsFull(WriteQueue::Tables)) {
+  if (fetchesAhead && !g_WriteQueue.IsFull(WriteQueue::Tables, server())) {
     FlushBeforeFetch();
     fetchJobEnds_ = false;
-    fetchJob_.emplace([this] { FetchAhead(); });
+    fetchJob_.emplace([this] { FetchAhead(); }, PoolTerms{.server = server});
   }
   return 0;
 }

@@ -11,7 +11,7 @@
 #include <span>
 #include <vector>
 
-#include "fs/client/fileclient/cc/tables/pool_work.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/tables/scanned_row.h"
 #include "fs/client/fileclient/cc/tables/tablet_cache.h"
 #include "fs/common/arena.h"

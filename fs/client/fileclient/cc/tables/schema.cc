@@ -6,7 +6,7 @@
 #include <list>
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
-#include "fs/client/fileclient/cc/tables/pool_work.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/fileclient/cc/tables/tablet_lookup.h"
@@ -185,7 +185,8 @@ void ClusterClient::RefreshSchemaOnAllTablets(Inode* table, uint64_t schemaVersi
   ForEachTabletPage(table, [&](const TabletLookupResponse& page) {
     std::list<PoolWork> requests;
     for (const TabletDesc& tablet : page.desc()) {
-      requests.emplace_back([&] { SchemaRefresh(this, tablet.fid(), schemaVersion); });
+      requests.emplace_back([&] { SchemaRefresh(this, tablet.fid(), schemaVersion); },
+                            PoolTerms{.server = {this, tablet.fid().cid()}});
     }
     return true;
   });

@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/clock.h"
@@ -173,6 +174,13 @@ int TabletCache::GetTabletEntry(std::string_view key, TabletRef* tablet, bool is
     GTRACE(Tabletcache, ERROR, "GetTableEntry for table %s took %lld ms", table_->name(), millis);
   }
   return 0;
+}
+
+// Without a tablet the table's own server is asked for that first.
+uint64_t TabletCache::ServerOf(std::string_view key) {
+  const TabletRef tablet = FindCached(key);
+  const uint32_t cid = (tablet ? tablet->fid : table_->primaryFid()).cid();
+  return ServerOfCid{table_->iTab()->client(), cid}();
 }
 
 TabletRef TabletCache::FindCached(std::string_view key) {

@@ -44,6 +44,8 @@ class TabletCache {
   // its partitions. `usage`, if it is wanted, is at most 15 seconds old.
   int GetTabletEntry(std::string_view key, TabletRef* tablet, bool isIncrBL = false,
                      SpaceUsage* usage = nullptr);
+  // Whom a request for `key` waits for, as far as the caches know; see CidCache::ServerOf.
+  uint64_t ServerOf(std::string_view key);
   // In place of all that it meets.
   void AddTabletEntry(const TabletRef& tablet);
   // After ESTALE or ERANGE. If another tablet is known for its keys by now, that stays.

@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <deque>
 
-#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/quibra/cc/listener/commit.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/group.h"
@@ -54,25 +54,6 @@ class Undertaker {
   std::mutex mtx_;  // guards these; innermost
   std::deque<std::function<void()>> waiting_;
   bool running_ = false;
-};
-
-class PoolItem final : public WriteBuffer {
- public:
-  PoolItem(std::shared_ptr<ListenerImpl> pin, std::function<void()> work)
-      : pin_(std::move(pin)), work_(std::move(work)) {}
-
-  int FlushWrite(JNIEnv**) override {
-    WriteQueue::BlockingScope blocking;
-    ThreadIdentity nobody(nullptr);
-    work_();
-    work_ = nullptr;  // what it holds may close a stream
-    return 0;
-  }
-  void Free(JNIEnv*) override { delete this; }
-
- private:
-  const std::shared_ptr<ListenerImpl> pin_;
-  std::function<void()> work_;
 };
 
 }  // namespace
@@ -227,7 +208,13 @@ void ListenerImpl::RunTimers() {
 }
 
 void ListenerImpl::RunOnPool(std::function<void()> work) {
-  g_WriteQueue.Enq(new PoolItem(shared_from_this(), std::move(work)), WriteQueue::Streams);
+  // For as long as messages come, so it holds no berth.
+  StartOnPool({.lane = WriteQueue::Streams, .user = nullptr},
+              [pin = shared_from_this(), work = std::move(work)]() mutable {
+                const WriteQueue::BlockingScope blocking;
+                work();
+                work = nullptr;  // what it holds may close a stream
+              });
 }
 
 // Callbacks, and changes of the subscription.

@@ -5,7 +5,7 @@
 #include <functional>
 #include <list>
 
-#include "fs/client/fileclient/cc/tables/pool_work.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 
 namespace vorl::fs {
 
@@ -20,7 +20,7 @@ inline void SideBySide(size_t count, const std::function<void(size_t)>& step) {
   };
   std::list<PoolWork> helpers;
   while (helpers.size() + 1 < std::min(count, Width)) {
-    helpers.emplace_back(work, WriteQueue::Streams);
+    helpers.emplace_back(work, PoolTerms{.lane = WriteQueue::Streams});
   }
   work();
 }

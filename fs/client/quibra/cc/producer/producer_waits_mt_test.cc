@@ -260,7 +260,7 @@ TEST_P(ProducerWaits, HoldSendersBackWhileTheWriterPoolsQueueIsFull) {
   std::vector<AsyncReqBuffer*> items = {
       g_WriteQueue.ScheduleAsyncRequest(stop, &others, WriteQueue::Streams)};
   EXPECT_TRUE(others.WaitUntilReached());
-  while (!g_WriteQueue.IsFull(WriteQueue::Streams))
+  while (!g_WriteQueue.IsFull(WriteQueue::Streams, NoServer))
     items.push_back(g_WriteQueue.ScheduleAsyncRequest(stop, &others, WriteQueue::Streams));
 
   auto sender = Aside([&] { return producer.Send(t_, 1, Full).refusal; });
@@ -275,6 +275,33 @@ TEST_P(ProducerWaits, HoldSendersBackWhileTheWriterPoolsQueueIsFull) {
     item->Free(nullptr);
   }
   producer.Flush();
+}
+
+TEST_F(ProducerOrder, NeedsNoServerButThePartitionsOwn) {
+  TestProducer producer({{"streams.parallel.flushers.per.partition", "true"}}), other;
+  tables_.Split(fid_, "\3p001");
+  for (const int partition : {0, 1}) {
+    EXPECT_THAT(producer.Deliver(t_, partition), testing::EndsWith("@0"));
+    EXPECT_THAT(other.Deliver(t_, partition), testing::EndsWith("@1"));
+  }
+  const auto tablets = tables_.Tablets(fid_);
+  const auto masterOf = [&](const TabletDesc& tablet) {
+    int server = 0;
+    while (!cluster_.IsMaster(tablet.fid().cid(), server)) ++server;
+    return server;
+  };
+  ASSERT_NE(masterOf(tablets[0]), masterOf(tablets[1]));
+  standin::Node& hung = cluster_.server(masterOf(tablets[0]));
+  hung.Inject(Tables, PutProc, {.times = 1000, .delayMillis = standin::Fault::Long});
+  for (int i = 0; i < 8; ++i) producer.Send(t_, 0, Full);
+  ASSERT_TRUE(hung.WaitForDelayed(2));
+  const Sent& sent = other.Send(t_, 1, Full);
+  GiveItAChance();
+  EXPECT_EQ(sent.calls, 0);
+  clock().Advance(WorkerPool::OverdueMillis);
+  EXPECT_TRUE(Eventually([&] { return sent.calls == 1; }));
+  hung.Heal();
+  hung.EndDelays();
 }
 
 TEST_F(ProducerOrder, HoldsForAThreadThatSendsWhileItEnds) {

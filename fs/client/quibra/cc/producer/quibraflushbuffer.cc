@@ -88,6 +88,10 @@ QuibraFlushBuffer::QuibraFlushBuffer(std::shared_ptr<QuibraSendBuffer> sendBuffe
   producer_->flushes_.Begin();
 }
 
+ServerName QuibraFlushBuffer::Server() {
+  return sendBuffer_->Server();
+}
+
 int QuibraFlushBuffer::FlushWrite(JNIEnv**) {
   const size_t from = settled_;
   if (const Outcome outcome = err_ != 0 ? err_ : Write()) {

@@ -30,6 +30,7 @@ class QuibraFlushBuffer final : public WriteBuffer {
 
   int FlushWrite(JNIEnv** env) override;
   void Free(JNIEnv* env) override;
+  ServerName Server() override;
 
  private:
   // How all batches end that are still open. Nothing: they are to be sent again after a while.

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
 #include "fs/common/background_thread.h"
@@ -85,10 +85,7 @@ int QuibraProducer::Close() {
   if (const WaitForCallbacks wait(this); !wait.closesCircle()) {
     FinishClose();
   } else if (StartDetachedThread([this] { FinishClose(); }, CloserStack) != 0) {
-    const auto finish = [](JNIEnv*, void* self, int) {
-      static_cast<QuibraProducer*>(self)->FinishClose();
-    };
-    g_WriteQueue.ScheduleAsyncRequest(finish, this, WriteQueue::Streams)->Free(nullptr);
+    StartOnPool({.lane = WriteQueue::Streams, .user = nullptr}, [this] { FinishClose(); });
   }
   return 0;
 }

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/producer/quibraflushbuffer.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
+#include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -26,6 +28,13 @@ QuibraSendBuffer::QuibraSendBuffer(QuibraProducer* producer,
       feedindex_(feedindex),
       feedid_(feedid),
       allowMultipleFlushBuffers_(producer->config().parallelFlushersPerPartition_) {}
+
+uint64_t QuibraSendBuffer::Server() const {
+  const StreamRef stream = producer_->LookupFid(topic_->streamFid);
+  if (!stream) return NoServer;
+  return stream->inode_->table().tablets().ServerOf(
+      QuibraKeyFormat::EncodeMsgKey(topic_->topicName(), feedid_, topic_->topicUniq));
+}
 
 bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, bool canWait) {
   std::unique_lock<std::mutex> lock(mtx_, std::try_to_lock);
@@ -55,7 +64,7 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
 
   if (Enqueue(flushes) && canWait) {
     GTRACE(StreamsClient, DEBUG, "EnqueueFlush: wait for writeQueue to empty");
-    g_WriteQueue.Wait(WriteQueue::Streams);
+    g_WriteQueue.Wait(WriteQueue::Streams, Server());
   }
   return true;
 }

@@ -49,6 +49,8 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   const TopicIdentity& topic() const { return *topic_; }
   int feedindex() const { return feedindex_; }
   int feedid() const { return feedid_; }
+  // Whom a flush waits for first, as far as that is known.
+  uint64_t Server() const;
 
   // False if it takes no records: the topic is to be looked up again.
   bool AddRecord(ProducerRecordCommon* record, uint64_t claim, bool canWait);
