@@ -171,6 +171,10 @@ class ClusterClient final : public CidCacheOwner {
   bool ImpersonationEnabled() const;
   bool UserValidForOperation(uid_t userID, const char* userName);
 
+  // As whom requests are made for a user whom a caller has named. They are the process's own
+  // only if it has never had the right to act for others. Without the right, it is Nobody.
+  enum class ActsAs { TheUser, TheProcess, Nobody };
+  ActsAs WhoeverActsFor(uid_t userID);
   // The retry policy (core/retry.cc), for the loop of request.h.
 
   // Acts on the outcome of an attempt, sleeps included. 0 is success and ENOSYS final;

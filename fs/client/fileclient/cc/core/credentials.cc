@@ -194,4 +194,19 @@ bool ClusterClient::UserValidForOperation(uid_t userID, const char* userName) {
   return impersonation_->UserValidForOperation(userID, userName);
 }
 
+ClusterClient::ActsAs ClusterClient::WhoeverActsFor(uid_t userID) {
+  if (impersonation_->hasEverBeenEnabled()) {
+    constexpr char AnyName[] = "";  // everybody has one, if only his number
+    return UserValidForOperation(userID, AnyName) ? ActsAs::TheUser : ActsAs::Nobody;
+  }
+  const uid_t own = identity().clientUid;
+  if (userID == own) return ActsAs::TheUser;
+  if (!warnedOfImpersonation_ && !warnedOfImpersonation_.exchange(true)) {
+    GTRACE(Client, ERROR,
+           "Impersonation is not enabled: requests for other users run with the rights of user %u",
+           own);
+  }
+  return ActsAs::TheProcess;
+}
+
 }  // namespace vorl::fs

@@ -18,6 +18,9 @@ constexpr auto ThisFile = TraceFile::CoreImpersonation;
 constexpr char Switch[] = "VORL_IMPERSONATION_ENABLED";
 constexpr mode_t ProxyDirMode = 0755;
 
+// When a client of this process has last found the right on a plain cluster; 0: never.
+constinit std::atomic<uint64_t> lastGranted{0};
+
 // Printed in hexadecimal, it shows the mode's octal digits.
 unsigned OctalAsHex(mode_t mode) {
   return (mode & 07000) << 3 | (mode & 0700) << 2 | (mode & 070) << 1 | (mode & 07);
@@ -72,28 +75,37 @@ bool IsProxyUser(const std::string& userName) {
 }  // namespace
 
 Impersonation::Impersonation(bool secure, uid_t clientUid)
-    : clientUid_(clientUid), PerformImpersonationCheck(!secure), ImpersonationEnabled(secure) {
+    : secure_(secure), clientUid_(clientUid), ImpersonationEnabled(secure) {
   if (!secure) CheckImpersonation();
 }
 
 void Impersonation::CheckImpersonation() {
+  const uint64_t now = Clock::Get().SteadyMillis();
+  lastImpersonationCheck = now;
   const char* const value = getenv(Switch);
+  PerformImpersonationCheck = value != nullptr;
   if (!value) {
     GTRACE(Client, DEBUG,
            "CheckImpersonation: Impersonation is disabled; all attempts at impersonation will use "
            "the process user");
     ImpersonationEnabled = false;
-    PerformImpersonationCheck = false;
     return;
   }
   GTRACE(Client, DEBUG, "CheckImpersonation: environment variable %s=%s", Switch, value);
-  lastImpersonationCheck = Clock::Get().SteadyMillis();
   ImpersonationEnabled = IsProxyUser(GetUserName(clientUid_));
-  if (!ImpersonationEnabled) GTRACE(Client, DEBUG, "Impersonation not allowed for this process");
+  if (ImpersonationEnabled) {
+    lastGranted = now;
+  } else {
+    GTRACE(Client, DEBUG, "Impersonation not allowed for this process");
+  }
+}
+
+bool Impersonation::hasEverBeenEnabled() const {
+  return secure_ || lastGranted != 0;
 }
 
 bool Impersonation::UserValidForOperation(uid_t userID, const char* userName) {
-  if (!PerformImpersonationCheck) {
+  if (secure_ || (!PerformImpersonationCheck && lastGranted == 0)) {
     GTRACE(Client, DEBUG, "UserValidForOperation: Impersonation check not required");
     return true;
   }
@@ -111,7 +123,9 @@ bool Impersonation::UserValidForOperation(uid_t userID, const char* userName) {
     return false;
   }
   const uint64_t last = lastImpersonationCheck;
-  if (Clock::Get().SteadyMillis() - last > RecheckMillis) CheckImpersonation();
+  // Another client may have found meanwhile that the right is there.
+  const bool isNews = !ImpersonationEnabled && last <= lastGranted;
+  if (isNews || Clock::Get().SteadyMillis() - last > RecheckMillis) CheckImpersonation();
   if (ImpersonationEnabled) return true;
   GTRACE(Client, ERROR,
          "User %d is attempting to impersonate user %d but impersonation is not enabled for %u.  "

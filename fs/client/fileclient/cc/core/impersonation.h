@@ -12,6 +12,7 @@ namespace vorl::fs {
 //
 // On a secure cluster it may try, and the servers go by its ticket. On a plain one
 // it takes VORL_IMPERSONATION_ENABLED, and a file of its user's name in conf/proxy.
+// Either may be withdrawn, and come back.
 //
 // Part of a client; any thread may use it.
 class Impersonation {
@@ -19,7 +20,10 @@ class Impersonation {
   Impersonation(bool secure, uid_t clientUid);
 
   bool enabled() const { return ImpersonationEnabled; }
-  // Also true while impersonation isn't asked for: callers then act as the process.
+  // Whether any client of the process has ever been able to. Then whoever isn't valid is
+  // refused; until then he gets the process's own rights.
+  bool hasEverBeenEnabled() const;
+  // Also true for a process that has never had the right, and doesn't ask for it.
   bool UserValidForOperation(uid_t userID, const char* userName);
 
  private:
@@ -27,8 +31,9 @@ class Impersonation {
 
   void CheckImpersonation();
 
+  const bool secure_;
   const uid_t clientUid_;
-  std::atomic<bool> PerformImpersonationCheck;
+  std::atomic<bool> PerformImpersonationCheck{false};  // it is asked for
   std::atomic<bool> ImpersonationEnabled;
   std::atomic<uint64_t> lastImpersonationCheck{0};  // steady ms
 };

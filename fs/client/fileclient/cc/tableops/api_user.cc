@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
-#include "fs/client/fileclient/cc/tableops/id_names.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/common/trace/trace.h"
 
@@ -13,39 +12,33 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::TableopsApiUser;
 
-bool ActsForOther(ClusterClient* client, ApiCommonUserInfo* userInfo) {
-  if (!userInfo || !userInfo->isImpersonatedUser()) return false;
-  if (client->ImpersonationEnabled()) return true;
-  GTRACE(ApiCommon, DEBUG,
-         "ApiCommonSetThreadUser: Setting to default user because impersonation is not enabled");
-  if (!client->warnedOfImpersonation_ && !client->warnedOfImpersonation_.exchange(true)) {
-    GTRACE(ApiCommon, WARN,
-           "Impersonation is not enabled: requests for other users run with the rights of user %u",
-           client->identity().clientUid);
-  }
-  return false;
-}
-
 }  // namespace
 
 int apiCommonSetThreadUser(ClusterClient* clusterClient, ApiCommonUserInfo* userInfo) {
   GTRACE(ApiCommon, DEBUG,
          "ApiCommonSetThreadUser: Obtaining the object info for UserInfo object %p", userInfo);
-  if (!ActsForOther(clusterClient, userInfo)) {
+  if (!userInfo || !userInfo->isImpersonatedUser()) {
     clusterClient->SetThreadLocalDefaultUserInfo();
     return 0;
   }
 
   const uid_t uid = userInfo->getUserID();
-  if (clusterClient->securityEnabled_) {
-    // The servers decide, by the process's ticket.
-    GTRACE(ApiCommon, DEBUG, "ApiCommonSetThreadUser: userID set to %u", uid);
-  } else if (!clusterClient->UserValidForOperation(uid, apiCommonGetUserName(uid)->c_str())) {
-    GTRACE(ApiCommon, ERROR,
-           "ApiCommonSetThreadUser: User %u is not authorized to perform this operation, check the "
-           "impersonation configuration",
-           uid);
-    return -EACCES;
+  switch (clusterClient->WhoeverActsFor(uid)) {
+    case ClusterClient::ActsAs::TheUser:
+      GTRACE(ApiCommon, DEBUG, "ApiCommonSetThreadUser: userID set to %u", uid);
+      break;
+    case ClusterClient::ActsAs::TheProcess:
+      GTRACE(
+          ApiCommon, DEBUG,
+          "ApiCommonSetThreadUser: Setting to default user because impersonation is not enabled");
+      clusterClient->SetThreadLocalDefaultUserInfo();
+      return 0;
+    case ClusterClient::ActsAs::Nobody:
+      GTRACE(ApiCommon, ERROR,
+             "ApiCommonSetThreadUser: User %u is not authorized to perform this operation, check "
+             "the impersonation configuration",
+             uid);
+      return -EACCES;
   }
   // Each length is known only once its bytes have been asked for.
   const gid_t* const gids = userInfo->getGroupIDList();

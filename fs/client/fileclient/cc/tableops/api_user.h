@@ -7,8 +7,9 @@ class ApiCommonUserInfo;
 class ClusterClient;
 
 // Binds the user to the calling thread, as SetThreadLocalUserInfo does. Null, a user who
-// isn't impersonated, and anybody while impersonation is off, stand for the process's
-// own. 0, or -EACCES if the process may no longer act for others: then nothing changes.
+// isn't impersonated, and anybody if the process has never been able to act for others,
+// stand for the process's own. 0, or -EACCES while it has lost that right: then nothing
+// changes.
 int apiCommonSetThreadUser(ClusterClient* clusterClient, ApiCommonUserInfo* userInfo);
 
 // Fills in the ids and the impersonation message of the user's name. One who isn't

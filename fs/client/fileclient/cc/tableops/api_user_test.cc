@@ -43,26 +43,47 @@ using ApiUser = ClientTest;
 TEST_F(ApiUser, WithoutImpersonationAllAreTheProcess) {
   EXPECT_EQ("process", Bind(client_.get(), std::nullopt));
   EXPECT_EQ("process", Bind(client_.get(), User(5000, false)));
+  EXPECT_EQ(std::to_string(getuid()) + " 7 m", Bind(client_.get(), User(getuid(), true)));
   EXPECT_FALSE(client_->warnedOfImpersonation_);
   EXPECT_EQ("process", Bind(client_.get(), User(5000, true)));
   EXPECT_TRUE(client_->warnedOfImpersonation_);
 }
 
-TEST_F(ApiUser, AProxyActsForOthersUntilItsRightIsWithdrawn) {
+TEST_F(ApiUser, AProxyActsForOthersAsLongAsItHasTheRight) {
   if (getuid() != 0) GTEST_SKIP() << "only root can grant the right";
   const std::string dir = cluster_.installRoot().path() + "/conf/proxy";
-  cluster_.installRoot().Write("conf/proxy/root", "");
-  chmod(dir.c_str(), 0755);
-  setenv("VORL_IMPERSONATION_ENABLED", "1", 1);
+  const auto grant = [&] {
+    cluster_.installRoot().Write("conf/proxy/root", "");
+    chmod(dir.c_str(), 0755);
+    setenv("VORL_IMPERSONATION_ENABLED", "1", 1);
+  };
+  EXPECT_EQ("process", Bind(client_.get(), User(5000, true)));
+  grant();
   const auto proxy = Connect();
+  EXPECT_EQ("5000 7 m", Bind(client_.get(), User(5000, true))) << "a client from before";
   EXPECT_EQ("process", Bind(proxy.get(), std::nullopt));
   EXPECT_EQ("process", Bind(proxy.get(), User(5000, false)));
   EXPECT_EQ("5000 7 m", Bind(proxy.get(), User(5000, true)));
 
-  std::filesystem::remove_all(dir);
-  clock().Advance(301'000);
-  EXPECT_EQ("0 7 m", Bind(proxy.get(), User(0, true))) << "its own user needs no right";
-  EXPECT_EQ("-13, still 4000 4000 ", Bind(proxy.get(), User(5000, true)));
+  const std::pair<const char*, std::function<void()>> losses[] = {
+      {"the file has gone", [&] { std::filesystem::remove_all(dir); }},
+      {"it isn't asked for", [] { unsetenv("VORL_IMPERSONATION_ENABLED"); }},
+  };
+  for (const auto& [what, lose] : losses) {
+    SCOPED_TRACE(what);
+    lose();
+    clock().Advance(301'000);
+    const auto later = Connect();
+    for (ClusterClient* client : {proxy.get(), proxy.get(), client_.get(), later.get()}) {
+      EXPECT_EQ("-13, still 4000 4000 ", Bind(client, User(5000, true)));
+      EXPECT_EQ("0 7 m", Bind(client, User(0, true))) << "its own user needs no right";
+      EXPECT_EQ("process", Bind(client, std::nullopt));
+    }
+    grant();
+    clock().Advance(301'000);
+    EXPECT_EQ("5000 7 m", Bind(proxy.get(), User(5000, true)));
+    EXPECT_EQ("5000 7 m", Bind(later.get(), User(5000, true)));
+  }
   unsetenv("VORL_IMPERSONATION_ENABLED");
 }
 
