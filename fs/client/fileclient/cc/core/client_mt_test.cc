@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/core/impersonation.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/uidcache.h"
+#include "fs/common/trace/trace.h"
 #include "fs/common/user_database.h"
 #include "fs/proto/security.pb.h"
 
@@ -132,7 +133,18 @@ TEST(UidCache, KeepsGroupsForTheirLifetime) {
   clock.Advance(1);
   const UidCache::Groups second = cache.getGroups(0);
   EXPECT_NE(first, second);
-  EXPECT_EQ(nullptr, cache.getGroups(Stranger));
+
+  std::string log;
+  const auto looksForStranger = [&] {
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(nullptr, cache.getGroups(Stranger));
+    GT.load()->Flush();
+    return !testing::internal::GetCapturedStderr().empty();
+  };
+  EXPECT_TRUE(looksForStranger());
+  EXPECT_FALSE(looksForStranger());
+  clock.Advance(5000);
+  EXPECT_TRUE(looksForStranger());
 
   const uint64_t lifetime = uidCacheTimeoutMillis.exchange(0);
   EXPECT_NE(second, cache.getGroups(0));

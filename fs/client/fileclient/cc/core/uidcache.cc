@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/core/uidcache.h"
 
+#include <algorithm>
+
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
@@ -20,12 +22,12 @@ UidCache::Groups UidCache::getGroups(uid_t uid) {
   std::unique_lock<std::mutex> lock(lock_);
   const uint64_t now = Clock::Get().SteadyMillis();
   const auto found = uidTable_.find(uid);
-  if (found != uidTable_.end() && now - found->second.lastModified < lifetime) {
-    return found->second.gids;
+  if (found != uidTable_.end()) {
+    const auto& [gids, lastModified] = found->second;
+    if (now - lastModified < (gids ? lifetime : std::min(lifetime, UnknownMillis))) return gids;
   }
   lock.unlock();
   const Groups gids = getGroupsFromIdStore(uid);
-  if (!gids) return nullptr;
   lock.lock();
   uidTable_[uid] = {gids, now};
   return gids;

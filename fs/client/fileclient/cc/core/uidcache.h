@@ -21,8 +21,11 @@ class UidCache {
   Groups getGroups(uid_t uid);
 
  private:
+  // A user whom nobody knows is asked for again soon, but not at each of his requests.
+  static constexpr uint64_t UnknownMillis = 5000;
+
   struct UidEntry {
-    Groups gids;
+    Groups gids;                // null if the look-up has failed
     uint64_t lastModified = 0;  // steady ms
   };
 
