@@ -14,7 +14,7 @@ namespace {
 constexpr uint64_t NeverExpires = 922337203685477;  // in seconds
 
 std::string DefaultCluster() {
-  ClusterConfParser parser(nullptr);
+  ClusterConfParser parser(nullptr, OptionTokens::Skip);
   const char* const name = parser.GetDefaultClusterName();
   return name ? name : "";
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "fs/common/install_root_testing.h"
+#include "fs/common/security/clusterconf.h"
 #include "fs/common/security/security.h"
 #include "fs/common/security/security_testing.h"
 
@@ -26,6 +27,7 @@ TEST(KefsUtilsTicket, IsMadeFromTheServersTicket) {
   const TestInstallRoot root;
   root.Write("conf/vorlfilekey", std::string(32, 'k'));
   root.Write("conf/vorl-clusters.conf", "first secure=true 10.0.0.1:7222\nsecond 10.0.0.2:7222\n");
+  ClusterConfParser(nullptr).GetDefaultClusterName();
   EXPECT_EQ(-1, PopulateKefsUtilsTicket()) << "no ticket file";
   WriteServerTicket(root, {});
   EXPECT_EQ(-1, PopulateKefsUtilsTicket()) << "a ticket of nobody";
@@ -34,6 +36,8 @@ TEST(KefsUtilsTicket, IsMadeFromTheServersTicket) {
   user.set_uid(5000);
   user.add_gids(5001);
   const Key key = WriteServerTicket(root, user);
+  // What an option was first holds, and the line still names the default cluster.
+  root.Write("conf/vorl-clusters.conf", "first secure=false 10.0.0.1:7222\nsecond 10.0.0.2:7222\n");
   ASSERT_EQ(0, PopulateKefsUtilsTicket());
 
   Security& security = *Security::GetSecurityInstance();
