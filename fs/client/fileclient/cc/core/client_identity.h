@@ -57,6 +57,28 @@ struct ProcessIdentity {
   bool operator==(const ProcessIdentity&) const = default;
 };
 
+// Whose bytes or rows wait in a buffer. They leave in his name, with the groups and the grant
+// that he had; so a buffer takes more only from the same user, and under the same ticket.
+class BufferOwner {
+ public:
+  BufferOwner() = default;
+  // The calling thread's user. `process` is the client's identity(), as in IsCaller.
+  explicit BufferOwner(const ProcessIdentity& process)
+      : process_(&process), user_(ThreadIdentity::Current()) {}
+
+  bool IsCaller(const ProcessIdentity& process) const {
+    const currentUserInfo* const caller = ThreadIdentity::Peek();
+    return process_ == &process &&
+           (caller == user_.get() || (caller && user_ && *caller == *user_));
+  }
+  // For ThreadIdentity.
+  const std::shared_ptr<const currentUserInfo>& user() const { return user_; }
+
+ private:
+  const ProcessIdentity* process_ = nullptr;  // a client has one object for each of its own
+  std::shared_ptr<const currentUserInfo> user_;
+};
+
 // Ids by name. 0, EINVAL for a name that nobody has, or the error of the look-up.
 int GetUid(const char* username, uid_t* uid);
 int GetGid(const char* groupname, gid_t* gid);

@@ -82,7 +82,7 @@ void ClientWriteBuffer::Free(JNIEnv*) {
 
 void ClientWriteBuffer::Reset() {
   file_.reset();
-  user_.reset();
+  writer_ = {};
   writeReq_.Clear();
   ctotal_ = wirelen_ = nsendiov_ = 0;
   blocking_ = false;
@@ -92,7 +92,7 @@ int ClientWriteBuffer::Start(std::shared_ptr<FileWrites> file, const Piece& piec
                              const WriteMode& mode) {
   Inode* const inode = file->inode();
   ClusterClient* const client = file->client();
-  process_ = &client->identity();
+  writer_ = BufferOwner(client->identity());  // first, in case the ticket is renewed meanwhile
   if (const int err = client->AddCredentials(writeReq_.mutable_creds())) {
     GTRACE(Client, ERROR,
            "CreateNewBuffer: table: %s, failed to add credentials, rc %lld for fid %llu.%llu.%llu",
@@ -112,19 +112,12 @@ int ClientWriteBuffer::Start(std::shared_ptr<FileWrites> file, const Piece& piec
   fidEnd_ = FirstPiece(piece.offset, UINT64_MAX - piece.offset, mode.chunkSize).end();
   inline_ = mode.doInline;
   compressedPagesFromShm_ = !mode.direct;
-  user_ = ThreadIdentity::Current();
   file_ = std::move(file);
 
   client->idleFlusherList_->BufferBegun();
   inode->iTab()->Pin(inode);
   inode->BufferBegun();
   return 0;
-}
-
-bool ClientWriteBuffer::IsOfCallingUser() const {
-  if (process_ != &file_->client()->identity()) return false;
-  const currentUserInfo* user = ThreadIdentity::Peek();
-  return user == user_.get() || (user && user_ && *user == *user_);
 }
 
 bool ClientWriteBuffer::FlushRequired(const Piece& piece) const {
@@ -145,7 +138,7 @@ bool ClientWriteBuffer::FlushRequired(const Piece& piece) const {
   } else if (len + prebuflen_ + writeReq_.count() > MaxCount) {
     GTRACE(Client, DEBUG, "FlushRequired: larger write");
   } else {
-    return !IsOfCallingUser();
+    return !writer_.IsCaller(file_->client()->identity());
   }
   return true;
 }
@@ -365,7 +358,7 @@ int ClientWriteBuffer::FlushWrite(JNIEnv**) {
 int ClientWriteBuffer::FlushWriteBuffer() {
   Inode* const inode = file_->inode();
   ClusterClient* const client = file_->client();
-  const ThreadIdentity asItsWriter(user_);
+  const ThreadIdentity asItsWriter(writer_.user());
   for (bool first = true;; first = false) {
     if (const int err = file_->error()) return err;
     GTRACE(Client, DEBUG,

@@ -77,7 +77,6 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
 
   ClientWriteBuffer() = default;
 
-  bool IsOfCallingUser() const;
   void AddThroughPrebuf(IovCursor* source, uint32_t len, const WriteMode& mode);
   void CopyIntoPrebuf(IovCursor* source, uint32_t len, const WriteMode& mode);
   void AddPrebufToCluster();
@@ -107,8 +106,7 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
   uint64_t fidEnd_ = 0;  // where in the file the next fid begins
 
   std::shared_ptr<FileWrites> file_;
-  std::shared_ptr<const currentUserInfo> user_;  // null for the process's own
-  const ProcessIdentity* process_ = nullptr;
+  BufferOwner writer_;
 
   WriteFileRequest writeReq_;
   WriteFileResponse writeResp_;

@@ -1,6 +1,7 @@
 // The put path from its entry to the servers, with two threads in the writer pool.
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <condition_variable>
 #include <future>
@@ -13,6 +14,7 @@
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
 #include "fs/client/fileclient/cc/tables/put_testing.h"
+#include "fs/common/security/security.h"
 
 namespace vorl::fs {
 namespace {
@@ -760,6 +762,26 @@ TEST(Users, EachRowLeavesWithItsCallersIdentity) {
     seen.insert(text);
   }
   EXPECT_THAT(seen, ElementsAre("1001/1001 ac", "1001/77 d", "1002/1002 b"));
+}
+
+TEST(Users, RowsLeaveWithTheGroupsOfTheTicketThatTheyCameUnder) {
+  PutRig rig;
+  const PutRecorder recorder(&rig);
+  for (const gid_t group : {71, 72}) {
+    TicketAndKey ticket;
+    ticket.mutable_usercreds()->set_uid(getuid());
+    ticket.mutable_usercreds()->add_gids(group);
+    Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(
+        ServerKey, rig.client_->clusterName_, ticket);
+    ASSERT_EQ(0, rig.client_->UpdateCredentials());
+    rig.Put(std::to_string(group));
+  }
+  rig.Flush();
+  std::map<std::string, uint32_t> groups;
+  for (const PutRecorder::Put& put : recorder.puts()) {
+    for (const std::string& key : put.Keys()) groups[key] = put.request.creds().gids(0);
+  }
+  EXPECT_EQ((std::map<std::string, uint32_t>{{"71", 71}, {"72", 72}}), groups);
 }
 
 TEST(Users, AFlushLooksUpInItsOwnersName) {

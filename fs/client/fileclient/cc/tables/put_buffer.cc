@@ -307,10 +307,12 @@ class Completion {
 
 }  // namespace
 
+DbClntPutBuffer::DbClntPutBuffer(PutBuffers* owner)
+    : owner(owner), writer(owner->table()->table().client()->identity()) {}
+
 bool DbClntPutBuffer::shouldFlush(uint64_t needed, size_t descriptor, bool encodedElsewhere) const {
-  const currentUserInfo* const caller = ThreadIdentity::Peek();
-  const bool sameUser = caller == user.get() || (caller && user && *caller == *user);
-  if (!sameUser || encodedElsewhere != isGateway) return true;
+  if (!writer.IsCaller(owner->table()->table().client()->identity())) return true;
+  if (encodedElsewhere != isGateway) return true;
   if (descriptorBytes + descriptor > MaxRowsInMessage || bytesUsed + needed > MaxRowSize) {
     return true;
   }
@@ -340,7 +342,7 @@ ServerName DbClntPutBuffer::Server() {
 int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   if (!*env) *env = GetJniEnv();
   const SlowOperation timer;
-  const ThreadIdentity identity(user);
+  const ThreadIdentity identity(writer.user());
   Inode* const table = owner->table();
   int err;
   bool schemaIsOld;
@@ -354,7 +356,7 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   owner->NoteAnswer(this, err);
   {
     // Whatever user a callback binds stays inside.
-    const ThreadIdentity forCallbacks(user);
+    const ThreadIdentity forCallbacks(writer.user());
     completion.CallBack(err);
   }
   if (schemaIsOld) table->table().UpdateSchema();

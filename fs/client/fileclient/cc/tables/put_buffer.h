@@ -29,7 +29,8 @@ struct DbClntPutBuffer final : WriteBuffer {
     Done,
   };
 
-  explicit DbClntPutBuffer(PutBuffers* owner) : owner(owner) {}
+  // For rows of the calling thread's user.
+  explicit DbClntPutBuffer(PutBuffers* owner);
 
   // Whether a row of this size, kind and caller has to go into another.
   bool shouldFlush(uint64_t needed, size_t descriptor, bool encodedElsewhere) const;
@@ -40,7 +41,7 @@ struct DbClntPutBuffer final : WriteBuffer {
   ServerName Server() override;
 
   PutBuffers* const owner;
-  std::shared_ptr<const currentUserInfo> user = ThreadIdentity::Current();
+  const BufferOwner writer;
   CredentialsMsg creds;
   TabletRef tablet;
   std::string startKey;
