@@ -11,6 +11,11 @@ enum PlatformError {
   InvalidTicket = 20021,
 };
 
+// Of a request whose sender isn't let in: it lies neither with the server nor the request.
+constexpr bool IsOfTicket(int code) {
+  return code == NoTicket || code == InvalidTicket;
+}
+
 // The text of an error code, whatever its sign. Never null.
 const char* STRERROR(int code);
 

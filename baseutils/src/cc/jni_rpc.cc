@@ -84,7 +84,7 @@ RpcCallContext* ToContext(jlong handle) {
 
 // Java learns of no other errors.
 void ThrowTicketError(JNIEnv* env, int err, RpcBinding* binding) {
-  if (err != NoTicket && err != InvalidTicket) return;
+  if (!IsOfTicket(err)) return;
   char text[512];
   snprintf(text, sizeof text,
            "%s %d.%d.%d.%d:%d. Retry after obtaining a new ticket using vorllogin",

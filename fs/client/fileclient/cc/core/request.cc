@@ -73,6 +73,7 @@ int RequestLoop::Run() {
     attempt.binding = client.cidCache_.GetBinding(fid.cid(), isUpdate || policy.readsFromMaster,
                                                   &attempt.serverId, &err);
     if (!attempt.binding) {
+      if (SendsBuffered::AwaitTicket(client, err, &numTries)) continue;
       TellNoServer(attempt);
       if (TurnsIntoRead()) continue;
       if (policy.ofTable) err = -err;

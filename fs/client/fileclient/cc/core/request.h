@@ -97,6 +97,21 @@ struct RequestOptions {
   bool* replyLost = nullptr;
 };
 
+// Stands around requests with what callers have handed over and can't send again. If the
+// process's ticket is refused, those of a hard mount wait for a renewed one, where others end.
+class SendsBuffered {
+ public:
+  SendsBuffered() { ++depth_; }
+  ~SendsBuffered() { --depth_; }
+  SendsBuffered(const SendsBuffered&) = delete;
+
+  // For the loop. Waits a while if `code` says so, and answers whether to try again.
+  static bool AwaitTicket(const ClusterClient& client, int code, int* numTries);
+
+ private:
+  static constinit thread_local int depth_;
+};
+
 // For who sends the key of a payload along with it. Warns once if anybody can read it.
 void NoteDataKeyOn(const RpcBinding& binding);
 

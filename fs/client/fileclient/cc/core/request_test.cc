@@ -175,6 +175,53 @@ TEST(RequestLoop, BlamesNoServerForARequestThatIsTooLong) {
   resolveUserAtServer = false;
 }
 
+TEST(RequestLoop, EndsWithATicketThatIsRefusedUnlessItSendsWhatWasBuffered) {
+  enum Who { Server, LocationService };
+  const struct {
+    const char* what;
+    RequestPolicy policy;
+    Who refuses;
+    bool buffered, hard;
+    const char* story;
+  } cases[] = {
+      {"a read", Read, Server, false, true, "0 = 20021"},
+      {"an update", Update, Server, false, true, "0 = 20021"},
+      {"on a soft mount", Update, Server, true, false, "0 = 20021"},
+      {"what was buffered", Update, Server, true, true, "0 1s 0 2s 0 = 0"},
+      {"a server fails, and can't be reported", Update, LocationService, false, true, "0 = 20021"},
+      {"the same with buffered data", Update, LocationService, true, true, "0 1s 0 2s 0 = 0"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Story story;
+    story.client_->cidCache_.setHardMount(c.hard);
+    const Fault refusal = {.times = 2, .refuse = 3};
+    if (c.refuses == Server) {
+      story.Inject(GetRootProc, refusal);
+    } else {
+      story.Inject(GetRootProc, {.times = 2, .drop = true});
+      story.cluster_.rada().Inject(RadaProgramId, Report, refusal);
+    }
+    std::optional<SendsBuffered> buffered;
+    if (c.buffered) buffered.emplace();
+    EXPECT_EQ(c.story, story.Tell(c.policy));
+    if (c.refuses == Server) {
+      EXPECT_EQ(0, story.RadaCalls(Report));
+    }
+    int id = 0, err;
+    story.client_->cidCache_.GetBinding(story.cid_, false, &id, &err);
+    EXPECT_TRUE(story.client_->cidCache_.IsServerAlive(id));
+  }
+}
+
+TEST(RequestLoop, SendsWhatWasBufferedOnceItIsToldWhereTo) {
+  Story story;
+  story.client_->cidCache_.RemoveEntryForCid(story.cid_);
+  story.cluster_.rada().Inject(RadaProgramId, Lookup, {.times = 2, .refuse = 3});
+  const SendsBuffered buffered;
+  EXPECT_EQ("1s 2s 0 = 0", story.Tell(Update));
+}
+
 TEST(RequestLoop, AsksTheLocationServiceWhatTheFailureCallsFor) {
   const struct {
     const char* what;

@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/location/backoff.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
+#include "fs/common/security/security.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_binding.h"
@@ -33,6 +35,9 @@ struct Verdict {
   int OnStale();
   int OnServerRetry();
   int OnFailure(int code, bool refused);
+  int OnTicket(int code) {
+    return SendsBuffered::AwaitTicket(client, code, &numTries) ? EAGAIN : Final(code);
+  }
   int OnUnknownProcedure();
   int OnFailedUpdate(int code, bool refused);
 
@@ -188,7 +193,8 @@ int Verdict::OnUnknownProcedure() {
 }
 
 int Verdict::OnFailedUpdate(int code, bool refused) {
-  switch (cache.ReportNodeFailure(fid.cid(), binding, serverId, refused)) {
+  const int result = cache.ReportNodeFailure(fid.cid(), binding, serverId, refused);
+  switch (result) {
     case 0:
       if (CountTry()) RandomBackoff(__LINE__);
       return EAGAIN;
@@ -211,6 +217,9 @@ int Verdict::OnFailedUpdate(int code, bool refused) {
       if (!CountTry()) return EAGAIN;
       DecreasingBackoff(__LINE__);
       return ECONNRESET;
+    case NoTicket:
+    case InvalidTicket:
+      return OnTicket(result);
     default:
       GTRACE(Client, ERROR, "rpc %lld.%lld, failing update on fid %llu.%llu.%llu", program,
              procedure, FID_ARGS(fid));
@@ -224,10 +233,26 @@ int ClusterClient::MaxTries() const {
   return cidCache_.isHardMount() ? 10 : 3;
 }
 
+constinit thread_local int SendsBuffered::depth_ = 0;
+
+bool SendsBuffered::AwaitTicket(const ClusterClient& client, int code, int* numTries) {
+  if (depth_ == 0 || !IsOfTicket(code) || !client.cidCache_.isHardMount()) return false;
+  if (*numTries == 0) {
+    GTRACE(Client, ERROR, "Buffered data waits for a new ticket for cluster %s: %s(%lld)",
+           client.clusterName_, STRERROR(code), code);
+  }
+  *numTries = (*numTries + 1) % client.MaxTries();
+  RadaBackoff(*numTries, /*isHardMount=*/true);
+  // The client's monitor looks only now and then.
+  Security::GetSecurityInstance()->TicketFileLoads();
+  return true;
+}
+
 int ClusterClient::HandleRpcReply(int err, int status, int progId, int procId, RpcBinding* binding,
                                   int serverId, const Fid& fid, bool isUpdate, int* numTries) {
   Verdict verdict = {*this, progId, procId, binding, serverId, fid, isUpdate, *numTries};
   const int code = err ? err : status;
+  if (IsOfTicket(code)) return verdict.OnTicket(code);
   if (isUpdate && (code == NoMasterForContainer || code == ContainerNotOnNode)) {
     return err ? verdict.OnStatus(code) : verdict.OnFailure(code, true);
   }

@@ -935,6 +935,23 @@ TEST_F(Writes, BytesAndTimeGoUnderTheirWritersName) {
   EXPECT_EQ(writers, (std::map<uint64_t, uint32_t>{{0, 100}, {1, 200}, {2, 200}, {3, getuid()}}));
 }
 
+TEST_F(Writes, BytesWaitForATicketThatServersTake) {
+  const Fault refusal = {.times = 2, .refuse = 3};
+  for (const bool hard : {true, false}) {
+    for (const bool moved : {false, true}) {
+      SCOPED_TRACE(std::string(hard ? "hard" : "soft") + (moved ? ", and must be looked up" : ""));
+      const std::string path = "/f" + std::to_string(2 * hard + moved);
+      Inode* const inode = MakeLong(path);
+      ASSERT_EQ(Write(inode, 64 * K, "a"), 0);
+      client_->cidCache_.setHardMount(hard);
+      if (moved) Inject(FileWriteMCProc, {.times = 2, .status = ESTALE});
+      Inject(moved ? AllocateFidProc : FileWriteMCProc, refusal);
+      EXPECT_EQ(Flush(inode), hard ? 0 : InvalidTicket);
+      Heal();
+    }
+  }
+}
+
 TEST_F(Writes, BytesStayWithTheUserOfTheTicketThatTheyWereWrittenUnder) {
   Inode* const inode = Make("/f");
   ASSERT_EQ(Write(inode, 0, "a"), 0);

@@ -153,6 +153,7 @@ bool WriteSteps::EndsWith(Attempt* attempt) {
 }
 
 void WriteSteps::AfterPolicy(const Attempt& attempt, int* result, bool* again) {
+  if (IsOfTicket(*result)) return;  // the location service may have refused it
   *result = attempt.code();
   if (*result != ServerAsksToRetry || StillMatchesChecksums(encrypts_ && request_.isremote())) {
     return;
@@ -206,6 +207,7 @@ int ClusterClient::DoWriteRPC(Inode* inode, WriteFileRequest* wreq, bool allpage
   wreq->set_checkpermsforowner(!isFuseClient_);
   CheckIfNewRpcsEnabled();
 
+  const SendsBuffered waits;
   WriteSteps steps(inode, wreq, std::span(iov, niov), allpagesFromShm,
                    dataSecurityOn_ && inode->PlainAttrs().wireSecurityEnabled);
   wresp->Clear();

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/idle_flusher.h"
@@ -370,6 +371,7 @@ int ClientWriteBuffer::FlushWriteBuffer() {
                                  offsetInPrimary_, &writeResp_);
     if (err == 0) break;
     if (err != ESTALE || !first) return err;
+    const SendsBuffered waits;
     client->fidmap_->ClearEntryForOffset(inode, offsetInPrimary_);
     err = client->fidmap_->GetFidForOffset(client, inode, offsetInPrimary_, Fidmap::IsUpdate,
                                            writeReq_.mutable_fid(), nullptr, nullptr);

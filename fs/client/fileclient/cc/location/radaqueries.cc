@@ -20,7 +20,7 @@ bool IsRetried(int status) {
 
 // Of tickets the request loop tells itself.
 bool GotNoAnswer(const RadaAttempt& attempt) {
-  return attempt.err != 0 && attempt.err != NoTicket && attempt.err != InvalidTicket;
+  return attempt.err != 0 && !IsOfTicket(attempt.err);
 }
 
 void LogError(const char* request, const RadaAttempt& attempt) {

@@ -22,7 +22,7 @@ void LogAttempt(const std::string& volname, int vtype, bool wantMirror, bool isH
   GTRACE(Cidcache, DEBUG,
          "Lookup of volume %s has received error %s(%lld) from RADA: %lld.%lld.%lld.%lld:%lld",
          volname, STRERROR(result), result, PEER_ARGS(attempt.rada));
-  if (attempt.status == ESRCH || result == NoTicket || result == InvalidTicket) return;
+  if (attempt.status == ESRCH || IsOfTicket(result)) return;
   if (attempt.status != 0 && attempt.status != EROFS) {
     GTRACE(Cidcache, ERROR,
            "Lookup of volume %s failed, error %s(%lld) vtype %lld wantMirror %lld , RADA: "

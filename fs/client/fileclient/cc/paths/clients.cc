@@ -80,7 +80,7 @@ ClusterClient* CountCachedClient(FCClusterConfEntry* cce) {
 }
 
 void TellNoClient(const FCClusterConfEntry& cce, uint64_t rada, int err) {
-  if (err == NoTicket || err == InvalidTicket) {
+  if (IsOfTicket(err)) {
     return TellWhyNotConnected(
         "Can't log in to cluster %s: %s. Look at the ticket file (VORL_TICKETFILE_LOCATION)\n",
         cce.name_.c_str(), STRERROR(err));

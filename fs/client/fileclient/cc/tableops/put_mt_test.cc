@@ -14,12 +14,14 @@
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
 #include "fs/client/fileclient/cc/tables/put_testing.h"
+#include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 
 namespace vorl::fs {
 namespace {
 
 using namespace std::chrono_literals;
+using standin::Fault;
 using testing::AllOf;
 using testing::Each;
 using testing::ElementsAre;
@@ -782,6 +784,21 @@ TEST(Users, RowsLeaveWithTheGroupsOfTheTicketThatTheyCameUnder) {
     for (const std::string& key : put.Keys()) groups[key] = put.request.creds().gids(0);
   }
   EXPECT_EQ((std::map<std::string, uint32_t>{{"71", 71}, {"72", 72}}), groups);
+}
+
+TEST(Users, RowsWaitForATicketThatServersTake) {
+  const Fault refusal = {.times = 2, .refuse = 3};
+  for (const bool hard : {true, false}) {
+    for (const bool moved : {false, true}) {
+      SCOPED_TRACE(std::string(hard ? "hard" : "soft") + (moved ? ", and must be looked up" : ""));
+      PutRig rig;
+      rig.Put("a");
+      rig.client_->cidCache_.setHardMount(hard);
+      if (moved) rig.servers_.Move(rig.fid_, "a");
+      rig.InjectIntoTables(moved ? TabletLookupProc : PutProc, refusal);
+      EXPECT_EQ(hard ? 0 : InvalidTicket, rig.Flush());
+    }
+  }
 }
 
 TEST(Users, AFlushLooksUpInItsOwnersName) {

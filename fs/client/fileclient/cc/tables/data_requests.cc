@@ -220,6 +220,7 @@ int DBPutRPC(Inode* table, const Fid& tablet, PutRequest* request, PutResponse* 
     return err;
   }
   call.CountAsPut(request->compressedrows_size());
+  const SendsBuffered waits;
   return call.Run(*request, reply);
 }
 

@@ -243,6 +243,7 @@ std::string Flush::KeyOf(const BatchedPutOp& op, int row, size_t offset) const {
 
 int Flush::Relocate(BatchedPutOp* op) {
   const std::string key = KeyOf(*op, 0, op->startOffset);
+  const SendsBuffered waits;
   table_.tablets().InvalidateTabletEntry(*op->tablet);
   return table_.tablets().GetTabletEntry(key, &op->tablet);
 }

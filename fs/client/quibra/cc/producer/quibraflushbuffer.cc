@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
@@ -133,6 +134,7 @@ void QuibraFlushBuffer::Free(JNIEnv*) {
 
 QuibraFlushBuffer::Outcome QuibraFlushBuffer::Write() {
   const TopicIdentity& topic = sendBuffer_->topic();
+  const SendsBuffered waits;
   StreamScope stream(producer_, topic.streamName());
   if (stream.error() == EINVAL) {
     GTRACE(StreamsClient, ERROR, "OpenStream in QuibraFlushBuffer constructor failed: %d", EINVAL);
