@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/core/uidcache.h"
+#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/errors.h"
@@ -72,7 +73,8 @@ ClusterClient::ClusterClient(const char* clusterName)
       uidCache_(std::make_unique<UidCache>()),
       impersonation_(std::make_unique<Impersonation>(securityEnabled_, getuid())),
       location_(std::make_unique<CidCache>(this, clusterName_)),
-      cidCache_(*location_) {
+      cidCache_(*location_),
+      userLookups_(std::make_unique<UserLookups>()) {
   SetIdentity(ProcessIdentity::Read());
   if (securityEnabled_) {
     GTRACE(Client, DEBUG, "Getting ticket and key");
@@ -147,6 +149,7 @@ ClusterClient::~ClusterClient() {
   FinishIndexSync();
   FinishWrites();
   ticketMonitor_.reset();
+  cidCache_.setHardMount(false);  // a look-up under way is to give up
   GTRACE(Client, DEBUG, "ClusterClient object destroyed");
 }
 

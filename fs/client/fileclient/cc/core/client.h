@@ -77,6 +77,7 @@ class TicketMonitor;
 class TopicFeedStatInfo;
 class TopicFeedStatResponse;
 class UidCache;
+class UserLookups;
 class WriteFileRequest;
 class WriteFileResponse;
 struct ClientFileAttr;
@@ -170,11 +171,11 @@ class ClusterClient final : public CidCacheOwner {
   // Whether the process may act for others at all, and for this one.
   bool ImpersonationEnabled() const;
   bool UserValidForOperation(uid_t userID, const char* userName);
-
   // As whom requests are made for a user whom a caller has named. They are the process's own
   // only if it has never had the right to act for others. Without the right, it is Nobody.
   enum class ActsAs { TheUser, TheProcess, Nobody };
   ActsAs WhoeverActsFor(uid_t userID);
+
   // The retry policy (core/retry.cc), for the loop of request.h.
 
   // Acts on the outcome of an attempt, sleeps included. 0 is success and ENOSYS final;
@@ -563,6 +564,7 @@ class ClusterClient final : public CidCacheOwner {
   const std::unique_ptr<IdleFlusherList, RoomDeleter> idleFlusherList_{NewIdleFlusherList()};
   const std::unique_ptr<PutFlusher, RoomDeleter> putFlusher_{NewPutFlusher()};
   const std::unique_ptr<IndexSyncTrackers, RoomDeleter> indexSyncTrackers_{NewIndexSyncTrackers()};
+  const std::unique_ptr<UserLookups> userLookups_;
 
  private:
   // At its end (tables/).

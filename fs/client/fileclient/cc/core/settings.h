@@ -12,7 +12,8 @@ using Setting = std::atomic<T>;
 // Requests and who makes them.
 inline constinit Setting<int> slowOpsTraceThreshold{0};  // ms; 0: not told
 inline constinit Setting<bool> resolveUserAtServer{false};
-inline constinit Setting<uint64_t> uidCacheTimeoutMillis{1'800'000};  // 0: no cache
+constexpr uint64_t DefaultUidCacheMillis = 1'800'000;
+inline constinit Setting<uint64_t> uidCacheTimeoutMillis{DefaultUidCacheMillis};  // 0: no cache
 inline constinit Setting<bool> isPrivilegedProcess{false};
 inline constinit Setting<bool> g_honorDisconnect{false};
 

@@ -46,7 +46,7 @@ void VoduZOInodeFlusherHandle::doWork() {
 }
 
 VoduZOConnectionHandle* VoduZOConnectionHandle::Create(ClusterClient* client,
-                                                       std::shared_ptr<ApiCommonUserInfo> user) {
+                                                       std::unique_ptr<const User> user) {
   auto* const connection = new VoduZOConnectionHandle(client, std::move(user));
   connection->callersPin_.reset(connection);
   return connection;
@@ -196,11 +196,19 @@ int VoduZOConnectionHandle::setTableEnabled(const char* path, bool enabled) {
 }
 
 ConnectionUser::ConnectionUser(const VoduZOConnectionHandle& connection, ClusterClient* client)
-    : error_(std::abs(apiCommonSetThreadUser(client ? client : connection.clusterClient,
-                                             connection.vorlUserInfo.get()))) {
+    : error_(Bind(connection, client)) {
   if (error_) {
     GTRACE(LibHdfsApi, ERROR, "Error setting the thread user: %s(%d)", STRERROR(error_), error_);
   }
+}
+
+int ConnectionUser::Bind(const VoduZOConnectionHandle& connection, ClusterClient* client) {
+  const auto user = connection.vorlUserInfo ? connection.vorlUserInfo->Get() : nullptr;
+  int err = apiCommonSetThreadUser(client ? client : connection.clusterClient, user.get());
+  if (!err && client && user && !ThreadIdentity::Peek()) {
+    err = apiCommonSetThreadUser(connection.clusterClient, user.get());
+  }
+  return std::abs(err);
 }
 
 void FlushTraceOutput() {

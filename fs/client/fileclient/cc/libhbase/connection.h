@@ -7,6 +7,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
+#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/libhbase/handle.h"
 #include "fs/client/fileclient/cc/libhbase/table_cache.h"
 
@@ -30,9 +31,10 @@ class VoduZOInodeFlusherHandle final : public HandleOfType<VDB_HANDLE_TYPE::INOD
 class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNECTION>,
                                      public std::enable_shared_from_this<VoduZOConnectionHandle> {
  public:
+  using User = NamedUser<ApiCommonUserInfo>;
+
   // A null user is the process's.
-  static VoduZOConnectionHandle* Create(ClusterClient* client,
-                                        std::shared_ptr<ApiCommonUserInfo> user);
+  static VoduZOConnectionHandle* Create(ClusterClient* client, std::unique_ptr<const User> user);
   ~VoduZOConnectionHandle() override;
   // Tables that are in use are closed at their last release.
   void shutdown();
@@ -54,7 +56,7 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   int setTableEnabled(const char* path, bool enabled);
 
   ClusterClient* const clusterClient;
-  const std::shared_ptr<ApiCommonUserInfo> vorlUserInfo;
+  const std::unique_ptr<const User> vorlUserInfo;
 
  private:
   friend class CachedTable;
@@ -62,7 +64,7 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   using Lock = std::unique_lock<std::mutex>;
   enum class Flusher { Idle, Queued, Running };
 
-  VoduZOConnectionHandle(ClusterClient* client, std::shared_ptr<ApiCommonUserInfo> user)
+  VoduZOConnectionHandle(ClusterClient* client, std::unique_ptr<const User> user)
       : clusterClient(client), vorlUserInfo(std::move(user)) {}
 
   int FindOrOpen(const char* path, Lock& lock, CachedTable* table);
@@ -90,7 +92,8 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
 // that may send a request, and around no callback.
 class ConnectionUser {
  public:
-  // `client` is for requests to another cluster than the connection's.
+  // `client` is for requests to another cluster than the connection's. Who is himself on one
+  // of the two is so on both.
   explicit ConnectionUser(const VoduZOConnectionHandle& connection,
                           ClusterClient* client = nullptr);
 
@@ -98,8 +101,10 @@ class ConnectionUser {
   int error() const { return error_; }
 
  private:
+  static int Bind(const VoduZOConnectionHandle& connection, ClusterClient* client);
+
   const ThreadIdentity guard_{nullptr};
-  int error_;
+  const int error_;
 };
 
 // At the end of a connection, client or admin.

@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -9,6 +10,7 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
+#include "fs/common/user_database.h"
 
 using vorl::fs::ApiCommonUserInfo;
 using vorl::fs::ClusterClient;
@@ -343,6 +345,48 @@ TEST(TablePools, EachRequestIsMadeForItsConnectionsUser) {
     };
     hb_get_send(first.client_, first.NewGet("none"), asWhom, &first.inbox_);
     EXPECT_EQ(first.inbox_.Take().err, 0);
+  });
+}
+
+TEST(TablePools, AConnectionsUserIsWhoeverHasTheNameByNow) {
+  WithSettings("", [](TableServers&) {
+    TableServers servers(World::Get().safe);
+    standin::Cluster& cluster = servers.cluster_;
+    Ticket service;
+    service.mutable_usercreds()->set_uid(getuid() + 1);
+    cluster.installRoot().Write(standin::Cluster::TicketFile,
+                                cluster.TicketFileLine(cluster.MakeTicket(service)));
+    servers.MakeTable("/t");
+    servers.cluster_.files().Change("/t", {.mode = 0777});
+    const std::string hosts = "127.0.0.1:" + std::to_string(cluster.rada().port());
+    // "uid gid" of the latest get.
+    const auto askedAs = [&](Caller& caller) {
+      static int asked = 0;
+      const std::string key = "r" + std::to_string(++asked);
+      EXPECT_EQ(caller.Get(key), "");
+      for (int i = 0; i < TableServers::Count; ++i) {
+        for (const standin::Request& call : cluster.server(i).Log()) {
+          GetRequest request;
+          if (call.program != DBServerProgramId || call.procedure != GetProc) continue;
+          request.ParseFromString(call.message);
+          if (request.SerializeAsString().find(key) == std::string::npos) continue;
+          return std::to_string(request.creds().uid()) + " " +
+                 std::to_string(request.creds().gids(0));
+        }
+      }
+      return std::string("nobody");
+    };
+    Caller own("/t", hosts.c_str(), GetUserName(getuid()).c_str());
+    EXPECT_EQ(askedAs(own), std::to_string(getuid()) + " " + std::to_string(getgid()))
+        << "not the ticket's user";
+
+    resolveUserAtServer = true;
+    cluster.location().AddUser({"alice", 4001, {1}, "grant"});
+    Caller alice("/t", hosts.c_str(), "alice");
+    EXPECT_EQ(askedAs(alice), "4001 1") << "this host doesn't know her";
+    cluster.location().AddUser({"alice", 4001, {2}, "grant"});
+    World::Get().clock.Advance(uidCacheTimeoutMillis);
+    EXPECT_TRUE(Eventually([&] { return askedAs(alice) == "4001 2"; }));
   });
 }
 

@@ -40,19 +40,34 @@ std::unordered_set<hdfsFS>& LiveHandles() {
   return handles;
 }
 
+// Null if nobody knows him.
+std::shared_ptr<const currentUserInfo> LookUp(ClusterClient* client, const std::string& name) {
+  // It is the process that asks who he is.
+  const ThreadIdentity asProcess(nullptr);
+  auto user = std::make_shared<currentUserInfo>();
+  return client->AddCredsForUsername(name.c_str(), user.get()) ? nullptr : user;
+}
+
+// 0 or a negative code.
+int NameUser(ClusterClient* client, const std::string& name, hdfs_internal* handle) {
+  auto user = LookUp(client, name);
+  constexpr uid_t Nobodys = -1;
+  const auto actsAs = client->WhoeverActsFor(user ? user->userID : Nobodys);
+  if (!user) {
+    if (actsAs == ClusterClient::ActsAs::TheProcess) return 0;
+    return REFUSE("Unable to add creds of user %s to the client", name);
+  }
+  if (actsAs == ClusterClient::ActsAs::Nobody) return -EACCES;
+  handle->user = std::make_unique<const hdfs_internal::User>(
+      client->userLookups_.get(), std::move(user), [client, name] { return LookUp(client, name); });
+  return 0;
+}
+
 int MakeHandle(ClusterClient* client, const char* user, hdfsFS* fs) {
   if (!client) return -EINVAL;
   auto handle = std::make_unique<hdfs_internal>();
   handle->clnt = client;
-  if (user && client->ImpersonationEnabled()) {
-    // It is the process that asks who he is.
-    const ThreadIdentity asProcess(nullptr);
-    auto named = std::make_shared<currentUserInfo>();
-    if (client->AddCredsForUsername(user, named.get()) != 0) {
-      return REFUSE("Unable to add creds of user %s to the client", user);
-    }
-    if (named->userID != client->identity().clientUid) handle->user = std::move(named);
-  }
+  if (const int err = user ? NameUser(client, user, handle.get()) : 0) return err;
   Hold hold(handlesMtx);
   LiveHandles().insert(handle.get());
   *fs = handle.release();
@@ -97,6 +112,19 @@ tOffset DiskStatus(hdfsFS fs, bool used) {
 }
 
 }  // namespace
+
+int vorl::fs::GetUserOf(hdfsFS fs, std::shared_ptr<const currentUserInfo>* user) {
+  *user = fs->user->Get();
+  switch (fs->clnt->WhoeverActsFor((*user)->userID)) {
+    case ClusterClient::ActsAs::TheProcess:
+      user->reset();
+      return 0;
+    case ClusterClient::ActsAs::Nobody:
+      return EACCES;
+    default:
+      return 0;
+  }
+}
 
 hdfsFS GetFSFromClient(ClusterClient* clnt, const char* user) {
   hdfsFS fs = nullptr;

@@ -144,11 +144,14 @@ hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, sh
 }
 
 int hdfsCloseFile(hdfsFS fs, hdfsFile file) {
-  return WithStream(fs, file, [&](InodePlus* stream) {
-    const int err = stream->closeFile(/*flush=*/true);
-    DeleteFileHandle(file);
-    return -err;
-  });
+  return WithStream(
+      fs, file,
+      [&](InodePlus* stream) {
+        const int err = stream->closeFile(/*flush=*/true);
+        DeleteFileHandle(file);
+        return -err;
+      },
+      CallKind::Ends);
 }
 
 tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length) {
@@ -174,10 +177,13 @@ tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer,
 }
 
 int hdfsFlush(hdfsFS fs, hdfsFile file) {
-  return WithStream(fs, file, [&](InodePlus* stream) {
-    if (file->type & OUTPUT_STREAM) return -stream->flushBuffers();
-    return REFUSE("For a flush operation, file->type should be OUTPUT_STREAM");
-  });
+  return WithStream(
+      fs, file,
+      [&](InodePlus* stream) {
+        if (file->type & OUTPUT_STREAM) return -stream->flushBuffers();
+        return REFUSE("For a flush operation, file->type should be OUTPUT_STREAM");
+      },
+      CallKind::Ends);
 }
 
 int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos) {

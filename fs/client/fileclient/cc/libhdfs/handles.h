@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
 #include "fs/common/vorl_export.h"
@@ -19,8 +20,10 @@ enum hdfsHandleType { C_CLIENT = 0, FUSE = 1 };
 // Has one connection of its client, until hdfsDisconnect.
 struct hdfs_internal {
   vorl::fs::ClusterClient* clnt = nullptr;
-  // Null for the process's own, who may have another ticket in each cluster.
-  std::shared_ptr<const vorl::fs::currentUserInfo> user = nullptr;
+  // Whoever was named, wherever his paths lead. Null for the process's own, who may have
+  // another ticket in each cluster.
+  using User = vorl::fs::NamedUser<const vorl::fs::currentUserInfo>;
+  std::unique_ptr<const User> user = nullptr;
   // A mount's handle acts for whom the calling thread does.
   hdfsHandleType type = C_CLIENT;
 };
@@ -75,14 +78,24 @@ int64_t Answer(Body body) {
   return -1;
 }
 
+// Whom the handle's calls are made for, null for the process. EACCES while the process has
+// lost the right to act for him.
+int GetUserOf(hdfsFS fs, std::shared_ptr<const currentUserInfo>* user);
+
+// What a call needs that right for. To end what was begun with it takes none.
+enum class CallKind { Begins, Ends };
+
 // `body` gets the client, and runs as the handle's user.
 template <class Body>
-int64_t WithHandle(hdfsFS fs, Body body) {
+int64_t WithHandle(hdfsFS fs, Body body, CallKind kind = CallKind::Begins) {
   return Answer([&]() -> int64_t {
     ClusterClient* const client = GetClientFromFS(fs);
     if (!client) return -EINVAL;
     if (fs->type == FUSE) return body(client);
-    const ThreadIdentity asUser(fs->user);
+    std::shared_ptr<const currentUserInfo> user;
+    const int err = fs->user ? GetUserOf(fs, &user) : 0;
+    if (err && kind == CallKind::Begins) return -err;
+    const ThreadIdentity asUser(std::move(user));
     return body(client);
   });
 }
@@ -99,11 +112,14 @@ int64_t WithPath(hdfsFS fs, const char* path, Body body) {
 
 // It gets the stream only, which has a client of its own.
 template <class Body>
-int64_t WithStream(hdfsFS fs, hdfsFile file, Body body) {
-  return WithHandle(fs, [&](ClusterClient*) -> int64_t {
-    InodePlus* const stream = StreamOf(file);
-    return stream ? body(stream) : -EINVAL;
-  });
+int64_t WithStream(hdfsFS fs, hdfsFile file, Body body, CallKind kind = CallKind::Begins) {
+  return WithHandle(
+      fs,
+      [&](ClusterClient*) -> int64_t {
+        InodePlus* const stream = StreamOf(file);
+        return stream ? body(stream) : -EINVAL;
+      },
+      kind);
 }
 
 }  // namespace vorl::fs

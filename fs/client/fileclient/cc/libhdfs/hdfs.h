@@ -63,7 +63,8 @@ extern "C" {
 
 /* Connecting. `host` is "default", or one of a cluster's location service; port 0 is any
  * that the clusters file gives it. Handles share a client and its caches, but for those
- * of a new instance. `user` counts only where the process may act for others. */
+ * of a new instance. `user` counts only where the process may act for others; once it has
+ * lost that right, EACCES. */
 
 hdfsFS hdfsConnect(const char* host, tPort port);
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);

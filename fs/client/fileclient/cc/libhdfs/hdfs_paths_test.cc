@@ -59,12 +59,12 @@ class Paths : public HdfsTest {
 
   // A handle whose requests are that user's.
   hdfsFS As(uid_t uid) {
-    other_ = {.clnt = client_,
-              .user = std::make_shared<currentUserInfo>(currentUserInfo{
-                  .userID = uid, .groupIDList = {uid}, .encryptedImpersonationMsg = {}})};
+    ClusterClient::SetThreadLocalUserInfo(uid, &uid, 1, currentUserInfo::NoGid, nullptr, 0, 0);
+    other_ = {.clnt = client_, .type = FUSE};
     return &other_;
   }
 
+  const ThreadIdentity untilTheEnd_{nullptr};
   ClusterClient* const client_ = GetClientFromFS(fs_);
   hdfs_internal other_;
 };
@@ -745,7 +745,7 @@ TEST(TwoUsersDeathTest, EachRequestCarriesItsHandlesUser) {
     const StreamOptions direct = {.mounted = true, .direct = true};
     std::unique_ptr<InodePlus> uncached;
     {
-      const ThreadIdentity opener(asReader->user);
+      const ThreadIdentity opener(asReader->user->Get());
       uncached = open(mount->clnt, "/d/f", nullptr, &direct);
     }
     char byte;
@@ -782,15 +782,15 @@ TEST_F(Paths, AHandleKeepsAllThatTheClusterSaysOfItsUser) {
   const hdfsFS fs = hdfsConnectAsUser("127.0.0.1", cluster.rada().port(), "remote");
   resolveUserAtServer = false;
   ASSERT_TRUE(fs && fs->user);
-  EXPECT_EQ(*fs->user,
+  EXPECT_EQ(*fs->user->Get(),
             (currentUserInfo{
                 .userID = 77, .groupIDList = {5, 6}, .encryptedImpersonationMsg = "sealed"}));
   hdfsDisconnect(fs);
 
   const hdfsFS own =
       hdfsConnectAsUser("127.0.0.1", cluster.rada().port(), GetUserName(getuid()).c_str());
-  ASSERT_TRUE(own);
-  EXPECT_EQ(own->user, nullptr) << "each cluster's ticket says who that is";
+  ASSERT_TRUE(own && own->user);
+  EXPECT_EQ(own->user->Get()->userID, getuid()) << "in other clusters, too";
   hdfsDisconnect(own);
 }
 

@@ -31,8 +31,8 @@ InodePlus::InodePlus(ClusterClient* client, Inode* inode)
     : client_(client),
       inode_(inode),
       chunksz_(inode->chunkSize()),
-      opener_(ThreadIdentity::Current()),
       sequential_(chunksz_),
+      opener_(ThreadIdentity::Current()),
       windows_(chunksz_) {
   HoldConnection(client_);
 }

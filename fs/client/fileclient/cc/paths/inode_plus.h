@@ -146,6 +146,7 @@ class InodePlus final : public ReadAheadStream {
   int RecheckEnd(uint64_t position);
   Page* getDataIntoCache(uint64_t position, const Reading& reading,
                          std::unique_lock<PageCache>& lock);
+  std::shared_ptr<const currentUserInfo> RenewOpener();
   uint64_t BytesFrom(uint64_t position) const;
   bool IsCurrentLocked(const Page& page) const;
   std::vector<Page*> AllocateLocked(uint64_t start, uint64_t len);
@@ -161,7 +162,6 @@ class InodePlus final : public ReadAheadStream {
   ClusterClient* const client_;
   Inode* inode_;
   const uint64_t chunksz_;
-  const std::shared_ptr<const currentUserInfo> opener_;
 
   // Fixed by prepare.
   hdfsStreamType io_type_ = UNINITIALIZED;
@@ -187,6 +187,9 @@ class InodePlus final : public ReadAheadStream {
   uint64_t announced_ = 0;   // the policy has heard of the pages up to here,
   bool readsAhead_ = false;  // and asked for windows, since the reader goes on
   SequentialPolicy sequential_;
+
+  std::mutex openerMtx_;                           // innermost
+  std::shared_ptr<const currentUserInfo> opener_;  // guarded by openerMtx_
 
   std::mutex raLock_;     // no other lock is taken under it
   WindowPolicy windows_;  // guarded by raLock_

@@ -234,7 +234,7 @@ int64_t InodePlus::ReadRestWithoutPage(Reading* reading) {
     reading->lent->cutShort = true;
     return 0;
   }
-  const ThreadIdentity asOpener(opener_);
+  const ThreadIdentity asOpener(RenewOpener());
   const int64_t bytes =
       ReadAroundCache(reading->buf + reading->done, at, reading->len - reading->done);
   if (bytes < 0) return bytes;
@@ -274,6 +274,15 @@ Page* InodePlus::getDataIntoCache(uint64_t position, const Reading& reading,
   return pages[0];
 }
 
+// Whoever reads, the cache is filled as the opener: with the groups and the grant that he had
+// when he last read himself.
+std::shared_ptr<const currentUserInfo> InodePlus::RenewOpener() {
+  std::lock_guard<std::mutex> hold(openerMtx_);
+  const currentUserInfo* const reader = ThreadIdentity::Peek();
+  if (reader && opener_ && reader->userID == opener_->userID) opener_ = ThreadIdentity::Current();
+  return opener_;
+}
+
 uint64_t InodePlus::BytesFrom(uint64_t position) const {
   const uint64_t size = inode_->fileSize();
   return size - std::min(size, position);
@@ -305,7 +314,7 @@ void InodePlus::readPages(std::span<Page* const> pages, bool keepFirst) {
   uint64_t version = 0, localBytes = 0;
   int64_t result;
   try {
-    const ThreadIdentity asOpener(opener_);
+    const ThreadIdentity asOpener(RenewOpener());
     iovec iov[MaxFillPages];
     for (size_t i = 0; i < pages.size(); ++i) iov[i] = {pages[i]->base_, BlockSize};
     inode_->CheckIfReadOverlapsWrite(client_, start, start + size - 1, &version);
@@ -343,6 +352,7 @@ void InodePlus::readPagesAhead(std::span<Page* const> pages) {
 }
 
 void InodePlus::QueueWindows(uint64_t reader, uint64_t start, uint64_t count, uint64_t size) {
+  if (count > 0) RenewOpener();  // for the threads that fetch them
   for (; count > 0; --count, start += size) {
     const uint64_t first = start - start % BlockSize;
     const uint64_t len = std::min(start + size - first, BytesFrom(first));

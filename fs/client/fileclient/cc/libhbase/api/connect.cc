@@ -1,7 +1,5 @@
 // Connections and clients.
 
-#include <unistd.h>
-
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -19,26 +17,37 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ApiConnect;
 
-int ResolveUser(ClusterClient* client, const char* name, std::shared_ptr<VorlCUserInfo>* user) {
-  if (!client->ImpersonationEnabled()) {
-    GTRACE(LibHdfsApi, ERROR,
-           "Impersonation is disabled; all attempts at impersonation will use the process user");
-  }
-  uid_t uid;
-  if (const int err = GetUid(name, &uid)) {
+int LookUp(ClusterClient* client, const std::string& name,
+           std::shared_ptr<ApiCommonUserInfo>* user) {
+  *user = std::make_shared<VorlCUserInfo>(name.c_str(), /*impersonated=*/true);
+  // It is the process that asks who he is.
+  const ThreadIdentity asProcess(nullptr);
+  const int err = std::abs(apiCommonGetUserInfo(client, user->get()));
+  if (err) user->reset();
+  return err;
+}
+
+int ResolveUser(ClusterClient* client, const std::string& name,
+                std::unique_ptr<const VoduZOConnectionHandle::User>* user) {
+  std::shared_ptr<ApiCommonUserInfo> info;
+  if (const int err = LookUp(client, name, &info)) {
     GTRACE(LibHdfsApi, ERROR, "Unable to get user id for the user %s", name);
     return err;
   }
-  const bool impersonated = uid != getuid();
-  if (impersonated) {
-    GTRACE(LibHdfsApi, DEBUG, "Process user %d is impersonating user %d(%s)", getuid(), uid, name);
+  const uid_t uid = info->getUserID(), own = client->identity().clientUid;
+  if (client->WhoeverActsFor(uid) == ClusterClient::ActsAs::TheProcess) {
+    GTRACE(LibHdfsApi, ERROR,
+           "Impersonation is disabled; all attempts at impersonation will use the process user");
+  } else if (uid != own) {
+    GTRACE(LibHdfsApi, DEBUG, "Process user %d is impersonating user %d(%s)", own, uid, name);
   }
-  *user = std::make_shared<VorlCUserInfo>(name, impersonated);
-  // It is the process that asks who he is.
-  const ThreadIdentity asProcess(nullptr);
-  const int err = apiCommonGetUserInfo(client, user->get());
-  if (err) GTRACE(LibHdfsApi, ERROR, "Unable to get user info for user %s", name);
-  return std::abs(err);
+  *user = std::make_unique<const VoduZOConnectionHandle::User>(
+      client->userLookups_.get(), std::move(info), [client, name] {
+        std::shared_ptr<ApiCommonUserInfo> anew;
+        LookUp(client, name, &anew);
+        return anew;
+      });
+  return 0;
 }
 
 int32_t EnqueueFlushCall(vdb_client_t handle, hb_client_flush_cb cb, void* extra, bool disconnect) {
@@ -62,7 +71,7 @@ int32_t vdb_connection_create(const char* hosts, const char*, vdb_connection_t* 
     GTRACE(LibHdfsApi, ERROR, "Failed to connect to VoduZO");
     return EPERM;
   }
-  std::shared_ptr<VorlCUserInfo> userInfo;
+  std::unique_ptr<const VoduZOConnectionHandle::User> userInfo;
   if (const int err = user ? ResolveUser(client, user, &userInfo) : 0) return err;
 
   *conn_ptr = VoduZOConnectionHandle::Create(client, std::move(userInfo))->opaque();
