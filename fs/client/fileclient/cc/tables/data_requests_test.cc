@@ -31,8 +31,8 @@ TEST(RowWriter, WritesKeyThenFamilies) {
   RowWriter writer(&payload, /*isJson=*/false);
   TestRow erase("k", {.type = ApiCommonPut::SyncDeleteRow}), put("key", {.uuid = "id"});
   CompressedRow first, second;
-  ASSERT_EQ(0, writer.Add(&erase, &first, true));
-  ASSERT_EQ(0, writer.Add(&put, &second, true));
+  ASSERT_EQ(0, writer.Add(&erase, &first));
+  ASSERT_EQ(0, writer.Add(&put, &second));
 
   CompressedRow expected;
   expected.set_crc(0x6b);
@@ -53,7 +53,7 @@ TEST(RowWriter, ADocumentsDeleteHasNoTime) {
   PageSink payload;
   TestRow erase("k", {.type = ApiCommonPut::AsyncDeleteRow});
   CompressedRow crow;
-  ASSERT_EQ(0, RowWriter(&payload, /*isJson=*/true).Add(&erase, &crow, true));
+  ASSERT_EQ(0, RowWriter(&payload, /*isJson=*/true).Add(&erase, &crow));
   EXPECT_TRUE(crow.isdelete());
   EXPECT_FALSE(crow.has_timestamp());
 }
@@ -64,7 +64,7 @@ TEST(RowWriter, ARowFromElsewhereKeepsItsChecksum) {
     TestRow row("abcde");
     row.PreEncoded(1)->crow_.set_crc(given);
     CompressedRow crow;
-    ASSERT_EQ(0, RowWriter(&payload, false).Add(&row, &crow, true));
+    ASSERT_EQ(0, RowWriter(&payload, false).Add(&row, &crow));
     EXPECT_EQ(given ? given : 0x64636204, crow.crc());
     EXPECT_EQ("abcde", payload.Copy(0, payload.size()));
   }
@@ -169,7 +169,7 @@ struct Senders : TableRig {
     auto request = Signed<PutRequest>();
     PageSink payload;
     TestRow row("c", {.value = value});
-    RowWriter(&payload, false).Add(&row, request.add_compressedrows(), true);
+    RowWriter(&payload, false).Add(&row, request.add_compressedrows());
     PutResponse reply;
     const int err = DBPutRPC(table_, tablet_, &request, &reply, payload.iov());
     return err ? err : reply.rowstatus(0);
