@@ -20,7 +20,7 @@ struct EncodedRow {
   explicit EncodedRow(const std::string& key) {
     TestPut put(key, "q", "of " + key);
     PageSink payload;
-    RowWriter(&payload, false).Add(&put.put, &crow, false);
+    RowWriter(&payload, false).Add(&put.put, &crow);
     bytes = payload.Copy(0, payload.size());
     iov[0] = {bytes.data(), key.size() + 1};
     iov[1] = {bytes.data() + key.size() + 1, bytes.size() - key.size() - 1};
