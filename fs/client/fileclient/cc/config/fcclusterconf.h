@@ -23,6 +23,8 @@ struct FCClusterConfEntry : ClusterConfEntry {
   std::vector<RADAHost> aliases_;  // other names of its hosts
 
   std::atomic<ClusterClient*> client_{nullptr};  // null until somebody connects
+  // Held while that client is made: as long as the cluster doesn't answer.
+  std::mutex clusterClientCreateMutex;
 };
 
 // The clusters that this process knows: those of the clusters file, and those

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <future>
 #include <thread>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
@@ -12,12 +13,14 @@
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/common/take_token.h"
 #include "fs/common/user_database.h"
+#include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
 namespace {
 
 using standin::Cluster;
+using standin::Fault;
 
 // `properties` as "key=value key=value".
 void WriteCoreSite(const TestInstallRoot& root, std::string_view properties) {
@@ -124,6 +127,28 @@ TEST(Start, TwoThreadsGetOneClient) {
     int err = 0;
     EXPECT_EQ(connectCluster("unknown", &err), nullptr);
     EXPECT_EQ(err, ENOENT);
+  });
+}
+
+TEST(Start, ASilentClusterHoldsUpNoOther) {
+  InNewProcess([] {
+    World world;
+    const hdfsFS fs = hdfsConnect("default", 0);
+    standin::Node& silent = world.two.rada();
+    silent.Inject(RadaProgramId, rada::ContainerRootLookupProc, {.delayMillis = Fault::Long});
+    int count = -1;
+    auto listing = std::async(
+        std::launch::async, [&] { return hdfsListDirectory(fs, "/vorl/two", &count) != nullptr; });
+    ASSERT_TRUE(silent.WaitForDelayed(1));
+
+    auto others = std::async(std::launch::async, [&] {
+      return hdfsConnect("127.0.0.1", world.unlisted.rada().port()) &&
+             hdfsConnectNewInstance("default", 0);
+    });
+    EXPECT_EQ(others.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    silent.EndDelays();
+    EXPECT_TRUE(others.get());
+    EXPECT_TRUE(listing.get() || count == 0);
   });
 }
 

@@ -44,9 +44,7 @@ struct Connections {
 };
 using ClientList = std::unordered_map<ClusterClient*, Connections>;
 
-// Lock order: clusterClientCreateMutex, which is held while a client is made, before
-// clientListMutex.
-std::mutex clusterClientCreateMutex;
+// Lock order: an entry's clusterClientCreateMutex before clientListMutex.
 std::mutex clientListMutex;
 
 // Guarded by clientListMutex, as are changes of the entries' clients.
@@ -93,12 +91,7 @@ void TellNoClient(const FCClusterConfEntry& cce, uint64_t rada, int err) {
       err == ECONNRESET ? ": is secure= there as the cluster is?" : "");
 }
 
-int FindOrMakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client) {
-  if (!cce) return EINVAL;
-  if (!newInstance && (*client = CountCachedClient(cce))) return 0;
-  Hold creating(clusterClientCreateMutex);
-  if (!newInstance && (*client = CountCachedClient(cce))) return 0;
-
+int MakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client) {
   const std::vector<uint64_t> radas = FCClusterConfParser::GetClusterHostPorts(cce);
   if (radas.empty()) return EINVAL;
   // Others will share it: it must not be made in the name of whom this thread serves.
@@ -117,6 +110,15 @@ int FindOrMakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** 
   Clients()[*client] = {.numConnected_ = 1, .cce = cce};
   if (!newInstance) ccp.load()->SetClient(cce, *client);
   return 0;
+}
+
+int FindOrMakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client) {
+  if (!cce) return EINVAL;
+  if (newInstance) return MakeClient(cce, newInstance, client);
+  if ((*client = CountCachedClient(cce))) return 0;
+  Hold creating(cce->clusterClientCreateMutex);
+  if ((*client = CountCachedClient(cce))) return 0;
+  return MakeClient(cce, newInstance, client);
 }
 
 ClusterClient* Fail(int err, int* retErr = nullptr) {
