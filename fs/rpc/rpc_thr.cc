@@ -55,6 +55,7 @@ class RpcThrWorkArea {
   }
 
   RpcBinding* binding = nullptr;
+  uint64_t maxMillis = 0;  // of a call; 0: as long as any
   RpcWorkArea rpcWA;
 
  private:
@@ -84,8 +85,9 @@ void StartRpc(void* arg, int) {
   auto* wa = static_cast<RpcThrWorkArea*>(arg);
   const int connectMillis = RpcBinding::connectTimeoutMillis_;
   const bool mustConnect = wa->binding->connectState() != RpcBinding::Connected;
-  wa->rpcWA.timeoutMillis_ =
-      mustConnect && connectMillis > 0 ? connectMillis : RpcBinding::TimeoutMillis();
+  uint64_t millis = mustConnect && connectMillis > 0 ? connectMillis : RpcBinding::TimeoutMillis();
+  if (wa->maxMillis > 0) millis = std::min(millis, wa->maxMillis);
+  wa->rpcWA.timeoutMillis_ = millis;
   wa->binding->NewCall(&wa->rpcWA);
 }
 
@@ -95,9 +97,10 @@ void StartCloseBinding(void* arg, int) {
   wa->Wakeup(0);
 }
 
-WorkArea NewOperation(RpcBinding* binding) {
+WorkArea NewOperation(RpcBinding* binding, uint64_t maxMillis = 0) {
   WorkArea wa(RpcThrWorkArea::AllocateWorkArea());
   wa->binding = binding;
+  wa->maxMillis = maxMillis;
   return wa;
 }
 
@@ -162,6 +165,16 @@ int RpcThr::SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedur
   if (const int err = wa->rpcWA.reply.Parse()) return err;
   if (replyDataLen) *replyDataLen = wa->rpcWA.reply.dataLen();
   return 0;
+}
+
+int RpcThr::SendBriefRequest(uint64_t millis, RpcBinding* binding, uint16_t program,
+                             uint16_t procedure, const google::protobuf::MessageLite* request,
+                             google::protobuf::MessageLite* reply) {
+  const WorkArea wa = NewOperation(binding, millis);
+  if (const int err = wa->rpcWA.frame.SetMessage(request, 0, nullptr)) return err;
+  wa->rpcWA.reply.Expect(reply, 0, nullptr, nullptr, nullptr);
+  const int err = Call(wa.get(), program, procedure);
+  return err ? err : wa->rpcWA.reply.Parse();
 }
 
 int RpcThr::SendRawRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,

@@ -78,6 +78,12 @@ class RpcThr {
                        setupArg, replyDataLen);
   }
 
+  // For a caller who can ask another server: without a reply it ends with ETIMEDOUT
+  // after `millis`, if not before.
+  static int SendBriefRequest(uint64_t millis, RpcBinding* binding, uint16_t program,
+                              uint16_t procedure, const google::protobuf::MessageLite* request,
+                              google::protobuf::MessageLite* reply);
+
   // A call whose messages somebody else encodes. `take` gets the reply's bytes,
   // on the calling thread, and only if the call succeeded.
   using JavaEnvAllocCallback = void (*)(uint32_t msgLen, const uint8_t* msg, void* arg);

@@ -48,6 +48,8 @@ class ServerKeyRetriever {
  private:
   enum RadaStatus { NotPermitted = 1, BecomingMaster = 3, NotMaster = EROFS };
   static constexpr uint64_t MillisToMaster = 3000;
+  // For one, until all have had their turn.
+  static constexpr uint64_t BriefMillis = 3000;
 
   ServerKeyRetriever(std::vector<RpcBinding*> radas, Question question, Done done)
       : radas_(std::move(radas)), question_(std::move(question)), done_(std::move(done)) {}
@@ -56,6 +58,7 @@ class ServerKeyRetriever {
     auto* retriever = static_cast<ServerKeyRetriever*>(arg);
     // With the ticket that the location service knows this host by.
     for (RpcBinding*& rada : retriever->radas_) rada = rada->BorrowForRadaKey();
+    retriever->turns_ = retriever->radas_;
     retriever->Ask();
   }
 
@@ -64,25 +67,29 @@ class ServerKeyRetriever {
   void Ask() {
     // A binding that was made before its cluster was known to be secure is plain:
     // keys mustn't travel on it, and anybody could answer.
-    while (asked_ < radas_.size() && !radas_[asked_]->secure_) ++asked_;
-    if (asked_ == radas_.size()) return End(NotMaster);
+    while (asked_ < turns_.size() && !turns_[asked_]->secure_) ++asked_;
+    if (asked_ == turns_.size()) return End(NotMaster);
     reply_.Clear();
     call_.frame.SetMessage(&question_.request, 0, nullptr);
     call_.reply.Expect(&reply_, 0, nullptr, nullptr, nullptr);
     call_.programId = RadaProgramId;
     call_.procedureId = question_.procedure;
     call_.timeoutMillis_ = RpcBinding::TimeoutMillis();
+    if (IsBrief()) call_.timeoutMillis_ = std::min(call_.timeoutMillis_, BriefMillis);
     call_.cbarg_ = this;
     call_.doneCB_ = [](void* arg, int err) {
       static_cast<ServerKeyRetriever*>(arg)->Answered(err);
     };
-    radas_[asked_]->SendRequest(&call_);
+    turns_[asked_]->SendRequest(&call_);
   }
+
+  bool IsBrief() const { return radas_.size() > 1 && asked_ < radas_.size(); }
 
   void Answered(int err) {
     if (err == 0) err = call_.reply.Parse();
     const int status = reply_.status();
     if (err || status == NotMaster) {
+      if (err == ETIMEDOUT && IsBrief()) turns_.push_back(turns_[asked_]);
       ++asked_;
       return Ask();
     }
@@ -90,7 +97,7 @@ class ServerKeyRetriever {
     if (status == BecomingMaster) {
       return GlobalDispatch::AddTimed(MillisToMaster, Ask, this, 0, 0, &wa_);
     }
-    const uint64_t rada = radas_[asked_]->GetPeer();
+    const uint64_t rada = turns_[asked_]->GetPeer();
     if (status == NotPermitted) {
       LogLine(
           "%s RPC to RADA %d.%d.%d.%d:%d failed with status: %d. The provided uid %d lacks "
@@ -110,6 +117,7 @@ class ServerKeyRetriever {
   }
 
   std::vector<RpcBinding*> radas_;
+  std::vector<RpcBinding*> turns_;  // who was silent has a second one
   const Question question_;
   const Done done_;
   size_t asked_ = 0;

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <future>
 #include <string>
 #include <thread>
 #include <vector>
@@ -40,7 +41,12 @@ class SecurityHelperTest : public testing::Test {
   }
 
   int Populate(const char* cluster = Name) {
-    return SecurityHelper::PopulateVorlServerKeyAwait(radas_.data(), Radas, cluster);
+    auto err = std::async(std::launch::async, SecurityHelper::PopulateVorlServerKeyAwait,
+                          radas_.data(), Radas, cluster);
+    while (err.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+      clock_->Advance(100);
+    }
+    return err.get();
   }
   int Calls(int rada) { return cluster_.rada(rada).Calls(RadaProgramId, GetServerKeyProc); }
   void Inject(int rada, const Fault& fault) {
@@ -90,7 +96,7 @@ TEST_F(SecurityHelperTest, GetsTheServerKeyFromWhoeverHasIt) {
       {"nobody answers", {{.drop = true}, {.drop = true}, {.drop = true}}, EROFS, {1, 1, 1}},
       {"not permitted", {{.status = 1}}, 1, {1, 0, 0}},
       {"another status", {{.status = EROFS}, {.status = 5}}, 5, {1, 1, 0}},
-      {"the third has it", {{.drop = true}, {.status = EROFS}}, 0, {1, 1, 1}},
+      {"the third has it", {{.delayMillis = Fault::Long}, {.status = EROFS}}, 0, {1, 1, 1}},
   };
   for (const auto& c : kCases) {
     std::vector<int> before;

@@ -18,6 +18,7 @@ constexpr RadaPolicy ReportPolicy = {
     .what = "ReportNodeFailure RPC",
     .masterFirst = true,
     .maxNoMaster = 3,
+    .takesTime = true,
     .exhausted = EAGAIN,
 };
 

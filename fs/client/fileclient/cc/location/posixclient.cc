@@ -124,6 +124,7 @@ int PosixClient::SendRegistration(const rada::FileServerRegisterRequest& request
       .what = "Registration RPC",
       .maxNoMaster = 3,
       .mayBeUnknown = true,
+      .takesTime = true,
   };
   RadaAttempt last = {};
   const int result =
@@ -191,6 +192,7 @@ int PosixClient::SendHeartbeat(uint64_t fsId, bool heartbeatAsNfs, bool* reregis
       .what = "Heartbeat RPC",
       .masterFirst = true,
       .maxNoMaster = 3,
+      .takesTime = true,
   };
   rada::FileServerHeartbeatRequest request;
   request.set_fileserverid(fsId);

@@ -20,6 +20,7 @@ namespace {
 constexpr auto ThisFile = TraceFile::LocationRadaclient;
 
 constexpr uint64_t AllFailedMillis = 5000;
+constexpr uint64_t BriefMillis = 3000;
 
 bool IsFinal(const RadaPolicy& policy, int err, int status) {
   switch (err) {
@@ -61,9 +62,16 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
       RereadIfModified(/*allFailed=*/false);
     }
     RpcBinding* const rada = radas_.GetCurrentRadaBinding(progress.toMaster);
-    const int err = SendReqToRADA(rada, policy.procedure, request, reply);
+    const int numRadas = radas_.size();
+    const bool briefly = !policy.takesTime && numRadas > 1 && progress.passedOver < numRadas;
+    const int err = SendReqToRADA(rada, policy.procedure, request, reply, briefly);
     const int answer = err ? 0 : status();
     if (attempted) attempted({err, answer, rada->GetPeer(), progress.numTries});
+    if (briefly && err == ETIMEDOUT) {
+      ++progress.passedOver;
+      radas_.MoveOn(rada, progress.toMaster);
+      continue;
+    }
     if (IsFinal(policy, err, answer) || IsSendersFault(err, request)) {
       if (err == 0) allRadaServersChecked_ = false;
       return err ? err : answer;
@@ -130,11 +138,14 @@ bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
 
 int RadaClient::SendReqToRADA(RpcBinding* rada, int procedure,
                               const google::protobuf::MessageLite& request,
-                              google::protobuf::MessageLite* reply) {
+                              google::protobuf::MessageLite* reply, bool briefly) {
   const uint64_t peer = rada->GetPeer();
   GTRACE(Cidcache, DEBUG, "Sending RPC to RADA: %lld.%lld.%lld.%lld:%lld", PEER_ARGS(peer));
   reply->Clear();
-  const int err = RpcThr::SendRequest(rada, RadaProgramId, procedure, &request, 0, nullptr, reply);
+  const int err =
+      briefly
+          ? RpcThr::SendBriefRequest(BriefMillis, rada, RadaProgramId, procedure, &request, reply)
+          : RpcThr::SendRequest(rada, RadaProgramId, procedure, &request, 0, nullptr, reply);
   const auto level = err == ENOSYS ? TraceLevel::DEBUG : TraceLevel::ERROR;
   if (err && GTrace::Records(TraceModule::Cidcache, level)) {
     TraceLine(ThisFile, __LINE__, TraceModule::Cidcache, level,

@@ -49,6 +49,9 @@ struct RadaPolicy {
   // Older servers don't have the procedure, so ENOSYS is final. Else ENOSYS comes from
   // one that is still starting.
   bool mayBeUnknown = false;
+  // The server has work to do. Others are answered in milliseconds, so they pass over
+  // who is silent for seconds, until all have had their turn.
+  bool takesTime = false;
 
   // What a soft mount answers once all servers have been tried; 0: what the last
   // one did.
@@ -115,6 +118,7 @@ class RadaClient {
   struct Progress {
     bool toMaster;
     int numTries = 0;
+    int passedOver = 0;
   };
 
   int Call(const RadaPolicy& policy, const google::protobuf::MessageLite& request,
@@ -123,9 +127,10 @@ class RadaClient {
   int PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int err, int status,
                      Progress* progress);
   bool MoveToNextRada(RpcBinding* failed, Progress* progress);
+  // With `briefly` it gives up after some seconds.
   static int SendReqToRADA(RpcBinding* rada, int procedure,
                            const google::protobuf::MessageLite& request,
-                           google::protobuf::MessageLite* reply);
+                           google::protobuf::MessageLite* reply, bool briefly);
 
   // A request that has tried that often has tried them all.
   int TriesOfAll() const { return 2 * radas_.size(); }
@@ -139,7 +144,7 @@ class RadaClient {
 
   // Look for new servers in the clusters file; false if it has none.
   bool RereadIfModified(bool allFailed);
-  bool rereadRadaInfo();
+  bool rereadRadaInfo(bool allFailed);
   Radas FindNewRadas() const;
 
   CidCacheOwner* const client_;

@@ -135,7 +135,7 @@ bool RadaClient::RereadIfModified(bool allFailed) {
   const auto modified = getRadaConfFileMtime();
   if (modified == radaConfFileMtime_) {
     // Not while others answer: a dead host in the file would hold up their requests.
-    return allFailed && newRadaWasSilent_ && rereadRadaInfo();
+    return allFailed && newRadaWasSilent_ && rereadRadaInfo(allFailed);
   }
   radaConfFileMtime_ = modified;
   if (allFailed) {
@@ -144,11 +144,11 @@ bool RadaClient::RereadIfModified(bool allFailed) {
   } else {
     GTRACE(Cidcache, DEBUG, "RADA conf file was modified, re-reading RADA info");
   }
-  return rereadRadaInfo();
+  return rereadRadaInfo(allFailed);
 }
 
 // Adds the new servers that answer, up to the first that knows the others.
-bool RadaClient::rereadRadaInfo() {
+bool RadaClient::rereadRadaInfo(bool allFailed) {
   newRadaWasSilent_ = false;
   const Radas found = FindNewRadas();
   if (found.empty()) {
@@ -163,7 +163,8 @@ bool RadaClient::rereadRadaInfo() {
   for (RpcBinding* rada : found) {
     rada::ContainerRootLookupResponse reply;
     const uint64_t peer = rada->GetPeer();
-    if (const int err = SendReqToRADA(rada, rada::ContainerRootLookupProc, request, &reply)) {
+    if (const int err = SendReqToRADA(rada, rada::ContainerRootLookupProc, request, &reply,
+                                      /*briefly=*/!allFailed)) {
       GTRACE(Cidcache, ERROR,
              "Failed to reach new RADA, error %s(%lld), RADA: %lld.%lld.%lld.%lld:%lld",
              STRERROR(err), err, PEER_ARGS(peer));

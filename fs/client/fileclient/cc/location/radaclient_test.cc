@@ -6,6 +6,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <sstream>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
@@ -40,6 +41,7 @@ constexpr RadaPolicy Plain = {
 constexpr int Silent = -1;
 constexpr int Unknown = -2;
 constexpr int Refuses = -3;
+constexpr int Hangs = -4;
 using Script = std::vector<int>;
 
 Fault FaultFor(int act) {
@@ -50,6 +52,8 @@ Fault FaultFor(int act) {
       return {.refuse = 2};
     case Refuses:
       return {.refuse = 3};
+    case Hangs:
+      return {.delayMillis = Fault::Long};
     default:
       return {.status = act};
   }
@@ -183,6 +187,37 @@ TEST_F(RadaClientTest, AsksUntilSomebodyAnswers) {
     EXPECT_EQ(Ask(&client, c.policy), c.road);
     EXPECT_EQ(client.isHardMount(), c.mount != Soft);
   }
+}
+
+TEST_F(RadaClientTest, PassesOverWhoHangs) {
+  const RadaPolicy report = With([](RadaPolicy* policy) { policy->takesTime = true; });
+  const RadaPolicy once = With([](RadaPolicy* policy) { policy->maxSilent = 1; });
+  const struct {
+    const char* what;
+    int timeoutSeconds;
+    std::vector<Script> scripts;
+    const char* road;
+    RadaPolicy policy = Plain;
+  } kCases[] = {
+      {"the next one serves soon", 100, {{Hangs}, {0}}, "A B = 0", once},
+      {"work may last", 1, {{Hangs}, {0}}, "A 1 B = 0", report},
+      {"all had their turn", 1, {{Hangs}, {Hangs, 0}}, "A B A 1 B = 0"},
+      {"nobody else to ask", 1, {{Hangs, 0}}, "A 1 A = 0"},
+  };
+  const int usual = RpcBinding::timeoutSeconds_;
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    RpcBinding::timeoutSeconds_ = c.timeoutSeconds;
+    Play(c.scripts);
+    RadaClient client(nullptr, "");
+    Connect(&client, c.scripts.size());
+    auto road = std::async(std::launch::async, [&] { return Ask(&client, c.policy); });
+    while (road.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+      ManualClock::ForGood().Advance(100);
+    }
+    EXPECT_EQ(road.get(), c.road);
+  }
+  RpcBinding::timeoutSeconds_ = usual;
 }
 
 TEST_F(RadaClientTest, KeepsToWhoAnswered) {

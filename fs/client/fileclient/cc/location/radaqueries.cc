@@ -268,7 +268,8 @@ int CidCache::DeleteSnapshot(int snapshotId, const CredentialsMsg& userCreds) {
                                  .function = "DeleteSnapshot",
                                  .what = "SnapshotRemove",
                                  .masterFirst = true,
-                                 .retriesWhenAsked = true};
+                                 .retriesWhenAsked = true,
+                                 .takesTime = true};
   rada::SnapshotRemoveRequest request;
   request.set_snapshotid(snapshotId);
   *request.mutable_creds() = userCreds;
