@@ -137,7 +137,8 @@ class RadaClient {
 
   // What is behind the list of servers.
   using Radas = RadaList::Radas;
-  void SetUnreachableRadas(Radas* radas) const;
+  void SetUnreachableRadas(Radas* radas);
+  void ShareSuspects(Radas suspects) const;
   int GetClientClass(const rada::ContainerRootLookupResponse& reply) const;
   int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass) const;
   void ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, int clientClass);
@@ -156,6 +157,10 @@ class RadaClient {
   std::atomic<bool> allRadaServersChecked_{false};
 
   RadaList radas_;
+
+  // How the other processes' hint has fared, which is known before the first request.
+  Radas hinted_;              // servers that are tried late for it, so nobody here has asked them
+  bool uselessHint_ = false;  // it named all
 
   std::atomic<uint32_t> radaConfLastCheckedTime_{0};
   std::mutex rereadMtx_;  // held while the clusters file is read and new servers are tried

@@ -55,7 +55,7 @@ RpcBinding* RadaClient::GetBindingTo(const std::vector<uint32_t>& ips, uint16_t 
 }
 
 // Those that other processes didn't reach go to the end.
-void RadaClient::SetUnreachableRadas(Radas* radas) const {
+void RadaClient::SetUnreachableRadas(Radas* radas) {
   const std::vector<uint64_t> unreachable = ReadUnreachableRadas(unreachableRadaDir_, clusterName_);
   if (unreachable.empty()) {
     GTRACE(Cidcache, DEBUG, "No unreachable rada information in %s found for cluster %s",
@@ -65,10 +65,23 @@ void RadaClient::SetUnreachableRadas(Radas* radas) const {
     GTRACE(Cidcache, INFO, "UnReachable rada %lld.%lld.%lld.%lld:%lld found in file %s",
            PEER_ARGS(rada), unreachableRadaDir_);
   }
-  if (unreachable.size() == radas->size()) return;
-  std::stable_partition(radas->begin(), radas->end(), [&](RpcBinding* rada) {
+  uselessHint_ = unreachable.size() == radas->size();
+  if (uselessHint_) return;
+  const auto late = std::stable_partition(radas->begin(), radas->end(), [&](RpcBinding* rada) {
     return std::find(unreachable.begin(), unreachable.end(), rada->GetPeer()) == unreachable.end();
   });
+  hinted_.assign(late, radas->end());
+}
+
+// Who has nothing to tell leaves the others' hint alone: it grows old by itself.
+void RadaClient::ShareSuspects(Radas suspects) const {
+  if (clusterName_.empty() || (suspects.empty() && !uselessHint_)) return;
+  for (RpcBinding* rada : hinted_) {
+    if (!RadaList::Has(suspects, rada)) suspects.push_back(rada);
+  }
+  std::vector<uint64_t> peers;
+  for (RpcBinding* rada : suspects) peers.push_back(rada->GetPeer());
+  PersistUnreachableRadas(unreachableRadaDir_, clusterName_, peers);
 }
 
 int RadaClient::TakeRadas(const rada::ContainerRootLookupResponse& reply) {
@@ -118,13 +131,10 @@ void RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, 
   if (clientClass & EXTERNAL_ONLY) add(reply.externalipports(), reply.unreachableextipports_size());
   if (active.empty() && unreachable.empty()) return;
 
-  std::vector<uint64_t> suspects;
-  for (RpcBinding* rada : radas_.Replace(active, unreachable)) suspects.push_back(rada->GetPeer());
+  Radas suspects = radas_.Replace(active, unreachable);
   allRadaServersChecked_ = false;
   LogRadas(radas_.radas());
-  if (!clusterName_.empty()) {
-    PersistUnreachableRadas(unreachableRadaDir_, clusterName_, suspects);
-  }
+  ShareSuspects(std::move(suspects));
 }
 
 // One thread at a time: the others have to get along with the servers there are.

@@ -309,6 +309,37 @@ TEST_F(RadaListTest, StartsWithWhomOthersReached) {
   }
 }
 
+TEST_F(RadaListTest, PassesOnWhatHelped) {
+  for (int node = 0; node < 3; ++node) List(node, reply_.mutable_ipports());
+  const std::string a = Address(0), b = Address(1), c = Address(2);
+  const struct {
+    const char* what;
+    std::string atFirst, later;  // what others have written
+    std::vector<Script> scripts;
+    std::string left;
+  } kCases[] = {
+      {"it helped", a, a, {{Silent}, {0}, {0}}, a},
+      {"it didn't tell all", a, a, {{Silent}, {Silent}, {0}}, b + a},
+      {"it came too late", "", a, {{Silent, 0}, {0}, {0}}, a},
+      {"it was no help", a + b + c, a + b + c, {{0}, {0}, {0}}, ""},
+  };
+  const auto write = [&](const std::string& radas) {
+    root_.Write("radainfo/unreachableRadas", radas.empty() ? "" : "one" + radas + '\n');
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    write(c.atFirst);
+    RadaClient client(&owner_, "one");
+    client.unreachableRadaDir_ = client_.unreachableRadaDir_;
+    Connect(&client, 3);
+    write(c.later);
+    Play(c.scripts);
+    Ask(&client, Plain);
+    client.TakeRadas(reply_);
+    EXPECT_EQ(Unreachable(), c.left.empty() ? "" : "one" + c.left + '\n');
+  }
+}
+
 TEST_F(RadaListTest, TakesOverWhomTheServersName) {
   Connect(&client_, 2);
   EXPECT_EQ(client_.TakeRadas(reply_), INTERNAL_ONLY) << "nobody named";

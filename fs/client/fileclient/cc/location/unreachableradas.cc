@@ -13,6 +13,7 @@
 #include <optional>
 #include <string_view>
 
+#include "fs/common/clock.h"
 #include "fs/common/log_line.h"
 #include "fs/common/take_token.h"
 #include "fs/common/trace/trace.h"
@@ -24,6 +25,7 @@ constexpr auto ThisFile = TraceFile::LocationUnreachableradas;
 
 constexpr char FileName[] = "unreachableRadas";
 constexpr mode_t ForAll = 0777;
+constexpr int64_t MaxAgeSeconds = 600;
 
 // Other processes read lines in pieces of that length, and no more servers of one.
 constexpr size_t MaxLineLength = 1023;
@@ -87,6 +89,7 @@ std::vector<Line> ReadLines(int folder) {
   const Descriptor file(openat(folder, FileName, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
   if (file < 0 || fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) return lines;
+  if (status.st_mtim.tv_sec + MaxAgeSeconds < Clock::Get().WallSeconds()) return lines;
   std::string text(MaxFileLength, '\0');
   text.resize(std::max<ssize_t>(0, read(file, text.data(), text.size())));
   text.resize(text.rfind('\n') + 1);  // the last one may be cut

@@ -10,6 +10,8 @@
 //
 //   name 10.0.0.1:7222 10.0.0.2:7222
 //
+// Servers come back, so a file that nobody has changed for ten minutes counts as empty.
+//
 // All users may write there, so it is read as hints of a stranger: addresses and
 // nothing else, and no more than a process would write. What it lacks or what goes
 // wrong with it is no error.

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -71,6 +72,20 @@ TEST_F(UnreachableRadasTest, KeepsALineForEachCluster) {
   PersistUnreachableRadas(folder_, "two", std::vector<uint64_t>(50, B));
   EXPECT_EQ(ReadUnreachableRadas(folder_, "two").size(), 12);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 1) << "left-overs";
+}
+
+TEST_F(UnreachableRadasTest, BelievesNothingForLong) {
+  const auto age = [this](int minutes) {
+    std::filesystem::last_write_time(
+        file_, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(minutes));
+  };
+  Plant("one 10.0.0.1:7222\n");
+  age(9);
+  EXPECT_THAT(ReadUnreachableRadas(folder_, "one"), ElementsAre(A));
+  age(11);
+  EXPECT_THAT(ReadUnreachableRadas(folder_, "one"), IsEmpty());
+  PersistUnreachableRadas(folder_, "two", {B});
+  EXPECT_EQ(Text(file_), "two 255.255.0.2:7222\n");
 }
 
 TEST_F(UnreachableRadasTest, TakesNothingButAddresses) {
