@@ -6,11 +6,14 @@ dir=$(mktemp -d)
 eval "$("$2" --table /table:f --stream /stream </dev/null 2>/dev/null &)"
 trap 'kill "$STANDIN_PID"; rm -rf "$dir"' EXIT
 
-# An install root without a cluster, and one whose cluster doesn't answer.
+# An install root without a cluster, one whose cluster doesn't answer, and one whose default
+# cluster has a name that can't be resolved.
 site=$dir/silent/hadoop/hadoop-2.7.0/etc/hadoop
-mkdir -p "$dir"/{none,silent}/conf "$site"
-touch "$dir"/{none,silent}/conf/dbclient.conf
+mkdir -p "$dir"/{none,silent,nameless}/conf "$site"
+touch "$dir"/{none,silent,nameless}/conf/dbclient.conf
 echo 'silent 127.0.0.1:1' > "$dir/silent/conf/vorl-clusters.conf"
+{ echo 'prod rada.invalid'; cat "$VORL_HOME/conf/vorl-clusters.conf"; } \
+  > "$dir/nameless/conf/vorl-clusters.conf"
 echo '<configuration><property><name>fs.vorl.hardmount</name><value>false</value></property>
       </configuration>' > "$site/core-site.xml"
 
@@ -30,6 +33,7 @@ for face in files tables streams; do
   done
   play $face lost none "$dir/none/conf/vorl-clusters.conf" & plays+=($!)
   play $face lost silent 127.0.0.1:1 & plays+=($!)
+  play $face lost nameless "can't resolve rada.invalid of cluster prod" & plays+=($!)
 done
 status=0
 for pid in "${plays[@]}"; do wait "$pid" || status=1; done

@@ -6,6 +6,7 @@
 // addresses. A peer's address and port travel as RpcBinding::GetPeer tells them.
 #include <cerrno>
 #include <cstdio>
+#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -24,15 +25,16 @@ namespace vorl::fs {
 namespace {
 
 // A binding asks when it is made whether its cluster is secure, and so does the
-// RPC layer when it starts. Nobody else may have read the clusters file by then.
+// RPC layer when it starts. Nobody else may have read the clusters file by then, and
+// it may come later than the program.
 void LearnClusterOptions() {
-  static const bool learnt = [] {
-    std::vector<std::string> lines;
-    ReadClusterLines(ClusterConfPath(), &lines);
-    for (const std::string& line : lines) ParseClusterLine(line, 1, OptionTokens::Apply);
-    return true;
-  }();
-  (void)learnt;
+  static std::mutex mtx;
+  static bool learnt = false;
+  std::lock_guard<std::mutex> hold(mtx);
+  if (learnt) return;
+  std::vector<std::string> lines;
+  learnt = ReadClusterLines(ClusterConfPath(), &lines) == 0;
+  for (const std::string& line : lines) ParseClusterLine(line, 1, OptionTokens::Apply);
 }
 
 jint Start(JNIEnv* env, jint port, jstring clusterName, std::vector<uint16_t> programIds) {

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <strings.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -18,17 +19,22 @@
 namespace vorl::fs {
 namespace {
 
-uint32_t ResolveName(const std::string& hostname) {
-  uint32_t address = 0;
-  int count = 0;
-  GetIpv4AddrByName(hostname.c_str(), &address, sizeof(address), &count);
-  return ntohl(address);
+constexpr std::string_view Blanks = " \t\r";
+
+size_t FindComment(const std::string& line) {
+  size_t at = line.find('#');
+  while (at != line.npos && at > 0 && Blanks.find(line[at - 1]) == Blanks.npos) {
+    at = line.find('#', at + 1);
+  }
+  return at;
 }
 
 void TakeLines(std::istream& in, std::vector<std::string>* lines) {
   for (std::string line; std::getline(in, line);) {
+    line.resize(std::min(line.size(), FindComment(line)));
+    line.erase(line.find_last_not_of(Blanks) + 1);
     line.erase(0, line.find_first_not_of(' '));
-    if (!line.empty() && line[0] != '#') lines->push_back(line);
+    if (!line.empty()) lines->push_back(line);
   }
 }
 
@@ -41,8 +47,15 @@ bool ConvertIP(const char* text, uint32_t* address) {
   return isQuad;
 }
 
+uint32_t ResolveName(const std::string& hostname) {
+  uint32_t address = 0;
+  int count = 0;
+  GetIpv4AddrByName(hostname.c_str(), &address, sizeof(address), &count);
+  return ntohl(address);
+}
+
 RADAHost::RADAHost(std::string_view token) {
-  while (!token.empty() && ips_.size() < MaxIps) ParseRadaInfo(TakeToken(&token, ';'));
+  while (!token.empty() && addresses_.size() < MaxIps) ParseRadaInfo(TakeToken(&token, ';'));
 }
 
 void RADAHost::ParseRadaInfo(std::string_view address) {
@@ -53,12 +66,34 @@ void RADAHost::ParseRadaInfo(std::string_view address) {
   if (port > 0 && port <= UINT16_MAX) port_ = port;
 
   uint32_t ip;
-  if (!ConvertIP(place.c_str(), &ip)) {
-    name = place;
-    ip = ResolveName(place);
-  }
+  const bool isGiven = ConvertIP(place.c_str(), &ip);
+  if (!isGiven) name = place;
   if (!name.empty()) host_ = name;
-  if (ip != 0) ips_.push_back(ip);
+  if (isGiven) name.clear();
+  if (ip != 0 || !name.empty()) addresses_.push_back({std::move(name), ip});
+}
+
+std::vector<uint32_t> RADAHost::GetIPs() const {
+  std::vector<uint32_t> ips;
+  for (const Address& address : addresses_) {
+    if (address.ip != 0) ips.push_back(address.ip);
+  }
+  return ips;
+}
+
+std::vector<uint32_t> RADAHost::Resolve(bool missingOnly) const {
+  std::vector<uint32_t> resolved;
+  for (const Address& address : addresses_) {
+    const bool asks = !address.name.empty() && !(missingOnly && address.ip != 0);
+    resolved.push_back(asks ? ResolveName(address.name) : 0);
+  }
+  return resolved;
+}
+
+void RADAHost::Update(const std::vector<uint32_t>& resolved) {
+  for (size_t i = 0; i < resolved.size(); ++i) {
+    if (resolved[i] != 0) addresses_[i].ip = resolved[i];
+  }
 }
 
 std::string ClusterConfPath() {
@@ -87,7 +122,7 @@ std::optional<ClusterConfEntry> ParseClusterLine(std::string_view line, size_t m
       if (ParseClusterOptions(entry.name_.c_str(), option.c_str()) != 0) return std::nullopt;
     } else if (entry.vec_.size() < maxHosts) {
       RADAHost host(token);
-      if (!host.GetIPs().empty()) entry.vec_.push_back(std::move(host));
+      if (!host.addresses_.empty()) entry.vec_.push_back(std::move(host));
     }
   }
   if (entry.vec_.empty()) return std::nullopt;

@@ -10,32 +10,46 @@
 // location service (RADA) of each one runs. A line for each cluster:
 //
 //   name token...          separated by spaces; a tab is part of a token
-//   # comment
+//   # comment              also behind a blank or a tab of such a line
 //
 // A token is an option of the cluster's security (key=value) or a RADA host:
 //
 //   address[;address]...   addresses of one host, the first 16 count
 //
 // with each address as ip[:port], name,ip[:port] or name[:port]. A line without
-// a usable host, or with a wrong option, doesn't count. The first that counts is
-// the default cluster.
+// a host, or with a wrong option, doesn't count. The first that counts is the
+// default cluster, whether or not its names can be resolved: data for it must not
+// go to the next one.
 namespace vorl::fs {
 
 // Reads a dotted quad, whatever stands behind it. 0 and false for other text.
 bool ConvertIP(const char* text, uint32_t* address);
 
+// The host's address in host byte order, as the resolver tells it now; 0 if it can't.
+uint32_t ResolveName(const std::string& hostname);
+
 struct RADAHost {
   static constexpr size_t MaxIps = 16;
   static constexpr int DefaultPort = 7222;
 
-  // Asks the resolver if `token` names a host without its address.
+  // Names in `token` have no address until somebody resolves them.
   explicit RADAHost(std::string_view token);
 
-  const std::vector<uint32_t>& GetIPs() const { return ips_; }
+  // In host byte order.
+  std::vector<uint32_t> GetIPs() const;
   int GetPort() const { return port_; }
 
-  std::string host_;           // empty if only addresses are known
-  std::vector<uint32_t> ips_;  // in host byte order
+  // Asks the resolver for the names, with `missingOnly` for those without an address.
+  // The answers are for Update, where a name that can't be resolved keeps its address.
+  std::vector<uint32_t> Resolve(bool missingOnly = false) const;
+  void Update(const std::vector<uint32_t>& resolved);
+
+  struct Address {
+    std::string name;  // to be resolved; empty for an address that was given
+    uint32_t ip;       // 0: not known
+  };
+  std::string host_;  // empty if only addresses are known
+  std::vector<Address> addresses_;
   int port_ = DefaultPort;
 
  private:
@@ -56,8 +70,8 @@ enum class OptionTokens {
   Skip,
 };
 
-// The lines that may name a cluster, without blanks ahead of them. 0 or an
-// error code.
+// The lines that may name a cluster, without comments and blanks around them. 0 or
+// an error code.
 int ReadClusterLines(const std::string& path, std::vector<std::string>* lines);
 
 // Takes one line apart. Hosts beyond `maxHosts` are left out. Options ahead of a

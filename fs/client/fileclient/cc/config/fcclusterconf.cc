@@ -40,8 +40,16 @@ bool IsTooLong(const char* hosts) {
 }
 
 bool HasIP(const RADAHost& host, uint32_t ip) {
-  const std::vector<uint32_t>& ips = host.GetIPs();
-  return std::find(ips.begin(), ips.end(), ip) != ips.end();
+  return ip != 0 && std::any_of(host.addresses_.begin(), host.addresses_.end(),
+                                [=](const RADAHost::Address& address) { return address.ip == ip; });
+}
+
+bool HasName(const FCClusterConfEntry& entry, const char* name) {
+  return strcasecmp(entry.name_.c_str(), name) == 0;
+}
+
+std::string HostPort(const char* host, int port) {
+  return std::string(host) + ':' + std::to_string(port);
 }
 
 }  // namespace
@@ -63,48 +71,59 @@ FCClusterConfParser::FCClusterConfParser(void (*putClient)(ClusterClient*))
 
   std::vector<std::string> lines;
   const bool hasFile = ReadClustersFile(&lines) == 0;
-  for (const std::string& line : lines) ParseAndAddCluster(line, OptionTokens::Apply);
+  for (const std::string& line : lines) ParseAndAddCluster(line);
   for (const ConfProperty& property : properties) {
-    if (!default_ && strcasecmp(property.name.c_str(), "fs.default.name") == 0) {
+    if (defaultHost_.empty() && strcasecmp(property.name.c_str(), "fs.default.name") == 0) {
       SetDefaultCluster(property.value.c_str());
     }
   }
   if (hasFile) AddCluster("127.0.0.1", RADAHost::DefaultPort);
 }
 
-// An entry of its own would lack the cluster's options, and so talk in the clear.
 void FCClusterConfParser::SetDefaultCluster(const char* uri) {
   std::string host;
   int port;
-  if (ParseVorlUri(uri, &host, &port) != 0 || host.empty()) return;
-  if ((default_ = LookupCluster(host.c_str(), port))) return;
-
-  const RADAHost named(host + ':' + std::to_string(port));
-  for (FCClusterConfEntry& entry : clusterTable) {
-    for (const uint32_t ip : named.GetIPs()) {
-      if (!ClusterContainsIP(entry.name_.c_str(), ip, port)) continue;
-      entry.aliases_.push_back(named);
-      default_ = &entry;
-      return;
-    }
-  }
-  default_ = AddCluster(host.c_str(), port);
+  if (ParseVorlUri(uri, &host, &port) != 0) return;
+  defaultHost_ = host;
+  defaultPort_ = port;
 }
 
-FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& line,
-                                                            OptionTokens options) {
-  std::optional<ClusterConfEntry> entry = ParseClusterLine(line, MaxHosts, options);
-  if (!entry) return nullptr;
+// A line of the clusters file.
+FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& line) {
+  std::optional<ClusterConfEntry> entry = ParseClusterLine(line, MaxHosts, OptionTokens::Apply);
+  if (!entry) {
+    const bool hasHost = ParseClusterLine(line, 1, OptionTokens::Skip).has_value();
+    GTRACE(LibHdfsFCClusterConf, ERROR, "A line of %s doesn't count, for it has %s: %s",
+           ClusterConfPath(), hasHost ? "a wrong option" : "no host", line);
+    return nullptr;
+  }
   std::lock_guard<std::mutex> hold(clusterTableMutex);
   FCClusterConfEntry& added = clusterTable.emplace_back(std::move(*entry));
-  added.inClustersFile_ = options == OptionTokens::Apply;  // only the file has options
+  added.inClustersFile_ = true;
   return &added;
+}
+
+// A line of the same form, without options.
+FCClusterConfEntry* FCClusterConfParser::AddByHosts(const std::string& line) {
+  std::optional<ClusterConfEntry> entry = ParseClusterLine(line, MaxHosts, OptionTokens::Skip);
+  if (!entry) return nullptr;
+  bool hasAddress = false;
+  for (RADAHost& host : entry->vec_) {
+    host.Update(host.Resolve());
+    hasAddress |= !host.GetIPs().empty();
+  }
+  if (!hasAddress) return nullptr;
+  std::lock_guard<std::mutex> hold(clusterTableMutex);
+  for (FCClusterConfEntry& known : clusterTable) {
+    if (!known.inClustersFile_ && HasName(known, entry->name_.c_str())) return &known;
+  }
+  return &clusterTable.emplace_back(std::move(*entry));
 }
 
 FCClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
   if (!host || !*host) return nullptr;
-  const std::string place = std::string(host) + ':' + std::to_string(port);
-  return ParseAndAddCluster(place + ' ' + place, OptionTokens::Skip);
+  const std::string place = HostPort(host, port);
+  return AddByHosts(place + ' ' + place);
 }
 
 FCClusterConfEntry* FCClusterConfParser::AddVoduZOCluster(const char* hosts) {
@@ -121,7 +140,7 @@ FCClusterConfEntry* FCClusterConfParser::AddVoduZOCluster(const char* hosts) {
     if (host.find(':') == host.npos) line += ":7222";
   }
   GTRACE(LibHdfsFCClusterConf, DEBUG, "Line complete %s", line);
-  return ParseAndAddCluster(line, OptionTokens::Skip);
+  return AddByHosts(line);
 }
 
 int FCClusterConfParser::ParseURI(const char* uri) {
@@ -135,31 +154,71 @@ int FCClusterConfParser::ParseURI(const char* uri) {
 template <class Condition>
 FCClusterConfEntry* FCClusterConfParser::Find(Condition condition) {
   std::lock_guard<std::mutex> hold(clusterTableMutex);
-  const auto found = std::find_if(clusterTable.begin(), clusterTable.end(), condition);
-  return found == clusterTable.end() ? nullptr : &*found;
+  for (const bool inClustersFile : {true, false}) {
+    for (FCClusterConfEntry& entry : clusterTable) {
+      if (entry.inClustersFile_ == inClustersFile && condition(entry)) return &entry;
+    }
+  }
+  return nullptr;
 }
 
 FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
   if (!cluster) return nullptr;
-  return Find([&](const FCClusterConfEntry& entry) {
-    return strcasecmp(entry.name_.c_str(), cluster) == 0;
-  });
+  return Find([&](const FCClusterConfEntry& entry) { return HasName(entry, cluster); });
 }
 
 FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tport,
                                                        bool inClustersFile) {
   if (!host || !*host) return nullptr;
   uint32_t ip;  // 0 for a name, which no host has
-  ConvertIP(host, &ip);
+  const bool isAddress = ConvertIP(host, &ip);
   const auto matches = [&](const RADAHost& rada) {
     return (tport == 0 || tport == rada.GetPort()) &&
            (strcasecmp(rada.host_.c_str(), host) == 0 || HasIP(rada, ip));
   };
-  return Find([&](const FCClusterConfEntry& entry) {
-    if (inClustersFile && !entry.inClustersFile_) return false;
-    return std::any_of(entry.vec_.begin(), entry.vec_.end(), matches) ||
-           std::any_of(entry.aliases_.begin(), entry.aliases_.end(), matches);
+  const std::string alias = HostPort(host, tport);
+  const auto find = [&](bool inFile) {
+    return Find([&](const FCClusterConfEntry& entry) {
+      return (entry.inClustersFile_ || !inFile) &&
+             (std::any_of(entry.vec_.begin(), entry.vec_.end(), matches) ||
+              std::find(entry.aliases_.begin(), entry.aliases_.end(), alias) !=
+                  entry.aliases_.end());
+    });
+  };
+  FCClusterConfEntry* const known = find(inClustersFile);
+  if (known && (known->inClustersFile_ || known->client_)) return known;
+
+  // A cluster of the file may hide behind another name. An entry of its own would lack
+  // the cluster's options, and so talk in the clear.
+  ResolveMissingNames();
+  if (!isAddress) ip = ResolveName(host);
+  FCClusterConfEntry* const listed = find(/*inFile=*/true);
+  if (!listed) return known;
+  if (!isAddress) {
+    std::lock_guard<std::mutex> hold(clusterTableMutex);
+    listed->aliases_.push_back(alias);
+  }
+  return listed;
+}
+
+void FCClusterConfParser::ResolveMissingNames() {
+  std::vector<FCClusterConfEntry*> listed;
+  Find([&](FCClusterConfEntry& entry) {
+    if (entry.inClustersFile_) listed.push_back(&entry);
+    return false;
   });
+  for (FCClusterConfEntry* entry : listed) ResolveHosts(entry, /*missingOnly=*/true);
+}
+
+void FCClusterConfParser::ResolveHosts(FCClusterConfEntry* cce, bool missingOnly) {
+  std::unique_lock<std::mutex> lock(clusterTableMutex);
+  const std::vector<RADAHost> hosts = cce->vec_;
+  lock.unlock();
+  std::vector<std::vector<uint32_t>> resolved;
+  for (const RADAHost& host : hosts) resolved.push_back(host.Resolve(missingOnly));
+  lock.lock();
+  for (size_t i = 0; i < resolved.size(); ++i) cce->vec_[i].Update(resolved[i]);
+  cce->resolved_ = true;
 }
 
 FCClusterConfEntry* FCClusterConfParser::LookupVoduZOCluster(const char* hosts) {
@@ -178,7 +237,9 @@ FCClusterConfEntry* FCClusterConfParser::LookupVoduZOCluster(const char* hosts) 
 }
 
 FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
-  return default_ ? default_ : Find([](const FCClusterConfEntry&) { return true; });
+  if (defaultHost_.empty()) return Find([](const FCClusterConfEntry&) { return true; });
+  FCClusterConfEntry* const known = LookupCluster(defaultHost_.c_str(), defaultPort_);
+  return known ? known : AddCluster(defaultHost_.c_str(), defaultPort_);
 }
 
 const char* FCClusterConfParser::GetDefaultClusterName() {
@@ -191,6 +252,12 @@ void FCClusterConfParser::SetClient(FCClusterConfEntry* cce, ClusterClient* clnt
 }
 
 bool FCClusterConfParser::ClusterContainsIP(const char* clustername, uint32_t ip, int port) {
+  // Java names the hosts itself, so nobody may have needed their addresses yet.
+  while (FCClusterConfEntry* const unresolved = Find([&](const FCClusterConfEntry& entry) {
+           return entry.name_ == clustername && !entry.resolved_;
+         })) {
+    ResolveHosts(unresolved, /*missingOnly=*/true);
+  }
   const auto matches = [&](const RADAHost& rada) {
     return port == rada.GetPort() && HasIP(rada, ip);
   };
@@ -202,6 +269,7 @@ bool FCClusterConfParser::ClusterContainsIP(const char* clustername, uint32_t ip
 std::vector<uint64_t> FCClusterConfParser::GetClusterHostPorts(const FCClusterConfEntry* cce) {
   std::vector<uint64_t> hostPorts;
   if (!cce) return hostPorts;
+  std::lock_guard<std::mutex> hold(clusterTableMutex);
   for (const RADAHost& host : cce->vec_) {
     for (const uint64_t ip : host.GetIPs()) hostPorts.push_back((ip << 32) + host.GetPort());
   }
@@ -226,8 +294,8 @@ int FCClusterConfParser::ReadIfModified(int64_t* lastModified, std::vector<std::
 
 FCClusterConfEntry* FCClusterConfParser::FindOrAdd(const std::string& line) {
   const std::string name = line.substr(0, line.find(' '));
-  FCClusterConfEntry* known = LookupCluster(name.c_str());
-  return known ? known : ParseAndAddCluster(line, OptionTokens::Apply);
+  FCClusterConfEntry* const known = LookupCluster(name.c_str());
+  return known && known->inClustersFile_ ? known : ParseAndAddCluster(line);
 }
 
 int FCClusterConfParser::RefreshClusters() {
@@ -235,7 +303,14 @@ int FCClusterConfParser::RefreshClusters() {
   std::vector<std::string> lines;
   const int result = ReadIfModified(&refreshed_, &lines);
   for (const std::string& line : lines) FindOrAdd(line);
+  if (result == 1) AddCluster("127.0.0.1", RADAHost::DefaultPort);
   return std::min(result, 0);
+}
+
+void FCClusterConfParser::RefreshUntilKnown() {
+  if (!Find([](const FCClusterConfEntry& entry) { return entry.inClustersFile_; })) {
+    RefreshClusters();
+  }
 }
 
 int FCClusterConfParser::GetClusters(char** list, int num, int* count) {

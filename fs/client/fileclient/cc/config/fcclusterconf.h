@@ -18,9 +18,10 @@ class ClusterClient;
 struct FCClusterConfEntry : ClusterConfEntry {
   explicit FCClusterConfEntry(ClusterConfEntry entry) : ClusterConfEntry(std::move(entry)) {}
 
-  // Both are fixed before others see the entry.
-  bool inClustersFile_ = false;
-  std::vector<RADAHost> aliases_;  // other names of its hosts
+  bool inClustersFile_ = false;  // fixed before others see the entry
+  // Guarded by the table's lock, as are the addresses of vec_.
+  std::vector<std::string> aliases_;   // other names of its hosts, as "host:port"
+  std::atomic<bool> resolved_{false};  // somebody has asked for the addresses of all names
 
   std::atomic<ClusterClient*> client_{nullptr};  // null until somebody connects
   // Held while that client is made: as long as the cluster doesn't answer.
@@ -28,8 +29,11 @@ struct FCClusterConfEntry : ClusterConfEntry {
 };
 
 // The clusters that this process knows: those of the clusters file, and those
-// that its callers named by their hosts. The default cluster is the one that
-// fs.default.name names, else the first.
+// that its callers named by their hosts. The file's come first, even if it was read
+// late. The default cluster is the one that fs.default.name names, else the first.
+//
+// The file's names get their addresses when somebody needs them. That may take long, so
+// it happens under no lock.
 //
 // Any thread may use it. Entries are only added, and live as long as the table.
 class FCClusterConfParser : public SiteOptions {
@@ -39,8 +43,8 @@ class FCClusterConfParser : public SiteOptions {
   explicit FCClusterConfParser(void (*putClient)(ClusterClient*) = nullptr);
   ~FCClusterConfParser();
 
-  // Each adds a cluster without looking for one that is there already. Null for
-  // hosts without an address.
+  // Each adds a cluster of its own, unless it has done so before. Null for hosts
+  // without an address.
   FCClusterConfEntry* AddCluster(const char* host, int port);
   // `hosts` as in "host1,host2:5181". Less than 1024 characters.
   FCClusterConfEntry* AddVoduZOCluster(const char* hosts);
@@ -48,24 +52,31 @@ class FCClusterConfParser : public SiteOptions {
   int ParseURI(const char* uri);
 
   FCClusterConfEntry* LookupCluster(const char* cluster);
-  // By the name or address of a RADA host. Port 0 stands for any.
+  // By the name or address of a RADA host. Port 0 stands for any. May ask the resolver.
   FCClusterConfEntry* LookupCluster(const char* host, int tport, bool inClustersFile = false);
   // By the first host of such a list that belongs to a cluster.
   FCClusterConfEntry* LookupVoduZOCluster(const char* hosts);
+  // Null if there is none, or if the host that fs.default.name names has no address yet.
   FCClusterConfEntry* GetDefaultClusterEntry();
   const char* GetDefaultClusterName();
+  // Empty if fs.default.name names none.
+  const std::string& defaultHost() const { return defaultHost_; }
 
   // Keeps the client that serves a cluster. Null changes nothing.
   void SetClient(FCClusterConfEntry* cce, ClusterClient* clnt);
 
   // Whether `ip`, in host byte order, is a RADA of the cluster of this very name.
   bool ClusterContainsIP(const char* clustername, uint32_t ip, int port);
-  // Each address of the cluster's RADAs, shifted left by 32 bits, plus its port.
-  static std::vector<uint64_t> GetClusterHostPorts(const FCClusterConfEntry* cce);
+  // Asks the resolver for the addresses of the cluster's RADAs.
+  void ResolveHosts(FCClusterConfEntry* cce, bool missingOnly = false);
+  // Each known address of them, shifted left by 32 bits, plus its port.
+  std::vector<uint64_t> GetClusterHostPorts(const FCClusterConfEntry* cce);
 
   // Add the clusters that the file has got since the last call of the same
   // function. Others stay as they are. 0, or -1 if it can't be read.
   int RefreshClusters();
+  // The same as long as the file has told no cluster: it may come after the program.
+  void RefreshUntilKnown();
   // Lists the names of the file's first `num` clusters, for the caller to free.
   // If the file hasn't changed, leaves `list` and `count` alone.
   int GetClusters(char** list, int num, int* count);
@@ -74,15 +85,18 @@ class FCClusterConfParser : public SiteOptions {
   ClusterClientInitParams clientInitParams;
 
  private:
-  FCClusterConfEntry* ParseAndAddCluster(const std::string& line, OptionTokens options);
+  FCClusterConfEntry* ParseAndAddCluster(const std::string& line);
+  FCClusterConfEntry* AddByHosts(const std::string& line);
   void SetDefaultCluster(const char* uri);
   FCClusterConfEntry* FindOrAdd(const std::string& line);
   template <class Condition>
   FCClusterConfEntry* Find(Condition condition);
+  void ResolveMissingNames();
   int ReadIfModified(int64_t* lastModified, std::vector<std::string>* lines);
 
   void (*const putClient_)(ClusterClient*);
-  FCClusterConfEntry* default_ = nullptr;  // null: the first
+  std::string defaultHost_;  // empty: the first cluster's
+  int defaultPort_ = 0;
 
   // Held while the clusters file is read again, so that who finds it unchanged
   // finds its clusters in the table too. Taken before clusterTableMutex.

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "fs/common/host_lookup_testing.h"
 #include "fs/common/install_root_testing.h"
 #include "fs/common/security/cluster_options.h"
 #include "fs/common/security/clusterconf_testing.h"
@@ -114,9 +115,9 @@ TEST(FCClusterConfParser, FindsClusters) {
   EXPECT_TRUE(table.ClusterContainsIP("One", 0x0a000002, 7222));
   EXPECT_FALSE(table.ClusterContainsIP("One", 0x0a000002, 5181));
   EXPECT_FALSE(table.ClusterContainsIP("one", 0x0a000002, 7222));
-  EXPECT_THAT(FCClusterConfParser::GetClusterHostPorts(one),
+  EXPECT_THAT(table.GetClusterHostPorts(one),
               ElementsAre(0x0a00000100001c36, 0x0a00000200001c36, 0x0a0000030000143d));
-  EXPECT_THAT(FCClusterConfParser::GetClusterHostPorts(nullptr), ElementsAre());
+  EXPECT_THAT(table.GetClusterHostPorts(nullptr), ElementsAre());
 }
 
 TEST(FCClusterConfParser, AddsClustersByTheirHosts) {
@@ -198,6 +199,51 @@ TEST(FCClusterConfParser, AddsWhatTheFileHasGot) {
   EXPECT_EQ(errno, EINVAL);
 }
 
+TEST(FCClusterConfParser, FindsClustersBehindNamesThatAreKnownLate) {
+  const TestInstallRoot root;
+  root.Write(ClustersFile, "prod rada.test:80\nnext 10.0.0.2\n");
+  FCClusterConfParser table;
+  FCClusterConfEntry* const prod = table.GetDefaultClusterEntry();
+  ASSERT_EQ(prod, table.LookupCluster("prod"));
+  table.ResolveHosts(prod);
+  EXPECT_THAT(table.GetClusterHostPorts(prod), ElementsAre());
+  FCClusterConfEntry* const stranger = table.AddCluster("10.0.0.1", 80);
+  EXPECT_EQ(table.LookupCluster("10.0.0.1", 80), stranger);
+  EXPECT_EQ(table.AddCluster("10.0.0.1", 80), stranger);
+
+  TestNames::Set("rada.test", "10.0.0.1");
+  EXPECT_EQ(table.LookupCluster("10.0.0.1", 80), prod) << "with its options";
+  EXPECT_EQ(table.LookupCluster("alias.test", 80), nullptr);
+  TestNames::Set("alias.test", "10.0.0.1");
+  EXPECT_EQ(table.LookupCluster("alias.test", 81), nullptr);
+  EXPECT_EQ(table.LookupVoduZOCluster("alias.test:80"), prod);
+
+  TestNames::Set("rada.test", "10.0.0.5");
+  table.ResolveHosts(prod);
+  EXPECT_TRUE(table.ClusterContainsIP("prod", 0x0a000005, 80));
+  EXPECT_FALSE(table.ClusterContainsIP("prod", 0x0a000001, 80));
+  TestNames::Set("rada.test", "");
+  TestNames::Set("alias.test", "");
+  table.ResolveHosts(prod);
+  EXPECT_THAT(table.GetClusterHostPorts(prod), ElementsAre(0x0a00000500000050)) << "the last one";
+  EXPECT_EQ(table.LookupCluster("alias.test", 80), prod);
+
+  TestNames::Set("rada.test", "10.0.0.6");
+  EXPECT_TRUE(FCClusterConfParser().ClusterContainsIP("prod", 0x0a000006, 80));
+}
+
+TEST(FCClusterConfParser, TakesTheFirstClusterOfALateFileForTheDefault) {
+  const TestInstallRoot root;
+  FCClusterConfParser table;
+  table.RefreshUntilKnown();
+  table.AddCluster("10.0.0.1", 7222);
+  EXPECT_STREQ(table.GetDefaultClusterName(), "10.0.0.1:7222");
+  root.Write(ClustersFile, "late 10.0.0.3\nlater 10.0.0.1\n");
+  table.RefreshUntilKnown();
+  EXPECT_STREQ(table.GetDefaultClusterName(), "late");
+  EXPECT_EQ(table.LookupCluster("10.0.0.1", 7222), table.LookupCluster("later"));
+}
+
 // A core-site.xml with the properties "key=value key=value".
 std::string Properties(std::string_view text) {
   std::string xml = "<?xml version=\"1.0\"?>\n<configuration>\n<!-- ours -->\n";
@@ -268,6 +314,12 @@ TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
     Table table;
     EXPECT_TRUE(c.holds(table)) << c.properties;
   }
+  root.Write(CoreSite, Properties("fs.default.name=vorlfs://nn.test"));
+  Table table;
+  EXPECT_EQ(table.GetDefaultClusterEntry(), nullptr) << "not another one";
+  TestNames::Set("nn.test", "10.0.0.1");
+  EXPECT_STREQ(table.GetDefaultClusterName(), "c1");
+
   const std::string whole = Properties("fs.vorl.working.dir=/a");
   root.Write(CoreSite, whole.substr(0, whole.rfind("</")));
   EXPECT_EQ(Table().workingDir, "") << "cut off";

@@ -209,14 +209,17 @@ Radas RadaClient::FindNewRadas() const {
   bool isListed = false;
   for (const std::string& line : lines) {
     if (line.substr(0, line.find(' ')) != clusterName_) continue;
-    const auto entry = ParseClusterLine(line, ClusterConfParser::MaxRADAHosts, OptionTokens::Skip);
+    auto entry = ParseClusterLine(line, ClusterConfParser::MaxRADAHosts, OptionTokens::Skip);
     if (!entry) {
       GTRACE(Cidcache, ERROR, "RADA conf file has invalid entry for cluster %s", clusterName_);
       continue;
     }
     isListed = true;
-    for (const RADAHost& host : entry->vec_) {
-      RpcBinding* const rada = GetBindingTo(host.GetIPs(), host.GetPort());
+    for (RADAHost& host : entry->vec_) {
+      host.Update(host.Resolve());
+      const std::vector<uint32_t> ips = host.GetIPs();
+      if (ips.empty()) continue;
+      RpcBinding* const rada = GetBindingTo(ips, host.GetPort());
       if (RadaList::Has(known, rada) || RadaList::Has(found, rada)) continue;
       found.push_back(rada);
       if (found.size() == RadaList::RadaTabSz) return found;

@@ -91,9 +91,26 @@ void TellNoClient(const FCClusterConfEntry& cce, uint64_t rada, int err) {
       err == ECONNRESET ? ": is secure= there as the cluster is?" : "");
 }
 
+int TellUnresolved(const std::string& host, const std::string& cluster) {
+  TellWhyNotConnected("Can't connect: can't resolve %s of cluster %s\n", host.c_str(),
+                      cluster.c_str());
+  return EHOSTUNREACH;
+}
+
+int TellNoDefault() {
+  FCClusterConfParser* const table = ccp;
+  const std::string host = table ? table->defaultHost() : "";
+  if (!host.empty()) return TellUnresolved(host, "default");
+  TellWhyNotConnected("No cluster is configured: look at %s, and at VORL_HOME\n",
+                      ClusterConfPath().c_str());
+  return ENOENT;
+}
+
 int MakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client) {
-  const std::vector<uint64_t> radas = FCClusterConfParser::GetClusterHostPorts(cce);
-  if (radas.empty()) return EINVAL;
+  FCClusterConfParser& table = *ccp.load();
+  table.ResolveHosts(cce);
+  const std::vector<uint64_t> radas = table.GetClusterHostPorts(cce);
+  if (radas.empty()) return TellUnresolved(cce->vec_[0].host_, cce->name_);
   // Others will share it: it must not be made in the name of whom this thread serves.
   const ThreadIdentity asProcess(nullptr);
   int err = 0;
@@ -108,7 +125,7 @@ int MakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client
 
   Hold hold(clientListMutex);
   Clients()[*client] = {.numConnected_ = 1, .cce = cce};
-  if (!newInstance) ccp.load()->SetClient(cce, *client);
+  if (!newInstance) table.SetClient(cce, *client);
   return 0;
 }
 
@@ -133,17 +150,21 @@ ClusterClient* FailAsUnknown(const char* cluster, int* retErr = nullptr) {
 }
 
 int Start() {
-  return IsForkedChild() ? ENOTCONN : init(nullptr, nullptr, 64);
+  const int err = IsForkedChild() ? ENOTCONN : init(nullptr, nullptr, 64);
+  if (err == 0) ccp.load()->RefreshUntilKnown();
+  return err;
 }
 
 // `find` is for hosts other than "default", and adds a cluster that it doesn't know.
 template <class Find>
 ClusterClient* ConnectToHosts(const char* hosts, bool newInstance, Find find) {
   if (const int err = Start()) return Fail(err);
-  if (!hosts) return Fail(EINVAL);
-  if (strcasecmp(hosts, "default") != 0) return GetClient(find(ccp.load()), newInstance, nullptr);
-  FCClusterConfEntry* const cce = ccp.load()->GetDefaultClusterEntry();
-  return cce ? GetClient(cce, newInstance, nullptr) : FailAsUnknown(nullptr);
+  if (!hosts || !*hosts) return Fail(EINVAL);
+  const bool isDefault = strcasecmp(hosts, "default") == 0;
+  FCClusterConfEntry* const cce =
+      isDefault ? ccp.load()->GetDefaultClusterEntry() : find(ccp.load());
+  if (cce) return GetClient(cce, newInstance, nullptr);
+  return Fail(isDefault ? TellNoDefault() : TellUnresolved(hosts, hosts));
 }
 
 // What a URI or a path says: a host, or else a cluster's name.
@@ -214,9 +235,11 @@ void CleanupStaleClients() {
 }  // namespace
 
 void TellUnknownCluster(const char* cluster) {
-  const std::string path = ClusterConfPath();
-  if (cluster) return TellWhyNotConnected("Cluster %s is not in %s\n", cluster, path.c_str());
-  TellWhyNotConnected("No cluster is configured: look at %s, and at VORL_HOME\n", path.c_str());
+  if (!cluster) {
+    TellNoDefault();
+    return;
+  }
+  TellWhyNotConnected("Cluster %s is not in %s\n", cluster, ClusterConfPath().c_str());
 }
 
 ClusterClient* GetClient(FCClusterConfEntry* cce, bool newInstance, int* retErr) {

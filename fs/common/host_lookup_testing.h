@@ -1,0 +1,41 @@
+#pragma once
+
+#include <dlfcn.h>
+#include <netdb.h>
+
+#include <map>
+#include <mutex>
+#include <string>
+
+// For tests of who asks for hosts' addresses. One file of a program includes it.
+namespace vorl::fs {
+
+// What the resolver knows of names that end with ".test": nothing but what is set here.
+class TestNames {
+ public:
+  // An empty address takes the name away.
+  static void Set(const std::string& name, const std::string& address) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    addresses_[name] = address;
+  }
+  static std::string Get(const std::string& name) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    return addresses_[name];
+  }
+
+ private:
+  static inline std::mutex mtx_;
+  static inline std::map<std::string, std::string> addresses_;  // guarded by mtx_
+};
+
+}  // namespace vorl::fs
+
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
+                           addrinfo** found) {
+  static const auto real =
+      reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  std::string host = name ? name : "";
+  if (!host.ends_with(".test")) return real(name, service, hints, found);
+  host = vorl::fs::TestNames::Get(host);
+  return host.empty() ? EAI_AGAIN : real(host.c_str(), service, hints, found);
+}
