@@ -199,6 +199,49 @@ TEST(Start, TheDefaultNameKeepsItsClustersOptions) {
   }
 }
 
+TEST(NewInstance, MayBeOneThatNobodyHasAnyMore) {
+  InNewProcess([] {
+    Cluster cluster;
+    cluster.files().MakeFile("/f", "old");
+    const auto connect = [] { return hdfsConnectNewInstance("default", 0); };
+    const hdfsFS shared = hdfsConnect("default", 0);
+    ClusterClient* const sharedClient = shared->clnt;
+    hdfsDisconnect(shared);
+
+    hdfsFS fs = connect();
+    ClusterClient* const first = fs->clnt;
+    EXPECT_NE(first, sharedClient) << "others get that one";
+    const hdfsFile file = hdfsOpenFile(fs, "/f", O_RDONLY, 0, 0, 0);
+    hdfsDisconnect(fs);
+    fs = connect();
+    EXPECT_NE(fs->clnt, first) << "a stream is open";
+    ClusterClient* const mounts = fs->clnt;
+    mounts->isFuseClient_ = true;
+    hdfsDisconnect(fs);
+    EXPECT_EQ(hdfsCloseFile(hdfsConnect("default", 0), file), 0);
+    first->cidCache_.setHardMount(false);
+
+    cluster.files().Rename("/f", "/g");
+    cluster.files().MakeFile("/f", "new one");
+    fs = connect();
+    EXPECT_EQ(fs->clnt, first);
+    EXPECT_TRUE(first->cidCache_.isHardMount());
+    EXPECT_EQ(TestFile(fs, "/f", O_RDONLY).Read(10), "new one") << "its caches are empty";
+    const hdfsFS second = connect();
+    EXPECT_TRUE(second->clnt != first && second->clnt != mounts);
+    hdfsDisconnect(fs);
+    hdfsDisconnect(second);
+
+    if (getuid() != 0) return;
+    ASSERT_EQ(setresuid(1234, 1234, 0), 0);
+    const hdfsFS others = connect();
+    EXPECT_EQ(others->clnt->identity().clientUid, 1234u);
+    hdfsDisconnect(others);
+    ASSERT_EQ(setresuid(0, 0, 0), 0);
+    EXPECT_EQ(connect()->clnt->identity().clientUid, 0u);
+  });
+}
+
 // Each look lets a round of the cleaner pass.
 bool Eventually(const std::function<bool()>& holds) {
   for (int i = 0; i < 1500 && !holds(); ++i) {

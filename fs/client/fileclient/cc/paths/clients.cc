@@ -19,6 +19,8 @@
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
@@ -37,10 +39,19 @@ constexpr uint64_t GoneAfterMillis = 60 * 60'000;
 
 using Hold = std::lock_guard<std::mutex>;
 
+// What a client was made from.
+struct Origin {
+  FCClusterConfEntry* cce = nullptr;  // that caches the client, or did
+  std::vector<uint64_t> radas;
+  ProcessIdentity process;
+
+  bool operator==(const Origin&) const = default;
+};
+
 struct Connections {
   uint64_t numConnected_ = 0;
-  uint64_t disconnectedTime_ = 0;     // steady ms, of the last release
-  FCClusterConfEntry* cce = nullptr;  // that caches the client, or did
+  uint64_t disconnectedTime_ = 0;  // steady ms, of the last release
+  Origin origin;
 };
 using ClientList = std::unordered_map<ClusterClient*, Connections>;
 
@@ -54,7 +65,7 @@ ClientList& Clients() {
 }
 
 ClientList::iterator UnlistLocked(ClientList::iterator listed) {
-  FCClusterConfEntry* const cce = listed->second.cce;
+  FCClusterConfEntry* const cce = listed->second.origin.cce;
   if (cce && cce->client_ == listed->first) cce->client_ = nullptr;
   return Clients().erase(listed);
 }
@@ -106,26 +117,62 @@ int TellNoDefault() {
   return ENOENT;
 }
 
+// Nobody can reach a client that has no connection and no place in its entry. So it is as
+// good as a new one, for a process that is still who it was.
+ClusterClient* TakeForgottenClient(const Origin& origin) {
+  Hold hold(clientListMutex);
+  for (auto& [client, connections] : Clients()) {
+    const bool isForgotten = connections.numConnected_ == 0 && origin.cce->client_ != client;
+    // A mount's asks for fewer permission checks.
+    if (!isForgotten || client->isFuseClient_ || connections.origin != origin) continue;
+    connections.numConnected_ = 1;
+    client->disconnected_ = false;
+    client->cidCache_.setHardMount(!disableHardMount);
+    return client;
+  }
+  return nullptr;
+}
+
+// The same, up to date. Null if there is none.
+ClusterClient* RenewClient(const Origin& origin) {
+  ClusterClient* const client = TakeForgottenClient(origin);
+  if (!client) return nullptr;
+  if (client->securityEnabled_ && client->UpdateCredentials() != 0) {
+    ReleaseConnection(client);
+    return nullptr;
+  }
+  const char* const all = "";
+  client->fidCache_->PurgeFidCacheEntries(1, &all);
+  return client;
+}
+
+ClusterClient* NewClient(const Origin& origin, int* err) {
+  ClusterClient* const client = ClusterClient::GetClient(
+      nullptr, origin.cce->name_.c_str(), origin.radas.data(), origin.radas.size(), 0, 0, 0,
+      nullptr, nullptr, Startup().site.disableNameCache, &Startup().clientInitParams, err);
+  if (client) {
+    Hold hold(clientListMutex);
+    Clients()[client] = {.numConnected_ = 1, .origin = origin};
+    return client;
+  }
+  *err = *err ? std::abs(*err) : EINVAL;
+  TellNoClient(*origin.cce, origin.radas[0], *err);
+  return nullptr;
+}
+
 int MakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client) {
   FCClusterConfParser& table = *ccp.load();
   table.ResolveHosts(cce);
-  const std::vector<uint64_t> radas = table.GetClusterHostPorts(cce);
-  if (radas.empty()) return TellUnresolved(cce->vec_[0].host_, cce->name_);
+  const Origin origin{cce, table.GetClusterHostPorts(cce), ProcessIdentity::Read()};
+  if (origin.radas.empty()) return TellUnresolved(cce->vec_[0].host_, cce->name_);
   // Others will share it: it must not be made in the name of whom this thread serves.
   const ThreadIdentity asProcess(nullptr);
   int err = 0;
-  *client = ClusterClient::GetClient(nullptr, cce->name_.c_str(), radas.data(), radas.size(), 0, 0,
-                                     0, nullptr, nullptr, Startup().site.disableNameCache,
-                                     &Startup().clientInitParams, &err);
-  if (!*client) {
-    err = err ? std::abs(err) : EINVAL;
-    TellNoClient(*cce, radas[0], err);
-    return err;
-  }
-
+  *client = RenewClient(origin);
+  if (!*client && !(*client = NewClient(origin, &err))) return err;
+  if (newInstance) return 0;
   Hold hold(clientListMutex);
-  Clients()[*client] = {.numConnected_ = 1, .cce = cce};
-  if (!newInstance) table.SetClient(cce, *client);
+  table.SetClient(cce, *client);
   return 0;
 }
 
