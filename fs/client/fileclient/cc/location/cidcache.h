@@ -62,6 +62,9 @@ class CidCache {
   // All bindings of that server, one for each of its ports. The array is the same
   // for all containers of the server, and lives as long as the cache.
   RpcBinding* const* GetAllBindings(uint32_t cid, bool isUpdate, int* numBindings, int* err);
+  // The same by what is cached, without a call or a wait. Null if no server is known, or if it
+  // is down.
+  RpcBinding* const* GetKnownBindings(uint32_t cid, bool isUpdate, int* numBindings);
 
   // A number that tells the server of a container from all others of the process, whoever
   // asks; never 0. By what is cached, without a call or a wait: a server that isn't known goes

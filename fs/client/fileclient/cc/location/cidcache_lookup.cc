@@ -72,6 +72,15 @@ RpcBinding* const* CidCache::GetAllBindings(uint32_t cid, bool isUpdate, int* nu
   return servers_[row].bindings();
 }
 
+RpcBinding* const* CidCache::GetKnownBindings(uint32_t cid, bool isUpdate, int* numBindings) {
+  ContainerLocation location;
+  if (!cidTab_.LookupFast(LocatedBy(cid), &location)) return nullptr;
+  const int row = GetServerIndex(location, isUpdate);
+  if (row == 0) return nullptr;
+  *numBindings = servers_[row].numBindings();
+  return servers_[row].bindings();
+}
+
 // A master that is down is still the one that updates wait for. All clients share a binding,
 // and its address is even.
 uint64_t CidCache::ServerOf(uint32_t cid, bool isUpdate) {

@@ -44,6 +44,8 @@ class TabletCache {
   // its partitions. `usage`, if it is wanted, is at most 15 seconds old.
   int GetTabletEntry(std::string_view key, TabletRef* tablet, bool isIncrBL = false,
                      SpaceUsage* usage = nullptr);
+  // Null if it would have to be looked up.
+  TabletRef FindCached(std::string_view key);
   // Whom a request for `key` waits for, as far as the caches know; see CidCache::ServerOf.
   uint64_t ServerOf(std::string_view key);
   // In place of all that it meets.
@@ -62,7 +64,6 @@ class TabletCache {
   struct Tablets;
 
  private:
-  TabletRef FindCached(std::string_view key);
   int GetSpaceUsage(const TabletEntry& tablet, bool wasCached, SpaceUsage* usage);
 
   Inode* const table_;

@@ -10,7 +10,6 @@
 #include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/conditional_put.h"
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
-#include "fs/client/quibra/cc/listener/side_by_side.h"
 #include "fs/client/quibra/cc/topicrecord.h"
 #include "fs/common/errors.h"
 #include "fs/common/quibra/quibrakeyformat.h"
@@ -138,13 +137,16 @@ int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offse
   return 0;
 }
 
+ServerName ServerOfCursor(const ListenerImpl& listener, const FeedBuffer& feed) {
+  return listener.config().groupId_.empty() ? NoServer : feed.ServerOf(CursorKey(listener, feed));
+}
+
 void GetStartOffsets(ListenerImpl* listener, std::span<StartQuery> queries) {
   std::vector<CursorRead> reads(queries.size(), {.key = {}, .err = ENOMSG});
   if (!listener->config().groupId_.empty()) {
     for (size_t i = 0; i < reads.size(); ++i) reads[i].key = CursorKey(*listener, *queries[i].feed);
     ReadCursors(listener, queries.front().feed->sinfo_, reads);
   }
-  std::vector<StartQuery*> atTheEnd;
   for (size_t i = 0; i < reads.size(); ++i) {
     StartQuery& query = queries[i];
     if (reads[i].err == 0) {
@@ -157,12 +159,9 @@ void GetStartOffsets(ListenerImpl* listener, std::span<StartQuery> queries) {
     } else if (listener->config().autoOffsetReset_ == RESET_NONE) {
       query.err = ENOENT;
     } else {
-      atTheEnd.push_back(&query);
+      query.needsEnd = true;
     }
   }
-  SideBySide(atTheEnd.size(), [&](size_t i) {
-    atTheEnd[i]->err = FindEndOffset(listener, *atTheEnd[i]->feed, &atTheEnd[i]->offset);
-  });
 }
 
 }  // namespace vorl::fs

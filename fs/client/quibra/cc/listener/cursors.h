@@ -35,13 +35,17 @@ int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view
 // The offset that the partition's next message will get.
 int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offset);
 
+// Whom a request for a partition's cursor waits for, as far as the caches know.
+ServerName ServerOfCursor(const ListenerImpl& listener, const FeedBuffer& feed);
+
 // Where a partition starts: at its cursor, and only if there is none, where the setting says.
 struct StartQuery {
   FeedRef feed;
   std::optional<int64_t> resetOff;  // the feed's
   uint64_t epoch;
 
-  int err = 0;  // ENOENT if the setting is "none"
+  int err = 0;            // ENOENT if the setting is "none"
+  bool needsEnd = false;  // it starts there, and `resetOff` hasn't told where that is
   int64_t offset = 0;
   int64_t cursor = -1;
 };

@@ -27,6 +27,16 @@ std::string SeqPrefix(std::string_view topic, int feedId, uint32_t topicUniq) {
   return std::string(prefix);
 }
 
+std::string KeyOf(const FeedBuffer& feed, int64_t seq) {
+  return QuibraKeyFormat::EncodeMsgKey(feed.parentTopic_->topicName_, feed.feedInfo_->topicFeedID(),
+                                       feed.topicUniq_, seq);
+}
+
+// A row's key has the offset of its first message.
+std::string FirstKeyFor(const FeedBuffer& feed, int64_t offset) {
+  return KeyOf(feed, std::max<int64_t>(offset - QuibraKeyFormat::MaxMsgsPerRow, 0));
+}
+
 // Only the first family counts, and only the one at the root can hold "m".
 int ReadMessages(Inode* inode, Arena* arena, const ScannedRow& row, RowMessages* messages) {
   if (row.families == 0) return EINVAL;
@@ -52,14 +62,17 @@ FeedBuffer::FeedBuffer(TopicRef topic, int feedId, uint32_t topicUniq, StreamRef
       seqPrefix_(SeqPrefix(parentTopic_->topicName_, feedId, topicUniq)),
       snapshotFeed_(snapshotFeed) {}
 
+std::string FeedBuffer::NextKey() const {
+  return scanner_ ? scanner_->scanReq_.startkey() : FirstKeyFor(*this, getNextSeqNum());
+}
+
+ServerName FeedBuffer::ServerOf(std::string_view key) const {
+  return sinfo_->inode_->table().tablets().ServerOf(key);
+}
+
 int FeedBuffer::InitNewScanner(int64_t offset, std::shared_ptr<Scanner>* scanner) const {
-  const auto keyOf = [this](int64_t seq) {
-    return QuibraKeyFormat::EncodeMsgKey(parentTopic_->topicName_, feedInfo_->topicFeedID(),
-                                         topicUniq_, seq);
-  };
-  // A row's key has the offset of its first message.
-  const std::string start = keyOf(std::max<int64_t>(offset - QuibraKeyFormat::MaxMsgsPerRow, 0));
-  const std::string stop = keyOf(QuibraKeyFormat::SeqInfinity);
+  const std::string start = FirstKeyFor(*this, offset);
+  const std::string stop = KeyOf(*this, QuibraKeyFormat::SeqInfinity);
   GTRACE(StreamsListener, INFO, "Constructed start key:[%s] stop key:[%s] startOffset %llu",
          Printable(start), Printable(stop), offset);
   const StringRef startKey(start), stopKey(stop);

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/quibra/cc/listener/listenertopicentry.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/rpc/intrusive_list.h"
@@ -42,6 +43,11 @@ struct FeedBuffer : ListLink<ForFetching>,
   int64_t getNextSeqNum() const { return lastReadOff_ != -1 ? lastReadOff_ + 1 : startOff_; }
   int64_t assignSeqNum() const { return parentTopic_->updateSeqNum_; }
 
+  // That of the rows which come next. No work has taken the feed.
+  std::string NextKey() const;
+  // Whom a request for a row of its table waits for, as far as the caches know.
+  ServerName ServerOf(std::string_view key) const;
+
   // With no lock held, for the thread's user: a scanner whose first rows hold `offset`.
   int InitNewScanner(int64_t offset, std::shared_ptr<Scanner>* scanner) const;
   // For the scanner. A row that fails has `seq` and `numMsgs` as far as its key tells them.
@@ -57,6 +63,8 @@ struct FeedBuffer : ListLink<ForFetching>,
   // Offsets.
 
   std::optional<int64_t> resetOff_;  // the start without a cursor, if that is known
+  bool seeksEnd_ = false;            // its server is being asked for it
+  int endErr_ = 0;                   // what that has ended with
   bool startOffsetValid_ = false;
   int64_t startOff_ = 0;
   int64_t lastReadOff_ = -1;  // of the last message that poll has handed out
@@ -79,10 +87,10 @@ struct FeedBuffer : ListLink<ForFetching>,
   uint64_t epoch_ = 0;
   int64_t heldBytes_ = 0;  // by the scanner, as the budget knows them
 
-  MessageFetcher* fetcher_ = nullptr;
+  MessageFetcher* fetcher_ = nullptr;  // null while its server isn't known
   FeedsListType listType_ = FeedsListTypeNone;
-  bool needsScan_ = true;  // its server has to be found, by a scan of the table
-  bool atEnd_ = false;     // the last reply had nothing
+  bool needsScan_ = false;  // its last fetch has failed
+  bool atEnd_ = false;      // the last reply had nothing
   uint64_t activatedAtSeq_ = 0;
   int restMillis_ = 0;
   uint64_t restUntil_ = 0;

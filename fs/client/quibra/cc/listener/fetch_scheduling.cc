@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/messagefetcher.h"
@@ -24,7 +28,8 @@ bool HasRoom(const FeedBuffer& feed) {
 
 }  // namespace
 
-FetchScheduler::FetchScheduler(ListenerImpl* listener) : listener_(listener) {}
+FetchScheduler::FetchScheduler(ListenerImpl* listener)
+    : listener_(listener), scans_(listener, this) {}
 
 FetchScheduler::~FetchScheduler() {
   FreeBuffers()(freedBuffers_);
@@ -54,7 +59,6 @@ void FetchScheduler::AddLocked(const FeedRef& feed) {
   subscrToFeedBufferMap_.emplace(feed->feedInfo_.get(), feed);
   feedsByPrefix_.emplace(feed->seqPrefix_, feed.get());
   feed->subscribed_ = true;
-  feed->fetcher_ = LookupAndCreateLocked(nullptr, 0, nullptr);
   if (feed->resetOff_ && listener_->config().groupId_.empty()) {
     feed->startOffsetValid_ = true;
     feed->startOff_ = *feed->resetOff_;
@@ -70,7 +74,8 @@ void FetchScheduler::ResetLocked(FeedBuffer* feed) {
   curBufferMemoryInUse_ -= std::exchange(feed->heldBytes_, 0);
   feed->scanner_.reset();
   ++feed->epoch_;
-  feed->needsScan_ = true;
+  feed->fetcher_ = nullptr;
+  feed->needsScan_ = false;
   feed->atEnd_ = false;
   feed->error_ = 0;
   feed->restMillis_ = 0;
@@ -146,7 +151,12 @@ void FetchScheduler::PlaceLocked(FeedBuffer* feed) {
     return;
   }
   if (feed->startOffsetValid_) {
-    if (HasRoom(*feed)) feed->fetcher_->AddToActiveFeedsLocked(feed);
+    if (!HasRoom(*feed)) return;
+    if (!feed->needsScan_ && (feed->fetcher_ || FindFetcherLocked(feed))) {
+      feed->fetcher_->AddToActiveFeedsLocked(feed);
+    } else {
+      scans_.AddLocked(feed);
+    }
     return;
   }
   const auto [stream, isNew] = starting_.try_emplace(feed->sinfo_.get());
@@ -169,6 +179,11 @@ void FetchScheduler::RestLocked(FeedBuffer* feed, uint64_t until) {
   feed->restUntil_ = until;
   resting_.PushBack(feed);
   WakeAtLocked(until);
+}
+
+void FetchScheduler::IdleLocked(FeedBuffer* feed, uint64_t askedAt) {
+  feed->restMillis_ = std::clamp(2 * feed->restMillis_, 1, MaxRestMillis);
+  RestLocked(feed, askedAt + feed->restMillis_);
 }
 
 void FetchScheduler::WakeAtLocked(uint64_t millis) {
@@ -196,37 +211,130 @@ void FetchScheduler::WakeRestedLocked() {
   ScheduleLocked();
 }
 
-// Round by round, all of a stream that wait for their start.
+// Where partitions start.
+
+// One look-up, on the stack of its worker, who alone touches the answers.
+struct FetchScheduler::StartRound {
+  std::vector<StartQuery> queries;
+  bool isFirst;  // the stream's next round follows it
+};
+
+// Round by round, all of a stream that wait for their start: a look-up for each server that has
+// cursors of theirs.
 void FetchScheduler::FetchStartOffsets(const StreamRef& sinfo) {
-  for (;;) {
-    std::vector<StartQuery> queries;
+  for (bool goesOn = true; goesOn;) {
+    std::map<ServerName, std::vector<StartQuery>> servers;
     ListenerLock lock = listener_->Lock();
     while (FeedBuffer* const feed = starting_[sinfo.get()].PopFront()) {
       MarkLocked(feed, FeedsListTypeInfilling);
-      queries.push_back({feed->shared_from_this(), feed->resetOff_, feed->epoch_});
+      servers[ServerOfCursor(*listener_, *feed)].push_back(
+          {feed->shared_from_this(), feed->resetOff_, feed->epoch_});
     }
-    if (queries.empty()) {
+    if (servers.empty()) {
       starting_.erase(sinfo.get());
       return;
     }
     lock.unlock();
-    GetStartOffsets(listener_, queries);
-    lock.lock();
-
-    for (const StartQuery& query : queries) {
-      FeedBuffer* const feed = query.feed.get();
-      if (query.epoch != feed->epoch_) continue;
-      MarkLocked(feed, FeedsListTypeNone);
-      if (query.err == 0) {
-        SetStartLocked(query);
-      } else if (query.err == EACCES || query.err == EINVAL || query.err == ENOENT ||
-                 query.err == ESTALE) {
-        FailLocked(feed, query.err);
-      } else {
-        RetryLaterLocked(feed);
-      }
+    for (auto other = std::next(servers.begin()); other != servers.end(); ++other) {
+      listener_->RunOnPool(
+          [this, queries = other->second] { LookUpStarts(queries, /*isFirst=*/false); });
     }
-    ScheduleLocked();
+    goesOn = LookUpStarts(servers.begin()->second, /*isFirst=*/true);
+  }
+}
+
+// Answers whether the stream's next round is the caller's.
+bool FetchScheduler::LookUpStarts(std::vector<StartQuery> queries, bool isFirst) {
+  StartRound round = {std::move(queries), isFirst};
+  ListenerLock lock = listener_->Lock();
+  const uint64_t number = ++lastStartRound_;
+  startRounds_[number] = &round;
+  listener_->AtLocked(Clock::Get().SteadyMillis() + WorkerPool::OverdueMillis,
+                      [this, number] { PassLateRoundLocked(number); });
+  lock.unlock();
+  GetStartOffsets(listener_, round.queries);
+  lock.lock();
+
+  startRounds_.erase(number);
+  for (const StartQuery& query : round.queries) {
+    FeedBuffer* const feed = query.feed.get();
+    if (query.epoch != feed->epoch_) continue;
+    if (query.err) {
+      StartFailedLocked(feed, query.err);
+    } else if (!query.needsEnd) {
+      MarkLocked(feed, FeedsListTypeNone);
+      SetStartLocked(query);
+    } else {
+      ResetLocked(feed);
+      feed->resetOff_ ? PlaceLocked(feed) : FindEndLocked(feed);
+    }
+  }
+  ScheduleLocked();
+  return round.isFirst;
+}
+
+// A server may hang. Others in the same round are asked by themselves, if the caches have learnt
+// meanwhile which they are, and the stream's next round waits no longer.
+void FetchScheduler::PassLateRoundLocked(uint64_t number) {
+  const auto found = startRounds_.find(number);
+  if (found == startRounds_.end()) return;
+  StartRound& round = *found->second;
+  if (std::exchange(round.isFirst, false)) {
+    listener_->RunOnPool(
+        [this, sinfo = round.queries.front().feed->sinfo_] { FetchStartOffsets(sinfo); });
+  }
+  std::map<ServerName, std::vector<StartQuery>> servers;
+  for (const StartQuery& query : round.queries) {
+    const FeedBuffer& feed = *query.feed;
+    if (query.epoch != feed.epoch_) continue;
+    servers[ServerOfCursor(*listener_, feed)].push_back({query.feed, feed.resetOff_, query.epoch});
+  }
+  if (servers.size() < 2) return;
+  for (const auto& [name, queries] : servers) {
+    listener_->RunOnPool([this, queries = queries] { LookUpStarts(queries, /*isFirst=*/false); });
+  }
+}
+
+void FetchScheduler::StartFailedLocked(FeedBuffer* feed, int err) {
+  MarkLocked(feed, FeedsListTypeNone);
+  if (err == EACCES || err == EINVAL || err == ENOENT || err == ESTALE) {
+    FailLocked(feed, err);
+  } else {
+    RetryLaterLocked(feed);
+  }
+}
+
+void FetchScheduler::FindEndLocked(FeedBuffer* feed) {
+  if (std::exchange(feed->seeksEnd_, true)) return;
+  const QuibraStreamInfo& stream = *feed->sinfo_;
+  const TabletRef tablet = stream.inode_->table().tablets().FindCached(feed->NextKey());
+  listener_->AskOnPool({stream.clusterclient_, (tablet ? tablet->fid : stream.fid_).cid()},
+                       [this, pin = feed->shared_from_this()] { FindEnd(pin.get()); });
+}
+
+void FetchScheduler::FindEnd(FeedBuffer* feed) {
+  int64_t end = 0;
+  const int err = FindEndOffset(listener_, *feed, &end);
+  const ListenerLock lock = listener_->Lock();
+  feed->seeksEnd_ = false;
+  feed->endErr_ = err;
+  if (!err) feed->resetOff_ = end;
+  endCV_.notify_all();
+  const bool isAwaited = feed->listType_ == FeedsListTypeNone && feed->subscribed_ &&
+                         feed->pollingEnabled_ && !feed->startOffsetValid_ && !feed->error_;
+  if (!isAwaited || listener_->closedLocked()) return;
+  err ? StartFailedLocked(feed, err) : PlaceLocked(feed);
+  ScheduleLocked();
+}
+
+void FetchScheduler::AwaitEndLocked(ListenerLock& lock, const FeedBuffer& feed, uint64_t deadline) {
+  const auto isDone = [&] { return !feed.seeksEnd_ || listener_->closedLocked(); };
+  if (isDone()) return;
+  WriteQueue::BlockingScope blocking;
+  if (deadline == UINT64_MAX) {
+    endCV_.wait(lock, isDone);
+  } else {
+    Clock::Get().IdleUntil(lock, endCV_, deadline, isDone);
   }
 }
 
@@ -308,23 +416,44 @@ MessageFetcher* FetchScheduler::LookupAndCreateLocked(RpcBinding* const* binding
   return fetchers_.back().get();
 }
 
-// Whatever the budget, a consumer that has nothing for poll goes on.
-bool FetchScheduler::HasMemoryForLocked(const MessageFetcher& fetcher) const {
-  return curBufferMemoryInUse_ < listener_->config().bufferMaxSize_ ||
-         (hasData_.empty() && !fetcher.IsFetchingLocked());
+bool FetchScheduler::FindFetcherLocked(FeedBuffer* feed) {
+  const QuibraStreamInfo& stream = *feed->sinfo_;
+  const TabletRef tablet = stream.inode_->table().tablets().FindCached(feed->NextKey());
+  int numBindings = 0;
+  RpcBinding* const* const bindings =
+      tablet ? stream.clusterclient_->cidCache_.GetKnownBindings(tablet->fid.cid(),
+                                                                 /*isUpdate=*/true, &numBindings)
+             : nullptr;
+  if (bindings) MoveLocked(feed, bindings, numBindings);
+  return bindings;
 }
 
-// The fetchers take turns, one request each, so that they share what memory there is.
+void FetchScheduler::MoveLocked(FeedBuffer* feed, RpcBinding* const* bindings, int numBindings) {
+  const MessageFetcher* const former = feed->fetcher_;
+  feed->fetcher_ = LookupAndCreateLocked(bindings, numBindings, feed->sinfo_->clusterclient_);
+  if (feed->fetcher_ == former) return;
+  GTRACE(StreamsListener, INFO, "Moving feedbuffer %p from server %p (%p) -> %p (%p)", feed, former,
+         former ? former->bindings() : nullptr, feed->fetcher_, bindings);
+}
+
+// Whatever the budget, a consumer that has nothing for poll goes on.
+bool FetchScheduler::HasMemoryForLocked(bool isFetching) const {
+  return curBufferMemoryInUse_ < listener_->config().bufferMaxSize_ ||
+         (hasData_.empty() && !isFetching);
+}
+
+bool FetchScheduler::StartOneLocked(size_t turn) {
+  if (turn == fetchers_.size()) return scans_.StartLocked();
+  MessageFetcher& fetcher = *fetchers_[turn];
+  return HasMemoryForLocked(fetcher.IsFetchingLocked()) && fetcher.StartFetchLocked();
+}
+
+// The fetchers and the scans take turns, one request each, so that they share what memory
+// there is.
 void FetchScheduler::ScheduleLocked() {
   if (listener_->closedLocked()) return;
-  for (size_t i = nextFetcher_, idle = 0; idle < fetchers_.size(); ++i) {
-    MessageFetcher& fetcher = *fetchers_[i % fetchers_.size()];
-    if (HasMemoryForLocked(fetcher) && fetcher.StartFetchLocked()) {
-      nextFetcher_ = (i + 1) % fetchers_.size();
-      idle = 0;
-    } else {
-      ++idle;
-    }
+  for (size_t idle = 0; idle <= fetchers_.size(); ++nextTurn_) {
+    idle = StartOneLocked(nextTurn_ % (fetchers_.size() + 1)) ? 0 : idle + 1;
   }
   for (const auto& fetcher : fetchers_) fetcher->ListenLocked();
 }
@@ -332,6 +461,7 @@ void FetchScheduler::ScheduleLocked() {
 void FetchScheduler::CloseLocked() {
   for (const auto& [handle, feed] : subscrToFeedBufferMap_) DetachLocked(feed.get());
   for (const auto& fetcher : fetchers_) fetcher->CloseLocked();
+  endCV_.notify_all();
 }
 
 }  // namespace vorl::fs

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/tables/scanner.h"
 #include "fs/client/quibra/cc/listener/feedbuffer.h"
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
+#include "fs/client/quibra/cc/listener/partition_scans.h"
 
 namespace vorl::fs {
 
@@ -35,6 +36,7 @@ struct QuibraTopicFeedErrorElem {
 // between lists. Who has made some calls ScheduleLocked, which starts the work.
 class FetchScheduler {
  public:
+  static constexpr int MaxRestMillis = 100;
   static constexpr int64_t kMemoryNeededPerRPC = 64 << 10;
   static constexpr size_t MaxWaitingErrors = 100;
 
@@ -58,6 +60,11 @@ class FetchScheduler {
   void SeekLocked(FeedBuffer* feed, int64_t offset);
   // Unless it has one by now.
   void SetStartLocked(const StartQuery& found);
+  // Asks for its end in the background, for resetOff_. Unless that is under way: asked for
+  // anew, the end would lie behind what was sent meanwhile.
+  void FindEndLocked(FeedBuffer* feed);
+  // Waits for the answer, or for the consumer to be closed.
+  void AwaitEndLocked(ListenerLock& lock, const FeedBuffer& feed, uint64_t deadline = UINT64_MAX);
   void SetPollingLocked(FeedBuffer* feed, bool enabled);
 
   void ScheduleLocked();
@@ -87,16 +94,20 @@ class FetchScheduler {
 
   // For the fetchers.
 
-  // Null bindings stand for the fetcher of the partitions whose server isn't known yet.
-  MessageFetcher* LookupAndCreateLocked(RpcBinding* const* bindings, int numBindings,
-                                        ClusterClient* client);
+  // To the fetcher of the server that has these bindings.
+  void MoveLocked(FeedBuffer* feed, RpcBinding* const* bindings, int numBindings);
+  // Gives it the fetcher of its server. False if the caches don't know that.
+  bool FindFetcherLocked(FeedBuffer* feed);
+  // `isFetching`: something else does for the same server.
+  bool HasMemoryForLocked(bool isFetching) const;
   // Takes it off the list that it is on.
   static void MarkLocked(FeedBuffer* feed, FeedsListType type);
   // Puts one that waits for nothing where it belongs.
   void PlaceLocked(FeedBuffer* feed);
   // The same, also for one that rests or is inactive. Older notices no longer count for it.
   void ActivateLocked(FeedBuffer* feed);
-  void RestLocked(FeedBuffer* feed, uint64_t until);
+  // There was nothing for it. What its server has waited counts as rest.
+  void IdleLocked(FeedBuffer* feed, uint64_t askedAt);
   // Its scanner has taken a reply of so many bytes, or has failed.
   void FilledLocked(FeedBuffer* feed, int64_t bytes, int err);
   // Those that a notice names.
@@ -106,9 +117,12 @@ class FetchScheduler {
   int64_t curBufferMemoryInUse_ = 0;  // reserved by running fetches, and held by scanners
 
  private:
-  using Starting = FeedList<ForFetching>;
+  struct StartRound;
 
+  MessageFetcher* LookupAndCreateLocked(RpcBinding* const* bindings, int numBindings,
+                                        ClusterClient* client);
   void ResetLocked(FeedBuffer* feed);
+  void RestLocked(FeedBuffer* feed, uint64_t until);
   void ForgetEndMarkersLocked(const FeedBuffer& feed);
   void FailLocked(FeedBuffer* feed, int err);
   void MarkEndLocked(FeedBuffer* feed);
@@ -116,19 +130,27 @@ class FetchScheduler {
   void WakeAtLocked(uint64_t millis);
   void WakeRestedLocked();
   void FetchStartOffsets(const StreamRef& sinfo);
-  bool HasMemoryForLocked(const MessageFetcher& fetcher) const;
+  bool LookUpStarts(std::vector<StartQuery> queries, bool isFirst);
+  void PassLateRoundLocked(uint64_t number);
+  void StartFailedLocked(FeedBuffer* feed, int err);
+  void FindEnd(FeedBuffer* feed);
+  bool StartOneLocked(size_t turn);
 
   ListenerImpl* const listener_;
 
   TopicFeedToFeedBuffer subscrToFeedBufferMap_;
   std::unordered_multimap<std::string_view, FeedBuffer*> feedsByPrefix_;
   // A stream has an entry while the pool looks starts up for it.
-  std::map<const QuibraStreamInfo*, Starting> starting_;
+  std::map<const QuibraStreamInfo*, FeedList<ForFetching>> starting_;
+  std::map<uint64_t, StartRound*> startRounds_;  // those under way, by their numbers
+  uint64_t lastStartRound_ = 0;
+  std::condition_variable endCV_;  // a feed's seeksEnd_ has become false, or all is closed
   FeedList<ForFetching> resting_;
   uint64_t nextWake_ = UINT64_MAX;
 
   std::vector<std::unique_ptr<MessageFetcher>> fetchers_;
-  size_t nextFetcher_ = 0;  // has the first claim on memory
+  PartitionScans scans_;
+  size_t nextTurn_ = 0;  // who has the first claim on memory: a fetcher, or the scans
   Scanner::BufferInfo* freedBuffers_ = nullptr;
 };
 

@@ -35,12 +35,15 @@ void LogFailure(RpcBinding* binding, int status) {
 
 }  // namespace
 
-// False if its tablet isn't found; the scan that follows tells why.
-bool FetcherWorkItem::AddRequest(const Slot& slot) {
-  TableState& table = slot.feed->sinfo_->inode_->table();
-  const ScanRequest& own = slot.scanner->scanReq_;
-  TabletRef tablet;
-  if (table.tablets().GetTabletEntry(own.startkey(), &tablet)) return false;
+// False if it has to be scanned for: a look-up here would keep the others waiting, for another
+// server.
+bool FetcherWorkItem::AddRequest(Slot* slot) {
+  if (!slot->scanner) slot->err = slot->feed->InitNewScanner(slot->position, &slot->scanner);
+  if (slot->err) return false;
+  TableState& table = slot->feed->sinfo_->inode_->table();
+  const ScanRequest& own = slot->scanner->scanReq_;
+  const TabletRef tablet = table.tablets().FindCached(own.startkey());
+  if (!tablet) return false;
   ScanRequest* const request = req_.add_requests();
   *request = own;
   *request->mutable_creds() = req_.creds();
@@ -60,7 +63,7 @@ void FetcherWorkItem::FetchMessages(ListenerImpl* listener, ClusterClient* clien
   req_.clear_requests();
   std::vector<Slot*> asked;
   for (Slot& slot : slots_) {
-    if (AddRequest(slot)) asked.push_back(&slot);
+    if (AddRequest(&slot)) asked.push_back(&slot);
   }
   if (asked.size() < slots_.size()) req_.set_canwait(false);
   IovArray payloads;
@@ -97,28 +100,6 @@ void FetcherWorkItem::UpdateFeedBuffer(const ScanResponse& response, iovec* payl
          slot->feed->parentTopic_->streamName_, slot->feed->parentTopic_->topicName_,
          slot->feed->feedInfo_->topicFeedID(), binding_, helper_, slot->position - 1,
          slot->bytesAdded);
-}
-
-void FetcherWorkItem::Scan(ListenerImpl* listener) {
-  Slot& slot = slots_.front();
-  ClusterClient* const client = slot.feed->sinfo_->clusterclient_;
-  const UserScope user(*listener, client);
-  if ((slot.err = user.error())) return;
-  if (slot.scanner) {
-    slot.scanner->scanReq_.clear_creds();
-    slot.err = client->AddCredentials(slot.scanner->scanReq_.mutable_creds());
-  } else {
-    slot.err = slot.feed->InitNewScanner(slot.position, &slot.scanner);
-  }
-  if (slot.err) return;
-
-  Scanner& scanner = *slot.scanner;
-  const std::string before = scanner.scanReq_.startkey();
-  scanner.FetchData(nullptr, QuibraGetNextKey, FeedBuffer::DecodeScannedRow, &slot.bytesAdded);
-  slot.err = scanner.fetchererr_;
-  // A scan passes over tablets without rows by itself.
-  const bool progress = scanner.nemptyscans_ == 0 && scanner.scanReq_.startkey() > before;
-  slot.outcome = progress ? Slot::Progress : Slot::Empty;
 }
 
 }  // namespace vorl::fs

@@ -24,7 +24,7 @@ class FetcherWorkItem {
     FeedRef feed;
     uint64_t epoch;
     int64_t position;
-    std::shared_ptr<Scanner> scanner;  // a scan makes one if there is none
+    std::shared_ptr<Scanner> scanner;  // made when it is needed, if there is none
 
     enum Outcome { Failed, NoResponse, Empty, Progress } outcome = Failed;
     int bytesAdded = 0;
@@ -35,13 +35,10 @@ class FetcherWorkItem {
 
   // Asks `binding_` for all its partitions, and hands their rows to the scanners.
   void FetchMessages(ListenerImpl* listener, ClusterClient* client);
-  // Scans the table for its one partition, wherever that is by now.
-  void Scan(ListenerImpl* listener);
 
   const bool helper_;
   bool busy_ = false;       // it has been filled
   bool hasThread_ = false;  // of the pool, or is queued there
-  bool isScan_ = false;
   RpcBinding* binding_ = nullptr;
   uint64_t populatedAtSeq_ = 0;
   uint64_t startedAt_ = 0;
@@ -52,7 +49,7 @@ class FetcherWorkItem {
   MessageFetchResponse resp_;
 
  private:
-  bool AddRequest(const Slot& slot);
+  bool AddRequest(Slot* slot);
   void UpdateFeedBuffer(const ScanResponse& response, iovec* payload, Slot* slot);
 };
 

@@ -35,6 +35,12 @@ class Member : public TestConsumer {
   bool Has(size_t partitions) const {
     return Eventually([&] { return Assignment().size() == partitions; });
   }
+  void AwaitSubscription() const {
+    EXPECT_TRUE(Eventually([this] {
+      const ListenerLock lock = listener()->Lock();
+      return !listener()->subscriptions().subscribePendingLocked();
+    }));
+  }
   void Note(char sign, std::span<streams_topic_partition_t> tps) {
     std::lock_guard<std::mutex> hold(mtx_);
     told_ += sign;
@@ -156,8 +162,7 @@ TEST_F(Groups, ASecondMemberGoesOnFromWhatTheFirstCommitsAsItLetsGo) {
     a.Note('-', tps);
   };
   ASSERT_EQ(0, a.Subscribe({topic_}));
-  EXPECT_FALSE(a.Poll(0));
-  EXPECT_THAT(a.Assignment(), ElementsAre(0, 1));
+  ASSERT_TRUE(a.Has(2));
   EXPECT_EQ("0 1 2", a.Next(3));
 
   ASSERT_EQ(0, b.Subscribe({topic_}));
@@ -348,7 +353,7 @@ TEST_F(Groups, TheScanFindsAMissingTopicThatNoHeartbeatBrings) {
   WithholdNews();
   Member a("a", {{"auto.offset.reset", "latest"}});
   ASSERT_EQ(0, a.Subscribe({topic_, Topic("late")}));
-  EXPECT_FALSE(a.Poll(0));
+  a.AwaitSubscription();
   a.ScanUnknown();
   EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 2));
   EXPECT_EQ(1, Calls(Streams, ListenerSubscriptionProc)) << "it is still missing";
@@ -400,7 +405,7 @@ TEST_F(Groups, FollowsATopicThatComesGrowsAndIsMadeAnew) {
     streams_.Append(fid_, "late", partition, std::vector<standin::StreamMessage>(count));
   };
   ASSERT_EQ(0, a.Subscribe({Topic("late")}));
-  EXPECT_FALSE(a.Poll(0));
+  a.AwaitSubscription();
   groups_.CutOff("a", true);
   streams_.AddTopic(fid_, "late", 1);
   append(0, 2);
@@ -427,7 +432,7 @@ TEST_F(Groups, FollowsAStreamThatComesMovesAndIsMadeAnew) {
   cluster_.files().Remove(path_);
   Member a("a"), b("b");
   ASSERT_EQ(0, a.Subscribe({topic_}));
-  EXPECT_FALSE(a.Poll(0));
+  a.AwaitSubscription();
   AddTopic(2);
   Append(0, 2);
   EXPECT_EQ("0 1", a.Next(2));

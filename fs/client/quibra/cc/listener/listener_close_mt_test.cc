@@ -222,10 +222,11 @@ TEST_F(Closing, WorksAsTheProcessWhoeverCalls) {
   stranger->userID = 4711;
   stranger->groupIDList = {4711};
   const ThreadIdentity bound(stranger);
+  Inject(Streams, MessageFetchProc, {.status = EIO});  // so a scan follows
   TestConsumer consumer({{"group.id", "g"}, {"auto.offset.reset", "latest"}});
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
   ASSERT_EQ(1, consumer.Position(tp_));
-  ASSERT_TRUE(Eventually([&] { return Calls(Streams, MessageFetchProc) > 0; }));
+  ASSERT_TRUE(Eventually([&] { return Calls(Streams, MessageFetchProc) > 1; }));
   EXPECT_EQ(0, consumer.Commit(tp_, 1));
   const auto check = [](const auto& requests) {
     ASSERT_FALSE(requests.empty());

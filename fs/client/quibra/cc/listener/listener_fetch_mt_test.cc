@@ -117,7 +117,7 @@ TEST_F(Fetching, BringsKeysValuesAndTimesOfAnyKindOfStream) {
       EXPECT_EQ(sent.timestamp, polled.timestamp);
     }
   }
-  EXPECT_EQ(4, Calls(DBServerProgramId, ScanProc)) << "a partition is scanned once, then fetched";
+  EXPECT_EQ(0, Calls(DBServerProgramId, ScanProc)) << "the topic's record has told their server";
 }
 
 TEST_F(Fetching, ReadsAProducersCompressedRowsWithoutATree) {
@@ -370,11 +370,12 @@ TEST_F(Fetching, AFetchThatASeekHasOvertakenLeavesNoPartitionDeaf) {
 TEST_F(Fetching, TakesNoRowsFromAFetchThatASeekHasOvertaken) {
   AddTopic(1);
   for (int i = 0; i < 3; ++i) Append(0, 1, 100'000);
+  Inject(Streams, MessageFetchProc, {});
   Inject(Streams, MessageFetchProc, {.delayMillis = Fault::Long});
   TestConsumer consumer;
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
   ASSERT_EQ("0", consumer.Next());
-  ASSERT_TRUE(Eventually([&] { return Calls(Streams, MessageFetchProc) > 0; }));
+  ASSERT_TRUE(Eventually([&] { return Calls(Streams, MessageFetchProc) > 1; }));
   ASSERT_EQ(0, streams_consumer_seek(consumer, TestPartition(topic_, 0), 0));
   ASSERT_TRUE(Eventually([&] {
     for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).EndDelays();

@@ -217,6 +217,14 @@ void ListenerImpl::RunOnPool(std::function<void()> work) {
               });
 }
 
+void ListenerImpl::AskOnPool(const ServerOfCid& server, std::function<void()> work) {
+  StartOnPool({.lane = WriteQueue::Streams, .server = server, .user = nullptr},
+              [pin = shared_from_this(), work = std::move(work)]() mutable {
+                work();
+                work = nullptr;
+              });
+}
+
 // Callbacks, and changes of the subscription.
 
 bool ListenerImpl::CallBackLocked(ListenerLock& lock, const std::function<void()>& callback,

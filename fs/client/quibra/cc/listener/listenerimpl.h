@@ -21,6 +21,7 @@ class FetchScheduler;
 class Group;
 class ListenerResultSet;
 class Subscriptions;
+struct ServerOfCid;
 
 using ListenerLock = std::unique_lock<std::mutex>;
 // Partitions as a caller names them. The handles stay his.
@@ -44,6 +45,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
  public:
   // After how long the consumer tries its own work again.
   static constexpr uint64_t RetryMillis = 1000;
+  // How long others wait for a server that may hang.
+  static constexpr uint64_t MomentMillis = 1000;
   static constexpr int64_t SeekToBeginning = -1;
   static constexpr int64_t SeekToEnd = INT64_MAX;
 
@@ -103,6 +106,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   // `work` runs on the writer pool, pinned, with no lock held and as nobody. It may block:
   // the pool goes on meanwhile. It runs after Close too. May be called under the lock.
   void RunOnPool(std::function<void()> work);
+  // The same for a single request, of which the pool runs only so many at once for a server.
+  void AskOnPool(const ServerOfCid& server, std::function<void()> work);
   // `due` runs with the lock held when the steady clock shows `millis`; not after Close.
   void AtLocked(uint64_t millis, std::function<void()> due);
   // A thread that pins the consumer, and ends by itself after Close.

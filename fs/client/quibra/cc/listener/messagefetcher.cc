@@ -14,9 +14,14 @@ constexpr auto ThisFile = TraceFile::Messagefetcher;
 using Slot = FetcherWorkItem::Slot;
 
 constexpr int MaxHelpers = MessageFetcher::kMaxParallelRpcs - 1;
-constexpr int MaxRestMillis = 100;
+constexpr int MaxRestMillis = FetchScheduler::MaxRestMillis;
 // So many replies without rows are usual: notices, and the first of each partition.
 constexpr int FreeFruitlessReplies = 4;
+
+// A new partition has a request of its own: its first reply tells.
+int ExpectedSize(const FeedBuffer& feed) {
+  return feed.scanner_ ? feed.scanner_->expectedSize_ : FetchScheduler::kMemoryNeededPerRPC;
+}
 
 }  // namespace
 
@@ -27,7 +32,6 @@ MessageFetcher::MessageFetcher(ListenerImpl* listener, RpcBinding* const* bindin
       bindings_(bindings),
       numBindings_(numBindings),
       clusterClient_(client) {
-  if (!bindings) return;
   mainWI_ = std::make_unique<FetcherWorkItem>(/*helper=*/false);
   if (const int err = listener->StartThreadLocked([this] { FetcherThread(); })) {
     GTRACE(StreamsListener, ERROR, "Could not start fetcher thread, err:%lld", err);
@@ -42,23 +46,19 @@ MessageFetcher::~MessageFetcher() = default;
 
 void MessageFetcher::AddToActiveFeedsLocked(FeedBuffer* feed) {
   FetchScheduler::MarkLocked(feed, FeedsListTypeActive);
-  (feed->needsScan_ ? toScan_ : active_).PushBack(feed);
+  active_.PushBack(feed);
 }
 
 bool MessageFetcher::StartFetchLocked() {
   FetcherWorkItem* wi = nullptr;
   if (!active_.empty() && mainWI_ && !mainWI_->busy_) {
     PopulateFetcherWorkItemLocked(wi = mainWI_.get());
-  } else if (!toScan_.empty() && numScanning_ < MaxHelpers - 1 && (wi = IdleHelperLocked())) {
-    // Scans wait for a dead server as long as the mount says, so they never have all helpers.
-    wi->isScan_ = true;
-    TakeLocked(toScan_.Front(), wi);
   } else if (NeedsHelperLocked() && (wi = IdleHelperLocked())) {
     PopulateFetcherWorkItemLocked(wi);
   } else {
     return false;
   }
-  ++(wi->isScan_ ? numScanning_ : numFetching_);
+  ++numFetching_;
   scheduler_.curBufferMemoryInUse_ += FetchScheduler::kMemoryNeededPerRPC;
   LaunchLocked(wi);
   return true;
@@ -78,7 +78,7 @@ bool MessageFetcher::NeedsHelperLocked() {
   int64_t expected = 0;
   int feeds = 0;
   for (FeedBuffer* feed = active_.Front(); feed; feed = active_.Next(feed)) {
-    expected += feed->scanner_->expectedSize_;
+    expected += ExpectedSize(*feed);
     if (expected >= FetchScheduler::kMemoryNeededPerRPC || ++feeds > kMaxMsgFetchSlots) return true;
   }
   return false;
@@ -101,9 +101,8 @@ void MessageFetcher::TakeLocked(FeedBuffer* feed, FetcherWorkItem* wi) {
 
 // A partition takes a slot for each KiB that it brought the last time, and one more.
 void MessageFetcher::PopulateFetcherWorkItemLocked(FetcherWorkItem* wi) {
-  wi->isScan_ = false;
   for (int slots = 0; slots < kMaxMsgFetchSlots && !active_.empty();) {
-    slots += std::min((active_.Front()->scanner_->expectedSize_ >> 10) + 1, kMaxMsgFetchSlots);
+    slots += std::min((ExpectedSize(*active_.Front()) >> 10) + 1, kMaxMsgFetchSlots);
     TakeLocked(active_.Front(), wi);
   }
   wi->req_.set_canwait(!wi->helper_ && active_.empty());
@@ -114,11 +113,9 @@ void MessageFetcher::PopulateFetcherWorkItemLocked(FetcherWorkItem* wi) {
 void MessageFetcher::LaunchLocked(FetcherWorkItem* wi) {
   wi->busy_ = true;
   wi->populatedAtSeq_ = scheduler_.activationSeq_;
-  if (!wi->isScan_) {
-    wi->binding_ = bindings_[++bindingIdx_ % numBindings_];
-    wi->req_.set_listenerid(listener_->listenerIdLocked());
-    wi->req_.set_isnotificationrpc(!wi->helper_);
-  }
+  wi->binding_ = bindings_[++bindingIdx_ % numBindings_];
+  wi->req_.set_listenerid(listener_->listenerIdLocked());
+  wi->req_.set_isnotificationrpc(!wi->helper_);
   if (!wi->helper_) {
     wi->req_.set_notificationrpcseq(++notificationRpcSeq_);
     mainCV_.notify_all();
@@ -161,7 +158,7 @@ void MessageFetcher::Run(ListenerLock& lock, FetcherWorkItem* wi) {
     lock.unlock();
     usedUp.reset();
     wi->startedAt_ = Clock::Get().SteadyMillis();
-    wi->isScan_ ? wi->Scan(listener_) : wi->FetchMessages(listener_, clusterClient_);
+    wi->FetchMessages(listener_, clusterClient_);
     lock.lock();
   }
   std::vector<Slot> gone;
@@ -176,7 +173,7 @@ void MessageFetcher::Run(ListenerLock& lock, FetcherWorkItem* wi) {
 std::vector<Slot> MessageFetcher::FreeLocked(FetcherWorkItem* wi) {
   if (!listener_->closedLocked()) FinishLocked(wi);
   if (!wi->slots_.empty()) {
-    --(wi->isScan_ ? numScanning_ : numFetching_);
+    --numFetching_;
     scheduler_.curBufferMemoryInUse_ -= FetchScheduler::kMemoryNeededPerRPC;
   }
   std::vector<Slot> gone;
@@ -199,27 +196,16 @@ void MessageFetcher::FinishLocked(FetcherWorkItem* wi) {
   }
   for (Slot& slot : wi->slots_) {
     FeedBuffer* const feed = slot.feed.get();
-    if (!wi->isScan_) ActivateOthersLocked(slot);
+    ActivateOthersLocked(slot);
     if (slot.epoch != feed->epoch_) continue;
     FetchScheduler::MarkLocked(feed, FeedsListTypeNone);
     feed->scanner_ = slot.scanner;
     feed->atEnd_ = slot.outcome == Slot::Empty && slot.scanner->nemptyscans_ > 0;
     feed->needsScan_ = slot.outcome == Slot::Failed;
     if (slot.outcome == Slot::Progress) feed->restMillis_ = fruitlessReplies_ = 0;
-    if (wi->isScan_ && !slot.err) {
-      const Scanner& scanner = *slot.scanner;
-      feed->needsScan_ = !scanner.lastBindings_ || scanner.numBindings_ <= 0;
-      feed->activatedAtSeq_ = ++scheduler_.activationSeq_;
-      if (!feed->needsScan_ && scanner.lastBindings_ != bindings_) {
-        feed->fetcher_ = scheduler_.LookupAndCreateLocked(
-            scanner.lastBindings_, scanner.numBindings_, feed->sinfo_->clusterclient_);
-        GTRACE(StreamsListener, INFO, "Moving feedbuffer %p from server %p (%p) -> %p (%p)", feed,
-               this, bindings_, feed->fetcher_, scanner.lastBindings_);
-      }
-    }
     scheduler_.FilledLocked(feed, slot.bytesAdded, slot.err);
   }
-  if (!wi->isScan_) ApplyNoticesLocked(*wi);
+  ApplyNoticesLocked(*wi);
   PlaceOrRestLocked(*wi);
 }
 
@@ -309,12 +295,10 @@ void MessageFetcher::PlaceOrRestLocked(const FetcherWorkItem& wi) {
     FeedBuffer* const feed = slot.feed.get();
     if (slot.epoch != feed->epoch_ || feed->listType_ != FeedsListTypeNone || feed->error_)
       continue;
-    const bool announced = !wi.isScan_ && feed->activatedAtSeq_ > wi.populatedAtSeq_;
+    const bool announced = feed->activatedAtSeq_ > wi.populatedAtSeq_;
     if (!announced &&
         (slot.outcome == Slot::Empty || (slot.outcome == Slot::NoResponse && !replyWasFull))) {
-      // What the server has waited counts as rest.
-      feed->restMillis_ = std::clamp(2 * feed->restMillis_, 1, MaxRestMillis);
-      scheduler_.RestLocked(feed, wi.startedAt_ + feed->restMillis_);
+      scheduler_.IdleLocked(feed, wi.startedAt_);
     } else {
       scheduler_.PlaceLocked(feed);
     }

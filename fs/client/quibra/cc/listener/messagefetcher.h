@@ -14,9 +14,7 @@ namespace vorl::fs {
 // Fetches the partitions that one server holds, in up to 16 requests at a time.
 //
 // The main work item has a thread of its own. Only its request may wait at the server, and so
-// brings word of partitions that have messages again. The helpers run on the writer pool. They
-// also scan the table for a partition whose fetch has failed, or that is new, which finds its
-// server. The fetcher without bindings does nothing else, and has no thread.
+// brings word of partitions that have messages again. The helpers run on the writer pool.
 //
 // Owned by the FetchScheduler, as long as the consumer lives; under listenerMtx_.
 class MessageFetcher {
@@ -35,7 +33,7 @@ class MessageFetcher {
   bool StartFetchLocked();
   // Sends a request without partitions, if nothing else would bring word of the inactive ones.
   void ListenLocked();
-  bool IsFetchingLocked() const { return numFetching_ + numScanning_ > 0; }
+  bool IsFetchingLocked() const { return numFetching_ > 0; }
   void CloseLocked() { mainCV_.notify_all(); }
 
  private:
@@ -63,14 +61,12 @@ class MessageFetcher {
   ClusterClient* const clusterClient_;
 
   FeedList<ForFetching> active_;
-  FeedList<ForFetching> toScan_;  // active too
   FeedList<ForFetching> inactive_;
 
   std::unique_ptr<FetcherWorkItem> mainWI_;  // null without a thread
   std::condition_variable mainCV_;
   std::vector<std::unique_ptr<FetcherWorkItem>> helpers_;  // made as they are needed
   int numFetching_ = 0;                                    // work items with partitions
-  int numScanning_ = 0;
   uint32_t bindingIdx_ = 0;
 
   // Notices. A request that is older than the last mishap may lack its counterpart.

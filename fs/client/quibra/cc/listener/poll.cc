@@ -164,7 +164,8 @@ int ListenerImpl::AwaitSubscriptionLocked(ListenerLock& lock) {
   if (subscriptionMtx_ == std::this_thread::get_id()) return 0;  // it is called back by it
   const uint64_t wakeups = wakeups_;
   WriteQueue::BlockingScope blocking;
-  listenerFetchDataCv_.wait(lock, [&] {
+  Clock& clock = Clock::Get();
+  clock.IdleUntil(lock, listenerFetchDataCv_, clock.SteadyMillis() + MomentMillis, [&] {
     return closed_ || wakeups_ != wakeups || !subscriptions_->subscribePendingLocked();
   });
   return closed_ ? RefusePoll() : wakeups_ != wakeups ? EINTR : 0;

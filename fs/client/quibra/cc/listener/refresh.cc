@@ -5,10 +5,8 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/quibra/cc/cause.h"
-#include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/group.h"
-#include "fs/client/quibra/cc/listener/side_by_side.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/clock.h"
 #include "fs/common/quibra/quibrakeyformat.h"
@@ -210,7 +208,8 @@ void Subscriptions::Plan(const StreamRef& sinfo, Change* change) {
 }
 
 // "Latest" is settled before the application hears of a partition, so that it gets all that
-// is sent from then on. A look-up that fails is made again when the partition starts.
+// is sent from then on. Only a server that takes longer than a moment keeps nobody else waiting:
+// its partitions start where its answer says, once that is there.
 void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, std::span<Change> changes) {
   const AutoResetOffset reset = listener_->config().autoOffsetReset_;
   std::optional<bool> isSnapshot;
@@ -231,10 +230,12 @@ void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, std::span<Change> ch
       }
     }
   }
-  SideBySide(atTheEnd.size(), [&](size_t i) {
-    int64_t end;
-    if (FindEndOffset(listener_, *atTheEnd[i], &end) == 0) atTheEnd[i]->resetOff_ = end;
-  });
+  if (atTheEnd.empty()) return;
+  const uint64_t deadline = Clock::Get().SteadyMillis() + ListenerImpl::MomentMillis;
+  FetchScheduler& fetching = listener_->fetching();
+  ListenerLock lock = listener_->Lock();
+  for (FeedBuffer* feed : atTheEnd) fetching.FindEndLocked(feed);
+  for (FeedBuffer* feed : atTheEnd) fetching.AwaitEndLocked(lock, *feed, deadline);
 }
 
 void Subscriptions::Apply(const SubscriptionTurn& turn, const StreamRef& sinfo,

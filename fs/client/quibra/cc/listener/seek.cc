@@ -94,14 +94,22 @@ int ListenerImpl::QueryPosition(const QuibraTopicFeed& partition, int64_t* offse
     GTRACE(StreamsListener, ERROR, "Positioned queried for a unsubscribed feed");
     return ENOENT;
   }
-  if (!feed->startOffsetValid_) {
+  while (!feed->startOffsetValid_) {
     start = {feed->shared_from_this(), feed->resetOff_, feed->epoch_};
     lock.unlock();
     GetStartOffsets(this, {&start, 1});
     lock.lock();
-    if (!start.err) fetching_->SetStartLocked(start);
-    if (!feed->startOffsetValid_) return start.err;
-    fetching_->ScheduleLocked();
+    if (feed->startOffsetValid_) break;
+    if (start.err) return start.err;
+    if (!start.needsEnd) {
+      fetching_->SetStartLocked(start);
+      fetching_->ScheduleLocked();
+    } else if (!feed->resetOff_) {
+      fetching_->FindEndLocked(feed);
+      fetching_->AwaitEndLocked(lock, *feed);
+      if (closed_) return EINVAL;
+      if (!feed->resetOff_) return feed->endErr_;
+    }
   }
   *offset = feed->getNextSeqNum();
   return 0;

@@ -1,0 +1,177 @@
+// A server that hangs, and partitions that lie on others.
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "fs/client/quibra/cc/listener/listener_testing.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Fault;
+using testing::ElementsAre;
+
+constexpr int Tables = DBServerProgramId, Streams = QuibraServerProgramId;
+constexpr int Always = INT32_MAX;
+
+class Hanging : public ListenerTest {
+ protected:
+  static constexpr int Half = 20;  // more than one server may have scans
+
+  // From this key on, the rows go to another server. Answers which.
+  int Split(const std::string& key) {
+    tables_.Split(fid_, key);
+    const auto tablets = tables_.Tablets(fid_);
+    const auto found = std::find_if(tablets.begin(), tablets.end(),
+                                    [&](const auto& tablet) { return tablet.startkey() == key; });
+    int server = 0;
+    while (!cluster_.IsMaster(found->fid().cid(), server)) ++server;
+    return server;
+  }
+  void Hang(int server) {
+    for (const int procedure : {ScanProc, GetProc, MultiTabletGetProc})
+      Hang(server, Tables, procedure);
+    for (const int procedure : {MessageFetchProc, TopicFeedStatProc})
+      Hang(server, Streams, procedure);
+  }
+  void Hang(int server, int program, int procedure) {
+    cluster_.server(server).Inject(program, procedure,
+                                   {.times = Always, .delayMillis = Fault::Long});
+  }
+  void EndHanging() {
+    Heal();
+    for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).EndDelays();
+  }
+  // "t" in a stream of its own. Half of its messages go to the server that is the answer, and
+  // the others to a third one.
+  int AddHalves(const std::string& path, bool wasRead) {
+    fid_ = cluster_.AddStream(path);
+    streams_.AddTopic(fid_, "t", 2 * Half);
+    for (int p = 0; p < 2 * Half; ++p) Append(p, 1);
+    if (wasRead) {
+      TestConsumer consumer;
+      EXPECT_EQ(0, consumer.Assign(path + ":t", {0}));
+      EXPECT_EQ("0", consumer.Next());
+    }
+    const int first = Split(standin::PartitionPrefix("t", 0, 1));
+    EXPECT_NE(first, Split(standin::PartitionPrefix("t", Half, 1)));
+    return first;
+  }
+  static std::vector<int> All() {
+    std::vector<int> ids(2 * Half);
+    for (int i = 0; i < 2 * Half; ++i) ids[i] = i;
+    return ids;
+  }
+  // One message of each partition that still has a server, and none of another.
+  static void ExpectHealthyHalf(const TestConsumer& consumer, int64_t offset) {
+    std::set<int> read;
+    for (const Polled& polled : consumer.Take(Half)) {
+      EXPECT_EQ(offset, polled.offset);
+      EXPECT_GE(polled.partition, Half);
+      read.insert(polled.partition);
+    }
+    EXPECT_EQ(size_t{Half}, read.size());
+  }
+};
+
+TEST_F(Hanging, NewPartitionsOfOtherServersAreRead) {
+  for (const bool wasRead : {false, true}) {
+    for (const std::string reset : {"earliest", "latest"}) {
+      SCOPED_TRACE(testing::Message() << reset << ", the caches are out of date: " << wasRead);
+      const std::string path = NewPath();
+      Hang(AddHalves(path, wasRead));
+      TestConsumer consumer({{"auto.offset.reset", reset}});
+      ASSERT_EQ(0, consumer.Assign(path + ":t", All()));
+      if (reset == "latest") {
+        for (int p = 0; p < 2 * Half; ++p) Append(p, 1);
+      }
+      ExpectHealthyHalf(consumer, reset == "latest");
+      EndHanging();
+    }
+  }
+}
+
+TEST_F(Hanging, AMemberReadsWhatOthersHaveAndGivesPartitionsBack) {
+  const TestConsumer::Settings settings = {{"group.id", "g"}, {"auto.offset.reset", "latest"}};
+  const std::string topic = path_ + ":t";
+  const int hung = AddHalves(path_, false);
+  {
+    TestConsumer first({{"group.id", "g"}});
+    ASSERT_EQ(0, first.Subscribe({topic}));
+    EXPECT_EQ(size_t{2 * Half}, first.Take(2 * Half).size());
+    EXPECT_EQ(0, streams_consumer_commit_all_sync(first));
+  }
+  for (int p = 0; p < 2 * Half; ++p) Append(p, 1);
+  Hang(hung);
+  TestConsumer member(settings);
+  ASSERT_EQ(0, member.Subscribe({topic}));
+  ExpectHealthyHalf(member, 1);
+  TestConsumer next(settings);
+  ASSERT_EQ(0, next.Subscribe({topic}));
+  EXPECT_TRUE(Eventually([&] { return next.Assignment().size() == Half; }));
+  EndHanging();
+}
+
+TEST_F(Hanging, ACursorKeepsNoOtherTopicWaiting) {
+  for (const bool isCached : {false, true}) {
+    SCOPED_TRACE(isCached);
+    const std::string path = NewPath();
+    fid_ = cluster_.AddStream(path);
+    for (const std::string topic : {"t", "u"}) {
+      streams_.AddTopic(fid_, topic, 1);
+      streams_.Append(fid_, topic, 0, {{.value = "v"}});
+    }
+    const int hung = Split("\3ctu:");
+    Split("\3p");
+    if (isCached) {
+      TestConsumer consumer({{"group.id", "g"}});
+      ASSERT_EQ(0, consumer.Subscribe({path + ":t", path + ":u"}));
+      EXPECT_EQ("0 0", consumer.Next(2));
+    }
+    Hang(hung, Tables, GetProc);
+    TestConsumer consumer({{"group.id", "g"}});
+    ASSERT_EQ(0, consumer.Subscribe({path + ":t", path + ":u"}));
+    EXPECT_EQ(path + ":t", consumer.Take(1).at(0).topic);
+    EndHanging();
+    EXPECT_EQ(path + ":u", consumer.Take(1).at(0).topic);
+  }
+}
+
+// Whatever is sent after a server has told the end is read, however late the answer comes.
+TEST_F(Hanging, LatestStartsWhereTheFirstAnswerSays) {
+  AddTopic(1);
+  Append(0, 3);
+  std::promise<void> release;
+  std::atomic<bool> isAnswered{false};
+  const auto hold = [&, released = release.get_future().share()](standin::Frame&) {
+    isAnswered = true;
+    released.wait();
+  };
+  const int server = Split(standin::PartitionPrefix("t", 0, 1));
+  cluster_.server(server).Inject(Streams, TopicFeedStatProc, {.forge = hold});
+  TestConsumer consumer({{"auto.offset.reset", "latest"}});
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  ASSERT_TRUE(isAnswered);
+  Append(0, 2);
+  auto position =
+      std::async(std::launch::async, [&] { return consumer.Position(TestPartition(topic_, 0)); });
+  EXPECT_FALSE(consumer.Poll(1000));
+  release.set_value();
+  EXPECT_EQ(3, position.get());
+  EXPECT_EQ("3 4", consumer.Next(2));
+  EXPECT_EQ(1, Calls(Streams, TopicFeedStatProc));
+}
+
+TEST_F(Hanging, APollWithoutATimeOutReturns) {
+  AddTopic(1);
+  Append(0, 1);
+  for (int i = 0; i < StreamWorld::Servers; ++i) Hang(i, Streams, ListenerSubscriptionProc);
+  TestConsumer consumer({{"group.id", "g"}});
+  ASSERT_EQ(0, consumer.Subscribe({topic_}));
+  EXPECT_FALSE(consumer.Poll(0));
+  EndHanging();
+  EXPECT_EQ("0", consumer.Next());
+}
+
+}  // namespace
+}  // namespace vorl::fs

@@ -1,0 +1,157 @@
+#include "fs/client/quibra/cc/listener/partition_scans.h"
+
+#include "fs/client/fileclient/cc/tables/scanner.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/client/quibra/cc/listener/fetch_scheduling.h"
+#include "fs/client/quibra/cc/listener/fetcherworkitem.h"
+#include "fs/client/quibra/cc/listener/messagefetcher.h"
+#include "fs/common/clock.h"
+#include "fs/common/quibra/quibrakeyformat.h"
+
+namespace vorl::fs {
+namespace {
+
+using Slot = FetcherWorkItem::Slot;
+
+// Wherever the partition is by now.
+void ScanTable(ListenerImpl* listener, Slot* slot) {
+  ClusterClient* const client = slot->feed->sinfo_->clusterclient_;
+  const UserScope user(*listener, client);
+  if ((slot->err = user.error())) return;
+  if (slot->scanner) {
+    slot->scanner->scanReq_.clear_creds();
+    slot->err = client->AddCredentials(slot->scanner->scanReq_.mutable_creds());
+  } else {
+    slot->err = slot->feed->InitNewScanner(slot->position, &slot->scanner);
+  }
+  if (slot->err) return;
+
+  Scanner& scanner = *slot->scanner;
+  const std::string before = scanner.scanReq_.startkey();
+  scanner.FetchData(nullptr, QuibraGetNextKey, FeedBuffer::DecodeScannedRow, &slot->bytesAdded);
+  slot->err = scanner.fetchererr_;
+  // A scan passes over tablets without rows by itself.
+  const bool progress = scanner.nemptyscans_ == 0 && scanner.scanReq_.startkey() > before;
+  slot->outcome = progress ? Slot::Progress : Slot::Empty;
+}
+
+}  // namespace
+
+struct PartitionScans::Scan {
+  Slot slot;
+  std::string key;  // that it began with
+  ServerName server;
+  uint64_t startedAt = 0;
+};
+
+PartitionScans::PartitionScans(ListenerImpl* listener, FetchScheduler* scheduler)
+    : listener_(listener), scheduler_(*scheduler) {}
+
+PartitionScans::~PartitionScans() = default;
+
+void PartitionScans::AddLocked(FeedBuffer* feed) {
+  FetchScheduler::MarkLocked(feed, FeedsListTypeActive);
+  servers_[feed->ServerOf(feed->NextKey())].waiting.PushBack(feed);
+}
+
+bool PartitionScans::StartLocked() {
+  for (auto server = servers_.begin(); server != servers_.end();) {
+    if (StartOfServerLocked(server->first, &server->second)) return true;
+    const bool isIdle = server->second.waiting.empty() && server->second.numRunning == 0;
+    server = isIdle ? servers_.erase(server) : std::next(server);
+  }
+  return false;
+}
+
+bool PartitionScans::StartOfServerLocked(ServerName name, Server* server) {
+  FeedBuffer* const feed = server->waiting.Front();
+  if (!feed || !scheduler_.HasMemoryForLocked(/*isFetching=*/server->numRunning > 0)) return false;
+  if (server->numRunning == MaxOfServer) {
+    WatchLocked();
+    return false;
+  }
+  // An earlier scan may have found its server too.
+  if (!feed->needsScan_ && scheduler_.FindFetcherLocked(feed)) {
+    feed->fetcher_->AddToActiveFeedsLocked(feed);
+    return true;
+  }
+  const auto scan = std::make_shared<Scan>(
+      Scan{{feed->shared_from_this(), feed->epoch_, feed->getNextSeqNum(), feed->scanner_},
+           feed->NextKey(),
+           name});
+  FetchScheduler::MarkLocked(feed, FeedsListTypeInfilling);
+  scheduler_.curBufferMemoryInUse_ += FetchScheduler::kMemoryNeededPerRPC;
+  ++server->numRunning;
+  running_.push_back(scan.get());
+  listener_->RunOnPool([this, scan] { Run(scan.get()); });
+  return true;
+}
+
+void PartitionScans::Run(Scan* scan) {
+  ListenerLock lock = listener_->Lock();
+  if (!listener_->closedLocked()) {
+    FetchScheduler::FreedBuffers usedUp = scheduler_.GetFreedBuffersLocked();
+    lock.unlock();
+    usedUp.reset();
+    scan->startedAt = Clock::Get().SteadyMillis();
+    ScanTable(listener_, &scan->slot);
+    lock.lock();
+  }
+  listener_->WakePollsAfter(lock, [&] {
+    running_.remove(scan);
+    --servers_[scan->server].numRunning;
+    scheduler_.curBufferMemoryInUse_ -= FetchScheduler::kMemoryNeededPerRPC;
+    if (!listener_->closedLocked() && scan->slot.epoch == scan->slot.feed->epoch_) {
+      FinishLocked(scan);
+    }
+    scheduler_.ScheduleLocked();
+  });
+}
+
+void PartitionScans::FinishLocked(Scan* scan) {
+  const Slot& slot = scan->slot;
+  FeedBuffer* const feed = slot.feed.get();
+  FetchScheduler::MarkLocked(feed, FeedsListTypeNone);
+  feed->scanner_ = slot.scanner;
+  feed->atEnd_ = slot.outcome == Slot::Empty && slot.scanner->nemptyscans_ > 0;
+  if (slot.outcome == Slot::Progress) feed->restMillis_ = 0;
+  if (!slot.err) {
+    const Scanner& scanner = *slot.scanner;
+    feed->needsScan_ = !scanner.lastBindings_ || scanner.numBindings_ <= 0;
+    feed->activatedAtSeq_ = ++scheduler_.activationSeq_;
+    if (!feed->needsScan_) {
+      scheduler_.MoveLocked(feed, scanner.lastBindings_, scanner.numBindings_);
+    }
+  }
+  scheduler_.FilledLocked(feed, slot.bytesAdded, slot.err);
+  if (feed->listType_ != FeedsListTypeNone || feed->error_) return;
+  if (slot.outcome == Slot::Empty) {
+    scheduler_.IdleLocked(feed, scan->startedAt);
+  } else {
+    scheduler_.PlaceLocked(feed);
+  }
+}
+
+void PartitionScans::WatchLocked() {
+  if (std::exchange(isWatching_, true)) return;
+  listener_->AtLocked(Clock::Get().SteadyMillis() + WorkerPool::OverdueMillis, [this] {
+    isWatching_ = false;
+    SortAnewLocked();
+    scheduler_.ScheduleLocked();
+  });
+}
+
+void PartitionScans::SortAnewLocked() {
+  FeedList<ForFetching> waiting;
+  for (auto& [name, server] : servers_) {
+    while (FeedBuffer* const feed = server.waiting.Front()) waiting.PushBack(feed);
+    server.numRunning = 0;
+  }
+  for (Scan* scan : running_) {
+    scan->server = scan->slot.feed->ServerOf(scan->key);
+    ++servers_[scan->server].numRunning;
+  }
+  while (FeedBuffer* const feed = waiting.Front()) AddLocked(feed);
+}
+
+}  // namespace vorl::fs
