@@ -22,13 +22,19 @@ bool HasAdvanced(const FeedBuffer& feed) {
                                      feed.pendingCommits_ > 0 || feed.commitInDoubt_);
 }
 
+// Nothing has been read yet, but later owners are to start there too.
+bool OwesStart(const FeedBuffer& feed) {
+  return feed.startIsUnstored_ && feed.lastReadOff_ == -1 && feed.commitOff_ == -1 &&
+         feed.pendingCommits_ == 0;
+}
+
 }  // namespace
 
 // One cursor.
 struct Committer::CommitCtx {
   FeedRef feedBuffer;
   Cursor cursor;
-  bool isStored = false;
+  IfStored condition = IfStored::NotNewer;
   int err = 0;
   bool written = false;
 };
@@ -67,12 +73,15 @@ int Committer::CommitAll(bool sync, Callback callback) {
   const bool hasGroup = !listener_->config().groupId_.empty();
   ListenerLock lock = listener_->Lock();
   for (const auto& [handle, feed] : listener_->fetching().feedsLocked()) {
-    if (!HasAdvanced(*feed) || (hasGroup && feed->snapshotFeed_) || listener_->closedLocked()) {
+    const bool hasAdvanced = HasAdvanced(*feed);
+    if ((!hasAdvanced && !OwesStart(*feed)) || (hasGroup && feed->snapshotFeed_) ||
+        listener_->closedLocked()) {
       continue;
     }
     commit->feeds.push_back(feed->feedInfo_);
     commit->offsets.push_back(feed->getNextSeqNum());
     AddLocked(feed.get(), feed->getNextSeqNum(), commit.get());
+    if (!hasAdvanced) commit->rows.back().condition = IfStored::Missing;
   }
   return SubmitLocked(lock, commit, sync);
 }
@@ -129,16 +138,25 @@ void Committer::WriteUpToLocked(ListenerLock& lock, const Commit& commit) {
 }
 
 void Committer::WriteLocked(ListenerLock& lock, Commit* commit) {
-  for (CommitCtx& row : commit->rows) row.isStored = row.feedBuffer->commitOff_ != -1;
+  for (CommitCtx& row : commit->rows) {
+    if (row.condition != IfStored::Missing && row.feedBuffer->commitOff_ == -1) {
+      row.condition = IfStored::NotNewerOrMissing;
+    }
+  }
   lock.unlock();
   SideBySide(commit->rows.size(), [&](size_t i) {
     CommitCtx& row = commit->rows[i];
-    row.err = WriteCursor(listener_, *row.feedBuffer, row.cursor, row.isStored, &row.written);
+    row.err = WriteCursor(listener_, *row.feedBuffer, row.cursor, row.condition, &row.written);
   });
   lock.lock();
 
   for (const CommitCtx& row : commit->rows) {
     FeedBuffer& feed = *row.feedBuffer;
+    const bool isStart = row.condition == IfStored::Missing;
+    // Nor is it tried again, without being asked for, if the user may not write.
+    if (isStart && (!row.err || (row.err == EACCES && listener_->config().autoCommitEnabled_))) {
+      feed.startIsUnstored_ = false;
+    }
     if (row.written) {
       feed.commitOff_ = row.cursor.offset;
       feed.commitInDoubt_ = false;
@@ -146,7 +164,7 @@ void Committer::WriteLocked(ListenerLock& lock, Commit* commit) {
       feed.commitInDoubt_ = true;
       if (row.err == ESTALE) listener_->subscriptions().NoteStaleStreamLocked(feed.sinfo_);
       if (!commit->result) commit->result = row.err;
-    } else {
+    } else if (!isStart) {
       GTRACE(StreamsListener, ERROR,
              "Cursor updates failed due to checkAndPut condition for key %s on fid %llu.%llu.%llu "
              "assignSeq %ld prevCommitOffset %ld curCommitOff %ld",

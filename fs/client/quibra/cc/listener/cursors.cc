@@ -10,6 +10,7 @@
 #include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/conditional_put.h"
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
+#include "fs/client/quibra/cc/listener/side_by_side.h"
 #include "fs/client/quibra/cc/topicrecord.h"
 #include "fs/common/errors.h"
 #include "fs/common/quibra/quibrakeyformat.h"
@@ -72,10 +73,11 @@ void ReadCursors(ListenerImpl* listener, const StreamRef& sinfo, std::span<Curso
   }
 }
 
-void BuildCondition(uint32_t familyId, int64_t assignSeqNum, bool isStored, FilterMsg* condition) {
+void BuildCondition(uint32_t familyId, int64_t assignSeqNum, IfStored kind, FilterMsg* condition) {
+  if (kind == IfStored::Missing) return BuildFilterForDocExistence(condition, /*ifExists=*/false);
   BuildFilterForLongValueMatch(condition, LESS_OR_EQUAL, familyId,
                                quibraInternalDefaults().fassignseqnumwithv(), assignSeqNum);
-  if (isStored) return;
+  if (kind == IfStored::NotNewer) return;
   FilterMsg notNewer, missing;
   notNewer.Swap(condition);
   BuildFilterForDocExistence(&missing, /*ifExists=*/false);
@@ -84,7 +86,7 @@ void BuildCondition(uint32_t familyId, int64_t assignSeqNum, bool isStored, Filt
 
 }  // namespace
 
-int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cursor, bool isStored,
+int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cursor, IfStored kind,
                 bool* written) {
   *written = false;
   StreamScope stream(listener, feed.sinfo_);
@@ -95,7 +97,7 @@ int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cu
     return CauseOf(err);
   }
   FilterMsg condition;
-  BuildCondition(familyId, cursor.assignSeqNum, isStored, &condition);
+  BuildCondition(familyId, cursor.assignSeqNum, kind, &condition);
 
   Arena arena;
   Document* const fields = Document::Alloc(&arena, /*isRoot=*/false, /*isArray=*/false);
@@ -137,6 +139,36 @@ int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offse
   return 0;
 }
 
+namespace {
+
+// A consumer that assigns itself partitions may only look at a group.
+bool StartsGroup(const ListenerImpl& listener, const FeedBuffer& feed) {
+  return feed.parentTopic_->type_ == LG_TOPIC_SUBSCRIPTION && !feed.snapshotFeed_ &&
+         listener.config().autoOffsetReset_ == RESET_LATEST_OFFSET;
+}
+
+// If that fails he starts all the same, and auto-commit tries again, unless he may not write.
+void StoreStart(ListenerImpl* listener, StartQuery* query) {
+  const FeedBuffer& feed = *query->feed;
+  bool written = false;
+  const int err = WriteCursor(listener, feed, {query->offset, 0, query->assignSeqNum},
+                              IfStored::Missing, &written);
+  query->isUnstored = err && err != EACCES;
+  if (err) return;
+  query->cursor = query->offset;
+  if (written) return;
+  // Another owner was faster, or an own request whose reply was lost.
+  query->err = FetchCursor(listener, feed.sinfo_, feed.parentTopic_->topicName_, feed.topicUniq_,
+                           feed.feedInfo_->topicFeedID(), &query->cursor);
+  query->offset = std::max<int64_t>(query->cursor, 0);
+}
+
+}  // namespace
+
+bool StoresStart(const ListenerImpl& listener, const FeedBuffer& feed) {
+  return listener.config().autoCommitEnabled_ && StartsGroup(listener, feed);
+}
+
 ServerName ServerOfCursor(const ListenerImpl& listener, const FeedBuffer& feed) {
   return listener.config().groupId_.empty() ? NoServer : feed.ServerOf(CursorKey(listener, feed));
 }
@@ -147,6 +179,7 @@ void GetStartOffsets(ListenerImpl* listener, std::span<StartQuery> queries) {
     for (size_t i = 0; i < reads.size(); ++i) reads[i].key = CursorKey(*listener, *queries[i].feed);
     ReadCursors(listener, queries.front().feed->sinfo_, reads);
   }
+  std::vector<StartQuery*> toStore;
   for (size_t i = 0; i < reads.size(); ++i) {
     StartQuery& query = queries[i];
     if (reads[i].err == 0) {
@@ -156,12 +189,15 @@ void GetStartOffsets(ListenerImpl* listener, std::span<StartQuery> queries) {
       query.err = reads[i].err;
     } else if (query.resetOff) {
       query.offset = *query.resetOff;
+      query.isUnstored = StartsGroup(*listener, *query.feed);
+      if (StoresStart(*listener, *query.feed)) toStore.push_back(&query);
     } else if (listener->config().autoOffsetReset_ == RESET_NONE) {
       query.err = ENOENT;
     } else {
       query.needsEnd = true;
     }
   }
+  SideBySide(toStore.size(), [&](size_t i) { StoreStart(listener, toStore[i]); });
 }
 
 }  // namespace vorl::fs

@@ -24,9 +24,15 @@ struct Cursor {
   int64_t assignSeqNum;
 };
 
-// A lost condition is 0 with `written` false. Unless `isStored`, a missing row passes too.
-int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cursor, bool isStored,
-                bool* written);
+// What has to hold of the stored cursor.
+enum class IfStored {
+  NotNewer,           // than the writer's sequence
+  NotNewerOrMissing,  // for the first that somebody writes
+  Missing,            // for a group's start, which replaces nothing
+};
+// A lost condition is 0 with `written` false.
+int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cursor,
+                IfStored condition, bool* written);
 
 // ENOMSG if there is none, EINVAL for a malformed one.
 int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view topic,
@@ -40,16 +46,29 @@ ServerName ServerOfCursor(const ListenerImpl& listener, const FeedBuffer& feed);
 
 // Where a partition starts: at its cursor, and only if there is none, where the setting says.
 struct StartQuery {
+  // Under listenerMtx_.
+  explicit StartQuery(FeedBuffer* feed)
+      : feed(feed->shared_from_this()),
+        resetOff(feed->resetOff_),
+        epoch(feed->epoch_),
+        assignSeqNum(feed->assignSeqNum()) {}
+
   FeedRef feed;
-  std::optional<int64_t> resetOff;  // the feed's
+  std::optional<int64_t> resetOff;
   uint64_t epoch;
+  int64_t assignSeqNum;
 
   int err = 0;            // ENOENT if the setting is "none"
   bool needsEnd = false;  // it starts there, and `resetOff` hasn't told where that is
   int64_t offset = 0;
   int64_t cursor = -1;
+  bool isUnstored = false;  // the group still has to get this start as its cursor
 };
 // Of partitions of one open stream.
 void GetStartOffsets(ListenerImpl* listener, std::span<StartQuery> queries);
+
+// Where "latest" lets a group start, all its members go on, or they would skip what has come in
+// between. So with auto-commit the first owner's start is stored before he reads anything.
+bool StoresStart(const ListenerImpl& listener, const FeedBuffer& feed);
 
 }  // namespace vorl::fs

@@ -67,7 +67,8 @@ struct FeedBuffer : ListLink<ForFetching>,
   int endErr_ = 0;                   // what that has ended with
   bool startOffsetValid_ = false;
   int64_t startOff_ = 0;
-  int64_t lastReadOff_ = -1;  // of the last message that poll has handed out
+  bool startIsUnstored_ = false;  // its group has no cursor, and is to start there too
+  int64_t lastReadOff_ = -1;      // of the last message that poll has handed out
   int64_t lastReadOffTS_ = 0;
   int64_t lastEOFOff_ = -2;     // lastReadOff_ at the last end marker
   std::string lastDamagedKey_;  // no row up to this one is reported again

@@ -120,7 +120,9 @@ void FetchScheduler::SetStartLocked(const StartQuery& found) {
   ResetLocked(feed);
   feed->startOffsetValid_ = true;
   feed->startOff_ = found.offset;
+  feed->startIsUnstored_ = found.isUnstored;
   if (feed->commitOff_ == -1) feed->commitOff_ = found.cursor;
+  startCV_.notify_all();
   PlaceLocked(feed);
 }
 
@@ -146,12 +148,13 @@ void FetchScheduler::MarkLocked(FeedBuffer* feed, FeedsListType type) {
 }
 
 void FetchScheduler::PlaceLocked(FeedBuffer* feed) {
-  if (feed->listType_ != FeedsListTypeNone || !feed->subscribed_ || !feed->pollingEnabled_ ||
-      feed->error_ || listener_->closedLocked()) {
+  if (feed->listType_ != FeedsListTypeNone || !feed->subscribed_ || feed->error_ ||
+      listener_->closedLocked()) {
     return;
   }
+  // A paused one is given its start all the same: later owners may go on from there.
   if (feed->startOffsetValid_) {
-    if (!HasRoom(*feed)) return;
+    if (!feed->pollingEnabled_ || !HasRoom(*feed)) return;
     if (!feed->needsScan_ && (feed->fetcher_ || FindFetcherLocked(feed))) {
       feed->fetcher_->AddToActiveFeedsLocked(feed);
     } else {
@@ -227,8 +230,7 @@ void FetchScheduler::FetchStartOffsets(const StreamRef& sinfo) {
     ListenerLock lock = listener_->Lock();
     while (FeedBuffer* const feed = starting_[sinfo.get()].PopFront()) {
       MarkLocked(feed, FeedsListTypeInfilling);
-      servers[ServerOfCursor(*listener_, *feed)].push_back(
-          {feed->shared_from_this(), feed->resetOff_, feed->epoch_});
+      servers[ServerOfCursor(*listener_, *feed)].emplace_back(feed);
     }
     if (servers.empty()) {
       starting_.erase(sinfo.get());
@@ -285,9 +287,8 @@ void FetchScheduler::PassLateRoundLocked(uint64_t number) {
   }
   std::map<ServerName, std::vector<StartQuery>> servers;
   for (const StartQuery& query : round.queries) {
-    const FeedBuffer& feed = *query.feed;
-    if (query.epoch != feed.epoch_) continue;
-    servers[ServerOfCursor(*listener_, feed)].push_back({query.feed, feed.resetOff_, query.epoch});
+    if (query.epoch != query.feed->epoch_) continue;
+    servers[ServerOfCursor(*listener_, *query.feed)].emplace_back(query.feed.get());
   }
   if (servers.size() < 2) return;
   for (const auto& [name, queries] : servers) {
@@ -298,10 +299,11 @@ void FetchScheduler::PassLateRoundLocked(uint64_t number) {
 void FetchScheduler::StartFailedLocked(FeedBuffer* feed, int err) {
   MarkLocked(feed, FeedsListTypeNone);
   if (err == EACCES || err == EINVAL || err == ENOENT || err == ESTALE) {
-    FailLocked(feed, err);
+    if (feed->pollingEnabled_) FailLocked(feed, err);
   } else {
     RetryLaterLocked(feed);
   }
+  startCV_.notify_all();
 }
 
 void FetchScheduler::FindEndLocked(FeedBuffer* feed) {
@@ -319,23 +321,29 @@ void FetchScheduler::FindEnd(FeedBuffer* feed) {
   feed->seeksEnd_ = false;
   feed->endErr_ = err;
   if (!err) feed->resetOff_ = end;
-  endCV_.notify_all();
+  startCV_.notify_all();
   const bool isAwaited = feed->listType_ == FeedsListTypeNone && feed->subscribed_ &&
-                         feed->pollingEnabled_ && !feed->startOffsetValid_ && !feed->error_;
+                         !feed->startOffsetValid_ && !feed->error_;
   if (!isAwaited || listener_->closedLocked()) return;
   err ? StartFailedLocked(feed, err) : PlaceLocked(feed);
   ScheduleLocked();
 }
 
-void FetchScheduler::AwaitEndLocked(ListenerLock& lock, const FeedBuffer& feed, uint64_t deadline) {
-  const auto isDone = [&] { return !feed.seeksEnd_ || listener_->closedLocked(); };
-  if (isDone()) return;
+void FetchScheduler::AwaitEndLocked(ListenerLock& lock, const FeedBuffer& feed) {
   WriteQueue::BlockingScope blocking;
-  if (deadline == UINT64_MAX) {
-    endCV_.wait(lock, isDone);
-  } else {
-    Clock::Get().IdleUntil(lock, endCV_, deadline, isDone);
-  }
+  startCV_.wait(lock, [&] { return !feed.seeksEnd_ || listener_->closedLocked(); });
+}
+
+void FetchScheduler::AwaitStartLocked(ListenerLock& lock, const FeedBuffer& feed,
+                                      uint64_t deadline) {
+  const auto isSettled = [&] {
+    if (listener_->closedLocked()) return true;
+    if (!feed.subscribed_) return !feed.seeksEnd_;
+    return feed.startOffsetValid_ || feed.error_ || feed.listType_ == FeedsListTypeResting;
+  };
+  if (isSettled()) return;
+  WriteQueue::BlockingScope blocking;
+  Clock::Get().IdleUntil(lock, startCV_, deadline, isSettled);
 }
 
 // Rows and errors.
@@ -461,7 +469,7 @@ void FetchScheduler::ScheduleLocked() {
 void FetchScheduler::CloseLocked() {
   for (const auto& [handle, feed] : subscrToFeedBufferMap_) DetachLocked(feed.get());
   for (const auto& fetcher : fetchers_) fetcher->CloseLocked();
-  endCV_.notify_all();
+  startCV_.notify_all();
 }
 
 }  // namespace vorl::fs

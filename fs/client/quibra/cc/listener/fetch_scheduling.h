@@ -64,7 +64,9 @@ class FetchScheduler {
   // anew, the end would lie behind what was sent meanwhile.
   void FindEndLocked(FeedBuffer* feed);
   // Waits for the answer, or for the consumer to be closed.
-  void AwaitEndLocked(ListenerLock& lock, const FeedBuffer& feed, uint64_t deadline = UINT64_MAX);
+  void AwaitEndLocked(ListenerLock& lock, const FeedBuffer& feed);
+  // The same until `deadline` at most. Of one that is being read, for its start.
+  void AwaitStartLocked(ListenerLock& lock, const FeedBuffer& feed, uint64_t deadline);
   void SetPollingLocked(FeedBuffer* feed, bool enabled);
 
   void ScheduleLocked();
@@ -144,7 +146,7 @@ class FetchScheduler {
   std::map<const QuibraStreamInfo*, FeedList<ForFetching>> starting_;
   std::map<uint64_t, StartRound*> startRounds_;  // those under way, by their numbers
   uint64_t lastStartRound_ = 0;
-  std::condition_variable endCV_;  // a feed's seeksEnd_ has become false, or all is closed
+  std::condition_variable startCV_;  // a feed has its end or its start, or all is closed
   FeedList<ForFetching> resting_;
   uint64_t nextWake_ = UINT64_MAX;
 

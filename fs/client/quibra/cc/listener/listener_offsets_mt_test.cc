@@ -467,6 +467,125 @@ TEST_F(Offsets, CommitsByItselfWhatWasPolled) {
   EXPECT_TRUE(Eventually([&] { return Stored(0) == 3; }));
 }
 
+// A group with "latest", as all consumers start at first.
+
+class GroupStarts : public Offsets {
+ protected:
+  static TestConsumer::Settings With(TestConsumer::Settings settings) {
+    settings.insert({{"group.id", "g"},
+                     {"auto.offset.reset", "latest"},
+                     {"enable.auto.commit", "true"},
+                     {"auto.commit.interval.ms", "100"}});
+    return settings;
+  }
+};
+
+TEST_F(GroupStarts, WhatComesWhileAPartitionChangesHandsIsRead) {
+  const struct {
+    const char* what;
+    Fault fault;  // of the first owner's writes
+  } cases[] = {
+      {"healthy", {.times = 0}},
+      {"slow", {.times = Always, .delayMillis = 10}},
+      {"the first write fails", {.status = EIO}},
+      {"its reply is lost", {.loseReply = true, .hangUp = true}},
+  };
+  for (const auto& [what, fault] : cases) {
+    SCOPED_TRACE(what);
+    const std::string topic = NewPath() + ":t";
+    fid_ = cluster_.AddStream(topic.substr(0, topic.size() - 2));
+    streams_.AddTopic(fid_, "t", 2);
+    for (int p : {0, 1}) Append(p, 3);
+    if (fault.times) Inject(Tables, JsonUpdateAndGetProc, fault);
+    TestConsumer first(With({}));
+    first.onRevoke = [&](auto tps) { Append(PartitionIdOf(tps[0]), 1); };
+    ASSERT_EQ(0, first.Subscribe({topic}));
+    ASSERT_TRUE(Eventually([&] { return first.Assignment().size() == 2; }));
+    EXPECT_TRUE(Eventually([&] { return fault.status == 0 || Stored(0) + Stored(1) == 6; }));
+
+    TestConsumer second(With({}));
+    ASSERT_EQ(0, second.Subscribe({topic}));
+    EXPECT_EQ("3", second.Next());
+    Heal();
+  }
+}
+
+TEST_F(GroupStarts, TheFirstOwnersStartStays) {
+  AddTopic(1);
+  Append(0, 5);
+  Inject(Tables, JsonUpdateAndGetProc, {.delayMillis = Fault::Long});
+  TestConsumer late(With({}));
+  ASSERT_EQ(0, late.Subscribe({topic_}));
+  ASSERT_TRUE(Eventually([this] { return AnyDelayed(); }));
+  PutCursor(0, {{"c", 2}, {"aS", 0}});
+  EndDelays();
+  EXPECT_EQ("2", late.Next());
+}
+
+TEST_F(GroupStarts, OnlyMembersWithAutoCommitStoreItUnasked) {
+  const struct {
+    const char* what;
+    TestConsumer::Settings settings;
+    int64_t start;
+    bool isMember = true;
+  } cases[] = {
+      {"latest", {}, 3},
+      {"earliest", {{"auto.offset.reset", "earliest"}}, -1},
+      {"without auto-commit", {{"enable.auto.commit", "false"}}, -1},
+      {"with partitions of its own choice", {}, -1, false},
+  };
+  for (const auto& [what, settings, start, isMember] : cases) {
+    SCOPED_TRACE(what);
+    const std::string topic = NewPath() + ":t";
+    fid_ = cluster_.AddStream(topic.substr(0, topic.size() - 2));
+    streams_.AddTopic(fid_, "t", 1);
+    Append(0, 3);
+    const TestPartition partition(topic, 0);
+    TestConsumer consumer(With(settings));
+    ASSERT_EQ(0, isMember ? consumer.Subscribe({topic}) : consumer.Assign(topic, {0}));
+    int64_t position = -1;
+    EXPECT_TRUE(Eventually([&] { return (position = consumer.Position(partition)) >= 0; }));
+    EXPECT_EQ(start, Stored(0));
+    // Asked for, it is stored with what was polled.
+    EXPECT_EQ(0, streams_consumer_commit_all_sync(consumer));
+    const bool starts = isMember && !settings.count("auto.offset.reset");
+    EXPECT_EQ(starts ? 3 : -1, Stored(0));
+  }
+}
+
+TEST_F(GroupStarts, ACommitOfAllReplacesNoOthersStart) {
+  AddTopic(1);
+  Append(0, 3);
+  TestConsumer consumer(With({{"enable.auto.commit", "false"}}));
+  ASSERT_EQ(0, consumer.Subscribe({topic_}));
+  EXPECT_TRUE(Eventually([&] { return consumer.Position(tp_) == 3; }));
+  PutCursor(0, {{"c", 1}, {"aS", 0}});
+  EXPECT_EQ(0, streams_consumer_commit_all_sync(consumer));
+  EXPECT_EQ(1, Stored(0));
+}
+
+TEST_F(GroupStarts, WhoMayNotWriteReadsAndIsNotAskedAgain) {
+  AddTopic(1);
+  Append(0, 3);
+  FailCursors(EACCES, 0);
+  TestConsumer consumer(With({}));
+  ASSERT_EQ(0, consumer.Subscribe({topic_}));
+  EXPECT_TRUE(Eventually([&] { return Calls(Streams, MessageFetchProc) > 0; }));
+  EXPECT_FALSE(consumer.Poll(1000));
+  EXPECT_EQ(1, Calls(Tables, JsonUpdateAndGetProc));
+  Append(0, 1);
+  EXPECT_EQ("3", consumer.Next());
+  tables_.Heal(fid_);
+}
+
+TEST_F(GroupStarts, APausedPartitionHasOneToo) {
+  AddTopic(1);
+  TestConsumer consumer(With({}));
+  consumer.onAssign = [&](auto tps) { streams_consumer_pause(consumer, tps.data(), tps.size()); };
+  ASSERT_EQ(0, consumer.Subscribe({topic_}));
+  EXPECT_TRUE(Eventually([&] { return Stored(0) == 0; }));
+}
+
 // Topics.
 
 TEST_F(Offsets, ASubscriptionReplacesTheLastOfItsKind) {

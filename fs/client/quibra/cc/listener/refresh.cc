@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/quibra/cc/cause.h"
+#include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
@@ -181,6 +182,7 @@ int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const StreamRef& s
     }
   }
   MakeFeedBuffers(sinfo, changes);
+  SettleStarts(changes);
   for (const Change& change : changes) Apply(turn, sinfo, change);
   return result;
 }
@@ -207,13 +209,9 @@ void Subscriptions::Plan(const StreamRef& sinfo, Change* change) {
   change->isNew = update.newTopic || topic.wasMissing_;
 }
 
-// "Latest" is settled before the application hears of a partition, so that it gets all that
-// is sent from then on. Only a server that takes longer than a moment keeps nobody else waiting:
-// its partitions start where its answer says, once that is there.
 void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, std::span<Change> changes) {
   const AutoResetOffset reset = listener_->config().autoOffsetReset_;
   std::optional<bool> isSnapshot;
-  std::vector<FeedBuffer*> atTheEnd;
   for (Change& change : changes) {
     for (const int id : change.addedIds) {
       if (!isSnapshot) {
@@ -223,19 +221,32 @@ void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, std::span<Change> ch
       const TopicUpdate& update = *change.update;
       FeedBuffer& feed = *change.added.emplace_back(
           std::make_shared<FeedBuffer>(update.topic, id, update.topicUniq, sinfo, *isSnapshot));
-      if (reset == RESET_LATEST_OFFSET && !change.isNew) {
-        atTheEnd.push_back(&feed);
-      } else if (reset != RESET_NONE) {
-        feed.resetOff_ = 0;
-      }
+      if (reset != RESET_NONE && (reset != RESET_LATEST_OFFSET || change.isNew)) feed.resetOff_ = 0;
     }
   }
-  if (atTheEnd.empty()) return;
+}
+
+// "Latest" is settled before the application hears of a partition, so that it gets all that is
+// sent from then on. And a start that is just being stored for the group is there before the
+// next owner looks. But a server that takes longer than a moment keeps nobody else waiting: its
+// partitions start where its answer says, once that is there.
+void Subscriptions::SettleStarts(std::span<const Change> changes) {
   const uint64_t deadline = Clock::Get().SteadyMillis() + ListenerImpl::MomentMillis;
   FetchScheduler& fetching = listener_->fetching();
+  std::vector<FeedRef> unsettled;
   ListenerLock lock = listener_->Lock();
-  for (FeedBuffer* feed : atTheEnd) fetching.FindEndLocked(feed);
-  for (FeedBuffer* feed : atTheEnd) fetching.AwaitEndLocked(lock, *feed, deadline);
+  for (const Change& change : changes) {
+    for (const FeedRef& feed : change.added) {
+      if (feed->resetOff_ || listener_->config().autoOffsetReset_ != RESET_LATEST_OFFSET) continue;
+      fetching.FindEndLocked(feed.get());
+      unsettled.push_back(feed);
+    }
+    for (const FeedHandle& handle : change.removed) {
+      FeedBuffer* const feed = fetching.FindLocked(*handle);
+      if (feed && StoresStart(*listener_, *feed)) unsettled.push_back(feed->shared_from_this());
+    }
+  }
+  for (const FeedRef& feed : unsettled) fetching.AwaitStartLocked(lock, *feed, deadline);
 }
 
 void Subscriptions::Apply(const SubscriptionTurn& turn, const StreamRef& sinfo,

@@ -86,7 +86,7 @@ int ListenerImpl::Seek(FeedSpan feeds, std::span<const int64_t> offsets) {
 
 int ListenerImpl::QueryPosition(const QuibraTopicFeed& partition, int64_t* offset) {
   *offset = -1;
-  StartQuery start = {};
+  std::optional<StartQuery> start;
   ListenerLock lock = Lock();
   if (closed_) return EINVAL;
   FeedBuffer* const feed = fetching_->FindLocked(partition);
@@ -95,14 +95,14 @@ int ListenerImpl::QueryPosition(const QuibraTopicFeed& partition, int64_t* offse
     return ENOENT;
   }
   while (!feed->startOffsetValid_) {
-    start = {feed->shared_from_this(), feed->resetOff_, feed->epoch_};
+    start = StartQuery(feed);
     lock.unlock();
-    GetStartOffsets(this, {&start, 1});
+    GetStartOffsets(this, {&*start, 1});
     lock.lock();
     if (feed->startOffsetValid_) break;
-    if (start.err) return start.err;
-    if (!start.needsEnd) {
-      fetching_->SetStartLocked(start);
+    if (start->err) return start->err;
+    if (!start->needsEnd) {
+      fetching_->SetStartLocked(*start);
       fetching_->ScheduleLocked();
     } else if (!feed->resetOff_) {
       fetching_->FindEndLocked(feed);

@@ -99,6 +99,7 @@ class Subscriptions {
   StreamRef ReadRecords(const std::string& streamName, std::span<TopicUpdate> updates);
   void Plan(const StreamRef& sinfo, Change* change);
   void MakeFeedBuffers(const StreamRef& sinfo, std::span<Change> changes);
+  void SettleStarts(std::span<const Change> changes);
   void Apply(const SubscriptionTurn& turn, const StreamRef& sinfo, const Change& change);
   void GiveUp(const SubscriptionTurn& turn, const TopicRef& topic, int err);
   void Revoke(const SubscriptionTurn& turn, const TopicRef& topic, const FeedHandles& feeds);
