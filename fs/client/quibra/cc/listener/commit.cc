@@ -178,7 +178,36 @@ void Committer::WriteLocked(ListenerLock& lock, Commit* commit) {
   if (commit->result) {
     GTRACE(StreamsListener, ERROR, "Cursor updates failed with err %d", commit->result);
   }
+  LookForOtherOwnersLocked(lock, *commit);
   FinishLocked(commit);
+}
+
+// A member that the server has missed for a while gets its partitions back without having lost
+// them. If others have committed meanwhile, its positions are out of date.
+void Committer::LookForOtherOwnersLocked(ListenerLock& lock, const Commit& commit) {
+  std::vector<FeedBuffer*> refused;
+  for (const CommitCtx& row : commit.rows) {
+    FeedBuffer* const feed = row.feedBuffer.get();
+    if (!row.written && !row.err && row.condition != IfStored::Missing && feed->subscribed_ &&
+        feed->parentTopic_->updateSeqNum_ > feed->assignSeqNum()) {
+      refused.push_back(feed);
+    }
+  }
+  if (refused.empty()) return;
+  std::vector<int64_t> writers(refused.size());
+  lock.unlock();
+  SideBySide(refused.size(), [&](size_t i) {
+    const FeedBuffer& feed = *refused[i];
+    int64_t offset;
+    FetchCursor(listener_, feed.sinfo_, feed.parentTopic_->topicName_, feed.topicUniq_,
+                feed.feedInfo_->topicFeedID(), &offset, &writers[i]);
+  });
+  lock.lock();
+  for (size_t i = 0; i < refused.size(); ++i) {
+    if (writers[i] <= refused[i]->assignSeqNum()) continue;
+    refused[i]->hadOthers_ = true;
+    listener_->subscriptions().RefreshLaterLocked(refused[i]->parentTopic_->streamName_, 0);
+  }
 }
 
 void Committer::FinishLocked(Commit* commit) {

@@ -43,6 +43,7 @@ class Committer {
   int SubmitLocked(ListenerLock& lock, const CommitRef& commit, bool sync);
   void WriteUpToLocked(ListenerLock& lock, const Commit& commit);
   void WriteLocked(ListenerLock& lock, Commit* commit);
+  void LookForOtherOwnersLocked(ListenerLock& lock, const Commit& commit);
   void FinishLocked(Commit* commit);
   void ProcessAsynCommitRequests();
   void ReportFirstLocked(ListenerLock& lock);

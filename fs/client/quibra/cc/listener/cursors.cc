@@ -30,6 +30,7 @@ struct CursorRead {
   std::string key;
   int err = 0;
   int64_t offset = 0;
+  int64_t assignSeqNum = 0;
 };
 
 int TakeCursor(JsonRecord* record, int rowErr, CursorRead* read) {
@@ -45,6 +46,7 @@ int TakeCursor(JsonRecord* record, int rowErr, CursorRead* read) {
            Printable(read->key));
     return record ? EINVAL : ENOMSG;
   }
+  value->GetDocument()->getLong(StringRef(names.fassignseqnum()), &read->assignSeqNum);
   return value->GetDocument()->getLong(StringRef(names.fcursor()), &read->offset);
 }
 
@@ -116,12 +118,13 @@ int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cu
 }
 
 int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view topic,
-                uint32_t topicUniq, int feedId, int64_t* offset) {
+                uint32_t topicUniq, int feedId, int64_t* offset, int64_t* assignSeqNum) {
   GTRACE(StreamsListener, DEBUG, "---- FetchCursor entry ---");
   CursorRead read{QuibraKeyFormat::EncodeListenerCommitOffsetKey(topic, topicUniq, feedId,
                                                                  listener->config().groupId_)};
   ReadCursors(listener, sinfo, {&read, 1});
   *offset = read.offset;
+  if (assignSeqNum) *assignSeqNum = read.assignSeqNum;
   GTRACE(StreamsListener, DEBUG, "FetchCursor exit. err %d. offset %ld", read.err, read.offset);
   return read.err;
 }

@@ -34,9 +34,9 @@ enum class IfStored {
 int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cursor,
                 IfStored condition, bool* written);
 
-// ENOMSG if there is none, EINVAL for a malformed one.
+// ENOMSG if there is none, EINVAL for a malformed one. `assignSeqNum` may be null.
 int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view topic,
-                uint32_t topicUniq, int feedId, int64_t* offset);
+                uint32_t topicUniq, int feedId, int64_t* offset, int64_t* assignSeqNum = nullptr);
 
 // The offset that the partition's next message will get.
 int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offset);

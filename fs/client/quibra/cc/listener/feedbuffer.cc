@@ -52,12 +52,13 @@ int ReadMessages(Inode* inode, Arena* arena, const ScannedRow& row, RowMessages*
 
 }  // namespace
 
-FeedBuffer::FeedBuffer(TopicRef topic, int feedId, uint32_t topicUniq, StreamRef sinfo,
-                       bool snapshotFeed)
+FeedBuffer::FeedBuffer(TopicRef topic, int feedId, uint32_t topicUniq, int64_t updateSeqNum,
+                       StreamRef sinfo, bool snapshotFeed)
     : parentTopic_(std::move(topic)),
       feedInfo_(std::make_shared<QuibraTopicFeed>(parentTopic_->streamTopicName_,
                                                   parentTopic_->streamName_.size(), feedId)),
       topicUniq_(topicUniq),
+      assignedAt_(updateSeqNum),
       sinfo_(std::move(sinfo)),
       seqPrefix_(SeqPrefix(parentTopic_->topicName_, feedId, topicUniq)),
       snapshotFeed_(snapshotFeed) {}

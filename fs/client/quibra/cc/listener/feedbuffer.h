@@ -37,11 +37,16 @@ enum FeedsListType {
 struct FeedBuffer : ListLink<ForFetching>,
                     ListLink<ForPolling>,
                     std::enable_shared_from_this<FeedBuffer> {
-  FeedBuffer(TopicRef topic, int feedId, uint32_t topicUniq, StreamRef sinfo, bool snapshotFeed);
+  FeedBuffer(TopicRef topic, int feedId, uint32_t topicUniq, int64_t updateSeqNum, StreamRef sinfo,
+             bool snapshotFeed);
 
   // The offset that poll goes on from, once the start is valid.
   int64_t getNextSeqNum() const { return lastReadOff_ != -1 ? lastReadOff_ + 1 : startOff_; }
-  int64_t assignSeqNum() const { return parentTopic_->updateSeqNum_; }
+  // The number that its cursor is written with. In a group it stays that of the assignment which
+  // brought the partition: a higher one would pass for a later owner's.
+  int64_t assignSeqNum() const {
+    return parentTopic_->type_ == LG_TOPIC_SUBSCRIPTION ? assignedAt_ : parentTopic_->updateSeqNum_;
+  }
 
   // That of the rows which come next. No work has taken the feed.
   std::string NextKey() const;
@@ -56,6 +61,7 @@ struct FeedBuffer : ListLink<ForFetching>,
   const TopicRef parentTopic_;
   const FeedHandle feedInfo_;
   const uint32_t topicUniq_;
+  const int64_t assignedAt_;  // the topic's updateSeqNum_ of then
   const StreamRef sinfo_;
   const std::string seqPrefix_;  // of the keys of its rows
   const bool snapshotFeed_;      // no cursor is written
@@ -79,6 +85,7 @@ struct FeedBuffer : ListLink<ForFetching>,
   // Fetching.
 
   bool subscribed_ = false;     // false again once it is being given up
+  bool hadOthers_ = false;      // another member has had it meanwhile: it is to start anew
   bool pollingEnabled_ = true;  // false: paused
   int error_ = 0;               // for poll, behind the rows that have come
 

@@ -201,11 +201,13 @@ TEST_F(Groups, AnExpiredMembersLateCommitChangesNothing) {
   EXPECT_EQ(7, Cursor(0)) << "nor does that of its callback";
 }
 
-TEST_F(Groups, AnExpiredMemberThatGetsItsPartitionsBackCommitsAgain) {
+TEST_F(Groups, AnExpiredMemberGoesOnWhereOthersHaveLeftOff) {
   const TestPartition first(topic_, 0);
+  Append(0, 9);
   Member a("a"), b("b");
   ASSERT_EQ(0, a.Subscribe({topic_}));
   ASSERT_TRUE(a.Has(2));
+  EXPECT_EQ("0 1 2", a.Next(3));
   groups_.CutOff("a", true);
   groups_.Expire("a");
   ASSERT_EQ(0, b.Subscribe({topic_}));
@@ -215,8 +217,35 @@ TEST_F(Groups, AnExpiredMemberThatGetsItsPartitionsBackCommitsAgain) {
   ASSERT_TRUE(OwnersBecome(""));
 
   groups_.CutOff("a", false);
-  EXPECT_TRUE(Eventually([&] { return a.Commit(first, 9) == 0 && Cursor(0) == 9; }));
-  EXPECT_TRUE(a.WasTold("+01"));
+  ASSERT_TRUE(OwnersBecome("aa"));
+  EXPECT_TRUE(Eventually([&] {
+    EXPECT_EQ(0, streams_consumer_commit_all_sync(a));
+    EXPECT_EQ(7, Cursor(0));
+    return a.Position(first) == 7;
+  }));
+  EXPECT_TRUE(a.WasTold("+01-0+0")) << "nobody has committed the other one";
+  EXPECT_EQ("7 8", a.Next(2));
+  EXPECT_EQ(0, streams_consumer_commit_all_sync(a));
+  EXPECT_EQ(9, Cursor(0));
+}
+
+// Sent again with a higher number, it would be refused because of itself.
+TEST_F(Groups, ACommitWhoseReplyIsLostIsKnownAgainAfterARebalance) {
+  const TestPartition first(topic_, 0);
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  {
+    Member b("b");
+    ASSERT_EQ(0, b.Subscribe({topic_}));
+    ASSERT_TRUE(b.Has(1));
+  }
+  ASSERT_TRUE(a.Has(2));
+  Inject(DBServerProgramId, JsonUpdateAndGetProc, {.loseReply = true, .hangUp = true});
+  EXPECT_EQ(0, a.Commit(first, 5));
+  EXPECT_EQ(5, a.Committed(first));
+  EXPECT_EQ(0, a.Commit(first, 6));
+  EXPECT_EQ(6, Cursor(0));
 }
 
 TEST_F(Groups, WhatWaitsToBeRevokedBringsNothingAndIsInNobodysWay) {

@@ -201,7 +201,8 @@ void Subscriptions::Plan(const StreamRef& sinfo, Change* change) {
   const bool isAnother = topic.tableFid_ != sinfo->fid_ || topic.topicUniq_ != update.topicUniq;
   for (const FeedHandle& feed : topic.feeds_) {
     // Only a group's server takes partitions away.
-    if (isAnother || (!wanted.erase(feed->topicFeedID()) && topic.type_ == LG_TOPIC_SUBSCRIPTION)) {
+    if (isAnother || listener_->fetching().FindLocked(*feed)->hadOthers_ ||
+        (!wanted.erase(feed->topicFeedID()) && topic.type_ == LG_TOPIC_SUBSCRIPTION)) {
       change->removed.push_back(feed);
     }
   }
@@ -219,8 +220,8 @@ void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, std::span<Change> ch
         isSnapshot = !stream.error() && stream.cluster()->VerifySnapshotInode(stream.inode());
       }
       const TopicUpdate& update = *change.update;
-      FeedBuffer& feed = *change.added.emplace_back(
-          std::make_shared<FeedBuffer>(update.topic, id, update.topicUniq, sinfo, *isSnapshot));
+      FeedBuffer& feed = *change.added.emplace_back(std::make_shared<FeedBuffer>(
+          update.topic, id, update.topicUniq, update.updateSeqNum, sinfo, *isSnapshot));
       if (reset != RESET_NONE && (reset != RESET_LATEST_OFFSET || change.isNew)) feed.resetOff_ = 0;
     }
   }

@@ -56,9 +56,10 @@ class Subscriptions {
   // The one step that changes which partitions of topics are read, callbacks included.
   //
   // A topic loses all on the errors ENOENT and EACCES, and goes on the unknown list. With another
-  // table or uniq all are replaced. On any other error it stays as it is, and the first such error
-  // is the result: the caller tries again later. `sinfo` is the stream as the updates know it; if
-  // all are errors it may be null. Dropped topics count as applied.
+  // table or uniq all are replaced, and so is a partition that others have had. On any other error
+  // it stays as it is, and the first such error is the result: the caller tries again later.
+  // `sinfo` is the stream as the updates know it; if all are errors it may be null. Dropped topics
+  // count as applied.
   int UpdateTopics(const SubscriptionTurn& turn, const StreamRef& sinfo,
                    std::span<TopicUpdate> updates);
   // Revokes and removes what is left of a topic that has been dropped.
