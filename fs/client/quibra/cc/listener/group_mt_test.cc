@@ -57,12 +57,8 @@ class Member : public TestConsumer {
   }
   ListenerImpl* listener() const { return As<ListenerImpl>(streams_consumer_t(*this)); }
   Group& group() const { return listener()->group(); }
-  void Refresh() const {
-    listener()->subscriptions().RefreshTopicSubscriptions(SubscriptionTurn(listener()));
-  }
-  void ScanUnknown() const {
-    listener()->subscriptions().ScanUnknownTopics(SubscriptionTurn(listener()));
-  }
+  void Refresh() const { listener()->subscriptions().RefreshTopicSubscriptions(nullptr); }
+  void ScanUnknown() const { listener()->subscriptions().ScanUnknownTopics(); }
 
  private:
   static Settings With(const std::string& name, Settings settings) {

@@ -162,6 +162,43 @@ TEST_F(Hanging, LatestStartsWhereTheFirstAnswerSays) {
   EXPECT_EQ(1, Calls(Streams, TopicFeedStatProc));
 }
 
+TEST_F(Hanging, TheRecordsOfAStreamStopNoChangeOfOthers) {
+  standin::Cluster& other = StreamWorld::Get().two;
+  const std::string stream = "/vorl/two" + path_;
+  other.AddStream(path_);
+  AddTopic(2);
+  for (const std::string group : {"", "g"}) {
+    SCOPED_TRACE(group);
+    TestConsumer consumer({{"group.id", group}, {"metadata.max.age.ms", "500"}});
+    ASSERT_EQ(0, consumer.Subscribe({topic_, stream + ":missing"}));
+    EXPECT_TRUE(Eventually([&] { return !consumer.Assignment().empty(); }));
+    const auto anyDelayed = [&other] {
+      for (int i = 0; i < StreamWorld::Servers; ++i) {
+        if (other.server(i).WaitForDelayed(1, std::chrono::milliseconds(0))) return true;
+      }
+      return false;
+    };
+    for (int i = 0; i < StreamWorld::Servers; ++i) {
+      other.server(i).Inject(Tables, GetProc, {.times = Always, .delayMillis = Fault::Long});
+    }
+    EXPECT_TRUE(Eventually(anyDelayed));
+    if (group.empty()) {
+      streams_.AddTopic(fid_, "t", 3);
+      EXPECT_TRUE(Eventually([&] { return consumer.Assignment().size() == 3; }));
+      streams_.AddTopic(fid_, "t", 4);
+      EXPECT_TRUE(Eventually([&] { return consumer.Assignment().size() == 4; }));
+    } else {
+      TestConsumer second({{"group.id", group}});
+      ASSERT_EQ(0, second.Subscribe({topic_}));
+      EXPECT_TRUE(Eventually([&] { return second.Assignment().size() == 2; }));
+    }
+    for (int i = 0; i < StreamWorld::Servers; ++i) {
+      other.server(i).Heal();
+      other.server(i).EndDelays();
+    }
+  }
+}
+
 TEST_F(Hanging, APollWithoutATimeOutReturns) {
   AddTopic(1);
   Append(0, 1);

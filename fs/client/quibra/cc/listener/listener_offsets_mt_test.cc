@@ -63,10 +63,9 @@ class Offsets : public ListenerTest {
     for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).EndDelays();
   }
   static void Refresh(streams_consumer_t consumer, bool unknownOnly = false) {
-    ListenerImpl* const listener = As<ListenerImpl>(consumer);
-    const SubscriptionTurn turn(listener);
-    unknownOnly ? listener->subscriptions().ScanUnknownTopics(turn)
-                : listener->subscriptions().RefreshTopicSubscriptions(turn);
+    Subscriptions& subscriptions = As<ListenerImpl>(consumer)->subscriptions();
+    unknownOnly ? subscriptions.ScanUnknownTopics()
+                : subscriptions.RefreshTopicSubscriptions(nullptr);
   }
   // "+01" and "-01" for the callbacks with these partitions.
   void Note(TestConsumer* consumer) {

@@ -147,18 +147,14 @@ void ListenerImpl::StartThreads() {
     StartPeriodicLocked("auto committer thread", config_.autoCommitIntervalMS_,
                         [this] { committer_->CommitAll(/*sync=*/true, nullptr); });
   }
-  StartPeriodicLocked("metadata refresher thread", config_.metadataMaxAgeMillis_, [this] {
-    const SubscriptionTurn turn(this);
-    if (!turn.error()) subscriptions_->RefreshTopicSubscriptions(turn);
-  });
+  StartPeriodicLocked("metadata refresher thread", config_.metadataMaxAgeMillis_,
+                      [this] { subscriptions_->RefreshAllLater(); });
   if (!config_.groupId_.empty()) {
     StartPeriodicLocked("heartbeat thread", Group::HeartbeatMillis,
                         [this] { group_->Heartbeat(); });
   }
-  StartPeriodicLocked("unknownTopicRefresher", config_.unknownTopicsScanInterval_, [this] {
-    const SubscriptionTurn turn(this);
-    if (!turn.error()) subscriptions_->ScanUnknownTopics(turn);
-  });
+  StartPeriodicLocked("unknownTopicRefresher", config_.unknownTopicsScanInterval_,
+                      [this] { subscriptions_->ScanUnknownTopics(); });
 }
 
 int ListenerImpl::StartThreadLocked(std::function<void()> run) {

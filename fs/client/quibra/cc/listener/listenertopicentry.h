@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -44,6 +45,7 @@ struct ListenerTopicEntry {
   uint32_t topicUniq_ = 0;
   int64_t updateSeqNum_ = 0;  // of its record or its assignment; commits carry it
 
+  uint64_t numUpdates_ = 0;  // which have been applied
   bool isOnUnknownList_ = false;
   bool wasMissing_ = false;  // so all that it holds is later than the subscription
   bool dropped_ = false;     // no longer a part of the subscription: it gains nothing
@@ -63,6 +65,8 @@ struct TopicUpdate {
   int64_t updateSeqNum = 0;
   std::vector<int> feedArr = {};
   bool newTopic = false;  // "latest" starts at 0
+  // Of a record, the topic's numUpdates_ as it was asked for: another may have overtaken it.
+  std::optional<uint64_t> askedAfter = {};
 
   bool applied = false;  // set by Subscriptions::UpdateTopics; else all is as it was
 };

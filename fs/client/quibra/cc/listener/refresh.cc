@@ -41,38 +41,59 @@ struct Subscriptions::Change {
 
 // Reading the records.
 
-void Subscriptions::RefreshTopicSubscriptions(const SubscriptionTurn& turn,
+void Subscriptions::RefreshTopicSubscriptions(const SubscriptionTurn* turn,
                                               std::string_view streamName, bool isSubscribe) {
-  FetchTopicsForRegexAndSubscribe(turn);
-  for (const auto& [name, topics] : TopicsOf(streamName)) {
-    if (topics.front()->type_ != LG_TOPIC_SUBSCRIPTION) {
-      RefreshMetadataFromServer(turn, name, topics, /*foundOnly=*/false);
-      continue;
-    }
-    const ListenerLock lock = listener_->Lock();
+  FetchTopicsForRegexAndSubscribe();
+  ListenerLock lock = listener_->Lock();
+  TopicsByStream streams = TopicsOfLocked(streamName);
+  for (auto& [name, topics] : streams) {
+    if (topics.front()->type_ != LG_TOPIC_SUBSCRIPTION) continue;
     listener_->group().EnqueueSubscriptionWorkItemLocked(
-        isSubscribe ? SUBSCRIBE_TOPICS : FULL_DISCOVERY, name, topics, isSubscribe);
+        isSubscribe ? SUBSCRIBE_TOPICS : FULL_DISCOVERY, name, std::exchange(topics, {}),
+        isSubscribe);
   }
-}
-
-void Subscriptions::ScanUnknownTopics(const SubscriptionTurn& turn) {
-  for (const auto& [name, topics] : TopicsOf({}, /*unknownOnly=*/true)) {
-    RefreshMetadataFromServer(turn, name, topics, /*foundOnly=*/true);
+  lock.unlock();
+  for (const auto& [name, topics] : streams) {
+    if (!topics.empty()) RefreshMetadataFromServer(turn, name, topics, /*foundOnly=*/false);
   }
 }
 
 void Subscriptions::RefreshLaterLocked(const std::string& streamName, uint64_t delayMillis) {
-  if (!refreshPlanned_.insert(streamName).second) return;
-  const auto refresh = [this, streamName] {
-    const SubscriptionTurn turn(listener_);
-    if (turn.error()) return;
-    ListenerLock lock = listener_->Lock();
-    refreshPlanned_.erase(streamName);
-    lock.unlock();
-    RefreshTopicSubscriptions(turn, streamName);
-  };
+  const auto [refresh, isNew] = refreshes_.try_emplace(streamName);
+  auto& [isRunning, next] = refresh->second;
+  if (isRunning) next = std::min(delayMillis, next.value_or(delayMillis));
+  if (!isNew) return;
+  const auto run = [this, streamName] { RunRefresh(streamName); };
   listener_->AtLocked(Clock::Get().SteadyMillis() + delayMillis,
-                      [this, refresh] { listener_->RunOnPool(refresh); });
+                      [this, run] { listener_->RunOnPool(run); });
+}
+
+void Subscriptions::RunRefresh(const std::string& streamName) {
+  ListenerLock lock = listener_->Lock();
+  refreshes_[streamName].isRunning = true;
+  lock.unlock();
+  RefreshTopicSubscriptions(nullptr, streamName);
+  lock.lock();
+  const std::optional<uint64_t> next = refreshes_.extract(streamName).mapped().next;
+  if (next) RefreshLaterLocked(streamName, *next);
+}
+
+void Subscriptions::RefreshAllLater() {
+  const ListenerLock lock = listener_->Lock();
+  for (const auto& [name, topics] : TopicsOfLocked({})) RefreshLaterLocked(name, 0);
+  if (regexTopicSubscription_) RefreshLaterLocked(regexTopicSubscription_->streamName, 0);
+}
+
+void Subscriptions::ScanUnknownTopics() {
+  const ListenerLock lock = listener_->Lock();
+  for (const auto& [name, topics] : TopicsOfLocked({}, /*unknownOnly=*/true)) {
+    if (!unknownScans_.insert(name).second) continue;
+    listener_->RunOnPool([this, name = name, topics = topics] {
+      RefreshMetadataFromServer(nullptr, name, topics, /*foundOnly=*/true);
+      const ListenerLock hold = listener_->Lock();
+      unknownScans_.erase(name);
+    });
+  }
 }
 
 void Subscriptions::NoteStaleStreamLocked(const StreamRef& sinfo) {
@@ -85,11 +106,15 @@ void Subscriptions::NoteStaleStreamLocked(const StreamRef& sinfo) {
   });
 }
 
-void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn& turn,
+void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn* turn,
                                               const std::string& streamName,
                                               std::span<const TopicRef> topics, bool foundOnly) {
   std::vector<TopicUpdate> updates;
-  for (const TopicRef& topic : topics) updates.push_back({topic});
+  ListenerLock lock = listener_->Lock();
+  for (const TopicRef& topic : topics) {
+    updates.push_back({.topic = topic, .askedAfter = topic->numUpdates_});
+  }
+  lock.unlock();
   StreamRef sinfo = ReadRecords(streamName, updates);
   // The stream may have been made anew since it was opened.
   if (updates.front().err == ESTALE) {
@@ -103,12 +128,15 @@ void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn& turn,
     std::vector<TopicRef> found;
     for (const TopicUpdate& update : updates) found.push_back(update.topic);
     if (found.empty()) return;
-    const ListenerLock lock = listener_->Lock();
+    lock.lock();
     return listener_->group().EnqueueSubscriptionWorkItemLocked(SUBSCRIBE_TOPICS, streamName,
                                                                 found);
   }
-  if (UpdateTopics(turn, sinfo, updates) == 0) return;
-  const ListenerLock lock = listener_->Lock();
+  const auto apply = [&](const SubscriptionTurn& held) {
+    return held.error() ? 0 : UpdateTopics(held, sinfo, updates);
+  };
+  if ((turn ? apply(*turn) : apply(SubscriptionTurn(listener_))) == 0) return;
+  lock.lock();
   RefreshLaterLocked(streamName, ListenerImpl::RetryMillis);
 }
 
@@ -170,6 +198,12 @@ int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const StreamRef& s
   int result = 0;
   std::vector<Change> changes;
   for (TopicUpdate& update : updates) {
+    {
+      const ListenerLock lock = listener_->Lock();
+      uint64_t& numUpdates = update.topic->numUpdates_;
+      if (update.askedAfter && *update.askedAfter != numUpdates) continue;
+      ++numUpdates;
+    }
     // Row keys need a uniq.
     const int err = update.err ? update.err : update.topicUniq ? 0 : EIO;
     update.applied = err == 0 || GivesUp(err);

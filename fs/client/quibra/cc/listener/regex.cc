@@ -70,9 +70,10 @@ int Subscriptions::SubscribeRegex(std::string_view regexTopic, const char* topic
 }
 
 // Topics are only ever added.
-void Subscriptions::FetchTopicsForRegexAndSubscribe(const SubscriptionTurn&) {
+void Subscriptions::FetchTopicsForRegexAndSubscribe() {
   ListenerLock lock = listener_->Lock();
-  if (!regexTopicSubscription_) return;
+  if (!regexTopicSubscription_ || listener_->closedLocked()) return;
+  const uint64_t change = numChanges_;
   const RegexSubscription regex = *regexTopicSubscription_;
   const FilterMsg filter =
       RegexFilter(regex.regexTopicNameWithPrefix,
@@ -86,7 +87,7 @@ void Subscriptions::FetchTopicsForRegexAndSubscribe(const SubscriptionTurn&) {
     GTRACE(StreamsListener, DEBUG, "Regex subscribe %s, found matching topic %s",
            regex.regexFullPath, name);
     const ListenerLock hold = listener_->Lock();
-    if (listener_->closedLocked()) return EINVAL;
+    if (listener_->closedLocked() || change != numChanges_) return EINVAL;
     // With a slash it would pass for a topic of another stream.
     if (CheckTopicNameIsValid(topic) == 0) AddTopicLocked(name);
     return 0;

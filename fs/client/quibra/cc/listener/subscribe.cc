@@ -72,6 +72,7 @@ int Subscriptions::Replace(Kind kind, RebalanceCallbackRef callback,
   if (turn.error() == EDEADLK) return EDEADLK;
   ListenerLock lock = listener_->Lock();
   if (const int err = CheckChangeLocked(kind)) return err;
+  ++numChanges_;
   regexTopicSubscription_.reset();
   regexTopicBlacklist_.reset();
   LeaveGroupTopicsLocked();
@@ -89,7 +90,7 @@ int Subscriptions::Replace(Kind kind, RebalanceCallbackRef callback,
   firstPollPending_ = true;
   BeginSubscribeLocked();
   lock.unlock();
-  RefreshTopicSubscriptions(turn, {}, /*isSubscribe=*/true);
+  RefreshTopicSubscriptions(&turn, {}, /*isSubscribe=*/true);
   lock.lock();
   EndSubscribeLocked();
   return 0;
@@ -124,10 +125,9 @@ TopicRef Subscriptions::AddEntryLocked(std::string_view name, size_t streamSz,
   return topic;
 }
 
-Subscriptions::TopicsByStream Subscriptions::TopicsOf(std::string_view streamName,
-                                                      bool unknownOnly) {
+Subscriptions::TopicsByStream Subscriptions::TopicsOfLocked(std::string_view streamName,
+                                                            bool unknownOnly) {
   TopicsByStream topics;
-  const ListenerLock lock = listener_->Lock();
   for (const auto& [name, topic] : topicSubscriptions_) {
     if ((streamName.empty() || topic->streamName_ == streamName) &&
         (!unknownOnly || topic->isOnUnknownList_)) {
@@ -160,7 +160,10 @@ void Subscriptions::LeaveGroupTopicsLocked() {
 }
 
 void Subscriptions::DropAll(const SubscriptionTurn& turn) {
-  for (const auto& [streamName, topics] : TopicsOf({})) {
+  ListenerLock hold = listener_->Lock();
+  const TopicsByStream all = TopicsOfLocked({});
+  hold.unlock();
+  for (const auto& [streamName, topics] : all) {
     for (const TopicRef& topic : topics) {
       RevokeTopic(turn, topic);
       const ListenerLock lock = listener_->Lock();

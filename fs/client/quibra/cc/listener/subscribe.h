@@ -42,14 +42,19 @@ class Subscriptions {
 
   // Keeping up with the topics (refresh.cc).
 
+  // Those without a `turn` take it only for what they have found, so that a server which hangs
+  // stops no changes but its own.
+
   // Of one stream, or with an empty name of all. A group's server is asked in the background.
-  void RefreshTopicSubscriptions(const SubscriptionTurn& turn, std::string_view streamName = {},
+  void RefreshTopicSubscriptions(const SubscriptionTurn* turn, std::string_view streamName = {},
                                  bool isSubscribe = false);
-  // The same on the writer pool, unless it is planned already.
+  // The same on the writer pool, one at a time for a stream.
   void RefreshLaterLocked(const std::string& streamName, uint64_t delayMillis);
+  void RefreshAllLater();
   // Its table has answered ESTALE: it is opened afresh, and refreshed.
   void NoteStaleStreamLocked(const StreamRef& sinfo);
-  void ScanUnknownTopics(const SubscriptionTurn& turn);
+  // On the pool too.
+  void ScanUnknownTopics();
   // Answers the true cause of a failure.
   int OpenStream(const std::string& streamName, StreamRef* sinfo);
 
@@ -89,13 +94,14 @@ class Subscriptions {
   void DropAll(const SubscriptionTurn& turn);
   void LeaveGroupTopicsLocked();
   // All of a stream, or with an empty name of all.
-  TopicsByStream TopicsOf(std::string_view streamName, bool unknownOnly = false);
+  TopicsByStream TopicsOfLocked(std::string_view streamName, bool unknownOnly = false);
 
   // regex.cc
-  void FetchTopicsForRegexAndSubscribe(const SubscriptionTurn& turn);
+  void FetchTopicsForRegexAndSubscribe();
 
   // refresh.cc
-  void RefreshMetadataFromServer(const SubscriptionTurn& turn, const std::string& streamName,
+  void RunRefresh(const std::string& streamName);
+  void RefreshMetadataFromServer(const SubscriptionTurn* turn, const std::string& streamName,
                                  std::span<const TopicRef> topics, bool foundOnly);
   StreamRef ReadRecords(const std::string& streamName, std::span<TopicUpdate> updates);
   void Plan(const StreamRef& sinfo, Change* change);
@@ -113,7 +119,13 @@ class Subscriptions {
   RebalanceCallbackRef rebalanceCallback_;
   bool firstPollPending_ = true;
   int subscribePending_ = 0;
-  std::set<std::string> refreshPlanned_;
+  struct Refresh {
+    bool isRunning = false;
+    std::optional<uint64_t> next = {};  // in so many ms another one is to follow
+  };
+  uint64_t numChanges_ = 0;                         // of the subscription
+  std::map<std::string, Refresh> refreshes_;        // planned or running
+  std::set<std::string> unknownScans_;              // the streams that have one
   std::set<const QuibraStreamInfo*> staleStreams_;  // on their way out of the cache
 };
 
