@@ -58,7 +58,6 @@ class Batch {
  private:
   BatchedGetOp& NewOp(TabletRef tablet);
   int Send(BatchedGetOp* op);
-  int FollowStaleTablet(BatchedGetOp* op);
   int TakeRows(BatchedGetOp* op, int* taken);
   int AskAgain(BatchedGetOp* op, int nr, int status);
   int RowError(const BatchedGetOp& op, int nr, int status) const;
@@ -124,13 +123,20 @@ int Batch::Send(BatchedGetOp* op) {
     op->getReq.set_schemaversion(table().schemaVersion());
     GTRACE(ApiCommon, DEBUG, "DBGetRPC for table %s, send rpc with (%lld) keys", name(),
            op->getIdxs.size());
-    const Fid asked = op->tablet->fid;
-    const int err = DBGetRPC(state_.inode, asked, &op->getReq, &op->getResp, &op->rows.iov,
-                             op->allocator.get());
+    const int err = DBGetRPC(state_.inode, op->tablet->fid, &op->getReq, &op->getResp,
+                             &op->rows.iov, op->allocator.get());
     if (op->getResp.schemaversionold()) state_.updateSchema = true;
     if (err == ESTALE) {
-      if (const int lookupErr = FollowStaleTablet(op)) return lookupErr;
-      if (op->tablet->fid != asked) {
+      const auto [lookupErr, isFinal] =
+          table().tablets().FollowTablet(err, op->getReq.keys(0).key(), &op->tablet);
+      if (lookupErr) {
+        GTRACE(ApiCommon, ERROR,
+               "DBGetRPC for table %s received rpc with ESTALE error, refresh with GetTabletEntry "
+               "failed",
+               name());
+        return lookupErr;
+      }
+      if (!isFinal) {
         GTRACE(ApiCommon, DEBUG,
                "Got ESTALE during Get for table %s, trying again after refreshing tablet-map",
                name());
@@ -147,18 +153,6 @@ int Batch::Send(BatchedGetOp* op) {
     }
     return err;
   }
-}
-
-int Batch::FollowStaleTablet(BatchedGetOp* op) {
-  table().tablets().InvalidateTabletEntry(*op->tablet);
-  const int err = table().tablets().GetTabletEntry(op->getReq.keys(0).key(), &op->tablet);
-  if (err) {
-    GTRACE(ApiCommon, ERROR,
-           "DBGetRPC for table %s received rpc with ESTALE error, refresh with GetTabletEntry "
-           "failed",
-           name());
-  }
-  return err;
 }
 
 int Batch::TakeRows(BatchedGetOp* op, int* taken) {

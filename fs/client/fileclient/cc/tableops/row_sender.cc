@@ -21,13 +21,13 @@ void RowSender::ForgetTablet() {
 // Whether to send again.
 bool RowSender::FollowTablet(int* err) {
   if (!IsTabletStale(*err)) return false;
-  const Fid asked = tablet_->fid;
-  ForgetTablet();
-  if (const int lookupErr = Locate()) {
+  pace_.Relocated();
+  const auto [lookupErr, isFinal] = table_.tablets().FollowTablet(*err, key_.view(), &tablet_);
+  if (lookupErr) {
+    located_ = false;
     *err = lookupErr;
-    return false;
   }
-  if (*err == ESTALE && tablet_->fid == asked) return false;
+  if (lookupErr || isFinal) return false;
   if (*err == ERANGE && !operation_.namesTable) {
     GTRACE(ApiCommon, DEBUG, "ERANGE in %s operation. Retrying with new tablet.", operation_.name);
   } else {

@@ -83,7 +83,7 @@ class Flush {
   int Split(const BatchedPutOp& op);
   // Of one of its rows, which begins there in the payload.
   std::string KeyOf(const BatchedPutOp& op, int row, size_t offset) const;
-  int Relocate(BatchedPutOp* op);
+  TabletCache::Followed Relocate(BatchedPutOp* op, int status);
   int RequestFailed(const BatchedPutOp& op, int err) const;
   std::string TextOf(int err) const;
 
@@ -129,8 +129,9 @@ int Flush::Finish(BatchedPutOp* op) {
   for (;;) {
     if (const int err = Send(*op); err == ESTALE) {
       const Fid stale = op->tablet->fid;
-      if (const int lookupErr = Relocate(op)) return lookupErr;
-      if (op->tablet->fid == stale) return RequestFailed(*op, err);
+      const auto [lookupErr, isFinal] = Relocate(op, err);
+      if (lookupErr) return lookupErr;
+      if (isFinal) return RequestFailed(*op, err);
       GTRACE(Client, DEBUG,
              "FlushPut: Table %s, old tablet %llu.%llu.%llu, Retrying op again with updated "
              "tablet%llu.%llu.%llu",
@@ -156,7 +157,7 @@ int Flush::Finish(BatchedPutOp* op) {
       inode_->RaiseLastUpdateTime(reply_.putts());
       return written == rows ? 0 : Split(*op);
     }
-    if (const int err = statuses[0] == ERANGE ? Relocate(op) : 0) return err;
+    if (const int err = statuses[0] == ERANGE ? Relocate(op, ERANGE).err : 0) return err;
     busy == rows ? pace_.Pause() : pace_.Relocated();
   }
 }
@@ -228,7 +229,8 @@ int Flush::Split(const BatchedPutOp& op) {
     }
     *run->request->add_compressedrows() = row;
     run->endOffset = offset;
-    if (const int err = begins && reply_.rowstatus(i) == ERANGE ? Relocate(run) : 0) return err;
+    if (!begins || reply_.rowstatus(i) != ERANGE) continue;
+    if (const int err = Relocate(run, ERANGE).err) return err;
   }
   return 0;
 }
@@ -241,11 +243,10 @@ std::string Flush::KeyOf(const BatchedPutOp& op, int row, size_t offset) const {
                              offset + op.request->compressedrows(row).compressedkeylength());
 }
 
-int Flush::Relocate(BatchedPutOp* op) {
+TabletCache::Followed Flush::Relocate(BatchedPutOp* op, int status) {
   const std::string key = KeyOf(*op, 0, op->startOffset);
   const SendsBuffered waits;
-  table_.tablets().InvalidateTabletEntry(*op->tablet);
-  return table_.tablets().GetTabletEntry(key, &op->tablet);
+  return table_.tablets().FollowTablet(status, key, &op->tablet);
 }
 
 int Flush::RequestFailed(const BatchedPutOp& op, int err) const {

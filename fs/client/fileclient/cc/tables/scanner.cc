@@ -246,15 +246,15 @@ int Scanner::CallLocked(BufferInfo* buffer) {
     schemaIsOld_ |= scanResp_.schemaversionold();
     if (!IsTabletStale(err)) return err ? FailureLocked(err, asked) : 0;
 
-    table.tablets().InvalidateTabletEntry(*tablet);
     if (err == ERANGE) {
+      table.tablets().InvalidateTabletEntry(*tablet);
       GTRACE(Client, DEBUG, "Scanner FetchData: ERANGE during scan for table %s, trying again",
              name());
       continue;
     }
-    if (table.tablets().GetTabletEntry(scanReq_.startkey(), &tablet) || tablet->fid == asked) {
-      return FailureLocked(ESTALE, asked);
-    }
+    const auto [lookupErr, isFinal] =
+        table.tablets().FollowTablet(err, scanReq_.startkey(), &tablet);
+    if (lookupErr || isFinal) return FailureLocked(ESTALE, asked);
     GTRACE(Client, DEBUG,
            "Scanner FetchData: Got ESTALE during scan for table %s, trying again after refreshing "
            "tablet-map",

@@ -38,10 +38,13 @@ int SendToTablet(ClusterClient* client, QuibraProg procedure, const char* name, 
   return SendAsCaller(client, policy, tablet, request, reply, {.steps = &steps});
 }
 
-int FindTablet(Inode* inode, std::string_view key, const char* sender, TabletRef* tablet) {
-  const int err = inode->table().tablets().GetTabletEntry(key, tablet);
+int TellOfLookup(int err, const char* sender) {
   if (err) GTRACE(Client, ERROR, "GetTabletEntry in %s failed with error %d", sender, err);
   return err;
+}
+
+int FindTablet(Inode* inode, std::string_view key, const char* sender, TabletRef* tablet) {
+  return TellOfLookup(inode->table().tablets().GetTabletEntry(key, tablet), sender);
 }
 
 // A request of a consumer group. `tabletFid` is its field for the tablet.
@@ -81,10 +84,8 @@ int SendStat(Inode* inode, const Fid& tablet, TopicFeedStatRequest* request,
 // Asks the tablet that holds the request's start key, wherever it has gone.
 int StatFrom(Inode* inode, TopicFeedStatRequest* request, TopicFeedStatResponse* reply,
              TabletRef* tablet) {
-  const auto find = [&] {
-    return FindTablet(inode, request->startkey(), "QuibraTopicFeedStat", tablet);
-  };
-  if (const int err = find()) return err;
+  constexpr const char* Sender = "QuibraTopicFeedStat";
+  if (const int err = FindTablet(inode, request->startkey(), Sender, tablet)) return err;
   for (RetryPace pace;; pace.Relocated()) {
     const Fid asked = (*tablet)->fid;
     const int err = SendStat(inode, asked, request, reply);
@@ -95,12 +96,13 @@ int StatFrom(Inode* inode, TopicFeedStatRequest* request, TopicFeedStatResponse*
              inode->name(), STRERROR(err), FID_ARGS(asked));
       return err;
     }
-    inode->table().tablets().InvalidateTabletEntry(**tablet);
-    if (const int failed = find()) return failed;
+    const auto [lookupErr, isFinal] =
+        inode->table().tablets().FollowTablet(err, request->startkey(), tablet);
+    if (lookupErr) return TellOfLookup(lookupErr, Sender);
     if (err == ERANGE) {
       GTRACE(Client, DEBUG, "Table %s, ERANGE in TopicFeedStat. Retrying with new tablet",
              inode->name());
-    } else if ((*tablet)->fid != asked) {
+    } else if (!isFinal) {
       GTRACE(Client, DEBUG,
              "Table %s, ESTALE in TopicFeedStat operation. Retrying with new tablet.",
              inode->name());

@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/tables/tablet_cache.h"
 
 #include <atomic>
+#include <cerrno>
 #include <mutex>
 #include <optional>
 
@@ -228,6 +229,14 @@ void TabletCache::InvalidateTabletEntry(const TabletEntry& tablet) {
   if (!tablets_->Invalidate(tablet)) return;
   GTRACE(Tabletcache, DEBUG, "TabletCache invalidate name %s %llu.%llu.%llu %p\n", table_->name(),
          FID_ARGS(tablet.fid), &tablet);
+}
+
+TabletCache::Followed TabletCache::FollowTablet(int status, std::string_view key,
+                                                TabletRef* tablet) {
+  const Fid asked = (*tablet)->fid;
+  InvalidateTabletEntry(**tablet);
+  if (const int err = GetTabletEntry(key, tablet)) return {.err = err};
+  return {.isFinal = status == ESTALE && (*tablet)->fid == asked};
 }
 
 int TabletCache::GetCachedTabletEntries(std::string_view startKey, bool needSpaceUsage,

@@ -53,6 +53,14 @@ class TabletCache {
   // After ESTALE or ERANGE. If another tablet is known for its keys by now, that stays.
   void InvalidateTabletEntry(const TabletEntry& tablet);
 
+  struct Followed {
+    int err = 0;           // of the look-up; the tablet is still the old one
+    bool isFinal = false;  // after ESTALE, the same one again: asking it once more is no use
+  };
+  // Forgets a tablet that has answered `status`, ESTALE or ERANGE, to a request for `key`, and
+  // finds the one that holds the key now.
+  Followed FollowTablet(int status, std::string_view key, TabletRef* tablet);
+
   // Appends the tablets from `startKey` on. 0 if they reach the table's end, else -1.
   int GetCachedTabletEntries(std::string_view startKey, bool needSpaceUsage,
                              TabletLookupResponse* resp);

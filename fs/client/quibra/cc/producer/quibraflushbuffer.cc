@@ -179,11 +179,9 @@ QuibraFlushBuffer::Outcome QuibraFlushBuffer::PutRows(StreamScope& stream) {
     }
 
     const Fid asked = tablet->fid;
-    tablets.InvalidateTabletEntry(*tablet);
-    if (const int lost = tablets.GetTabletEntry(rowKey, &tablet)) {
-      return PutFailed(stream, asked, lost);
-    }
-    if (err == ESTALE && tablet->fid == asked) return PutFailed(stream, asked, ESTALE);
+    const auto [lookupErr, isFinal] = tablets.FollowTablet(err ? err : ERANGE, rowKey, &tablet);
+    if (lookupErr) return PutFailed(stream, asked, lookupErr);
+    if (isFinal) return PutFailed(stream, asked, err);
     GTRACE(StreamsClient, DEBUG,
            "FlushWrite: Table %s, old tablet %llu.%llu.%llu, Retrying op again with updated "
            "tablet%llu.%llu.%llu",
