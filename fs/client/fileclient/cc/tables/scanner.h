@@ -80,6 +80,8 @@ class Scanner {
   // Replies that are used up go to the head of `usedUp`, for the caller to delete.
   int GetRowFromBuffer(ScannedRow** row, int* bufferMemFreed, BufferInfo** usedUp);
   int MemoryUsage();
+  // For another reply. Under the same rules as the fields that it compares.
+  bool HasRoom() const;
   ClusterClient* getClient() const { return client_; }
 
   FilterMsg filter_;  // set before the first fetch; then it gathers the servers' state
@@ -91,7 +93,10 @@ class Scanner {
 
   std::atomic<int> fetchererr_{0};  // the first one stays
 
-  // Held for a whole fetch, its calls included. Guards all down to the next comment.
+  // Held for a whole fetch, its calls included. Guards the fields down to `private`.
+  //
+  // A stream's consumer uses them without it too, for by its own rule nobody fetches then: the
+  // work that has taken a partition, between its fetches; else whoever holds listenerMtx_.
   std::mutex fetchMutex_;
   ScanRequest scanReq_;
   int numFetcherBuffer_ = 0;
@@ -104,7 +109,6 @@ class Scanner {
   int numBindings_ = 0;
 
  private:
-  bool HasRoomLocked() const;
   void GrowRequestLocked();
   int FetchLocked(NextKeyFunction nextKey, RowDecoder decoder, int* sizeAdded);
   int CallLocked(BufferInfo* buffer);

@@ -21,9 +21,7 @@ constexpr auto ThisFile = TraceFile::ListenerFetchScheduling;
 
 // Of one that no work has taken.
 bool HasRoom(const FeedBuffer& feed) {
-  const Scanner* const scanner = feed.scanner_.get();
-  return !scanner || (scanner->numFetcherBuffer_ < scanner->maxNFetcherBuffer_ &&
-                      scanner->fetcherBufferSize_ < scanner->maxFetcherBufferSize_);
+  return !feed.scanner_ || feed.scanner_->HasRoom();
 }
 
 }  // namespace
