@@ -1,12 +1,14 @@
 #include "fs/client/fileclient/cc/data/idle_flusher.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/data/write_behind.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/common/clock.h"
@@ -42,13 +44,13 @@ void IdleFlusherList::BufferBegun() {
   // A client that never writes needs no thread.
   std::call_once(startOnce_, [this] { StartIdleFlusherThread(); });
   std::lock_guard lock(mtx_);
-  ++numBuffers_;
+  ++numUnsent_;
 }
 
 void IdleFlusherList::BufferEnded() {
   std::lock_guard lock(mtx_);
   // Under the lock: who is woken destroys the client.
-  if (--numBuffers_ == 0) ended_.notify_all();
+  if (--numUnsent_ == 0) ended_.notify_all();
 }
 
 void IdleFlusherList::StartIdleFlusherThread() {
@@ -64,19 +66,27 @@ void IdleFlusherList::RunIdleFlusher() {
     const uint64_t now = NowSeconds();
     const uint64_t timeout = std::max(0, idleFlusherTimeout.load());
     if (idleFlusherEnabled && now >= timeout) HandOverParkedBy(now - timeout);
-    if (now > MtimeDelaySeconds) SendMtimesQueuedBy(now - MtimeDelaySeconds - 1);
+    if (now <= MtimeDelaySeconds) continue;
+    try {
+      HandOverMtimesQueuedBy(now - MtimeDelaySeconds - 1);
+    } catch (const std::bad_alloc&) {
+      // They stay in the queue for the next round.
+    }
   }
 }
 
 void IdleFlusherList::Drain() {
   HandOverParkedBy(Ever);
-  {
-    std::unique_lock lock(mtx_);
-    const WriteQueue::BlockingScope blocking;
-    ended_.wait(lock, [this] { return numBuffers_ == 0; });
-  }
+  WaitUntilSent();
   JoinOnIdleFlusherThread();
-  SendMtimesQueuedBy(Ever);
+  HandOverMtimesQueuedBy(Ever);
+  WaitUntilSent();
+}
+
+void IdleFlusherList::WaitUntilSent() {
+  std::unique_lock lock(mtx_);
+  const WriteQueue::BlockingScope blocking;
+  ended_.wait(lock, [this] { return numUnsent_ == 0; });
 }
 
 // Also while idle flushing is off: the client's end has to find the buffer.
@@ -91,19 +101,15 @@ void IdleFlusherList::Remove(FileWrites* file) {
   file->parked_.Unlink();
 }
 
-std::shared_ptr<FileWrites> IdleFlusherList::FrontIfSince(List<Entry, Entry>* list,
-                                                          uint64_t second) {
+std::shared_ptr<FileWrites> IdleFlusherList::ParkedBy(uint64_t second) {
   std::lock_guard lock(mtx_);
-  const Entry* front = list->Front();
+  const Entry* front = parked_.Front();
   return front && front->since <= second ? front->file->shared_from_this() : nullptr;
 }
 
 void IdleFlusherList::HandOverParkedBy(uint64_t second) {
-  while (const std::shared_ptr<FileWrites> file = FrontIfSince(&parked_, second)) {
-    if (!file->HandOverIfParkedBy(second) || file->error()) continue;
-    GTRACE(Client, DEBUG, "Enter throttle for bgQueue in idle flusher thread");
-    g_WriteQueue.Wait(WriteQueue::Files, file->Server());
-    GTRACE(Client, DEBUG, "Exit throttle for bgQueue in idle flusher thread");
+  while (const std::shared_ptr<FileWrites> file = ParkedBy(second)) {
+    file->HandOverIfParkedBy(second);
   }
 }
 
@@ -113,7 +119,7 @@ void IdleFlusherList::EnqueueInode(FileWrites* file) {
 
   std::lock_guard lock(mtx_);
   MTimeNode& node = file->mTime_;
-  if (node.linked()) return;
+  if (node.linked() || node.onPool) return;
   inode->iTab()->Pin(inode);
   node.user = ThreadIdentity::Current();
   node.since = NowSeconds();
@@ -126,19 +132,34 @@ void IdleFlusherList::SendMtimeOf(FileWrites* file) {
   SendMtime(file, "flushbuffers");
 }
 
-void IdleFlusherList::SendMtimesQueuedBy(uint64_t second) {
-  while (const std::shared_ptr<FileWrites> file = FrontIfSince(&mTimes_, second)) {
-    SendMtime(file.get(), "idle flusher");
+void IdleFlusherList::HandOverMtimesQueuedBy(uint64_t second) {
+  std::lock_guard lock(mtx_);
+  while (const Entry* front = mTimes_.Front()) {
+    if (front->since > second) return;
+    FileWrites* const file = front->file;
+    const uint32_t cid = file->inode()->primaryFid().cid();
+    StartOnPool({.lane = WriteQueue::Files, .server = {file->client(), cid}},
+                [this, pinned = file->shared_from_this()] {
+                  SendMtime(pinned.get(), "idle flusher");
+                  BufferEnded();
+                });
+    ++numUnsent_;
+    file->mTime_.Unlink();
+    file->mTime_.onPool = true;
   }
 }
 
 void IdleFlusherList::SendMtime(FileWrites* file, const char* from) {
   MTimeNode& node = file->mTime_;
   std::unique_lock lock(mtx_);
-  // Its sender is at work, and needs no worker of the pool.
-  ended_.wait(lock, [&node] { return !node.sending; });
-  if (!node.linked()) return;
+  if (node.sending) {
+    const WriteQueue::BlockingScope blocking;
+    ended_.wait(lock, [&node] { return !node.sending; });
+  }
+  // Whoever comes first sends it.
+  if (!node.linked() && !node.onPool) return;
   node.Unlink();
+  node.onPool = false;
   node.sending = true;
   const ThreadIdentity asItsWriter(std::move(node.user));
   lock.unlock();

@@ -19,6 +19,8 @@ class FileWrites;
 // - Modification times. The server of a chunk may leave a file's time to the client,
 //   which sets it once for all writes of some seconds.
 //
+// The thread hands both over to the writer pool, and waits for nobody: it serves all files.
+//
 // Owned by its client. Any thread may call.
 class IdleFlusherList {
  public:
@@ -28,11 +30,12 @@ class IdleFlusherList {
     FileWrites* const file;
     uint64_t since = 0;  // seconds of the steady clock
   };
-  // While it is in the queue or being sent, it pins the file.
+  // While it is in the queue, on the pool or being sent, it pins the file.
   struct MTimeNode : Entry {
     using Entry::Entry;
     std::shared_ptr<const currentUserInfo> user;
-    bool sending = false;  // an earlier one, if it is in the queue again
+    bool onPool = false;   // and not begun
+    bool sending = false;  // an earlier one, if it is waiting again
   };
 
   // Every buffer pins its client.
@@ -59,14 +62,15 @@ class IdleFlusherList {
   void StartIdleFlusherThread();
   void RunIdleFlusher();
   void HandOverParkedBy(uint64_t second);
-  void SendMtimesQueuedBy(uint64_t second);
-  std::shared_ptr<FileWrites> FrontIfSince(List<Entry, Entry>* list, uint64_t second);
+  void HandOverMtimesQueuedBy(uint64_t second);
+  void WaitUntilSent();
+  std::shared_ptr<FileWrites> ParkedBy(uint64_t second);
   void SendMtime(FileWrites* file, const char* from);
 
   std::mutex mtx_;                 // guards all but the thread
-  std::condition_variable ended_;  // the last buffer, or the sending of a time
-  int64_t numBuffers_ = 0;
-  List<Entry, Entry> parked_;  // the oldest in front, as in the next
+  std::condition_variable ended_;  // the last of those, or the sending of a time
+  int64_t numUnsent_ = 0;          // buffers, and times on the pool
+  List<Entry, Entry> parked_;      // the oldest in front, as in the next
   List<Entry, Entry> mTimes_;
 
   std::once_flag startOnce_;

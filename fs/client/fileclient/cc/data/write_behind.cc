@@ -178,9 +178,9 @@ bool FileWrites::HandOver(uint64_t first, uint64_t last) {
   return wbuf_ && wbuf_->Overlaps(first, last) && HandOverOpenLocked();
 }
 
-bool FileWrites::HandOverIfParkedBy(uint64_t second) {
+void FileWrites::HandOverIfParkedBy(uint64_t second) {
   std::lock_guard lock(openMtx_);
-  return wbuf_ && parked_.since <= second && HandOverOpenLocked();
+  if (wbuf_ && parked_.since <= second) HandOverOpenLocked();
 }
 
 void FileWrites::WriteOut(uint64_t first, uint64_t last) {

@@ -49,7 +49,7 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   bool HandOver(uint64_t first = 0, uint64_t last = UINT64_MAX);
   void WriteOut(uint64_t first, uint64_t last);
   // The open buffer, if it became that no later than this second of the steady clock.
-  bool HandOverIfParkedBy(uint64_t second);
+  void HandOverIfParkedBy(uint64_t second);
 
   // That of what was handed over last.
   uint64_t Server() const;

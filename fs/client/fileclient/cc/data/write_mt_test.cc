@@ -770,6 +770,14 @@ TEST_F(Writes, OneTimeIsSetForManyWrites) {
 TEST_F(Writes, ATimeUnderWayIsTooOldForALaterWrite) {
   Inode* const inode = MakeLong("/f");
   Inject(SetattrSUProc, {.delayMillis = Fault::Long});
+TEST_F(Writes, NoLateTimeHoldsUpOpenBuffers) {
+  Inject(SetattrSUProc, {.times = 2, .delayMillis = Fault::Long});
+  for (const char* path : {"/f", "/g"}) ASSERT_EQ(Write(MakeLong(path), 64 * K, "a", true), 0);
+  ASSERT_TRUE(TicksUntil([&] { return server().WaitForDelayed(2, 0ms); }));
+  ASSERT_EQ(Write(Make("/h"), 0, "a"), 0);
+  EXPECT_TRUE(TicksUntil([&] { return files_.Read("/h") == "a"; }));
+}
+
   ASSERT_EQ(Write(inode, 64 * K, "a"), 0);
   auto flush = Aside([&] { return Flush(inode); });
   ASSERT_TRUE(server().WaitForDelayed(1));
