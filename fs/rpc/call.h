@@ -53,6 +53,7 @@ class RpcWorkArea : public ListLink<InSendQueue>,
   uint16_t programId = 0;
   uint16_t procedureId = 0;  // with bit 15: the call never times out
   uint64_t timeoutMillis_ = 0;
+  bool asksForPatience_ = false;  // the peer is told so, and the call times out all the same
   uint16_t srcCpuQid_ = 0;
   CallbackFunc doneCB_ = nullptr;
   void* cbarg_ = nullptr;

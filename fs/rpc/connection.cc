@@ -157,7 +157,7 @@ void RpcBinding::Connection::FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) c
   hdr->set_callid(wa.callId);
   hdr->set_request(!wa.isReply_);
   hdr->set_connid(wa.connId);
-  if (wa.doNotTimeout_) hdr->set_donottimeout(true);
+  if (wa.doNotTimeout_ || wa.asksForPatience_) hdr->set_donottimeout(true);
   if (binding_->SendHostId()) hdr->set_myid(RpcServer::Get()->hostId());
   hdr->set_flags(binding_->flags_ & 0xff & ~RpcBinding::Unsent);
   if (!binding_->isTwin_) AddOwnAddresses(hdr);

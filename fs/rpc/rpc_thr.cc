@@ -104,10 +104,11 @@ WorkArea NewOperation(RpcBinding* binding, uint64_t maxMillis = 0) {
   return wa;
 }
 
-int Call(RpcThrWorkArea* wa, uint16_t program, uint16_t procedure) {
+int Call(RpcThrWorkArea* wa, uint16_t program, uint16_t procedure, bool asksForPatience = false) {
   if (!RpcServer::Get()) return ENOTCONN;
   wa->rpcWA.programId = program;
   wa->rpcWA.procedureId = procedure;
+  wa->rpcWA.asksForPatience_ = asksForPatience;
   wa->rpcWA.doneCB_ = ReplyReady;
   wa->rpcWA.cbarg_ = wa;
   wa->binding->LookForNewTicket();
@@ -153,13 +154,13 @@ int RpcThr::SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedur
                         const google::protobuf::MessageLite* request, int iovlen, const iovec* iov,
                         google::protobuf::MessageLite* reply, int replyIovlen,
                         const iovec* replyIov, RpcIovSetupCallback setup, void* setupArg,
-                        uint32_t* replyDataLen, bool* hasLeft) {
+                        uint32_t* replyDataLen, bool* hasLeft, bool asksForPatience) {
   if (replyDataLen) *replyDataLen = 0;
   if (hasLeft) *hasLeft = false;
   const WorkArea wa = NewOperation(binding);
   if (const int err = wa->rpcWA.frame.SetMessage(request, iovlen, iov)) return err;
   wa->rpcWA.reply.Expect(reply, replyIovlen, replyIov, setup, setupArg);
-  const int err = Call(wa.get(), program, procedure);
+  const int err = Call(wa.get(), program, procedure, asksForPatience);
   if (hasLeft) *hasLeft = wa->rpcWA.callEpoch != 0;
   if (err) return err;
   if (const int err = wa->rpcWA.reply.Parse()) return err;

@@ -47,6 +47,7 @@ class RpcThr {
   // to `replyIov`, or to the vectors that `setup` gives. It may be less than
   // there is room for: `replyDataLen` tells how much came, 0 if the call failed.
   // After a failure `hasLeft` tells whether the server may have had the request.
+  // `asksForPatience` tells the server that the call never times out, though it does.
   //
   // Answers 0 once the reply has been parsed and its data read, else a positive
   // code, among them:
@@ -67,7 +68,7 @@ class RpcThr {
                          google::protobuf::MessageLite* reply, int replyIovlen = 0,
                          const iovec* replyIov = nullptr, RpcIovSetupCallback setup = nullptr,
                          void* setupArg = nullptr, uint32_t* replyDataLen = nullptr,
-                         bool* hasLeft = nullptr);
+                         bool* hasLeft = nullptr, bool asksForPatience = false);
 
   static int SendRequestWithIovSetupCB(RpcBinding* binding, uint16_t program, uint16_t procedure,
                                        const google::protobuf::MessageLite* request,

@@ -21,7 +21,6 @@ namespace {
 using google::protobuf::MessageLite;
 
 constexpr auto ThisFile = TraceFile::CoreRequest;
-constexpr uint16_t NeverTimesOutBit = 0x8000;
 
 // The client's switch for a procedure that old file servers lack, else null.
 const std::atomic<bool>* KnownFlag(const ClusterClient& client, const RequestPolicy& policy) {
@@ -107,17 +106,15 @@ void RequestLoop::Transmit(Attempt* attempt) {
            attempt->procedure == policy.procedure ? policy.name : policy.olderName,
            PEER_ARGS(attempt->binding->GetPeer()), FID_ARGS(fid));
   }
-  bool hasLeft = false;
   ClientStatsRpcStart(policy.program, attempt->procedure);
-  attempt->err =
-      RpcThr::SendRequest(attempt->binding, policy.program,
-                          attempt->procedure | (attempt->neverTimesOut ? NeverTimesOutBit : 0),
-                          &request, attempt->data.size(), attempt->data.data(), reply,
-                          attempt->replyData.size(), attempt->replyData.data(), attempt->setup,
-                          attempt->setupArg, &attempt->replyDataLen, &hasLeft);
+  attempt->err = RpcThr::SendRequest(attempt->binding, policy.program, attempt->procedure, &request,
+                                     attempt->data.size(), attempt->data.data(), reply,
+                                     attempt->replyData.size(), attempt->replyData.data(),
+                                     attempt->setup, attempt->setupArg, &attempt->replyDataLen,
+                                     &attempt->hasLeft, attempt->asksForPatience);
   ClientStatsRpcEnd(policy.program, attempt->procedure);
   if (attempt->err) {
-    replyLost |= hasLeft && attempt->err != ENOSYS;
+    replyLost |= attempt->hasLeft && attempt->err != ENOSYS;
     return;
   }
   attempt->status = statusOf(*reply);

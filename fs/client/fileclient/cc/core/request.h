@@ -52,15 +52,16 @@ struct Attempt {
 
   // How it is sent. The loop fills in the procedure; the rest starts empty.
   uint16_t procedure = 0;
-  bool neverTimesOut = false;
+  bool asksForPatience = false;  // rpc_thr.h
   std::span<const iovec> data = {};
   std::span<const iovec> replyData = {};
   RpcIovSetupCallback setup = nullptr;
   void* setupArg = nullptr;
 
   // How it ended.
-  int err = 0;     // of the send
-  int status = 0;  // of the reply, if there is one
+  int err = 0;           // of the send
+  bool hasLeft = false;  // then the server may have had the request
+  int status = 0;        // of the reply, if there is one
   uint32_t replyDataLen = 0;
 
   int code() const { return err ? err : status; }

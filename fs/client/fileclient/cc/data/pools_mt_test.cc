@@ -94,6 +94,26 @@ TEST(Shmem, NeverHandsOutARetiredPage) {
   EXPECT_EQ(pool.AllocPage(), nullptr);
 }
 
+TEST(Shmem, ADetachedPageIsItsOwnersAlone) {
+  Shmem pool;
+  ASSERT_EQ(pool.Init(3, 0), 0);
+  char* const server = static_cast<char*>(shmat(pool.GetShmid(), nullptr, 0));
+  iovec pages[3];
+  ASSERT_TRUE(pool.AllocIov(pages, 3));
+  for (const iovec& page : pages) memset(page.iov_base, 'a', BlockSize);
+  char outside = 'a';
+  ASSERT_TRUE(pool.Detach({{{static_cast<char*>(pages[1].iov_base) + 100, 1}, {&outside, 1}}}));
+  memset(server, 'b', pool.GetShmSize());
+  shmdt(server);
+  const auto has = [](const iovec& page, char byte) {
+    return std::string(static_cast<char*>(page.iov_base), BlockSize) ==
+           std::string(BlockSize, byte);
+  };
+  EXPECT_TRUE(has(pages[0], 'b') && has(pages[1], 'a') && has(pages[2], 'b'));
+  pool.FreeIov(pages, 3);
+  EXPECT_EQ(pool.GetNumAvailPages(), 2);
+}
+
 TEST(Shmem, BelongsToTheDaemonGroupAndGoesWithItsUsers) {
   HostGroup group;
   ASSERT_EQ(FindGroup(gid_t{1}, &group), 0);

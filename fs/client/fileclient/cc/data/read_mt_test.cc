@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/shm.h>
 
 #include <algorithm>
 #include <cstring>
@@ -377,6 +378,33 @@ TEST_F(Reads, TakeACiphertextOfNoBytesForTheEnd) {
     })(frame);
   };
   server().Inject(Program, FileReadMCProc, {.times = 2, .forge = seal});
+TEST_F(Reads, LeaveAHungServerAndThePagesThatItStillHas) {
+  Inode* inode = Make("/f", "early");
+  Vectors to(0, 5);
+  to.iov[0].iov_base = shmem.AllocPage();
+  std::promise<void> answered;
+  const auto tell = [&](Frame&) { answered.set_value(); };
+  server().Inject(Program, FileReadMCProc, {.delayMillis = Fault::Long, .forge = tell});
+  client_->cidCache_.setHardMount(true);
+  RpcBinding::timeoutSeconds_ = 1;
+  auto read = std::async(std::launch::async, [&] { return ReadInto(to, inode, 0, 5); });
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  while (read.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready) {
+    clock().Advance(100);
+  }
+  RpcBinding::timeoutSeconds_ = RpcBinding::MaxTimeout;
+  EXPECT_EQ(read.get().bytes, "early");
+
+  files().Write("/f", 0, "later");
+  server().EndDelays();
+  answered.get_future().wait();
+  char* const asTheServer = static_cast<char*>(shmat(shmem.GetShmid(), nullptr, 0));
+  EXPECT_EQ(asTheServer[TakeRequests().at(0).shmindex(0) * BlockSize], 'l');
+  EXPECT_EQ(to.First(5), "early");
+  shmdt(asTheServer);
+  shmem.FreePage(to.iov[0].iov_base);
+}
+
   EXPECT_EQ(Read(inode, 0, 3).count, 0);
 }
 

@@ -32,6 +32,7 @@ ReadCall* unused = nullptr;  // guarded by unusedMtx
 
 // A server writes each byte at its offset within the page.
 bool ServerCanFill(std::span<const iovec> iov, uint32_t offsetInPage) {
+  if (!Shmem::CanDetach()) return false;
   for (const iovec& vector : iov) {
     const void* base = vector.iov_base;
     if (!shmem.Contains(base) || shmem.IsRetired(base)) return false;
@@ -111,7 +112,7 @@ int ReadCall::BeforeAttempt(Attempt* attempt) {
   ReleasePoolPages();
   if (mayBeLocal_ && SharesPagesWith(*attempt->binding)) NamePoolPages();
   request_.set_isremote(named_.empty());
-  attempt->neverTimesOut = !named_.empty();
+  attempt->asksForPatience = !named_.empty();
 
   receiver_.Expect(iov_, named_);
   attempt->setup = ReadReceiver::SetupReadIovCB;
@@ -161,14 +162,22 @@ bool ReadCall::EndsWith(Attempt* attempt) {
     attempt->err = 0;
     attempt->status = reply_.status() < 0 ? EPROTO : reply_.status();  // as the loop has it
   }
-  if (ServerMayStillUsePages(*attempt)) shmem.Retire(named_);
+  const bool isSafe = !ServerMayStillUsePages(*attempt) || RetireNamed();
+  if (!isSafe) attempt->err = ENOMEM;
   payloadLen_ = attempt->replyDataLen;
   GTRACE(Client, DEBUG,
          "<ReadRPC: %s %lld len: %lld, resp for fid: %llu.%llu.%llu off %lld len %lld, err: %lld "
          "status %lld node %lld.%lld.%lld.%lld:%lld",
          name(), options_.offset, request_.count(), FID_ARGS(target()), request_.offset(),
          request_.count(), attempt->err, attempt->status, PEER_ARGS(attempt->binding->GetPeer()));
-  return false;
+  return !isSafe;
+}
+
+// The next attempt reads into the caller's pages.
+bool ReadCall::RetireNamed() {
+  if (named_.data() == iov_.data()) return shmem.Detach(named_);
+  shmem.Retire(named_);
+  return true;
 }
 
 void ReadCall::AfterPolicy(const Attempt& attempt, int* result, bool* again) {

@@ -52,6 +52,7 @@ class ReadCall final : private RequestSteps {
   int SendAndPlace(ClusterClient* client);
   void NamePoolPages();
   void ReleasePoolPages();
+  bool RetireNamed();
   const FidMsg& target() const {
     return request_.has_dirfid() ? request_.dirfid() : request_.fid();
   }

@@ -1,6 +1,8 @@
 #include "fs/client/fileclient/cc/data/shmem.h"
 
+#include <sys/mman.h>
 #include <sys/shm.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <climits>
@@ -164,6 +166,27 @@ void Shmem::Retire(std::span<const iovec> pages) {
   for (const iovec& page : pages) {
     if (Contains(page.iov_base)) retired_[GetPageIndex(page.iov_base)] = true;
   }
+}
+
+bool Shmem::CanDetach() {
+  static const bool can = sysconf(_SC_PAGESIZE) <= long{BlockSize};
+  return can;
+}
+
+bool Shmem::Detach(std::span<const iovec> pages) {
+  Retire(pages);
+  for (const iovec& page : pages) {
+    if (!Contains(page.iov_base)) continue;
+    char* const place = base_ + size_t(GetPageIndex(page.iov_base)) * BlockSize;
+    char bytes[BlockSize];
+    memcpy(bytes, place, BlockSize);
+    if (mmap(place, BlockSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1,
+             0) == MAP_FAILED) {
+      return false;
+    }
+    memcpy(place, bytes, BlockSize);
+  }
+  return true;
 }
 
 int Shmem::GetNumAvailPages() const {

@@ -46,6 +46,12 @@ class Shmem {
   // without a reply. They are never handed out again; their owner frees them as
   // usual. A base may lie anywhere in its page; those outside the pool are skipped.
   void Retire(std::span<const iovec> pages);
+  // The same if their owner reads on in them, while a server may still write: at their
+  // addresses he has memory of his own from now on, with the same bytes. False if there is
+  // none, and then he must not use them.
+  bool Detach(std::span<const iovec> pages);
+  // Not where the system's pages are larger than these.
+  static bool CanDetach();
   // False for an address outside the pool.
   bool IsRetired(const void* address) const {
     return Contains(address) && retired_[GetPageIndex(address)].load(std::memory_order_relaxed);

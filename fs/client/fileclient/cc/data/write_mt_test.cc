@@ -276,7 +276,7 @@ TEST_F(Writes, OnlyAMountIsSparedTheOwnersRights) {
   }
 }
 
-TEST_F(Writes, OnlyCallsThatNamePagesNeverTimeOut) {
+TEST_F(Writes, OnlyCallsThatNamePagesAskForPatience) {
   Inode* const inode = Make("/f");
   for (const bool local : {true, false}) {
     configuredLocalIO = local;

@@ -100,7 +100,7 @@ int WriteSteps::BeforeAttempt(Attempt* attempt) {
   if (local) {
     GTRACE(Client, DEBUG, ">DoWriteRPC: local write for File %s", inode_->name());
     request_.set_shmsegid(shmem.GetShmid());
-    attempt->neverTimesOut = true;
+    attempt->asksForPatience = true;
     return 0;
   }
   GTRACE(Client, DEBUG, ">DoWriteRPC: remote write for File %s", inode_->name());
