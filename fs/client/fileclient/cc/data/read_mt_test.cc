@@ -344,6 +344,18 @@ TEST_F(Reads, LeaveForGoodThePagesOfAnAttemptWithoutAReply) {
   EXPECT_EQ(shmem.GetNumAvailPages(), freePages - 4);
 }
 
+TEST_F(Reads, KeepThePagesOfARequestThatNeverLeft) {
+  Inode* inode = Make("/f", "abc");
+  const int freePages = shmem.GetNumAvailPages();
+  int serverId, err;
+  RpcBinding* const binding = client_->cidCache_.GetBinding(1, false, &serverId, &err);
+  server().Stop();
+  RpcThr::CloseBinding(binding);
+  EXPECT_LT(Read(inode, 0, 3).count, 0);
+  EXPECT_EQ(shmem.GetNumAvailPages(), freePages);
+  server().Start();
+}
+
 TEST_F(Reads, NobodySeesWhatAServerWritesLate) {
   Inode* inode = Make("/f", "early");
   std::promise<void> answered;

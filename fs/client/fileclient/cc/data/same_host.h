@@ -18,7 +18,7 @@ inline bool SharesPagesWith(const RpcBinding& server) {
 // Then the pages that the attempt has named are to be retired. A server that refuses
 // the procedure has answered, though with no reply message.
 inline bool ServerMayStillUsePages(const Attempt& attempt) {
-  return attempt.err != 0 && attempt.err != ENOSYS;
+  return attempt.err != 0 && attempt.err != ENOSYS && attempt.hasLeft;
 }
 
 }  // namespace vorl::fs
