@@ -149,6 +149,18 @@ int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
   return 0;
 }
 
+uint32_t Fidmap::CachedCid(const Inode& inode, uint64_t offset) {
+  const Fid& primary = inode.primaryFid();
+  const uint64_t chunkSize = inode.chunkSize();
+  if (IsInPrimaryFid(offset, chunkSize)) return primary.cid();
+  const uint64_t chunkIdx = offset / chunkSize;
+  std::lock_guard lock(mtx_);
+  const auto found = map_.find(KeyOf(primary, chunkIdx / MaxFids));
+  const bool isKnown = found != map_.end() && found->second.valid & BitOf(chunkIdx);
+  const uint32_t cid = isKnown ? found->second.fids[chunkIdx % MaxFids].cid() : 0;
+  return cid ? cid : primary.cid();
+}
+
 void Fidmap::ClearEntryForOffset(Inode* inode, uint64_t offset) {
   const uint64_t chunkSize = inode->chunkSize();
   if (IsInPrimaryFid(offset, chunkSize)) return;

@@ -47,6 +47,10 @@ class Fidmap {
   // A server has answered ESTALE for the chunk at `offset`.
   void ClearEntryForOffset(Inode* inode, uint64_t offset);
   // The file has been truncated.
+  // The container of the byte at `offset`, without a call: the file's own one if the chunk
+  // isn't known.
+  uint32_t CachedCid(const Inode& inode, uint64_t offset);
+
   void ClearAllEntriesForFid(const Fid& fid);
 
  private:

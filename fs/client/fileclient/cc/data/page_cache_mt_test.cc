@@ -3,12 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 #include <latch>
 #include <string>
 #include <thread>
 
 #include "fs/client/fileclient/cc/data/read_ahead.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
+#include "fs/common/manual_clock.h"
 
 namespace vorl::fs {
 namespace {
@@ -135,6 +137,13 @@ struct Stream final : ReadAheadStream {
   std::string log;
 };
 
+void Queue(RARunner* runner, Stream* stream, int first, int count) {
+  auto window = std::make_unique<RAWorker>(stream);
+  window->pages_ = Allocate(&stream->cache, first, count);
+  WorkerPool::Waker waker;
+  runner->raList_.enq(std::move(window), &waker);
+}
+
 TEST(ReadAhead, FillsInOrderBetweenTheCallbacksAndWakesReaders) {
   Stream stream;
   stream.fuseCbArg = reinterpret_cast<uint64_t>(&stream.log);
@@ -144,7 +153,7 @@ TEST(ReadAhead, FillsInOrderBetweenTheCallbacksAndWakesReaders) {
   ASSERT_EQ(runner.Start(0), 0);
   {
     std::lock_guard lock(stream.cache);
-    for (int id : {4, 2}) runner.raList_.enq({&stream, Allocate(&stream.cache, id, 2)});
+    for (int id : {4, 2}) Queue(&runner, &stream, id, 2);
     Page* p = stream.cache.lookup(File, 3);
     stream.cache.hold(p);
     stream.cache.waitOnFillingState(p);
@@ -156,6 +165,49 @@ TEST(ReadAhead, FillsInOrderBetweenTheCallbacksAndWakesReaders) {
   EXPECT_EQ(stream.cache.availPages(), 4);
 }
 
+// Its server hangs until the promise is kept.
+struct HungStream final : ReadAheadStream {
+  void readPagesAhead(std::span<Page* const>) override {
+    ++numWaiting;
+    answer.wait();
+  }
+  std::atomic<int> numWaiting{0};
+  std::promise<void> server;
+  const std::shared_future<void> answer = server.get_future().share();
+};
+
+TEST(ReadAhead, NoServerHoldsUpTheWindowsOfOthers) {
+  ManualClock clock;
+  HungStream hung;
+  Stream stream;
+  RARunner runner;
+  ASSERT_EQ(runner.Start(2), 0);
+  const auto queueHung = [&] {
+    WorkerPool::Waker waker;
+    runner.raList_.enq(std::make_unique<RAWorker>(&hung, /*server=*/1), &waker);
+  };
+  for (int i = 0; i < 10; i++) queueHung();
+  Page* second;
+  {
+    std::lock_guard lock(stream.cache);
+    for (int id : {1, 2}) Queue(&runner, &stream, id, 1);
+    second = stream.cache.lookup(File, 2);
+  }
+
+  // A reader doesn't wait for a thread, but takes what he needs.
+  while (hung.numWaiting < 2) std::this_thread::yield();
+  EXPECT_EQ(runner.raList_.Take(&stream, *second), Pages{second});
+  EXPECT_EQ(runner.raList_.Take(&stream, *second), Pages{});
+
+  auto rest = std::async(std::launch::async, [&] { stream.waitForReadAhead(); });
+  while (rest.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+    clock.Advance(100);
+  }
+  EXPECT_EQ(stream.log, "1");
+  hung.server.set_value();
+  hung.waitForReadAhead();
+}
+
 TEST(ReadAhead, LeavesAStreamAloneOnceItMayClose) {
   RARunner runner;
   ASSERT_EQ(runner.Start(4), 0);
@@ -163,7 +215,7 @@ TEST(ReadAhead, LeavesAStreamAloneOnceItMayClose) {
     const auto stream = std::make_unique<Stream>();
     for (int id = 0; id < 4; id++) {
       std::lock_guard lock(stream->cache);
-      runner.raList_.enq({stream.get(), Allocate(&stream->cache, id, 1)});
+      Queue(&runner, stream.get(), id, 1);
     }
     stream->waitForReadAhead();
     ASSERT_EQ(stream->log.size(), 4u);

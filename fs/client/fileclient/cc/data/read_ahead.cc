@@ -1,9 +1,8 @@
 #include "fs/client/fileclient/cc/data/read_ahead.h"
 
 #include <algorithm>
+#include <climits>
 #include <utility>
-
-#include "fs/common/background_thread.h"
 
 namespace vorl::fs {
 
@@ -12,59 +11,75 @@ void ReadAheadStream::waitForReadAhead() {
   exitCond_.wait(lock, [this] { return numActiveRA_ == 0; });
 }
 
-void RAWorker::Run() {
+// As soon as the lock is free, the stream may be gone.
+void ReadAheadStream::EndReadAhead() {
+  std::lock_guard lock(exitMtx_);
+  if (--numActiveRA_ == 0) exitCond_.notify_all();
+}
+
+void RAWorker::Run(JNIEnv**) {
+  const std::unique_ptr<RAWorker> self(this);
+  if (!list_->Begin(this)) return;
   if (inode_->RAFuseLockCb) inode_->RAFuseLockCb(inode_->fuseCbArg);
   inode_->readPagesAhead(pages_);
   if (inode_->RAFuseUnlockCb) inode_->RAFuseUnlockCb(inode_->fuseCbArg);
-
-  // As soon as this lock is free, the stream may be gone.
-  std::lock_guard lock(inode_->exitMtx_);
-  if (--inode_->numActiveRA_ == 0) inode_->exitCond_.notify_all();
+  list_->End();
+  inode_->EndReadAhead();
 }
 
-void RAList::enq(RAWorker w) {
+void RAList::enq(std::unique_ptr<RAWorker> w, WorkerPool::Waker* waker) {
   {
-    std::lock_guard lock(w.inode_->exitMtx_);
-    w.inode_->numActiveRA_++;
+    std::lock_guard lock(w->inode_->exitMtx_);
+    w->inode_->numActiveRA_++;
   }
+  w->list_ = this;
   {
     std::lock_guard lock(listMtx_);
-    queue_.push_back(std::move(w));
+    queue_.PushBack(w.get());
   }
-  // Woken under the lock, a thread would at once sleep again.
-  listCond_.notify_one();
+  pool_->Enq(w.release(), 0, waker);
 }
 
-std::optional<RAWorker> RAList::deq() {
-  std::unique_lock lock(listMtx_);
-  listCond_.wait(lock, [this] { return exiting_ || !queue_.empty(); });
-  if (queue_.empty()) return std::nullopt;
-  RAWorker w = std::move(queue_.front());
-  queue_.pop_front();
-  return w;
-}
-
-void RAList::close() {
+// False if a reader has taken its pages. Then its stream may be gone.
+bool RAList::Begin(RAWorker* w) {
   std::lock_guard lock(listMtx_);
-  exiting_ = true;
-  listCond_.notify_all();
+  if (!w->linked()) return false;
+  w->Unlink();
+  numFilling_++;
+  return true;
 }
 
-RARunner::~RARunner() {
-  raList_.close();
-  for (std::thread& thread : threads_) thread.join();
+void RAList::End() {
+  std::lock_guard lock(listMtx_);
+  numFilling_--;
+}
+
+std::vector<Page*> RAList::Take(ReadAheadStream* stream, const Page& page) {
+  const auto isWanted = [&](const RAWorker& w) {
+    return w.inode_ == stream && std::ranges::count(w.pages_, &page) > 0;
+  };
+  std::vector<Page*> pages;
+  {
+    std::lock_guard lock(listMtx_);
+    int numFree = width_ - numFilling_;
+    RAWorker* w = queue_.Front();
+    for (; w && !isWanted(*w); w = queue_.Next(w)) numFree--;
+    if (!w || numFree > 0) return {};
+    w->Unlink();
+    pages = std::move(w->pages_);
+  }
+  stream->EndReadAhead();
+  return pages;
 }
 
 int RARunner::Start(int numThreads) {
-  const auto runner = [this] {
-    while (std::optional<RAWorker> w = raList_.deq()) w->Run();
-  };
-  while (std::ssize(threads_) < std::clamp(numThreads, 1, MaxThreads)) {
-    std::thread thread;
-    if (const int err = StartBackgroundThread(runner, &thread)) return err;
-    threads_.push_back(std::move(thread));
-  }
-  return 0;
+  if (raList_.pool_) return 0;
+  const int width = std::clamp(numThreads, 1, MaxThreads);
+  raList_.pool_.emplace(WorkerPool::Options{
+      .limit = INT_MAX, .maxThreads = MaxThreads - width, .replacesBlocked = false});
+  const int err = raList_.pool_->Start(width, 0);
+  if (!err) raList_.width_ = width;
+  return err;
 }
 
 }  // namespace vorl::fs

@@ -147,6 +147,7 @@ class InodePlus final : public ReadAheadStream {
   Page* getDataIntoCache(uint64_t position, const Reading& reading,
                          std::unique_lock<PageCache>& lock);
   std::shared_ptr<const currentUserInfo> RenewOpener();
+  void FillIfQueued(const Page& page, std::unique_lock<PageCache>& lock);
   uint64_t BytesFrom(uint64_t position) const;
   bool IsCurrentLocked(const Page& page) const;
   std::vector<Page*> AllocateLocked(uint64_t start, uint64_t len);

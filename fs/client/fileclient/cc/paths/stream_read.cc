@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/page_cache.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
 #include "fs/common/clock.h"
@@ -249,6 +250,7 @@ Page* InodePlus::getDataIntoCache(uint64_t position, const Reading& reading,
                                   std::unique_lock<PageCache>& lock) {
   while (Page* const page = pageCache_->lookup(inode_->primaryFid(), position / BlockSize)) {
     pageCache_->hold(page);
+    if (page->state_ == Page::Filling) FillIfQueued(*page, lock);
     pageCache_->waitOnFillingState(page);
     if (IsCurrentLocked(*page)) return page;
     page->state_ = Page::Invalid;
@@ -281,6 +283,15 @@ std::shared_ptr<const currentUserInfo> InodePlus::RenewOpener() {
   const currentUserInfo* const reader = ThreadIdentity::Peek();
   if (reader && opener_ && reader->userID == opener_->userID) opener_ = ThreadIdentity::Current();
   return opener_;
+}
+
+// With all threads at work, a reader doesn't wait for one, but fetches what he needs himself.
+void InodePlus::FillIfQueued(const Page& page, std::unique_lock<PageCache>& lock) {
+  const std::vector<Page*> window = ReadAheadRunner().raList_.Take(this, page);
+  if (window.empty()) return;
+  lock.unlock();
+  readPages(window, /*keepFirst=*/false);
+  lock.lock();
 }
 
 uint64_t InodePlus::BytesFrom(uint64_t position) const {
@@ -358,12 +369,13 @@ void InodePlus::QueueWindows(uint64_t reader, uint64_t start, uint64_t count, ui
     const uint64_t len = std::min(start + size - first, BytesFrom(first));
     if (len == 0) return;
     GTRACE(LibHdfsApiSupport, DEBUG, "curPos_ %llu raPos_  %llu size  %lld", reader, start, size);
-    std::vector<Page*> pages;
-    {
-      HoldCache hold(*pageCache_);
-      pages = AllocateLocked(first, len);
-    }
-    if (!pages.empty()) ReadAheadRunner().raList_.enq({this, std::move(pages), first, len});
+    const uint32_t cid = client_->fidmap_->CachedCid(*inode_, first);
+    auto window = std::make_unique<RAWorker>(this, client_->cidCache_.ServerOf(cid, false));
+    WorkerPool::Waker waker;
+    // Who finds one of its pages must find the window, too.
+    HoldCache hold(*pageCache_);
+    window->pages_ = AllocateLocked(first, len);
+    if (!window->pages_.empty()) ReadAheadRunner().raList_.enq(std::move(window), &waker);
   }
 }
 
