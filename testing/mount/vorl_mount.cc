@@ -28,7 +28,8 @@ Shows a cluster's files at DIR, until that is unmounted or you press Ctrl-C.
 
 constexpr uint32_t ReadAheadSessions = 128;
 constexpr uint32_t HeartbeatSeconds = 1;
-constexpr unsigned MaxThreads = 64;
+// Each request to a server that hangs holds one. What the kernel reads ahead may take half.
+constexpr unsigned MaxThreads = 1024;
 
 struct Arguments {
   std::string cluster;
@@ -148,6 +149,7 @@ class Registration {
 void Negotiate(void*, fuse_conn_info* connection) {
   connection->max_write = 1 << 20;
   connection->time_gran = 1'000'000;
+  connection->max_background = MaxThreads / 2;
   // The kernel clears the set-id bits, also at a truncation or for a new owner.
   connection->want &= ~FUSE_CAP_HANDLE_KILLPRIV;
 }
