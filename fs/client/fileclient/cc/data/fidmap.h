@@ -37,6 +37,9 @@ class Fidmap {
   static constexpr int MaxFids = 64;  // chunks in an entry
   static constexpr size_t FidLruSz = 16384;
   static constexpr uint64_t FidEntryTimeout = 60;  // seconds
+  // Each truncation that crosses a request can put another fid in the place of its chunk's.
+  // After the first it follows so many more.
+  static constexpr int MaxReplacements = 10;
 
   // 0 or an error code. With `isUpdate` a chunk that doesn't exist is allocated.
   // Without, `*eof` tells that the server knows no such chunk, and `fid` is left
@@ -44,13 +47,13 @@ class Fidmap {
   int GetFidForOffset(ClusterClient* client, Inode* inode, uint64_t offset, bool isUpdate,
                       FidMsg* fid, SecondaryFid* sfid, bool* eof);
 
-  // A server has answered ESTALE for the chunk at `offset`.
-  void ClearEntryForOffset(Inode* inode, uint64_t offset);
-  // The file has been truncated.
   // The container of the byte at `offset`, without a call: the file's own one if the chunk
   // isn't known.
   uint32_t CachedCid(const Inode& inode, uint64_t offset);
 
+  // A server has answered ESTALE for the chunk at `offset`.
+  void ClearEntryForOffset(Inode* inode, uint64_t offset);
+  // The file has been truncated.
   void ClearAllEntriesForFid(const Fid& fid);
 
  private:

@@ -110,7 +110,8 @@ int Reader::ReadOpenFile(Inode* inode, SecondaryFid* sfid) {
 }
 
 int Reader::ReadPiece(Inode* inode, const Piece& piece, SecondaryFid* sfid) {
-  for (bool first = true;; first = false) {
+  Fid refused;
+  for (int repeats = 0;; ++repeats) {
     ReadFileRequest* request = call_->NewRequest();
     bool eof = false;
     GTRACE(Client, DEBUG, "ReadRPC: %s >GetFidForOffset off: %lld", inode->name(), piece.offset);
@@ -130,12 +131,16 @@ int Reader::ReadPiece(Inode* inode, const Piece& piece, SecondaryFid* sfid) {
     }
     if (request->fid().cid() == 0) return ReadHole(inode, piece);
 
-    const int err =
-        Fetch(request, piece, {.inode = inode, .offset = piece.offset, .staleEndsIt = first});
+    const Fid fid(request->fid());
+    const bool mayBeReplaced =
+        repeats == 0 || (fid != refused && repeats <= Fidmap::MaxReplacements);
+    const int err = Fetch(request, piece,
+                          {.inode = inode, .offset = piece.offset, .staleEndsIt = mayBeReplaced});
     if (err != ESTALE) return err;
+    refused = fid;
     client_->fidmap_->ClearEntryForOffset(inode, piece.offset);
     if (sfid) *sfid = {};
-    if (!first) return err;
+    if (!mayBeReplaced) return err;
     GTRACE(Client, DEBUG, "ReadRPC: %s, Got ESTALE, retry-ing read for off %lld, len %lld",
            inode->name(), piece.offset, piece.length);
   }

@@ -378,18 +378,6 @@ TEST_F(Reads, NobodySeesWhatAServerWritesLate) {
   shmem.FreeIov(others.data(), others.size());
 }
 
-TEST_F(Reads, TakeACiphertextOfNoBytesForTheEnd) {
-  Inode* inode = Make("/f", "abc", {.wireSecurity = true});
-  files().Truncate("/f", 0);
-  configuredLocalIO = false;
-  const auto seal = [](Frame& frame) {
-    frame.bulk = std::string(32, 'c');
-    standin::Change<ReadFileResponse>([](ReadFileResponse* reply) {
-      reply->mutable_datakey()->set_key(std::string(32, 'k'));
-      reply->set_encryptedlength(32);
-    })(frame);
-  };
-  server().Inject(Program, FileReadMCProc, {.times = 2, .forge = seal});
 TEST_F(Reads, LeaveAHungServerAndThePagesThatItStillHas) {
   Inode* inode = Make("/f", "early");
   Vectors to(0, 5);
@@ -417,6 +405,18 @@ TEST_F(Reads, LeaveAHungServerAndThePagesThatItStillHas) {
   shmem.FreePage(to.iov[0].iov_base);
 }
 
+TEST_F(Reads, TakeACiphertextOfNoBytesForTheEnd) {
+  Inode* inode = Make("/f", "abc", {.wireSecurity = true});
+  files().Truncate("/f", 0);
+  configuredLocalIO = false;
+  const auto seal = [](Frame& frame) {
+    frame.bulk = std::string(32, 'c');
+    standin::Change<ReadFileResponse>([](ReadFileResponse* reply) {
+      reply->mutable_datakey()->set_key(std::string(32, 'k'));
+      reply->set_encryptedlength(32);
+    })(frame);
+  };
+  server().Inject(Program, FileReadMCProc, {.times = 2, .forge = seal});
   EXPECT_EQ(Read(inode, 0, 3).count, 0);
 }
 
@@ -470,6 +470,16 @@ TEST_F(Reads, FindAChunkThatHasBeenReplaced) {
   files().Write("/f", Chunk, "new");
   EXPECT_EQ(Read(inode, Chunk, 3).bytes, "new");
   EXPECT_EQ(memo.cinum, files().FidAt("/f", Chunk).cinum());
+
+  // And again, just after the client has heard where it is.
+  const auto replace = [&] {
+    files().Truncate("/f", 0);
+    files().Write("/f", Chunk, "newer");
+  };
+  replace();
+  server().Inject(Program, GetFidMapProc,
+                  {.times = 5, .delayMillis = 1, .forge = [&](Frame&) { replace(); }});
+  EXPECT_EQ(Read(inode, Chunk, 5).bytes, "newer");
 }
 
 TEST_F(Reads, BelieveNoForgedReply) {

@@ -370,6 +370,19 @@ TEST_F(Writes, BytesSentDuringATruncationCountIfTheyCameBehindIt) {
   EXPECT_EQ(inode->fileSize(), 5u);
 }
 
+TEST_F(Writes, FollowAChunkThatTruncationsReplace) {
+  for (const auto& [truncations, code] : {std::pair{5, 0}, {100, ESTALE}}) {
+    const std::string path = "/" + std::to_string(truncations);
+    Inode* const inode = Make(path, {.chunkSize = 64 * K});
+    ASSERT_EQ(Write(inode, 64 * K, "old") | Flush(inode), 0);
+    const auto truncate = [&](standin::Frame&) { files_.Truncate(path, 0); };
+    files_.Truncate(path, 0);
+    Inject(AllocateFidProc, {.times = truncations, .delayMillis = 1, .forge = truncate});
+    EXPECT_EQ(Write(inode, 64 * K, "new") | Flush(inode), code);
+    Heal();
+  }
+}
+
 // Errors.
 
 TEST_F(Writes, WhatBecomesOfAFailure) {
@@ -740,6 +753,14 @@ TEST_F(Writes, AnOpenBufferIsSentThreeSecondsAfterItsFirstByte) {
   EXPECT_TRUE(Eventually([&] { return files_.Read("/f") == "ab"; }));
 }
 
+TEST_F(Writes, NoLateTimeHoldsUpOpenBuffers) {
+  Inject(SetattrSUProc, {.times = 2, .delayMillis = Fault::Long});
+  for (const char* path : {"/f", "/g"}) ASSERT_EQ(Write(MakeLong(path), 64 * K, "a", true), 0);
+  ASSERT_TRUE(TicksUntil([&] { return server().WaitForDelayed(2, 0ms); }));
+  ASSERT_EQ(Write(Make("/h"), 0, "a"), 0);
+  EXPECT_TRUE(TicksUntil([&] { return files_.Read("/h") == "a"; }));
+}
+
 TEST_F(Writes, OneTimeIsSetForManyWrites) {
   Inode* const inode = MakeLong("/f");
   for (const uint64_t offset : {0 * K, 256 * K}) ASSERT_EQ(Write(inode, offset, "a"), 0);
@@ -770,14 +791,6 @@ TEST_F(Writes, OneTimeIsSetForManyWrites) {
 TEST_F(Writes, ATimeUnderWayIsTooOldForALaterWrite) {
   Inode* const inode = MakeLong("/f");
   Inject(SetattrSUProc, {.delayMillis = Fault::Long});
-TEST_F(Writes, NoLateTimeHoldsUpOpenBuffers) {
-  Inject(SetattrSUProc, {.times = 2, .delayMillis = Fault::Long});
-  for (const char* path : {"/f", "/g"}) ASSERT_EQ(Write(MakeLong(path), 64 * K, "a", true), 0);
-  ASSERT_TRUE(TicksUntil([&] { return server().WaitForDelayed(2, 0ms); }));
-  ASSERT_EQ(Write(Make("/h"), 0, "a"), 0);
-  EXPECT_TRUE(TicksUntil([&] { return files_.Read("/h") == "a"; }));
-}
-
   ASSERT_EQ(Write(inode, 64 * K, "a"), 0);
   auto flush = Aside([&] { return Flush(inode); });
   ASSERT_TRUE(server().WaitForDelayed(1));

@@ -360,7 +360,7 @@ int ClientWriteBuffer::FlushWriteBuffer() {
   Inode* const inode = file_->inode();
   ClusterClient* const client = file_->client();
   const ThreadIdentity asItsWriter(writer_.user());
-  for (bool first = true;; first = false) {
+  for (int repeats = 0;; ++repeats) {
     if (const int err = file_->error()) return err;
     GTRACE(Client, DEBUG,
            "FlushWrite begin: File: %s, %lld, len: %lld, fid: %llu.%llu.%llu, off: %lld, wirelen: "
@@ -370,12 +370,14 @@ int ClientWriteBuffer::FlushWriteBuffer() {
     int err = client->DoWriteRPC(inode, &writeReq_, compressedPagesFromShm_, nsendiov_, sendIOV_,
                                  offsetInPrimary_, &writeResp_);
     if (err == 0) break;
-    if (err != ESTALE || !first) return err;
+    if (err != ESTALE || repeats > Fidmap::MaxReplacements) return err;
+    const Fid refused(writeReq_.fid());
     const SendsBuffered waits;
     client->fidmap_->ClearEntryForOffset(inode, offsetInPrimary_);
     err = client->fidmap_->GetFidForOffset(client, inode, offsetInPrimary_, Fidmap::IsUpdate,
                                            writeReq_.mutable_fid(), nullptr, nullptr);
     if (err) return err;
+    if (repeats > 0 && Fid(writeReq_.fid()) == refused) return ESTALE;
   }
   GTRACE(Client, DEBUG,
          "FlushWrite done: File: %s, %lld, len: %lld, fid: %llu.%llu.%llu, off: %lld, wirelen: "
