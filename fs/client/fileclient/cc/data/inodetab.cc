@@ -403,23 +403,44 @@ void InodeTab::IncrementVersion(const Fid& fid, uint64_t size) {
 }
 
 bool InodeTab::Truncated(const Fid& fid, uint64_t size) {
-  Lock lock(itabMtx_);
-  const bool cached = WithAttrsOf(fid, [&](Inode* inode) {
-    inode->fattr_.fileSize = size;
-    inode->lastTruncated_ = ++stamp_;
-  });
-  if (!cached) {
-    const WriteStamp now = ++stamp_;
-    KeepRemnantLocked({fid, size, NoStamp, now, now});
-    return false;
+  Inode* const written = PinIfWritten(fid);
+  bool cached;
+  {
+    Lock noWrites;
+    if (written) size = std::max(size, written->writes()->Truncated(&noWrites));
+    Hold hold(itabMtx_);
+    cached = WithAttrsOf(fid, [&](Inode* inode) {
+      inode->fattr_.fileSize = size;
+      inode->lastTruncated_ = ++stamp_;
+    });
+    if (!cached) {
+      const WriteStamp now = ++stamp_;
+      KeepRemnantLocked({fid, size, NoStamp, now, now});
+    }
   }
-  lock.unlock();
-  // What has been written meanwhile reaches the server after the truncation.
-  if (Inode* const inode = PinIfWritten(fid)) {
-    inode->set_filesize(inode->MaxBufPosition(nullptr));
-    Unpin(inode);
+  if (written) Unpin(written);
+  return cached;
+}
+
+bool InodeTab::AwaitCrossedWrites(const Fid& fid) {
+  Inode* const inode = PinIfWritten(fid);
+  if (!inode) return false;
+  const bool crossed = inode->writes()->AwaitCrossed();
+  Unpin(inode);
+  return crossed;
+}
+
+void InodeTab::SettleSize(const Fid& fid, uint64_t told, WriteStamp asked) {
+  Inode* const inode = PinIfWritten(fid);
+  if (!inode) return;
+  {
+    Lock noWrites;
+    const uint64_t later = inode->writes()->EndSinceTruncation(&noWrites);
+    Hold hold(inode->sizeLock_);
+    // Else it is for who has truncated it again.
+    if (asked >= inode->lastTruncated_) inode->fattr_.fileSize = std::max(told, later);
   }
-  return true;
+  Unpin(inode);
 }
 
 void InodeTab::SetPlace(Inode* inode, const Fid& dir, std::string_view name) {

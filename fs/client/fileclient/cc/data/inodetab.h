@@ -87,6 +87,10 @@ class InodeTab {
   void IncrementVersion(const Fid& fid, uint64_t size);
   // The file has this size on the server now. False if the table doesn't have it.
   bool Truncated(const Fid& fid, uint64_t size);
+  // Whether writes have crossed that: they had left, and were unanswered. Waits for them.
+  bool AwaitCrossedWrites(const Fid& fid);
+  // Then this is the size that the server told, without what has been written since.
+  void SettleSize(const Fid& fid, uint64_t told, WriteStamp asked);
 
   // Buffered writes (write.cc). Both answer the file's write error; 0 if the table
   // doesn't have it.

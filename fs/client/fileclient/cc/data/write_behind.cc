@@ -40,8 +40,6 @@ int FileWrites::Add(Piece piece, IovCursor* source, const WriteMode& mode) {
     const int err =
         mode.doInline ? AddInline(&piece, source, mode) : AddBehind(&piece, source, mode);
     if (err) return err;
-    // The server may have the bytes of a write that fails, but they don't count for the size.
-    inode_->NoteWrite(from, error() ? 0 : piece.offset);
     GTRACE(Inode, DEBUG,
            "*>WBUF Exit AddClustersToBuffer: File %s, offsetInPrimary %lld fid %llu.%llu.%llu",
            inode_->name(), from, FID_ARGS(inode_->primaryFid()));
@@ -58,10 +56,16 @@ int FileWrites::CreateNewBuffer(const Piece& piece, const WriteMode& mode, Clien
 
 // As much as one buffer takes.
 int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode) {
+  const uint64_t from = piece->offset;
+  // Before they can leave: a truncation that is answered later takes them back. The server may
+  // have the bytes of a write that fails, but they don't count for the size.
+  const auto note = [&] { inode_->NoteWrite(from, error() ? 0 : piece->offset); };
   std::unique_lock lock(openMtx_);
   bool poolIsFull = false;
   if (wbuf_ && !wbuf_->FlushRequired(*piece)) {
-    if (wbuf_->AddClusters(piece, source, mode)) poolIsFull = HandOverOpenLocked();
+    const bool full = wbuf_->AddClusters(piece, source, mode);
+    note();
+    if (full) poolIsFull = HandOverOpenLocked();
   } else {
     poolIsFull = HandOverOpenLocked();
     lock.unlock();
@@ -72,6 +76,7 @@ int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode
     lock.lock();
     poolIsFull |= HandOverOpenLocked();  // of another writer, meanwhile
     ++wbufCount_;
+    note();
     if (full) {
       poolIsFull |= HandOverLocked(wb);
     } else {
@@ -85,6 +90,7 @@ int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode
 }
 
 int FileWrites::AddInline(Piece* piece, IovCursor* source, const WriteMode& mode) {
+  const uint64_t from = piece->offset;
   ClientWriteBuffer* wb;
   if (const int err = CreateNewBuffer(*piece, mode, &wb)) return err;
   wb->AddClusters(piece, source, mode);
@@ -105,11 +111,20 @@ int FileWrites::AddInline(Piece* piece, IovCursor* source, const WriteMode& mode
   }
   ++wbufCount_;
   HandOverLocked(wb);
+  const uint64_t truncations = numTruncations_;
   lock.unlock();
 
   WaitUntil([wb] { return wb->blockers_ == 0; });
   wb->FlushWrite(nullptr);
   wb->Free(nullptr);
+
+  // One that has failed doesn't count for the size. Who has truncated the file meanwhile asks
+  // the server whether it does.
+  lock.lock();
+  const bool counts = !error() && truncations == numTruncations_;
+  const uint64_t end = counts ? piece->offset : 0;
+  endSinceTruncation_ = std::max(endSinceTruncation_, end);
+  inode_->NoteWrite(from, end);
   return 0;
 }
 
@@ -123,6 +138,7 @@ bool FileWrites::HandOverOpenLocked() {
 bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
   std::unique_lock lock(orderMtx_);
   wb->number_ = ++numHandedOver_;
+  if (!wb->inline_) endSinceTruncation_ = std::max(endSinceTruncation_, wb->endPos() + 1);
   lastCid_ = wb->writeReq_.fid().cid();
   if (handedOver_.empty()) highestPos_ = 0;
   // Who appends needn't look.
@@ -189,7 +205,10 @@ void FileWrites::WriteOut(uint64_t first, uint64_t last) {
   if (wbuf_ && wbuf_->Overlaps(first, last)) HandOverOpenLocked();
   const uint64_t youngest = numHandedOver_;
   lock.unlock();
+  WaitUntilWritten(youngest, first, last);
+}
 
+void FileWrites::WaitUntilWritten(uint64_t youngest, uint64_t first, uint64_t last) {
   WaitUntil([&] {
     ClientWriteBuffer* wb = handedOver_.Front();
     for (; wb && wb->number_ <= youngest; wb = handedOver_.Next(wb)) {
@@ -202,12 +221,38 @@ void FileWrites::WriteOut(uint64_t first, uint64_t last) {
 uint64_t FileWrites::MaxBufPosition() {
   if (!HasBuffers()) return 0;
   std::lock_guard holdOpen(openMtx_);
+  return MaxBufPositionLocked();
+}
+
+uint64_t FileWrites::MaxBufPositionLocked() {
   std::lock_guard holdOrder(orderMtx_);
   uint64_t end = wbuf_ ? wbuf_->endPos() + 1 : 0;
   for (ClientWriteBuffer* wb = handedOver_.Front(); wb; wb = handedOver_.Next(wb)) {
     end = std::max(end, wb->endPos() + 1);
   }
   return end;
+}
+
+uint64_t FileWrites::Truncated(std::unique_lock<std::mutex>* lock) {
+  *lock = std::unique_lock(openMtx_);
+  ++numTruncations_;
+  endSinceTruncation_ = 0;
+  const bool crossed = wbufCount_ > (wbuf_ ? 1 : 0);
+  youngestCrossed_ = crossed ? numHandedOver_ : 0;
+  return MaxBufPositionLocked();
+}
+
+bool FileWrites::AwaitCrossed() {
+  std::unique_lock lock(openMtx_);
+  const uint64_t youngest = youngestCrossed_;
+  lock.unlock();
+  if (youngest > 0) WaitUntilWritten(youngest, 0, UINT64_MAX);
+  return youngest > 0;
+}
+
+uint64_t FileWrites::EndSinceTruncation(std::unique_lock<std::mutex>* lock) {
+  *lock = std::unique_lock(openMtx_);
+  return std::max(endSinceTruncation_, wbuf_ ? wbuf_->endPos() + 1 : 0);
 }
 
 }  // namespace vorl::fs

@@ -58,6 +58,16 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   // Behind the last unwritten byte; 0 if there is none.
   uint64_t MaxBufPosition();
 
+  // Truncations. What has been handed over by the reply to one and is unanswered then has
+  // crossed it: the server may have made it before or after. What comes later comes after.
+
+  // One has been answered. `*lock` keeps writes from the size until the caller has set it.
+  // Answers what MaxBufPosition does.
+  uint64_t Truncated(std::unique_lock<std::mutex>* lock);
+  bool AwaitCrossed();
+  // Behind the last byte that has come later; 0 if there is none. The lock as above.
+  uint64_t EndSinceTruncation(std::unique_lock<std::mutex>* lock);
+
   // The buffer is written, or given up.
   void MarkBufferClean(ClientWriteBuffer* wb);
 
@@ -71,8 +81,10 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   bool HandOverOpenLocked();
   bool HandOverLocked(ClientWriteBuffer* wb);
   void Throttle(bool poolIsFull);
+  void WaitUntilWritten(uint64_t youngest, uint64_t first, uint64_t last);
   template <class Done>
   void WaitUntil(Done done);
+  uint64_t MaxBufPositionLocked();
 
   ClusterClient* const client_;
   Inode* const inode_;
@@ -80,11 +92,14 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   std::atomic<int> wbufCount_{0};  // open and handed over
   std::atomic<uint32_t> lastCid_{0};
 
-  // Lock order: openMtx_, then one of orderMtx_ and the IdleFlusherList's; the pools'
-  // come last. Bytes are copied and compressed under openMtx_, which no sender takes.
+  // Lock order: openMtx_, then one of orderMtx_, the IdleFlusherList's and the inode's; the
+  // pools' come last. Bytes are copied and compressed under openMtx_, which no sender takes.
   std::mutex openMtx_;
   ClientWriteBuffer* wbuf_ = nullptr;  // guarded by openMtx_
-  uint64_t numHandedOver_ = 0;         // guarded by openMtx_
+  uint64_t numHandedOver_ = 0;         // guarded by openMtx_, as the next three
+  uint64_t numTruncations_ = 0;
+  uint64_t youngestCrossed_ = 0;
+  uint64_t endSinceTruncation_ = 0;  // without the open buffer
 
   std::mutex orderMtx_;
   std::condition_variable written_;

@@ -370,6 +370,23 @@ TEST_F(Writes, BytesSentDuringATruncationCountIfTheyCameBehindIt) {
   EXPECT_EQ(inode->fileSize(), 5u);
 }
 
+TEST_F(Writes, ATruncationTakesBackWhatTheServerHadMadeBefore) {
+  Inode* const inode = Make("/f");
+  ASSERT_EQ(Write(inode, 0, "0123456789") | Flush(inode), 0);
+  Inject(SetattrSUProc, {.delayMillis = Fault::Long});
+  auto truncate = Aside([&] { return Truncate(inode, 1); });
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  std::promise<void> answer = WriteUnanswered(inode, 100, "abc");
+  ASSERT_TRUE(Eventually([&] { return files_.Stat("/f").size() == 103; }));
+  server().EndDelays();
+  EXPECT_TRUE(IsStuck(truncate));
+  // These bytes come later in any case.
+  ASSERT_EQ(Write(inode, 20, "d"), 0);
+  answer.set_value();
+  EXPECT_EQ(truncate.get(), 0);
+  EXPECT_EQ(inode->fileSize(), 21u);
+}
+
 TEST_F(Writes, FollowAChunkThatTruncationsReplace) {
   for (const auto& [truncations, code] : {std::pair{5, 0}, {100, ESTALE}}) {
     const std::string path = "/" + std::to_string(truncations);

@@ -41,13 +41,14 @@ int FetchAttr(ClusterClient* client, FidMsg* fid, const char* username, GetattrR
 }
 
 // After a truncation that a write has crossed: only the server knows which came first. If it
-// can't be asked, the size stays too small until the file is opened anew.
+// can't be asked, the size stays wrong until the file is opened anew.
 void RefreshSize(ClusterClient* client, const FidMsg& fid) {
   FidMsg node = fid;
   const WriteStamp asked = client->itab_->Stamp();
   GetattrResponse reply;
   if (FetchAttr(client, &node, nullptr, &reply) == 0) {
     client->itab_->CacheThisInode(fid, reply.attr(), asked);
+    if (reply.attr().has_size()) client->itab_->SettleSize(fid, reply.attr().size(), asked);
   }
 }
 
@@ -177,7 +178,9 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
     itab_->IncrementVersion(*fid, 0);
   }
   itab_->CacheThisInode(*fid, reply.attr(), asked);
-  if (truncates && itab_->HasWrittenSince(*fid, asked)) RefreshSize(this, *fid);
+  if (truncates && (itab_->AwaitCrossedWrites(*fid) || itab_->HasWrittenSince(*fid, asked))) {
+    RefreshSize(this, *fid);
+  }
   if (retAttr) itab_->TellAttrs(*fid, reply.attr(), asked, retAttr);
   GTRACE(Client, DEBUG, "Setattr: exit %lld", 0);
   return 0;
