@@ -242,6 +242,12 @@ bool WorkerPool::IsFull(int lane, ServerName server) {
   return IsFullLocked(lane, server);
 }
 
+bool WorkerPool::IsSlow(ServerName server) {
+  if (numSlow_.load(std::memory_order_relaxed) == 0) return false;
+  std::lock_guard lock(mtx_);
+  return FindLocked(server) != nullptr;
+}
+
 void WorkerPool::Wait(int lane, ServerName server) {
   if (!IsFull(lane, server)) return;
   const BlockingScope blocking;
@@ -301,9 +307,12 @@ bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
     if (hasRoom ? !lane.head : !lane.starves()) continue;
     if (!oldest || lane.head->arrival_ < oldest->head->arrival_) oldest = &lane;
   }
-  const int taken = berths == &common_ ? std::min(options_.batch, oldest->numQueued) : 1;
+  const int wanted = berths == &common_ ? options_.batch : 1;
   WorkItem* last = oldest->head;
-  for (int i = 1; i < taken; i++) last = last->next_;
+  int taken = 1;
+  for (; taken < wanted && last->next_ && !last->isLarge_ && !last->next_->isLarge_; taken++) {
+    last = last->next_;
+  }
   WorkItem* const first = std::exchange(oldest->head, std::exchange(last->next_, nullptr));
 
   const bool wasFull = oldest->numQueued > options_.limit;
@@ -415,6 +424,28 @@ void WorkerPool::ReturnToBatch(WorkItem* item) {
   // What came behind it is gone if the watcher was there meanwhile.
   item->next_ = thisWorker_->rest.exchange(nullptr, std::memory_order_acquire);
   thisWorker_->rest.store(item, std::memory_order_release);
+}
+
+void WorkerPool::PutBack(WorkItem* part, const WorkItem& whole) {
+  WorkerPool* const pool = thisWorker_->pool;
+  part->arrival_ = whole.arrival_;
+  part->isLarge_ = true;
+  const ServerName server = part->Server();
+  Waker waker;
+  std::lock_guard lock(pool->mtx_);
+  Berths* const slow = pool->FindLocked(server);
+  pool->InsertLocked(slow ? slow : &pool->common_, thisWorker_->lane, part);
+  if (pool->options_.numQueued) ++pool->options_.numQueued();
+  pool->FindWorkerLocked(&waker);
+}
+
+bool WorkerPool::BeginPart(WorkItem* part, const WorkItem& whole) {
+  part->arrival_ = whole.arrival_;
+  part->isLarge_ = true;
+  const ServerName server = part->Server();
+  if (!thisWorker_->pool->StaysHere(thisWorker_, part, server)) return false;
+  thisWorker_->Begin(server);
+  return true;
 }
 
 void WorkerPool::Watch() {

@@ -37,6 +37,7 @@ class WorkItem {
   WorkItem* next_ = nullptr;
   uint64_t arrival_ = 0;
   ServerName namedAnew_ = NoServer;  // while it is away from its queue
+  bool isLarge_ = false;             // no other is taken with it
 };
 
 // Threads that start items in the order of their arrival, and wait for servers in them.
@@ -136,6 +137,7 @@ class WorkerPool {
   // takes too long is it overdue.
   static void GoOn(ServerName server);
   int numSlowServers() const { return numSlow_; }
+  bool IsSlow(ServerName server);
 
   // For a running item of a batch: the next one, if that would start now and `wanted`. The
   // caller runs it.
@@ -146,6 +148,11 @@ class WorkerPool {
     ReturnToBatch(next);
     return nullptr;
   }
+  // For a running item that finds out what it consists of: each part is an item that names
+  // its own server, and takes `whole`'s place in the order. Any worker may begin it at once.
+  static void PutBack(WorkItem* part, const WorkItem& whole);
+  // The same for the last of them, if it can't start here and now. True: the caller runs it.
+  static bool BeginPart(WorkItem* part, const WorkItem& whole);
 
  private:
   using Bell = std::shared_ptr<std::condition_variable>;

@@ -310,6 +310,41 @@ TEST_F(WorkerPoolTest, TheRestOfAnOverdueBatchGoesToOthers) {
   go.count_down();
 }
 
+TEST_F(WorkerPoolTest, PartsOfAnItemRunSideBySide) {
+  std::latch together(3), all(3);
+  WorkerPool pool({.batch = 100, .replacesBlocked = false});
+  WorkItem* whole = nullptr;
+  const auto meet = [&] {
+    together.arrive_and_wait();
+    all.count_down();
+  };
+  whole = On(NoServer, [&] {
+    for (int i = 0; i < 2; i++) WorkerPool::PutBack(On(Well, meet), *whole);
+    WorkItem* const last = On(Well, meet);
+    if (WorkerPool::BeginPart(last, *whole)) last->Run(nullptr);
+  });
+  pool.Enq(whole, 0);
+  pool.Start(3, Stack);
+  all.wait();
+}
+
+TEST_F(WorkerPoolTest, APartOfASlowServersDoesntRunInAHealthyOnesBerth) {
+  std::latch looked(1);
+  std::atomic<int> ran = 0;
+  WorkerPool pool({});
+  pool.Start(3, Stack);
+  Hang(&pool, 3, Hung);
+  WorkItem* whole = nullptr;
+  whole = On(NoServer, [&] {
+    EXPECT_FALSE(WorkerPool::BeginPart(On(Hung, [&] { ran++; }), *whole));
+    looked.count_down();
+  });
+  pool.Enq(whole, 0);
+  looked.wait();
+  EXPECT_EQ(ran, 0);
+  go.count_down();
+}
+
 // Servers that fall ill and recover under work of all kinds.
 TEST_F(WorkerPoolTest, RunsEachItemOnce) {
   constexpr int Items = 3000;
