@@ -25,12 +25,17 @@ VoduZOClientHandle* VoduZOClientHandle::Create(VoduZOConnectionHandle* connectio
   return client;
 }
 
-int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation) {
+int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation,
+                                         VoduZOTableInode* table) {
   VorlThreadPool::Waker waker;
   Lock lock(clientHandleMtx);
   if (!callersPin_) return EINVAL;
   if (isMutation) op->sequenceNumber = getNextSequenceNumber();
-  if (!VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true, &waker)) return ENOBUFS;
+  if (!op->BeginWaiting(table)) return ENOBUFS;
+  if (!VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true, &waker)) {
+    op->EndWaiting();
+    return ENOBUFS;
+  }
   ++numOutStandingAsyncRequests;
   last_.numEnqueuedMutations += isMutation;
   return 0;

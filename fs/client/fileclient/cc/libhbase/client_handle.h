@@ -14,8 +14,8 @@ class VoduZOOpHandle;
 // Counts the operations that were sent on it, for its flushes and its own end.
 //
 //   a mutation:  queued -> dequeued: in its table's buffers -> called back
-//   a flush:     waits until its mutations are dequeued, has the buffers sent, and fires
-//                once they and the flush before it are called back
+//   a flush:     hands the buffers over once its mutations are dequeued, and fires once they
+//                and the flush before it are called back. No thread waits for that.
 //
 // Its caller's until its disconnection callback has returned; after that only its scanners
 // know it. Any thread may use it.
@@ -25,9 +25,10 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
   static VoduZOClientHandle* Create(VoduZOConnectionHandle* connection);
 
   // 0, and the operation may have ended already; ENOBUFS, or EINVAL if the client has gone.
-  int enqueueOperation(VoduZOOpHandle* op, bool isMutation);
+  // Without a table it counts for none.
+  int enqueueOperation(VoduZOOpHandle* op, bool isMutation, VoduZOTableInode* table);
   bool IsGone();
-  // Once for each send. It may wait for the tables' buffers.
+  // Once for each send.
   void dequeueMutation(uint64_t sequenceNumber);
   // After the operation's callback. This and the next may be the end of the client.
   void operationFlushed(bool isMutation, uint64_t sequenceNumber);

@@ -170,9 +170,7 @@ void VoduZOConnectionHandle::flushInodes() {
   Lock lock(connMutex);
   const std::vector<CachedTable> tables = vorlTableCache.getRefedList();
   lock.unlock();
-  // So that the tables' rows travel side by side.
   for (const CachedTable& table : tables) table->inode->table().puts().HandOverOlderThan(0);
-  for (const CachedTable& table : tables) table->inode->DrainPutBuffers();
 }
 
 int VoduZOConnectionHandle::FindForFlag(const char* path, CachedTable* table) {

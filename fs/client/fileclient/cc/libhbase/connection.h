@@ -48,8 +48,8 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   void expireTable(const char* path);
   // After an ESTALE: the next look-up asks the servers where the path leads.
   void expireStaleInode(const CachedTable& table);
-  // Sends the buffered rows of all tables in use, and waits for their answers. The caller
-  // pins the connection.
+  // Hands the buffered rows of all tables in use to the writer pool, and waits for none. The
+  // caller pins the connection.
   void flushInodes();
 
   int isTableEnabled(const char* path, bool* enabled);

@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -21,27 +22,114 @@ VoduZOGetHandle::VoduZOGetHandle(std::string_view rowKey) : RowOpHandle(VDB_OPER
   vorlGet.rc.setMaxVersions = true;
 }
 
-void VoduZOGetHandle::doWork() {
-  VoduZOGetHandle* const alone[] = {this};
-  if (const int err = Read(alone)) {
-    GTRACE(LibHdfsApi, ERROR, "Could not perform GET operation on table %s: err = %s(%lld)",
-           vdbInode->name, STRERROR(err), err);
-    status_ = err;
+// Gets of one table that go on together, in the order of their sends. It deletes itself.
+class VoduZOGetHandle::Group final : public ClientAsyncHandle {
+ public:
+  explicit Group(std::vector<VoduZOGetHandle*> gets, bool isSplit = true)
+      : gets_(std::move(gets)), isSplit_(isSplit) {}
+
+  ServerName Server() override {
+    return isSplit_ ? tablets().ServerOf(gets_.front()->key()) : NoServer;
   }
-  RetryOrComplete();
+  void doWork() override;
+  // Makes a group for each tablet that is known, and one for all others. Each is queued for
+  // its server, but the first runs here if it can.
+  static void Split(std::vector<VoduZOGetHandle*> gets, const WorkItem& whole);
+
+ private:
+  ~Group() = default;
+
+  TabletCache& tablets() const { return gets_.front()->vdbInode->inode->table().tablets(); }
+  int KeepOneTablet();
+  void PutBackAllButFirst();
+
+  std::vector<VoduZOGetHandle*> gets_;
+  const bool isSplit_;
+};
+
+void VoduZOGetHandle::doWork() {
+  std::vector<VoduZOGetHandle*> gets = {this};
+  const auto isOfTable = [this](WorkItem* item) {
+    auto* const get = dynamic_cast<VoduZOGetHandle*>(item);
+    return get && get->vdbInode == vdbInode;
+  };
+  while (WorkItem* const next = WorkerPool::TakeNextIf(isOfTable)) {
+    gets.push_back(static_cast<VoduZOGetHandle*>(next));
+  }
+  Group::Split(std::move(gets), *this);
 }
 
-size_t VoduZOGetHandle::doWorkWith(std::span<ClientAsyncHandle* const> following) {
-  std::vector<VoduZOGetHandle*> gets = {this};
-  for (ClientAsyncHandle* handle : following) {
-    auto* const get = dynamic_cast<VoduZOGetHandle*>(handle);
-    if (!get || get->vdbInode != vdbInode) break;
-    gets.push_back(get);
+void VoduZOGetHandle::Group::Split(std::vector<VoduZOGetHandle*> gets, const WorkItem& whole) {
+  struct Part {
+    TabletRef tablet;
+    std::vector<VoduZOGetHandle*> gets = {};
+  };
+  TabletCache& tablets = gets.front()->vdbInode->inode->table().tablets();
+  std::vector<Part> parts;
+  for (VoduZOGetHandle* get : gets) {
+    const auto isItsOwn = [get](const Part& part) {
+      return part.tablet && part.tablet->Holds(get->key());
+    };
+    auto part = std::find_if(parts.begin(), parts.end(), isItsOwn);
+    if (part == parts.end()) {
+      TabletRef tablet = tablets.FindCached(get->key());
+      if (!tablet)
+        part = std::find_if(parts.begin(), parts.end(), [](auto& p) { return !p.tablet; });
+      if (part == parts.end()) part = parts.insert(part, {std::move(tablet)});
+    }
+    part->gets.push_back(get);
   }
-  // After a failure each runs alone, so that a bad row fails only its own get.
-  const bool together = gets.size() > 1 && Read(gets) == 0;
-  for (VoduZOGetHandle* get : gets) together ? get->RetryOrComplete() : get->doWork();
-  return gets.size() - 1;
+  for (size_t i = 1; i < parts.size(); ++i) {
+    WorkerPool::PutBack(new Group(std::move(parts[i].gets)), whole);
+  }
+  auto* const first = new Group(std::move(parts[0].gets));
+  if (WorkerPool::BeginPart(first, whole)) first->doWork();
+}
+
+void VoduZOGetHandle::Group::doWork() {
+  if (!isSplit_) {
+    Split(gets_, *this);
+    return delete this;
+  }
+  int err = gets_.size() > 1 ? KeepOneTablet() : 0;
+  for (VoduZOGetHandle* get : gets_) get->EndWaiting();
+  if (!err) err = Read(gets_);
+  if (err && gets_.size() > 1) {
+    PutBackAllButFirst();
+    err = Read(gets_);
+  }
+  if (err) gets_.front()->Fail(err);
+  // How long the callbacks take says nothing of the server.
+  WorkerPool::GoOn(NoServer);
+  for (VoduZOGetHandle* get : gets_) get->RetryOrComplete();
+  delete this;
+}
+
+// Those of others, which weren't known before, go their own way.
+int VoduZOGetHandle::Group::KeepOneTablet() {
+  const ConnectionUser user(*gets_.front()->vdbInode->connection);
+  if (user.error()) return user.error();
+  TabletRef tablet;
+  if (const int err = tablets().GetTabletEntry(gets_.front()->key(), &tablet)) return std::abs(err);
+  const auto others =
+      std::stable_partition(gets_.begin() + 1, gets_.end(),
+                            [&](VoduZOGetHandle* get) { return tablet->Holds(get->key()); });
+  if (others == gets_.end()) return 0;
+  WorkerPool::PutBack(new Group({others, gets_.end()}, /*isSplit=*/false), *this);
+  gets_.erase(others, gets_.end());
+  return 0;
+}
+
+// After a failure each runs alone, so that a bad row fails only its own get.
+void VoduZOGetHandle::Group::PutBackAllButFirst() {
+  for (size_t i = 1; i < gets_.size(); ++i) WorkerPool::PutBack(new Group({gets_[i]}), *this);
+  gets_.resize(1);
+}
+
+void VoduZOGetHandle::Fail(int err) {
+  GTRACE(LibHdfsApi, ERROR, "Could not perform GET operation on table %s: err = %s(%lld)",
+         vdbInode->name, STRERROR(err), err);
+  status_ = err;
 }
 
 // They hold one entry, and so are of one connection. After 0 each has its outcome.

@@ -7,6 +7,7 @@
 
 namespace vorl::fs {
 
+// A get. Those of a table that follow each other travel in groups, one for each tablet.
 class VoduZOGetHandle final : public RowOpHandle {
  public:
   static bool Is(const VoduZOHandle& handle) { return IsOp(handle, VDB_OPERATION_TYPE::GET); }
@@ -14,8 +15,6 @@ class VoduZOGetHandle final : public RowOpHandle {
   explicit VoduZOGetHandle(std::string_view rowKey);
 
   void doWork() override;
-  // Takes along the gets that follow it and are of the same table.
-  size_t doWorkWith(std::span<ClientAsyncHandle* const> following) override;
 
   std::string_view tableName() override { return vorlGet.tableName; }
   VorlCRowConstraint& rc() override { return vorlGet.rc; }
@@ -23,8 +22,12 @@ class VoduZOGetHandle final : public RowOpHandle {
   VorlCGet vorlGet;
 
  private:
+  class Group;
+
+  std::string_view key() const { return vorlGet.rowKey.view(); }
   static int Read(std::span<VoduZOGetHandle* const> gets);
   void TakeRow(const std::shared_ptr<Arena>& reply, VorlCResult::FamilyNames* names);
+  void Fail(int err);
   void RetryOrComplete();
 
   // From the read to the callback.

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_increment.h"
 #include "fs/client/fileclient/cc/tableops/row_update.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
 
 namespace vorl::fs {
 namespace {
@@ -56,9 +57,23 @@ void VoduZOMutationHandle::ResetForRun() {
   vorlMut->result.reset();
 }
 
+// A row goes into its table's buffers, and there it waits only for room, or for its tablet to be
+// looked up.
+ServerName VoduZOMutationHandle::Server() {
+  if (flushDone) return NoServer;
+  TableState& table = vdbInode->inode->table();
+  const std::string_view key = mutType == Type::INCREMENT
+                                   ? static_cast<VorlCIncrement*>(vorlMut)->rowKey.view()
+                                   : put().key.view();
+  const bool isBuffered = IsPutOrDelete() && (VorlThreadPool::Normal().numSlowServers() == 0 ||
+                                              table.tablets().FindCached(key));
+  return isBuffered ? table.puts().ServerOfAll() : table.tablets().ServerOf(key);
+}
+
 void VoduZOMutationHandle::doWork() {
   if (flushDone) return setMutationState(RPC_FLUSH_DONE);
 
+  EndWaiting();
   bool buffered = false;
   int status = isRetry_ ? reopenTable() : 0;
   if (status == 0) status = std::abs(Run(&buffered));

@@ -22,6 +22,7 @@ class VoduZOMutationHandle final : public RowOpHandle {
 
   VoduZOMutationHandle(std::string_view rowKey, VDB_MUTATION_TYPE type);
 
+  ServerName Server() override;
   void doWork() override;
 
   std::string_view tableName() override { return vorlMut->tableName; }

@@ -67,6 +67,22 @@ bool VoduZOOpHandle::HasRefusedPart() const {
   return refused_ != 0;
 }
 
+// Those that wait for a slow server have left the common queue, so that has room for others.
+bool VoduZOOpHandle::BeginWaiting(VoduZOTableInode* table) {
+  if (!table) return true;
+  const uint32_t bound = getMaxThreadPoolQueueSize();
+  if (table->numWaiting++ >= bound && bound != 0) {
+    --table->numWaiting;
+    return false;
+  }
+  waitsFor_ = table;
+  return true;
+}
+
+void VoduZOOpHandle::EndWaiting() {
+  if (VoduZOTableInode* const table = std::exchange(waitsFor_, nullptr)) --table->numWaiting;
+}
+
 int RowOpHandle::Send(VoduZOClientHandle* client, Callback callback, void* context) {
   if (IsForkedChild()) return ENOTCONN;
   if (!MarkPending()) {
@@ -102,7 +118,7 @@ int RowOpHandle::PrepareAndEnqueue() {
   if (!err && HasRefusedPart()) err = EINVAL;
   if (!err) {
     ResetForSend();
-    return vdbClient->enqueueOperation(this, isMutation());
+    return vdbClient->enqueueOperation(this, isMutation(), vdbInode.get());
   }
   if (isMutation()) {
     GTRACE(LibHdfsApi, ERROR, "Could not open table %s. err = %s(%lld)", tableName(), STRERROR(err),

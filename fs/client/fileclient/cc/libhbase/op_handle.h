@@ -24,6 +24,11 @@ class VoduZOOpHandle : public HandleOfType<VDB_HANDLE_TYPE::OP> {
   bool MarkPending() { return !pending_.exchange(true, std::memory_order_acquire); }
   void MarkIdle() { pending_.store(false, std::memory_order_release); }
 
+  // From its send until it begins it counts for this table, if it has one. False if there
+  // are so many that it isn't to be sent.
+  bool BeginWaiting(VoduZOTableInode* table);
+  void EndWaiting();
+
   // What a caller sets. Without it the operation may do more than he wants, and he may not
   // have looked at its setter's answer: so a part that was refused keeps it from being sent,
   // until one like it is accepted. Each setter begins, and ends with 0 if it accepts.
@@ -48,6 +53,7 @@ class VoduZOOpHandle : public HandleOfType<VDB_HANDLE_TYPE::OP> {
  private:
   std::atomic<bool> pending_{false};
   uint8_t refused_ = 0;  // parts
+  VoduZOTableInode* waitsFor_ = nullptr;
 };
 
 // What gets and mutations share: their send, their one retry and their completion.

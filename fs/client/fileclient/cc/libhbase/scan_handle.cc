@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -33,7 +34,8 @@ int VoduZOScanHandle::Next(hb_scanner_cb callback, void* context) {
   }
   scanNextCb = callback;
   userContext = context;
-  const int err = scanStarted ? vdbClient->enqueueOperation(this, false) : StartAndEnqueue();
+  const int err =
+      scanStarted ? vdbClient->enqueueOperation(this, false, vdbInode.get()) : StartAndEnqueue();
   if (err) MarkIdle();
   return err;
 }
@@ -42,7 +44,7 @@ int VoduZOScanHandle::Next(hb_scanner_cb callback, void* context) {
 int VoduZOScanHandle::StartAndEnqueue() {
   int err = vdbClient->IsGone() ? EINVAL : Start();
   scanStarted = err == 0;
-  if (!err && !(err = vdbClient->enqueueOperation(this, false))) return 0;
+  if (!err && !(err = vdbClient->enqueueOperation(this, false, vdbInode.get()))) return 0;
   scanStarted = false;
   scanner.reset();
   vdbInode = {};
@@ -83,11 +85,21 @@ int VoduZOScanHandle::Destroy(hb_scanner_destroy_cb callback, void* context) {
   scanNextCb = nullptr;
   scanDestroyCb = callback;
   userContext = context;
-  if (vdbClient->enqueueOperation(this, false) != 0) destroy();
+  if (vdbClient->enqueueOperation(this, false, nullptr) != 0) destroy();
   return 0;
 }
 
+// A fetch first waits for all of the table's buffered rows.
+ServerName VoduZOScanHandle::Server() {
+  if (!vdbInode) return NoServer;
+  TableState& table = vdbInode->inode->table();
+  const ServerName rows = table.puts().ServerOfAll();
+  if (VorlThreadPool::Normal().IsSlow(rows)) return rows;
+  return table.tablets().ServerOf(lastKey_.empty() ? vorlScan.startKey.view() : lastKey_);
+}
+
 void VoduZOScanHandle::doWork() {
+  EndWaiting();
   VoduZOClientHandle* const client = vdbClient.get();  // it waits for this operation
   scanNextCb ? CallBackWithBatch() : destroy();
   client->operationFlushed(false, UINT64_MAX);
@@ -115,6 +127,7 @@ int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
     if (failure_ == ESTALE) vdbClient->vdbConn->expireStaleInode(vdbInode);
     return failure_;
   }
+  if (count > 0) lastKey_ = rows_[count - 1]->rowKey;
   batch->reserve(count + 1);  // only a failure comes without an array
   for (int i = 0; i < count; ++i) {
     batch->push_back((new VoduZOResultHandle(vdbInode, std::move(rows_[i])))->opaque());

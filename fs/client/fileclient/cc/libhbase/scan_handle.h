@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
@@ -23,6 +24,7 @@ class VoduZOScanHandle final : public VoduZOOpHandle {
   int Next(hb_scanner_cb callback, void* context);
   int Destroy(hb_scanner_destroy_cb callback, void* context);
 
+  ServerName Server() override;
   void doWork() override;
 
   VorlCScan vorlScan;
@@ -41,6 +43,7 @@ class VoduZOScanHandle final : public VoduZOOpHandle {
   CachedTable vdbInode;
   std::unique_ptr<Scanner> scanner;
   std::vector<std::unique_ptr<VorlCResult>> rows_;  // null where one was handed out
+  std::string lastKey_;                             // that was handed out
   int failure_ = 0;                                 // that has cost rows, and so ends the scan
 
   hb_scanner_cb scanNextCb = nullptr;  // null: it is queued to be destroyed

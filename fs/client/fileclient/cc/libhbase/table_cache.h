@@ -30,6 +30,7 @@ struct VoduZOTableInode {
   const int64_t expireTime;  // wall ms
   // It leaves and reaches 0 only under connMutex.
   std::atomic<uint64_t> refCount{1};
+  std::atomic<uint32_t> numWaiting{0};  // operations that were sent, and haven't begun
   // Not in the inode, which other connections share.
   std::atomic<bool> enabled{true};
   std::once_flag foundStale;

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <future>
+#include <map>
 
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
 #include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
@@ -401,7 +402,7 @@ TEST_F(TableCalls, AFamilysNameStaysWithItsTable) {
 
 // Gets that travel together.
 
-TEST_F(TableCalls, QueuedGetsShareACallAndKeepTheirOrder) {
+TEST_F(TableCalls, QueuedGetsOfATabletShareACallAndKeepTheirOrder) {
   tables_.Split(fid_, "k5");
   for (const bool oneIsBad : {false, true}) {
     std::vector<std::string> keys;
@@ -413,14 +414,23 @@ TEST_F(TableCalls, QueuedGetsShareACallAndKeepTheirOrder) {
       tables_.Inject(fid_, {EACCES, 2, isBad, GetProc});
     }
     const int calls = Calls(GetProc);
+    std::map<void*, size_t> places;
     {
       const HeldWorkers held;
-      for (const std::string& key : keys) SendGet(NewGet(key));
+      for (size_t i = 0; i < keys.size(); ++i) {
+        const hb_get_t get = NewGet(keys[i]);
+        places[get] = i;
+        SendGet(get);
+      }
     }
-    std::vector<Inbox::Answer> answers;
-    while (answers.size() < keys.size()) hb_get_destroy(answers.emplace_back(inbox_.Take()).handle);
-    for (size_t i = 0; i < keys.size(); ++i) {
-      EXPECT_EQ(Consume(answers[i]), oneIsBad && i == 7 ? "error 13" : keys[i] + " f:q=" + keys[i]);
+    size_t next[2] = {};
+    for (size_t n = 0; n < keys.size(); ++n) {
+      const Inbox::Answer answer = inbox_.Take();
+      const size_t place = places.at(answer.handle);
+      const std::string& key = keys[place];
+      EXPECT_EQ(Consume(answer), oneIsBad && place == 7 ? "error 13" : key + " f:q=" + key);
+      EXPECT_TRUE(oneIsBad || place >= std::exchange(next[key >= "k5"], place + 1)) << place;
+      hb_get_destroy(answer.handle);
     }
     EXPECT_TRUE(oneIsBad || Calls(GetProc) - calls == 2);
   }

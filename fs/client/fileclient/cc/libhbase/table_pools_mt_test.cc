@@ -138,21 +138,138 @@ TEST(TablePools, RetriesNeverWaitForRoom) {
   });
 }
 
+// A table with a tablet on a server that hangs, and one on another.
+struct HalfHung {
+  explicit HalfHung(TableServers* servers) : servers_(*servers) {
+    fid_ = servers->MakeTable("/half", {"m"});
+    while (ServerOf(fid_, 0) == ServerOf(fid_, 1)) servers->tables_.Move(fid_, "z");
+    hung_ = &servers->cluster_.server(ServerOf(fid_, 0));
+    for (const int procedure : {GetProc, PutProc, ScanProc}) {
+      hung_->Inject(DBServerProgramId, procedure,
+                    {.times = 100'000, .delayMillis = standin::Fault::Long});
+    }
+  }
+  ~HalfHung() { Heal(); }
+  void Heal() {
+    servers_.Heal();
+    servers_.EndDelays();
+  }
+  void MakeHealthy(const char* path) {
+    const FidMsg fid = servers_.MakeTable(path);
+    while (ServerOf(fid, 0) == ServerOf(fid_, 0)) servers_.tables_.Move(fid, "r");
+  }
+  int ServerOf(const FidMsg& table, int tablet) {
+    const uint32_t cid = servers_.tables_.Tablets(table)[tablet].fid().cid();
+    int server = 0;
+    while (!servers_.cluster_.IsMaster(cid, server)) ++server;
+    return server;
+  }
+
+  TableServers& servers_;
+  FidMsg fid_;
+  standin::Node* hung_;
+};
+
+TEST(TablePools, GetsOfAHungServerHoldNoOthersUp) {
+  for (const bool tabletsAreKnown : {false, true}) {
+    WithSettings("", [&](TableServers& servers) {
+      HalfHung half(&servers);
+      Caller caller("/half");
+      Inbox hung;
+      if (tabletsAreKnown) caller.Get("z");
+      {
+        const HeldWorkers held;
+        for (int i = 0; i < 100; ++i) {
+          hb_get_send(caller.client_, caller.NewGet("a" + std::to_string(i)), Inbox::OnRow, &hung);
+          caller.SendGet(caller.NewGet("z" + std::to_string(i)));
+        }
+      }
+      for (int i = 0; i < 100; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+      EXPECT_EQ(hung.size(), 0u);
+      half.Heal();
+      for (int i = 0; i < 100; ++i) EXPECT_EQ(hung.Take().err, 0);
+    });
+  }
+}
+
+TEST(TablePools, WhatWaitsForAHungServerFillsItsTablesQueueOnly) {
+  WithSettings("fs.vorl.pool.queue.max_size=50\n", [](TableServers& servers) {
+    HalfHung half(&servers);
+    half.MakeHealthy("/t");
+    Caller caller("/half"), other("/t");
+    EXPECT_EQ(other.Get("r"), "");
+    Inbox hung;
+    int sent = 0;
+    // One by one, so that each has a worker.
+    for (; sent < 10; ++sent) {
+      hb_get_send(caller.client_, caller.NewGet("a"), Inbox::OnRow, &hung);
+      ASSERT_TRUE(half.hung_->WaitForDelayed(sent + 1));
+    }
+    other.SendGet(other.NewGet("r"));
+    usleep(10'000);
+    EXPECT_EQ(other.inbox_.size(), 0u);
+    World::Get().clock.Advance(WorkerPool::OverdueMillis);
+    EXPECT_EQ(other.inbox_.Take().err, 0);
+
+    for (; hung.size() == 0 && sent < 1000; ++sent) {
+      hb_get_send(caller.client_, caller.NewGet("a"), Inbox::OnRow, &hung);
+      EXPECT_TRUE(Eventually([] { return !VorlThreadPool::Normal().HasQueued(); }));
+    }
+    EXPECT_EQ(sent, 10 + 50 + 1);
+    EXPECT_EQ(hung.Take().err, ENOBUFS);
+    EXPECT_EQ(other.Get("r"), "");
+    EXPECT_EQ(other.Apply(other.NewPut("r", "v")), "");
+    half.Heal();
+    for (int i = 0; i < 60; ++i) EXPECT_EQ(hung.Take().err, 0);
+    EXPECT_EQ(caller.Get("a"), "");
+  });
+}
+
+TEST(TablePools, AFlushWaitsForNobody) {
+  WithSettings("", [](TableServers& servers) {
+    HalfHung half(&servers);
+    half.MakeHealthy("/t");
+    Caller caller("/half");
+    hb_client_t other;
+    hb_client_create(caller.connection_, &other);
+    hb_mutation_send(other, caller.NewPut("a", "v"), Inbox::OnRow, &caller.inbox_);
+    HeldWorkers();
+    caller.table_ = "/t";
+    for (const bool isQueued : {false, true}) {
+      Inbox mine;
+      hb_mutation_send(caller.client_, caller.NewPut("r", "v"), Inbox::OnRow, &mine);
+      if (!isQueued) HeldWorkers();
+      hb_client_flush(caller.client_, Inbox::OnEnd, &mine);
+      for (int i = 0; i < 2; ++i) EXPECT_EQ(mine.Take().err, 0);
+    }
+    EXPECT_EQ(caller.inbox_.size(), 0u);
+    half.Heal();
+    EXPECT_EQ(caller.inbox_.Take().err, 0);
+    hb_client_destroy(other, Inbox::OnEnd, &caller.inbox_);
+    EXPECT_EQ(caller.inbox_.Take().err, 0);
+  });
+}
+
 // Else what is left would wait for a worker that may itself wait for it.
 TEST(TablePools, AWorkerThatLeavesSomethingWakesAnother) {
   WithSettings("fs.vorl.pool.threads=2\nfs.vorl.pool.batch.size=1\n", [](TableServers&) {
-    struct Meeting final : ClientAsyncHandle {
-      void doWork() override {
-        for (++came; came < 2 && !givenUp;) usleep(10);
-        ++left;
-      }
+    struct Meeting {
       std::atomic<int> came{0}, left{0};
       std::atomic<bool> givenUp{false};
+    };
+    struct Guest final : ClientAsyncHandle {
+      explicit Guest(Meeting* meeting) : at(*meeting) {}
+      void doWork() override {
+        for (++at.came; at.came < 2 && !at.givenUp;) usleep(10);
+        ++at.left;
+      }
+      Meeting& at;
     };
     const Caller caller("");
     for (int i = 0; i < 100; ++i) {
       Meeting meeting;
-      for (int both = 0; both < 2; ++both) VorlThreadPool::EnqueueHandle(&meeting, false);
+      Guest one(&meeting), other(&meeting);
+      for (Guest* guest : {&one, &other}) VorlThreadPool::EnqueueHandle(guest, false);
       const bool met = Eventually([&] { return meeting.left == 2; });
       meeting.givenUp = true;
       while (meeting.left < 2) usleep(100);

@@ -373,6 +373,7 @@ void PutBuffers::DrainPutBuffers() {
   HandOverAllLocked([](const DbClntPutBuffer&) { return true; });
   std::vector<Buffer> buffers;
   for (const auto& [number, buffer] : inFlight_) buffers.push_back(buffer);
+  if (!buffers.empty()) WorkerPool::GoOn(ServerOfAll());
   WaitFor(lock, buffers);
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
 }

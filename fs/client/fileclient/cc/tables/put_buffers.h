@@ -56,6 +56,8 @@ class PutBuffers {
   explicit PutBuffers(Inode* table) : table_(table) {}
 
   Inode* table() const { return table_; }
+  // Names what holds up who waits for rows of all the table, whichever servers they are for.
+  uint64_t ServerOfAll() const { return reinterpret_cast<uintptr_t>(this); }
 
   // For who puts many rows in a row: the flush-wait lock, to be passed as `flushLocked`.
   // A put may let go of it for a while.
