@@ -64,6 +64,11 @@ bool Catalog::IsAlive(uint32_t ip, int port) const {
 
 int Catalog::AddVolume(Volume volume, const std::vector<int>& servers) {
   std::unique_lock<std::mutex> lock(mtx_);
+  std::erase_if(volumes_, [&](const auto& other) {
+    if (other.second.name != volume.name || other.first == RootVolume) return false;
+    for (const int cid : other.second.containers) containers_.erase(cid);
+    return true;
+  });
   volume.id = volumes_.empty() ? RootVolume : ++lastVolume_;
   if (!volume.mountDir.empty()) volume.mountFid = RootOf(RootContainer);
   const int cid = AddContainerLocked(servers, &volume);

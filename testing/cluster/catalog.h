@@ -69,7 +69,7 @@ class Catalog {
   // Where `servers` is empty, three of them are taken in turn. The first of a
   // container's servers is its master.
 
-  // Answers the volume's first container.
+  // Answers the volume's first container. One that has its name goes, with all containers.
   int AddVolume(Volume volume, const std::vector<int>& servers = {});
   // Adds to the root volume if none is named.
   int AddContainer(const std::vector<int>& servers = {}, const std::string& volume = {});

@@ -1,5 +1,6 @@
 // What a client can't make, and what it needn't be trusted to tell.
 
+#include <optional>
 #include <stdexcept>
 
 #include "fs/proto/fileserver.pb.h"
@@ -40,6 +41,8 @@ void PutValue(Words& words, const Stage& stage, std::ostream&) {
 
 void AddVolume(Words& words, const Stage& stage, std::ostream& out) {
   const std::string name = words.Text();
+  const std::optional<Volume> former = stage.cluster.FindVolume({.name = name});
+  if (former && !former->mountDir.empty()) stage.cluster.files().Remove(former->mountDir);
   const int cid = stage.cluster.AddVolume({.name = name, .mountDir = words.TextOr("")});
   out << stage.cluster.VolumeIdOf(cid) << ' ' << cid << '\n';
 }
@@ -55,7 +58,8 @@ std::vector<Command> FileCommands() {
       {"entry", "DIR HEX file | device MAJOR MINOR",
        "an empty file or a device, under a name in hexadecimal", MakeEntry},
       {"put", "PATH KEY VALUE", "an entry in a key-value file, which is made if need be", PutValue},
-      {"volume", "NAME [PATH]", "a volume, mounted there; tells its id and first container",
+      {"volume", "NAME [PATH]",
+       "a volume, mounted there, in place of one of that name; tells its id and first container",
        AddVolume},
       {"tree", "PATH", "lists all that is below", ListTree},
   };

@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/quibraclient.h"
@@ -68,7 +69,9 @@ int StreamScope::Bind(const StreamUser* user, ClusterClient* cluster) {
   return (user ? user_.emplace(*user, cluster) : user_.emplace(*client_, cluster)).error();
 }
 
+// An ESTALE isn't undone by later results.
 int StreamScope::EndsWith(int result) {
+  result = JudgeTableError(inode(), PathInCluster(name()), result);
   stale_ |= result == ESTALE || result == -ESTALE;
   return result;
 }

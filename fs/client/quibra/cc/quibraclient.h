@@ -97,7 +97,7 @@ class StreamScope {
   ClusterClient* cluster() const { return sinfo_->clusterclient_; }
   const char* name() const { return sinfo_->streamName_.c_str(); }
 
-  // Notes the result, of either sign, and answers it. An ESTALE isn't undone by later ones.
+  // Notes the result, of either sign, and answers it; but ESTALE if another stream is there now.
   int EndsWith(int result);
 
  private:

@@ -168,6 +168,7 @@ int QuibraClient::LookupTopicMetaEntries(StreamScope& stream,
                     isChangelog());
   // One damaged row is not a failure of the others.
   if (std::any_of(rowErrs, rowErrs + count, [err](int rowErr) { return rowErr != err; })) err = 0;
+  err = stream.EndsWith(err);
   if (err) {
     GTRACE(StreamsClient, ERROR, "GET operation on stream %s failed with err %s (%lld)",
            stream.name(), STRERROR(err), err);
@@ -180,7 +181,8 @@ int QuibraClient::LookupTopicMetaEntries(StreamScope& stream,
     if (retErrs[i] == 0 && populateMaxSeqNum) {
       retErrs[i] = PopulateMaxSeqNums(stream, topicNames[i], entry);
     }
-    if (stream.EndsWith(retErrs[i])) entry->Clear();
+    if (retErrs[i] != err) retErrs[i] = stream.EndsWith(retErrs[i]);
+    if (retErrs[i]) entry->Clear();
   }
   apiCommonFreeArenas(arena.getNext());
   return err;

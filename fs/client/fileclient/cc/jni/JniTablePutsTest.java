@@ -58,6 +58,7 @@ public class JniTablePutsTest {
       chains();
       unrulyCallbacks();
       callbacksCloseWhatIsGone();
+      volumeMadeAnew();
       referencesEnd();
       lostPutsAreTold();
       equal("complaints", List.of(), cluster.type("complaints"));
@@ -355,6 +356,24 @@ public class JniTablePutsTest {
       equal("flush", 0, own.flush());
       equal("the put's end", 116, status.getNow(null));
       cluster.type("heal");
+    }
+  }
+
+  /** An open table is gone only if its path leads to another one. */
+  static void volumeMadeAnew() {
+    VorlPut put = new Puts(SYNC_PUT, "k").cell(1, "q", "v").build();
+    cluster.type("volume anew /anew");
+    Table old = Table.create(client, "/anew/t", 1);
+    equal("put", 0, old.write(put));
+    cluster.type("volume anew");
+    client.vorl.deleteVolLink(client.handle, "/anew", null); // gone, but its path is remembered
+    cluster.type("volume anew /anew");
+    equal("without another", 2, Math.abs(old.get(false, Table.getOf("k"))));
+    Table.create(client, "/anew/t", 1).close();
+    equal("in a new one", 116, old.get(false, Table.getOf("k")));
+    old.close();
+    try (Table now = new Table(client, "/anew/t")) {
+      equal("put", 0, now.write(put));
     }
   }
 

@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
+#include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -148,7 +149,7 @@ int VoduZOGetHandle::Read(std::span<VoduZOGetHandle* const> gets) {
   if (const int err = apiCommonGet(byKey, /*shouldFlush=*/true, table->inode,
                                    table->connection->clusterClient, nullptr, false)) {
     for (VoduZOGetHandle* get : gets) get->vorlGet.result.reset();
-    return std::abs(err);
+    return std::abs(JudgeTableError(table->inode, err));
   }
 
   const std::shared_ptr<Arena> reply(byKey.front()->getAllocator(), apiCommonFreeArenas);

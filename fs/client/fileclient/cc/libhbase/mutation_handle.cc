@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_increment.h"
 #include "fs/client/fileclient/cc/tableops/row_update.h"
+#include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 
 namespace vorl::fs {
@@ -92,15 +93,18 @@ int VoduZOMutationHandle::Run(bool* buffered) {
   Inode* const inode = vdbInode->inode;
   ClusterClient* const client = vdbClient->vdbConn->clusterClient;
   if (mutType == Type::INCREMENT) {
-    return apiCommonIncrement(static_cast<VorlCIncrement*>(vorlMut), inode, client, false);
+    return JudgeTableError(
+        inode, apiCommonIncrement(static_cast<VorlCIncrement*>(vorlMut), inode, client, false));
   }
-  if (mutType == Type::APPEND) return apiCommonAppend(&put(), inode, client, false, true);
+  if (mutType == Type::APPEND) {
+    return JudgeTableError(inode, apiCommonAppend(&put(), inode, client, false, true));
+  }
 
   std::vector<ApiCommonPut*> rows = {&put()};
   const int err = apiCommonPutOrDelete(rows, inode, client, /*shouldFlush=*/!bufferable,
                                        /*shouldBlock=*/false, /*isRowMut=*/false);
   *buffered = rows[0] == nullptr;
-  return err;
+  return JudgeTableError(inode, err);
 }
 
 // On the writer pool, where no caller's code is to run and nothing to wait.

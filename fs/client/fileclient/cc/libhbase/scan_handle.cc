@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
+#include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
@@ -120,7 +121,7 @@ int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
   const ConnectionUser user(*vdbClient->vdbConn);
   if (user.error()) return user.error();
   int count = 0;
-  if (failure_ || (failure_ = std::abs(FillRows(&count)))) {
+  if (failure_ || (failure_ = std::abs(JudgeTableError(vdbInode->inode, FillRows(&count))))) {
     GTRACE(LibHdfsApi, ERROR, "Failed to scan rows of table %s. err=%s(%lld)", vdbInode->name,
            STRERROR(failure_), failure_);
     // The next scanner finds what the path leads to now.

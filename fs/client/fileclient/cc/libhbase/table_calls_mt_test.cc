@@ -515,6 +515,42 @@ TEST_F(TableCalls, ARetryFindsWhatThePathLeadsToNow) {
   EXPECT_EQ(other.Apply(other.NewPut("s", "put")), "error 2");
 }
 
+TEST_F(TableCalls, ARetryFindsTheTableOfAVolumeThatWasMadeAnew) {
+  const std::string path = "/anew/t";
+  const auto make = [&] {
+    cluster_.AddVolume({.name = "anew", .mountDir = "/anew"});
+    fid_ = MakeTable(path);
+    tables_.PutCell(fid_, "r", "f", "q", "new");
+  };
+  const auto remove = [&] {
+    cluster_.files().Remove("/anew");
+    cluster_.AddVolume({.name = "anew"});  // in place of the other
+  };
+  const struct {
+    const char* what;
+    std::function<std::string(Caller&)> run;
+    std::string first, later;  // after the volume is back
+  } kCases[] = {
+      {"get", [](Caller& c) { return c.Get("r"); }, "r f:q=new", "r f:q=new"},
+      {"put", [](Caller& c) { return c.Apply(c.NewPut("s", "1")); }, "", ""},
+      {"put at once", [](Caller& c) { return c.Apply(c.NewPut("s", "1", false)); }, "", ""},
+      {"increment", [](Caller& c) { return c.Apply(c.NewIncrement("s")).substr(0, 7); }, "s f:n=1",
+       "s f:n=b"},
+      {"scan", [](Caller& c) { return c.Scan(c.NewScanner()); }, "error 116", "r f:q=new"},
+  };
+  make();
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Caller caller(path);
+    EXPECT_EQ(caller.Get("r"), "r f:q=new");
+    remove();
+    EXPECT_EQ(c.run(caller), "error 2");
+    make();
+    EXPECT_EQ(c.run(caller), c.first);
+    EXPECT_EQ(c.run(caller), c.later);
+  }
+}
+
 TEST_F(TableCalls, AStaleAnswerIsTheLastOfAReplacedTable) {
   const auto replace = [&] {
     cluster_.files().Remove(table_);

@@ -1,9 +1,12 @@
 // Opening tables.
 
 #include <cerrno>
+#include <string>
 #include <string_view>
 
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/put_flusher.h"
+#include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
@@ -71,6 +74,28 @@ Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
     }
     DeletePathFromCache(path);
   }
+}
+
+int JudgeTableError(Inode* table, std::string_view path, int err) {
+  if (err != -ENOENT) return err;
+  ClusterClient* const client = table->iTab()->client();
+  const std::string name(WithoutOwnCluster(*client, path));
+  // From the root, for the path cache still knows the old one.
+  FidMsg root, now;
+  client->GetRootFid(&root);
+  const auto walk = [&] {
+    return client->LookupFid(name.c_str(), nullptr, nullptr, &now, true, &root);
+  };
+  // The first may be what tells the volume cache that its entry is out of date.
+  int walkErr = walk();
+  if (walkErr == ENOENT) walkErr = walk();
+  return walkErr == 0 && Fid(now) != table->primaryFid() ? ESTALE : err;
+}
+
+int JudgeTableError(Inode* table, int err) {
+  if (err != -ENOENT) return err;
+  const std::string name = table->name();
+  return name.size() < LongestName ? JudgeTableError(table, name, err) : err;  // else it was cut
 }
 
 int ClusterClient::FetchOpenTableAttrs(const FidMsg* table, bool wantAttrs, bool wantStats,

@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/put_buffers.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
+#include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/user_database.h"
@@ -109,6 +110,7 @@ int Flush::Run(JNIEnv* env) {
     ops_.push_back({0, 0, payload_.size(), buffer_.tablet, &request});
   }
   for (; err == 0 && !ops_.empty(); ops_.pop_front()) err = Finish(&ops_.front());
+  err = JudgeTableError(inode_, err);
   if (err == ESTALE) table_.client()->DeletePathFromCache(inode_->name().c_str());
   return err;
 }

@@ -23,13 +23,13 @@ int ScanKeyRange(StreamScope& stream, const QuibraKeyFormat::Range& range, const
                                    /*shouldFlush=*/false, /*shouldDecompress=*/true)) {
     GTRACE(StreamsListener, ERROR, "Cannot initialize scanner (err %d), cannot process %s", err,
            purpose);
-    return stream.EndsWith(CauseOf(err));
+    return CauseOf(stream.EndsWith(err));
   }
   for (;;) {
     std::span<ScannedRow> rows;
     if (const int err = scanner.Next(INT32_MAX, &rows)) {
       GTRACE(StreamsListener, ERROR, "Scanner failed to get a row with error %d", err);
-      return stream.EndsWith(CauseOf(err));
+      return CauseOf(stream.EndsWith(err));
     }
     if (rows.empty()) return 0;
     for (const ScannedRow& row : rows) {

@@ -146,9 +146,10 @@ QuibraFlushBuffer::Outcome QuibraFlushBuffer::Write() {
   }
   // A stream that was made anew knows nothing of the topic that these records are for.
   const Outcome outcome = stream.info()->fid_ == topic.streamFid ? PutRows(stream) : ESTALE;
-  needsMetadataRefresh_ |= outcome == ESTALE;
-  stream.EndsWith(outcome.value_or(0));
-  return outcome;
+  if (!outcome) return outcome;
+  const int err = stream.EndsWith(*outcome);
+  needsMetadataRefresh_ |= err == ESTALE;
+  return err;
 }
 
 QuibraFlushBuffer::Outcome QuibraFlushBuffer::PutRows(StreamScope& stream) {

@@ -440,6 +440,23 @@ TEST_F(Producer, LearnsFromAPutThatItsTopicOrStreamWasMadeAnew) {
   EXPECT_EQ(producer.Deliver(t_), "-22 0@-1");
 }
 
+TEST_F(Producer, FindsTheStreamOfAVolumeThatWasMadeAnew) {
+  const std::string volume = NewPath(), stream = volume + "/s", topic = stream + ":t";
+  const auto make = [&] {
+    cluster_.AddVolume({.name = volume.substr(1), .mountDir = volume});
+    cluster_.AddStream(stream);
+  };
+  make();
+  TestProducer producer, asking;
+  EXPECT_EQ(producer.Deliver(topic), "0@0");
+  EXPECT_EQ(asking.Partitions(topic), 1);
+  cluster_.files().Remove(volume);
+  make();
+  EXPECT_EQ(asking.Partitions(stream + ":other"), 1);
+  EXPECT_EQ(producer.Deliver(topic), "116 0@-1");
+  EXPECT_TRUE(Eventually([&] { return producer.Deliver(topic) == "0@0"; }));
+}
+
 TEST_F(Producer, KeepsItsTopicsWhenAReadFailsOrIsBehind) {
   AddStream({.partitions = 2});
   News news;

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string_view>
+
+namespace vorl::fs {
+
+class Inode;
+
+// Judges the code that a request of an open table has ended with, and answers it, or ESTALE. For
+// -ENOENT says only that a container has no server: for the time being; or for good, since its
+// volume was removed. Only if the table's path leads to another one by now is it gone.
+//
+// That takes a walk, as the thread's user. `path` is one within the table's cluster.
+int JudgeTableError(Inode* table, std::string_view path, int err);
+int JudgeTableError(Inode* table, int err);  // by the name that it was opened by
+
+}  // namespace vorl::fs
