@@ -101,7 +101,6 @@ void QuibraProducer::FinishClose() {
   GTRACE(StreamsClient, DEBUG, "Close() %lu: waiting for time-based flusher", this);
   timeBasedFlusher_.Stop();
   GTRACE(StreamsClient, DEBUG, "Close() %lu: finished", this);
-  CloseClient(nullptr);
 }
 
 void QuibraProducer::GetSendBuffersSize(int* count) {

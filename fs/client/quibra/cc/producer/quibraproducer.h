@@ -43,7 +43,8 @@ struct TopicSource {
 //
 // It owns itself until it is closed; who holds it longer gets EINVAL for all calls. Any thread may
 // call, also from a callback. quibrasendbuffer.h has the order of the locks.
-class QuibraProducer final : public QuibraClient {
+class QuibraProducer final : public QuibraClient,
+                             public std::enable_shared_from_this<QuibraProducer> {
  public:
   // Of key and value together.
   static constexpr uint64_t MaxRecordSize = 1 << 30;
@@ -67,8 +68,9 @@ class QuibraProducer final : public QuibraClient {
   // Until all that was accepted before has been called back, with whatever result. 0; EDEADLK in
   // one of this producer's callbacks, or in one that they wait for.
   int Flush();
-  // Refuses further calls, and waits for those under way and for all records. Where Flush
-  // answers EDEADLK it returns at once, and the rest happens later.
+  // Refuses further calls, and waits for those under way and for all records, but not for a topic
+  // that is being read again. Where Flush answers EDEADLK it returns at once, and the rest
+  // happens later.
   int Close();
 
   // Adds how many partitions hold records.

@@ -489,6 +489,41 @@ TEST_F(Producer, ReadsAHundredTopicsAtOnce) {
   EXPECT_EQ(Reads(), 2);
 }
 
+TEST_F(Producer, ReadsOneStreamWhileAnotherHangsAndClosesWithoutIt) {
+  AddStream();
+  const std::string other = NewPath();
+  const FidMsg otherFid = cluster_.AddStream(other);
+  const auto serverOf = [&](const FidMsg& stream) {
+    int server = 0;
+    while (!cluster_.IsMaster(tables_.Tablets(stream)[0].fid().cid(), server)) ++server;
+    return server;
+  };
+  for (int i = 0; i < 10 && serverOf(otherFid) == serverOf(fid_); ++i) tables_.Move(otherFid, "");
+  ASSERT_NE(serverOf(otherFid), serverOf(fid_));
+  standin::Node& hung = cluster_.server(serverOf(fid_));
+  News news;
+  std::optional<TestProducer> producer;
+  producer.emplace(TestProducer::Settings{{"metadata.max.age.ms", "1000"}},
+                   QuibraProducer::Options{.observer = news.observer()});
+  EXPECT_EQ(producer->Partitions(t_), 1);
+  EXPECT_EQ(producer->Partitions(other + ":t"), 1);
+  const int before = hung.Calls(Tables, GetProc);
+  hung.Inject(Tables, GetProc, {.times = 1000, .delayMillis = standin::Fault::Long});
+  for (int i = 0; i < 60 && news.Of(other + ":t").size() < 3; ++i) {
+    clock().Advance(1000);
+    GiveItAChance();
+  }
+  EXPECT_GE(news.Of(other + ":t").size(), 3u);
+  EXPECT_EQ(hung.Calls(Tables, GetProc) - before, 1) << "one read at a time";
+
+  producer.reset();
+  EXPECT_TRUE(hung.WaitForDelayed(1, std::chrono::milliseconds(0))) << "it has waited";
+  Heal();
+  hung.EndDelays();
+  GiveItAChance();
+  EXPECT_THAT(news.Of(t_), ElementsAre());
+}
+
 TEST_F(Producer, ForgetsIdleTopicsUnlessTheyHoldRecords) {
   AddStream({.partitions = 2});
   News news;

@@ -1,9 +1,10 @@
-// The thread that reads the records of a producer's topics again, and forgets idle topics.
+// Reads the records of a producer's topics again, and forgets idle topics.
 #include <algorithm>
 #include <cerrno>
-#include <map>
+#include <iterator>
 #include <utility>
 
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/quibra/cc/producer/producertopicentry.h"
 #include "fs/client/quibra/cc/producer/topics.h"
 #include "fs/common/clock.h"
@@ -59,11 +60,23 @@ void ProducerTopics::TopicMetadataRefresher(uint64_t startedAt) {
       lastRefreshedAt = now;
     }
     RefreshTopics(refreshAll);
+    TellNews();
     now = Clock::Get().SteadyMillis();
   }
 }
 
-void ProducerTopics::Tell(const std::vector<TopicNews>& news) {
+// In the order in which the topics have changed.
+void ProducerTopics::AddNewsLocked(std::vector<TopicNews> news) {
+  Hold hold(topicMetadataRefresherMtx_);
+  std::move(news.begin(), news.end(), std::back_inserter(news_));
+}
+
+void ProducerTopics::TellNews() {
+  std::vector<TopicNews> news;
+  {
+    Hold hold(topicMetadataRefresherMtx_);
+    news.swap(news_);
+  }
   if (!observer_ || news.empty()) return;
   const CallbackScope scope(producer_);
   observer_(news);
@@ -71,67 +84,72 @@ void ProducerTopics::Tell(const std::vector<TopicNews>& news) {
 
 void ProducerTopics::PruneIdleTopics() {
   std::vector<TopicNews> pruned;
-  {
-    Hold hold(topicHashMapMtx_);
-    const int limit = topicHashMap_.size() > ManyTopics ? IdlePassesOfMany : IdlePasses;
-    for (auto next = topicHashMap_.begin(); next != topicHashMap_.end();) {
-      const Entry entry = next++->second;
-      if (entry->CountIdlePass() < limit || !entry->CheckAllFeedsEmpty()) continue;
-      GTRACE(StreamsClient, DEBUG, "Deleting idle topic (been inactive for %d sec or more): %s",
-             limit * PruneMillis / 1000, entry->topicFullName());
-      pruned.push_back({entry->topicFullName(), 0});
-      RemoveLocked(entry, false);
-    }
+  Hold hold(topicHashMapMtx_);
+  const int limit = topicHashMap_.size() > ManyTopics ? IdlePassesOfMany : IdlePasses;
+  for (auto next = topicHashMap_.begin(); next != topicHashMap_.end();) {
+    const Entry entry = next++->second;
+    if (entry->CountIdlePass() < limit || !entry->CheckAllFeedsEmpty()) continue;
+    GTRACE(StreamsClient, DEBUG, "Deleting idle topic (been inactive for %d sec or more): %s",
+           limit * PruneMillis / 1000, entry->topicFullName());
+    pruned.push_back({entry->topicFullName(), 0});
+    RemoveLocked(entry, false);
   }
-  Tell(pruned);
+  AddNewsLocked(std::move(pruned));
 }
 
-std::vector<ProducerTopics::Entry> ProducerTopics::TakeTopicsToRefresh(bool refreshAll) {
-  std::set<std::string> requested;
-  {
-    Hold hold(topicMetadataRefresherMtx_);
-    requested.swap(topicMetadataRefreshTopicList_);
-  }
-  std::vector<Entry> entries;
+// Those of streams that are being read stay on the list.
+ProducerTopics::StreamTopics ProducerTopics::TakeTopicsToRefresh(bool refreshAll) {
+  StreamTopics streams;
   Hold hold(topicHashMapMtx_);
+  Hold holdList(topicMetadataRefresherMtx_);
+  std::set<std::string>& list = topicMetadataRefreshTopicList_;
   if (refreshAll) {
-    for (const auto& [name, entry] : topicHashMap_) entries.push_back(entry);
-    return entries;
+    for (const auto& [name, entry] : topicHashMap_) list.insert(name);
   }
-  for (const std::string& name : requested) {
-    if (Entry entry = FindLocked(name)) {
-      entries.push_back(std::move(entry));
+  for (auto next = list.begin(); next != list.end();) {
+    const auto name = next++;
+    const Entry entry = FindLocked(*name);
+    if (entry && streamsInRefresh_.contains(entry->streamName())) continue;
+    if (entry) {
+      streams[std::string(entry->streamName())].push_back(entry);
     } else {
-      GTRACE(StreamsClient, ERROR, "TopicEntry not found for requested refresh topic %s", name);
+      GTRACE(StreamsClient, ERROR, "TopicEntry not found for requested refresh topic %s", *name);
     }
+    list.erase(name);
   }
-  return entries;
+  for (const auto& [streamName, entries] : streams) streamsInRefresh_.insert(streamName);
+  return streams;
 }
 
 void ProducerTopics::RefreshTopics(bool refreshAll) {
-  const std::vector<Entry> all = TakeTopicsToRefresh(refreshAll);
-  std::map<std::string_view, std::vector<Entry>> streams;
-  for (const Entry& entry : all) streams[entry->streamName()].push_back(entry);
-  GTRACE(StreamsClient, DEBUG,
-         "TopicMetadataRefresher: collected %d streams %d topics, refreshAll %d", streams.size(),
-         all.size(), refreshAll);
-
-  for (const auto& [streamName, entries] : streams) {
-    GTRACE(StreamsClient, DEBUG, "Start refresh topic meta entry for stream %s, numtopics %d",
-           PrintableName(streamName), entries.size());
-    std::span<const Entry> left = entries;
-    while (!left.empty() && !topicMetadataRefresher_.stopping()) {
-      const auto batch = left.first(std::min(left.size(), TopicsInRead));
-      left = left.subspan(batch.size());
-      std::vector<TopicNews> news;
-      if (!RefreshBatch(batch, &news)) break;
-      Tell(news);
-    }
+  StreamTopics streams = TakeTopicsToRefresh(refreshAll);
+  GTRACE(StreamsClient, DEBUG, "TopicMetadataRefresher: collected %d streams, refreshAll %d",
+         streams.size(), refreshAll);
+  for (auto& [streamName, entries] : streams) {
+    // Its requests name their servers: who asks for the stream's topics may open it first.
+    StartOnPool({.lane = WriteQueue::Streams, .user = nullptr},
+                [this, producer = producer_->shared_from_this(), streamName,
+                 entries = std::move(entries)] { RefreshStream(streamName, entries); });
   }
 }
 
+void ProducerTopics::RefreshStream(const std::string& streamName, std::span<const Entry> entries) {
+  GTRACE(StreamsClient, DEBUG, "Start refresh topic meta entry for stream %s, numtopics %d",
+         PrintableName(streamName), entries.size());
+  while (!entries.empty() && !topicMetadataRefresher_.stopping()) {
+    const auto batch = entries.first(std::min(entries.size(), TopicsInRead));
+    entries = entries.subspan(batch.size());
+    if (!RefreshBatch(batch)) break;
+  }
+  {
+    Hold hold(topicMetadataRefresherMtx_);
+    streamsInRefresh_.erase(streamName);
+  }
+  topicMetadataRefresher_.Wake();
+}
+
 // False if their stream can't be opened.
-bool ProducerTopics::RefreshBatch(std::span<const Entry> entries, std::vector<TopicNews>* news) {
+bool ProducerTopics::RefreshBatch(std::span<const Entry> entries) {
   StreamScope stream(producer_, entries.front()->streamName());
   if (const int err = stream.error()) {
     GTRACE(StreamsClient, ERROR, "TopicMetadataRefresher: error opening stream %s (%d)",
@@ -144,23 +162,24 @@ bool ProducerTopics::RefreshBatch(std::span<const Entry> entries, std::vector<To
   std::vector<int> errs(entries.size());
   producer_->LookupTopicMetaEntries(stream, names, false, records.data(), errs.data());
 
+  std::vector<TopicNews> news;
   Hold hold(topicHashMapMtx_);
   for (size_t i = 0; i < entries.size(); ++i) {
     const Entry& entry = entries[i];
-    const int err = stream.EndsWith(errs[i]);
     if (entry->isClosed()) continue;
-    const bool isOfOtherTable = err == 0 && entry->fid() != stream.info()->fid_;
-    if (err == 0 && !isOfOtherTable) {
+    const bool isOfOtherTable = errs[i] == 0 && entry->fid() != stream.info()->fid_;
+    if (errs[i] == 0 && !isOfOtherTable) {
       // The application is told what it was, and learns the rest when it asks.
-      news->push_back({entry->topicFullName(), entry->numFeeds()});
+      news.push_back({entry->topicFullName(), entry->numFeeds()});
       entry->UpdateTopicMetaEntry(records[i]);
       continue;
     }
     GTRACE(StreamsClient, ERROR, "LookupTopicMetaEntries for topic %s hit error %d",
-           entry->topicFullName(), isOfOtherTable ? ESTALE : err);
+           entry->topicFullName(), isOfOtherTable ? ESTALE : errs[i]);
     // Any other error says nothing about the topic.
-    if (isOfOtherTable || err == ENOENT) RemoveLocked(entry, true);
+    if (isOfOtherTable || errs[i] == ENOENT) RemoveLocked(entry, true);
   }
+  AddNewsLocked(std::move(news));
   return true;
 }
 

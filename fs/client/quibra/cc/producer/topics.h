@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -18,7 +20,8 @@ namespace vorl::fs {
 class ProducerTopicEntry;
 class TopicPartitions;
 
-// The topics that a producer writes to, and the thread that keeps them current.
+// The topics that a producer writes to, and the thread that keeps them current. It asks no server:
+// the writer pool reads each stream's topics, so that one that hangs holds up only its own.
 //
 // Owned by its producer. Any thread may call, and holds no lock; what can fail may make remote
 // calls, and answers 0 or an error code.
@@ -32,7 +35,8 @@ class ProducerTopics {
     if (!topicMetadataRefresher_.started()) StartRefresher();
   }
   // Ends the refresher and drops all topics; what their buffers hold is written. No call may be
-  // under way but RefreshTopicMetadataForTopic.
+  // under way but RefreshTopicMetadataForTopic. A read that is under way keeps the producer, and
+  // changes nothing any more.
   void Close();
 
   // For a send. A topic that is missing or deleted is created.
@@ -52,6 +56,7 @@ class ProducerTopics {
  private:
   using Entry = std::shared_ptr<ProducerTopicEntry>;
   using TopicHashMap = NameMap<Entry>;
+  using StreamTopics = std::map<std::string, std::vector<Entry>, std::less<>>;
 
   // Without `create` the topic must be there. `topicUniq` may be null.
   int FetchTopicMetadataAndPossiblyCreateTopic(std::string_view topicFullName,
@@ -68,9 +73,11 @@ class ProducerTopics {
   void TopicMetadataRefresher(uint64_t startedAt);
   void PruneIdleTopics();
   void RefreshTopics(bool refreshAll);
-  std::vector<Entry> TakeTopicsToRefresh(bool refreshAll);
-  bool RefreshBatch(std::span<const Entry> entries, std::vector<TopicNews>* news);
-  void Tell(const std::vector<TopicNews>& news);
+  StreamTopics TakeTopicsToRefresh(bool refreshAll);
+  void RefreshStream(const std::string& streamName, std::span<const Entry> entries);
+  bool RefreshBatch(std::span<const Entry> entries);
+  void AddNewsLocked(std::vector<TopicNews> news);
+  void TellNews();
 
   QuibraProducer* const producer_;
   TopicObserver observer_;  // the refresher's alone
@@ -78,8 +85,10 @@ class ProducerTopics {
   std::mutex topicHashMapMtx_;  // guards the map and its entries
   TopicHashMap topicHashMap_;   // by normalised full name
 
-  std::mutex topicMetadataRefresherMtx_;                 // innermost
-  std::set<std::string> topicMetadataRefreshTopicList_;  // guarded by it
+  std::mutex topicMetadataRefresherMtx_;                 // innermost; guards these three
+  std::set<std::string> topicMetadataRefreshTopicList_;  // to be read once their stream is free
+  std::set<std::string, std::less<>> streamsInRefresh_;
+  std::vector<TopicNews> news_;  // that the observer hasn't heard yet
   ClientThread topicMetadataRefresher_;
 };
 
