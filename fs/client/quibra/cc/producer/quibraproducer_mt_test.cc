@@ -457,6 +457,22 @@ TEST_F(Producer, FindsTheStreamOfAVolumeThatWasMadeAnew) {
   EXPECT_TRUE(Eventually([&] { return producer.Deliver(topic) == "0@0"; }));
 }
 
+TEST_F(Producer, TellsAnOutageFromAMissingTopic) {
+  AddStream();
+  TestProducer producer;
+  EXPECT_EQ(producer.Deliver(t_), "0@0");
+  for (const int procedure : {PutProc, GetProc}) {
+    Inject(Tables, procedure, {.times = 1000, .status = ENODEV});
+  }
+  cluster_.rada().Inject(RadaProgramId, rada::ContainerLookupProc,
+                         {.times = 1000, .status = ENOENT});
+  EXPECT_EQ(producer.Deliver(t_), "113 0@-1");
+  EXPECT_EQ(producer.Partitions(Topic("other")), -EHOSTUNREACH);
+  Heal();
+  cluster_.rada().Heal();
+  EXPECT_EQ(producer.Deliver(t_), "0@1");
+}
+
 TEST_F(Producer, KeepsItsTopicsWhenAReadFailsOrIsBehind) {
   AddStream({.partitions = 2});
   News news;

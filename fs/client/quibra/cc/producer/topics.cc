@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/producer/producertopicentry.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -158,8 +159,9 @@ int ProducerTopics::FetchTopicMetadataAndPossiblyCreateTopic(std::string_view to
       return err;
     }
     QuibraTopicMetaEntry record;
-    const int err = stream.EndsWith(ReadOrCreate(stream, streamName, topicName, create, &record));
-    if (std::abs(err) == ESTALE && isFirst) continue;
+    const int err =
+        CauseOf(stream.EndsWith(ReadOrCreate(stream, streamName, topicName, create, &record)));
+    if (err == ESTALE && isFirst) continue;
     if (err != 0) return err;
     if (topicUniq) *topicUniq = record.topicuniq();
     *entry = Publish(GetNormalizedStreamName(topicFullName), stream.info()->fid_, record);
