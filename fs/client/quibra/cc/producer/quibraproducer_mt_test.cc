@@ -292,6 +292,19 @@ TEST_F(Producer, FollowsItsTablet) {
   EXPECT_EQ(producer.Deliver(t_), "0@3");
 }
 
+TEST_F(Producer, WaitsForATicketThatServersTake) {
+  AddStream();
+  TestProducer producer;
+  EXPECT_EQ(producer.Deliver(t_), "0@0");
+  int delivered = 0;
+  for (const int procedure : {TabletLookupProc, PutProc}) {
+    tables_.Move(fid_, Head());
+    Inject(Tables, procedure, {.times = 2, .refuse = 3});
+    EXPECT_EQ(producer.Deliver(t_), "0@" + std::to_string(++delivered)) << procedure;
+    Heal();
+  }
+}
+
 TEST_F(Producer, GivesItsThreadBackWhileAServerIsBusy) {
   AddStream({.partitions = 2});
   TestProducer producer({{"streams.parallel.flushers.per.partition", "false"}});
