@@ -15,11 +15,13 @@ struct DbClntPutBuffer;
 //
 // A key is its hash, so two may pass for one. Hundreds of thousands come and go under the
 // lock, a buffer's at a time: so they lie in one array, each at its place or soon behind it.
+// That is made of spare pages, for each flush empties it, and memory that is new to the
+// process takes longer than all else that is done with a key.
 class KeyHolders {
  public:
   // Null if there is none.
   DbClntPutBuffer* Find(uint64_t key) const {
-    return slots_.empty() ? nullptr : slots_[SlotOf(key)].holder;
+    return slots_.size() == 0 ? nullptr : slots_[PlaceOf(key)].holder;
   }
 
   // Calls `before` with each other holder whose place it takes.
@@ -27,8 +29,9 @@ class KeyHolders {
   void Enter(
       std::span<const uint64_t> keys, DbClntPutBuffer* holder,
       Before before = [](DbClntPutBuffer*) {}) {
-    if (2 * (count_ + keys.size()) > slots_.size()) Grow(2 * (count_ + keys.size()));
-    ForEachSlot(keys, [&](Slot& slot, uint64_t key) {
+    if (2 * (count_ + keys.size()) > slots_.size()) Grow(4 * (count_ + keys.size()));
+    ForEachPlace(keys, [&](size_t place, uint64_t key) {
+      Slot& slot = slots_[place];
       if (!slot.holder) ++count_;
       if (slot.holder && slot.holder != holder) before(slot.holder);
       slot = {key, holder};
@@ -37,10 +40,10 @@ class KeyHolders {
 
   // Where nobody has taken its place.
   void Leave(std::span<const uint64_t> keys, const DbClntPutBuffer* holder) {
-    ForEachSlot(keys, [&](Slot& slot, uint64_t) {
-      if (slot.holder == holder) Remove(&slot - slots_.data());
+    ForEachPlace(keys, [&](size_t place, uint64_t) {
+      if (slots_[place].holder == holder) Remove(place);
     });
-    if (count_ == 0 && slots_.size() > KeptSlots) slots_ = {};
+    if (count_ == 0) slots_.KeepPages(PagesKept);
   }
 
  private:
@@ -48,31 +51,54 @@ class KeyHolders {
     uint64_t key;
     DbClntPutBuffer* holder;  // null: it is free
   };
-  static constexpr size_t KeptSlots = 1 << 16;  // a mebibyte
+
+  class Slots {
+   public:
+    static constexpr size_t InPage = 512;
+
+    Slots() = default;
+    // All of them free, in whole pages.
+    explicit Slots(size_t size);
+    Slots(Slots&& other) noexcept : pages_(std::exchange(other.pages_, {})) {}
+    Slots& operator=(Slots other) noexcept {
+      pages_.swap(other.pages_);
+      return *this;
+    }
+    ~Slots() { KeepPages(0); }
+
+    void KeepPages(size_t most);
+
+    size_t size() const { return pages_.size() * InPage; }
+    Slot& operator[](size_t i) const { return pages_[i / InPage][i % InPage]; }
+
+   private:
+    std::vector<Slot*> pages_;
+  };
+
+  static constexpr size_t PagesKept = 4;  // for a buffer of small rows
 
   size_t mask() const { return slots_.size() - 1; }
 
-  // The key's, or the free one that it would take.
-  size_t SlotOf(uint64_t key) const {
+  // Where the key is, or else would go.
+  size_t PlaceOf(uint64_t key) const {
     size_t i = key & mask();
     while (slots_[i].holder && slots_[i].key != key) i = (i + 1) & mask();
     return i;
   }
 
   template <class Visit>
-  void ForEachSlot(std::span<const uint64_t> keys, Visit visit) {
+  void ForEachPlace(std::span<const uint64_t> keys, Visit visit) {
     constexpr size_t Ahead = 8;  // on their way from memory
     for (size_t i = 0; i < keys.size(); ++i) {
       if (i + Ahead < keys.size()) __builtin_prefetch(&slots_[keys[i + Ahead] & mask()], 1);
-      visit(slots_[SlotOf(keys[i])], keys[i]);
+      visit(PlaceOf(keys[i]), keys[i]);
     }
   }
 
   void Grow(size_t atLeast) {
-    std::vector<Slot> old(std::bit_ceil(atLeast));
-    old.swap(slots_);
-    for (const Slot& slot : old) {
-      if (slot.holder) slots_[SlotOf(slot.key)] = slot;
+    const Slots old = std::exchange(slots_, Slots(std::bit_ceil(atLeast)));
+    for (size_t i = 0; i < old.size(); ++i) {
+      if (old[i].holder) slots_[PlaceOf(old[i].key)] = old[i];
     }
   }
 
@@ -87,7 +113,7 @@ class KeyHolders {
     --count_;
   }
 
-  std::vector<Slot> slots_;  // a power of two, at most half full
+  Slots slots_;  // a power of two, at most half full, and less after it has grown
   size_t count_ = 0;
 };
 
