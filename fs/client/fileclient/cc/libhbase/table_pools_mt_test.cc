@@ -554,6 +554,31 @@ TEST(TablePools, EachClusterHasItsOwnSayOnTheUser) {
   });
 }
 
+// A process may act for others on a secure cluster, and on the plain one not.
+TEST(TablePools, AUserIsNotTheProcessInAnotherCluster) {
+  WithSettings("", [](TableServers&) {
+    TableServers two(World::Get().two);
+    two.MakeTable("/t");
+    two.cluster_.files().Change("/t", {.mode = 0777});
+    const std::string hosts = "127.0.0.1:" + std::to_string(World::Get().safe.rada().port());
+    Caller caller("", hosts.c_str(), "daemon");
+    hb_admin_repl_list_replica(caller.admin_, "/vorl/two/t", false, OnReplicas, &caller.inbox_);
+    caller.inbox_.Take();
+    CredentialsMsg creds;
+    ASSERT_EQ(caller.clusterClient_->AddCredentials(&creds, "daemon"), 0);
+    int seen = 0;
+    for (int i = 0; i < TableServers::Count; ++i) {
+      for (const standin::Request& request : two.cluster_.server(i).Log()) {
+        if (request.program != DBServerProgramId) continue;
+        ++seen;
+        EXPECT_NE(request.message.find(creds.SerializeAsString()), std::string::npos)
+            << request.procedure;
+      }
+    }
+    EXPECT_GT(seen, 0);
+  });
+}
+
 TEST(TablePools, NothingIsSentForAUserWhoIsRefused) {
   WithSettings("", [](TableServers& servers) {
     const FidMsg fid = servers.MakeTable("/t");
