@@ -48,8 +48,6 @@ class TabletCache {
   TabletRef FindCached(std::string_view key);
   // Whom a request for `key` waits for, as far as the caches know; see CidCache::ServerOf.
   uint64_t ServerOf(std::string_view key);
-  // Null if it isn't known.
-  TabletRef FindCached(std::string_view key);
   // In place of all that it meets.
   void AddTabletEntry(const TabletRef& tablet);
   // After ESTALE or ERANGE. If another tablet is known for its keys by now, that stays.
