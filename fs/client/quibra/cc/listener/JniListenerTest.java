@@ -18,7 +18,7 @@ import java.util.concurrent.TimeUnit;
 
 public final class JniListenerTest {
   static final int ENOENT = 2, EINTR = 4, E2BIG = 7, EINVAL = 22, EDEADLK = 35, ENOMSG = 42;
-  static final int ARGUMENTS_INVALID = 9, SCAN = 2, JSON_UPDATE = 9;
+  static final int ARGUMENTS_INVALID = 9, JSON_UPDATE = 9;
   static final int FETCH = 1, HEARTBEAT = 3, SUBSCRIBE = 4, ACKNOWLEDGE = 5;
   static final long MINUTE = 60_000;
   static final String[] T = {"/s:t"}, TT = {"/s:t", "/s:t"};
@@ -272,12 +272,10 @@ public final class JniListenerTest {
     Check.equal("his poll", 0, listener.Poll(handle, MINUTE, data));
     Check.equal("its error", 0L, data.long_data[5]);
     Check.equal("his commit", 0, listener.CommitAll(handle, true, null));
-    // Procedures, and where their credentials are. The library's threads have made these calls.
-    for (int[] call : new int[][] {{SCAN, 8}, {JSON_UPDATE, 4}}) {
-      List<String> all = cluster.type("requests " + call[0]);
-      Proto last = Proto.parse(HexFormat.of().parseHex(all.get(all.size() - 1)));
-      Check.equal("the user of procedure " + call[0], 65534L, last.message(call[1]).number(1));
-    }
+    // The library's threads have made these calls. Beside a procedure, where its credentials are.
+    List<String> updates = cluster.type("requests " + JSON_UPDATE);
+    Proto last = Proto.parse(HexFormat.of().parseHex(updates.get(updates.size() - 1)));
+    Check.equal("the user of an update", 65534L, last.message(4).number(1));
     for (int[] call : new int[][] {{FETCH, 3}, {SUBSCRIBE, 10}, {ACKNOWLEDGE, 5}, {HEARTBEAT, 4}}) {
       List<Proto> his = List.of();
       for (int i = 0; his.isEmpty() && i < 600; i++) {

@@ -68,18 +68,18 @@ void ProducerTopics::TopicMetadataRefresher(uint64_t startedAt) {
 // In the order in which the topics have changed.
 void ProducerTopics::AddNewsLocked(std::vector<TopicNews> news) {
   Hold hold(topicMetadataRefresherMtx_);
-  std::move(news.begin(), news.end(), std::back_inserter(news_));
+  if (!news.empty()) news_.push_back(std::move(news));
 }
 
 void ProducerTopics::TellNews() {
-  std::vector<TopicNews> news;
+  std::vector<std::vector<TopicNews>> untold;
   {
     Hold hold(topicMetadataRefresherMtx_);
-    news.swap(news_);
+    untold.swap(news_);
   }
-  if (!observer_ || news.empty()) return;
+  if (!observer_ || untold.empty()) return;
   const CallbackScope scope(producer_);
-  observer_(news);
+  for (const std::vector<TopicNews>& news : untold) observer_(news);
 }
 
 void ProducerTopics::PruneIdleTopics() {

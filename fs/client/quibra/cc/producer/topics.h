@@ -88,7 +88,7 @@ class ProducerTopics {
   std::mutex topicMetadataRefresherMtx_;                 // innermost; guards these three
   std::set<std::string> topicMetadataRefreshTopicList_;  // to be read once their stream is free
   std::set<std::string, std::less<>> streamsInRefresh_;
-  std::vector<TopicNews> news_;  // that the observer hasn't heard yet
+  std::vector<std::vector<TopicNews>> news_;  // that the observer hasn't heard yet, by read
   ClientThread topicMetadataRefresher_;
 };
 
