@@ -172,10 +172,12 @@ TEST_F(WorkerPoolTest, AServerThatIsQuickAgainSharesTheCommonBerths) {
     running++;
     again.wait();
   };
-  std::latch quick(1);
-  pool.Enq(On(Hung, [&] { quick.count_down(); }), 0);
-  quick.wait();
-  Until([&] { return pool.numSlowServers() == 0; });
+  // The first may end before the workers of those that hung have come back.
+  while (pool.numSlowServers() > 0) {
+    std::latch quick(1);
+    pool.Enq(On(Hung, [&] { quick.count_down(); }), 0);
+    quick.wait();
+  }
   for (int i = 0; i < 3; i++) pool.Enq(On(Hung, held), 0);
   Until([&] { return running == 2; });
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -232,8 +234,11 @@ TEST_F(WorkerPoolTest, WhatIsQueuedFollowsItsDataToAnotherServer) {
   Until([&] { return !pool.HasQueued(); });
   EXPECT_FALSE(moved.try_wait());
   server = Well;
-  clock.Advance(5000);
-  moved.wait();
+  // More than once: a worker may just be queueing one that still named the former server.
+  Until([&] {
+    clock.Advance(5000);
+    return moved.try_wait();
+  });
   go.count_down();
 }
 
