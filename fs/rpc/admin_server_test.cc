@@ -32,7 +32,7 @@ namespace {
 // What the kernel does when it is asked who has a socket.
 enum class Kernel { Answers, Fails, Waits, IsAsked };
 std::atomic<Kernel> g_kernel{Kernel::Answers};
-// Whether the process finds any of its host's addresses.
+// Whether the process finds any addresses of its host beside loopback ones.
 bool g_hasAddresses = true;
 
 }  // namespace
@@ -53,8 +53,11 @@ extern "C" int socket(int family, int type, int protocol) noexcept {
 
 extern "C" int getifaddrs(ifaddrs** first) noexcept {
   static const auto real = reinterpret_cast<decltype(&getifaddrs)>(dlsym(RTLD_NEXT, "getifaddrs"));
-  *first = nullptr;
-  return g_hasAddresses ? real(first) : 0;
+  const int err = real(first);
+  for (ifaddrs* one = *first; one && !err && !g_hasAddresses; one = one->ifa_next) {
+    if (!(one->ifa_flags & IFF_LOOPBACK)) one->ifa_addr = nullptr;
+  }
+  return err;
 }
 
 namespace vorl::fs {
@@ -113,6 +116,7 @@ TEST(RpcAdminServer, IsNotForOtherHosts) {
       if (!address || address->sin_family != AF_INET || one->ifa_flags & IFF_LOOPBACK) continue;
       inet_ntop(AF_INET, &address->sin_addr, ip, sizeof ip);
     }
+    freeifaddrs(interfaces);
     if (!*ip) return;  // it can't be shown on this machine
     g_hasAddresses = false;
     standin::PlainClient client(RpcThr::Initialize(), ip);

@@ -171,6 +171,9 @@ TEST(ServerStart, CanBeTriedAgainWhenThereWasNoThread) {
 }
 
 TEST(ServerStart, CanBeTriedAgainWhenThereWereFewDescriptors) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer opens descriptors of its own";
+#endif
   for (int spare = 0; spare < 4; ++spare) {
     SCOPED_TRACE(spare);
     InOwnProcess([spare] {
