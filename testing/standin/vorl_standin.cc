@@ -5,15 +5,16 @@
 #include <sys/signalfd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <sstream>
 #include <stdexcept>
 #include <string>
-#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -43,7 +44,8 @@ you press Ctrl-C. Its root directory is yours, and holds only /vorl.
   --stream PATH[:N]         a stream; topics come with their first use, and have
                             N partitions (1); may be repeated
   --acknowledge-only        puts succeed, and no row is kept: for measuring
-  --root DIR       writes the clusters file and tickets there, and leaves them
+  --root DIR       writes the clusters file and tickets there, and leaves them; not
+                   where the clusters file names other hosts than 127.0.0.1
   --driven         for a program that types: answers go to standard output, each
                    with a last line "ok" or "failed: WHY"; ends with its input
 
@@ -51,8 +53,9 @@ A program finds the cluster by VORL_HOME, and your ticket by
 VORL_TICKETFILE_LOCATION. Set them as vorl-standin tells you, or in a script:
 
   eval "$(vorl-standin &)"
+  trap 'kill $STANDIN_PID' EXIT
+  trap exit HUP INT TERM
   my_program
-  kill $STANDIN_PID
 
 While it runs, you can type:
 
@@ -161,13 +164,35 @@ Arguments Parse(int argc, char** argv) {
   exit(2);
 }
 
+// The install root of a real cluster isn't ours to overwrite. Throws if `clustersFile` names any
+// host that no stand-in has, be it in a comment: somebody may want that line back.
+void ExpectNoRealCluster(const std::string& clustersFile) {
+  std::ifstream file(clustersFile);
+  for (std::string line; std::getline(file, line);) {
+    std::replace(line.begin(), line.end(), ';', ' ');  // between the addresses of one host
+    std::istringstream words(line);
+    std::string word;
+    words >> word;  // the cluster's name
+    while (words >> word) {
+      const bool isOption = word.find('=') != word.npos;
+      if (isOption || word.substr(0, word.find(':')) == "127.0.0.1") continue;
+      throw std::runtime_error(clustersFile + " names \"" + word +
+                               "\", so it may be a real cluster's. Choose another folder.");
+    }
+  }
+}
+
 // Answers the install root that programs are to use.
 std::string Install(const Cluster& cluster, const std::string& root) {
-  if (root.empty()) return cluster.installRoot().path();
+  const std::string own = cluster.installRoot().path();
+  if (root.empty()) return own;
+  ExpectNoRealCluster(root + "/conf/vorl-clusters.conf");
   using std::filesystem::copy_options;
+  // It only has to be there, and may hold somebody's settings.
+  const std::string settings = "/conf/dbclient.conf";
+  if (std::filesystem::exists(root + settings)) std::filesystem::remove(own + settings);
   std::filesystem::create_directories(root);
-  std::filesystem::copy(cluster.installRoot().path(), root,
-                        copy_options::recursive | copy_options::overwrite_existing);
+  std::filesystem::copy(own, root, copy_options::recursive | copy_options::overwrite_existing);
   return root;
 }
 
@@ -178,7 +203,10 @@ void Introduce(Cluster* cluster, const ClusterOptions& options, const char* root
   for (int i = 0; i < options.servers; ++i) {
     fprintf(stderr, "file server %d       127.0.0.1:%d\n", i, cluster->server(i).port());
   }
-  fprintf(stderr, "Programs find the cluster \"%s\" once you have set\n", options.name.c_str());
+  // A shell that evaluates the line below has it set.
+  if (isatty(STDOUT_FILENO)) {
+    fprintf(stderr, "Programs find the cluster \"%s\" once you have set\n", options.name.c_str());
+  }
   printf("export VORL_HOME=%s STANDIN_PID=%d", root, getpid());
   if (options.secure) printf(" VORL_TICKETFILE_LOCATION=%s/%s", root, Cluster::TicketFile);
   printf("\n");
@@ -194,6 +222,24 @@ void Answer(const std::string& line, const Stage& stage, bool driven) {
   } catch (const std::exception& error) {
     out << (driven ? "failed: " : "") << error.what() << std::endl;
   }
+}
+
+bool IsIgnored(int signal) {
+  struct sigaction action;
+  return sigaction(signal, nullptr, &action) == 0 && action.sa_handler == SIG_IGN;
+}
+
+// Not those that are ignored for us, by a script or by nohup: a signalfd would tell of them all the
+// same. What an interactive bash starts in "$(... &)" hears each Ctrl-C at its prompt; to be known
+// by the signals of job control, which are ignored there.
+sigset_t SignalsThatEnd() {
+  if (IsIgnored(SIGTSTP) && !isatty(STDIN_FILENO)) signal(SIGINT, SIG_IGN);
+  sigset_t signals;
+  sigemptyset(&signals);
+  for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
+    if (!IsIgnored(signal)) sigaddset(&signals, signal);
+  }
+  return signals;
 }
 
 // Until one of `signals` comes, or the driver has gone.
@@ -218,9 +264,7 @@ int main(int argc, char** argv) {
   const Arguments arguments = Parse(argc, argv);
 
   // Before there are threads, which would die of them.
-  sigset_t signals;
-  sigemptyset(&signals);
-  for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals, signal);
+  const sigset_t signals = SignalsThatEnd();
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
   // In the background, what is typed is for somebody else.
   signal(SIGTTIN, SIG_IGN);
@@ -237,7 +281,7 @@ int main(int argc, char** argv) {
     root = Install(cluster, arguments.root);
     for (const auto& [path, options] : arguments.tables) cluster.tables().Create(path, options);
     for (const auto& [path, options] : arguments.streams) cluster.AddStream(path, options);
-  } catch (const std::system_error& error) {
+  } catch (const std::runtime_error& error) {
     fprintf(stderr, "vorl-standin: %s\n", error.what());
     return 2;
   }

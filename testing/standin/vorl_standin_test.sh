@@ -29,6 +29,7 @@ for ((i = 0; i < 300; ++i)); do
   sleep 0.1
 done
 kill "$STANDIN_PID"
+! grep 'once you have set' "$said" || fail "half a sentence, for a shell that reads the rest"
 ranges=$(grep -o '^\[.*)' "$said" | tr -d '\n')
 rm "$said"
 [ "$ranges" = "[, m)[m, )[, )[, )" ] || fail "other tablets: $ranges"
@@ -52,3 +53,31 @@ rm -r "$root"
 
 ! "$1" --table /t 2>/dev/null || fail "a table without families"
 ! "$1" --servers 0 2>/dev/null || fail "a cluster without servers"
+
+home=$(mktemp -d)
+mkdir "$home/conf"
+for hosts in 10.0.0.1:7222 '127.0.0.1;10.0.0.1' '127.0.0.1:1 locator.example.org'; do
+  echo "prod secure=true $hosts" >"$home/conf/vorl-clusters.conf"
+  ! said=$("$1" --driven --root "$home" 2>&1 </dev/null) || fail "it overwrites the cluster at $hosts"
+  [[ "$said" == *"$home/conf/vorl-clusters.conf"* ]] || fail "a refusal that tells no file: $said"
+  [ "$(find "$home" -type f -exec cat {} +)" = "prod secure=true $hosts" ] || fail "it has written"
+done
+echo 'old secure=true 127.0.0.1:1' >"$home/conf/vorl-clusters.conf"
+echo 'fs.vorl.threads=3' >"$home/conf/dbclient.conf"
+[ "$("$1" --driven --root "$home" </dev/null)" = ok ] || fail "it refuses the folder of a stand-in"
+[[ "$(<"$home/conf/vorl-clusters.conf")" == standin* ]] || fail "the clusters file is still old"
+[ "$(<"$home/conf/dbclient.conf")" = 'fs.vorl.threads=3' ] || fail "settings are gone"
+rm -r "$home"
+
+# As nohup and an interactive shell's "$(... &)" start it. If a signal ended it, its next answer
+# wouldn't come.
+coproc { trap '' HUP TSTP; exec env --default-signal=INT "$1" --driven --servers 1; }
+patient=$COPROC_PID
+told() { read -rt 20 -u "${COPROC[0]}" answer && [ "$answer" = "$1" ]; }
+told ok || fail "it doesn't start"
+kill -INT "$patient"
+kill -HUP "$patient"
+echo 'calls 28 1' >&"${COPROC[1]}"
+told 0 || fail "it ends by a signal that is for others"
+kill "$patient"
+wait "$patient" || fail "it ends with $?"
