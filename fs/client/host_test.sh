@@ -33,7 +33,9 @@ for face in files tables streams; do
   done
   play $face lost none "$dir/none/conf/vorl-clusters.conf" & plays+=($!)
   play $face lost silent 127.0.0.1:1 & plays+=($!)
-  play $face lost nameless "can't resolve rada.invalid of cluster prod" & plays+=($!)
+  play $face lost nameless \
+    "can't resolve rada.invalid of cluster prod. Look at $dir/nameless/conf/vorl-clusters.conf" &
+  plays+=($!)
 done
 status=0
 for pid in "${plays[@]}"; do wait "$pid" || status=1; done

@@ -102,16 +102,20 @@ void TellNoClient(const FCClusterConfEntry& cce, uint64_t rada, int err) {
       err == ECONNRESET ? ": is secure= there as the cluster is?" : "");
 }
 
-int TellUnresolved(const std::string& host, const std::string& cluster) {
-  TellWhyNotConnected("Can't connect: can't resolve %s of cluster %s\n", host.c_str(),
-                      cluster.c_str());
+// `place` is where the name was read, if the caller hasn't given it himself.
+int TellUnresolved(const std::string& host, const std::string& cluster,
+                   const std::string& place = "") {
+  TellWhyNotConnected("Can't connect: can't resolve %s of cluster %s%s%s\n", host.c_str(),
+                      cluster.c_str(), place.empty() ? "" : ". Look at ", place.c_str());
   return EHOSTUNREACH;
 }
 
 int TellNoDefault() {
   FCClusterConfParser* const table = ccp;
   const std::string host = table ? table->defaultHost() : "";
-  if (!host.empty()) return TellUnresolved(host, "default");
+  if (!host.empty()) {
+    return TellUnresolved(host, "default", "fs.default.name in core-site.xml");
+  }
   TellWhyNotConnected("No cluster is configured: look at %s, and at VORL_HOME\n",
                       ClusterConfPath().c_str());
   return ENOENT;
@@ -164,7 +168,10 @@ int MakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client
   FCClusterConfParser& table = *ccp.load();
   table.ResolveHosts(cce);
   const Origin origin{cce, table.GetClusterHostPorts(cce), ProcessIdentity::Read()};
-  if (origin.radas.empty()) return TellUnresolved(cce->vec_[0].host_, cce->name_);
+  if (origin.radas.empty()) {
+    return TellUnresolved(cce->vec_[0].host_, cce->name_,
+                          cce->inClustersFile_ ? ClusterConfPath() : "");
+  }
   // Others will share it: it must not be made in the name of whom this thread serves.
   const ThreadIdentity asProcess(nullptr);
   int err = 0;

@@ -190,7 +190,7 @@ int getDbClientConf() {
     const int err = errno;
     fprintf(stderr,
             "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
-            "recorded into DB",
+            "recorded into DB\nTables can't be used without this file. It may be empty.\n",
             path.c_str(), strerror(err), err);
     errno = err;
     return -1;
