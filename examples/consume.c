@@ -83,6 +83,10 @@ int main(int argc, char** argv) {
   const char* topic = argv[1];
   const long count = argc == 5 ? atol(argv[4]) : -1;
   name = argv[3];
+  if (!streams_is_full_path_valid(topic, NULL)) { /* subscribing would skip it and answer 0 */
+    fprintf(stderr, "consume: %s is no topic's name; one looks like /logs:clicks\n", topic);
+    return 2;
+  }
   signal(SIGINT, stop);
   signal(SIGTERM, stop);
 
