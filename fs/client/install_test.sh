@@ -42,6 +42,10 @@ for n in 2 3; do
   timeout 60 "$dir/readme"
 done >"$dir/told"
 printf 'Ann is stored\nThe click lies at offset 0\n' | diff - "$dir/told"
+if VORL_HOME=$dir "$dir/readme" >/dev/null 2>&1; then
+  echo "the README's stream program calls a lost record a success" >&2
+  exit 1
+fi
 "$dir/first" >/dev/null
 
 cat > "$dir/plus.cc" <<'CC'

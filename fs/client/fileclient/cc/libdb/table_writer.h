@@ -36,7 +36,7 @@ VORL_TABLE_WRITER ClusterClient* connectVoduZOCluster(const char* hosts);
 // By a vorlfs URI or an absolute path.
 VORL_TABLE_WRITER ClusterClient* connectPath(const char* uri);
 
-// The counters of this process.
+// The counters of this process. They are opaque: no installed header defines a Stats.
 VORL_TABLE_WRITER Stats* GetClientStats();
 
 // Null after a failure; `perr` may be null. Links into other clusters are followed. A table

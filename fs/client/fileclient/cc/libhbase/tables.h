@@ -188,7 +188,7 @@ int32_t hb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_l
  * qualifier above 65,535 bytes is called back with EINVAL (22). */
 int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell);
 int32_t hb_append_add_column(hb_append_t append, const hb_cell_t* cell);
-/* A counter is a cell of 8 bytes. The cell's value isn't read. */
+/* A counter is a cell of 8 bytes: an int64_t in the machine's order. The cell's value isn't read. */
 int32_t hb_increment_add_column(hb_increment_t increment, const hb_cell_t* cell, int64_t amount);
 
 /* For a whole row: what isn't newer than this. */

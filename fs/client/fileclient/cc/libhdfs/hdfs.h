@@ -2,7 +2,7 @@
  *
  * A function that fails answers -1 or NULL, and sets errno. Any thread may call any
  * function. A path is absolute, relative to the working directory, or a vorlfs URI
- * whose host doesn't count.
+ * whose host doesn't count. What has been closed, disconnected or freed must not be used again.
  */
 #ifndef VORL_HDFS_H
 #define VORL_HDFS_H
@@ -61,10 +61,10 @@ struct hdfsReadStatistics {
 extern "C" {
 #endif
 
-/* Connecting. `host` is "default", or one of a cluster's location service; port 0 is any
- * that the clusters file gives it. Handles share a client and its caches, but for those
- * of a new instance. `user` counts only where the process may act for others; once it has
- * lost that right, EACCES. */
+/* Connecting. `host` is "default", or one of a cluster's location service, never a cluster's
+ * name; port 0 is any that the clusters file gives it. Handles share a client and its caches,
+ * but for those of a new instance. `user` counts only where the process may act for others;
+ * once it has lost that right, EACCES. */
 
 hdfsFS hdfsConnect(const char* host, tPort port);
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);
