@@ -91,9 +91,9 @@ typedef struct hb_cell_type {
  * These two, admins, scanners and results may be destroyed in any order. */
 
 /* `zk_quorum` is "host:port,..." of the cluster's location service; NULL and "default" are
- * the default cluster. `zk_root` isn't read. Nothing is borrowed. EPERM (1) if there is no such
- * cluster, or no conf/dbclient.conf. After a failure `*connection` is NULL, unless it was
- * the library's threads that couldn't be started: then it is to be destroyed. */
+ * the default cluster. `zk_root` isn't read. Nothing is borrowed. EPERM (1) if the cluster
+ * can't be reached, or there is no conf/dbclient.conf. After a failure `*connection` is NULL,
+ * unless it was the library's threads that couldn't be started: then it is to be destroyed. */
 int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
                              hb_connection_t* connection);
 /* While impersonation is off this succeeds too, and the connection works as the process's
@@ -188,7 +188,7 @@ int32_t hb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_l
  * qualifier above 65,535 bytes is called back with EINVAL (22). */
 int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell);
 int32_t hb_append_add_column(hb_append_t append, const hb_cell_t* cell);
-/* A counter is a cell of 8 bytes: an int64_t in the machine's order. The cell's value isn't read. */
+/* A counter is a cell of 8 bytes, in the machine's order. The cell's value isn't read. */
 int32_t hb_increment_add_column(hb_increment_t increment, const hb_cell_t* cell, int64_t amount);
 
 /* For a whole row: what isn't newer than this. */
