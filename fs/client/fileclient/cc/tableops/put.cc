@@ -26,6 +26,7 @@ int PutEach(std::vector<ApiCommonPut*>& rows, Inode* table, PutCall* call) {
              table->name(), i);
       continue;
     }
+    __builtin_prefetch(row->getKey()->data_);  // it is hashed after all this
     const int64_t size = row->sizeEstimate();
     row->acquireGlobalReference();
     if (const int err = puts.PutRow(row, size, call)) {

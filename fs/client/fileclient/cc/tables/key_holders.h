@@ -3,7 +3,6 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -24,11 +23,11 @@ class KeyHolders {
     return slots_.size() == 0 ? nullptr : slots_[PlaceOf(key)].holder;
   }
 
-  // Calls `before` with each other holder whose place it takes.
-  template <class Before = void (*)(DbClntPutBuffer*)>
+  // `keys` has them by number, as an array does. Calls `before` with each other holder whose
+  // place it takes.
+  template <class Keys, class Before = void (*)(DbClntPutBuffer*)>
   void Enter(
-      std::span<const uint64_t> keys, DbClntPutBuffer* holder,
-      Before before = [](DbClntPutBuffer*) {}) {
+      const Keys& keys, DbClntPutBuffer* holder, Before before = [](DbClntPutBuffer*) {}) {
     if (2 * (count_ + keys.size()) > slots_.size()) Grow(4 * (count_ + keys.size()));
     ForEachPlace(keys, [&](size_t place, uint64_t key) {
       Slot& slot = slots_[place];
@@ -39,7 +38,8 @@ class KeyHolders {
   }
 
   // Where nobody has taken its place.
-  void Leave(std::span<const uint64_t> keys, const DbClntPutBuffer* holder) {
+  template <class Keys>
+  void Leave(const Keys& keys, const DbClntPutBuffer* holder) {
     ForEachPlace(keys, [&](size_t place, uint64_t) {
       if (slots_[place].holder == holder) Remove(place);
     });
@@ -86,8 +86,8 @@ class KeyHolders {
     return i;
   }
 
-  template <class Visit>
-  void ForEachPlace(std::span<const uint64_t> keys, Visit visit) {
+  template <class Keys, class Visit>
+  void ForEachPlace(const Keys& keys, Visit visit) {
     constexpr size_t Ahead = 8;  // on their way from memory
     for (size_t i = 0; i < keys.size(); ++i) {
       if (i + Ahead < keys.size()) __builtin_prefetch(&slots_[keys[i + Ahead] & mask()], 1);

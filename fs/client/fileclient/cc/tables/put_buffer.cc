@@ -35,17 +35,17 @@ int OrNoMemory(Work work) {
 }
 
 // By key; rows of one key keep their order.
-void SortRows(std::vector<ApiCommonPut*>* rows) {
+void SortRows(std::vector<DbClntPutBuffer::Row>* rows) {
   struct Sorted {
     uint64_t head;  // the key's first bytes decide most comparisons
     std::string_view key;
     uint32_t arrival;
-    ApiCommonPut* row;
+    DbClntPutBuffer::Row row;
   };
   std::vector<Sorted> sorted;
   sorted.reserve(rows->size());
-  for (ApiCommonPut* row : *rows) {
-    const std::string_view key = row->getKey()->view();
+  for (const DbClntPutBuffer::Row& row : *rows) {
+    const std::string_view key = row.put->getKey()->view();
     uint64_t head = 0;
     if (!key.empty()) memcpy(&head, key.data(), std::min(key.size(), sizeof head));
     sorted.push_back({be64toh(head), key, static_cast<uint32_t>(sorted.size()), row});
@@ -116,10 +116,10 @@ int Flush::Run(JNIEnv* env) {
 }
 
 int Flush::PreparePutRequest(JNIEnv* env, PutRequest* request) {
-  for (ApiCommonPut* row : buffer_.rows) row->setEnv(env);
+  for (const auto& row : buffer_.rows) row.put->setEnv(env);
   int err = OrNoMemory([this] { return SortRows(&buffer_.rows), 0; });
   RowWriter writer(&payload_, table_.json());
-  for (ApiCommonPut* row : buffer_.rows) {
+  for (const auto& [row, key] : buffer_.rows) {
     if (!err) err = OrNoMemory([&] { return writer.Add(row, request->add_compressedrows()); });
     if (!buffer_.isGateway && !row->isCalledBack()) row->releaseInternalReference();
   }
@@ -240,7 +240,7 @@ int Flush::Split(const BatchedPutOp& op) {
 std::string Flush::KeyOf(const BatchedPutOp& op, int row, size_t offset) const {
   // An ordinary row may have been released by now, but its key is in the payload.
   return buffer_.isGateway
-             ? buffer_.rows[op.startRow + row]->getKey()->ToString()
+             ? buffer_.rows[op.startRow + row].put->getKey()->ToString()
              : payload_.Copy(offset,
                              offset + op.request->compressedrows(row).compressedkeylength());
 }
@@ -273,39 +273,39 @@ std::string Flush::TextOf(int err) const {
 // It needs no memory, for that may be what the flush was short of.
 class Completion {
  public:
-  Completion(std::vector<ApiCommonPut*> rows, bool isGateway)
-      : rows_(std::move(rows)), isGateway_(isGateway) {
+  Completion(std::span<DbClntPutBuffer::Row> rows, bool isGateway) : isGateway_(isGateway) {
+    using Row = DbClntPutBuffer::Row;
     ApiCommonPut* last = nullptr;
-    for (ApiCommonPut* row : rows_) {
-      if (!row->isCalledBack()) continue;
-      last ? last->setNext(row) : void(chain_ = row);
-      last = row;
+    for (const Row& row : rows) {
+      if (!row.put->isCalledBack()) continue;
+      last ? last->setNext(row.put) : void(chain_ = row.put);
+      last = row.put;
     }
     if (last) last->setNext(nullptr);
 
-    const auto others = std::stable_partition(
-        rows_.begin(), rows_.end(), [](auto* row) { return row->shouldBeFreedDuringFlush(); });
-    numOwned_ = others - rows_.begin();
-    rows_.erase(std::remove_if(others, rows_.end(),
-                               [=](auto* row) { return !isGateway || row->isCalledBack(); }),
-                rows_.end());
+    const auto others = std::stable_partition(rows.begin(), rows.end(), [](const Row& row) {
+      return row.put->shouldBeFreedDuringFlush();
+    });
+    const auto told = std::stable_partition(
+        others, rows.end(), [=](const Row& row) { return isGateway && !row.put->isCalledBack(); });
+    owned_ = {rows.begin(), others};
+    rows_ = {rows.begin(), told};
   }
 
   void CallBack(int err) const {
     const PutBuffers::InCallback inCallback;
     if (chain_) chain_->callBack(err);
-    const auto owned = std::span(rows_).first(numOwned_);
-    for (ApiCommonPut* row : owned) row->releaseAsyncBufferedInternalReference();
+    for (const auto& row : owned_) row.put->releaseAsyncBufferedInternalReference();
     if (isGateway_) {
-      for (ApiCommonPut* row : rows_) row->gatewayCallback(err);
+      for (const auto& row : rows_) row.put->gatewayCallback(err);
     }
-    for (ApiCommonPut* row : owned) delete row;
+    for (const auto& row : owned_) delete row.put;
   }
 
  private:
-  std::vector<ApiCommonPut*> rows_;  // those that are still to be told something, or freed
+  std::span<const DbClntPutBuffer::Row> rows_;   // still to be told something, or freed
+  std::span<const DbClntPutBuffer::Row> owned_;  // the first of them
   const bool isGateway_;
-  size_t numOwned_;  // they come first
   ApiCommonPut* chain_ = nullptr;
 };
 
@@ -324,18 +324,18 @@ bool DbClntPutBuffer::shouldFlush(uint64_t needed, size_t descriptor, bool encod
   return needed > target ? hasLargeRow : bytesUsed + needed > target;
 }
 
-void DbClntPutBuffer::AddRow(ApiCommonPut* row, uint64_t key, uint64_t size, bool callerWaits) {
-  if (feed.empty() && (keys.empty() || keys.back() != key)) keys.push_back(key);
+// A usual row changes only what lies together.
+void DbClntPutBuffer::AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits) {
   rows.push_back(row);
   bytesUsed += size;
-  descriptorBytes += DescriptorSize(row);
-  hasLargeRow |=
-      size > static_cast<uint64_t>(TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed));
+  descriptorBytes += descriptor;
+  const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
+  if (size > target) hasLargeRow = true;
   if (!isGateway) {
-    hasUnheardRow = hasUnheardRow || (!callerWaits && !row->isCalledBack());
+    if (!hasUnheardRow && !callerWaits && !row.put->isCalledBack()) hasUnheardRow = true;
     return;
   }
-  const uint64_t stream = row->getARow()->streamId;
+  const uint64_t stream = row.put->getARow()->streamId;
   if (std::find(streams.begin(), streams.end(), stream) == streams.end()) streams.push_back(stream);
 }
 
@@ -356,7 +356,7 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
     schemaIsOld = flush.schemaIsOld();
   }
   if (err == ENOMEM) FreeSparePages();  // its payload's
-  const Completion completion(std::exchange(rows, {}), isGateway);
+  const Completion completion(rows, isGateway);
   owner->NoteAnswer(this, err);
   {
     // Whatever user a callback binds stays inside.

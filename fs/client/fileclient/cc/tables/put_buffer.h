@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <list>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -29,16 +30,32 @@ struct DbClntPutBuffer final : WriteBuffer {
     Done,
   };
 
+  struct Row {
+    ApiCommonPut* put;
+    uint64_t key;  // its hash
+  };
+
+  // As KeyHolders takes them.
+  struct Keys {
+    size_t size() const { return rows.size(); }
+    uint64_t operator[](size_t i) const { return rows[i].key; }
+
+    std::span<const Row> rows;
+  };
+
   // For rows of the calling thread's user.
   explicit DbClntPutBuffer(PutBuffers* owner);
 
   // Whether a row of this size, kind and caller has to go into another.
   bool shouldFlush(uint64_t needed, size_t descriptor, bool encodedElsewhere) const;
-  void AddRow(ApiCommonPut* row, uint64_t key, uint64_t size, bool callerWaits);
+  void AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits);
 
   int FlushWrite(JNIEnv** env) override;
   void Free(JNIEnv* env) override;
   ServerName Server() override;
+
+  // None of a feed's, whose buffers leave one at a time anyway.
+  Keys keys() const { return {feed.empty() ? std::span(rows) : std::span<const Row>()}; }
 
   PutBuffers* const owner;
   const BufferOwner writer;
@@ -50,17 +67,19 @@ struct DbClntPutBuffer final : WriteBuffer {
   uint64_t number = 0;  // rises with the buffers of a table
   uint64_t ctime = 0;   // steady ms
 
+  // What each put changes travels from one writer's processor to the next, and so lies in one
+  // line of their caches.
+  alignas(64) std::vector<Row> rows;
+  uint64_t bytesUsed = 0;
+  size_t descriptorBytes = 0;  // what its rows may take of the request's message
+
   State state = Live;
-  bool started = false;  // the pool has it
-  std::vector<ApiCommonPut*> rows;
-  std::vector<uint64_t> keys;  // their hashes; none of a feed's
-  bool sharesRange = false;    // with those of other users
+  bool started = false;      // the pool has it
+  bool sharesRange = false;  // with those of other users
   // Younger ones with a key of its own, until it is answered; and how many it is behind.
   std::vector<DbClntPutBuffer*> followers;
   int numBefore = 0;
-  uint64_t bytesUsed = 0;
-  size_t descriptorBytes = 0;  // what its rows may take of the request's message
-  int sizeClass = 0;           // while it is live; and its place there
+  int sizeClass = 0;  // while it is live; and its place there
   std::list<DbClntPutBuffer*>::iterator inSizeClass;
   bool hasLargeRow = false;
   bool isGateway = false;      // its rows were encoded elsewhere

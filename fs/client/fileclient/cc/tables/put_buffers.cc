@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <new>
 
 #include "fs/client/fileclient/cc/tables/put_buffer.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
@@ -80,7 +81,7 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   int err = 0;
   const Buffer* const buffer = GetPutBuffer(wanted, flushLocked ? *flushLocked : own, &err);
   if (!buffer) return err;
-  AddLocked(*buffer, row, wanted.keyHash, rowSize, call);
+  AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
   TellIfSlow(timer, "PutRow", table_);
   return 0;
 }
@@ -109,7 +110,9 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
     return ENOMEM;
   }
   for (size_t i = 0; i < rows.size(); ++i) {
-    AddLocked(*buffer, rows[i], wanted.keyHash, sizes[i], call);
+    AddLocked(*buffer,
+              {rows[i], wanted.keyHash, static_cast<uint64_t>(sizes[i]), DescriptorSize(rows[i])},
+              call);
   }
   return 0;
 }
@@ -209,7 +212,7 @@ void PutBuffers::JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
   if (!others) return;
   buffer->sharesRange = true;
   for (const Buffer& other : *others) {
-    if (!std::exchange(other->sharesRange, true)) sharedKeys_.Enter(other->keys, other.get());
+    if (!std::exchange(other->sharesRange, true)) sharedKeys_.Enter(other->keys(), other.get());
   }
   HandOverOthersWithLocked(keyHash, buffer->creds.uid());
 }
@@ -219,11 +222,10 @@ void PutBuffers::HandOverOthersWithLocked(uint64_t keyHash, uid_t uid) {
   if (holder && holder->creds.uid() != uid) HandOverLocked(live_.at(holder->number));
 }
 
-void PutBuffers::AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t keyHash, uint64_t size,
-                           PutCall* call) {
-  buffer->AddRow(row, keyHash, size, call && call->blocks);
-  if (buffer->sharesRange) sharedKeys_.Enter({&keyHash, 1}, buffer.get());
-  unflushedPutBytes_ += size;
+void PutBuffers::AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call) {
+  buffer->AddRow({row.put, row.keyHash}, row.size, row.descriptor, call && call->blocks);
+  if (buffer->sharesRange) sharedKeys_.Enter(std::span(&row.keyHash, 1), buffer.get());
+  unflushedPutBytes_ += row.size;
   const int sizeClass = std::min<uint64_t>(buffer->bytesUsed >> 13, std::size(liveBySize_) - 1);
   if (sizeClass != buffer->sizeClass) {
     auto& larger = liveBySize_[sizeClass];
@@ -237,7 +239,7 @@ void PutBuffers::AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t key
     call->buffers.push_back({buffer, false});
     touched = call->buffers.rbegin();
   }
-  touched->withSyncRow |= !buffer->isGateway && !row->isCalledBack();
+  touched->withSyncRow |= !buffer->isGateway && !row.put->isCalledBack();
 }
 
 void PutBuffers::CheckMemoryLimits(Lock& lock) {
@@ -277,12 +279,12 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   }
   GTRACE(Client, DEBUG, "Removing from putbufMap for table %s: startKey %s, endKey %s",
          table_->name(), Printable(buffer->startKey), Printable(buffer->endKey));
-  keysUnderWay_.Enter(buffer->keys, buffer.get(), [&](DbClntPutBuffer* older) {
+  keysUnderWay_.Enter(buffer->keys(), buffer.get(), [&](DbClntPutBuffer* older) {
     if (!older->followers.empty() && older->followers.back() == buffer.get()) return;
     older->followers.push_back(buffer.get());
     ++buffer->numBefore;
   });
-  if (buffer->sharesRange) sharedKeys_.Leave(buffer->keys, buffer.get());
+  if (buffer->sharesRange) sharedKeys_.Leave(buffer->keys(), buffer.get());
   std::vector<Buffer>* const range = putbufMap_.Lookup(buffer->startKey);
   std::erase(*range, buffer);
   if (range->empty()) putbufMap_.Remove(buffer->startKey, buffer->endKey);
@@ -400,7 +402,11 @@ int PutBuffers::FlushPutBuffers(uint64_t streamId) {
 void PutBuffers::HandOverOlderThan(uint64_t millis) {
   Lock lock(mtx_);
   const uint64_t now = Clock::Get().SteadyMillis();
-  HandOverAllLocked([&](const DbClntPutBuffer& buffer) { return now - buffer.ctime >= millis; });
+  try {
+    HandOverAllLocked([&](const DbClntPutBuffer& buffer) { return now - buffer.ctime >= millis; });
+  } catch (const std::bad_alloc&) {
+    GTRACE(Client, ERROR, "No memory to flush table %s; its rows wait", table_->name());
+  }
 }
 
 void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
@@ -413,9 +419,10 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
   buffer->state = DbClntPutBuffer::Answered;
   flushedPutBytes_ -= buffer->bytesUsed;
   if (!buffer->feed.empty()) StartFeedLocked(buffer->feed);
-  keysUnderWay_.Leave(buffer->keys, buffer);
+  keysUnderWay_.Leave(buffer->keys(), buffer);
   for (DbClntPutBuffer* follower : buffer->followers) {
-    if (--follower->numBefore > 0) continue;
+    // One that is still live found no memory to be handed over.
+    if (--follower->numBefore > 0 || follower->state == DbClntPutBuffer::Live) continue;
     --numBehind_;
     g_WriteQueue.Enq(follower, WriteQueue::Tables);
   }

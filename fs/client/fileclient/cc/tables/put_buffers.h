@@ -80,7 +80,7 @@ class PutBuffers {
   // The same for the rows of one stream of rows that were encoded elsewhere. The first
   // error of those buffers that hadn't left yet.
   int FlushPutBuffers(uint64_t streamId);
-  // Waits for nothing.
+  // Waits for nothing. What finds no memory stays for the next time.
   void HandOverOlderThan(uint64_t millis);
 
   // For the buffers.
@@ -106,14 +106,20 @@ class PutBuffers {
     bool encodedElsewhere;
   };
 
+  struct NewRow {
+    ApiCommonPut* put;
+    uint64_t keyHash;
+    uint64_t size;
+    size_t descriptor;
+  };
+
   const Buffer* GetPutBuffer(const Wanted& wanted, Lock& lock, int* err);
   const Buffer* SearchLocked(const Wanted& wanted, uid_t uid);
   int CreatePutBuffer(std::string_view key, Buffer* buffer);
   const Buffer* InsertLocked(Buffer buffer, uint64_t keyHash);
   void JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash);
   void HandOverOthersWithLocked(uint64_t keyHash, uid_t uid);
-  void AddLocked(const Buffer& buffer, ApiCommonPut* row, uint64_t keyHash, uint64_t size,
-                 PutCall* call);
+  void AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call);
   void CheckMemoryLimits(Lock& lock);
   DbClntPutBuffer* LargestLocked() const;
   bool HasRoomLocked() const;
@@ -128,9 +134,14 @@ class PutBuffers {
 
   Inode* const table_;
 
-  std::mutex mtx_;                    // guards all below, and the buffers
-  std::condition_variable progress_;  // a buffer was answered, or is done
-  std::condition_variable room_;      // there is room for the rows of one more writer
+  // Guards all below, and the buffers. What each put changes lies beside it, and apart from what
+  // each only reads.
+  alignas(64) std::mutex mtx_;
+  uint64_t unflushedPutBytes_ = 0;  // of the live ones
+
+  alignas(64) uint64_t flushedPutBytes_ = 0;  // of those without an answer
+  std::condition_variable progress_;          // a buffer was answered, or is done
+  std::condition_variable room_;              // there is room for the rows of one more writer
   uint64_t numbers_ = 0;
   RangeMap<std::vector<Buffer>> putbufMap_;  // the live ones, one for each user
   ByAge live_;
@@ -140,8 +151,6 @@ class PutBuffers {
   KeyHolders sharedKeys_;                       // of live ones in ranges of several users
   int numBehind_ = 0;                           // handed over, and behind others with their keys
   std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;  // oldest first
-  uint64_t unflushedPutBytes_ = 0;                                // of the live ones
-  uint64_t flushedPutBytes_ = 0;                                  // of those without an answer
   int waitingCallbacks_ = 0;
 };
 

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/tables/put_flusher.h"
 
+#include <chrono>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -71,7 +72,9 @@ void PutFlusher::Finish() {
     lock.unlock();
     ForEachTable([](PutBuffers& puts) { puts.HandOverOlderThan(0); });
     lock.lock();
-    changed_.wait(lock, [&] { return pins_ == 0 || begun_ != seen; });
+    // One that found no memory is handed over later.
+    changed_.wait_for(lock, std::chrono::milliseconds(100),
+                      [&] { return pins_ == 0 || begun_ != seen; });
   }
 }
 
