@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
@@ -26,12 +27,12 @@ VoduZOGetHandle::VoduZOGetHandle(std::string_view rowKey) : RowOpHandle(VDB_OPER
 // Gets of one table that go on together, in the order of their sends. It deletes itself.
 class VoduZOGetHandle::Group final : public ClientAsyncHandle {
  public:
-  explicit Group(std::vector<VoduZOGetHandle*> gets, bool isSplit = true)
-      : gets_(std::move(gets)), isSplit_(isSplit) {}
+  // `tablet` is null if it isn't known.
+  explicit Group(std::vector<VoduZOGetHandle*> gets, TabletRef tablet = nullptr,
+                 bool isSplit = true)
+      : gets_(std::move(gets)), tablet_(std::move(tablet)), isSplit_(isSplit) {}
 
-  ServerName Server() override {
-    return isSplit_ ? tablets().ServerOf(gets_.front()->key()) : NoServer;
-  }
+  ServerName Server() override;
   void doWork() override;
   // Makes a group for each tablet that is known, and one for all others. Each is queued for
   // its server, but the first runs here if it can.
@@ -45,8 +46,15 @@ class VoduZOGetHandle::Group final : public ClientAsyncHandle {
   void PutBackAllButFirst();
 
   std::vector<VoduZOGetHandle*> gets_;
+  const TabletRef tablet_;
   const bool isSplit_;
 };
+
+ServerName VoduZOGetHandle::Group::Server() {
+  if (!isSplit_) return NoServer;
+  if (!tablet_) return tablets().ServerOf(gets_.front()->key());
+  return ServerOfCid{gets_.front()->vdbInode->inode->iTab()->client(), tablet_->fid.cid()}();
+}
 
 void VoduZOGetHandle::doWork() {
   std::vector<VoduZOGetHandle*> gets = {this};
@@ -81,9 +89,9 @@ void VoduZOGetHandle::Group::Split(std::vector<VoduZOGetHandle*> gets, const Wor
     part->gets.push_back(get);
   }
   for (size_t i = 1; i < parts.size(); ++i) {
-    WorkerPool::PutBack(new Group(std::move(parts[i].gets)), whole);
+    WorkerPool::PutBack(new Group(std::move(parts[i].gets), std::move(parts[i].tablet)), whole);
   }
-  auto* const first = new Group(std::move(parts[0].gets));
+  auto* const first = new Group(std::move(parts[0].gets), std::move(parts[0].tablet));
   if (WorkerPool::BeginPart(first, whole)) first->doWork();
 }
 
@@ -92,7 +100,7 @@ void VoduZOGetHandle::Group::doWork() {
     Split(gets_, *this);
     return delete this;
   }
-  int err = gets_.size() > 1 ? KeepOneTablet() : 0;
+  int err = !tablet_ && gets_.size() > 1 ? KeepOneTablet() : 0;
   for (VoduZOGetHandle* get : gets_) get->EndWaiting();
   if (!err) err = Read(gets_);
   if (err && gets_.size() > 1) {
@@ -116,7 +124,7 @@ int VoduZOGetHandle::Group::KeepOneTablet() {
       std::stable_partition(gets_.begin() + 1, gets_.end(),
                             [&](VoduZOGetHandle* get) { return tablet->Holds(get->key()); });
   if (others == gets_.end()) return 0;
-  WorkerPool::PutBack(new Group({others, gets_.end()}, /*isSplit=*/false), *this);
+  WorkerPool::PutBack(new Group({others, gets_.end()}, nullptr, /*isSplit=*/false), *this);
   gets_.erase(others, gets_.end());
   return 0;
 }
