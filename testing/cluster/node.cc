@@ -281,6 +281,7 @@ void Node::Connection::Answer(const Frame& request, const Plan& plan,
   Frame reply;
   if (!fault.drop && Act(request, plan, std::move(watched), &reply)) {
     Seal(request, &reply);
+    if (fault.forge) fault.forge(reply);
     if (!fault.loseReply) Send(&reply, fault);
     if (!fault.hangUp) return;
   }
@@ -321,7 +322,6 @@ void Node::Connection::Seal(const Frame& request, Frame* reply) const {
 }
 
 void Node::Connection::Send(Frame* reply, const Fault& fault) {
-  if (fault.forge) fault.forge(*reply);
   if (!fault.garble && !fault.oneByOne) return wire_.Write(*reply);
   std::string bytes = wire_.Encode(*reply);
   if (fault.garble) fault.garble(bytes);

@@ -377,12 +377,16 @@ class ClusterClient final : public CidCacheOwner {
                     FidMsg* childFid = nullptr, ClientFileAttr* childAttrs = nullptr);
   // Cuts the target to `len` - 1 bytes.
   int Readlink(const FidMsg* fid, char* path, int len);
-  int Unlink(const FidMsg* parentFid, const char* name);
-  int Rmdir(const FidMsg* parent, const char* name);
-  // `file` is what `src` names, if the caller knows it. Only then is a rename whose reply was
-  // lost known to have taken place. A mount looks it up by itself.
+  // These take a name away. `file` is what the name itself is, volume links included, if the caller
+  // knows it: after a lost reply nothing happens to another one that has got the name since.
+
+  int Unlink(const FidMsg* parentFid, const char* name, const FidMsg* file = nullptr);
+  int Rmdir(const FidMsg* parent, const char* name, const FidMsg* dir = nullptr);
+  // A mount looks the file up by itself. `replyLost`, which may be null, is set if the rename may
+  // have taken place, whatever the answer.
   int Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid, const char* src,
-             const char* dst, const FidMsg* file = nullptr);
+             const char* dst, const FidMsg* file = nullptr, bool* replyLost = nullptr);
+
   // Renames `path`, a name in that directory, to ".fuse" and that name.
   int MakeHidden(const FidMsg* parentFid, const char* path);
   // Remove a tree; with a null `name`, all that is in `parentFid`. They follow no

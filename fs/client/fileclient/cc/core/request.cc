@@ -113,10 +113,8 @@ void RequestLoop::Transmit(Attempt* attempt) {
                                      attempt->setup, attempt->setupArg, &attempt->replyDataLen,
                                      &attempt->hasLeft, attempt->asksForPatience);
   ClientStatsRpcEnd(policy.program, attempt->procedure);
-  if (attempt->err) {
-    replyLost |= attempt->hasLeft && attempt->err != ENOSYS;
-    return;
-  }
+  replyLost |= attempt->lostReply();
+  if (attempt->err) return;
   attempt->status = statusOf(*reply);
   // Callers negate codes, and would take this one for a count of bytes.
   if (attempt->status < 0) attempt->status = EPROTO;

@@ -2,6 +2,7 @@
 
 #include <sys/uio.h>
 
+#include <cerrno>
 #include <cstdint>
 #include <span>
 
@@ -65,6 +66,8 @@ struct Attempt {
   uint32_t replyDataLen = 0;
 
   int code() const { return err ? err : status; }
+  // The server may have acted without being heard.
+  bool lostReply() const { return err && hasLeft && err != ENOSYS; }
 };
 
 // For requests that carry bulk data or take decisions of their own. All is called

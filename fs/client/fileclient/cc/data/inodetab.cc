@@ -278,7 +278,7 @@ void InodeTab::UnlinkIfStillThere(const Fid& fid, const Inode::Place& place) {
   FidMsg found;
   int err = client_->LookupFid(name, nullptr, nullptr, &found, false, &dir);
   if (err == 0 && Fid(found) == fid) {
-    err = client_->Unlink(&dir, name);
+    err = client_->Unlink(&dir, name, &found);
     Invalidate(fid, false);  // the lookup has cached it again
   }
   if (err) GTRACE(Inode, ERROR, "Unlink failed on file %s with error %d \n", name, err);

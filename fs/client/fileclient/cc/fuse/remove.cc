@@ -15,6 +15,10 @@ constexpr auto ThisFile = TraceFile::FuseRemove;
 
 constexpr char HiddenPrefix[] = ".fuse";
 
+bool IsRoot(const Fid& fid) {
+  return fid == Fid::RootOf(fid.cid());
+}
+
 int Find(ClusterClient* client, const FidMsg* dir, const char* name, FidMsg* fid) {
   return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, dir);
 }
@@ -38,7 +42,8 @@ int RemoveFile(ClusterClient* client, const FidMsg* dir, const char* name, const
   // One hidden name keeps it.
   Inode* const open = itab->IsHidden(file) ? nullptr : itab->MarkDelete(file, *dir);
   if (!open) {
-    const int err = client->Unlink(dir, name);
+    const FidMsg self = file.ToMsg();
+    const int err = client->Unlink(dir, name, &self);
     itab->OutdateAttrs(file);
     itab->Invalidate(file, /*force=*/false);
     return err;
@@ -68,7 +73,9 @@ int Remove(ClusterClient* client, const FuseFid* parent, const char* name, const
     GTRACE(LibHdfsApiSupport, DEBUG,
            "remove: Dir %s, in parent %llu.%llu.%llu doing non-recursive rmdir", name,
            FUSE_FID_ARGS(parent));
-    err = client->Rmdir(dir, name);
+    // A volume's root isn't what its name is.
+    const FidMsg self = IsRoot(fattr.fid) ? FidMsg() : fattr.fid.ToMsg();
+    err = client->Rmdir(dir, name, &self);
   }
   if (err) {
     GTRACE(LibHdfsApiSupport, ERROR,
@@ -101,11 +108,15 @@ int remove_ll(hdfsFS fs, const FuseFid* parent, const char* name, const FuseFid*
 }
 
 int unlink_ll(hdfsFS fs, const FuseFid* parent, const char* name) {
-  return InDirectory(fs, parent, name, &ClusterClient::Unlink);
+  return InDirectory(fs, parent, name, [](auto* client, const FidMsg* dir, const char* leaf) {
+    return client->Unlink(dir, leaf);
+  });
 }
 
 int rmdir_ll(hdfsFS fs, const FuseFid* parent, const char* name) {
-  return InDirectory(fs, parent, name, &ClusterClient::Rmdir);
+  return InDirectory(fs, parent, name, [](auto* client, const FidMsg* dir, const char* leaf) {
+    return client->Rmdir(dir, leaf);
+  });
 }
 
 int make_hidden(hdfsFS fs, const FuseFid* parent, const char* name) {

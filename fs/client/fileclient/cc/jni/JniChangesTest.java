@@ -164,7 +164,9 @@ public class JniChangesTest {
     int before = cluster.calls(FILES, procedure);
     cluster.fault(FILES, procedure, "lost");
     equal(what + " with a lost reply", 0, change.getAsInt());
-    equal(what + ": sent", 2, cluster.calls(FILES, procedure) - before);
+    // Who takes a name away looks first whether that is done.
+    boolean looks = List.of(RENAME, UNLINK, RMDIR).contains(procedure);
+    equal(what + ": sent", looks ? 1 : 2, cluster.calls(FILES, procedure) - before);
   }
 
   static void lostReplies() {

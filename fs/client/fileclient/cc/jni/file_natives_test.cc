@@ -26,6 +26,9 @@ VORL_CLIENT(jstring, getPathFromFid)(JNIEnv*, jobject, jlong, jstring, jint, jin
 VORL_CLIENT(jobjectArray, getBlockInfo)
 (JNIEnv*, jobject, jlong, jstring, jlong, jlong, jboolean, jboolean, jobject);
 VORL_CLIENT(jint, closeFile)(JNIEnv*, jclass, jlong, jlong);
+VORL_CLIENT(jint, rename)(JNIEnv*, jobject, jlong, jstring, jstring, jobject, jobject);
+VORL_CLIENT(jint, remove)
+(JNIEnv*, jobject, jlong, jstring, jboolean, jboolean, jobject, jobject);
 
 namespace vorl::fs {
 namespace {
@@ -103,6 +106,38 @@ TEST_F(FileNatives, AUserIsBoundWithAllThatHeBrings) {
     EXPECT_EQ(std::vector<gid_t>(size, 7), ThreadIdentity::Peek()->groupIDList);
     EXPECT_EQ(message, ThreadIdentity::Peek()->encryptedImpersonationMsg);
   }
+}
+
+TEST_F(FileNatives, AChangeThatWasNotHeardOfHitsNothingThatOthersHaveMade) {
+  standin::FileTree& files = cluster_.files();
+  const auto loseReply = [&](int procedure, std::function<void()> others) {
+    Inject(procedure,
+           {.forge = [others](standin::Frame&) { others(); }, .loseReply = true, .hangUp = true});
+  };
+  const auto rename = [&] {
+    return Java_com_vorl_fs_jni_VorlClient_rename(env_, nullptr, Handle(client_),
+                                                  NewJavaString(env_, "/log"),
+                                                  NewJavaString(env_, "/old"), nullptr, nullptr);
+  };
+  files.MakeFile("/log", "ours");
+  loseReply(RenameProc, [&] { files.MakeFile("/log", "theirs"); });
+  EXPECT_EQ(0, rename());
+  EXPECT_EQ("ours", files.Read("/old"));
+  Heal();
+
+  loseReply(RenameProc, [&] {
+    files.Rename("/old", "/older");
+    files.MakeFile("/log", "third");
+  });
+  EXPECT_EQ(ENOENT, rename());
+  EXPECT_EQ("theirs", files.Read("/older"));
+  Heal();
+
+  loseReply(UnlinkProc, [&] { files.MakeFile("/log", "fourth"); });
+  EXPECT_EQ(0, Java_com_vorl_fs_jni_VorlClient_remove(env_, nullptr, Handle(client_),
+                                                      NewJavaString(env_, "/log"), false, false,
+                                                      nullptr, nullptr));
+  EXPECT_EQ("fourth", files.Read("/log"));
 }
 
 TEST_F(FileNatives, TheServerLearnsOfAHint) {

@@ -25,10 +25,11 @@ class Renaming {
         dst_(client_, dst) {}
 
   int Run() {
-    return call_->Run(
-        &src_, {.lookUp = [this] { return FindParents(); },
-                .act = [this] { return Move(); },
-                .actFailed = ON_FAILURE(DEBUG, "rename: file %s, errno %lld", srcName_, err)});
+    return call_->Run(&src_,
+                      {.lookUp = [this] { return FindParents(); },
+                       .act = [this] { return Move(); },
+                       .actFailed = ON_FAILURE(DEBUG, "rename: file %s, errno %lld", srcName_, err),
+                       .replyLost = &replyLost_});
   }
 
  private:
@@ -69,12 +70,12 @@ class Renaming {
 
   int Move() {
     const std::optional<Fid> target = FidOf(srcDir_, src_.leaf());
+    const FidMsg file = target.value_or(Fid()).ToMsg();
     GTRACE(JniCommon, DEBUG,
            "rename: src %s, dst %s, srcParnetFid %llu.%llu.%llu, dstParentFid %llu.%llu.%llu, "
            "targetFid %llu.%llu.%llu",
-           srcName_, dstName_, FID_ARGS(srcDir_), FID_ARGS(dstDir_),
-           FID_ARGS(target.value_or(Fid())));
-    const int err = client_->Rename(&srcDir_, &dstDir_, src_.leaf(), newName_);
+           srcName_, dstName_, FID_ARGS(srcDir_), FID_ARGS(dstDir_), FID_ARGS(file));
+    const int err = client_->Rename(&srcDir_, &dstDir_, src_.leaf(), newName_, &file, &replyLost_);
     // Also after a failure: a server may have acted without being heard.
     src_.Purge(client_);
     dst_.Purge(client_);
@@ -95,6 +96,7 @@ class Renaming {
   const char* const srcName_;
   const char* const dstName_;
   PathCall src_, dst_;
+  bool replyLost_ = false;
 
   // Of the attempt under way.
   FidMsg srcDir_, dstDir_;
@@ -133,13 +135,13 @@ int Removal::Send(bool recursive, bool batched) {
   ClusterClient* const client = call_->client();
   if (!IsEmptiedFirst(fattr_)) {
     GTRACE(JniCommon, DEBUG, "remove: File %s", name_);
-    return client->Unlink(&parent_, path_.leaf());
+    return client->Unlink(&parent_, path_.leaf(), &target_);
   }
   GTRACE(JniCommon, DEBUG, "remove: Dir %s, doing %s rmdir", name_,
          !recursive ? "non-recursive"
          : batched  ? "recursive batched"
                     : "recursive");
-  if (!recursive) return client->Rmdir(&parent_, path_.leaf());
+  if (!recursive) return client->Rmdir(&parent_, path_.leaf(), &target_);
   return batched ? client->RmdirsBatched(&parent_, path_.leaf())
                  : client->Rmdirs(&parent_, path_.leaf());
 }

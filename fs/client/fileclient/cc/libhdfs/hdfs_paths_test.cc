@@ -405,6 +405,44 @@ TEST_F(Paths, ARenameRemovesOnlyAFileThatItWasToReplace) {
   for (int references = 2; references > 0; --references) client_->Close(dir, false);
 }
 
+TEST_F(Paths, AChangeThatWasNotHeardOfIsNotStartedAnewOnWhatOthersHaveMade) {
+  const auto make = [&](const char* name) { files_.MakeFile(Path(name), "theirs"); };
+  const auto rename = [&] { return hdfsRename(fs_, "log", "log.1"); };
+  const struct {
+    const char* what;
+    int procedure;
+    std::function<int()> change;
+    std::function<void()> others;
+    int code;
+    const char* left;
+    bool replaces = true;  // the server's renames do
+  } kCases[] = {
+      {"a rename", RenameProc, rename, [&] { make("log"); }, 0, "log=theirs log.1=ours"},
+      {"a rename whose file has moved on", RenameProc, rename,
+       [&] {
+         files_.Rename(Path("log.1"), Path("log.2"));
+         make("log");
+       },
+       ENOENT, "log=theirs log.2=ours"},
+      {"a rename that first removes a file", UnlinkProc, rename, [&] { make("log.1"); }, EEXIST,
+       "log=ours log.1=theirs", false},
+      {"a removal", UnlinkProc, [&] { return hdfsDelete(fs_, "log", false); }, [&] { make("log"); },
+       0, "log=theirs"},
+  };
+  for (const auto& c : kCases) {
+    files_.MakeFile(Path("log"), "ours");
+    if (!c.replaces) files_.MakeFile(Path("log.1"), "old");
+    files_.SetRenameReplaces(c.replaces);
+    Inject(c.procedure,
+           {.forge = [&](standin::Frame&) { c.others(); }, .loseReply = true, .hangUp = true});
+    EXPECT_EQ(Code(c.change()), c.code) << c.what;
+    EXPECT_EQ(Show(files_, dir_), c.left) << c.what;
+    Heal();
+    for (const std::string& path : files_.ListAll(dir_)) files_.Remove(path);
+  }
+  files_.SetRenameReplaces(true);
+}
+
 TEST_F(Paths, AfterOwnChangesAPathLeadsToWhatIsThere) {
   files_.MakeSymlink(Path("lnk"), Path("d"));
   const std::function<int()> kChanges[] = {

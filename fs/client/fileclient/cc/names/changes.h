@@ -1,8 +1,10 @@
 #pragma once
 
+#include <cerrno>
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
+#include <optional>
 
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/request.h"
@@ -36,9 +38,61 @@ class ProfileText {
 };
 
 // What has the name that a request was to give, if a reply got lost and the request then failed
-// with `sign`: that may be its own work.
-bool FindOwnWork(ClusterClient* client, int sign, int err, bool replyLost, const FidMsg& dir,
+// with EEXIST: that may be its own work.
+bool FindOwnWork(ClusterClient* client, int err, bool replyLost, const FidMsg& dir,
                  const char* name, FidMsg* fid, ClientFileAttr* attr);
+
+// What `name` stands for by the word of its directory's master, without following a link; nothing
+// if that says that there is none. An ENOENT is no such word: the container may have no master.
+int AskMaster(ClusterClient* client, const FidMsg& dir, const char* name, std::optional<Fid>* file);
+
+// Stands around a request that takes a name out of its directory.
+//
+// Once a reply was lost, the request may have done its work, and somebody else may have made a file
+// of that name since, which a repeat would take. So the name is looked up before each further
+// attempt, and unless it still is the file that was meant, nothing is sent.
+class TakesName final : public RequestSteps {
+ public:
+  // `file` is what the name itself is, volume links included; null or empty if the caller doesn't
+  // know. Then whatever has the name after the first lost reply passes for it.
+  TakesName(ClusterClient* client, const FidMsg& dir, const char* name, const FidMsg* file);
+
+  // An ENOENT that came of this, or after this, can mean that the work is done.
+  bool replyLost() const { return replyLost_; }
+  const std::optional<Fid>& file() const { return file_; }
+  // The name was no longer the file's, and so nothing was sent.
+  bool hasGone() const { return hasGone_; }
+
+  int BeforeAttempt(Attempt*) override;
+  bool EndsWith(Attempt* attempt) override {
+    replyLost_ |= attempt->lostReply();
+    return false;
+  }
+
+ private:
+  ClusterClient* const client_;
+  const FidMsg& dir_;
+  const char* const name_;
+  std::optional<Fid> file_;
+  bool replyLost_ = false;
+  bool hasGone_ = false;
+};
+
+// Sends a request whose work is done once `name` is no longer that file's. `replyLost`, which may
+// be null, is set if a server may have done it without being heard.
+template <class Request, class Reply>
+int SendRemoval(ClusterClient* client, const RequestPolicy& policy, const char* words,
+                const FidMsg& dir, const char* name, const FidMsg* file, Request* request,
+                Reply* reply, bool* replyLost = nullptr) {
+  *request->mutable_parent() = dir;
+  request->set_name(name);
+  TakesName steps(client, dir, name, file);
+  const int err =
+      Send(client, policy, dir, *request, reply, {.words = words, .of = name, .steps = &steps});
+  if (replyLost) *replyLost |= steps.replyLost();
+  const bool foundNone = err == ENOENT && steps.replyLost() && reply->status() == ENOENT;
+  return steps.hasGone() || foundNone ? 0 : err;
+}
 
 // A path that goes on in another cluster is no error worth a line in the log.
 #define TRACE_FAILED_LOOKUP(err, ...)     \

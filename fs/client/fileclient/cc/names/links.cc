@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -10,6 +11,7 @@
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
@@ -33,15 +35,15 @@ void Refresh(InodeTab* itab, const FidMsg& fid, bool known, const AttrMsg& attr,
 
 }  // namespace
 
-bool FindOwnWork(ClusterClient* client, int sign, int err, bool replyLost, const FidMsg& dir,
+bool FindOwnWork(ClusterClient* client, int err, bool replyLost, const FidMsg& dir,
                  const char* name, FidMsg* fid, ClientFileAttr* attr) {
-  if (err != sign || !replyLost) return false;
+  if (err != EEXIST || !replyLost) return false;
   client->itab_->OutdateAttrs(dir);
   return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, &dir, attr) == 0;
 }
 
 int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid, const char* src,
-                          const char* dst, const FidMsg* file) {
+                          const char* dst, const FidMsg* file, bool* replyLost) {
   RenameRequest request;
   *request.mutable_srcparent() = *srcParentFid;
   *request.mutable_dstparent() = *dstParentFid;
@@ -55,21 +57,22 @@ int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid
   const bool tracksPlaces = isFuseClient_;
   FidMsg moved;
   if (tracksPlaces) {
-    if (const int err = LookupFid(src, nullptr, nullptr, &moved, false, srcParentFid)) return err;
+    if (const int err = LookUpEntry(this, *srcParentFid, src, &moved, nullptr)) return err;
     file = &moved;
   }
 
   RenameResponse reply;
-  bool replyLost = false;
+  TakesName steps(this, *srcParentFid, src, file);
   int err = Send(this, FileUpdate(RenameProc, "RenameProc"), *dstParentFid, request, &reply,
                  {.words = ProfileText("Rename srcFid %u.%u.%u  dstFid  %u.%u.%u",
                                        FID_ARGS(*srcParentFid), FID_ARGS(*dstParentFid)),
                   .of = ProfileText(" src %s dst %s ", src, dst),
-                  .replyLost = &replyLost});
-  FidMsg found;
-  if (file && FindOwnWork(this, ENOENT, err, replyLost, *dstParentFid, dst, &found, nullptr) &&
-      Fid(found) == Fid(*file)) {
-    err = 0;
+                  .steps = &steps});
+  if (replyLost) *replyLost |= steps.replyLost();
+  if (err == ENOENT && steps.replyLost() && steps.file()) {
+    std::optional<Fid> found;
+    err = AskMaster(this, *dstParentFid, dst, &found);
+    if (err == 0 && found != steps.file()) err = ENOENT;
   }
   GTRACE(Client, DEBUG,
          "Rename: src %s, dst %s, srcFid %llu.%llu.%llu, dstFid %llu.%llu.%llu, err %llu", src, dst,
@@ -111,7 +114,7 @@ int ClusterClient::Link(const FidMsg* srcFid, const FidMsg* dstDirFid, const cha
          linkName, FID_ARGS(*srcFid), FID_ARGS(*dstDirFid), err);
   FidMsg found;
   ClientFileAttr now;
-  if (FindOwnWork(this, EEXIST, err, replyLost, *dstDirFid, linkName, &found, &now) &&
+  if (FindOwnWork(this, err, replyLost, *dstDirFid, linkName, &found, &now) &&
       Fid(found) == Fid(*srcFid)) {
     if (attrs) *attrs = std::move(now);
     return 0;
@@ -146,7 +149,7 @@ int ClusterClient::createSymlink(const FidMsg* ParentFid, const char* target, co
   FidMsg found;
   ClientFileAttr made;
   char text[MaxPathLen + 1];
-  if (FindOwnWork(this, EEXIST, err, replyLost, *ParentFid, fname, &found, &made) &&
+  if (FindOwnWork(this, err, replyLost, *ParentFid, fname, &found, &made) &&
       made.fileType == FTSymlink && Readlink(&found, text, sizeof text) == 0 &&
       strcmp(text, target) == 0) {
     if (childFid) *childFid = found;

@@ -1,6 +1,7 @@
 // Removing one name.
 
 #include <cerrno>
+#include <optional>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/names/changes.h"
@@ -13,26 +14,50 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::NamesRemove;
 
-// Whether a server no longer found the name after a reply had got lost: the request has done its
-// work, or somebody else was faster. ENOENT without a reply means another thing.
-template <class Reply>
-bool HadGone(int err, bool replyLost, const Reply& reply) {
-  return err == ENOENT && replyLost && reply.status() == ENOENT;
-}
-
 }  // namespace
 
-int ClusterClient::Unlink(const FidMsg* parentFid, const char* name) {
+int AskMaster(ClusterClient* client, const FidMsg& dir, const char* name,
+              std::optional<Fid>* file) {
+  constexpr RequestPolicy Policy = {
+      .procedure = PathWalkPlusProc, .name = "PathWalkPlusProc", .readsFromMaster = true};
+  file->reset();
+  PathWalkPlusRequest request;
+  *request.mutable_parent() = dir;
+  request.add_pathcomponents(name);
+  if (const int err = client->AddCredentials(request.mutable_creds())) return err;
+
+  PathWalkPlusResponse reply;
+  const int err =
+      Send(client, Policy, dir, request, &reply, {.words = "PathWalkPlus path ", .of = name});
+  if (err == ENOENT && reply.pstatus() == WalkAbortedOnError) return 0;
+  if (err) return err;
+  if (reply.presult_size() != 1 || !reply.presult(0).has_node()) return EINVAL;
+  *file = reply.presult(0).node();
+  return 0;
+}
+
+TakesName::TakesName(ClusterClient* client, const FidMsg& dir, const char* name, const FidMsg* file)
+    : client_(client), dir_(dir), name_(name) {
+  if (file && Fid(*file) != Fid()) file_ = *file;
+}
+
+int TakesName::BeforeAttempt(Attempt*) {
+  std::optional<Fid> now;
+  // Without an answer the request has to find out by itself.
+  if (!replyLost_ || AskMaster(client_, dir_, name_, &now) != 0) return 0;
+  if (!file_) file_ = now;
+  hasGone_ = !now || now != file_;
+  return hasGone_ ? ENOENT : 0;
+}
+
+int ClusterClient::Unlink(const FidMsg* parentFid, const char* name, const FidMsg* file) {
   UnlinkRequest request;
-  *request.mutable_parent() = *parentFid;
-  request.set_name(name);
   if (const int err = AddCredentials(request.mutable_creds())) return err;
 
   UnlinkResponse reply;
-  bool replyLost = false;
-  const int err = Send(this, FileUpdate(UnlinkProc, "UnlinkProc"), *parentFid, request, &reply,
-                       {.words = "Unlink File ", .of = name, .replyLost = &replyLost});
-  if (err && !HadGone(err, replyLost, reply)) {
+  const int err = SendRemoval(this, FileUpdate(UnlinkProc, "UnlinkProc"), "Unlink File ",
+                              *parentFid, name, file, &request, &reply);
+  if (err) {
     GTRACE(Client, ERROR, "Unlink failed for file %s, error %s(%lld)", name, STRERROR(err), err);
     return err;
   }
@@ -40,18 +65,14 @@ int ClusterClient::Unlink(const FidMsg* parentFid, const char* name) {
   return 0;
 }
 
-int ClusterClient::Rmdir(const FidMsg* parent, const char* name) {
+int ClusterClient::Rmdir(const FidMsg* parent, const char* name, const FidMsg* dir) {
   GTRACE(Client, DEBUG, "removing dir %s", name);
   RmdirRequest request;
-  *request.mutable_parent() = *parent;
-  request.set_name(name);
   if (const int err = AddCredentials(request.mutable_creds())) return err;
 
   RmdirResponse reply;
-  bool replyLost = false;
-  int err = Send(this, FileUpdate(RmdirProc, "RmdirProc"), *parent, request, &reply,
-                 {.words = "Rmdir Dir ", .of = name, .replyLost = &replyLost});
-  if (HadGone(err, replyLost, reply)) err = 0;
+  const int err = SendRemoval(this, FileUpdate(RmdirProc, "RmdirProc"), "Rmdir Dir ", *parent, name,
+                              dir, &request, &reply);
   if (err)
     GTRACE(Client, ERROR, "Rmdir failed for dir %s, error %s(%lld)", name, STRERROR(err), err);
   GTRACE(Client, DEBUG, "Rmdir: Dir %s, err %lld", name, err);

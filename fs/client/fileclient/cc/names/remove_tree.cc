@@ -60,6 +60,7 @@ class TreeRemoval {
 
   struct Entry {
     std::string name;
+    Fid self;
     bool mayHoldOthers;  // a directory, or what may be a mount
   };
 
@@ -71,6 +72,7 @@ class TreeRemoval {
     const bool named;  // else it is the parent itself, which stays
     const std::string name;
     std::optional<FidMsg> dir;  // once it has been entered
+    FidMsg self;                // what the name is: of a mount, not `dir`
     std::vector<Entry> entries;
     size_t next = 0;
     uint64_t cookie = 0;
@@ -84,12 +86,13 @@ class TreeRemoval {
     if (level->next < level->entries.size()) {
       const Entry& entry = level->entries[level->next++];
       if (!entry.mayHoldOthers)
-        return EntryEnded(*level, entry.name, Unlink(*level->dir, entry.name));
+        return EntryEnded(*level, entry.name, Unlink(*level->dir, entry.name, entry.self));
       levels_.emplace_back(*level->dir, entry.name.c_str());
       return {};
     }
     if (!level->listedAll) return List(level);
-    return level->named ? client_->Rmdir(&level->parent, level->name.c_str()) : 0;
+    if (!level->named) return 0;
+    return client_->Rmdir(&level->parent, level->name.c_str(), &level->self);
   }
 
   // Ends the deepest level, and those above that this ends in turn.
@@ -115,13 +118,14 @@ class TreeRemoval {
     FidMsg dir = level->parent;
     if (level->named) {
       ClientFileAttr attr;
-      int err = LookUpEntry(client_, level->parent, name, &dir, &attr);
+      int err = LookUpEntry(client_, level->parent, name, &level->self, &attr);
       if (err) return LookupFailed(*level, err);
-      if (IsLink(attr)) return Unlink(level->parent, level->name);
+      if (IsLink(attr)) return Unlink(level->parent, level->name, level->self);
+      dir = level->self;
       if (attr.volAttr) {
         err = client_->LookupFid(name, nullptr, nullptr, &dir, false, &level->parent);
         // Without its volume it holds nothing.
-        if (err == ENOENT) return Unlink(level->parent, level->name);
+        if (err == ENOENT) return Unlink(level->parent, level->name, level->self);
         if (err) return LookupFailed(*level, err);
       }
     }
@@ -159,7 +163,8 @@ class TreeRemoval {
     }
     for (ClientFileAttr& attr : attrs) {
       const bool isVolLink = attr.fileType == FTVolLink;
-      level->entries.push_back({std::move(attr.name), isVolLink || attr.fileType == FTDirectory});
+      level->entries.push_back(
+          {std::move(attr.name), attr.fid, isVolLink || attr.fileType == FTDirectory});
     }
     level->listedAll = true;
     return 0;
@@ -186,25 +191,21 @@ class TreeRemoval {
       if (!IsPlainName(entry.name())) continue;
       GTRACE(Client, DEBUG, "Readdirplus: Entry name \"%s\" fid %llu.%llu.%llu cookie 0x%llx",
              entry.name(), FID_ARGS(entry.node()), entry.cookie());
-      level->entries.push_back({entry.name(), entry.attr().type() == FTDirectory});
+      level->entries.push_back({entry.name(), entry.node(), entry.attr().type() == FTDirectory});
     }
     level->listedAll = reply.eod();
     return reply.eod() || level->progress.GoesOn(level->cookie != request.cookie()) ? 0 : EIO;
   }
 
-  int Unlink(const FidMsg& dir, const std::string& name) {
+  int Unlink(const FidMsg& dir, const std::string& name, const Fid& file) {
+    const FidMsg self = file.ToMsg();
     GTRACE(Client, DEBUG, "Unlink: File %s in fid %llu.%llu.%llu", name, FID_ARGS(dir));
-    return client_->Unlink(&dir, name.c_str());
+    return client_->Unlink(&dir, name.c_str(), &self);
   }
 
-  // By a server's word: ENOENT is also the answer for a container without a master.
   bool HasGone(const FidMsg& dir, const std::string& name) const {
-    PathWalkPlusRequest request;
-    PathWalkPlusResponse reply;
-    FidMsg fid;
-    const int err = client_->PathWalk(name.c_str(), nullptr, nullptr, &fid, /*resolve_last=*/false,
-                                      &request, &reply, &dir, nullptr, nullptr, nullptr, false);
-    return err == ENOENT && reply.has_pstatus() && reply.pstatus() == WalkAbortedOnError;
+    std::optional<Fid> file;
+    return AskMaster(client_, dir, name.c_str(), &file) == 0 && !file;
   }
 
   // What the fate of an entry means for its directory.

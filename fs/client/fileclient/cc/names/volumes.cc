@@ -50,7 +50,7 @@ bool IsOwnVolLink(ClusterClient* client, int err, bool replyLost, const FidMsg& 
                   const char* name, const char* volume, VolLinkAttributeType type) {
   FidMsg root;
   ClientFileAttr attr;
-  return FindOwnWork(client, EEXIST, err, replyLost, parent, name, &root, &attr) && attr.volAttr &&
+  return FindOwnWork(client, err, replyLost, parent, name, &root, &attr) && attr.volAttr &&
          attr.volAttr->volName == volume && attr.volAttr->volLinkAttrType == type;
 }
 

@@ -45,6 +45,7 @@ int PathCall::Run(const Steps& steps) {
     const bool acted = err == 0;
     if (acted && steps.act) err = std::abs(steps.act());
     if (err == 0) return 0;
+    if (steps.replyLost && *steps.replyLost) retriesAct = false;
 
     if (err == PathLeavesCluster && steps.follows && trail_ && (err = Follow()) == 0) continue;
     const bool gone = err == ENOENT || err == ESTALE;

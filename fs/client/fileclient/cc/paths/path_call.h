@@ -35,6 +35,9 @@ class PathCall {
     // Each starts anew after its first ENOENT or ESTALE.
     bool retriesLookUp = false;
     bool retriesAct = true;
+    // Set by an `act` that may have done its work without being heard. It would do it to another
+    // file then, and isn't started anew.
+    const bool* replyLost = nullptr;
     bool limitsLength = true;  // else only each walk has its limit
   };
 

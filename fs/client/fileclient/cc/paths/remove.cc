@@ -15,17 +15,18 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::PathsRemove;
 
-int RemoveLeaf(const PathCall& call, const FidMsg& parent, bool isDirectory, bool recursive) {
+int RemoveLeaf(const PathCall& call, const FidMsg& parent, const FidMsg& fid, bool isDirectory,
+               bool recursive) {
   if (!isDirectory) {
     GTRACE(LibHdfsApiSupport, DEBUG, "remove: File %s", call.path());
-    return call.client()->Unlink(&parent, call.leaf());
+    return call.client()->Unlink(&parent, call.leaf(), &fid);
   }
   if (recursive) {
     GTRACE(LibHdfsApiSupport, DEBUG, "remove: Dir %s, doing recursive rmdir", call.path());
     return call.client()->Rmdirs(&parent, call.leaf());
   }
   GTRACE(LibHdfsApiSupport, DEBUG, "remove: Dir %s, doing non-recursive rmdir", call.path());
-  return call.client()->Rmdir(&parent, call.leaf());
+  return call.client()->Rmdir(&parent, call.leaf(), &fid);
 }
 
 int EmptyDirectory(ClusterClient* client, const char* path) {
@@ -84,7 +85,7 @@ int remove(ClusterClient* clusterClient, const char* name, bool recursive) {
   });
   if (err) return err;
 
-  if ((err = RemoveLeaf(call, parent, IsEmptiedFirst(fattr), recursive))) {
+  if ((err = RemoveLeaf(call, parent, fid, IsEmptiedFirst(fattr), recursive))) {
     GTRACE(LibHdfsApiSupport, ERROR, "remove: File %s, rpc error, %s(%lld)", name, STRERROR(err),
            err);
   }

@@ -30,6 +30,7 @@ class Renaming {
             [this](int code) {
               GTRACE(LibHdfsApiSupport, ERROR, "rename: file %s, errno %lld", srcp_, code);
             },
+        .replyLost = &replyLost_,
     });
     if (err) src_.Forget();
     return err;
@@ -49,6 +50,7 @@ class Renaming {
     dst_.emplace(caller_, dstp_);
     target_.reset();
     int err = src_.LookUpLeaf(srcDir_, &srcFid_, &srcAttr_);
+    srcFid_ = OwnFid(srcFid_, srcAttr_).ToMsg();
     if (err == 0 && (err = FindDestination())) TraceLookUp(dstp_, err);
     if (err == 0 && !same_) err = Move();
     // The loop forgets the source's paths; a stale one of these would fail the retry too.
@@ -80,7 +82,8 @@ class Renaming {
     dstName_ = dst.leaf();
     const int found = dst.LookUpLeaf(dstDir_, &fid, &attr);
     if (found && found != ENOENT) return found;
-    if (!found && InSourceCluster(dst) && OwnFid(fid, attr) == OwnFid(srcFid_, srcAttr_)) {
+    dstFid_ = found ? FidMsg() : OwnFid(fid, attr).ToMsg();
+    if (!found && InSourceCluster(dst) && Fid(dstFid_) == Fid(srcFid_)) {
       same_ = true;
       return 0;
     }
@@ -131,19 +134,23 @@ class Renaming {
     GTRACE(LibHdfsApiSupport, DEBUG,
            "rename: src %s, dst %s, srcFid %llu.%llu.%llu, dstFid %llu.%llu.%llu", src_.leaf(),
            dstName_, FID_ARGS(srcDir_), FID_ARGS(dstDir_));
-    const int err = client->Rename(&srcDir_, &dstDir_, src_.leaf(), dstName_, &srcFid_);
-    Purge();  // also after a failure: a server may have acted without being heard
+    const int err = SendRename();
     const bool inTheWay = err == EEXIST || (err == ENOTDIR && srcAttr_.fileType == FTDirectory);
     if (!replacesFile_ || !inTheWay) return err;
 
-    if (const int kept = client->Unlink(&dstDir_, dstName_);
+    if (const int kept = client->Unlink(&dstDir_, dstName_, &dstFid_);
         kept && kept != ENOENT && kept != ESTALE) {
       GTRACE(LibHdfsApiSupport, DEBUG, "rename: File %s, Unlink rpc error = %lld", dstp_, kept);
       return kept;
     }
-    const int again = client->Rename(&srcDir_, &dstDir_, src_.leaf(), dstName_, &srcFid_);
-    Purge();
-    return again;
+    return SendRename();
+  }
+
+  int SendRename() {
+    const int err =
+        src_.client()->Rename(&srcDir_, &dstDir_, src_.leaf(), dstName_, &srcFid_, &replyLost_);
+    Purge();  // also after a failure: a server may have acted without being heard
+    return err;
   }
 
   // One cluster may have several clients.
@@ -161,12 +168,14 @@ class Renaming {
   const char* const dstp_;
 
   PathCall src_;
-  FidMsg srcDir_, srcFid_;
+  FidMsg srcDir_, srcFid_;  // the second is the name's own
   ClientFileAttr srcAttr_;
+  bool replyLost_ = false;  // of a rename, in whichever attempt
 
   // Of the attempt under way.
   std::optional<PathCall> dst_, target_;
   FidMsg targetFid_, dstDir_;
+  FidMsg dstFid_;  // what the destination itself is, if it is there
   int targetType_ = 0;
   const char* dstName_ = nullptr;
   bool same_ = false;  // both names are one file

@@ -1,0 +1,150 @@
+// Changes that are sent again after a lost reply, while others use the same names.
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Fault;
+
+class Repeats : public ClientTest {
+ protected:
+  static constexpr int Master = 0;  // of the root's container
+
+  // The server does what it is asked, or refuses it with `status`. Then come `others`, and then
+  // the connection breaks.
+  static Fault Unheard(
+      std::function<void()> others = [] {}, int status = 0) {
+    return {.status = status,
+            .forge = [others](standin::Frame&) { others(); },
+            .loseReply = true,
+            .hangUp = true};
+  }
+
+  // "log=ours old=theirs": which of the names are the file that the test began with.
+  std::string Show() {
+    std::string text;
+    for (const std::string& name : files_.List("/")) {
+      if (name == "vorl") continue;
+      text += (text.empty() ? "" : " ") + name;
+      text += Fid(files_.FidOf("/" + name)) == Fid(ours_) ? "=ours" : "=theirs";
+    }
+    return text;
+  }
+
+  standin::FileTree& files_ = cluster_.files();
+  const FidMsg root_ = files_.FidOf("/");
+  FidMsg ours_;
+};
+
+TEST_F(Repeats, HitNothingThatOthersHaveMade) {
+  const auto unlink = [&] { return client_->Unlink(&root_, "log", &ours_); };
+  const auto blindly = [&] { return client_->Unlink(&root_, "log"); };
+  const auto rmdir = [&] { return client_->Rmdir(&root_, "log", &ours_); };
+  const auto tree = [&] { return client_->Rmdirs(&root_, "log"); };
+  const auto batches = [&] { return client_->RmdirsBatched(&root_, "log"); };
+  const auto rename = [&] { return client_->Rename(&root_, &root_, "log", "old", &ours_); };
+  const auto onMount = [&] {
+    client_->isFuseClient_ = true;
+    const int err = client_->Rename(&root_, &root_, "log", "old");
+    client_->isFuseClient_ = false;
+    return err;
+  };
+  const auto anew = [&] { files_.MakeFile("/log"); };
+  const auto dirAnew = [&] { files_.MakeDir("/log"); };
+  const auto swap = [&] {
+    files_.Rename("/log", "/kept");
+    files_.MakeFile("/log");
+  };
+  const auto replaceBoth = [&] {
+    files_.Remove("/old");
+    files_.MakeFile("/old");
+    files_.MakeFile("/log");
+  };
+  const Fault notDone = Unheard([] {}, EIO);
+  // Only a word of the server says that a name has gone.
+  const Fault noWord = {.status = ENOENT}, refused = {.status = EACCES};
+  const struct {
+    const char* what;
+    std::function<int()> change;
+    int procedure;
+    Fault fault;
+    int code;
+    const char* left;
+    int requests = 1;
+    const Fault* lookUp = nullptr;
+    bool isDir = false;
+  } kCases[] = {
+      {"unlink", unlink, UnlinkProc, Unheard(anew), 0, "log=theirs"},
+      {"unlink, no other file", unlink, UnlinkProc, Unheard(), 0, ""},
+      {"unlink, of an unknown file", blindly, UnlinkProc, Unheard(), 0, ""},
+      {"unlink, not done", unlink, UnlinkProc, notDone, 0, "", 2},
+      {"unlink, not done, of an unknown file", blindly, UnlinkProc, notDone, 0, "", 2},
+      {"unlink, not done, no word", unlink, UnlinkProc, notDone, 0, "", 2, &noWord},
+      {"unlink, not done, look-up refused", unlink, UnlinkProc, notDone, 0, "", 2, &refused},
+      {"unlink, look-up refused", unlink, UnlinkProc, Unheard(), 0, "", 2, &refused},
+      {"unlink, not done, moved by others", unlink, UnlinkProc, Unheard(swap, EIO), 0,
+       "kept=ours log=theirs"},
+      {"rmdir", rmdir, RmdirProc, Unheard(dirAnew), 0, "log=theirs", 1, nullptr, true},
+      {"tree", tree, RmdirProc, Unheard(dirAnew), 0, "log=theirs", 1, nullptr, true},
+      {"batches", batches, RmdirProc, Unheard(dirAnew), 0, "log=theirs", 1, nullptr, true},
+      {"rename", rename, RenameProc, Unheard(anew), 0, "log=theirs old=ours"},
+      {"rename on a mount", onMount, RenameProc, Unheard(anew), 0, "log=theirs old=ours"},
+      {"rename, no other file", rename, RenameProc, Unheard(), 0, "old=ours"},
+      {"rename, look-up refused", rename, RenameProc, Unheard(), 0, "old=ours", 2, &refused},
+      {"rename, not done", rename, RenameProc, notDone, 0, "old=ours", 2},
+      {"rename, not done, moved by others", rename, RenameProc, Unheard(swap, EIO), ENOENT,
+       "kept=ours log=theirs"},
+      {"rename, undone by others", rename, RenameProc, Unheard(replaceBoth), ENOENT,
+       "log=theirs old=theirs"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    ours_ = c.isDir ? files_.MakeDir("/log") : files_.MakeFile("/log");
+    const int before = Calls(c.procedure);
+    cluster_.server(Master).Inject(FileServerProgramId, c.procedure, c.fault);
+    if (c.lookUp) Inject(PathWalkPlusProc, *c.lookUp);
+    EXPECT_EQ(c.change(), c.code);
+    EXPECT_EQ(Show(), c.left);
+    EXPECT_EQ(Calls(c.procedure) - before, c.requests);
+    Heal();
+    for (const std::string& name : files_.List("/")) {
+      if (name != "vorl") files_.Remove("/" + name);
+    }
+  }
+}
+
+TEST_F(Repeats, TakeTheFirstFileThatTheyFindForTheOneThatWasMeant) {
+  ours_ = files_.MakeFile("/log");
+  standin::Node& master = cluster_.server(Master);
+  master.Inject(FileServerProgramId, UnlinkProc, Unheard([] {}, EIO));
+  master.Inject(FileServerProgramId, UnlinkProc, Unheard([&] { files_.MakeFile("/log"); }));
+  EXPECT_EQ(client_->Unlink(&root_, "log"), 0);
+  EXPECT_EQ(Show(), "log=theirs");
+}
+
+TEST_F(Repeats, AskTheMasterAlone) {
+  ours_ = files_.MakeFile("/log");
+  standin::Node& master = cluster_.server(Master);
+  const auto asked = [&] { return master.Calls(FileServerProgramId, PathWalkPlusProc); };
+  // From now on other look-ups go to the others.
+  master.Inject(FileServerProgramId, PathWalkPlusProc, {.status = ENODEV});
+  FidMsg fid;
+  ASSERT_EQ(client_->LookupFid("log", nullptr, nullptr, &fid, false, &root_), 0);
+  ASSERT_EQ(client_->LookupFid("log", nullptr, nullptr, &fid, false, &root_), 0);
+  ASSERT_EQ(asked(), 1);
+  master.Inject(FileServerProgramId, UnlinkProc, Unheard());
+  EXPECT_EQ(client_->Unlink(&root_, "log", &ours_), 0);
+  EXPECT_EQ(asked(), 2);
+}
+
+}  // namespace
+}  // namespace vorl::fs
