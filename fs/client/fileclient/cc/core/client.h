@@ -254,6 +254,10 @@ class ClusterClient final : public CidCacheOwner {
 
   // Listings (names/list.cc). They append to `fattrs`.
 
+  // `purges`, here and below, is FidCache::Purges() from before the caller has looked the directory
+  // up by its path. Without it, a rename since then could leave the old path in the path cache.
+  static constexpr uint64_t JustLookedUp = UINT64_MAX;
+
   int Readdir(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
               bool showVols, bool showHidden, bool dontCacheFids, bool needsChildAttrs);
   // `isFuseCall` asks for one reply, "." and ".." included. Entries may be left out, so
@@ -265,7 +269,7 @@ class ClusterClient final : public CidCacheOwner {
   int Readdir(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
               bool showVols, bool showHidden, bool dontCacheFids, bool isFuseCall,
               const uint64_t* inCookie, uint32_t bufsize, bool needsChildAttrs, uint32_t numEntries,
-              ListingEnd* end = nullptr);
+              ListingEnd* end = nullptr, uint64_t purges = JustLookedUp);
   // Only directories come with attributes, unless `allAttrs` is set. Volume links stay links.
   int ReaddirLite(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
                   bool showHidden, int count, uint64_t cookie, bool allAttrs = false);
@@ -278,10 +282,11 @@ class ClusterClient final : public CidCacheOwner {
   // the size of its container.
   Inode* Create(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,
                 const char* parent_path, int* perror, ClientFileAttr* respFattr,
-                uint64_t* nameSizeInBytes = nullptr);
+                uint64_t* nameSizeInBytes = nullptr, uint64_t purges = JustLookedUp);
   // Opens nothing: always null.
   Inode* CreateDevice(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,
-                      const char* parent_path, int* perror, ClientFileAttr* respFattr);
+                      const char* parent_path, int* perror, ClientFileAttr* respFattr,
+                      uint64_t purges = JustLookedUp);
   int CreateKvStore(const FidMsg* parent, const char* file, const ClientFileAttr* fattr);
   // A file without a name, which goes after two hours unless it has got one.
   int CreateDanglingWithTimeout(uint32_t cid, const FidMsg* parent, FileType ft, FileSubType fst,

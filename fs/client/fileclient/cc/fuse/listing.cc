@@ -23,6 +23,7 @@ struct Listing {
 
   FidMsg dir = {};
   const char* cacheUnder = nullptr;  // the directory's path, to have its entries' cached
+  uint64_t purges = 0;               // from before it was looked up
   bool showVols = false;
   bool showHidden = false;
   bool fromCookie = true;
@@ -41,7 +42,7 @@ int Listing::Run(ClusterClient* client, const std::function<bool(const ClientFil
     ClusterClient::ListingEnd end;
     if (const int err =
             client->Readdir(&dir, cacheUnder, &records, showVols, showHidden, !cacheUnder,
-                            fromCookie, &from, bytes, childAttrs, entries, &end)) {
+                            fromCookie, &from, bytes, childAttrs, entries, &end, purges)) {
       return err;
     }
     for (ClientFileAttr& record : records) {
@@ -102,6 +103,7 @@ int ListByPath(ClusterClient* client, const char* path, Listing* listing, Region
       .act =
           [&] {
             listing->cacheUnder = call.direct() ? call.path() : nullptr;
+            listing->purges = call.purges();
             return listing->Run(call.client(), write);
           },
       .lookUpFailed =

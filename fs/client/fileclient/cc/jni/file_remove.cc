@@ -77,8 +77,7 @@ class Renaming {
            srcName_, dstName_, FID_ARGS(srcDir_), FID_ARGS(dstDir_), FID_ARGS(file));
     const int err = client_->Rename(&srcDir_, &dstDir_, src_.leaf(), newName_, &file, &replyLost_);
     // Also after a failure: a server may have acted without being heard.
-    src_.Purge(client_);
-    dst_.Purge(client_);
+    PathCall::Purge(client_, {&src_, &dst_});
     if (!IsGone(err)) return err;
 
     dst_.Forget();  // the loop sees to the source's paths only

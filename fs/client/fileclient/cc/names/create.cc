@@ -1,5 +1,6 @@
 // Making files.
 
+#include <algorithm>
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -53,7 +54,7 @@ bool LooksInvalid(const FidMsg& fid) {
 
 Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,
                              const char* parent_path, int* perror, ClientFileAttr* respFattr,
-                             uint64_t* nameSizeInBytes) {
+                             uint64_t* nameSizeInBytes, uint64_t purges) {
   const char* const ppath = parent_path ? parent_path : "";
   GTRACE(Client, DEBUG, ">Create: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
          FID_ARGS(*parent));
@@ -73,7 +74,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   if (nameSizeInBytes) request.set_needcontainersize(true);
 
   const WriteStamp asked = itab_->Stamp();
-  const PurgeCount purges = fidCache_->Purges();
+  purges = std::min(purges, fidCache_->Purges());
   CreateResponse reply;
   bool replyLost = false;
   int err = Send(this, FileUpdate(CreateProc, "CreateProc"), *parent, request, &reply,
@@ -124,7 +125,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
 
 Inode* ClusterClient::CreateDevice(const FidMsg* parent, const char* file,
                                    const ClientFileAttr* fattr, const char* parent_path,
-                                   int* perror, ClientFileAttr* respFattr) {
+                                   int* perror, ClientFileAttr* respFattr, uint64_t purges) {
   const char* const ppath = parent_path ? parent_path : "";
   GTRACE(Client, DEBUG, ">Create: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
          FID_ARGS(*parent));
@@ -138,7 +139,7 @@ Inode* ClusterClient::CreateDevice(const FidMsg* parent, const char* file,
   request.set_minor(fattr->minor);
   request.set_needrespattrs(true);
 
-  const PurgeCount purges = fidCache_->Purges();
+  purges = std::min(purges, fidCache_->Purges());
   CreateDevResponse reply;
   bool replyLost = false;
   int err = Send(this, FileUpdate(CreateDevProc, "CreateDevProc"), *parent, request, &reply,

@@ -208,6 +208,17 @@ void FidCache::PurgeFidCacheEntries(int numPaths, const char* const* paths) {
   }
 }
 
+PurgeCount FidCache::PurgeChanged(std::span<const ChangedPath> paths) {
+  Hold hold(fidcacheMutex_);
+  for (const auto& [path, since] : paths) {
+    if (!MayBePurgedLocked(WithoutOwnCluster(*client_, path), since)) continue;
+    PurgeLocked("");
+    return 0;
+  }
+  for (const ChangedPath& changed : paths) PurgeLocked(WithoutOwnCluster(*client_, changed.path));
+  return purges_;
+}
+
 void FidCache::PurgeBelow(const Fid& dir) {
   Hold hold(fidcacheMutex_);
   // Several, if its volume has several links. Who changes it by a path has just looked that up.

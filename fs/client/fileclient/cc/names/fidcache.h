@@ -80,6 +80,14 @@ class FidCache {
   // Drops the paths that begin with one of these texts, and the attributes of those
   // files that aren't in use.
   void PurgeFidCacheEntries(int numPaths, const char* const* paths);
+  // As that, for names that were changed in their directories. If one of these may have moved since
+  // it was looked up, nobody knows their paths, and all entries go. Answers what to pass as `since`
+  // after the next change in the same directories.
+  struct ChangedPath {
+    std::string_view path;
+    PurgeCount since;
+  };
+  PurgeCount PurgeChanged(std::span<const ChangedPath> paths);
   // After a change of who may pass this directory: drops the paths that lead through it, or all
   // if none of its own is here.
   void PurgeBelow(const Fid& dir);

@@ -138,7 +138,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
                            std::vector<ClientFileAttr>* fattrs, bool showVols, bool showHidden,
                            bool dontCacheFids, bool isFuseCall, const uint64_t* inCookie,
                            uint32_t bufsize, bool needsChildAttrs, uint32_t numEntries,
-                           ListingEnd* end) {
+                           ListingEnd* end, uint64_t purges) {
   Pages pages(this, *dirFid, dirname, showHidden, isFuseCall && inCookie ? *inCookie : 0);
   ReaddirRequest& request = pages.request;
   request.set_needrespattrschild(needsChildAttrs);
@@ -149,7 +149,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
   // More would only push out the first.
   size_t roomInCache = dontCacheFids || !dirname ? 0 : FidCache::MaxEntries;
   std::vector<FidCache::Child> children;
-  const PurgeCount purges = fidCache_->Purges();
+  purges = std::min(purges, fidCache_->Purges());
   const size_t before = fattrs->size();
   do {
     if (const int err = pages.Fetch()) return err;

@@ -130,7 +130,8 @@ hdfsFileInfo* readdirplus(ClusterClient* clusterClient, const char* name, bool s
             fattrs.clear();
             return call.client()->Readdir(&dir, call.path(), &fattrs, showVols, showHidden,
                                           /*dontCacheFids=*/!call.direct(), honorInCookie, inCookie,
-                                          bufsize, /*needsChildAttrs=*/true, 0);
+                                          bufsize, /*needsChildAttrs=*/true, 0, nullptr,
+                                          call.purges());
           },
       .lookUpFailed =
           [&](int code) {

@@ -89,6 +89,7 @@ bool PathCall::direct() const {
 }
 
 int PathCall::Walk(const char* path, bool resolveLast, FidMsg* fid, ClientFileAttr* fattr) {
+  purges_ = client_->fidCache_->Purges();
   return client_->PathWalk(path, nullptr, trail(), fid, resolveLast, nullptr, nullptr, nullptr,
                            fattr, nullptr, nullptr, false, &metSymlink_);
 }
@@ -111,6 +112,7 @@ int PathCall::LookUpLeaf(const FidMsg& parent, FidMsg* fid, ClientFileAttr* fatt
 // trail.
 
 int PathCall::MakeParent(const NewDirs& dirs, FidMsg* fid) {
+  purges_ = client_->fidCache_->Purges();
   const int err =
       client_->TraverseAndCreateDirs(parent().c_str(), nullptr, nullptr, dirs.mask, dirs.mode, fid,
                                      dirs.compress, dirs.chunkSize, dirs.onTheWay);
@@ -132,12 +134,16 @@ int PathCall::MakeDirectory(const NewDirs& dirs, FidMsg* fid) {
 
 Inode* PathCall::MakeLeaf(const FidMsg& dir, const ClientFileAttr& fattr, int* err,
                           ClientFileAttr* existing, bool isDevice, uint64_t* nameSizeInBytes) {
-  // A directory isn't cached under a path through a link, nor shall its files be.
+  // A directory isn't cached under a path through a link, nor shall its files be. And another one
+  // may have come to that path.
   Fid cached;
-  const char* const key = client_->fidCache_->GetFidFromCache(parent(), &cached) ? path() : nullptr;
+  const bool isCached =
+      client_->fidCache_->GetFidFromCache(parent(), &cached) && cached == Fid(dir);
+  const char* const key = isCached ? path() : nullptr;
   Inode* const inode =
-      isDevice ? client_->CreateDevice(&dir, leaf(), &fattr, key, err, existing)
-               : client_->Create(&dir, leaf(), &fattr, key, err, existing, nameSizeInBytes);
+      isDevice
+          ? client_->CreateDevice(&dir, leaf(), &fattr, key, err, existing, purges_)
+          : client_->Create(&dir, leaf(), &fattr, key, err, existing, nameSizeInBytes, purges_);
   // What is in the way may be opened and emptied next. Unless the path has just been
   // cached anew, it may still lead to a file that has moved.
   if (*err && !(key && inode && existing->fileType == FTRegular)) {
@@ -155,10 +161,18 @@ void PathCall::Forget() const {
   }
 }
 
-void PathCall::Purge(ClusterClient* client) const {
-  // Under which text the file itself is cached, nobody knows.
-  const char* const prefix = direct() ? path() : "";
-  client->fidCache_->PurgeFidCacheEntries(1, &prefix);
+void PathCall::Purge(ClusterClient* client, const std::vector<PathCall*>& calls) {
+  std::vector<FidCache::ChangedPath> changed;
+  for (const PathCall* call : calls) {
+    // Under which text the file itself is cached, nobody knows unless the walk went to it directly.
+    // The count is of the call's own client.
+    changed.push_back({call->direct() ? call->path() : "",
+                       call->client_ == client ? call->purges_ : FidCache::JustNow});
+  }
+  const PurgeCount purges = client->fidCache_->PurgeChanged(changed);
+  for (PathCall* call : calls) {
+    if (call->client_ == client) call->purges_ = purges;
+  }
 }
 
 }  // namespace vorl::fs

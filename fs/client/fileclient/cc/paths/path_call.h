@@ -1,8 +1,10 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "fs/client/fileclient/cc/paths/api_support.h"
 
@@ -56,6 +58,8 @@ class PathCall {
   const char* leaf() const { return path() + (path_.rfind('/') + 1); }
   bool HasPlainLeaf() const;
   bool followed() const { return follows_ > 0; }
+  // Of the path cache, before the look-up: what that has found may have moved since.
+  uint64_t purges() const { return purges_; }
   // Whether the last walk went by the file's own path, and not through a link or "..".
   bool direct() const;
 
@@ -88,8 +92,9 @@ class PathCall {
 
   // Drops path and parent from the path cache. Streams on them go on.
   void Forget() const;
-  // After the name has gone or changed: drops it and all below from that client's cache.
-  void Purge(ClusterClient* client) const;
+  // After the names have gone or changed: drops them and all below from that client's cache.
+  static void Purge(ClusterClient* client, const std::vector<PathCall*>& calls);
+  void Purge(ClusterClient* client) { Purge(client, {this}); }
 
   PathCall(const PathCall&) = delete;
   PathCall& operator=(const PathCall&) = delete;
@@ -102,6 +107,7 @@ class PathCall {
 
   ClusterClient* client_;
   std::string path_;
+  uint64_t purges_ = 0;
   char* trail_ = nullptr;
   bool trailLacksLeaf_ = false;
   bool metSymlink_ = false;

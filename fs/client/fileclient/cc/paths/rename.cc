@@ -3,6 +3,7 @@
 
 #include <cerrno>
 #include <optional>
+#include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
@@ -154,11 +155,11 @@ class Renaming {
   }
 
   // One cluster may have several clients.
-  void Purge() const {
+  void Purge() {
+    std::vector<PathCall*> calls = {&src_, &*dst_};
+    if (target_) calls.push_back(&*target_);
     for (ClusterClient* client : {src_.client(), dst_->client()}) {
-      src_.Purge(client);
-      dst_->Purge(client);
-      if (target_) target_->Purge(client);
+      PathCall::Purge(client, calls);
       if (dst_->client() == src_.client()) break;
     }
   }
