@@ -141,6 +141,17 @@ TEST_F(Changes, AnOpenGetsOverACachedParentThatIsGone) {
   EXPECT_FALSE(Cached("/d"));
 }
 
+TEST_F(Changes, AnOpenBesideACachedParentHidesNoVolume) {
+  files_.MakeVolume("/d/vol", "projects");
+  ASSERT_EQ(Lookup("/d"), 0);
+  int err = 0;
+  EXPECT_EQ(client_->Open("/d/vol", &err, true, nullptr), nullptr);
+  ASSERT_TRUE(Cached("/d/vol"));
+  ClientFileAttr attr;
+  ASSERT_EQ(client_->LookupFid("/d/vol", nullptr, nullptr, &fid_, true, nullptr, &attr), 0);
+  EXPECT_EQ(attr.volAttr ? attr.volAttr->volName : "", "projects");
+}
+
 TEST_F(Changes, TheClustersOwnPathStaysItsRoot) {
   ASSERT_EQ(Lookup("/vorl"), 0);
   int err = 0;

@@ -95,12 +95,13 @@ void FidCache::EnterWalked(std::string_view path, const Fid& fid, PurgeCount sin
   EnterLocked(path, fid, {uid, now, now, since}, std::move(link));
 }
 
-void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since) {
+void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since,
+                                   VolLinkRef link) {
   if (client_->dontCachePaths_ || path.size() > MaxPathLen) return;
   const std::string_view dirname = path.substr(0, std::min(path.rfind('/'), path.size()));
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
-  EnterLocked(path, fid, FoundInLocked(dirname, uid, since));
+  EnterLocked(path, fid, FoundInLocked(dirname, uid, since), std::move(link));
 }
 
 void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children,

@@ -68,7 +68,8 @@ class FidCache {
   // For what was found or made in its directory, which may itself have come from here: the
   // way there counts as checked when the directory's entry says so. All leave out a path that
   // is too long for a walk.
-  void CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since = JustNow);
+  void CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since = JustNow,
+                           VolLinkRef link = nullptr);
   struct Child {
     std::string_view name;
     Fid fid;

@@ -5,8 +5,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
@@ -94,7 +96,9 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
   // The path of a symbolic link is never cached.
   if (fattr->fileType == FTSymlink)
     return client->LookupFid(slash + 1, nullptr, trailpath, fid, true, &parent, fattr);
-  client->fidCache_->CreateFidCacheEntry(file, *fid, purges);
+  VolLinkRef link;
+  if (fattr->volAttr) link = std::make_shared<ClientVolAttr>(*fattr->volAttr);
+  client->fidCache_->CreateFidCacheEntry(file, *fid, purges, std::move(link));
   return 0;
 }
 
