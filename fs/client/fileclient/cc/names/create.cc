@@ -46,6 +46,16 @@ bool IsOwnCreation(const AttrMsg& existing, const FileTimeMsg& stamp, bool reply
          isStamp(existing.atime());
 }
 
+// The same for a store, of which servers tell no more than that it is there.
+bool IsOwnStore(const ClientFileAttr& existing, const CreateKvstoreRequest& request) {
+  AttrMsg stamp;
+  *stamp.mutable_mtime() = request.sattr().mtime();
+  ClientFileAttr own;
+  GetAttrFromMsg(stamp, &own);
+  return existing.fileType == FTKvstore && existing.keytype == request.sattr().keytype() &&
+         existing.mtime == own.mtime;
+}
+
 bool LooksInvalid(const FidMsg& fid) {
   return static_cast<int32_t>(fid.cid() | fid.cinum() | fid.uniq()) < 0;
 }
@@ -182,8 +192,15 @@ int ClusterClient::CreateKvStore(const FidMsg* parent, const char* file,
          request.sattr().mtime().husec());
 
   CreateKvstoreResponse reply;
-  const int err = Send(this, FileUpdate(CreateKvstoreProc, "CreateKvstore"), *parent, request,
-                       &reply, {.words = "CreateKvstoreProc file ", .of = file});
+  bool replyLost = false;
+  int err = Send(this, FileUpdate(CreateKvstoreProc, "CreateKvstore"), *parent, request, &reply,
+                 {.words = "CreateKvstoreProc file ", .of = file, .replyLost = &replyLost});
+  FidMsg found;
+  ClientFileAttr existing;
+  if (FindOwnWork(this, err, replyLost, *parent, file, &found, &existing) &&
+      IsOwnStore(existing, request)) {
+    err = 0;
+  }
   GTRACE(Client, DEBUG, "CreateKvstore: File %s, resp status %lld", file, err);
   if (reply.has_child()) {
     GTRACE(Client, DEBUG, "CreateKvstore: File %s, resp fid %llu.%llu.%llu", file,

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <cstring>
 #include <functional>
 #include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace vorl::fs {
@@ -129,6 +131,43 @@ TEST_F(Repeats, TakeTheFirstFileThatTheyFindForTheOneThatWasMeant) {
   master.Inject(FileServerProgramId, UnlinkProc, Unheard([&] { files_.MakeFile("/log"); }));
   EXPECT_EQ(client_->Unlink(&root_, "log"), 0);
   EXPECT_EQ(Show(), "log=theirs");
+}
+
+TEST_F(Repeats, KnowTheirOwnWork) {
+  files_.MakeVolume("/vol", "v");
+  files_.MakeVolumeLink("/link", "v");
+  files_.MakeKvFile("/theirs", UintKey);
+  const FidMsg file = files_.MakeFile("/f");
+  for (const char* name : {"user.a", "ace"}) {
+    ASSERT_EQ(client_->SetXAttr(&file, name, strlen(name), "", 0), 0);
+  }
+  ClientFileAttr store;
+  store.mode = 0644;
+  store.keytype = UintKey;
+  const struct {
+    const char* what;
+    int procedure;
+    std::function<int()> change;
+    int again;  // the answer to a second call, whose replies come
+  } kCases[] = {
+      {"unmount", VolUnmountProc,
+       [&] { return client_->UnmountVolume(&root_, "vol", "v", nullptr); }, ENOENT},
+      {"volume link", VolLinkRemoveProc, [&] { return client_->deleteVolLink(&root_, "link"); },
+       ENOENT},
+      {"attribute", RemoveXAttrProc, [&] { return client_->RemoveXAttr(&file, "user.a", 6); },
+       ENOENT},
+      {"access expressions", RemoveXAttrProc, [&] { return client_->RemoveXAttr(&file, "ace", 3); },
+       ENOENT},
+      {"store", CreateKvstoreProc, [&] { return client_->CreateKvStore(&root_, "kv", &store); },
+       EEXIST},
+  };
+  for (const auto& c : kCases) {
+    cluster_.server(Master).Inject(FileServerProgramId, c.procedure, Unheard());
+    EXPECT_EQ(c.change(), 0) << c.what;
+    EXPECT_EQ(c.change(), c.again) << c.what;
+  }
+  cluster_.server(Master).Inject(FileServerProgramId, CreateKvstoreProc, Unheard());
+  EXPECT_EQ(client_->CreateKvStore(&root_, "theirs", &store), EEXIST);
 }
 
 TEST_F(Repeats, AskTheMasterAlone) {

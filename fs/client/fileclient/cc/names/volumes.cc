@@ -127,21 +127,21 @@ int ClusterClient::MountVolume(const FidMsg* parentFid, const char* dirEntryName
 int ClusterClient::UnmountVolume(const FidMsg* parentFid, const char* dirEntryName,
                                  const char* volName, const char* username) {
   VolUnmountRequest request;
-  *request.mutable_parent() = *parentFid;
-  request.set_name(dirEntryName);
   if (const int err = AddCredentials(request.mutable_creds(), username)) return err;
 
   VolUnmountResponse reply;
-  if (const int err = Send(this, FileUpdate(VolUnmountProc, "VolUnmountProc"), *parentFid, request,
-                           &reply, {.words = "VolUnmount volume DirEntry ", .of = dirEntryName})) {
+  const int err =
+      SendRemoval(this, FileUpdate(VolUnmountProc, "VolUnmountProc"), "VolUnmount volume DirEntry ",
+                  *parentFid, dirEntryName, nullptr, &request, &reply);
+  // Also after a failure: a server may have acted without being heard.
+  cidCache_.RemoveVolume(volName);
+  if (err) {
     GTRACE(Client, ERROR,
            "Unmount volume failed, could not unmount volume DirEntry %s, error %s(%lld), for "
            "parent fid %llu.%llu.%llu",
            dirEntryName, STRERROR(err), err, FID_ARGS(*parentFid));
-    return err;
   }
-  cidCache_.RemoveVolume(volName);
-  return 0;
+  return err;
 }
 
 char* ClusterClient::GetMountPath(const FidMsg* parentFid, const char* username) {
@@ -216,13 +216,11 @@ int ClusterClient::createVolLink(const char* vName, const FidMsg* parentFid, con
 
 int ClusterClient::deleteVolLink(const FidMsg* parentFid, const char* vLink) {
   VolLinkRemoveRequest request;
-  *request.mutable_parent() = *parentFid;
-  request.set_name(vLink);
   if (const int err = AddCredentials(request.mutable_creds())) return err;
 
   VolLinkRemoveResponse reply;
-  const int err = Send(this, FileUpdate(VolLinkRemoveProc, "VolLinkRemoveProc"), *parentFid,
-                       request, &reply, {.words = "VolLinkRemove vLink ", .of = vLink});
+  const int err = SendRemoval(this, FileUpdate(VolLinkRemoveProc, "VolLinkRemoveProc"),
+                              "VolLinkRemove vLink ", *parentFid, vLink, nullptr, &request, &reply);
   if (err) {
     GTRACE(Client, ERROR,
            "deleteVolLink failed for VolLink %s, error %s(%lld) for fid %llu.%llu.%llu", vLink,

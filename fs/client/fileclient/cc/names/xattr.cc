@@ -34,13 +34,15 @@ int Ask(ClusterClient* client, const char* what, const RequestPolicy& policy, co
   return err;
 }
 
-// As Ask. With the access expressions of a directory changes who may pass it.
+// As Ask. With the access expressions of a directory changes who may pass it. An attribute that a
+// server no longer found after a lost reply has been removed.
 template <class Request, class Reply>
 int Change(ClusterClient* client, const char* what, const RequestPolicy& policy, const FidMsg& fid,
            Request* request, Reply* reply, RequestOptions options) {
   bool replyLost = false;
   options.replyLost = &replyLost;
-  const int err = Ask(client, what, policy, fid, request, reply, options);
+  int err = Ask(client, what, policy, fid, request, reply, options);
+  if (err == ENOENT && replyLost && reply->status() == ENOENT) err = 0;
   if (request->name() == AccessExpressions && (err == 0 || replyLost)) {
     client->fidCache_->PurgeBelow(fid);
   }
