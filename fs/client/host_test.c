@@ -9,6 +9,8 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -239,6 +241,12 @@ static void fork_in_between(void) {
   finish(ITEMS / 2);
 }
 
+static void send_and_read_all(void) {
+  must(face->open(), "open");
+  send_items(0, ITEMS);
+  finish(ITEMS);
+}
+
 static volatile sig_atomic_t signals;
 
 static void on_signal(int number) {
@@ -270,6 +278,22 @@ static void go_on_in_threads(void) {
   usleep(20 * 1000);
 }
 
+/* The program was started without standard streams, and its own files have their numbers. */
+static void be_without_streams(void) {
+  int own[3];
+  struct stat status;
+  stderr = fdopen(9, "w");
+  for (int i = 0; i < 3; i++) must((own[i] = memfd_create("own", 0)) != i, "its file's number");
+  must(hdfsConnect("nowhere.invalid", 0) != NULL, "a cluster that can't be found");
+  for (int i = 0; i < 3; i++) {
+    fstat(own[i], &status);
+    must(status.st_size != 0, "the library writes into its file");
+    close(own[i]);
+  }
+  send_and_read_all();
+  for (int i = 0; i < 3; i++) must(fcntl(i, F_GETFD) >= 0, "the library has a standard stream");
+}
+
 int main(int argc, char** argv) {
   if (argc != 3) return 2;
   for (face = faces; strcmp(face->name, argv[1]) != 0;) face++;
@@ -281,6 +305,7 @@ int main(int argc, char** argv) {
   }
 
   if (strcmp(scene, "lost") == 0) return face->open() == 0; /* no cluster is to be found */
+  if (strcmp(scene, "closed") == 0) return be_without_streams(), 0;
   if (strcmp(scene, "signal") == 0) interrupt_all_the_time();
   must(face->open(), "open");
   if (strcmp(scene, "fork") == 0) return fork_in_between(), 0;

@@ -19,7 +19,10 @@ echo '<configuration><property><name>fs.vorl.hardmount</name><value>false</value
 
 play() {  # face, scene, install root, what its standard error must name
   local log=$dir/$1.$2.${3:-}.log home=${3:+$dir/$3}
-  VORL_HOME=${home:-$VORL_HOME} timeout -k 1 120 "$program" "$1" "$2" 2>"$log" &&
+  (
+    [ "$2" != closed ] || exec <&- >&- 2>&-
+    VORL_HOME=${home:-$VORL_HOME} exec timeout -k 1 120 "$program" "$1" "$2"
+  ) 9>"$log" 2>&9 &&
     { [ -z "${4:-}" ] || grep -qF "$4" "$log"; } && return
   echo "host_test $1 $2 ${3:-} has failed:" >&2
   tail -5 "$log" >&2
@@ -28,7 +31,7 @@ play() {  # face, scene, install root, what its standard error must name
 
 plays=()
 for face in files tables streams; do
-  for scene in exit fork crowd signal; do
+  for scene in exit fork crowd signal closed; do
     play $face $scene & plays+=($!)
   done
   play $face lost none "$dir/none/conf/vorl-clusters.conf" & plays+=($!)

@@ -11,6 +11,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/random.h"
+#include "fs/common/standard_streams.h"
 #include "fs/server/common/murmur_hash.h"
 
 namespace vorl::fs {
@@ -25,7 +26,7 @@ bool HasHardwareAddress(int fd, ifreq* interface) {
 }  // namespace
 
 int GetMACAddress(void* address, size_t size) {
-  const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  const int fd = KeepOffStandard(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   if (fd < 0) return -1;
 
   ifreq interfaces[4096 / sizeof(ifreq)];

@@ -2,14 +2,16 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <mutex>
 #include <string>
 #include <string_view>
+
+#include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
 namespace {
@@ -35,7 +37,8 @@ auto InZone(const char* zone, Convert convert) {
 
 std::string SystemZone() {
   std::string zone;
-  std::getline(std::ifstream("/etc/timezone"), zone);
+  ReadTextFile("/etc/timezone", &zone);
+  zone.resize(std::min(zone.size(), zone.find('\n')));
   if (!zone.empty()) return zone;
 
   char link[256];

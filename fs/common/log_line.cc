@@ -12,6 +12,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/local_time.h"
+#include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
 namespace {
@@ -31,7 +32,7 @@ uint64_t g_countedMillis[LinesASecond];  // when the last of them were written, 
 
 bool MayWriteLocked() {
   // Asked, not made non-blocking: the descriptor's flags are the host's.
-  pollfd out = {.fd = STDERR_FILENO, .events = POLLOUT, .revents = 0};
+  pollfd out = {.fd = StandardError(), .events = POLLOUT, .revents = 0};
   if (poll(&out, 1, 0) != 1 || !(out.revents & POLLOUT)) return false;
   if (!g_limited) return true;
   const uint64_t now = Clock::Get().SteadyMillis();
@@ -43,7 +44,7 @@ bool MayWriteLocked() {
 }
 
 void Write(const char* text, size_t length) {
-  [[maybe_unused]] const ssize_t ignored = write(STDERR_FILENO, text, length);
+  [[maybe_unused]] const ssize_t ignored = write(StandardError(), text, length);
 }
 
 }  // namespace

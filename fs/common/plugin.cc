@@ -2,6 +2,8 @@
 
 #include <dlfcn.h>
 
+#include "fs/common/standard_streams.h"
+
 #include <cstdio>
 
 namespace vorl::fs::utils {
@@ -14,7 +16,7 @@ std::string AppendPath(std::string_view parent, std::string_view child) {
 
 void* LoadSO(const char* path) {
   void* library = dlopen(path, RTLD_LAZY);
-  if (!library) fprintf(stderr, "Cannot open library, error: %s\n", dlerror());
+  if (!library) TellHost("Cannot open library, error: %s\n", dlerror());
   return library;
 }
 
@@ -23,7 +25,7 @@ void* ResolveAddress(void* library, const char* name) {
   void* address = dlsym(library, name);
   const char* error = dlerror();
   if (!error) return address;
-  fprintf(stderr, "Cannot resolve function '%s()': %s, ignoring.\n", name, error);
+  TellHost("Cannot resolve function '%s()': %s, ignoring.\n", name, error);
   return nullptr;
 }
 

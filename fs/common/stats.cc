@@ -11,6 +11,7 @@
 #include <cstring>
 
 #include "fs/common/assert.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/user_database.h"
 
 namespace vorl::fs {
@@ -28,7 +29,7 @@ constinit Stats ownStats = {};
 [[gnu::format(printf, 2, 3)]] int Tell(int error, const char* format, ...) {
   va_list args;
   va_start(args, format);
-  vprintf(format, args);
+  VTellHost(format, args);
   va_end(args);
   return error;
 }
@@ -39,9 +40,9 @@ constinit ServerStatsPointer serverStats{&ownStats};
 
 uint64_t GetProcessStartTime() {
   char line[2047];
-  const int fd = open(ProcessStat, O_RDONLY | O_CLOEXEC);
+  const int fd = KeepOffStandard(open(ProcessStat, O_RDONLY | O_CLOEXEC));
   const ssize_t length = fd < 0 ? -1 : read(fd, line, sizeof(line) - 1);
-  if (length < 0) fprintf(stderr, "%s: %s\n", ProcessStat, strerror(errno));
+  if (length < 0) TellHost("%s: %s\n", ProcessStat, strerror(errno));
   if (fd >= 0) close(fd);
   if (length <= 0) return 0;
   line[length] = '\0';
@@ -65,18 +66,18 @@ void Stats::FillProcessInfo(Stats* segment, StatsProcessId kind) {
 Stats* Stats::CreateAnonymousShm(size_t size, int* shmid, StatsProcessId kind) {
   *shmid = shmget(IPC_PRIVATE, size, IPC_CREAT | 0666);
   if (*shmid < 0) {
-    printf("***shmget failed, errno %d\n", errno);
+    TellHost("***shmget failed, errno %d\n", errno);
     return nullptr;
   }
   void* memory = shmat(*shmid, nullptr, 0);
   if (memory == reinterpret_cast<void*>(-1)) {
-    printf("shmat: could not attach to shared memory id %d, errno %d\n", *shmid, errno);
+    TellHost("shmat: could not attach to shared memory id %d, errno %d\n", *shmid, errno);
     shmctl(*shmid, IPC_RMID, nullptr);
     return nullptr;
   }
   // From now on it lives as long as somebody is attached.
   if (shmctl(*shmid, IPC_RMID, nullptr) < 0) {
-    printf("Failed shm-rmid for shmid %d, error %d\n", *shmid, errno);
+    TellHost("Failed shm-rmid for shmid %d, error %d\n", *shmid, errno);
     shmdt(memory);
     return nullptr;
   }
@@ -89,11 +90,11 @@ Stats* Stats::CreateShm(key_t key, size_t size, StatsProcessId kind, int mode) {
   while ((shmid = shmget(key, size, IPC_CREAT | (mode & 0777))) < 0) {
     const int existing = shmget(key, size, 0);
     if (existing < 0) {
-      printf("***shmget failed, key %d, errno %d\n", key, errno);
+      TellHost("***shmget failed, key %d, errno %d\n", key, errno);
       return nullptr;
     }
     if (shmctl(existing, IPC_RMID, nullptr) < 0) {
-      printf("Failed shm-rmid for shmid %d, error %d\n", existing, errno);
+      TellHost("Failed shm-rmid for shmid %d, error %d\n", existing, errno);
       return nullptr;
     }
   }
@@ -103,7 +104,7 @@ Stats* Stats::CreateShm(key_t key, size_t size, StatsProcessId kind, int mode) {
 Stats* Stats::AttachShm(int shmid, StatsProcessId kind) {
   void* memory = shmat(shmid, nullptr, 0);
   if (memory == reinterpret_cast<void*>(-1)) {
-    printf("shmat: could not attach, errno %d\n", errno);
+    TellHost("shmat: could not attach, errno %d\n", errno);
     return nullptr;
   }
   FillProcessInfo(static_cast<Stats*>(memory), kind);
@@ -113,7 +114,7 @@ Stats* Stats::AttachShm(int shmid, StatsProcessId kind) {
 Stats* Stats::AttachShm(key_t key, size_t size, StatsProcessId kind) {
   const int shmid = shmget(key, size, 0);
   if (shmid < 0) {
-    printf("***shmget failed, key %d, errno %d\n", key, errno);
+    TellHost("***shmget failed, key %d, errno %d\n", key, errno);
     return nullptr;
   }
   return AttachShm(shmid, kind);

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "fs/common/standard_streams.h"
 #include "fs/common/stats.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/host_addresses.h"
@@ -19,7 +20,7 @@
 namespace vorl::fs {
 
 int RpcBinding::Connection::ConnectTo() {
-  const int sock = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  const int sock = KeepOffStandard(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (sock < 0) {
     const int err = errno;
     RPC_TRACE(-1, "socket: error %d\n", err);

@@ -22,6 +22,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/guid.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/stats.h"
 #include "fs/rpc/admin_server.h"
 #include "fs/rpc/binding_instance.h"
@@ -45,7 +46,7 @@ int ListenFailed(int sock, const char* step) {
 
 // Answers the socket and replaces port 0 by the one that it got.
 int Listen(uint16_t* port) {
-  const int sock = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int sock = KeepOffStandard(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   if (sock < 0) return ListenFailed(sock, "socket");
   const int on = 1;
   setsockopt(sock, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
@@ -97,7 +98,8 @@ bool StartThread(void (RpcServer::*run)(), const std::shared_future<RpcServer*>&
 }  // namespace
 
 RpcEvents::RpcEvents()
-    : epollFd(epoll_create1(EPOLL_CLOEXEC)), wakeupFd(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
+    : epollFd(KeepOffStandard(epoll_create1(EPOLL_CLOEXEC))),
+      wakeupFd(KeepOffStandard(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC))) {
   epoll_event event = {};
   event.events = EPOLLIN | EPOLLET;
   if (epoll_ctl(epollFd, EPOLL_CTL_ADD, wakeupFd, &event) == 0) return;
@@ -172,7 +174,8 @@ void RpcServer::AcceptRequests() {
   constexpr uint64_t PauseMillis = 100;
   LogWithoutWaiting();
   for (;;) {
-    const int sock = accept4(listenSock_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    const int sock =
+        KeepOffStandard(accept4(listenSock_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (sock >= 0) {
       AcceptNewConnection(sock);
     } else if (const int err = errno; err != EINTR) {

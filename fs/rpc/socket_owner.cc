@@ -9,6 +9,8 @@
 
 #include <cstddef>
 
+#include "fs/common/standard_streams.h"
+
 namespace vorl::fs {
 namespace {
 
@@ -28,7 +30,8 @@ struct Answer {
 
 // False unless the kernel answers with a socket.
 bool Ask(const Question& question, Answer* answer) {
-  const int kernel = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG);
+  const int kernel =
+      KeepOffStandard(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
   if (kernel < 0) return false;
   sockaddr_nl address = {};
   address.nl_family = AF_NETLINK;

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/common/standard_streams.h"
 #include "fs/common/stats.h"
 #include "fs/rpc/rpc_trace.h"
 
@@ -90,6 +91,7 @@ bool SplicePipe::Open() {
     RPC_TRACE(-1, "INFO:Unable to open pipes for vmsplice err = %d\n", errno);
     return false;
   }
+  for (int& fd : fds_) fd = KeepOffStandard(fd);
   if (fcntl(fds_[1], F_SETPIPE_SZ, PipeSize) < 0) {
     RPC_TRACE(-1, "INFO:Unable to set F_SETPIPE_SZ  vmsplice %d err = %d\n", PipeSize, errno);
     return false;

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "fs/common/plugin.h"
+#include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
 namespace {
@@ -19,9 +20,8 @@ constexpr char DefaultLib[] = "/opt/vorl/server/permissions/libvorl_roles_refimp
 RoleResolver::RoleResolver(const char* libraryPath) {
   if (libraryPath && *libraryPath) {
     if (LoadRolesParser(libraryPath) == 0) return;
-    fprintf(stderr,
-            "Error loading roles library: %s, Will try to load default role library instead\n",
-            libraryPath);
+    TellHost("Error loading roles library: %s, Will try to load default role library instead\n",
+             libraryPath);
   }
   LoadDefaultLib();
 }
@@ -33,16 +33,16 @@ RoleResolver::~RoleResolver() {
 
 void RoleResolver::LoadDefaultLib() {
   if (LoadRolesParser(DefaultLib) == 0) return;
-  fprintf(stderr,
-          "Error loading roles from default library from %s, All roles in permission expressions "
-          "will evaluate as false\n",
-          DefaultLib);
+  TellHost(
+      "Error loading roles from default library from %s, All roles in permission expressions "
+      "will evaluate as false\n",
+      DefaultLib);
 }
 
 int RoleResolver::LoadRolesParser(const char* libraryPath) {
   soHandle_ = utils::LoadSO(libraryPath);
   if (!soHandle_) {
-    fprintf(stderr, "Library '%s' failed to load\n", libraryPath);
+    TellHost("Library '%s' failed to load\n", libraryPath);
     return EINVAL;
   }
   const auto resolve = [&]<class Function>(const char* name, Function** function) {
@@ -51,12 +51,12 @@ int RoleResolver::LoadRolesParser(const char* libraryPath) {
   };
   constexpr char Missing[] = "Library '%s' does not export '%s' function.\n";
   if (!resolve("getSecurityMembership", &getSecurityMembershipFn_)) {
-    fprintf(stderr, Missing, libraryPath, "getSecurityMembership");
+    TellHost(Missing, libraryPath, "getSecurityMembership");
     dlclose(std::exchange(soHandle_, nullptr));
     return EINVAL;
   }
   if (!resolve("validateRolePresence", &validateRolePresenceFn_)) {
-    fprintf(stderr, Missing, libraryPath, "validateRolePresence");
+    TellHost(Missing, libraryPath, "validateRolePresence");
   }
   if (!resolve("cleanup", &cleanupFn_)) {
     printf("Library '%s' does not export '%s' function, Variables will not be cleaned.\n",

@@ -7,13 +7,12 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
-#include <sstream>
 
 #include "fs/common/errors.h"
 #include "fs/common/host_lookup.h"
 #include "fs/common/install_root.h"
 #include "fs/common/security/cluster_options.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/take_token.h"
 
 namespace vorl::fs {
@@ -29,8 +28,9 @@ size_t FindComment(const std::string& line) {
   return at;
 }
 
-void TakeLines(std::istream& in, std::vector<std::string>* lines) {
-  for (std::string line; std::getline(in, line);) {
+void TakeLines(std::string_view text, std::vector<std::string>* lines) {
+  while (!text.empty()) {
+    std::string line(TakeToken(&text, '\n'));
     line.resize(std::min(line.size(), FindComment(line)));
     line.erase(line.find_last_not_of(Blanks) + 1);
     line.erase(0, line.find_first_not_of(' '));
@@ -102,10 +102,10 @@ std::string ClusterConfPath() {
 
 int ReadClusterLines(const std::string& path, std::vector<std::string>* lines) {
   SetClusterConfSought();
-  std::ifstream file(path);
-  if (!file) return errno;
-  TakeLines(file, lines);
-  return file.bad() ? EIO : 0;
+  std::string text;
+  const int err = ReadTextFile(path, &text);
+  if (!err) TakeLines(text, lines);
+  return err;
 }
 
 std::optional<ClusterConfEntry> ParseClusterLine(std::string_view line, size_t maxHosts,
@@ -134,17 +134,16 @@ ClusterConfParser::ClusterConfParser(const char* confFile, OptionTokens options)
     : options_(options) {
   const std::string path = confFile ? confFile : ClusterConfPath();
   const int err = ReadClusterLines(path, &lines_);
-  if (err) printf("error opening %s, err=%s\n", path.c_str(), STRERROR(err));
+  if (err) TellHost("error opening %s, err=%s\n", path.c_str(), STRERROR(err));
 }
 
 ClusterConfParser::ClusterConfParser(const char* confStr, size_t confStrSize)
     : options_(OptionTokens::Apply) {
   if (!confStr || confStrSize == 0) {
-    printf("Zero size string passed for configuration");
+    TellHost("Zero size string passed for configuration");
     return;
   }
-  std::istringstream text(std::string(confStr, confStrSize));
-  TakeLines(text, &lines_);
+  TakeLines({confStr, confStrSize}, &lines_);
 }
 
 const ClusterConfEntry* ClusterConfParser::GetNextEntry() {

@@ -16,6 +16,7 @@
 #include "fs/common/security/cipher.h"
 #include "fs/common/security/security.h"
 #include "fs/common/security/ticket.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/take_token.h"
 
 namespace vorl::fs {
@@ -63,7 +64,7 @@ int ReadOpenFile(int fd, bool mayBePlanted, File* file) {
 // pipe or device.
 int ReadFile(const std::string& path, bool mayBePlanted, File* file) {
   const int guard = mayBePlanted ? O_NOFOLLOW | O_NONBLOCK : 0;
-  const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | guard);
+  const int fd = KeepOffStandard(open(path.c_str(), O_RDONLY | O_CLOEXEC | guard));
   if (fd < 0) return errno;
   const int err = ReadOpenFile(fd, mayBePlanted, file);
   close(fd);

@@ -15,6 +15,7 @@
 #include "fs/common/background_thread.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/vorl_host.h"
 
 namespace vorl::fs {
@@ -156,7 +157,7 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
                                         /*isFileClient=*/true, logFile, /*maxLogSize=*/1024,
                                         /*thrCount=*/1, /*iid=*/0, maxstrlen);
     if (err) {
-      fprintf(stderr, "Failed to initialize trace buffer error: %s(%d)\n", STRERROR(err), err);
+      TellHost("Failed to initialize trace buffer error: %s(%d)\n", STRERROR(err), err);
       return err;
     }
     GTraceSingleThread::Header header;
@@ -208,7 +209,7 @@ char* DumpPrintableString(const char* source, size_t length, char* destination,
 
 void SetTraceLevel(int module, int level, void (*callback)(void*, int), void* argument) {
   using namespace vorl::fs;
-  fprintf(stderr, "SetTrace(%d, %d)", module, level);
+  TellHost("SetTrace(%d, %d)", module, level);
   const bool exists =
       module >= 0 && module < TraceModule::Count && level >= 0 && level < TraceLevel::Count;
   if (exists) {

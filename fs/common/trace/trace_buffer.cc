@@ -5,6 +5,7 @@
 #include <new>
 #include <utility>
 
+#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace_format.h"
 
 namespace vorl::fs {
@@ -49,7 +50,7 @@ GTraceSingleThread::Entry* GTraceSingleThread::AllocEntry(uint8_t words, uint8_t
   if (!memory_.bytes) {
     memory_.bytes.reset(new (std::nothrow) uint8_t[memory_.size]);
     if (!memory_.bytes) {
-      fprintf(stderr, "ERROR Failed to allocate %u for trace buffer\n", memory_.size);
+      TellHost("ERROR Failed to allocate %u for trace buffer\n", memory_.size);
       return nullptr;
     }
   }
@@ -174,7 +175,7 @@ int GTraceSingleThread::Resize(uint32_t size) {
   if (size == memory_.size) return 0;
   std::unique_ptr<uint8_t[]> bytes(new (std::nothrow) uint8_t[size]);
   if (!bytes) {
-    fprintf(stderr, "ERROR Failed to allocate new buffer of size %u while resizing\n", size);
+    TellHost("ERROR Failed to allocate new buffer of size %u while resizing\n", size);
     return ENOMEM;
   }
   // Only one old buffer is kept, and no entry may get lost.

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -26,15 +27,15 @@ void TraceControl::Create() {
   constexpr const char* Here = "createFileClientShm";
   const int id = shmget(IPC_PRIVATE, SegmentSize, IPC_CREAT | IPC_EXCL | 0644);
   if (id < 0) {
-    fprintf(stderr, "%s(%d): Shmget failed for IPC_PRIVATE : errno %d \n", Here, __LINE__, errno);
+    TellHost("%s(%d): Shmget failed for IPC_PRIVATE : errno %d \n", Here, __LINE__, errno);
     return;
   }
   void* memory = shmat(id, nullptr, 0);
   const int err = errno;
   shmctl(id, IPC_RMID, nullptr);  // takes effect when the last one has detached
   if (memory == reinterpret_cast<void*>(-1)) {
-    fprintf(stderr, "%s(%d): Could not attach to shared memory id %d,  errno %d\n", Here, __LINE__,
-            id, err);
+    TellHost("%s(%d): Could not attach to shared memory id %d,  errno %d\n", Here, __LINE__, id,
+             err);
     return;
   }
   shmid_ = id;

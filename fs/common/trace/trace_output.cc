@@ -8,6 +8,7 @@
 #include <cerrno>
 
 #include "fs/common/errors.h"
+#include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
 namespace {
@@ -75,15 +76,13 @@ void TraceOutput::UseHostStream() {
 bool TraceOutput::OpenLogFile(bool truncate) {
   const char* name = logFileName.c_str();
   const int flags = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | (truncate ? O_TRUNC : 0);
-  const int descriptor = open(name, flags, LogFileMode);
+  const int descriptor = KeepOffStandard(open(name, flags, LogFileMode));
   if (descriptor < 0) {
-    fprintf(stderr, "ERROR(%s) Failed to create log file %s for trace buffer\n", STRERROR(errno),
-            name);
-    fflush(stderr);
+    TellHost("ERROR(%s) Failed to create log file %s for trace buffer\n", STRERROR(errno), name);
     return false;
   }
   if (const int err = RestrictFile(descriptor)) {
-    fprintf(stderr, "Failed to set permissions to file %s, err %s %d\n", name, STRERROR(err), err);
+    TellHost("Failed to set permissions to file %s, err %s %d\n", name, STRERROR(err), err);
   }
   Use(fdopen(descriptor, "a"));
   return true;
@@ -100,12 +99,11 @@ void TraceOutput::SetFile(FILE* stream, bool changePerms) {
   if (!changePerms) return;
   const int descriptor = fileno(stream);
   if (descriptor < 0) {
-    fputs(
+    TellHost(
         "Unable to change file permissions as                     fileno operation failed on the "
-        "stream",
-        stderr);
+        "stream");
   } else if (const int err = RestrictFile(descriptor)) {
-    fprintf(stderr, "Failed to set file permissions with err %s %d\n", STRERROR(err), err);
+    TellHost("Failed to set file permissions with err %s %d\n", STRERROR(err), err);
   }
 }
 
@@ -133,9 +131,8 @@ bool TraceOutput::RotateLog() {
   const std::string newest = logFileName + ".1";
   const bool renamed = rename(logFileName.c_str(), newest.c_str()) == 0;
   if (!renamed) {
-    fprintf(stderr, "ERROR (%s) Failed to rotate logfile %s to new logfile %s\n", STRERROR(errno),
-            logFileName.c_str(), newest.c_str());
-    fflush(stderr);
+    TellHost("ERROR (%s) Failed to rotate logfile %s to new logfile %s\n", STRERROR(errno),
+             logFileName.c_str(), newest.c_str());
   }
   if (OpenLogFile(/*truncate=*/renamed)) return renamed;
   UseHostStream();

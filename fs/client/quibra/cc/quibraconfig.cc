@@ -7,6 +7,7 @@
 #include <variant>
 #include <vector>
 
+#include "fs/common/standard_streams.h"
 #include "fs/proto/quibraserver.pb.h"
 
 namespace vorl::fs {
@@ -85,8 +86,8 @@ int Parse(const ConfigKey& key, const char* value, int32_t* out) {
   if (const int err = Config::GetInt32(value, &number)) return err;
   if (number < key.least || number > key.most) {
     const bool low = number < key.least;
-    fprintf(stderr, "QuibraConfig::SetConfigParam param %s, invalid value %d, must be %s %d\n",
-            key.name.c_str(), number, low ? "atleast" : "at most", low ? key.least : key.most);
+    TellHost("QuibraConfig::SetConfigParam param %s, invalid value %d, must be %s %d\n",
+             key.name.c_str(), number, low ? "atleast" : "at most", low ? key.least : key.most);
     return EINVAL;
   }
   *out = number;
@@ -99,7 +100,7 @@ int Parse(const ConfigKey&, const char* value, AutoResetOffset* out) {
     *out = way;
     return 0;
   }
-  fprintf(stderr, "QuibraConfig::SetAutoOffsetReset %s is invalid (latest/earliest/none)\n", value);
+  TellHost("QuibraConfig::SetAutoOffsetReset %s is invalid (latest/earliest/none)\n", value);
   return EINVAL;
 }
 
@@ -124,13 +125,13 @@ std::string Show(Number number) {
 
 int QuibraConfig::SetConfigParam(const char* param_name, const char* value) {
   if (!param_name || !value) {
-    fprintf(stderr, "QuibraConfig::SetConfigParam param %s, value %s cannot be NULL\n",
-            param_name ? param_name : "(null)", value ? value : "(null)");
+    TellHost("QuibraConfig::SetConfigParam param %s, value %s cannot be NULL\n",
+             param_name ? param_name : "(null)", value ? value : "(null)");
     return EINVAL;
   }
   if (!*param_name || !*value) {
-    fprintf(stderr, "QuibraConfig::SetConfigParam param %s, value %s cannot be empty string\n",
-            param_name, value);
+    TellHost("QuibraConfig::SetConfigParam param %s, value %s cannot be empty string\n", param_name,
+             value);
     return EINVAL;
   }
   for (const ConfigKey& key : Keys()) {
@@ -141,7 +142,7 @@ int QuibraConfig::SetConfigParam(const char* param_name, const char* value) {
     DeriveScanInterval();
     return err;
   }
-  fprintf(stderr, "QuibraConfig invalid param_name %s (value %s)\n", param_name, value);
+  TellHost("QuibraConfig invalid param_name %s (value %s)\n", param_name, value);
   return EINVAL;
 }
 
@@ -157,13 +158,13 @@ int QuibraConfig::GetBool(const char* value, bool* out) {
 
 int QuibraConfig::GetInt64(const char* value, int64_t* out) {
   if (strlen(value) > 19) {
-    fprintf(stderr, "QuibraConfig::GetInt64 %s cannot be a long\n", value);
+    TellHost("QuibraConfig::GetInt64 %s cannot be a long\n", value);
     return EINVAL;
   }
   uint64_t number;
   if (!ParseDigits(value, &number)) return EINVAL;
   if (number > INT64_MAX) {
-    fprintf(stderr, "QuibraConfig::GetInt64 value %s, negative value not allowed\n", value);
+    TellHost("QuibraConfig::GetInt64 value %s, negative value not allowed\n", value);
     return EINVAL;
   }
   *out = number;
@@ -172,13 +173,13 @@ int QuibraConfig::GetInt64(const char* value, int64_t* out) {
 
 int QuibraConfig::GetInt32(const char* value, int32_t* out) {
   if (strlen(value) > 10) {
-    fprintf(stderr, "QuibraConfig::GetInt32 %s cannot be an int\n", value);
+    TellHost("QuibraConfig::GetInt32 %s cannot be an int\n", value);
     return EINVAL;
   }
   uint64_t number;
   if (!ParseDigits(value, &number)) return EINVAL;
   if (number > INT32_MAX) {
-    fprintf(stderr, "QuibraConfig::GetInt32 value %s is too large for an int\n", value);
+    TellHost("QuibraConfig::GetInt32 value %s is too large for an int\n", value);
     return EINVAL;
   }
   *out = number;

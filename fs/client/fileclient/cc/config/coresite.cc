@@ -3,6 +3,7 @@
 #include <tinyxml.h>
 
 #include "fs/common/install_root.h"
+#include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
 namespace {
@@ -17,9 +18,9 @@ std::string ChildText(const TiXmlElement& property, const char* child) {
 
 std::vector<ConfProperty> ReadCoreSite() {
   TiXmlDocument document;
-  if (!document.LoadFile(InstallRoot() + "/hadoop/hadoop-2.7.0/etc/hadoop/core-site.xml")) {
-    return {};
-  }
+  const FileToRead file =
+      OpenToRead(InstallRoot() + "/hadoop/hadoop-2.7.0/etc/hadoop/core-site.xml");
+  if (!file || !document.LoadFile(file.get())) return {};
   std::vector<ConfProperty> properties;
   const TiXmlElement* root = document.RootElement();
   const TiXmlElement* property = root ? root->FirstChildElement() : nullptr;

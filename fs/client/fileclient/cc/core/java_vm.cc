@@ -2,6 +2,8 @@
 
 #include <jni.h>
 
+#include "fs/common/standard_streams.h"
+
 #include <atomic>
 #include <cstdio>
 
@@ -33,7 +35,7 @@ JNIEnv* GetJniEnv() {
   void* env = nullptr;
   if (vm->GetEnv(&env, JNI_VERSION_1_6) == JNI_OK) return static_cast<JNIEnv*>(env);
   if (const int err = vm->AttachCurrentThreadAsDaemon(&env, nullptr)) {
-    fprintf(stderr, "Failed to attach TimeBasedFlusher to JVM, error %d\n", err);
+    TellHost("Failed to attach TimeBasedFlusher to JVM, error %d\n", err);
     return nullptr;
   }
   thread_local Attachment attachment;

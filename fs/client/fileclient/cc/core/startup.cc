@@ -18,6 +18,7 @@
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_thr.h"
 
@@ -44,7 +45,7 @@ int StartRpc(bool retryOnBindError) {
     const int result = RpcThr::Initialize({.disableVmSplice = true});
     if (result >= 0) return 0;
     if (!retryOnBindError || result != -EADDRINUSE || attempt == MaxBindAttempts) {
-      fprintf(stderr, "Failed to initialize Rpc, error %s(%d)\n", STRERROR(-result), result);
+      TellHost("Failed to initialize Rpc, error %s(%d)\n", STRERROR(-result), result);
       return result;
     }
     Clock::Get().SleepFor(1000);
@@ -68,7 +69,7 @@ int MakePagePool(Params* params) {
   GTRACE(Client, DEBUG, "shmemsize: %d raSize: %d", pages, raPages);
   const int err = StartPagePool(pages, raPages);
   if (err) {
-    fprintf(stderr, "shmem init of %d pages failed, error: %s(%d)\n", pages, STRERROR(err), err);
+    TellHost("shmem init of %d pages failed, error: %s(%d)\n", pages, STRERROR(err), err);
   }
   return err;
 }
@@ -225,7 +226,7 @@ void checkAndSetPrivilegedProcess() {
 
 int SetRpcTimeout(int seconds) {
   if (seconds < MinRpcTimeout) {
-    fprintf(stderr, "seconds should be either 0 or >= %d \n", MinRpcTimeout);
+    TellHost("seconds should be either 0 or >= %d \n", MinRpcTimeout);
     errno = EINVAL;
     return -1;
   }

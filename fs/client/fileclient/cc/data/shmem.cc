@@ -8,13 +8,14 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
-#include <fstream>
 #include <numeric>
 #include <string>
 
 #include "fs/common/assert.h"
 #include "fs/common/errors.h"
 #include "fs/common/install_root.h"
+#include "fs/common/standard_streams.h"
+#include "fs/common/take_token.h"
 #include "fs/common/trace/trace.h"
 #include "fs/common/user_database.h"
 
@@ -27,13 +28,13 @@ constexpr auto ThisFile = TraceFile::DataShmem;
 int ShareSegment(int shmid, size_t size) {
   if (shmctl(shmid, IPC_RMID, nullptr) != 0) {
     const int err = errno;
-    fprintf(stderr, "Failed shm-rmid for shmid %d, error %d\n", shmid, err);
+    TellHost("Failed shm-rmid for shmid %d, error %d\n", shmid, err);
     return err;
   }
   shmid_ds status;
   if (shmctl(shmid, IPC_STAT, &status) != 0) {
     const int err = errno;
-    fprintf(stderr, "Failed shm-stat for shmid %d, %s error %d\n", shmid, STRERROR(err), err);
+    TellHost("Failed shm-stat for shmid %d, %s error %d\n", shmid, STRERROR(err), err);
     return err;
   }
   VORL_ASSERT(size == status.shm_segsz);
@@ -41,7 +42,7 @@ int ShareSegment(int shmid, size_t size) {
   status.shm_perm.mode = 0660;
   if (shmctl(shmid, IPC_SET, &status) != 0) {
     const int err = errno;
-    fprintf(stderr, "Failed shm-set for shmid %d, %s error %d\n", shmid, STRERROR(err), err);
+    TellHost("Failed shm-set for shmid %d, %s error %d\n", shmid, STRERROR(err), err);
     return err;
   }
   return 0;
@@ -52,8 +53,10 @@ int ShareSegment(int shmid, size_t size) {
 Shmem& shmem = *new Shmem;
 
 gid_t GetVorlGid() {
-  std::ifstream file(InstallRoot() + "/conf/daemon.conf");
-  for (std::string line; std::getline(file, line);) {
+  std::string text;
+  ReadTextFile(InstallRoot() + "/conf/daemon.conf", &text);
+  for (std::string_view lines = text; !lines.empty();) {
+    std::string line(TakeToken(&lines, '\n'));
     char* rest = nullptr;
     const char* key = strtok_r(line.data(), "=", &rest);
     if (!key || strcmp(key, "vorl.daemon.group") != 0) continue;
@@ -92,13 +95,13 @@ int Shmem::CreateSegment(size_t size) {
   const int shmid = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
   if (shmid < 0) {
     const int err = errno;
-    fprintf(stderr, "Failed to create shared memory, %s(%d)\n", STRERROR(err), err);
+    TellHost("Failed to create shared memory, %s(%d)\n", STRERROR(err), err);
     return err;
   }
   void* base = shmat(shmid, nullptr, 0);
   if (base == reinterpret_cast<void*>(-1)) {
     const int err = errno;
-    fprintf(stderr, "Failed to attach to shared memory id %d, error %d\n", shmid, err);
+    TellHost("Failed to attach to shared memory id %d, error %d\n", shmid, err);
     shmctl(shmid, IPC_RMID, nullptr);
     return err;
   }

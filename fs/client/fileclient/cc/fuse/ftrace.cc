@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/common/clock.h"
 #include "fs/common/local_time.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 using namespace vorl::fs;
@@ -42,10 +43,9 @@ void PrintLine(Source source, uint16_t line, uint8_t level, const char* message)
   AppendTraceLevel(&origin, level);
   AppendTraceModule(&(origin += ' '), source.module);
   AppendTraceFile(&(origin += ' '), source.file);
-  fprintf(stderr, "%04u-%02u-%02u %02u:%02u:%02u,%04lu %s:%u %s\n", local.tm_year + 1900,
-          local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec,
-          now.tv_usec / 100, origin.c_str(), line, message);
-  fflush(stderr);
+  TellHost("%04u-%02u-%02u %02u:%02u:%02u,%04lu %s:%u %s\n", local.tm_year + 1900, local.tm_mon + 1,
+           local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec, now.tv_usec / 100,
+           origin.c_str(), line, message);
 }
 
 // An entry holds up to four strings, each as long as the trace was started with.

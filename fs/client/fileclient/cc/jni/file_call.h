@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/jni/natives.h"
 #include "fs/client/fileclient/cc/paths/path_call.h"
 #include "fs/common/errors.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 // What the natives of the file system share.
@@ -60,7 +61,7 @@ jclass CachedClass(JNIEnv* env, const std::atomic<jclass>& slot);
 template <class Record>
 const Record* ConstructorOf(JNIEnv* env, const std::atomic<jclass>& slot) {
   const Record* const ids = IdsOfClass<Record>(env, CachedClass(env, slot));
-  if (!ids && !env->ExceptionCheck()) fputs(Record::Missing, stderr);
+  if (!ids && !env->ExceptionCheck()) TellHost("%s", Record::Missing);
   return ids;
 }
 

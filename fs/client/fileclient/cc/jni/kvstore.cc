@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/jni/file_call.h"
 #include "fs/client/fileclient/cc/jni/file_remove.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/common/standard_streams.h"
 #include "fs/proto/fileserver.pb.h"
 
 #define KV_STORE_CLIENT(Result, Name) \
@@ -111,7 +112,7 @@ KV_STORE_CLIENT(jlong, OpenClientWithCid)
 (JNIEnv* env, jobject, jstring cluster, jint rootCid, jstring fsH, jint fsPort) {
   const JavaString host(env, fsH);
   if (!host) {
-    fputs(fsH ? "Failed to extract hostname\n" : "Invalid hostname\n", stderr);
+    TellHost(fsH ? "Failed to extract hostname\n" : "Invalid hostname\n");
     return 0;
   }
   in_addr address;

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 using namespace vorl::fs;
@@ -238,7 +239,7 @@ int hdfsSetRpcTimeout(int seconds) {
 }
 
 int hdfsSetThreads(int threads) {
-  if (threads <= 0) fputs("number of threads should be greater than 0 \n", stderr);
+  if (threads <= 0) TellHost("number of threads should be greater than 0 \n");
   return setWriterThreads(threads);
 }
 

@@ -7,6 +7,7 @@
 
 #include "baseutils/src/cc/jni_support.h"
 #include "fs/client/fileclient/cc/core/java_vm.h"
+#include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
 namespace {
@@ -88,7 +89,7 @@ int JavaCalls::Check(const std::string& context) const {
   if (!failed()) return 0;
   const JavaCalls inner(env_);
   const jthrowable exception = env_->ExceptionOccurred();
-  fprintf(stderr, "%s error:\n", context.c_str());
+  TellHost("%s error:\n", context.c_str());
   env_->ExceptionDescribe();
   env_->ExceptionClear();
   return -CodeOf(exception);

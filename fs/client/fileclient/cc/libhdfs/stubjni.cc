@@ -4,7 +4,7 @@
 #include <dlfcn.h>
 #include <jni.h>
 
-#include <cstdio>
+#include "fs/common/standard_streams.h"
 
 namespace {
 
@@ -24,7 +24,7 @@ JNIEXPORT jint JNICALL JNI_CreateJavaVM(JavaVM** vm, void** env, void* args) {
   if (const auto real = OfLoadedJvm<decltype(JNI_CreateJavaVM)>("JNI_CreateJavaVM")) {
     return real(vm, env, args);
   }
-  fputs("CreateJavaVM is called for C library\n", stderr);
+  vorl::fs::TellHost("CreateJavaVM is called for C library\n");
   return JNI_ERR;
 }
 
@@ -32,6 +32,6 @@ JNIEXPORT jint JNICALL JNI_GetCreatedJavaVMs(JavaVM** vms, jsize room, jsize* co
   if (const auto real = OfLoadedJvm<decltype(JNI_GetCreatedJavaVMs)>("JNI_GetCreatedJavaVMs")) {
     return real(vms, room, count);
   }
-  fputs("GetCreatedJavaVMs is called for C library\n", stderr);
+  vorl::fs::TellHost("GetCreatedJavaVMs is called for C library\n");
   return JNI_ERR;
 }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/libhdfs/java_calls.h"
+#include "fs/common/standard_streams.h"
 
 using namespace vorl::fs;
 
@@ -29,7 +30,7 @@ namespace {
 constexpr char ReadOption[] = "org/apache/hadoop/fs/ReadOption";
 
 int Complain(const char* text, int err) {
-  fputs(text, stderr);
+  TellHost("%s", text);
   return -err;
 }
 
@@ -63,7 +64,7 @@ int hadoopRzOptionsGetEnumSet(const JavaCalls& java, hadoopRzOptions* opts) {
                                                              "Lorg/apache/hadoop/fs/ReadOption;"))
                           : java.CallStatic(&JNIEnv::CallStaticObjectMethod, sets, "noneOf",
                                             "(Ljava/lang/Class;)Ljava/util/EnumSet;", option);
-  if (!option) fprintf(stderr, "failed to find class for %s\n", ReadOption);
+  if (!option) TellHost("failed to find class for %s\n", ReadOption);
   const int code = java.Check("hadoopReadZero: hadoopRzOptionsGetEnumSet failed: ");
   return code ? code : Replace(java, &opts->cachedEnumSet, set);
 }
@@ -88,8 +89,8 @@ int CopyOutOfArray(const JavaCalls& java, jobject bytes, jint position, hadoopRz
   if (!array) return Complain("hadoopReadZeroExtractBuffer: ByteBuffer#array returned NULL.", EIO);
   buffer->copy.reset(new (std::nothrow) jbyte[buffer->length]);
   if (!(buffer->ptr = buffer->copy.get())) {
-    fprintf(stderr, "hadoopReadZeroExtractBuffer: failed to allocate %d bytes of memory\n",
-            buffer->length);
+    TellHost("hadoopReadZeroExtractBuffer: failed to allocate %d bytes of memory\n",
+             buffer->length);
     return -ENOMEM;
   }
   java.env()->GetByteArrayRegion(static_cast<jbyteArray>(array), offset + position, buffer->length,

@@ -4,10 +4,9 @@
 #include <stdio.h>
 #include <string.h>
 
-#include <memory>
-
 #include "fs/common/errors.h"
 #include "fs/common/install_root.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -20,7 +19,7 @@ constexpr size_t MaxLength = 256;
 
 // False if there is none; the reason is in the log.
 bool ReadFirstLine(const std::string& path, std::string* line) {
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "re"), fclose);
+  const FileToRead file = OpenToRead(path);
   if (!file) {
     GTRACE(Cidcache, ERROR, "Open hostname file %s failed: %s (%d) \n", path, STRERROR(errno),
            errno);

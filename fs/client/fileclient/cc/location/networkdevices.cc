@@ -7,10 +7,10 @@
 #include <stdlib.h>
 
 #include <algorithm>
-#include <fstream>
 #include <string_view>
 
 #include "fs/common/errors.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/host_addresses.h"
 
@@ -24,10 +24,9 @@ uint32_t Ipv4(const sockaddr* address) {
 }
 
 std::string FirstLine(const std::string& link, const char* file) {
-  std::string line;
-  std::ifstream stream("/sys/class/net/" + link + '/' + file);
-  std::getline(stream, line);
-  return line;
+  std::string text;
+  ReadTextFile("/sys/class/net/" + link + '/' + file, &text);
+  return text.substr(0, text.find('\n'));
 }
 
 // An empty list if all count.

@@ -15,6 +15,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/log_line.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/take_token.h"
 #include "fs/common/trace/trace.h"
 
@@ -34,7 +35,7 @@ constexpr size_t MaxFileLength = 64 << 10;
 
 class Descriptor {
  public:
-  explicit Descriptor(int fd) : fd_(fd) {}
+  explicit Descriptor(int fd) : fd_(KeepOffStandard(fd)) {}
   ~Descriptor() {
     if (fd_ >= 0) close(fd_);
   }

@@ -27,6 +27,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/log_line.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -84,7 +85,7 @@ ClusterClient* CountCachedClient(FCClusterConfEntry* cce) {
   if (GTrace* const gt = GT) gt->Flush();
   va_list arguments;
   va_start(arguments, format);
-  vfprintf(stderr, format, arguments);
+  VTellHost(format, arguments);
   va_end(arguments);
 }
 

@@ -20,6 +20,7 @@
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/client/fileclient/cc/tableops/api_user.h"
 #include "fs/common/install_root.h"
+#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -67,7 +68,7 @@ void SetCappedBatchSize(Params& params, const char* value) {
     return SetAnyNumber<&Params::maxThreadPoolBatchSize>(params, value);
   }
   params.maxThreadPoolBatchSize = MaxBatchSize;
-  fprintf(stderr, "Capping the thread pool batch size to %d\n", MaxBatchSize);
+  TellHost("Capping the thread pool batch size to %d\n", MaxBatchSize);
 }
 
 constexpr ConfKey<Params> CoreSiteKeys[] = {
@@ -185,13 +186,13 @@ int init(const char* /*user*/, const char* logFile, int maxstrlen) {
 
 int getDbClientConf() {
   const std::string path = InstallRoot() + "/conf/dbclient.conf";
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "re"), fclose);
+  const FileToRead file = OpenToRead(path);
   if (!file) {
     const int err = errno;
-    fprintf(stderr,
-            "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
-            "recorded into DB\nTables can't be used without this file. It may be empty.\n",
-            path.c_str(), strerror(err), err);
+    TellHost(
+        "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
+        "recorded into DB\nTables can't be used without this file. It may be empty.\n",
+        path.c_str(), strerror(err), err);
     errno = err;
     return -1;
   }
