@@ -134,7 +134,7 @@ int StartLocked(const char* logFile, int maxstrlen) {
   }
   if (const int err = common_init(/*initRpcServer=*/true, params.bindRetries)) return err;
   StartClusterTable();
-  if (const int err = hadoop_common_init(nullptr, &params)) return err;
+  hadoop_common_init(nullptr, &params);  // without a page pool all else works
 
   // Streams do without the threads that can't be had.
   ReadAheadRunner().Start(params.maxRAThreads > 0 ? params.maxRAThreads : DefaultRAThreads);

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/shm.h>
 
 #include <cerrno>
@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/paths/init.h"
 
 namespace {
 
@@ -27,10 +28,14 @@ namespace vorl::fs {
 namespace {
 
 TEST(AStartWithoutAPagePool, TellsItOnceAndDoesAllElse) {
-  ClusterClientInitParams params;
-  EXPECT_EQ(hadoop_common_init(nullptr, &params), EPERM);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(init(nullptr, nullptr, 64), 0);
+  EXPECT_THAT(
+      testing::internal::GetCapturedStderr(),
+      testing::HasSubstr("shmem init of 2560 pages failed, error: Operation not permitted"));
   shmid_ds status;
   EXPECT_NE(shmctl(std::exchange(refusedId, -1), IPC_STAT, &status), 0);
+  ClusterClientInitParams params;
   EXPECT_EQ(hadoop_common_init(nullptr, &params), 0);
   EXPECT_EQ(refusedId, -1);
 
