@@ -215,13 +215,20 @@ static void finish(int count) {
 
 /* Whatever the parent's threads were holding stays held in there. */
 static void be_child(void) {
+  char told[1000] = "";
+  const int usual = dup(2), file = memfd_create("told", 0);
   alarm(60);
+  dup2(file, 2);
   int err = 0;
   for (int item = ITEMS / 2; item < ITEMS; item++) err |= face->send(item);
   must(!(err | face->flush()), "the child was told that it has written");
   must(!face->read(ITEMS / 2), "the child has read");
   face->close();
   must(!(face->open() || face->send(0) || face->flush()), "the child has begun anew");
+  dup2(usual, 2);
+  must(pread(file, told, sizeof told - 1, 0) < 0, "read");
+  const char* const end = strchr(told, '\n');
+  must(!strstr(told, "connect after the fork") || end[1], "the child isn't told why, in one line");
   exit(0);
 }
 

@@ -34,6 +34,8 @@ void StartWriterPool(int numWriters);
 // Of a process that had its pools. It has none of their threads, and the shared pages
 // are still its parent's: it must neither wait for the ones nor write to the others.
 bool IsForkedChild();
+// The same, for who refuses a call because of it: the first one tells the reason.
+bool RefusesForkedChild();
 
 // The time that three attempts may take together: 30 to 904 seconds. 0 or -1.
 int SetRpcTimeout(int seconds);

@@ -1,11 +1,16 @@
 // What the start of the process asks of this room.
 
 #include <pthread.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <string_view>
 
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
 namespace {
@@ -25,6 +30,17 @@ void StartWriterPool(int numWriters) {
 
 bool IsForkedChild() {
   return forked;
+}
+
+bool RefusesForkedChild() {
+  static std::atomic<bool> told{false};
+  if (!forked || told.exchange(true)) return forked;
+  // Nothing but `write`: any lock may be held for good here.
+  constexpr std::string_view Reason =
+      "The library was in use before this process was forked, and can't be used here: connect "
+      "after the fork\n";
+  [[maybe_unused]] const ssize_t ignored = write(StandardError(), Reason.data(), Reason.size());
+  return true;
 }
 
 }  // namespace vorl::fs

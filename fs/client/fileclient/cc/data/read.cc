@@ -220,7 +220,7 @@ int64_t ClusterClient::ReadRPC(Inode* inode, uint64_t startOff, uint32_t reqLeng
   const std::span<const iovec> vectors(iov, iovlen);
   if (!HasRoom(startOff, reqLength, vectors)) return -EINVAL;
   if (!inode && !IsValidChunkSize(dirChunkSize)) return -EINVAL;
-  if (IsForkedChild()) return -ENOTCONN;
+  if (RefusesForkedChild()) return -ENOTCONN;
 
   const auto name = [inode] { return inode ? inode->name() : " for openFid2"; };
   GTRACE(Client, DEBUG, "ReadRPC startOff %llu, length %llu, intendReadTillOffset %llu", startOff,

@@ -51,7 +51,7 @@ int ClusterClient::WriteBuffered(Inode* inode, uint64_t startOff, int length, in
   if (!inode || length < 0 || numIov < 0 || (numIov > 0 && !iov)) return -EINVAL;
   const uint64_t end = startOff + length;
   if (end < startOff || !Holds(std::span(iov, numIov), length)) return -EINVAL;
-  if (IsForkedChild()) return -ENOTCONN;
+  if (RefusesForkedChild()) return -ENOTCONN;
   const PlainFileAttr file = inode->PlainAttrs();
   if (!IsValidChunkSize(file.chunkSize)) return -EINVAL;
   GTRACE(Client, DEBUG, " -- Enter WriteBuffered -- %s, start off %lu, len %d", inode->name(),
@@ -144,7 +144,7 @@ void Inode::SetAttrsAfterWrite(AttrMsg* attr) {
 int Inode::FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait) {
   FileWrites* const writes = writesIfAny_;
   if (!writes) return 0;
-  if (IsForkedChild()) return ENOTCONN;
+  if (RefusesForkedChild()) return ENOTCONN;
   const uint64_t last = flushToPos == 0 ? UINT64_MAX : flushToPos;
   if (wait) {
     writes->WriteOut(0, last);

@@ -28,7 +28,7 @@ InodePlus* HandleOf(Inode* inode, int err, int* perr) {
 
 // A forked child has nobody who would send its rows.
 int CheckForRows(const InodePlus* table) {
-  return !table ? EINVAL : IsForkedChild() ? ENOTCONN : 0;
+  return !table ? EINVAL : RefusesForkedChild() ? ENOTCONN : 0;
 }
 
 PutBuffers& BuffersOf(InodePlus* table) {

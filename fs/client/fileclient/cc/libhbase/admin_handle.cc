@@ -32,7 +32,7 @@ void VoduZOAdminHandle::ReplEnded() {
 }
 
 int VoduZOAdminHandle::Destroy(hb_admin_disconnection_cb callback, void* context) {
-  if (IsForkedChild()) return ENOTCONN;
+  if (RefusesForkedChild()) return ENOTCONN;
   Lock lock(adminHandleMtx);
   if (std::exchange(destroyed_, true)) {
     GTRACE(LibHdfsApi, WARN,

@@ -84,7 +84,7 @@ void VoduZOOpHandle::EndWaiting() {
 }
 
 int RowOpHandle::Send(VoduZOClientHandle* client, Callback callback, void* context) {
-  if (IsForkedChild()) return ENOTCONN;
+  if (RefusesForkedChild()) return ENOTCONN;
   if (!MarkPending()) {
     GTRACE(LibHdfsApi, WARN,
            "An asynchronous operation is already in progress. The results of this operation will "

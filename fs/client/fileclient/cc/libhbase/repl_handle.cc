@@ -290,7 +290,7 @@ void VoduZOReplHandle::Answer::Report(int err, hb_repl_desc_iter_t iterator) con
 
 int VoduZOReplHandle::Enqueue(VoduZOAdminHandle* admin, VDB_REPL_OP_TYPE type,
                               const Answer& answer) {
-  if (IsForkedChild()) return ENOTCONN;
+  if (RefusesForkedChild()) return ENOTCONN;
   vdbAdmin = admin;
   replType = type;
   answer_ = answer;

@@ -28,7 +28,7 @@ VoduZOScanHandle::VoduZOScanHandle(VoduZOClientHandle* client)
 VoduZOScanHandle::~VoduZOScanHandle() = default;
 
 int VoduZOScanHandle::Next(hb_scanner_cb callback, void* context) {
-  if (IsForkedChild()) return ENOTCONN;
+  if (RefusesForkedChild()) return ENOTCONN;
   if (!MarkPending()) {
     GTRACE(LibHdfsApi, ERROR, "An asynchronous operation is already in progress.");
     return EINVAL;
@@ -78,7 +78,7 @@ int VoduZOScanHandle::Start() {
 }
 
 int VoduZOScanHandle::Destroy(hb_scanner_destroy_cb callback, void* context) {
-  if (IsForkedChild()) return ENOTCONN;
+  if (RefusesForkedChild()) return ENOTCONN;
   if (!MarkPending()) {
     GTRACE(LibHdfsApi, WARN, "An asynchronous operation is already in progress.");
     return EINVAL;

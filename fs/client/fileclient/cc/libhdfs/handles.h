@@ -67,7 +67,7 @@ int64_t Answer(Body body) {
   int64_t result;
   try {
     // There, whatever lock a thread of the parent had is held for good.
-    result = IsForkedChild() ? -ENOTCONN : body();
+    result = RefusesForkedChild() ? -ENOTCONN : body();
   } catch (const std::bad_alloc&) {
     result = -ENOMEM;
   } catch (const std::exception&) {

@@ -205,7 +205,7 @@ ClusterClient* FailAsUnknown(const char* cluster, int* retErr = nullptr) {
 }
 
 int Start() {
-  const int err = IsForkedChild() ? ENOTCONN : init(nullptr, nullptr, 64);
+  const int err = RefusesForkedChild() ? ENOTCONN : init(nullptr, nullptr, 64);
   if (err == 0) ccp.load()->RefreshUntilKnown();
   return err;
 }
@@ -334,7 +334,7 @@ ClusterClient* connectCluster(const char* cluster, int* retErr) {
 }
 
 ClusterClient* connectVoduZOCluster(const char* hosts) {
-  if (IsForkedChild()) return Fail(ENOTCONN);
+  if (RefusesForkedChild()) return Fail(ENOTCONN);
   if (getDbClientConf() != 0) return nullptr;
   return ConnectToHosts(hosts, false, [&](FCClusterConfParser* table) {
     FCClusterConfEntry* const known = table->LookupVoduZOCluster(hosts);

@@ -68,7 +68,7 @@ template <class Handle>
 bool IsInvalid(Handle handle, const char* line = nullptr) {
   const HandleKind kind = KindOf(handle);
   return Refuses(As(handle)->magic() != kind.magic, line ? line : kind.line) ||
-         Refuses(kind.hasThreads && IsForkedChild(), "A forked child can't use streams\n");
+         (kind.hasThreads && RefusesForkedChild());
 }
 
 }  // namespace vorl::fs

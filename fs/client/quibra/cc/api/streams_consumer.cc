@@ -168,7 +168,7 @@ char** MallocNames(std::span<const std::string> names) {
 
 int streams_consumer_create(streams_config_t config, streams_consumer_t* consumer) {
   if (IsNull(consumer, "consumer is NULL\n") || (config && IsInvalid(config))) return EINVAL;
-  if (IsForkedChild()) return ENOTCONN;
+  if (RefusesForkedChild()) return ENOTCONN;
   *consumer = HandleOf<streams_consumer_t>(ListenerImpl::Create(As<QuibraConfig>(config)).get());
   return 0;
 }

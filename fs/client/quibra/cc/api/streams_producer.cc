@@ -29,7 +29,7 @@ int HandOut(std::string_view bytes, const void** data, uint32_t* size) {
 
 int streams_producer_create(streams_config_t config, streams_producer_t* producer) {
   if (IsNull(producer, "Producer is NULL\n") || (config && IsInvalid(config))) return EINVAL;
-  if (IsForkedChild()) return ENOTCONN;
+  if (RefusesForkedChild()) return ENOTCONN;
   *producer = HandleOf<streams_producer_t>(
       QuibraProducer::Create({.config = config ? As<QuibraConfig>(config) : nullptr}).get());
   return 0;

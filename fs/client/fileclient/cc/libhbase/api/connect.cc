@@ -53,9 +53,9 @@ int ResolveUser(ClusterClient* client, const std::string& name,
 int32_t EnqueueFlushCall(vdb_client_t handle, hb_client_flush_cb cb, void* extra, bool disconnect) {
   if (IsNoCallback(cb)) return EINVAL;
   auto* const client = As<VoduZOClientHandle>(handle, "client handle");
-  const int err = !client           ? EINVAL
-                  : IsForkedChild() ? ENOTCONN
-                                    : client->enqueueFlushCall(cb, extra, disconnect);
+  const int err = !client                ? EINVAL
+                  : RefusesForkedChild() ? ENOTCONN
+                                         : client->enqueueFlushCall(cb, extra, disconnect);
   if (err) cb(err, handle, extra);
   return 0;
 }
