@@ -43,10 +43,6 @@ bool MayWriteLocked() {
   return true;
 }
 
-void Write(const char* text, size_t length) {
-  [[maybe_unused]] const ssize_t ignored = write(StandardError(), text, length);
-}
-
 }  // namespace
 
 LogAfterwards::LogAfterwards() {
@@ -56,7 +52,7 @@ LogAfterwards::LogAfterwards() {
 LogAfterwards::~LogAfterwards() {
   if (t_afterwards != &lines_) return;
   t_afterwards = nullptr;
-  if (!lines_.empty()) Write(lines_.data(), lines_.size());
+  if (!lines_.empty()) WriteAll(StandardError(), lines_);
 }
 
 void LogWithoutWaiting() {
@@ -100,7 +96,7 @@ void LogLine(const char* format, ...) {
   if (t_afterwards) {
     t_afterwards->append(line, length);
   } else {
-    Write(line, length);
+    WriteAll(StandardError(), {line, length});
   }
 }
 

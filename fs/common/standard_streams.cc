@@ -1,9 +1,13 @@
 #include "fs/common/standard_streams.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <utility>
 
 namespace vorl::fs {
@@ -17,6 +21,15 @@ bool IsClosed() {
 
 // Before the program could open files of its own.
 const bool wasClosedWhenLoaded = IsClosed();
+
+bool MayGrow(int descriptor, size_t length) {
+  rlimit limit;
+  struct stat status;
+  if (getrlimit(RLIMIT_FSIZE, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return true;
+  if (fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) return true;
+  const off_t end = std::max(status.st_size, lseek(descriptor, 0, SEEK_CUR));
+  return end + length <= limit.rlim_cur;
+}
 
 }  // namespace
 
@@ -48,6 +61,19 @@ int ReadTextFile(const std::string& path, std::string* text) {
   return ferror(file.get()) ? errno : 0;
 }
 
+bool WriteAll(int descriptor, std::string_view text) {
+  if (!MayGrow(descriptor, text.size())) return false;
+  while (!text.empty()) {
+    const ssize_t written = write(descriptor, text.data(), text.size());
+    if (written > 0) {
+      text.remove_prefix(written);
+    } else if (written == 0 || errno != EINTR) {
+      return false;
+    }
+  }
+  return true;
+}
+
 int StandardError() {
   static const bool isClosed = wasClosedWhenLoaded || IsClosed();
   return isClosed ? -1 : STDERR_FILENO;
@@ -61,7 +87,9 @@ void TellHost(const char* format, ...) {
 }
 
 void VTellHost(const char* format, va_list arguments) {
-  if (StandardError() >= 0) vdprintf(StandardError(), format, arguments);
+  char text[PATH_MAX + 1024];
+  const size_t length = std::max(0, vsnprintf(text, sizeof text, format, arguments));
+  WriteAll(StandardError(), {text, std::min(length, sizeof text - 1)});
 }
 
 }  // namespace vorl::fs

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <memory>
 #include <string>
+#include <string_view>
 
 // The descriptors 0 to 2 are the host's, whether it has them open or not. A program that was
 // started with some of them closed goes on reading and writing there, and must not meet a
@@ -18,6 +19,10 @@ int KeepOffStandard(int descriptor);
 using FileToRead = std::unique_ptr<FILE, int (*)(FILE*)>;
 FileToRead OpenToRead(const std::string& path);
 int ReadTextFile(const std::string& path, std::string* text);
+
+// Writes it all; false if that can't be. A file that the process may not make so long (ulimit -f)
+// stays as it is, for a signal would end the host. Safe in a forked child.
+bool WriteAll(int descriptor, std::string_view text);
 
 // Standard error, or -1 if it was closed when the program or the library started: another
 // file of the host's may have its number by now.

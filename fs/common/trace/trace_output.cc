@@ -16,17 +16,9 @@ namespace {
 constexpr int LinesBetweenSizeChecks = 10000;
 constexpr mode_t LogFileMode = 0600;
 
-// Answers less than `size` when something went wrong, and never a negative number.
 ssize_t WriteToDescriptor(void* descriptor, const char* data, size_t size) {
-  size_t written = 0;
-  while (written < size) {
-    const ssize_t now = write(static_cast<int>(reinterpret_cast<intptr_t>(descriptor)),
-                              data + written, size - written);
-    if (now < 0 && errno == EINTR) continue;
-    if (now <= 0) break;
-    written += now;
-  }
-  return written;
+  return WriteAll(static_cast<int>(reinterpret_cast<intptr_t>(descriptor)), {data, size}) ? size
+                                                                                          : 0;
 }
 
 // A stream with a buffer of its own, whose closing leaves the descriptor open.

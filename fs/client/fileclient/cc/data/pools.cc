@@ -1,10 +1,8 @@
 // What the start of the process asks of this room.
 
 #include <pthread.h>
-#include <unistd.h>
 
 #include <atomic>
-#include <string_view>
 
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/startup.h"
@@ -35,11 +33,10 @@ bool IsForkedChild() {
 bool RefusesForkedChild() {
   static std::atomic<bool> told{false};
   if (!forked || told.exchange(true)) return forked;
-  // Nothing but `write`: any lock may be held for good here.
-  constexpr std::string_view Reason =
-      "The library was in use before this process was forked, and can't be used here: connect "
-      "after the fork\n";
-  [[maybe_unused]] const ssize_t ignored = write(StandardError(), Reason.data(), Reason.size());
+  // Past all that formats or logs: any lock may be held for good here.
+  WriteAll(StandardError(),
+           "The library was in use before this process was forked, and can't be used here: connect "
+           "after the fork\n");
   return true;
 }
 

@@ -124,7 +124,7 @@ bool CreateFile(int folder, const std::string& name, const std::string& text) {
     return false;
   }
   fchmod(file, ForAll);  // whatever the umask says
-  if (write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size())) return true;
+  if (WriteAll(file, text)) return true;
   GTRACE(Cidcache, DEBUG, "Failed to write active rada information in %s", name);
   return false;
 }

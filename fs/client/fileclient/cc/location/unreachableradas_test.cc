@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/location/unreachableradas.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -151,6 +152,21 @@ TEST_F(UnreachableRadasTest, FollowsNobody) {
   EXPECT_THAT(ReadUnreachableRadas(folder_, "one"), IsEmpty()) << "a link in place of the folder";
   PersistUnreachableRadas(folder_, "mine", {B});
   EXPECT_EQ(Text(root_ + "/private/unreachableRadas"), text);
+}
+
+TEST_F(UnreachableRadasTest, WritesNoFileThatIsTooLongForTheProcess) {
+  Plant("one 10.0.0.1:7222\n");
+  for (const rlim_t bytes : {0, 30}) {
+    const auto persist = [&] {
+      const rlimit limit = {bytes, bytes};
+      setrlimit(RLIMIT_FSIZE, &limit);
+      PersistUnreachableRadas(folder_, "mine", {B});
+      _exit(0);
+    };
+    EXPECT_EXIT(persist(), testing::ExitedWithCode(0), "") << "a signal has killed it";
+    EXPECT_EQ(Text(file_), "one 10.0.0.1:7222\n");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 1) << "left-overs";
+  }
 }
 
 }  // namespace
