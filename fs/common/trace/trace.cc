@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <optional>
@@ -93,19 +94,36 @@ int GTrace::Initialize(uint32_t size, uint8_t mode, bool isFileClient, const cha
 void GTrace::FlusherThread() {
   constexpr auto Interval = std::chrono::seconds(60);
   std::unique_lock<std::mutex> lock(shutdownMtx_);
-  for (bool last = false; !last;) {
-    last = shutdown_;
+  const auto ends = [this] { return shutdown_ || exitStatus_; };
+  // Not through Clock: in a test that owns the time this loop would spin.
+  while (!shutdownCond_.wait_for(lock, Interval, ends)) {
     lock.unlock();
     control_.Serve();
     Flush();
     lock.lock();
-    // Not through Clock: in a test that owns the time this loop would spin.
-    shutdownCond_.wait_for(lock, Interval, [this] { return shutdown_; });
   }
+  const std::optional<int> exitStatus = exitStatus_;
+  lock.unlock();
+  control_.Serve();
+  for (GTraceSingleThread& buffer : Buffers()) {
+    exitStatus ? buffer.DumpAtExit(*exitStatus != 0) : void(buffer.Dump(true, true));
+  }
+  lock.lock();
+  hasEnded_ = true;
+  shutdownCond_.notify_all();
+  // The process ends with this thread, as with all that nobody joins.
+  shutdownCond_.wait(lock, [this] { return shutdown_; });
 }
 
 void GTrace::Flush() {
   for (GTraceSingleThread& buffer : Buffers()) buffer.Dump(/*lock=*/true, /*flush=*/true);
+}
+
+void GTrace::PrintAtExit(int exitStatus) {
+  std::unique_lock<std::mutex> lock(shutdownMtx_);
+  exitStatus_ = exitStatus;
+  shutdownCond_.notify_all();
+  shutdownCond_.wait_for(lock, std::chrono::seconds(1), [this] { return hasEnded_; });
 }
 
 GTraceSingleThread* GTrace::GetMyGT() {
@@ -165,6 +183,12 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
     header.startTime = Clock::Get().WallTime();
     for (GTraceSingleThread& buffer : started->Buffers()) buffer.SetHeader(header);
     gt = started.release();
+    // Not for a trace of the host's, which may be gone by then.
+    on_exit(
+        [](int status, void*) {
+          if (GTrace* const trace = GT) trace->PrintAtExit(status);
+        },
+        nullptr);
   }
   for (int module = 0; module < TraceModule::Count; ++module) {
     if (earlyLevels[module]) TakeHostsLevel(module, *earlyLevels[module]);

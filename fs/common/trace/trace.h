@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <thread>
 #include <type_traits>
@@ -98,6 +99,9 @@ class GTrace {
   std::span<GTraceSingleThread> Buffers() { return GTArray[0]; }
   // Prints what has been recorded so far.
   void Flush();
+  // The same for the last time. The flusher does it, and is waited for a second at most:
+  // an exit must not hang for the log.
+  void PrintAtExit(int exitStatus);
 
   // Where a debugging tool finds the levels of this process, or -1.
   int shmid() const { return control_.shmid(); }
@@ -155,7 +159,9 @@ class GTrace {
   std::thread flusher_;
   std::mutex shutdownMtx_;
   std::condition_variable shutdownCond_;
-  bool shutdown_ = false;  // guarded by shutdownMtx_
+  bool shutdown_ = false;          // guarded by shutdownMtx_, as is the rest
+  std::optional<int> exitStatus_;  // once the process exits
+  bool hasEnded_ = false;          // the flusher
 };
 
 // Null until the trace has started.

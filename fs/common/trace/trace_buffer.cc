@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
+#include <cstring>
 #include <new>
 #include <utility>
 
@@ -20,15 +22,55 @@ const char* FormatOf(const TraceEntry& entry) {
 
 std::atomic<bool> GTraceSingleThread::debugTraceEnabled_{false};
 
+// The right to print, for as long as it lives.
+class GTraceSingleThread::Turn {
+ public:
+  enum Patience {
+    Forever,
+    ASecond,  // no time at all while the others' was in vain
+  };
+
+  Turn(GTraceSingleThread* buffer, Patience patience) : buffer_(*buffer) {
+    if (!buffer_.takeLocks) return;
+    std::unique_lock<std::mutex> lock(buffer_.traceMtx_);
+    const auto isFree = [this] { return !buffer_.isPrinting_; };
+    if (patience == Forever) {
+      buffer_.printed_.wait(lock, isFree);
+    } else {
+      const std::chrono::seconds wait(buffer_.isLate_ ? 0 : 1);
+      buffer_.isLate_ = !buffer_.printed_.wait_for(lock, wait, isFree);
+      has_ = !buffer_.isLate_;
+    }
+    buffer_.isPrinting_ = true;
+  }
+  ~Turn() {
+    if (!has_ || !buffer_.takeLocks) return;
+    {
+      std::lock_guard<std::mutex> hold(buffer_.traceMtx_);
+      buffer_.isPrinting_ = buffer_.isLate_ = false;
+    }
+    buffer_.printed_.notify_all();
+  }
+  Turn(const Turn&) = delete;
+  Turn& operator=(const Turn&) = delete;
+
+  explicit operator bool() const { return has_; }
+
+ private:
+  GTraceSingleThread& buffer_;
+  bool has_ = true;
+};
+
 int GTraceSingleThread::Initialize(uint32_t size, uint8_t mode, bool isFileClient,
                                    const char* logFile, uint32_t maxLogSize, uint32_t maxstrlen) {
   debugTraceEnabled_ = false;
   takeLocks = isFileClient;
-  const auto lock = Lock();
+  const Turn turn(this, Turn::Forever);
   maxstrlen_bytes_ = std::clamp(maxstrlen / 8 * 8, 8u, MaxSlotBytes);
   printer_ = {};
   printer_.SetSlotBytes(maxstrlen_bytes_);
   if (const int err = output_.Open(logFile, maxLogSize, useStdOut)) return err;
+  const auto lock = Lock();
   memory_ = {};
   oldMemory_ = {};
   memory_.size = std::max(size, MinBufferSize);
@@ -37,7 +79,7 @@ int GTraceSingleThread::Initialize(uint32_t size, uint8_t mode, bool isFileClien
 }
 
 void GTraceSingleThread::SetHeader(const Header& header) {
-  const auto lock = Lock();
+  const Turn turn(this, Turn::Forever);
   printer_.SetHeader(header);
 }
 
@@ -46,93 +88,113 @@ std::unique_lock<std::mutex> GTraceSingleThread::Lock() {
 }
 
 GTraceSingleThread::Entry* GTraceSingleThread::AllocEntry(uint8_t words, uint8_t** data) {
-  auto lock = Lock();
-  if (!memory_.bytes) {
-    memory_.bytes.reset(new (std::nothrow) uint8_t[memory_.size]);
-    if (!memory_.bytes) {
-      TellHost("ERROR Failed to allocate %u for trace buffer\n", memory_.size);
+  const uint32_t size = sizeof(Entry) + 8 * words;
+  for (bool isPrinted = true;; isPrinted = Dump(/*lock=*/true, /*flush=*/true)) {
+    auto lock = Lock();
+    if (!memory_.bytes) memory_.bytes.reset(new (std::nothrow) uint8_t[memory_.size]);
+    if (!memory_.bytes) break;
+    if (memory_.current + size < memory_.size) {
+      Entry* entry = new (&memory_.bytes[memory_.current]) Entry;
+      entry->prevEntry = memory_.prev;
+      memory_.prev = memory_.current;
+      memory_.current += size;
+      entry->nextEntry = memory_.current;
+      *data = reinterpret_cast<uint8_t*>(entry + 1);
+      lock.release();
+      return entry;
+    }
+    if (memory_.current == 0) return nullptr;  // no buffer of that size holds it
+    if (!isPrinted) {
+      ++dropped_;
       return nullptr;
     }
   }
-  const uint32_t size = sizeof(Entry) + 8 * words;
-  if (memory_.current + size >= memory_.size) {
-    DumpLocked(/*flush=*/true);
-    if (size >= memory_.size) return nullptr;
-  }
-  Entry* entry = new (&memory_.bytes[memory_.current]) Entry;
-  entry->prevEntry = memory_.prev;
-  memory_.prev = memory_.current;
-  memory_.current += size;
-  entry->nextEntry = memory_.current;
-  *data = reinterpret_cast<uint8_t*>(entry + 1);
-  lock.release();
-  return entry;
+  TellHost("ERROR Failed to allocate %u for trace buffer\n", memory_.size);
+  return nullptr;
 }
 
-void GTraceSingleThread::FlushEntry(Entry* entry, bool forceFlush) {
-  const auto lock =
-      takeLocks ? std::unique_lock(traceMtx_, std::adopt_lock) : std::unique_lock<std::mutex>();
+void GTraceSingleThread::FlushEntry(Entry*, bool forceFlush) {
   used_.store(true, std::memory_order_relaxed);
-  if (EntriesArePrintedAtOnce()) {
-    WriteNewEntryLocked(*entry);
+  const bool isPrintedAtOnce = mode_ == Immediate || mode_ == ImmediateShort;
+  if (takeLocks) traceMtx_.unlock();
+  if (!isPrintedAtOnce) {
+    if (forceFlush) Dump(/*lock=*/true, /*flush=*/true);
+  } else if (const Turn turn(this, Turn::ASecond); turn) {
+    PrintNew(/*startsAnew=*/false);
     if (forceFlush) output_.Flush();
-  } else if (forceFlush) {
-    DumpLocked(/*flush=*/true);
   }
 }
 
-void GTraceSingleThread::WriteNewEntryLocked(const Entry& entry) {
-  const uint8_t* data = reinterpret_cast<const uint8_t*>(&entry + 1);
-  const bool bare = entry.type == TracePattern::Preformatted;
-  if (mode_ == Immediate && !bare) return WriteFullLineLocked(entry, data, FormatOf(entry));
-  line_.clear();
-  if (bare) {
-    printer_.PrintMessage(&line_, entry, data, FormatOf(entry));
-  } else {
-    printer_.PrintShortEntry(&line_, entry, data, FormatOf(entry));
-  }
-  output_.Write(line_);
+bool GTraceSingleThread::Dump(bool /*lock*/, bool flush) {
+  const Turn turn(this, Turn::ASecond);
+  return turn && PrintNew(/*startsAnew=*/true) && (!flush || output_.Flush());
 }
 
-void GTraceSingleThread::WriteFullLineLocked(const Entry& entry, const uint8_t* data,
-                                             const char* format) {
-  line_.clear();
-  const bool newTime = printer_.FormatTime(entry.seconds, entry.microseconds);
-  if (newTime && output_.IsLogFileReachedLimit() && output_.RotateLog()) {
-    printer_.PrintHeader(&line_, /*formatTime=*/false);
-  }
-  printer_.PrintEntry(&line_, entry, data, format);
-  output_.Write(line_);
-}
-
-void GTraceSingleThread::Dump(bool lock, bool flush) {
-  const auto hold = lock ? Lock() : std::unique_lock<std::mutex>();
-  DumpLocked(flush);
-}
-
-void GTraceSingleThread::DumpLocked(bool flush) {
-  if (!EntriesArePrintedAtOnce()) {
-    WriteMemoryLocked(oldMemory_);
-    WriteMemoryLocked(memory_);
-  }
-  oldMemory_ = {};
-  memory_.current = memory_.prev = memory_.lastEntry = 0;
-  memory_.saved = false;
-  if (!flush && !EntriesArePrintedAtOnce()) return;
+void GTraceSingleThread::DumpAtExit(bool hasFailed) {
+  const Turn turn(this, Turn::ASecond);
+  if (!turn || output_.IsHostStream()) return;
+  if (hasFailed || output_.IsLogFile()) PrintNew(/*startsAnew=*/true);
   output_.Flush();
-  used_.store(false, std::memory_order_relaxed);
 }
 
-void GTraceSingleThread::WriteMemoryLocked(const TraceMemory& memory) {
-  Entry entry;
-  const uint8_t* data;
-  for (uint32_t at = 0; memory.Read(at, memory.current, &entry, &data); at = entry.nextEntry) {
-    WriteFullLineLocked(entry, data, memory.saved ? nullptr : FormatOf(entry));
+bool GTraceSingleThread::PrintNew(bool startsAnew) {
+  try {
+    while (output_.TakesMore()) {
+      if (!TakeEntry(startsAnew)) return true;
+      WriteTaken();
+    }
+  } catch (const std::bad_alloc&) {
+    // The process has other worries, which the log is to tell and not to end.
   }
+  return false;
+}
+
+// The oldest that hasn't been printed. False if there is none.
+bool GTraceSingleThread::TakeEntry(bool startsAnew) {
+  const auto lock = Lock();
+  for (TraceMemory* memory : {&oldMemory_, &memory_}) {
+    const uint8_t* data;
+    if (!memory->Read(memory->printed, memory->current, &taken_.entry, &data)) continue;
+    memory->printed = taken_.entry.nextEntry;
+    memcpy(taken_.data, data, 8 * taken_.entry.length);
+    taken_.format = memory->saved ? nullptr : FormatOf(taken_.entry);
+    taken_.mode = mode_;
+    return true;
+  }
+  if (const uint64_t dropped = std::exchange(dropped_, 0)) {
+    output_.Write("(" + std::to_string(dropped) + " lines dropped)\n");
+  }
+  if (!startsAnew) return false;
+  oldMemory_ = {};
+  memory_.current = memory_.printed = memory_.prev = memory_.lastEntry = 0;
+  memory_.saved = false;
+  used_.store(false, std::memory_order_relaxed);
+  return false;
+}
+
+void GTraceSingleThread::WriteTaken() {
+  const auto& [entry, words, format, mode] = taken_;
+  const uint8_t* const data = reinterpret_cast<const uint8_t*>(words);
+  const bool isPrintedAtOnce = mode == Immediate || mode == ImmediateShort;
+  const bool isBare = isPrintedAtOnce && entry.type == TracePattern::Preformatted;
+  line_.clear();
+  if (isBare) {
+    printer_.PrintMessage(&line_, entry, data, format);
+  } else if (mode == ImmediateShort) {
+    printer_.PrintShortEntry(&line_, entry, data, format);
+  } else {
+    const bool newTime = printer_.FormatTime(entry.seconds, entry.microseconds);
+    if (newTime && output_.IsLogFileReachedLimit() && output_.RotateLog()) {
+      printer_.PrintHeader(&line_, /*formatTime=*/false);
+    }
+    printer_.PrintEntry(&line_, entry, data, format);
+  }
+  output_.Write(line_);
 }
 
 int GTraceSingleThread::Print(char* buffer, int length) {
   if (length <= 0) return 0;
+  const Turn turn(this, Turn::Forever);
   const auto lock = Lock();
   const size_t room = length;
   std::string text;
@@ -163,37 +225,40 @@ void GTraceSingleThread::PrintChain(const TraceMemory& memory, uint32_t newest, 
 }
 
 void GTraceSingleThread::SetMode(uint8_t mode) {
+  if (const auto lock = Lock(); mode == mode_) return;
+  const Turn turn(this, Turn::Forever);
+  if (PrintNew(/*startsAnew=*/true)) output_.Flush();
   const auto lock = Lock();
-  if (mode == mode_) return;
-  DumpLocked(/*flush=*/true);
   mode_ = mode;
 }
 
 int GTraceSingleThread::Resize(uint32_t size) {
   if (size < MinBufferSize) return EINVAL;
-  const auto lock = Lock();
-  if (size == memory_.size) return 0;
+  const Turn turn(this, Turn::Forever);
+  if (const auto lock = Lock(); size == memory_.size) return 0;
   std::unique_ptr<uint8_t[]> bytes(new (std::nothrow) uint8_t[size]);
   if (!bytes) {
     TellHost("ERROR Failed to allocate new buffer of size %u while resizing\n", size);
     return ENOMEM;
   }
-  // Only one old buffer is kept, and no entry may get lost.
-  if (oldMemory_.bytes) DumpLocked(/*flush=*/false);
-  oldMemory_ = std::exchange(memory_, TraceMemory{std::move(bytes), size});
+  // Only one old buffer is kept.
+  if (oldMemory_.bytes) PrintNew(/*startsAnew=*/true);
+  {
+    const auto lock = Lock();
+    oldMemory_ = std::exchange(memory_, TraceMemory{std::move(bytes), size});
+  }
   output_.Write("****** Resizing trace buffer new size is " + std::to_string(size) + " bytes.\n");
   output_.Flush();
   return 0;
 }
 
 void GTraceSingleThread::SetFile(FILE* stream, bool changePerms) {
-  const auto lock = Lock();
+  const Turn turn(this, Turn::Forever);
   output_.SetFile(stream, changePerms);
 }
 
 void GTraceSingleThread::FlushOutput() {
-  const auto lock = Lock();
-  output_.Flush();
+  if (const Turn turn(this, Turn::ASecond); turn) output_.Flush();
 }
 
 }  // namespace vorl::fs

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <cstdio>
 #include <mutex>
@@ -19,7 +20,9 @@ namespace vorl::fs {
 // memory is printed before it is used anew, so that no entry gets lost.
 //
 // Owned by its GTrace. Any thread may log: from AllocEntry to FlushEntry it
-// holds traceMtx_, and every other public function takes that lock.
+// holds traceMtx_, and every other public function takes that lock. Nobody writes
+// under it. One thread prints at a time, without the lock but for each entry that
+// it takes; while it can't go on, new entries are dropped once the memory is full.
 class GTraceSingleThread {
  public:
   using Entry = TraceEntry;
@@ -47,9 +50,12 @@ class GTraceSingleThread {
   // The size of a string's slot, a multiple of 8.
   uint32_t maxstrlen_bytes() const { return maxstrlen_bytes_; }
 
-  // Prints what is buffered, oldest first, and starts anew. Without `lock` the
-  // caller holds it.
-  void Dump(bool lock, bool flush);
+  // Prints what is buffered, oldest first, and starts anew. False if something is
+  // left, for nobody takes it. `lock` has no effect.
+  bool Dump(bool lock, bool flush);
+  // The last lines of the process: to a log file always, to standard error only if
+  // it `hasFailed`. The host's stream may be gone already.
+  void DumpAtExit(bool hasFailed);
   // Dump and flush, if anything has been logged since. Else it takes no lock.
   void DumpIfUsed() {
     if (used_.load(std::memory_order_relaxed)) Dump(/*lock=*/true, /*flush=*/true);
@@ -81,23 +87,36 @@ class GTraceSingleThread {
   static constexpr uint32_t MinBufferSize = 1024;
   static constexpr uint32_t MaxSlotBytes = 504;  // four of them fit an entry
 
+  class Turn;
+  // An entry that is being printed.
+  struct Taken {
+    Entry entry;
+    uint64_t data[UINT8_MAX];
+    const char* format;
+    uint8_t mode;
+  };
+
   std::unique_lock<std::mutex> Lock();
-  bool EntriesArePrintedAtOnce() const { return mode_ == Immediate || mode_ == ImmediateShort; }
-  void DumpLocked(bool flush);
-  void WriteMemoryLocked(const TraceMemory& memory);
-  void WriteNewEntryLocked(const Entry& entry);
-  void WriteFullLineLocked(const Entry& entry, const uint8_t* data, const char* format);
+  bool PrintNew(bool startsAnew);
+  bool TakeEntry(bool startsAnew);
+  void WriteTaken();
   void PrintChain(const TraceMemory& memory, uint32_t newest, size_t room, std::string* out);
 
   std::mutex traceMtx_;
   std::atomic<bool> used_{false};  // changed under traceMtx_
   bool takeLocks = false;          // set by Initialize, as is the next
   uint32_t maxstrlen_bytes_ = 64;  // read by log calls before they lock
-  uint8_t mode_ = Buffered;        // guarded by traceMtx_, as all below
+  uint8_t mode_ = Buffered;        // guarded by traceMtx_, as all up to isPrinting_
   TraceMemory memory_;
   TraceMemory oldMemory_;  // from before a resize, until it has been printed
+  uint64_t dropped_ = 0;
+  bool isPrinting_ = false;
+  bool isLate_ = false;  // others have waited in vain for who prints
+  std::condition_variable printed_;
+  // All below are whose turn it is to print.
   TracePrinter printer_;
   TraceOutput output_;
+  Taken taken_;
   std::string line_;  // being written; kept for its memory
 };
 

@@ -36,6 +36,7 @@ struct TraceMemory {
   std::unique_ptr<uint8_t[]> bytes;
   uint32_t size = 0;
   uint32_t current = 0;    // end of the used part
+  uint32_t printed = 0;    // end of what has been printed of it
   uint32_t prev = 0;       // the newest entry
   uint32_t lastEntry = 0;  // the newest of an older chain, which only saved buffers have
   bool saved = false;      // read from a file: its formats lie in another process

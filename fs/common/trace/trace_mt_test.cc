@@ -1,6 +1,10 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/shm.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <chrono>
 #include <set>
 #include <thread>
 
@@ -40,6 +44,58 @@ TEST(TraceThreads, EveryLineComesOutWhole) {
     EXPECT_TRUE(messages.insert(line.substr(at)).second) << line;
   }
   EXPECT_EQ(Threads * Lines, messages.size());
+}
+
+// Standard error, for as long as it lives.
+class FullPipe {
+ public:
+  FullPipe() : usual_(dup(STDERR_FILENO)) {
+    EXPECT_EQ(0, pipe(ends_));
+    fcntl(ends_[1], F_SETFL, O_NONBLOCK);
+    while (write(ends_[1], "x", 1) == 1) continue;
+    fcntl(ends_[1], F_SETFL, 0);
+    dup2(ends_[1], STDERR_FILENO);
+  }
+  ~FullPipe() {
+    dup2(usual_, STDERR_FILENO);
+    for (const int end : {usual_, ends_[0], ends_[1]}) close(end);
+  }
+  // What is in there.
+  std::string Read() {
+    std::string text(1 << 20, '\0');
+    text.resize(read(ends_[0], text.data(), text.size()));
+    return text;
+  }
+
+ private:
+  const int usual_;
+  int ends_[2];
+};
+
+TEST(TraceThreads, NobodyWaitsForAPipeThatIsNotRead) {
+  constexpr int Threads = 4, Lines = 1000;
+  FullPipe pipe;
+  std::string text;
+  {
+    GTrace trace;
+    ASSERT_EQ(0, trace.Initialize(4096, GTraceSingleThread::Buffered, /*isFileClient=*/true,
+                                  nullptr, 0, 1, 0, 64));
+    const auto start = std::chrono::steady_clock::now();
+    std::vector<std::thread> threads;
+    for (int t = 0; t < Threads; ++t) {
+      threads.emplace_back([&trace] {
+        for (int i = 0; i < Lines; ++i) Say(&trace, TraceLevel::ERROR, "line %d", i);
+      });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    pipe.Read();
+    EXPECT_TRUE(trace.Buffers()[0].Dump(true, true));
+    text = pipe.Read();
+  }
+  const int printed = std::count(text.begin(), text.end(), '\n') - 1;
+  EXPECT_THAT(text, ::testing::HasSubstr("\n(" + std::to_string(Threads * Lines - printed) +
+                                         " lines dropped)\n"));
 }
 
 TEST(TraceThreads, InstancesShareTheFlusher) {

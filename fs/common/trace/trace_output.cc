@@ -1,11 +1,13 @@
 #include "fs/common/trace/trace_output.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 
 #include "fs/common/errors.h"
 #include "fs/common/standard_streams.h"
@@ -15,18 +17,7 @@ namespace {
 
 constexpr int LinesBetweenSizeChecks = 10000;
 constexpr mode_t LogFileMode = 0600;
-
-ssize_t WriteToDescriptor(void* descriptor, const char* data, size_t size) {
-  return WriteAll(static_cast<int>(reinterpret_cast<intptr_t>(descriptor)), {data, size}) ? size
-                                                                                          : 0;
-}
-
-// A stream with a buffer of its own, whose closing leaves the descriptor open.
-FILE* OpenOnHostDescriptor(int descriptor) {
-  cookie_io_functions_t calls = {};
-  calls.write = WriteToDescriptor;
-  return fopencookie(reinterpret_cast<void*>(static_cast<intptr_t>(descriptor)), "w", calls);
-}
+constexpr int PatienceSeconds = 1;
 
 // For its owner only. Devices and pipes belong to others as well, /dev/null
 // above all. Answers 0 or an errno code.
@@ -41,28 +32,14 @@ int RestrictFile(int descriptor) {
 
 int TraceOutput::Open(const char* logFile, uint32_t maxLogSize, bool toStdOut) {
   useStdOut = toStdOut;
-  if (!logFile) {
-    UseHostStream();
-    return 0;
-  }
+  hostStream_ = nullptr;
+  CloseLogFile();
+  if (!logFile) return 0;
   logFileName = logFile;
   maxNumOfLogFiles_ = maxLogSize <= 10240 ? 5 : maxLogSize / 2048;
   maxSizePerLogFile_ = std::max(1u, maxLogSize / maxNumOfLogFiles_);
   lineCount_ = LinesBetweenSizeChecks;
-  shouldRotateLog_ = true;
-  if (OpenLogFile(/*truncate=*/false)) return 0;
-  return EINVAL;
-}
-
-void TraceOutput::Use(FILE* ownStream) {
-  ownStream_.reset(ownStream);
-  outfp = ownStream;
-  if (outfp) setvbuf(outfp, nullptr, _IOFBF, flushBufferSize_);
-}
-
-void TraceOutput::UseHostStream() {
-  shouldRotateLog_ = false;
-  Use(OpenOnHostDescriptor(useStdOut ? STDOUT_FILENO : STDERR_FILENO));
+  return OpenLogFile(/*truncate=*/false) ? 0 : EINVAL;
 }
 
 bool TraceOutput::OpenLogFile(bool truncate) {
@@ -76,16 +53,22 @@ bool TraceOutput::OpenLogFile(bool truncate) {
   if (const int err = RestrictFile(descriptor)) {
     TellHost("Failed to set permissions to file %s, err %s %d\n", name, STRERROR(err), err);
   }
-  Use(fdopen(descriptor, "a"));
+  logFile_ = descriptor;
   return true;
+}
+
+void TraceOutput::CloseLogFile() {
+  if (logFile_ < 0) return;
+  Flush();
+  close(logFile_);
+  logFile_ = -1;
 }
 
 void TraceOutput::SetFile(FILE* stream, bool changePerms) {
   if (!stream) return;
   Flush();
-  ownStream_.reset();
-  outfp = stream;
-  shouldRotateLog_ = false;
+  CloseLogFile();
+  hostStream_ = stream;
   // Others write to these two as well, and expect their lines to appear.
   if (stream != stderr && stream != stdout) setvbuf(stream, nullptr, _IOFBF, flushBufferSize_);
   if (!changePerms) return;
@@ -99,15 +82,54 @@ void TraceOutput::SetFile(FILE* stream, bool changePerms) {
   }
 }
 
+// -1 if there is none.
+int TraceOutput::descriptor() const {
+  if (hostStream_) return fileno(hostStream_);
+  return IsLogFile() ? logFile_ : useStdOut ? STDOUT_FILENO : StandardError();
+}
+
+// Asked, not made non-blocking: the descriptor's flags are the host's. Whatever can't be asked
+// takes all.
+bool TraceOutput::IsTaken() {
+  pollfd out = {.fd = descriptor(), .events = POLLOUT, .revents = 0};
+  const timespec patience = {isStuck_ ? 0 : PatienceSeconds, 0};
+  sigset_t all;
+  sigfillset(&all);  // each signal would begin the wait anew
+  isStuck_ = out.fd >= 0 && ppoll(&out, 1, &patience, &all) == 0;
+  return !isStuck_;
+}
+
+// A pipe that takes anything takes as much as is written here at once.
+bool TraceOutput::Push() {
+  while (!text_.empty()) {
+    if (!IsTaken()) return false;
+    const size_t lines = text_.rfind('\n', flushBufferSize_ - 1) + 1;
+    const size_t size = lines > 0 ? lines : std::min<size_t>(text_.size(), flushBufferSize_);
+    if (hostStream_) {
+      fwrite(text_.data(), 1, size, hostStream_);
+    } else {
+      WriteAll(descriptor(), {text_.data(), size});
+    }
+    text_.erase(0, size);
+  }
+  return true;
+}
+
+bool TraceOutput::Flush() {
+  if (!Push()) return false;
+  if (hostStream_ && IsTaken()) fflush(hostStream_);
+  return true;
+}
+
 bool TraceOutput::IsLogFileReachedLimit() {
-  if (!shouldRotateLog_ || !outfp) return false;
+  if (!IsLogFile()) return false;
   if (lineCount_ < LinesBetweenSizeChecks) {
     ++lineCount_;
     return false;
   }
   lineCount_ = 0;
   struct stat status;
-  return fstat(fileno(outfp), &status) == 0 && (status.st_size >> 20) >= maxSizePerLogFile_;
+  return fstat(logFile_, &status) == 0 && (status.st_size >> 20) >= maxSizePerLogFile_;
 }
 
 void TraceOutput::RenameOldLogFiles() {
@@ -118,7 +140,7 @@ void TraceOutput::RenameOldLogFiles() {
 }
 
 bool TraceOutput::RotateLog() {
-  Flush();
+  CloseLogFile();
   RenameOldLogFiles();
   const std::string newest = logFileName + ".1";
   const bool renamed = rename(logFileName.c_str(), newest.c_str()) == 0;
@@ -126,9 +148,7 @@ bool TraceOutput::RotateLog() {
     TellHost("ERROR (%s) Failed to rotate logfile %s to new logfile %s\n", STRERROR(errno),
              logFileName.c_str(), newest.c_str());
   }
-  if (OpenLogFile(/*truncate=*/renamed)) return renamed;
-  UseHostStream();
-  return false;
+  return OpenLogFile(/*truncate=*/renamed) && renamed;
 }
 
 }  // namespace vorl::fs

@@ -85,6 +85,7 @@ int GTraceSingleThread::SetBuffer(const char* name, uint32_t size, uint32_t curr
   TraceMemory memory{std::unique_ptr<uint8_t[]>(new (std::nothrow) uint8_t[size]),
                      size,
                      current,
+                     /*printed=*/0,
                      prev,
                      lastEntry,
                      /*saved=*/true};
@@ -104,7 +105,6 @@ int GTraceSingleThread::SetBuffer(const char* name, uint32_t size, uint32_t curr
 }
 
 int GTraceSingleThread::Dump(const char* formatFile, int lines) {
-  output_.SetFile(stdout, /*changePerms=*/false);
   const File file(formatFile ? fopen(formatFile, "re") : nullptr);
   if (!file) {
     printf("ERROR in dumping trace data. Invalid format string file : %s\n",
@@ -128,7 +128,10 @@ int GTraceSingleThread::Dump(const char* formatFile, int lines) {
       formats.DumpFmts();
       break;
     }
-    WriteFullLineLocked(entry, data, format);
+    std::string line;
+    printer_.FormatTime(entry.seconds, entry.microseconds);
+    printer_.PrintEntry(&line, entry, data, format);
+    fputs(line.c_str(), stdout);
   }
   fflush(stdout);
   return 0;

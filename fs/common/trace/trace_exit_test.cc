@@ -1,0 +1,108 @@
+// What the log of a process says when that exits.
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <functional>
+
+#include "fs/common/trace/trace_test_log.h"
+
+namespace vorl::fs {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+constexpr auto ThisFile = TraceFile::Cidcache;
+
+// Standard error of a process that runs `program`, which exits.
+class Program {
+ public:
+  explicit Program(const std::function<void()>& program, bool isRead = true) {
+    int ends[2];
+    EXPECT_EQ(0, pipe(ends));
+    if (!isRead) {
+      fcntl(ends[1], F_SETFL, O_NONBLOCK);
+      while (write(ends[1], "x", 1) == 1) continue;
+      fcntl(ends[1], F_SETFL, 0);
+    }
+    if (const pid_t process = fork(); process == 0) {
+      alarm(10);
+      dup2(ends[1], STDERR_FILENO);
+      program();
+    } else {
+      close(ends[1]);
+      char piece[4096];
+      for (ssize_t got; isRead && (got = read(ends[0], piece, sizeof piece)) > 0;) {
+        told.append(piece, got);
+      }
+      waitpid(process, &status, 0);
+      close(ends[0]);
+    }
+  }
+
+  std::string told;
+  int status = 0;
+};
+
+void LogAndExit(int status, const char* logFile = nullptr) {
+  InitGT(nullptr, logFile, 64);
+  GTRACE(Cidcache, ERROR, "last words");
+  exit(status);
+}
+
+TEST(TraceAtExit, StandardErrorGetsTheLinesOfAFailure) {
+  EXPECT_THAT(Program([] { LogAndExit(3); }).told, HasSubstr("last words\n"));
+  EXPECT_THAT(Program([] { LogAndExit(0); }).told, IsEmpty());
+}
+
+TEST(TraceAtExit, ALogFileGetsTheRestInAnyCase) {
+  for (const int status : {0, 3}) {
+    const TraceTestLog log;
+    EXPECT_THAT(Program([&] { LogAndExit(status, log.path().c_str()); }).told, IsEmpty());
+    EXPECT_THAT(log.Text(), HasSubstr("last words\n"));
+  }
+}
+
+TEST(TraceAtExit, WhatWasToBePrintedAtOnceComesOut) {
+  const Program program([] {
+    InitGT(nullptr, nullptr, 64);
+    GT.load()->GetMyGT()->SetMode(GTraceSingleThread::Immediate);
+    LogAndExit(0);
+  });
+  EXPECT_THAT(program.told, HasSubstr("last words\n"));
+}
+
+TEST(TraceAtExit, APipeThatNobodyReadsDelaysItByASecondAtMost) {
+  const time_t start = time(nullptr);
+  EXPECT_EQ(Program([] { LogAndExit(3); }, /*isRead=*/false).status, W_EXITCODE(3, 0));
+  EXPECT_LE(time(nullptr) - start, 4);
+}
+
+TEST(TraceAtExit, AHostsStreamMayBeGone) {
+  const Program program([] {
+    InitGT(nullptr, nullptr, 64);
+    FILE* const mine = tmpfile();
+    GT.load()->GetMyGT()->SetFile(mine, /*changePerms=*/false);
+    fclose(mine);
+    LogAndExit(3);
+  });
+  EXPECT_EQ(program.status, W_EXITCODE(3, 0));
+  EXPECT_THAT(program.told, IsEmpty());
+}
+
+TEST(TraceAtExit, AForkedChildLeavesTheLinesToItsParent) {
+  const Program program([] {
+    InitGT(nullptr, nullptr, 64);
+    GTRACE(Cidcache, ERROR, "by the parent");
+    if (fork() == 0) exit(3);
+    wait(nullptr);
+    exit(0);
+  });
+  EXPECT_THAT(program.told, IsEmpty());
+}
+
+}  // namespace
+}  // namespace vorl::fs
