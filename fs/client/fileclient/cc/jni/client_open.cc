@@ -39,6 +39,11 @@ JavaClients& Clients() {
   return clients;
 }
 
+// The text that tells which version to install is longer than what others log.
+void StartTrace() {
+  InitGT(nullptr, nullptr, 128);
+}
+
 jlong OpenClientInternal(JNIEnv* env, jstring cluster, jlongArray ips, jstring auth, bool dontCache,
                          jobject jclientInitParams) {
   ClusterClientInitParams params = ReadJavaInitParams(env, jclientInitParams);
@@ -103,6 +108,11 @@ jlong HandClientToJava(ClusterClient* client, JavaGlobal authority) {
   return clntPtr;
 }
 
+jlong OpenAnswer(jlong clntPtr) {
+  if (GTrace* const trace = GT; trace && !clntPtr) trace->Flush();
+  return clntPtr;
+}
+
 void CloseJavaClient(jlong clntPtr) {
   std::unique_lock<std::mutex> lock(Clients().mtx);
   const auto endsWithoutTheLock = Clients().open.extract(clntPtr);
@@ -120,26 +130,27 @@ std::shared_ptr<ClusterClient> PinJavaClient(jlong clntPtr) {
 VORL_CLIENT(jlong, OpenClient)
 (JNIEnv* env, jobject, jstring cluster, jlongArray ips, jstring auth, jboolean dontCache,
  jobject jclientInitParams) {
+  StartTrace();
   const bool bailOut = FCClusterConfParser().clientInitParams.bailOutOnLibMismatch;
   GTRACE(JniCommon, ERROR,
          "Client initialization failed due to mismatch of libraries. Please make sure that the "
          "java library version matches the native build version %s and native patch version %s",
          getVorlBuildVersion(), getVorlBuildVersionId());
-  if (!MismatchIsOverridden() && bailOut) return 0;
-  return OpenClientInternal(env, cluster, ips, auth, dontCache, jclientInitParams);
+  if (!MismatchIsOverridden() && bailOut) return OpenAnswer(0);
+  return OpenAnswer(OpenClientInternal(env, cluster, ips, auth, dontCache, jclientInitParams));
 }
 
 VORL_CLIENT(jlong, OpenClient2)
 (JNIEnv* env, jobject, jstring cluster, jlongArray ips, jstring auth, jboolean dontCache,
  jobject jclientInitParams, jstring buildVersion, jstring patchVersion,
  jboolean bailOutOnLibMismatch) {
-  InitGT(nullptr, nullptr, 64);
+  StartTrace();
   const bool match = VersionsMatch(env, buildVersion, patchVersion);
   if (!MismatchIsOverridden() && !match && bailOutOnLibMismatch) {
     GTRACE(JniCommon, ERROR, "Client initialization failed.");
-    return 0;
+    return OpenAnswer(0);
   }
-  return OpenClientInternal(env, cluster, ips, auth, dontCache, jclientInitParams);
+  return OpenAnswer(OpenClientInternal(env, cluster, ips, auth, dontCache, jclientInitParams));
 }
 
 VORL_CLIENT(void, CloseClient)(JNIEnv*, jobject, jlong clntPtr) {

@@ -11,6 +11,9 @@ namespace vorl::fs {
 
 // Takes a new client over, and the reference that its authority_ is. 0 for null.
 jlong HandClientToJava(ClusterClient* client, JavaGlobal authority = {});
+// What an open answers. A program that gets no client mostly ends, and nobody would see
+// the reason in the log: it is printed.
+jlong OpenAnswer(jlong clntPtr);
 // The client ends now, or with its last pin. A handle that isn't open is passed over.
 void CloseJavaClient(jlong clntPtr);
 

@@ -42,7 +42,7 @@ class Bound {
 jlong OpenDirect(JNIEnv* env, jstring cluster, uint32_t rootCid, uint32_t address, int port,
                  const char* host) {
   const JavaString name(env, cluster);
-  if (cluster && !name) return 0;
+  if ((cluster && !name) || port != static_cast<uint16_t>(port)) return 0;
   const uint64_t noRada = 0;
   return HandClientToJava(ClusterClient::GetClient(env, name.c_str(), &noRada, 1, rootCid, address,
                                                    port, host, nullptr, false, nullptr, nullptr));
@@ -105,7 +105,8 @@ VORL_CLIENT(jbyteArray, scankvgivenfid)
 }
 
 KV_STORE_CLIENT(jlong, OpenClient)(JNIEnv* env, jobject, jstring cluster) {
-  return OpenDirect(env, cluster, LocalRootCid, INADDR_LOOPBACK, LocalServerPort, "localhost");
+  return OpenAnswer(
+      OpenDirect(env, cluster, LocalRootCid, INADDR_LOOPBACK, LocalServerPort, "localhost"));
 }
 
 KV_STORE_CLIENT(jlong, OpenClientWithCid)
@@ -119,9 +120,9 @@ KV_STORE_CLIENT(jlong, OpenClientWithCid)
   if (inet_pton(AF_INET, host.c_str(), &address) != 1) {
     InitGT(nullptr, nullptr, 64);  // this may be the process's first call
     GTRACE(JniCommon, ERROR, "Could not get IP address for host %s", host.c_str());
-    return 0;
+    return OpenAnswer(0);
   }
-  return OpenDirect(env, cluster, rootCid, ntohl(address.s_addr), fsPort, host.c_str());
+  return OpenAnswer(OpenDirect(env, cluster, rootCid, ntohl(address.s_addr), fsPort, host.c_str()));
 }
 
 KV_STORE_CLIENT(void, CloseClient)(JNIEnv*, jobject, jlong clntPtr) {
