@@ -5,14 +5,17 @@
 #include <net/if.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cctype>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <string>
 #include <string_view>
 
 #include "fs/common/errors.h"
+#include "fs/common/shortage.h"
 #include "fs/rpc/rpc_trace.h"
 
 namespace vorl::fs {
@@ -27,11 +30,12 @@ bool Contains(const std::vector<uint32_t>& ips, uint32_t ip) {
 // Interface names with this in them are another address of the same host.
 constexpr char Alias[] = ":~m";
 
-void FindLocal(HostAddresses* host) {
+int FindLocal(HostAddresses* host) {
   ifaddrs* interfaces = nullptr;
   if (getifaddrs(&interfaces) != 0) {
-    RPC_TRACE(-1, "%s: %s\n", "getifaddrs", STRERROR(errno));
-    return;
+    const int err = errno;
+    RPC_TRACE(-1, "%s: %s\n", "getifaddrs", STRERROR(err));
+    return err;
   }
   for (ifaddrs* i = interfaces; i; i = i->ifa_next) {
     if (!i->ifa_addr || i->ifa_addr->sa_family != AF_INET || !(i->ifa_flags & IFF_UP)) continue;
@@ -45,6 +49,7 @@ void FindLocal(HostAddresses* host) {
     }
   }
   freeifaddrs(interfaces);
+  return 0;
 }
 
 void FindExternal(const char* text, HostAddresses* host) {
@@ -57,19 +62,24 @@ void FindExternal(const char* text, HostAddresses* host) {
   if (!ports.instances.empty()) host->externalPort = ports.instances[0][0];
 }
 
-HostAddresses Find() {
-  HostAddresses host;
-  if (const char* text = getenv("VORL_SUBNETS")) host.subnets = ExtractSubnets(text, MaxSubnets);
-  FindLocal(&host);
-  if (const char* external = getenv("VORL_EXTERNAL")) FindExternal(external, &host);
-  return host;
-}
+std::atomic<const HostAddresses*> g_known{nullptr};
 
 }  // namespace
 
+int HostAddresses::Learn() {
+  if (g_known) return 0;
+  auto host = std::make_unique<HostAddresses>();
+  if (const char* text = getenv("VORL_SUBNETS")) host->subnets = ExtractSubnets(text, MaxSubnets);
+  if (const int err = FindLocal(host.get()); IsShortage(err)) return err;
+  if (const char* external = getenv("VORL_EXTERNAL")) FindExternal(external, host.get());
+  const HostAddresses* none = nullptr;
+  if (g_known.compare_exchange_strong(none, host.get())) host.release();
+  return 0;
+}
+
 const HostAddresses& HostAddresses::Get() {
-  static const auto* host = new HostAddresses(Find());
-  return *host;
+  static const auto& nothing = *new HostAddresses;
+  return Learn() == 0 ? *g_known : nothing;
 }
 
 bool HostAddresses::IsLocalIP(uint32_t ip) const {

@@ -47,8 +47,10 @@ struct HostAddresses {
   std::vector<Subnet> subnets;
   std::optional<ExternalPorts> externalPorts;  // none unless the variable is set
 
-  // As they were when first asked for.
+  // As they were when first asked for, or none for as long as Learn fails.
   static const HostAddresses& Get();
+  // 0, or why they can't be had at this moment.
+  static int Learn();
 
   bool IsLocalIP(uint32_t ip) const;
 

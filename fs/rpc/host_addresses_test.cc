@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <cerrno>
 
 namespace vorl::fs {
 namespace {
@@ -10,6 +13,18 @@ using testing::ElementsAre;
 
 constexpr uint32_t Ip(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
   return a << 24 | b << 16 | c << 8 | d;
+}
+
+// First, as they are learnt for good.
+TEST(HostAddresses, AreAskedForAgainAfterAShortage) {
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none = {0, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  EXPECT_EQ(HostAddresses::Learn(), EMFILE);
+  EXPECT_FALSE(HostAddresses::Get().IsLocalIP(Ip(127, 0, 0, 1)));
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_TRUE(HostAddresses::Get().IsLocalIP(Ip(127, 0, 0, 1)));
 }
 
 TEST(HostAddresses, Subnets) {

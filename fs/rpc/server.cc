@@ -125,6 +125,7 @@ int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disable
     isForked = true;
   });
   if (isForked || watching != 0) return -ENOTCONN;
+  if (const int err = HostAddresses::Learn()) return -err;
   const uint16_t askedFor = port;
   const int sock = Listen(&port);
   if (sock < 0) return sock;

@@ -3,6 +3,7 @@
 #include <tinyxml.h>
 
 #include "fs/common/install_root.h"
+#include "fs/common/shortage.h"
 #include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
@@ -16,10 +17,11 @@ std::string ChildText(const TiXmlElement& property, const char* child) {
 
 }  // namespace
 
-std::vector<ConfProperty> ReadCoreSite() {
+std::vector<ConfProperty> ReadCoreSite(int* shortage) {
   TiXmlDocument document;
   const FileToRead file =
       OpenToRead(InstallRoot() + "/hadoop/hadoop-2.7.0/etc/hadoop/core-site.xml");
+  *shortage = !file && IsShortage(errno) ? errno : 0;
   if (!file || !document.LoadFile(file.get())) return {};
   std::vector<ConfProperty> properties;
   const TiXmlElement* root = document.RootElement();

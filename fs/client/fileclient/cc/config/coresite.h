@@ -16,7 +16,7 @@
 //       {"fs.vorl.bind.retries", SetIfTrue<&Options::bindRetries>},
 //       {"fs.vorl.threads", [](Options& options, const char* value) { ... }},
 //   };
-//   ApplyProperties(ReadCoreSite(), Keys, &options);
+//   ApplyProperties(ReadCoreSite(&err), Keys, &options);
 namespace vorl::fs {
 
 struct ConfProperty {
@@ -24,8 +24,9 @@ struct ConfProperty {
   std::string value;  // empty if it has none
 };
 
-// In the file's order. None if it can't be read or isn't XML.
-std::vector<ConfProperty> ReadCoreSite();
+// In the file's order. None if it can't be read or isn't XML. `shortage` tells whether it may
+// be readable the next time: 0 or that error.
+std::vector<ConfProperty> ReadCoreSite(int* shortage);
 
 template <class Options>
 struct ConfKey {

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/config/client_tracing.h"
 #include "fs/client/fileclient/cc/config/vorluri.h"
 #include "fs/common/errors.h"
+#include "fs/common/shortage.h"
 #include "fs/common/take_token.h"
 #include "fs/common/trace/trace.h"
 
@@ -64,20 +65,21 @@ FCClusterConfParser::~FCClusterConfParser() {
 FCClusterConfParser::FCClusterConfParser(void (*putClient)(ClusterClient*))
     : putClient_(putClient) {
   InitGT(nullptr, nullptr, 64);
-  const std::vector<ConfProperty> properties = ReadCoreSite();
+  const std::vector<ConfProperty> properties = ReadCoreSite(&shortage_);
   ApplyClientProperties(properties, &clientInitParams);
   SetClientTracing(clientInitParams.allTrace.c_str());
   ApplySiteProperties(properties, this);
 
   std::vector<std::string> lines;
-  const bool hasFile = ReadClustersFile(&lines) == 0;
+  const int err = ReadClustersFile(&lines);
+  if (IsShortage(err)) shortage_ = err;
   for (const std::string& line : lines) ParseAndAddCluster(line);
   for (const ConfProperty& property : properties) {
     if (defaultHost_.empty() && strcasecmp(property.name.c_str(), "fs.default.name") == 0) {
       SetDefaultCluster(property.value.c_str());
     }
   }
-  if (hasFile) AddCluster("127.0.0.1", RADAHost::DefaultPort);
+  if (!err) AddCluster("127.0.0.1", RADAHost::DefaultPort);
 }
 
 void FCClusterConfParser::SetDefaultCluster(const char* uri) {

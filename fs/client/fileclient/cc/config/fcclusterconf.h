@@ -42,6 +42,8 @@ class FCClusterConfParser : public SiteOptions {
   // it has at its end go to `putClient`.
   explicit FCClusterConfParser(void (*putClient)(ClusterClient*) = nullptr);
   ~FCClusterConfParser();
+  // 0, or why a file can't be read at this moment: then this table isn't to be kept.
+  int shortage() const { return shortage_; }
 
   // Each adds a cluster of its own, unless it has done so before. Null for hosts
   // without an address.
@@ -95,6 +97,7 @@ class FCClusterConfParser : public SiteOptions {
   int ReadIfModified(int64_t* lastModified, std::vector<std::string>* lines);
 
   void (*const putClient_)(ClusterClient*);
+  int shortage_ = 0;
   std::string defaultHost_;  // empty: the first cluster's
   int defaultPort_ = 0;
 

@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <utility>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
@@ -151,6 +152,7 @@ int StartClientProcess(JNIEnv* env, Params* params, bool initRpcServer) {
       if (!params) params = &defaults;
       if (const int err = common_init(initRpcServer, params->bindRetries)) return err;
       StartClusterTable();
+      if (!ccp) return EMFILE;
       hadoop_common_init(env, params);
       clientInit = true;
     }
@@ -183,7 +185,9 @@ int common_init(bool initRpcServer, bool retryOnBindError) {
 }
 
 void StartClusterTable() {
-  if (!ccp) ccp = new FCClusterConfParser(ClusterClient::PutClient);
+  if (ccp) return;
+  auto table = std::make_unique<FCClusterConfParser>(ClusterClient::PutClient);
+  if (!table->shortage()) ccp = table.release();
 }
 
 int hadoop_common_init(JNIEnv* env, Params* params) {

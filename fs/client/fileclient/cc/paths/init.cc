@@ -98,7 +98,9 @@ void SettleWriterThreads(Params* params) {
 
 // Changes nothing if it fails.
 int parseOptions() {
-  std::vector<ConfProperty> properties = ReadCoreSite();
+  int shortage;
+  std::vector<ConfProperty> properties = ReadCoreSite(&shortage);
+  if (shortage) return shortage;
   // The cluster table heeds more keys without a value than the start does.
   std::erase_if(properties, [](const ConfProperty& property) {
     return property.value.empty() &&
@@ -134,6 +136,7 @@ int StartLocked(const char* logFile, int maxstrlen) {
   }
   if (const int err = common_init(/*initRpcServer=*/true, params.bindRetries)) return err;
   StartClusterTable();
+  if (!ccp) return EMFILE;
   hadoop_common_init(nullptr, &params);  // without a page pool all else works
 
   // Streams do without the threads that can't be had.
