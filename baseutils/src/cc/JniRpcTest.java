@@ -17,6 +17,7 @@ public class JniRpcTest {
   public static void main(String[] args) throws Exception {
     Check.fails(IllegalArgumentException.class, "No program can have the number 1",
         () -> RpcNative.initAndExport(0, null, new int[] {PROGRAM, 1}));
+    Check.equal("a port beyond 16 bits", -22, RpcNative.init(70_000, null));
     int port = RpcNative.initAndExport(0, null, new int[] {PROGRAM});
     Check.equal("it listens", true, port > 0);
     int[] tooLate = {NO_PROGRAM};
@@ -36,6 +37,15 @@ public class JniRpcTest {
       byte[] description = RpcNative.sendRequest(binding, PROGRAM, DESCRIBE, new byte[1]);
       String context = "9001.4, for others true, local " + (binding == inMemory);
       Check.equal("the context", context + ", peer 127.0.0.1", new String(description));
+    }
+    int beyond = 1 << 16;
+    byte[] text = {1};
+    Check.equal("no such program", null, RpcNative.sendRequest(socket, beyond | PROGRAM, ECHO, text));
+    Check.equal("procedure", null, RpcNative.sendRequest(socket, PROGRAM, beyond | ECHO, text));
+    for (int wrong : new int[] {beyond | port, -1}) {
+      Check.equal("port", 0L, RpcNative.createBindingFor(LOCALHOST, wrong, null, SERVER_KEY));
+      long binding = RpcNative.createBindingForIpsWithSrcPort(here, port, wrong, null, SERVER_KEY);
+      Check.equal("source port", 0L, binding);
     }
     bindsToPeers();
     needsTickets(port);

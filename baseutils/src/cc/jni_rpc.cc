@@ -37,9 +37,15 @@ void LearnClusterOptions() {
   for (const std::string& line : lines) ParseClusterLine(line, 1, OptionTokens::Apply);
 }
 
+// Ports, programs and procedures have 16 bits.
+bool FitsFrame(jint number) {
+  return number == static_cast<uint16_t>(number);
+}
+
 jint Start(JNIEnv* env, jint port, jstring clusterName, std::vector<uint16_t> programIds) {
   const JavaString name(env, clusterName);
   if (clusterName && !name) return -ENOMEM;
+  if (!FitsFrame(port)) return -EINVAL;
   LearnClusterOptions();
   RpcThr::Options options;
   options.port = port;
@@ -50,7 +56,7 @@ jint Start(JNIEnv* env, jint port, jstring clusterName, std::vector<uint16_t> pr
 
 // If not, an exception is pending.
 bool CanBeServed(JNIEnv* env, jint programId) {
-  if (programId != ReservedProgramId && programId == static_cast<uint16_t>(programId)) return true;
+  if (programId != ReservedProgramId && FitsFrame(programId)) return true;
   const std::string text = "No program can have the number " + std::to_string(programId);
   ThrowJava(env, "java/lang/IllegalArgumentException", text.c_str());
   return false;
@@ -59,7 +65,7 @@ bool CanBeServed(JNIEnv* env, jint programId) {
 jlong MakeBinding(JNIEnv* env, std::span<const jint> ips, jint port, jint srcPort,
                   jstring clusterName, jint keyType, jint flags) {
   const JavaString name(env, clusterName);
-  if (ips.empty() || (clusterName && !name)) return 0;
+  if (ips.empty() || (clusterName && !name) || !FitsFrame(port) || !FitsFrame(srcPort)) return 0;
   LearnClusterOptions();
   RpcBinding::Options options;
   options.keyType = static_cast<ServerKeyType>(keyType);
@@ -190,7 +196,7 @@ NATIVE(jlong, getIpPortFromBinding)(JNIEnv*, jclass, jlong binding) {
 NATIVE(jbyteArray, sendRequest)
 (JNIEnv* env, jclass, jlong binding, jint programId, jint procedureId, jbyteArray request) {
   const JavaBytes message(env, request);
-  if (!binding || !message) return nullptr;
+  if (!binding || !message || !FitsFrame(programId) || !FitsFrame(procedureId)) return nullptr;
   struct Reply {
     JNIEnv* env;
     jbyteArray array;
