@@ -89,26 +89,32 @@ ClusterClient* CountCachedClient(FCClusterConfEntry* cce) {
   va_end(arguments);
 }
 
-void TellNoClient(const FCClusterConfEntry& cce, uint64_t rada, int err) {
-  if (IsOfTicket(err)) {
-    return TellWhyNotConnected(
-        "Can't log in to cluster %s: %s. Look at the ticket file (VORL_TICKETFILE_LOCATION)\n",
-        cce.name_.c_str(), STRERROR(err));
-  }
-  // Servers close a connection that isn't as secure as their cluster.
-  TellWhyNotConnected(
-      "Can't connect to cluster %s: %s. Look whether its location service runs at "
-      "%d.%d.%d.%d:%d, and at %s%s\n",
-      cce.name_.c_str(), STRERROR(err), PEER_ARGS(rada), ClusterConfPath().c_str(),
-      err == ECONNRESET ? ": is secure= there as the cluster is?" : "");
-}
-
 // `place` is where the name was read, if the caller hasn't given it himself.
 int TellUnresolved(const std::string& host, const std::string& cluster,
                    const std::string& place = "") {
   TellWhyNotConnected("Can't connect: can't resolve %s of cluster %s%s%s\n", host.c_str(),
                       cluster.c_str(), place.empty() ? "" : ". Look at ", place.c_str());
   return EHOSTUNREACH;
+}
+
+// Under no lock: standard error may be a full pipe, and others connect to that cluster too.
+void TellNoClient(FCClusterConfEntry* cce, int err) {
+  const std::string& name = cce->name_;
+  const std::vector<uint64_t> radas = ccp.load()->GetClusterHostPorts(cce);
+  if (radas.empty()) {
+    TellUnresolved(cce->vec_[0].host_, name, cce->inClustersFile_ ? ClusterConfPath() : "");
+  } else if (IsOfTicket(err)) {
+    TellWhyNotConnected(
+        "Can't log in to cluster %s: %s. Look at the ticket file (VORL_TICKETFILE_LOCATION)\n",
+        name.c_str(), STRERROR(err));
+  } else {
+    // Servers close a connection that isn't as secure as their cluster.
+    TellWhyNotConnected(
+        "Can't connect to cluster %s: %s. Look whether its location service runs at "
+        "%d.%d.%d.%d:%d, and at %s%s\n",
+        name.c_str(), STRERROR(err), PEER_ARGS(radas[0]), ClusterConfPath().c_str(),
+        err == ECONNRESET ? ": is secure= there as the cluster is?" : "");
+  }
 }
 
 int TellNoDefault() {
@@ -161,7 +167,6 @@ ClusterClient* NewClient(const Origin& origin, int* err) {
     return client;
   }
   *err = *err ? std::abs(*err) : EINVAL;
-  TellNoClient(*origin.cce, origin.radas[0], *err);
   return nullptr;
 }
 
@@ -169,10 +174,7 @@ int MakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client
   FCClusterConfParser& table = *ccp.load();
   table.ResolveHosts(cce);
   const Origin origin{cce, table.GetClusterHostPorts(cce), ProcessIdentity::Read()};
-  if (origin.radas.empty()) {
-    return TellUnresolved(cce->vec_[0].host_, cce->name_,
-                          cce->inClustersFile_ ? ClusterConfPath() : "");
-  }
+  if (origin.radas.empty()) return EHOSTUNREACH;
   // Others will share it: it must not be made in the name of whom this thread serves.
   const ThreadIdentity asProcess(nullptr);
   int err = 0;
@@ -299,7 +301,10 @@ void TellUnknownCluster(const char* cluster) {
 
 ClusterClient* GetClient(FCClusterConfEntry* cce, bool newInstance, int* retErr) {
   ClusterClient* client = nullptr;
-  if (const int err = FindOrMakeClient(cce, newInstance, &client)) return Fail(err, retErr);
+  if (const int err = FindOrMakeClient(cce, newInstance, &client)) {
+    if (cce) TellNoClient(cce, err);
+    return Fail(err, retErr);
+  }
   if (retErr) *retErr = 0;
   return client;
 }
