@@ -55,6 +55,14 @@ LogAfterwards::~LogAfterwards() {
   if (!lines_.empty()) WriteAll(StandardError(), lines_);
 }
 
+void LogAfterwards::Write(std::string_view lines) {
+  if (t_afterwards) {
+    t_afterwards->append(lines);
+  } else {
+    WriteAll(StandardError(), lines);
+  }
+}
+
 void LogWithoutWaiting() {
   t_neverWaits = true;
 }
@@ -93,11 +101,7 @@ void LogLine(const char* format, ...) {
     length = sizeof line;
     line[length - 1] = '\n';
   }
-  if (t_afterwards) {
-    t_afterwards->append(line, length);
-  } else {
-    WriteAll(StandardError(), {line, length});
-  }
+  LogAfterwards::Write({line, length});
 }
 
 }  // namespace vorl::fs

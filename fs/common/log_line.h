@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 namespace vorl::fs {
 
@@ -21,6 +22,8 @@ class LogAfterwards {
  public:
   LogAfterwards();
   ~LogAfterwards();
+  // Lines for standard error: at once, or at the end of the calling thread's.
+  static void Write(std::string_view lines);
   LogAfterwards(const LogAfterwards&) = delete;
   LogAfterwards& operator=(const LogAfterwards&) = delete;
 

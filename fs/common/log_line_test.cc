@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "fs/common/standard_streams.h"
+
 namespace vorl::fs {
 namespace {
 
@@ -24,7 +26,7 @@ TEST(LogLine, WaitsForTheEndOfALock) {
     LogLine("first\n");
     {
       const LogAfterwards inner;
-      LogLine("second\n");
+      TellHost("%s\n", "second");
     }
     fputs("meanwhile ", stderr);
   }

@@ -10,6 +10,8 @@
 #include <climits>
 #include <utility>
 
+#include "fs/common/log_line.h"
+
 namespace vorl::fs {
 namespace {
 
@@ -89,7 +91,7 @@ void TellHost(const char* format, ...) {
 void VTellHost(const char* format, va_list arguments) {
   char text[PATH_MAX + 1024];
   const size_t length = std::max(0, vsnprintf(text, sizeof text, format, arguments));
-  WriteAll(StandardError(), {text, std::min(length, sizeof text - 1)});
+  LogAfterwards::Write({text, std::min(length, sizeof text - 1)});
 }
 
 }  // namespace vorl::fs

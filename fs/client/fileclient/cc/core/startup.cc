@@ -19,6 +19,7 @@
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/log_line.h"
 #include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_thr.h"
@@ -146,6 +147,7 @@ void ApplyTableOptions(const Params& params) {
 
 int StartClientProcess(JNIEnv* env, Params* params, bool initRpcServer) {
   if (!clientInit) {
+    const LogAfterwards afterwards;
     std::lock_guard<std::mutex> hold(clientInitMutex);
     if (!clientInit) {
       Params defaults;

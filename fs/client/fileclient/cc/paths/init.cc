@@ -20,6 +20,7 @@
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/client/fileclient/cc/tableops/api_user.h"
 #include "fs/common/install_root.h"
+#include "fs/common/log_line.h"
 #include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
@@ -180,6 +181,7 @@ RARunner& ReadAheadRunner() {
 
 int init(const char* /*user*/, const char* logFile, int maxstrlen) {
   if (started) return 0;
+  const LogAfterwards afterwards;
   Hold hold(clientInitMutex);
   if (started) return 0;
   const int err = std::abs(StartLocked(logFile, maxstrlen));
