@@ -78,8 +78,8 @@ Incoming* RpcServer::AddSocket(int sock, RpcBinding::Connection* conn) {
   if (epoll_ctl(epollFd_, EPOLL_CTL_ADD, sock, &event) != 0) {
     const int err = errno;
     RPC_TRACE(-1, "%s: %s\n", "epoll-ctl-add pollout for connect", STRERROR(err));
+    if (incoming->accepted()) --accepted_;  // before the peer hears of it
     close(sock);
-    if (incoming->accepted()) --accepted_;
     incoming->MarkClosed();
     incoming = nullptr;
     errno = err;
