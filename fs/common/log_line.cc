@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cinttypes>
 #include <cstdarg>
@@ -10,6 +11,7 @@
 #include <mutex>
 #include <string>
 
+#include "fs/common/await_reader.h"
 #include "fs/common/clock.h"
 #include "fs/common/local_time.h"
 #include "fs/common/standard_streams.h"
@@ -23,6 +25,7 @@ constinit thread_local bool t_neverWaits = false;
 constinit thread_local std::string* t_afterwards = nullptr;
 constinit std::atomic<bool> g_limited{true};
 constinit std::atomic<uint64_t> g_dropped{0};
+constinit std::atomic<bool> g_isStuck{false};
 
 // Threads that never wait hold it from the question to the write, or both could
 // be promised the same room.
@@ -43,6 +46,11 @@ bool MayWriteLocked() {
   return true;
 }
 
+bool IsTaken() {
+  g_isStuck = !AwaitReader(StandardError(), t_neverWaits || g_isStuck);
+  return !g_isStuck;
+}
+
 }  // namespace
 
 LogAfterwards::LogAfterwards() {
@@ -52,14 +60,16 @@ LogAfterwards::LogAfterwards() {
 LogAfterwards::~LogAfterwards() {
   if (t_afterwards != &lines_) return;
   t_afterwards = nullptr;
-  if (!lines_.empty()) WriteAll(StandardError(), lines_);
+  if (!lines_.empty()) Write(lines_);
 }
 
 void LogAfterwards::Write(std::string_view lines) {
   if (t_afterwards) {
     t_afterwards->append(lines);
-  } else {
+  } else if (IsTaken()) {
     WriteAll(StandardError(), lines);
+  } else {
+    g_dropped += std::count(lines.begin(), lines.end(), '\n');
   }
 }
 
@@ -89,7 +99,7 @@ void LogLine(const char* format, ...) {
   size_t length = snprintf(line, sizeof line, "%04u-%02u-%02u %02u:%02u:%02u,%04lu ",
                            t.tm_year + 1900u, t.tm_mon + 1u, t.tm_mday + 0u, t.tm_hour + 0u,
                            t.tm_min + 0u, t.tm_sec + 0u, now.tv_usec / 100ul);
-  if (const uint64_t dropped = g_dropped.exchange(0)) {
+  if (const uint64_t dropped = t_afterwards || IsTaken() ? g_dropped.exchange(0) : 0) {
     length +=
         snprintf(line + length, sizeof line - length, "(%" PRIu64 " lines dropped) ", dropped);
   }

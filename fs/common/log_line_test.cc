@@ -1,6 +1,8 @@
 #include "fs/common/log_line.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <string>
 
@@ -33,6 +35,27 @@ TEST(LogLine, WaitsForTheEndOfALock) {
   LogLine("third\n");
   EXPECT_THAT(testing::internal::GetCapturedStderr(),
               testing::MatchesRegex("meanwhile .*first\n.*second\n.*third\n"));
+}
+
+TEST(LogLine, WaitsASecondForAPipeThatNobodyReads) {
+  int ends[2];
+  ASSERT_EQ(0, pipe(ends));
+  fcntl(ends[1], F_SETFL, O_NONBLOCK);
+  while (write(ends[1], "x", 1) == 1) continue;
+  fcntl(ends[1], F_SETFL, 0);
+  const int usual = dup(STDERR_FILENO);
+  dup2(ends[1], STDERR_FILENO);
+  const time_t start = time(nullptr);
+  for (int i = 0; i < 20; ++i) i % 2 ? LogLine("line\n") : TellHost("line\n");
+  const time_t seconds = time(nullptr) - start;
+  std::string text(1 << 20, '\0');
+  EXPECT_LT(0, read(ends[0], text.data(), text.size()));
+  LogLine("next\n");
+  dup2(usual, STDERR_FILENO);
+  EXPECT_LE(seconds, 5);
+  text.resize(read(ends[0], text.data(), text.size()));
+  EXPECT_THAT(text, testing::MatchesRegex("....-..-.. ..:..:..,.... .20 lines dropped. next\n"));
+  for (const int end : {usual, ends[0], ends[1]}) close(end);
 }
 
 }  // namespace

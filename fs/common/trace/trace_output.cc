@@ -1,14 +1,13 @@
 #include "fs/common/trace/trace_output.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <csignal>
 
+#include "fs/common/await_reader.h"
 #include "fs/common/errors.h"
 #include "fs/common/standard_streams.h"
 
@@ -17,7 +16,6 @@ namespace {
 
 constexpr int LinesBetweenSizeChecks = 10000;
 constexpr mode_t LogFileMode = 0600;
-constexpr int PatienceSeconds = 1;
 
 // For its owner only. Devices and pipes belong to others as well, /dev/null
 // above all. Answers 0 or an errno code.
@@ -88,14 +86,8 @@ int TraceOutput::descriptor() const {
   return IsLogFile() ? logFile_ : useStdOut ? STDOUT_FILENO : StandardError();
 }
 
-// Asked, not made non-blocking: the descriptor's flags are the host's. Whatever can't be asked
-// takes all.
 bool TraceOutput::IsTaken() {
-  pollfd out = {.fd = descriptor(), .events = POLLOUT, .revents = 0};
-  const timespec patience = {isStuck_ ? 0 : PatienceSeconds, 0};
-  sigset_t all;
-  sigfillset(&all);  // each signal would begin the wait anew
-  isStuck_ = out.fd >= 0 && ppoll(&out, 1, &patience, &all) == 0;
+  isStuck_ = !AwaitReader(descriptor(), isStuck_);
   return !isStuck_;
 }
 
