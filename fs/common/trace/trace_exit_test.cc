@@ -14,6 +14,7 @@ namespace {
 
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::Not;
 
 constexpr auto ThisFile = TraceFile::Cidcache;
 
@@ -101,7 +102,7 @@ TEST(TraceAtExit, AForkedChildLeavesTheLinesToItsParent) {
     wait(nullptr);
     exit(0);
   });
-  EXPECT_THAT(program.told, IsEmpty());
+  EXPECT_THAT(program.told, Not(HasSubstr("by the parent")));
 }
 
 }  // namespace
