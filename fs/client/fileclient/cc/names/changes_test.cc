@@ -290,6 +290,40 @@ TEST_F(Changes, AMountRenamesNothingThatItCannotLookUp) {
   EXPECT_TRUE(files_.Exists("/f"));
 }
 
+TEST_F(Changes, AnOpenAsksForTheFileThoughItIsOpenAlready) {
+  files_.MakeFile("/f", "old");
+  const auto open = [&] {
+    int err = 0;
+    Inode* const inode = client_->Open("/f", &err, true, nullptr);
+    EXPECT_EQ(err, 0);
+    return inode;
+  };
+  Inode* const first = open();
+  const auto sizeAfter2Seconds = [&] {
+    clock().Advance(2000);
+    Inode* const again = open();
+    EXPECT_EQ(again, first);
+    client_->Close(again, false);
+    return first->fileSize();
+  };
+  files_.Write("/f", 3, " and new");
+  EXPECT_EQ(sizeAfter2Seconds(), 3);  // still fresh
+  EXPECT_EQ(Calls(GetattrProc), 0);
+  EXPECT_EQ(sizeAfter2Seconds(), 11);
+  EXPECT_EQ(sizeAfter2Seconds(), 11);
+  EXPECT_EQ(Calls(GetattrProc), 1);
+  EXPECT_EQ(Calls(PathWalkPlusProc), 1);
+
+  files_.Remove("/f");
+  const Fid successor = files_.MakeFile("/f");
+  clock().Advance(2000);
+  Inode* const second = open();
+  EXPECT_EQ(second->primaryFid(), successor);
+  EXPECT_TRUE(first->valid()) << "its streams go on";
+  client_->Close(second, false);
+  client_->Close(first, false);
+}
+
 TEST_F(Changes, EveryWayToOpenFindsTheSameFileAndKeepsItsUnsentBytes) {
   files_.MakeFile("/f");
   const FidMsg fid = files_.FidOf("/f");

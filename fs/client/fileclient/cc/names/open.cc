@@ -102,13 +102,40 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
   return 0;
 }
 
+// As the server has them now.
+int FetchAttrs(ClusterClient* client, FidMsg* fid, ClientFileAttr* fattr) {
+  const WriteStamp asked = client->itab_->Stamp();
+  if (const int err = client->DoGetAttr(fid, fattr)) return err;
+  client->itab_->CreateOrUpdate(*fid, fattr, nullptr, /*getRef=*/false, /*touch=*/true,
+                                /*updateIfCreated=*/true, nullptr, false, asked);
+  return 0;
+}
+
+// While a file is in use, the cache answers with attributes of any age.
+bool HasOldAttrs(ClusterClient* client, const FidMsg& fid) {
+  bool fresh = false;
+  return client->itab_->FillFattrFromInodeCache(fid, nullptr, /*isFuse=*/true, &fresh) == 0 &&
+         !fresh;
+}
+
 int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fid,
            ClientFileAttr* fattr) {
   if (Fid cached; !client->fidCache_->GetFidFromCache(file, &cached)) {
     GTRACE(Client, DEBUG, ">Open: file %s not found in cache", file);
     if (const auto err = LookupInCachedParent(client, file, trailpath, fid, fattr)) return *err;
   }
-  return client->LookupFid(file, nullptr, trailpath, fid, true, nullptr, fattr);
+  const auto lookUp = [&](bool* fromCache) {
+    return client->LookupFid(file, nullptr, trailpath, fid, true, nullptr, fattr, nullptr,
+                             fromCache);
+  };
+  bool fromCache;
+  const int err = lookUp(&fromCache);
+  if (err || !fromCache || !HasOldAttrs(client, *fid)) return err;
+  // Others may have written to it, and this open would end where the file did then.
+  if (FetchAttrs(client, fid, fattr) == 0) return 0;
+  // As for any path that leads to nothing. Who has that file open keeps it.
+  client->fidCache_->DeleteFidCacheEntry(file, nullptr);
+  return lookUp(nullptr);
 }
 
 }  // namespace
@@ -140,13 +167,11 @@ Inode* ClusterClient::Open(const FidMsg* fid, int* ret, bool failIfNotRegular) {
   FidMsg node = *fid;
   ClientFileAttr fattr;
   const WriteStamp asked = itab_->Stamp();
-  if (const int err = DoGetAttr(&node, &fattr)) {
+  if (const int err = FetchAttrs(this, &node, &fattr)) {
     GTRACE(Client, ERROR, "GetAttr failed error %s(%lld) when trying to open file %llu.%llu.%llu",
            STRERROR(err), err, FID_ARGS(node));
     return Fail(err, ret);
   }
-  itab_->CreateOrUpdate(node, &fattr, nullptr, /*getRef=*/false, /*touch=*/true,
-                        /*updateIfCreated=*/true, nullptr, false, asked);
   if (failIfNotRegular && !PassesForRegular(fattr.fileType)) {
     GTRACE(Client, ERROR, "Open failed for file %llu.%llu.%llu, attempt to open a %s",
            FID_ARGS(node), NameOfType(fattr.fileType));
