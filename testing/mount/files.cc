@@ -137,7 +137,8 @@ int Create(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, fus
   // Another host was first. The kernel looks the name up again, and checks access.
   if (code == EEXIST && !(info->flags & O_EXCL)) return ESTALE;
   if (code || (code = OpenNode(req, node, info->flags & ~O_TRUNC, info))) return code;
-  const fuse_entry_param entry = Remember(node, attr.stbuf, ValidityOfNames(*FidOf(parent)));
+  const fuse_entry_param entry =
+      Remember(node, attr.stbuf, ValidityOfName(*FidOf(parent), node, attr.stbuf));
   if (fuse_reply_create(req, &entry, info) == 0) return 0;
   Close(HandleOf<File>(info));
   Forget(entry.ino, 1);
@@ -171,8 +172,17 @@ int Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* 
 
 int Write(fuse_req_t req, fuse_ino_t, const char* bytes, size_t size, off_t offset,
           fuse_file_info* info) {
+  const File& file = *HandleOf<File>(info);
+  // The kernel appends to the file as it was when it last asked. What it writes of mapped pages
+  // comes without the flag, and has its place. So have the parts of a direct write, which come
+  // side by side.
+  if ((info->flags & O_APPEND) && !(info->flags & O_DIRECT)) {
+    FuseFileAttr attr = {};
+    if (getattr_ll(fs, &file.fid, &attr, DEFAULT) != 0) return errno;
+    offset = attr.stbuf.st_size;
+  }
   const iovec iov = {const_cast<char*>(bytes), size};
-  const int code = CodeOf(writev_ll(fs, HandleOf<File>(info)->stream, &iov, 1, offset, size));
+  const int code = CodeOf(writev_ll(fs, file.stream, &iov, 1, offset, size));
   NoteChange();
   if (code == 0) fuse_reply_write(req, size);
   return code;

@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <sys/xattr.h>
 
 #include "fs/proto/fileserver.pb.h"
@@ -278,6 +279,41 @@ TEST_F(Programs, ANameThatAnotherHostHasTakenIsOpened) {
       EXPECT_TRUE(read(file, text, 7) == 5 && close(file) == 0) << code;
     }
   }
+}
+
+TEST_F(Programs, AFileThatAnotherHostHasMovedIsNoLongerWrittenByItsOldName) {
+  files_.MakeFile("/seen", "old");
+  ASSERT_EQ(Run("cat seen >/dev/null; printf old >made"), 0);
+  for (const std::string name : {"/seen", "/made"}) files_.Rename(name, name + ".saved");
+  ASSERT_EQ(Run("for name in seen made; do printf new >$name; done"), 0);
+  for (const std::string name : {"/seen", "/made"}) {
+    EXPECT_EQ(files_.Read(name + ".saved"), "old");
+    EXPECT_EQ(files_.Read(name), "new");
+  }
+}
+
+TEST_F(Programs, AnAppendGoesBehindThatOfAnotherHost) {
+  const std::string parts(3 << 20, 'x');  // of 1 MiB, for the kernel
+  files_.MakeFile("/log", "one ");
+  const int log = Open("/log", O_RDWR | O_APPEND);
+  ASSERT_EQ(write(log, "two ", 4), 4);
+  ASSERT_EQ(fsync(log), 0);
+  files_.Write("/log", 8, "other ");
+  std::this_thread::sleep_for(std::chrono::seconds(3));
+  ASSERT_EQ(write(log, parts.data(), parts.size()), static_cast<ssize_t>(parts.size()));
+  void* const page = mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, log, 0);
+  memcpy(page, "ONE", 3);
+  munmap(page, 4096);
+  ASSERT_EQ(close(log), 0);
+  EXPECT_TRUE(files_.Read("/log") == "ONE two other " + parts) << files_.Read("/log", 0, 20);
+
+  // Those of a direct write come side by side.
+  EXPECT_EQ(Run(R"sh(
+    head -c 8M /dev/urandom >$L/bytes
+    for i in 1 2 3 4; do dd if=$L/bytes of=direct bs=8M oflag=append,direct conv=notrunc status=none; done
+    cmp direct <(cat $L/bytes{,,,})
+  )sh"),
+            0);
 }
 
 TEST_F(Programs, ARemovedFileLastsUntilItsRelease) {

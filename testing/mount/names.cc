@@ -28,7 +28,8 @@ int Changed(int code) {
 int ReplyEntry(fuse_req_t req, fuse_ino_t parent, const Node& node, const FuseFileAttr& attr) {
   // The kernel would drop it without a word. Key-value files are such.
   if (!(attr.stbuf.st_mode & S_IFMT)) return EIO;
-  const fuse_entry_param entry = Remember(node, attr.stbuf, ValidityOfNames(*FidOf(parent)));
+  const fuse_entry_param entry =
+      Remember(node, attr.stbuf, ValidityOfName(*FidOf(parent), node, attr.stbuf));
   if (fuse_reply_entry(req, &entry) != 0) Forget(entry.ino, 1);
   return 0;
 }

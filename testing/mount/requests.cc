@@ -39,6 +39,11 @@ double ValidityOfNames(const FuseFid& directory) {
   return getattr_ll(fs, &directory, &attr, DEFAULT) == 0 && !attr.hasAce ? ValidSeconds : 0;
 }
 
+double ValidityOfName(const FuseFid& directory, const Node& node, const struct stat& attr) {
+  // The attribute file would be another one at each look-up.
+  return S_ISREG(attr.st_mode) && !node.isAttributeFile ? 0 : ValidityOfNames(directory);
+}
+
 fuse_entry_param Remember(const Node& node, const struct stat& attr, double nameIsValid) {
   fuse_entry_param entry = {};
   entry.attr = attr;

@@ -50,6 +50,9 @@ inline const FuseFid* FidOf(fuse_ino_t id) {
 // For how long the kernel may find a name of this directory by itself, for all users. It knows
 // only mode bits, so where there are expressions it has to ask for each user.
 double ValidityOfNames(const FuseFid& directory);
+// The same for one that it has asked for. A regular file's is never valid: if another host has
+// moved the file, what is meant for a new one would go into that.
+double ValidityOfName(const FuseFid& directory, const Node& node, const struct stat& attr);
 // What the kernel is told of a file. Each counts until it is forgotten.
 fuse_entry_param Remember(const Node& node, const struct stat& attr, double nameIsValid);
 void Forget(fuse_ino_t id, uint64_t lookups);
