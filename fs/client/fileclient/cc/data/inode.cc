@@ -159,6 +159,11 @@ bool Inode::HasUnwrittenBuffers() const {
   return unwritten_ > 0;
 }
 
+bool Inode::IsSizeUnsure() const {
+  Hold hold(sizeLock_);
+  return sizeIsUnsure_;
+}
+
 bool Inode::HasHadBuffersSince(WriteStamp asked) const {
   Hold hold(sizeLock_);
   return unwritten_ > 0 || asked < lastWritten_;

@@ -85,6 +85,9 @@ class Inode : public ListLink<Inode> {
   void BufferBegun();
   void BufferEnded();
   bool HasUnwrittenBuffers() const;
+  // A truncation may have been made without being heard: who opens the file is to ask for the
+  // size (RefreshSize).
+  bool IsSizeUnsure() const;
   bool HasHadBuffersSince(WriteStamp asked) const;
 
   // Buffered writes (write.cc). The caller has a reference or a pin.
@@ -169,6 +172,7 @@ class Inode : public ListLink<Inode> {
   uint32_t unwritten_ = 0;
   WriteStamp lastWritten_ = NoStamp;
   WriteStamp lastTruncated_ = NoStamp;
+  bool sizeIsUnsure_ = false;
 };
 
 }  // namespace vorl::fs

@@ -402,20 +402,21 @@ void InodeTab::IncrementVersion(const Fid& fid, uint64_t size) {
   });
 }
 
-bool InodeTab::Truncated(const Fid& fid, uint64_t size) {
+bool InodeTab::Truncated(const Fid& fid, std::optional<uint64_t> size) {
   Inode* const written = PinIfWritten(fid);
   bool cached;
   {
     Lock noWrites;
-    if (written) size = std::max(size, written->writes()->Truncated(&noWrites));
+    const uint64_t unsentEnd = written ? written->writes()->Truncated(&noWrites) : 0;
     Hold hold(itabMtx_);
     cached = WithAttrsOf(fid, [&](Inode* inode) {
-      inode->fattr_.fileSize = size;
+      if (size) inode->fattr_.fileSize = std::max(*size, unsentEnd);
+      inode->sizeIsUnsure_ = !size;
       inode->lastTruncated_ = ++stamp_;
     });
-    if (!cached) {
+    if (!cached && size) {
       const WriteStamp now = ++stamp_;
-      KeepRemnantLocked({fid, size, NoStamp, now, now});
+      KeepRemnantLocked({fid, *size, NoStamp, now, now});
     }
   }
   if (written) Unpin(written);
@@ -431,16 +432,17 @@ bool InodeTab::AwaitCrossedWrites(const Fid& fid) {
 }
 
 void InodeTab::SettleSize(const Fid& fid, uint64_t told, WriteStamp asked) {
-  Inode* const inode = PinIfWritten(fid);
-  if (!inode) return;
+  Inode* const written = PinIfWritten(fid);
   {
     Lock noWrites;
-    const uint64_t later = inode->writes()->EndSinceTruncation(&noWrites);
-    Hold hold(inode->sizeLock_);
-    // Else it is for who has truncated it again.
-    if (asked >= inode->lastTruncated_) inode->fattr_.fileSize = std::max(told, later);
+    const uint64_t later = written ? written->writes()->EndSinceTruncation(&noWrites) : 0;
+    WithAttrsOf(fid, [&](Inode* inode) {
+      if (asked < inode->lastTruncated_) return;  // it is for who has truncated it again
+      if (written) inode->fattr_.fileSize = std::max(told, later);
+      inode->sizeIsUnsure_ = false;
+    });
   }
-  Unpin(inode);
+  if (written) Unpin(written);
 }
 
 void InodeTab::SetPlace(Inode* inode, const Fid& dir, std::string_view name) {

@@ -5,6 +5,7 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string_view>
 
 #include "fs/client/fileclient/cc/data/buckets.h"
@@ -85,8 +86,9 @@ class InodeTab {
   void OutdateAttrs(const Fid& fid);
   // Cached pages from `size` on, or from the file's end if that is lower, are stale.
   void IncrementVersion(const Fid& fid, uint64_t size);
-  // The file has this size on the server now. False if the table doesn't have it.
-  bool Truncated(const Fid& fid, uint64_t size);
+  // The file has this size on the server now; without one, nobody has heard whether it has been
+  // truncated. False if the table doesn't have it.
+  bool Truncated(const Fid& fid, std::optional<uint64_t> size);
   // Whether writes have crossed that: they had left, and were unanswered. Waits for them.
   bool AwaitCrossedWrites(const Fid& fid);
   // Then this is the size that the server told, without what has been written since.

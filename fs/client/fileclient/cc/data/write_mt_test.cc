@@ -387,6 +387,29 @@ TEST_F(Writes, ATruncationTakesBackWhatTheServerHadMadeBefore) {
   EXPECT_EQ(inode->fileSize(), 21u);
 }
 
+TEST_F(Writes, ATruncationMayCountThoughNobodyHasHeardOfIt) {
+  client_->cidCache_.setHardMount(false);
+  for (const bool acts : {true, false}) {
+    for (const bool tells : {true, false}) {
+      SCOPED_TRACE(testing::Message() << "acts " << acts << ", tells of it " << tells);
+      const std::string path = "/" + std::to_string(2 * acts + tells);
+      Inode* const inode = Make(path);
+      ASSERT_EQ(Write(inode, 0, "0123456789") | Flush(inode), 0);
+      const auto version = inode->changes().version;
+      Inject(SetattrSUProc, {.times = 99, .drop = !acts, .loseReply = acts, .hangUp = acts});
+      if (!tells) Inject(GetattrProc, {.times = 99, .status = EACCES});
+      EXPECT_NE(Truncate(inode, 1), 0);
+      EXPECT_GT(inode->changes().version, version);
+      Heal();
+      // A buffer that is under way has the size never lowered, as a rule.
+      ASSERT_EQ(Write(inode, 3, "d"), 0);
+      if (!tells) Open(path);
+      EXPECT_EQ(inode->fileSize(), acts ? 4u : 10u);
+      EXPECT_EQ(Flush(inode), 0);
+    }
+  }
+}
+
 TEST_F(Writes, FollowAChunkThatTruncationsReplace) {
   for (const auto& [truncations, code] : {std::pair{5, 0}, {100, ESTALE}}) {
     const std::string path = "/" + std::to_string(truncations);

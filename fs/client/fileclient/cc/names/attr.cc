@@ -40,16 +40,36 @@ int FetchAttr(ClusterClient* client, FidMsg* fid, const char* username, GetattrR
   return err;
 }
 
-// After a truncation that a write has crossed: only the server knows which came first. If it
-// can't be asked, the size stays wrong until the file is opened anew.
-void RefreshSize(ClusterClient* client, const FidMsg& fid) {
-  FidMsg node = fid;
-  const WriteStamp asked = client->itab_->Stamp();
-  GetattrResponse reply;
-  if (FetchAttr(client, &node, nullptr, &reply) == 0) {
-    client->itab_->CacheThisInode(fid, reply.attr(), asked);
-    if (reply.attr().has_size()) client->itab_->SettleSize(fid, reply.attr().size(), asked);
+int SendSetattr(ClusterClient* client, SetattrRequest* req, SetattrResponse* resp, int mask,
+                bool* replyLost) {
+  constexpr RequestPolicy Policy = {.procedure = SetattrSUProc,
+                                    .name = "SetattrSUProc",
+                                    .olderProcedure = SetattrProc,
+                                    .olderName = "SetattrProc",
+                                    .isUpdate = true};
+  if (const int err = client->AddCredentials(req->mutable_creds())) return err;
+  const int err = Send(client, Policy, req->node(), *req, resp,
+                       {.words = "Setattr fattr mask ", .number = mask, .replyLost = replyLost});
+  GTRACE(Client, DEBUG, "<SetAttr: mask %d err %d ", mask, err);
+  const bool changesRights = mask & (ModeBit | UserBit | GroupBit);
+  const bool isNoDirectory = resp->has_attr() && resp->attr().type() != FTDirectory;
+  if (changesRights && !isNoDirectory && (err == 0 || *replyLost)) {
+    client->fidCache_->PurgeBelow(req->node());
   }
+  return err;
+}
+
+// A change has failed, but the server may have made it without being heard. What can't be learnt
+// now is asked for by who opens the file next.
+void NoteUnheardChange(ClusterClient* client, const Fid& fid, const ClientFileAttr& change) {
+  InodeTab& itab = *client->itab_;
+  const bool truncates = change.mask & TruncateBit;
+  itab.IncrementVersion(fid, truncates ? change.fileSize : 0);
+  itab.OutdateAttrs(fid);
+  if (!truncates) return;
+  itab.Truncated(fid, std::nullopt);
+  itab.AwaitCrossedWrites(fid);
+  RefreshSize(client, fid);
 }
 
 int FillChange(const ClientFileAttr& fattr, SetattrMsg* sattr) {
@@ -113,6 +133,15 @@ int ClusterClient::DoGetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* use
   return 0;
 }
 
+void RefreshSize(ClusterClient* client, const Fid& fid) {
+  FidMsg node = fid.ToMsg();
+  const WriteStamp asked = client->itab_->Stamp();
+  GetattrResponse reply;
+  if (FetchAttr(client, &node, nullptr, &reply) != 0) return;
+  client->itab_->CacheThisInode(fid, reply.attr(), asked);
+  if (reply.attr().has_size()) client->itab_->SettleSize(fid, reply.attr().size(), asked);
+}
+
 int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr) {
   FidMsg node = fid.ToMsg();
   GetattrResponse reply;
@@ -161,12 +190,14 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
 
   const WriteStamp asked = itab_->Stamp();
   SetattrResponse reply;
-  const int err = DoSetAttr(&request, &reply, mask);
+  bool replyLost = false;
+  const int err = SendSetattr(this, &request, &reply, mask, &replyLost);
   // Also after a failure: a server may have acted without being heard.
   if (truncates) fidmap_->ClearAllEntriesForFid(*fid);
   if (err) {
     GTRACE(Client, ERROR, "Setattr failed, error %s(%lld), Fid %llu.%llu.%llu", STRERROR(err), err,
            FID_ARGS(*fid));
+    if (replyLost) NoteUnheardChange(this, *fid, *fattr);
     return err;
   }
   if (!reply.has_attr()) return EINVAL;
@@ -187,22 +218,8 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
 }
 
 int ClusterClient::DoSetAttr(SetattrRequest* req, SetattrResponse* resp, int mask) {
-  constexpr RequestPolicy Policy = {.procedure = SetattrSUProc,
-                                    .name = "SetattrSUProc",
-                                    .olderProcedure = SetattrProc,
-                                    .olderName = "SetattrProc",
-                                    .isUpdate = true};
-  if (const int err = AddCredentials(req->mutable_creds())) return err;
   bool replyLost = false;
-  const int err = Send(this, Policy, req->node(), *req, resp,
-                       {.words = "Setattr fattr mask ", .number = mask, .replyLost = &replyLost});
-  GTRACE(Client, DEBUG, "<SetAttr: mask %d err %d ", mask, err);
-  const bool changesRights = mask & (ModeBit | UserBit | GroupBit);
-  const bool isNoDirectory = resp->has_attr() && resp->attr().type() != FTDirectory;
-  if (changesRights && !isNoDirectory && (err == 0 || replyLost)) {
-    fidCache_->PurgeBelow(req->node());
-  }
-  return err;
+  return SendSetattr(this, req, resp, mask, &replyLost);
 }
 
 int ClusterClient::GetUserPermission(const FidMsg* fid, int accessBitsIn, int* accessBitsOut) {

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -108,6 +109,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
       itab_->CreateOrUpdate(reply.child(), nullptr, &attr, /*getRef=*/true,
                             /*touch=*/true, /*updateIfCreated=*/true, nullptr, false, asked);
   if (!inode) return fail(ENFILE);
+  if (inode->IsSizeUnsure()) RefreshSize(this, reply.child());
   inode->SetName(file);
   itab_->SetPlace(inode, *parent, file);
   *respFattr = inode->Attrs();

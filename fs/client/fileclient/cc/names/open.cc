@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
@@ -55,7 +56,9 @@ Inode* TakeReference(InodeTab* itab, const FidMsg& fid, const ClientFileAttr& fa
                      bool replaceAttrs, WriteStamp asked, int* ret) {
   Inode* const inode = itab->CreateOrUpdate(fid, &fattr, nullptr, /*getRef=*/true, /*touch=*/false,
                                             replaceAttrs, nullptr, false, asked);
-  return inode ? inode : Fail(ENFILE, ret);
+  if (!inode) return Fail(ENFILE, ret);
+  if (replaceAttrs && inode->IsSizeUnsure()) RefreshSize(itab->client(), fid);
+  return inode;
 }
 
 int ExtendTrail(char** trailpath, const char* rest) {
