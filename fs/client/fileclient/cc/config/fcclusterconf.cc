@@ -69,6 +69,10 @@ FCClusterConfParser::FCClusterConfParser(void (*putClient)(ClusterClient*))
   ApplyClientProperties(properties, &clientInitParams);
   SetClientTracing(clientInitParams.allTrace.c_str());
   ApplySiteProperties(properties, this);
+  for (const std::string& size : unusableBlockSizes) {
+    GTRACE(LibHdfsFCClusterConf, ERROR,
+           "The block size %s of core-site.xml doesn't count: only multiples of 65536 do", size);
+  }
 
   std::vector<std::string> lines;
   const int err = ReadClustersFile(&lines);

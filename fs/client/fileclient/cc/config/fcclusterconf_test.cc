@@ -266,10 +266,13 @@ TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
   const Case kCases[] = {
       {"", [](Table& t) { return !t.chunkSizePresentInConf && t.fuseChunkSize == 2097152; }},
       {"dfs.block.size=65536", [](Table& t) { return t.chunkSize == 65536; }},
-      {"dfs.block.size=1 fs.vorl.block.size=2 dfs.block.size=3",
-       [](Table& t) { return t.chunkSizePresentInConf && t.chunkSize == 2; }},
-      {"fs.vorl.block.size=-1 fs.vorl.block.size=x",
-       [](Table& t) { return !t.chunkSizePresentInConf; }},
+      {"dfs.block.size=65536 fs.vorl.block.size=131072 dfs.block.size=196608",
+       [](Table& t) { return t.chunkSizePresentInConf && t.chunkSize == 131072; }},
+      {"fs.vorl.block.size=-65536 fs.vorl.block.size=x fs.vorl.block.size=128m dfs.block.size=0",
+       [](Table& t) { return !t.chunkSizePresentInConf && t.unusableBlockSizes.size() == 4; }},
+      {"fs.vorl.block.size=128m dfs.block.size=65536 fs.vorl.block.size=131072k "
+       "fs.vorl.block.size=73728",
+       [](Table& t) { return t.chunkSize == 65536; }},
       {"dfs.umask=18 dfs.umaskmode=23 dfs.umask=18", [](Table& t) { return t.globalUmask == 23; }},
       {"FS.vorl.fuseshard.chunksize=268435456",
        [](Table& t) { return t.fuseChunkSize == 268435456; }},

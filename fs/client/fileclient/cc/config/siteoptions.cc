@@ -6,9 +6,19 @@
 namespace vorl::fs {
 namespace {
 
+constexpr int64_t BlockSizeUnit = 65536;
+
+// A file with chunks of another size would refuse all bytes, and directories hand theirs on.
 void SetBlockSize(SiteOptions& site, const char* value) {
-  SetNumber<&SiteOptions::chunkSize, 1>(site, value);
-  site.chunkSizePresentInConf = site.chunkSize > 0;
+  char* end;
+  const int64_t size = strtoll(value, &end, 10);
+  const bool isNumber = end[strspn(end, " \t\r\n")] == '\0';
+  if (!isNumber || size <= 0 || size % BlockSizeUnit != 0) {
+    site.unusableBlockSizes.push_back(value);
+    return;
+  }
+  site.chunkSize = size;
+  site.chunkSizePresentInConf = true;
 }
 
 void SetUmask(SiteOptions& site, const char* value) {

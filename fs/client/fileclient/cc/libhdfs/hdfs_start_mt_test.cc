@@ -58,8 +58,8 @@ TEST(Start, WhichOptionWins) {
       {"fs.vorl.rathreads=100", [] { return ReadAheadRunner().numThreads() == 64; }},
       {"fs.vorl.working.dir=/a fs.vorl.working.dir=b/$USERNAME",
        [] { return WorkingDirectory() == Home() + "/b/" + GetUserName(getuid()); }},
-      {"dfs.umaskmode=23 dfs.umask=18 fs.vorl.block.size=2 dfs.block.size=1",
-       [] { return Startup().site.globalUmask == 23 && Startup().site.chunkSize == 2; }},
+      {"dfs.umaskmode=23 dfs.umask=18 fs.vorl.block.size=131072 dfs.block.size=65536",
+       [] { return Startup().site.globalUmask == 23 && Startup().site.chunkSize == 131072; }},
       {"FS.vorl.pool.batch.size=5000 db.vorl.table.threshold.sec=-1 fs.vorl.connect.timeout=700",
        [] {
          return Params().maxThreadPoolBatchSize == 1024 && getTableOpenThresholdSec() == -1 &&

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/server_attr.h"
@@ -76,6 +77,8 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
     return nullptr;
   };
   if (fattr->keytype != 0) return fail(EINVAL);
+  // It would refuse all bytes.
+  if ((fattr->mask & ChunkSizeBit) && !IsValidChunkSize(fattr->chunkSize)) return fail(EINVAL);
   CreateRequest request;
   if ((*perror = FillCreate(*this, *parent, file, fattr->mode, &request))) return nullptr;
   SetattrMsg* const sattr = request.mutable_sattr();

@@ -543,6 +543,9 @@ TEST_F(Paths, AttributesAreSetByMask) {
   change.chunkSize = 100'000;
   EXPECT_EQ(client_->SetAttr(&file, &change, false), EINVAL);
   EXPECT_EQ(client_->Mkdir(&file, "d", ChunkSizeBit, 0755, &fid_, false, 100'000, nullptr), EINVAL);
+  int err = 0;
+  EXPECT_EQ(client_->Create(&file, "f", &change, nullptr, &err, &after), nullptr);
+  EXPECT_EQ(err, EINVAL);
   change.mask = 0;
   const FidMsg gone = Fid(file.cid(), 9999, 1).ToMsg();
   EXPECT_EQ(client_->SetAttr(&gone, &change, false, &after), ESTALE);
