@@ -86,7 +86,7 @@ class Inode : public ListLink<Inode> {
   void BufferEnded();
   bool HasUnwrittenBuffers() const;
   // A truncation may have been made without being heard: who opens the file is to ask for the
-  // size (RefreshSize).
+  // size (RefreshAttrs).
   bool IsSizeUnsure() const;
   bool HasHadBuffersSince(WriteStamp asked) const;
 

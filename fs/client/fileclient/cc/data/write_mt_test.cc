@@ -410,6 +410,18 @@ TEST_F(Writes, ATruncationMayCountThoughNobodyHasHeardOfIt) {
   }
 }
 
+TEST_F(Writes, AModeMayHaveChangedThoughNobodyHasHeardOfIt) {
+  client_->cidCache_.setHardMount(false);
+  Inode* const inode = Make("/f");
+  const FidMsg fid = files_.FidOf("/f");
+  ClientFileAttr change;
+  change.mask = ModeBit;
+  change.mode = 0600;
+  Inject(SetattrSUProc, {.times = 99, .loseReply = true, .hangUp = true});
+  EXPECT_NE(client_->SetAttr(&fid, &change, false), 0);
+  EXPECT_EQ(inode->Attrs().mode, 0600);
+}
+
 TEST_F(Writes, FollowAChunkThatTruncationsReplace) {
   for (const auto& [truncations, code] : {std::pair{5, 0}, {100, ESTALE}}) {
     const std::string path = "/" + std::to_string(truncations);

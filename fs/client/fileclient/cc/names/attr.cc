@@ -66,10 +66,11 @@ void NoteUnheardChange(ClusterClient* client, const Fid& fid, const ClientFileAt
   const bool truncates = change.mask & TruncateBit;
   itab.IncrementVersion(fid, truncates ? change.fileSize : 0);
   itab.OutdateAttrs(fid);
-  if (!truncates) return;
-  itab.Truncated(fid, std::nullopt);
-  itab.AwaitCrossedWrites(fid);
-  RefreshSize(client, fid);
+  if (truncates) {
+    itab.Truncated(fid, std::nullopt);
+    itab.AwaitCrossedWrites(fid);
+  }
+  RefreshAttrs(client, fid, truncates);
 }
 
 int FillChange(const ClientFileAttr& fattr, SetattrMsg* sattr) {
@@ -133,13 +134,15 @@ int ClusterClient::DoGetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* use
   return 0;
 }
 
-void RefreshSize(ClusterClient* client, const Fid& fid) {
+void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated) {
   FidMsg node = fid.ToMsg();
   const WriteStamp asked = client->itab_->Stamp();
   GetattrResponse reply;
   if (FetchAttr(client, &node, nullptr, &reply) != 0) return;
   client->itab_->CacheThisInode(fid, reply.attr(), asked);
-  if (reply.attr().has_size()) client->itab_->SettleSize(fid, reply.attr().size(), asked);
+  if (truncated && reply.attr().has_size()) {
+    client->itab_->SettleSize(fid, reply.attr().size(), asked);
+  }
 }
 
 int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr) {
@@ -210,7 +213,7 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   }
   itab_->CacheThisInode(*fid, reply.attr(), asked);
   if (truncates && (itab_->AwaitCrossedWrites(*fid) || itab_->HasWrittenSince(*fid, asked))) {
-    RefreshSize(this, *fid);
+    RefreshAttrs(this, *fid, /*truncated=*/true);
   }
   if (retAttr) itab_->TellAttrs(*fid, reply.attr(), asked, retAttr);
   GTRACE(Client, DEBUG, "Setattr: exit %lld", 0);

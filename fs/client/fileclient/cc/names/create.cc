@@ -112,7 +112,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
       itab_->CreateOrUpdate(reply.child(), nullptr, &attr, /*getRef=*/true,
                             /*touch=*/true, /*updateIfCreated=*/true, nullptr, false, asked);
   if (!inode) return fail(ENFILE);
-  if (inode->IsSizeUnsure()) RefreshSize(this, reply.child());
+  if (inode->IsSizeUnsure()) RefreshAttrs(this, reply.child(), /*truncated=*/true);
   inode->SetName(file);
   itab_->SetPlace(inode, *parent, file);
   *respFattr = inode->Attrs();

@@ -57,7 +57,7 @@ Inode* TakeReference(InodeTab* itab, const FidMsg& fid, const ClientFileAttr& fa
   Inode* const inode = itab->CreateOrUpdate(fid, &fattr, nullptr, /*getRef=*/true, /*touch=*/false,
                                             replaceAttrs, nullptr, false, asked);
   if (!inode) return Fail(ENFILE, ret);
-  if (replaceAttrs && inode->IsSizeUnsure()) RefreshSize(itab->client(), fid);
+  if (replaceAttrs && inode->IsSizeUnsure()) RefreshAttrs(itab->client(), fid, /*truncated=*/true);
   return inode;
 }
 

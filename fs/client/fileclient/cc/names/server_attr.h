@@ -10,9 +10,10 @@ struct ClientFileAttr;
 // As ClusterClient::DoGetAttr, but the size is the server's, whatever is still to be sent.
 int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr);
 
-// After a truncation that a write has crossed, or that nobody has heard of: only the server knows
-// what came of it. If it can't be asked, the size stays as it is.
-void RefreshSize(ClusterClient* client, const Fid& fid);
+// After a change of which nobody knows what has come: has the cache take what the server tells.
+// If it may have been a truncation, the size no longer counts what was written before. If the
+// server can't be asked, all stays as it is.
+void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated);
 
 // What the name itself is, for who removes it. Goes through no link, and needs no volume: of a
 // volume link it tells fid and type, and fills `volAttr`.
