@@ -6,7 +6,9 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/jni/jni_common.h"
+#include "fs/common/background_thread.h"
 #include "fs/common/trace/trace.h"
 #include "fs/common/user_database.h"
 
@@ -56,6 +58,12 @@ QuibraClient::QuibraClient(const QuibraConfig* config, int32_t magic, JNIEnv* en
 
 QuibraClient::~QuibraClient() {
   CloseClient(nullptr);
+}
+
+void QuibraClient::FinishLater(const std::function<void()>& rest) {
+  constexpr size_t Stack = 1 << 20;
+  if (StartDetachedThread(rest, Stack) == 0) return;
+  StartOnPool({.lane = WriteQueue::Streams, .user = nullptr}, rest);
 }
 
 void QuibraClient::CloseClient(JNIEnv* env) {

@@ -226,6 +226,9 @@ class QuibraClient : public QuibraMagic {
   static int TellLookupFailure(std::string_view topicName, int err);
   static int RefuseIfDeleted(std::string_view topicName, const QuibraTopicMetaEntry& entry);
 
+  // Runs what is left of a close that mustn't wait. It may call the application.
+  static void FinishLater(const std::function<void()>& rest);
+
   QuibraConfig config_;  // fixed once the constructors are through
 
  private:

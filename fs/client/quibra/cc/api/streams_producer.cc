@@ -2,6 +2,7 @@
 #include <cerrno>
 
 #include "fs/client/quibra/cc/api/handles.h"
+#include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
 #include "fs/common/trace/trace.h"
@@ -54,7 +55,7 @@ int streams_producer_send(streams_producer_t producer, streams_producer_record_t
   sent->BeginUse(callback, ctx);
   const int err = sender->Send(sent);
   if (err != 0) {
-    const CallbackScope scope(sender);
+    const CallbackScope scope(sender, CallbackScope::OfProducer);
     sent->CallBack(err, -1, -1);
   }
   return err;

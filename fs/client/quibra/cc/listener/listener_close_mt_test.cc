@@ -2,12 +2,15 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <latch>
 #include <list>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/quibra/cc/api/consumer_calls.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
+#include "fs/client/quibra/cc/producer/producer_testing.h"
+#include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 
 namespace vorl::fs {
 namespace {
@@ -16,6 +19,7 @@ using standin::Fault;
 using testing::ElementsAre;
 
 constexpr int Tables = DBServerProgramId, Streams = QuibraServerProgramId;
+const std::string Full(QuibraSendBuffer::FlushSize, 'v');  // leaves at once
 
 class Closing : public ListenerTest {
  protected:
@@ -213,6 +217,78 @@ TEST_F(Closing, DestroyWaitsForACallbackButForNoServer) {
   entered.get_future().wait();
   slow.Destroy();
   EXPECT_TRUE(hasLeft);
+}
+
+// A callback of one consumer waits for another callback, in which that consumer is destroyed.
+TEST_F(Closing, NoCircleOfCallbacksWaitsForItself) {
+  struct Others {
+    TestConsumer consumer;
+    TestProducer producer{{{"buffer.memory", "10240"}}};
+    std::string topic;
+  };
+  const struct {
+    const char* what;
+    bool isOfProducer;  // the other callback
+    std::function<int(Others&)> wait;
+    int ifLast;  // what it answers if the destroy has begun before it
+  } circles[] = {
+      {"a flush", true, [](Others& others) { return others.producer.Flush(); }, EDEADLK},
+      {"sends without room", true,
+       [](Others& others) {
+         int err = 0;
+         for (int i = 0; i < 20; ++i) err |= others.producer.Send(others.topic, 0, Full).refusal;
+         return err;
+       },
+       0},
+      {"a destroy", false, [](Others& others) { return others.consumer.Destroy(), 0; }, 0},
+      {"an unsubscribe", false,
+       [](Others& others) { return streams_consumer_unsubscribe(others.consumer); }, EDEADLK},
+  };
+  AddTopic(1);
+  for (const char* name : {"u", "sent"}) streams_.AddTopic(fid_, name, 1);
+  for (const auto& circle : circles) {
+    for (const bool isLast : {false, true}) {
+      SCOPED_TRACE(testing::Message() << circle.what << (isLast ? ", last" : ", first"));
+      TestConsumer consumer;
+      Others others;
+      others.topic = Topic("sent");
+      std::latch bothAreCalled(2);
+      std::atomic<int> revoked = 0, result = -1;
+      std::atomic<bool> isDestroyed = false;
+      consumer.onRevoke = [&](auto) {
+        if (++revoked > 1) return;
+        bothAreCalled.arrive_and_wait();
+        if (isLast) GiveItAChance();
+        result = circle.wait(others);
+      };
+      const auto destroy = [&] {
+        bothAreCalled.arrive_and_wait();
+        if (!isLast) GiveItAChance();
+        consumer.Destroy();
+        isDestroyed = true;
+      };
+      others.consumer.onRevoke = [&](auto) { destroy(); };
+      ASSERT_EQ(0, consumer.Subscribe({topic_, Topic("u")}));
+
+      const auto unsubscribe = [](TestConsumer& which) {
+        return std::async(std::launch::async, [&which] { streams_consumer_unsubscribe(which); });
+      };
+      std::future<void> other;
+      if (circle.isOfProducer) {
+        others.producer.Send(others.topic, 0, Full, "", destroy);
+      } else {
+        ASSERT_EQ(0, others.consumer.Subscribe({topic_}));
+        other = unsubscribe(others.consumer);
+      }
+      std::future<void> own = unsubscribe(consumer);
+      EXPECT_TRUE(Eventually([&] { return isDestroyed && result != -1; }));
+      EXPECT_EQ(isLast ? circle.ifLast : 0, result);
+      own.get();
+      others.consumer.Destroy();
+      EXPECT_TRUE(AllAreGone());
+      EXPECT_EQ(2, revoked) << "what is left of the destroy happens all the same";
+    }
+  }
 }
 
 TEST_F(Closing, WorksAsTheProcessWhoeverCalls) {

@@ -228,13 +228,17 @@ class ListenerTest : public StreamTest {
   ~ListenerTest() override {
     Heal();
     streams_.fetches().SetNotices(true);
-    EXPECT_TRUE(Eventually([this] {
+    EXPECT_TRUE(AllAreGone());
+  }
+  // Of consumers that have been destroyed.
+  bool AllAreGone() {
+    return Eventually([this] {
       for (int i = 0; i < StreamWorld::Servers; ++i) {
         cluster_.server(i).EndDelays();
         streams_.fetches().ForgetListeners(i);  // which ends the fetches that wait
       }
       return ListenerImpl::NumListeners() == 0;
-    }));
+    });
   }
 
   // The stream, with one topic, "t".

@@ -98,8 +98,6 @@ std::shared_ptr<ListenerImpl> ListenerImpl::GetListener(const QuibraConfig* conf
 }
 
 void ListenerImpl::Close() {
-  std::shared_ptr<ListenerImpl> self;
-  std::vector<std::shared_ptr<void>> gone;
   ListenerLock lock = Lock();
   SetMagic(NoHandle);
   if (std::exchange(closed_, true)) return;
@@ -108,12 +106,22 @@ void ListenerImpl::Close() {
   WakePollsLocked();
   fetching_->CloseLocked();
   committer_->CloseLocked();
-
   const bool isCalledBack =
       std::count(callingBack_.begin(), callingBack_.end(), std::this_thread::get_id()) > 0;
+  lock.unlock();
+
+  const WaitForCallbacks wait(this, &subscriptionMtx_);
+  if (!wait.closesCircle()) return FinishClose(!isCalledBack);
+  FinishLater([pin = shared_from_this(), isCalledBack] { pin->FinishClose(!isCalledBack); });
+}
+
+void ListenerImpl::FinishClose(bool revoke) {
+  std::shared_ptr<ListenerImpl> self;
+  std::vector<std::shared_ptr<void>> gone;
+  ListenerLock lock = Lock();
   AwaitCallbacksLocked(lock);
   committer_->ReportRestLocked(lock);
-  subscriptions_->CloseLocked(lock, /*revoke=*/!isCalledBack, &gone);
+  subscriptions_->CloseLocked(lock, revoke, &gone);
   AwaitCallbacksLocked(lock);
   silenced_ = true;
   self = std::move(self_);
@@ -228,7 +236,10 @@ bool ListenerImpl::CallBackLocked(ListenerLock& lock, const std::function<void()
   if (whileClosing ? silenced_ : closed_) return false;
   callingBack_.push_back(std::this_thread::get_id());
   lock.unlock();
-  callback();
+  {
+    const CallbackScope scope(this, CallbackScope::OfConsumer);
+    callback();
+  }
   lock.lock();
   callingBack_.erase(
       std::find(callingBack_.begin(), callingBack_.end(), std::this_thread::get_id()));
@@ -247,16 +258,22 @@ void ListenerImpl::AwaitCallbacksLocked(ListenerLock& lock) {
 SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener) : listener_(listener) {
   ListenerLock lock = listener->Lock();
   std::thread::id& holder = listener->subscriptionMtx_;
-  if (holder != std::this_thread::get_id()) {
-    WriteQueue::BlockingScope blocking;
-    listener->turnCV_.wait(lock, [&] { return listener->closed_ || holder == std::thread::id(); });
+  const auto isFree = [&holder] { return holder == std::thread::id(); };
+  if (!isFree()) {
+    const WaitForCallbacks wait(&holder);
+    const WriteQueue::BlockingScope blocking;
+    const auto isOver = [&] { return listener->closed_ || isFree(); };
+    if (!wait.closesCircle()) listener->turnCV_.wait(lock, isOver);
   }
-  error_ = listener->closed_ ? EINVAL : holder != std::thread::id() ? EDEADLK : 0;
-  if (!error_) holder = std::this_thread::get_id();
+  error_ = listener->closed_ ? EINVAL : !isFree() ? EDEADLK : 0;
+  if (error_) return;
+  holder = std::this_thread::get_id();
+  scope_.emplace(&holder, CallbackScope::OfTurn);
 }
 
 SubscriptionTurn::~SubscriptionTurn() {
   if (error_) return;
+  scope_.reset();
   const ListenerLock lock = listener_->Lock();
   listener_->subscriptionMtx_ = {};
   listener_->turnCV_.notify_all();

@@ -6,11 +6,13 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/listener/callbacks.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 
@@ -60,7 +62,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
                                                    _jobject* userInfo);
   // Wakes all that waits, reports waiting commits as EINVAL, revokes what no group manages, and
   // waits for the callbacks of other threads. After it none starts. From within a callback
-  // it revokes nothing. The caller holds a pin.
+  // it revokes nothing; and in one that those callbacks wait for it returns at once, and the
+  // rest happens later. The caller holds a pin.
   void Close();
   // Those of the process that haven't been deleted yet.
   static int NumListeners();
@@ -114,7 +117,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   int StartThreadLocked(std::function<void()> run);
 
   // Calls the application with the lock released, unless the consumer is closed; with
-  // `whileClosing`, unless Close has returned. Answers whether it did. The thread must not
+  // `whileClosing`, unless that is through. Answers whether it did. The thread must not
   // be bound to the consumer's user.
   bool CallBackLocked(ListenerLock& lock, const std::function<void()>& callback,
                       bool whileClosing = false);
@@ -146,6 +149,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   // `name` is for the log.
   void StartPeriodicLocked(const char* name, int64_t periodMillis, std::function<void()> step);
   void RunTimers();
+  void FinishClose(bool revoke);
   void AwaitCallbacksLocked(ListenerLock& lock);
 
   int AwaitSubscriptionLocked(ListenerLock& lock);
@@ -161,7 +165,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   std::shared_ptr<ListenerImpl> self_;
   std::string listenerId_;
   bool closed_ = false;
-  bool silenced_ = false;  // Close is through
+  bool silenced_ = false;  // FinishClose is through
 
   // Its holder. Unlike a mutex it knows him, and Close ends the wait for it.
   std::thread::id subscriptionMtx_;
@@ -188,13 +192,15 @@ class SubscriptionTurn {
   SubscriptionTurn(const SubscriptionTurn&) = delete;
   SubscriptionTurn& operator=(const SubscriptionTurn&) = delete;
 
-  // Unless it is 0 nothing is held: EINVAL if the consumer is closed, EDEADLK in a rebalance
-  // callback. Close doesn't wait for its holder, who may find the consumer closed at any time.
+  // Unless it is 0 nothing is held: EINVAL if the consumer is closed; EDEADLK in a rebalance
+  // callback, or in one that such a callback waits for. Close doesn't wait for its holder, who
+  // may find the consumer closed at any time.
   int error() const { return error_; }
 
  private:
   ListenerImpl* const listener_;
   int error_ = 0;
+  std::optional<CallbackScope> scope_;  // while it is held
 };
 
 }  // namespace vorl::fs

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/producer/jni_producerrecord.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/common/trace/trace.h"
@@ -62,7 +63,7 @@ void SendAll(JNIEnv* env, QuibraProducer* producer, std::span<ProducerRecordJNI>
   }
   if (refused.empty()) return;
   for (ProducerRecordBatch& batch : refused) batch.err_ = lastErr;
-  const CallbackScope scope(producer);
+  const CallbackScope scope(producer, CallbackScope::OfProducer);
   refused.front().records().front()->DoCallbacks(refused, -1);
 }
 

@@ -14,7 +14,6 @@
 namespace vorl::fs {
 
 class ProducerRecordCommon;
-class QuibraProducer;
 class QuibraTopicFeed;
 
 // The records of one row, in the order of their sending. It belongs to a send buffer, and then
@@ -117,53 +116,5 @@ class ProducerRecordC final : public ProducerRecordCommon {
   void* ctx_ = nullptr;
 };
 static_assert(sizeof(ProducerRecordC) <= RecordMemorySize);
-
-// Stands around each call of a producer into the application, which may call the producer in
-// turn. What the thread would wait for there may be waiting for it.
-class CallbackScope {
- public:
-  // The producer is only compared: it may be gone before the scope ends.
-  explicit CallbackScope(const QuibraProducer* producer) : producer_(producer), outer_(innermost_) {
-    innermost_ = this;
-  }
-  ~CallbackScope() { innermost_ = outer_; }
-  CallbackScope(const CallbackScope&) = delete;
-  CallbackScope& operator=(const CallbackScope&) = delete;
-
-  static bool IsInAny() { return innermost_ != nullptr; }
-
- private:
-  friend class WaitForCallbacks;
-
-  bool Includes(const QuibraProducer* producer) const {
-    return producer_ == producer || (outer_ && outer_->Includes(producer));
-  }
-
-  static inline thread_local const CallbackScope* innermost_ = nullptr;
-
-  const QuibraProducer* const producer_;
-  const CallbackScope* const outer_;
-};
-
-// Stands around a thread's wait for the callbacks of a producer, which is only compared.
-class WaitForCallbacks {
- public:
-  explicit WaitForCallbacks(const QuibraProducer* awaited);
-  ~WaitForCallbacks();
-  WaitForCallbacks(const WaitForCallbacks&) = delete;
-  WaitForCallbacks& operator=(const WaitForCallbacks&) = delete;
-
-  // Then the thread must not wait: it is in one of those callbacks, or in one that they wait
-  // for, by way of however many producers.
-  bool closesCircle() const { return closesCircle_; }
-
- private:
-  bool LeadsBackLocked(const QuibraProducer* producer) const;
-
-  const CallbackScope* const scope_ = CallbackScope::innermost_;
-  const QuibraProducer* const awaited_;
-  bool closesCircle_ = false;
-  WaitForCallbacks* next_ = nullptr;
-};
 
 }  // namespace vorl::fs

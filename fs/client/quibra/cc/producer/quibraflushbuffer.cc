@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
@@ -112,7 +113,7 @@ int QuibraFlushBuffer::FlushWrite(JNIEnv**) {
 void QuibraFlushBuffer::DoCallbacks(size_t from) {
   const auto batches = std::span(batches_).subspan(from, settled_ - from);
   {
-    const CallbackScope scope(producer_);
+    const CallbackScope scope(producer_, CallbackScope::OfProducer);
     batches.front().records().front()->DoCallbacks(batches, sendBuffer_->feedindex());
   }
   uint64_t claim = 0;

@@ -5,19 +5,16 @@
 #include <utility>
 #include <vector>
 
-#include "fs/client/fileclient/cc/data/pool_work.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
-#include "fs/common/background_thread.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::Quibraproducer;
-
-// It lets go of Java's objects.
-constexpr size_t CloserStack = 1 << 20;
 
 }  // namespace
 
@@ -84,8 +81,8 @@ int QuibraProducer::Close() {
   calls_.Shut();
   if (const WaitForCallbacks wait(this); !wait.closesCircle()) {
     FinishClose();
-  } else if (StartDetachedThread([this] { FinishClose(); }, CloserStack) != 0) {
-    StartOnPool({.lane = WriteQueue::Streams, .user = nullptr}, [this] { FinishClose(); });
+  } else {
+    FinishLater([this] { FinishClose(); });
   }
   return 0;
 }

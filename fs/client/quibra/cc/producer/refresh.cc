@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/data/pool_work.h"
+#include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/producer/producertopicentry.h"
 #include "fs/client/quibra/cc/producer/topics.h"
 #include "fs/common/clock.h"
@@ -78,7 +79,7 @@ void ProducerTopics::TellNews() {
     untold.swap(news_);
   }
   if (!observer_ || untold.empty()) return;
-  const CallbackScope scope(producer_);
+  const CallbackScope scope(producer_, CallbackScope::OfProducer);
   for (const std::vector<TopicNews>& news : untold) observer_(news);
 }
 

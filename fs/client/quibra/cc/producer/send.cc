@@ -1,7 +1,9 @@
 // A record's way into its send buffer, and what makes buffers flush before they are full.
 #include <cerrno>
+#include <optional>
 #include <utility>
 
+#include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/producer/producertopicentry.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
@@ -50,7 +52,10 @@ int QuibraProducer::Send(ProducerRecordCommon* record, JNIEnv* env) {
   CheckAndStartBGThreads();
 
   // Bytes go back only after callbacks, so one that waited for room might wait for itself.
-  const bool canWait = !CallbackScope::IsInAny();
+  std::optional<WaitForCallbacks> wait;
+  const bool canWait =
+      !CallbackScope::IsInAny() ||
+      (!CallbackScope::IsInAny(CallbackScope::OfProducer) && !wait.emplace(this).closesCircle());
   const uint64_t claim = bufferPool_.GetClaimForRecord(record->size(), canWait);
   if (const int err = AddToSendBuffer(record, claim, canWait)) {
     bufferPool_.ReleaseClaim(claim);
