@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -66,6 +67,9 @@ class Group {
                                          const std::string& streamName,
                                          std::vector<TopicRef> topics = {},
                                          bool isSubscribes = false);
+  // After Close: until each server has heard what it leaves, or for a moment. One that hasn't
+  // keeps the partitions from the others for as long as it takes to miss the member.
+  void SayFarewellLocked(ListenerLock& lock);
 
   // Heartbeats and the join (metaserverhbworkitem.cc).
 
@@ -145,6 +149,7 @@ class Group {
   ListenerImpl* const listener_;
 
   Queues perStreamSubscrWorkQMap_;
+  std::condition_variable idleCV_;  // a queue has no work in progress any more
   std::map<RpcBindingAndClusterClient, MetaServerHBWorkItem> perServerHBWorkItemMap_;
   Tick tick_ = 0;
 

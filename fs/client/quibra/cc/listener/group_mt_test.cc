@@ -279,6 +279,37 @@ TEST_F(Groups, UnsubscribingRevokesBeforeTheServerHandsOn) {
   EXPECT_TRUE(a.WasTold("+01-01"));
 }
 
+TEST_F(Groups, OnceAMemberIsDestroyedItsProcessMayEnd) {
+  for (const bool failsFirst : {false, true}) {
+    Member a("a");
+    ASSERT_EQ(0, a.Subscribe({topic_}));
+    ASSERT_TRUE(a.Has(2));
+    if (failsFirst) {
+      Inject(Streams, ListenerSubscriptionProc, {.times = Always, .status = EIO});
+      ASSERT_EQ(0, streams_consumer_unsubscribe(a));
+      ASSERT_TRUE(MoreCalls(ListenerSubscriptionProc, 1));
+      Heal();
+    }
+    const uint64_t start = Clock::Get().SteadyMillis();
+    a.Destroy();
+    if (Clock::Get().SteadyMillis() - start < ListenerImpl::MomentMillis) {
+      EXPECT_EQ("", Owners());
+    }
+    EXPECT_TRUE(OwnersBecome(""));
+  }
+}
+
+TEST_F(Groups, AMemberSaysFarewellToNoHungServerForLong) {
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  HoldUpRequestsOf(a);
+  a.Destroy();
+  EXPECT_EQ("aa", Owners());
+  MetaServer().EndDelays();
+  EXPECT_TRUE(OwnersBecome(""));
+}
+
 TEST_F(Groups, AFailedUnsubscriptionLeavesNobodyDeafAndIsMadeUpFor) {
   streams_.AddTopic(fid_, "u", 1);
   Member a("a");

@@ -125,6 +125,8 @@ void ListenerImpl::FinishClose(bool revoke) {
   AwaitCallbacksLocked(lock);
   silenced_ = true;
   self = std::move(self_);
+  // The process may be about to end.
+  if (!CallbackScope::IsInAny()) group_->SayFarewellLocked(lock);
 }
 
 void ListenerImpl::DeleteLater(ListenerImpl* listener) {

@@ -63,7 +63,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   // Wakes all that waits, reports waiting commits as EINVAL, revokes what no group manages, and
   // waits for the callbacks of other threads. After it none starts. From within a callback
   // it revokes nothing; and in one that those callbacks wait for it returns at once, and the
-  // rest happens later. The caller holds a pin.
+  // rest happens later. Elsewhere it gives a group's servers a moment to hear of it. The caller
+  // holds a pin.
   void Close();
   // Those of the process that haven't been deleted yet.
   static int NumListeners();

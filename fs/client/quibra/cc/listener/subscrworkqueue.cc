@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/clock.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/quibraserver.pb.h"
 
@@ -71,6 +73,7 @@ void Group::RunQueue(Stream* stream) {
     if (item.isSubscribes) listener_->subscriptions().EndSubscribeLocked();
   }
   queue.workInProgress = false;
+  idleCV_.notify_all();
   if (!queue.topics.empty()) return;
   // Heartbeats would keep alive what an unsubscription has failed to end.
   queue.server = {};
@@ -78,6 +81,19 @@ void Group::RunQueue(Stream* stream) {
   if (!queue.leaving.empty()) return;
   GTRACE(StreamsListener, DEBUG, "deleting subsc Q for %s", stream->first);
   perStreamSubscrWorkQMap_.erase(perStreamSubscrWorkQMap_.find(stream->first));
+}
+
+void Group::SayFarewellLocked(ListenerLock& lock) {
+  for (const auto& [streamName, queue] : perStreamSubscrWorkQMap_) {
+    // Heartbeats would have made up for what has failed.
+    if (!queue.leaving.empty()) EnqueueSubscriptionWorkItemLocked(UNSUBSCRIBE_TOPICS, streamName);
+  }
+  const auto isBusy = [](const Stream& stream) { return stream.second.workInProgress; };
+  const WriteQueue::BlockingScope blocking;
+  Clock& clock = Clock::Get();
+  clock.IdleUntil(lock, idleCV_, clock.SteadyMillis() + ListenerImpl::MomentMillis, [&] {
+    return std::none_of(perStreamSubscrWorkQMap_.begin(), perStreamSubscrWorkQMap_.end(), isBusy);
+  });
 }
 
 void Group::DoWork(Stream* stream, const SubscrWorkItem& item) {
