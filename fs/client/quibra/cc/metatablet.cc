@@ -4,7 +4,6 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
-#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/quibraserver.pb.h"
@@ -21,7 +20,7 @@ template <class Work>
 int OnStream(QuibraClient* client, std::string_view streamName, int* cause, Work work) {
   StreamScope stream(client, streamName);
   const int err = stream.error() ? stream.error() : stream.EndsWith(work(stream));
-  if (cause) *cause = stream.error() ? stream.cause() : CauseOf(err);
+  if (cause) *cause = stream.error() ? stream.cause() : err;
   return err;
 }
 

@@ -71,8 +71,8 @@ int StreamScope::Bind(const StreamUser* user, ClusterClient* cluster) {
 
 // An ESTALE isn't undone by later results.
 int StreamScope::EndsWith(int result) {
-  result = JudgeTableError(inode(), PathInCluster(name()), result);
-  stale_ |= result == ESTALE || result == -ESTALE;
+  result = CauseOf(JudgeTableError(inode(), PathInCluster(name()), result));
+  stale_ |= result == ESTALE;
   return result;
 }
 

@@ -97,7 +97,8 @@ class StreamScope {
   ClusterClient* cluster() const { return sinfo_->clusterclient_; }
   const char* name() const { return sinfo_->streamName_.c_str(); }
 
-  // Notes the result, of either sign, and answers it; but ESTALE if another stream is there now.
+  // Notes the result, and answers its positive code: EHOSTUNREACH if no server was found, and
+  // ESTALE if another stream is there now.
   int EndsWith(int result);
 
  private:
@@ -117,8 +118,8 @@ inline constexpr int WriteTopic = INT32_MIN;
 // What producer, consumer and administrator have in common: settings, a user, open streams,
 // and the records of topics.
 //
-// Any thread may use it. Unless a method says otherwise it answers 0 or an error code, which
-// is negative if no server was found, and may make remote calls: hold no lock.
+// Any thread may use it. Unless a method says otherwise it answers 0 or a positive error code,
+// and may make remote calls: hold no lock.
 class QuibraClient : public QuibraMagic {
  public:
   // Its life and its user (quibraclient.cc).

@@ -426,6 +426,23 @@ TEST_F(Admin, TellsWhyAStreamDoesNotOpen) {
   }
 }
 
+TEST_F(Admin, TellsAnOutageFromAMissingTopic) {
+  streams_.AddTopic(fid_, "t", 1);
+  Read();
+  for (const int procedure : {GetProc, JsonUpdateAndGetProc}) {
+    Inject(Tables, procedure, {.times = 1000, .status = ENODEV});
+  }
+  standin::Node& rada = cluster_.rada();
+  rada.Inject(RadaProgramId, rada::ContainerLookupProc, {.times = 1000, .status = ENOENT});
+  Entry entry;
+  TopicFeedStatInfo stat;
+  EXPECT_EQ(EHOSTUNREACH, admin_.GetTopicMetaEntry(t_, &entry));
+  EXPECT_EQ(EHOSTUNREACH, admin_.StatTopicFeed(t_, 0, false, &stat));
+  EXPECT_EQ(EHOSTUNREACH, admin_.CreateTopic(Topic("u"), 1));
+  EXPECT_EQ(EHOSTUNREACH, admin_.DeleteTopic(t_));
+  rada.Heal();
+}
+
 TEST_F(Admin, WorksOnAnotherCluster) {
   standin::Cluster& two = StreamWorld::Get().two;
   const FidMsg there = two.AddStream(path_);

@@ -92,7 +92,7 @@ int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cu
                 bool* written) {
   *written = false;
   StreamScope stream(listener, feed.sinfo_);
-  if (stream.error()) return CauseOf(stream.error());
+  if (stream.error()) return stream.error();
   const QuibraInternalDefaults& names = quibraInternalDefaults();
   uint32_t familyId;
   if (const int err = stream.inode()->table().GetFamilyId(names.cfcursors().c_str(), &familyId)) {
@@ -114,7 +114,7 @@ int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cu
   bool replyLost;
   const int err =
       PutOnCondition(stream.inode(), &condition, &row, /*isChangelog=*/false, written, &replyLost);
-  return err ? CauseOf(stream.EndsWith(err)) : 0;
+  return err ? stream.EndsWith(err) : 0;
 }
 
 int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view topic,
@@ -131,12 +131,12 @@ int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view
 
 int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offset) {
   StreamScope stream(listener, feed.sinfo_);
-  if (stream.error()) return CauseOf(stream.error());
+  if (stream.error()) return stream.error();
   int64_t last = -1;
   if (const int err = QuibraClient::FindMaxSeq(stream, feed.parentTopic_->topicName_,
                                                feed.feedInfo_->topicFeedID(), feed.topicUniq_,
                                                /*headOnly=*/true, &last)) {
-    return CauseOf(stream.EndsWith(err));
+    return stream.EndsWith(err);
   }
   *offset = last + 1;
   return 0;

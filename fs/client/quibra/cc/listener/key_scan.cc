@@ -4,7 +4,6 @@
 
 #include "fs/client/fileclient/cc/tableops/json_ops.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"
-#include "fs/client/quibra/cc/cause.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -23,13 +22,13 @@ int ScanKeyRange(StreamScope& stream, const QuibraKeyFormat::Range& range, const
                                    /*shouldFlush=*/false, /*shouldDecompress=*/true)) {
     GTRACE(StreamsListener, ERROR, "Cannot initialize scanner (err %d), cannot process %s", err,
            purpose);
-    return CauseOf(stream.EndsWith(err));
+    return stream.EndsWith(err);
   }
   for (;;) {
     std::span<ScannedRow> rows;
     if (const int err = scanner.Next(INT32_MAX, &rows)) {
       GTRACE(StreamsListener, ERROR, "Scanner failed to get a row with error %d", err);
-      return CauseOf(stream.EndsWith(err));
+      return stream.EndsWith(err);
     }
     if (rows.empty()) return 0;
     for (const ScannedRow& row : rows) {

@@ -6,7 +6,6 @@
 #include <set>
 
 #include "fs/client/fileclient/cc/tables/scanned_row.h"
-#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/listener/key_scan.h"
 #include "fs/client/quibra/cc/listener/regex.h"
 #include "fs/client/quibra/cc/topicrecord.h"
@@ -128,7 +127,7 @@ int FeedCount(QuibraClient* client, std::string_view streamTopicName) {
   if (stream.error()) return -stream.error();
   QuibraTopicMetaEntry entry;
   const int err = client->LookupTopicMetaEntry(stream, topic, /*populateMaxSeqNum=*/false, &entry);
-  return err ? -CauseOf(err) : entry.feedids_size();
+  return err ? -err : entry.feedids_size();
 }
 
 int GetConsumerGroupListFromStream(QuibraClient* client, const char* streamNameInput,

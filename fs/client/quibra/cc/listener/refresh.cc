@@ -4,7 +4,6 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/group.h"
@@ -22,7 +21,7 @@ constexpr auto ThisFile = TraceFile::ListenerRefresh;
 constexpr size_t TopicsPerRead = 100;
 
 void TakeRecord(const QuibraTopicMetaEntry& record, int err, TopicUpdate* update) {
-  update->err = err ? CauseOf(err) : record.isdeleted() ? ENOENT : 0;
+  update->err = err ? err : record.isdeleted() ? ENOENT : 0;
   update->topicUniq = record.topicuniq();
   update->updateSeqNum = record.updateseq();
   update->feedArr.assign(record.feedids().begin(), record.feedids().end());

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/side_by_side.h"
@@ -23,7 +22,7 @@ int FetchTopicUniq(ListenerImpl* listener, const QuibraTopicFeed& feed, StreamRe
   QuibraTopicMetaEntry record;
   if (const int err = listener->LookupTopicMetaEntry(stream, feed.topicName(),
                                                      /*populateMaxSeqNum=*/false, &record)) {
-    return CauseOf(stream.EndsWith(err));
+    return stream.EndsWith(err);
   }
   if (record.isdeleted()) {
     GTRACE(StreamsListener, DEBUG, "Stream %s topic %s is deleted", stream.name(),

@@ -10,7 +10,6 @@
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/callback_scope.h"
-#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
@@ -149,7 +148,7 @@ QuibraFlushBuffer::Outcome QuibraFlushBuffer::Write() {
   // A stream that was made anew knows nothing of the topic that these records are for.
   const Outcome outcome = stream.info()->fid_ == topic.streamFid ? PutRows(stream) : ESTALE;
   if (!outcome) return outcome;
-  const int err = CauseOf(stream.EndsWith(*outcome));
+  const int err = stream.EndsWith(*outcome);
   needsMetadataRefresh_ |= err == ESTALE;
   return err;
 }

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
-#include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/producer/producertopicentry.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -159,8 +158,7 @@ int ProducerTopics::FetchTopicMetadataAndPossiblyCreateTopic(std::string_view to
       return err;
     }
     QuibraTopicMetaEntry record;
-    const int err =
-        CauseOf(stream.EndsWith(ReadOrCreate(stream, streamName, topicName, create, &record)));
+    const int err = stream.EndsWith(ReadOrCreate(stream, streamName, topicName, create, &record));
     if (err == ESTALE && isFirst) continue;
     if (err != 0) return err;
     if (topicUniq) *topicUniq = record.topicuniq();
