@@ -169,7 +169,9 @@ char** MallocNames(std::span<const std::string> names) {
 int streams_consumer_create(streams_config_t config, streams_consumer_t* consumer) {
   if (IsNull(consumer, "consumer is NULL\n") || (config && IsInvalid(config))) return EINVAL;
   if (RefusesForkedChild()) return ENOTCONN;
-  *consumer = HandleOf<streams_consumer_t>(ListenerImpl::Create(As<QuibraConfig>(config)).get());
+  const std::shared_ptr<ListenerImpl> listener = ListenerImpl::Create(As<QuibraConfig>(config));
+  if (!listener) return EAGAIN;
+  *consumer = HandleOf<streams_consumer_t>(listener.get());
   return 0;
 }
 

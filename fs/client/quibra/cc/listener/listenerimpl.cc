@@ -85,14 +85,15 @@ std::shared_ptr<ListenerImpl> ListenerImpl::Create(const QuibraConfig* config, J
                                                    _jobject* userInfo) {
   std::shared_ptr<ListenerImpl> listener(new ListenerImpl(config, env, userInfo), DeleteLater);
   listener->self_ = listener;
-  listener->StartThreads();
-  return listener;
+  if (listener->StartThreads()) return listener;
+  listener->Close();
+  return nullptr;
 }
 
 std::shared_ptr<ListenerImpl> ListenerImpl::GetListener(const QuibraConfig* config, JNIEnv* env,
                                                         _jobject* userInfo) {
   std::shared_ptr<ListenerImpl> listener = Create(config, env, userInfo);
-  if (GetDefaultClusterClient() && !listener->initError()) return listener;
+  if (!listener || (GetDefaultClusterClient() && !listener->initError())) return listener;
   listener->Close();
   return nullptr;
 }
@@ -148,23 +149,23 @@ int ListenerImpl::NumListeners() {
 
 // Its threads.
 
-void ListenerImpl::StartThreads() {
+// Without any of them it would go deaf sooner or later, or lose its partitions or its place.
+bool ListenerImpl::StartThreads() {
   const ListenerLock lock = Lock();
   if (const int err = StartThreadLocked([this] { RunTimers(); })) {
     GTRACE(StreamsListener, ERROR, "Could not start timer thread, err:%lld", err);
+    return false;
   }
-  if (config_.autoCommitEnabled_) {
-    StartPeriodicLocked("auto committer thread", config_.autoCommitIntervalMS_,
-                        [this] { committer_->CommitAll(/*sync=*/true, nullptr); });
-  }
-  StartPeriodicLocked("metadata refresher thread", config_.metadataMaxAgeMillis_,
-                      [this] { subscriptions_->RefreshAllLater(); });
-  if (!config_.groupId_.empty()) {
-    StartPeriodicLocked("heartbeat thread", Group::HeartbeatMillis,
-                        [this] { group_->Heartbeat(); });
-  }
-  StartPeriodicLocked("unknownTopicRefresher", config_.unknownTopicsScanInterval_,
-                      [this] { subscriptions_->ScanUnknownTopics(); });
+  return (!config_.autoCommitEnabled_ ||
+          StartPeriodicLocked("auto committer thread", config_.autoCommitIntervalMS_,
+                              [this] { committer_->CommitAll(/*sync=*/true, nullptr); })) &&
+         StartPeriodicLocked("metadata refresher thread", config_.metadataMaxAgeMillis_,
+                             [this] { subscriptions_->RefreshAllLater(); }) &&
+         (config_.groupId_.empty() ||
+          StartPeriodicLocked("heartbeat thread", Group::HeartbeatMillis,
+                              [this] { group_->Heartbeat(); })) &&
+         StartPeriodicLocked("unknownTopicRefresher", config_.unknownTopicsScanInterval_,
+                             [this] { subscriptions_->ScanUnknownTopics(); });
 }
 
 int ListenerImpl::StartThreadLocked(std::function<void()> run) {
@@ -175,7 +176,7 @@ int ListenerImpl::StartThreadLocked(std::function<void()> run) {
   return err;
 }
 
-void ListenerImpl::StartPeriodicLocked(const char* name, int64_t periodMillis,
+bool ListenerImpl::StartPeriodicLocked(const char* name, int64_t periodMillis,
                                        std::function<void()> step) {
   const uint64_t period =
       periodMillis > 0 ? std::min(periodMillis, LongestPeriodMillis) : ShortestPeriodMillis;
@@ -191,6 +192,7 @@ void ListenerImpl::StartPeriodicLocked(const char* name, int64_t periodMillis,
     }
   });
   if (err) GTRACE(StreamsListener, ERROR, "Could not start %s, err:%lld", name, err);
+  return err == 0;
 }
 
 void ListenerImpl::AtLocked(uint64_t millis, std::function<void()> due) {

@@ -54,10 +54,11 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
 
   // Its life (listenerimpl.cc).
 
-  // All arguments may be null. Without a cluster it is the first operation that fails.
+  // All arguments may be null. Without a cluster it is the first operation that fails. Null if
+  // the system has no thread left for it.
   static std::shared_ptr<ListenerImpl> Create(const QuibraConfig* config, JNIEnv* env = nullptr,
                                               _jobject* userInfo = nullptr);
-  // The same, but null without a default cluster, or if the user can't be resolved.
+  // The same, but also null without a default cluster, or if the user can't be resolved.
   static std::shared_ptr<ListenerImpl> GetListener(const QuibraConfig* config, JNIEnv* env,
                                                    _jobject* userInfo);
   // Wakes all that waits, reports waiting commits as EINVAL, revokes what no group manages, and
@@ -146,9 +147,9 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   ~ListenerImpl() override;
   static void DeleteLater(ListenerImpl* listener);
 
-  void StartThreads();
+  bool StartThreads();
   // `name` is for the log.
-  void StartPeriodicLocked(const char* name, int64_t periodMillis, std::function<void()> step);
+  bool StartPeriodicLocked(const char* name, int64_t periodMillis, std::function<void()> step);
   void RunTimers();
   void FinishClose(bool revoke);
   void AwaitCallbacksLocked(ListenerLock& lock);

@@ -51,9 +51,9 @@ std::shared_ptr<QuibraProducer> QuibraProducer::GetProducer(Options options) {
   return nullptr;
 }
 
-void QuibraProducer::CheckAndStartBGThreads() {
-  timeBasedFlusher_.Start();
+bool QuibraProducer::CheckAndStartBGThreads() {
   topics_->Start();
+  return timeBasedFlusher_.Start();
 }
 
 int QuibraProducer::Flush() {
@@ -124,6 +124,7 @@ int QuibraProducer::GetNumPartitionsTopicUniqAndTag(std::string_view topicFullNa
   *topicUniq = 0;
   const CallCount::Call call(&calls_);
   if (!call) return EINVAL;
+  CheckAndStartBGThreads();
   return topics_->GetNumPartitionsTopicUniqAndTag(topicFullName, numPartitions, topicUniq, tag,
                                                   createTopic, reread);
 }

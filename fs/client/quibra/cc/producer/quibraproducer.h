@@ -95,7 +95,8 @@ class QuibraProducer final : public QuibraClient,
 
   explicit QuibraProducer(Options options);
 
-  void CheckAndStartBGThreads();
+  // False if records would wait in vain for their time.
+  bool CheckAndStartBGThreads();
   void FinishClose();
 
   // send.cc

@@ -49,7 +49,7 @@ int QuibraProducer::Send(ProducerRecordCommon* record, JNIEnv* env) {
            record->size(), MaxRecordSize);
     return E2BIG;
   }
-  CheckAndStartBGThreads();
+  const bool hasFlusher = CheckAndStartBGThreads();
 
   // Bytes go back only after callbacks, so one that waited for room might wait for itself.
   std::optional<WaitForCallbacks> wait;
@@ -62,6 +62,9 @@ int QuibraProducer::Send(ProducerRecordCommon* record, JNIEnv* env) {
     return err;
   }
   CheckAndForceFlush();
+  if (!hasFlusher) [[unlikely]] {
+    for (const auto& buffer : buckets_.All()) buffer->BeginFlush();
+  }
   return 0;
 }
 

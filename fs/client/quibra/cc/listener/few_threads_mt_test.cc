@@ -1,0 +1,65 @@
+// Consumers and producers that are made while the system has few threads left.
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include "fs/client/quibra/cc/listener/listener_testing.h"
+#include "fs/client/quibra/cc/producer/producer_testing.h"
+
+namespace {
+
+// How many more the calling thread may start; below 0, any number.
+thread_local int threadsLeft = -1;
+
+}  // namespace
+
+// Visible, so that the C++ library's threads come through here too.
+extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread,
+                                                                     const pthread_attr_t* attr,
+                                                                     void* (*run)(void*),
+                                                                     void* arg) noexcept {
+  if (threadsLeft == 0) return EAGAIN;
+  if (threadsLeft > 0) --threadsLeft;
+  static const auto real =
+      reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+  return real(thread, attr, run, arg);
+}
+
+namespace vorl::fs {
+namespace {
+
+using FewThreads = ListenerTest;
+
+TEST_F(FewThreads, AConsumerHasAllOrIsNotMade) {
+  AddTopic(1);
+  Append(0, 1);
+  TestConsumer first;  // starts what all share
+  streams_config_t config;
+  ASSERT_EQ(0, streams_config_create(&config));
+  ASSERT_EQ(0, streams_config_set(config, "group.id", "g"));
+  constexpr int Needed = 5;
+  for (int threads = 0; threads <= Needed; ++threads) {
+    streams_consumer_t consumer;
+    threadsLeft = threads;
+    const int err = streams_consumer_create(config, &consumer);
+    threadsLeft = -1;
+    EXPECT_EQ(threads < Needed ? EAGAIN : 0, err) << threads;
+    if (!err) {
+      EXPECT_EQ(0, streams_consumer_destroy(consumer));
+    }
+  }
+  streams_config_destroy(config);
+}
+
+TEST_F(FewThreads, AProducersRecordsNeedNoneOfItsOwn) {
+  AddTopic(1);
+  EXPECT_EQ("0@0", TestProducer().Deliver(topic_));
+  threadsLeft = 0;
+  TestProducer producer;
+  const Sent& sent = producer.Send(topic_, 0);
+  threadsLeft = -1;
+  EXPECT_TRUE(Eventually([&] { return sent.calls == 1; }));
+  EXPECT_EQ("0@1", sent.Result());
+}
+
+}  // namespace
+}  // namespace vorl::fs
