@@ -1,60 +1,73 @@
 #include "fs/client/quibra/cc/listener/commit.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <unordered_set>
 #include <vector>
 
+#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
-#include "fs/client/quibra/cc/listener/side_by_side.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
+
+// One cursor.
+struct CommitCtx {
+  FeedRef feedBuffer;
+  Cursor cursor;
+  Committer::Commit* commit;  // whose row it is
+  IfStored condition = IfStored::NotNewer;
+  int err = 0;
+
+  enum { Waiting, Queued, Begun } state = Waiting;
+  CommitCtx* next = nullptr;  // the partition's next, which waits for this one
+};
+
+// One call. It holds feed buffers, so it ends with no lock held.
+struct Committer::Commit {
+  enum Kind { Sync, Async, ByItself };
+
+  Commit(Kind kind, Callback callback) : kind(kind), callback(std::move(callback)) {}
+
+  const Kind kind;
+  const Callback callback;
+  std::vector<CommitCtx> rows;  // fixed once it is under way
+  size_t numOpenRows = 0;
+  uint64_t number = 0;
+  FeedHandles feeds;  // for the callback
+  std::vector<int64_t> offsets;
+  int result = 0;
+};
+
 namespace {
 
 constexpr auto ThisFile = TraceFile::ListenerCommit;
 
 // A commit that is under way, or may have been written, has the last word until another comes.
 bool HasAdvanced(const FeedBuffer& feed) {
-  return feed.lastReadOff_ != -1 && (feed.lastReadOff_ + 1 != feed.commitOff_ ||
-                                     feed.pendingCommits_ > 0 || feed.commitInDoubt_);
+  return feed.lastReadOff_ != -1 &&
+         (feed.lastReadOff_ + 1 != feed.commitOff_ || feed.lastCommit_ || feed.commitInDoubt_);
 }
 
 // Nothing has been read yet, but later owners are to start there too.
 bool OwesStart(const FeedBuffer& feed) {
   return feed.startIsUnstored_ && feed.lastReadOff_ == -1 && feed.commitOff_ == -1 &&
-         feed.pendingCommits_ == 0;
+         !feed.lastCommit_;
 }
 
 }  // namespace
 
-// One cursor.
-struct Committer::CommitCtx {
-  FeedRef feedBuffer;
-  Cursor cursor;
-  IfStored condition = IfStored::NotNewer;
-  int err = 0;
-  bool written = false;
-};
-
-// One call. It holds feed buffers, so it ends with no lock held.
-struct Committer::Commit {
-  std::vector<CommitCtx> rows;
-  Callback callback;
-  FeedHandles feeds;  // for the callback
-  std::vector<int64_t> offsets;
-  bool done = false;
-  int result = 0;
-};
+// Calls.
 
 int Committer::CommitFeeds(FeedSpan feeds, std::span<const int64_t> offsets, bool sync,
                            Callback callback) {
-  const auto commit = std::make_shared<Commit>();
-  commit->callback = std::move(callback);
+  const auto commit =
+      std::make_shared<Commit>(sync ? Commit::Sync : Commit::Async, std::move(callback));
   ListenerLock lock = listener_->Lock();
-  // The rows go side by side, so of a partition that is named twice only the last goes.
+  // Of a partition that is named twice only the last goes.
   std::vector<FeedBuffer*> read(feeds.size());
   std::unordered_set<FeedBuffer*> named;
   for (size_t i = feeds.size(); i-- > 0;) {
@@ -64,26 +77,40 @@ int Committer::CommitFeeds(FeedSpan feeds, std::span<const int64_t> offsets, boo
   for (size_t i = 0; i < feeds.size(); ++i) {
     if (read[i]) AddLocked(read[i], offsets[i], commit.get());
   }
-  return SubmitLocked(lock, commit, sync);
+  return SubmitLocked(lock, commit);
 }
 
 int Committer::CommitAll(bool sync, Callback callback) {
-  const auto commit = std::make_shared<Commit>();
-  commit->callback = std::move(callback);
-  const bool hasGroup = !listener_->config().groupId_.empty();
+  const auto commit =
+      std::make_shared<Commit>(sync ? Commit::Sync : Commit::Async, std::move(callback));
   ListenerLock lock = listener_->Lock();
+  AddAllLocked(commit.get(), [sync](const FeedBuffer& feed) {
+    return !sync && feed.lastCommit_ && feed.lastCommit_->cursor.offset == feed.getNextSeqNum();
+  });
+  return SubmitLocked(lock, commit);
+}
+
+void Committer::CommitByItself() {
+  const auto commit = std::make_shared<Commit>(Commit::ByItself, nullptr);
+  ListenerLock lock = listener_->Lock();
+  AddAllLocked(commit.get(), [](const FeedBuffer& feed) { return feed.lastCommit_ != nullptr; });
+  if (!commit->rows.empty()) SubmitLocked(lock, commit);
+}
+
+void Committer::AddAllLocked(Commit* commit,
+                             const std::function<bool(const FeedBuffer&)>& isLeftOut) {
+  const bool hasGroup = !listener_->config().groupId_.empty();
   for (const auto& [handle, feed] : listener_->fetching().feedsLocked()) {
     const bool hasAdvanced = HasAdvanced(*feed);
     if ((!hasAdvanced && !OwesStart(*feed)) || (hasGroup && feed->snapshotFeed_) ||
-        listener_->closedLocked()) {
+        isLeftOut(*feed) || listener_->closedLocked()) {
       continue;
     }
     commit->feeds.push_back(feed->feedInfo_);
     commit->offsets.push_back(feed->getNextSeqNum());
-    AddLocked(feed.get(), feed->getNextSeqNum(), commit.get());
+    AddLocked(feed.get(), feed->getNextSeqNum(), commit);
     if (!hasAdvanced) commit->rows.back().condition = IfStored::Missing;
   }
-  return SubmitLocked(lock, commit, sync);
 }
 
 void Committer::AddLocked(FeedBuffer* feed, int64_t offset, Commit* commit) {
@@ -93,127 +120,148 @@ void Committer::AddLocked(FeedBuffer* feed, int64_t offset, Commit* commit) {
   } else if (!feed->snapshotFeed_) {
     GTRACE(StreamsListener, INFO, "Committing offset for %s as %ld lastReadOff %ld commitOff %ld",
            feed->parentTopic_->topicName_, feed->assignSeqNum(), feed->lastReadOff_, offset);
-    ++feed->pendingCommits_;
-    commit->rows.push_back(
-        {feed->shared_from_this(), {offset, feed->lastReadOffTS_, feed->assignSeqNum()}});
+    commit->rows.push_back({.feedBuffer = feed->shared_from_this(),
+                            .cursor = {offset, feed->lastReadOffTS_, feed->assignSeqNum()},
+                            .commit = commit});
   }
 }
 
-int Committer::SubmitLocked(ListenerLock& lock, const CommitRef& commit, bool sync) {
+int Committer::SubmitLocked(ListenerLock& lock, const CommitRef& commit) {
   const bool hasGroup = !listener_->config().groupId_.empty();
   if (listener_->closedLocked()) {
     GTRACE(StreamsListener, DEBUG, "Commit failed as ListenerImpl is marked for close");
     commit->result = EINVAL;
-    if (hasGroup && !sync) return EINVAL;
-  } else if (hasGroup) {
-    toWrite_.push_back(commit);
-    if (!sync) {
-      toReport_.push_back(commit);
-      if (!std::exchange(reporting_, true)) {
-        listener_->RunOnPool([this] { ProcessAsynCommitRequests(); });
-      }
-      return 0;
-    }
-    WriteUpToLocked(lock, *commit);
+    if (hasGroup && commit->kind != Commit::Sync) return EINVAL;
   }
+  if (listener_->closedLocked() || !hasGroup) {
+    ReportLocked(lock, commit.get());
+    return commit->result;
+  }
+
+  commit->number = ++lastNumber_;
+  commit->numOpenRows = commit->rows.size();
+  underWay_.emplace(commit->number, commit);
+  if (commit->kind == Commit::Async) ++numAwaited_;
+  std::vector<CommitCtx*> ready;
+  for (CommitCtx& row : commit->rows) {
+    CommitCtx* const before = std::exchange(row.feedBuffer->lastCommit_, &row);
+    if (before) {
+      before->next = &row;
+    } else {
+      ready.push_back(&row);
+    }
+  }
+  // Most have one row only, which their caller writes himself.
+  CommitCtx* own = nullptr;
+  if (commit->kind == Commit::Sync && !ready.empty()) {
+    own = ready.back();
+    ready.pop_back();
+  }
+  for (CommitCtx* row : ready) WriteLaterLocked(row);
+  if (commit->rows.empty()) EndLocked(commit.get());
+  if (commit->kind != Commit::Sync) return 0;
+
+  const WriteQueue::BlockingScope blocking;
+  if (own) WriteLocked(lock, own);
+  commitCV_.wait(lock, [&commit] { return commit->numOpenRows == 0; });
   ReportLocked(lock, commit.get());
   return commit->result;
 }
 
-void Committer::WriteUpToLocked(ListenerLock& lock, const Commit& commit) {
-  while (!commit.done) {
-    if (writing_) {
-      WriteQueue::BlockingScope blocking;
-      commitCV_.wait(lock);
-      continue;
-    }
-    // Its caller, or toReport_, holds it until it is done.
-    Commit* const first = toWrite_.front().get();
-    toWrite_.pop_front();
-    writing_ = true;
-    WriteLocked(lock, first);
-    writing_ = false;
-    commitCV_.notify_all();
-  }
+// Rows.
+
+void Committer::WriteLaterLocked(CommitCtx* row) {
+  row->state = CommitCtx::Queued;
+  listener_->AskOnPool(ServerOfCursor(*listener_, *row->feedBuffer),
+                       [this, row, pin = underWay_.at(row->commit->number)] {
+                         ListenerLock lock = listener_->Lock();
+                         if (row->state == CommitCtx::Queued) WriteLocked(lock, row);
+                       });
 }
 
-void Committer::WriteLocked(ListenerLock& lock, Commit* commit) {
-  for (CommitCtx& row : commit->rows) {
-    if (row.condition != IfStored::Missing && row.feedBuffer->commitOff_ == -1) {
-      row.condition = IfStored::NotNewerOrMissing;
-    }
+void Committer::WriteLocked(ListenerLock& lock, CommitCtx* row) {
+  row->state = CommitCtx::Begun;
+  if (row->condition != IfStored::Missing && row->feedBuffer->commitOff_ == -1) {
+    row->condition = IfStored::NotNewerOrMissing;
   }
+  bool written;
   lock.unlock();
-  SideBySide(commit->rows.size(), [&](size_t i) {
-    CommitCtx& row = commit->rows[i];
-    row.err = WriteCursor(listener_, *row.feedBuffer, row.cursor, row.condition, &row.written);
-  });
+  row->err = WriteCursor(listener_, *row->feedBuffer, row->cursor, row->condition, &written);
   lock.lock();
-
-  for (const CommitCtx& row : commit->rows) {
-    FeedBuffer& feed = *row.feedBuffer;
-    const bool isStart = row.condition == IfStored::Missing;
-    // Nor is it tried again, without being asked for, if the user may not write.
-    if (isStart && (!row.err || (row.err == EACCES && listener_->config().autoCommitEnabled_))) {
-      feed.startIsUnstored_ = false;
-    }
-    if (row.written) {
-      feed.commitOff_ = row.cursor.offset;
-      feed.commitInDoubt_ = false;
-    } else if (row.err) {
-      feed.commitInDoubt_ = true;
-      if (row.err == ESTALE) listener_->subscriptions().NoteStaleStreamLocked(feed.sinfo_);
-      if (!commit->result) commit->result = row.err;
-    } else if (!isStart) {
-      GTRACE(StreamsListener, ERROR,
-             "Cursor updates failed due to checkAndPut condition for key %s on fid %llu.%llu.%llu "
-             "assignSeq %ld prevCommitOffset %ld curCommitOff %ld",
-             PrintableName(QuibraKeyFormat::EncodeListenerCommitOffsetKey(
-                 feed.parentTopic_->topicName_, feed.topicUniq_, feed.feedInfo_->topicFeedID(),
-                 listener_->config().groupId_)),
-             FID_ARGS(feed.sinfo_->fid_), row.cursor.assignSeqNum, feed.commitOff_,
-             row.cursor.offset);
-    }
-  }
-  if (commit->result) {
-    GTRACE(StreamsListener, ERROR, "Cursor updates failed with err %d", commit->result);
-  }
-  LookForOtherOwnersLocked(lock, *commit);
-  FinishLocked(commit);
+  TakeResultLocked(lock, row, written);
+  EndLocked(row);
 }
 
-// A member that the server has missed for a while gets its partitions back without having lost
-// them. If others have committed meanwhile, its positions are out of date.
-void Committer::LookForOtherOwnersLocked(ListenerLock& lock, const Commit& commit) {
-  std::vector<FeedBuffer*> refused;
-  for (const CommitCtx& row : commit.rows) {
-    FeedBuffer* const feed = row.feedBuffer.get();
-    if (!row.written && !row.err && row.condition != IfStored::Missing && feed->subscribed_ &&
-        feed->parentTopic_->updateSeqNum_ > feed->assignSeqNum()) {
-      refused.push_back(feed);
-    }
+void Committer::TakeResultLocked(ListenerLock& lock, CommitCtx* row, bool written) {
+  FeedBuffer& feed = *row->feedBuffer;
+  const bool isStart = row->condition == IfStored::Missing;
+  // Nor is it tried again, without being asked for, if the user may not write.
+  if (isStart && (!row->err || (row->err == EACCES && listener_->config().autoCommitEnabled_))) {
+    feed.startIsUnstored_ = false;
   }
-  if (refused.empty()) return;
-  std::vector<int64_t> writers(refused.size());
+  if (written) {
+    feed.commitOff_ = row->cursor.offset;
+    feed.commitInDoubt_ = false;
+    return;
+  }
+  if (row->err) {
+    GTRACE(StreamsListener, ERROR, "Cursor updates failed with err %d", row->err);
+    feed.commitInDoubt_ = true;
+    if (row->err == ESTALE) listener_->subscriptions().NoteStaleStreamLocked(feed.sinfo_);
+    return;
+  }
+  if (isStart) return;
+  GTRACE(StreamsListener, ERROR,
+         "Cursor updates failed due to checkAndPut condition for key %s on fid %llu.%llu.%llu "
+         "assignSeq %ld prevCommitOffset %ld curCommitOff %ld",
+         PrintableName(QuibraKeyFormat::EncodeListenerCommitOffsetKey(
+             feed.parentTopic_->topicName_, feed.topicUniq_, feed.feedInfo_->topicFeedID(),
+             listener_->config().groupId_)),
+         FID_ARGS(feed.sinfo_->fid_), row->cursor.assignSeqNum, feed.commitOff_,
+         row->cursor.offset);
+
+  // A member that the server has missed for a while gets its partitions back without having lost
+  // them. If others have committed meanwhile, its positions are out of date.
+  if (!feed.subscribed_ || feed.parentTopic_->updateSeqNum_ <= feed.assignSeqNum()) return;
   lock.unlock();
-  SideBySide(refused.size(), [&](size_t i) {
-    const FeedBuffer& feed = *refused[i];
-    int64_t offset;
-    FetchCursor(listener_, feed.sinfo_, feed.parentTopic_->topicName_, feed.topicUniq_,
-                feed.feedInfo_->topicFeedID(), &offset, &writers[i]);
-  });
+  int64_t offset, writer = 0;
+  FetchCursor(listener_, feed.sinfo_, feed.parentTopic_->topicName_, feed.topicUniq_,
+              feed.feedInfo_->topicFeedID(), &offset, &writer);
   lock.lock();
-  for (size_t i = 0; i < refused.size(); ++i) {
-    if (writers[i] <= refused[i]->assignSeqNum()) continue;
-    refused[i]->hadOthers_ = true;
-    listener_->subscriptions().RefreshLaterLocked(refused[i]->parentTopic_->streamName_, 0);
+  if (writer <= feed.assignSeqNum()) return;
+  feed.hadOthers_ = true;
+  listener_->subscriptions().RefreshLaterLocked(feed.parentTopic_->streamName_, 0);
+}
+
+// After Close those that wait for it end with it.
+void Committer::EndLocked(CommitCtx* row) {
+  for (;;) {
+    CommitCtx* const next = row->next;
+    if (!next) row->feedBuffer->lastCommit_ = nullptr;
+    if (--row->commit->numOpenRows == 0) EndLocked(row->commit);
+    if (!next) return;
+    if (!listener_->closedLocked()) return WriteLaterLocked(next);
+    next->state = CommitCtx::Begun;
+    next->err = EINVAL;
+    row = next;
   }
 }
 
-void Committer::FinishLocked(Commit* commit) {
-  for (const CommitCtx& row : commit->rows) --row.feedBuffer->pendingCommits_;
-  commit->done = true;
+// Its caller, or toReport_, holds it until the lock is released.
+void Committer::EndLocked(Commit* commit) {
+  const auto failed = std::find_if(commit->rows.begin(), commit->rows.end(),
+                                   [](const CommitCtx& row) { return row.err != 0; });
+  if (failed != commit->rows.end()) commit->result = failed->err;
+  auto ended = underWay_.extract(commit->number);
+  commitCV_.notify_all();
+  if (commit->kind == Commit::Sync) return;
+  if (commit->kind == Commit::Async) --numAwaited_;
+  toReport_.push_back(std::move(ended.mapped()));
+  if (isClosing_ || std::exchange(reporting_, true)) return;
+  listener_->RunOnPool([this] { ProcessAsynCommitRequests(); });
 }
+
+// Reports.
 
 void Committer::ReportLocked(ListenerLock& lock, Commit* commit) {
   if (!commit->callback) return;
@@ -234,36 +282,35 @@ void Committer::ReportFirstLocked(ListenerLock& lock) {
   lock.lock();
 }
 
-// After Close the reports are its business.
 void Committer::ProcessAsynCommitRequests() {
   ListenerLock lock = listener_->Lock();
-  while (!toReport_.empty() && !listener_->closedLocked()) {
-    CommitRef first = toReport_.front();
-    WriteUpToLocked(lock, *first);
-    if (listener_->closedLocked()) {
-      lock.unlock();
-      return;
-    }
-    first.reset();
-    ReportFirstLocked(lock);
-  }
+  while (!toReport_.empty() && !isClosing_) ReportFirstLocked(lock);
   reporting_ = false;
 }
 
+// The end of a consumer.
+
 void Committer::CloseLocked() {
-  for (const CommitRef& commit : toWrite_) {
-    commit->result = EINVAL;
-    FinishLocked(commit.get());
+  isClosing_ = true;
+  const auto underWay = underWay_;
+  for (const auto& [number, commit] : underWay) {
+    for (CommitCtx& row : commit->rows) {
+      if (row.state != CommitCtx::Queued) continue;
+      row.state = CommitCtx::Begun;
+      row.err = EINVAL;
+      EndLocked(&row);
+    }
   }
-  toWrite_.clear();
-  commitCV_.notify_all();
 }
 
 void Committer::ReportRestLocked(ListenerLock& lock) {
-  while (!toReport_.empty()) {
-    WriteUpToLocked(lock, *toReport_.front());
+  const WriteQueue::BlockingScope blocking;
+  for (;;) {
+    commitCV_.wait(lock, [this] { return !toReport_.empty() || numAwaited_ == 0; });
+    if (toReport_.empty()) break;
     ReportFirstLocked(lock);
   }
+  isClosing_ = false;
 }
 
 }  // namespace vorl::fs

@@ -172,8 +172,9 @@ bool StoresStart(const ListenerImpl& listener, const FeedBuffer& feed) {
   return listener.config().autoCommitEnabled_ && StartsGroup(listener, feed);
 }
 
-ServerName ServerOfCursor(const ListenerImpl& listener, const FeedBuffer& feed) {
-  return listener.config().groupId_.empty() ? NoServer : feed.ServerOf(CursorKey(listener, feed));
+ServerOfCid ServerOfCursor(const ListenerImpl& listener, const FeedBuffer& feed) {
+  if (listener.config().groupId_.empty()) return {};
+  return feed.ServerOf(CursorKey(listener, feed));
 }
 
 void GetStartOffsets(ListenerImpl* listener, std::span<StartQuery> queries) {

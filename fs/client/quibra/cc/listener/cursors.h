@@ -42,7 +42,7 @@ int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view
 int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offset);
 
 // Whom a request for a partition's cursor waits for, as far as the caches know.
-ServerName ServerOfCursor(const ListenerImpl& listener, const FeedBuffer& feed);
+ServerOfCid ServerOfCursor(const ListenerImpl& listener, const FeedBuffer& feed);
 
 // Where a partition starts: at its cursor, and only if there is none, where the setting says.
 struct StartQuery {

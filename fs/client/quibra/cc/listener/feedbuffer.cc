@@ -67,8 +67,10 @@ std::string FeedBuffer::NextKey() const {
   return scanner_ ? scanner_->scanReq_.startkey() : FirstKeyFor(*this, getNextSeqNum());
 }
 
-ServerName FeedBuffer::ServerOf(std::string_view key) const {
-  return sinfo_->inode_->table().tablets().ServerOf(key);
+// Without a tablet the table's own server is asked for that first.
+ServerOfCid FeedBuffer::ServerOf(std::string_view key) const {
+  const TabletRef tablet = sinfo_->inode_->table().tablets().FindCached(key);
+  return {sinfo_->clusterclient_, (tablet ? tablet->fid : sinfo_->fid_).cid()};
 }
 
 int FeedBuffer::InitNewScanner(int64_t offset, std::shared_ptr<Scanner>* scanner) const {

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "fs/client/fileclient/cc/core/worker_pool.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/quibra/cc/listener/listenertopicentry.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/rpc/intrusive_list.h"
@@ -15,6 +15,7 @@ namespace vorl::fs {
 class Arena;
 class MessageFetcher;
 class Scanner;
+struct CommitCtx;
 struct ScannedRow;
 
 struct ForFetching;
@@ -51,7 +52,7 @@ struct FeedBuffer : ListLink<ForFetching>,
   // That of the rows which come next. No work has taken the feed.
   std::string NextKey() const;
   // Whom a request for a row of its table waits for, as far as the caches know.
-  ServerName ServerOf(std::string_view key) const;
+  ServerOfCid ServerOf(std::string_view key) const;
 
   // With no lock held, for the thread's user: a scanner whose first rows hold `offset`.
   int InitNewScanner(int64_t offset, std::shared_ptr<Scanner>* scanner) const;
@@ -79,8 +80,8 @@ struct FeedBuffer : ListLink<ForFetching>,
   int64_t lastEOFOff_ = -2;     // lastReadOff_ at the last end marker
   std::string lastDamagedKey_;  // no row up to this one is reported again
   int64_t commitOff_ = -1;
-  int pendingCommits_ = 0;
-  bool commitInDoubt_ = false;  // the last one failed, and may have been written all the same
+  CommitCtx* lastCommit_ = nullptr;  // the last that isn't through yet
+  bool commitInDoubt_ = false;       // the last one failed, and may have been written all the same
 
   // Fetching.
 

@@ -228,7 +228,7 @@ void FetchScheduler::FetchStartOffsets(const StreamRef& sinfo) {
     ListenerLock lock = listener_->Lock();
     while (FeedBuffer* const feed = starting_[sinfo.get()].PopFront()) {
       MarkLocked(feed, FeedsListTypeInfilling);
-      servers[ServerOfCursor(*listener_, *feed)].emplace_back(feed);
+      servers[ServerOfCursor(*listener_, *feed)()].emplace_back(feed);
     }
     if (servers.empty()) {
       starting_.erase(sinfo.get());
@@ -286,7 +286,7 @@ void FetchScheduler::PassLateRoundLocked(uint64_t number) {
   std::map<ServerName, std::vector<StartQuery>> servers;
   for (const StartQuery& query : round.queries) {
     if (query.epoch != query.feed->epoch_) continue;
-    servers[ServerOfCursor(*listener_, *query.feed)].emplace_back(query.feed.get());
+    servers[ServerOfCursor(*listener_, *query.feed)()].emplace_back(query.feed.get());
   }
   if (servers.size() < 2) return;
   for (const auto& [name, queries] : servers) {
@@ -306,9 +306,7 @@ void FetchScheduler::StartFailedLocked(FeedBuffer* feed, int err) {
 
 void FetchScheduler::FindEndLocked(FeedBuffer* feed) {
   if (std::exchange(feed->seeksEnd_, true)) return;
-  const QuibraStreamInfo& stream = *feed->sinfo_;
-  const TabletRef tablet = stream.inode_->table().tablets().FindCached(feed->NextKey());
-  listener_->AskOnPool({stream.clusterclient_, (tablet ? tablet->fid : stream.fid_).cid()},
+  listener_->AskOnPool(feed->ServerOf(feed->NextKey()),
                        [this, pin = feed->shared_from_this()] { FindEnd(pin.get()); });
 }
 

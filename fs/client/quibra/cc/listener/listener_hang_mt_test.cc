@@ -137,6 +137,61 @@ TEST_F(Hanging, ACursorKeepsNoOtherTopicWaiting) {
   }
 }
 
+TEST_F(Hanging, ACursorKeepsNoOtherCommitWaiting) {
+  fid_ = cluster_.AddStream(path_);
+  const std::string topics[] = {Topic("t"), Topic("u")};
+  const auto appendToBoth = [this] {
+    for (const std::string topic : {"t", "u"}) streams_.Append(fid_, topic, 0, {{.value = "v"}});
+  };
+  for (const std::string topic : {"t", "u"}) streams_.AddTopic(fid_, topic, 1);
+  appendToBoth();
+  const int hung = Split("\3ctu:");
+  Split("\3p");
+  const TestPartition t(topics[0], 0), u(topics[1], 0);
+  TestConsumer other({{"group.id", "g"}});
+
+  TestConsumer consumer({{"group.id", "g"}});
+  ASSERT_EQ(0, consumer.Subscribe({topics[0], topics[1]}));
+  EXPECT_EQ("0 0", consumer.Next(2));
+  Hang(hung, Tables, JsonUpdateAndGetProc);
+  ForgetCalls();
+  struct Told {
+    static void Done(streams_topic_partition_t*, int64_t*, uint32_t count, int32_t err, void* ctx) {
+      EXPECT_EQ(0, err);
+      static_cast<Told*>(ctx)->partitions += count;
+      ++static_cast<Told*>(ctx)->calls;
+    }
+    std::atomic<int> calls = 0, partitions = 0;
+  } told;
+  constexpr int CommitsOfAll = 20;
+  for (int i = 0; i < CommitsOfAll; ++i) {
+    EXPECT_EQ(0, streams_consumer_commit_all_async(consumer, Told::Done, &told));
+  }
+  // What has nothing to wait for is told so, and the first waits for its slower half.
+  EXPECT_TRUE(Eventually([&] { return told.calls == CommitsOfAll - 1; }));
+  EXPECT_EQ(0, consumer.Commit(t, 0));
+  EXPECT_EQ(0, other.Committed(t));
+  EXPECT_EQ(-ENOMSG, other.Committed(u));
+  EXPECT_EQ(0, told.partitions);
+  EndHanging();
+  EXPECT_TRUE(Eventually([&] { return told.calls == CommitsOfAll; }));
+  EXPECT_EQ(2, told.partitions);
+  EXPECT_EQ(1, other.Committed(u));
+  EXPECT_EQ(3, Calls(Tables, JsonUpdateAndGetProc));
+  consumer.Destroy();
+
+  TestConsumer byItself({{"group.id", "g"}, {"enable.auto.commit", "true"}});
+  ASSERT_EQ(0, byItself.Subscribe({topics[0], topics[1]}));
+  Hang(hung, Tables, JsonUpdateAndGetProc);
+  for (int round = 1; round <= 3; ++round) {
+    appendToBoth();
+    byItself.Take(2 + (round == 1));  // t's first message once more
+    EXPECT_TRUE(Eventually([&] { return other.Committed(t) == 1 + round; }));
+  }
+  EXPECT_EQ(1, other.Committed(u));
+  byItself.Destroy();  // doesn't wait for what nobody has called for
+}
+
 // Whatever is sent after a server has told the end is read, however late the answer comes.
 TEST_F(Hanging, LatestStartsWhereTheFirstAnswerSays) {
   AddTopic(1);

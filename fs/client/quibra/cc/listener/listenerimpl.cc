@@ -158,7 +158,7 @@ bool ListenerImpl::StartThreads() {
   }
   return (!config_.autoCommitEnabled_ ||
           StartPeriodicLocked("auto committer thread", config_.autoCommitIntervalMS_,
-                              [this] { committer_->CommitAll(/*sync=*/true, nullptr); })) &&
+                              [this] { committer_->CommitByItself(); })) &&
          StartPeriodicLocked("metadata refresher thread", config_.metadataMaxAgeMillis_,
                              [this] { subscriptions_->RefreshAllLater(); }) &&
          (config_.groupId_.empty() ||

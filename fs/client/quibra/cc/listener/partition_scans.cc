@@ -51,7 +51,7 @@ PartitionScans::~PartitionScans() = default;
 
 void PartitionScans::AddLocked(FeedBuffer* feed) {
   FetchScheduler::MarkLocked(feed, FeedsListTypeActive);
-  servers_[feed->ServerOf(feed->NextKey())].waiting.PushBack(feed);
+  servers_[feed->ServerOf(feed->NextKey())()].waiting.PushBack(feed);
 }
 
 bool PartitionScans::StartLocked() {
@@ -148,7 +148,7 @@ void PartitionScans::SortAnewLocked() {
     server.numRunning = 0;
   }
   for (Scan* scan : running_) {
-    scan->server = scan->slot.feed->ServerOf(scan->key);
+    scan->server = scan->slot.feed->ServerOf(scan->key)();
     ++servers_[scan->server].numRunning;
   }
   while (FeedBuffer* const feed = waiting.Front()) AddLocked(feed);
