@@ -223,7 +223,8 @@ TEST_F(Closing, DestroyWaitsForACallbackButForNoServer) {
 TEST_F(Closing, NoCircleOfCallbacksWaitsForItself) {
   struct Others {
     TestConsumer consumer;
-    TestProducer producer{{{"buffer.memory", "10240"}}};
+    TestProducer producer{
+        {{"buffer.memory", "10240"}, {"streams.parallel.flushers.per.partition", "false"}}};
     std::string topic;
   };
   const struct {
