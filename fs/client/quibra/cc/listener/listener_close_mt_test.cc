@@ -173,7 +173,8 @@ TEST_F(Closing, ACommitCallbackMayCommitAndDestroy) {
   queued.set_value();
   finished.get_future().wait();
   ASSERT_TRUE(Eventually([] { return ListenerImpl::NumListeners() == 0; }));
-  EXPECT_THAT(results, ElementsAre(0, 0, EINVAL, -1));
+  // The last may have been written before the end.
+  EXPECT_THAT(results, ElementsAre(0, 0, testing::AnyOf(0, EINVAL), -1));
 }
 
 TEST_F(Closing, DestroyWaitsForTheCommitUnderWayAndRefusesTheRest) {
