@@ -1,7 +1,9 @@
 #include "fs/client/quibra/cc/listener/commit.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <deque>
 #include <unordered_set>
 #include <vector>
 
@@ -22,8 +24,10 @@ struct CommitCtx {
   IfStored condition = IfStored::NotNewer;
   int err = 0;
 
-  enum { Waiting, Queued, Begun } state = Waiting;
   CommitCtx* next = nullptr;  // the partition's next, which waits for this one
+  bool isQueued = false;
+  // By who writes it, or by Close. Needs no lock: all that are queued at once would meet there.
+  std::atomic<bool> isTaken{false};
 };
 
 // One call. It holds feed buffers, so it ends with no lock held.
@@ -34,7 +38,7 @@ struct Committer::Commit {
 
   const Kind kind;
   const Callback callback;
-  std::vector<CommitCtx> rows;  // fixed once it is under way
+  std::deque<CommitCtx> rows;  // fixed once it is under way
   size_t numOpenRows = 0;
   uint64_t number = 0;
   FeedHandles feeds;  // for the callback
@@ -120,9 +124,8 @@ void Committer::AddLocked(FeedBuffer* feed, int64_t offset, Commit* commit) {
   } else if (!feed->snapshotFeed_) {
     GTRACE(StreamsListener, INFO, "Committing offset for %s as %ld lastReadOff %ld commitOff %ld",
            feed->parentTopic_->topicName_, feed->assignSeqNum(), feed->lastReadOff_, offset);
-    commit->rows.push_back({.feedBuffer = feed->shared_from_this(),
-                            .cursor = {offset, feed->lastReadOffTS_, feed->assignSeqNum()},
-                            .commit = commit});
+    commit->rows.emplace_back(feed->shared_from_this(),
+                              Cursor{offset, feed->lastReadOffTS_, feed->assignSeqNum()}, commit);
   }
 }
 
@@ -162,7 +165,12 @@ int Committer::SubmitLocked(ListenerLock& lock, const CommitRef& commit) {
   if (commit->kind != Commit::Sync) return 0;
 
   const WriteQueue::BlockingScope blocking;
-  if (own) WriteLocked(lock, own);
+  if (own) {
+    PrepareLocked(own);
+    lock.unlock();
+    Write(own);
+    lock.lock();
+  }
   commitCV_.wait(lock, [&commit] { return commit->numOpenRows == 0; });
   ReportLocked(lock, commit.get());
   return commit->result;
@@ -170,24 +178,26 @@ int Committer::SubmitLocked(ListenerLock& lock, const CommitRef& commit) {
 
 // Rows.
 
-void Committer::WriteLaterLocked(CommitCtx* row) {
-  row->state = CommitCtx::Queued;
-  listener_->AskOnPool(ServerOfCursor(*listener_, *row->feedBuffer),
-                       [this, row, pin = underWay_.at(row->commit->number)] {
-                         ListenerLock lock = listener_->Lock();
-                         if (row->state == CommitCtx::Queued) WriteLocked(lock, row);
-                       });
-}
-
-void Committer::WriteLocked(ListenerLock& lock, CommitCtx* row) {
-  row->state = CommitCtx::Begun;
+// Those before it are through.
+void Committer::PrepareLocked(CommitCtx* row) {
   if (row->condition != IfStored::Missing && row->feedBuffer->commitOff_ == -1) {
     row->condition = IfStored::NotNewerOrMissing;
   }
+}
+
+void Committer::WriteLaterLocked(CommitCtx* row) {
+  PrepareLocked(row);
+  row->isQueued = true;
+  listener_->AskOnPool(ServerOfCursor(*listener_, *row->feedBuffer),
+                       [this, row, pin = underWay_.at(row->commit->number)] {
+                         if (!row->isTaken.exchange(true)) Write(row);
+                       });
+}
+
+void Committer::Write(CommitCtx* row) {
   bool written;
-  lock.unlock();
   row->err = WriteCursor(listener_, *row->feedBuffer, row->cursor, row->condition, &written);
-  lock.lock();
+  ListenerLock lock = listener_->Lock();
   TakeResultLocked(lock, row, written);
   EndLocked(row);
 }
@@ -241,7 +251,6 @@ void Committer::EndLocked(CommitCtx* row) {
     if (--row->commit->numOpenRows == 0) EndLocked(row->commit);
     if (!next) return;
     if (!listener_->closedLocked()) return WriteLaterLocked(next);
-    next->state = CommitCtx::Begun;
     next->err = EINVAL;
     row = next;
   }
@@ -295,8 +304,7 @@ void Committer::CloseLocked() {
   const auto underWay = underWay_;
   for (const auto& [number, commit] : underWay) {
     for (CommitCtx& row : commit->rows) {
-      if (row.state != CommitCtx::Queued) continue;
-      row.state = CommitCtx::Begun;
+      if (!row.isQueued || row.isTaken.exchange(true)) continue;
       row.err = EINVAL;
       EndLocked(&row);
     }

@@ -54,8 +54,9 @@ class Committer {
   void AddLocked(FeedBuffer* feed, int64_t offset, Commit* commit);
   void AddAllLocked(Commit* commit, const std::function<bool(const FeedBuffer&)>& isLeftOut);
   int SubmitLocked(ListenerLock& lock, const CommitRef& commit);
+  static void PrepareLocked(CommitCtx* row);
   void WriteLaterLocked(CommitCtx* row);
-  void WriteLocked(ListenerLock& lock, CommitCtx* row);
+  void Write(CommitCtx* row);
   void TakeResultLocked(ListenerLock& lock, CommitCtx* row, bool written);
   void EndLocked(CommitCtx* row);
   void EndLocked(Commit* commit);
