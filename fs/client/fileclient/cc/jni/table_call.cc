@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/jni/table_call.h"
 
 #include "fs/client/fileclient/cc/jni/client_open.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/common/errors.h"
 
@@ -55,7 +56,7 @@ int TableCall::Begin(jobject userInfo) {
 
 int TableCall::Finish(int err) const {
   err = JudgeTableError(inode_, err);
-  if (err == ESTALE && native_.dropsPath) client_->DeletePathFromCache(name().c_str());
+  if (err == ESTALE && native_.dropsPath) client_->fidCache_->ForgetStale(name(), fid());
   if (const uint64_t millis = timer_ ? timer_->MillisIfSlow() : 0) {
     GTRACE(JniCommon, ERROR, *native_.slowLine, name(), millis);
   }

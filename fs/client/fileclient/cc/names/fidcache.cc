@@ -191,11 +191,19 @@ void FidCache::DropLocked(ByPath::iterator place) {
 }
 
 bool FidCache::DeleteFidCacheEntry(std::string_view path, Fid* fid) {
+  return Delete(path, nullptr, fid);
+}
+
+void FidCache::ForgetStale(std::string_view path, const Fid& stale) {
+  if (Delete(path, &stale, nullptr)) client_->itab_->Invalidate(stale, /*force=*/true);
+}
+
+bool FidCache::Delete(std::string_view path, const Fid* only, Fid* fid) {
   path = WithoutOwnCluster(*client_, path);
   Hold hold(fidcacheMutex_);
   NotePurgeLocked(path);
   const FidEntry* const entry = FindLocked(path, NameHash(path));
-  if (!entry) return false;
+  if (!entry || (only && entry->fid != *only)) return false;
   const bool live = entry->IsLive(Clock::Get().WallSeconds());
   if (live && fid) *fid = entry->fid;
   DropLocked(entry->place);

@@ -78,6 +78,9 @@ class FidCache {
                              PurgeCount since = JustNow);
   // True if the entry was still live; then `fid`, which may be null, is filled.
   bool DeleteFidCacheEntry(std::string_view path, Fid* fid);
+  // After an ESTALE of this file. A path that leads to another one by now stays, and so does
+  // whoever has that open. Else it is as ClusterClient::DeletePathFromCache.
+  void ForgetStale(std::string_view path, const Fid& stale);
   // Drops the paths that begin with one of these texts, and the attributes of those
   // files that aren't in use.
   void PurgeFidCacheEntries(int numPaths, const char* const* paths);
@@ -133,6 +136,7 @@ class FidCache {
   void TouchLocked(FidEntry* entry, uint32_t now);
   void EnterLocked(std::string_view path, const Fid& fid, const Finding& finding,
                    VolLinkRef link = nullptr);
+  bool Delete(std::string_view path, const Fid* only, Fid* fid);
   void PurgeLocked(std::string_view prefix);
   void NotePurgeLocked(std::string_view prefix);
   bool MayBePurgedLocked(std::string_view path, PurgeCount since) const;

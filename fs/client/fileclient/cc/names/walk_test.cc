@@ -313,6 +313,18 @@ TEST_F(Paths, AreCachedForOneUser) {
   client_->Close(inode, false);
 }
 
+TEST_F(Paths, AreForgottenOnlyForTheFileThatIsStale) {
+  const Fid old = files_.MakeFile("/f");
+  files_.Remove("/f");
+  files_.MakeFile("/f");
+  Inode* const inode = Open("/f");
+  cache_.ForgetStale("/f", old);
+  EXPECT_TRUE(Cached("/f") && inode->valid()) << "another file has the path by now";
+  cache_.ForgetStale("/f", inode->primaryFid());
+  EXPECT_FALSE(Cached("/f") || inode->valid());
+  client_->Close(inode, false);
+}
+
 TEST_F(Paths, ArePurgedByTheirBeginning) {
   files_.MakeFile("/a/bc");
   files_.MakeFile("/a/c");

@@ -12,6 +12,7 @@
 #include <span>
 
 #include "fs/client/fileclient/cc/data/spare_pages.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/put_buffers.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
@@ -111,7 +112,7 @@ int Flush::Run(JNIEnv* env) {
   }
   for (; err == 0 && !ops_.empty(); ops_.pop_front()) err = Finish(&ops_.front());
   err = JudgeTableError(inode_, err);
-  if (err == ESTALE) table_.client()->DeletePathFromCache(inode_->name().c_str());
+  if (err == ESTALE) table_.client()->fidCache_->ForgetStale(inode_->name(), table_.fid());
   return err;
 }
 
