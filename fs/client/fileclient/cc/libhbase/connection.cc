@@ -3,10 +3,15 @@
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/api_user.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
+#include "fs/client/fileclient/cc/tables/put_flusher.h"
+#include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -92,13 +97,21 @@ void VoduZOConnectionHandle::CountAdmins(int change) {
 
 int VoduZOConnectionHandle::getVorlTableInode(const char* path, CachedTable* table) {
   GTRACE(LibHdfsApi, DEBUG, "getVorlTableInode: %s", path);
+  path = WithoutOwnCluster(*clusterClient, path).data();
   CachedTable found;
   Lock lock(connMutex);
   const int err = FindOrOpen(path, lock, &found);
   QueueFlusherIfDueLocked();
   lock.unlock();
-  if (!err) *table = std::move(found);
-  return err;
+  if (err) return err;
+  std::call_once(checksPaths_, [this] {
+    clusterClient->putFlusher_->AddChore([connection = weak_from_this()] {
+      const auto pinned = connection.lock();
+      return pinned && pinned->CheckPaths();
+    });
+  });
+  *table = std::move(found);
+  return 0;
 }
 
 int VoduZOConnectionHandle::FindOrOpen(const char* path, Lock& lock, CachedTable* table) {
@@ -106,11 +119,12 @@ int VoduZOConnectionHandle::FindOrOpen(const char* path, Lock& lock, CachedTable
   while (!(*table = vorlTableCache.Find(path)) && opening_.contains(path)) connCV.wait(lock);
   if (*table) return 0;
 
-  const auto opening = opening_.emplace(path).first;
+  const auto opening = opening_.emplace(path, false).first;
   lock.unlock();
   int err = 0;
   Inode* const inode = apiCommonOpenTable(clusterClient, path, nullptr, &err);
   lock.lock();
+  const bool isExpired = opening->second;
   opening_.erase(opening);
   connCV.notify_all();
   if (!inode) {
@@ -118,7 +132,36 @@ int VoduZOConnectionHandle::FindOrOpen(const char* path, Lock& lock, CachedTable
     return std::abs(err);
   }
   *table = vorlTableCache.Add(shared_from_this(), path, inode);
+  if (isExpired) vorlTableCache.expireInode(table->get());
   return 0;
+}
+
+// In the background, for no operation waits for this.
+bool VoduZOConnectionHandle::CheckPaths() {
+  Lock lock(connMutex);
+  if (inShutDown) return false;
+  const auto checks = vorlTableCache.NewPathChecks();
+  lock.unlock();
+  for (const auto& check : checks) {
+    StartOnPool({.user = nullptr}, [self = shared_from_this(), check] { self->CheckPath(*check); });
+  }
+  return true;
+}
+
+// Only another table takes its place: a path may lead nowhere for a moment, between two renames.
+void VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
+  const ConnectionUser user(*this);
+  FidMsg now;
+  ClientFileAttr attr;
+  if (user.error() || LookUpAnew(clusterClient, check.path, &now, &attr) || !attr.IsTable() ||
+      Fid(now) == check.table) {
+    return;
+  }
+  GTRACE(LibHdfsApi, INFO, "Another table is at %s now, opening that", check.path);
+  clusterClient->fidCache_->DeleteFidCacheEntry(check.path, nullptr);
+  Lock lock(connMutex);
+  vorlTableCache.ExpireReplaced(check);
+  QueueFlusherIfDueLocked();
 }
 
 void VoduZOConnectionHandle::QueueFlusherIfDueLocked() {
@@ -153,17 +196,18 @@ void VoduZOConnectionHandle::releaseVorlTableInode(VoduZOTableInode* entry) {
 }
 
 void VoduZOConnectionHandle::expireTable(const char* path) {
+  path = WithoutOwnCluster(*clusterClient, path).data();
   Lock lock(connMutex);
   vorlTableCache.expireTable(path);
+  // Who is opening it may have found what was there before.
+  if (const auto opening = opening_.find(path); opening != opening_.end()) opening->second = true;
 }
 
 void VoduZOConnectionHandle::expireStaleInode(const CachedTable& table) {
-  // Of the operations that fail together, none may open the table before its path is
-  // forgotten, and none forget what another has just opened.
-  std::call_once(table->foundStale, [&] {
-    clusterClient->DeletePathFromCache(table->name.c_str());
-    expireTable(table->name.c_str());
-  });
+  const PathCheck stale = {table->name, table->inode->primaryFid()};
+  clusterClient->fidCache_->ForgetStale(stale.path, stale.table);
+  Lock lock(connMutex);
+  vorlTableCache.ExpireReplaced(stale);
 }
 
 void VoduZOConnectionHandle::flushInodes() {

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <condition_variable>
+#include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <string>
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
@@ -43,8 +43,10 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   void CountClients(int change);
   void CountAdmins(int change);
 
-  // Opens it if need be, as the user that the thread is bound to.
+  // Opens it if need be, as the user that the thread is bound to. While another table has taken
+  // the path over it may answer the old one, but not for much longer than a schema is good.
   int getVorlTableInode(const char* path, CachedTable* table);
+  // Whoever asks for it from now on opens it anew.
   void expireTable(const char* path);
   // After an ESTALE: the next look-up asks the servers where the path leads.
   void expireStaleInode(const CachedTable& table);
@@ -68,6 +70,9 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
       : clusterClient(client), vorlUserInfo(std::move(user)) {}
 
   int FindOrOpen(const char* path, Lock& lock, CachedTable* table);
+  // False once there is no more need.
+  bool CheckPaths();
+  void CheckPath(const PathCheck& check);
   void QueueFlusherIfDueLocked();
   void RunFlusher();
   // It may be the end of this object.
@@ -79,13 +84,14 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   std::mutex connMutex;
   std::condition_variable connCV;  // an open or the flusher has ended
   VoduZOTableCache vorlTableCache;
-  std::set<std::string, std::less<>> opening_;
+  std::map<std::string, bool, std::less<>> opening_;  // true: expired before it was open
   int numClients = 0;
   int numAdmins = 0;
   bool inShutDown = false;
   Flusher flusher_ = Flusher::Idle;
   VoduZOInodeFlusherHandle inodeFlusherHandle;
   std::shared_ptr<VoduZOConnectionHandle> callersPin_;
+  std::once_flag checksPaths_;  // not guarded
 };
 
 // Binds a connection's user to the thread, for as long as it lives. It stands around all

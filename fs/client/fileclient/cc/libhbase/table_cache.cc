@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/libhbase/table_cache.h"
 
+#include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/libhbase/thread_pool.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/common/clock.h"
@@ -75,6 +76,23 @@ void VoduZOTableCache::expireTable(std::string_view path) {
 
 void VoduZOTableCache::ExpireAll() {
   while (!lookupMap.empty()) expireInode(lookupMap.begin()->second);
+}
+
+std::vector<std::shared_ptr<const PathCheck>> VoduZOTableCache::NewPathChecks() {
+  std::vector<std::shared_ptr<const PathCheck>> checks;
+  const int64_t now = Now();
+  for (const auto& [path, entry] : lookupMap) {
+    if (entry->expireTime < now || !entry->check.expired()) continue;
+    checks.push_back(std::make_shared<PathCheck>(entry->name, entry->inode->primaryFid()));
+    entry->check = checks.back();
+  }
+  return checks;
+}
+
+void VoduZOTableCache::ExpireReplaced(const PathCheck& check) {
+  const auto found = lookupMap.find(check.path);
+  if (found == lookupMap.end() || found->second->inode->primaryFid() != check.table) return;
+  expireInode(found->second);
 }
 
 bool VoduZOTableCache::shouldCleanupUnrefedInodes() const {

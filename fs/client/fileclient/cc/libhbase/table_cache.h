@@ -11,10 +11,18 @@
 #include <utility>
 #include <vector>
 
+#include "fs/client/fileclient/cc/core/fid.h"
+
 namespace vorl::fs {
 
 class Inode;
 class VoduZOConnectionHandle;
+
+// A look at whether a table's path still leads to it, which goes on for as long as this lives.
+struct PathCheck {
+  const std::string path;
+  const Fid table;
+};
 
 // One open of a table. Owned by its connection's cache, until that hands it out to be closed.
 struct VoduZOTableInode {
@@ -33,10 +41,10 @@ struct VoduZOTableInode {
   std::atomic<uint32_t> numWaiting{0};  // operations that were sent, and haven't begun
   // Not in the inode, which other connections share.
   std::atomic<bool> enabled{true};
-  std::once_flag foundStale;
 
   // Guarded by connMutex.
   bool isExpired = false;
+  std::weak_ptr<const PathCheck> check;
   List::iterator place;
 };
 
@@ -85,6 +93,10 @@ class VoduZOTableCache {
   void expireInode(VoduZOTableInode* entry);
   void expireTable(std::string_view path);
   void ExpireAll();
+  // For each table that is found, and has none under way.
+  std::vector<std::shared_ptr<const PathCheck>> NewPathChecks();
+  // Unless another operation has opened the new table already.
+  void ExpireReplaced(const PathCheck& check);
 
   bool shouldCleanupExcessInodes() const;
   // Those that are to be closed.

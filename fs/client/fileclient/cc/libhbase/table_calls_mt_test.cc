@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
 #include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 
 namespace vorl::fs {
@@ -571,6 +572,29 @@ TEST_F(TableCalls, AStaleAnswerIsTheLastOfAReplacedTable) {
   EXPECT_EQ(Scan(NewScanner()), "r f:q=new");
 }
 
+TEST_F(TableCalls, ALateStaleAnswerLeavesTheNewTableAlone) {
+  for (const int procedure : {GetProc, PutProc}) {
+    const std::string row = procedure == GetProc ? "r" : "s";
+    Inject(procedure, {.delayMillis = Fault::Long, .status = ESTALE});
+    const int calls = Calls(procedure);
+    std::future<std::string> late = std::async(std::launch::async, [&] {
+      return procedure == GetProc ? Get(row) : Apply(NewPut(row, "late"));
+    });
+    ASSERT_TRUE(Eventually([&] { return Calls(procedure) > calls; }));
+    cluster_.files().Remove(table_);
+    fid_ = MakeTable(table_);
+    clusterClient_->DeletePathFromCache(table_.c_str());
+    int err;
+    Inode* const open = clusterClient_->OpenTable(table_.c_str(), nullptr, &err);
+    Heal();
+    EndDelays();
+    EXPECT_EQ(late.get(), "");
+    EXPECT_TRUE(open->valid()) << procedure;
+    clusterClient_->Close(open, false);
+  }
+  EXPECT_EQ(tables_.GetCell(fid_, "s", "f", "q"), "late");
+}
+
 TEST_F(TableCalls, ARetryKeepsNothingOfTheFirstRun) {
   Forge<IncrementResponse>(IncrementProc, [](auto* r) { r->mutable_cells(0)->set_status(ESTALE); });
   Inject(IncrementProc, {.status = EACCES});
@@ -910,6 +934,134 @@ TEST_F(TableCalls, AnotherCallersStickyErrorStays) {
   EndConnection();
   EXPECT_EQ(OpenCount(fid_), 1);
   EXPECT_EQ(clusterClient_->Close(others, /*flush=*/true), EACCES);
+}
+
+// Tables that change their names.
+
+class RenamedTables : public TableCalls {
+ protected:
+  RenamedTables() { tables_.PutCell(fid_, "r", "f", "q", "old"); }
+  ~RenamedTables() override { HealLookups(); }
+
+  void Rename() { cluster_.files().Rename(table_, table_ + std::to_string(++renamed_)); }
+  void Replace() {
+    Rename();
+    fid_ = MakeTable(table_);
+    tables_.PutCell(fid_, "r", "f", "q", "new");
+  }
+  int Lookups() {
+    int calls = 0;
+    for (int i = 0; i < Count; ++i) {
+      calls += cluster_.server(i).Calls(FileServerProgramId, PathWalkPlusProc);
+    }
+    return calls;
+  }
+  void InjectLookups(const Fault& fault) {
+    for (int i = 0; i < Count; ++i) {
+      cluster_.server(i).Inject(FileServerProgramId, PathWalkPlusProc, fault);
+    }
+  }
+  void HealLookups() {
+    Heal();
+    EndDelays();
+  }
+  // Lets the connection begin to look where its table's path leads by now.
+  void PassTime() {
+    const int lookups = Lookups();
+    World::Get().clock.Advance(TABLE_SCHEMA_TTL_MILLIS);
+    EXPECT_TRUE(Eventually([&] { return Lookups() > lookups; }));
+  }
+  // The same, and to end it: the next begins only then. Each takes two look-ups at most.
+  void PassTimeInVain() {
+    const int lookups = Lookups();
+    for (int i = 0; i < 100 && Lookups() < lookups + 3; ++i) {
+      World::Get().clock.Advance(TABLE_SCHEMA_TTL_MILLIS);
+      usleep(10'000);
+    }
+    EXPECT_GE(Lookups(), lookups + 3);
+  }
+
+  int renamed_ = 0;
+};
+
+TEST_F(RenamedTables, ANewTableHasItsPathAtOnce) {
+  hb_columndesc family;
+  hb_coldesc_create(BYTES("f"), &family);
+  const std::string name = table_, fullName = "/vorl/one" + name;
+  for (const bool madeByOthers : {false, true}) {
+    for (const std::string& opened : {name, fullName}) {
+      for (const std::string& made : {name, fullName}) {
+        table_ = opened;
+        Get("r");
+        table_ = name;
+        Rename();
+        if (madeByOthers) MakeTable(name);
+        EXPECT_EQ(hb_admin_table_create(admin_, nullptr, made.c_str(), &family, 1),
+                  madeByOthers ? EEXIST : 0);
+        table_ = opened;
+        EXPECT_EQ(Apply(NewPut("s", "1")), "");
+        EXPECT_EQ(tables_.GetCell(cluster_.files().FidOf(name), "s", "f", "q"), "1")
+            << opened << " " << made;
+      }
+    }
+  }
+  hb_coldesc_destroy(family);
+}
+
+TEST_F(RenamedTables, WhoIsOpeningTheOldOneKeepsItForHimself) {
+  const int calls = Calls(ColumnFamilyScanProc);
+  Inject(ColumnFamilyScanProc, {.delayMillis = Fault::Long});
+  std::future<int> open = std::async(
+      std::launch::async, [&] { return hb_admin_table_enabled(admin_, nullptr, table_.c_str()); });
+  ASSERT_TRUE(Eventually([&] { return Calls(ColumnFamilyScanProc) > calls; }));
+  Rename();
+  EXPECT_EQ(hb_admin_table_create(admin_, nullptr, table_.c_str(), nullptr, 0), 0);
+  HealLookups();
+  EXPECT_EQ(open.get(), 0);
+  const FidMsg made = cluster_.files().FidOf(table_);
+  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, table_.c_str()), 0);
+  EXPECT_EQ(OpenCount(made), 1);
+}
+
+TEST_F(RenamedTables, ATableThatTakesThePathOverIsNoticedInTime) {
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  Replace();
+  PassTime();
+  EXPECT_TRUE(Eventually([&] { return Get("r") == "r f:q=new"; }));
+  EXPECT_EQ(Apply(NewPut("s", "1")), "");
+  EXPECT_EQ(tables_.GetCell(fid_, "s", "f", "q"), "1");
+}
+
+TEST_F(RenamedTables, NothingElseTakesATablesPlace) {
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  Rename();
+  PassTimeInVain();
+  EXPECT_EQ(Get("r"), "r f:q=old") << "nothing is there";
+  cluster_.files().MakeFile(table_);
+  PassTimeInVain();
+  EXPECT_EQ(Get("r"), "r f:q=old") << "a file is there";
+  cluster_.files().Remove(table_);
+  MakeTable(table_);
+  InjectLookups({.times = 1000, .status = EACCES});
+  PassTimeInVain();
+  EXPECT_EQ(Get("r"), "r f:q=old") << "nobody knows";
+}
+
+TEST_F(RenamedTables, NoOperationWaitsForALookAtItsPath) {
+  const Fid old = fid_;
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  Replace();
+  InjectLookups({.times = 1000, .delayMillis = Fault::Long});
+  PassTime();
+  const int lookups = Lookups();
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  World::Get().clock.Advance(TABLE_SCHEMA_TTL_MILLIS);
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  usleep(10'000);
+  EXPECT_EQ(Lookups(), lookups) << "one look at a time";
+  clusterClient_->fidCache_->CreateFidCacheEntry(table_, old);
+  HealLookups();
+  EXPECT_TRUE(Eventually([&] { return Get("r") == "r f:q=new"; }));
 }
 
 // Administration.

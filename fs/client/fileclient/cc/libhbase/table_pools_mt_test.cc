@@ -449,6 +449,11 @@ TEST(TablePools, EachRequestIsMadeForItsConnectionsUser) {
           if (request.program != DBServerProgramId && request.program != FileServerProgramId) {
             continue;
           }
+          // The other connections look where their own tables' paths lead.
+          if (request.procedure == PathWalkPlusProc &&
+              request.message.find(dir.substr(1)) == std::string::npos) {
+            continue;
+          }
           ++seen;
           EXPECT_NE(request.message.find(creds.SerializeAsString()), std::string::npos)
               << dir << ": " << request.program << "." << request.procedure;

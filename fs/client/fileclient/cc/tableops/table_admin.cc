@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/trace/trace.h"
@@ -46,11 +47,15 @@ int apiCommonCreateTable(ClusterClient* client, const char* path, FidMsg* fid, c
            FID_ARGS(*fid));
     return EINVAL;
   }
-  if (!splitKeys)
-    return client->CreateTableRPC(name, &parent, user, mode, attr, aces, fid, auditValue);
-  if (numSplitKeys > INT_MAX) return EINVAL;
-  return client->CreatePreSplitTableRPC(name, &parent, user, mode, attr, aces, splitKeys,
-                                        numSplitKeys, fid, auditValue);
+  if (splitKeys && numSplitKeys > INT_MAX) return EINVAL;
+  const int err =
+      splitKeys ? client->CreatePreSplitTableRPC(name, &parent, user, mode, attr, aces, splitKeys,
+                                                 numSplitKeys, fid, auditValue)
+                : client->CreateTableRPC(name, &parent, user, mode, attr, aces, fid, auditValue);
+  // The path may be known as that of another table, which has been renamed. After a failure too:
+  // then somebody else has made the new one.
+  client->fidCache_->DeleteFidCacheEntry(path, nullptr);
+  return err;
 }
 
 int apiCommonCreateColumnFamily(ClusterClient* client, const FidMsg* fid, const char* cfName,

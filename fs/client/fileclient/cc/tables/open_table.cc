@@ -72,30 +72,35 @@ Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
              path, STRERROR(*err), *err, FID_ARGS(fid));
       return nullptr;
     }
-    DeletePathFromCache(path);
+    fidCache_->ForgetStale(path, fid);
   }
+}
+
+int LookUpAnew(ClusterClient* client, std::string_view path, FidMsg* now, ClientFileAttr* attr) {
+  const std::string name(WithoutOwnCluster(*client, path));
+  FidMsg root;
+  client->GetRootFid(&root);
+  const auto walk = [&] {
+    return client->LookupFid(name.c_str(), nullptr, nullptr, now, true, &root, attr);
+  };
+  // The first may be what tells the volume cache that its entry is out of date.
+  const int err = walk();
+  return err == ENOENT ? walk() : err;
 }
 
 int JudgeTableError(Inode* table, std::string_view path, int err) {
   if (err != -ENOENT) return err;
-  ClusterClient* const client = table->iTab()->client();
-  const std::string name(WithoutOwnCluster(*client, path));
-  // From the root, for the path cache still knows the old one.
-  FidMsg root, now;
-  client->GetRootFid(&root);
-  const auto walk = [&] {
-    return client->LookupFid(name.c_str(), nullptr, nullptr, &now, true, &root);
-  };
-  // The first may be what tells the volume cache that its entry is out of date.
-  int walkErr = walk();
-  if (walkErr == ENOENT) walkErr = walk();
+  FidMsg now;
+  const int walkErr = LookUpAnew(table->iTab()->client(), path, &now);
   return walkErr == 0 && Fid(now) != table->primaryFid() ? ESTALE : err;
 }
 
 int JudgeTableError(Inode* table, int err) {
   if (err != -ENOENT) return err;
   const std::string name = table->name();
-  return name.size() < LongestName ? JudgeTableError(table, name, err) : err;  // else it was cut
+  // One that was cut is of no use, nor the bare one that a rename leaves.
+  const bool isPath = name.size() < LongestName && name.starts_with('/');
+  return isPath ? JudgeTableError(table, name, err) : err;
 }
 
 int ClusterClient::FetchOpenTableAttrs(const FidMsg* table, bool wantAttrs, bool wantStats,

@@ -1,12 +1,15 @@
 #include "fs/client/fileclient/cc/tables/put_flusher.h"
 
+#include <algorithm>
 #include <chrono>
+#include <new>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -51,9 +54,7 @@ void PutFlusher::ForEachTable(Work work) {
 void PutFlusher::StartPeriodicFlusher() {
   if (thread_.started()) return;
   const int err = thread_.Start([this] {
-    while (thread_.Pause(IntervalMillis())) {
-      ForEachTable([](PutBuffers& puts) { puts.HandOverOlderThan(IntervalMillis()); });
-    }
+    Run();
     GTRACE(Client, DEBUG, "PeriodicFlusher terminating");
   });
   if (err) {
@@ -61,6 +62,42 @@ void PutFlusher::StartPeriodicFlusher() {
   } else {
     GTRACE(Client, DEBUG, "StartPeriodicFlusher: Flusher started");
   }
+}
+
+void PutFlusher::Run() {
+  uint64_t choresDone = Clock::Get().SteadyMillis();
+  for (;;) {
+    const uint64_t chorePeriod = TABLE_SCHEMA_TTL_MILLIS;
+    const uint64_t pause = std::min(IntervalMillis(), chorePeriod);
+    if (!thread_.Pause(pause)) return;
+    ForEachTable([](PutBuffers& puts) { puts.HandOverOlderThan(IntervalMillis()); });
+    const uint64_t now = Clock::Get().SteadyMillis();
+    if (now + pause - choresDone <= chorePeriod) continue;  // the next round is early enough
+    DoChores();
+    choresDone = now;
+  }
+}
+
+void PutFlusher::AddChore(Chore chore) {
+  Hold hold(mtx_);
+  chores_.push_back(std::move(chore));
+}
+
+void PutFlusher::DoChores() {
+  std::list<Chore> chores;
+  {
+    Hold hold(mtx_);
+    chores.swap(chores_);
+  }
+  chores.remove_if([](const Chore& chore) {
+    try {
+      return !chore();
+    } catch (const std::bad_alloc&) {
+      return false;  // the next round may find memory
+    }
+  });
+  Hold hold(mtx_);
+  chores_.splice(chores_.end(), chores);
 }
 
 void PutFlusher::Finish() {

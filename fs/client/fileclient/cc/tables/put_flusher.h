@@ -2,6 +2,8 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
+#include <list>
 #include <map>
 #include <mutex>
 
@@ -19,6 +21,10 @@ class PutFlusher {
  public:
   // Its thread, unless that runs already.
   void StartPeriodicFlusher();
+  // What the thread does besides, as often as schemas grow old, until it answers false. It waits
+  // for no server.
+  using Chore = std::function<bool()>;
+  void AddChore(Chore chore);
   // Sends all rows and waits for them, also those that their callbacks put.
   void Finish();
 
@@ -31,8 +37,11 @@ class PutFlusher {
  private:
   template <class Work>
   void ForEachTable(Work work);
+  void Run();
+  void DoChores();
 
-  std::mutex mtx_;  // guards the next three
+  std::mutex mtx_;  // guards the next four
+  std::list<Chore> chores_;
   std::map<Inode*, int> buffersOf_;
   int pins_ = 0;
   uint64_t begun_ = 0;

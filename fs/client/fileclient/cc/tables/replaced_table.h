@@ -4,7 +4,15 @@
 
 namespace vorl::fs {
 
+class ClusterClient;
+struct ClientFileAttr;
+class FidMsg;
 class Inode;
+
+// Where a path leads now: a walk from the root, for the path cache may still know an old answer.
+// It must be within the client's cluster. `attr` may be null.
+int LookUpAnew(ClusterClient* client, std::string_view path, FidMsg* now,
+               ClientFileAttr* attr = nullptr);
 
 // Judges the code that a request of an open table has ended with, and answers it, or ESTALE. For
 // -ENOENT says only that a container has no server: for the time being; or for good, since its

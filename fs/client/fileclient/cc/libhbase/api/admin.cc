@@ -93,14 +93,17 @@ int32_t OpenAndChangeFamily(ChangeOfFamily* change, vdb_admin_t admin, const cha
   });
 }
 
-int CreateTable(ClusterClient* client, const char* path, const char* tableName,
+int CreateTable(Connection& connection, const char* path, const char* tableName,
                 std::span<const vdb_columndesc> families) {
   for (const vdb_columndesc family : families) {
     if (!DescriptorOf(family)) return EINVAL;
   }
+  ClusterClient* const client = connection.clusterClient;
   FidMsg table;
   int err = apiCommonCreateTable(client, path, &table, nullptr, TableMode, nullptr, nullptr,
                                  nullptr, 0, DefaultAudit);
+  // The path's last table may be open under it still, and have another name by now.
+  connection.expireTable(path);
   if (err) GTRACE(LibHdfsApi, ERROR, "CreateTable failed with error: %s(%lld)", STRERROR(err), err);
   for (size_t i = 0; !err && i < families.size(); ++i) {
     err = ChangeFamily(apiCommonCreateColumnFamily, client, table, tableName,
@@ -164,7 +167,7 @@ int32_t vdb_admin_table_create(vdb_admin_t admin, const char*, const char* table
     if (numFamilies > 0 && IsEmpty(families, numFamilies, "column descriptor array")) {
       return EINVAL;
     }
-    return CreateTable(connection.clusterClient, path, tableName, {families, numFamilies});
+    return CreateTable(connection, path, tableName, {families, numFamilies});
   });
 }
 
