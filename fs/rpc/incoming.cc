@@ -464,7 +464,8 @@ void Incoming::ExpectMessage(const FramePrefix& prefix, IncomingMessage* message
   bulkLen_ = prefix.BulkLen(secure_);
   msgXor_ = prefix.msgXor;
   message_ = {message->MakeRoom(prefix.msgLen), prefix.msgLen};
-  if (!message_.iov_base) return Close(ENOMEM);
+  // A reply is read all the same: others wait for theirs on this connection.
+  if (!message_.iov_base) return call_ ? EndCall(ENOMEM) : Close(ENOMEM);
   Expect(Piece::Message, prefix.msgLen, IovCursor(&message_, 1));
 }
 

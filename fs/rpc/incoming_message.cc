@@ -53,9 +53,13 @@ int IncomingMessage::PlaceData(uint64_t size, IovCursor* place) {
 int IncomingMessage::Parse() {
   if (!parsed_) return 0;
   google::protobuf::MessageLite* msg = std::exchange(parsed_, nullptr);
-  return msg->ParsePartialFromArray(msg_, static_cast<int>(msgLen_)) && msg->IsInitialized()
-             ? 0
-             : EPROTO;
+  try {
+    return msg->ParsePartialFromArray(msg_, static_cast<int>(msgLen_)) && msg->IsInitialized()
+               ? 0
+               : EPROTO;
+  } catch (const std::bad_alloc&) {
+    return ENOMEM;
+  }
 }
 
 }  // namespace vorl::fs

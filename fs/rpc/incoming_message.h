@@ -38,10 +38,10 @@ class IncomingMessage {
   bool Decrypt(Cipher* cipher);
 
   // Finds the place for `size` bytes of bulk data. 0, or EPROTO when they have
-  // none: nobody asked for so many, or the message doesn't parse.
+  // none: nobody asked for so many, or the message doesn't parse; or ENOMEM.
   int PlaceData(uint64_t size, IovCursor* place);
 
-  // 0, or EPROTO when the message doesn't parse. Does it once.
+  // 0, EPROTO when the message doesn't parse, or ENOMEM. Does it once.
   int Parse();
 
   const uint8_t* msg() const { return msg_; }

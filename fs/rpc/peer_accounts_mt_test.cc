@@ -387,7 +387,7 @@ TEST(PeerAccounts, ServersThatThisProcessCalls) {
       peer.Send(Frame(c.msgLen, 0, c.isReply ? &call : nullptr));
       while (call.code == -1) Turn();
       EXPECT_EQ(call.code, c.code) << c.what;
-      EXPECT_EQ(callee.binding->connectState() == RpcBinding::Connected, c.code == 0) << c.what;
+      EXPECT_EQ(callee.binding->connectState() == RpcBinding::Connected, c.isReply) << c.what;
     });
   }
 }

@@ -16,8 +16,10 @@
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/data/same_host.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
+#include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/little_memory_testing.h"
 #include "fs/rpc/rpc_thr.h"
 #include "fs/server/common/xor_crc.h"
 
@@ -451,6 +453,17 @@ TEST_F(Reads, EndWithTheLastAttemptsCode) {
     server().Heal();
   }
   EXPECT_EQ(shmem.GetNumAvailPages(), freePages);
+}
+
+TEST_F(Reads, EndWithoutMemoryForTheirReply) {
+  Inode* inode = Make("/f", Bytes(20000), {.compressor = FCT_LZ4});
+  FreeSparePages();
+  {
+    const LittleMemory little(BlockSize - 1);
+    EXPECT_EQ(Read(inode, 0, 20000).count, -ENOMEM);
+  }
+  EXPECT_EQ(TakeRequests().size(), 1u);
+  EXPECT_TRUE(Read(inode, 0, 20000).bytes == Bytes(20000));
 }
 
 TEST_F(Reads, FallBackOnTheOlderProcedure) {

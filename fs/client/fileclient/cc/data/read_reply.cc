@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/data/read_reply.h"
 
 #include <algorithm>
+#include <new>
 
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
@@ -49,7 +50,7 @@ void ReadReceiver::Expect(std::span<const iovec> iov, std::span<const iovec> nam
   ReleasePages();
   iov_ = iov;
   named_ = named;
-  refused_ = hasRoom_ = false;
+  refused_ = outOfMemory_ = hasRoom_ = false;
 }
 
 void ReadReceiver::ReleasePages() {
@@ -70,13 +71,14 @@ void ReadReceiver::SetupReadIovCB(void* cbarg, int numBytesPendingOnWire, int* n
   self->refused_ = reply.status() != 0 || !IsSoundReply(request, reply, numBytesPendingOnWire);
   if (self->refused_) return;
 
-  self->MakeRoom(numBytesPendingOnWire);
+  self->refused_ = !self->MakeRoom(numBytesPendingOnWire);
+  if (self->refused_) return;
   std::vector<iovec>& room = self->cipherIov_.empty() ? self->blocks_ : self->cipherIov_;
   *niovs = room.size();
   *iovp = room.data();
 }
 
-void ReadReceiver::MakeRoom(uint32_t payloadLen) {
+bool ReadReceiver::MakeRoom(uint32_t payloadLen) try {
   const auto& infos = readResp_->blockinfo();
   const auto isCompressed = [](const ReadResponseBlockInfo& info) { return info.iscompressed(); };
   TakeSparePages(std::count_if(infos.begin(), infos.end(), isCompressed), &cIov_);
@@ -92,14 +94,17 @@ void ReadReceiver::MakeRoom(uint32_t payloadLen) {
       cipherIov_[k].iov_len = ShareOfPage(0, payloadLen, k);
     }
   }
-  hasRoom_ = true;
+  return hasRoom_ = true;
+} catch (const std::bad_alloc&) {
+  outOfMemory_ = true;
+  return false;
 }
 
 ReadReceiver::Outcome ReadReceiver::Finish(uint32_t payloadLen) {
   if (refused_) return Damaged;
   if (!hasRoom_) {
     if (!IsSoundReply(*readReq_, *readResp_, payloadLen)) return Damaged;
-    MakeRoom(payloadLen);
+    if (!MakeRoom(payloadLen)) return OutOfMemory;
   }
   if (!blocks_.empty() && !cipherIov_.empty() && !Decrypt()) return Undecryptable;
 

@@ -34,6 +34,7 @@ class ReadReceiver {
     Placed,
     Damaged,  // worth another try
     Undecryptable,
+    OutOfMemory,
   };
 
   ReadReceiver(const ReadFileRequest* request, const ReadFileResponse* reply)
@@ -46,8 +47,9 @@ class ReadReceiver {
 
   // For SendRequest, with the receiver as `cbarg`.
   static void SetupReadIovCB(void* cbarg, int numBytesPendingOnWire, int* niovs, iovec** iovp);
-  // A reply has come, but its payload was given no room.
+  // A reply has come, but its payload was given no room; also for lack of memory.
   bool refused() const { return refused_; }
+  bool outOfMemory() const { return outOfMemory_; }
 
   // After a reply of status 0.
   Outcome Finish(uint32_t payloadLen);
@@ -55,7 +57,8 @@ class ReadReceiver {
   void ReleasePages();
 
  private:
-  void MakeRoom(uint32_t payloadLen);
+  // False without memory.
+  bool MakeRoom(uint32_t payloadLen);
   bool Decrypt();
   uint32_t TakeAndSum(int k) const;
   bool ChecksumFits(int k) const;
@@ -65,6 +68,7 @@ class ReadReceiver {
   const ReadFileResponse* const readResp_;
   std::span<const iovec> iov_, named_;
   bool refused_ = false;
+  bool outOfMemory_ = false;
   bool hasRoom_ = false;
 
   std::vector<iovec> blocks_;     // raw ones in the caller's memory, others in cIov_

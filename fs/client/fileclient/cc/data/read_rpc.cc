@@ -93,6 +93,7 @@ int ReadCall::SendAndPlace(ClusterClient* client) {
     const ReadReceiver::Outcome outcome = receiver_.Finish(payloadLen_);
     if (outcome == ReadReceiver::Placed) return 0;
     if (outcome == ReadReceiver::Undecryptable) return EIO;
+    if (outcome == ReadReceiver::OutOfMemory) return ENOMEM;
 
     const Fid primary = options_.inode ? options_.inode->primaryFid() : Fid(target());
     GTRACE(Client, ERROR,
@@ -163,14 +164,15 @@ bool ReadCall::EndsWith(Attempt* attempt) {
     attempt->status = reply_.status() < 0 ? EPROTO : reply_.status();  // as the loop has it
   }
   const bool isSafe = !ServerMayStillUsePages(*attempt) || RetireNamed();
-  if (!isSafe) attempt->err = ENOMEM;
+  const bool endsIt = !isSafe || receiver_.outOfMemory();
+  if (endsIt) attempt->err = ENOMEM;
   payloadLen_ = attempt->replyDataLen;
   GTRACE(Client, DEBUG,
          "<ReadRPC: %s %lld len: %lld, resp for fid: %llu.%llu.%llu off %lld len %lld, err: %lld "
          "status %lld node %lld.%lld.%lld.%lld:%lld",
          name(), options_.offset, request_.count(), FID_ARGS(target()), request_.offset(),
          request_.count(), attempt->err, attempt->status, PEER_ARGS(attempt->binding->GetPeer()));
-  return !isSafe;
+  return endsIt;
 }
 
 // The next attempt reads into the caller's pages.

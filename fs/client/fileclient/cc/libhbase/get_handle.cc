@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <new>
 #include <vector>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
@@ -141,8 +142,20 @@ void VoduZOGetHandle::Fail(int err) {
   status_ = err;
 }
 
-// They hold one entry, and so are of one connection. After 0 each has its outcome.
 int VoduZOGetHandle::Read(std::span<VoduZOGetHandle* const> gets) {
+  try {
+    return ReadRows(gets);
+  } catch (const std::bad_alloc&) {
+    for (VoduZOGetHandle* get : gets) {
+      get->vorlGet.result.reset();
+      get->result_.reset();
+    }
+    return ENOMEM;
+  }
+}
+
+// They hold one entry, and so are of one connection. After 0 each has its outcome.
+int VoduZOGetHandle::ReadRows(std::span<VoduZOGetHandle* const> gets) {
   const CachedTable& table = gets.front()->vdbInode;
   const ConnectionUser user(*table->connection);
   if (user.error()) return user.error();

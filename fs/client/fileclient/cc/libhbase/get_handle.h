@@ -26,6 +26,7 @@ class VoduZOGetHandle final : public RowOpHandle {
 
   std::string_view key() const { return vorlGet.rowKey.view(); }
   static int Read(std::span<VoduZOGetHandle* const> gets);
+  static int ReadRows(std::span<VoduZOGetHandle* const> gets);
   void TakeRow(const std::shared_ptr<Arena>& reply, VorlCResult::FamilyNames* names);
   void Fail(int err);
   void RetryOrComplete();

@@ -14,7 +14,7 @@ namespace vorl::fs {
 // neither another try nor another server would help. `dataLen` is that of the bulk data.
 inline bool IsSendersFault(int err, const google::protobuf::MessageLite& request,
                            uint64_t dataLen = 0) {
-  if (err == ENOTCONN) return true;
+  if (err == ENOTCONN || err == ENOMEM) return true;
   // E2BIG is also what a garbled frame of the server's gives.
   return err == E2BIG && (!request.IsInitialized() || dataLen > MaxMsgPayloadLen ||
                           request.ByteSizeLong() + Cipher::Overhead > MaxMsgLen);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <list>
+#include <new>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
@@ -45,6 +46,7 @@ class Batch {
     return waiting_.front().getIdxs.size() < MaxKeysInBatch && waiting_.front().tablet->Holds(key);
   }
   void Add(int index, const GetParts& parts);
+  // Never throws: it may be an item of the pool.
   void Run();
   void Start() {
     work_.emplace([this] { Run(); },
@@ -56,6 +58,7 @@ class Batch {
   }
 
  private:
+  void SendAll();
   BatchedGetOp& NewOp(TabletRef tablet);
   int Send(BatchedGetOp* op);
   int TakeRows(BatchedGetOp* op, int* taken);
@@ -89,6 +92,14 @@ void Batch::Add(int index, const GetParts& parts) {
 }
 
 void Batch::Run() {
+  try {
+    SendAll();
+  } catch (const std::bad_alloc&) {
+    state_.error = ENOMEM;
+  }
+}
+
+void Batch::SendAll() {
   while (!waiting_.empty()) {
     if (const int err = state_.error) {
       GTRACE(ApiCommon, ERROR, "Some BatchedGetOp thread hit an error: %s(%lld)", STRERROR(err),

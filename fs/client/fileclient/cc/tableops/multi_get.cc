@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <list>
 #include <map>
+#include <new>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
@@ -32,6 +33,7 @@ struct SingleGetForMultiTabletOp {
 struct MultiTabletGetOp {
   void Add(const Fid& tablet, int index, std::string_view key);
   void Run(GetCall* call);
+  void Send(GetCall* call);
   void TakeRows(GetCall* call, int i);
 
   RpcBinding* binding = nullptr;
@@ -54,7 +56,16 @@ void MultiTabletGetOp::Add(const Fid& tablet, int index, std::string_view key) {
   ++totalRows;
 }
 
+// On the pool, too.
 void MultiTabletGetOp::Run(GetCall* call) {
+  try {
+    Send(call);
+  } catch (const std::bad_alloc&) {
+    GTRACE(ApiCommon, ERROR, "No memory for a reply of table %s", call->inode->name());
+  }
+}
+
+void MultiTabletGetOp::Send(GetCall* call) {
   GTRACE(ApiCommon, DEBUG, "DBMultiTableGetRPC for table %s, send rpc with (%lld) keys",
          call->inode->name(), totalRows);
   allocator = getNewArena(&clientStats().client.mtgaalloc);

@@ -108,6 +108,10 @@ class DataRequest final : public RequestSteps {
     return 0;
   }
   bool EndsWith(Attempt* attempt) override {
+    if (received_ && received_->outOfMemory()) {
+      attempt->err = ENOMEM;
+      return true;
+    }
     return sender_.way >= Sender::Updates && attempt->err == 0 && IsTabletStale(attempt->status);
   }
   int NoServer(int err) override {
@@ -259,6 +263,7 @@ int DBMultiTabletGetRPC(Inode* table, const MultiTabletGetRequest& request,
   int err = RpcThr::SendRequestWithIovSetupCB(binding, DBServerProgramId, MultiTabletGetProc,
                                               &request, reply, attempt.setup, attempt.setupArg);
   ClientStatsRpcEnd(DBServerProgramId, MultiTabletGetProc);
+  if (payload.outOfMemory()) err = ENOMEM;
   if (err == 0) err = reply->status();
   if (const uint64_t millis = err ? 0 : timer.MillisIfSlow()) {
     GTRACE(Client, ERROR,

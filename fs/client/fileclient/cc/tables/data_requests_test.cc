@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/tables/put_testing.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
+#include "fs/rpc/little_memory_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -240,6 +241,41 @@ TEST(Senders, HowOftenTheyTry) {
     check({.status = EOPNOTSUPP}, EOPNOTSUPP, 1);
     check({.refuse = 2}, ENOSYS, 1);
     check({.status = ServerAsksToRetry}, EAGAIN, 3);
+  }
+}
+
+TEST(Senders, EndWithoutMemoryForTheirReply) {
+  Senders rig;
+  rig.servers_.PutCell(rig.FidOf(rig.table_), "a", "f", "q", std::string(200'000, 'v'));
+  const auto fill = [](auto* reply) {
+    reply->mutable_accessresp()->set_qualifier(std::string(200'000, 'f'));
+  };
+  const struct {
+    const char* what;
+    int procedure;
+    int (Senders::*send)();
+    std::function<void(standin::Frame&)> forge = nullptr;
+  } cases[] = {
+      {"values", GetProc, &Senders::Get},
+      {"values of several tablets", MultiTabletGetProc, &Senders::MultiGet},
+      {"a scan's rows", ScanProc, &Senders::Scan},
+      {"a message", IncrementProc, &Senders::Increment, standin::Change<IncrementResponse>(fill)},
+      {"a message with values", GetProc, &Senders::Get, standin::Change<GetResponse>(fill)},
+      {"what a small message tells", GetProc, &Senders::Get,
+       standin::Change<GetResponse>([](auto* reply) {
+         for (int i = 0; i < 20'000; ++i) reply->add_rows();
+       })},
+  };
+  for (const auto& c : cases) {
+    rig.InjectIntoTables(c.procedure, {.forge = c.forge});
+    const int before = rig.TableCalls(c.procedure);
+    const std::string log = LogOf([&] {
+      const LittleMemory little(100'000);
+      EXPECT_EQ(ENOMEM, (rig.*c.send)()) << c.what;
+    });
+    EXPECT_EQ(1, rig.TableCalls(c.procedure) - before) << c.what;
+    EXPECT_THAT(log, testing::Not(HasSubstr("rpc err"))) << c.what;
+    EXPECT_EQ(0, (rig.*c.send)()) << c.what;
   }
 }
 

@@ -48,10 +48,12 @@ std::optional<uint64_t> ReplyRows::LengthOf(const ScanResponse& reply) {
 
 void ReplyPayload::Expect(Attempt* attempt) {
   bytes_ = {};
+  outOfMemory_ = false;
   attempt->setupArg = this;
   attempt->setup = [](void* arg, int moreToRead, int* iovlen, iovec** iov) {
     auto* const self = static_cast<ReplyPayload*>(arg);
     char* const room = moreToRead > 0 ? self->allocate_(moreToRead) : nullptr;
+    self->outOfMemory_ = moreToRead > 0 && !room;
     self->bytes_ = {room, room ? static_cast<size_t>(moreToRead) : 0};
     *iovlen = room ? 1 : 0;
     *iov = &self->bytes_;

@@ -38,11 +38,15 @@ class ReplyPayload {
   int Open(const Key* key, std::optional<uint64_t> claimed, const Allocate& forPlain,
            const char* sender);
 
+  // The last reply found no memory, which the RPC layer takes for a bad one.
+  bool outOfMemory() const { return outOfMemory_; }
+
   const iovec& bytes() const { return bytes_; }
 
  private:
   const Allocate allocate_;
   iovec bytes_ = {};
+  bool outOfMemory_ = false;
 };
 
 }  // namespace vorl::fs

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <new>
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
@@ -30,6 +31,16 @@ uint64_t NewClientId() {
     return first;
   }();
   return (globSeqNumber_++ & 0xffff) | ScanaheadClientId;
+}
+
+// On the pool nobody would catch it, and the consumer waits for an answer.
+template <class Work>
+int OrNoMemory(Work work) {
+  try {
+    return work();
+  } catch (const std::bad_alloc&) {
+    return ENOMEM;
+  }
 }
 
 }  // namespace
@@ -104,7 +115,8 @@ void Scanner::FetchData(bool* needsRefill, NextKeyFunction nextKey, RowDecoder d
   if (!HasRoom() || scanFinished_) {
     GTRACE(Client, DEBUG,
            "Exiting fetch data: Another thread already fetched rows, background refill not needed");
-  } else if (const int err = FetchLocked(nextKey, decoder, &sizeAdded)) {
+  } else if (const int err =
+                 OrNoMemory([&] { return FetchLocked(nextKey, decoder, &sizeAdded); })) {
     fetchererr_ = err;
     scanFinished_ = true;
   }
@@ -290,7 +302,10 @@ void Scanner::UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bo
     buffer->size_ = payload->iov_len;
     *payload = {};
     int err = ReplyRows::LengthOf(*resp) == buffer->size_ ? 0 : EIO;
-    if (!err) err = QueueLocked(*resp, std::move(buffer), nextKey, decoder, &sizeAdded);
+    if (!err) {
+      err = OrNoMemory(
+          [&] { return QueueLocked(*resp, std::move(buffer), nextKey, decoder, &sizeAdded); });
+    }
     if (err && !fetchererr_) fetchererr_ = FailureLocked(err, scanReq_.tablet());
     if (err) scanFinished_ = true;
   }

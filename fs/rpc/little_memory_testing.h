@@ -1,0 +1,55 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <new>
+
+#include "fs/common/dispatch.h"
+
+// For one file of a test program: this replaces its operator new.
+
+inline thread_local constinit size_t largestBlock = SIZE_MAX;
+
+[[gnu::noinline]] void* operator new(size_t size) {
+  void* const block = size <= largestBlock ? malloc(size) : nullptr;
+  if (!block) throw std::bad_alloc();
+  return block;
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept {
+  free(block);
+}
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
+  free(block);
+}
+
+namespace vorl::fs {
+
+// While it lives, the RPC thread gets no larger blocks. A stand-in cluster in the same process
+// has its memory.
+class LittleMemory {
+ public:
+  explicit LittleMemory(size_t largest) { Leave(largest); }
+  ~LittleMemory() { Leave(SIZE_MAX); }
+
+ private:
+  void Leave(size_t largest) {
+    largest_ = largest;
+    isLeft_ = false;
+    const auto leave = [](void* arg, int) {
+      auto* const self = static_cast<LittleMemory*>(arg);
+      largestBlock = self->largest_;
+      self->isLeft_ = true;
+      self->isLeft_.notify_one();
+    };
+    GlobalDispatch::ExecuteAt(CpuQ_Rpc, leave, this, 0, 0, &item_);
+    isLeft_.wait(false);
+  }
+
+  size_t largest_ = 0;
+  std::atomic<bool> isLeft_{false};
+  GlobalDispatchWA item_;
+};
+
+}  // namespace vorl::fs
