@@ -83,10 +83,11 @@ int BulkLoader::Init(ClusterClient* client, Inode* table, const StringRef& uuid)
 int BulkLoader::ReadTable() {
   const FidMsg fid = table_->primaryFid().ToMsg();
   GetTableSchemaResponse reply;
-  if (client_->GetTableAttr(&fid, false, &reply) != 0) {
+  if (const int err = client_->GetTableAttr(&fid, false, &reply)) {
     GTRACE(BulkLoadClient, ERROR, "Get Table Attr failed for Bulk Load setup.%llu.%llu.%llu",
            FID_ARGS(fid));
-    return EINVAL;
+    // By these two the caller notices that another table has the path.
+    return err == ESTALE || err == -ENOENT ? err : EINVAL;
   }
   isIncrBulkLoad_ = !reply.attr().bulkload();
   GTRACE(BulkLoadClient, DEBUG, "Incremental BulkLoad is %s",

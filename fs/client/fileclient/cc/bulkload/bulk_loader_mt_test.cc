@@ -539,6 +539,8 @@ TEST_F(BulkLoad, AStartThatFailsLeavesNothingRunning) {
   Inode* const table = TableToLoad(true);
   InjectIntoTables(GetTableSchemaProc, {.status = EACCES});
   EXPECT_EQ(EINVAL, start(table));
+  InjectIntoTables(GetTableSchemaProc, {.times = 2, .status = ESTALE});
+  EXPECT_EQ(ESTALE, start(table)) << "its path may lead elsewhere";
   InjectIntoTables(ColumnFamilyScanProc, {.status = EACCES});
   EXPECT_EQ(EACCES, start(table));
   threadsLeft = 1;
