@@ -196,7 +196,7 @@ void VoduZOGetHandle::TakeRow(const std::shared_ptr<Arena>& reply,
 }
 
 void VoduZOGetHandle::RetryOrComplete() {
-  if (TakeRetry(status_) && (status_ = reopenTable()) == 0) {
+  if (TakeRetry(status_) && (status_ = PrepareRetry()) == 0) {
     VorlThreadPool::EnqueueHandle(this, /*failIfQueueFull=*/false);
   } else {
     Complete(status_, std::move(result_));

@@ -39,6 +39,7 @@ void VoduZOMutationHandle::ResetForSend() {
   if (IsPutOrDelete()) put().ForgetRowSize();
   isRetry_ = false;
   ResetForRun();
+  vorlMut->result.reset();
 }
 
 // A row that can't would fail its whole buffer, with the rows of others.
@@ -55,7 +56,6 @@ bool VoduZOMutationHandle::CanBeEncoded() {
 void VoduZOMutationHandle::ResetForRun() {
   mutState.store(INIT_STATE, std::memory_order_relaxed);
   flushDone = false;
-  vorlMut->result.reset();
 }
 
 // A row goes into its table's buffers, and there it waits only for room, or for its tablet to be
@@ -76,10 +76,12 @@ void VoduZOMutationHandle::doWork() {
 
   EndWaiting();
   bool buffered = false;
-  int status = isRetry_ ? reopenTable() : 0;
+  int status = isRetry_ ? PrepareRetry() : 0;
+  // Else the first run's outcome stands.
+  if (isRetry_ && status != flushErr) vorlMut->result.reset();
   if (status == 0) status = std::abs(Run(&buffered));
   // A flush that waits for this row may have sent the buffers before its second run.
-  if (retryCount > 0) vdbClient->vdbConn->flushInodes();
+  if (retryCount > 0 || (isRetry_ && buffered)) vdbClient->vdbConn->flushInodes();
   if (!isRetry_) vdbClient->dequeueMutation(sequenceNumber);
   if (buffered) return setMutationState(VDB_DEQUEUE_DONE);
   flushErr = status;

@@ -60,6 +60,21 @@ int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowCons
   return 0;
 }
 
+bool TakeNewFamilyIds(Inode* inode, uint64_t* schemaVersion, VorlCRowConstraint* rc) {
+  TableState& table = inode->table();
+  // Who has sent the request may have read it already.
+  if (table.schemaVersion() == *schemaVersion) table.UpdateSchema();
+  const SchemaRef schema = table.schema();
+  if (std::exchange(*schemaVersion, schema->version) == schema->version) return false;
+  for (const auto& family : rc->columnFamilies) {
+    const SchemaFamily* const known = schema->FindFamily(family->family);
+    if (!known) return false;
+    family->id = known->id();
+  }
+  rc->Sort();
+  return true;
+}
+
 bool VoduZOOpHandle::HasRefusedPart() const {
   if (refused_) {
     GTRACE(LibHdfsApi, ERROR, "Not sent: its last table, row, column or time was refused");
@@ -113,6 +128,7 @@ int RowOpHandle::PrepareAndEnqueue() {
     GTRACE(LibHdfsApi, ERROR, "Not sent: a qualifier has more than 65535 bytes");
     return EINVAL;
   }
+  retriedFor_ = 0;
   int err = prepareForEnqueue(path.get());
   // Only now, for a reader learns more from a table that isn't there.
   if (!err && HasRefusedPart()) err = EINVAL;
@@ -139,6 +155,7 @@ int RowOpHandle::prepareForEnqueue(const char* tablePath) {
     GTRACE(LibHdfsApi, ERROR, "Could not open table %s", tablePath);
     return err;
   }
+  schemaVersion_ = table->inode->table().schemaVersion();
   if (const int err = populate_family_ids(connection.clusterClient, table->inode, &rc())) {
     return err;
   }
@@ -149,6 +166,8 @@ int RowOpHandle::prepareForEnqueue(const char* tablePath) {
 }
 
 bool RowOpHandle::TakeRetry(int status) {
+  const bool isFirst = std::exchange(retriedFor_, status) == 0;
+  if (status == EINVAL) return isFirst;
   if (status != ESTALE) return false;
   if (std::exchange(retryCount, 1) != 0) {
     vdbClient->vdbConn->expireStaleInode(vdbInode);  // for the next send
@@ -157,6 +176,13 @@ bool RowOpHandle::TakeRetry(int status) {
   GTRACE(LibHdfsApi, DEBUG, "First try for %s failed with error: %s(%lld)",
          isMutation() ? "flush" : "get", STRERROR(status), status);
   return true;
+}
+
+int RowOpHandle::PrepareRetry() {
+  if (retriedFor_ == ESTALE) return reopenTable();
+  const ConnectionUser user(*vdbClient->vdbConn);
+  const bool isNew = !user.error() && TakeNewFamilyIds(vdbInode->inode, &schemaVersion_, &rc());
+  return isNew ? 0 : retriedFor_;
 }
 
 int RowOpHandle::reopenTable() {

@@ -75,22 +75,25 @@ class RowOpHandle : public VoduZOOpHandle {
   virtual bool CanBeEncoded() { return true; }
   // Whether this status is to be answered with a second run; then there is no third.
   bool TakeRetry(int status);
-  // For that run. After a failure the old table is still held.
-  int reopenTable();
+  // For that run. A failure is the operation's outcome; then the old table is still held.
+  int PrepareRetry();
   void Complete(int status, std::unique_ptr<VoduZOResultHandle> result);
 
   // These two are set while it is pending.
   VoduZOClientHandle* vdbClient = nullptr;
   CachedTable vdbInode;
-  int32_t retryCount = 0;  // in all its life
+  int32_t retryCount = 0;  // of ESTALE, in all its life
 
  private:
   bool isMutation() const { return opType == VDB_OPERATION_TYPE::MUTATION; }
+  int reopenTable();
   int PrepareAndEnqueue();
   int prepareForEnqueue(const char* tablePath);
 
   Callback callback_ = nullptr;
   void* userContext = nullptr;
+  uint64_t schemaVersion_ = 0;  // by which its families have their ids
+  int retriedFor_ = 0;          // which status, since its send
 };
 
 // The path for a table's name; or null, and a line in the log.
@@ -100,5 +103,9 @@ std::unique_ptr<char[]> TablePathOf(std::string_view tableName);
 int KnownFamilyId(Inode* inode, std::string_view name);
 // Gives each family its id, as the user that the thread is bound to. 0 or ENOENT.
 int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowConstraint* rc);
+// After an EINVAL, which a family gives that was deleted and made anew: it has another id then.
+// So does a row that was put together with one of its. False if the schema is still of this
+// version, or has one of the families no more.
+bool TakeNewFamilyIds(Inode* inode, uint64_t* schemaVersion, VorlCRowConstraint* rc);
 
 }  // namespace vorl::fs

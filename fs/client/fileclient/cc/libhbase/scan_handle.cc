@@ -65,6 +65,7 @@ int VoduZOScanHandle::Start() {
     GTRACE(LibHdfsApi, ERROR, "Could not open table %s.", path.get());
     return err;
   }
+  schemaVersion_ = vdbInode->inode->table().schemaVersion();
   if (const int err =
           populate_family_ids(connection.clusterClient, vdbInode->inode, &vorlScan.rowConstraint)) {
     return err;
@@ -121,7 +122,9 @@ int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
   const ConnectionUser user(*vdbClient->vdbConn);
   if (user.error()) return user.error();
   int count = 0;
-  if (failure_ || (failure_ = std::abs(JudgeTableError(vdbInode->inode, FillRows(&count))))) {
+  if (!failure_) failure_ = FillRows(&count);
+  if (std::abs(failure_) == EINVAL && BeginAnew()) failure_ = FillRows(&count);
+  if ((failure_ = std::abs(JudgeTableError(vdbInode->inode, failure_)))) {
     GTRACE(LibHdfsApi, ERROR, "Failed to scan rows of table %s. err=%s(%lld)", vdbInode->name,
            STRERROR(failure_), failure_);
     // The next scanner finds what the path leads to now.
@@ -134,6 +137,18 @@ int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
     batch->push_back((new VoduZOResultHandle(vdbInode, std::move(rows_[i])))->opaque());
   }
   return 0;
+}
+
+// Once, and only if nobody has had a row yet.
+bool VoduZOScanHandle::BeginAnew() {
+  Inode* const inode = vdbInode->inode;
+  if (!lastKey_.empty() || std::exchange(beganAnew_, true) ||
+      !TakeNewFamilyIds(inode, &schemaVersion_, &vorlScan.rowConstraint)) {
+    return false;
+  }
+  scanner->Close();
+  scanner.reset(apiCommonGetScanner(&vorlScan, inode, vdbClient->vdbConn->clusterClient));
+  return scanner != nullptr;
 }
 
 int VoduZOScanHandle::FillRows(int* count) {

@@ -34,6 +34,7 @@ class VoduZOScanHandle final : public VoduZOOpHandle {
   int Start();
   int StartAndEnqueue();
   int ReadBatch(std::vector<hb_result_t>* batch);
+  bool BeginAnew();
   int FillRows(int* count);
   void CallBackWithBatch();
   void destroy();
@@ -45,6 +46,8 @@ class VoduZOScanHandle final : public VoduZOOpHandle {
   std::vector<std::unique_ptr<VorlCResult>> rows_;  // null where one was handed out
   std::string lastKey_;                             // that was handed out
   int failure_ = 0;                                 // that has cost rows, and so ends the scan
+  uint64_t schemaVersion_ = 0;                      // by which its families have their ids
+  bool beganAnew_ = false;
 
   hb_scanner_cb scanNextCb = nullptr;  // null: it is queued to be destroyed
   hb_scanner_destroy_cb scanDestroyCb = nullptr;

@@ -1,3 +1,5 @@
+#include <netinet/in.h>
+
 #include <algorithm>
 #include <future>
 #include <map>
@@ -5,6 +7,7 @@
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
 #include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 
@@ -599,6 +602,61 @@ TEST_F(TableCalls, ARetryKeepsNothingOfTheFirstRun) {
   Forge<IncrementResponse>(IncrementProc, [](auto* r) { r->mutable_cells(0)->set_status(ESTALE); });
   Inject(IncrementProc, {.status = EACCES});
   EXPECT_EQ(Apply(NewIncrement("r")), "error 13");
+}
+
+TEST_F(TableCalls, AFamilyThatWasMadeAnewIsFoundByItsNewId) {
+  ClusterClient others("one");
+  others.cidCache_.rada().unreachableRadaDir_ = cluster_.installRoot().path() + "/radainfo";
+  const uint64_t rada = uint64_t{INADDR_LOOPBACK} << 32 | cluster_.rada().port();
+  ASSERT_EQ(others.Init(&rada, 1, 0, 0, 0, nullptr, nullptr, false, false), 0);
+  const auto get = [this] {
+    const hb_get_t get = NewGet("r");
+    hb_get_add_column(get, CHARS("f"), BYTES("q"));
+    return Read(get);
+  };
+  const auto scan = [this] {
+    const hb_scanner_t scanner = NewScanner();
+    hb_scanner_add_column(scanner, BYTES("f"), BYTES("q"));
+    return Scan(scanner);
+  };
+  // It shares its buffer with a row that has nothing to do with that family.
+  const auto put = [this] {
+    const hb_put_t mine = NewPut("r", "v"), other = NewMutation(hb_put_create, "s");
+    hb_put_add_column(other, BYTES("g"), BYTES("q"), BYTES("v"));
+    for (const hb_put_t put : {other, mine}) Send(put);
+    SendFlush();
+    std::string result;
+    for (int i = 0; i < 3; ++i) result += Consume(inbox_.Take());
+    for (const hb_put_t put : {other, mine}) hb_mutation_destroy(put);
+    return result;
+  };
+  const struct {
+    const char* what;
+    std::function<std::string()> run;
+    std::string result;
+  } kCases[] = {
+      {"get", get, "r f:q=new"},
+      {"scan", scan, "r f:q=new"},
+      {"put", put, ""},
+      {"put at once", [this] { return Apply(NewPut("r", "v", false)); }, ""},
+      {"increment", [this] { return Apply(NewIncrement("r")); }, "r f:n=1" + std::string(7, 0)},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(others.DeleteColumnFamily(&fid_, "f"), 0);
+      ASSERT_EQ(others.CreateColumnFamily(&fid_, "f", {}), 0);
+      tables_.PutCell(fid_, "r", "f", "q", "new");
+      EXPECT_EQ(c.run(), c.result);
+    }
+  }
+  for (const auto& c : kCases) {
+    for (const int procedure : {GetProc, ScanProc, PutProc, IncrementProc}) {
+      Inject(procedure, {.status = EINVAL});
+    }
+    EXPECT_TRUE(c.run().starts_with("error 22")) << c.what << ": another reason";
+    Heal();
+  }
 }
 
 // Flushes.
