@@ -40,7 +40,8 @@ public class JniRpcTest {
     }
     int beyond = 1 << 16;
     byte[] text = {1};
-    Check.equal("no such program", null, RpcNative.sendRequest(socket, beyond | PROGRAM, ECHO, text));
+    Check.equal(
+        "no such program", null, RpcNative.sendRequest(socket, beyond | PROGRAM, ECHO, text));
     Check.equal("procedure", null, RpcNative.sendRequest(socket, PROGRAM, beyond | ECHO, text));
     for (int wrong : new int[] {beyond | port, -1}) {
       Check.equal("port", 0L, RpcNative.createBindingFor(LOCALHOST, wrong, null, SERVER_KEY));
