@@ -372,6 +372,34 @@ TEST_F(Paths, NothingIsCachedUnderAPathThatGoesUp) {
   EXPECT_EQ(Show(files_, dir_), "d/ e/ old/ old/f=moved");
 }
 
+TEST_F(Paths, ADirectoryThatIsRenamedMeanwhileLeavesNoOldPathBehind) {
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    const char* gone;
+    bool isCached = false;  // the directory, so that the first request is for the name in it
+  } kCases[] = {
+      {"a listing", [&] { List(fs_, Path("d")); }, "d/f"},
+      {"a new file", [&] { TestFile(fs_, "d/new", O_WRONLY).Write("new"); }, "d/new"},
+      {"a rename", [&] { EXPECT_EQ(hdfsRename(fs_, "d/f", "f"), 0); }, "moved/f", true},
+  };
+  const auto moveAway = [&](standin::Frame&) {
+    EXPECT_EQ(hdfsRename(fs_, Path("d").c_str(), Path("moved").c_str()), 0);
+    EXPECT_EQ(hdfsExists(fs_, Path("moved/f").c_str()), 0);
+    // Another one comes to its path.
+    EXPECT_EQ(hdfsCreateDirectory(fs_, Path("d").c_str()), 0);
+  };
+  for (const auto& c : kCases) {
+    files_.MakeFile(Path("d/f"));
+    if (c.isCached) hdfsExists(fs_, "d");
+    Inject(PathWalkPlusProc, {.delayMillis = 1, .forge = moveAway});
+    c.change();
+    Heal();
+    EXPECT_NE(hdfsExists(fs_, c.gone), 0) << c.what;
+    for (const char* dir : {"d", "moved"}) EXPECT_EQ(hdfsDelete(fs_, dir, true), 0) << c.what;
+  }
+}
+
 TEST_F(Paths, ARenameRemovesOnlyAFileThatItWasToReplace) {
   files_.MakeFile(Path("f"), "F");
   files_.MakeFile(Path("h"), "H");
