@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <new>
 
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
@@ -119,6 +120,14 @@ void VoduZOScanHandle::CallBackWithBatch() {
 }
 
 int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
+  try {
+    return ReadRows(batch);
+  } catch (const std::bad_alloc&) {
+    return failure_ = ENOMEM;
+  }
+}
+
+int VoduZOScanHandle::ReadRows(std::vector<hb_result_t>* batch) {
   const ConnectionUser user(*vdbClient->vdbConn);
   if (user.error()) return user.error();
   int count = 0;
@@ -133,9 +142,12 @@ int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
   }
   if (count > 0) lastKey_ = rows_[count - 1]->rowKey;
   batch->reserve(count + 1);  // only a failure comes without an array
+  std::vector<std::unique_ptr<VoduZOResultHandle>> results;
+  results.reserve(count);
   for (int i = 0; i < count; ++i) {
-    batch->push_back((new VoduZOResultHandle(vdbInode, std::move(rows_[i])))->opaque());
+    results.push_back(std::make_unique<VoduZOResultHandle>(vdbInode, std::move(rows_[i])));
   }
+  for (auto& result : results) batch->push_back(result.release()->opaque());
   return 0;
 }
 
