@@ -127,11 +127,12 @@ typedef void (*streams_rebalance_cb)(streams_topic_partition_t* partitions, uint
 typedef void (*streams_commit_cb)(streams_topic_partition_t* partitions, int64_t* offsets,
                                   uint32_t count, int32_t error, void* ctx);
 
-/* `config` may be NULL. */
+/* `config` may be NULL. EAGAIN (11) while the system has no thread left for it. */
 int streams_consumer_create(streams_config_t config, streams_consumer_t* consumer);
 /* Commits nothing. Polls that wait end with EINVAL (22), and so do asynchronous commits that
  * haven't begun. Once it has returned, no callback of the consumer runs on another
- * thread, or starts. */
+ * thread, or starts; but in a callback that those wait for it returns at once, and the rest
+ * happens later. */
 int streams_consumer_destroy(streams_consumer_t consumer);
 int streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer, bool* is_part_of_group);
 

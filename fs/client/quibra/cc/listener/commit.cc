@@ -18,9 +18,12 @@ namespace vorl::fs {
 
 // One cursor.
 struct CommitCtx {
-  FeedRef feedBuffer;
-  Cursor cursor;
-  Committer::Commit* commit;  // whose row it is
+  CommitCtx(FeedBuffer* feed, const Cursor& cursor, Committer::Commit* commit)
+      : feedBuffer(feed->shared_from_this()), cursor(cursor), commit(commit) {}
+
+  const FeedRef feedBuffer;
+  const Cursor cursor;
+  Committer::Commit* const commit;  // whose row it is
   IfStored condition = IfStored::NotNewer;
   int err = 0;
 
@@ -124,8 +127,8 @@ void Committer::AddLocked(FeedBuffer* feed, int64_t offset, Commit* commit) {
   } else if (!feed->snapshotFeed_) {
     GTRACE(StreamsListener, INFO, "Committing offset for %s as %ld lastReadOff %ld commitOff %ld",
            feed->parentTopic_->topicName_, feed->assignSeqNum(), feed->lastReadOff_, offset);
-    commit->rows.emplace_back(feed->shared_from_this(),
-                              Cursor{offset, feed->lastReadOffTS_, feed->assignSeqNum()}, commit);
+    commit->rows.emplace_back(feed, Cursor{offset, feed->lastReadOffTS_, feed->assignSeqNum()},
+                              commit);
   }
 }
 
