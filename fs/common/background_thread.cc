@@ -2,8 +2,10 @@
 
 #include <pthread.h>
 
+#include <cerrno>
 #include <csignal>
 #include <memory>
+#include <new>
 #include <system_error>
 #include <utility>
 
@@ -41,6 +43,8 @@ int StartBackgroundThread(std::function<void()> run, std::thread* thread) {
     *thread = std::thread(std::move(run));
   } catch (const std::system_error& e) {
     return e.code().value();
+  } catch (const std::bad_alloc&) {
+    return ENOMEM;
   }
   return 0;
 }
@@ -52,9 +56,9 @@ int StartDetachedThread(std::function<void()> run, size_t stackBytes) {
   pthread_attr_setstacksize(&attributes, stackBytes);  // if not, the default stays
 
   const SignalsBlocked blocked;
-  auto* function = new std::function<void()>(std::move(run));
+  auto* function = new (std::nothrow) std::function<void()>(std::move(run));
   pthread_t thread;
-  const int err = pthread_create(&thread, &attributes, RunAndDelete, function);
+  const int err = function ? pthread_create(&thread, &attributes, RunAndDelete, function) : ENOMEM;
   if (err) delete function;
   pthread_attr_destroy(&attributes);
   return err;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "fs/common/background_thread.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/stats.h"
@@ -29,7 +30,7 @@ uint64_t Now() {
 // One thread. Its atomics are its own to write while it runs a batch, without the lock; only
 // `rest` the watcher may empty.
 struct WorkerPool::Worker : ListLink<WorkerPool>, ListLink<WorkerPool::Bell> {
-  explicit Worker(WorkerPool* pool) : pool(pool) {}
+  Worker(WorkerPool* pool, const Bell& bell) : pool(pool), bell(bell) {}
 
   // The next of the batch. Taken as a whole for a moment, the rest can't lose its head to two.
   WorkItem* Pop() {
@@ -44,7 +45,7 @@ struct WorkerPool::Worker : ListLink<WorkerPool>, ListLink<WorkerPool::Bell> {
   }
 
   WorkerPool* const pool;
-  const Bell bell = std::make_shared<std::condition_variable>();
+  const Bell bell;
   Berths* berths = nullptr;  // where it counts, or will when it isn't blocked any more
   int lane = 0;
   bool isBlocked = false;
@@ -124,7 +125,10 @@ int WorkerPool::Start(int width, size_t stackBytes) {
 
 // It is counted already. If it fails, the next item to come tries again.
 int WorkerPool::StartWorker() {
-  const int err = StartDetachedThread([this] { Work(); }, stackBytes_);
+  const int err = CodeOf([this] {
+    const auto bell = std::make_shared<std::condition_variable>();
+    return StartDetachedThread([this, bell] { Work(bell); }, stackBytes_);
+  });
   if (!err) return 0;
   GTRACE(Client, ERROR, "Could not start a worker thread, error %s(%d)", STRERROR(err), err);
   std::lock_guard lock(mtx_);
@@ -364,8 +368,8 @@ bool WorkerPool::StaysHere(Worker* self, WorkItem* item, ServerName server) {
   return false;
 }
 
-void WorkerPool::Work() {
-  Worker self(this);
+void WorkerPool::Work(const Bell& bell) {
+  Worker self(this, bell);
   thisWorker_ = &self;
   JNIEnv* env = nullptr;
   Lock lock(mtx_);

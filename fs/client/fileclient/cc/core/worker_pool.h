@@ -181,7 +181,7 @@ class WorkerPool {
   static WorkItem* PopOfBatch();
   static void ReturnToBatch(WorkItem* item);
 
-  void Work();
+  void Work(const Bell& bell);
   bool TakeLocked(Lock& lock, Worker* self);
   bool TakeFromLocked(Berths* berths, Worker* self);
   bool StaysHere(Worker* self, WorkItem* item, ServerName server);

@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/common/assert.h"
+#include "fs/common/call_frame.h"
 
 namespace vorl::fs {
 namespace {
@@ -86,7 +87,7 @@ int VoduZOClientHandle::enqueueFlushCall(hb_client_flush_cb callback, void* cont
   if (!callersPin_ || (disconnect && last_.callback)) return EINVAL;
   FlushCallRecord* record = &last_;
   if (!disconnect) {
-    record = &flushCalls.emplace_back();
+    if (const int err = CodeOf([&] { return record = &flushCalls.emplace_back(), 0; })) return err;
     record->flushSequenceNumber = getNextSequenceNumber();
     std::swap(record->numEnqueuedMutations, last_.numEnqueuedMutations);
     std::swap(record->numUnflushedMutations, last_.numUnflushedMutations);

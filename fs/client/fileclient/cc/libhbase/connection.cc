@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/tables/put_flusher.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -26,8 +27,9 @@ void CloseTables(VoduZOTableCache::List tables) {
   for (const VoduZOTableInode& table : tables) {
     GTRACE(LibHdfsApi, DEBUG, "InodeFlusher: Closing Inode %s", table.name);
     // A close that flushes would take the sticky error of others who share the inode.
-    table.inode->DrainPutBuffers();
-    if (const int err = table.connection->clusterClient->Close(table.inode, /*flush=*/false)) {
+    CodeOf([&] { return table.inode->DrainPutBuffers(), 0; });
+    if (const int err = CodeOf(
+            [&] { return table.connection->clusterClient->Close(table.inode, /*flush=*/false); })) {
       GTRACE(LibHdfsApi, ERROR, "Error while closing inode for table %s: %s(%d)", table.name,
              STRERROR(err), err);
     }
@@ -121,8 +123,12 @@ int VoduZOConnectionHandle::FindOrOpen(const char* path, Lock& lock, CachedTable
 
   const auto opening = opening_.emplace(path, false).first;
   lock.unlock();
-  int err = 0;
-  Inode* const inode = apiCommonOpenTable(clusterClient, path, nullptr, &err);
+  Inode* inode = nullptr;
+  int err = CodeOf([&] {
+    int failure = 0;
+    inode = apiCommonOpenTable(clusterClient, path, nullptr, &failure);
+    return failure;
+  });
   lock.lock();
   const bool isExpired = opening->second;
   opening_.erase(opening);
@@ -131,9 +137,15 @@ int VoduZOConnectionHandle::FindOrOpen(const char* path, Lock& lock, CachedTable
     GTRACE(LibHdfsApi, ERROR, "Could not open table %s. err = %s(%lld)", path, STRERROR(err), err);
     return std::abs(err);
   }
-  *table = vorlTableCache.Add(shared_from_this(), path, inode);
-  if (isExpired) vorlTableCache.expireInode(table->get());
-  return 0;
+  err = CodeOf([&] { return *table = vorlTableCache.Add(shared_from_this(), path, inode), 0; });
+  if (!err) {
+    if (isExpired) vorlTableCache.expireInode(table->get());
+    return 0;
+  }
+  lock.unlock();
+  clusterClient->Close(inode, /*flush=*/false);
+  lock.lock();
+  return err;
 }
 
 // In the background, for no operation waits for this.
@@ -210,11 +222,16 @@ void VoduZOConnectionHandle::expireStaleInode(const CachedTable& table) {
   vorlTableCache.ExpireReplaced(stale);
 }
 
+// Whoever asks has been promised a callback already. What stays behind for lack of memory
+// leaves with the periodic flusher.
 void VoduZOConnectionHandle::flushInodes() {
-  Lock lock(connMutex);
-  const std::vector<CachedTable> tables = vorlTableCache.getRefedList();
-  lock.unlock();
-  for (const CachedTable& table : tables) table->inode->table().puts().HandOverOlderThan(0);
+  const auto next = [this](const CachedTable& table) {
+    Lock lock(connMutex);
+    return vorlTableCache.NextRefed(table);
+  };
+  for (CachedTable table = next({}); table; table = next(table)) {
+    CodeOf([&] { return table->inode->table().puts().HandOverOlderThan(0), 0; });
+  }
 }
 
 int VoduZOConnectionHandle::FindForFlag(const char* path, CachedTable* table) {

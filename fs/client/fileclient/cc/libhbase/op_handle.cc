@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -109,7 +110,7 @@ int RowOpHandle::Send(VoduZOClientHandle* client, Callback callback, void* conte
   vdbClient = client;
   callback_ = callback;
   userContext = context;
-  const int err = PrepareAndEnqueue();
+  const int err = CodeOf([this] { return PrepareAndEnqueue(); });
   if (err) {
     vdbInode = {};
     MarkIdle();

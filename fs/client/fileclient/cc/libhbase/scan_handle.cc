@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -44,7 +45,7 @@ int VoduZOScanHandle::Next(hb_scanner_cb callback, void* context) {
 
 // After a failure it may be changed, so nothing of this attempt is kept.
 int VoduZOScanHandle::StartAndEnqueue() {
-  int err = vdbClient->IsGone() ? EINVAL : Start();
+  int err = vdbClient->IsGone() ? EINVAL : CodeOf([this] { return Start(); });
   scanStarted = err == 0;
   if (!err && !(err = vdbClient->enqueueOperation(this, false, vdbInode.get()))) return 0;
   scanStarted = false;

@@ -35,10 +35,12 @@ CachedTable VoduZOTableCache::Find(std::string_view path) {
 
 CachedTable VoduZOTableCache::Add(std::shared_ptr<VoduZOConnectionHandle> owner,
                                   std::string_view path, Inode* inode) {
-  VoduZOTableInode& entry = refList.emplace_front(
-      std::move(owner), path, inode, Now() + int64_t{1000} * getTableOpenThresholdSec());
-  entry.place = refList.begin();
+  List added;
+  VoduZOTableInode& entry = added.emplace_front(std::move(owner), path, inode,
+                                                Now() + int64_t{1000} * getTableOpenThresholdSec());
   lookupMap.emplace(entry.name, &entry);
+  entry.place = added.begin();
+  refList.splice(refList.begin(), added);
   GTRACE(LibHdfsApi, DEBUG, "getVorlTableInode: OpenTable %s", path);
   return CachedTable(&entry);
 }
@@ -53,14 +55,11 @@ void VoduZOTableCache::Release(VoduZOTableInode* entry) {
   if (entry->expireTime < Now()) expireInode(entry);
 }
 
-std::vector<CachedTable> VoduZOTableCache::getRefedList() {
-  std::vector<CachedTable> tables;
-  tables.reserve(refList.size());
-  for (VoduZOTableInode& entry : refList) {
-    ++entry.refCount;
-    tables.emplace_back(&entry);
-  }
-  return tables;
+CachedTable VoduZOTableCache::NextRefed(const CachedTable& table) {
+  const auto next = table ? std::next(table->place) : refList.begin();
+  if (next == refList.end()) return {};
+  ++next->refCount;
+  return CachedTable(&*next);
 }
 
 void VoduZOTableCache::expireInode(VoduZOTableInode* entry) {

@@ -9,7 +9,6 @@
 #include <string>
 #include <string_view>
 #include <utility>
-#include <vector>
 
 #include "fs/client/fileclient/cc/core/fid.h"
 
@@ -85,8 +84,9 @@ class VoduZOTableCache {
   CachedTable Add(std::shared_ptr<VoduZOConnectionHandle> owner, std::string_view path,
                   Inode* inode);
   void Release(VoduZOTableInode* entry);
-  // Expired ones too: they may have rows in their buffers.
-  std::vector<CachedTable> getRefedList();
+  // The first, or the one behind `table`, which stays in its place meanwhile. Expired ones too:
+  // they may have rows in their buffers.
+  CachedTable NextRefed(const CachedTable& table);
   size_t referenced() const { return refList.size(); }
 
   // It is found no more, and closed once nobody uses it.

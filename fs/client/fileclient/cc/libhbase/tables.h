@@ -5,7 +5,7 @@
  * for a null or empty argument, a length above INT32_MAX and a handle of another kind. A function
  * that takes a callback answers EINVAL (22) if that is null, else 0: all other failures go to the
  * callback, which comes exactly once. ENOBUFS (105) means that too much is queued: send again
- * later. A forked child gets ENOTCONN (107).
+ * later. After ENOMEM (12) nothing has changed. A forked child gets ENOTCONN (107).
  *
  * Refusals.  An operation isn't sent without the table, row, column or time that its setter
  * has refused last: it is called back with EINVAL (22), until another one is accepted. That of

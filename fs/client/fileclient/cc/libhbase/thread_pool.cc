@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/config/clientinitparams.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -36,6 +37,10 @@ uint32_t getMaxThreadPoolQueueSize() {
 }
 
 int VorlThreadPool::Init() {
+  return CodeOf(StartBoth);
+}
+
+int VorlThreadPool::StartBoth() {
   const ClusterClientInitParams defaults;
   std::lock_guard<std::mutex> hold(poolInitMutex);
   if (!instance) {

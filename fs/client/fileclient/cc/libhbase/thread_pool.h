@@ -46,6 +46,7 @@ class VorlThreadPool final : public WorkerPool {
  private:
   VorlThreadPool(bool highPriority, uint32_t qSize);
 
+  static int StartBoth();
   int init(uint32_t numThreads, uint32_t qSize);
 
   static inline std::mutex poolInitMutex;  // guards the making of these two

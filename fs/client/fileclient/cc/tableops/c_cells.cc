@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <new>
+#include <utility>
 
 #include "fs/common/rowfmt/cells/cell_deletes.h"
 #include "fs/common/rowfmt/cells/row_records.h"
@@ -99,12 +101,20 @@ uint32_t VorlColumnFamily::Find(std::string_view qualifier) const {
 void VorlCColumnFamily::addName(std::string_view qualifier) {
   constexpr size_t Few = 16;  // are found sooner than hashed
   if (kvs.size() >= Few && names_.empty()) {
-    for (const VorlCKeyValue& cell : kvs) names_.insert(cell.qualifier());
+    std::unordered_set<std::string_view> names;
+    for (const VorlCKeyValue& cell : kvs) names.insert(cell.qualifier());
+    names_.swap(names);
   }
   if (names_.empty() ? Find(qualifier) < kvs.size() : names_.contains(qualifier)) return;
   // The cell's own name, for it may be a copy.
   const std::string_view added = addColVal(qualifier).qualifier();
-  if (!names_.empty()) names_.insert(added);
+  if (names_.empty()) return;
+  try {
+    names_.insert(added);
+  } catch (const std::bad_alloc&) {
+    kvs.pop_back();
+    throw;
+  }
 }
 
 void VorlCColumnFamily::SortCells() {
@@ -187,13 +197,19 @@ uint32_t VorlCRowcolColumnFamily::Find(std::string_view qualifier) const {
   return isThere ? found - cells_.begin() : cells_.size();
 }
 
-VorlCColumnFamily& VorlCRowConstraint::addFamily(std::string_view family) {
+template <class Fill>
+VorlCColumnFamily& VorlCRowConstraint::FillFamily(std::string_view family, Fill fill) {
   for (const auto& known : columnFamilies) {
-    if (known->family == family) return *known;
+    if (known->family == family) return fill(*known), *known;
   }
-  VorlCColumnFamily& added = addFamilyById(0);
-  added.family = family;
-  return added;
+  auto added = std::make_unique<VorlCColumnFamily>();
+  added->family = family;
+  fill(*added);
+  return *columnFamilies.emplace_back(std::move(added));
+}
+
+VorlCColumnFamily& VorlCRowConstraint::addFamily(std::string_view family) {
+  return FillFamily(family, [](VorlCColumnFamily&) {});
 }
 
 VorlCColumnFamily& VorlCRowConstraint::addFamilyById(int id) {
@@ -204,9 +220,19 @@ VorlCColumnFamily& VorlCRowConstraint::addFamilyById(int id) {
 
 VorlCColumnFamily& VorlCRowConstraint::addColumn(std::string_view family,
                                                  std::string_view qualifier) {
-  VorlCColumnFamily& found = addFamily(family);
-  if (!qualifier.empty()) found.addName(qualifier);
-  return found;
+  return FillFamily(family, [&](VorlCColumnFamily& found) {
+    if (!qualifier.empty()) found.addName(qualifier);
+  });
+}
+
+VorlCKeyValue& VorlCRowConstraint::addCell(std::string_view family, std::string_view qualifier,
+                                           std::string_view value, int64_t ts, bool deleteColumn) {
+  VorlCKeyValue* added = nullptr;
+  FillFamily(family, [&](VorlCColumnFamily& found) {
+    added = &found.addColVal(qualifier, value, ts);
+    added->deleteColumn = deleteColumn;
+  });
+  return *added;
 }
 
 void VorlCRowConstraint::Sort() {

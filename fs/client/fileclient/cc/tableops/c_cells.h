@@ -148,6 +148,8 @@ class VorlCRowcolColumnFamily final : public VorlColumnFamily {
   bool isSorted_ = true;  // by name, as servers send them
 };
 
+// What can't be added for lack of memory leaves no trace: a family without cells could stand
+// for all that it has.
 class VorlCRowConstraint final : public ApiCommonRowConstraint {
  public:
   static constexpr int64_t NoMinStamp = INT64_MIN + 1;
@@ -161,10 +163,10 @@ class VorlCRowConstraint final : public ApiCommonRowConstraint {
   VorlCColumnFamily& addFamilyById(int id);
   // Names a column to be read, once; with an empty qualifier only its family.
   VorlCColumnFamily& addColumn(std::string_view family, std::string_view qualifier);
-  void addCell(std::string_view family, std::string_view qualifier, std::string_view value,
-               int64_t ts = kRowColDefaultVersion, bool deleteColumn = false) {
-    addFamily(family).addColVal(qualifier, value, ts).deleteColumn = deleteColumn;
-  }
+  // Good until the next one is added.
+  VorlCKeyValue& addCell(std::string_view family, std::string_view qualifier,
+                         std::string_view value, int64_t ts = kRowColDefaultVersion,
+                         bool deleteColumn = false);
 
   // Before it is sent, and once all families have their ids.
   void Sort();
@@ -176,6 +178,10 @@ class VorlCRowConstraint final : public ApiCommonRowConstraint {
   int64_t minStamp = NoMinStamp;
   int64_t maxStamp = NoMaxStamp;
   int numVersions = 1;  // if setMaxVersions
+
+ private:
+  template <class Fill>
+  VorlCColumnFamily& FillFamily(std::string_view family, Fill fill);
 };
 
 bool sortColumnFamilyFunc(const VorlColumnFamily& l, const VorlColumnFamily& r);

@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/libhbase/admin_handle.h"
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
@@ -114,6 +115,8 @@ int CreateTable(Connection& connection, const char* path, const char* tableName,
 
 }  // namespace
 
+namespace vorl::bodies {
+
 int32_t vdb_admin_create(vdb_connection_t handle, vdb_admin_t* admin_ptr) {
   auto* const connection = As<Connection>(handle, "connection handle");
   if (!connection || IsNull(admin_ptr, "admin pointer")) return EINVAL;
@@ -186,9 +189,9 @@ int32_t vdb_coldesc_create(const byte_t* family, size_t family_len, vdb_columnde
       IsNull(col_desc, "column descriptor handle pointer")) {
     return EINVAL;
   }
-  auto* const descriptor = new VoduZOColDescHandle;
+  auto descriptor = std::make_unique<VoduZOColDescHandle>();
   descriptor->familyName = Name(family, family_len);
-  *col_desc = descriptor->opaque();
+  *col_desc = descriptor.release()->opaque();
   return 0;
 }
 
@@ -214,3 +217,5 @@ int32_t vdb_coldesc_set_ttl(vdb_columndesc descriptor, int32_t ttl) {
 int32_t vdb_coldesc_set_inmemory(vdb_columndesc descriptor, int32_t in_memory) {
   return SetInFamily(descriptor, &SchemaFamily::set_inmemory, in_memory != 0);
 }
+
+}  // namespace vorl::bodies

@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/client/fileclient/cc/libhbase/client_handle.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/tableops/api_user.h"
@@ -62,6 +63,8 @@ int32_t EnqueueFlushCall(vdb_client_t handle, hb_client_flush_cb cb, void* extra
 
 }  // namespace
 
+namespace vorl::bodies {
+
 int32_t vdb_connection_create(const char* hosts, const char*, vdb_connection_t* conn_ptr,
                               const char* user) {
   if (IsNull(conn_ptr, "connection handle pointer")) return EINVAL;
@@ -108,3 +111,5 @@ int32_t vdb_client_flush(vdb_client_t client, hb_client_flush_cb cb, void* extra
 int32_t vdb_client_destroy(vdb_client_t client, hb_client_disconnection_cb cb, void* extra) {
   return EnqueueFlushCall(client, cb, extra, /*disconnect=*/true);
 }
+
+}  // namespace vorl::bodies

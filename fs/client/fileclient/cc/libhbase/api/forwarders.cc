@@ -1,13 +1,27 @@
-// The hb_ names of the vdb_ functions.
+// The C functions: the names and the frame of each body.
 
+#include <string_view>
 #include <tuple>
 
-#include "fs/client/fileclient/cc/libhbase/tables.h"
+#include "fs/client/fileclient/cc/libhbase/api/bodies.h"
+#include "fs/common/call_frame.h"
+
+using namespace vorl;
 
 namespace {
 
 template <class... Arguments>
 std::tuple<Arguments...> ArgumentsOf(int32_t (*)(Arguments...));
+
+// Programs call such functions for each cell. They neither wait nor call back, so there is
+// nothing that a cancellation could interrupt.
+constexpr bool OnlyBuildsRow(std::string_view name) {
+  if (name.ends_with("_send")) return false;
+  for (std::string_view kind : {"get", "put", "delete", "increment", "append", "mutation"}) {
+    if (name.substr(4).starts_with(kind)) return true;
+  }
+  return false;
+}
 
 }  // namespace
 
@@ -30,12 +44,19 @@ std::tuple<Arguments...> ArgumentsOf(int32_t (*)(Arguments...));
 #define ARGUMENTS_7 ARGUMENTS_6, a6
 #define ARGUMENTS_8 ARGUMENTS_7, a7
 
-#define FORWARD(hb, vdb, count)                    \
-  extern "C" int32_t hb(PARAMETERS_##count(vdb)) { \
-    return vdb(ARGUMENTS_##count);                 \
+#define FRAME(name, body, count)                                       \
+  int32_t name(PARAMETERS_##count(::body)) {                           \
+    const auto call = [&] { return bodies::body(ARGUMENTS_##count); }; \
+    return OnlyBuildsRow(#body) ? fs::CodeOf(call) : fs::InCall(call); \
   }
+#define FRAME_BOTH(hb, vdb, count) \
+  FRAME(hb, vdb, count)            \
+  FRAME(vdb, vdb, count)
 
-VORL_TABLES_TWINS(FORWARD)
+VORL_TABLES_TWINS(FRAME_BOTH)
+FRAME(vdb_connection_create, vdb_connection_create, 4)
+FRAME(vdb_mutation_set_durability, vdb_mutation_set_durability, 2)
+FRAME(vdb_scanner_set_num_versions, vdb_scanner_set_num_versions, 2)
 
 int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
                              hb_connection_t* connection) {

@@ -1,6 +1,7 @@
 // Building and sending gets.
 
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/client/fileclient/cc/libhbase/get_handle.h"
 
 using namespace vorl::fs;
@@ -25,6 +26,8 @@ VorlCGet* GetOf(vdb_get_t handle) {
 }
 
 }  // namespace
+
+namespace vorl::bodies {
 
 int32_t vdb_get_create(const byte_t* rk, size_t rk_len, vdb_get_t* get_ptr) {
   if (IsNull(get_ptr, "get pointer") || IsEmpty(rk, rk_len, "row key")) return EINVAL;
@@ -99,3 +102,5 @@ int32_t vdb_get_send(vdb_client_t client, vdb_get_t get, hb_get_cb cb, void* use
 int32_t vdb_get_destroy(vdb_get_t get) {
   return DestroyIfIdle(HandleOf(get));
 }
+
+}  // namespace vorl::bodies

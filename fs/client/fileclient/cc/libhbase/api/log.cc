@@ -9,6 +9,7 @@
 #include <iterator>
 
 #include "fs/client/fileclient/cc/libhbase/tables.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/local_time.h"
 #include "fs/common/trace/trace.h"
@@ -48,13 +49,19 @@ int StartTraceThatPrintsAtOnce() {
 }  // namespace
 
 void vdb_log_set_stream(FILE* stream) {
-  if (StartTraceThatPrintsAtOnce() == 0) GT.load()->GetMyGT()->SetFile(stream, false);
+  InCall([&] {
+    const int err = StartTraceThatPrintsAtOnce();
+    if (!err) GT.load()->GetMyGT()->SetFile(stream, false);
+    return err;
+  });
 }
 
 int vdb_log_message(const char* line) {
-  const int err = StartTraceThatPrintsAtOnce();
-  if (!err) GT.load()->GtraceMessage(OrNil(line));
-  return err;
+  return InCall([&] {
+    const int err = StartTraceThatPrintsAtOnce();
+    if (!err) GT.load()->GtraceMessage(OrNil(line));
+    return err;
+  });
 }
 
 void hb_log_message(HBaseLogLevel curLevel, int line, const char* fileName, const char* funcName,

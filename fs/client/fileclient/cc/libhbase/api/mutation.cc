@@ -1,6 +1,7 @@
 // Building and sending puts, deletes, increments and appends.
 
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
 
 using namespace vorl::fs;
@@ -48,14 +49,16 @@ VorlCKeyValue* AddCell(VoduZOMutationHandle* mutation, const hb_cell_t* cell) {
   }
   const bool hasValue = mutation->mutType != Type::INCREMENT;
   if (hasValue && IsBad(cell->value, cell->value_len, "value")) return nullptr;
+  VorlCKeyValue& added = mutation->rc().addCell(
+      Name(cell->family, cell->family_len), Bytes(cell->qualifier, cell->qualifier_len),
+      hasValue ? Bytes(cell->value, cell->value_len) : "", cell->ts);
   mutation->Accept(ColumnWithTime);
-  return &mutation->rc()
-              .addFamily(Name(cell->family, cell->family_len))
-              .addColVal(Bytes(cell->qualifier, cell->qualifier_len),
-                         hasValue ? Bytes(cell->value, cell->value_len) : "", cell->ts);
+  return &added;
 }
 
 }  // namespace
+
+namespace vorl::bodies {
 
 int32_t vdb_put_create(const byte_t* row, size_t row_len, vdb_put_t* put) {
   return Create(Type::PUT, row, row_len, put, "put pointer");
@@ -195,3 +198,5 @@ int32_t vdb_mutation_send(vdb_client_t client, vdb_mutation_t mutation, hb_mutat
 int32_t vdb_mutation_destroy(vdb_mutation_t mutation) {
   return DestroyIfIdle(Any(mutation));
 }
+
+}  // namespace vorl::bodies

@@ -3,7 +3,9 @@
 #include <new>
 
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/client/fileclient/cc/libhbase/repl_handle.h"
+#include "fs/common/call_frame.h"
 
 using namespace vorl::fs;
 
@@ -58,11 +60,14 @@ int32_t Send(Type type, const char* what, const Answer& answer) {
   auto* const admin = As<VoduZOAdminHandle>(answer.admin, "admin handle");
   const auto enqueue =
       std::holds_alternative<hb_repl_add_replica_cb>(answer.cb) ? EnqueueDescriptor : EnqueuePaths;
-  if (const int err = admin ? enqueue(admin, type, what, answer) : EINVAL) answer.Report(err);
+  const auto send = [&] { return enqueue(admin, type, what, answer); };
+  if (const int err = admin ? CodeOf(send) : EINVAL) answer.Report(err);
   return 0;
 }
 
 }  // namespace
+
+namespace vorl::bodies {
 
 int32_t vdb_admin_repl_add_replica(vdb_admin_t admin, vdb_repl_desc_t rp, hb_repl_add_replica_cb cb,
                                    void* extra) {
@@ -114,3 +119,5 @@ int32_t vdb_admin_repl_list_upstream(vdb_admin_t admin, const char* replica,
                                      hb_repl_list_upstream_cb cb, void* extra) {
   return Send(Type::UPSTREAM_LIST, "list upstream", {cb, extra, admin, nullptr, nullptr, replica});
 }
+
+}  // namespace vorl::bodies

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/client/fileclient/cc/libhbase/repl_handle.h"
 #include "fs/client/fileclient/cc/libhbase/repl_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
@@ -37,8 +38,8 @@ int32_t SetPath(vdb_repl_desc_t handle, const char* Param::*field, const char* p
   return ToSet(handle) && !IsNull(path, what) ? Set(handle, field, path) : EINVAL;
 }
 
-// For who is going to change the columns. Null if an argument won't do.
-Param* ReadColumn(vdb_repl_desc_t handle, const char* text, size_t size, ReplColumn* column) {
+// For who is going to change the columns, and to accept them. Null if an argument won't do.
+Descriptor* ReadColumn(vdb_repl_desc_t handle, const char* text, size_t size, ReplColumn* column) {
   Descriptor* const descriptor = ToSet(ToSet(handle), Descriptor::COLUMN);
   if (!descriptor || IsNull(text, "column pointer") || IsTooLong(text, size, "column")) {
     return nullptr;
@@ -52,8 +53,7 @@ Param* ReadColumn(vdb_repl_desc_t handle, const char* text, size_t size, ReplCol
   column->family = whole.substr(0, colon);
   if (colon != whole.npos) column->qualifier = whole.substr(colon + 1);
   descriptor->tdc.columnsAreListed = false;
-  descriptor->Accept(Descriptor::COLUMN);
-  return &descriptor->param;
+  return descriptor;
 }
 
 Descriptor* ToRead(vdb_repl_desc_t handle, const void* out) {
@@ -95,6 +95,19 @@ void KeepPathAndUuid(const Desc& listed, TableDesc* tdc) {
   }
 }
 
+// The one whose turn it is.
+void Describe(const TableListResponse& listing, TableDesc* tdc) {
+  tdc->of = listing.of;
+  if (listing.of.uflag) {
+    KeepPathAndUuid(tdc->upstream = listing.ulistResp.upstreams(listing.iter), tdc);
+    return;
+  }
+  KeepPathAndUuid(tdc->replica = listing.rlistResp.replicas(listing.iter), tdc);
+  for (const TableReplicaStatus& status : listing.rlistResp.replicastatus()) {
+    if (status.replicaidx() == tdc->replica.idx()) tdc->stats.status = status;
+  }
+}
+
 template <class Qualifiers>
 void AddColumns(const std::string& family, const Qualifiers& qualifiers,
                 TableDesc::ColumnList* list) {
@@ -127,13 +140,13 @@ int AddListedColumns(const TableDesc& tdc, TableDesc::ColumnList* list) {
 
 int ListColumns(Descriptor* descriptor) {
   TableDesc& tdc = descriptor->tdc;
-  TableDesc::ColumnList* const list = &tdc.columnLists.emplace_back();
+  TableDesc::ColumnList list;
   if (!descriptor->gFlag) {
-    for (const auto& [family, names] : descriptor->param.cfmap) AddColumns(family, names, list);
-  } else if (const int err = AddListedColumns(tdc, list)) {
-    tdc.columnLists.pop_back();
+    for (const auto& [family, names] : descriptor->param.cfmap) AddColumns(family, names, &list);
+  } else if (const int err = AddListedColumns(tdc, &list)) {
     return err;
   }
+  tdc.columnLists.push_back(std::move(list));
   tdc.columnsAreListed = true;
   return 0;
 }
@@ -150,6 +163,8 @@ int32_t GetPartOfColumn(vdb_repl_column_t handle, bool qualifier, char** text, s
 }
 
 }  // namespace
+
+namespace vorl::bodies {
 
 int32_t vdb_create_repl(vdb_repl_desc_t* rp) {
   if (IsNull(rp, "hb_repl_t pointer")) return EINVAL;
@@ -201,34 +216,33 @@ int32_t vdb_repl_desc_set_use_existing_replica(vdb_repl_desc_t rp, bool useExist
   return Set(rp, &Param::ereplica, useExisting);
 }
 
-int32_t vorl::db::vdb_repl_set_refreshnow(vdb_repl_desc_t rp, bool refresh) {
-  return Set(rp, &Param::refreshnow, refresh);
-}
-
 int32_t vdb_repl_add_col(vdb_repl_desc_t rp, const char* col, size_t col_size) {
   ReplColumn column;
-  Param* const param = ReadColumn(rp, col, col_size, &column);
-  if (!param) return EINVAL;
+  Descriptor* const descriptor = ReadColumn(rp, col, col_size, &column);
+  if (!descriptor) return EINVAL;
   if (column.family.empty() && !column.qualifier) {
-    param->allowAllCf = true;
+    descriptor->param.allowAllCf = true;
   } else if (column.qualifier.value_or("").empty()) {
-    param->cfmap[column.family].clear();
+    descriptor->param.cfmap[column.family].clear();
   } else {
-    param->cfmap[column.family].insert(*column.qualifier);
+    // First, for a family that is left without one is meant as a whole.
+    std::set<std::string> qualifiers = {*column.qualifier};
+    descriptor->param.cfmap[column.family].merge(qualifiers);
   }
-  return 0;
+  return descriptor->Accept(Descriptor::COLUMN);
 }
 
 int32_t vdb_repl_remove_col(vdb_repl_desc_t rp, const char* col, size_t col_size) {
   ReplColumn column;
-  Param* const param = ReadColumn(rp, col, col_size, &column);
-  if (!param) return EINVAL;
-  const auto family = param->cfmap.find(column.family);
-  if (family == param->cfmap.end() ||
-      (column.qualifier && !family->second.erase(*column.qualifier))) {
+  Descriptor* const descriptor = ReadColumn(rp, col, col_size, &column);
+  if (!descriptor) return EINVAL;
+  descriptor->Accept(Descriptor::COLUMN);
+  auto& families = descriptor->param.cfmap;
+  const auto family = families.find(column.family);
+  if (family == families.end() || (column.qualifier && !family->second.erase(*column.qualifier))) {
     return HB_ERROR_NO_SUCH_COLUMN;
   }
-  if (!column.qualifier || family->second.empty()) param->cfmap.erase(family);
+  if (!column.qualifier || family->second.empty()) families.erase(family);
   return 0;
 }
 
@@ -244,24 +258,14 @@ int32_t vdb_repl_list_next_desc(vdb_repl_desc_iter_t iterator, vdb_repl_desc_t* 
   auto* const listing = As<TableListResponse>(iterator, "iterator");
   if (!listing || IsNull(desc, "output pointer")) return EINVAL;
   *desc = nullptr;
-  const bool upstreams = listing->of.uflag;
-  if (listing->iter ==
-      (upstreams ? listing->ulistResp.upstreams_size() : listing->rlistResp.replicas_size())) {
-    return 0;
-  }
-  auto* const descriptor = new Descriptor;
-  *desc = descriptor->opaque();
+  const int count =
+      listing->of.uflag ? listing->ulistResp.upstreams_size() : listing->rlistResp.replicas_size();
+  if (listing->iter == count) return 0;
+  auto descriptor = std::make_unique<Descriptor>();
   descriptor->gFlag = true;
-  TableDesc& tdc = descriptor->tdc;
-  tdc.of = listing->of;
-  if (upstreams) {
-    KeepPathAndUuid(tdc.upstream = listing->ulistResp.upstreams(listing->iter++), &tdc);
-    return 0;
-  }
-  KeepPathAndUuid(tdc.replica = listing->rlistResp.replicas(listing->iter++), &tdc);
-  for (const TableReplicaStatus& status : listing->rlistResp.replicastatus()) {
-    if (status.replicaidx() == tdc.replica.idx()) tdc.stats.status = status;
-  }
+  Describe(*listing, &descriptor->tdc);
+  ++listing->iter;
+  *desc = descriptor.release()->opaque();
   return 0;
 }
 
@@ -386,4 +390,10 @@ int32_t vdb_repl_stats_get_error_code(vdb_repl_stats_t stats, int32_t* code) {
   return GetStatistic(stats, code, [](const TableReplicaStatus& status) {
     return status.eerrors().empty() ? 0 : static_cast<int32_t>(status.eerrors(0).ecode());
   });
+}
+
+}  // namespace vorl::bodies
+
+int32_t vorl::db::vdb_repl_set_refreshnow(vdb_repl_desc_t rp, bool refresh) {
+  return Set(rp, &Param::refreshnow, refresh);
 }

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
@@ -52,6 +53,8 @@ int32_t HandOut(VoduZOResultHandle* row, const VorlCCell& cell, const hb_cell_t*
 }
 
 }  // namespace
+
+namespace vorl::bodies {
 
 int32_t vdb_result_get_key(vdb_result_t result, const byte_t** key, size_t* len) {
   return GetBytes(result, &VorlCResult::rowKey, key, "row key pointer", len, "row key len pointer");
@@ -137,3 +140,5 @@ int32_t vdb_result_destroy(vdb_result_t handle) {
   delete row;
   return 0;
 }
+
+}  // namespace vorl::bodies

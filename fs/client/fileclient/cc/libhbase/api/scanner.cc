@@ -1,6 +1,7 @@
 // Describing scans, and asking for their rows.
 
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
+#include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/client/fileclient/cc/libhbase/scan_handle.h"
 
 using namespace vorl::fs;
@@ -39,6 +40,8 @@ int32_t SetBound(vdb_scanner_t handle, Part part, StringRef VorlCScan::*field, c
 }
 
 }  // namespace
+
+namespace vorl::bodies {
 
 int32_t vdb_scanner_create(vdb_client_t handle, vdb_scanner_t* scanner) {
   auto* const client = As<VoduZOClientHandle>(handle, "client handle");
@@ -131,3 +134,5 @@ int32_t vdb_scanner_destroy(vdb_scanner_t handle, hb_scanner_destroy_cb cb, void
   auto* const scanner = ScannerOf(handle);
   return Report(scanner ? scanner->Destroy(cb, extra) : EINVAL, cb, handle, extra);
 }
+
+}  // namespace vorl::bodies

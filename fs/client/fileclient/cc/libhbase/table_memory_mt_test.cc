@@ -1,0 +1,129 @@
+// The C functions for tables in a process that is short of memory.
+
+#include "fs/client/fileclient/cc/libhbase/calls_testing.h"
+#include "fs/client/fileclient/cc/libhbase/get_handle.h"
+#include "fs/common/scarce_memory_testing.h"
+
+namespace vorl::fs {
+namespace {
+
+// Like BYTES and CHARS, without a copy.
+#define TEXT(text) reinterpret_cast<const byte_t*>(text), strlen(text)
+
+// The codes of callbacks that come before this thread's send has returned.
+thread_local std::vector<int>* atOnce = nullptr;
+
+template <auto Callback, class... Arguments>
+void Sorted(int32_t err, Arguments... arguments) {
+  allocationsLeft = INT64_MAX;  // callers may do anything in there
+  atOnce ? atOnce->push_back(err) : Callback(err, arguments...);
+}
+
+class TableMemoryTest : public TableCallsTest {
+ protected:
+  // A send tells its callback of a failure, and then there is no other.
+  template <class Send>
+  void SendInScarcity(const char* what, Send send) {
+    InScarcity(what, [&] {
+      std::vector<int> codes;
+      atOnce = &codes;
+      const int refusal = send();
+      allocationsLeft = INT64_MAX;
+      atOnce = nullptr;
+      EXPECT_EQ(refusal, 0);
+      EXPECT_LE(codes.size(), 1u);
+      return codes.empty() ? 0 : codes[0];
+    });
+  }
+};
+
+TEST_F(TableMemoryTest, ACellIsAddedWholeOrNotAtAll) {
+  hb_put_t put = nullptr;
+  IN_SCARCITY(hb_put_create(TEXT("r"), &put));
+  hb_mutation_set_table(put, CHARS(table_));
+  IN_SCARCITY(hb_put_add_column(put, TEXT("f"), TEXT("a"), TEXT("1")));
+  IN_SCARCITY(hb_put_add_column(put, TEXT("f"), TEXT("b"), TEXT("2")));
+  const hb_cell_t cell = Cell("g", "c", "3");
+  IN_SCARCITY(hb_put_add_cell(put, &cell));
+  EXPECT_EQ(Apply(put), "");
+  EXPECT_EQ(Get("r"), "r f:a=1,f:b=2,g:c=3");
+}
+
+TEST_F(TableMemoryTest, ADeleteDoesntGrowToAFamily) {
+  hb_put_t put = NewPut("r", "v");
+  hb_put_add_column(put, BYTES("g"), BYTES("q"), BYTES("v"));
+  EXPECT_EQ(Apply(put), "");
+  hb_delete_t del = NewMutation(hb_delete_create, "r");
+  allocationsLeft = 1;
+  const int err = hb_delete_add_column(del, TEXT("g"), TEXT("none"), INT64_MAX);
+  allocationsLeft = INT64_MAX;
+  EXPECT_EQ(err, ENOMEM);
+  Send(del);
+  EXPECT_EQ(inbox_.TakeAtOnce(), EINVAL) << "it isn't sent without the column";
+  EXPECT_EQ(hb_delete_add_column(del, BYTES("f"), BYTES("q"), INT64_MAX), 0);
+  EXPECT_EQ(Apply(del), "");
+  EXPECT_EQ(Get("r"), "r g:q=v");
+}
+
+TEST_F(TableMemoryTest, ManyColumnsAreNamedOnceEach) {
+  EXPECT_EQ(Apply(NewPut("r", "v")), "");
+  const hb_get_t get = NewGet("r");
+  const hb_scanner_t scanner = NewScanner();
+  std::string names[40];
+  for (std::string& name : names) {
+    name = "q" + std::string(&name - names, 'x');
+    IN_SCARCITY(hb_get_add_column(get, "f", 1, TEXT(name.c_str())));
+    IN_SCARCITY(hb_get_add_column(get, "f", 1, TEXT(name.c_str())));
+    IN_SCARCITY(hb_scanner_add_column(scanner, TEXT("f"), TEXT(name.c_str())));
+  }
+  auto* const inside = static_cast<VoduZOGetHandle*>(static_cast<VoduZOHandle*>(get));
+  EXPECT_EQ(inside->rc().CountCells(), 40u);
+  EXPECT_EQ(Read(get), "r f:q=v");
+  EXPECT_EQ(Scan(scanner), "r f:q=v");
+}
+
+TEST_F(TableMemoryTest, EverySendIsCalledBackOnce) {
+  const hb_put_t put = NewPut("r", "v");
+  SendInScarcity("a put",
+                 [&] { return hb_mutation_send(client_, put, Sorted<Inbox::OnRow>, &inbox_); });
+  constexpr int Flushes = 20;
+  for (int i = 0; i < Flushes; ++i) {
+    SendInScarcity("a flush",
+                   [&] { return hb_client_flush(client_, Sorted<Inbox::OnEnd>, &inbox_); });
+  }
+  SendFlush();  // they may have left the row to the periodic flusher
+  EXPECT_EQ(inbox_.Take().handle, put);
+  for (int i = 0; i <= Flushes; ++i) EXPECT_EQ(inbox_.Take().handle, client_);
+  EXPECT_EQ(hb_mutation_destroy(put), 0);
+
+  const hb_get_t get = NewGet("r");
+  SendInScarcity("a get", [&] { return hb_get_send(client_, get, Sorted<Inbox::OnRow>, &inbox_); });
+  EXPECT_EQ(Consume(inbox_.Take()), "r f:q=v");
+  EXPECT_EQ(hb_get_destroy(get), 0);
+
+  const hb_scanner_t scanner = NewScanner();
+  SendInScarcity("a scan",
+                 [&] { return hb_scanner_next(scanner, Sorted<Inbox::OnBatch>, &inbox_); });
+  EXPECT_EQ(Consume(inbox_.Take()), "r f:q=v");
+  EXPECT_EQ(EndScanner(scanner), 0);
+}
+
+TEST_F(TableMemoryTest, WhatCantBeMadeIsUndone) {
+  hb_connection_t connection = nullptr;
+  hb_client_t client = nullptr;
+  hb_admin_t admin = nullptr;
+  IN_SCARCITY(hb_connection_create(nullptr, nullptr, &connection));
+  IN_SCARCITY(hb_client_create(connection, &client));
+  IN_SCARCITY(hb_admin_create(connection, &admin));
+  hb_columndesc family = nullptr;
+  IN_SCARCITY(hb_coldesc_create(TEXT("a family with a long name"), &family));
+  IN_SCARCITY(hb_coldesc_set_maxversions(family, 3));
+  IN_SCARCITY(hb_coldesc_destroy(family));
+  IN_SCARCITY(hb_admin_destroy(admin, nullptr, nullptr));
+  hb_client_destroy(client, Inbox::OnEnd, &inbox_);
+  EXPECT_EQ(inbox_.Take().err, 0);
+  EXPECT_EQ(hb_connection_destroy(connection), 0);
+}
+
+}  // namespace
+}  // namespace vorl::fs

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <cstdint>
+#include <cstdlib>
+#include <new>
+
+// For a test program of one source file: any of its threads can run out of memory at will.
+
+// How many allocations this thread has left.
+static thread_local int64_t allocationsLeft = INT64_MAX;
+
+[[gnu::noinline]] void* operator new(size_t size) {
+  void* const memory = allocationsLeft > 0 ? malloc(size) : nullptr;
+  if (!memory) throw std::bad_alloc();
+  --allocationsLeft;
+  return memory;
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+  free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept {
+  free(memory);
+}
+
+namespace vorl::fs {
+
+// Repeats a call with memory for one allocation more each time, until it succeeds. Before that
+// it must answer ENOMEM.
+template <class Call>
+void InScarcity(const char* what, Call call) {
+  for (int affordable = 0; affordable < 1000; ++affordable) {
+    allocationsLeft = affordable;
+    const int err = call();
+    allocationsLeft = INT64_MAX;
+    if (err == 0) return;
+    ASSERT_EQ(err, ENOMEM) << what << " with " << affordable << " allocations";
+  }
+  FAIL() << what << " never succeeds";
+}
+#define IN_SCARCITY(call) vorl::fs::InScarcity(#call, [&] { return call; })
+
+}  // namespace vorl::fs
