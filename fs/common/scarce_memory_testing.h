@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdint>
 #include <cstdlib>
@@ -11,9 +12,11 @@
 
 // How many allocations this thread has left.
 static thread_local int64_t allocationsLeft = INT64_MAX;
+// No thread gets just so many bytes at once.
+inline std::atomic<size_t> unaffordable = SIZE_MAX;
 
 [[gnu::noinline]] void* operator new(size_t size) {
-  void* const memory = allocationsLeft > 0 ? malloc(size) : nullptr;
+  void* const memory = allocationsLeft > 0 && size != unaffordable ? malloc(size) : nullptr;
   if (!memory) throw std::bad_alloc();
   --allocationsLeft;
   return memory;

@@ -25,6 +25,19 @@ uint64_t Now() {
   return Clock::Get().SteadyMillis();
 }
 
+ServerName ServerOf(WorkItem* item) {
+  ServerName server = NoServer;
+  CodeOf([&] { return server = item->Server(), 0; });
+  return server;
+}
+
+// Whoever waits for an item learns of its failure from the item itself.
+void RunItem(WorkItem* item, JNIEnv** env) {
+  if (const int err = CodeOf([&] { return item->Run(env), 0; })) {
+    GTRACE(Client, ERROR, "Background work was given up: %s(%d)", STRERROR(err), err);
+  }
+}
+
 }  // namespace
 
 // One thread. Its atomics are its own to write while it runs a batch, without the lock; only
@@ -381,10 +394,10 @@ void WorkerPool::Work(const Bell& bell) {
     lock.unlock();
     waker.Ring();
     while (WorkItem* const item = self.Pop()) {
-      const ServerName server = item->Server();
+      const ServerName server = ServerOf(item);
       if (!StaysHere(&self, item, server)) continue;
       self.Begin(server);
-      item->Run(&env);
+      RunItem(item, &env);
     }
     lock.lock();
     EndLocked(&self);
@@ -434,7 +447,7 @@ void WorkerPool::PutBack(WorkItem* part, const WorkItem& whole) {
   WorkerPool* const pool = thisWorker_->pool;
   part->arrival_ = whole.arrival_;
   part->isLarge_ = true;
-  const ServerName server = part->Server();
+  const ServerName server = ServerOf(part);
   Waker waker;
   std::lock_guard lock(pool->mtx_);
   Berths* const slow = pool->FindLocked(server);
@@ -446,7 +459,7 @@ void WorkerPool::PutBack(WorkItem* part, const WorkItem& whole) {
 bool WorkerPool::BeginPart(WorkItem* part, const WorkItem& whole) {
   part->arrival_ = whole.arrival_;
   part->isLarge_ = true;
-  const ServerName server = part->Server();
+  const ServerName server = ServerOf(part);
   if (!thisWorker_->pool->StaysHere(thisWorker_, part, server)) return false;
   thisWorker_->Begin(server);
   return true;
@@ -536,7 +549,7 @@ void WorkerPool::NameAnewLocked(Lock& lock) {
   slow->isNaming = true;
   lock.unlock();
   for (WorkItem* item : heads) {
-    for (; item; item = item->next_) item->namedAnew_ = item->Server();
+    for (; item; item = item->next_) item->namedAnew_ = ServerOf(item);
   }
   lock.lock();
   slow->isNaming = false;

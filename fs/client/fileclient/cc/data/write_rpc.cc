@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/common/assert.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/compress/compressor.h"
 #include "fs/common/errors.h"
@@ -57,7 +58,7 @@ class PayloadPages {
  private:
   static constexpr size_t MaxPages = PagesTouched(0, Security::GetEncryptedSize(128 << 10));
 
-  iovec iov_[MaxPages];
+  iovec iov_[MaxPages] = {};  // without a base where there was no memory
   size_t count_ = 0;
 };
 
@@ -107,7 +108,8 @@ int WriteSteps::BeforeAttempt(Attempt* attempt) {
   attempt->data = data_;
   if (!encrypts_) return 0;
 
-  if (const int err = encryptedLength_ == 0 ? Encrypt() : 0) return err;
+  const auto encrypt = [this] { return Encrypt(); };
+  if (const int err = encryptedLength_ == 0 ? CodeOf(encrypt) : 0) return err;
   NoteDataKeyOn(*attempt->binding);
   *request_.mutable_datakey() = key_;
   request_.set_encryptedlength(encryptedLength_);

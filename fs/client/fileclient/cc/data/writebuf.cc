@@ -18,6 +18,7 @@
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/data/write_behind.h"
 #include "fs/common/assert.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/server/common/xor_crc.h"
@@ -335,8 +336,7 @@ ServerName ClientWriteBuffer::Server() {
 int ClientWriteBuffer::FlushWrite(JNIEnv**) {
   Inode* const inode = file_->inode();
   IdleFlusherList* const ofClient = file_->client()->idleFlusherList_.get();
-  AddPrebufToCluster();
-  const int err = FlushWriteBuffer();
+  const int err = CodeOf([this] { return AddPrebufToCluster(), FlushWriteBuffer(); });
   if (err) {
     GTRACE(Client, ERROR,
            "FlushWrite failed: File %s, error: %s(%lld), pfid %llu.%llu.%llu, off %lld, fid "

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -28,7 +29,9 @@ int BuffersToWaitBehind(int poolPages) {
 }
 
 void WriteBuffer::Run(JNIEnv** env) {
-  if (const int err = FlushWrite(env)) GTRACE(Client, ERROR, "WriteBuf null/err. %d", err);
+  if (const int err = CodeOf([&] { return FlushWrite(env); })) {
+    GTRACE(Client, ERROR, "WriteBuf null/err. %d", err);
+  }
   Free(*env);
 }
 
@@ -37,12 +40,14 @@ ServerName ServerOfCid::operator()() const {
 }
 
 int AsyncReqBuffer::FlushWrite(JNIEnv** env) {
-  if (!*env) *env = GetJniEnv();
-  reqFn_(*env, reqArg_, 0);
+  const int err = CodeOf([&] {
+    if (!*env) *env = GetJniEnv();
+    return reqFn_(*env, reqArg_, 0), 0;
+  });
   std::lock_guard lock(mtx_);
   done_ = true;
   cv_.notify_all();
-  return 0;
+  return err;
 }
 
 void AsyncReqBuffer::Free(JNIEnv*) {

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -29,7 +30,7 @@ VoduZOGetHandle::VoduZOGetHandle(std::string_view rowKey) : RowOpHandle(VDB_OPER
 class VoduZOGetHandle::Group final : public ClientAsyncHandle {
  public:
   // `tablet` is null if it isn't known.
-  explicit Group(std::vector<VoduZOGetHandle*> gets, TabletRef tablet = nullptr,
+  explicit Group(std::vector<VoduZOGetHandle*>&& gets, TabletRef tablet = nullptr,
                  bool isSplit = true)
       : gets_(std::move(gets)), tablet_(std::move(tablet)), isSplit_(isSplit) {}
 
@@ -37,9 +38,16 @@ class VoduZOGetHandle::Group final : public ClientAsyncHandle {
   void doWork() override;
   // Makes a group for each tablet that is known, and one for all others. Each is queued for
   // its server, but the first runs here if it can.
-  static void Split(std::vector<VoduZOGetHandle*> gets, const WorkItem& whole);
+  static void Split(const std::vector<VoduZOGetHandle*>& gets, const WorkItem& whole);
 
  private:
+  struct Part {
+    TabletRef tablet;
+    std::vector<VoduZOGetHandle*> gets = {};
+    Group* group = nullptr;
+  };
+  static std::vector<Part> FindParts(const std::vector<VoduZOGetHandle*>& gets);
+
   ~Group() = default;
 
   TabletCache& tablets() const { return gets_.front()->vdbInode->inode->table().tablets(); }
@@ -58,22 +66,47 @@ ServerName VoduZOGetHandle::Group::Server() {
 }
 
 void VoduZOGetHandle::doWork() {
-  std::vector<VoduZOGetHandle*> gets = {this};
+  std::vector<VoduZOGetHandle*> gets;
   const auto isOfTable = [this](WorkItem* item) {
     auto* const get = dynamic_cast<VoduZOGetHandle*>(item);
     return get && get->vdbInode == vdbInode;
   };
-  while (WorkItem* const next = WorkerPool::TakeNextIf(isOfTable)) {
-    gets.push_back(static_cast<VoduZOGetHandle*>(next));
-  }
-  Group::Split(std::move(gets), *this);
+  // One is taken only once there is a place for it.
+  const int err = CodeOf([&] {
+    for (WorkItem* next = this; next; next = WorkerPool::TakeNextIf(isOfTable)) {
+      if (gets.empty()) gets.push_back(nullptr);
+      gets.back() = static_cast<VoduZOGetHandle*>(next);
+      gets.push_back(nullptr);
+    }
+    return 0;
+  });
+  if (gets.empty()) return GiveUp(err);
+  if (!err) gets.pop_back();
+  Group::Split(gets, *this);
 }
 
-void VoduZOGetHandle::Group::Split(std::vector<VoduZOGetHandle*> gets, const WorkItem& whole) {
-  struct Part {
-    TabletRef tablet;
-    std::vector<VoduZOGetHandle*> gets = {};
-  };
+// Without memory for the groups, all fail.
+void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets,
+                                   const WorkItem& whole) {
+  std::vector<Part> parts;
+  const int err = CodeOf([&] {
+    parts = FindParts(gets);
+    for (Part& part : parts) part.group = new Group(std::move(part.gets), part.tablet);
+    return 0;
+  });
+  if (err) {
+    for (Part& part : parts) delete part.group;
+    for (VoduZOGetHandle* get : gets) get->GiveUp(err);
+    return;
+  }
+  for (size_t i = 1; i < parts.size(); ++i) WorkerPool::PutBack(parts[i].group, whole);
+  Group* const first = parts[0].group;
+  parts.clear();
+  if (WorkerPool::BeginPart(first, whole)) first->doWork();
+}
+
+std::vector<VoduZOGetHandle::Group::Part> VoduZOGetHandle::Group::FindParts(
+    const std::vector<VoduZOGetHandle*>& gets) {
   TabletCache& tablets = gets.front()->vdbInode->inode->table().tablets();
   std::vector<Part> parts;
   for (VoduZOGetHandle* get : gets) {
@@ -89,11 +122,7 @@ void VoduZOGetHandle::Group::Split(std::vector<VoduZOGetHandle*> gets, const Wor
     }
     part->gets.push_back(get);
   }
-  for (size_t i = 1; i < parts.size(); ++i) {
-    WorkerPool::PutBack(new Group(std::move(parts[i].gets), std::move(parts[i].tablet)), whole);
-  }
-  auto* const first = new Group(std::move(parts[0].gets), std::move(parts[0].tablet));
-  if (WorkerPool::BeginPart(first, whole)) first->doWork();
+  return parts;
 }
 
 void VoduZOGetHandle::Group::doWork() {
@@ -101,12 +130,13 @@ void VoduZOGetHandle::Group::doWork() {
     Split(gets_, *this);
     return delete this;
   }
-  int err = !tablet_ && gets_.size() > 1 ? KeepOneTablet() : 0;
+  const auto read = [this] { return Read(gets_); };
+  int err = !tablet_ && gets_.size() > 1 ? CodeOf([this] { return KeepOneTablet(); }) : 0;
   for (VoduZOGetHandle* get : gets_) get->EndWaiting();
-  if (!err) err = Read(gets_);
+  if (!err) err = CodeOf(read);
   if (err && gets_.size() > 1) {
     PutBackAllButFirst();
-    err = Read(gets_);
+    err = CodeOf(read);
   }
   if (err) gets_.front()->Fail(err);
   // How long the callbacks take says nothing of the server.
@@ -132,14 +162,25 @@ int VoduZOGetHandle::Group::KeepOneTablet() {
 
 // After a failure each runs alone, so that a bad row fails only its own get.
 void VoduZOGetHandle::Group::PutBackAllButFirst() {
-  for (size_t i = 1; i < gets_.size(); ++i) WorkerPool::PutBack(new Group({gets_[i]}), *this);
+  for (size_t i = 1; i < gets_.size(); ++i) {
+    Group* alone = nullptr;
+    const int err = CodeOf([&] { return alone = new Group({gets_[i]}), 0; });
+    err ? gets_[i]->GiveUp(err) : WorkerPool::PutBack(alone, *this);
+  }
   gets_.resize(1);
+}
+
+void VoduZOGetHandle::GiveUp(int err) {
+  EndWaiting();
+  Fail(err);
+  RetryOrComplete();
 }
 
 void VoduZOGetHandle::Fail(int err) {
   GTRACE(LibHdfsApi, ERROR, "Could not perform GET operation on table %s: err = %s(%lld)",
          vdbInode->name, STRERROR(err), err);
   status_ = err;
+  result_.reset();
 }
 
 int VoduZOGetHandle::Read(std::span<VoduZOGetHandle* const> gets) {
@@ -173,8 +214,9 @@ int VoduZOGetHandle::ReadRows(std::span<VoduZOGetHandle* const> gets) {
     return std::abs(JudgeTableError(table->inode, err));
   }
 
-  const std::shared_ptr<Arena> reply(byKey.front()->getAllocator(), apiCommonFreeArenas);
+  Arena* const arenas = byKey.front()->getAllocator();
   byKey.front()->setAllocator(0);
+  const std::shared_ptr<Arena> reply(arenas, apiCommonFreeArenas);
   VorlCResult::FamilyNames names;
   for (VoduZOGetHandle* get : gets) get->TakeRow(reply, &names);
   return 0;

@@ -29,6 +29,8 @@ class VoduZOGetHandle final : public RowOpHandle {
   static int ReadRows(std::span<VoduZOGetHandle* const> gets);
   void TakeRow(const std::shared_ptr<Arena>& reply, VorlCResult::FamilyNames* names);
   void Fail(int err);
+  // Before it has begun.
+  void GiveUp(int err);
   void RetryOrComplete();
 
   // From the read to the callback.

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/tableops/row_update.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 
 namespace vorl::fs {
 namespace {
@@ -76,10 +77,10 @@ void VoduZOMutationHandle::doWork() {
 
   EndWaiting();
   bool buffered = false;
-  int status = isRetry_ ? PrepareRetry() : 0;
+  int status = isRetry_ ? CodeOf([this] { return PrepareRetry(); }) : 0;
   // Else the first run's outcome stands.
   if (isRetry_ && status != flushErr) vorlMut->result.reset();
-  if (status == 0) status = std::abs(Run(&buffered));
+  if (status == 0) status = std::abs(CodeOf([&] { return Run(&buffered); }));
   // A flush that waits for this row may have sent the buffers before its second run.
   if (retryCount > 0 || (isRetry_ && buffered)) vdbClient->vdbConn->flushInodes();
   if (!isRetry_) vdbClient->dequeueMutation(sequenceNumber);
@@ -126,11 +127,13 @@ void VoduZOMutationHandle::setMutationState(uint32_t reached) {
     return;
   }
   std::unique_ptr<VoduZOResultHandle> result;
-  if (vorlMut->result) {
+  const int err = CodeOf([&] {
+    if (!vorlMut->result) return 0;
     result = std::make_unique<VoduZOResultHandle>(vdbInode, std::move(vorlMut->result));
-    result->DetachFromOperation();
-  }
-  Complete(flushErr, std::move(result));
+    return result->DetachFromOperation(), 0;
+  });
+  if (err) result.reset();
+  Complete(flushErr ? flushErr : err, std::move(result));
 }
 
 }  // namespace vorl::fs

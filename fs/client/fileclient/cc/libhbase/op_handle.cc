@@ -171,7 +171,7 @@ bool RowOpHandle::TakeRetry(int status) {
   if (status == EINVAL) return isFirst;
   if (status != ESTALE) return false;
   if (std::exchange(retryCount, 1) != 0) {
-    vdbClient->vdbConn->expireStaleInode(vdbInode);  // for the next send
+    CodeOf([this] { return vdbClient->vdbConn->expireStaleInode(vdbInode), 0; });  // for the next
     return false;
   }
   GTRACE(LibHdfsApi, DEBUG, "First try for %s failed with error: %s(%lld)",
@@ -188,8 +188,10 @@ int RowOpHandle::PrepareRetry() {
 
 int RowOpHandle::reopenTable() {
   const CachedTable stale = vdbInode;
-  vdbClient->vdbConn->expireStaleInode(stale);
-  const int err = prepareForEnqueue(stale->name.c_str());
+  const int err = CodeOf([&] {
+    vdbClient->vdbConn->expireStaleInode(stale);
+    return prepareForEnqueue(stale->name.c_str());
+  });
   if (err) {
     GTRACE(LibHdfsApi, ERROR, "Could not prepare mutation request for enqueue. err = %s(%lld)",
            STRERROR(err), err);

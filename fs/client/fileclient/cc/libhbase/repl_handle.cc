@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/libhbase/repl_table.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -301,8 +302,10 @@ void VoduZOReplHandle::doWork() {
   VoduZOAdminHandle* const admin = vdbAdmin;
   const Answer answer = answer_;
   std::unique_ptr<TableListResponse> listing;
-  const int err =
-      ReplRun(param, admin->vdbConn).Run(ReplRun::Operations[static_cast<int>(replType)], &listing);
+  const int err = CodeOf([&] {
+    const ReplRun::Operation& operation = ReplRun::Operations[static_cast<int>(replType)];
+    return ReplRun(param, admin->vdbConn).Run(operation, &listing);
+  });
   if (answer.descriptor) {
     MarkIdle();
   } else {

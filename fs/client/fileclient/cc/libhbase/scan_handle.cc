@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
-#include <new>
 
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
@@ -112,7 +111,7 @@ void VoduZOScanHandle::doWork() {
 void VoduZOScanHandle::CallBackWithBatch() {
   GTRACE(LibHdfsApi, DEBUG, "Handling ScanNext");
   std::vector<hb_result_t> batch;
-  const int err = ReadBatch(&batch);
+  const int err = CodeOf([&] { return ReadBatch(&batch); });
   const hb_scanner_cb callback = scanNextCb;
   void* const context = userContext;
   void* const handle = opaque();
@@ -121,32 +120,27 @@ void VoduZOScanHandle::CallBackWithBatch() {
 }
 
 int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
-  try {
-    return ReadRows(batch);
-  } catch (const std::bad_alloc&) {
-    return failure_ = ENOMEM;
-  }
-}
-
-int VoduZOScanHandle::ReadRows(std::vector<hb_result_t>* batch) {
   const ConnectionUser user(*vdbClient->vdbConn);
   if (user.error()) return user.error();
-  int count = 0;
-  if (!failure_) failure_ = FillRows(&count);
-  if (std::abs(failure_) == EINVAL && BeginAnew()) failure_ = FillRows(&count);
-  if ((failure_ = std::abs(JudgeTableError(vdbInode->inode, failure_)))) {
+  if (failure_ || (failure_ = CodeOf([&] { return TakeBatch(batch); }))) {
     GTRACE(LibHdfsApi, ERROR, "Failed to scan rows of table %s. err=%s(%lld)", vdbInode->name,
            STRERROR(failure_), failure_);
     // The next scanner finds what the path leads to now.
     if (failure_ == ESTALE) vdbClient->vdbConn->expireStaleInode(vdbInode);
-    return failure_;
   }
+  return failure_;
+}
+
+int VoduZOScanHandle::TakeBatch(std::vector<hb_result_t>* batch) {
+  int count = 0;
+  int err = FillRows(&count);
+  if (std::abs(err) == EINVAL && BeginAnew()) err = FillRows(&count);
+  if ((err = JudgeTableError(vdbInode->inode, err))) return std::abs(err);
   if (count > 0) lastKey_ = rows_[count - 1]->rowKey;
   batch->reserve(count + 1);  // only a failure comes without an array
-  std::vector<std::unique_ptr<VoduZOResultHandle>> results;
-  results.reserve(count);
+  std::vector<std::unique_ptr<VoduZOResultHandle>> results(count);
   for (int i = 0; i < count; ++i) {
-    results.push_back(std::make_unique<VoduZOResultHandle>(vdbInode, std::move(rows_[i])));
+    results[i] = std::make_unique<VoduZOResultHandle>(vdbInode, std::move(rows_[i]));
   }
   for (auto& result : results) batch->push_back(result.release()->opaque());
   return 0;
@@ -182,9 +176,9 @@ int VoduZOScanHandle::FillRows(int* count) {
 }
 
 void VoduZOScanHandle::destroy() {
-  int status = ConnectionUser(*vdbClient->vdbConn).error();
+  int status = CodeOf([this] { return ConnectionUser(*vdbClient->vdbConn).error(); });
   // Whatever the user may do: a fetch may be under way in it.
-  if (const int err = scanner ? scanner->Close() : 0) {
+  if (const int err = scanner ? CodeOf([this] { return scanner->Close(); }) : 0) {
     GTRACE(LibHdfsApi, ERROR, "Failed to close the scanner: %s(%d)", STRERROR(err), err);
     status = std::abs(err);
   }

@@ -34,7 +34,7 @@ class VoduZOScanHandle final : public VoduZOOpHandle {
   int Start();
   int StartAndEnqueue();
   int ReadBatch(std::vector<hb_result_t>* batch);
-  int ReadRows(std::vector<hb_result_t>* batch);
+  int TakeBatch(std::vector<hb_result_t>* batch);
   bool BeginAnew();
   int FillRows(int* count);
   void CallBackWithBatch();

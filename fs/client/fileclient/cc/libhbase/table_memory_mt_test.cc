@@ -1,5 +1,7 @@
 // The C functions for tables in a process that is short of memory.
 
+#include <semaphore>
+
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
 #include "fs/client/fileclient/cc/libhbase/get_handle.h"
 #include "fs/common/scarce_memory_testing.h"
@@ -91,9 +93,9 @@ TEST_F(TableMemoryTest, EverySendIsCalledBackOnce) {
     SendInScarcity("a flush",
                    [&] { return hb_client_flush(client_, Sorted<Inbox::OnEnd>, &inbox_); });
   }
-  SendFlush();  // they may have left the row to the periodic flusher
+  inside().flushInodes();  // in place of the periodic flusher, to which they may have left the row
   EXPECT_EQ(inbox_.Take().handle, put);
-  for (int i = 0; i <= Flushes; ++i) EXPECT_EQ(inbox_.Take().handle, client_);
+  for (int i = 0; i < Flushes; ++i) EXPECT_EQ(inbox_.Take().handle, client_);
   EXPECT_EQ(hb_mutation_destroy(put), 0);
 
   const hb_get_t get = NewGet("r");
@@ -106,6 +108,71 @@ TEST_F(TableMemoryTest, EverySendIsCalledBackOnce) {
                  [&] { return hb_scanner_next(scanner, Sorted<Inbox::OnBatch>, &inbox_); });
   EXPECT_EQ(Consume(inbox_.Take()), "r f:q=v");
   EXPECT_EQ(EndScanner(scanner), 0);
+}
+
+// The pool's only worker gets so many allocations for what comes next.
+class Ration final : ClientAsyncHandle {
+ public:
+  explicit Ration(int64_t allocations) : allocations_(allocations) {
+    VorlThreadPool::EnqueueHandle(this, false);
+  }
+  ~Ration() { done_.acquire(); }
+
+ private:
+  void doWork() override {
+    allocationsLeft = allocations_;
+    done_.release();
+  }
+
+  const int64_t allocations_;
+  std::binary_semaphore done_{0};
+};
+
+// Each operation is repeated with a larger ration, until its worker can do it.
+TEST(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
+  InNewProcess([] {
+    TableServers servers;
+    World::Get().safe.installRoot().Write("conf/dbclient.conf", "fs.vorl.pool.threads=1\n");
+    servers.MakeTable("/t");
+    Caller caller("/t");
+    EXPECT_EQ(caller.Apply(caller.NewPut("r", "v")), "");
+
+    const auto inRations = [&](auto send) {
+      for (int affordable = 0; affordable < 1000; ++affordable) {
+        Ration{affordable};
+        send();
+        const Inbox::Answer answer = caller.inbox_.Take();
+        Ration{INT64_MAX};
+        if (answer.err == 0) return Consume(answer);
+        EXPECT_EQ(answer.err, ENOMEM) << affordable;
+        EXPECT_TRUE(answer.results.empty());
+      }
+      return std::string("never");
+    };
+    const hb_get_t get = caller.NewGet("r");
+    EXPECT_EQ(
+        inRations([&] { hb_get_send(caller.client_, get, Sorted<Inbox::OnRow>, &caller.inbox_); }),
+        "r f:q=v");
+    const hb_increment_t increment = caller.NewIncrement("n");
+    EXPECT_EQ(inRations([&] {
+                hb_mutation_send(caller.client_, increment, Sorted<Inbox::OnRow>, &caller.inbox_);
+              }).substr(0, 6),
+              "n f:n=");
+    std::string rows;
+    for (int affordable = 0; rows.empty(); ++affordable) {
+      const hb_scanner_t scanner = caller.NewScanner();
+      Ration{affordable};
+      hb_scanner_next(scanner, Sorted<Inbox::OnBatch>, &caller.inbox_);
+      const Inbox::Answer answer = caller.inbox_.Take();
+      Ration{INT64_MAX};
+      if (answer.err == 0) rows = Consume(answer);
+      EXPECT_TRUE(answer.err == 0 || answer.err == ENOMEM) << answer.err;
+      EXPECT_EQ(caller.EndScanner(scanner), 0);
+    }
+    EXPECT_EQ(rows.substr(rows.find("; ")), "; r f:q=v");
+    EXPECT_EQ(hb_get_destroy(get), 0);
+    EXPECT_EQ(hb_mutation_destroy(increment), 0);
+  });
 }
 
 TEST_F(TableMemoryTest, WhatCantBeMadeIsUndone) {

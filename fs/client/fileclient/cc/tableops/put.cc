@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 
 namespace vorl::fs {
@@ -29,7 +30,7 @@ int PutEach(std::vector<ApiCommonPut*>& rows, Inode* table, PutCall* call) {
     __builtin_prefetch(row->getKey()->data_);  // it is hashed after all this
     const int64_t size = row->sizeEstimate();
     row->acquireGlobalReference();
-    if (const int err = puts.PutRow(row, size, call)) {
+    if (const int err = CodeOf([&] { return puts.PutRow(row, size, call); })) {
       GTRACE(ApiCommon, ERROR, "PutRow failed for table %s, error: %s (%lld), row# %lld",
              table->name(), STRERROR(err), err, i);
       row->releaseInternalReference();
@@ -72,7 +73,8 @@ int PutTogether(std::vector<ApiCommonPut*>& rows, Inode* table, PutCall* call) {
     // A face may be able to fetch it on this thread only.
     part->getTableUuid();
   }
-  if (const int err = table->table().puts().PutRowMut(key.view(), parts, sizes, call)) {
+  const auto put = [&] { return table->table().puts().PutRowMut(key.view(), parts, sizes, call); };
+  if (const int err = CodeOf(put)) {
     GTRACE(ApiCommon, ERROR, "PutRowMut failed for table %s, error: %s (%lld), row# %lld",
            table->name(), STRERROR(err), err, rows.size());
     for (ApiCommonPut* part : parts) part->releaseInternalReference();
@@ -102,10 +104,13 @@ int apiCommonPutOrDelete(std::vector<ApiCommonPut*>& rows, Inode* inode, Cluster
   const bool pins =
       shouldFlush || rows.size() > 1 || GTrace::Records(TraceModule::ApiCommon, TraceLevel::DEBUG);
   if (pins) inode->iTab()->Pin(inode);
-  int err = (isRowMut ? PutTogether : PutEach)(rows, inode, shouldFlush ? &call : nullptr);
+  int err = CodeOf([&] {
+    return (isRowMut ? PutTogether : PutEach)(rows, inode, shouldFlush ? &call : nullptr);
+  });
   if (!call.buffers.empty()) {
     GTRACE(ApiCommon, DEBUG, "PutOrDeleteRPC: Flushing %lld", call.buffers.size());
-    const int flushErr = inode->table().puts().FlushSpecificPutBuffers(call);
+    const int flushErr =
+        CodeOf([&] { return inode->table().puts().FlushSpecificPutBuffers(call); });
     if (err && flushErr) MakeFailureSticky(call, inode);
     if (err == 0) err = flushErr;
   }
