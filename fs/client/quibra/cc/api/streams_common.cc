@@ -3,11 +3,13 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/paths/api_support.h"
+#include "fs/client/quibra/cc/api/bodies.h"
 #include "fs/client/quibra/cc/api/handles.h"
 #include "fs/client/quibra/cc/quibraconfig.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
 #include "fs/client/quibra/cc/types.h"
 #include "fs/common/build_version.h"
+#include "fs/common/call_frame.h"
 
 using namespace vorl::fs;
 
@@ -18,6 +20,8 @@ constexpr char NoPartition[] = "Topic partition is NULL\n";
 constexpr char NoTopicName[] = "Topic name is NULL\n";
 
 }  // namespace
+
+namespace vorl::bodies {
 
 int streams_config_create(streams_config_t* config) {
   if (IsNull(config, "Config is NULL\n")) return EINVAL;
@@ -49,14 +53,6 @@ int streams_vorl_build_version_get(char** version) {
   if (IsNull(version, "Version is NULL\n")) return EINVAL;
   *version = NewText(getVorlBuildVersion());
   return 0;
-}
-
-void streams_vorl_build_version_destroy(char* version) {
-  delete[] version;
-}
-
-int streams_is_full_path_valid(const char* fullPath, bool* isRegex) {
-  return CheckFullPathIsValid(fullPath ? fullPath : "", nullptr, nullptr, isRegex) == 0;
 }
 
 int streams_topic_partition_create(const char* topic_name, int partition_id,
@@ -91,4 +87,19 @@ int streams_topic_partition_destroy(streams_topic_partition_t tp) {
   if (IsNull(tp, NoPartition) || IsInvalid(tp)) return EINVAL;
   delete As(tp);
   return 0;
+}
+
+}  // namespace vorl::bodies
+
+// These answer no code.
+
+void streams_vorl_build_version_destroy(char* version) {
+  delete[] version;
+}
+
+int streams_is_full_path_valid(const char* fullPath, bool* isRegex) {
+  const auto check = [&] {
+    return CheckFullPathIsValid(fullPath ? fullPath : "", nullptr, nullptr, isRegex);
+  };
+  return CodeOf(check) == 0;
 }

@@ -2,12 +2,15 @@
 
 #include <cerrno>
 #include <cstring>
+#include <memory>
 #include <vector>
 
+#include "fs/client/quibra/cc/api/bodies.h"
 #include "fs/client/quibra/cc/api/consumer_calls.h"
 #include "fs/client/quibra/cc/listener/commit.h"
 #include "fs/client/quibra/cc/listener/listenerresultset.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/call_frame.h"
 
 using namespace vorl::fs;
 
@@ -164,6 +167,8 @@ char** MallocNames(std::span<const std::string> names) {
 
 }  // namespace vorl::fs
 
+namespace vorl::bodies {
+
 // Its life.
 
 int streams_consumer_create(streams_config_t config, streams_consumer_t* consumer) {
@@ -226,10 +231,14 @@ int streams_consumer_get_assignment(streams_consumer_t consumer, streams_topic_p
   *tps_size = 0;
   FeedHandles feeds;
   if (Pinned(consumer)->subscriptions().GetAssignmentList(&feeds)) return 0;
-  if (!(*tps = MallocArray<streams_topic_partition_t>(feeds.size()))) return ENOMEM;
+  std::vector<std::unique_ptr<QuibraTopicFeed>> copies;
   for (const FeedHandle& feed : feeds) {
-    (*tps)[(*tps_size)++] = HandleOf<streams_topic_partition_t>(new QuibraTopicFeed(
+    copies.push_back(std::make_unique<QuibraTopicFeed>(
         feed->streamTopicFullName(), feed->streamName().size(), feed->topicFeedID()));
+  }
+  if (!(*tps = MallocArray<streams_topic_partition_t>(copies.size()))) return ENOMEM;
+  for (auto& copy : copies) {
+    (*tps)[(*tps_size)++] = HandleOf<streams_topic_partition_t>(copy.release());
   }
   return 0;
 }
@@ -259,11 +268,16 @@ int streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
   }
   const std::shared_ptr<ListenerImpl> listener = Pinned(consumer);
   OneMessageListenerResultSet* const result = OneMessageListenerResultSet::Take(listener->config());
-  const int err = listener->Poll(result, timeout);
-  *rec_array = result->EncodeCResultSet();
+  *rec_array = nullptr;
+  int err = 0;
+  const int failure = CodeOf([&] {
+    err = listener->Poll(result, timeout);
+    *rec_array = result->EncodeCResultSet();
+    return 0;
+  });
   *records_size = *rec_array ? 1 : 0;
   if (!*rec_array) result->GiveBack();
-  return err;
+  return failure ? failure : err;
 }
 
 int streams_consumer_wakeup(streams_consumer_t consumer) {
@@ -433,3 +447,5 @@ int streams_consumer_seek_to_end(streams_consumer_t consumer, const streams_topi
                                  uint32_t tp_size) {
   return SeekAll(consumer, tp, tp_size, ListenerImpl::SeekToEnd);
 }
+
+}  // namespace vorl::bodies

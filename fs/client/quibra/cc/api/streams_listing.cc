@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <optional>
 
+#include "fs/client/quibra/cc/api/bodies.h"
 #include "fs/client/quibra/cc/api/consumer_calls.h"
 #include "fs/client/quibra/cc/listener/listing.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
@@ -57,6 +58,8 @@ int GetText(streams_assign_list_t list, int32_t index, std::string AssignInfo::*
 
 }  // namespace
 
+namespace vorl::bodies {
+
 int streams_consumer_subscribe_regex(streams_consumer_t consumer, const char* regex,
                                      const char* topic_blacklist, streams_rebalance_cb assign_cb,
                                      streams_rebalance_cb revoke_cb, void* cb_ctx) {
@@ -100,13 +103,11 @@ int streams_consumer_list_topics(streams_consumer_t consumer, const char* stream
   std::vector<ListedTopic> topics;
   if (const int err = GetTopicsFromStream(Pinned(consumer).get(), stream_name, &topics)) return err;
 
+  std::vector<std::string> names;
+  for (ListedTopic& topic : topics) names.push_back(std::move(topic.fullName));
   int* const counts = MallocArray<int>(topics.size());
   if (!counts) return ENOMEM;
-  std::vector<std::string> names;
-  for (ListedTopic& topic : topics) {
-    counts[names.size()] = topic.numPartitions;
-    names.push_back(std::move(topic.fullName));
-  }
+  for (size_t i = 0; i < topics.size(); ++i) counts[i] = topics[i].numPartitions;
   if (!(*topic_names = MallocNames(names))) {
     free(counts);
     return ENOMEM;
@@ -131,11 +132,11 @@ int streams_consumer_list_groups(streams_consumer_t consumer, const char* stream
   *assignmentSize = listed.size();
   *assignVector = nullptr;
   if (err && listed.empty()) return err;
-  auto* const list = new AssignList;
+  auto list = std::make_unique<AssignList>();
   for (AssignInfo& info : listed) {
     list->entries.push_back(std::make_unique<Entry>(std::move(info)));
   }
-  *assignVector = HandleOf<streams_assign_list_t>(list);
+  *assignVector = HandleOf<streams_assign_list_t>(list.release());
   return err;
 }
 
@@ -213,3 +214,5 @@ int streams_assign_info_destroy_all(streams_assign_list_t assignInfoVec) {
   delete As(assignInfoVec);
   return 0;
 }
+
+}  // namespace vorl::bodies

@@ -1,10 +1,12 @@
 // The C functions of producers and their records.
 #include <cerrno>
 
+#include "fs/client/quibra/cc/api/bodies.h"
 #include "fs/client/quibra/cc/api/handles.h"
 #include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 using namespace vorl::fs;
@@ -27,6 +29,8 @@ int HandOut(std::string_view bytes, const void** data, uint32_t* size) {
 }
 
 }  // namespace
+
+namespace vorl::bodies {
 
 int streams_producer_create(streams_config_t config, streams_producer_t* producer) {
   if (IsNull(producer, "Producer is NULL\n") || (config && IsInvalid(config))) return EINVAL;
@@ -53,7 +57,7 @@ int streams_producer_send(streams_producer_t producer, streams_producer_record_t
   auto* const sender = As<QuibraProducer>(producer);
   auto* const sent = As<ProducerRecordC>(record);
   sent->BeginUse(callback, ctx);
-  const int err = sender->Send(sent);
+  const int err = CodeOf([&] { return sender->Send(sent); });
   if (err != 0) {
     const CallbackScope scope(sender, CallbackScope::OfProducer);
     sent->CallBack(err, -1, -1);
@@ -140,3 +144,5 @@ int streams_producer_record_destroy(streams_producer_record_t record) {
   delete As<ProducerRecordC>(record);
   return 0;
 }
+
+}  // namespace vorl::bodies

@@ -169,6 +169,7 @@ bool ListenerImpl::StartThreads() {
 }
 
 int ListenerImpl::StartThreadLocked(std::function<void()> run) {
+  threads_.reserve(threads_.size() + 1);  // nobody could join one that has no place there
   std::thread thread;
   const int err =
       StartBackgroundThread([pin = shared_from_this(), run = std::move(run)] { run(); }, &thread);

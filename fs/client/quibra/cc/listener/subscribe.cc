@@ -116,13 +116,14 @@ void Subscriptions::AddTopicLocked(std::string_view streamTopicName) {
 
 TopicRef Subscriptions::AddEntryLocked(std::string_view name, size_t streamSz,
                                        TopicSubscriptionType type) {
-  TopicRef& topic = topicSubscriptions_[std::string(name)];
-  if (!topic) {
-    GTRACE(StreamsListener, DEBUG, "%s:Adding topic %s to topic hash map",
-           listener_->listenerIdLocked(), name);
-    topic = std::make_shared<ListenerTopicEntry>(name, streamSz, type);
+  std::string key(name);
+  if (const auto known = topicSubscriptions_.find(key); known != topicSubscriptions_.end()) {
+    return known->second;
   }
-  return topic;
+  GTRACE(StreamsListener, DEBUG, "%s:Adding topic %s to topic hash map",
+         listener_->listenerIdLocked(), name);
+  auto topic = std::make_shared<ListenerTopicEntry>(name, streamSz, type);
+  return topicSubscriptions_.emplace(std::move(key), std::move(topic)).first->second;
 }
 
 Subscriptions::TopicsByStream Subscriptions::TopicsOfLocked(std::string_view streamName,

@@ -13,6 +13,7 @@
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/compress/compression_type.h"
 #include "fs/common/errors.h"
 #include "fs/common/quibra/message_row.h"
@@ -79,14 +80,15 @@ int PutFailed(const StreamScope& stream, const Fid& tablet, int err) {
 
 }  // namespace
 
-QuibraFlushBuffer::QuibraFlushBuffer(std::shared_ptr<QuibraSendBuffer> sendBuffer,
-                                     std::vector<ProducerRecordBatch> batches, uint64_t size,
+QuibraFlushBuffer::QuibraFlushBuffer(std::shared_ptr<QuibraSendBuffer> sendBuffer, uint64_t size,
                                      int err)
     : sendBuffer_(std::move(sendBuffer)),
       producer_(sendBuffer_->producer()),
-      batches_(std::move(batches)),
       size_(size),
-      err_(err) {
+      err_(err) {}
+
+void QuibraFlushBuffer::Begin(std::vector<ProducerRecordBatch> batches) {
+  batches_ = std::move(batches);
   producer_->flushes_.Begin();
 }
 
@@ -96,7 +98,12 @@ ServerName QuibraFlushBuffer::Server() {
 
 int QuibraFlushBuffer::FlushWrite(JNIEnv**) {
   const size_t from = settled_;
-  if (const Outcome outcome = err_ != 0 ? err_ : Write()) {
+  Outcome outcome = err_;
+  if (err_ == 0) {
+    const int failure = CodeOf([&] { return outcome = Write(), 0; });
+    if (failure) outcome = failure;
+  }
+  if (outcome) {
     GTRACE(StreamsClient, DEBUG, "FlushWrite: making callbacks err: %d", *outcome);
     for (ProducerRecordBatch& batch : open()) batch.err_ = *outcome;
     settled_ = batches_.size();

@@ -25,8 +25,9 @@ struct TabletEntry;
 class QuibraFlushBuffer final : public WriteBuffer {
  public:
   // With an error nothing is sent, and the records get that.
-  QuibraFlushBuffer(std::shared_ptr<QuibraSendBuffer> sendBuffer,
-                    std::vector<ProducerRecordBatch> batches, uint64_t size, int err);
+  QuibraFlushBuffer(std::shared_ptr<QuibraSendBuffer> sendBuffer, uint64_t size, int err);
+  // Before it is queued. From now on it is counted.
+  void Begin(std::vector<ProducerRecordBatch> batches);
 
   int FlushWrite(JNIEnv** env) override;
   void Free(JNIEnv* env) override;

@@ -1,11 +1,13 @@
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/producer/quibraflushbuffer.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/common/trace/trace.h"
 
@@ -52,6 +54,8 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
   if (refuses_) return false;
 
   activeDuringLastInterval_ = true;
+  // First what takes memory: a record that is taken has a callback.
+  if (totalSize_ == 0) EnterBucketsLocked(0, /*holdsRecords=*/true);
   if (batches_.empty()) batches_.reserve(numLastFlushed_);
   if (needsBatch()) batches_.emplace_back(++numTotalBatches_);
   batches_.back().AddRecordToBatch(record, claim);
@@ -70,8 +74,11 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
 }
 
 void QuibraSendBuffer::AdjustBucketLocked() {
-  const uint64_t flushable = MayFlushLocked() ? flushPendingSize_ : 0;
-  if (producer_->buckets_.AdjustBucket(this, &place_, flushable, totalSize_ > 0)) {
+  EnterBucketsLocked(MayFlushLocked() ? flushPendingSize_ : 0, totalSize_ > 0);
+}
+
+void QuibraSendBuffer::EnterBucketsLocked(uint64_t flushable, bool holdsRecords) {
+  if (producer_->buckets_.AdjustBucket(this, &place_, flushable, holdsRecords)) {
     producer_->timeBasedFlusher_.Activate();
   }
 }
@@ -85,12 +92,14 @@ bool QuibraSendBuffer::Enqueue(const NewFlushes& flushes) {
   return queueIsFull;
 }
 
+// What there is no memory for stays, and goes with a later flush.
 void QuibraSendBuffer::MakeDueFlushesLocked(NewFlushes* flushes) {
   while (MayFlushLocked()) {
     const bool isAskedFor = batches_.front().seqnum_ <= flushUpToSeqnum_;
     const uint64_t unready = batches_.back().NeedToFlush() ? 0 : batches_.back().size_;
     if (!isAskedFor && flushPendingSize_ - unready < FlushSize) break;
-    MakeFlushLocked(isAskedFor ? FlushAll : Regular, flushes);
+    const auto type = isAskedFor ? FlushAll : Regular;
+    if (CodeOf([&] { return MakeFlushLocked(type, flushes), 0; })) break;
   }
 }
 
@@ -102,6 +111,10 @@ void QuibraSendBuffer::MakeFlushLocked(FlushType type, NewFlushes* flushes) {
     if (type == Forced && !end->NeedToFlush() && end - batches_.begin() >= 2) break;
     flushSize += end->size_;
   }
+  // All that takes memory comes first, so that no record is lost for want of it.
+  flushes->reserve(flushes->size() + 1);
+  inFlush_.reserve(inFlush_.size() + 1);
+  auto flush = std::make_unique<QuibraFlushBuffer>(shared_from_this(), flushSize, err_);
   std::vector<ProducerRecordBatch> taken;
   if (end == batches_.end()) {
     taken.swap(batches_);  // an idle partition keeps no memory
@@ -116,7 +129,8 @@ void QuibraSendBuffer::MakeFlushLocked(FlushType type, NewFlushes* flushes) {
          "Enqueuing a flush with %d batches, %lu bytes (numInUseFlushBuffers_ %d numBatches_ %d "
          "flushPendingSize_ %ld flushType %d)",
          taken.size(), flushSize, inFlush_.size(), batches_.size(), flushPendingSize_, type);
-  flushes->push_back(new QuibraFlushBuffer(shared_from_this(), std::move(taken), flushSize, err_));
+  flush->Begin(std::move(taken));
+  flushes->push_back(flush.release());
 }
 
 void QuibraSendBuffer::FlushUpToLocked(int64_t mark, NewFlushes* flushes) {
@@ -151,8 +165,10 @@ int64_t QuibraSendBuffer::BeginFlush() {
   const int64_t mark = numTotalBatches_;
   GTRACE(StreamsClient, DEBUG, "Flush: flush up to seqnum %lu", mark);
   FlushUpToLocked(mark, &flushes);
+  const bool stays = inFlush_.empty() && !batches_.empty();
   lock.unlock();
   Enqueue(flushes);
+  if (stays) throw std::bad_alloc();
   return mark;
 }
 

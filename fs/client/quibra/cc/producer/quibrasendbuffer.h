@@ -61,7 +61,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   void FlushNonBlocking();
   // Of all that was there at the last call already.
   void FlushIdle();
-  // Of all. Answers the mark for WaitForFlush.
+  // Of all. Answers the mark for WaitForFlush, or throws std::bad_alloc if some can't leave.
   int64_t BeginFlush();
   // Until all up to the mark has been called back.
   void WaitForFlush(int64_t mark);
@@ -93,6 +93,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   void MakeFlushLocked(FlushType type, NewFlushes* flushes);
   void FlushUpToLocked(int64_t mark, NewFlushes* flushes);
   void AdjustBucketLocked();
+  void EnterBucketsLocked(uint64_t flushable, bool holdsRecords);
 
   QuibraProducer* const producer_;
   const std::shared_ptr<const TopicIdentity> topic_;

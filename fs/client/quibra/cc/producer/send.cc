@@ -8,6 +8,7 @@
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -57,7 +58,7 @@ int QuibraProducer::Send(ProducerRecordCommon* record, JNIEnv* env) {
       !CallbackScope::IsInAny() ||
       (!CallbackScope::IsInAny(CallbackScope::OfProducer) && !wait.emplace(this).closesCircle());
   const uint64_t claim = bufferPool_.GetClaimForRecord(record->size(), canWait);
-  if (const int err = AddToSendBuffer(record, claim, canWait)) {
+  if (const int err = CodeOf([&] { return AddToSendBuffer(record, claim, canWait); })) {
     bufferPool_.ReleaseClaim(claim);
     return err;
   }
@@ -104,13 +105,17 @@ int QuibraProducer::AddToSendBuffer(ProducerRecordCommon* record, uint64_t claim
   }
 }
 
-// The fullest go first, so that room is made with few puts.
+// The fullest go first, so that room is made with few puts. Without memory for that, they wait
+// for the next who comes here.
 void QuibraProducer::CheckAndForceFlush() {
-  while (buckets_.flushPendingSize() >= bufferPool_.forceFlushThreshSz()) {
-    const std::shared_ptr<QuibraSendBuffer> fullest = buckets_.Fullest();
-    if (!fullest) return;
-    fullest->FlushNonBlocking();
-  }
+  CodeOf([this] {
+    while (buckets_.flushPendingSize() >= bufferPool_.forceFlushThreshSz()) {
+      const std::shared_ptr<QuibraSendBuffer> fullest = buckets_.Fullest();
+      if (!fullest) break;
+      fullest->FlushNonBlocking();
+    }
+    return 0;
+  });
 }
 
 bool QuibraProducer::FlushIdleBuffers() {

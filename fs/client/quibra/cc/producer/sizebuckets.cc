@@ -29,14 +29,15 @@ bool SizeBuckets::AdjustBucket(QuibraSendBuffer* buffer, Place* place, uint64_t 
   const int from = place->index_;
   const int to = size > 0 ? IndexOf(size) : holdsRecords ? Unranked : Nowhere;
   if (to == from) return false;
-  place->index_ = to;
 
   std::lock_guard<std::mutex> hold(bucketsMtx_);
   if (from == Nowhere) {
     sizeBuckets_[to].push_front(buffer->shared_from_this());
     place->node_ = sizeBuckets_[to].begin();
+    place->index_ = to;
     return ++count_ == 1;
   }
+  place->index_ = to;
   if (to == Nowhere) {
     sizeBuckets_[from].erase(place->node_);  // the caller pins it too
     --count_;

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/common/background_thread.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 
 namespace vorl::fs {
@@ -46,15 +47,15 @@ void TimeBasedFlusher::Activate() {
 }
 
 void TimeBasedFlusher::Postpone(WriteBuffer* flush, uint64_t millis) {
-  if (!Start()) {
-    const WriteQueue::BlockingScope blocking;
-    Clock::Get().SleepFor(millis);
-    g_WriteQueue.Enq(flush, WriteQueue::Streams);
-    return;
-  }
-  std::lock_guard<std::mutex> hold(timeBasedFlusherMtx_);
-  postponed_.emplace(Clock::Get().SteadyMillis() + millis, flush);
-  WakeLocked();
+  const auto postpone = [&] {
+    std::lock_guard<std::mutex> hold(timeBasedFlusherMtx_);
+    postponed_.emplace(Clock::Get().SteadyMillis() + millis, flush);
+    return WakeLocked(), 0;
+  };
+  if (Start() && CodeOf(postpone) == 0) return;
+  const WriteQueue::BlockingScope blocking;
+  Clock::Get().SleepFor(millis);
+  g_WriteQueue.Enq(flush, WriteQueue::Streams);
 }
 
 void TimeBasedFlusher::Run() {
@@ -72,7 +73,8 @@ void TimeBasedFlusher::Run() {
       nextPass = now + interval_;
       activated_ = false;
       lock.unlock();
-      const bool goesOn = pass_();
+      bool goesOn = true;
+      CodeOf([&] { return goesOn = pass_(), 0; });
       lock.lock();
       activated_ |= goesOn;
     } else if (!postponed_.empty()) {

@@ -1,62 +1,29 @@
 // The C functions: the names and the frame of each body.
 
-#include <string_view>
-#include <tuple>
-
 #include "fs/client/fileclient/cc/libhbase/api/bodies.h"
-#include "fs/common/call_frame.h"
-
-using namespace vorl;
+#include "fs/common/c_function.h"
 
 namespace {
 
-template <class... Arguments>
-std::tuple<Arguments...> ArgumentsOf(int32_t (*)(Arguments...));
-
-// Programs call such functions for each cell. They neither wait nor call back, so there is
-// nothing that a cancellation could interrupt.
-constexpr bool OnlyBuildsRow(std::string_view name) {
-  if (name.ends_with("_send")) return false;
+// Building a row waits for nothing.
+constexpr bool MayWait(std::string_view name) {
+  if (name.ends_with("_send")) return true;
   for (std::string_view kind : {"get", "put", "delete", "increment", "append", "mutation"}) {
-    if (name.substr(4).starts_with(kind)) return true;
+    if (name.substr(4).starts_with(kind)) return false;
   }
-  return false;
+  return true;
 }
 
 }  // namespace
 
-#define PARAMETER(f, i) std::tuple_element_t<i, decltype(ArgumentsOf(f))> a##i
-#define PARAMETERS_1(f) PARAMETER(f, 0)
-#define PARAMETERS_2(f) PARAMETERS_1(f), PARAMETER(f, 1)
-#define PARAMETERS_3(f) PARAMETERS_2(f), PARAMETER(f, 2)
-#define PARAMETERS_4(f) PARAMETERS_3(f), PARAMETER(f, 3)
-#define PARAMETERS_5(f) PARAMETERS_4(f), PARAMETER(f, 4)
-#define PARAMETERS_6(f) PARAMETERS_5(f), PARAMETER(f, 5)
-#define PARAMETERS_7(f) PARAMETERS_6(f), PARAMETER(f, 6)
-#define PARAMETERS_8(f) PARAMETERS_7(f), PARAMETER(f, 7)
+#define BOTH_NAMES(hb, vdb, count) \
+  VORL_C_FUNCTION(hb, vdb, count)  \
+  VORL_C_FUNCTION(vdb, vdb, count)
 
-#define ARGUMENTS_1 a0
-#define ARGUMENTS_2 ARGUMENTS_1, a1
-#define ARGUMENTS_3 ARGUMENTS_2, a2
-#define ARGUMENTS_4 ARGUMENTS_3, a3
-#define ARGUMENTS_5 ARGUMENTS_4, a4
-#define ARGUMENTS_6 ARGUMENTS_5, a5
-#define ARGUMENTS_7 ARGUMENTS_6, a6
-#define ARGUMENTS_8 ARGUMENTS_7, a7
-
-#define FRAME(name, body, count)                                       \
-  int32_t name(PARAMETERS_##count(::body)) {                           \
-    const auto call = [&] { return bodies::body(ARGUMENTS_##count); }; \
-    return OnlyBuildsRow(#body) ? fs::CodeOf(call) : fs::InCall(call); \
-  }
-#define FRAME_BOTH(hb, vdb, count) \
-  FRAME(hb, vdb, count)            \
-  FRAME(vdb, vdb, count)
-
-VORL_TABLES_TWINS(FRAME_BOTH)
-FRAME(vdb_connection_create, vdb_connection_create, 4)
-FRAME(vdb_mutation_set_durability, vdb_mutation_set_durability, 2)
-FRAME(vdb_scanner_set_num_versions, vdb_scanner_set_num_versions, 2)
+VORL_TABLES_TWINS(BOTH_NAMES)
+VORL_C_FUNCTION(vdb_connection_create, vdb_connection_create, 4)
+VORL_C_FUNCTION(vdb_mutation_set_durability, vdb_mutation_set_durability, 2)
+VORL_C_FUNCTION(vdb_scanner_set_num_versions, vdb_scanner_set_num_versions, 2)
 
 int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
                              hb_connection_t* connection) {

@@ -1,0 +1,81 @@
+// The C functions for streams in a process that is short of memory.
+
+#include "fs/client/quibra/cc/api/streams.h"
+#include "fs/client/quibra/cc/stream_testing.h"
+#include "fs/common/scarce_memory_testing.h"
+
+namespace vorl::fs {
+namespace {
+
+std::atomic<int> numStored{0};
+thread_local int numRefused = 0;
+
+void OnRecord(int32_t err, streams_producer_record_t, int, int64_t, void*) {
+  allocationsLeft = INT64_MAX;
+  err == 0 ? void(++numStored) : void(++numRefused);
+}
+
+class StreamMemoryTest : public StreamTest {
+ protected:
+  StreamMemoryTest() { AddStream(); }
+};
+
+TEST_F(StreamMemoryTest, RecordsAreCalledBackOnceAndArriveOnce) {
+  constexpr int Records = 300;
+  const std::string topic = Topic("t"), value(1000, 'v');
+  streams_producer_t first = nullptr, producer = nullptr;
+  ASSERT_EQ(streams_producer_create(nullptr, &first), 0);
+  ASSERT_EQ(streams_producer_destroy(first), 0);
+  IN_SCARCITY(streams_producer_create(nullptr, &producer));
+  int partitions = 0;
+  ASSERT_EQ(streams_producer_get_num_partitions(producer, topic.c_str(), &partitions), 0);
+  streams_topic_partition_t tp = nullptr;
+  IN_SCARCITY(streams_topic_partition_create(topic.c_str(), 0, &tp));
+  streams_producer_record_t records[Records] = {};
+  for (streams_producer_record_t& record : records) {
+    IN_SCARCITY(
+        streams_producer_record_create(tp, nullptr, 0, value.data(), value.size(), &record));
+    IN_SCARCITY([&] {
+      numRefused = 0;
+      const int err = streams_producer_send(producer, record, OnRecord, nullptr);
+      allocationsLeft = INT64_MAX;
+      EXPECT_EQ(numRefused, err != 0);
+      return err;
+    }());
+  }
+  IN_SCARCITY(streams_producer_flush(producer));
+  EXPECT_EQ(numStored, Records);
+  for (streams_producer_record_t record : records) {
+    EXPECT_EQ(streams_producer_record_destroy(record), 0);
+  }
+
+  streams_config_t config = nullptr;
+  IN_SCARCITY(streams_config_create(&config));
+  ASSERT_EQ(streams_config_set(config, "auto.offset.reset", "earliest"), 0);
+  streams_consumer_t consumer = nullptr;
+  ASSERT_EQ(streams_consumer_create(config, &consumer), 0);
+  ASSERT_EQ(streams_consumer_assign_partitions(consumer, &tp, 1), 0);
+  for (int seen = 0; seen < Records;) {
+    streams_consumer_record_t* polled = nullptr;
+    uint32_t count = 0;
+    IN_SCARCITY(streams_consumer_poll(consumer, 1000, &polled, &count));
+    if (count == 0) continue;
+    int64_t offset = -1;
+    EXPECT_EQ(streams_msg_get_offset(polled[0], 0, &offset), 0);
+    ASSERT_EQ(offset, seen++);
+    streams_consumer_record_destroy(polled[0]);
+  }
+  streams_topic_partition_t* assigned = nullptr;
+  uint32_t count = 0;
+  IN_SCARCITY(streams_consumer_get_assignment(consumer, &assigned, &count));
+  ASSERT_EQ(count, 1u);
+  EXPECT_EQ(streams_topic_partition_destroy(assigned[0]), 0);
+  free(assigned);
+  EXPECT_EQ(streams_consumer_destroy(consumer), 0);
+  EXPECT_EQ(streams_producer_destroy(producer), 0);
+  EXPECT_EQ(streams_topic_partition_destroy(tp), 0);
+  EXPECT_EQ(streams_config_destroy(config), 0);
+}
+
+}  // namespace
+}  // namespace vorl::fs

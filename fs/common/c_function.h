@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string_view>
+#include <tuple>
+
+#include "fs/common/call_frame.h"
+
+// Defines C functions around bodies of the same kind, each in its frame:
+//
+//   VORL_C_FUNCTION(streams_config_set, streams_config_set, 3)
+//
+// makes a function of 3 parameters that calls vorl::bodies::streams_config_set. One that may wait
+// or call back, which MayWait(BODY) has to know, can't be cancelled meanwhile. Others do without:
+// programs call them for each cell or record.
+
+template <class Result, class... Arguments>
+std::tuple<Arguments...> ArgumentsOf(Result (*)(Arguments...));
+
+#define VORL_PARAMETER(f, i) std::tuple_element_t<i, decltype(ArgumentsOf(f))> a##i
+#define VORL_PARAMETERS_1(f) VORL_PARAMETER(f, 0)
+#define VORL_PARAMETERS_2(f) VORL_PARAMETERS_1(f), VORL_PARAMETER(f, 1)
+#define VORL_PARAMETERS_3(f) VORL_PARAMETERS_2(f), VORL_PARAMETER(f, 2)
+#define VORL_PARAMETERS_4(f) VORL_PARAMETERS_3(f), VORL_PARAMETER(f, 3)
+#define VORL_PARAMETERS_5(f) VORL_PARAMETERS_4(f), VORL_PARAMETER(f, 4)
+#define VORL_PARAMETERS_6(f) VORL_PARAMETERS_5(f), VORL_PARAMETER(f, 5)
+#define VORL_PARAMETERS_7(f) VORL_PARAMETERS_6(f), VORL_PARAMETER(f, 6)
+#define VORL_PARAMETERS_8(f) VORL_PARAMETERS_7(f), VORL_PARAMETER(f, 7)
+
+#define VORL_ARGUMENTS_1 a0
+#define VORL_ARGUMENTS_2 VORL_ARGUMENTS_1, a1
+#define VORL_ARGUMENTS_3 VORL_ARGUMENTS_2, a2
+#define VORL_ARGUMENTS_4 VORL_ARGUMENTS_3, a3
+#define VORL_ARGUMENTS_5 VORL_ARGUMENTS_4, a4
+#define VORL_ARGUMENTS_6 VORL_ARGUMENTS_5, a5
+#define VORL_ARGUMENTS_7 VORL_ARGUMENTS_6, a6
+#define VORL_ARGUMENTS_8 VORL_ARGUMENTS_7, a7
+
+#define VORL_C_FUNCTION(name, body, count)                                        \
+  int name(VORL_PARAMETERS_##count(body)) {                                       \
+    const auto call = [&] { return vorl::bodies::body(VORL_ARGUMENTS_##count); }; \
+    return MayWait(#body) ? vorl::fs::InCall(call) : vorl::fs::CodeOf(call);      \
+  }
