@@ -66,8 +66,11 @@ static sem_t answered;
 static int answer, rows_read;
 
 static int await(int refusal) {
+  int before;
   if (refusal) return refusal;
+  pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before);
   while (sem_wait(&answered) != 0) continue;
+  pthread_setcancelstate(before, NULL);
   return answer;
 }
 static void on_end(int32_t err, void* handle, void* extra) {
@@ -301,6 +304,28 @@ static void be_without_streams(void) {
   for (int i = 0; i < 3; i++) must(fcntl(i, F_GETFD) >= 0, "the library has a standard stream");
 }
 
+static int sent;
+
+static void* send_until_cancelled(void* unused) {
+  for (; sent < ITEMS; sent++) {
+    pthread_testcancel();
+    must(face->send(sent) | (sent % 8 ? 0 : face->flush()), "send");
+  }
+  return unused;
+}
+
+/* A thread that is cancelled in a call ends only after it. */
+static void cancel_senders(void) {
+  while (sent < ITEMS) {
+    pthread_t sender;
+    must(pthread_create(&sender, NULL, send_until_cancelled, NULL), "thread");
+    usleep(sent % 1000);
+    pthread_cancel(sender);
+    pthread_join(sender, NULL);
+  }
+  finish(ITEMS);
+}
+
 int main(int argc, char** argv) {
   if (argc != 3) return 2;
   for (face = faces; strcmp(face->name, argv[1]) != 0;) face++;
@@ -316,6 +341,7 @@ int main(int argc, char** argv) {
   if (strcmp(scene, "signal") == 0) interrupt_all_the_time();
   must(face->open(), "open");
   if (strcmp(scene, "fork") == 0) return fork_in_between(), 0;
+  if (strcmp(scene, "cancel") == 0) return cancel_senders(), 0;
   send_items(0, ITEMS);
   if (strcmp(scene, "exit") == 0) return go_on_in_threads(), 0;
   if (strcmp(scene, "crowd") == 0) {

@@ -34,6 +34,7 @@ for face in files tables streams; do
   for scene in exit fork crowd signal closed; do
     play $face $scene & plays+=($!)
   done
+  play $face cancel & plays+=($!)
   play $face lost none "$dir/none/conf/vorl-clusters.conf" & plays+=($!)
   play $face lost silent 127.0.0.1:1 & plays+=($!)
   play $face lost nameless \

@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "fs/common/assert.h"
+#include "fs/common/call_frame.h"
 #include "fs/rpc/call.h"
 #include "fs/rpc/call_context.h"
 #include "fs/rpc/host_addresses.h"
@@ -44,6 +45,8 @@ class RpcThrWorkArea {
 
   int Wait() {
     VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);  // it would wait for itself
+    // The RPC thread has pointers into this stack.
+    const NoCancellation untilItIsDone;
     while (sem_wait(&done_) != 0) {
     }
     return err_;

@@ -12,9 +12,10 @@
  * a mutation's column is a time, too.
  *
  * Threads.  Callbacks run on threads of the library, or on the caller's before the call
- * returns. They may call any function, and destroy what they are handed, but must not wait
- * for another callback. Connections, clients and admins may be shared by threads; all other
- * objects are used by one thread at a time.
+ * returns. They may call any function, and destroy what they are handed, but must neither wait
+ * for another callback nor end their thread. One that is cancelled ends only after its call.
+ * Connections, clients and admins may be shared by threads; all other objects are used by one
+ * thread at a time.
  *
  * Bytes.  Nothing is copied unless a function says so. Bytes that come with a length need no
  * terminator. Table and family names end at their first NUL, if they have one.

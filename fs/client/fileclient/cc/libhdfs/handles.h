@@ -1,9 +1,7 @@
 #pragma once
 
 #include <cerrno>
-#include <exception>
 #include <memory>
-#include <new>
 #include <string>
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
@@ -11,6 +9,7 @@
 #include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/vorl_export.h"
 
 // What lies behind hdfsFS and hdfsFile, and the frame of every C function on them.
@@ -64,15 +63,13 @@ int ResolvePath(const char* path, std::string* absolute);
 
 template <class Body>
 int64_t Answer(Body body) {
-  int64_t result;
-  try {
+  int64_t result = 0;
+  const int failure = InCall([&] {
     // There, whatever lock a thread of the parent had is held for good.
     result = RefusesForkedChild() ? -ENOTCONN : body();
-  } catch (const std::bad_alloc&) {
-    result = -ENOMEM;
-  } catch (const std::exception&) {
-    result = -EINTERNAL;
-  }
+    return 0;
+  });
+  if (failure) result = -failure;
   if (result >= 0) return result;
   errno = -result;
   return -1;

@@ -7,6 +7,8 @@
  * a handle of another kind gives EINVAL (22) and a line on standard error, and changes nothing. A
  * handle must not be used after it has been destroyed. A forked child gets EINVAL (22) for its
  * parent's producers and consumers, and ENOTCONN (107) for new ones.
+ *
+ * A thread that is cancelled ends only after its call. A callback must not end its thread.
  */
 #ifndef VORL_STREAMS_H
 #define VORL_STREAMS_H
