@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fs/common/background_thread.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 
 namespace vorl::fs {
@@ -15,7 +16,11 @@ int ClientThread::Start(std::function<void()> run) {
   std::lock_guard<std::mutex> hold(mtx_);
   if (started_ || stopping_) return 0;
   startedAt_ = Clock::Get().SteadyMillis();
-  if (const int err = StartBackgroundThread(std::move(run), &thread_)) return err;
+  // After a round that has failed for lack of memory comes the next.
+  const auto goOn = [run = std::move(run)] {
+    while (CodeOf([&] { return run(), 0; })) continue;
+  };
+  if (const int err = CodeOf([&] { return StartBackgroundThread(goOn, &thread_); })) return err;
   process_ = getpid();
   started_ = true;
   return 0;

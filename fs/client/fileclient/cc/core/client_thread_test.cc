@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <new>
 #include <optional>
 
 #include "fs/common/clock.h"
@@ -52,6 +53,17 @@ TEST(ClientThread, KeepsNoForkedChildWaiting) {
   int status = -1;
   ASSERT_EQ(child, waitpid(child, &status, 0));
   EXPECT_EQ(0, status);
+}
+
+TEST(ClientThread, GoesOnAfterARoundWithoutMemory) {
+  std::atomic<int> rounds{0};
+  ClientThread thread;
+  ASSERT_EQ(0, thread.Start([&] {
+    while (thread.Pause(1)) {
+      if (++rounds == 1) throw std::bad_alloc();
+    }
+  }));
+  while (rounds < 3) std::this_thread::yield();
 }
 
 }  // namespace

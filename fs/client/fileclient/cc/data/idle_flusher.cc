@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/data/write_behind.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace/trace.h"
 
@@ -167,7 +168,7 @@ void IdleFlusherList::SendMtime(FileWrites* file, const char* from) {
   Inode* const inode = file->inode();
   GTRACE(Client, DEBUG, "Updating mtime from %s for fid %llu.%llu.%llu", from,
          FID_ARGS(inode->primaryFid()));
-  inode->UpdateMtime();
+  CodeOf([inode] { return inode->UpdateMtime(), 0; });
   GTRACE(Client, DEBUG, "Deleting mtime node after rpc for fid%llu.%llu.%llu",
          FID_ARGS(inode->primaryFid()));
   // Before a flush is woken, as with a buffer.

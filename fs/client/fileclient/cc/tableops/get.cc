@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 
 namespace vorl::fs {
@@ -49,8 +50,11 @@ class Batch {
   // Never throws: it may be an item of the pool.
   void Run();
   void Start() {
-    work_.emplace([this] { Run(); },
-                  PoolTerms{.server = {state_.client, waiting_.front().tablet->fid.cid()}});
+    work_.emplace(
+        [this] {
+          if (const int err = CodeOf([this] { return Run(), 0; })) state_.error = err;
+        },
+        PoolTerms{.server = {state_.client, waiting_.front().tablet->fid.cid()}});
   }
   void Wait() { work_.reset(); }
   void GiveArenasTo(ArenaChain* chain) {

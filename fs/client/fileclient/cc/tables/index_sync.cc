@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 
 namespace vorl::fs {
@@ -138,7 +139,8 @@ void IndexSyncTrackers::StartCheck(const Tracker& tracker) {
   const ServerOfCid server = {tracker->table_->iTab()->client(), tracker->tablet_->fid.cid()};
   StartOnPool({.server = server, .user = tracker->user_}, [this, tracker]() mutable {
     GTRACE(Client, DEBUG, "CheckTabletSyncState op %p", tracker.get());
-    const bool again = tracker->CheckTabletSyncState(closing_);
+    bool again = true;
+    CodeOf([&] { return again = tracker->CheckTabletSyncState(closing_), 0; });
     CheckEnded(std::move(tracker), again);
   });
 }

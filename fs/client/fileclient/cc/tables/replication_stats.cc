@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/rada.pb.h"
@@ -69,8 +70,12 @@ int AskContainers(ClusterClient* client, const FidMsg& table,
                   const rada::VolumeContainersMapResponse& page, TableActivity* report) {
   struct Question {
     Question(ClusterClient* client, const FidMsg& table, uint32_t cid)
-        : work([=, this] { err = GetTableReplicationStatsOnCid(client, table, cid, &reply); },
-               {.server = {client, cid}}) {}
+        : work(
+              [=, this] {
+                err = CodeOf(
+                    [&] { return GetTableReplicationStatsOnCid(client, table, cid, &reply); });
+              },
+              {.server = {client, cid}}) {}
     int err = 0;
     TableReplicaStatsResponse reply;
     PoolWork work;

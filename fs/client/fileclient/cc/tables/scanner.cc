@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <new>
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
@@ -10,6 +9,7 @@
 #include "fs/client/fileclient/cc/tables/reply_rows.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 #include "fs/common/random.h"
 
@@ -31,16 +31,6 @@ uint64_t NewClientId() {
     return first;
   }();
   return (globSeqNumber_++ & 0xffff) | ScanaheadClientId;
-}
-
-// On the pool nobody would catch it, and the consumer waits for an answer.
-template <class Work>
-int OrNoMemory(Work work) {
-  try {
-    return work();
-  } catch (const std::bad_alloc&) {
-    return ENOMEM;
-  }
 }
 
 }  // namespace
@@ -115,8 +105,7 @@ void Scanner::FetchData(bool* needsRefill, NextKeyFunction nextKey, RowDecoder d
   if (!HasRoom() || scanFinished_) {
     GTRACE(Client, DEBUG,
            "Exiting fetch data: Another thread already fetched rows, background refill not needed");
-  } else if (const int err =
-                 OrNoMemory([&] { return FetchLocked(nextKey, decoder, &sizeAdded); })) {
+  } else if (const int err = CodeOf([&] { return FetchLocked(nextKey, decoder, &sizeAdded); })) {
     fetchererr_ = err;
     scanFinished_ = true;
   }
@@ -303,7 +292,7 @@ void Scanner::UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bo
     *payload = {};
     int err = ReplyRows::LengthOf(*resp) == buffer->size_ ? 0 : EIO;
     if (!err) {
-      err = OrNoMemory(
+      err = CodeOf(
           [&] { return QueueLocked(*resp, std::move(buffer), nextKey, decoder, &sizeAdded); });
     }
     if (err && !fetchererr_) fetchererr_ = FailureLocked(err, scanReq_.tablet());

@@ -11,6 +11,7 @@
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/common/trace/trace.h"
 
@@ -198,8 +199,10 @@ void Committer::WriteLaterLocked(CommitCtx* row) {
 }
 
 void Committer::Write(CommitCtx* row) {
-  bool written;
-  row->err = WriteCursor(listener_, *row->feedBuffer, row->cursor, row->condition, &written);
+  bool written = false;
+  row->err = CodeOf([&] {
+    return WriteCursor(listener_, *row->feedBuffer, row->cursor, row->condition, &written);
+  });
   ListenerLock lock = listener_->Lock();
   TakeResultLocked(lock, row, written);
   EndLocked(row);

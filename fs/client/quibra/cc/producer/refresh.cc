@@ -8,6 +8,7 @@
 #include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/producer/producertopicentry.h"
 #include "fs/client/quibra/cc/producer/topics.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace/trace.h"
 
@@ -140,7 +141,9 @@ void ProducerTopics::RefreshStream(const std::string& streamName, std::span<cons
   while (!entries.empty() && !topicMetadataRefresher_.stopping()) {
     const auto batch = entries.first(std::min(entries.size(), TopicsInRead));
     entries = entries.subspan(batch.size());
-    if (!RefreshBatch(batch)) break;
+    bool goesOn = false;
+    CodeOf([&] { return goesOn = RefreshBatch(batch), 0; });
+    if (!goesOn) break;
   }
   {
     Hold hold(topicMetadataRefresherMtx_);
