@@ -107,6 +107,38 @@ C
 cc -Wall -Werror "$dir/host.c" -o "$dir/host" -I"$dir/usr/include" -L"$lib" -lvorlclient
 LD_LIBRARY_PATH=$lib "$dir/host"
 
+# The same protobuf in a program: the full one, which has the lite one's functions too. Linked
+# to a fixed address, the program stands in for one that the library needs.
+cat > "$dir/own.proto" <<'PROTO'
+syntax = "proto2";
+option optimize_for = LITE_RUNTIME;
+message Own { optional string text = 1; }
+PROTO
+protoc -I"$dir" --cpp_out="$dir" own.proto
+cc -fno-pie -no-pie "$dir/first.c" "$dir/own.pb.cc" -o "$dir/same" "${flags[@]}" -lprotobuf -lstdc++
+"$dir/same" | cmp - "$dir/out"
+
+# Another one, whose functions come first.
+cat > "$dir/other.cc" <<'CC'
+#include <vorl/hdfs.h>
+#include <cstdlib>
+namespace google::protobuf {
+class MessageLite {
+ public:
+  unsigned char* SerializeWithCachedSizesToArray(unsigned char*) const;
+};
+unsigned char* MessageLite::SerializeWithCachedSizesToArray(unsigned char*) const { abort(); }
+}  // namespace google::protobuf
+int main() { return hdfsConnect("default", 0) ? 0 : errno; }
+CC
+c++ "$dir/other.cc" -o "$dir/other" "${flags[@]}"
+if readelf -d "$lib/libvorlclient.so" | grep -q 'NEEDED.*libprotobuf'; then
+  "$dir/other" 2>"$dir/refusal" || [ $? = 79 ]
+  grep -q "libprotobuf-lite.so.* but $dir/other has others .*VORL_PROTOBUF_SOURCE" "$dir/refusal"
+else
+  "$dir/other"
+fi
+
 # A daemon with a function of its own that has the name of one of the library's.
 cat > "$dir/daemon.c" <<'C'
 #include <vorl/fuse_support.h>
@@ -150,6 +182,8 @@ cmake --build "$dir/build" >/dev/null
 
 # Its threads outlive a dlclose.
 readelf -d "$lib/libvorlclient.so" | grep -q NODELETE || { echo "can be unloaded" >&2; exit 1; }
+# And a library that its host loads later can't take the place of one that it uses.
+readelf -d "$lib/libvorlclient.so" | grep -q BIND_NOW || { echo "is bound late" >&2; exit 1; }
 
 # Messages, C++ templates and everything internal stay inside.
 shown=$(nm -DC --defined-only "$lib/libvorlclient.so" | cut -d' ' -f3- | sed 's/[@(].*//')

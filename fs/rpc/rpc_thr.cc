@@ -11,6 +11,7 @@
 
 #include "fs/common/assert.h"
 #include "fs/common/call_frame.h"
+#include "fs/common/protobuf_origin.h"
 #include "fs/rpc/call.h"
 #include "fs/rpc/call_context.h"
 #include "fs/rpc/host_addresses.h"
@@ -146,6 +147,7 @@ class FetchedProgram : public RpcProgram {
 }  // namespace
 
 int RpcThr::Initialize(const Options& options) {
+  if (const int err = CheckProtobufOrigin()) return -err;
   static std::mutex mtx;
   std::lock_guard<std::mutex> hold(mtx);
   if (RpcServer::Get()) return options.port;

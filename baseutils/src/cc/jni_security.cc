@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "baseutils/src/cc/jni_support.h"
+#include "fs/common/protobuf_origin.h"
 #include "fs/common/random.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/trace.h"
@@ -142,7 +143,7 @@ void SecurityUnRefClasses(JNIEnv* env) {
 // Options of clusters.
 
 NATIVE(jint, Initialize)(JNIEnv*, jclass) {
-  return 0;
+  return CheckProtobufOrigin();
 }
 
 NATIVE(jboolean, IsSecurityEnabled)(JNIEnv* env, jclass, jstring cluster) {
