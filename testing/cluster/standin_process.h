@@ -62,7 +62,7 @@ class StandinProcess {
       return send(socket, &result, sizeof result, MSG_NOSIGNAL) > 0;
     }};
     new (order.work) Work(work);
-    Result result;
+    Result result = {};
     std::lock_guard<std::mutex> hold(mtx_);
     Need(send(socket_, &order, sizeof order, MSG_NOSIGNAL) > 0 &&
              read(socket_, &result, sizeof result) > 0,

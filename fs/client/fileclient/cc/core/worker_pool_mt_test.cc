@@ -186,7 +186,6 @@ TEST_F(WorkerPoolTest, AServerThatIsQuickAgainSharesTheCommonBerths) {
 }
 
 TEST_F(WorkerPoolTest, SlowServersItemsMayWaitForEachOther) {
-  std::atomic<int> ran = 0;
   std::latch all(20);
   WorkerPool pool({});
   pool.Start(2, Stack);

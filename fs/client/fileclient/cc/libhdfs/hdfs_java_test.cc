@@ -32,7 +32,7 @@ class WithJavaVm : public testing::Test {
   static void SetUpTestSuite() {
     ASSERT_TRUE(dlopen(LIBJVM, RTLD_NOW)) << dlerror();
     EXPECT_EQ(hdfsDisableDomainSocketSecurity(), -1) << "loaded is not running";
-    const char* const texts[] = {"-Djava.class.path=" CLASSES, "-Xcheck:jni", "-Dword=text",
+    const char* const texts[] = {("-Djava.class.path=" CLASSES), "-Xcheck:jni", "-Dword=text",
                                  "-Dnumber=7"};
     JavaVMOption options[std::size(texts)];
     for (size_t i = 0; i < std::size(texts); ++i)

@@ -120,8 +120,8 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
         if (++volLinks > MaxLinks) return ELOOP;
         if (StoppedAtLastName()) {
           const AttrMsg& link = last().attr();
-          volAttr = std::make_shared<ClientVolAttr>(link.volname(), link.vollinkattr().type(),
-                                                    Fid(last().node()));
+          volAttr = std::make_shared<ClientVolAttr>(
+              ClientVolAttr{link.volname(), link.vollinkattr().type(), Fid(last().node())});
           if (!entersVolumes) return Arrive(returnFid);
         }
         err = CrossVolLink();

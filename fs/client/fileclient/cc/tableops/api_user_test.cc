@@ -139,7 +139,7 @@ TEST(IdNames, KeepsANameFor29Seconds) {
   EXPECT_EQ("new", *names.Get(1));
 
   EXPECT_EQ("root", *apiCommonGetUserName(0));
-  EXPECT_EQ("3999999999", *apiCommonGetGroupName(3999999999));
+  EXPECT_EQ("3999999999", *apiCommonGetGroupName(static_cast<int>(3999999999)));
 }
 
 }  // namespace

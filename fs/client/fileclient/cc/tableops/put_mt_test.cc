@@ -823,7 +823,7 @@ TEST(Callbacks, MayPutFlushAndClose) {
       int err;
       Inode* const table = rig.client_->OpenTable("/t", nullptr, &err);
       const std::string key = "f:" + std::to_string(i);
-      const auto done = [&rig, table, key](int) {
+      const auto done = [&rig, key](int) {
         // As soon as its put has returned, a row that the caller keeps is his to free.
         const auto own = std::make_unique<TestRow>(key + "+", RowOptions{.freedByFlush = false});
         EXPECT_EQ(0, rig.Put(Rows{own.get()}, SendAndWait));

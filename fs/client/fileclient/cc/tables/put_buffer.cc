@@ -121,7 +121,9 @@ int Flush::PreparePutRequest(JNIEnv* env, PutRequest* request) {
   int err = OrNoMemory([this] { return SortRows(&buffer_.rows), 0; });
   RowWriter writer(&payload_, table_.json());
   for (const auto& [row, key] : buffer_.rows) {
-    if (!err) err = OrNoMemory([&] { return writer.Add(row, request->add_compressedrows()); });
+    if (!err) {
+      err = OrNoMemory([&, row = row] { return writer.Add(row, request->add_compressedrows()); });
+    }
     if (!buffer_.isGateway && !row->isCalledBack()) row->releaseInternalReference();
   }
   return err;

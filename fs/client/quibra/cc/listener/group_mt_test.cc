@@ -391,7 +391,7 @@ TEST_F(Groups, AContainerWithoutServersTakesNoPartitionAway) {
                             reply->clear_containers();
                           })});
     const int before = rada.Calls(RadaProgramId, LookUp);
-    EXPECT_TRUE(Eventually([&] {
+    EXPECT_TRUE(Eventually([&, reopens = reopens] {
       GetDefaultClusterClient()->cidCache_.RemoveEntryForCid(MetaTablet().cid());
       if (reopens) GetDefaultClusterClient()->cidCache_.RemoveEntryForCid(fid_.cid());
       a.Refresh();

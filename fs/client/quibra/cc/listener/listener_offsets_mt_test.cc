@@ -500,7 +500,8 @@ TEST_F(GroupStarts, WhatComesWhileAPartitionChangesHandsIsRead) {
     first.onRevoke = [&](auto tps) { Append(PartitionIdOf(tps[0]), 1); };
     ASSERT_EQ(0, first.Subscribe({topic}));
     ASSERT_TRUE(Eventually([&] { return first.Assignment().size() == 2; }));
-    EXPECT_TRUE(Eventually([&] { return fault.status == 0 || Stored(0) + Stored(1) == 6; }));
+    EXPECT_TRUE(Eventually(
+        [&, &status = fault.status] { return status == 0 || Stored(0) + Stored(1) == 6; }));
 
     TestConsumer second(With({}));
     ASSERT_EQ(0, second.Subscribe({topic}));
