@@ -19,10 +19,13 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
 
-# Tests are linked a hundred times a day, and mold does it in no time.
+# Tests are linked a hundred times a day, and mold does it in no time. What gets installed keeps
+# the system's linker.
 find_program(MOLD mold)
 if(MOLD AND CMAKE_BUILD_TYPE STREQUAL Debug)
   add_link_options(-fuse-ld=mold)
+elseif(MOLD)
+  set(VORL_TEST_LINKER -fuse-ld=mold)
 endif()
 
 # vorl_glob(variable pattern...): the files in the folders of the calling vorl_folder.
@@ -94,6 +97,7 @@ function(vorl_test source)
   cmake_path(GET source STEM name)
   add_executable(${name} ${source})
   target_compile_options(${name} PRIVATE ${VORL_WARNINGS})
+  target_link_options(${name} PRIVATE ${VORL_TEST_LINKER})
   target_link_libraries(${name} PRIVATE ${arg_DEPS} GTest::gmock GTest::gtest_main)
   add_test(NAME ${name} COMMAND ${name} --gtest_brief=1)
   set_tests_properties(${name} PROPERTIES TIMEOUT 300)
