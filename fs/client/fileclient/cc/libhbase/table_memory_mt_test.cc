@@ -158,6 +158,11 @@ TEST(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
                 hb_mutation_send(caller.client_, increment, Sorted<Inbox::OnRow>, &caller.inbox_);
               }).substr(0, 6),
               "n f:n=");
+    // Whatever of them was refused, the table's buffers are whole.
+    const hb_put_t put = caller.NewPut("p", "v");
+    hb_mutation_set_bufferable(put, false);
+    inRations([&] { hb_mutation_send(caller.client_, put, Sorted<Inbox::OnRow>, &caller.inbox_); });
+    EXPECT_EQ(caller.Get("p"), "p f:q=v");
     std::string rows;
     for (int affordable = 0; rows.empty(); ++affordable) {
       const hb_scanner_t scanner = caller.NewScanner();
@@ -169,9 +174,10 @@ TEST(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
       EXPECT_TRUE(answer.err == 0 || answer.err == ENOMEM) << answer.err;
       EXPECT_EQ(caller.EndScanner(scanner), 0);
     }
-    EXPECT_EQ(rows.substr(rows.find("; ")), "; r f:q=v");
+    EXPECT_EQ(rows.substr(rows.find("; ")), "; p f:q=v; r f:q=v");
     EXPECT_EQ(hb_get_destroy(get), 0);
     EXPECT_EQ(hb_mutation_destroy(increment), 0);
+    EXPECT_EQ(hb_mutation_destroy(put), 0);
   });
 }
 

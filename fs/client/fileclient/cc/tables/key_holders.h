@@ -23,12 +23,17 @@ class KeyHolders {
     return slots_.size() == 0 ? nullptr : slots_[PlaceOf(key)].holder;
   }
 
+  // After this, entering so many can't fail for lack of memory.
+  void MakeRoom(size_t keys) {
+    if (2 * (count_ + keys) > slots_.size()) Grow(4 * (count_ + keys));
+  }
+
   // `keys` has them by number, as an array does. Calls `before` with each other holder whose
   // place it takes.
   template <class Keys, class Before = void (*)(DbClntPutBuffer*)>
   void Enter(
       const Keys& keys, DbClntPutBuffer* holder, Before before = [](DbClntPutBuffer*) {}) {
-    if (2 * (count_ + keys.size()) > slots_.size()) Grow(4 * (count_ + keys.size()));
+    MakeRoom(keys.size());
     ForEachPlace(keys, [&](size_t place, uint64_t key) {
       Slot& slot = slots_[place];
       if (!slot.holder) ++count_;

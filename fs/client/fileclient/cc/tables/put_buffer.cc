@@ -327,6 +327,16 @@ bool DbClntPutBuffer::shouldFlush(uint64_t needed, size_t descriptor, bool encod
   return needed > target ? hasLargeRow : bytesUsed + needed > target;
 }
 
+void DbClntPutBuffer::MakeRoom(std::span<ApiCommonPut* const> more) {
+  const size_t needed = rows.size() + more.size();
+  if (needed > rows.capacity()) rows.reserve(std::max(needed, 2 * rows.capacity()));
+  if (!isGateway) return;
+  for (ApiCommonPut* row : more) {
+    const uint64_t stream = row->getARow()->streamId;
+    if (std::count(streams.begin(), streams.end(), stream) == 0) streams.push_back(stream);
+  }
+}
+
 // A usual row changes only what lies together.
 void DbClntPutBuffer::AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits) {
   rows.push_back(row);
@@ -334,12 +344,9 @@ void DbClntPutBuffer::AddRow(const Row& row, uint64_t size, size_t descriptor, b
   descriptorBytes += descriptor;
   const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
   if (size > target) hasLargeRow = true;
-  if (!isGateway) {
-    if (!hasUnheardRow && !callerWaits && !row.put->isCalledBack()) hasUnheardRow = true;
-    return;
+  if (!isGateway && !hasUnheardRow && !callerWaits && !row.put->isCalledBack()) {
+    hasUnheardRow = true;
   }
-  const uint64_t stream = row.put->getARow()->streamId;
-  if (std::find(streams.begin(), streams.end(), stream) == streams.end()) streams.push_back(stream);
 }
 
 ServerName DbClntPutBuffer::Server() {

@@ -48,6 +48,8 @@ struct DbClntPutBuffer final : WriteBuffer {
 
   // Whether a row of this size, kind and caller has to go into another.
   bool shouldFlush(uint64_t needed, size_t descriptor, bool encodedElsewhere) const;
+  // After this, adding these can't fail for lack of memory.
+  void MakeRoom(std::span<ApiCommonPut* const> more);
   void AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits);
 
   int FlushWrite(JNIEnv** env) override;

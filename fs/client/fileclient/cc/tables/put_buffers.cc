@@ -81,6 +81,7 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   int err = 0;
   const Buffer* const buffer = GetPutBuffer(wanted, flushLocked ? *flushLocked : own, &err);
   if (!buffer) return err;
+  MakeRoomLocked(*buffer, {&row, 1}, call);
   AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
   TellIfSlow(timer, "PutRow", table_);
   return 0;
@@ -109,6 +110,7 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
            table_->name(), wanted.size, err);
     return ENOMEM;
   }
+  MakeRoomLocked(*buffer, rows, call);
   for (size_t i = 0; i < rows.size(); ++i) {
     AddLocked(*buffer,
               {rows[i], wanted.keyHash, static_cast<uint64_t>(sizes[i]), DescriptorSize(rows[i])},
@@ -196,14 +198,32 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHa
     HandOverLocked(range->second.value.front());
   }
   if (buffer->feed.empty()) JoinOthersLocked(buffer.get(), keyHash);
-  putbufMap_.Insert(start, end, {});
 
-  buffer->number = ++numbers_;
-  live_.emplace(buffer->number, buffer);
-  buffer->inSizeClass = liveBySize_[0].insert(liveBySize_[0].end(), buffer.get());
-  if (!buffer->feed.empty()) feeds_[buffer->feed].push_back(buffer);
-  table_->iTab()->client()->putFlusher_->BufferBegun(table_);
-  return &putbufMap_.Lookup(start)->emplace_back(std::move(buffer));
+  // What needs memory comes first, or is undone.
+  buffer->number = numbers_ + 1;
+  ByAge byAge = {{buffer->number, buffer}};
+  std::list<DbClntPutBuffer*> bySize = {buffer.get()};
+  auto* const feed = buffer->feed.empty() ? nullptr : &feeds_[buffer->feed];
+  PutFlusher& flusher = *table_->iTab()->client()->putFlusher_;
+  flusher.BufferBegun(table_);
+  std::vector<Buffer>* users = putbufMap_.Lookup(start);
+  try {
+    if (feed) feed->push_back(buffer);
+    if (users) {
+      users->push_back(buffer);
+    } else {
+      putbufMap_.Insert(start, end, {buffer});
+    }
+  } catch (...) {
+    if (feed && !feed->empty() && feed->back() == buffer) feed->pop_back();
+    flusher.BufferEnded(table_);
+    throw;
+  }
+  ++numbers_;
+  live_.merge(byAge);
+  buffer->inSizeClass = bySize.begin();
+  liveBySize_[0].splice(liveBySize_[0].end(), bySize);
+  return &putbufMap_.Lookup(start)->back();
 }
 
 // Whose range it is to share. Only then do live buffers' keys have to be looked for.
@@ -212,7 +232,8 @@ void PutBuffers::JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
   if (!others) return;
   buffer->sharesRange = true;
   for (const Buffer& other : *others) {
-    if (!std::exchange(other->sharesRange, true)) sharedKeys_.Enter(other->keys(), other.get());
+    if (!other->sharesRange) sharedKeys_.Enter(other->keys(), other.get());
+    other->sharesRange = true;
   }
   HandOverOthersWithLocked(keyHash, buffer->creds.uid());
 }
@@ -220,6 +241,17 @@ void PutBuffers::JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
 void PutBuffers::HandOverOthersWithLocked(uint64_t keyHash, uid_t uid) {
   const DbClntPutBuffer* const holder = sharedKeys_.Find(keyHash);
   if (holder && holder->creds.uid() != uid) HandOverLocked(live_.at(holder->number));
+}
+
+void PutBuffers::MakeRoomLocked(const Buffer& buffer, std::span<ApiCommonPut* const> rows,
+                                PutCall* call) {
+  buffer->MakeRoom(rows);
+  if (buffer->sharesRange) sharedKeys_.MakeRoom(1);
+  if (!call) return;
+  const auto isBuffer = [&](const PutCall::Touched& t) { return t.buffer == buffer; };
+  if (std::none_of(call->buffers.rbegin(), call->buffers.rend(), isBuffer)) {
+    call->buffers.push_back({buffer, false});
+  }
 }
 
 void PutBuffers::AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call) {
@@ -233,12 +265,8 @@ void PutBuffers::AddLocked(const Buffer& buffer, const NewRow& row, PutCall* cal
                   buffer->inSizeClass);
   }
   if (!call) return;
-  auto touched = std::find_if(call->buffers.rbegin(), call->buffers.rend(),
-                              [&](const PutCall::Touched& t) { return t.buffer == buffer; });
-  if (touched == call->buffers.rend()) {
-    call->buffers.push_back({buffer, false});
-    touched = call->buffers.rbegin();
-  }
+  const auto touched = std::find_if(call->buffers.rbegin(), call->buffers.rend(),
+                                    [&](const PutCall::Touched& t) { return t.buffer == buffer; });
   touched->withSyncRow |= !buffer->isGateway && !row.put->isCalledBack();
 }
 

@@ -119,6 +119,8 @@ class PutBuffers {
   const Buffer* InsertLocked(Buffer buffer, uint64_t keyHash);
   void JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash);
   void HandOverOthersWithLocked(uint64_t keyHash, uid_t uid);
+  // Without memory a table stays as it is, and the caller keeps his rows.
+  void MakeRoomLocked(const Buffer& buffer, std::span<ApiCommonPut* const> rows, PutCall* call);
   void AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call);
   void CheckMemoryLimits(Lock& lock);
   DbClntPutBuffer* LargestLocked() const;

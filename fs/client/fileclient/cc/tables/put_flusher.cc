@@ -116,9 +116,10 @@ void PutFlusher::Finish() {
 }
 
 void PutFlusher::BufferBegun(Inode* table) {
-  table->iTab()->Pin(table);
   Hold hold(mtx_);
-  ++buffersOf_[table];
+  int& buffers = buffersOf_[table];  // needs memory, so it comes first
+  table->iTab()->Pin(table);
+  ++buffers;
   ++pins_;
   ++begun_;
   changed_.notify_all();
