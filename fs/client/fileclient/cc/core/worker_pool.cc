@@ -16,6 +16,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::CoreWorkerPool;
 
+// When others have waited that long for its berth, an item that knows its server is overdue.
+constexpr uint64_t SlowMillis = 100;
 constexpr uint64_t NameAnewMillis = 3000;
 // For how long a slow server without any work is remembered.
 constexpr uint64_t ForgetMillis = 60000;
@@ -36,6 +38,11 @@ void RunItem(WorkItem* item, JNIEnv** env) {
   if (const int err = CodeOf([&] { return item->Run(env), 0; })) {
     GTRACE(Client, ERROR, "Background work was given up: %s(%d)", STRERROR(err), err);
   }
+}
+
+// Nothing bounds the threads of items without a server, so these are left more time.
+uint64_t MostMillis(ServerName server) {
+  return server == NoServer ? WorkerPool::OverdueMillis : SlowMillis;
 }
 
 }  // namespace
@@ -416,10 +423,10 @@ void WorkerPool::EndLocked(Worker* self) {
   if (berths->server == NoServer || startedAt == 0) return;
 
   const uint64_t now = berths->lastUseAt = Now();
-  if (now - startedAt >= OverdueMillis || berths->numQueued() > 0) return;
+  if (now - startedAt >= SlowMillis || berths->numQueued() > 0) return;
   for (Worker* other = workers_.Front(); other; other = workers_.Next(other)) {
     const uint64_t since = other->startedAt.load(std::memory_order_relaxed);
-    if (other->berths == berths && since && now - since >= OverdueMillis) return;
+    if (other->berths == berths && since && now - since >= SlowMillis) return;
   }
   ForgetLocked(berths);
 }
@@ -504,12 +511,13 @@ bool WorkerPool::IsWatchNeededLocked() {
 // Overdue items leave their berths, and the rest of their workers' batches goes back. Answers
 // when the next may be overdue.
 uint64_t WorkerPool::FindOverdueLocked(uint64_t now) {
-  uint64_t next = now + OverdueMillis;
+  uint64_t next = now + SlowMillis;
   for (Worker* worker = workers_.Front(); worker; worker = workers_.Next(worker)) {
     const uint64_t since = worker->startedAt.load(std::memory_order_acquire);
     if (since == 0 || worker->isBlocked) continue;
-    if (now < since + OverdueMillis) {
-      next = std::min(next, since + OverdueMillis);
+    const ServerName server = worker->server.load(std::memory_order_relaxed);
+    if (const uint64_t due = since + MostMillis(server); now < due) {
+      next = std::min(next, due);
       continue;
     }
     WorkItem* rest = worker->rest.exchange(nullptr, std::memory_order_acquire);
@@ -518,7 +526,6 @@ uint64_t WorkerPool::FindOverdueLocked(uint64_t now) {
       InsertLocked(&common_, worker->lane, item);
       if (options_.numQueued) ++options_.numQueued();
     }
-    const ServerName server = worker->server.load(std::memory_order_relaxed);
     Berths* const home = FindOrAddLocked(server);
     home->lastUseAt = now;
     if (worker->berths != home) MoveLocked(worker, home);

@@ -43,12 +43,12 @@ class WorkItem {
 // Threads that start items in the order of their arrival, and wait for servers in them.
 //
 //   Enq -> common berths, as many as the pool is wide -> done
-//            |  an item has run for a second: it is overdue, and its server slow
+//            |  an item has run for 0.1 s: it is overdue, and its server slow
 //            v
 //          berths of that server, as many again, with a queue of their own
 //
-// So a server that hangs holds the others up for a second, and one that is only slow is
-// served as fast as ever. An item without a server that is overdue just leaves its berth.
+// So a server that hangs holds the others up for a moment, and one that is only slow is served
+// as fast as ever. An item without a server is overdue after a second, and just leaves its berth.
 // A server is slow until its queue is empty, none of its items is overdue and the last was
 // quick. What is queued for it names its server anew every few seconds, for data moves.
 //

@@ -251,6 +251,28 @@ TEST_F(WorkerPoolTest, AnItemWithoutAServerIsReplacedAndNeverHeldBack) {
   go.count_down();
 }
 
+// Else a server that takes 0.9 s for each answer would have all berths for good.
+TEST_F(WorkerPoolTest, AnItemIsOverdueSoonerIfItKnowsItsServer) {
+  for (const auto& [server, isOverdue] : {std::pair(Hung, true), {NoServer, false}}) {
+    std::latch started(1), end(1), done(1);
+    WorkerPool pool({});
+    pool.Start(1, Stack);
+    pool.Enq(On(server,
+                [&] {
+                  started.count_down();
+                  end.wait();
+                }),
+             0);
+    started.wait();
+    pool.Enq(On(Well, [&] { done.count_down(); }), 0);
+    clock.Advance(WorkerPool::OverdueMillis / 10);
+    if (isOverdue) done.wait();
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_EQ(isOverdue, done.try_wait());
+    end.count_down();
+  }
+}
+
 TEST_F(WorkerPoolTest, OnlyTheRequestThatHangsCounts) {
   std::latch second(1), third(1), toThird(1);
   std::atomic<bool> hasQueued = true;
