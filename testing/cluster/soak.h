@@ -27,6 +27,10 @@ inline unsigned SoakSeed() {
 inline int SoakFaults(int usually) {
   return NumberFromEnvironment("VORL_SOAK_FAULTS", usually);
 }
+// Whether a model may mind how long things take: a busy machine must fail no test.
+inline bool IsSoak() {
+  return SoakFaults(0) > 0;
+}
 
 // One run of a model:
 //
