@@ -101,6 +101,7 @@ class Flush {
 };
 
 int Flush::Run(JNIEnv* env) {
+  if (buffer_.rows.empty()) return 0;  // there was no memory for its first
   // A worker keeps the descriptors of its rows from one flush to the next.
   thread_local PutRequest request;
   request.Clear();

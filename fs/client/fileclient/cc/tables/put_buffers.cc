@@ -136,7 +136,11 @@ const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& l
     TellIfSlow(timer, "Waiting for background threads", table_);
   }
   Buffer fresh;
-  *err = CreatePutBuffer(wanted.key, &fresh);
+  try {
+    *err = CreatePutBuffer(wanted.key, &fresh);
+  } catch (const std::bad_alloc&) {
+    *err = ENOMEM;
+  }
   lock.lock();
   if (*err) {
     GTRACE(Client, ERROR, "Failed to create put buffer -- table: %s, key %s", table_->name(),
@@ -330,6 +334,15 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   }
 }
 
+// One that finds no memory stays live.
+void PutBuffers::TryHandOverLocked(const Buffer& buffer) {
+  try {
+    HandOverLocked(buffer);
+  } catch (const std::bad_alloc&) {
+    GTRACE(Client, ERROR, "No memory to flush table %s; its rows wait", table_->name());
+  }
+}
+
 // The next of a feed waits for the callbacks of the last, so that these come in order,
 // too; but not while a callback waits.
 void PutBuffers::StartFeedLocked(const std::string& name) {
@@ -366,22 +379,24 @@ void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition do
   waitingCallbacks_ -= inCallback;
 }
 
-void PutBuffers::WaitFor(Lock& lock, const std::vector<Buffer>& buffers) {
+void PutBuffers::WaitFor(Lock& lock, std::span<const Buffer> buffers) {
   const auto enough = callbackDepth > 0 ? DbClntPutBuffer::Answered : DbClntPutBuffer::Done;
-  for (const Buffer& buffer : buffers)
-    Wait(lock, &progress_, [&] { return buffer->state >= enough; });
+  for (const Buffer& buffer : buffers) {
+    Wait(lock, &progress_, [&] {
+      TryHandOverLocked(buffer);  // it may have found no memory before
+      return buffer->state >= enough;
+    });
+  }
 }
 
 int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
   Lock lock(mtx_);
-  std::vector<Buffer> buffers;
-  for (const PutCall::Touched& touched : call.buffers) {
-    HandOverLocked(buffers.emplace_back(touched.buffer));
-  }
+  for (const PutCall::Touched& touched : call.buffers) TryHandOverLocked(touched.buffer);
   if (!call.blocks) return 0;
-  WaitFor(lock, buffers);
-  for (const Buffer& buffer : buffers) {
-    if (buffer->flushError) return buffer->flushError;
+  // Until then the rows are the buffers', whatever memory there is.
+  for (const PutCall::Touched& touched : call.buffers) WaitFor(lock, {&touched.buffer, 1});
+  for (const PutCall::Touched& touched : call.buffers) {
+    if (touched.buffer->flushError) return touched.buffer->flushError;
   }
   return 0;
 }

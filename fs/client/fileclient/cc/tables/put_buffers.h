@@ -127,12 +127,13 @@ class PutBuffers {
   bool HasRoomLocked() const;
 
   void HandOverLocked(Buffer buffer);
+  void TryHandOverLocked(const Buffer& buffer);
   template <class Condition>
   std::vector<Buffer> HandOverAllLocked(Condition condition);
   void StartFeedLocked(const std::string& feed);
   template <class Condition>
   void Wait(Lock& lock, std::condition_variable* changed, Condition done);
-  void WaitFor(Lock& lock, const std::vector<Buffer>& buffers);
+  void WaitFor(Lock& lock, std::span<const Buffer> buffers);
 
   Inode* const table_;
 

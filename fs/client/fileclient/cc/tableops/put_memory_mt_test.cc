@@ -1,0 +1,122 @@
+// Puts that find no memory, wherever they ask for some.
+
+#include <atomic>
+#include <cstdlib>
+#include <deque>
+#include <future>
+#include <map>
+#include <new>
+#include <thread>
+
+#include "fs/client/fileclient/cc/tableops/operations_testing.h"
+
+namespace {
+
+// Until one fails. There is memory again for the next, or who waits for his rows would for ever.
+thread_local constinit int allocationsLeft = -1;
+
+}  // namespace
+
+[[gnu::noinline]] void* operator new(size_t size) {
+  void* const block = allocationsLeft < 0 || allocationsLeft-- > 0 ? malloc(size) : nullptr;
+  if (!block) throw std::bad_alloc();
+  return block;
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept {
+  free(block);
+}
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
+  free(block);
+}
+
+namespace vorl::fs {
+namespace {
+
+// Users share a range, take each other's keys, and fill buffers whose keys are under way.
+TEST_F(TableTest, APutWithoutMemoryIsRefusedOrStored) {
+  struct Step {
+    uid_t uid;
+    const char* key;
+    bool flush = false;
+    bool block = false;
+    bool isRowMut = false;
+    size_t size = 10;
+  };
+  const Step steps[] = {{1, "a"},
+                        {2, "b"},
+                        {2, "a"},
+                        {1, "c", true},
+                        {1, "c"},
+                        {1, "d"},
+                        {2, "c", true},
+                        {1, "c", false, false, false, 200'000},
+                        {2, "b"},
+                        {1, "b", true},
+                        {2, "d", true, true},
+                        {1, "d", false, false, true}};
+  const standin::TableOptions options = {.families = {{"f"}}};
+  Inode* const table = MakeTable("/t", options);
+  std::map<std::string, std::string> expected;
+  int writes = 0, refused = 0;
+  for (int allocation = 0, left = -1; left < 0; ++allocation) {
+    std::deque<TestPut> puts;
+    left = allocation;
+    for (const Step& step : steps) {
+      const std::string value = std::to_string(++writes) + std::string(step.size, '.');
+      std::vector<ApiCommonPut*> rows;
+      for (int i = 0; i <= 2 * step.isRowMut; ++i) {
+        rows.push_back(&puts.emplace_back(step.key, "q", value).put);
+      }
+      const ThreadIdentity user(TestUser(54'000 + step.uid));
+      allocationsLeft = left;
+      const int err =
+          apiCommonPutOrDelete(rows, table, nullptr, step.flush, step.block, step.isRowMut);
+      left = std::exchange(allocationsLeft, -1);
+      ASSERT_EQ(err ? ENOMEM : 0, err) << allocation;
+      for (const ApiCommonPut* row : rows) ASSERT_EQ(err != 0, row != nullptr) << allocation;
+      err ? void(++refused) : void(expected[step.key] = value);
+    }
+    ASSERT_EQ(0, apiCommonFlushPuts(nullptr, table)) << allocation;
+    for (const auto& [key, value] : expected) {
+      ASSERT_TRUE(value == servers_.GetCell(FidOf(table), key, "f", "q")) << allocation << key;
+    }
+  }
+  EXPECT_GT(refused, 10);
+}
+
+// Those that it was to follow are answered before it is handed over again.
+TEST_F(TableTest, ABufferThatFindsNoMemoryToLeaveStaysLive) {
+  const standin::TableOptions options = {.families = {{"f"}}};
+  Inode* const table = MakeTable("/t", options);
+  for (int allocation = 0, left = -1; left < 0; ++allocation) {
+    std::deque<TestPut> puts;
+    std::atomic<int> answered = 0;
+    const auto put = [&](const char* key, const std::string& value, bool flush) {
+      VorlCPut& row = puts.emplace_back(key, "q", value, ApiCommonPut::AsyncPut).put;
+      row.setCallBackParam(&answered);
+      row.setCallBackMethod([](int, void* count) { ++*static_cast<std::atomic<int>*>(count); });
+      std::vector<ApiCommonPut*> rows = {&row};
+      if (flush) allocationsLeft = left;
+      apiCommonPutOrDelete(rows, table, nullptr, flush, /*shouldBlock=*/false, /*isRowMut=*/false);
+      if (flush) left = std::exchange(allocationsLeft, -1);
+    };
+    const std::string value = std::to_string(allocation);
+    InjectIntoTables(PutProc, {.times = 2, .delayMillis = standin::Fault::Long});
+    put("a", "old", true);
+    put("b", "old", true);
+    put("a", value, false);
+    put("b", value, false);
+    left = allocation;
+    put("c", value, true);
+    EndDelaysUntil(std::async([&] {
+      while (answered < 2) std::this_thread::yield();
+    }));
+    ASSERT_EQ(0, apiCommonFlushPuts(nullptr, table));
+    for (const char* key : {"a", "b"}) {
+      ASSERT_EQ(value, servers_.GetCell(FidOf(table), key, "f", "q")) << allocation;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace vorl::fs
