@@ -12,7 +12,7 @@ cmake --install "$build" --prefix "$dir/usr" >/dev/null
 lib=$(dirname "$(find "$dir/usr" -name libvorlclient.so)")
 
 export PKG_CONFIG_PATH=$lib/pkgconfig
-read -ra flags <<<"$(pkg-config --define-variable=prefix="$dir/usr" --cflags --libs vorlclient)"
+read -ra flags <<<"$(pkg-config --cflags --libs vorlclient)"
 flags+=(-Wall -Wextra -Werror "-Wl,-rpath,$lib")
 
 new_cluster() {
