@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <string>
 
 #include "fs/common/standard_streams.h"
@@ -56,6 +57,19 @@ TEST(LogLine, WaitsASecondForAPipeThatNobodyReads) {
   text.resize(read(ends[0], text.data(), text.size()));
   EXPECT_THAT(text, testing::MatchesRegex("....-..-.. ..:..:..,.... .20 lines dropped. next\n"));
   for (const int end : {usual, ends[0], ends[1]}) close(end);
+}
+
+TEST(LogLine, LeavesTheHostAliveIfItsReaderHasGone) {
+  int ends[2];
+  ASSERT_EQ(0, pipe(ends));
+  close(ends[0]);
+  const int usual = dup(STDERR_FILENO);
+  dup2(ends[1], STDERR_FILENO);
+  LogLine("line\n");
+  dup2(usual, STDERR_FILENO);
+  close(usual);
+  EXPECT_EXIT(write(ends[1], "x", 1), testing::KilledBySignal(SIGPIPE), "") << "the host's own";
+  close(ends[1]);
 }
 
 }  // namespace

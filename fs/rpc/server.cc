@@ -2,6 +2,7 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <pthread.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
@@ -46,7 +47,7 @@ int ListenFailed(int sock, const char* step) {
 
 // Answers the socket and replaces port 0 by the one that it got.
 int Listen(uint16_t* port) {
-  const int sock = KeepOffStandard(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const int sock = KeepOffStandard(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (sock < 0) return ListenFailed(sock, "socket");
   const int on = 1;
   setsockopt(sock, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
@@ -179,7 +180,12 @@ void RpcServer::AcceptRequests() {
         KeepOffStandard(accept4(listenSock_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (sock >= 0) {
       AcceptNewConnection(sock);
-    } else if (const int err = errno; err != EINTR) {
+    } else if (const int err = errno; err == EAGAIN) {
+      // Not in accept4: that keeps a number for the next peer all the while, be it that of a
+      // standard stream, and the host can neither open nor dup2 anything there.
+      pollfd peer = {.fd = listenSock_, .events = POLLIN, .revents = 0};
+      poll(&peer, 1, -1);
+    } else if (err != EINTR) {
       RPC_TRACE(-1, "Accept error %d\n", err);
       if (err == EBADF || err == ENOTSOCK) listenSock_ = -1;  // no longer ours to close
       if (err == EINVAL || listenSock_ < 0) ListenAgain();

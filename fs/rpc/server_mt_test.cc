@@ -447,6 +447,15 @@ TEST(Listener, StaysForWantOfDescriptors) {
   });
 }
 
+TEST(Listener, KeepsNoNumberForTheNextPeer) {
+  InOwnProcess([] {
+    close(STDIN_FILENO);
+    RpcThr::Initialize();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // until it accepts
+    EXPECT_EQ(dup2(STDERR_FILENO, STDIN_FILENO), STDIN_FILENO) << strerror(errno);
+  });
+}
+
 TEST(Listener, ListensAgainAfterItHasFailed) {
   const struct {
     const char* what;
