@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "fs/client/fileclient/cc/tableops/api_common.h"  // for tests that put rows by it
 #include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
 #include "fs/common/rowfmt/cells/rowcol_encoder.h"
