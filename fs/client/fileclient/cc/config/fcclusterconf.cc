@@ -99,8 +99,13 @@ FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& l
   std::optional<ClusterConfEntry> entry = ParseClusterLine(line, MaxHosts, OptionTokens::Apply);
   if (!entry) {
     const bool hasHost = ParseClusterLine(line, 1, OptionTokens::Skip).has_value();
+    const bool hasTab = line.find('\t') != line.npos;
     GTRACE(LibHdfsFCClusterConf, ERROR, "A line of %s doesn't count, for it has %s: %s",
-           ClusterConfPath(), hasHost ? "a wrong option" : "no host", line);
+           ClusterConfPath(),
+           hasHost  ? "a wrong option"
+           : hasTab ? "a tab, where only spaces separate"
+                    : "no host",
+           line);
     return nullptr;
   }
   std::lock_guard<std::mutex> hold(clusterTableMutex);

@@ -54,6 +54,18 @@ TEST(FCClusterConfParser, TakesLinesApart) {
   }
 }
 
+TEST(FCClusterConfParser, TellsWhyALineDoesntCount) {
+  const TestInstallRoot root;
+  root.Write(ClustersFile, "one\ntwo\t10.0.0.1:7222\nthree secure=maybe 10.0.0.1\n");
+  testing::internal::CaptureStderr();
+  const FCClusterConfParser table;
+  GT.load()->Flush();
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              testing::AllOf(testing::HasSubstr("no host: one\n"),
+                             testing::HasSubstr("a tab, where only spaces separate: two\t10."),
+                             testing::HasSubstr("a wrong option: three ")));
+}
+
 TEST(FCClusterConfParser, KeepsAClientForEachCluster) {
   const TestInstallRoot root;
   root.Write(ClustersFile, "one 10.0.0.1\ntwo 10.0.0.2\n");
