@@ -82,7 +82,8 @@ std::vector<std::shared_ptr<const PathCheck>> VoduZOTableCache::NewPathChecks() 
   const int64_t now = Now();
   for (const auto& [path, entry] : lookupMap) {
     if (entry->expireTime < now || !entry->check.expired()) continue;
-    checks.push_back(std::make_shared<PathCheck>(entry->name, entry->inode->primaryFid()));
+    checks.push_back(
+        std::make_shared<PathCheck>(PathCheck{entry->name, entry->inode->primaryFid()}));
     entry->check = checks.back();
   }
   return checks;

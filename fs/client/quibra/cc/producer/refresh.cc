@@ -130,7 +130,7 @@ void ProducerTopics::RefreshTopics(bool refreshAll) {
   for (auto& [streamName, entries] : streams) {
     // Its requests name their servers: who asks for the stream's topics may open it first.
     StartOnPool({.lane = WriteQueue::Streams, .user = nullptr},
-                [this, producer = producer_->shared_from_this(), streamName,
+                [this, producer = producer_->shared_from_this(), streamName = streamName,
                  entries = std::move(entries)] { RefreshStream(streamName, entries); });
   }
 }
