@@ -151,6 +151,7 @@ int Committer::SubmitLocked(ListenerLock& lock, const CommitRef& commit) {
   if (commit->kind == Commit::Async) ++numAwaited_;
   std::vector<CommitCtx*> ready;
   for (CommitCtx& row : commit->rows) {
+    if (!row.feedBuffer->lastCommit_) InheritCommitLocked(row.feedBuffer.get());
     CommitCtx* const before = std::exchange(row.feedBuffer->lastCommit_, &row);
     if (before) {
       before->next = &row;
@@ -181,6 +182,20 @@ int Committer::SubmitLocked(ListenerLock& lock, const CommitRef& commit) {
 }
 
 // Rows.
+
+// A consumer that has given a partition up, and has got it again, may still be writing a commit of
+// before. The new ones come after that.
+void Committer::InheritCommitLocked(FeedBuffer* feed) {
+  if (std::exchange(feed->hasCommitted_, true)) return;
+  for (const auto& [number, commit] : underWay_) {
+    for (const CommitCtx& row : commit->rows) {
+      FeedBuffer& former = *row.feedBuffer;
+      if (former.lastCommit_ != &row || !former.IsSamePartition(*feed)) continue;
+      feed->lastCommit_ = std::exchange(former.lastCommit_, nullptr);
+      return;
+    }
+  }
+}
 
 // Those before it are through.
 void Committer::PrepareLocked(CommitCtx* row) {

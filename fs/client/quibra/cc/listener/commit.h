@@ -54,6 +54,7 @@ class Committer {
   void AddLocked(FeedBuffer* feed, int64_t offset, Commit* commit);
   void AddAllLocked(Commit* commit, const std::function<bool(const FeedBuffer&)>& isLeftOut);
   int SubmitLocked(ListenerLock& lock, const CommitRef& commit);
+  void InheritCommitLocked(FeedBuffer* feed);
   static void PrepareLocked(CommitCtx* row);
   void WriteLaterLocked(CommitCtx* row);
   void Write(CommitCtx* row);

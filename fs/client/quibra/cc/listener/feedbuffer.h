@@ -49,6 +49,11 @@ struct FeedBuffer : ListLink<ForFetching>,
     return parentTopic_->type_ == LG_TOPIC_SUBSCRIPTION ? assignedAt_ : parentTopic_->updateSeqNum_;
   }
 
+  bool IsSamePartition(const FeedBuffer& other) const {
+    return feedInfo_->equals(*other.feedInfo_) && topicUniq_ == other.topicUniq_ &&
+           sinfo_->fid_ == other.sinfo_->fid_;
+  }
+
   // That of the rows which come next. No work has taken the feed.
   std::string NextKey() const;
   // Whom a request for a row of its table waits for, as far as the caches know.
@@ -81,6 +86,7 @@ struct FeedBuffer : ListLink<ForFetching>,
   std::string lastDamagedKey_;  // no row up to this one is reported again
   int64_t commitOff_ = -1;
   CommitCtx* lastCommit_ = nullptr;  // the last that isn't through yet
+  bool hasCommitted_ = false;        // or has begun to
   bool commitInDoubt_ = false;       // the last one failed, and may have been written all the same
 
   // Fetching.

@@ -437,6 +437,24 @@ TEST_F(Offsets, CommitsTakeEffectInTheOrderOfTheirCalls) {
   EXPECT_EQ(9, Stored(0));
 }
 
+// Also if the consumer has given the partition up meanwhile, and has it again.
+TEST_F(Offsets, AnEarlierAssignmentsCommitComesFirst) {
+  AddTopic(1);
+  Append(0, 9);
+  Commits commits;
+  TestConsumer consumer({{"group.id", "g"}});
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  Inject(Tables, JsonUpdateAndGetProc, {.delayMillis = 300});
+  const int64_t early = 1;
+  EXPECT_EQ(0, streams_consumer_commit_async(consumer, tp_.list(), &early, 1, Commits::Done,
+                                             &commits));
+  EXPECT_TRUE(Eventually([&] { return Calls(Tables, JsonUpdateAndGetProc) == 1; }));
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  EXPECT_EQ(0, consumer.Commit(tp_, 5));
+  EXPECT_THAT(commits.Take(1), ElementsAre("0=1 E0"));
+  EXPECT_EQ(5, Stored(0));
+}
+
 TEST_F(Offsets, ACommitThatWaitsKeepsTheSequenceOfItsCall) {
   AddTopic(1);
   Commits commits;
