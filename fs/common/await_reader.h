@@ -2,6 +2,7 @@
 
 #include <poll.h>
 
+#include <cerrno>
 #include <csignal>
 
 namespace vorl::fs {
@@ -16,5 +17,30 @@ inline bool AwaitReader(int descriptor, bool isStuck) {
   sigfillset(&all);  // each signal would begin the wait anew
   return descriptor < 0 || ppoll(&out, 1, &patience, &all) != 0;
 }
+
+// While it lives, a write of this thread to a pipe whose reader has gone fails, and doesn't end the
+// host. It stands around nothing else, and goes before errno changes.
+class PipeSignalBlocked {
+ public:
+  PipeSignalBlocked() {
+    sigemptyset(&signal_);
+    sigaddset(&signal_, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &signal_, &before_);
+  }
+  ~PipeSignalBlocked() {
+    const int err = errno;
+    if (err == EPIPE && !sigismember(&before_, SIGPIPE)) {
+      const timespec now = {};
+      while (sigtimedwait(&signal_, nullptr, &now) < 0 && errno == EINTR) continue;
+    }
+    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+    errno = err;
+  }
+  PipeSignalBlocked(const PipeSignalBlocked&) = delete;
+  PipeSignalBlocked& operator=(const PipeSignalBlocked&) = delete;
+
+ private:
+  sigset_t signal_, before_;
+};
 
 }  // namespace vorl::fs

@@ -59,7 +59,10 @@ TEST(LogLine, WaitsASecondForAPipeThatNobodyReads) {
   for (const int end : {usual, ends[0], ends[1]}) close(end);
 }
 
-TEST(LogLine, LeavesTheHostAliveIfItsReaderHasGone) {
+TEST(LogLine, APipeWithoutAReaderDoesNotEndTheHost) {
+  static int signals;
+  signals = 0;
+  const auto before = signal(SIGPIPE, [](int) { ++signals; });
   int ends[2];
   ASSERT_EQ(0, pipe(ends));
   close(ends[0]);
@@ -67,9 +70,11 @@ TEST(LogLine, LeavesTheHostAliveIfItsReaderHasGone) {
   dup2(ends[1], STDERR_FILENO);
   LogLine("line\n");
   dup2(usual, STDERR_FILENO);
-  close(usual);
-  EXPECT_EXIT(write(ends[1], "x", 1), testing::KilledBySignal(SIGPIPE), "") << "the host's own";
-  close(ends[1]);
+  EXPECT_EQ(0, signals);
+  EXPECT_EQ(-1, write(ends[1], "x", 1));
+  EXPECT_EQ(1, signals) << "the host's own writes are as they were";
+  signal(SIGPIPE, before);
+  for (const int end : {usual, ends[1]}) close(end);
 }
 
 }  // namespace

@@ -8,9 +8,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
-#include <csignal>
 #include <utility>
 
+#include "fs/common/await_reader.h"
 #include "fs/common/log_line.h"
 
 namespace vorl::fs {
@@ -33,31 +33,6 @@ bool MayGrow(int descriptor, size_t length) {
   const off_t end = std::max(status.st_size, lseek(descriptor, 0, SEEK_CUR));
   return end + length <= limit.rlim_cur;
 }
-
-// A pipe whose reader has gone sends its writer a signal, which would end the host. Here a write
-// only fails.
-class BrokenPipesOnlyFail {
- public:
-  BrokenPipesOnlyFail() {
-    sigset_t pending;
-    sigpending(&pending);
-    wasPending_ = sigismember(&pending, SIGPIPE) == 1;
-    sigemptyset(&brokenPipe_);
-    sigaddset(&brokenPipe_, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &brokenPipe_, &before_);
-  }
-  ~BrokenPipesOnlyFail() {
-    const int err = errno;
-    const timespec now = {};
-    if (!wasPending_) sigtimedwait(&brokenPipe_, nullptr, &now);
-    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
-    errno = err;
-  }
-
- private:
-  sigset_t brokenPipe_, before_;
-  bool wasPending_;
-};
 
 }  // namespace
 
@@ -91,7 +66,7 @@ int ReadTextFile(const std::string& path, std::string* text) {
 
 bool WriteAll(int descriptor, std::string_view text) {
   if (!MayGrow(descriptor, text.size())) return false;
-  const BrokenPipesOnlyFail guard;
+  const PipeSignalBlocked blocked;
   while (!text.empty()) {
     const ssize_t written = write(descriptor, text.data(), text.size());
     if (written > 0) {

@@ -98,6 +98,7 @@ bool TraceOutput::Push() {
     const size_t lines = text_.rfind('\n', flushBufferSize_ - 1) + 1;
     const size_t size = lines > 0 ? lines : std::min<size_t>(text_.size(), flushBufferSize_);
     if (hostStream_) {
+      const PipeSignalBlocked blocked;
       fwrite(text_.data(), 1, size, hostStream_);
     } else {
       WriteAll(descriptor(), {text_.data(), size});
@@ -109,7 +110,10 @@ bool TraceOutput::Push() {
 
 bool TraceOutput::Flush() {
   if (!Push()) return false;
-  if (hostStream_ && IsTaken()) fflush(hostStream_);
+  if (hostStream_ && IsTaken()) {
+    const PipeSignalBlocked blocked;
+    fflush(hostStream_);
+  }
   return true;
 }
 

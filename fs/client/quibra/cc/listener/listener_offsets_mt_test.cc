@@ -446,8 +446,8 @@ TEST_F(Offsets, AnEarlierAssignmentsCommitComesFirst) {
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
   Inject(Tables, JsonUpdateAndGetProc, {.delayMillis = 300});
   const int64_t early = 1;
-  EXPECT_EQ(0, streams_consumer_commit_async(consumer, tp_.list(), &early, 1, Commits::Done,
-                                             &commits));
+  EXPECT_EQ(
+      0, streams_consumer_commit_async(consumer, tp_.list(), &early, 1, Commits::Done, &commits));
   EXPECT_TRUE(Eventually([&] { return Calls(Tables, JsonUpdateAndGetProc) == 1; }));
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
   EXPECT_EQ(0, consumer.Commit(tp_, 5));
