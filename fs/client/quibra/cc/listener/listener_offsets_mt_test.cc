@@ -455,6 +455,20 @@ TEST_F(Offsets, AnEarlierAssignmentsCommitComesFirst) {
   EXPECT_EQ(5, Stored(0));
 }
 
+// Its caller may end the process next.
+TEST_F(Offsets, ACommitOfAllWaitsForTheSameOneUnderWay) {
+  AddTopic(1);
+  Append(0, 3);
+  TestConsumer consumer({{"group.id", "g"}});
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  consumer.Take(3);
+  Inject(Tables, JsonUpdateAndGetProc, {.delayMillis = 300});
+  EXPECT_EQ(0, streams_consumer_commit_all_async(consumer, nullptr, nullptr));
+  EXPECT_TRUE(Eventually([&] { return Calls(Tables, JsonUpdateAndGetProc) == 1; }));
+  EXPECT_EQ(0, streams_consumer_commit_all_sync(consumer));
+  EXPECT_EQ(3, Stored(0));
+}
+
 TEST_F(Offsets, ACommitThatWaitsKeepsTheSequenceOfItsCall) {
   AddTopic(1);
   Commits commits;
