@@ -109,9 +109,8 @@ void RpcCallContext::Answer() {
   if (!conn) return wa_.Complete(WhyGone());
   // No rejection for want of memory: it would tell that the procedure is unknown.
   if (overdrawn_ || replyErr_ == ENOMEM) {
-    const int err = overdrawn_ ? ENOBUFS : ENOMEM;
-    conn->CloseConnection(err);
-    return wa_.Complete(err);
+    conn->CloseConnection(ENOBUFS);
+    return wa_.Complete(overdrawn_ ? ENOBUFS : ENOMEM);
   }
   RPC_TRACE(3, "<Rpc %d.%d.%d.%d:%d %d.%d e:%d seq:%lld callId %u  connId %u len:%d\n",
             IP_ARGS(binding->LowestPeerIp()), binding->port_, wa_.programId, wa_.procedureId,

@@ -109,7 +109,9 @@ void RpcBinding::Connection::Send(RpcWorkArea* wa) {
   if (err) {
     sequence_ -= !wa->isReply_;  // the peer will see the next one as the first
     // Or the peer waits for it. Encrypted, the longest ones are too long.
-    if (wa->isReply_ && (err == ENOMEM || err == E2BIG)) CloseConnection(err);
+    if (wa->isReply_ && (err == ENOMEM || err == E2BIG)) {
+      CloseConnection(err == ENOMEM ? ENOBUFS : err);
+    }
     return wa->Complete(err);
   }
   wa->state_ = RpcWorkArea::State::Xmitting;

@@ -234,7 +234,7 @@ void Incoming::ExpectTicket(const FramePrefix& prefix) {
   introduction_ = std::make_unique<Introduction>();
   introduction_->prefix = prefix;
   introduction_->sections.reset(new (std::nothrow) uint8_t[size]);
-  if (!introduction_->sections) return Close(ENOMEM);
+  if (!introduction_->sections) return Close(ENOBUFS);
   message_ = {introduction_->sections.get(), size};
   Expect(Piece::Ticket, size, IovCursor(&message_, 1));
 }
@@ -465,7 +465,7 @@ void Incoming::ExpectMessage(const FramePrefix& prefix, IncomingMessage* message
   msgXor_ = prefix.msgXor;
   message_ = {message->MakeRoom(prefix.msgLen), prefix.msgLen};
   // A reply is read all the same: others wait for theirs on this connection.
-  if (!message_.iov_base) return call_ ? EndCall(ENOMEM) : Close(ENOMEM);
+  if (!message_.iov_base) return call_ ? EndCall(ENOMEM) : Close(ENOBUFS);
   Expect(Piece::Message, prefix.msgLen, IovCursor(&message_, 1));
 }
 

@@ -342,7 +342,7 @@ TEST(PeerAccounts, NoMemoryForAnAnswerClosesItsConnection) {
     Answer(Unaffordable, 0, &code);
     Turn();
     EXPECT_EQ(code, ENOMEM);
-    EXPECT_EQ(back.code, ENOMEM);
+    EXPECT_EQ(back.code, ENOBUFS) << "this call's own memory was there: it may be made again";
     EXPECT_FALSE(peer.isOpen());
   });
 }
@@ -376,7 +376,7 @@ TEST(PeerAccounts, ServersThatThisProcessCalls) {
       {"a large reply", 200'000, true, 0},
       {"a large request", 200'000, false, ENOBUFS},
       {"no memory for a reply", Unaffordable, true, ENOMEM},
-      {"no memory for a request", Unaffordable, false, ENOMEM},
+      {"no memory for a request", Unaffordable, false, ENOBUFS},
   };
   for (const auto& c : kCases) {
     WithServer([&c] {
