@@ -102,7 +102,8 @@ void RpcBinding::ConnectToPeer() {
     RPC_TRACE(2, "Connect to peer %x %d, err %d\n", peer_[i]->ip_, port_, failure);
     failure ? err = failure : started = true;
   }
-  if (!started) CloseBinding(err);
+  // The system's want of memory may pass. That for a request or its reply is another thing.
+  if (!started) CloseBinding(err == ENOMEM ? ENOBUFS : err);
 }
 
 void RpcBinding::SetConnected() {

@@ -60,7 +60,7 @@ extern "C" int accept4(int listener, sockaddr* peer, socklen_t* size, int flags)
 extern "C" int epoll_ctl(int epoll, int operation, int fd, epoll_event* event) noexcept {
   static const auto real = reinterpret_cast<decltype(&epoll_ctl)>(dlsym(RTLD_NEXT, "epoll_ctl"));
   if (operation == EPOLL_CTL_ADD && g_watchesLeft >= 0 && g_watchesLeft-- == 0) {
-    errno = ENOSPC;
+    errno = ENOMEM;
     return -1;
   }
   return real(epoll, operation, fd, event);
@@ -196,7 +196,7 @@ TEST(ServerStart, CanBeTriedAgainWhenThereWasNoWatch) {
   InOwnProcess([] {
     const int next = NextDescriptor();
     g_watchesLeft = 0;
-    EXPECT_EQ(RpcThr::Initialize(), -ENOSPC);
+    EXPECT_EQ(RpcThr::Initialize(), -ENOMEM);
     EXPECT_EQ(NextDescriptor(), next);
     EXPECT_GT(RpcThr::Initialize(), 0);
     EXPECT_TRUE(Peer().IsServed());
@@ -219,7 +219,7 @@ TEST(Watches, ARefusedOneCostsOneConnection) {
       return RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, 0, nullptr, nullptr);
     };
     g_watchesLeft = 0;
-    EXPECT_EQ(call(), ENOSPC);
+    EXPECT_EQ(call(), ENOBUFS) << "which is tried again";
     EXPECT_EQ(call(), 0);
   });
 }
