@@ -21,7 +21,8 @@ FileToRead OpenToRead(const std::string& path);
 int ReadTextFile(const std::string& path, std::string* text);
 
 // Writes it all; false if that can't be. No signal ends the host: a file that the process may not
-// make so long (ulimit -f) stays as it is, and a pipe without a reader fails. Safe in a forked child.
+// make so long (ulimit -f) stays as it is, and a pipe without a reader fails. Safe in a forked
+// child.
 bool WriteAll(int descriptor, std::string_view text);
 
 // Standard error, or -1 if it was closed when the program or the library started: another
