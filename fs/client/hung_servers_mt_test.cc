@@ -359,8 +359,10 @@ class Follower {
 
 // One kind of work on one island, over and over.
 struct Work {
-  const char* what;
-  int island;
+  Work(const char* what, int island) : what(what), island(island) {}
+
+  const char* const what;
+  const int island;
   std::atomic<int> done = 0;  // how often
 
   void Count() {
