@@ -30,6 +30,7 @@ int AskMaster(ClusterClient* client, const FidMsg& dir, const char* name,
   const int err =
       Send(client, Policy, dir, request, &reply, {.words = "PathWalkPlus path ", .of = name});
   if (err == ENOENT && reply.pstatus() == WalkAbortedOnError) return 0;
+  if (err == ESTALE && reply.status() == ESTALE) return 0;  // the directory has gone
   if (err) return err;
   if (reply.presult_size() != 1 || !reply.presult(0).has_node()) return EINVAL;
   *file = reply.presult(0).node();

@@ -133,6 +133,24 @@ TEST_F(Repeats, TakeTheFirstFileThatTheyFindForTheOneThatWasMeant) {
   EXPECT_EQ(Show(), "log=theirs");
 }
 
+TEST_F(Repeats, FindNoNameInADirectoryThatHasGone) {
+  const std::function<int(const FidMsg&)> kChanges[] = {
+      [&](const FidMsg& dir) { return client_->Unlink(&dir, "log", &ours_); },
+      [&](const FidMsg& dir) { return client_->Rename(&dir, &root_, "log", "log", &ours_); },
+  };
+  for (const auto& change : kChanges) {
+    const FidMsg dir = files_.MakeDir("/d");
+    ours_ = files_.MakeFile("/d/log");
+    for (const int procedure : {UnlinkProc, RenameProc}) {
+      cluster_.server(Master).Inject(FileServerProgramId, procedure,
+                                     Unheard([&] { files_.Remove("/d"); }));
+    }
+    EXPECT_EQ(change(dir), 0) << &change - kChanges;
+    Heal();
+  }
+  EXPECT_EQ(Show(), "log=ours");
+}
+
 TEST_F(Repeats, KnowTheirOwnWork) {
   files_.MakeVolume("/vol", "v");
   files_.MakeVolumeLink("/link", "v");
