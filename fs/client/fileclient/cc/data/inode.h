@@ -85,8 +85,8 @@ class Inode : public ListLink<Inode> {
   void BufferBegun();
   void BufferEnded();
   bool HasUnwrittenBuffers() const;
-  // A truncation may have been made without being heard: who opens the file is to ask for the
-  // size (RefreshAttrs).
+  // Nobody has heard what size a truncation has left: who opens the file is to ask for it
+  // (RefreshAttrs).
   bool IsSizeUnsure() const;
   bool HasHadBuffersSince(WriteStamp asked) const;
 

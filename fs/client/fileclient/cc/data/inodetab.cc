@@ -423,6 +423,10 @@ bool InodeTab::Truncated(const Fid& fid, std::optional<uint64_t> size) {
   return cached;
 }
 
+void InodeTab::DoubtSize(const Fid& fid) {
+  WithAttrsOf(fid, [](Inode* inode) { inode->sizeIsUnsure_ = true; });
+}
+
 bool InodeTab::AwaitCrossedWrites(const Fid& fid) {
   Inode* const inode = PinIfWritten(fid);
   if (!inode) return false;
@@ -438,7 +442,9 @@ void InodeTab::SettleSize(const Fid& fid, uint64_t told, WriteStamp asked) {
     const uint64_t later = written ? written->writes()->EndSinceTruncation(&noWrites) : 0;
     WithAttrsOf(fid, [&](Inode* inode) {
       if (asked < inode->lastTruncated_) return;  // it is for who has truncated it again
-      if (written) inode->fattr_.fileSize = std::max(told, later);
+      // What the server had by then counts as it says, for others may have cut it off.
+      const bool hadAll = inode->unwritten_ == 0 && inode->lastWritten_ <= asked;
+      if (written) inode->fattr_.fileSize = hadAll ? told : std::max(told, later);
       inode->sizeIsUnsure_ = false;
     });
   }

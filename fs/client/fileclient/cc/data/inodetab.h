@@ -89,6 +89,8 @@ class InodeTab {
   // The file has this size on the server now; without one, nobody has heard whether it has been
   // truncated. False if the table doesn't have it.
   bool Truncated(const Fid& fid, std::optional<uint64_t> size);
+  // The server couldn't be asked what size a truncation has left.
+  void DoubtSize(const Fid& fid);
   // Whether writes have crossed that: they had left, and were unanswered. Waits for them.
   bool AwaitCrossedWrites(const Fid& fid);
   // Then this is the size that the server told, without what has been written since.

@@ -388,26 +388,78 @@ TEST_F(Writes, ATruncationTakesBackWhatTheServerHadMadeBefore) {
 }
 
 TEST_F(Writes, ATruncationMayCountThoughNobodyHasHeardOfIt) {
-  client_->cidCache_.setHardMount(false);
+  enum Who { Truncater, Opener, Creator };  // is told the size
+  const FidMsg root = files_.FidOf("/");
   for (const bool acts : {true, false}) {
-    for (const bool tells : {true, false}) {
-      SCOPED_TRACE(testing::Message() << "acts " << acts << ", tells of it " << tells);
-      const std::string path = "/" + std::to_string(2 * acts + tells);
+    for (const Who asks : {Truncater, Opener, Creator}) {
+      SCOPED_TRACE(testing::Message() << "acts " << acts << ", who asks " << asks);
+      const std::string name = std::to_string(3 * acts + asks), path = "/" + name;
       Inode* const inode = Make(path);
       ASSERT_EQ(Write(inode, 0, "0123456789") | Flush(inode), 0);
       const auto version = inode->changes().version;
       Inject(SetattrSUProc, {.times = 99, .drop = !acts, .loseReply = acts, .hangUp = acts});
-      if (!tells) Inject(GetattrProc, {.times = 99, .status = EACCES});
+      if (asks != Truncater) Inject(GetattrProc, {.times = 99, .status = EACCES});
       EXPECT_NE(Truncate(inode, 1), 0);
       EXPECT_GT(inode->changes().version, version);
       Heal();
       // A buffer that is under way has the size never lowered, as a rule.
       ASSERT_EQ(Write(inode, 3, "d"), 0);
-      if (!tells) Open(path);
+      if (asks == Opener) Open(path);
+      if (ClientFileAttr wanted, there; asks == Creator) {
+        int err = 0;
+        client_->Create(&root, name.c_str(), &wanted, nullptr, &err, &there);
+        EXPECT_EQ(err, EEXIST);
+      }
       EXPECT_EQ(inode->fileSize(), acts ? 4u : 10u);
       EXPECT_EQ(Flush(inode), 0);
     }
   }
+}
+
+TEST_F(Writes, ATruncationThatNobodyHasHeardOfWaitsForWhatItHasCrossed) {
+  Inode* const inode = Make("/f");
+  int attempts = 0;
+  const auto writeAtTheLast = [&](standin::Frame&) {
+    if (++attempts < 3) return;
+    Inject(FileWriteMCProc, {.times = 9, .delayMillis = Fault::Long});
+    EXPECT_EQ(Write(inode, 100, "abc") | client_->FlushBuffersNoWait(inode), 0);
+  };
+  Inject(SetattrSUProc, {.times = 3, .forge = writeAtTheLast, .loseReply = true, .hangUp = true});
+  auto truncate = Aside([&] { return Truncate(inode, 1); });
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  EXPECT_TRUE(IsStuck(truncate));
+  Heal();
+  server().EndDelays();
+  EXPECT_NE(truncate.get(), 0);
+  EXPECT_EQ(inode->fileSize(), 103u);
+}
+
+TEST_F(Writes, ASizeFromBeforeATruncationSettlesNothing) {
+  Inode* const inode = Make("/f");
+  const auto write = [&](standin::Frame&) {
+    EXPECT_EQ(Write(inode, 0, "hello") | Flush(inode), 0);
+  };
+  const auto truncateAgain = [&](standin::Frame&) { EXPECT_EQ(Truncate(inode, 1), 0); };
+  Inject(SetattrSUProc, {.delayMillis = 1, .forge = write});
+  Inject(GetattrProc, {.delayMillis = 1, .forge = truncateAgain});
+  EXPECT_EQ(Truncate(inode, 3), 0);
+  EXPECT_EQ(inode->fileSize(), 1u);
+}
+
+TEST_F(Writes, ASizeThatNobodyCouldAskForIsAskedForByWhoOpensTheFile) {
+  Inode* const inode = Make("/f");
+  const auto write = [&](standin::Frame&) {
+    EXPECT_EQ(Write(inode, 0, "hello") | Flush(inode), 0);
+  };
+  Inject(SetattrSUProc, {.delayMillis = 1, .forge = write});
+  Inject(GetattrProc, {.times = 99, .status = EACCES});
+  EXPECT_EQ(Truncate(inode, 1), 0);
+  Heal();
+  // What others have cut off since doesn't come back.
+  EXPECT_EQ(Write(inode, 0, "hello") | Flush(inode), 0);
+  files_.Truncate("/f", 3);
+  Open("/f");
+  EXPECT_EQ(inode->fileSize(), 3u);
 }
 
 TEST_F(Writes, AModeMayHaveChangedThoughNobodyHasHeardOfIt) {

@@ -138,7 +138,10 @@ void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated) {
   FidMsg node = fid.ToMsg();
   const WriteStamp asked = client->itab_->Stamp();
   GetattrResponse reply;
-  if (FetchAttr(client, &node, nullptr, &reply) != 0) return;
+  if (FetchAttr(client, &node, nullptr, &reply) != 0) {
+    if (truncated) client->itab_->DoubtSize(fid);
+    return;
+  }
   client->itab_->CacheThisInode(fid, reply.attr(), asked);
   if (truncated && reply.attr().has_size()) {
     client->itab_->SettleSize(fid, reply.attr().size(), asked);

@@ -12,7 +12,7 @@ int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr
 
 // After a change of which nobody knows what has come: has the cache take what the server tells.
 // If it may have been a truncation, the size no longer counts what was written before. If the
-// server can't be asked, all stays as it is.
+// server can't be asked, who opens the file next does it.
 void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated);
 
 // What the name itself is, for who removes it. Goes through no link, and needs no volume: of a
