@@ -171,6 +171,22 @@ TEST_F(Removal, WhatIsNotOpenGoesAtOnce) {
   EXPECT_EQ(file.Read(), "errno 116");
 }
 
+TEST_F(Removal, WhatOthersHaveMadeAfterALostReplyStays) {
+  const std::function<void()> kMakes[] = {[&] { File("f"); }, [&] { files_.MakeDir(Path("f")); }};
+  for (const auto& make : kMakes) {
+    make();
+    for (const int procedure : {UnlinkProc, RmdirProc}) {
+      cluster_.server(0).Inject(
+          FileServerProgramId, procedure,
+          {.forge = [&](auto&) { make(); }, .loseReply = true, .hangUp = true});
+    }
+    EXPECT_EQ(Remove("f"), 0);
+    EXPECT_EQ(Listed(), Names{"f"});
+    Heal();
+    files_.Remove(Path("f"));
+  }
+}
+
 TEST_F(Removal, NothingMovesIntoOrOutOfAMarkedDirectory) {
   File("d/in");
   File("out");

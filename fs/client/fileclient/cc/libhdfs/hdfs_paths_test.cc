@@ -332,12 +332,21 @@ TEST_F(Paths, AnOpenEmptiesNoFileThatHasMovedAway) {
 }
 
 TEST_F(Paths, ARenameWhoseReplyIsLostLeavesNoPathCached) {
-  files_.MakeFile(Path("d/f"), "F");
-  EXPECT_EQ(hdfsExists(fs_, "d/f"), 0);
-  Inject(RenameProc, {.loseReply = true, .hangUp = true});
-  EXPECT_EQ(hdfsRename(fs_, "d", "e"), 0);
-  EXPECT_EQ(Code(hdfsTruncateFile(fs_, "d/f", 0)), ENOENT);
-  EXPECT_EQ(Show(files_, dir_), "e/ e/f=F");
+  for (const int code : {0, EACCES}) {
+    files_.MakeFile(Path("d/f"), "F");
+    EXPECT_EQ(hdfsExists(fs_, "d/f"), 0);
+    // Then nobody learns that it took place.
+    const auto refuseLookUps = [&](standin::Frame&) {
+      if (code) Inject(PathWalkPlusProc, {.times = 99, .status = code});
+    };
+    Inject(RenameProc, {.forge = refuseLookUps, .loseReply = true, .hangUp = true});
+    EXPECT_EQ(Code(hdfsRename(fs_, "d", "e")), code);
+    Heal();
+    EXPECT_EQ(Code(hdfsTruncateFile(fs_, "d/f", 0)), ENOENT);
+    EXPECT_EQ(Show(files_, dir_), "e/ e/f=F");
+    files_.Remove(Path("e/f"));
+    files_.Remove(Path("e"));
+  }
 }
 
 TEST_F(Paths, TwoLinksToAVolumeAreNotOneFile) {
