@@ -356,6 +356,21 @@ TEST_F(Paths, TwoLinksToAVolumeAreNotOneFile) {
   EXPECT_EQ(hdfsRename(fs_, "link", "link"), 0);
 }
 
+TEST_F(Paths, AChangeCountsForEachPathOfItsFile) {
+  files_.MakeVolume(Path("mount"), "two ways");
+  files_.MakeVolumeLink(Path("link"), "two ways");
+  const std::pair<const char*, const char*> kWays[] = {{"mount", "link"}, {"link", "mount"}};
+  for (const auto& [changed, used] : kWays) {
+    files_.MakeFile(Path("mount/f"), "old");
+    const std::string from = changed + std::string("/f"), other = used + std::string("/f");
+    EXPECT_EQ(hdfsExists(fs_, other.c_str()), 0);
+    EXPECT_EQ(hdfsRename(fs_, from.c_str(), (from + ".saved").c_str()), 0);
+    EXPECT_EQ(Code(hdfsTruncateFile(fs_, other.c_str(), 0)), ENOENT) << other;
+    EXPECT_EQ(files_.Read(Path("mount/f.saved")), "old");
+    files_.Remove(Path("mount/f.saved"));
+  }
+}
+
 TEST_F(Paths, ALinkToAVolumeGoesWhereverThatIs) {
   files_.MakeVolume(Path("mount"), "stays");
   files_.MakeFile(Path("mount/f"), "V");

@@ -86,11 +86,14 @@ void FidCache::TouchLocked(FidEntry* entry, uint32_t now) {
   entry->lastTouched = now;
 }
 
-void FidCache::EnterWalked(std::string_view path, const Fid& fid, PurgeCount since,
-                           VolLinkRef link) {
+void FidCache::EnterWalked(std::string_view path, const Fid& fid, PurgeCount since, VolLinkRef link,
+                           bool byLink) {
   if (client_->dontCachePaths_ || path.size() > MaxPathLen) return;
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
+  // What was purged meanwhile may have been its other path.
+  if (byLink && since != purges_) return;
+  someByLink_ |= byLink;
   const uint32_t now = Clock::Get().WallSeconds();
   EnterLocked(path, fid, {uid, now, now, since}, std::move(link));
 }
@@ -219,8 +222,11 @@ void FidCache::PurgeFidCacheEntries(int numPaths, const char* const* paths) {
 
 PurgeCount FidCache::PurgeChanged(std::span<const ChangedPath> paths) {
   Hold hold(fidcacheMutex_);
+  bool all = std::exchange(someByLink_, false);
   for (const auto& [path, since] : paths) {
-    if (!MayBePurgedLocked(WithoutOwnCluster(*client_, path), since)) continue;
+    all = all || MayBePurgedLocked(WithoutOwnCluster(*client_, path), since);
+  }
+  if (all) {
     PurgeLocked("");
     return 0;
   }

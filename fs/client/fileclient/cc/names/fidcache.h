@@ -63,8 +63,10 @@ class FidCache {
   // and its purge have overtaken must not bring the old path back.
   PurgeCount Purges() const { return purges_; }
   static constexpr PurgeCount JustNow = UINT64_MAX;
-  // After a walk from the root.
-  void EnterWalked(std::string_view path, const Fid& fid, PurgeCount since, VolLinkRef link);
+  // After a walk from the root. `byLink`: it went through a volume link, so that the file has
+  // another path by its mount.
+  void EnterWalked(std::string_view path, const Fid& fid, PurgeCount since, VolLinkRef link,
+                   bool byLink);
   // For what was found or made in its directory, which may itself have come from here: the
   // way there counts as checked when the directory's entry says so. All leave out a path that
   // is too long for a walk.
@@ -85,8 +87,8 @@ class FidCache {
   // files that aren't in use.
   void PurgeFidCacheEntries(int numPaths, const char* const* paths);
   // As that, for names that were changed in their directories. If one of these may have moved since
-  // it was looked up, nobody knows their paths, and all entries go. Answers what to pass as `since`
-  // after the next change in the same directories.
+  // it was looked up, or files may have several paths, nobody knows these, and all entries go.
+  // Answers what to pass as `since` after the next change in the same directories.
   struct ChangedPath {
     std::string_view path;
     PurgeCount since;
@@ -149,6 +151,7 @@ class FidCache {
   ByPath byPath_;             // in order, for purges
   ByPath::node_type spare_;   // the last that was dropped, for the next
   Buckets<FidEntry, &FidEntry::next, NumBuckets> fidtable_;
+  bool someByLink_ = false;
   List<FidEntry, FidEntry> lru_;                // the oldest in front
   std::array<std::string, PurgesKept> purged_;  // the texts of the last ones, as a ring
   std::atomic<PurgeCount> purges_{0};           // read without the mutex, too

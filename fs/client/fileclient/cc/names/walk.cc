@@ -74,6 +74,7 @@ struct Walk {
   int symLinks = 0;
   int volLinks = 0;
   int crossings = 0;
+  bool byLink = false;  // it went through a volume link that is no mount
   WriteStamp asked = NoStamp;
   VolLinkRef volAttr = {};
 };
@@ -103,7 +104,7 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
         if (!startFid && !username) {
           GTRACE(Client, DEBUG, "PathWalk: Adding %s Fid %llu.%llu.%llu to Fidcache", path,
                  FID_ARGS(*returnFid));
-          client.fidCache_->EnterWalked(path, *returnFid, purges, volAttr);
+          client.fidCache_->EnterWalked(path, *returnFid, purges, volAttr, byLink);
         }
         GTRACE(Client, DEBUG, "PathWalk: WalkDone File %s, resp fid %llu.%llu.%llu", path,
                FID_ARGS(*returnFid));
@@ -212,6 +213,7 @@ int Walk::CrossVolLink() {
   if (link.volname().empty()) return EINVAL;
   const VolLinkAttributeType type = link.vollinkattr().type();
   GTRACE(Client, DEBUG, "PathWalk: crossing volume %s vtype %llu", link.volname(), type);
+  byLink |= type != VolLinkAttrTypeDefault;
   uint32_t cid = 0;
   if (const int err =
           client.cidCache_.GetCidForVolume(link.volname().c_str(), type, &cid, &req.parent())) {
