@@ -5,10 +5,18 @@
 #   name_test.cc       a test program of its own
 #   name_mt_test.cc    the same for code under several threads: runs under
 #                      the thread sanitizer as well
-#   name_fuzz.cc       a libFuzzer target (preset "fuzz")
+#   name_fuzz.cc       a libFuzzer target (preset "asan")
 #   NameTest.java      a test of native methods (Java.cmake)
 
 set(VORL_WARNINGS -Wall -Wextra -Werror)
+if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+  # gcc calls less by this name.
+  list(APPEND VORL_WARNINGS -Wno-overloaded-virtual)
+  if("${CMAKE_BUILD_TYPE} ${CMAKE_CXX_FLAGS_DEBUG}" MATCHES "Debug .*address")
+    # As gcc has it. Memory pools then tell the sanitizer what is free.
+    add_compile_definitions(__SANITIZE_ADDRESS__=1)
+  endif()
+endif()
 
 # Working copies in different folders share one compiler cache.
 find_program(CCACHE ccache)
