@@ -1117,7 +1117,8 @@ TEST_F(RenamedTables, NoOperationWaitsForALookAtItsPath) {
   EXPECT_EQ(Get("r"), "r f:q=old");
   usleep(10'000);
   EXPECT_EQ(Lookups(), lookups) << "one look at a time";
-  clusterClient_->fidCache_->EnterWalked(table_, old, FidCache::JustNow, nullptr);
+  clusterClient_->fidCache_->EnterWalked(table_, old, FidCache::JustNow, nullptr,
+                                         /*byLink=*/false);
   HealLookups();
   EXPECT_TRUE(Eventually([&] { return Get("r") == "r f:q=new"; }));
 }
