@@ -15,6 +15,10 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
   if("${CMAKE_BUILD_TYPE} ${CMAKE_CXX_FLAGS_DEBUG}" MATCHES "Debug .*address")
     # As gcc has it. Memory pools then tell the sanitizer what is free.
     add_compile_definitions(__SANITIZE_ADDRESS__=1)
+    # One runtime for programs, libraries and the virtual machine.
+    execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-runtime-dir
+                    OUTPUT_VARIABLE runtimes OUTPUT_STRIP_TRAILING_WHITESPACE)
+    add_link_options(-shared-libasan -Wl,-rpath,${runtimes})
   endif()
 endif()
 
@@ -90,7 +94,7 @@ function(vorl_folder target)
       cmake_path(GET fuzzer STEM name)
       add_executable(${name} ${fuzzer})
       target_compile_options(${name} PRIVATE ${VORL_WARNINGS} -fsanitize=fuzzer)
-      target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+      target_link_options(${name} PRIVATE -fsanitize=fuzzer -static-libsan)
       target_link_libraries(${name} PRIVATE ${target} ${arg_TEST_DEPS})
       set_property(GLOBAL APPEND PROPERTY VORL_FUZZ_TARGETS ${name})
       add_test(NAME ${name} COMMAND ${name} -max_total_time=10 -rss_limit_mb=4096 -verbosity=0)

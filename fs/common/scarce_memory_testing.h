@@ -8,6 +8,8 @@
 #include <cstdlib>
 #include <new>
 
+#include "fs/common/replaced_new_testing.h"
+
 // For a test program of one source file: any of its threads can run out of memory at will.
 
 // How many allocations this thread has left.
@@ -15,17 +17,10 @@ static thread_local int64_t allocationsLeft = INT64_MAX;
 // No thread gets just so many bytes at once.
 inline std::atomic<size_t> unaffordable = SIZE_MAX;
 
-[[gnu::noinline]] void* operator new(size_t size) {
+static void* AllocateIfAllowed(size_t size) {
   void* const memory = allocationsLeft > 0 && size != unaffordable ? malloc(size) : nullptr;
-  if (!memory) throw std::bad_alloc();
-  --allocationsLeft;
+  if (memory) --allocationsLeft;
   return memory;
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-  free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept {
-  free(memory);
 }
 
 namespace vorl::fs {

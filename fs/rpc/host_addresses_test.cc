@@ -17,6 +17,9 @@ constexpr uint32_t Ip(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
 
 // First, as they are learnt for good.
 TEST(HostAddresses, AreAskedForAgainAfterAShortage) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer needs descriptors to look at objects";
+#endif
   rlimit usual;
   getrlimit(RLIMIT_NOFILE, &usual);
   const rlimit none = {0, usual.rlim_max};

@@ -7,21 +7,12 @@
 #include <new>
 
 #include "fs/common/dispatch.h"
-
-// For one file of a test program: this replaces its operator new.
+#include "fs/common/replaced_new_testing.h"
 
 inline thread_local constinit size_t largestBlock = SIZE_MAX;
 
-[[gnu::noinline]] void* operator new(size_t size) {
-  void* const block = size <= largestBlock ? malloc(size) : nullptr;
-  if (!block) throw std::bad_alloc();
-  return block;
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept {
-  free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
-  free(block);
+static void* AllocateIfAllowed(size_t size) {
+  return size <= largestBlock ? malloc(size) : nullptr;
 }
 
 namespace vorl::fs {

@@ -158,6 +158,8 @@ TEST_F(WorkerPoolTest, TellsWhoseQueueIsFull) {
 }
 
 TEST_F(WorkerPoolTest, AServerThatIsQuickAgainSharesTheCommonBerths) {
+  std::latch again(1);
+  std::atomic<int> running = 0;
   WorkerPool pool({});
   pool.Start(2, Stack);
   Hang(&pool, 2, Hung);
@@ -166,8 +168,6 @@ TEST_F(WorkerPoolTest, AServerThatIsQuickAgainSharesTheCommonBerths) {
   go.count_down();
   Until([&] { return hanging == 0; });
 
-  std::latch again(1);
-  std::atomic<int> running = 0;
   const auto held = [&] {
     running++;
     again.wait();
@@ -206,12 +206,12 @@ TEST_F(WorkerPoolTest, SlowServersItemsMayWaitForEachOther) {
 }
 
 TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
+  std::latch fifth(1);
+  std::atomic<int> more = 0;
   WorkerPool pool({.maxThreads = 4});
   pool.Start(2, Stack);
   for (const int server : {11, 12, 13, 14}) Hang(&pool, server < 13 ? 2 : 1, server);
   Until([&] { return pool.numSlowServers() == 4; });
-  std::latch fifth(1);
-  std::atomic<int> more = 0;
   for (const int server : {13, 14}) pool.Enq(On(server, [&] { more++; }), 0);
   pool.Enq(On(15, [&] { fifth.count_down(); }), 0);
   fifth.wait();

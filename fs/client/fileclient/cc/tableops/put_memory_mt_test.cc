@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
+#include "fs/common/replaced_new_testing.h"
 
 namespace {
 
@@ -17,16 +18,8 @@ thread_local constinit int allocationsLeft = -1;
 
 }  // namespace
 
-[[gnu::noinline]] void* operator new(size_t size) {
-  void* const block = allocationsLeft < 0 || allocationsLeft-- > 0 ? malloc(size) : nullptr;
-  if (!block) throw std::bad_alloc();
-  return block;
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept {
-  free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
-  free(block);
+static void* AllocateIfAllowed(size_t size) {
+  return allocationsLeft < 0 || allocationsLeft-- > 0 ? malloc(size) : nullptr;
 }
 
 namespace vorl::fs {
