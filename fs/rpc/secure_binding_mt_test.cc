@@ -507,6 +507,10 @@ TEST_F(SecureBindingTest, CallsGoOnWhileTheKeyChanges) {
     }
     for (std::thread& caller : callers) caller.join();
     EXPECT_EQ(failures, 0) << clientRenews;
+    // The calls may have been faster than who was to ask for the change.
+    for (int more = 0; more < 1000 && binding->sessionKey()->key() == before; ++more) {
+      EXPECT_EQ(Call(binding), 0);
+    }
     EXPECT_NE(binding->sessionKey()->key(), before) << clientRenews;
   }
   EXPECT_TRUE(node_.Complaints().empty());
