@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/tables/put_buffers.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <new>
@@ -18,6 +19,20 @@ namespace {
 constexpr auto ThisFile = TraceFile::TablesPutBuffers;
 
 thread_local int callbackDepth = 0;
+
+// Others hold it for a moment only. To sleep and be woken takes longer than that, and once some
+// sleep, each who lets go of it has to wake one.
+PutBuffers::Lock LockSoon(std::mutex* mtx) {
+  constexpr int Tries = 60, LongestPause = 2048;
+  PutBuffers::Lock lock(*mtx, std::defer_lock);
+  for (int tries = 0, pause = 64; tries < Tries; ++tries) {
+    if (lock.try_lock()) return lock;
+    for (int i = 0; i < pause; ++i) std::atomic_signal_fence(std::memory_order_seq_cst);
+    pause = std::min(2 * pause, LongestPause);
+  }
+  lock.lock();
+  return lock;
+}
 
 bool IsWellFormed(ApiCommonPut* row, int64_t size) {
   if (size <= 0) return false;
@@ -77,7 +92,7 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
 
   const Wanted wanted = {key, HashOf(key), static_cast<uint64_t>(rowSize), DescriptorSize(row),
                          row->getARow() != nullptr};
-  Lock own = flushLocked ? Lock() : Lock(mtx_);
+  Lock own = flushLocked ? Lock() : LockSoon(&mtx_);
   int err = 0;
   const Buffer* const buffer = GetPutBuffer(wanted, flushLocked ? *flushLocked : own, &err);
   if (!buffer) return err;
