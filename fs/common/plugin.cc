@@ -2,9 +2,9 @@
 
 #include <dlfcn.h>
 
-#include "fs/common/standard_streams.h"
-
 #include <cstdio>
+
+#include "fs/common/standard_streams.h"
 
 namespace vorl::fs::utils {
 

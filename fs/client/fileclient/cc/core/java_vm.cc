@@ -2,10 +2,10 @@
 
 #include <jni.h>
 
-#include "fs/common/standard_streams.h"
-
 #include <atomic>
 #include <cstdio>
+
+#include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

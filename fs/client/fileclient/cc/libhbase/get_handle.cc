@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <new>
 #include <vector>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
@@ -130,13 +129,12 @@ void VoduZOGetHandle::Group::doWork() {
     Split(gets_, *this);
     return delete this;
   }
-  const auto read = [this] { return Read(gets_); };
   int err = !tablet_ && gets_.size() > 1 ? CodeOf([this] { return KeepOneTablet(); }) : 0;
   for (VoduZOGetHandle* get : gets_) get->EndWaiting();
-  if (!err) err = CodeOf(read);
+  if (!err) err = Read(gets_);
   if (err && gets_.size() > 1) {
     PutBackAllButFirst();
-    err = CodeOf(read);
+    err = Read(gets_);
   }
   if (err) gets_.front()->Fail(err);
   // How long the callbacks take says nothing of the server.
@@ -183,16 +181,15 @@ void VoduZOGetHandle::Fail(int err) {
   result_.reset();
 }
 
+// A failure leaves no results.
 int VoduZOGetHandle::Read(std::span<VoduZOGetHandle* const> gets) {
-  try {
-    return ReadRows(gets);
-  } catch (const std::bad_alloc&) {
-    for (VoduZOGetHandle* get : gets) {
-      get->vorlGet.result.reset();
-      get->result_.reset();
-    }
-    return ENOMEM;
+  const int err = CodeOf([&] { return ReadRows(gets); });
+  if (!err) return 0;
+  for (VoduZOGetHandle* get : gets) {
+    get->vorlGet.result.reset();
+    get->result_.reset();
   }
+  return err;
 }
 
 // They hold one entry, and so are of one connection. After 0 each has its outcome.
@@ -210,7 +207,6 @@ int VoduZOGetHandle::ReadRows(std::span<VoduZOGetHandle* const> gets) {
   });
   if (const int err = apiCommonGet(byKey, /*shouldFlush=*/true, table->inode,
                                    table->connection->clusterClient, nullptr, false)) {
-    for (VoduZOGetHandle* get : gets) get->vorlGet.result.reset();
     return std::abs(JudgeTableError(table->inode, err));
   }
 

@@ -77,7 +77,7 @@ void VoduZOMutationHandle::doWork() {
 
   EndWaiting();
   bool buffered = false;
-  int status = isRetry_ ? CodeOf([this] { return PrepareRetry(); }) : 0;
+  int status = isRetry_ ? PrepareRetry() : 0;
   // Else the first run's outcome stands.
   if (isRetry_ && status != flushErr) vorlMut->result.reset();
   if (status == 0) status = std::abs(CodeOf([&] { return Run(&buffered); }));

@@ -180,18 +180,18 @@ bool RowOpHandle::TakeRetry(int status) {
 }
 
 int RowOpHandle::PrepareRetry() {
-  if (retriedFor_ == ESTALE) return reopenTable();
-  const ConnectionUser user(*vdbClient->vdbConn);
-  const bool isNew = !user.error() && TakeNewFamilyIds(vdbInode->inode, &schemaVersion_, &rc());
-  return isNew ? 0 : retriedFor_;
+  return CodeOf([this] {
+    if (retriedFor_ == ESTALE) return reopenTable();
+    const ConnectionUser user(*vdbClient->vdbConn);
+    const bool isNew = !user.error() && TakeNewFamilyIds(vdbInode->inode, &schemaVersion_, &rc());
+    return isNew ? 0 : retriedFor_;
+  });
 }
 
 int RowOpHandle::reopenTable() {
   const CachedTable stale = vdbInode;
-  const int err = CodeOf([&] {
-    vdbClient->vdbConn->expireStaleInode(stale);
-    return prepareForEnqueue(stale->name.c_str());
-  });
+  vdbClient->vdbConn->expireStaleInode(stale);
+  const int err = prepareForEnqueue(stale->name.c_str());
   if (err) {
     GTRACE(LibHdfsApi, ERROR, "Could not prepare mutation request for enqueue. err = %s(%lld)",
            STRERROR(err), err);

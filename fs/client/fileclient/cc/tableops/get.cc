@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <list>
-#include <new>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
@@ -50,11 +49,8 @@ class Batch {
   // Never throws: it may be an item of the pool.
   void Run();
   void Start() {
-    work_.emplace(
-        [this] {
-          if (const int err = CodeOf([this] { return Run(), 0; })) state_.error = err;
-        },
-        PoolTerms{.server = {state_.client, waiting_.front().tablet->fid.cid()}});
+    work_.emplace([this] { Run(); },
+                  PoolTerms{.server = {state_.client, waiting_.front().tablet->fid.cid()}});
   }
   void Wait() { work_.reset(); }
   void GiveArenasTo(ArenaChain* chain) {
@@ -96,11 +92,7 @@ void Batch::Add(int index, const GetParts& parts) {
 }
 
 void Batch::Run() {
-  try {
-    SendAll();
-  } catch (const std::bad_alloc&) {
-    state_.error = ENOMEM;
-  }
+  if (const int err = CodeOf([this] { return SendAll(), 0; })) state_.error = err;
 }
 
 void Batch::SendAll() {

@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <list>
 #include <map>
-#include <new>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
@@ -13,6 +12,7 @@
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 
 namespace vorl::fs {
@@ -58,9 +58,7 @@ void MultiTabletGetOp::Add(const Fid& tablet, int index, std::string_view key) {
 
 // On the pool, too.
 void MultiTabletGetOp::Run(GetCall* call) {
-  try {
-    Send(call);
-  } catch (const std::bad_alloc&) {
+  if (CodeOf([&] { return Send(call), 0; })) {
     GTRACE(ApiCommon, ERROR, "No memory for a reply of table %s", call->inode->name());
   }
 }

@@ -8,7 +8,6 @@
 #include <cerrno>
 #include <cstring>
 #include <deque>
-#include <new>
 #include <span>
 
 #include "fs/client/fileclient/cc/data/spare_pages.h"
@@ -19,21 +18,13 @@
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::TablesPutBuffer;
-
-template <class Work>
-int OrNoMemory(Work work) {
-  try {
-    return work();
-  } catch (const std::bad_alloc&) {
-    return ENOMEM;
-  }
-}
 
 // By key; rows of one key keep their order.
 void SortRows(std::vector<DbClntPutBuffer::Row>* rows) {
@@ -119,11 +110,11 @@ int Flush::Run(JNIEnv* env) {
 
 int Flush::PreparePutRequest(JNIEnv* env, PutRequest* request) {
   for (const auto& row : buffer_.rows) row.put->setEnv(env);
-  int err = OrNoMemory([this] { return SortRows(&buffer_.rows), 0; });
+  int err = CodeOf([this] { return SortRows(&buffer_.rows), 0; });
   RowWriter writer(&payload_, table_.json());
   for (const auto& [row, key] : buffer_.rows) {
     if (!err) {
-      err = OrNoMemory([&, row = row] { return writer.Add(row, request->add_compressedrows()); });
+      err = CodeOf([&, row = row] { return writer.Add(row, request->add_compressedrows()); });
     }
     if (!buffer_.isGateway && !row->isCalledBack()) row->releaseInternalReference();
   }
@@ -363,7 +354,7 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   bool schemaIsOld;
   {
     Flush flush(this);
-    err = OrNoMemory([&] { return flush.Run(*env); });
+    err = CodeOf([&] { return flush.Run(*env); });
     schemaIsOld = flush.schemaIsOld();
   }
   if (err == ENOMEM) FreeSparePages();  // its payload's

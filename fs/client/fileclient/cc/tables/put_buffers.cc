@@ -4,13 +4,13 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
-#include <new>
 
 #include "fs/client/fileclient/cc/tables/put_buffer.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
 #include "fs/client/fileclient/cc/tables/put_flusher.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/rpc/iov_cursor.h"
 
 namespace vorl::fs {
@@ -67,6 +67,12 @@ void TellIfSlow(const SlowOperation& timer, const char* what, Inode* table) {
   if (const uint64_t millis = timer.MillisIfSlow()) {
     GTRACE(Client, ERROR, "%s for table %s took %lld ms", what, table->name(), millis);
   }
+}
+
+template <class HandOver>
+void OrWait(Inode* table, HandOver handOver) {
+  if (CodeOf([&] { return handOver(), 0; }) == 0) return;
+  GTRACE(Client, ERROR, "No memory to flush table %s; its rows wait", table->name());
 }
 
 }  // namespace
@@ -151,11 +157,7 @@ const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& l
     TellIfSlow(timer, "Waiting for background threads", table_);
   }
   Buffer fresh;
-  try {
-    *err = CreatePutBuffer(wanted.key, &fresh);
-  } catch (const std::bad_alloc&) {
-    *err = ENOMEM;
-  }
+  *err = CodeOf([&] { return CreatePutBuffer(wanted.key, &fresh); });
   lock.lock();
   if (*err) {
     GTRACE(Client, ERROR, "Failed to create put buffer -- table: %s, key %s", table_->name(),
@@ -351,11 +353,7 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
 
 // One that finds no memory stays live.
 void PutBuffers::TryHandOverLocked(const Buffer& buffer) {
-  try {
-    HandOverLocked(buffer);
-  } catch (const std::bad_alloc&) {
-    GTRACE(Client, ERROR, "No memory to flush table %s; its rows wait", table_->name());
-  }
+  OrWait(table_, [&] { HandOverLocked(buffer); });
 }
 
 // The next of a feed waits for the callbacks of the last, so that these come in order,
@@ -460,11 +458,8 @@ int PutBuffers::FlushPutBuffers(uint64_t streamId) {
 void PutBuffers::HandOverOlderThan(uint64_t millis) {
   Lock lock(mtx_);
   const uint64_t now = Clock::Get().SteadyMillis();
-  try {
-    HandOverAllLocked([&](const DbClntPutBuffer& buffer) { return now - buffer.ctime >= millis; });
-  } catch (const std::bad_alloc&) {
-    GTRACE(Client, ERROR, "No memory to flush table %s; its rows wait", table_->name());
-  }
+  const auto isOld = [&](const DbClntPutBuffer& buffer) { return now - buffer.ctime >= millis; };
+  OrWait(table_, [&] { HandOverAllLocked(isOld); });
 }
 
 void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
-#include <new>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -90,11 +90,9 @@ void PutFlusher::DoChores() {
     chores.swap(chores_);
   }
   chores.remove_if([](const Chore& chore) {
-    try {
-      return !chore();
-    } catch (const std::bad_alloc&) {
-      return false;  // the next round may find memory
-    }
+    bool goesOn = true;  // without memory, too: the next round may find some
+    CodeOf([&] { return goesOn = chore(), 0; });
+    return !goesOn;
   });
   Hold hold(mtx_);
   chores_.splice(chores_.end(), chores);

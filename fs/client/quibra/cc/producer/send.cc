@@ -64,7 +64,11 @@ int QuibraProducer::Send(ProducerRecordCommon* record, JNIEnv* env) {
   }
   CheckAndForceFlush();
   if (!hasFlusher) [[unlikely]] {
-    for (const auto& buffer : buckets_.All()) buffer->BeginFlush();
+    // The record is taken, whatever comes of this.
+    CodeOf([this] {
+      for (const auto& buffer : buckets_.All()) buffer->BeginFlush();
+      return 0;
+    });
   }
   return 0;
 }
