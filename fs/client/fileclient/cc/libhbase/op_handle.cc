@@ -63,8 +63,8 @@ int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowCons
 
 bool TakeNewFamilyIds(Inode* inode, uint64_t* schemaVersion, VorlCRowConstraint* rc) {
   TableState& table = inode->table();
-  // Who has sent the request may have read it already.
-  if (table.schemaVersion() == *schemaVersion) table.UpdateSchema();
+  // Also if the cached one is newer than the request: it may be from before the family's return.
+  table.UpdateSchema();
   const SchemaRef schema = table.schema();
   if (std::exchange(*schemaVersion, schema->version) == schema->version) return false;
   for (const auto& family : rc->columnFamilies) {

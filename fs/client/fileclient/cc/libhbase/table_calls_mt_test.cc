@@ -657,6 +657,22 @@ TEST_F(TableCalls, AFamilyThatWasMadeAnewIsFoundByItsNewId) {
     EXPECT_TRUE(c.run().starts_with("error 22")) << c.what << ": another reason";
     Heal();
   }
+
+  // Somebody reads the schema while the family is missing.
+  CachedTable table;
+  inside().getVorlTableInode(table_.c_str(), &table);
+  Inject(PutProc, {.delayMillis = Fault::Long, .status = EINVAL});
+  const int calls = Calls(PutProc);
+  std::future<std::string> late =
+      std::async(std::launch::async, [&] { return Apply(NewPut("r", "late", false)); });
+  ASSERT_TRUE(Eventually([&] { return Calls(PutProc) > calls; }));
+  ASSERT_EQ(others.DeleteColumnFamily(&fid_, "f"), 0);
+  ASSERT_EQ(table->inode->table().UpdateSchema(), 0);
+  ASSERT_EQ(others.CreateColumnFamily(&fid_, "f", {}), 0);
+  Heal();
+  EndDelays();
+  EXPECT_EQ(late.get(), "");
+  EXPECT_EQ(tables_.GetCell(fid_, "r", "f", "q"), "late");
 }
 
 // Flushes.
