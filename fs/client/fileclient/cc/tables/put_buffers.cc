@@ -20,12 +20,12 @@ constexpr auto ThisFile = TraceFile::TablesPutBuffers;
 
 thread_local int callbackDepth = 0;
 
-// Others hold it for a moment only. To sleep and be woken takes longer than that, and once some
-// sleep, each who lets go of it has to wake one.
+// Who finds it taken stays away for some microseconds, and meanwhile its holder puts many rows
+// with all that they change in his processor's cache. To sleep and be woken takes far longer.
 PutBuffers::Lock LockSoon(std::mutex* mtx) {
-  constexpr int Tries = 60, LongestPause = 2048;
+  constexpr int Tries = 20, LongestPause = 1 << 14;  // in turns of the loop
   PutBuffers::Lock lock(*mtx, std::defer_lock);
-  for (int tries = 0, pause = 64; tries < Tries; ++tries) {
+  for (int tries = 0, pause = 1 << 12; tries < Tries; ++tries) {
     if (lock.try_lock()) return lock;
     for (int i = 0; i < pause; ++i) std::atomic_signal_fence(std::memory_order_seq_cst);
     pause = std::min(2 * pause, LongestPause);
