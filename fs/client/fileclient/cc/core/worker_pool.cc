@@ -214,18 +214,29 @@ void WorkerPool::WatchLocked(Waker* waker) {
   }
 }
 
-// They arrive nearly in their order.
+// They arrive nearly in their order. One that belongs into a batch comes behind it.
 void WorkerPool::InsertLocked(Berths* berths, int laneNumber, WorkItem* item) {
   Lane& lane = berths->lanes[laneNumber];
   lane.numQueued++;
-  WorkItem** place = &lane.head;
-  if (lane.head && lane.tail->arrival_ < item->arrival_) {
-    place = &lane.tail->next_;
-  } else {
-    while (*place && (*place)->arrival_ < item->arrival_) place = &(*place)->next_;
+  WorkItem* before = lane.tail;
+  if (before && before->arrival_ > item->arrival_) {
+    before = nullptr;
+    for (WorkItem* next = lane.head; next->arrival_ < item->arrival_; next = next->nextBatch_) {
+      before = next;
+    }
   }
-  item->next_ = std::exchange(*place, item);
-  if (!item->next_) lane.tail = item;
+  const int most = berths == &common_ ? options_.batch : 1;
+  item->next_ = nullptr;
+  if (before && before->count_ < most && !before->isLarge_ && !item->isLarge_ &&
+      before->last_->arrival_ < item->arrival_) {
+    before->last_ = before->last_->next_ = item;
+    before->count_++;
+    return;
+  }
+  item->last_ = item;
+  item->count_ = 1;
+  item->nextBatch_ = std::exchange(before ? before->nextBatch_ : lane.head, item);
+  if (before == lane.tail) lane.tail = item;
 }
 
 bool WorkerPool::Enq(WorkItem* item, int lane, Waker* waker) {
@@ -331,13 +342,10 @@ bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
     if (hasRoom ? !lane.head : !lane.starves()) continue;
     if (!oldest || lane.head->arrival_ < oldest->head->arrival_) oldest = &lane;
   }
-  const int wanted = berths == &common_ ? options_.batch : 1;
-  WorkItem* last = oldest->head;
-  int taken = 1;
-  for (; taken < wanted && last->next_ && !last->isLarge_ && !last->next_->isLarge_; taken++) {
-    last = last->next_;
-  }
-  WorkItem* const first = std::exchange(oldest->head, std::exchange(last->next_, nullptr));
+  WorkItem* const first = oldest->head;
+  const int taken = first->count_;
+  oldest->head = first->nextBatch_;
+  if (!oldest->head) oldest->tail = nullptr;
 
   const bool wasFull = oldest->numQueued > options_.limit;
   oldest->numQueued -= taken;
@@ -552,18 +560,19 @@ void WorkerPool::NameAnewLocked(Lock& lock) {
   WorkItem* heads[MaxLanes];
   for (int lane = 0; lane < MaxLanes; lane++) {
     heads[lane] = std::exchange(slow->lanes[lane].head, nullptr);
+    slow->lanes[lane].tail = nullptr;
   }
   slow->isNaming = true;
   lock.unlock();
   for (WorkItem* item : heads) {
-    for (; item; item = item->next_) item->namedAnew_ = ServerOf(item);
+    for (; item; item = item->nextBatch_) item->namedAnew_ = ServerOf(item);
   }
   lock.lock();
   slow->isNaming = false;
   slow->namedAt = Now();
   for (int lane = 0; lane < MaxLanes; lane++) {
     while (WorkItem* const item = heads[lane]) {
-      heads[lane] = item->next_;
+      heads[lane] = item->nextBatch_;
       slow->lanes[lane].numQueued--;
       Berths* const home = FindLocked(item->namedAnew_);
       InsertLocked(home ? home : &common_, lane, item);

@@ -34,8 +34,12 @@ class WorkItem {
 
  private:
   friend class WorkerPool;
-  WorkItem* next_ = nullptr;
+  WorkItem* next_ = nullptr;  // of its batch
   uint64_t arrival_ = 0;
+  // For the first of a batch that is queued.
+  WorkItem* nextBatch_ = nullptr;
+  WorkItem* last_ = nullptr;
+  int count_ = 0;
   ServerName namedAnew_ = NoServer;  // while it is away from its queue
   bool isLarge_ = false;             // no other is taken with it
 };
@@ -158,8 +162,10 @@ class WorkerPool {
   using Bell = std::shared_ptr<std::condition_variable>;
   using Lock = std::unique_lock<std::mutex>;
 
+  // Batches by arrival, each by its first item. They are made as items come: to walk through
+  // the items when they go would hold the lock for long.
   struct Lane {
-    WorkItem* head = nullptr;  // by arrival
+    WorkItem* head = nullptr;
     WorkItem* tail = nullptr;
     int numQueued = 0;
     int numRunning = 0;  // workers in an item, and not in a BlockingScope
