@@ -160,7 +160,8 @@ bool VoduZOConnectionHandle::CheckPaths() {
   return true;
 }
 
-// Only another table takes its place: a path may lead nowhere for a moment, between two renames.
+// The new one is open before the old one goes: soon the path may lead nowhere for a moment, between
+// two renames.
 void VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
   const ConnectionUser user(*this);
   FidMsg now;
@@ -171,9 +172,17 @@ void VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
   }
   GTRACE(LibHdfsApi, INFO, "Another table is at %s now, opening that", check.path);
   clusterClient->fidCache_->DeleteFidCacheEntry(check.path, nullptr);
+  int err;
+  Inode* const inode = apiCommonOpenTable(clusterClient, check.path.c_str(), nullptr, &err);
+  if (!inode) return;  // the next check tries again
+  CachedTable entry;
   Lock lock(connMutex);
-  vorlTableCache.ExpireReplaced(check);
+  if (!inShutDown && vorlTableCache.ExpireReplaced(check)) {
+    CodeOf([&] { return entry = vorlTableCache.Add(shared_from_this(), check.path, inode), 0; });
+  }
   QueueFlusherIfDueLocked();
+  lock.unlock();
+  if (!entry) clusterClient->Close(inode, /*flush=*/false);
 }
 
 void VoduZOConnectionHandle::QueueFlusherIfDueLocked() {

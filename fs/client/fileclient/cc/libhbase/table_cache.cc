@@ -89,10 +89,11 @@ std::vector<std::shared_ptr<const PathCheck>> VoduZOTableCache::NewPathChecks() 
   return checks;
 }
 
-void VoduZOTableCache::ExpireReplaced(const PathCheck& check) {
+bool VoduZOTableCache::ExpireReplaced(const PathCheck& check) {
   const auto found = lookupMap.find(check.path);
-  if (found == lookupMap.end() || found->second->inode->primaryFid() != check.table) return;
+  if (found == lookupMap.end() || found->second->inode->primaryFid() != check.table) return false;
   expireInode(found->second);
+  return true;
 }
 
 bool VoduZOTableCache::shouldCleanupUnrefedInodes() const {

@@ -95,8 +95,8 @@ class VoduZOTableCache {
   void ExpireAll();
   // For each table that is found, and has none under way.
   std::vector<std::shared_ptr<const PathCheck>> NewPathChecks();
-  // Unless another operation has opened the new table already.
-  void ExpireReplaced(const PathCheck& check);
+  // False if another operation has opened the new table already.
+  bool ExpireReplaced(const PathCheck& check);
 
   bool shouldCleanupExcessInodes() const;
   // Those that are to be closed.

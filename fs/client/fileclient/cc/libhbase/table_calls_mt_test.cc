@@ -1106,6 +1106,15 @@ TEST_F(RenamedTables, ATableThatTakesThePathOverIsNoticedInTime) {
   EXPECT_EQ(tables_.GetCell(fid_, "s", "f", "q"), "1");
 }
 
+TEST_F(RenamedTables, TheNewTableIsOpenBeforeTheOldOneGoes) {
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  Replace();
+  PassTime();
+  EXPECT_TRUE(Eventually([&] { return OpenCount(fid_) == 1; }));
+  Rename();
+  EXPECT_TRUE(Eventually([&] { return Get("r") == "r f:q=new"; })) << "nothing is at its path";
+}
+
 TEST_F(RenamedTables, NothingElseTakesATablesPlace) {
   EXPECT_EQ(Get("r"), "r f:q=old");
   Rename();
