@@ -69,6 +69,7 @@ struct WorkerPool::Worker : ListLink<WorkerPool>, ListLink<WorkerPool::Bell> {
   Berths* berths = nullptr;  // where it counts, or will when it isn't blocked any more
   int lane = 0;
   bool isBlocked = false;
+  bool hasBatch = false;
 
   std::atomic<WorkItem*> rest{nullptr};  // taken, and not begun
   std::atomic<ServerName> server{NoServer};
@@ -108,10 +109,12 @@ WorkerPool::BlockingScope::~BlockingScope() {
   if (!worker_) return;
   worker_->startedAt.store(Now(), std::memory_order_release);
   WorkerPool* const pool = worker_->pool;
+  Waker waker;  // an item that counted on the berth waits again
   std::lock_guard lock(pool->mtx_);
   pool->numBlocked_--;
   worker_->isBlocked = false;
   pool->CountLocked(*worker_, 1);
+  pool->FindWorkerLocked(&waker);
 }
 
 void WorkerPool::Waker::Ring() {
@@ -354,6 +357,7 @@ bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
 
   self->berths = berths;
   self->lane = oldest - berths->lanes;
+  self->hasBatch = taken > 1;
   self->startedAt.store(0, std::memory_order_relaxed);
   self->rest.store(first, std::memory_order_release);
   CountLocked(*self, 1);
@@ -405,7 +409,7 @@ void WorkerPool::Work(const Bell& bell) {
   while (TakeLocked(lock, &self)) {
     Waker waker;  // another lane may have counted on this thread, or there is more to do
     FindWorkerLocked(&waker);
-    if (!isWatching_ && self.rest.load(std::memory_order_relaxed)->next_) WatchLocked(&waker);
+    if (!isWatching_ && self.hasBatch) WatchLocked(&waker);
     lock.unlock();
     waker.Ring();
     while (WorkItem* const item = self.Pop()) {
@@ -426,6 +430,7 @@ void WorkerPool::Work(const Bell& bell) {
 
 void WorkerPool::EndLocked(Worker* self) {
   CountLocked(*self, -1);
+  self->hasBatch = false;
   Berths* const berths = std::exchange(self->berths, nullptr);
   const uint64_t startedAt = self->startedAt.exchange(0, std::memory_order_relaxed);
   if (berths->server == NoServer || startedAt == 0) return;
@@ -511,7 +516,7 @@ bool WorkerPool::IsWatchNeededLocked() {
     if (!closing_ || slow->numQueued() > 0) return true;
   }
   for (Worker* worker = workers_.Front(); worker; worker = workers_.Next(worker)) {
-    if (worker->rest.load(std::memory_order_relaxed)) return true;
+    if (worker->hasBatch) return true;  // its `rest` may be in its hands for a moment
   }
   return false;
 }

@@ -336,6 +336,29 @@ TEST_F(WorkerPoolTest, TheRestOfAnOverdueBatchGoesToOthers) {
   go.count_down();
 }
 
+// While it looks at the next item of its batch, nothing seems to wait.
+TEST_F(WorkerPoolTest, AnItemThatHangsAfterALookAtTheNextIsReplaced) {
+  std::latch hangs(1), done(1);
+  WorkerPool pool({.batch = 2, .replacesBlocked = false});
+  const auto pass = [&](uint64_t millis) {
+    clock.Advance(millis);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  };
+  pool.Enq(On(NoServer,
+              [&] {
+                WorkerPool::TakeNextIf([&](WorkItem*) { return pass(200), false; });
+                hangs.count_down();
+                go.wait();
+              }),
+           0);
+  pool.Enq(On(Well, [&] { done.count_down(); }), 0);
+  pool.Start(1, Stack);
+  hangs.wait();
+  pass(WorkerPool::OverdueMillis);
+  done.wait();
+  go.count_down();
+}
+
 TEST_F(WorkerPoolTest, PartsOfAnItemRunSideBySide) {
   std::latch together(3), all(3);
   WorkerPool pool({.batch = 100, .replacesBlocked = false});
@@ -399,6 +422,29 @@ TEST_F(WorkerPoolTest, RunsEachItemOnce) {
     }
     for (int i = 0; i < Items; i++) ASSERT_EQ(runs[i], 1) << i;
   }
+}
+
+// An item may have counted on the berth, and then nobody looked for overdue ones.
+TEST_F(WorkerPoolTest, WhoComesBackToHisBerthAndHangsIsReplaced) {
+  std::latch hangs(1), done(1);
+  WorkerPool pool({});
+  pool.Start(1, Stack);
+  pool.Enq(On(Hung,
+              [&] {
+                {
+                  WorkerPool::Waker waker;  // nobody looks before
+                  const WorkerPool::BlockingScope blocking;
+                  pool.Enq(On(Well, [&] { done.count_down(); }), 0, &waker);
+                }
+                hangs.count_down();
+                go.wait();
+              }),
+           0);
+  hangs.wait();
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  clock.Advance(WorkerPool::OverdueMillis);
+  done.wait();
+  go.count_down();
 }
 
 }  // namespace
