@@ -569,8 +569,14 @@ void WorkerPool::NameAnewLocked(Lock& lock) {
   }
   slow->isNaming = true;
   lock.unlock();
-  for (WorkItem* item : heads) {
-    for (; item; item = item->nextBatch_) item->namedAnew_ = ServerOf(item);
+  // The last first: so each finds its place at once, though others have arrived meanwhile.
+  for (WorkItem*& head : heads) {
+    WorkItem* item = std::exchange(head, nullptr);
+    while (item) {
+      item->namedAnew_ = ServerOf(item);
+      WorkItem* const next = std::exchange(item->nextBatch_, head);
+      head = std::exchange(item, next);
+    }
   }
   lock.lock();
   slow->isNaming = false;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <climits>
+#include <ctime>
 #include <functional>
 #include <latch>
 #include <thread>
@@ -444,6 +446,40 @@ TEST_F(WorkerPoolTest, WhoComesBackToHisBerthAndHangsIsReplaced) {
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
   clock.Advance(WorkerPool::OverdueMillis);
   done.wait();
+  go.count_down();
+}
+
+// With the lock, that would hold up everybody for seconds.
+TEST_F(WorkerPoolTest, ToNameAFullQueueAnewTakesNoLongerWhileOthersArrive) {
+  constexpr int Items = 50'000;
+  std::atomic<int> calls = 0;
+  std::atomic<clock_t> last = 0, next = 0;
+  const auto cpuMillis = [] {
+    timespec used;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+    return used.tv_sec * 1000 + used.tv_nsec / 1'000'000;
+  };
+  WorkerPool pool({.limit = INT_MAX, .batch = 128});
+  pool.Start(1, Stack);
+  Hang(&pool, 1, Hung);
+  // Once by a worker, and then each time on the same thread.
+  const auto name = [&] {
+    const int call = ++calls - Items;
+    if (call == 1) {
+      pool.Enq(On(Hung, [] {}), 0);
+      Until([&] { return !pool.HasQueued(); });
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    if (call == Items) last = cpuMillis();
+    if (call == Items + 1) next = cpuMillis();
+    return Hung;
+  };
+  for (int i = 0; i < Items; i++) pool.Enq(new Item(name, [] {}), 0);
+  Until([&] {
+    clock.Advance(calls < Items ? 0 : 5000);
+    return next > 0;
+  });
+  EXPECT_LT(next - last, 500);
   go.count_down();
 }
 
