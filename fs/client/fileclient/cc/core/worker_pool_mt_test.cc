@@ -3,13 +3,16 @@
 #include <atomic>
 #include <climits>
 #include <ctime>
+#include <filesystem>
 #include <functional>
 #include <latch>
+#include <string>
 #include <thread>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/common/manual_clock.h"
+#include "fs/common/stats.h"
 
 namespace vorl::fs {
 namespace {
@@ -56,6 +59,27 @@ struct WorkerPoolTest : testing::TestWithParam<int> {
     clock.Advance(WorkerPool::OverdueMillis);
   }
 
+  // Fills the pool with items that end late.
+  void SlowDown(WorkerPool* pool, int width, ServerName server) {
+    std::latch end(1), other(1);
+    const int before = hanging;
+    for (int i = 0; i < width; i++) {
+      pool->Enq(On(server,
+                   [&] {
+                     hanging++;
+                     end.wait();
+                     hanging--;
+                   }),
+                0);
+    }
+    Until([&] { return hanging == before + width; });
+    clock.Advance(WorkerPool::OverdueMillis);
+    pool->Enq(On(Well, [&] { other.count_down(); }), 0);
+    other.wait();
+    end.count_down();
+    Until([&] { return hanging == before; });
+  }
+
   ManualClock clock;
   std::latch go{1};
   std::atomic<int> hanging = 0;
@@ -85,6 +109,11 @@ TEST_P(WorkerPoolTest, AHungServerTakesNoBerthFromOthers) {
     done.wait();
     Until([&] { return !pool.HasQueued(); });
     EXPECT_EQ(started, 4);
+
+    // Nor one from work of another kind that lies there.
+    std::latch otherLane(1);
+    pool.Enq(On(Hung, [&] { otherLane.count_down(); }), (lane + 1) % WorkerPool::MaxLanes);
+    otherLane.wait();
 
     // From now on not even for a second.
     std::latch more(100);
@@ -187,10 +216,47 @@ TEST_F(WorkerPoolTest, AServerThatIsQuickAgainSharesTheCommonBerths) {
   again.count_down();
 }
 
+TEST_F(WorkerPoolTest, ASlowServersItemsRunSideBySideWhereOthersGoInBatches) {
+  std::latch together(3), all(3);
+  WorkerPool pool({.batch = 16});
+  pool.Start(3, Stack);
+  for (int i = 0; i < 3; i++) Hang(&pool, 1, Hung);
+  for (int i = 0; i < 3; i++) {
+    pool.Enq(On(Hung,
+                [&] {
+                  together.arrive_and_wait();
+                  all.count_down();
+                }),
+             0);
+  }
+  Until([&] { return !pool.HasQueued(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  go.count_down();
+  all.wait();
+}
+
+TEST_F(WorkerPoolTest, ABlockedItemsBerthIsTakenAtOnce) {
+  std::latch queued(1), done(1);
+  WorkerPool pool({});
+  pool.Start(1, Stack);
+  pool.Enq(On(Well,
+              [&] {
+                queued.wait();
+                const WorkerPool::BlockingScope blocking;
+                done.wait();
+              }),
+           0);
+  pool.Enq(On(Well, [&] { done.count_down(); }), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  queued.count_down();
+  done.wait();
+}
+
 TEST_F(WorkerPoolTest, SlowServersItemsMayWaitForEachOther) {
   std::latch all(20);
   WorkerPool pool({});
   pool.Start(2, Stack);
+  SlowDown(&pool, 2, Hung);
   Hang(&pool, 1, Hung);
   for (int i = 0; i < 20; i++) {
     pool.Enq(On(Hung,
@@ -204,6 +270,8 @@ TEST_F(WorkerPoolTest, SlowServersItemsMayWaitForEachOther) {
              0);
   }
   all.wait();
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(pool.numSlowServers(), 1) << "while an item of it hangs";
   go.count_down();
 }
 
@@ -212,8 +280,9 @@ TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
   std::atomic<int> more = 0;
   WorkerPool pool({.maxThreads = 4});
   pool.Start(2, Stack);
+  SlowDown(&pool, 2, 15);
   for (const int server : {11, 12, 13, 14}) Hang(&pool, server < 13 ? 2 : 1, server);
-  Until([&] { return pool.numSlowServers() == 4; });
+  Until([&] { return pool.numSlowServers() == 5; });
   for (const int server : {13, 14}) pool.Enq(On(server, [&] { more++; }), 0);
   pool.Enq(On(15, [&] { fifth.count_down(); }), 0);
   fifth.wait();
@@ -226,14 +295,17 @@ TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
 TEST_F(WorkerPoolTest, WhatIsQueuedFollowsItsDataToAnotherServer) {
   std::atomic<ServerName> server = Hung;
   std::latch moved(5);
-  WorkerPool pool({});
+  WorkerPool pool({.limit = 6});
   pool.Start(2, Stack);
   Hang(&pool, 2, Hung);
   for (int i = 0; i < 5; i++) {
     pool.Enq(new Item([&] { return server.load(); }, [&] { moved.count_down(); }), 0);
+    pool.Enq(On(Hung, [] {}), 0);
   }
-  Until([&] { return !pool.HasQueued(); });
+  Until([&] { return pool.IsFull(0, Hung) && !pool.HasQueued(); });
   EXPECT_FALSE(moved.try_wait());
+  std::jthread writer([&] { pool.Wait(0, Hung); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
   server = Well;
   // More than once: a worker may just be queueing one that still named the former server.
   Until([&] {
@@ -247,10 +319,49 @@ TEST_F(WorkerPoolTest, AnItemWithoutAServerIsReplacedAndNeverHeldBack) {
   std::latch done(1);
   WorkerPool pool({});
   pool.Start(2, Stack);
-  for (int i = 0; i < 5; i++) Hang(&pool, 2, NoServer);
+  const auto numThreads = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  };
+  const int before = numThreads();
+  for (int i = 0; i < 10; i++) Hang(&pool, 2, NoServer);
   pool.Enq(On(NoServer, [&] { done.count_down(); }), 0);
   done.wait();
+  EXPECT_GE(numThreads(), before + 18);
   go.count_down();
+  Until([&] { return numThreads() < before + 5; });
+}
+
+TEST_F(WorkerPoolTest, AnItemHoldsOnlyTheBerthOfTheServerThatItWaitsFor) {
+  constexpr ServerName Other = 3;
+  std::latch answered(1), next(1);
+  std::atomic<int> requests = 0;
+  WorkerPool pool({});
+  pool.Start(1, Stack);
+  pool.Enq(On(Hung,
+              [&] {
+                requests++;
+                answered.wait();
+                WorkerPool::GoOn(Other);
+                requests++;
+                go.wait();
+              }),
+           0);
+  Until([&] { return requests == 1; });
+  clock.Advance(WorkerPool::OverdueMillis);
+  pool.Enq(On(Hung, [&] { next.count_down(); }), 0);
+  Until([&] { return !pool.HasQueued(); });
+  answered.count_down();
+  Until([&] { return requests == 2; });
+  EXPECT_FALSE(next.try_wait());
+  clock.Advance(WorkerPool::OverdueMillis);
+  next.wait();
+
+  // Without work none is remembered for ever.
+  go.count_down();
+  Until([&] {
+    clock.Advance(60'000);
+    return pool.numSlowServers() == 0;
+  });
 }
 
 // Else a server that takes 0.9 s for each answer would have all berths for good.
@@ -284,6 +395,10 @@ TEST_F(WorkerPoolTest, OnlyTheRequestThatHangsCounts) {
               [&] {
                 clock.Advance(WorkerPool::OverdueMillis);
                 WorkerPool::GoOn(Hung);
+                {
+                  const WorkerPool::BlockingScope blocking;
+                  clock.Advance(WorkerPool::OverdueMillis);
+                }
                 second.count_down();
                 toThird.wait();
                 hasQueued = pool.HasQueued();
@@ -374,9 +489,23 @@ TEST_F(WorkerPoolTest, PartsOfAnItemRunSideBySide) {
     WorkItem* const last = On(Well, meet);
     if (WorkerPool::BeginPart(last, *whole)) last->Run(nullptr);
   });
-  pool.Enq(whole, 0);
   pool.Start(3, Stack);
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));  // until they sleep
+  pool.Enq(whole, 0);
   all.wait();
+}
+
+TEST_F(WorkerPoolTest, APartTakesThePlaceOfTheWhole) {
+  std::string order;
+  {
+    WorkerPool pool({});
+    WorkItem* whole = nullptr;
+    whole = On(Well, [&] { WorkerPool::PutBack(On(Well, [&] { order += "part "; }), *whole); });
+    pool.Enq(whole, 0);
+    pool.Enq(On(Well, [&] { order += "next"; }), 0);
+    pool.Start(1, Stack);
+  }
+  EXPECT_EQ(order, "part next");
 }
 
 TEST_F(WorkerPoolTest, APartOfASlowServersDoesntRunInAHealthyOnesBerth) {
@@ -399,10 +528,14 @@ TEST_F(WorkerPoolTest, APartOfASlowServersDoesntRunInAHealthyOnesBerth) {
 // Servers that fall ill and recover under work of all kinds.
 TEST_F(WorkerPoolTest, RunsEachItemOnce) {
   constexpr int Items = 3000;
+  static StatsCounter numQueued;
   for (const int batch : {1, 16}) {
     std::vector<std::atomic<int>> runs(Items);
     {
-      WorkerPool pool({.limit = 50, .maxThreads = 6, .batch = batch});
+      WorkerPool pool(
+          {.limit = 50, .maxThreads = 6, .batch = batch, .numQueued = []() -> StatsCounter& {
+             return numQueued;
+           }});
       pool.Start(3, Stack);
       std::vector<std::jthread> writers;
       for (int lane = 0; lane < WorkerPool::MaxLanes; lane++) {
@@ -423,6 +556,7 @@ TEST_F(WorkerPoolTest, RunsEachItemOnce) {
       }
     }
     for (int i = 0; i < Items; i++) ASSERT_EQ(runs[i], 1) << i;
+    EXPECT_EQ(numQueued, 0u);
   }
 }
 
