@@ -819,6 +819,41 @@ TEST(WritesToTwoServers, GoOnWhileOneHangs) {
   EXPECT_EQ(write.get(), 0);
 }
 
+TEST(WritesToTwoServers, OnlyWritersOfTheHungOneWaitForRoom) {
+  WriteRig rig({.servers = 2});
+  rig.cluster_.AddVolume({.name = "v", .mountDir = "/v"}, {1});
+  Inode* const well = rig.Make("/f");
+  rig.cluster_.server(1).Inject(FileServerProgramId, FileWriteMCProc,
+                                {.times = 10'000, .delayMillis = Fault::Long});
+  constexpr int Files = 20, WritesOfEach = 100;
+  std::vector<Inode*> files;
+  for (int i = 0; i < Files; i++) files.push_back(rig.Make("/v/" + std::to_string(i)));
+  std::atomic<int> written = 0;
+  // Each a buffer of its own.
+  auto writer = Aside([&] {
+    for (; written < Files * WritesOfEach; written++) {
+      if (rig.Write(files[written / WritesOfEach], 2 * (written % WritesOfEach), "a")) return false;
+    }
+    return true;
+  });
+  const auto isFull = [](ServerName server) {
+    return g_WriteQueue.IsFull(WriteQueue::Files, server);
+  };
+  ASSERT_TRUE(Eventually([&] { return isFull(NoServer); }));
+  rig.clock().Advance(WorkerPool::OverdueMillis);
+  EXPECT_EQ(rig.Write(well, 0, "b") | rig.Write(well, 2, "c") | rig.Flush(well), 0);
+  const ServerName hung = rig.client_->cidCache_.ServerOf(files[0]->primaryFid().cid(), true);
+  ASSERT_TRUE(Eventually([&] { return isFull(hung) && !isFull(NoServer); }));
+  auto flush = Aside([&] { return rig.client_->FlushBuffersNoWait(files[0]); });
+  EXPECT_TRUE(IsStuck(writer) && IsStuck(flush));
+  EXPECT_LT(written, WriteQueue::SoftLimit + 100);
+
+  rig.cluster_.server(1).Heal();
+  rig.cluster_.server(1).EndDelays();
+  EXPECT_TRUE(writer.get());
+  EXPECT_EQ(flush.get(), 0);
+}
+
 TEST_F(Writes, AllWorkersMayFlushAtOnce) {
   struct Job {
     WriteRig* test;

@@ -72,11 +72,14 @@ TEST(TablePools, AFullQueueRefusesSendsButNoEnd) {
       const HeldWorkers held;
       for (int i = 0; i < 4; ++i)
         hb_get_send(caller.client_, caller.NewGet("r"), Inbox::OnRow, &queued);
-      caller.SendGet(get);
+      for (int i = 0; i < 5; ++i) {
+        caller.SendGet(get);
+        EXPECT_EQ(caller.inbox_.TakeAtOnce(), ENOBUFS);
+      }
       caller.Send(put);
       hb_scanner_next(scanner, Inbox::OnBatch, &caller.inbox_);
       hb_admin_repl_pause_replica(caller.admin_, "/t", "/u", OnPaths, &caller.inbox_);
-      for (int i = 0; i < 4; ++i) EXPECT_EQ(caller.inbox_.TakeAtOnce(), ENOBUFS);
+      for (int i = 0; i < 3; ++i) EXPECT_EQ(caller.inbox_.TakeAtOnce(), ENOBUFS);
       caller.SendFlush();
       EXPECT_EQ(caller.inbox_.TakeAtOnce(), 0) << "what was refused isn't counted";
       hb_scanner_destroy(unwanted, Inbox::OnEnd, &caller.inbox_);
@@ -89,6 +92,7 @@ TEST(TablePools, AFullQueueRefusesSendsButNoEnd) {
     EXPECT_EQ(caller.Read(get), "r f:q=v");
     EXPECT_EQ(hb_scanner_set_start_row(scanner, caller.Keep("s"), 1), 0);
     EXPECT_EQ(caller.Scan(scanner), "");
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(caller.Scan(caller.NewScanner()), "r f:q=v");
     caller.EndConnection();
     EXPECT_EQ(caller.OpenCount(fid), 0);
   });
@@ -102,11 +106,14 @@ TEST(TablePools, WhatWasRefusedHoldsNoTable) {
     {
       const HeldWorkers held;
       for (int i = 0; i < 4; ++i) filler.SendGet(filler.NewGet("r"));
-      caller.Send(caller.NewPut("r", "v"));
-      EXPECT_EQ(caller.inbox_.TakeAtOnce(), ENOBUFS);
+      for (int i = 0; i < 5; ++i) {
+        caller.Send(caller.NewPut("r", "v"));
+        EXPECT_EQ(caller.inbox_.TakeAtOnce(), ENOBUFS);
+      }
       EXPECT_EQ(caller.Next(caller.NewScanner()).err, ENOBUFS);
     }
     for (int i = 0; i < 4; ++i) filler.inbox_.Take();
+    EXPECT_EQ(caller.Get("r"), "");
     caller.EndConnection();
     EXPECT_EQ(caller.OpenCount(fid), 0);
   });
@@ -223,6 +230,47 @@ TEST(TablePools, WhatWaitsForAHungServerFillsItsTablesQueueOnly) {
     for (int i = 0; i < 60; ++i) EXPECT_EQ(hung.Take().err, 0);
     EXPECT_EQ(caller.Get("a"), "");
   });
+}
+
+// A put waits for room among them, and a scan for the answers to all.
+TEST(TablePools, WhoWaitsForATablesRowsHoldsNoOthersUp) {
+  for (const bool byScans : {false, true}) {
+    WithSettings("", [&](TableServers& servers) {
+      constexpr int Waiting = 30;
+      HalfHung half(&servers);
+      Caller caller("/half");
+      EXPECT_EQ(caller.Get("z"), "");
+      Inbox waiting;
+      hb_mutation_send(caller.client_, caller.NewPut("a", "v"), Inbox::OnRow, &waiting);
+      HeldWorkers();
+      caller.inside().flushInodes();
+      ASSERT_TRUE(half.hung_->WaitForDelayed(1));
+      if (!byScans) PUT_BUFFER_MEMORY_THRESHOLD = 1;
+      std::vector<hb_scanner_t> scanners;
+      for (int i = 0; i < Waiting; ++i) {
+        if (byScans) {
+          scanners.push_back(caller.NewScanner());
+          hb_scanner_set_start_row(scanners.back(), caller.Keep("z"), 1);
+          hb_scanner_next(scanners.back(), Inbox::OnBatch, &waiting);
+        } else {
+          hb_mutation_send(caller.client_, caller.NewPut("z", "v"), Inbox::OnRow, &waiting);
+        }
+        usleep(100);  // so that many workers begin
+      }
+      caller.SendGet(caller.NewGet("y"));
+      usleep(10'000);
+      World::Get().clock.Advance(WorkerPool::OverdueMillis);
+      EXPECT_EQ(caller.inbox_.Take().err, 0);
+      EXPECT_EQ(caller.Get("y"), "");
+      EXPECT_EQ(waiting.size(), 0u);
+
+      half.Heal();
+      caller.SendFlush();
+      EXPECT_EQ(caller.inbox_.Take().err, 0);
+      for (int i = 0; i <= Waiting; ++i) EXPECT_EQ(waiting.Take().err, 0);
+      for (const hb_scanner_t scanner : scanners) EXPECT_EQ(caller.EndScanner(scanner), 0);
+    });
+  }
 }
 
 TEST(TablePools, AFlushWaitsForNobody) {

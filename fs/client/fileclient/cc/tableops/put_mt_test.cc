@@ -294,12 +294,18 @@ TEST(Flush, GoesOnWhileAnotherTabletsServerHangs) {
   ASSERT_NE(serverOf("a"), serverOf("z"));
   standin::Node& hung = rig.cluster_.server(serverOf("a"));
   hung.Inject(DBServerProgramId, PutProc, {.times = 1000, .delayMillis = standin::Fault::Long});
-  for (int i = 0; i < 10; ++i) EXPECT_EQ(0, rig.Put("a" + std::to_string(i), Send));
+  // More than wait for one server: then its writers do.
+  auto writer = std::async(std::launch::async, [&] {
+    for (int i = 0; i < 2 * WriteQueue::SoftLimit; ++i) {
+      EXPECT_EQ(0, rig.Put("a" + std::to_string(i), Send));
+    }
+  });
   ASSERT_TRUE(hung.WaitForDelayed(2));
   auto put = std::async(std::launch::async, [&] { return rig.Put("z", SendAndWait); });
   EXPECT_EQ(std::future_status::timeout, put.wait_for(AWhile));
   rig.clock().Advance(WorkerPool::OverdueMillis);
   EXPECT_EQ(std::future_status::ready, put.wait_for(10s));
+  EXPECT_EQ(std::future_status::timeout, writer.wait_for(AWhile));
   hung.Heal();
   hung.EndDelays();
   EXPECT_EQ(0, put.get());
