@@ -1,14 +1,12 @@
 #include "fs/client/fileclient/cc/data/idle_flusher.h"
 
 #include <algorithm>
-#include <new>
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
-#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/data/write_behind.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/common/call_frame.h"
@@ -67,12 +65,7 @@ void IdleFlusherList::RunIdleFlusher() {
     const uint64_t now = NowSeconds();
     const uint64_t timeout = std::max(0, idleFlusherTimeout.load());
     if (idleFlusherEnabled && now >= timeout) HandOverParkedBy(now - timeout);
-    if (now <= MtimeDelaySeconds) continue;
-    try {
-      HandOverMtimesQueuedBy(now - MtimeDelaySeconds - 1);
-    } catch (const std::bad_alloc&) {
-      // They stay in the queue for the next round.
-    }
+    if (now > MtimeDelaySeconds) HandOverMtimesQueuedBy(now - MtimeDelaySeconds - 1);
   }
 }
 
@@ -120,7 +113,7 @@ void IdleFlusherList::EnqueueInode(FileWrites* file) {
 
   std::lock_guard lock(mtx_);
   MTimeNode& node = file->mTime_;
-  if (node.linked() || node.onPool) return;
+  if (node.linked() || node.isDue) return;
   inode->iTab()->Pin(inode);
   node.user = ThreadIdentity::Current();
   node.since = NowSeconds();
@@ -138,16 +131,31 @@ void IdleFlusherList::HandOverMtimesQueuedBy(uint64_t second) {
   while (const Entry* front = mTimes_.Front()) {
     if (front->since > second) return;
     FileWrites* const file = front->file;
-    const uint32_t cid = file->inode()->primaryFid().cid();
-    StartOnPool({.lane = WriteQueue::Files, .server = {file->client(), cid}},
-                [this, pinned = file->shared_from_this()] {
-                  SendMtime(pinned.get(), "idle flusher");
-                  BufferEnded();
-                });
+    MTimeNode& node = file->mTime_;
+    node.Unlink();
+    node.isDue = true;
+    if (node.onPool) continue;  // for an earlier one, which a flush has sent
+    node.onPool = file->shared_from_this();
+    node.cid = file->inode()->primaryFid().cid();
     ++numUnsent_;
-    file->mTime_.Unlink();
-    file->mTime_.onPool = true;
+    g_WriteQueue.Enq(&node, WriteQueue::Files);
   }
+}
+
+ServerName IdleFlusherList::MTimeNode::Server() {
+  return ServerOfCid{file->client(), cid}();
+}
+
+void IdleFlusherList::MTimeNode::Run(JNIEnv**) {
+  file->client()->idleFlusherList_->SendFromPool(this);
+}
+
+void IdleFlusherList::SendFromPool(MTimeNode* node) {
+  std::unique_lock lock(mtx_);
+  const std::shared_ptr<FileWrites> file = std::move(node->onPool);
+  lock.unlock();
+  SendMtime(file.get(), "idle flusher");
+  BufferEnded();
 }
 
 void IdleFlusherList::SendMtime(FileWrites* file, const char* from) {
@@ -158,17 +166,20 @@ void IdleFlusherList::SendMtime(FileWrites* file, const char* from) {
     ended_.wait(lock, [&node] { return !node.sending; });
   }
   // Whoever comes first sends it.
-  if (!node.linked() && !node.onPool) return;
+  if (!node.linked() && !node.isDue) return;
   node.Unlink();
-  node.onPool = false;
+  node.isDue = false;
   node.sending = true;
-  const ThreadIdentity asItsWriter(std::move(node.user));
+  const std::shared_ptr<const currentUserInfo> user = std::move(node.user);
   lock.unlock();
 
   Inode* const inode = file->inode();
   GTRACE(Client, DEBUG, "Updating mtime from %s for fid %llu.%llu.%llu", from,
          FID_ARGS(inode->primaryFid()));
-  CodeOf([inode] { return inode->UpdateMtime(), 0; });
+  CodeOf([&] {
+    const ThreadIdentity asItsWriter(user);
+    return inode->UpdateMtime(), 0;
+  });
   GTRACE(Client, DEBUG, "Deleting mtime node after rpc for fid%llu.%llu.%llu",
          FID_ARGS(inode->primaryFid()));
   // Before a flush is woken, as with a buffer.

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/core/client_thread.h"
+#include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/rpc/intrusive_list.h"
 
 namespace vorl::fs {
@@ -30,12 +31,17 @@ class IdleFlusherList {
     FileWrites* const file;
     uint64_t since = 0;  // seconds of the steady clock
   };
-  // While it is in the queue, on the pool or being sent, it pins the file.
-  struct MTimeNode : Entry {
+  // While it is in the queue, due or being sent, it pins the file.
+  struct MTimeNode final : Entry, WorkItem {
     using Entry::Entry;
+    ServerName Server() override;
+    void Run(JNIEnv** env) override;
+
     std::shared_ptr<const currentUserInfo> user;
-    bool onPool = false;   // and not begun
-    bool sending = false;  // an earlier one, if it is waiting again
+    bool isDue = false;                  // for the pool, or for a flush that comes first
+    std::shared_ptr<FileWrites> onPool;  // until the pool begins, which may find nothing to do
+    uint32_t cid = 0;                    // meanwhile
+    bool sending = false;                // an earlier one, if it is waiting again
   };
 
   // Every buffer pins its client.
@@ -66,6 +72,7 @@ class IdleFlusherList {
   void WaitUntilSent();
   std::shared_ptr<FileWrites> ParkedBy(uint64_t second);
   void SendMtime(FileWrites* file, const char* from);
+  void SendFromPool(MTimeNode* node);
 
   std::mutex mtx_;                 // guards all but the thread
   std::condition_variable ended_;  // the last of those, or the sending of a time

@@ -9,6 +9,7 @@
 #include <set>
 #include <thread>
 
+#include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/data/idle_flusher.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/write_testing.h"
@@ -16,6 +17,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
+#include "fs/rpc/little_memory_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -939,6 +941,69 @@ TEST_F(Writes, ATimeUnderWayIsTooOldForALaterWrite) {
   EXPECT_EQ(TimesSet().size(), 2u);
 }
 
+TEST_F(Writes, AFlushWaitsForATimeThatAnotherSends) {
+  Inode* const inode = MakeLong("/f");
+  Inject(SetattrSUProc, {.delayMillis = Fault::Long});
+  ASSERT_EQ(Write(inode, 64 * K, "a", true), 0);
+  auto first = Aside([&] { return Flush(inode); });
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  auto second = Aside([&] { return Flush(inode); });
+  EXPECT_TRUE(IsStuck(second));
+  server().EndDelays();
+  EXPECT_EQ(first.get() | second.get(), 0);
+  EXPECT_EQ(TimesSet().size(), 1u);
+}
+
+TEST_F(Writes, AFlushSendsATimeThatTheWriterPoolHasNotBegunTo) {
+  Inode* const inode = MakeLong("/f");
+  const auto write = [&] { ASSERT_EQ(Write(inode, 64 * K, "a", true), 0); };
+  write();
+  struct {
+    std::latch go{1};
+    std::atomic<uint64_t> running{0};
+  } hung;
+  std::vector<AsyncReqBuffer*> items(30);
+  for (AsyncReqBuffer*& item : items) {
+    const auto wait = [](JNIEnv*, void* arg, int) {
+      ++static_cast<decltype(hung)*>(arg)->running;
+      static_cast<decltype(hung)*>(arg)->go.wait();
+    };
+    item = g_WriteQueue.ScheduleAsyncRequest(wait, &hung, WriteQueue::Files,
+                                             {client_.get(), inode->primaryFid().cid()});
+  }
+  EXPECT_TRUE(TicksUntil(
+      [&] { return clientStats().client.writequeuesize + hung.running > items.size(); }));
+
+  write();
+  EXPECT_EQ(Flush(inode), 0);
+  EXPECT_EQ(TimesSet().size(), 1u);
+  write();
+  int ticks = 0;
+  EXPECT_TRUE(TicksUntil([&] { return ++ticks > 20; }));
+  EXPECT_EQ(client_->Close(inode, true), 0);
+  EXPECT_EQ(TimesSet().size(), 2u);
+  EXPECT_FALSE(inode->valid());
+  hung.go.count_down();
+  for (AsyncReqBuffer* item : items) {
+    item->WaitOnCompletion();
+    item->Free(nullptr);
+  }
+}
+
+TEST_F(Writes, TimesThatHangHoldFewThreads) {
+  Inject(SetattrSUProc, {.times = 40, .delayMillis = Fault::Long});
+  for (int i = 0; i < 40; i++) {
+    ASSERT_EQ(Write(MakeLong("/" + std::to_string(i)), 64 * K, "a", true), 0);
+  }
+  ASSERT_TRUE(TicksUntil([&] { return server().WaitForDelayed(8, 0ms); }));
+  for (int i = 0; i < 50; i++) {
+    clock().Advance(1000);
+    std::this_thread::sleep_for(1ms);
+  }
+  EXPECT_LT(TimesSet().size(), 16u);
+  Heal();
+}
+
 TEST_F(Writes, WithoutAThreadTimesAreSetAtOnce) {
   client_->idleFlusherList_->JoinOnIdleFlusherThread();
   Inode* const inode = MakeLong("/f");
@@ -1005,6 +1070,14 @@ TEST_F(Writes, AClientsEndSendsAll) {
   end.get();
   EXPECT_EQ(files_.Read("/f", 64 * K, 4), "open");
   EXPECT_EQ(files_.Read("/g"), "held");
+  EXPECT_EQ(TimesSet().size(), 1u);
+}
+
+TEST_F(Writes, AClientsEndNeedsNoMemoryToSendATime) {
+  ASSERT_EQ(Write(MakeLong("/f"), 64 * K, "a", true), 0);
+  largestBlock = 0;
+  client_.reset();
+  largestBlock = SIZE_MAX;
   EXPECT_EQ(TimesSet().size(), 1u);
 }
 
