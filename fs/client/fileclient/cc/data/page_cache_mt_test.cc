@@ -165,15 +165,13 @@ TEST(ReadAhead, FillsInOrderBetweenTheCallbacksAndWakesReaders) {
   EXPECT_EQ(stream.cache.availPages(), 4);
 }
 
-// Its server hangs until the promise is kept.
+// Its server hangs until the latches open.
 struct HungStream final : ReadAheadStream {
   void readPagesAhead(std::span<Page* const>) override {
-    ++numWaiting;
-    answer.wait();
+    (++numBegun == 1 ? first : others).wait();
   }
-  std::atomic<int> numWaiting{0};
-  std::promise<void> server;
-  const std::shared_future<void> answer = server.get_future().share();
+  std::atomic<int> numBegun{0};
+  std::latch first{1}, others{1};
 };
 
 TEST(ReadAhead, NoServerHoldsUpTheWindowsOfOthers) {
@@ -181,12 +179,13 @@ TEST(ReadAhead, NoServerHoldsUpTheWindowsOfOthers) {
   HungStream hung;
   Stream stream;
   RARunner runner;
-  ASSERT_EQ(runner.Start(2), 0);
+  constexpr int Threads = RARunner::MaxThreads, Windows = Threads + 10;
+  ASSERT_EQ(runner.Start(Threads), 0);
   const auto queueHung = [&] {
     WorkerPool::Waker waker;
     runner.raList_.enq(std::make_unique<RAWorker>(&hung, /*server=*/1), &waker);
   };
-  for (int i = 0; i < 10; i++) queueHung();
+  for (int i = 0; i < Windows; i++) queueHung();
   Page* second;
   {
     std::lock_guard lock(stream.cache);
@@ -195,7 +194,7 @@ TEST(ReadAhead, NoServerHoldsUpTheWindowsOfOthers) {
   }
 
   // A reader doesn't wait for a thread, but takes what he needs.
-  while (hung.numWaiting < 2) std::this_thread::yield();
+  while (hung.numBegun < Threads) std::this_thread::yield();
   EXPECT_EQ(runner.raList_.Take(&stream, *second), Pages{second});
   EXPECT_EQ(runner.raList_.Take(&stream, *second), Pages{});
 
@@ -204,7 +203,10 @@ TEST(ReadAhead, NoServerHoldsUpTheWindowsOfOthers) {
     clock.Advance(100);
   }
   EXPECT_EQ(stream.log, "1");
-  hung.server.set_value();
+  // A slow server has as many.
+  hung.first.count_down();
+  while (hung.numBegun <= Threads) std::this_thread::yield();
+  hung.others.count_down();
   hung.waitForReadAhead();
 }
 

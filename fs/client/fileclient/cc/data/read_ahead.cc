@@ -75,8 +75,9 @@ std::vector<Page*> RAList::Take(ReadAheadStream* stream, const Page& page) {
 int RARunner::Start(int numThreads) {
   if (raList_.pool_) return 0;
   const int width = std::clamp(numThreads, 1, MaxThreads);
-  raList_.pool_.emplace(WorkerPool::Options{
-      .limit = INT_MAX, .maxThreads = MaxThreads - width, .replacesBlocked = false});
+  raList_.pool_.emplace(WorkerPool::Options{.limit = INT_MAX,
+                                            .maxThreads = std::max(MaxThreads - width, width),
+                                            .replacesBlocked = false});
   const int err = raList_.pool_->Start(width, 0);
   if (!err) raList_.width_ = width;
   return err;

@@ -156,6 +156,27 @@ TEST_F(Stream, AsksForWindowsAWindowBeforeTheirTurn) {
   }
 }
 
+TEST_F(Stream, GoesOnWhileOthersHoldAllReadAheadThreads) {
+  const std::string bytes = Make(9 * M);
+  const TestFile hung(fs_, path_, O_RDONLY), file(fs_, path_, O_RDONLY);
+  Inject(FileReadMCProc, {.times = 40, .delayMillis = Fault::Long});
+  const int before = Calls(FileReadMCProc);
+  hung.stream().readAhead(0, 320 * K - 1, 8 * K);
+  ASSERT_TRUE(cluster_.server(0).WaitForDelayed(10));
+  for (int i = 0; i < 50; ++i) {
+    world_.clock.Advance(100);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_LT(Calls(FileReadMCProc) - before, 20);
+  Heal();
+  EXPECT_TRUE(file.Read(9 * M) == bytes);
+  Loan all(160 * BlockSize);
+  file.stream().readvll(0, 160 * BlockSize, &all.lent);
+  EXPECT_EQ(all.lent.count, 160) << "some pages weren't given back";
+  all.GiveBack(file.stream());
+  for (int i = 0; i < Servers; ++i) cluster_.server(i).EndDelays();
+}
+
 TEST_F(Stream, PagesOnLoanPushOutNoneThatWereReadAhead) {
   const std::string bytes = Make(9 * M);
   for (const uint64_t length : {400 * K, M}) {
