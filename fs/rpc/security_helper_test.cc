@@ -96,7 +96,10 @@ TEST_F(SecurityHelperTest, GetsTheServerKeyFromWhoeverHasIt) {
       {"nobody answers", {{.drop = true}, {.drop = true}, {.drop = true}}, EROFS, {1, 1, 1}},
       {"not permitted", {{.status = 1}}, 1, {1, 0, 0}},
       {"another status", {{.status = EROFS}, {.status = 5}}, 5, {1, 1, 0}},
-      {"the third has it", {{.delayMillis = Fault::Long}, {.status = EROFS}}, 0, {1, 1, 1}},
+      {"the first has it, and was late",
+       {{.delayMillis = Fault::Long}, {.status = EROFS}, {.status = EROFS}},
+       0,
+       {2, 1, 1}},
   };
   for (const auto& c : kCases) {
     std::vector<int> before;

@@ -143,7 +143,8 @@ TEST(Start, ASilentClusterHoldsUpNoOther) {
 
     auto others = std::async(std::launch::async, [&] {
       return hdfsConnect("127.0.0.1", world.unlisted.rada().port()) &&
-             hdfsConnectNewInstance("default", 0);
+             hdfsConnectNewInstance("default", 0) &&
+             hdfsConnectNewInstance("127.0.0.1", silent.port());
     });
     EXPECT_EQ(others.wait_for(std::chrono::seconds(20)), std::future_status::ready);
     silent.EndDelays();

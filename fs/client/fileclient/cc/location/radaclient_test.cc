@@ -437,6 +437,21 @@ TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
   EXPECT_EQ(Ask(&client_, Plain), "C 1 B 1 A 1 C 1 B 1 A 1 C 5 = 104") << "none to be found";
 }
 
+TEST_F(RadaListTest, ANewServerThatHangsHoldsUpOthersForSeconds) {
+  WriteConf("one" + Address(0));
+  Connect(&client_, 1);
+  WriteConf("one" + Address(0) + Address(1));
+  nodes_[1].Inject(RadaProgramId, ContainerRootLookupProc, {.delayMillis = Fault::Long});
+  Play({{0}});
+  ManualClock::ForGood().Advance(601'000);
+  auto road = std::async(std::launch::async, [&] { return Ask(&client_, Plain); });
+  ASSERT_TRUE(nodes_[1].WaitForDelayed(1));
+  for (int i = 0; i < 100; ++i) PassRpcTime();
+  EXPECT_EQ(road.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  nodes_[1].EndDelays();
+  EXPECT_EQ(road.get(), "A = 0");
+}
+
 TEST_F(RadaListTest, TriesANewServerAgainThatWasSilent) {
   const auto probes = [&] { return nodes_[1].Calls(RadaProgramId, ContainerRootLookupProc); };
   WriteConf("one" + Address(0));

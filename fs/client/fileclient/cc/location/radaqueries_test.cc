@@ -1,6 +1,9 @@
 #include <errno.h>
 #include <gmock/gmock.h>
 
+#include <functional>
+#include <future>
+
 #include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/common/errors.h"
 #include "fs/proto/rada.pb.h"
@@ -214,6 +217,48 @@ TEST_F(RadaQueries, ListTheContainersOfAVolume) {
   client_.cidCache_.setHardMount(false);
   Inject(rada::VolumeContainersMapProc, {.drop = true});
   EXPECT_EQ(ECONNRESET, cache_.ListVolumeContainers(1, 2, &reply)) << "the caller has other plans";
+}
+
+// A node that is at it for seconds isn't passed over for another, which would begin anew.
+TEST(RadaWork, IsDoneOnce) {
+  StandinRig rig({.radas = 2});
+  LocatingClient client("standin");
+  CidCache& cache = client.cidCache_;
+  cache.rada().unreachableRadaDir_ = rig.cluster_.installRoot().path() + "/radainfo";
+  uint64_t radas[2], fsId = 0;
+  for (int i = 0; i < 2; ++i) {
+    radas[i] = uint64_t{INADDR_LOOPBACK} << 32 | rig.cluster_.rada(i).port();
+  }
+  uint32_t root = 0;
+  ASSERT_EQ(0, cache.Init("vorl.cluster.root", 2, radas, &root, false));
+  const int snapshot = rig.cluster_.AddSnapshot("vorl.cluster.root", "monday").info.snapshotid();
+  int server = 0, err = 0;
+  RpcBinding* const binding = cache.GetBinding(root, true, &server, &err);
+  bool flag;
+
+  const struct {
+    int procedure;
+    std::function<int()> work;
+  } kCases[] = {
+      {rada::SnapshotRemoveProc, [&] { return cache.DeleteSnapshot(snapshot, {}); }},
+      {rada::ContainerOnFileServerFailProc,
+       [&] { return cache.ReportNodeFailure(root, binding, server); }},
+      {rada::FileServerRegisterProc,
+       [&] { return cache.RegisterPosixClient("/mnt", 0, &fsId, &flag, false, 30); }},
+      {rada::FileServerHeartbeatProc,
+       [&] { return cache.PosixClientHeartbeat(fsId, &flag, false); }},
+  };
+  standin::Node& node = rig.cluster_.rada();
+  for (const auto& c : kCases) {
+    node.Inject(RadaProgramId, c.procedure, {.delayMillis = standin::Fault::Long});
+    auto result = std::async(std::launch::async, c.work);
+    EXPECT_TRUE(node.WaitForDelayed(1));
+    for (int i = 0; i < 100; ++i) PassRpcTime();
+    node.EndDelays();
+    EXPECT_EQ(0, result.get()) << c.procedure;
+    EXPECT_EQ(1, node.Calls(RadaProgramId, c.procedure)) << c.procedure;
+    EXPECT_EQ(0, rig.cluster_.rada(1).Calls(RadaProgramId, c.procedure)) << c.procedure;
+  }
 }
 
 }  // namespace

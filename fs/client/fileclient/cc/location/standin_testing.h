@@ -18,6 +18,14 @@
 
 namespace vorl::fs {
 
+// The RPC thread ends calls that take too long, but sleeps by the real clock: this wakes it.
+inline void PassRpcTime() {
+  constexpr uint32_t Nobody = INADDR_LOOPBACK;
+  static RpcBinding* const binding = RpcBinding::GetBindingTo(1, &Nobody, 1, "");
+  ManualClock::ForGood().Advance(100);
+  RpcThr::CloseBinding(binding);
+}
+
 // As much of a client as it takes to find servers.
 class LocatingClient final : public CidCacheOwner {
  public:
