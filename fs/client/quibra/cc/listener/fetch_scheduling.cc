@@ -249,8 +249,7 @@ bool FetchScheduler::LookUpStarts(std::vector<StartQuery> queries, bool isFirst)
   ListenerLock lock = listener_->Lock();
   const uint64_t number = ++lastStartRound_;
   startRounds_[number] = &round;
-  listener_->AtLocked(Clock::Get().SteadyMillis() + WorkerPool::OverdueMillis,
-                      [this, number] { PassLateRoundLocked(number); });
+  WatchRoundLocked(number);
   lock.unlock();
   GetStartOffsets(listener_, round.queries);
   lock.lock();
@@ -273,8 +272,13 @@ bool FetchScheduler::LookUpStarts(std::vector<StartQuery> queries, bool isFirst)
   return round.isFirst;
 }
 
-// A server may hang. Others in the same round are asked by themselves, if the caches have learnt
-// meanwhile which they are, and the stream's next round waits no longer.
+void FetchScheduler::WatchRoundLocked(uint64_t number) {
+  listener_->AtLocked(Clock::Get().SteadyMillis() + WorkerPool::OverdueMillis,
+                      [this, number] { PassLateRoundLocked(number); });
+}
+
+// A server may hang. Others in the same round are asked by themselves, once the caches have learnt
+// which they are, and the stream's next round waits no longer.
 void FetchScheduler::PassLateRoundLocked(uint64_t number) {
   const auto found = startRounds_.find(number);
   if (found == startRounds_.end()) return;
@@ -288,7 +292,7 @@ void FetchScheduler::PassLateRoundLocked(uint64_t number) {
     if (query.epoch != query.feed->epoch_) continue;
     servers[ServerOfCursor(*listener_, *query.feed)()].emplace_back(query.feed.get());
   }
-  if (servers.size() < 2) return;
+  if (servers.size() < 2) return WatchRoundLocked(number);
   for (const auto& [name, queries] : servers) {
     listener_->RunOnPool([this, queries = queries] { LookUpStarts(queries, /*isFirst=*/false); });
   }

@@ -133,6 +133,7 @@ class FetchScheduler {
   void WakeRestedLocked();
   void FetchStartOffsets(const StreamRef& sinfo);
   bool LookUpStarts(std::vector<StartQuery> queries, bool isFirst);
+  void WatchRoundLocked(uint64_t number);
   void PassLateRoundLocked(uint64_t number);
   void StartFailedLocked(FeedBuffer* feed, int err);
   void FindEnd(FeedBuffer* feed);

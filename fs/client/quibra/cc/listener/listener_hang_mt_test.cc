@@ -113,8 +113,8 @@ TEST_F(Hanging, AMemberReadsWhatOthersHaveAndGivesPartitionsBack) {
 }
 
 TEST_F(Hanging, ACursorKeepsNoOtherTopicWaiting) {
-  for (const bool isCached : {false, true}) {
-    SCOPED_TRACE(isCached);
+  for (const std::string caches : {"know the servers", "learn them soon", "learn them late"}) {
+    SCOPED_TRACE("the caches " + caches);
     const std::string path = NewPath();
     fid_ = cluster_.AddStream(path);
     for (const std::string topic : {"t", "u"}) {
@@ -123,12 +123,15 @@ TEST_F(Hanging, ACursorKeepsNoOtherTopicWaiting) {
     }
     const int hung = Split("\3ctu:");
     Split("\3p");
-    if (isCached) {
+    if (caches == "know the servers") {
       TestConsumer consumer({{"group.id", "g"}});
       ASSERT_EQ(0, consumer.Subscribe({path + ":t", path + ":u"}));
       EXPECT_EQ("0 0", consumer.Next(2));
     }
     Hang(hung, Tables, GetProc);
+    if (caches == "learn them late") {
+      Inject(Tables, TabletLookupProc, {.times = Always, .delayMillis = 150});
+    }
     TestConsumer consumer({{"group.id", "g"}});
     ASSERT_EQ(0, consumer.Subscribe({path + ":t", path + ":u"}));
     EXPECT_EQ(path + ":t", consumer.Take(1).at(0).topic);
