@@ -4,6 +4,7 @@
 #include <future>
 
 #include "fs/client/quibra/cc/listener/listener_testing.h"
+#include "fs/client/quibra/cc/listener/messagefetcher.h"
 
 namespace vorl::fs {
 namespace {
@@ -218,6 +219,26 @@ TEST_F(Hanging, LatestStartsWhereTheFirstAnswerSays) {
   EXPECT_EQ(3, position.get());
   EXPECT_EQ("3 4", consumer.Next(2));
   EXPECT_EQ(1, Calls(Streams, TopicFeedStatProc));
+}
+
+// They may all have another server by then.
+TEST_F(Hanging, PartitionsDontWaitForOneFailureAfterTheOther) {
+  constexpr size_t Partitions = 2 * Half;
+  AddTopic(Partitions);
+  for (size_t p = 0; p < Partitions; ++p) Append(p, 1);
+  standin::Node& hung = cluster_.server(Split(standin::PartitionPrefix("t", 0, 1)));
+  {
+    TestConsumer consumer;
+    ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+    EXPECT_EQ("0", consumer.Next());
+  }
+  hung.Inject(Streams, MessageFetchProc,
+              {.times = Always, .delayMillis = Fault::Long, .drop = true});
+  TestConsumer consumer;
+  ASSERT_EQ(0, consumer.Assign(topic_, All()));
+  ASSERT_TRUE(hung.WaitForDelayed(MessageFetcher::kMaxParallelRpcs));
+  hung.EndDelays();
+  EXPECT_EQ(Partitions, consumer.Take(Partitions).size());
 }
 
 TEST_F(Hanging, TheRecordsOfAStreamStopNoChangeOfOthers) {

@@ -220,6 +220,16 @@ void MessageFetcher::ActivateOthersLocked(const Slot& slot) {
   }
 }
 
+// Their requests might fail one after the other, each as late as the last, while the partitions
+// have another server by now.
+void MessageFetcher::GiveUpActiveLocked() {
+  while (FeedBuffer* const feed = active_.Front()) {
+    FetchScheduler::MarkLocked(feed, FeedsListTypeNone);
+    feed->needsScan_ = true;
+    scheduler_.PlaceLocked(feed);
+  }
+}
+
 void MessageFetcher::MoveAllInactiveFeedsToActiveLocked() {
   trustedFromSeq_ = ++scheduler_.activationSeq_;
   while (FeedBuffer* const feed = inactive_.Front()) scheduler_.ActivateLocked(feed);
@@ -249,6 +259,7 @@ void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
     trustedFromSeq_ = ++scheduler_.activationSeq_;
   }
   if (wi.err_) {
+    GiveUpActiveLocked();
     if (!wi.helper_) MoveAllInactiveFeedsToActiveLocked();
     AskAgainLocked(ListenerImpl::RetryMillis);
     return;

@@ -50,6 +50,7 @@ class MessageFetcher {
   void FinishLocked(FetcherWorkItem* wi);
   void ApplyNoticesLocked(const FetcherWorkItem& wi);
   void ActivateOthersLocked(const FetcherWorkItem::Slot& slot);
+  void GiveUpActiveLocked();
   void MoveAllInactiveFeedsToActiveLocked();
   void AskAgainLocked(uint64_t afterMillis);
   void PlaceOrRestLocked(const FetcherWorkItem& wi);
