@@ -110,6 +110,7 @@ class Group {
 
     // As of the last request that succeeded. Without a binding there are no heartbeats.
     StreamRef sinfo;
+    bool isSnapshot = false;
     RpcBindingAndClusterClient server;
     Fid metaTablet;
   };

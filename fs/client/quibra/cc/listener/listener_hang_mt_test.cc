@@ -39,9 +39,18 @@ class Hanging : public ListenerTest {
     cluster_.server(server).Inject(program, procedure,
                                    {.times = Always, .delayMillis = Fault::Long});
   }
-  void EndHanging() {
-    Heal();
-    for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).EndDelays();
+  void EndHanging() { EndHanging(cluster_); }
+  static void EndHanging(standin::Cluster& cluster) {
+    for (int i = 0; i < StreamWorld::Servers; ++i) {
+      cluster.server(i).Heal();
+      cluster.server(i).EndDelays();
+    }
+  }
+  static bool AnyDelayed(standin::Cluster& cluster) {
+    for (int i = 0; i < StreamWorld::Servers; ++i) {
+      if (cluster.server(i).WaitForDelayed(1, std::chrono::milliseconds(0))) return true;
+    }
+    return false;
   }
   // "t" in a stream of its own. Half of its messages go to the server that is the answer, and
   // the others to a third one.
@@ -251,16 +260,10 @@ TEST_F(Hanging, TheRecordsOfAStreamStopNoChangeOfOthers) {
     TestConsumer consumer({{"group.id", group}, {"metadata.max.age.ms", "500"}});
     ASSERT_EQ(0, consumer.Subscribe({topic_, stream + ":missing"}));
     EXPECT_TRUE(Eventually([&] { return !consumer.Assignment().empty(); }));
-    const auto anyDelayed = [&other] {
-      for (int i = 0; i < StreamWorld::Servers; ++i) {
-        if (other.server(i).WaitForDelayed(1, std::chrono::milliseconds(0))) return true;
-      }
-      return false;
-    };
     for (int i = 0; i < StreamWorld::Servers; ++i) {
       other.server(i).Inject(Tables, GetProc, {.times = Always, .delayMillis = Fault::Long});
     }
-    EXPECT_TRUE(Eventually(anyDelayed));
+    EXPECT_TRUE(Eventually([&] { return AnyDelayed(other); }));
     if (group.empty()) {
       streams_.AddTopic(fid_, "t", 3);
       EXPECT_TRUE(Eventually([&] { return consumer.Assignment().size() == 3; }));
@@ -271,11 +274,30 @@ TEST_F(Hanging, TheRecordsOfAStreamStopNoChangeOfOthers) {
       ASSERT_EQ(0, second.Subscribe({topic_}));
       EXPECT_TRUE(Eventually([&] { return second.Assignment().size() == 2; }));
     }
-    for (int i = 0; i < StreamWorld::Servers; ++i) {
-      other.server(i).Heal();
-      other.server(i).EndDelays();
-    }
+    EndHanging(other);
   }
+}
+
+// Its server has answered so far, but is to be asked for one more tablet.
+TEST_F(Hanging, TheTabletsOfAStreamStopNoChangeOfOthers) {
+  standin::Cluster& other = StreamWorld::Get().two;
+  const FidMsg stream = other.AddStream(path_, {.splitKeys = {"a"}});
+  other.streams().AddTopic(stream, "t", 1);
+  const std::string topic = "/vorl/two" + topic_;
+  AddTopic(2);
+  const TestConsumer opensIt;
+  EXPECT_EQ(-ENOENT, opensIt.Committed(TestPartition(topic, 0)));
+  for (int i = 0; i < StreamWorld::Servers; ++i) {
+    other.server(i).Inject(Tables, TabletLookupProc, {.times = Always, .delayMillis = Fault::Long});
+  }
+  TestConsumer consumer({{"group.id", "g"}});
+  ASSERT_EQ(0, consumer.Subscribe({topic, topic_}));
+  EXPECT_TRUE(Eventually([&] { return AnyDelayed(other); }));
+  TestConsumer second({{"group.id", "g"}});
+  ASSERT_EQ(0, second.Subscribe({topic_}));
+  EXPECT_TRUE(Eventually([&] { return second.Assignment().size() == 1; }));
+  EndHanging(other);
+  EXPECT_TRUE(Eventually([&] { return consumer.Assignment().size() == 2; }));
 }
 
 TEST_F(Hanging, APollWithoutATimeOutReturns) {

@@ -131,8 +131,9 @@ void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn* turn,
     return listener_->group().EnqueueSubscriptionWorkItemLocked(SUBSCRIBE_TOPICS, streamName,
                                                                 found);
   }
+  const bool isSnapshot = sinfo && IsSnapshot(sinfo);
   const auto apply = [&](const SubscriptionTurn& held) {
-    return held.error() ? 0 : UpdateTopics(held, sinfo, updates);
+    return held.error() ? 0 : UpdateTopics(held, sinfo, isSnapshot, updates);
   };
   if ((turn ? apply(*turn) : apply(SubscriptionTurn(listener_))) == 0) return;
   lock.lock();
@@ -190,10 +191,15 @@ StreamRef Subscriptions::ReadRecords(const std::string& streamName,
   return sinfo;
 }
 
+bool Subscriptions::IsSnapshot(const StreamRef& sinfo) {
+  const StreamScope stream(listener_, sinfo);
+  return !stream.error() && stream.cluster()->VerifySnapshotInode(stream.inode());
+}
+
 // Applying them.
 
 int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const StreamRef& sinfo,
-                                std::span<TopicUpdate> updates) {
+                                bool isSnapshot, std::span<TopicUpdate> updates) {
   int result = 0;
   std::vector<Change> changes;
   for (TopicUpdate& update : updates) {
@@ -214,7 +220,7 @@ int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const StreamRef& s
       result = err;
     }
   }
-  MakeFeedBuffers(sinfo, changes);
+  MakeFeedBuffers(sinfo, isSnapshot, changes);
   SettleStarts(changes);
   for (const Change& change : changes) Apply(turn, sinfo, change);
   return result;
@@ -243,18 +249,14 @@ void Subscriptions::Plan(const StreamRef& sinfo, Change* change) {
   change->isNew = update.newTopic || topic.wasMissing_;
 }
 
-void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, std::span<Change> changes) {
+void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, bool isSnapshot,
+                                    std::span<Change> changes) {
   const AutoResetOffset reset = listener_->config().autoOffsetReset_;
-  std::optional<bool> isSnapshot;
   for (Change& change : changes) {
     for (const int id : change.addedIds) {
-      if (!isSnapshot) {
-        const StreamScope stream(listener_, sinfo);
-        isSnapshot = !stream.error() && stream.cluster()->VerifySnapshotInode(stream.inode());
-      }
       const TopicUpdate& update = *change.update;
       FeedBuffer& feed = *change.added.emplace_back(std::make_shared<FeedBuffer>(
-          update.topic, id, update.topicUniq, update.updateSeqNum, sinfo, *isSnapshot));
+          update.topic, id, update.topicUniq, update.updateSeqNum, sinfo, isSnapshot));
       if (reset != RESET_NONE && (reset != RESET_LATEST_OFFSET || change.isNew)) feed.resetOff_ = 0;
     }
   }

@@ -57,15 +57,18 @@ class Subscriptions {
   void ScanUnknownTopics();
   // Answers the true cause of a failure.
   int OpenStream(const std::string& streamName, StreamRef* sinfo);
+  // Then no cursor is written. It may wait for the stream's servers.
+  bool IsSnapshot(const StreamRef& sinfo);
 
-  // The one step that changes which partitions of topics are read, callbacks included.
+  // The one step that changes which partitions of topics are read, callbacks included. It waits
+  // for no server longer than a moment.
   //
   // A topic loses all on the errors ENOENT and EACCES, and goes on the unknown list. With another
   // table or uniq all are replaced, and so is a partition that others have had. On any other error
   // it stays as it is, and the first such error is the result: the caller tries again later.
   // `sinfo` is the stream as the updates know it; if all are errors it may be null. Dropped topics
   // count as applied.
-  int UpdateTopics(const SubscriptionTurn& turn, const StreamRef& sinfo,
+  int UpdateTopics(const SubscriptionTurn& turn, const StreamRef& sinfo, bool isSnapshot,
                    std::span<TopicUpdate> updates);
   // Revokes and removes what is left of a topic that has been dropped.
   void RevokeTopic(const SubscriptionTurn& turn, const TopicRef& topic);
@@ -105,7 +108,7 @@ class Subscriptions {
                                  std::span<const TopicRef> topics, bool foundOnly);
   StreamRef ReadRecords(const std::string& streamName, std::span<TopicUpdate> updates);
   void Plan(const StreamRef& sinfo, Change* change);
-  void MakeFeedBuffers(const StreamRef& sinfo, std::span<Change> changes);
+  void MakeFeedBuffers(const StreamRef& sinfo, bool isSnapshot, std::span<Change> changes);
   void SettleStarts(std::span<const Change> changes);
   void Apply(const SubscriptionTurn& turn, const StreamRef& sinfo, const Change& change);
   void GiveUp(const SubscriptionTurn& turn, const TopicRef& topic, int err);

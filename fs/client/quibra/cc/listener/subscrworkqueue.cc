@@ -217,6 +217,7 @@ void Group::UpdateStreamHeartbeatWI(Stream* stream, StreamRef sinfo) {
   Fid metaTablet;
   const int err =
       listener_->FindMetaServerBinding(streamName, &server.first, &server.second, &metaTablet);
+  const bool isSnapshot = listener_->subscriptions().IsSnapshot(sinfo);
 
   const ListenerLock lock = listener_->Lock();
   if (queue.sinfo && queue.sinfo->fid_ != sinfo->fid_) {
@@ -228,6 +229,7 @@ void Group::UpdateStreamHeartbeatWI(Stream* stream, StreamRef sinfo) {
     queue.server = {};
   }
   queue.sinfo.swap(sinfo);
+  queue.isSnapshot = isSnapshot;
   if (err) {
     queue.askAgain = true;
     return;
@@ -278,7 +280,7 @@ void Group::ProcessUpdateWorkItems(Stream* stream) {
     updates.push_back(std::move(*update));
   }
   lock.unlock();
-  listener_->subscriptions().UpdateTopics(turn, sinfo, updates);
+  listener_->subscriptions().UpdateTopics(turn, sinfo, queue.isSnapshot, updates);
 
   const ListenerLock again = listener_->Lock();
   for (const TopicUpdate& update : updates) {
