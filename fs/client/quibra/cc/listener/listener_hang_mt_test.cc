@@ -15,6 +15,19 @@ using testing::ElementsAre;
 constexpr int Tables = DBServerProgramId, Streams = QuibraServerProgramId;
 constexpr int Always = INT32_MAX;
 
+// One that its server has made, and keeps for a while.
+struct HeldReply {
+  Fault Hold() {
+    return {.forge = [this, released = release.get_future().share()](standin::Frame&) {
+      isThere = true;
+      released.wait();
+    }};
+  }
+
+  std::promise<void> release;
+  std::atomic<bool> isThere = false;
+};
+
 class Hanging : public ListenerTest {
  protected:
   static constexpr int Half = 20;  // more than one server may have scans
@@ -142,8 +155,11 @@ TEST_F(Hanging, ACursorKeepsNoOtherTopicWaiting) {
     if (caches == "learn them late") {
       Inject(Tables, TabletLookupProc, {.times = Always, .delayMillis = 150});
     }
-    TestConsumer consumer({{"group.id", "g"}});
+    TestConsumer consumer({{"group.id", "g"}, {"metadata.max.age.ms", "500"}});
     ASSERT_EQ(0, consumer.Subscribe({path + ":t", path + ":u"}));
+    EXPECT_EQ(path + ":t", consumer.Take(1).at(0).topic);
+    streams_.AddTopic(fid_, "t", 2);
+    Append(1, 1);
     EXPECT_EQ(path + ":t", consumer.Take(1).at(0).topic);
     EndHanging();
     EXPECT_EQ(path + ":u", consumer.Take(1).at(0).topic);
@@ -209,25 +225,75 @@ TEST_F(Hanging, ACursorKeepsNoOtherCommitWaiting) {
 TEST_F(Hanging, LatestStartsWhereTheFirstAnswerSays) {
   AddTopic(1);
   Append(0, 3);
-  std::promise<void> release;
-  std::atomic<bool> isAnswered{false};
-  const auto hold = [&, released = release.get_future().share()](standin::Frame&) {
-    isAnswered = true;
-    released.wait();
-  };
+  HeldReply end;
   const int server = Split(standin::PartitionPrefix("t", 0, 1));
-  cluster_.server(server).Inject(Streams, TopicFeedStatProc, {.forge = hold});
+  cluster_.server(server).Inject(Streams, TopicFeedStatProc, end.Hold());
   TestConsumer consumer({{"auto.offset.reset", "latest"}});
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
-  ASSERT_TRUE(isAnswered);
+  ASSERT_TRUE(end.isThere);
   Append(0, 2);
   auto position =
       std::async(std::launch::async, [&] { return consumer.Position(TestPartition(topic_, 0)); });
   EXPECT_FALSE(consumer.Poll(1000));
-  release.set_value();
+  end.release.set_value();
   EXPECT_EQ(3, position.get());
   EXPECT_EQ("3 4", consumer.Next(2));
   EXPECT_EQ(1, Calls(Streams, TopicFeedStatProc));
+}
+
+TEST_F(Hanging, LatestStartsThereHoweverLateTheCursorIs) {
+  AddTopic(1);
+  Append(0, 3);
+  HeldReply end;
+  const int server = Split(standin::PartitionPrefix("t", 0, 1));
+  cluster_.server(server).Inject(Streams, TopicFeedStatProc, end.Hold());
+  Inject(Tables, GetProc, {});  // the topic's record
+  Inject(Tables, GetProc, {.delayMillis = Fault::Long});
+  TestConsumer consumer({{"group.id", "g"}, {"auto.offset.reset", "latest"}});
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  ASSERT_TRUE(Eventually([this] { return AnyDelayed(cluster_); }));
+  Append(0, 2);
+  end.release.set_value();
+  EXPECT_FALSE(consumer.Poll(1000));
+  EndHanging();
+  EXPECT_EQ("3 4", consumer.Next(2));
+  EXPECT_EQ(1, Calls(Streams, TopicFeedStatProc));
+}
+
+TEST_F(Hanging, AFailureToTellTheEndCountsForWhoStillReads) {
+  AddTopic(1);
+  for (const bool isRead : {true, false}) {
+    SCOPED_TRACE(isRead);
+    Inject(Streams, TopicFeedStatProc,
+           {.delayMillis = Fault::Long, .status = isRead ? EIO : EACCES});
+    TestConsumer consumer({{"auto.offset.reset", "latest"}});
+    ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+    if (!isRead) {
+      EXPECT_EQ(0, streams_consumer_unsubscribe(consumer));
+    }
+    EndHanging();
+    if (isRead) {
+      EXPECT_TRUE(Eventually([&] { return Append(0, 1), consumer.Poll(10).has_value(); }));
+    } else {
+      EXPECT_FALSE(consumer.Poll(1000));
+    }
+  }
+}
+
+TEST_F(Hanging, ARefusalFromBeforeTakesNothingAway) {
+  AddStream();
+  TestConsumer consumer({{"metadata.max.age.ms", "100"}});
+  ASSERT_EQ(0, consumer.Subscribe({topic_}));
+  Inject(Tables, GetProc, {.delayMillis = Fault::Long, .status = EACCES});
+  ASSERT_TRUE(Eventually([this] { return AnyDelayed(cluster_); }));
+  streams_.AddTopic(fid_, "t", 1);
+  Append(0, 1);
+  EXPECT_EQ("0", consumer.Next());
+  EndHanging();
+  for (int offset = 1; offset < 20; ++offset) {
+    Append(0, 1);
+    ASSERT_EQ(std::to_string(offset), consumer.Next());
+  }
 }
 
 // They may all have another server by then.
@@ -298,6 +364,24 @@ TEST_F(Hanging, TheTabletsOfAStreamStopNoChangeOfOthers) {
   EXPECT_TRUE(Eventually([&] { return second.Assignment().size() == 1; }));
   EndHanging(other);
   EXPECT_TRUE(Eventually([&] { return consumer.Assignment().size() == 2; }));
+}
+
+TEST_F(Hanging, DestroyEndsTheWaitForASubscription) {
+  AddTopic(1);
+  Inject(Tables, GetProc, {.times = Always, .delayMillis = Fault::Long});
+  TestConsumer consumer;
+  const auto hangs = std::async(std::launch::async, [&] { return consumer.Assign(topic_, {0}); });
+  ASSERT_TRUE(Eventually([this] { return AnyDelayed(cluster_); }));
+  auto waits =
+      std::async(std::launch::async, [&] { return streams_consumer_unsubscribe(consumer); });
+  const auto isOver = [&waits](int millis) {
+    return waits.wait_for(std::chrono::milliseconds(millis)) == std::future_status::ready;
+  };
+  EXPECT_FALSE(isOver(30));
+  consumer.Destroy();
+  EXPECT_TRUE(Eventually([&] { return isOver(1); }));
+  EndHanging();
+  EXPECT_EQ(EINVAL, waits.get());
 }
 
 TEST_F(Hanging, APollWithoutATimeOutReturns) {

@@ -245,16 +245,24 @@ TEST_F(Offsets, ASeekWinsOverACursorThatIsBeingRead) {
   AddTopic(1);
   Append(0, 9);
   PutCursor(0, {{"c", 7}});
-  TestConsumer consumer({{"group.id", "g"}});
-  Inject(Tables, GetProc, {});  // the topic's record
-  Inject(Tables, GetProc, {.times = 2, .delayMillis = Fault::Long});
-  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
-  auto position = std::async(std::launch::async, [&] { return consumer.Position(tp_); });
-  EXPECT_TRUE(Eventually([&] { return Calls(Tables, GetProc) == 3; }));
-  EXPECT_EQ(0, streams_consumer_seek(consumer, tp_, 2));
-  while (position.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) EndDelays();
-  EXPECT_EQ(2, position.get());
-  EXPECT_EQ("2 3", consumer.Next(2));
+  for (const int status : {0, EACCES}) {
+    SCOPED_TRACE(status);
+    ForgetCalls();
+    TestConsumer consumer({{"group.id", "g"}});
+    Inject(Tables, GetProc, {});  // the topic's record
+    Inject(Tables, GetProc, {.times = 2, .delayMillis = Fault::Long, .status = status});
+    ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+    auto position = std::async(std::launch::async, [&] { return consumer.Position(tp_); });
+    EXPECT_TRUE(Eventually([&] { return Calls(Tables, GetProc) == 3; }));
+    EXPECT_EQ(0, streams_consumer_seek(consumer, tp_, 2));
+    while (position.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+      EndDelays();
+    }
+    EXPECT_EQ(2, position.get());
+    EXPECT_EQ("2 3 4 5 6 7 8", consumer.Next(7));
+    EXPECT_FALSE(consumer.Poll(1000));
+    Heal();
+  }
 }
 
 TEST_F(Offsets, ReadsAllCursorsInOneGet) {
@@ -703,6 +711,9 @@ TEST_F(Offsets, OnlyProofTakesPartitionsAway) {
   ASSERT_EQ(0, consumer.Subscribe({topic_}));
   EXPECT_THAT(consumer.Assignment(), IsEmpty());
   const uint64_t start = Clock::Get().SteadyMillis();
+  const int walks = Calls(FileServerProgramId, PathWalkPlusProc);
+  EXPECT_TRUE(
+      Eventually([&] { return Calls(FileServerProgramId, PathWalkPlusProc) >= 3 * walks; }));
   Heal();
   EXPECT_EQ("0", consumer.Next());
   EXPECT_LT(Clock::Get().SteadyMillis() - start, 290'000u) << "it isn't left to the refresh";

@@ -27,9 +27,14 @@ struct Gate {
 };
 
 template <class T>
+bool IsDone(const std::future<T>& work) {
+  return work.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
+
+template <class T>
 bool StillWaits(const std::future<T>& work) {
   GiveItAChance();
-  return work.wait_for(std::chrono::seconds(0)) == std::future_status::timeout;
+  return !IsDone(work);
 }
 
 template <class Work>
@@ -243,6 +248,23 @@ TEST_F(ProducerOrder, HoldsWhenATopicIsReadAgain) {
   gate.open = true;
   producer.Flush();
   EXPECT_EQ(earlier.Result() + ", " + later.Result(), "0@1, 0@2");
+}
+
+TEST_P(ProducerWaits, LetNoSenderWaitForATopicThatIsNoMore) {
+  TestProducer producer(With("33554432"));
+  Inject(Tables, PutProc, {.times = 1000, .delayMillis = standin::Fault::Long});
+  for (int i = 0; i < 8; ++i) producer.Send(t_, 0, Full);
+  auto sender = Aside([&] { return producer.Send(t_, 0, Full).refusal; });
+  EXPECT_TRUE(StillWaits(sender));
+  streams_.PutTopic(fid_, "t", {2, 9, false, {0, 1}});
+  int count;
+  uint32_t uniq;
+  EXPECT_EQ(producer->GetNumPartitionsTopicUniqAndTag(t_, &count, &uniq, nullptr, false, true), 0);
+  EXPECT_TRUE(Eventually([&] { return IsDone(sender); }));
+  EXPECT_TRUE(AnyDelayed());
+  Heal();
+  for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).EndDelays();
+  EXPECT_EQ(sender.get(), 0);
 }
 
 TEST_P(ProducerWaits, HoldSendersBackWhileTheWriterPoolsQueueIsFull) {

@@ -439,6 +439,14 @@ TEST_F(Producer, LearnsFromAPutThatItsTopicOrStreamWasMadeAnew) {
   EXPECT_EQ(producer.Deliver(t_), "116 0@-1");
   EXPECT_TRUE(Eventually(recovers));
 
+  // One that can't be opened just then is read another time.
+  MakeStreamAnew();
+  Inject(FileServerProgramId, PathWalkPlusProc, {.times = 1000, .status = ENOSYS});
+  EXPECT_EQ(producer.Deliver(t_), "116 0@-1");
+  GiveItAChance();
+  Heal();
+  EXPECT_TRUE(Eventually(recovers));
+
   // The stream is open anew, and its topic looks just like the old one.
   const Sent& old = producer.Send(t_, 0);
   MakeStreamAnew();
@@ -503,6 +511,24 @@ TEST_F(Producer, KeepsItsTopicsWhenAReadFailsOrIsBehind) {
   EXPECT_THAT(news.Of(t_), Each(2));
   producer.Flush();
   EXPECT_EQ(waiting.Result(), "1@0");
+}
+
+TEST_F(Producer, TakesNoLateAnswerAboutATopicForOneAboutItsSuccessor) {
+  AddStream();
+  News news;
+  TestProducer producer({{"metadata.max.age.ms", "1000"}}, {.observer = news.observer()});
+  EXPECT_EQ(producer.Partitions(t_), 1);
+  Inject(Tables, GetProc, {.delayMillis = standin::Fault::Long, .status = ENOENT});
+  EXPECT_TRUE(AsTimeGoesBy(1000, [this] { return AnyDelayed(); }));
+  Heal();
+  tables_.Delete(fid_, "\3Tt");
+  int count;
+  uint32_t uniq;
+  EXPECT_EQ(producer->GetNumPartitionsTopicUniqAndTag(t_, &count, &uniq, nullptr, false, true),
+            ENOENT);
+  EXPECT_EQ(producer.Partitions(t_), 1);
+  for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).EndDelays();
+  EXPECT_TRUE(AsTimeGoesBy(1000, [&] { return !news.Of(t_).empty(); })) << "it is still known";
 }
 
 TEST_F(Producer, ReadsAHundredTopicsAtOnce) {
