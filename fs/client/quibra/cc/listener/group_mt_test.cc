@@ -225,6 +225,23 @@ TEST_F(Groups, AnExpiredMemberGoesOnWhereOthersHaveLeftOff) {
   EXPECT_EQ(9, Cursor(0));
 }
 
+// Else its next owner would start after what has come since.
+TEST_F(Groups, NoPartitionChangesHandsWhileItsFirstStartIsBeingStored) {
+  const uint64_t moment = ListenerImpl::momentMillis.exchange(Always);
+  const Member::Settings latest = {{"auto.offset.reset", "latest"}, {"enable.auto.commit", "true"}};
+  Member a("a", latest), b("b", latest);
+  Inject(DBServerProgramId, JsonUpdateAndGetProc, {.times = 2, .delayMillis = Fault::Long});
+  EXPECT_EQ(0, a.Subscribe({topic_}));
+  EXPECT_TRUE(Eventually([this] { return Calls(DBServerProgramId, JsonUpdateAndGetProc) == 2; }));
+  Append(1, 1);
+  EXPECT_EQ(0, b.Subscribe({topic_}));
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 8));
+  EXPECT_TRUE(b.Assignment().empty());
+  for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).EndDelays();
+  EXPECT_EQ("0", b.Next());
+  ListenerImpl::momentMillis = moment;
+}
+
 // Sent again with a higher number, it would be refused because of itself.
 TEST_F(Groups, ACommitWhoseReplyIsLostIsKnownAgainAfterARebalance) {
   const TestPartition first(topic_, 0);
@@ -292,7 +309,7 @@ TEST_F(Groups, OnceAMemberIsDestroyedItsProcessMayEnd) {
     }
     const uint64_t start = Clock::Get().SteadyMillis();
     a.Destroy();
-    if (Clock::Get().SteadyMillis() - start < ListenerImpl::MomentMillis) {
+    if (Clock::Get().SteadyMillis() - start < ListenerImpl::momentMillis) {
       EXPECT_EQ("", Owners());
     }
     EXPECT_TRUE(OwnersBecome(""));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
@@ -47,8 +48,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
  public:
   // After how long the consumer tries its own work again.
   static constexpr uint64_t RetryMillis = 1000;
-  // How long others wait for a server that may hang.
-  static constexpr uint64_t MomentMillis = 1000;
+  // How long others wait for a server that may hang. Only tests change it.
+  static inline std::atomic<uint64_t> momentMillis{1000};
   static constexpr int64_t SeekToBeginning = -1;
   static constexpr int64_t SeekToEnd = INT64_MAX;
 

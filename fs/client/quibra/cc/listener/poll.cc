@@ -165,7 +165,7 @@ int ListenerImpl::AwaitSubscriptionLocked(ListenerLock& lock) {
   const uint64_t wakeups = wakeups_;
   WriteQueue::BlockingScope blocking;
   Clock& clock = Clock::Get();
-  clock.IdleUntil(lock, listenerFetchDataCv_, clock.SteadyMillis() + MomentMillis, [&] {
+  clock.IdleUntil(lock, listenerFetchDataCv_, clock.SteadyMillis() + momentMillis, [&] {
     return closed_ || wakeups_ != wakeups || !subscriptions_->subscribePendingLocked();
   });
   return closed_ ? RefusePoll() : wakeups_ != wakeups ? EINTR : 0;

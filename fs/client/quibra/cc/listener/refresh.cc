@@ -267,7 +267,7 @@ void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, bool isSnapshot,
 // next owner looks. But a server that takes longer than a moment keeps nobody else waiting: its
 // partitions start where its answer says, once that is there.
 void Subscriptions::SettleStarts(std::span<const Change> changes) {
-  const uint64_t deadline = Clock::Get().SteadyMillis() + ListenerImpl::MomentMillis;
+  const uint64_t deadline = Clock::Get().SteadyMillis() + ListenerImpl::momentMillis;
   FetchScheduler& fetching = listener_->fetching();
   std::vector<FeedRef> unsettled;
   ListenerLock lock = listener_->Lock();

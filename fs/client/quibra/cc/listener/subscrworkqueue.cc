@@ -91,7 +91,7 @@ void Group::SayFarewellLocked(ListenerLock& lock) {
   const auto isBusy = [](const Stream& stream) { return stream.second.workInProgress; };
   const WriteQueue::BlockingScope blocking;
   Clock& clock = Clock::Get();
-  clock.IdleUntil(lock, idleCV_, clock.SteadyMillis() + ListenerImpl::MomentMillis, [&] {
+  clock.IdleUntil(lock, idleCV_, clock.SteadyMillis() + ListenerImpl::momentMillis, [&] {
     return std::none_of(perStreamSubscrWorkQMap_.begin(), perStreamSubscrWorkQMap_.end(), isBusy);
   });
 }
