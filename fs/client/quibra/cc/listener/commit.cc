@@ -29,6 +29,7 @@ struct CommitCtx {
   int err = 0;
 
   CommitCtx* next = nullptr;  // the partition's next, which waits for this one
+  bool repeatsLast = false;   // isn't written: it ends as the one before
   bool isQueued = false;
   // By who writes it, or by Close. Needs no lock: all that are queued at once would meet there.
   std::atomic<bool> isTaken{false};
@@ -62,8 +63,7 @@ bool HasAdvanced(const FeedBuffer& feed) {
 
 // Nothing has been read yet, but later owners are to start there too.
 bool OwesStart(const FeedBuffer& feed) {
-  return feed.startIsUnstored_ && feed.lastReadOff_ == -1 && feed.commitOff_ == -1 &&
-         !feed.lastCommit_;
+  return feed.startIsUnstored_ && feed.lastReadOff_ == -1 && feed.commitOff_ == -1;
 }
 
 }  // namespace
@@ -92,9 +92,11 @@ int Committer::CommitAll(bool sync, Callback callback) {
   const auto commit =
       std::make_shared<Commit>(sync ? Commit::Sync : Commit::Async, std::move(callback));
   ListenerLock lock = listener_->Lock();
-  AddAllLocked(commit.get(), [sync](const FeedBuffer& feed) {
-    return !sync && feed.lastCommit_ && feed.lastCommit_->cursor.offset == feed.getNextSeqNum();
-  });
+  AddAllLocked(commit.get(), [](const FeedBuffer&) { return false; });
+  for (CommitCtx& row : commit->rows) {
+    const CommitCtx* const last = row.feedBuffer->lastCommit_;
+    row.repeatsLast = !sync && last && last->cursor.offset == row.cursor.offset;
+  }
   return SubmitLocked(lock, commit);
 }
 
@@ -271,8 +273,8 @@ void Committer::EndLocked(CommitCtx* row) {
     if (!next) row->feedBuffer->lastCommit_ = nullptr;
     if (--row->commit->numOpenRows == 0) EndLocked(row->commit);
     if (!next) return;
-    if (!listener_->closedLocked()) return WriteLaterLocked(next);
-    next->err = EINVAL;
+    if (!next->repeatsLast && !listener_->closedLocked()) return WriteLaterLocked(next);
+    next->err = next->repeatsLast ? row->err : EINVAL;
     row = next;
   }
 }

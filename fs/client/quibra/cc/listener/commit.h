@@ -34,8 +34,8 @@ class Committer {
   // A lost condition is none. Partitions that the consumer doesn't read are skipped. The
   // callback may be null; it isn't called if an asynchronous commit is refused.
   int CommitFeeds(FeedSpan feeds, std::span<const int64_t> offsets, bool sync, Callback callback);
-  // The positions of the partitions that have advanced. One that isn't `sync` leaves out those
-  // whose last commit waits with the same position.
+  // The positions of the partitions that have advanced. One that isn't `sync` writes none anew
+  // whose last commit waits with the same position, and shares that one's result.
   int CommitAll(bool sync, Callback callback);
   // The same in the background, without those that still have a commit waiting.
   void CommitByItself();

@@ -196,15 +196,13 @@ TEST_F(Hanging, ACursorKeepsNoOtherCommitWaiting) {
   for (int i = 0; i < CommitsOfAll; ++i) {
     EXPECT_EQ(0, streams_consumer_commit_all_async(consumer, Told::Done, &told));
   }
-  // What has nothing to wait for is told so, and the first waits for its slower half.
-  EXPECT_TRUE(Eventually([&] { return told.calls == CommitsOfAll - 1; }));
   EXPECT_EQ(0, consumer.Commit(t, 0));
   EXPECT_EQ(0, other.Committed(t));
   EXPECT_EQ(-ENOMSG, other.Committed(u));
-  EXPECT_EQ(0, told.partitions);
+  EXPECT_EQ(0, told.calls);
   EndHanging();
   EXPECT_TRUE(Eventually([&] { return told.calls == CommitsOfAll; }));
-  EXPECT_EQ(2, told.partitions);
+  EXPECT_GT(told.partitions, CommitsOfAll);
   EXPECT_EQ(1, other.Committed(u));
   EXPECT_EQ(3, Calls(Tables, JsonUpdateAndGetProc));
   consumer.Destroy();

@@ -477,6 +477,24 @@ TEST_F(Offsets, ACommitOfAllWaitsForTheSameOneUnderWay) {
   EXPECT_EQ(3, Stored(0));
 }
 
+TEST_F(Offsets, ARepeatedCommitOfAllEndsAsTheOneUnderWay) {
+  AddTopic(1);
+  Append(0, 3);
+  Commits commits;
+  TestConsumer consumer({{"group.id", "g"}});
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  consumer.Take(3);
+  Inject(Tables, JsonUpdateAndGetProc, {.delayMillis = Fault::Long, .status = EACCES});
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(0, streams_consumer_commit_all_async(consumer, Commits::Done, &commits));
+  }
+  EXPECT_TRUE(Eventually([this] { return AnyDelayed(); }));
+  EXPECT_THAT(commits.Take(0), IsEmpty());
+  EndDelays();
+  EXPECT_THAT(commits.Take(3), ElementsAre("0=3 E13", "0=3 E13", "0=3 E13"));
+  EXPECT_EQ(1, Calls(Tables, JsonUpdateAndGetProc));
+}
+
 TEST_F(Offsets, ACommitThatWaitsKeepsTheSequenceOfItsCall) {
   AddTopic(1);
   Commits commits;
