@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <new>
 
 #include "fs/common/rowfmt/documents/document_testing.h"
 
@@ -457,6 +458,15 @@ void Survives(const std::string& bytes) {
       EXPECT_NE(Serialize(parsed.doc, true), "");
     }
   }
+}
+
+// For one that finds no memory for the bytes.
+TEST(Document, ItsWriterMayThrow) {
+  Arena arena;
+  Document* const doc = NewRoot(&arena);
+  doc->set(StringRef("a"), int64_t{1});
+  ByteWriter out([](void*, const uint8_t*, uint64_t) { throw std::bad_alloc(); }, nullptr);
+  EXPECT_THROW(doc->RowColSerialize(&out, false), std::bad_alloc);
 }
 
 TEST(Document, SurvivesDamage) {

@@ -204,6 +204,7 @@ int Document::RowColSerializeWithCtx(ByteWriter* out, DocumentSerializeContext* 
   RowIndexInfo* const rowIndex = ctx->rowIndexInfo;
   if (rowIndex) rowIndex->Start(*this, ctx->storeFullTs_);
   const int err = WriteBody(&gathered, ctx);
+  gathered.Flush();
   if (rowIndex && traceRowIndex) rowIndex->Print();
   return err;
 }
@@ -217,6 +218,7 @@ int Document::WriteStored(ByteWriter* out, const DocumentSerializeContext& ctx) 
   GatheredWriter gathered(out);
   if (const int err = WriteHeader(&gathered, ctx, rootTimeDescriptor_.hasCompression_)) return err;
   gathered.Write(stored.buf_ + stored.bufOffset_, stored.bufLen_ - stored.bufOffset_);
+  gathered.Flush();
   return 0;
 }
 

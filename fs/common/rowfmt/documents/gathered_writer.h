@@ -5,11 +5,11 @@
 namespace vorl::fs {
 
 // Puts the small pieces of a document together before they go to the writer:
-// a field has half a dozen, and a callback costs more than a short copy.
+// a field has half a dozen, and a callback costs more than a short copy. The last ones go with
+// the caller's Flush, which may throw what a callback does.
 class GatheredWriter {
  public:
   explicit GatheredWriter(ByteWriter* out) : out_(out) {}
-  ~GatheredWriter() { Flush(); }
   GatheredWriter(const GatheredWriter&) = delete;
   GatheredWriter& operator=(const GatheredWriter&) = delete;
 
