@@ -12,6 +12,7 @@
 #include <string>
 
 #include "fs/common/await_reader.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/local_time.h"
 #include "fs/common/standard_streams.h"
@@ -64,9 +65,9 @@ LogAfterwards::~LogAfterwards() {
 }
 
 void LogAfterwards::Write(std::string_view lines) {
-  if (t_afterwards) {
-    t_afterwards->append(lines);
-  } else if (IsTaken()) {
+  // No line is worth an exception.
+  if (t_afterwards && CodeOf([lines] { return t_afterwards->append(lines), 0; }) == 0) return;
+  if (!t_afterwards && IsTaken()) {
     WriteAll(StandardError(), lines);
   } else {
     g_dropped += std::count(lines.begin(), lines.end(), '\n');

@@ -147,12 +147,17 @@ class FetchedProgram : public RpcProgram {
 }  // namespace
 
 int RpcThr::Initialize(const Options& options) {
-  if (const int err = CheckProtobufOrigin()) return -err;
-  static std::mutex mtx;
-  std::lock_guard<std::mutex> hold(mtx);
-  if (RpcServer::Get()) return options.port;
-  for (uint16_t programId : options.programIds) ExportProgram(programId);
-  return RpcServer::Start(options.port, options.clusterName, options.disableVmSplice);
+  int port = options.port;
+  const int err = CodeOf([&] {
+    if (const int err = CheckProtobufOrigin()) return err;
+    static std::mutex mtx;
+    std::lock_guard<std::mutex> hold(mtx);
+    if (RpcServer::Get()) return 0;
+    for (uint16_t programId : options.programIds) ExportProgram(programId);
+    port = RpcServer::Start(port, options.clusterName, options.disableVmSplice);
+    return 0;
+  });
+  return err ? -err : port;
 }
 
 int RpcThr::SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,

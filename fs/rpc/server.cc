@@ -20,6 +20,7 @@
 #include <thread>
 
 #include "fs/common/background_thread.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/guid.h"
@@ -84,16 +85,15 @@ ino_t InodeOf(int fd) {
   return status.st_ino;
 }
 
-// The thread waits for its server, and ends if it gets none. False if the system
-// has no thread left.
-bool StartThread(void (RpcServer::*run)(), const std::shared_future<RpcServer*>& made) {
+// The thread waits for its server, and ends if it gets none.
+int StartThread(void (RpcServer::*run)(), const std::shared_future<RpcServer*>& made) {
   const auto runOnceMade = [run, made] {
     if (RpcServer* server = made.get()) (server->*run)();
   };
   std::thread thread;
-  if (StartBackgroundThread(runOnceMade, &thread) != 0) return false;
-  thread.detach();
-  return true;
+  const int err = StartBackgroundThread(runOnceMade, &thread);
+  if (!err) thread.detach();
+  return err;
 }
 
 }  // namespace
@@ -128,28 +128,32 @@ int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disable
   if (isForked || watching != 0) return -ENOTCONN;
   if (const int err = HostAddresses::Learn()) return -err;
   const uint16_t askedFor = port;
+  std::promise<RpcServer*> making;
+  const std::shared_future<RpcServer*> made = making.get_future();
   const int sock = Listen(&port);
   if (sock < 0) return sock;
   RpcEvents events;
-  if (events.err) {
-    close(sock);
-    return -events.err;
+  RpcServer* server = nullptr;
+  const auto make = [&] {
+    RpcBindingInstance::Get();  // the RPC thread must find it made
+    // The threads first, for a server can't be taken back once others have seen it.
+    for (const auto run : {&RpcServer::AcceptRequests, &RpcServer::Run}) {
+      if (const int err = StartThread(run, made)) return err;
+    }
+    server = new RpcServer(sock, port, clusterName, !disableVmSplice && !SpliceDisabled(), events);
+    return 0;
+  };
+  const int err = events.err ? events.err : CodeOf(make);
+  if (!err) {
+    // Without memory its calls to itself take the way over the network.
+    CodeOf([port] { return RpcBindingInstance::Get().SetLocal(port), 0; });
+    CodeOf([askedFor] { return HostAddresses::Get().Trace(askedFor), 0; });
   }
-  // The threads first, for a server can't be taken back once others have seen it.
-  std::promise<RpcServer*> making;
-  const std::shared_future<RpcServer*> made = making.get_future();
-  if (!StartThread(&RpcServer::AcceptRequests, made) || !StartThread(&RpcServer::Run, made)) {
-    making.set_value(nullptr);
-    events.Close();
-    close(sock);
-    return -EAGAIN;
-  }
-  auto* server =
-      new RpcServer(sock, port, clusterName, !disableVmSplice && !SpliceDisabled(), events);
-  RpcBindingInstance::Get().SetLocal(port);
-  HostAddresses::Get().Trace(askedFor);
   making.set_value(server);
-  return port;
+  if (!err) return port;
+  events.Close();
+  close(sock);
+  return -err;
 }
 
 RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterName, bool doVmSplice,
@@ -166,9 +170,9 @@ RpcServer::RpcServer(int listenSock, uint16_t port, const std::string& clusterNa
       wakeupFd_(events.wakeupFd),
       wakeUp_([this] { Poke(); }) {
   if (const char* level = getenv("VORL_RPCTRACE")) RpcTrace::SetLevel(atoi(level));
-  GlobalDispatch::SetWakeUp(0, CpuQ_Rpc, &wakeUp_);
   RpcProgram::Export(new RpcAdminServer, CpuQ_Rpc);
   RpcProgram::Export(new SecureServer, CpuQ_Rpc);
+  GlobalDispatch::SetWakeUp(0, CpuQ_Rpc, &wakeUp_);
   server_ = this;
 }
 

@@ -168,7 +168,7 @@ int common_init(bool initRpcServer, bool retryOnBindError) {
   if (initRpcServer) {
     if (const int err = StartRpc(retryOnBindError)) return err;
   }
-  if (std::exchange(commonInitDone, true)) return 0;
+  if (commonInitDone) return 0;
 
   uint32_t ip = 0;
   RpcThr::GetLocalIpAddresses(&ip, 1);
@@ -183,6 +183,7 @@ int common_init(bool initRpcServer, bool retryOnBindError) {
   } else {
     GTRACE(Client, WARN, "Failed to allocate shared memory for saving client statistics");
   }
+  commonInitDone = true;
   return 0;
 }
 
@@ -193,15 +194,17 @@ void StartClusterTable() {
 }
 
 int hadoop_common_init(JNIEnv* env, Params* params) {
-  if (std::exchange(optionsApplied, true)) return 0;
+  if (optionsApplied) return 0;
   ClusterClient::SetTracing(params->allTrace.c_str());
-  const int err = MakePagePool(params);
   ApplyRequestOptions(*params);
   ApplyFileOptions(*params);
   ApplyTableOptions(*params);
   checkAndSetPrivilegedProcess();
   RecordJavaVm(env);
+  // What can be made only once comes last: without memory all this is tried again.
+  const int err = MakePagePool(params);
   StartWriterPool(params->numWriters);
+  optionsApplied = true;
   return err;
 }
 

@@ -12,6 +12,7 @@
 #include <string>
 
 #include "fs/common/assert.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
 #include "fs/common/install_root.h"
 #include "fs/common/standard_streams.h"
@@ -82,8 +83,10 @@ int Shmem::Init(int numTotalPages, int numRAPages) {
   std::lock_guard lock(mtx_);  // Java may ask for pages while its first client starts
   // Requests name a place in the segment with 31 bits.
   if (numTotalPages > 0 && numTotalPages <= INT_MAX / static_cast<int>(BlockSize)) {
+    std::vector<std::atomic<bool>> retired(numTotalPages);
+    avail_.reserve(numTotalPages);
     if (const int err = CreateSegment(static_cast<size_t>(numTotalPages) * BlockSize)) return err;
-    retired_ = std::vector<std::atomic<bool>>(numTotalPages);
+    retired_.swap(retired);
     avail_.resize(numTotalPages);
     std::iota(avail_.begin(), avail_.end(), 0);
   }
@@ -105,7 +108,7 @@ int Shmem::CreateSegment(size_t size) {
     shmctl(shmid, IPC_RMID, nullptr);
     return err;
   }
-  if (const int err = ShareSegment(shmid, size)) {
+  if (const int err = CodeOf([&] { return ShareSegment(shmid, size); })) {
     shmdt(base);
     return err;
   }
