@@ -15,8 +15,11 @@ void RunAndDelete(JNIEnv*, void* arg, int) {
 }
 
 AsyncReqBuffer* Schedule(PoolTerms terms, std::function<void()> work) {
-  return g_WriteQueue.ScheduleAsyncRequest(
-      RunAndDelete, new Job{std::move(terms.user), std::move(work)}, terms.lane, terms.server);
+  std::unique_ptr<Job> job(new Job{std::move(terms.user), std::move(work)});
+  AsyncReqBuffer* const item =
+      g_WriteQueue.ScheduleAsyncRequest(RunAndDelete, job.get(), terms.lane, terms.server);
+  job.release();
+  return item;
 }
 
 }  // namespace

@@ -133,7 +133,10 @@ class ListenerCommitCallbackC final : public ListenerCommitCallback {
       cb_(const_cast<streams_topic_partition_t*>(feeds_), const_cast<int64_t*>(offsets_), numFeeds_,
           error, ctx_);
     } else {
-      cb_(HandlesOf(feeds).data(), const_cast<int64_t*>(offsets.data()), feeds.size(), error, ctx_);
+      // Without memory it is called back all the same, and hears of no partition.
+      std::vector<streams_topic_partition_t> handles;
+      CodeOf([&] { return handles = HandlesOf(feeds), 0; });
+      cb_(handles.data(), const_cast<int64_t*>(offsets.data()), handles.size(), error, ctx_);
     }
   }
 

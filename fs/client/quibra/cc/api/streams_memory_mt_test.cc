@@ -23,9 +23,7 @@ class StreamMemoryTest : public StreamTest {
 TEST_F(StreamMemoryTest, RecordsAreCalledBackOnceAndArriveOnce) {
   constexpr int Records = 300;
   const std::string topic = Topic("t"), value(1000, 'v');
-  streams_producer_t first = nullptr, producer = nullptr;
-  ASSERT_EQ(streams_producer_create(nullptr, &first), 0);
-  ASSERT_EQ(streams_producer_destroy(first), 0);
+  streams_producer_t producer = nullptr;
   IN_SCARCITY(streams_producer_create(nullptr, &producer));
   int partitions = 0;
   ASSERT_EQ(streams_producer_get_num_partitions(producer, topic.c_str(), &partitions), 0);
@@ -53,8 +51,8 @@ TEST_F(StreamMemoryTest, RecordsAreCalledBackOnceAndArriveOnce) {
   IN_SCARCITY(streams_config_create(&config));
   ASSERT_EQ(streams_config_set(config, "auto.offset.reset", "earliest"), 0);
   streams_consumer_t consumer = nullptr;
-  ASSERT_EQ(streams_consumer_create(config, &consumer), 0);
-  ASSERT_EQ(streams_consumer_assign_partitions(consumer, &tp, 1), 0);
+  IN_SCARCITY(streams_consumer_create(config, &consumer));
+  IN_SCARCITY(streams_consumer_assign_partitions(consumer, &tp, 1));
   for (int seen = 0; seen < Records;) {
     streams_consumer_record_t* polled = nullptr;
     uint32_t count = 0;
@@ -75,6 +73,40 @@ TEST_F(StreamMemoryTest, RecordsAreCalledBackOnceAndArriveOnce) {
   EXPECT_EQ(streams_producer_destroy(producer), 0);
   EXPECT_EQ(streams_topic_partition_destroy(tp), 0);
   EXPECT_EQ(streams_config_destroy(config), 0);
+}
+
+TEST_F(StreamMemoryTest, ASubscriptionIsMadeOrRefusedAsAWhole) {
+  constexpr int Partitions = 3;
+  streams_.AddTopic(fid_, "t", Partitions);
+  for (int p = 0; p < Partitions; ++p) {
+    streams_.Append(fid_, "t", p, std::vector<standin::StreamMessage>(1));
+  }
+  const std::string topic = Topic("t");
+  const char* names[] = {topic.c_str()};
+  for (const bool isInGroup : {false, true}) {
+    streams_config_t config = nullptr;
+    ASSERT_EQ(streams_config_create(&config), 0);
+    ASSERT_EQ(streams_config_set(config, "auto.offset.reset", "earliest"), 0);
+    ASSERT_EQ(streams_config_set(config, "enable.auto.commit", "false"), 0);
+    if (isInGroup) {
+      ASSERT_EQ(streams_config_set(config, "group.id", "g"), 0);
+    }
+    streams_consumer_t consumer = nullptr;
+    IN_SCARCITY(streams_consumer_create(config, &consumer));
+    for (int round = 0; round < 2; ++round) {
+      IN_SCARCITY(streams_consumer_subscribe_topics(consumer, names, 1, nullptr, nullptr, nullptr));
+      for (int seen = 0; seen < Partitions;) {
+        streams_consumer_record_t* polled = nullptr;
+        uint32_t count = 0;
+        IN_SCARCITY(streams_consumer_poll(consumer, 1000, &polled, &count));
+        if (count) streams_consumer_record_destroy(polled[0]);
+        seen += count;
+      }
+      IN_SCARCITY(streams_consumer_unsubscribe(consumer));
+    }
+    EXPECT_EQ(streams_consumer_destroy(consumer), 0);
+    EXPECT_EQ(streams_config_destroy(config), 0);
+  }
 }
 
 }  // namespace

@@ -149,9 +149,10 @@ int Committer::SubmitLocked(ListenerLock& lock, const CommitRef& commit) {
 
   commit->number = ++lastNumber_;
   commit->numOpenRows = commit->rows.size();
+  std::vector<CommitCtx*> ready;
+  ready.reserve(commit->rows.size());
   underWay_.emplace(commit->number, commit);
   if (commit->kind == Commit::Async) ++numAwaited_;
-  std::vector<CommitCtx*> ready;
   for (CommitCtx& row : commit->rows) {
     if (!row.feedBuffer->lastCommit_) InheritCommitLocked(row.feedBuffer.get());
     CommitCtx* const before = std::exchange(row.feedBuffer->lastCommit_, &row);
@@ -167,7 +168,9 @@ int Committer::SubmitLocked(ListenerLock& lock, const CommitRef& commit) {
     own = ready.back();
     ready.pop_back();
   }
-  for (CommitCtx* row : ready) WriteLaterLocked(row);
+  for (CommitCtx* row : ready) {
+    if (!WriteLaterLocked(row)) EndLocked(row);
+  }
   if (commit->rows.empty()) EndLocked(commit.get());
   if (commit->kind != Commit::Sync) return 0;
 
@@ -206,13 +209,17 @@ void Committer::PrepareLocked(CommitCtx* row) {
   }
 }
 
-void Committer::WriteLaterLocked(CommitCtx* row) {
+bool Committer::WriteLaterLocked(CommitCtx* row) {
   PrepareLocked(row);
-  row->isQueued = true;
-  listener_->AskOnPool(ServerOfCursor(*listener_, *row->feedBuffer),
-                       [this, row, pin = underWay_.at(row->commit->number)] {
-                         if (!row->isTaken.exchange(true)) Write(row);
-                       });
+  row->err = CodeOf([&] {
+    listener_->AskOnPool(ServerOfCursor(*listener_, *row->feedBuffer),
+                         [this, row, pin = underWay_.at(row->commit->number)] {
+                           if (!row->isTaken.exchange(true)) Write(row);
+                         });
+    return 0;
+  });
+  row->isQueued = !row->err;
+  return row->isQueued;
 }
 
 void Committer::Write(CommitCtx* row) {
@@ -221,7 +228,8 @@ void Committer::Write(CommitCtx* row) {
     return WriteCursor(listener_, *row->feedBuffer, row->cursor, row->condition, &written);
   });
   ListenerLock lock = listener_->Lock();
-  TakeResultLocked(lock, row, written);
+  CodeOf([&] { return TakeResultLocked(lock, row, written), 0; });
+  if (!lock.owns_lock()) lock.lock();
   EndLocked(row);
 }
 
@@ -273,8 +281,13 @@ void Committer::EndLocked(CommitCtx* row) {
     if (!next) row->feedBuffer->lastCommit_ = nullptr;
     if (--row->commit->numOpenRows == 0) EndLocked(row->commit);
     if (!next) return;
-    if (!next->repeatsLast && !listener_->closedLocked()) return WriteLaterLocked(next);
-    next->err = next->repeatsLast ? row->err : EINVAL;
+    if (next->repeatsLast) {
+      next->err = row->err;
+    } else if (listener_->closedLocked()) {
+      next->err = EINVAL;
+    } else if (WriteLaterLocked(next)) {
+      return;
+    }
     row = next;
   }
 }
@@ -288,9 +301,8 @@ void Committer::EndLocked(Commit* commit) {
   commitCV_.notify_all();
   if (commit->kind == Commit::Sync) return;
   if (commit->kind == Commit::Async) --numAwaited_;
-  toReport_.push_back(std::move(ended.mapped()));
-  if (isClosing_ || std::exchange(reporting_, true)) return;
-  listener_->RunOnPool([this] { ProcessAsynCommitRequests(); });
+  toReport_.insert(std::move(ended));
+  ReportLaterLocked();
 }
 
 // Reports.
@@ -305,9 +317,16 @@ void Committer::ReportLocked(ListenerLock& lock, Commit* commit) {
       /*whileClosing=*/true);
 }
 
+void Committer::ReportLaterLocked() {
+  if (toReport_.empty() || isClosing_ || reporting_) return;
+  listener_->fetching().GoOnLocked([this] {
+    listener_->RunOnPool([this] { ProcessAsynCommitRequests(); });
+    reporting_ = true;
+  });
+}
+
 void Committer::ReportFirstLocked(ListenerLock& lock) {
-  CommitRef first = std::move(toReport_.front());
-  toReport_.pop_front();
+  CommitRef first = std::move(toReport_.extract(toReport_.begin()).mapped());
   ReportLocked(lock, first.get());
   lock.unlock();
   first.reset();

@@ -40,6 +40,9 @@ class Committer {
   // The same in the background, without those that still have a commit waiting.
   void CommitByItself();
 
+  // Has those called back that have ended. Also for those that found no memory for that.
+  void ReportLaterLocked();
+
   // What hasn't begun ends with EINVAL.
   void CloseLocked();
   // Waits for the asynchronous calls, and calls the callbacks that are still due. No other thread
@@ -56,7 +59,8 @@ class Committer {
   int SubmitLocked(ListenerLock& lock, const CommitRef& commit);
   void InheritCommitLocked(FeedBuffer* feed);
   static void PrepareLocked(CommitCtx* row);
-  void WriteLaterLocked(CommitCtx* row);
+  // False, with the row's error set, if that finds no memory.
+  bool WriteLaterLocked(CommitCtx* row);
   void Write(CommitCtx* row);
   void TakeResultLocked(ListenerLock& lock, CommitCtx* row, bool written);
   void EndLocked(CommitCtx* row);
@@ -70,10 +74,10 @@ class Committer {
   std::map<uint64_t, CommitRef> underWay_;  // by their numbers, which rise
   uint64_t lastNumber_ = 0;
   int numAwaited_ = 0;  // of those, the asynchronous ones that somebody has called for
-  std::condition_variable commitCV_;  // a call has ended
-  std::deque<CommitRef> toReport_;    // asynchronous ones that have ended
-  bool reporting_ = false;            // the pool sees to them
-  bool isClosing_ = false;            // ReportRestLocked does
+  std::condition_variable commitCV_;        // a call has ended
+  std::map<uint64_t, CommitRef> toReport_;  // asynchronous ones that have ended
+  bool reporting_ = false;                  // the pool sees to them
+  bool isClosing_ = false;                  // ReportRestLocked does
 };
 
 }  // namespace vorl::fs

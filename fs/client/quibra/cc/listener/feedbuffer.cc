@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <new>
 
 #include "fs/client/fileclient/cc/tables/scanner.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
@@ -37,17 +36,14 @@ std::string FirstKeyFor(const FeedBuffer& feed, int64_t offset) {
   return KeyOf(feed, std::max<int64_t>(offset - QuibraKeyFormat::MaxMsgsPerRow, 0));
 }
 
-// Only the first family counts, and only the one at the root can hold "m".
+// Only the first family counts, and only the one at the root can hold "m". Throws std::bad_alloc:
+// a row that has found no memory isn't damaged, and must not be passed over.
 int ReadMessages(Inode* inode, Arena* arena, const ScannedRow& row, RowMessages* messages) {
   if (row.families == 0) return EINVAL;
   const SchemaRef schema = inode->table().schema();
   const auto family = schema->cfIdToJsonPath.find(row.fIds[0]);
   if (family == schema->cfIdToJsonPath.end() || !family->second.empty()) return EINVAL;
-  try {
-    return ReadMessageRow(StringRef(row.data + row.keyLength, row.fLengths[0]), arena, messages);
-  } catch (const std::bad_alloc&) {
-    return ENOMEM;  // a compressed row is as large as it says
-  }
+  return ReadMessageRow(StringRef(row.data + row.keyLength, row.fLengths[0]), arena, messages);
 }
 
 }  // namespace
@@ -79,11 +75,13 @@ int FeedBuffer::InitNewScanner(int64_t offset, std::shared_ptr<Scanner>* scanner
   GTRACE(StreamsListener, INFO, "Constructed start key:[%s] stop key:[%s] startOffset %llu",
          Printable(start), Printable(stop), offset);
   const StringRef startKey(start), stopKey(stop);
-  *scanner = std::make_shared<Scanner>();
-  return (*scanner)->InitInternal(sinfo_->clusterclient_, sinfo_->inode_, &startKey, &stopKey,
-                                  RowConstraint(), /*shouldFlush=*/false,
-                                  /*shouldDecompress=*/false, /*streamsConsumer=*/true,
-                                  MaxFetchedBuffers, MaxFetchedBytes);
+  auto made = std::make_shared<Scanner>();
+  const int err = made->InitInternal(sinfo_->clusterclient_, sinfo_->inode_, &startKey, &stopKey,
+                                     RowConstraint(), /*shouldFlush=*/false,
+                                     /*shouldDecompress=*/false, /*streamsConsumer=*/true,
+                                     MaxFetchedBuffers, MaxFetchedBytes);
+  if (!err) *scanner = std::move(made);
+  return err;
 }
 
 int FeedBuffer::DecodeScannedRow(Inode* inode, Arena* arena, ScannedRow* row) {

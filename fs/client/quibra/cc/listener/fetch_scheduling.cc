@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <new>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
@@ -11,6 +12,7 @@
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/messagefetcher.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace/trace.h"
 
@@ -44,18 +46,12 @@ FeedBuffer* FetchScheduler::FindLocked(const QuibraTopicFeed& feed) const {
   return found == subscrToFeedBufferMap_.end() ? nullptr : found->second.get();
 }
 
-std::vector<FeedBuffer*> FetchScheduler::LookupFeedsLocked(const Fid& table,
-                                                           std::string_view seqPrefix) const {
-  std::vector<FeedBuffer*> feeds;
-  for (auto [at, end] = feedsByPrefix_.equal_range(seqPrefix); at != end; ++at) {
-    if (at->second->sinfo_->fid_ == table) feeds.push_back(at->second);
-  }
-  return feeds;
-}
-
 void FetchScheduler::AddLocked(const FeedRef& feed) {
-  subscrToFeedBufferMap_.emplace(feed->feedInfo_.get(), feed);
-  feedsByPrefix_.emplace(feed->seqPrefix_, feed.get());
+  const auto byPrefix = feedsByPrefix_.emplace(feed->seqPrefix_, feed.get());
+  if (CodeOf([&] { return subscrToFeedBufferMap_.emplace(feed->feedInfo_.get(), feed), 0; })) {
+    feedsByPrefix_.erase(byPrefix);
+    throw std::bad_alloc();
+  }
   feed->subscribed_ = true;
   if (feed->resetOff_ && listener_->config().groupId_.empty()) {
     feed->startOffsetValid_ = true;
@@ -145,7 +141,19 @@ void FetchScheduler::MarkLocked(FeedBuffer* feed, FeedsListType type) {
   feed->listType_ = type;
 }
 
+void FetchScheduler::RepairLocked() {
+  for (const auto& [handle, feed] : subscrToFeedBufferMap_) {
+    PlaceLocked(feed.get());
+  }
+  for (const auto& fetcher : fetchers_) fetcher->AskAgainLocked(ListenerImpl::RetryMillis);
+  WakeRestedLocked();
+}
+
 void FetchScheduler::PlaceLocked(FeedBuffer* feed) {
+  GoOnLocked([&] { FindPlaceLocked(feed); });
+}
+
+void FetchScheduler::FindPlaceLocked(FeedBuffer* feed) {
   if (feed->listType_ != FeedsListTypeNone || !feed->subscribed_ || feed->error_ ||
       listener_->closedLocked()) {
     return;
@@ -160,10 +168,12 @@ void FetchScheduler::PlaceLocked(FeedBuffer* feed) {
     }
     return;
   }
-  const auto [stream, isNew] = starting_.try_emplace(feed->sinfo_.get());
+  if (!starting_.count(feed->sinfo_.get())) {
+    listener_->RunOnPool([this, sinfo = feed->sinfo_] { FetchStartOffsets(sinfo); });
+  }
+  auto& stream = starting_[feed->sinfo_.get()];
   MarkLocked(feed, FeedsListTypeStarting);
-  stream->second.PushBack(feed);
-  if (isNew) listener_->RunOnPool([this, sinfo = feed->sinfo_] { FetchStartOffsets(sinfo); });
+  stream.PushBack(feed);
 }
 
 void FetchScheduler::ActivateLocked(FeedBuffer* feed) {
@@ -189,9 +199,11 @@ void FetchScheduler::IdleLocked(FeedBuffer* feed, uint64_t askedAt) {
 
 void FetchScheduler::WakeAtLocked(uint64_t millis) {
   if (millis >= nextWake_) return;
-  nextWake_ = millis;
-  listener_->AtLocked(millis, [this, millis] {
-    if (millis == nextWake_) WakeRestedLocked();
+  GoOnLocked([&] {
+    listener_->AtLocked(millis, [this, millis] {
+      if (millis == nextWake_) WakeRestedLocked();
+    });
+    nextWake_ = millis;
   });
 }
 
@@ -220,15 +232,28 @@ struct FetchScheduler::StartRound {
   bool isFirst;  // the stream's next round follows it
 };
 
+void FetchScheduler::FetchStartOffsets(const StreamRef& sinfo) {
+  if (CodeOf([&] { return StartRounds(sinfo), 0; }) == 0) return;
+  const ListenerLock lock = listener_->Lock();
+  for (const auto& [handle, feed] : subscrToFeedBufferMap_) {
+    const bool isAwaited =
+        feed->listType_ == FeedsListTypeStarting || feed->listType_ == FeedsListTypeInfilling;
+    if (feed->sinfo_ == sinfo && !feed->startOffsetValid_ && isAwaited) {
+      RetryLaterLocked(feed.get());
+    }
+  }
+  starting_.erase(sinfo.get());
+}
+
 // Round by round, all of a stream that wait for their start: a look-up for each server that has
 // cursors of theirs.
-void FetchScheduler::FetchStartOffsets(const StreamRef& sinfo) {
+void FetchScheduler::StartRounds(const StreamRef& sinfo) {
   for (bool goesOn = true; goesOn;) {
     std::map<ServerName, std::vector<StartQuery>> servers;
     ListenerLock lock = listener_->Lock();
-    while (FeedBuffer* const feed = starting_[sinfo.get()].PopFront()) {
-      MarkLocked(feed, FeedsListTypeInfilling);
+    while (FeedBuffer* const feed = starting_[sinfo.get()].Front()) {
       servers[ServerOfCursor(*listener_, *feed)()].emplace_back(feed);
+      MarkLocked(feed, FeedsListTypeInfilling);
     }
     if (servers.empty()) {
       starting_.erase(sinfo.get());
@@ -248,24 +273,30 @@ bool FetchScheduler::LookUpStarts(std::vector<StartQuery> queries, bool isFirst)
   StartRound round = {std::move(queries), isFirst};
   ListenerLock lock = listener_->Lock();
   const uint64_t number = ++lastStartRound_;
-  startRounds_[number] = &round;
-  WatchRoundLocked(number);
-  lock.unlock();
-  GetStartOffsets(listener_, round.queries);
-  lock.lock();
+  const int failure = CodeOf([&] {
+    startRounds_[number] = &round;
+    WatchRoundLocked(number);
+    lock.unlock();
+    return GetStartOffsets(listener_, round.queries), 0;
+  });
+  if (!lock.owns_lock()) lock.lock();
 
   startRounds_.erase(number);
   for (const StartQuery& query : round.queries) {
     FeedBuffer* const feed = query.feed.get();
     if (query.epoch != feed->epoch_) continue;
-    if (query.err) {
-      StartFailedLocked(feed, query.err);
+    if (const int err = failure ? failure : query.err) {
+      StartFailedLocked(feed, err);
     } else if (!query.needsEnd) {
       MarkLocked(feed, FeedsListTypeNone);
       SetStartLocked(query);
     } else {
       ResetLocked(feed);
-      feed->resetOff_ ? PlaceLocked(feed) : FindEndLocked(feed);
+      if (feed->resetOff_) {
+        PlaceLocked(feed);
+      } else if (const int err = CodeOf([&] { return FindEndLocked(feed), 0; })) {
+        StartFailedLocked(feed, err);
+      }
     }
   }
   ScheduleLocked();
@@ -283,9 +314,10 @@ void FetchScheduler::PassLateRoundLocked(uint64_t number) {
   const auto found = startRounds_.find(number);
   if (found == startRounds_.end()) return;
   StartRound& round = *found->second;
-  if (std::exchange(round.isFirst, false)) {
+  if (round.isFirst) {
     listener_->RunOnPool(
         [this, sinfo = round.queries.front().feed->sinfo_] { FetchStartOffsets(sinfo); });
+    round.isFirst = false;
   }
   std::map<ServerName, std::vector<StartQuery>> servers;
   for (const StartQuery& query : round.queries) {
@@ -309,14 +341,15 @@ void FetchScheduler::StartFailedLocked(FeedBuffer* feed, int err) {
 }
 
 void FetchScheduler::FindEndLocked(FeedBuffer* feed) {
-  if (std::exchange(feed->seeksEnd_, true)) return;
+  if (feed->seeksEnd_) return;
   listener_->AskOnPool(feed->ServerOf(feed->NextKey()),
                        [this, pin = feed->shared_from_this()] { FindEnd(pin.get()); });
+  feed->seeksEnd_ = true;
 }
 
 void FetchScheduler::FindEnd(FeedBuffer* feed) {
   int64_t end = 0;
-  const int err = FindEndOffset(listener_, *feed, &end);
+  const int err = CodeOf([&] { return FindEndOffset(listener_, *feed, &end); });
   const ListenerLock lock = listener_->Lock();
   feed->seeksEnd_ = false;
   feed->endErr_ = err;
@@ -355,7 +388,7 @@ void FetchScheduler::AddFeedToHasDataListLocked(FeedBuffer* feed) {
 
 void FetchScheduler::AddTopicFeedToFeedWithErrorListLocked(FeedHandle feed, int error) {
   if (feedWithErrorList_.size() >= MaxWaitingErrors) return;
-  feedWithErrorList_.push_back({std::move(feed), error});
+  CodeOf([&] { return feedWithErrorList_.push_back({std::move(feed), error}), 0; });
   listener_->WakePollsLocked();
 }
 
@@ -420,6 +453,7 @@ MessageFetcher* FetchScheduler::LookupAndCreateLocked(RpcBinding* const* binding
   for (const auto& fetcher : fetchers_) {
     if (fetcher->bindings() == bindings) return fetcher.get();
   }
+  fetchers_.reserve(fetchers_.size() + 1);  // it has a thread
   fetchers_.push_back(std::make_unique<MessageFetcher>(listener_, bindings, numBindings, client));
   return fetchers_.back().get();
 }
@@ -460,10 +494,12 @@ bool FetchScheduler::StartOneLocked(size_t turn) {
 // there is.
 void FetchScheduler::ScheduleLocked() {
   if (listener_->closedLocked()) return;
-  for (size_t idle = 0; idle <= fetchers_.size(); ++nextTurn_) {
-    idle = StartOneLocked(nextTurn_ % (fetchers_.size() + 1)) ? 0 : idle + 1;
-  }
-  for (const auto& fetcher : fetchers_) fetcher->ListenLocked();
+  GoOnLocked([this] {
+    for (size_t idle = 0; idle <= fetchers_.size(); ++nextTurn_) {
+      idle = StartOneLocked(nextTurn_ % (fetchers_.size() + 1)) ? 0 : idle + 1;
+    }
+    for (const auto& fetcher : fetchers_) fetcher->ListenLocked();
+  });
 }
 
 void FetchScheduler::CloseLocked() {

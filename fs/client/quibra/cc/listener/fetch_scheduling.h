@@ -12,6 +12,7 @@
 #include "fs/client/quibra/cc/listener/feedbuffer.h"
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
 #include "fs/client/quibra/cc/listener/partition_scans.h"
+#include "fs/common/call_frame.h"
 
 namespace vorl::fs {
 
@@ -70,6 +71,12 @@ class FetchScheduler {
   void SetPollingLocked(FeedBuffer* feed, bool enabled);
 
   void ScheduleLocked();
+  // Does a step of these. One that finds no memory is made up for in a while, by RepairLocked.
+  template <class Step>
+  void GoOnLocked(Step step) {
+    if (CodeOf([&step] { return step(), 0; })) listener_->RepairLaterLocked();
+  }
+  void RepairLocked();
   void CloseLocked();
 
   // For poll.
@@ -113,13 +120,20 @@ class FetchScheduler {
   // Its scanner has taken a reply of so many bytes, or has failed.
   void FilledLocked(FeedBuffer* feed, int64_t bytes, int err);
   // Those that a notice names.
-  std::vector<FeedBuffer*> LookupFeedsLocked(const Fid& table, std::string_view seqPrefix) const;
+  template <class Visit>
+  void ForFeedsLocked(const Fid& table, std::string_view seqPrefix, Visit visit) const {
+    for (auto [at, end] = feedsByPrefix_.equal_range(seqPrefix); at != end; ++at) {
+      if (at->second->sinfo_->fid_ == table) visit(at->second);
+    }
+  }
 
   uint64_t activationSeq_ = 0;        // orders notices and activations
   int64_t curBufferMemoryInUse_ = 0;  // reserved by running fetches, and held by scanners
 
  private:
   struct StartRound;
+
+  void FindPlaceLocked(FeedBuffer* feed);
 
   MessageFetcher* LookupAndCreateLocked(RpcBinding* const* bindings, int numBindings,
                                         ClusterClient* client);
@@ -132,6 +146,7 @@ class FetchScheduler {
   void WakeAtLocked(uint64_t millis);
   void WakeRestedLocked();
   void FetchStartOffsets(const StreamRef& sinfo);
+  void StartRounds(const StreamRef& sinfo);
   bool LookUpStarts(std::vector<StartQuery> queries, bool isFirst);
   void WatchRoundLocked(uint64_t number);
   void PassLateRoundLocked(uint64_t number);

@@ -35,6 +35,11 @@ class FetcherWorkItem {
 
   // Asks `binding_` for all its partitions, and hands their rows to the scanners.
   void FetchMessages(ListenerImpl* listener, ClusterClient* client);
+  // A message that has found no memory for a part of it can't be used again.
+  void RenewMessages() {
+    MessageFetchRequest().Swap(&req_);
+    MessageFetchResponse().Swap(&resp_);
+  }
 
   const bool helper_;
   bool busy_ = false;       // it has been filled

@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -139,6 +140,8 @@ class Group {
   void CatchUpLocked(Stream* stream);
   int Send(const RpcBindingAndClusterClient& server, ListenerLock& lock, HeartbeatRequest* request,
            HeartbeatResponse* reply, MetaServerHBWorkItem* item);
+  // Unless the last one is still under way.
+  void RunOneLocked(MetaServerHBWorkItem* item, std::function<void()> send);
   void SendHeartbeat(const RpcBindingAndClusterClient& server);
   void TakeNewsLocked(const RpcBindingAndClusterClient& server, const SubscriptionResponse& news,
                       Tick sentAt);

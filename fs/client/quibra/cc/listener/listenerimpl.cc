@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <deque>
+#include <new>
 
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/quibra/cc/listener/commit.h"
@@ -11,6 +11,7 @@
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/background_thread.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/guid.h"
 #include "fs/common/trace/trace.h"
@@ -25,38 +26,39 @@ constexpr int64_t LongestPeriodMillis = int64_t{1} << 40;
 
 std::atomic<int> numListeners{0};
 
+}  // namespace
+
 // The one thread that deletes consumers: the last pin may go on a thread that is to be joined,
-// or under a caller's lock. It runs while there is something to delete.
+// or under a caller's lock. It runs while there is something to delete. To call it takes no memory.
 class Undertaker {
  public:
-  static void Add(std::function<void()> deletion) {
-    static Undertaker& undertaker = *new Undertaker;
-    std::lock_guard<std::mutex> hold(undertaker.mtx_);
-    undertaker.waiting_.push_back(std::move(deletion));
-    if (undertaker.running_) return;
+  static void Add(ListenerImpl* listener) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    listener->nextToDelete_ = std::exchange(first_, listener);
     // Without a thread it waits for the next one.
-    undertaker.running_ = StartDetachedThread([] { undertaker.Run(); }, 1 << 20) == 0;
+    if (!running_) running_ = StartDetachedThread(Run, 1 << 20) == 0;
   }
 
  private:
-  void Run() {
+  static void Run() {
     std::unique_lock<std::mutex> lock(mtx_);
-    while (!waiting_.empty()) {
-      const std::function<void()> deletion = std::move(waiting_.front());
-      waiting_.pop_front();
+    while (ListenerImpl* const listener = first_) {
+      first_ = listener->nextToDelete_;
       lock.unlock();
-      deletion();
+      delete listener;
+      --numListeners;
       lock.lock();
     }
     running_ = false;
   }
 
-  std::mutex mtx_;  // guards these; innermost
-  std::deque<std::function<void()>> waiting_;
-  bool running_ = false;
+  static constinit std::mutex mtx_;  // guards these; innermost
+  static constinit ListenerImpl* first_;
+  static constinit bool running_;
 };
-
-}  // namespace
+constinit std::mutex Undertaker::mtx_;
+constinit ListenerImpl* Undertaker::first_ = nullptr;
+constinit bool Undertaker::running_ = false;
 
 // Its life.
 
@@ -66,7 +68,6 @@ ListenerImpl::ListenerImpl(const QuibraConfig* config, JNIEnv* env, _jobject* us
       subscriptions_(std::make_unique<Subscriptions>(this)),
       committer_(std::make_unique<Committer>(this)),
       group_(std::make_unique<Group>(this)) {
-  ++numListeners;
   char guid[40];
   GenerateGuidAsString(guid);
   listenerId_ = guid;
@@ -79,14 +80,18 @@ ListenerImpl::ListenerImpl(const QuibraConfig* config, JNIEnv* env, _jobject* us
     }
   }
   GTRACE(StreamsListener, DEBUG, "(client id %s) starting", config_.clientId_);
+  ++numListeners;
 }
 
 std::shared_ptr<ListenerImpl> ListenerImpl::Create(const QuibraConfig* config, JNIEnv* env,
                                                    _jobject* userInfo) {
   std::shared_ptr<ListenerImpl> listener(new ListenerImpl(config, env, userInfo), DeleteLater);
   listener->self_ = listener;
-  if (listener->StartThreads()) return listener;
+  bool hasStarted = false;
+  const int err = CodeOf([&] { return hasStarted = listener->StartThreads(), 0; });
+  if (hasStarted) return listener;
   listener->Close();
+  if (err) throw std::bad_alloc();
   return nullptr;
 }
 
@@ -131,10 +136,7 @@ void ListenerImpl::FinishClose(bool revoke) {
 }
 
 void ListenerImpl::DeleteLater(ListenerImpl* listener) {
-  Undertaker::Add([listener] {
-    delete listener;
-    --numListeners;
-  });
+  Undertaker::Add(listener);
 }
 
 // Its threads have let go of their pins, so they are at their end.
@@ -173,6 +175,7 @@ int ListenerImpl::StartThreadLocked(std::function<void()> run) {
   std::thread thread;
   const int err =
       StartBackgroundThread([pin = shared_from_this(), run = std::move(run)] { run(); }, &thread);
+  if (err == ENOMEM) throw std::bad_alloc();
   if (!err) threads_.push_back(std::move(thread));
   return err;
 }
@@ -187,7 +190,7 @@ bool ListenerImpl::StartPeriodicLocked(const char* name, int64_t periodMillis,
     for (uint64_t next = first;
          !Clock::Get().IdleUntil(lock, genericCV_, next, [this] { return closed_; });) {
       lock.unlock();
-      step();
+      CodeOf([&step] { return step(), 0; });
       next = Clock::Get().SteadyMillis() + period;
       lock.lock();
     }
@@ -202,17 +205,35 @@ void ListenerImpl::AtLocked(uint64_t millis, std::function<void()> due) {
   if (timer == timers_.begin()) timerCV_.notify_all();
 }
 
+void ListenerImpl::RepairLaterLocked() {
+  repairAt_ = std::min(repairAt_, Clock::Get().SteadyMillis() + RetryMillis);
+  timerCV_.notify_all();
+}
+
+uint64_t ListenerImpl::NextTimerLocked() const {
+  return std::min(timers_.empty() ? UINT64_MAX : timers_.begin()->first, repairAt_);
+}
+
 void ListenerImpl::RunTimers() {
   ListenerLock lock = Lock();
   while (!closed_) {
-    if (timers_.empty()) {
+    const uint64_t first = NextTimerLocked();
+    if (first == UINT64_MAX) {
       timerCV_.wait(lock);
       continue;
     }
-    const uint64_t first = timers_.begin()->first;
-    const auto hasChanged = [this, first] { return closed_ || timers_.begin()->first < first; };
+    const auto hasChanged = [this, first] { return closed_ || NextTimerLocked() < first; };
     if (Clock::Get().IdleUntil(lock, timerCV_, first, hasChanged)) continue;
-    timers_.extract(timers_.begin()).mapped()();
+    if (repairAt_ == first) {
+      repairAt_ = UINT64_MAX;
+      fetching_->RepairLocked();
+      committer_->ReportLaterLocked();
+      continue;
+    }
+    auto timer = timers_.extract(timers_.begin());
+    if (CodeOf([&timer] { return timer.mapped()(), 0; }) == 0) continue;
+    timer.key() = Clock::Get().SteadyMillis() + RetryMillis;
+    timers_.insert(std::move(timer));
   }
 }
 
@@ -241,14 +262,18 @@ bool ListenerImpl::CallBackLocked(ListenerLock& lock, const std::function<void()
   if (whileClosing ? silenced_ : closed_) return false;
   callingBack_.push_back(std::this_thread::get_id());
   lock.unlock();
-  {
-    const CallbackScope scope(this, CallbackScope::OfConsumer);
-    callback();
-  }
-  lock.lock();
-  callingBack_.erase(
-      std::find(callingBack_.begin(), callingBack_.end(), std::this_thread::get_id()));
-  turnCV_.notify_all();
+  struct Ending {
+    ~Ending() {
+      lock.lock();
+      auto& all = listener->callingBack_;
+      all.erase(std::find(all.begin(), all.end(), std::this_thread::get_id()));
+      listener->turnCV_.notify_all();
+    }
+    ListenerImpl* const listener;
+    ListenerLock& lock;
+  } const ending{this, lock};
+  const CallbackScope scope(this, CallbackScope::OfConsumer);
+  callback();
   return true;
 }
 

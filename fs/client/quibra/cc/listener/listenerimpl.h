@@ -56,7 +56,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   // Its life (listenerimpl.cc).
 
   // All arguments may be null. Without a cluster it is the first operation that fails. Null if
-  // the system has no thread left for it.
+  // the system has no thread left for it; throws std::bad_alloc without memory.
   static std::shared_ptr<ListenerImpl> Create(const QuibraConfig* config, JNIEnv* env = nullptr,
                                               _jobject* userInfo = nullptr);
   // The same, but also null without a default cluster, or if the user can't be resolved.
@@ -116,6 +116,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   void AskOnPool(const ServerOfCid& server, std::function<void()> work);
   // `due` runs with the lock held when the steady clock shows `millis`; not after Close.
   void AtLocked(uint64_t millis, std::function<void()> due);
+  // For what found no memory: in a while all that waits is looked at again.
+  void RepairLaterLocked();
   // A thread that pins the consumer, and ends by itself after Close.
   int StartThreadLocked(std::function<void()> run);
 
@@ -143,6 +145,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
 
  private:
   friend class SubscriptionTurn;
+  friend class Undertaker;
 
   ListenerImpl(const QuibraConfig* config, JNIEnv* env, _jobject* userInfo);
   ~ListenerImpl() override;
@@ -151,6 +154,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   bool StartThreads();
   // `name` is for the log.
   bool StartPeriodicLocked(const char* name, int64_t periodMillis, std::function<void()> step);
+  uint64_t NextTimerLocked() const;
   void RunTimers();
   void FinishClose(bool revoke);
   void AwaitCallbacksLocked(ListenerLock& lock);
@@ -178,12 +182,15 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   std::vector<std::thread> threads_;
   std::condition_variable genericCV_;  // closed_, for the periodic ones
   std::multimap<uint64_t, std::function<void()>> timers_;
+  uint64_t repairAt_ = UINT64_MAX;
   std::condition_variable timerCV_;
 
   uint64_t pollEvents_ = 0;
   bool wakesPollsLater_ = false;
   uint64_t wakeups_ = 0;
   std::condition_variable listenerFetchDataCv_;  // one of these two has risen
+
+  ListenerImpl* nextToDelete_ = nullptr;  // for the Undertaker
 };
 
 // Holds subscriptionMtx_. Taken and given back without listenerMtx_; on the writer pool the

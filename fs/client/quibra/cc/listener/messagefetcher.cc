@@ -1,8 +1,10 @@
 #include "fs/client/quibra/cc/listener/messagefetcher.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace/trace.h"
 
@@ -52,12 +54,12 @@ void MessageFetcher::AddToActiveFeedsLocked(FeedBuffer* feed) {
 bool MessageFetcher::StartFetchLocked() {
   FetcherWorkItem* wi = nullptr;
   if (!active_.empty() && mainWI_ && !mainWI_->busy_) {
-    PopulateFetcherWorkItemLocked(wi = mainWI_.get());
-  } else if (NeedsHelperLocked() && (wi = IdleHelperLocked())) {
-    PopulateFetcherWorkItemLocked(wi);
-  } else {
+    wi = mainWI_.get();
+  } else if (!NeedsHelperLocked() || !(wi = IdleHelperLocked())) {
     return false;
   }
+  PrepareLocked(wi);
+  PopulateFetcherWorkItemLocked(wi);
   ++numFetching_;
   scheduler_.curBufferMemoryInUse_ += FetchScheduler::kMemoryNeededPerRPC;
   LaunchLocked(wi);
@@ -66,6 +68,7 @@ bool MessageFetcher::StartFetchLocked() {
 
 void MessageFetcher::ListenLocked() {
   if (inactive_.empty() || mainWI_->busy_) return;
+  PrepareLocked(mainWI_.get());
   mainWI_->req_.set_canwait(true);
   LaunchLocked(mainWI_.get());
 }
@@ -110,18 +113,23 @@ void MessageFetcher::PopulateFetcherWorkItemLocked(FetcherWorkItem* wi) {
          wi->helper_, bindings_, wi->slots_.size());
 }
 
+// All that may find no memory. It runs only once it has been launched.
+void MessageFetcher::PrepareLocked(FetcherWorkItem* wi) {
+  wi->slots_.reserve(kMaxMsgFetchSlots);
+  wi->req_.set_listenerid(listener_->listenerIdLocked());
+  if (!wi->helper_ || wi->hasThread_) return;
+  listener_->RunOnPool([this, wi] { RunHelper(wi); });
+  wi->hasThread_ = true;
+}
+
 void MessageFetcher::LaunchLocked(FetcherWorkItem* wi) {
   wi->busy_ = true;
   wi->populatedAtSeq_ = scheduler_.activationSeq_;
   wi->binding_ = bindings_[++bindingIdx_ % numBindings_];
-  wi->req_.set_listenerid(listener_->listenerIdLocked());
   wi->req_.set_isnotificationrpc(!wi->helper_);
-  if (!wi->helper_) {
-    wi->req_.set_notificationrpcseq(++notificationRpcSeq_);
-    mainCV_.notify_all();
-  } else if (!std::exchange(wi->hasThread_, true)) {
-    listener_->RunOnPool([this, wi] { RunHelper(wi); });
-  }
+  if (wi->helper_) return;
+  wi->req_.set_notificationrpcseq(++notificationRpcSeq_);
+  mainCV_.notify_all();
 }
 
 // Running them.
@@ -158,7 +166,10 @@ void MessageFetcher::Run(ListenerLock& lock, FetcherWorkItem* wi) {
     lock.unlock();
     usedUp.reset();
     wi->startedAt_ = Clock::Get().SteadyMillis();
-    wi->FetchMessages(listener_, clusterClient_);
+    if (const int err = CodeOf([&] { return wi->FetchMessages(listener_, clusterClient_), 0; })) {
+      wi->err_ = err;
+    }
+    if (wi->err_ == ENOMEM) wi->RenewMessages();
     lock.lock();
   }
   std::vector<Slot> gone;
@@ -171,7 +182,14 @@ void MessageFetcher::Run(ListenerLock& lock, FetcherWorkItem* wi) {
 
 // Takes the outcome, and starts what can follow. Answers what is to be let go of with no lock held.
 std::vector<Slot> MessageFetcher::FreeLocked(FetcherWorkItem* wi) {
-  if (!listener_->closedLocked()) FinishLocked(wi);
+  if (!listener_->closedLocked()) {
+    const int err = CodeOf([&] { return FinishLocked(wi), 0; });
+    for (const Slot& slot : wi->slots_) {
+      // Its scanner may be half done.
+      const bool startsAnew = (err || wi->err_ == ENOMEM) && slot.epoch == slot.feed->epoch_;
+      if (startsAnew) scheduler_.RetryLaterLocked(slot.feed.get());
+    }
+  }
   if (!wi->slots_.empty()) {
     --numFetching_;
     scheduler_.curBufferMemoryInUse_ -= FetchScheduler::kMemoryNeededPerRPC;
@@ -214,10 +232,9 @@ void MessageFetcher::FinishLocked(FetcherWorkItem* wi) {
 void MessageFetcher::ActivateOthersLocked(const Slot& slot) {
   const bool isCurrent = slot.epoch == slot.feed->epoch_;
   if (isCurrent && slot.outcome == Slot::Empty) return;
-  for (FeedBuffer* feed :
-       scheduler_.LookupFeedsLocked(slot.feed->sinfo_->fid_, slot.feed->seqPrefix_)) {
+  scheduler_.ForFeedsLocked(slot.feed->sinfo_->fid_, slot.feed->seqPrefix_, [&](FeedBuffer* feed) {
     if (!isCurrent || feed != slot.feed.get()) scheduler_.ActivateLocked(feed);
-  }
+  });
 }
 
 // Their requests might fail one after the other, each as late as the last, while the partitions
@@ -242,13 +259,15 @@ void MessageFetcher::AskAgainLocked(uint64_t afterMillis) {
   askAgainMillis_ = afterMillis;
   const uint64_t due = Clock::Get().SteadyMillis() + afterMillis;
   if (due >= askAgainAt_) return;
-  askAgainAt_ = due;
-  listener_->AtLocked(due, [this, due] {
-    if (due != askAgainAt_) return;
-    askAgainAt_ = UINT64_MAX;
-    AskAgainLocked(2 * askAgainMillis_);
-    MoveAllInactiveFeedsToActiveLocked();
-    scheduler_.ScheduleLocked();
+  scheduler_.GoOnLocked([&] {
+    listener_->AtLocked(due, [this, due] {
+      if (due != askAgainAt_) return;
+      askAgainAt_ = UINT64_MAX;
+      AskAgainLocked(2 * askAgainMillis_);
+      MoveAllInactiveFeedsToActiveLocked();
+      scheduler_.ScheduleLocked();
+    });
+    askAgainAt_ = due;
   });
 }
 
@@ -268,7 +287,7 @@ void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
   if (wi.resp_.isnewlistener()) MoveAllInactiveFeedsToActiveLocked();
 
   for (const MessageFetchResponse::FeedInfo& notice : wi.resp_.activetoinactivefeeds()) {
-    for (FeedBuffer* feed : scheduler_.LookupFeedsLocked(notice.tablefid(), notice.topicname())) {
+    scheduler_.ForFeedsLocked(notice.tablefid(), notice.topicname(), [&](FeedBuffer* feed) {
       GTRACE(StreamsListener, INFO,
              "NotifyInactive Stream: [%s] Topic: [%s] feedid %d binding %p helper %d activatedSeq "
              "%llu prevNSeq %llu",
@@ -282,10 +301,10 @@ void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
         FetchScheduler::MarkLocked(feed, FeedsListTypeInactive);
         inactive_.PushBack(feed);
       }
-    }
+    });
   }
   for (const MessageFetchResponse::FeedInfo& notice : wi.resp_.inactivetoactivefeeds()) {
-    for (FeedBuffer* feed : scheduler_.LookupFeedsLocked(notice.tablefid(), notice.topicname())) {
+    scheduler_.ForFeedsLocked(notice.tablefid(), notice.topicname(), [&](FeedBuffer* feed) {
       GTRACE(StreamsListener, INFO,
              "NotifyActive Stream: [%s] Topic: [%s] feedid %d binding %p helper %d listType %d "
              "activatedSeq %llu",
@@ -293,7 +312,7 @@ void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
              feed->feedInfo_->topicFeedID(), wi.binding_, wi.helper_, feed->listType_,
              feed->activatedAtSeq_);
       scheduler_.ActivateLocked(feed);
-    }
+    });
   }
 }
 

@@ -33,6 +33,8 @@ class MessageFetcher {
   bool StartFetchLocked();
   // Sends a request without partitions, if nothing else would bring word of the inactive ones.
   void ListenLocked();
+  // For the inactive partitions, without a notice, after this time and ever more rarely.
+  void AskAgainLocked(uint64_t afterMillis);
   bool IsFetchingLocked() const { return numFetching_ > 0; }
   void CloseLocked() { mainCV_.notify_all(); }
 
@@ -41,6 +43,7 @@ class MessageFetcher {
   FetcherWorkItem* IdleHelperLocked();
   void TakeLocked(FeedBuffer* feed, FetcherWorkItem* wi);
   void PopulateFetcherWorkItemLocked(FetcherWorkItem* wi);
+  void PrepareLocked(FetcherWorkItem* wi);
   void LaunchLocked(FetcherWorkItem* wi);
 
   void FetcherThread();
@@ -52,7 +55,6 @@ class MessageFetcher {
   void ActivateOthersLocked(const FetcherWorkItem::Slot& slot);
   void GiveUpActiveLocked();
   void MoveAllInactiveFeedsToActiveLocked();
-  void AskAgainLocked(uint64_t afterMillis);
   void PlaceOrRestLocked(const FetcherWorkItem& wi);
 
   ListenerImpl* const listener_;

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/quibraserver.pb.h"
 
@@ -42,12 +43,19 @@ void Group::Heartbeat() {
   for (const RpcBindingAndClusterClient& server : servers) {
     const auto [item, isNew] = perServerHBWorkItemMap_.try_emplace(server);
     if (isNew) GTRACE(StreamsListener, INFO, "Created heartbeat WI for server %p", server.first);
-    if (std::exchange(item->second.hbEnqueued, true)) continue;
-    listener_->RunOnPool([this, server] { SendHeartbeat(server); });
+    RunOneLocked(&item->second, [this, server] { SendHeartbeat(server); });
   }
-  if (joinServer_.first && !std::exchange(joinerHBWorkItem_.hbEnqueued, true)) {
-    listener_->RunOnPool([this] { SendJoinHeartbeat(); });
-  }
+  if (joinServer_.first) RunOneLocked(&joinerHBWorkItem_, [this] { SendJoinHeartbeat(); });
+}
+
+void Group::RunOneLocked(MetaServerHBWorkItem* item, std::function<void()> send) {
+  if (item->hbEnqueued) return;
+  listener_->RunOnPool([this, item, send = std::move(send)] {
+    CodeOf([&send] { return send(), 0; });
+    const ListenerLock lock = listener_->Lock();
+    item->hbEnqueued = false;
+  });
+  item->hbEnqueued = true;
 }
 
 // What has failed since the last pass.
@@ -99,7 +107,6 @@ void Group::SendHeartbeat(const RpcBindingAndClusterClient& server) {
   const Tick sentAt = ++tick_;
   const bool isDue = !streams.empty() && !listener_->closedLocked();
   const int err = isDue ? Send(server, lock, &request, &reply, &item) : 0;
-  item.hbEnqueued = false;
   if (listener_->closedLocked()) return;
   if (!err) {
     for (const auto& news : reply.perstreamsubscrresp()) TakeNewsLocked(server, news, sentAt);
@@ -213,7 +220,6 @@ void Group::SendJoinHeartbeat() {
   if ((!err || err == ENOENT) && request.listenerid() == listener_->listenerIdLocked()) {
     CheckAndInvokeJoinCallback(lock, reply.joininfo());
   }
-  joinerHBWorkItem_.hbEnqueued = false;
 }
 
 void Group::CheckAndInvokeJoinCallback(ListenerLock& lock, const JoinGroupInfo& info) {

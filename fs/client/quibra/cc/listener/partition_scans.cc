@@ -5,6 +5,7 @@
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/fetcherworkitem.h"
 #include "fs/client/quibra/cc/listener/messagefetcher.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 
@@ -50,8 +51,9 @@ PartitionScans::PartitionScans(ListenerImpl* listener, FetchScheduler* scheduler
 PartitionScans::~PartitionScans() = default;
 
 void PartitionScans::AddLocked(FeedBuffer* feed) {
+  Server& server = servers_[feed->ServerOf(feed->NextKey())()];
   FetchScheduler::MarkLocked(feed, FeedsListTypeActive);
-  servers_[feed->ServerOf(feed->NextKey())()].waiting.PushBack(feed);
+  server.waiting.PushBack(feed);
 }
 
 bool PartitionScans::StartLocked() {
@@ -79,30 +81,34 @@ bool PartitionScans::StartOfServerLocked(ServerName name, Server* server) {
       Scan{{feed->shared_from_this(), feed->epoch_, feed->getNextSeqNum(), feed->scanner_},
            feed->NextKey(),
            name});
+  std::list<Scan*> started{scan.get()};
+  listener_->RunOnPool([this, scan] { Run(scan.get()); });
+  running_.splice(running_.end(), started);
   FetchScheduler::MarkLocked(feed, FeedsListTypeInfilling);
   scheduler_.curBufferMemoryInUse_ += FetchScheduler::kMemoryNeededPerRPC;
   ++server->numRunning;
-  running_.push_back(scan.get());
-  listener_->RunOnPool([this, scan] { Run(scan.get()); });
   return true;
 }
 
 void PartitionScans::Run(Scan* scan) {
+  bool hasFailed = false;
   ListenerLock lock = listener_->Lock();
   if (!listener_->closedLocked()) {
     FetchScheduler::FreedBuffers usedUp = scheduler_.GetFreedBuffersLocked();
     lock.unlock();
     usedUp.reset();
     scan->startedAt = Clock::Get().SteadyMillis();
-    ScanTable(listener_, &scan->slot);
+    hasFailed = CodeOf([&] { return ScanTable(listener_, &scan->slot), 0; }) != 0;
     lock.lock();
   }
   listener_->WakePollsAfter(lock, [&] {
     running_.remove(scan);
     --servers_[scan->server].numRunning;
     scheduler_.curBufferMemoryInUse_ -= FetchScheduler::kMemoryNeededPerRPC;
-    if (!listener_->closedLocked() && scan->slot.epoch == scan->slot.feed->epoch_) {
-      FinishLocked(scan);
+    const Slot& slot = scan->slot;
+    if (!listener_->closedLocked() && slot.epoch == slot.feed->epoch_ &&
+        (hasFailed || CodeOf([&] { return FinishLocked(scan), 0; }))) {
+      scheduler_.RetryLaterLocked(slot.feed.get());
     }
     scheduler_.ScheduleLocked();
   });
@@ -133,25 +139,27 @@ void PartitionScans::FinishLocked(Scan* scan) {
 }
 
 void PartitionScans::WatchLocked() {
-  if (std::exchange(isWatching_, true)) return;
+  if (isWatching_) return;
   listener_->AtLocked(Clock::Get().SteadyMillis() + WorkerPool::OverdueMillis, [this] {
     isWatching_ = false;
     SortAnewLocked();
     scheduler_.ScheduleLocked();
   });
+  isWatching_ = true;
 }
 
 void PartitionScans::SortAnewLocked() {
-  FeedList<ForFetching> waiting;
+  std::vector<FeedBuffer*> waiting;
   for (auto& [name, server] : servers_) {
-    while (FeedBuffer* const feed = server.waiting.Front()) waiting.PushBack(feed);
-    server.numRunning = 0;
+    FeedList<ForFetching>& feeds = server.waiting;
+    for (FeedBuffer* feed = feeds.Front(); feed; feed = feeds.Next(feed)) waiting.push_back(feed);
   }
+  for (FeedBuffer* feed : waiting) AddLocked(feed);
   for (Scan* scan : running_) {
-    scan->server = scan->slot.feed->ServerOf(scan->key)();
-    ++servers_[scan->server].numRunning;
+    const ServerName now = scan->slot.feed->ServerOf(scan->key)();
+    ++servers_[now].numRunning;
+    --servers_[std::exchange(scan->server, now)].numRunning;
   }
-  while (FeedBuffer* const feed = waiting.Front()) AddLocked(feed);
 }
 
 }  // namespace vorl::fs

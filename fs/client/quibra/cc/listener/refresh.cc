@@ -8,6 +8,7 @@
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/common/trace/trace.h"
@@ -58,22 +59,25 @@ void Subscriptions::RefreshTopicSubscriptions(const SubscriptionTurn* turn,
 }
 
 void Subscriptions::RefreshLaterLocked(const std::string& streamName, uint64_t delayMillis) {
-  const auto [refresh, isNew] = refreshes_.try_emplace(streamName);
-  auto& [isRunning, next] = refresh->second;
-  if (isRunning) next = std::min(delayMillis, next.value_or(delayMillis));
-  if (!isNew) return;
+  if (const auto planned = refreshes_.find(streamName); planned != refreshes_.end()) {
+    auto& [isRunning, next] = planned->second;
+    if (isRunning) next = std::min(delayMillis, next.value_or(delayMillis));
+    return;
+  }
   const auto run = [this, streamName] { RunRefresh(streamName); };
   listener_->AtLocked(Clock::Get().SteadyMillis() + delayMillis,
                       [this, run] { listener_->RunOnPool(run); });
+  refreshes_.try_emplace(streamName);
 }
 
 void Subscriptions::RunRefresh(const std::string& streamName) {
   ListenerLock lock = listener_->Lock();
   refreshes_[streamName].isRunning = true;
   lock.unlock();
-  RefreshTopicSubscriptions(nullptr, streamName);
+  const int err = CodeOf([&] { return RefreshTopicSubscriptions(nullptr, streamName), 0; });
   lock.lock();
-  const std::optional<uint64_t> next = refreshes_.extract(streamName).mapped().next;
+  std::optional<uint64_t> next = refreshes_.extract(streamName).mapped().next;
+  if (err && !next) next = ListenerImpl::RetryMillis;
   if (next) RefreshLaterLocked(streamName, *next);
 }
 
@@ -86,23 +90,25 @@ void Subscriptions::RefreshAllLater() {
 void Subscriptions::ScanUnknownTopics() {
   const ListenerLock lock = listener_->Lock();
   for (const auto& [name, topics] : TopicsOfLocked({}, /*unknownOnly=*/true)) {
-    if (!unknownScans_.insert(name).second) continue;
+    if (unknownScans_.count(name)) continue;
     listener_->RunOnPool([this, name = name, topics = topics] {
-      RefreshMetadataFromServer(nullptr, name, topics, /*foundOnly=*/true);
+      CodeOf([&] { return RefreshMetadataFromServer(nullptr, name, topics, true), 0; });
       const ListenerLock hold = listener_->Lock();
       unknownScans_.erase(name);
     });
+    unknownScans_.insert(name);
   }
 }
 
 void Subscriptions::NoteStaleStreamLocked(const StreamRef& sinfo) {
-  if (!staleStreams_.insert(sinfo.get()).second) return;
+  if (staleStreams_.count(sinfo.get())) return;
   listener_->RunOnPool([this, sinfo] {
     listener_->CloseStream(sinfo, ESTALE);
     const ListenerLock lock = listener_->Lock();
     staleStreams_.erase(sinfo.get());
     RefreshLaterLocked(sinfo->streamName_, 0);
   });
+  staleStreams_.insert(sinfo.get());
 }
 
 void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn* turn,
@@ -311,6 +317,8 @@ void Subscriptions::Apply(const SubscriptionTurn& turn, const StreamRef& sinfo,
   topic.isOnUnknownList_ = topic.wasMissing_ = false;
 
   FeedHandles assigned;
+  assigned.reserve(change.added.size());
+  topic.feeds_.reserve(topic.feeds_.size() + change.added.size());
   for (const FeedRef& feed : change.added) {
     GTRACE(StreamsListener, INFO, "Subscribing %s to topic %s partition %d",
            listener_->listenerIdLocked(), topic.streamTopicName_, feed->feedInfo_->topicFeedID());
@@ -352,7 +360,9 @@ void Subscriptions::Revoke(const SubscriptionTurn&, const TopicRef& topic,
                            const FeedHandles& feeds) {
   if (feeds.empty()) return;
   FetchScheduler& fetching = listener_->fetching();
+  const std::set<FeedHandle> revoked(feeds.begin(), feeds.end());
   std::vector<FeedRef> gone;
+  gone.reserve(feeds.size());
   RebalanceCallbackRef callback;
   ListenerLock lock = listener_->Lock();
   if (listener_->closedLocked()) return;
@@ -361,7 +371,6 @@ void Subscriptions::Revoke(const SubscriptionTurn&, const TopicRef& topic,
   if ((callback = rebalanceCallback_)) {
     listener_->CallBackLocked(lock, [&] { callback->DoPartitionRevokeCallback(feeds); });
   }
-  const std::set<FeedHandle> revoked(feeds.begin(), feeds.end());
   std::erase_if(topic->feeds_, [&revoked](const FeedHandle& feed) { return revoked.count(feed); });
   for (const FeedHandle& handle : feeds) {
     GTRACE(StreamsListener, INFO, "Unsubscribing %s from topic %s partition %d",

@@ -4,6 +4,7 @@
 
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/group.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -81,7 +82,11 @@ int Subscriptions::Replace(Kind kind, RebalanceCallbackRef callback,
 
   lock.lock();
   if (const int err = CheckChangeLocked(kind)) return err;
-  if (const int err = addLocked()) return err;
+  if (const int err = CodeOf(addLocked)) {
+    topicSubscriptions_.clear();
+    regexTopicSubscription_.reset();
+    return err;
+  }
   kind_ = kind;
   // Revocations may still be to come, so the callback stays.
   if (kind == NoKind) return 0;
@@ -90,10 +95,16 @@ int Subscriptions::Replace(Kind kind, RebalanceCallbackRef callback,
   firstPollPending_ = true;
   BeginSubscribeLocked();
   lock.unlock();
-  RefreshTopicSubscriptions(&turn, {}, /*isSubscribe=*/true);
+  const int err =
+      CodeOf([&] { return RefreshTopicSubscriptions(&turn, {}, /*isSubscribe=*/true), 0; });
   lock.lock();
   EndSubscribeLocked();
-  return 0;
+  if (!err) return 0;
+  kind_ = NoKind;
+  LeaveGroupTopicsLocked();
+  lock.unlock();
+  DropAll(turn);
+  return err;
 }
 
 void Subscriptions::EndSubscribeLocked() {
@@ -141,21 +152,15 @@ Subscriptions::TopicsByStream Subscriptions::TopicsOfLocked(std::string_view str
 // They bring no message from now on, and are revoked in the background.
 void Subscriptions::LeaveGroupTopicsLocked() {
   FetchScheduler& fetching = listener_->fetching();
-  TopicsByStream left;
-  std::erase_if(topicSubscriptions_, [&left](const auto& entry) {
-    const TopicRef& topic = entry.second;
-    if (topic->type_ != LG_TOPIC_SUBSCRIPTION) return false;
-    left[topic->streamName_].push_back(topic);
-    return true;
-  });
-  for (auto& [streamName, topics] : left) {
+  for (const auto& [streamName, topics] : TopicsOfLocked({})) {
+    if (topics.front()->type_ != LG_TOPIC_SUBSCRIPTION) continue;
+    listener_->group().EnqueueSubscriptionWorkItemLocked(UNSUBSCRIBE_TOPICS, streamName, topics);
     for (const TopicRef& topic : topics) {
       topic->dropped_ = true;
       for (const FeedHandle& feed : topic->feeds_)
         fetching.DetachLocked(fetching.FindLocked(*feed));
+      topicSubscriptions_.erase(topic->streamTopicName_);
     }
-    listener_->group().EnqueueSubscriptionWorkItemLocked(UNSUBSCRIBE_TOPICS, streamName,
-                                                         std::move(topics));
   }
   fetching.ScheduleLocked();
 }

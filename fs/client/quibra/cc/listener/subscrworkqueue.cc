@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/quibraserver.pb.h"
@@ -52,10 +53,10 @@ void Group::EnqueueSubscriptionWorkItemLocked(SubscriptionWorkItemType type,
     });
   }
   GTRACE(StreamsListener, DEBUG, "Created wi with %d topics. type %d", topics.size(), int{type});
-  if (isSubscribes) listener_->subscriptions().BeginSubscribeLocked();
+  if (!queue.workInProgress) listener_->RunOnPool([this, stream] { RunQueue(stream); });
+  queue.workInProgress = true;
   queue.waiting.push_back({type, std::move(topics), isSubscribes});
-  if (std::exchange(queue.workInProgress, true)) return;
-  listener_->RunOnPool([this, stream] { RunQueue(stream); });
+  if (isSubscribes) listener_->subscriptions().BeginSubscribeLocked();
 }
 
 void Group::RunQueue(Stream* stream) {
@@ -67,8 +68,13 @@ void Group::RunQueue(Stream* stream) {
     queue.waiting.pop_front();
     if (!listener_->closedLocked() || item.type == UNSUBSCRIBE_TOPICS) {
       lock.unlock();
-      DoWork(stream, item);
+      bool hasFailed = false;
+      while (CodeOf([&] { return DoWork(stream, item), 0; })) {
+        hasFailed = true;
+        Clock::Get().SleepFor(ListenerImpl::RetryMillis);
+      }
       lock.lock();
+      queue.askAgain |= hasFailed;
     }
     if (item.isSubscribes) listener_->subscriptions().EndSubscribeLocked();
   }
