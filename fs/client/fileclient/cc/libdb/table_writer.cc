@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/paths/path_call.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -135,7 +136,7 @@ int PutMultiRows(ClusterClient*, InodePlus* inodep, uint64_t streamId, MultiPutO
 
 int Flush(ClusterClient*, InodePlus* inodep, uint64_t streamId) {
   if (const int err = CheckForRows(inodep)) return err;
-  return std::abs(BuffersOf(inodep).FlushPutBuffers(streamId));
+  return std::abs(CodeOf([&] { return BuffersOf(inodep).FlushPutBuffers(streamId); }));
 }
 
 }  // namespace vorl::fs

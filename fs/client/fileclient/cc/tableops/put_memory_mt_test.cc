@@ -111,5 +111,26 @@ TEST_F(TableTest, ABufferThatFindsNoMemoryToLeaveStaysLive) {
   }
 }
 
+// Closing a table and a get do so, and can't fail for it.
+TEST_F(TableTest, AFlushThatFindsNoMemoryIsMadeAllTheSame) {
+  const standin::TableOptions options = {.families = {{"f"}}};
+  Inode* const table = MakeTable("/t", options);
+  const std::function<void()> flushes[] = {[&] { table->DrainPutBuffers(); },
+                                           [&] { table->table().puts().FlushRange("a"); }};
+  for (const auto& flush : flushes) {
+    for (int allocation = 0, left = -1; left < 0; ++allocation) {
+      const std::string value = std::to_string(allocation);
+      TestPut put("a", "q", value, ApiCommonPut::AsyncPut);
+      std::vector<ApiCommonPut*> rows = {&put.put};
+      ASSERT_EQ(0, apiCommonPutOrDelete(rows, table, nullptr, /*shouldFlush=*/false,
+                                        /*shouldBlock=*/false, /*isRowMut=*/false));
+      allocationsLeft = allocation;
+      flush();
+      left = std::exchange(allocationsLeft, -1);
+      ASSERT_EQ(value, servers_.GetCell(FidOf(table), "a", "f", "q"));
+    }
+  }
+}
+
 }  // namespace
 }  // namespace vorl::fs

@@ -75,6 +75,20 @@ void OrWait(Inode* table, HandOver handOver) {
   GTRACE(Client, ERROR, "No memory to flush table %s; its rows wait", table->name());
 }
 
+// The oldest wanted one that is younger than `after`, but not than `last`. Null if there is none.
+template <class ByAge, class Condition>
+auto NextOf(const ByAge& live, const ByAge& inFlight, uint64_t after, uint64_t last,
+            Condition isWanted) {
+  typename ByAge::mapped_type next;
+  for (const ByAge* buffers : {&live, &inFlight}) {
+    const auto found = std::find_if(buffers->upper_bound(after), buffers->end(),
+                                    [&](const auto& entry) { return isWanted(*entry.second); });
+    const uint64_t limit = next ? next->number : last;
+    if (found != buffers->end() && found->first <= limit) next = found->second;
+  }
+  return next;
+}
+
 }  // namespace
 
 PutBuffers::InCallback::InCallback() {
@@ -416,23 +430,33 @@ int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
 
 void PutBuffers::FlushRange(std::string_view key) {
   Lock lock(mtx_);
-  while (const std::vector<Buffer>* range = putbufMap_.Lookup(key)) HandOverLocked(range->front());
-  std::vector<Buffer> buffers;
-  for (const auto& [number, buffer] : inFlight_) {
-    if (RangeHolds(buffer->startKey, buffer->endKey, key)) buffers.push_back(buffer);
+  const uint64_t last = numbers_;
+  OrWait(table_, [&] {
+    while (const auto* range = putbufMap_.Lookup(key)) HandOverLocked(range->front());
+  });
+  const auto holdsKey = [key](const DbClntPutBuffer& buffer) {
+    return RangeHolds(buffer.startKey, buffer.endKey, key);
+  };
+  Buffer next;
+  for (uint64_t done = 0; (next = NextOf(live_, inFlight_, done, last, holdsKey));
+       done = next->number) {
+    WaitFor(lock, {&next, 1});
   }
-  WaitFor(lock, buffers);
 }
 
 void PutBuffers::DrainPutBuffers() {
   Lock lock(mtx_);
   GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, numPutBuffers = %lld",
          table_->name(), inFlight_.size());
-  HandOverAllLocked([](const DbClntPutBuffer&) { return true; });
-  std::vector<Buffer> buffers;
-  for (const auto& [number, buffer] : inFlight_) buffers.push_back(buffer);
-  if (!buffers.empty()) WorkerPool::GoOn(ServerOfAll());
-  WaitFor(lock, buffers);
+  const uint64_t last = numbers_;
+  const auto isAny = [](const DbClntPutBuffer&) { return true; };
+  OrWait(table_, [&] { HandOverAllLocked(isAny); });
+  if (!inFlight_.empty()) WorkerPool::GoOn(ServerOfAll());
+  Buffer next;
+  for (uint64_t done = 0; (next = NextOf(live_, inFlight_, done, last, isAny));
+       done = next->number) {
+    WaitFor(lock, {&next, 1});
+  }
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
 }
 
