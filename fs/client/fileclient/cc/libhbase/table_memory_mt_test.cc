@@ -175,6 +175,20 @@ TEST(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
       EXPECT_EQ(caller.EndScanner(scanner), 0);
     }
     EXPECT_EQ(rows.substr(rows.find("; ")), "; p f:q=v; r f:q=v");
+    // One whose table is stale goes on with another.
+    for (int affordable = 0, err = ENOMEM; err; ++affordable) {
+      const hb_get_t stale = caller.NewGet("r");
+      servers.Inject(GetProc, {.times = 2, .status = ESTALE});
+      Ration{affordable};
+      hb_get_send(caller.client_, stale, Sorted<Inbox::OnRow>, &caller.inbox_);
+      const Inbox::Answer answer = caller.inbox_.Take();
+      Ration{INT64_MAX};
+      err = answer.err;
+      EXPECT_EQ(Consume(answer), err ? "error 12" : "r f:q=v");
+      ASSERT_TRUE(err == 0 || err == ENOMEM) << err;
+      EXPECT_EQ(hb_get_destroy(stale), 0);
+      servers.Heal();
+    }
     EXPECT_EQ(hb_get_destroy(get), 0);
     EXPECT_EQ(hb_mutation_destroy(increment), 0);
     EXPECT_EQ(hb_mutation_destroy(put), 0);
