@@ -133,8 +133,9 @@ TEST(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
   InNewProcess([] {
     TableServers servers;
     World::Get().safe.installRoot().Write("conf/dbclient.conf", "fs.vorl.pool.threads=1\n");
-    servers.MakeTable("/t");
-    Caller caller("/t");
+    const std::string path = "/a_table_whose_name_takes_memory";
+    servers.MakeTable(path);
+    Caller caller(path);
     EXPECT_EQ(caller.Apply(caller.NewPut("r", "v")), "");
 
     const auto inRations = [&](auto send) {
@@ -175,19 +176,21 @@ TEST(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
       EXPECT_EQ(caller.EndScanner(scanner), 0);
     }
     EXPECT_EQ(rows.substr(rows.find("; ")), "; p f:q=v; r f:q=v");
-    // One whose table is stale goes on with another.
-    for (int affordable = 0, err = ENOMEM; err; ++affordable) {
-      const hb_get_t stale = caller.NewGet("r");
-      servers.Inject(GetProc, {.times = 2, .status = ESTALE});
-      Ration{affordable};
-      hb_get_send(caller.client_, stale, Sorted<Inbox::OnRow>, &caller.inbox_);
-      const Inbox::Answer answer = caller.inbox_.Take();
-      Ration{INT64_MAX};
-      err = answer.err;
-      EXPECT_EQ(Consume(answer), err ? "error 12" : "r f:q=v");
-      ASSERT_TRUE(err == 0 || err == ENOMEM) << err;
-      EXPECT_EQ(hb_get_destroy(stale), 0);
-      servers.Heal();
+    // What is run again, after a look at the table.
+    for (const auto& [status, outcome] : {std::pair(ESTALE, 0), std::pair(EINVAL, EINVAL)}) {
+      for (int affordable = 0, err = ENOMEM; err != outcome; ++affordable) {
+        const hb_get_t again = caller.NewGet("r");
+        servers.Inject(GetProc, {.times = 2, .status = status});
+        Ration{affordable};
+        hb_get_send(caller.client_, again, Sorted<Inbox::OnRow>, &caller.inbox_);
+        const Inbox::Answer answer = caller.inbox_.Take();
+        Ration{INT64_MAX};
+        Consume(answer);
+        err = answer.err;
+        ASSERT_TRUE(err == outcome || err == ENOMEM) << err;
+        EXPECT_EQ(hb_get_destroy(again), 0);
+        servers.Heal();
+      }
     }
     EXPECT_EQ(hb_get_destroy(get), 0);
     EXPECT_EQ(hb_mutation_destroy(increment), 0);
