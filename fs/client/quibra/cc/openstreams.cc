@@ -10,6 +10,7 @@
 #include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/client/quibra/cc/topicrecord.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -32,7 +33,7 @@ QuibraStreamInfo::QuibraStreamInfo(std::string_view streamName, Inode* inode,
 
 QuibraStreamInfo::~QuibraStreamInfo() {
   ThreadIdentity process(nullptr);
-  clusterclient_->Close(inode_, /*flush=*/true);
+  CodeOf([this] { return clusterclient_->Close(inode_, /*flush=*/true); });
 }
 
 StreamScope::StreamScope(QuibraClient* client, std::string_view streamName, bool canCache,
@@ -52,8 +53,8 @@ StreamScope::StreamScope(QuibraClient* client, std::string_view streamName, bool
   }
   sinfo_ = std::move(open);
   if (sinfo_) return;
-  error_ = EINVAL;
   cause_ = CauseOf(err);
+  error_ = cause_ == ENOMEM ? ENOMEM : EINVAL;
 }
 
 StreamScope::StreamScope(QuibraClient* client, StreamRef sinfo)

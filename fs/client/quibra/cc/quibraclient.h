@@ -86,8 +86,8 @@ class StreamScope {
   StreamScope(QuibraClient* client, StreamRef sinfo);
   ~StreamScope();
 
-  // That of binding the user, or EINVAL for any stream that can't be opened. Then `cause` tells
-  // why: ENOENT if there is no such stream, else a positive code.
+  // That of binding the user, ENOMEM, or EINVAL for any other stream that can't be opened. Then
+  // `cause` tells why: ENOENT if there is no such stream, else a positive code.
   int error() const { return error_; }
   int cause() const { return cause_; }
 

@@ -1,8 +1,26 @@
 // The C functions for streams in a process that is short of memory.
 
+#include <dlfcn.h>
+#include <pthread.h>
+
 #include "fs/client/quibra/cc/api/streams.h"
 #include "fs/client/quibra/cc/stream_testing.h"
 #include "fs/common/scarce_memory_testing.h"
+
+namespace {
+
+thread_local constinit bool getsThreads = true;
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
+                                                             const pthread_attr_t* attr,
+                                                             void* (*run)(void*),
+                                                             void* arg) noexcept {
+  if (!getsThreads) return EAGAIN;
+  const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+  return real(thread, attr, run, arg);
+}
 
 namespace vorl::fs {
 namespace {
@@ -18,34 +36,40 @@ void OnRecord(int32_t err, streams_producer_record_t, int, int64_t, void*) {
 class StreamMemoryTest : public StreamTest {
  protected:
   StreamMemoryTest() { AddStream(); }
+
+  static void SendInScarcity(streams_producer_t producer, streams_topic_partition_t tp, int count) {
+    const std::string value(1000, 'v');
+    std::vector<streams_producer_record_t> records(count);
+    numStored = 0;
+    for (streams_producer_record_t& record : records) {
+      IN_SCARCITY(
+          streams_producer_record_create(tp, nullptr, 0, value.data(), value.size(), &record));
+      IN_SCARCITY([&] {
+        numRefused = 0;
+        const int err = streams_producer_send(producer, record, OnRecord, nullptr);
+        allocationsLeft = INT64_MAX;
+        EXPECT_EQ(numRefused, err != 0);
+        return err;
+      }());
+    }
+    IN_SCARCITY(streams_producer_flush(producer));
+    EXPECT_EQ(numStored, count);
+    for (streams_producer_record_t record : records) {
+      EXPECT_EQ(streams_producer_record_destroy(record), 0);
+    }
+  }
 };
 
 TEST_F(StreamMemoryTest, RecordsAreCalledBackOnceAndArriveOnce) {
   constexpr int Records = 300;
-  const std::string topic = Topic("t"), value(1000, 'v');
+  const std::string topic = Topic("t");
   streams_producer_t producer = nullptr;
   IN_SCARCITY(streams_producer_create(nullptr, &producer));
   int partitions = 0;
   ASSERT_EQ(streams_producer_get_num_partitions(producer, topic.c_str(), &partitions), 0);
   streams_topic_partition_t tp = nullptr;
   IN_SCARCITY(streams_topic_partition_create(topic.c_str(), 0, &tp));
-  streams_producer_record_t records[Records] = {};
-  for (streams_producer_record_t& record : records) {
-    IN_SCARCITY(
-        streams_producer_record_create(tp, nullptr, 0, value.data(), value.size(), &record));
-    IN_SCARCITY([&] {
-      numRefused = 0;
-      const int err = streams_producer_send(producer, record, OnRecord, nullptr);
-      allocationsLeft = INT64_MAX;
-      EXPECT_EQ(numRefused, err != 0);
-      return err;
-    }());
-  }
-  IN_SCARCITY(streams_producer_flush(producer));
-  EXPECT_EQ(numStored, Records);
-  for (streams_producer_record_t record : records) {
-    EXPECT_EQ(streams_producer_record_destroy(record), 0);
-  }
+  SendInScarcity(producer, tp, Records);
 
   streams_config_t config = nullptr;
   IN_SCARCITY(streams_config_create(&config));
@@ -73,6 +97,21 @@ TEST_F(StreamMemoryTest, RecordsAreCalledBackOnceAndArriveOnce) {
   EXPECT_EQ(streams_producer_destroy(producer), 0);
   EXPECT_EQ(streams_topic_partition_destroy(tp), 0);
   EXPECT_EQ(streams_config_destroy(config), 0);
+}
+
+// It then begins a flush at each send, when the record is its own already.
+TEST_F(StreamMemoryTest, AProducerWithoutAFlusherCallsBackOnceToo) {
+  streams_producer_t first = nullptr, producer = nullptr;
+  ASSERT_EQ(streams_producer_create(nullptr, &first), 0);  // starts what all share
+  getsThreads = false;
+  ASSERT_EQ(streams_producer_create(nullptr, &producer), 0);
+  streams_topic_partition_t tp = nullptr;
+  ASSERT_EQ(streams_topic_partition_create(Topic("t").c_str(), 0, &tp), 0);
+  SendInScarcity(producer, tp, 30);
+  getsThreads = true;
+  EXPECT_EQ(streams_producer_destroy(producer), 0);
+  EXPECT_EQ(streams_producer_destroy(first), 0);
+  EXPECT_EQ(streams_topic_partition_destroy(tp), 0);
 }
 
 TEST_F(StreamMemoryTest, ASubscriptionIsMadeOrRefusedAsAWhole) {
