@@ -1061,7 +1061,7 @@ TEST_F(Writes, AClientsEndSendsAll) {
   clock().Advance(60'000);
   std::this_thread::sleep_for(20ms);
   EXPECT_EQ(Sent(), 0);
-  WriteHeld(Make("/g"), 0, "held");
+  WriteHeld(MakeLong("/g"), 64 * K, "held");
   Inject(FileWriteMCProc, {.status = ServerAsksToRetry});
 
   auto end = Aside([&] { ClusterClient::PutClient(client_.release()); });
@@ -1069,8 +1069,8 @@ TEST_F(Writes, AClientsEndSendsAll) {
   server().EndDelays();
   end.get();
   EXPECT_EQ(files_.Read("/f", 64 * K, 4), "open");
-  EXPECT_EQ(files_.Read("/g"), "held");
-  EXPECT_EQ(TimesSet().size(), 1u);
+  EXPECT_EQ(files_.Read("/g", 64 * K, 4), "held");
+  EXPECT_EQ(TimesSet().size(), 2u);
 }
 
 TEST_F(Writes, AClientsEndNeedsNoMemoryToSendATime) {

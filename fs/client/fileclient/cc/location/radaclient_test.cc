@@ -321,6 +321,7 @@ TEST_F(RadaListTest, PassesOnWhatHelped) {
       {"it helped", a, a, {{Silent}, {0}, {0}}, a},
       {"it didn't tell all", a, a, {{Silent}, {Silent}, {0}}, b + a},
       {"it came too late", "", a, {{Silent, 0}, {0}, {0}}, a},
+      {"it wasn't needed", "", a, {{0}, {0}, {0}}, a},
       {"it was no help", a + b + c, a + b + c, {{0}, {0}, {0}}, ""},
   };
   const auto write = [&](const std::string& radas) {
