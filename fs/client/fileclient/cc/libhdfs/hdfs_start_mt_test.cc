@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/common/take_token.h"
 #include "fs/common/user_database.h"
+#include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_binding.h"
 
@@ -282,6 +283,26 @@ TEST(Cleaner, SparesAClientWithAnOpenStream) {
     EXPECT_EQ(cluster.files().Read("/f"), "late");
     clock.Advance(60 * 60'000);
     EXPECT_TRUE(Eventually([&] { return !IsListed(busy); }));
+  });
+}
+
+TEST(Cleaner, WaitsForNoServer) {
+  InNewProcess([] {
+    Cluster cluster;
+    WriteCoreSite(cluster.installRoot(), "fs.vorl.stale.client.cleanup.interval=1");
+    const hdfsFS hung = hdfsConnectNewInstance("default", 0);
+    const hdfsFile file = hdfsOpenFile(hung, "/f", O_WRONLY, 0, 0, 0);
+    cluster.server().Inject(FileServerProgramId, FileWriteMCProc,
+                            {.times = 1000, .delayMillis = Fault::Long});
+    EXPECT_EQ(hdfsWrite(hung, file, "late", 4), 4);
+    StreamOf(file)->closeFile(/*flush=*/false);
+    EXPECT_EQ(hdfsCloseFile(hung, file), 0);
+    for (const hdfsFS fs : {hung, hdfsConnectNewInstance("default", 0)}) {
+      ClusterClient* const client = fs->clnt;
+      EXPECT_EQ(hdfsDisconnect(fs), 0);
+      ManualClock::ForGood().Advance(60 * 60'000);
+      EXPECT_TRUE(Eventually([&] { return !IsListed(client); }));
+    }
   });
 }
 

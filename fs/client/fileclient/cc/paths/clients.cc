@@ -18,6 +18,7 @@
 #include "fs/client/fileclient/cc/core/client_thread.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
@@ -286,7 +287,10 @@ void CleanupStaleClients() {
       ++listed;
     }
   }
-  for (ClusterClient* client : stale) ClusterClient::PutClient(client);
+  // One may have bytes for a server that hangs.
+  for (ClusterClient* client : stale) {
+    StartOnPool({.user = nullptr}, [client] { ClusterClient::PutClient(client); });
+  }
 }
 
 }  // namespace
