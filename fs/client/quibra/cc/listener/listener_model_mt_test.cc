@@ -139,7 +139,7 @@ class ListenerModel : public ListenerTest {
     const auto oneOf = [this](std::initializer_list<int> all) {
       return all.begin()[random_() % all.size()];
     };
-    switch (random_() % 9) {
+    switch (random_() % 10) {
       case 0:
         return UnlessRefused([&] { tables_.Split(fid_, key); });
       case 1:
@@ -162,9 +162,21 @@ class ListenerModel : public ListenerTest {
       case 7:  // a fetch arrives when its connection is gone
         cluster_.server(server).Inject(Streams, MessageFetchProc, {.delayMillis = 30});
         return cluster_.server(server).Inject(Streams, MessageFetchProc, {.drop = true});
+      case 8:
+        return HangForAWhile(server);
       default:
         return Inject(Streams, oneOf({ListenerSubscrUpdateAckProc, MessageFetchProc}),
                       {.status = ENOSYS});
+    }
+  }
+
+  // Whatever it is asked for, up to six seconds by the library's clock.
+  void HangForAWhile(int server) {
+    const int millis = 20 + random_() % 100;
+    for (const int program : {int{FileServerProgramId}, Tables, Streams}) {
+      for (int procedure = 1; procedure < 200; ++procedure) {
+        cluster_.server(server).Inject(program, procedure, {.times = 3, .delayMillis = millis});
+      }
     }
   }
 
