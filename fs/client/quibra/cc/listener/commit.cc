@@ -211,14 +211,16 @@ void Committer::PrepareLocked(CommitCtx* row) {
 
 bool Committer::WriteLaterLocked(CommitCtx* row) {
   PrepareLocked(row);
-  row->err = CodeOf([&] {
+  const int err = CodeOf([&] {
     listener_->AskOnPool(ServerOfCursor(*listener_, *row->feedBuffer),
                          [this, row, pin = underWay_.at(row->commit->number)] {
                            if (!row->isTaken.exchange(true)) Write(row);
                          });
     return 0;
   });
-  row->isQueued = !row->err;
+  // By now it may be written, and have another error.
+  if (err) row->err = err;
+  row->isQueued = !err;
   return row->isQueued;
 }
 
