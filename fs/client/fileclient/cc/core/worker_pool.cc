@@ -146,7 +146,7 @@ int WorkerPool::Start(int width, size_t stackBytes) {
   return err;
 }
 
-// It is counted already. If it fails, the next item to come tries again.
+// It is counted already. If it fails, the next item to come tries again, or the watcher.
 int WorkerPool::StartWorker() {
   const int err = CodeOf([this] {
     const auto bell = std::make_shared<std::condition_variable>();
@@ -154,9 +154,11 @@ int WorkerPool::StartWorker() {
   });
   if (!err) return 0;
   GTRACE(Client, ERROR, "Could not start a worker thread, error %s(%d)", STRERROR(err), err);
+  Waker waker;
   std::lock_guard lock(mtx_);
   numThreads_--;
   threadEnded_.notify_all();
+  if (!isWatching_ && common_.numQueued() > 0) WatchLocked(&waker);
   return err;
 }
 

@@ -2,6 +2,12 @@
 #include <dlfcn.h>
 #include <pthread.h>
 
+#include <chrono>
+#include <functional>
+#include <latch>
+#include <thread>
+
+#include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/client/quibra/cc/producer/producer_testing.h"
 
@@ -59,6 +65,39 @@ TEST_F(FewThreads, AProducersRecordsNeedNoneOfItsOwn) {
   threadsLeft = -1;
   EXPECT_TRUE(Eventually([&] { return sent.calls == 1; }));
   EXPECT_EQ("0@1", sent.Result());
+}
+
+struct Item final : WorkItem {
+  explicit Item(std::function<void()> work) : work(std::move(work)) {}
+  ServerName Server() override { return NoServer; }
+  void Run(JNIEnv**) override {
+    work();
+    delete this;
+  }
+  const std::function<void()> work;
+};
+
+// The only worker waits for it, so nothing else happens in the pool.
+TEST(FewThreadsInAPool, AnItemWithoutAWorkerGetsOneLater) {
+  std::latch held(1), looked(1), done(1);
+  WorkerPool pool({});
+  ASSERT_EQ(0, pool.Start(1, 1 << 20));
+  // Once an item has had to wait, somebody looks after the others.
+  pool.Enq(new Item([&] { held.wait(); }), 0);
+  pool.Enq(new Item([&] { looked.count_down(); }), 0);
+  held.count_down();
+  looked.wait();
+  std::this_thread::sleep_for(std::chrono::milliseconds(250));
+
+  pool.Enq(new Item([&] {
+             const WorkerPool::BlockingScope blocking;
+             threadsLeft = 0;
+             pool.Enq(new Item([&] { done.count_down(); }), 0);
+             threadsLeft = -1;
+             done.wait();
+           }),
+           0);
+  done.wait();
 }
 
 }  // namespace
