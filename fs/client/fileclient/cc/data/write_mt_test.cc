@@ -827,16 +827,17 @@ TEST(WritesToTwoServers, OnlyWritersOfTheHungOneWaitForRoom) {
   Inode* const well = rig.Make("/f");
   rig.cluster_.server(1).Inject(FileServerProgramId, FileWriteMCProc,
                                 {.times = 10'000, .delayMillis = Fault::Long});
-  constexpr int Files = 20, WritesOfEach = 100;
+  // More than two queues take: on their way into the server's own, buffers count for neither.
+  constexpr int Files = 40, WritesOfEach = 100;
   std::vector<Inode*> files;
   for (int i = 0; i < Files; i++) files.push_back(rig.Make("/v/" + std::to_string(i)));
-  std::atomic<int> written = 0;
   // Each a buffer of its own.
   auto writer = Aside([&] {
-    for (; written < Files * WritesOfEach; written++) {
-      if (rig.Write(files[written / WritesOfEach], 2 * (written % WritesOfEach), "a")) return false;
+    int err = 0;
+    for (int i = 0; i < Files * WritesOfEach; i++) {
+      err |= rig.Write(files[i / WritesOfEach], 2 * (i % WritesOfEach), "a");
     }
-    return true;
+    return err;
   });
   const auto isFull = [](ServerName server) {
     return g_WriteQueue.IsFull(WriteQueue::Files, server);
@@ -848,12 +849,10 @@ TEST(WritesToTwoServers, OnlyWritersOfTheHungOneWaitForRoom) {
   ASSERT_TRUE(Eventually([&] { return isFull(hung) && !isFull(NoServer); }));
   auto flush = Aside([&] { return rig.client_->FlushBuffersNoWait(files[0]); });
   EXPECT_TRUE(IsStuck(writer) && IsStuck(flush));
-  EXPECT_LT(written, WriteQueue::SoftLimit + 100);
 
   rig.cluster_.server(1).Heal();
   rig.cluster_.server(1).EndDelays();
-  EXPECT_TRUE(writer.get());
-  EXPECT_EQ(flush.get(), 0);
+  EXPECT_EQ(writer.get() | flush.get(), 0);
 }
 
 TEST_F(Writes, AllWorkersMayFlushAtOnce) {

@@ -296,7 +296,7 @@ TEST(Flush, GoesOnWhileAnotherTabletsServerHangs) {
   hung.Inject(DBServerProgramId, PutProc, {.times = 1000, .delayMillis = standin::Fault::Long});
   // More than wait for one server: then its writers do.
   auto writer = std::async(std::launch::async, [&] {
-    for (int i = 0; i < 2 * WriteQueue::SoftLimit; ++i) {
+    for (int i = 0; i < 4 * WriteQueue::SoftLimit; ++i) {
       EXPECT_EQ(0, rig.Put("a" + std::to_string(i), Send));
     }
   });
