@@ -62,8 +62,8 @@ bool HasAdvanced(const FeedBuffer& feed) {
 }
 
 // Nothing has been read yet, but later owners are to start there too.
-bool OwesStart(const FeedBuffer& feed) {
-  return feed.startIsUnstored_ && feed.lastReadOff_ == -1 && feed.commitOff_ == -1;
+bool IsToStoreStart(const FeedBuffer& feed) {
+  return feed.OwesStart() && feed.lastReadOff_ == -1;
 }
 
 }  // namespace
@@ -112,7 +112,7 @@ void Committer::AddAllLocked(Commit* commit,
   const bool hasGroup = !listener_->config().groupId_.empty();
   for (const auto& [handle, feed] : listener_->fetching().feedsLocked()) {
     const bool hasAdvanced = HasAdvanced(*feed);
-    if ((!hasAdvanced && !OwesStart(*feed)) || (hasGroup && feed->snapshotFeed_) ||
+    if ((!hasAdvanced && !IsToStoreStart(*feed)) || (hasGroup && feed->snapshotFeed_) ||
         isLeftOut(*feed) || listener_->closedLocked()) {
       continue;
     }
@@ -232,6 +232,7 @@ void Committer::Write(CommitCtx* row) {
   ListenerLock lock = listener_->Lock();
   CodeOf([&] { return TakeResultLocked(lock, row, written), 0; });
   if (!lock.owns_lock()) lock.lock();
+  listener_->fetching().WakeForStartsLocked();
   EndLocked(row);
 }
 

@@ -49,6 +49,9 @@ struct FeedBuffer : ListLink<ForFetching>,
     return parentTopic_->type_ == LG_TOPIC_SUBSCRIPTION ? assignedAt_ : parentTopic_->updateSeqNum_;
   }
 
+  // Its group has no cursor yet, as far as is known, and is to get one.
+  bool OwesStart() const { return startIsUnstored_ && commitOff_ == -1; }
+
   bool IsSamePartition(const FeedBuffer& other) const {
     return feedInfo_->equals(*other.feedInfo_) && topicUniq_ == other.topicUniq_ &&
            sinfo_->fid_ == other.sinfo_->fid_;

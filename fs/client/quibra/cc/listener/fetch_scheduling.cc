@@ -372,7 +372,8 @@ void FetchScheduler::AwaitStartLocked(ListenerLock& lock, const FeedBuffer& feed
   const auto isSettled = [&] {
     if (listener_->closedLocked()) return true;
     if (!feed.subscribed_) return !feed.seeksEnd_;
-    return feed.startOffsetValid_ || feed.error_ || feed.listType_ == FeedsListTypeResting;
+    if (feed.startOffsetValid_) return !feed.OwesStart();
+    return feed.error_ || feed.listType_ == FeedsListTypeResting;
   };
   if (isSettled()) return;
   WriteQueue::BlockingScope blocking;

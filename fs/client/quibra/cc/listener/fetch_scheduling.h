@@ -68,6 +68,8 @@ class FetchScheduler {
   void AwaitEndLocked(ListenerLock& lock, const FeedBuffer& feed);
   // The same until `deadline` at most. Of one that is being read, for its start.
   void AwaitStartLocked(ListenerLock& lock, const FeedBuffer& feed, uint64_t deadline);
+  // A start has been stored.
+  void WakeForStartsLocked() { startCV_.notify_all(); }
   void SetPollingLocked(FeedBuffer* feed, bool enabled);
 
   void ScheduleLocked();

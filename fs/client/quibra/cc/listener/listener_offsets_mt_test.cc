@@ -568,6 +568,22 @@ TEST_F(GroupStarts, WhatComesWhileAPartitionChangesHandsIsRead) {
   }
 }
 
+TEST_F(GroupStarts, OneThatCouldntBeStoredIsBeforeItsPartitionGoes) {
+  const uint64_t moment = ListenerImpl::momentMillis.exchange(Always);
+  AddTopic(2);
+  FailCursors(EIO, JsonUpdateAndGetProc);
+  const TestConsumer::Settings seldom = {{"auto.commit.interval.ms", "999999999"}};
+  TestConsumer first(With(seldom)), second(With(seldom));
+  EXPECT_EQ(0, first.Subscribe({topic_}));
+  EXPECT_TRUE(Eventually([&] { return first.Position(tp_) == 0 && first.Position(tp1_) == 0; }));
+  EXPECT_EQ(-2, Stored(0) + Stored(1));
+  tables_.Heal(fid_);
+  for (const int partition : {0, 1}) Append(partition, 1);
+  EXPECT_EQ(0, second.Subscribe({topic_}));
+  EXPECT_EQ("0", second.Next());
+  ListenerImpl::momentMillis = moment;
+}
+
 TEST_F(GroupStarts, TheFirstOwnersStartStays) {
   AddTopic(1);
   Append(0, 5);

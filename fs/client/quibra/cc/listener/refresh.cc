@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/quibra/cc/listener/commit.h"
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/group.h"
@@ -276,6 +277,7 @@ void Subscriptions::SettleStarts(std::span<const Change> changes) {
   const uint64_t deadline = Clock::Get().SteadyMillis() + ListenerImpl::momentMillis;
   FetchScheduler& fetching = listener_->fetching();
   std::vector<FeedRef> unsettled;
+  bool isOwed = false;
   ListenerLock lock = listener_->Lock();
   for (const Change& change : changes) {
     for (const FeedRef& feed : change.added) {
@@ -285,8 +287,16 @@ void Subscriptions::SettleStarts(std::span<const Change> changes) {
     }
     for (const FeedHandle& handle : change.removed) {
       FeedBuffer* const feed = fetching.FindLocked(*handle);
-      if (feed && StoresStart(*listener_, *feed)) unsettled.push_back(feed->shared_from_this());
+      if (!feed || !StoresStart(*listener_, *feed)) continue;
+      unsettled.push_back(feed->shared_from_this());
+      isOwed |= feed->OwesStart();
     }
+  }
+  if (isOwed) {
+    // Auto-commit would try again too late.
+    lock.unlock();
+    listener_->commits().CommitByItself();
+    lock.lock();
   }
   for (const FeedRef& feed : unsettled) fetching.AwaitStartLocked(lock, *feed, deadline);
 }
