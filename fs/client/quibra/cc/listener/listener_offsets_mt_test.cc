@@ -544,7 +544,7 @@ TEST_F(GroupStarts, WhatComesWhileAPartitionChangesHandsIsRead) {
   } cases[] = {
       {"healthy", {.times = 0}},
       {"slow", {.times = Always, .delayMillis = 10}},
-      {"the first write fails", {.status = EIO}},
+      {"the first writes fail", {.times = 6, .status = EIO}},
       {"its reply is lost", {.loseReply = true, .hangUp = true}},
   };
   for (const auto& [what, fault] : cases) {
