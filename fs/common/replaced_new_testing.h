@@ -1,11 +1,24 @@
 #pragma once
 
+#include <pthread.h>
+
+#include <csignal>
 #include <cstddef>
 #include <cstdlib>
 #include <new>
 
 // For one file of a test program, which says who gets memory: all forms of `new` ask it.
 static void* AllocateIfAllowed(size_t size);
+
+// The library's own threads take no signals, unlike callers and the stand-in's servers.
+inline bool IsLibraryThread() {
+  static thread_local const bool takesNone = [] {
+    sigset_t blocked;
+    pthread_sigmask(SIG_SETMASK, nullptr, &blocked);
+    return sigismember(&blocked, SIGUSR1) == 1;
+  }();
+  return takesNone;
+}
 
 // Shared libraries use them too, or they would free with another's `delete`.
 #pragma GCC visibility push(default)

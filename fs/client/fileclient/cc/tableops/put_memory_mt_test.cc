@@ -15,10 +15,15 @@ namespace {
 
 // Until one fails. There is memory again for the next, or who waits for his rows would for ever.
 thread_local constinit int allocationsLeft = -1;
+// The same for all threads of the library together.
+std::atomic<int> libraryAllocationsLeft = -1;
 
 }  // namespace
 
 static void* AllocateIfAllowed(size_t size) {
+  if (libraryAllocationsLeft >= 0 && IsLibraryThread() && libraryAllocationsLeft-- == 0) {
+    return nullptr;
+  }
   return allocationsLeft < 0 || allocationsLeft-- > 0 ? malloc(size) : nullptr;
 }
 
@@ -128,6 +133,38 @@ TEST_F(TableTest, AFlushThatFindsNoMemoryIsMadeAllTheSame) {
       flush();
       left = std::exchange(allocationsLeft, -1);
       ASSERT_EQ(value, servers_.GetCell(FidOf(table), "a", "f", "q"));
+    }
+  }
+}
+
+TEST_F(TableTest, RowsAreCalledBackOnceWhicheverThreadFindsNoMemory) {
+  const standin::TableOptions options = {.families = {{"f"}}};
+  Inode* const table = MakeTable("/t", options);
+  for (int allocation = 0, left = -1; left < 0; ++allocation) {
+    struct Told {
+      std::atomic<int> calls = 0, failures = 0;
+    } told;
+    std::deque<TestPut> puts;
+    std::vector<ApiCommonPut*> rows;
+    const std::string value = std::to_string(allocation);
+    for (const char* key : {"a", "b"}) {
+      VorlCPut& row = puts.emplace_back(key, "q", value, ApiCommonPut::AsyncPut).put;
+      row.setCallBackParam(&told);
+      row.setCallBackMethod([](int err, void* param) {
+        auto* const told = static_cast<Told*>(param);
+        if (err) ++told->failures;
+        ++told->calls;
+      });
+      rows.push_back(&row);
+    }
+    libraryAllocationsLeft = allocation;
+    ASSERT_EQ(0, apiCommonPutOrDelete(rows, table, nullptr, /*shouldFlush=*/true,
+                                      /*shouldBlock=*/false, /*isRowMut=*/false));
+    table->DrainPutBuffers();
+    left = libraryAllocationsLeft.exchange(-1);
+    ASSERT_EQ(2, told.calls) << allocation;
+    if (told.failures == 0) {
+      ASSERT_EQ(value, servers_.GetCell(FidOf(table), "b", "f", "q")) << allocation;
     }
   }
 }

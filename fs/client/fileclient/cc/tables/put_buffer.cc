@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <deque>
+#include <list>
 #include <span>
 
 #include "fs/client/fileclient/cc/data/spare_pages.h"
@@ -84,8 +84,9 @@ class Flush {
   Inode* const inode_;
   TableState& table_;
   PageSink payload_;
-  std::deque<BatchedPutOp> ops_;     // still to be sent
-  std::deque<PutRequest> requests_;  // of the ops that splits have made
+  // Lists take no memory before they hold something.
+  std::list<BatchedPutOp> ops_;     // still to be sent
+  std::list<PutRequest> requests_;  // of the ops that splits have made
   PutResponse reply_;
   RetryPace pace_;
   bool schemaIsOld_ = false;

@@ -1,9 +1,6 @@
 // A consumer whose own threads now and then find no memory.
 
-#include <pthread.h>
-
 #include <atomic>
-#include <csignal>
 #include <cstdlib>
 
 #include "fs/client/quibra/cc/listener/listener_testing.h"
@@ -14,21 +11,11 @@ namespace {
 std::atomic<bool> isScarce{false};
 std::atomic<uint64_t> allocations{0};
 
-// Only the library's threads take no signals. The servers have their memory.
-bool IsOfLibrary() {
-  static thread_local const bool isOfLibrary = [] {
-    sigset_t blocked;
-    pthread_sigmask(SIG_SETMASK, nullptr, &blocked);
-    return sigismember(&blocked, SIGUSR1) == 1;
-  }();
-  return isOfLibrary;
-}
-
 }  // namespace
 
 static void* AllocateIfAllowed(size_t size) {
   constexpr int Every = 1009;
-  const bool fails = isScarce && IsOfLibrary() && ++allocations % Every == 0;
+  const bool fails = isScarce && IsLibraryThread() && ++allocations % Every == 0;
   return fails ? nullptr : malloc(size);
 }
 
