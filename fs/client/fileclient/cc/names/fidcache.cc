@@ -134,11 +134,16 @@ void FidCache::NotePurgeLocked(std::string_view prefix) {
   purged_[purges_++ % PurgesKept] = prefix.substr(0, MaxPathLen);
 }
 
-bool FidCache::MayBePurgedLocked(std::string_view path, PurgeCount since) const {
+template <class Counts>
+bool FidCache::AnyPurgedLocked(PurgeCount since, Counts counts) const {
   for (PurgeCount n = since; n < purges_; ++n) {
-    if (purges_ - n > PurgesKept || path.starts_with(purged_[n % PurgesKept])) return true;
+    if (purges_ - n > PurgesKept || counts(purged_[n % PurgesKept])) return true;
   }
   return false;
+}
+
+bool FidCache::MayBePurgedLocked(std::string_view path, PurgeCount since) const {
+  return AnyPurgedLocked(since, [path](const auto& purged) { return path.starts_with(purged); });
 }
 
 void FidCache::EnterLocked(std::string_view path, const Fid& fid, const Finding& finding,
@@ -223,8 +228,12 @@ void FidCache::PurgeFidCacheEntries(int numPaths, const char* const* paths) {
 PurgeCount FidCache::PurgeChanged(std::span<const ChangedPath> paths) {
   Hold hold(fidcacheMutex_);
   bool all = std::exchange(someByLink_, false);
-  for (const auto& [path, since] : paths) {
-    all = all || MayBePurgedLocked(WithoutOwnCluster(*client_, path), since);
+  for (const ChangedPath& changed : paths) {
+    const std::string_view path = WithoutOwnCluster(*client_, changed.path);
+    const std::string below = std::string(path) + '/';
+    all = all || AnyPurgedLocked(changed.since, [&](std::string_view purged) {
+            return path.starts_with(purged) || purged.starts_with(below);
+          });
   }
   if (all) {
     PurgeLocked("");

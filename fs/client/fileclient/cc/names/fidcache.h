@@ -87,7 +87,8 @@ class FidCache {
   // files that aren't in use.
   void PurgeFidCacheEntries(int numPaths, const char* const* paths);
   // As that, for names that were changed in their directories. If one of these may have moved since
-  // it was looked up, or files may have several paths, nobody knows these, and all entries go.
+  // it was looked up, or something out of it that was then removed with it, or if files may have
+  // several paths, nobody knows these, and all entries go.
   // Answers what to pass as `since` after the next change in the same directories.
   struct ChangedPath {
     std::string_view path;
@@ -141,6 +142,8 @@ class FidCache {
   bool Delete(std::string_view path, const Fid* only, Fid* fid);
   void PurgeLocked(std::string_view prefix);
   void NotePurgeLocked(std::string_view prefix);
+  template <class Counts>
+  bool AnyPurgedLocked(PurgeCount since, Counts counts) const;
   bool MayBePurgedLocked(std::string_view path, PurgeCount since) const;
   void DropLocked(ByPath::iterator place);
 

@@ -346,6 +346,21 @@ TEST_F(Paths, ArePurgedByTheirBeginning) {
   client_->Close(open, false);
 }
 
+TEST_F(Paths, LeadIntoNothingThatWasRemovedWithTheTreeItHasLeft) {
+  files_.MakeFile("/moved/f");
+  const FidCache::ChangedPath removed = {"/a", cache_.Purges()};
+  for (const char* renamed : {"/a/b", "/moved"}) Purge(renamed);
+  Found("/moved/f");
+  cache_.PurgeChanged({&removed, 1});
+  EXPECT_FALSE(Cached("/moved/f"));
+
+  Found("/moved/f");
+  const FidCache::ChangedPath other = {"/a", cache_.Purges()};
+  Purge("/c");
+  cache_.PurgeChanged({&other, 1});
+  EXPECT_TRUE(Cached("/moved/f"));
+}
+
 TEST_F(Paths, LeadThroughNoDirectoryWhoseRightsHaveChanged) {
   files_.MakeFile("/a/b/c/f");
   files_.MakeFile("/a/bc/f");
