@@ -4,7 +4,7 @@
 #include <pthread.h>
 
 #include "fs/client/quibra/cc/api/streams.h"
-#include "fs/client/quibra/cc/stream_testing.h"
+#include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/common/scarce_memory_testing.h"
 
 namespace {
@@ -33,7 +33,7 @@ void OnRecord(int32_t err, streams_producer_record_t, int, int64_t, void*) {
   err == 0 ? void(++numStored) : void(++numRefused);
 }
 
-class StreamMemoryTest : public StreamTest {
+class StreamMemoryTest : public ListenerTest {
  protected:
   StreamMemoryTest() { AddStream(); }
 

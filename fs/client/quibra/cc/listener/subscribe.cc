@@ -185,7 +185,8 @@ void Subscriptions::DropAll(const SubscriptionTurn& turn) {
 void Subscriptions::CloseLocked(ListenerLock& lock, bool revoke,
                                 std::vector<std::shared_ptr<void>>* gone) {
   const RebalanceCallbackRef callback = std::move(rebalanceCallback_);
-  gone->push_back(callback);
+  // A consumer that found no memory for its threads is closed without any, too.
+  if (callback) gone->push_back(callback);
   LeaveGroupTopicsLocked();
   for (const auto& entry : std::exchange(topicSubscriptions_, {})) {
     ListenerTopicEntry& topic = *entry.second;
