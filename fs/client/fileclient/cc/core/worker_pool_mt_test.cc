@@ -497,9 +497,9 @@ TEST_F(WorkerPoolTest, PartsOfAnItemRunSideBySide) {
 
 TEST_F(WorkerPoolTest, APartTakesThePlaceOfTheWhole) {
   std::string order;
+  WorkItem* whole = nullptr;
   {
     WorkerPool pool({});
-    WorkItem* whole = nullptr;
     whole = On(Well, [&] { WorkerPool::PutBack(On(Well, [&] { order += "part "; }), *whole); });
     pool.Enq(whole, 0);
     pool.Enq(On(Well, [&] { order += "next"; }), 0);

@@ -916,6 +916,7 @@ TEST(Order, CallbacksHoldNobodyUp) {
   callback.WaitForArrivals(1);
   EXPECT_EQ(0, rig.Put("k", SendAndWait));
   callback.Open();
+  EXPECT_EQ(0, rig.Flush());
 }
 
 // Each of them waits for those before it with a key of its own, and for no other.
