@@ -230,9 +230,10 @@ PurgeCount FidCache::PurgeChanged(std::span<const ChangedPath> paths) {
   bool all = std::exchange(someByLink_, false);
   for (const ChangedPath& changed : paths) {
     const std::string_view path = WithoutOwnCluster(*client_, changed.path);
-    const std::string below = std::string(path) + '/';
-    all = all || AnyPurgedLocked(changed.since, [&](std::string_view purged) {
-            return path.starts_with(purged) || purged.starts_with(below);
+    all = all || AnyPurgedLocked(changed.since, [path](std::string_view purged) {
+            const bool isBelow =
+                purged.starts_with(path) && purged.substr(path.size()).starts_with('/');
+            return isBelow || path.starts_with(purged);
           });
   }
   if (all) {
