@@ -38,5 +38,6 @@ std::tuple<Arguments...> ArgumentsOf(Result (*)(Arguments...));
 #define VORL_C_FUNCTION(name, body, count)                                        \
   int name(VORL_PARAMETERS_##count(body)) {                                       \
     const auto call = [&] { return vorl::bodies::body(VORL_ARGUMENTS_##count); }; \
-    return MayWait(#body) ? vorl::fs::InCall(call) : vorl::fs::CodeOf(call);      \
+    constexpr bool mayWait = MayWait(#body);                                      \
+    return mayWait ? vorl::fs::InCall(call) : vorl::fs::CodeOf(call);             \
   }
