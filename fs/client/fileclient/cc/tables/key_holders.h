@@ -6,6 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include "fs/common/prefetch.h"
+
 namespace vorl::fs {
 
 struct DbClntPutBuffer;
@@ -95,7 +97,7 @@ class KeyHolders {
   void ForEachPlace(const Keys& keys, Visit visit) {
     constexpr size_t Ahead = 8;  // on their way from memory
     for (size_t i = 0; i < keys.size(); ++i) {
-      if (i + Ahead < keys.size()) __builtin_prefetch(&slots_[keys[i + Ahead] & mask()], 1);
+      if (i + Ahead < keys.size()) PrefetchToWrite(&slots_[keys[i + Ahead] & mask()]);
       visit(PlaceOf(keys[i]), keys[i]);
     }
   }

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/quibra/cc/producer/activity.h"
+#include "fs/common/prefetch.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -30,7 +31,7 @@ BufferPool::BufferPool(int64_t bufferMemory)
 
 // Threads that try at once may pass the limit by a grant each.
 bool BufferPool::TryGrant(uint64_t size) {
-  __builtin_prefetch(&poolSz_, 1);  // or the load and the addition would each fetch it
+  PrefetchToWrite(&poolSz_);  // or the load and the addition would each fetch it
   if (poolSz_.load(std::memory_order_relaxed) + size > maxSz_) return false;
   poolSz_.fetch_add(size, std::memory_order_relaxed);
   return true;

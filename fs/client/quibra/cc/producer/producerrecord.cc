@@ -2,6 +2,7 @@
 
 #include "fs/client/quibra/cc/api/handles.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
+#include "fs/common/prefetch.h"
 
 namespace vorl::fs {
 
@@ -20,7 +21,7 @@ void ProducerRecordC::CallBack(int err, int partition, int64_t offset) {
 void ProducerRecordC::DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) {
   for (const ProducerRecordBatch& batch : batches) {
     int64_t offset = batch.offset_;
-    for (const ProducerRecordCommon* record : batch.records()) __builtin_prefetch(record, 1);
+    for (const ProducerRecordCommon* record : batch.records()) PrefetchToWrite(record);
     for (ProducerRecordCommon* record : batch.records()) {
       static_cast<ProducerRecordC*>(record)->CallBack(batch.err_, feedIndex, offset);
       if (batch.err_ == 0) ++offset;

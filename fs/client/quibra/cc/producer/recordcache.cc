@@ -5,6 +5,8 @@
 #include <new>
 #include <utility>
 
+#include "fs/common/prefetch.h"
+
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/asan_interface.h>
 #else
@@ -79,8 +81,8 @@ void* TakeRecordMemory() {
   void* const piece = bundle.pieces[--bundle.count];
   // Another processor has had it last.
   const char* const soon = static_cast<char*>(bundle.pieces[std::max(bundle.count - 4, 0)]);
-  __builtin_prefetch(soon, 1);
-  __builtin_prefetch(soon + RecordMemorySize - 1, 1);
+  PrefetchToWrite(soon);
+  PrefetchToWrite(soon + RecordMemorySize - 1);
   ASAN_UNPOISON_MEMORY_REGION(piece, RecordMemorySize);
   return piece;
 }
