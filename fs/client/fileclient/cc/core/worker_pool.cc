@@ -8,6 +8,7 @@
 #include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/lock_soon.h"
 #include "fs/common/stats.h"
 #include "fs/common/trace/trace.h"
 
@@ -258,7 +259,7 @@ bool WorkerPool::Enq(WorkItem* item, int lane, Waker* waker) {
 }
 
 bool WorkerPool::EnqIfRoom(WorkItem* item, int lane, ServerName server, Waker* waker) {
-  std::lock_guard lock(mtx_);
+  const Lock lock = LockSoon(&mtx_);
   const Berths* const slow = FindLocked(server);
   if (common_.lanes[lane].numQueued >= options_.limit ||
       (slow && slow->lanes[lane].numQueued >= options_.limit)) {

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/call_frame.h"
+#include "fs/common/lock_soon.h"
 #include "fs/rpc/iov_cursor.h"
 
 namespace vorl::fs {
@@ -19,20 +20,6 @@ namespace {
 constexpr auto ThisFile = TraceFile::TablesPutBuffers;
 
 thread_local int callbackDepth = 0;
-
-// Who finds it taken stays away for some microseconds, and meanwhile its holder puts many rows
-// with all that they change in his processor's cache. To sleep and be woken takes far longer.
-PutBuffers::Lock LockSoon(std::mutex* mtx) {
-  constexpr int Tries = 20, LongestPause = 1 << 14;  // in turns of the loop
-  PutBuffers::Lock lock(*mtx, std::defer_lock);
-  for (int tries = 0, pause = 1 << 12; tries < Tries; ++tries) {
-    if (lock.try_lock()) return lock;
-    for (int i = 0; i < pause; ++i) std::atomic_signal_fence(std::memory_order_seq_cst);
-    pause = std::min(2 * pause, LongestPause);
-  }
-  lock.lock();
-  return lock;
-}
 
 bool IsWellFormed(ApiCommonPut* row, int64_t size) {
   if (size <= 0) return false;

@@ -8,6 +8,7 @@
 #include "fs/client/quibra/cc/producer/quibraflushbuffer.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/common/call_frame.h"
+#include "fs/common/lock_soon.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/common/trace/trace.h"
 
@@ -17,8 +18,6 @@ namespace {
 constexpr auto ThisFile = TraceFile::Quibrasendbuffer;
 
 using Hold = std::lock_guard<std::mutex>;
-
-constexpr int Spins = 100;
 
 }  // namespace
 
@@ -39,10 +38,7 @@ uint64_t QuibraSendBuffer::Server() const {
 }
 
 bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, bool canWait) {
-  std::unique_lock<std::mutex> lock(mtx_, std::try_to_lock);
-  // Another sender has it for an instant, and each sleep would cost both far more than that.
-  for (int i = 0; i < Spins && !lock.owns_lock(); ++i) (void)lock.try_lock();
-  if (!lock.owns_lock()) lock.lock();
+  std::unique_lock<std::mutex> lock = LockSoon(&mtx_);
   const auto needsBatch = [this] { return batches_.empty() || batches_.back().NeedToFlush(); };
   if (totalSize_ >= WaitSize && canWait && !refuses_ && needsBatch()) {
     GTRACE(StreamsClient, DEBUG,
