@@ -28,17 +28,33 @@ VoduZOClientHandle* VoduZOClientHandle::Create(VoduZOConnectionHandle* connectio
 
 int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation,
                                          VoduZOTableInode* table) {
+  if (!op->BeginWaiting(table)) return ENOBUFS;
+  const int err = isMutation ? EnqueueMutation(op) : EnqueueRead(op);
+  if (err) op->EndWaiting();
+  return err;
+}
+
+// It is queued without the lock, which the workers take for each read, too.
+int VoduZOClientHandle::EnqueueRead(VoduZOOpHandle* op) {
+  {
+    Lock lock(clientHandleMtx);
+    if (!callersPin_) return EINVAL;
+    ++numOutStandingAsyncRequests;
+  }
+  if (VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true)) return 0;
+  operationFlushed(false, op->sequenceNumber);
+  return ENOBUFS;
+}
+
+// A refused one must not have been counted: a flush might fire for its sake, within its send.
+int VoduZOClientHandle::EnqueueMutation(VoduZOOpHandle* op) {
   VorlThreadPool::Waker waker;
   Lock lock(clientHandleMtx);
   if (!callersPin_) return EINVAL;
-  if (isMutation) op->sequenceNumber = getNextSequenceNumber();
-  if (!op->BeginWaiting(table)) return ENOBUFS;
-  if (!VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true, &waker)) {
-    op->EndWaiting();
-    return ENOBUFS;
-  }
+  op->sequenceNumber = getNextSequenceNumber();
+  if (!VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true, &waker)) return ENOBUFS;
   ++numOutStandingAsyncRequests;
-  last_.numEnqueuedMutations += isMutation;
+  ++last_.numEnqueuedMutations;
   return 0;
 }
 

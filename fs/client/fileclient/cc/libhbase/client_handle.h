@@ -57,6 +57,8 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
   explicit VoduZOClientHandle(VoduZOConnectionHandle* connection)
       : vdbConn(connection->shared_from_this()) {}
 
+  int EnqueueRead(VoduZOOpHandle* op);
+  int EnqueueMutation(VoduZOOpHandle* op);
   FlushCallRecord& RecordOfLocked(uint64_t sequenceNumber);
   void FlushAndLeave(Lock& lock);
   void FireDueRecords(Lock& lock);
