@@ -29,9 +29,10 @@ struct BatchedGetState : GetCall {
 // One request.
 struct BatchedGetOp {
   TabletRef tablet;
-  std::vector<int> getIdxs;  // for each key, its get
-  GetRequest getReq;
-  GetResponse getResp;
+  std::vector<int> getIdxs;          // for each key, its get
+  google::protobuf::Arena messages;  // hundreds of small pieces, of two threads
+  GetRequest& getReq = *google::protobuf::Arena::CreateMessage<GetRequest>(&messages);
+  GetResponse& getResp = *google::protobuf::Arena::CreateMessage<GetResponse>(&messages);
   FetchedRows rows;
   ArenaChain allocator;
 };
