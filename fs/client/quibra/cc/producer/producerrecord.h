@@ -7,9 +7,9 @@
 #include <string_view>
 
 #include "fs/client/quibra/cc/api/streams.h"
-#include "fs/client/quibra/cc/producer/recordcache.h"
 #include "fs/client/quibra/cc/quibramagic.h"
 #include "fs/common/quibra/quibrakeyformat.h"
+#include "fs/common/recycled.h"
 
 namespace vorl::fs {
 
@@ -88,13 +88,10 @@ inline void ProducerRecordBatch::AddRecordToBatch(ProducerRecordCommon* record, 
 }
 
 // `streams_producer_record_t`. It is the application's, like its bytes and its handle.
-class ProducerRecordC final : public ProducerRecordCommon {
+class ProducerRecordC final : public ProducerRecordCommon, public Recycled<ProducerRecordC> {
  public:
   ProducerRecordC(QuibraTopicFeed* feed, std::string_view key, std::string_view value)
       : ProducerRecordCommon(key, value), feed_(feed) {}
-
-  static void* operator new(size_t) { return TakeRecordMemory(); }
-  static void operator delete(void* piece) { GiveRecordMemory(piece); }
 
   QuibraTopicFeed* topicFeed() const { return feed_; }
   bool inUse() const { return inUse_.load(std::memory_order_acquire); }
@@ -115,6 +112,5 @@ class ProducerRecordC final : public ProducerRecordCommon {
   streams_producer_cb cb_ = nullptr;
   void* ctx_ = nullptr;
 };
-static_assert(sizeof(ProducerRecordC) <= RecordMemorySize);
 
 }  // namespace vorl::fs

@@ -87,18 +87,6 @@ TEST(ProducerSizes, AreRankedAndCapped) {
   }
 }
 
-TEST(ProducerRecords, ShareNoMemoryWhicheverThreadHasFreedIt) {
-  constexpr size_t Count = 150'000;  // more than is kept
-  for (int round = 0; round < 2; ++round) {
-    std::vector<void*> pieces(Count);
-    std::generate(pieces.begin(), pieces.end(), TakeRecordMemory);
-    for (void* piece : pieces) memset(piece, 0, RecordMemorySize);
-    std::sort(pieces.begin(), pieces.end());
-    EXPECT_EQ(std::adjacent_find(pieces.begin(), pieces.end()), pieces.end());
-    std::thread([&] { std::for_each(pieces.begin(), pieces.end(), GiveRecordMemory); }).join();
-  }
-}
-
 TEST_F(Producer, StoresWhatItWasGiven) {
   const standin::StreamOptions kinds[] = {{}, {.compression = FCT_LZ4}, {.wireSecurity = true}};
   for (const standin::StreamOptions& options : kinds) {
