@@ -99,7 +99,7 @@ int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
                              hb_connection_t* connection);
 /* While impersonation is off this succeeds too, and the connection works as the process's
  * own user: only a line in the log tells so. But once the process has had the right to act
- * for others and lost it, that user's operations end with 13. */
+ * for others and lost it, that user's operations end with EACCES (13). */
 int32_t hb_connection_create_as_user(const char* zk_quorum, const char* zk_root, const char* user,
                                      hb_connection_t* connection);
 int32_t hb_connection_destroy(hb_connection_t connection);

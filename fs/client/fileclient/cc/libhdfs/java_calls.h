@@ -66,7 +66,7 @@ class JavaCalls {
 };
 
 // The frame of a C function that needs Java: `body` gets JavaCalls, and answers as for
-// Answer. Without a machine it is 255.
+// Answer. Without a machine it is EINTERNAL.
 template <class Body>
 int64_t WithJava(Body body) {
   return Answer([&]() -> int64_t {

@@ -38,7 +38,7 @@ VORL_EXPORT ClusterClient* connectPath(const char* uri);
 // A walk on `*client` has left its cluster with `trail`: replaces client and path with
 // those where it goes on. 0, or PathLeavesCluster if there is no such client or it may not be used.
 int FollowTrail(const char* trail, ClusterClient** client, std::string* path);
-// Of one operation; the next is 40.
+// Of one operation; the next is ELOOP.
 constexpr int MaxFollows = 31;
 
 // The list of clients. What isn't in it isn't counted, and never destroyed here.

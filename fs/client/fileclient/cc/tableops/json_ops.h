@@ -72,7 +72,7 @@ struct PutDoubts {
   // One that wasn't executed may have been made all the same: its reply was lost, and the one
   // that came is to its repetition.
   bool replyLost = false;
-  // One has failed with 22 for no other reason than that its tablet was busy to the last.
+  // One has failed with EINVAL for no other reason than that its tablet was busy to the last.
   bool wasBusy = false;
 };
 int jsonCheckAndPut(Arena* arena, Inode* table, FilterMsg* const* filters,
