@@ -1,9 +1,8 @@
-// The put path from its entry to the servers, with two threads in the writer pool.
+// The put path from its entry to the servers.
 
 #include <gmock/gmock.h>
 #include <unistd.h>
 
-#include <condition_variable>
 #include <future>
 #include <map>
 #include <set>
@@ -11,9 +10,8 @@
 
 #include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tableops/put_rig_testing.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
-#include "fs/client/fileclient/cc/tables/put_testing.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 
@@ -21,123 +19,22 @@ namespace vorl::fs {
 namespace {
 
 using namespace std::chrono_literals;
+using How = PutRig::How;
+using enum PutRig::How;
 using standin::Fault;
 using testing::AllOf;
 using testing::Each;
 using testing::ElementsAre;
 using testing::Pair;
 using testing::UnorderedElementsAre;
-using Rows = std::vector<ApiCommonPut*>;
+using Rows = PutRig::Rows;
 
 constexpr char Sync = ApiCommonPut::SyncPut, Async = ApiCommonPut::AsyncPut,
                Buffered = ApiCommonPut::BufferedPut;
 // How long a thread is given to go wrong. On a slow machine it just gets away with it.
 constexpr auto AWhile = 50ms;
 
-// Holds up whoever passes, until it is opened.
-class Gate {
- public:
-  void Pass() {
-    std::unique_lock lock(mtx_);
-    ++arrived_;
-    changed_.notify_all();
-    changed_.wait(lock, [this] { return open_; });
-  }
-  void WaitForArrivals(int count) {
-    std::unique_lock lock(mtx_);
-    changed_.wait(lock, [&] { return arrived_ >= count; });
-  }
-  void Open() {
-    std::lock_guard lock(mtx_);
-    open_ = true;
-    changed_.notify_all();
-  }
-
- private:
-  std::mutex mtx_;
-  std::condition_variable changed_;
-  int arrived_ = 0;
-  bool open_ = false;
-};
-
-// What callbacks have told.
-class Told {
- public:
-  using List = std::vector<std::pair<std::string, int>>;
-
-  std::function<void(int)> Of(std::string key) {
-    return [this, key](int err) {
-      std::lock_guard lock(mtx_);
-      list_.emplace_back(key, err);
-      changed_.notify_all();
-    };
-  }
-  List Once(size_t count) {
-    std::unique_lock lock(mtx_);
-    changed_.wait(lock, [&] { return list_.size() >= count; });
-    return list_;
-  }
-  List Now() { return Once(0); }
-
- private:
-  std::mutex mtx_;
-  std::condition_variable changed_;
-  List list_;
-};
-
-struct TwoWriters {
-  TwoWriters() {
-    const TestInstallRoot root;
-    ClusterClientInitParams params;
-    params.numWriters = 2;
-    EXPECT_EQ(0, StartClientProcess(nullptr, &params, true));
-  }
-};
-
-enum How { Keep, Send, SendAndWait };
-
-// No buffer leaves for its age, however long the client sleeps.
-struct PutRig : TwoWriters, TableRig {
-  explicit PutRig(const standin::TableOptions& options = {.families = {{"f"}}})
-      : table_(MakeTable("/t", options)), fid_(FidOf(table_)) {}
-  ~PutRig() {
-    table_->DrainPutBuffers();
-    EXPECT_EQ(0, TestRow::alive);
-  }
-
-  // Deletes the rows that weren't taken.
-  int Put(Rows rows, How how = Keep, bool isRowMut = false) {
-    const int err = apiCommonPutOrDelete(rows, table_, client_.get(), how != Keep,
-                                         how == SendAndWait, isRowMut);
-    for (ApiCommonPut* row : rows) delete row;
-    return err;
-  }
-  int Put(const std::string& key, How how = Keep, RowOptions options = {}) {
-    return Put(Rows{new TestRow(key, std::move(options))}, how);
-  }
-  TestRow* Telling(const std::string& key, char type = Async) {
-    return new TestRow(key, {.type = type, .done = told_.Of(key)});
-  }
-  int Flush() { return apiCommonFlushPuts(client_.get(), table_); }
-  PutBuffers& puts() { return table_->table().puts(); }
-  std::vector<std::string> Stored() { return servers_.Keys(fid_); }
-  void Refuse(const std::string& key, int status = EACCES) {
-    servers_.Inject(fid_, {.status = status, .matches = [key](auto k) { return k == key; }});
-  }
-
-  const Changed<int> never_{PUT_BUFFER_PERIODIC_FLUSH_INTERVAL, 1'000'000};
-  Told told_;
-  Inode* const table_;
-  const FidMsg fid_;
-};
-
 const standin::TableOptions TwoTablets = {.families = {{"f"}}, .splitKeys = {"m"}};
-
-standin::TableOptions Stream() {
-  standin::TableOptions options = {.families = {{"f"}}};
-  options.attr.set_isquibratable(true);
-  return options;
-}
 
 TEST(Flush, RowsLeaveByKeyAndThenByArrival) {
   PutRig rig;
@@ -856,205 +753,6 @@ TEST(Callbacks, MayCloseTheLastHandleWhileItsPutWaits) {
                                    client->Close(table, true);
                                  }})};
   EXPECT_EQ(0, apiCommonPutOrDelete(rows, table, client.get(), true, true, false));
-}
-
-TEST(Order, OnlyBuffersWithACommonKeyWaitForEachOther) {
-  struct Case {
-    const char* what;
-    const char* first;  // its keys
-    const char* second;
-    uid_t secondUser = 1001;
-    bool encodedElsewhere = false;
-    bool isRowMut = false;
-    bool waits = true;
-  };
-  const Case cases[] = {
-      {"one key", "a", "a"},
-      {"one of several", "abc", "xcy"},
-      {"another user", "a", "a", 1002},
-      {"encoded elsewhere", "a", "a", 1001, true},
-      {"a row mutation", "a", "a", 1001, false, true},
-      {"no common key", "abc", "xyz", 1001, false, false, false},
-  };
-  for (const Case& c : cases) {
-    SCOPED_TRACE(c.what);
-    PutRig rig;
-    Gate server;
-    const PutRecorder recorder(&rig, [&](size_t number, PutResponse* reply) {
-      if (number > 0) return;
-      server.Pass();
-      reply->set_status(EPERM);  // that it has an answer is enough
-    });
-    const auto put = [&](std::string_view keys, uid_t uid, bool isEncoded) {
-      const ThreadIdentity as(TestUser(uid));
-      Rows rows;
-      for (const char key : keys) {
-        rows.push_back(rig.Telling({key}));
-        if (isEncoded) static_cast<TestRow*>(rows.back())->PreEncoded(1);
-      }
-      EXPECT_EQ(0, rig.Put(rows, Send, c.isRowMut));
-    };
-    put(c.first, 1001, false);
-    server.WaitForArrivals(1);
-    put(c.second, c.secondUser, c.encodedElsewhere);
-    if (c.waits) {
-      std::this_thread::sleep_for(AWhile);
-      EXPECT_EQ(1u, recorder.puts().size());
-    } else {
-      rig.told_.Once(strlen(c.second));
-    }
-    server.Open();
-    EXPECT_EQ(0, rig.Flush());
-    EXPECT_EQ(2u, recorder.puts().size());
-  }
-}
-
-TEST(Order, CallbacksHoldNobodyUp) {
-  PutRig rig;
-  Gate callback;
-  rig.Put("k", Send, {.type = Async, .done = [&](int) { callback.Pass(); }});
-  callback.WaitForArrivals(1);
-  EXPECT_EQ(0, rig.Put("k", SendAndWait));
-  callback.Open();
-  EXPECT_EQ(0, rig.Flush());
-}
-
-// Each of them waits for those before it with a key of its own, and for no other.
-TEST(Order, AWholeChainIsSentInItsOrder) {
-  PutRig rig;
-  Gate server;
-  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
-  for (const std::string keys : {"ab", "bc", "cd", "ad", "a"}) {
-    rig.Put(Rows{rig.Telling(keys.substr(0, 1)), rig.Telling(keys.substr(keys.size() - 1))}, Send);
-  }
-  server.Open();
-  EXPECT_EQ(0, rig.Flush());
-  EXPECT_EQ("a,b b,c c,d a,d a,a", recorder.Keys());
-}
-
-TEST(Order, OfTwoLiveBuffersOnlyOneHasAKey) {
-  PutRig rig;
-  const PutRecorder recorder(&rig);
-  const std::pair<uid_t, const char*> rows[] = {{1001, "a"}, {1002, "a"}, {1002, "b"},
-                                                {1001, "c"}, {1001, "b"}, {1002, "b"}};
-  for (const auto& [uid, key] : rows) {
-    const ThreadIdentity as(TestUser(uid));
-    rig.Put(key);
-  }
-  rig.Flush();
-  EXPECT_EQ("a a,b b,c b", recorder.Keys());
-}
-
-TEST(Order, ARowGoesAgainBehindAnEarlierOneOfItsKey) {
-  PutRig rig;
-  const PutRecorder recorder(&rig, [](size_t number, PutResponse* reply) {
-    if (number == 0) reply->set_rowstatus(1, EAGAIN);
-  });
-  for (const char* key : {"a", "b", "b", "b", "c"}) rig.Put(key);
-  EXPECT_EQ(0, rig.Flush());
-  EXPECT_EQ("a,b,b,b,c b,b,b", recorder.Keys());
-}
-
-// Otherwise such rows would know no limit but that of their bytes.
-TEST(Order, WritersWaitForThoseThatWait) {
-  PutRig rig;
-  Gate server;
-  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
-  std::atomic<int> taken = 0;
-  std::thread writer([&] {
-    while (taken < WriteQueue::SoftLimit + 100 && rig.Put("k", Send) == 0) ++taken;
-  });
-  while (taken <= WriteQueue::SoftLimit) std::this_thread::yield();
-  std::this_thread::sleep_for(AWhile);
-  EXPECT_LE(taken, WriteQueue::SoftLimit + 2);
-  server.Open();
-  writer.join();
-  EXPECT_EQ(0, rig.Flush());
-}
-
-TEST(Feeds, OneBufferAtATimeButFeedsSideBySide) {
-  PutRig rig(Stream());
-  Gate server;
-  const PutRecorder recorder(&rig, [&](size_t number, PutResponse* reply) {
-    if (number > 0) return;
-    server.Pass();
-    reply->set_status(EPERM);
-  });
-  rig.Put(Rows{rig.Telling("a:1"), rig.Telling("b:1")});
-  rig.Put(Rows{rig.Telling("a:2")}, Send);
-  server.WaitForArrivals(1);
-  rig.Put(Rows{rig.Telling("a:3")}, Send);
-  EXPECT_EQ(0, rig.Put(Rows{rig.Telling("b:2")}, SendAndWait));
-  EXPECT_EQ("a:1,a:2 b:1,b:2", recorder.Keys());
-  server.Open();
-  rig.Flush();
-  EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("b:1", 0), Pair("b:2", 0), Pair("a:1", EPERM),
-                                           Pair("a:2", EPERM), Pair("a:3", 0)));
-}
-
-TEST(Feeds, TheNextBufferWaitsForTheCallbacksOfTheLast) {
-  PutRig rig(Stream());
-  Gate callback;
-  rig.Put("a:1", Send, {.type = Async, .done = [&](int) { callback.Pass(); }});
-  callback.WaitForArrivals(1);
-  rig.Put("a:2", Send);
-  std::this_thread::sleep_for(AWhile);
-  EXPECT_EQ(1, rig.TableCalls(PutProc));
-  callback.Open();
-  EXPECT_EQ(0, rig.Flush());
-}
-
-TEST(Feeds, AreOnlyInStreams) {
-  PutRig rig;
-  const PutRecorder recorder(&rig);
-  for (const char* key : {"a:1", "b:1"}) rig.Put(key);
-  rig.Flush();
-  EXPECT_EQ("a:1,b:1", recorder.Keys());
-}
-
-TEST(Feeds, AYoungerBufferTakesTheOlderOnesAlong) {
-  PutRig rig(Stream());
-  const PutRecorder recorder(&rig);
-  rig.Put("a:1");
-  const ThreadIdentity other(TestUser(1234));
-  EXPECT_EQ(0, rig.Put("a:2", SendAndWait));
-  EXPECT_EQ("a:1 a:2", recorder.Keys());
-}
-
-TEST(Feeds, AMessageJoinsNoRowsWithoutAFeed) {
-  PutRig rig(Stream());
-  const PutRecorder recorder(&rig);
-  for (const char* key : {":0", "meta", "a:1"}) rig.Put(key);
-  rig.Flush();
-  EXPECT_THAT(recorder.Keys(), testing::AnyOf(":0,meta a:1", "a:1 :0,meta"));
-}
-
-TEST(Feeds, TwoWritersKeepTheirOrderAcrossSplits) {
-  constexpr int Messages = 300;
-  for (const uid_t secondUser : {1001, 1002}) {
-    PutRig rig(Stream());
-    const Changed<int> small(TARGET_PUTBUFFER_SIZE, 100);
-    const auto write = [&](uid_t uid, char name) {
-      const ThreadIdentity as(TestUser(uid));
-      for (int i = 1000; i < 1000 + Messages; ++i) {
-        const std::string key = "feed:" + std::to_string(i) + name;
-        if (name == 'a' && i % 100 == 50) rig.servers_.Split(rig.fid_, key);
-        EXPECT_EQ(0, rig.Put(Rows{rig.Telling(key)}, i % 37 ? Keep : SendAndWait));
-      }
-    };
-    std::thread second(write, secondUser, 'b');
-    write(1001, 'a');
-    second.join();
-    EXPECT_EQ(0, rig.Flush());
-
-    std::map<char, std::string> last;
-    for (const auto& [key, err] : rig.told_.Now()) {
-      EXPECT_EQ(0, err);
-      ASSERT_LT(std::exchange(last[key.back()], key), key);
-    }
-    EXPECT_EQ(2u * Messages, rig.told_.Now().size());
-    EXPECT_EQ(2u * Messages, rig.Stored().size());
-  }
 }
 
 TEST(CreateTable, NeedsADirectoryAndAName) {

@@ -1,0 +1,122 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/put_testing.h"
+
+// For tests of the put path from its entry to the servers, with two threads in the writer pool.
+namespace vorl::fs {
+
+// Holds up whoever passes, until it is opened.
+class Gate {
+ public:
+  void Pass() {
+    std::unique_lock lock(mtx_);
+    ++arrived_;
+    changed_.notify_all();
+    changed_.wait(lock, [this] { return open_; });
+  }
+  void WaitForArrivals(int count) {
+    std::unique_lock lock(mtx_);
+    changed_.wait(lock, [&] { return arrived_ >= count; });
+  }
+  void Open() {
+    std::lock_guard lock(mtx_);
+    open_ = true;
+    changed_.notify_all();
+  }
+
+ private:
+  std::mutex mtx_;
+  std::condition_variable changed_;
+  int arrived_ = 0;
+  bool open_ = false;
+};
+
+// What callbacks have told.
+class Told {
+ public:
+  using List = std::vector<std::pair<std::string, int>>;
+
+  std::function<void(int)> Of(std::string key) {
+    return [this, key](int err) {
+      std::lock_guard lock(mtx_);
+      list_.emplace_back(key, err);
+      changed_.notify_all();
+    };
+  }
+  List Once(size_t count) {
+    std::unique_lock lock(mtx_);
+    changed_.wait(lock, [&] { return list_.size() >= count; });
+    return list_;
+  }
+  List Now() { return Once(0); }
+
+ private:
+  std::mutex mtx_;
+  std::condition_variable changed_;
+  List list_;
+};
+
+struct TwoWriters {
+  TwoWriters() {
+    const TestInstallRoot root;
+    ClusterClientInitParams params;
+    params.numWriters = 2;
+    EXPECT_EQ(0, StartClientProcess(nullptr, &params, true));
+  }
+};
+
+// No buffer leaves for its age, however long the client sleeps.
+struct PutRig : TwoWriters, TableRig {
+  using Rows = std::vector<ApiCommonPut*>;
+  enum How { Keep, Send, SendAndWait };
+
+  explicit PutRig(const standin::TableOptions& options = {.families = {{"f"}}})
+      : table_(MakeTable("/t", options)), fid_(FidOf(table_)) {}
+  ~PutRig() {
+    table_->DrainPutBuffers();
+    EXPECT_EQ(0, TestRow::alive);
+  }
+
+  // Deletes the rows that weren't taken.
+  int Put(Rows rows, How how = Keep, bool isRowMut = false) {
+    const int err = apiCommonPutOrDelete(rows, table_, client_.get(), how != Keep,
+                                         how == SendAndWait, isRowMut);
+    for (ApiCommonPut* row : rows) delete row;
+    return err;
+  }
+  int Put(const std::string& key, How how = Keep, RowOptions options = {}) {
+    return Put(Rows{new TestRow(key, std::move(options))}, how);
+  }
+  TestRow* Telling(const std::string& key, char type = ApiCommonPut::AsyncPut) {
+    return new TestRow(key, {.type = type, .done = told_.Of(key)});
+  }
+  int Flush() { return apiCommonFlushPuts(client_.get(), table_); }
+  PutBuffers& puts() { return table_->table().puts(); }
+  std::vector<std::string> Stored() { return servers_.Keys(fid_); }
+  void Refuse(const std::string& key, int status = EACCES) {
+    servers_.Inject(fid_, {.status = status, .matches = [key](auto k) { return k == key; }});
+  }
+
+  const Changed<int> never_{PUT_BUFFER_PERIODIC_FLUSH_INTERVAL, 1'000'000};
+  Told told_;
+  Inode* const table_;
+  const FidMsg fid_;
+};
+
+inline standin::TableOptions Stream() {
+  standin::TableOptions options = {.families = {{"f"}}};
+  options.attr.set_isquibratable(true);
+  return options;
+}
+
+}  // namespace vorl::fs
