@@ -72,6 +72,16 @@ class SecureBindingTest : public testing::Test {
     return RpcBinding::GetBindingTo(ips, Ips, node_.port(), cluster);
   }
 
+  // The server notes each ticket that it is shown in place of an old one.
+  void TakeNewTickets() {
+    node_.Handle<RefreshTicketReq, RefreshTicketResp>(
+        SecureServerProgramId, RefreshTicketProc,
+        [this](const RefreshTicketReq& request, RefreshTicketResp* reply) {
+          shown_ = request.encryptedticket();
+          reply->set_status(refusal_);
+        });
+  }
+
   // Answers the call's code, or -1 for a reply that isn't the right one.
   int Call(RpcBinding* binding, size_t data = 0) {
     GetattrRequest request;
@@ -88,6 +98,8 @@ class SecureBindingTest : public testing::Test {
   }
 
   const TestInstallRoot* root_;
+  std::string shown_;
+  int refusal_ = 0;
   standin::Node node_{{.addresses = {"127.0.0.1", "127.0.0.2"}, .serverKey = ClusterKeyBytes}};
   int calls_ = 0;
 };
@@ -225,14 +237,7 @@ TEST_F(SecureBindingTest, TicketsThatDontCount) {
 }
 
 TEST_F(SecureBindingTest, HandsNewTicketsToServers) {
-  std::string shown;
-  int status = 0;
-  node_.Handle<RefreshTicketReq, RefreshTicketResp>(
-      SecureServerProgramId, RefreshTicketProc,
-      [&](const RefreshTicketReq& request, RefreshTicketResp* reply) {
-        shown = request.encryptedticket();
-        reply->set_status(status);
-      });
+  TakeNewTickets();
   EXPECT_EQ(RefreshTickets(), 0);
   EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 0) << "not connected";
 
@@ -243,22 +248,16 @@ TEST_F(SecureBindingTest, HandsNewTicketsToServers) {
   ASSERT_EQ(security.GetTicketAndKeyForCluster(ServerKey, "secure", &ticket), 0);
   node_.Inject(SecureServerProgramId, RefreshTicketProc, {.times = 5, .refuse = 2});
   EXPECT_EQ(RefreshTickets(), 0);
-  EXPECT_EQ(shown, ticket.encryptedticket());
+  EXPECT_EQ(shown_, ticket.encryptedticket());
   EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 6);
-  status = EINVAL;
+  refusal_ = EINVAL;
   EXPECT_EQ(RefreshTickets(), EINVAL);
   EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 7) << "an answer is no failure";
 }
 
 // One server has heard nothing of the first ticket when the second is there.
 TEST_F(SecureBindingTest, ServersEndWithTheNewestTicket) {
-  std::string shown;
-  node_.Handle<RefreshTicketReq, RefreshTicketResp>(
-      SecureServerProgramId, RefreshTicketProc,
-      [&](const RefreshTicketReq& request, RefreshTicketResp* reply) {
-        shown = request.encryptedticket();
-        reply->set_status(0);
-      });
+  TakeNewTickets();
   EXPECT_EQ(Call(Bind()), 0);
   TicketAndKeyStore& store = Security::GetSecurityInstance()->ticketAndKeyStore();
   int calls = 0;
@@ -271,26 +270,20 @@ TEST_F(SecureBindingTest, ServersEndWithTheNewestTicket) {
     const TicketAndKey newest = standin::MakeTicket({}, ClusterKeyBytes);
     store.SetTicketAndKey(ServerKey, "secure", newest);
     EXPECT_EQ(RefreshTickets(), 0);
-    EXPECT_EQ(shown, newest.encryptedticket());
+    EXPECT_EQ(shown_, newest.encryptedticket());
     node_.EndDelays();
     EXPECT_EQ(first.get(), 0);
-    EXPECT_EQ(shown, newest.encryptedticket()) << refusal;
+    EXPECT_EQ(shown_, newest.encryptedticket()) << refusal;
     calls = node_.Calls(SecureServerProgramId, RefreshTicketProc);
   }
 }
 
 TEST_F(SecureBindingTest, ANewTicketReachesWhoIsStillAuthenticating) {
-  std::string shown;
-  node_.Handle<RefreshTicketReq, RefreshTicketResp>(
-      SecureServerProgramId, RefreshTicketProc,
-      [&](const RefreshTicketReq& request, RefreshTicketResp* reply) {
-        shown = request.encryptedticket();
-        reply->set_status(0);
-      });
+  TakeNewTickets();
   RpcBinding* binding = Bind();
   int challenges = 0;
   for (const int status : {0, EACCES}) {
-    shown.clear();
+    shown_.clear();
     std::promise<void> mayAnswer;
     const auto hold = [=, asked = mayAnswer.get_future().share()](AuthenticationResp* answer) {
       asked.wait();
@@ -310,7 +303,7 @@ TEST_F(SecureBindingTest, ANewTicketReachesWhoIsStillAuthenticating) {
     mayAnswer.set_value();
     EXPECT_EQ(call.get(), status);
     EXPECT_EQ(refreshed.get(), 0);
-    EXPECT_TRUE(shown == (status ? "" : renewed.encryptedticket())) << status;
+    EXPECT_TRUE(shown_ == (status ? "" : renewed.encryptedticket())) << status;
     store.SetTicketAndKey(ServerKey, "secure", old);
     RpcThr::CloseBinding(binding);
   }
