@@ -8,11 +8,11 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <new>
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client_thread.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 
 namespace vorl::fs {
@@ -95,10 +95,7 @@ class NamedUser {
   static void Renew(State& state) {
     const uint64_t askedAt = Clock::Get().SteadyMillis();
     std::shared_ptr<Answer> found;
-    try {
-      found = state.lookUp();
-    } catch (const std::bad_alloc&) {
-    }
+    CodeOf([&] { return found = state.lookUp(), 0; });
     std::lock_guard<std::mutex> hold(state.mtx);
     state.renewAt = found ? askedAt + LifetimeMillis() : Clock::Get().SteadyMillis() + RetryMillis;
     if (found) state.answer = std::move(found);
