@@ -2,8 +2,6 @@
 
 #include <dlfcn.h>
 
-#include <cstdio>
-
 #include "fs/common/standard_streams.h"
 
 namespace vorl::fs::utils {

@@ -3,7 +3,6 @@
 #include <sys/shm.h>
 
 #include <cerrno>
-#include <cstdio>
 
 #include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <span>
 
 namespace vorl::fs {
 namespace {

@@ -1,7 +1,6 @@
 #include "fs/common/rowfmt/cells/rowcol_reducer.h"
 
 #include <memory_resource>
-#include <vector>
 
 #include "fs/common/clock.h"
 

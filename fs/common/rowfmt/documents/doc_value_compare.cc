@@ -1,6 +1,5 @@
 // Values beside each other, across types and widths. Stored rows are sorted and
 // merged by these rules.
-#include <algorithm>
 #include <string_view>
 
 #include "fs/common/decimal/decimal.h"

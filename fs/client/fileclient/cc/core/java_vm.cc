@@ -3,7 +3,6 @@
 #include <jni.h>
 
 #include <atomic>
-#include <cstdio>
 
 #include "fs/common/standard_streams.h"
 

@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/libhbase/thread_pool.h"
 
-#include <algorithm>
 #include <climits>
 
 #include "fs/client/fileclient/cc/config/clientinitparams.h"

@@ -1,6 +1,5 @@
 // Handles of clusters, and what holds for a whole cluster or process.
 
-#include <cstdio>
 #include <forward_list>
 #include <mutex>
 #include <unordered_set>

@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/libhdfs/java_calls.h"
 
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>

@@ -1,9 +1,7 @@
 // Reads from Java streams, into the caller's buffer or in place.
 
 #include <algorithm>
-#include <cstdio>
 #include <memory>
-#include <utility>
 
 #include "fs/client/fileclient/cc/libhdfs/java_calls.h"
 #include "fs/common/standard_streams.h"

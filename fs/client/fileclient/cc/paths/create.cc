@@ -1,7 +1,6 @@
 // Opening files, and making files, directories and links.
 
 #include <cerrno>
-#include <string>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inode.h"

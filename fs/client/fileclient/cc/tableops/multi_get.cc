@@ -1,6 +1,5 @@
 // Gets with a request for each server. It has one attempt: whatever goes wrong is left to
 // the plain get, which knows how to follow tablets and servers.
-#include <algorithm>
 #include <cerrno>
 #include <list>
 #include <map>
