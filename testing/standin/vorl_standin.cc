@@ -1,11 +1,14 @@
 // A cluster on this machine, to try programs against. See Help.
 
+#include <fcntl.h>
 #include <getopt.h>
 #include <poll.h>
+#include <sys/file.h>
 #include <sys/signalfd.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -147,7 +150,7 @@ Arguments Parse(int argc, char** argv) {
         arguments.acknowledgeOnly = true;
         break;
       case 'R':
-        arguments.root = std::filesystem::absolute(optarg);
+        arguments.root = optarg;
         break;
       case 'D':
         arguments.driven = true;
@@ -174,24 +177,40 @@ void ExpectNoRealCluster(const std::string& clustersFile) {
     std::string word;
     words >> word;  // the cluster's name
     while (words >> word) {
-      const bool isOption = word.find('=') != word.npos;
-      if (isOption || word.substr(0, word.find(':')) == "127.0.0.1") continue;
+      const bool isHost = word != "#" && word.find('=') == word.npos;
+      if (!isHost || word.substr(0, word.find(':')) == "127.0.0.1") continue;
       throw std::runtime_error(clustersFile + " names \"" + word +
                                "\", so it may be a real cluster's. Choose another folder.");
     }
   }
 }
 
+// Throws if another stand-in's programs find it by this folder. It is ours for as long as this
+// process lives.
+void Occupy(const std::string& root) {
+  const int folder = open(root.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  for (int i = 0; i < 20; ++i) {
+    if (flock(folder, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
+    usleep(100'000);  // it may have been told to end
+  }
+  throw std::runtime_error("another stand-in uses " + root + ". End it, or choose another folder.");
+}
+
 // Answers the install root that programs are to use.
-std::string Install(const Cluster& cluster, const std::string& root) {
+std::string Install(const Cluster& cluster, const std::string& folder) {
   const std::string own = cluster.installRoot().path();
-  if (root.empty()) return own;
+  if (folder.empty()) {
+    Occupy(own);
+    return own;
+  }
+  const std::string root = std::filesystem::absolute(folder);
   ExpectNoRealCluster(root + "/conf/vorl-clusters.conf");
+  std::filesystem::create_directories(root);
+  Occupy(root);
   using std::filesystem::copy_options;
   // It only has to be there, and may hold somebody's settings.
   const std::string settings = "/conf/dbclient.conf";
   if (std::filesystem::exists(root + settings)) std::filesystem::remove(own + settings);
-  std::filesystem::create_directories(root);
   std::filesystem::copy(own, root, copy_options::recursive | copy_options::overwrite_existing);
   return root;
 }

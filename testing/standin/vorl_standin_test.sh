@@ -20,6 +20,8 @@ eval "$("$1" --secure &)"
 [[ "$(<"$VORL_HOME/conf/vorl-clusters.conf")" =~ ^standin\ secure=true\ 127 ]] ||
   fail "a secure cluster that doesn't say so"
 [[ "$(<"$VORL_TICKETFILE_LOCATION")" == "standin "* ]] || fail "no ticket"
+! "$1" --driven --root "$VORL_HOME" </dev/null 2>/dev/null || fail "it hides a cluster that runs"
+grep -q secure "$VORL_HOME/conf/vorl-clusters.conf" || fail "it has hidden a cluster that runs"
 kill "$STANDIN_PID"
 
 said=$(mktemp)
