@@ -215,7 +215,14 @@ std::string Install(const Cluster& cluster, const std::string& folder) {
   return root;
 }
 
-void Introduce(Cluster* cluster, const ClusterOptions& options, const char* root) {
+// As one word of a shell, whatever it has in it.
+std::string Word(const std::string& text) {
+  std::string word = "'";
+  for (const char byte : text) word += byte == '\'' ? "'\\''" : std::string(1, byte);
+  return word + "'";
+}
+
+void Introduce(Cluster* cluster, const ClusterOptions& options, const std::string& root) {
   for (int i = 0; i < options.radas; ++i) {
     fprintf(stderr, "location service %d  127.0.0.1:%d\n", i, cluster->rada(i).port());
   }
@@ -226,8 +233,10 @@ void Introduce(Cluster* cluster, const ClusterOptions& options, const char* root
   if (isatty(STDOUT_FILENO)) {
     fprintf(stderr, "Programs find the cluster \"%s\" once you have set\n", options.name.c_str());
   }
-  printf("export VORL_HOME=%s STANDIN_PID=%d", root, getpid());
-  if (options.secure) printf(" VORL_TICKETFILE_LOCATION=%s/%s", root, Cluster::TicketFile);
+  printf("export VORL_HOME=%s STANDIN_PID=%d", Word(root).c_str(), getpid());
+  if (options.secure) {
+    printf(" VORL_TICKETFILE_LOCATION=%s", Word(root + '/' + Cluster::TicketFile).c_str());
+  }
   printf("\n");
   // A script that waits for what there is to set can go on.
   fclose(stdout);
@@ -307,7 +316,7 @@ int main(int argc, char** argv) {
   if (arguments.driven) {
     std::cout << "ok" << std::endl;
   } else {
-    Introduce(&cluster, arguments.cluster, root.c_str());
+    Introduce(&cluster, arguments.cluster, root);
   }
   TakeCommands(signals, {cluster, arguments.cluster}, arguments.driven);
   return 0;

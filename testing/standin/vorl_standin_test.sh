@@ -16,13 +16,15 @@ for ((i = 0; i < 100; ++i)); do
 done
 [ ! -e "$VORL_HOME" ] || fail "the install root is still there"
 
-eval "$("$1" --secure &)"
+folder=$(mktemp -d)
+eval "$("$1" --secure --root "$folder/it's new" &)"
 [[ "$(<"$VORL_HOME/conf/vorl-clusters.conf")" =~ ^standin\ secure=true\ 127 ]] ||
   fail "a secure cluster that doesn't say so"
 [[ "$(<"$VORL_TICKETFILE_LOCATION")" == "standin "* ]] || fail "no ticket"
 ! "$1" --driven --root "$VORL_HOME" </dev/null 2>/dev/null || fail "it hides a cluster that runs"
 grep -q secure "$VORL_HOME/conf/vorl-clusters.conf" || fail "it has hidden a cluster that runs"
 kill "$STANDIN_PID"
+rm -r "$folder"
 
 said=$(mktemp)
 eval "$("$1" --table /d/t:f,g --json-table /j --stream /s:2 <<<$'split /d/t m\ntablets /j\ntablets /s\nmove /no k' 2>"$said" &)"
