@@ -94,6 +94,23 @@ TEST(TraceAtExit, AHostsStreamMayBeGone) {
   EXPECT_THAT(program.told, IsEmpty());
 }
 
+TEST(TraceAtExit, WhatTheHostHasBroughtIsItsOwnToFlush) {
+  const Program ownStream([] {
+    InitGT(nullptr, nullptr, 64);
+    GT.load()->GetMyGT()->SetFile(stderr, /*changePerms=*/false);
+    LogAndExit(3);
+  });
+  EXPECT_THAT(ownStream.told, IsEmpty());
+  const Program ownTrace([] {
+    GTrace* const mine = new GTrace;
+    mine->Initialize(1 << 16, GTraceSingleThread::Buffered, /*isFileClient=*/true,
+                     /*logFile=*/nullptr, /*maxLogSize=*/1, /*thrCount=*/1, /*iid=*/0, 64);
+    InitGT(mine, nullptr, 64);
+    LogAndExit(3);
+  });
+  EXPECT_THAT(ownTrace.told, IsEmpty());
+}
+
 TEST(TraceAtExit, AForkedChildLeavesTheLinesToItsParent) {
   const Program program([] {
     InitGT(nullptr, nullptr, 64);
