@@ -113,6 +113,8 @@ TEST(TraceAtExit, WhatTheHostHasBroughtIsItsOwnToFlush) {
 
 TEST(TraceAtExit, AForkedChildLeavesTheLinesToItsParent) {
   const Program program([] {
+    // After the log's last lines, and before a look for leaks: in such a child that may hang.
+    on_exit([](int status, void*) { _exit(status); }, nullptr);
     InitGT(nullptr, nullptr, 64);
     GTRACE(Cidcache, ERROR, "by the parent");
     if (fork() == 0) exit(3);
