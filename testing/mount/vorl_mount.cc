@@ -70,7 +70,8 @@ void Connect(std::string* cluster) {
     char* first;
     int count;
     const int code = fuseGetClusters(&first, 1, &count);
-    if (code || count < 1) Fail("No cluster in the clusters file", code > 0 ? code : ENOENT);
+    if (code || count < 1)
+      Fail("No cluster in $VORL_HOME/conf/vorl-clusters.conf", code > 0 ? code : ENOENT);
     *cluster = first;
     free(first);
   }
