@@ -8,10 +8,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -217,6 +219,8 @@ std::string Install(const Cluster& cluster, const std::string& folder) {
 
 // As one word of a shell, whatever it has in it.
 std::string Word(const std::string& text) {
+  const auto isPlain = [](unsigned char byte) { return isalnum(byte) || strchr("/._-", byte); };
+  if (std::all_of(text.begin(), text.end(), isPlain)) return text;
   std::string word = "'";
   for (const char byte : text) word += byte == '\'' ? "'\\''" : std::string(1, byte);
   return word + "'";
