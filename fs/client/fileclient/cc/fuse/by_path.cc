@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/fuse/face.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
+#include "fs/client/fileclient/cc/paths/path_call.h"
 
 using namespace vorl::fs;
 
@@ -33,6 +34,8 @@ int Open(ClusterClient* client, const char* path, int flags, int mode, bool crea
     err = stream->prepare(options);
   } else if (!creates || (err == EEXIST && !(flags & O_EXCL))) {
     options.accessBits = fuseGetVorlAccessBits(flags);
+    // The file that is cached may have moved away, and would be emptied.
+    if (options.truncate && !creates) PathCall(client, path).Forget();
     stream = open(client, path, &err, &options);
   }
   if (err == 0) *file = NewFileHandle(std::move(stream));

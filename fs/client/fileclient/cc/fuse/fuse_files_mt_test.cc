@@ -349,6 +349,16 @@ TEST_F(FuseTest, OpenByPathChecksBeforeItTruncates) {
   }
 }
 
+TEST_F(FuseTest, OpenByPathEmptiesNoFileThatHasMovedAway) {
+  File("f", "old");
+  EXPECT_EQ(fuseGetAttr(fs_, P("f"), &attr_), 0);
+  files_.Rename(Path("f"), Path("moved"));
+  File("f", "new");
+  Opened(fs_, fuseOpenFile(fs_, P("f"), O_WRONLY | O_TRUNC, 0, /*create=*/false));
+  EXPECT_EQ(files_.Read(Path("moved")), "old");
+  EXPECT_EQ(files_.Read(Path("f")), "");
+}
+
 TEST_F(FuseTest, AStreamGivesBackOnlyItsOwnSession) {
   const FuseFid fid = File("f");
   const auto left = [] {

@@ -73,7 +73,7 @@ int WriteAces(AttributeCall* call, const std::string& value, const char* hintPat
       }
     }
     lookedUp = call->name();
-    return path.LookUp(/*resolveLast=*/false, &fid);
+    return path.LookUpAnew(/*resolveLast=*/false, &fid);
   };
   const auto write = [&] {
     return client->SetXAttr(&fid, AceName, AceNameLen, value.data(), value.size(),

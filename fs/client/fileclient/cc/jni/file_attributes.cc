@@ -77,7 +77,7 @@ int AttributeCall::Act(const Manner& manner, const std::function<int(const FidMs
     }
   };
   return Run(&path,
-             {.lookUp = [&] { return path.LookUp(manner.followsLink, &fid); },
+             {.lookUp = [&] { return path.LookUpAnew(manner.followsLink, &fid); },
               .act = [&] { return act(&fid); },
               .lookUpFailed = ON_FAILURE(DEBUG, "%s: File %s, LookupFid rpc error = %lld",
                                          manner.lookUp ? manner.lookUp : native_, name(), err),

@@ -119,7 +119,7 @@ jlong CreateByFid(JNIEnv* env, jlong clntPtr, jstring pfidname, jstring filename
 // The directory and the name that a new link to `srcName` gets.
 int FindPlaceOfLink(PathCall* dst, const char* srcName, FidMsg* dir, const char** name) {
   ClientFileAttr attr;
-  if (dst->LookUp(/*resolveLast=*/true, dir, &attr) == 0) {
+  if (dst->LookUpAnew(/*resolveLast=*/true, dir, &attr) == 0) {
     *name = srcName;
     if (attr.fileType == FTDirectory) return 0;
     GTRACE(JniCommon, ERROR, "link: Destination path exists: %s, fid = %llu.%llu.%llu", dst->path(),
@@ -337,9 +337,10 @@ VORL_CLIENT(void, createHardlink)
   PathCall src(call.client(), srcName.c_str()), dst(call.client(), dstName.c_str());
   FidMsg srcFid, dir;
   ClientFileAttr attr;
-  if (call.Run(&src, {.lookUp = [&] { return src.LookUp(/*resolveLast=*/false, &srcFid, &attr); },
-                      .lookUpFailed = ON_FAILURE(DEBUG, "link: Path %s, LookupFid rpc error = %lld",
-                                                 srcName.c_str(), err)})) {
+  if (call.Run(&src,
+               {.lookUp = [&] { return src.LookUpAnew(/*resolveLast=*/false, &srcFid, &attr); },
+                .lookUpFailed = ON_FAILURE(DEBUG, "link: Path %s, LookupFid rpc error = %lld",
+                                           srcName.c_str(), err)})) {
     return;
   }
   if (attr.fileType == FTDirectory) {

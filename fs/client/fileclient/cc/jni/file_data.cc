@@ -298,7 +298,7 @@ VORL_CLIENT(jint, truncate)
   FidMsg fid;
   ClientFileAttr fattr;
   return call.Run(
-      &path, {.lookUp = [&] { return path.LookUp(/*resolveLast=*/true, &fid, &fattr); },
+      &path, {.lookUp = [&] { return path.LookUpAnew(/*resolveLast=*/true, &fid, &fattr); },
               .act = [&] { return Shorten(call.client(), fid, fattr, newsize); },
               .lookUpFailed = ON_FAILURE(ERROR, "truncate: File %s, LookupFid rpc error = %lld",
                                          name.c_str(), err),

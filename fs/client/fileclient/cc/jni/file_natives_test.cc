@@ -27,6 +27,7 @@ VORL_CLIENT(jobjectArray, getBlockInfo)
 (JNIEnv*, jobject, jlong, jstring, jlong, jlong, jboolean, jboolean, jobject);
 VORL_CLIENT(jint, closeFile)(JNIEnv*, jclass, jlong, jlong);
 VORL_CLIENT(jint, rename)(JNIEnv*, jobject, jlong, jstring, jstring, jobject, jobject);
+VORL_CLIENT(jint, truncate)(JNIEnv*, jobject, jlong, jstring, jlong, jobject, jobject);
 VORL_CLIENT(jint, remove)
 (JNIEnv*, jobject, jlong, jstring, jboolean, jboolean, jobject, jobject);
 
@@ -138,6 +139,25 @@ TEST_F(FileNatives, AChangeThatWasNotHeardOfHitsNothingThatOthersHaveMade) {
                                                       NewJavaString(env_, "/log"), false, false,
                                                       nullptr, nullptr));
   EXPECT_EQ("fourth", files.Read("/log"));
+}
+
+TEST_F(FileNatives, AChangeHitsNothingThatHasMovedAway) {
+  standin::FileTree& files = cluster_.files();
+  files.MakeFile("/f", "old");
+  files.MakeDir("/d");
+  for (const char* path : {"/f", "/d"}) {
+    FidOf(path);
+    files.Rename(path, path + std::string(".old"));
+  }
+  files.MakeFile("/f", "new");
+  files.MakeDir("/d");
+  EXPECT_EQ(0, Java_com_vorl_fs_jni_VorlClient_truncate(
+                   env_, nullptr, Handle(client_), NewJavaString(env_, "/f"), 0, nullptr, nullptr));
+  EXPECT_EQ("old", files.Read("/f.old"));
+  EXPECT_EQ(0, Java_com_vorl_fs_jni_VorlClient_rename(env_, nullptr, Handle(client_),
+                                                      NewJavaString(env_, "/f"),
+                                                      NewJavaString(env_, "/d"), nullptr, nullptr));
+  EXPECT_TRUE(files.Exists("/d/f"));
 }
 
 TEST_F(FileNatives, TheServerLearnsOfAHint) {

@@ -49,7 +49,7 @@ class Renaming {
 
   int FindDestination() {
     ClientFileAttr attr;
-    const int err = dst_.LookUp(/*resolveLast=*/true, &dstDir_, &attr);
+    const int err = dst_.LookUpAnew(/*resolveLast=*/true, &dstDir_, &attr);
     if (err == 0 && attr.fileType == FTDirectory) {
       newName_ = src_.leaf();
       return 0;

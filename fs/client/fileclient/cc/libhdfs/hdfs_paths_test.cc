@@ -331,6 +331,50 @@ TEST_F(Paths, AnOpenEmptiesNoFileThatHasMovedAway) {
             "dir/ dir.moved=old file=new file.moved=old link@ link.moved=old target=new");
 }
 
+TEST_F(Paths, AChangeHitsNothingThatHasMovedAway) {
+  const std::function<int()> kOfFile[] = {
+      [&] { return hdfsTruncateFile(fs_, "f", 0); },
+      [&] { return hdfsChmod(fs_, "f", 0600); },
+      [&] { return hdfsCreateHardlink(fs_, "f", "link"); },
+  };
+  const auto clear = [&] {
+    for (const std::string& name : files_.List(dir_)) files_.Remove(Path(name));
+  };
+  for (const auto& change : kOfFile) {
+    clear();
+    files_.MakeFile(Path("f"), "old");
+    EXPECT_EQ(hdfsExists(fs_, "f"), 0);
+    files_.Rename(Path("f"), Path("moved"));
+    const AttrMsg before = files_.Stat(Path("moved"));
+    files_.MakeFile(Path("f"), "new");
+    EXPECT_EQ(Code(change()), 0);
+    EXPECT_EQ(files_.Stat(Path("moved")).SerializeAsString(), before.SerializeAsString())
+        << &change - kOfFile;
+  }
+
+  // However busy the path of its directory is.
+  const std::function<int()> kInDirectory[] = {
+      [&] { return hdfsDelete(fs_, "d/f", 0); },
+      [&] { return hdfsRename(fs_, "d/f", "g"); },
+      [&] { return hdfsCreateDirectory(fs_, "d/new"); },
+      [&] { return TestFile(fs_, "d/new", O_WRONLY) ? 0 : -1; },
+  };
+  for (const auto& change : kInDirectory) {
+    clear();
+    files_.MakeFile(Path("d/f"), "old");
+    world_.clock.Advance(4000);
+    EXPECT_EQ(hdfsExists(fs_, "d"), 0);
+    files_.Rename(Path("d"), Path("moved"));
+    files_.MakeFile(Path("d/f"), "new");
+    for (int i = 0; i < 2; ++i) {
+      world_.clock.Advance(2000);
+      EXPECT_EQ(hdfsExists(fs_, "d"), 0);
+    }
+    EXPECT_EQ(Code(change()), 0);
+    EXPECT_EQ(Show(files_, Path("moved")), "f=old") << &change - kInDirectory;
+  }
+}
+
 TEST_F(Paths, ARenameWhoseReplyIsLostLeavesNoPathCached) {
   for (const int code : {0, EACCES}) {
     files_.MakeFile(Path("d/f"), "F");
@@ -342,7 +386,7 @@ TEST_F(Paths, ARenameWhoseReplyIsLostLeavesNoPathCached) {
     Inject(RenameProc, {.forge = refuseLookUps, .loseReply = true, .hangUp = true});
     EXPECT_EQ(Code(hdfsRename(fs_, "d", "e")), code);
     Heal();
-    EXPECT_EQ(Code(hdfsTruncateFile(fs_, "d/f", 0)), ENOENT);
+    EXPECT_EQ(Code(hdfsExists(fs_, "d/f")), ENOENT);
     EXPECT_EQ(Show(files_, dir_), "e/ e/f=F");
     files_.Remove(Path("e/f"));
     files_.Remove(Path("e"));

@@ -202,6 +202,13 @@ bool FidCache::DeleteFidCacheEntry(std::string_view path, Fid* fid) {
   return Delete(path, nullptr, fid);
 }
 
+void FidCache::DropUnchecked(std::string_view path) {
+  path = WithoutOwnCluster(*client_, path);
+  Hold hold(fidcacheMutex_);
+  const FidEntry* const entry = FindLocked(path, NameHash(path));
+  if (entry && Clock::Get().WallSeconds() - entry->checked >= Lifetime) DropLocked(entry->place);
+}
+
 void FidCache::ForgetStale(std::string_view path, const Fid& stale) {
   if (Delete(path, &stale, nullptr)) client_->itab_->Invalidate(stale, /*force=*/true);
 }

@@ -50,6 +50,7 @@ class Descent {
   // Nothing if the path cache is of no help.
   std::optional<int> FromCache(const char* parentName, const char* childName) {
     purges_ = client_->fidCache_->Purges();
+    client_->fidCache_->DropUnchecked(parentName);
     Fid cached;
     if (!client_->fidCache_->GetFidFromCache(parentName, &cached)) {
       GTRACE(Client, DEBUG, ">TraverseAndCreateDirs:%s path not found in fidcache", parentName);

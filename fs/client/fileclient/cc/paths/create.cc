@@ -58,7 +58,7 @@ int MeetExisting(const char* name, bool overwrite, Creation* creation) {
 // The directory and the name that a new link to `srcName` gets.
 int FindPlaceOfLink(PathCall* dst, const char* srcName, FidMsg* dir, const char** name) {
   ClientFileAttr attr;
-  if (dst->LookUp(/*resolveLast=*/true, dir, &attr) == 0) {
+  if (dst->LookUpAnew(/*resolveLast=*/true, dir, &attr) == 0) {
     *name = srcName;
     if (attr.fileType == FTDirectory) return 0;
     GTRACE(LibHdfsApiSupport, DEBUG,
@@ -82,7 +82,7 @@ int MakeHardlink(ClusterClient* client, const char* srcp, const char* dstp) {
   PathCall src(client, srcp), dst(client, dstp);
   FidMsg srcFid, dir;
   ClientFileAttr attr;
-  if (const int err = src.LookUp(/*resolveLast=*/false, &srcFid, &attr)) {
+  if (const int err = src.LookUpAnew(/*resolveLast=*/false, &srcFid, &attr)) {
     GTRACE(LibHdfsApiSupport, DEBUG, "createHardlink: Path %s, LookupFid rpc error = %lld", srcp,
            err);
     return err;

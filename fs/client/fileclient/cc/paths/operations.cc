@@ -109,7 +109,7 @@ int truncate(ClusterClient* clusterClient, const char* name, uint64_t newsize) {
   FidMsg fid;
   ClientFileAttr fattr;
   return call.Run({
-      .lookUp = [&] { return call.LookUp(/*resolveLast=*/true, &fid, &fattr); },
+      .lookUp = [&] { return call.LookUpAnew(/*resolveLast=*/true, &fid, &fattr); },
       .act = [&] { return Shorten(call.client(), fid, fattr, newsize); },
       .lookUpFailed =
           [&](int err) {
@@ -140,7 +140,7 @@ int setattr(ClusterClient* clusterClient, const char* name, int mask, int uid, i
   PathCall call(clusterClient, name);
   FidMsg fid;
   const int err = call.Run({
-      .lookUp = [&] { return call.LookUp(/*resolveLast=*/mode != -1, &fid); },
+      .lookUp = [&] { return call.LookUpAnew(/*resolveLast=*/mode != -1, &fid); },
       .act = [&] { return call.client()->SetAttr(&fid, &change, /*perm=*/true); },
       .lookUpFailed =
           [&](int code) {

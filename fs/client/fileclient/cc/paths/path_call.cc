@@ -98,7 +98,13 @@ int PathCall::LookUp(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr) {
   return Walk(path(), resolveLast, fid, fattr);
 }
 
+int PathCall::LookUpAnew(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr) {
+  client_->fidCache_->DeleteFidCacheEntry(path_, nullptr);
+  return LookUp(resolveLast, fid, fattr);
+}
+
 int PathCall::LookUpParent(FidMsg* fid) {
+  client_->fidCache_->DropUnchecked(parent());
   const int err = Walk(parent().c_str(), /*resolveLast=*/true, fid, nullptr);
   trailLacksLeaf_ = true;
   return err;

@@ -64,6 +64,9 @@ class PathCall {
   bool direct() const;
 
   int LookUp(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr = nullptr);
+  // For who changes the file. Others may have moved the one that is cached, and made another.
+  int LookUpAnew(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr = nullptr);
+  // For who changes a name in there.
   int LookUpParent(FidMsg* fid);
   // Asks the server, and follows no symbolic link.
   int LookUpLeaf(const FidMsg& parent, FidMsg* fid, ClientFileAttr* fattr);
