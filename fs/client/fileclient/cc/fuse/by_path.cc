@@ -34,8 +34,8 @@ int Open(ClusterClient* client, const char* path, int flags, int mode, bool crea
     err = stream->prepare(options);
   } else if (!creates || (err == EEXIST && !(flags & O_EXCL))) {
     options.accessBits = fuseGetVorlAccessBits(flags);
-    // The file that is cached may have moved away, and would be emptied.
-    if (options.truncate && !creates) PathCall(client, path).Forget();
+    // What is meant for this file mustn't go into one that was cached, and has moved away.
+    if (options.type != INPUT_STREAM && !creates) PathCall(client, path).Forget();
     stream = open(client, path, &err, &options);
   }
   if (err == 0) *file = NewFileHandle(std::move(stream));

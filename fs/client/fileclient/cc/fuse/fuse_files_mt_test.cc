@@ -349,14 +349,14 @@ TEST_F(FuseTest, OpenByPathChecksBeforeItTruncates) {
   }
 }
 
-TEST_F(FuseTest, OpenByPathEmptiesNoFileThatHasMovedAway) {
+TEST_F(FuseTest, OpenByPathWritesToNoFileThatHasMovedAway) {
   File("f", "old");
   EXPECT_EQ(fuseGetAttr(fs_, P("f"), &attr_), 0);
   files_.Rename(Path("f"), Path("moved"));
   File("f", "new");
-  Opened(fs_, fuseOpenFile(fs_, P("f"), O_WRONLY | O_TRUNC, 0, /*create=*/false));
+  Opened(fs_, fuseOpenFile(fs_, P("f"), O_WRONLY, 0, /*create=*/false)).Write(0, "N");
   EXPECT_EQ(files_.Read(Path("moved")), "old");
-  EXPECT_EQ(files_.Read(Path("f")), "");
+  EXPECT_EQ(files_.Read(Path("f")), "New");
 }
 
 TEST_F(FuseTest, AStreamGivesBackOnlyItsOwnSession) {

@@ -358,6 +358,7 @@ TEST_F(Paths, AChangeHitsNothingThatHasMovedAway) {
       [&] { return hdfsRename(fs_, "d/f", "g"); },
       [&] { return hdfsCreateDirectory(fs_, "d/new"); },
       [&] { return TestFile(fs_, "d/new", O_WRONLY) ? 0 : -1; },
+      [&] { return hdfsCreateHardlink(fs_, "d/f", "d/new"); },
   };
   for (const auto& change : kInDirectory) {
     clear();

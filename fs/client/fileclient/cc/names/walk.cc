@@ -3,6 +3,7 @@
 
 #include <google/protobuf/arena.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <string>
@@ -321,6 +322,7 @@ int ClusterClient::GetParentFid(const char* path, FidMsg* fid, ClientFileAttr* f
   const char* const slash = path ? strrchr(path, '/') : nullptr;
   if (!slash || !fid || !fattr) return EINVAL;
   GTRACE(Client, DEBUG, "-- GetParentFid  %s", path);
+  fidCache_->DropUnchecked({path, std::max(path + 1, slash)});  // all callers make names there
   // The walk brings the attributes, and starts anew by itself if a cached fid is stale.
   const int err = LookupFid(path, slash, nullptr, fid, true, nullptr, fattr);
   if (err) {
