@@ -20,8 +20,9 @@ namespace {
 constexpr auto ThisFile = TraceFile::NamesAttr;
 
 int SendGetattr(ClusterClient* client, const FidMsg& fid, const char* username, const char* words,
-                GetattrResponse* reply) {
-  constexpr RequestPolicy Policy = {.procedure = GetattrProc, .name = "GetattrProc"};
+                GetattrResponse* reply, bool fromMaster = false) {
+  const RequestPolicy Policy = {
+      .procedure = GetattrProc, .name = "GetattrProc", .readsFromMaster = fromMaster};
   GetattrRequest request;
   *request.mutable_node() = fid;
   if (const int err = client->AddCredentials(request.mutable_creds(), username)) return err;
@@ -40,16 +41,52 @@ int FetchAttr(ClusterClient* client, FidMsg* fid, const char* username, GetattrR
   return err;
 }
 
+// Stands around a truncation to `size` of a file that had `before` bytes.
+//
+// Once a reply was lost, others may have appended to what was left, and a repeat would cut that
+// off. The file is shorter than before then.
+class CutsOnce final : public RequestSteps {
+ public:
+  CutsOnce(ClusterClient* client, const FidMsg& file, uint64_t size, uint64_t before,
+           SetattrResponse* reply)
+      : client_(client), file_(file), size_(size), before_(before), reply_(reply) {}
+
+  bool wasDone() const { return wasDone_; }
+
+  int BeforeAttempt(Attempt*) override {
+    GetattrResponse now;
+    if (!replyLost_ || SendGetattr(client_, file_, nullptr, "Getattr", &now, true) != 0) return 0;
+    const uint64_t size = now.attr().size();
+    if (size <= size_ || size >= before_) return 0;
+    wasDone_ = true;
+    *reply_->mutable_attr() = now.attr();
+    return EEXIST;
+  }
+  bool EndsWith(Attempt* attempt) override {
+    replyLost_ |= attempt->lostReply();
+    return false;
+  }
+
+ private:
+  ClusterClient* const client_;
+  const FidMsg& file_;
+  const uint64_t size_, before_;
+  SetattrResponse* const reply_;
+  bool replyLost_ = false;
+  bool wasDone_ = false;
+};
+
 int SendSetattr(ClusterClient* client, SetattrRequest* req, SetattrResponse* resp, int mask,
-                bool* replyLost) {
+                bool* replyLost, RequestSteps* steps = nullptr) {
   constexpr RequestPolicy Policy = {.procedure = SetattrSUProc,
                                     .name = "SetattrSUProc",
                                     .olderProcedure = SetattrProc,
                                     .olderName = "SetattrProc",
                                     .isUpdate = true};
   if (const int err = client->AddCredentials(req->mutable_creds())) return err;
-  const int err = Send(client, Policy, req->node(), *req, resp,
-                       {.words = "Setattr fattr mask ", .number = mask, .replyLost = replyLost});
+  const int err = Send(
+      client, Policy, req->node(), *req, resp,
+      {.words = "Setattr fattr mask ", .number = mask, .steps = steps, .replyLost = replyLost});
   GTRACE(Client, DEBUG, "<SetAttr: mask %d err %d ", mask, err);
   const bool changesRights = mask & (ModeBit | UserBit | GroupBit);
   const bool isNoDirectory = resp->has_attr() && resp->attr().type() != FTDirectory;
@@ -192,12 +229,16 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   if (truncates) request.set_checkpermsforowner(perm);
   request.set_needrespattrs(true);
   // A write error stays with the file, for its writers.
-  if (truncates || flush) itab_->FlushBuffers(*fid);
+  const int unwritten = truncates || flush ? itab_->FlushBuffers(*fid) : 0;
 
   const WriteStamp asked = itab_->Stamp();
   SetattrResponse reply;
   bool replyLost = false;
-  const int err = SendSetattr(this, &request, &reply, mask, &replyLost);
+  ClientFileAttr before;  // empty if the server may know better
+  if (truncates && !unwritten) itab_->FillFattrFromInodeCache(*fid, &before, /*isFuse=*/true);
+  CutsOnce once(this, *fid, fattr->fileSize, before.fileSize, &reply);
+  int err = SendSetattr(this, &request, &reply, mask, &replyLost, truncates ? &once : nullptr);
+  if (once.wasDone()) err = 0;
   // Also after a failure: a server may have acted without being heard.
   if (truncates) fidmap_->ClearAllEntriesForFid(*fid);
   if (err) {
@@ -215,7 +256,8 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
     itab_->IncrementVersion(*fid, 0);
   }
   itab_->CacheThisInode(*fid, reply.attr(), asked);
-  if (truncates && (itab_->AwaitCrossedWrites(*fid) || itab_->HasWrittenSince(*fid, asked))) {
+  if (truncates &&
+      (itab_->AwaitCrossedWrites(*fid) || itab_->HasWrittenSince(*fid, asked) || once.wasDone())) {
     RefreshAttrs(this, *fid, /*truncated=*/true);
   }
   if (retAttr) itab_->TellAttrs(*fid, reply.attr(), asked, retAttr);

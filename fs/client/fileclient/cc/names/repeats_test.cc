@@ -10,6 +10,7 @@
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
+#include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace vorl::fs {
@@ -149,6 +150,33 @@ TEST_F(Repeats, FindNoNameInADirectoryThatHasGone) {
     Heal();
   }
   EXPECT_EQ(Show(), "log=ours");
+}
+
+TEST_F(Repeats, CutOffNothingThatOthersHaveAppended) {
+  const struct {
+    const char* what;
+    int status;  // of the first attempt
+    const char* left;
+    bool wasCut = false;  // by others, some time before
+  } kCases[] = {{"done", 0, "0new"}, {"not done", EIO, "0"}, {"not done either", EIO, "0", true}};
+  for (const auto& c : kCases) {
+    files_.MakeFile("/log", "0123456789");
+    int err = 0;
+    Inode* const file = client_->Open("/log", &err, /*failIfNotRegular=*/true, nullptr);
+    if (c.wasCut) files_.Truncate("/log", 5);
+    clock().Advance(c.wasCut ? 3000 : 0);
+    const auto append = [&] { files_.Write("/log", files_.Stat("/log").size(), "new"); };
+    cluster_.server(Master).Inject(FileServerProgramId, SetattrSUProc, Unheard(append, c.status));
+    ClientFileAttr change;
+    change.mask = TruncateBit;
+    change.fileSize = 1;
+    const FidMsg fid = files_.FidOf("/log");
+    EXPECT_EQ(client_->SetAttr(&fid, &change, /*perm=*/true), 0) << c.what;
+    EXPECT_EQ(files_.Read("/log"), c.left) << c.what;
+    EXPECT_EQ(file->fileSize(), strlen(c.left)) << c.what;
+    client_->Close(file, false);
+    files_.Remove("/log");
+  }
 }
 
 TEST_F(Repeats, KnowTheirOwnWork) {
