@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
 namespace {
@@ -50,7 +51,8 @@ class Repeats : public ClientTest {
 
 TEST_F(Repeats, HitNothingThatOthersHaveMade) {
   const auto unlink = [&] { return client_->Unlink(&root_, "log", &ours_); };
-  const auto blindly = [&] { return client_->Unlink(&root_, "log"); };
+  const FidMsg unknown;
+  const auto blindly = [&] { return client_->Unlink(&root_, "log", &unknown); };
   const auto rmdir = [&] { return client_->Rmdir(&root_, "log", &ours_); };
   const auto tree = [&] { return client_->Rmdirs(&root_, "log"); };
   const auto batches = [&] { return client_->RmdirsBatched(&root_, "log"); };
@@ -134,6 +136,19 @@ TEST_F(Repeats, TakeTheFirstFileThatTheyFindForTheOneThatWasMeant) {
   EXPECT_EQ(Show(), "log=theirs");
 }
 
+TEST_F(Repeats, RememberALossThroughLaterRefusals) {
+  ours_ = files_.MakeFile("/log");
+  const auto swap = [&](standin::Frame&) {
+    files_.Rename("/log", "/kept");
+    files_.MakeFile("/log");
+  };
+  standin::Node& master = cluster_.server(Master);
+  master.Inject(FileServerProgramId, UnlinkProc, Unheard([] {}, EIO));
+  master.Inject(FileServerProgramId, UnlinkProc, {.status = ESRCH, .forge = swap});
+  EXPECT_EQ(client_->Unlink(&root_, "log", &ours_), 0);
+  EXPECT_EQ(Show(), "kept=ours log=theirs");
+}
+
 TEST_F(Repeats, FindNoNameInADirectoryThatHasGone) {
   const std::function<int(const FidMsg&)> kChanges[] = {
       [&](const FidMsg& dir) { return client_->Unlink(&dir, "log", &ours_); },
@@ -148,6 +163,28 @@ TEST_F(Repeats, FindNoNameInADirectoryThatHasGone) {
     }
     EXPECT_EQ(change(dir), 0) << &change - kChanges;
     Heal();
+  }
+  EXPECT_EQ(Show(), "log=ours");
+}
+
+TEST_F(Repeats, HaveNotTakenPlaceBecauseNoServerIsKnown) {
+  ours_ = files_.MakeFile("/log");
+  const std::function<int()> kChanges[] = {
+      [&] { return client_->Unlink(&root_, "log", &ours_); },
+      [&] { return client_->Rename(&root_, &root_, "log", "old", &ours_); },
+  };
+  const auto hideServers = [&] {
+    client_->cidCache_.RemoveEntryForCid(root_.cid());
+    cluster_.rada().Inject(RadaProgramId, rada::ContainerLookupProc,
+                           {.times = 99, .status = ENOENT});
+  };
+  for (const auto& change : kChanges) {
+    for (const int procedure : {UnlinkProc, RenameProc}) {
+      cluster_.server(Master).Inject(FileServerProgramId, procedure, Unheard(hideServers, EIO));
+    }
+    EXPECT_EQ(change(), ENOENT) << &change - kChanges;
+    Heal();
+    cluster_.rada().Heal();
   }
   EXPECT_EQ(Show(), "log=ours");
 }
