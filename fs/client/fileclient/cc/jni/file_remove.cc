@@ -61,11 +61,8 @@ class Renaming {
 
   std::optional<Fid> FidOf(const FidMsg& dir, const char* name) const {
     FidMsg fid;
-    ClientFileAttr attr;
-    if (client_->LookupFid(name, nullptr, nullptr, &fid, /*resolve_last=*/false, &dir, &attr)) {
-      return {};
-    }
-    return OwnFid(fid, attr);
+    if (LookUpEntry(client_, dir, name, &fid, nullptr)) return {};
+    return fid;
   }
 
   int Move() {

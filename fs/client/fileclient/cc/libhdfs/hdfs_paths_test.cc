@@ -423,7 +423,8 @@ TEST_F(Paths, ALinkToAVolumeGoesWhereverThatIs) {
     for (const bool recursive : {false, true}) {
       files_.MakeVolumeLink(Path("link"), volume);
       files_.MakeVolumeLink(Path("d/link"), volume);
-      EXPECT_EQ(Code(hdfsDelete(fs_, "link", recursive)), 0) << volume;
+      EXPECT_EQ(Code(hdfsRename(fs_, "link", "moved")), 0) << volume;
+      EXPECT_EQ(Code(hdfsDelete(fs_, "moved", recursive)), 0) << volume;
       EXPECT_EQ(Code(hdfsDelete(fs_, "d", true)), 0) << volume;
     }
   }

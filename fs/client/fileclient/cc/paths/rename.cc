@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/path_call.h"
 #include "fs/common/errors.h"
@@ -50,8 +51,7 @@ class Renaming {
     }
     dst_.emplace(caller_, dstp_);
     target_.reset();
-    int err = src_.LookUpLeaf(srcDir_, &srcFid_, &srcAttr_);
-    srcFid_ = OwnFid(srcFid_, srcAttr_).ToMsg();
+    int err = LookUpEntry(src_.client(), srcDir_, src_.leaf(), &srcFid_, &srcAttr_);
     if (err == 0 && (err = FindDestination())) TraceLookUp(dstp_, err);
     if (err == 0 && !same_) err = Move();
     // The loop forgets the source's paths; a stale one of these would fail the retry too.
