@@ -349,6 +349,9 @@ TEST_F(Changes, EveryWayToOpenFindsTheSameFileAndKeepsItsUnsentBytes) {
   first->BufferEnded();
   client_->Close(client_->Open(&fid, &err, true), false);
   EXPECT_EQ(first->fileSize(), 0);
+  // But a caller can have heard of more.
+  client_->Close(client_->OpenFidWithParams(&fid, nullptr, 0, 0, 7, &err), false);
+  EXPECT_EQ(first->fileSize(), 7);
   client_->Close(first, false);
 
   EXPECT_EQ(client_->Open(&root_, &err, true), nullptr);

@@ -224,6 +224,8 @@ Inode* ClusterClient::OpenFidWithParams(const FidMsg* fid, const uint64_t* ipPor
   fattr.fileType = FTRegular;
   fattr.fid = *fid;
   Inode* const inode = TakeReference(itab_.get(), *fid, fattr, false, NoStamp, ret);
+  // Who had it open before may know less of it.
+  if (inode) inode->set_filesize(fileSize);
   GTRACE(Client, DEBUG,
          "<OpenFid: Fid %llu.%llu.%llu, chunksize %llu,filesize %llu, allocated inode %p",
          FID_ARGS(*fid), chunkSize, fileSize, inode);
