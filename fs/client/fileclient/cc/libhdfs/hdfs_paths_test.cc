@@ -526,6 +526,13 @@ TEST_F(Paths, AChangeThatWasNotHeardOfIsNotStartedAnewOnWhatOthersHaveMade) {
        "log=ours log.1=theirs", false},
       {"a removal", UnlinkProc, [&] { return hdfsDelete(fs_, "log", false); }, [&] { make("log"); },
        0, "log=theirs"},
+      {"a removal of a directory", RmdirProc,
+       [&] {
+         files_.Remove(Path("log"));
+         files_.MakeDir(Path("log"));
+         return hdfsDelete(fs_, "log", false);
+       },
+       [&] { files_.MakeDir(Path("log")); }, 0, "log/"},
   };
   for (const auto& c : kCases) {
     files_.MakeFile(Path("log"), "ours");
