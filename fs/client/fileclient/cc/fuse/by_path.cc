@@ -35,7 +35,8 @@ int Open(ClusterClient* client, const char* path, int flags, int mode, bool crea
   } else if (!creates || (err == EEXIST && !(flags & O_EXCL))) {
     options.accessBits = fuseGetVorlAccessBits(flags);
     // What is meant for this file mustn't go into one that was cached, and has moved away.
-    if (options.type != INPUT_STREAM && !creates) PathCall(client, path).Forget();
+    if (options.type != INPUT_STREAM && !creates)
+      client->fidCache_->DropUnchecked(PathCall(client, path).path(), 0);
     stream = open(client, path, &err, &options);
   }
   if (err == 0) *file = NewFileHandle(std::move(stream));

@@ -202,11 +202,11 @@ bool FidCache::DeleteFidCacheEntry(std::string_view path, Fid* fid) {
   return Delete(path, nullptr, fid);
 }
 
-void FidCache::DropUnchecked(std::string_view path) {
+void FidCache::DropUnchecked(std::string_view path, uint32_t seconds) {
   path = WithoutOwnCluster(*client_, path);
   Hold hold(fidcacheMutex_);
   const FidEntry* const entry = FindLocked(path, NameHash(path));
-  if (entry && Clock::Get().WallSeconds() - entry->checked >= Lifetime) DropLocked(entry->place);
+  if (entry && Clock::Get().WallSeconds() - entry->checked >= seconds) DropLocked(entry->place);
 }
 
 void FidCache::ForgetStale(std::string_view path, const Fid& stale) {

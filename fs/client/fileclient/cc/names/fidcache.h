@@ -80,9 +80,9 @@ class FidCache {
                              PurgeCount since = JustNow);
   // True if the entry was still live; then `fid`, which may be null, is filled.
   bool DeleteFidCacheEntry(std::string_view path, Fid* fid);
-  // For who is about to change something there: drops what the servers haven't checked for
-  // Lifetime, however busy it is, for others may have renamed it.
-  void DropUnchecked(std::string_view path);
+  // For who is about to change something there: drops what the servers haven't checked for some
+  // seconds, however busy it is, for others may have renamed it.
+  void DropUnchecked(std::string_view path, uint32_t seconds = Lifetime);
   // After an ESTALE of this file. A path that leads to another one by now stays, and so does
   // whoever has that open. Else it is as ClusterClient::DeletePathFromCache.
   void ForgetStale(std::string_view path, const Fid& stale);

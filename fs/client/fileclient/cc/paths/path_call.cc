@@ -99,7 +99,7 @@ int PathCall::LookUp(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr) {
 }
 
 int PathCall::LookUpAnew(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr) {
-  client_->fidCache_->DeleteFidCacheEntry(path_, nullptr);
+  client_->fidCache_->DropUnchecked(path_, 0);
   return LookUp(resolveLast, fid, fattr);
 }
 
