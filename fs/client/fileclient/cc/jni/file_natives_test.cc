@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/jni/jni_common.h"
 #include "fs/client/fileclient/cc/jni/natives.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/proto/rada.pb.h"
 
 // The machine handles these signals itself, and never frees what it has.
 extern "C" JNIEXPORT const char* __asan_default_options() {
@@ -134,11 +135,30 @@ TEST_F(FileNatives, AChangeThatWasNotHeardOfHitsNothingThatOthersHaveMade) {
   EXPECT_EQ("theirs", files.Read("/older"));
   Heal();
 
+  const auto remove = [&](const char* path) {
+    return Java_com_vorl_fs_jni_VorlClient_remove(
+        env_, nullptr, Handle(client_), NewJavaString(env_, path), false, false, nullptr, nullptr);
+  };
   loseReply(UnlinkProc, [&] { files.MakeFile("/log", "fourth"); });
-  EXPECT_EQ(0, Java_com_vorl_fs_jni_VorlClient_remove(env_, nullptr, Handle(client_),
-                                                      NewJavaString(env_, "/log"), false, false,
-                                                      nullptr, nullptr));
+  EXPECT_EQ(0, remove("/log"));
   EXPECT_EQ("fourth", files.Read("/log"));
+  Heal();
+
+  files.MakeDir("/dir");
+  loseReply(RmdirProc, [&] { files.MakeDir("/dir"); });
+  EXPECT_EQ(0, remove("/dir"));
+  EXPECT_TRUE(files.Exists("/dir"));
+  Heal();
+
+  // Nothing has gone because its server isn't known for a while.
+  const auto hideServers = [&](standin::Frame&) {
+    client_->cidCache_.RemoveEntryForCid(files.FidOf("/").cid());
+    cluster_.rada().Inject(RadaProgramId, rada::ContainerLookupProc,
+                           {.times = 99, .status = ENOENT});
+  };
+  Inject(UnlinkProc, {.status = EIO, .forge = hideServers, .loseReply = true, .hangUp = true});
+  EXPECT_EQ(ENOENT, remove("/log"));
+  EXPECT_TRUE(files.Exists("/log"));
 }
 
 TEST_F(FileNatives, AChangeHitsNothingThatHasMovedAway) {
