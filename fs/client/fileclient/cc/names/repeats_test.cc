@@ -44,6 +44,15 @@ class Repeats : public ClientTest {
     return text;
   }
 
+  // To one byte.
+  int CutLog() {
+    ClientFileAttr change;
+    change.mask = TruncateBit;
+    change.fileSize = 1;
+    const FidMsg fid = files_.FidOf("/log");
+    return client_->SetAttr(&fid, &change, /*perm=*/true);
+  }
+
   standin::FileTree& files_ = cluster_.files();
   const FidMsg root_ = files_.FidOf("/");
   FidMsg ours_;
@@ -204,11 +213,7 @@ TEST_F(Repeats, CutOffNothingThatOthersHaveAppended) {
     clock().Advance(c.wasCut ? 3000 : 0);
     const auto append = [&] { files_.Write("/log", files_.Stat("/log").size(), "new"); };
     cluster_.server(Master).Inject(FileServerProgramId, SetattrSUProc, Unheard(append, c.status));
-    ClientFileAttr change;
-    change.mask = TruncateBit;
-    change.fileSize = 1;
-    const FidMsg fid = files_.FidOf("/log");
-    EXPECT_EQ(client_->SetAttr(&fid, &change, /*perm=*/true), 0) << c.what;
+    EXPECT_EQ(CutLog(), 0) << c.what;
     EXPECT_EQ(files_.Read("/log"), c.left) << c.what;
     EXPECT_EQ(file->fileSize(), strlen(c.left)) << c.what;
     client_->Close(file, false);
@@ -266,6 +271,11 @@ TEST_F(Repeats, AskTheMasterAlone) {
   master.Inject(FileServerProgramId, UnlinkProc, Unheard());
   EXPECT_EQ(client_->Unlink(&root_, "log", &ours_), 0);
   EXPECT_EQ(asked(), 2);
+
+  files_.MakeFile("/log", "0123456789");
+  master.Inject(FileServerProgramId, SetattrSUProc, Unheard());
+  EXPECT_EQ(CutLog(), 0);
+  EXPECT_EQ(master.Calls(FileServerProgramId, GetattrProc), 1);
 }
 
 }  // namespace
