@@ -15,8 +15,8 @@ KeyHolders::Slots::Slots(size_t size) : Slots() {
   }
 }
 
-void KeyHolders::Slots::KeepPages(size_t most) {
-  for (; pages_.size() > most; pages_.pop_back()) FreeOnePage(pages_.back());
+KeyHolders::Slots::~Slots() {
+  for (Slot* page : pages_) FreeOnePage(page);
 }
 
 }  // namespace vorl::fs

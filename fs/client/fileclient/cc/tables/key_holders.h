@@ -17,7 +17,8 @@ struct DbClntPutBuffer;
 // A key is its hash, so two may pass for one. Hundreds of thousands come and go under the
 // lock, a buffer's at a time: so they lie in one array, each at its place or soon behind it.
 // That is made of spare pages, for each flush empties it, and memory that is new to the
-// process takes longer than all else that is done with a key.
+// process takes longer than all else that is done with a key. Empty it has none, for a process
+// may have thousands of tables open.
 class KeyHolders {
  public:
   // Null if there is none.
@@ -47,10 +48,11 @@ class KeyHolders {
   // Where nobody has taken its place.
   template <class Keys>
   void Leave(const Keys& keys, const DbClntPutBuffer* holder) {
+    if (count_ == 0) return;  // who has taken its places has left before
     ForEachPlace(keys, [&](size_t place, uint64_t) {
       if (slots_[place].holder == holder) Remove(place);
     });
-    if (count_ == 0) slots_.KeepPages(PagesKept);
+    if (count_ == 0) slots_ = {};
   }
 
  private:
@@ -71,9 +73,7 @@ class KeyHolders {
       pages_.swap(other.pages_);
       return *this;
     }
-    ~Slots() { KeepPages(0); }
-
-    void KeepPages(size_t most);
+    ~Slots();
 
     size_t size() const { return pages_.size() * InPage; }
     Slot& operator[](size_t i) const { return pages_[i / InPage][i % InPage]; }
@@ -81,8 +81,6 @@ class KeyHolders {
    private:
     std::vector<Slot*> pages_;
   };
-
-  static constexpr size_t PagesKept = 4;  // for a buffer of small rows
 
   size_t mask() const { return slots_.size() - 1; }
 

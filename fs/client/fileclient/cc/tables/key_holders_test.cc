@@ -1,9 +1,12 @@
 #include "fs/client/fileclient/cc/tables/key_holders.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <map>
 #include <random>
+
+#include "fs/client/fileclient/cc/data/spare_pages.h"
 
 namespace vorl::fs {
 namespace {
@@ -42,6 +45,19 @@ TEST(KeyHolders, AreThoseOfAPlainMap) {
       ASSERT_EQ(expected[k], holders.Find(k));
     }
   }
+}
+
+TEST(KeyHolders, HaveNoMemoryWhenEmpty) {
+  FreeSparePages();
+  const size_t before = mallinfo2().uordblks;
+  KeyHolders holders;
+  const std::vector<uint64_t> keys = {1, 2, 3};
+  char buffers[2];
+  for (char& b : buffers) holders.Enter(keys, reinterpret_cast<DbClntPutBuffer*>(&b));
+  holders.Leave(keys, reinterpret_cast<DbClntPutBuffer*>(&buffers[1]));
+  holders.Leave(keys, reinterpret_cast<DbClntPutBuffer*>(&buffers[0]));
+  FreeSparePages();
+  EXPECT_LT(mallinfo2().uordblks, before + 1000);
 }
 
 }  // namespace
