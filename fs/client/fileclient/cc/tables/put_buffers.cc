@@ -424,8 +424,11 @@ void PutBuffers::FlushRange(std::string_view key) {
   const auto holdsKey = [key](const DbClntPutBuffer& buffer) {
     return RangeHolds(buffer.startKey, buffer.endKey, key);
   };
+  // Each get comes here, and there may be thousands of live ones with other ranges.
+  const ByAge none;
+  const ByAge& live = putbufMap_.Lookup(key) ? live_ : none;
   Buffer next;
-  for (uint64_t done = 0; (next = NextOf(live_, inFlight_, done, last, holdsKey));
+  for (uint64_t done = 0; (next = NextOf(live, inFlight_, done, last, holdsKey));
        done = next->number) {
     WaitFor(lock, {&next, 1});
   }
