@@ -379,7 +379,12 @@ TEST_F(TableCalls, AResultIsReadByNameAndByNumber) {
   EXPECT_EQ(TextOf(byName->value, byName->value_len), "2");
   EXPECT_EQ(hb_result_get_cell_at(result, 2, &cell), ERANGE);
   EXPECT_EQ(hb_result_get_cell_at(result, size_t{1} << 32, &cell), ERANGE);
-  EXPECT_EQ(hb_result_get_cell(result, BYTES("h"), BYTES("a"), &cell), ENOENT);
+  World::Get().clock.Advance(TABLE_SCHEMA_TTL_MILLIS + 1);
+  const int calls = Calls(ColumnFamilyScanProc);
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(hb_result_get_cell(result, BYTES("h"), BYTES("a"), &cell), ENOENT);
+  }
+  EXPECT_EQ(Calls(ColumnFamilyScanProc), calls + 1) << "many rows may lack that family";
   EXPECT_EQ(hb_result_get_cell(result, BYTES("g"), BYTES("a"), &cell), ENOENT);
   EXPECT_EQ(hb_result_get_cell(result, BYTES("f"), BYTES("c"), &cell), ENOENT);
   EXPECT_EQ(cell, nullptr);

@@ -1,12 +1,12 @@
 // Reading results.
 
-#include <string>
+#include <cerrno>
 
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
 #include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
-#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 
 using namespace vorl::fs;
@@ -30,15 +30,16 @@ int32_t GetBytes(vdb_result_t handle, std::string_view VorlCResult::*field, cons
   return 0;
 }
 
-// Only a family that isn't known costs a request.
+// Programs look for what many rows lack, so a family that isn't known costs a request now and then
+// only.
 int FindFamilyId(const CachedTable& table, std::string_view name, int* id) {
   if ((*id = KnownFamilyId(table->inode, name))) return 0;
   const ConnectionUser user(*table->connection);
   if (user.error()) return user.error();
-  const int err = apiCommonGetFamilyId(table->connection->clusterClient, table->inode,
-                                       std::string(name).c_str(), id);
-  if (err) GTRACE(LibHdfsApi, ERROR, "Invalid column family name %s. err=%d(%lld)", name, err, err);
-  return err;
+  table->inode->table().UseCachedOrGetSchema();
+  if ((*id = KnownFamilyId(table->inode, name))) return 0;
+  GTRACE(LibHdfsApi, DEBUG, "Invalid column family name %s. err=%d(%lld)", name, ENOENT, ENOENT);
+  return ENOENT;
 }
 
 int32_t HandOut(VoduZOResultHandle* row, const VorlCCell& cell, const hb_cell_t** out) {
