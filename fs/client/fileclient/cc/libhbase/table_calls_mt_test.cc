@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {
@@ -377,10 +378,12 @@ TEST_F(TableCalls, AResultIsReadByNameAndByNumber) {
   ASSERT_EQ(hb_result_get_cell_at(result, 0, &cell), 0);
   EXPECT_EQ(cell->ts, 5);
   EXPECT_EQ(TextOf(byName->value, byName->value_len), "2");
-  EXPECT_EQ(hb_result_get_cell_at(result, 2, &cell), ERANGE);
-  EXPECT_EQ(hb_result_get_cell_at(result, size_t{1} << 32, &cell), ERANGE);
   World::Get().clock.Advance(TABLE_SCHEMA_TTL_MILLIS + 1);
   const int calls = Calls(ColumnFamilyScanProc);
+  GT.load()->Flush();
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(hb_result_get_cell_at(result, 2, &cell), ERANGE);
+  EXPECT_EQ(hb_result_get_cell_at(result, size_t{1} << 32, &cell), ERANGE);
   for (int i = 0; i < 5; ++i) {
     EXPECT_EQ(hb_result_get_cell(result, BYTES("h"), BYTES("a"), &cell), ENOENT);
   }
@@ -388,6 +391,8 @@ TEST_F(TableCalls, AResultIsReadByNameAndByNumber) {
   EXPECT_EQ(hb_result_get_cell(result, BYTES("g"), BYTES("a"), &cell), ENOENT);
   EXPECT_EQ(hb_result_get_cell(result, BYTES("f"), BYTES("c"), &cell), ENOENT);
   EXPECT_EQ(cell, nullptr);
+  GT.load()->Flush();
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "none of it is an error";
 
   const hb_cell_t **first = nullptr, **second = nullptr;
   hb_result_get_cells(result, &first, &length);

@@ -104,7 +104,7 @@ int32_t vdb_result_get_cell_at(vdb_result_t handle, size_t index, const hb_cell_
   if (!row || IsNull(out, "cell handle pointer")) return EINVAL;
   VorlCCell cell;
   if (const int err = index > UINT32_MAX ? ERANGE : row->result->getCellAt(index, &cell)) {
-    GTRACE(LibHdfsApi, ERROR, "Could not retrieve cell at %d: %d(%s)", index, err, STRERROR(err));
+    GTRACE(LibHdfsApi, DEBUG, "Could not retrieve cell at %d: %d(%s)", index, err, STRERROR(err));
     return err;
   }
   return HandOut(row, cell, out);
