@@ -1,4 +1,6 @@
+#include <grp.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <chrono>
 #include <future>
@@ -11,6 +13,7 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/common/security/security.h"
 #include "fs/common/take_token.h"
 #include "fs/common/user_database.h"
 #include "fs/proto/fileserver.pb.h"
@@ -228,6 +231,7 @@ TEST(NewInstance, MayBeOneThatNobodyHasAnyMore) {
     fs = connect();
     EXPECT_EQ(fs->clnt, first);
     EXPECT_TRUE(first->cidCache_.isHardMount());
+    EXPECT_FALSE(first->disconnected_);
     EXPECT_EQ(TestFile(fs, "/f", O_RDONLY).Read(10), "new one") << "its caches are empty";
     const hdfsFS second = connect();
     EXPECT_TRUE(second->clnt != first && second->clnt != mounts);
@@ -235,12 +239,49 @@ TEST(NewInstance, MayBeOneThatNobodyHasAnyMore) {
     hdfsDisconnect(second);
 
     if (getuid() != 0) return;
+    const gid_t group = 77;
+    ASSERT_EQ(setgroups(1, &group), 0);
+    fs = connect();
+    EXPECT_EQ(fs->clnt->identity().clientGids.back(), group);
+    hdfsDisconnect(fs);
     ASSERT_EQ(setresuid(1234, 1234, 0), 0);
     const hdfsFS others = connect();
     EXPECT_EQ(others->clnt->identity().clientUid, 1234u);
     hdfsDisconnect(others);
     ASSERT_EQ(setresuid(0, 0, 0), 0);
     EXPECT_EQ(connect()->clnt->identity().clientUid, 0u);
+  });
+}
+
+TEST(NewInstance, KnowsWhetherItMayActForOthersByNow) {
+  if (getuid() != 0) GTEST_SKIP() << "only root can make the directory";
+  InNewProcess([] {
+    Cluster cluster;
+    hdfsDisconnect(hdfsConnectNewInstance("default", 0));
+    cluster.installRoot().Write("conf/proxy/root", "");
+    chmod((cluster.installRoot().path() + "/conf/proxy").c_str(), 0755);
+    setenv("VORL_IMPERSONATION_ENABLED", "1", 1);
+    const hdfsFS fs = hdfsConnectAsUserNewInstance("default", 0, "daemon");
+    EXPECT_EQ(hdfsCreateDirectory(fs, "/d"), -1) << "it is root's root directory";
+    EXPECT_EQ(errno, EACCES);
+  });
+}
+
+TEST(NewInstance, HasTheLatestTicket) {
+  InNewProcess([] {
+    Cluster cluster({.secure = true});
+    hdfsFS fs = hdfsConnectNewInstance("default", 0);
+    const ClusterClient* const first = fs->clnt;
+    hdfsDisconnect(fs);
+    Ticket ticket;
+    ticket.mutable_usercreds()->set_uid(500);
+    ticket.mutable_usercreds()->add_gids(501);
+    cluster.installRoot().Write(Cluster::TicketFile,
+                                cluster.TicketFileLine(cluster.MakeTicket(ticket)));
+    Security::GetSecurityInstance()->TicketFileLoads();
+    fs = hdfsConnectNewInstance("default", 0);
+    EXPECT_EQ(fs->clnt, first);
+    EXPECT_EQ(first->identity().clientUid, 500u);
   });
 }
 
