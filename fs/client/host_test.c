@@ -257,6 +257,29 @@ static void send_and_read_all(void) {
   finish(ITEMS);
 }
 
+static void* open_once(void* unused) {
+  face->open();
+  return unused;
+}
+
+/* Each child is refused, or has been forked before the library was in use. None waits for ever. */
+static void fork_while_it_starts(void) {
+  enum { CHILDREN = 20 };
+  pthread_t opener;
+  int status;
+  must(pthread_create(&opener, NULL, open_once, NULL), "thread");
+  for (int i = 0; i < CHILDREN; i++) {
+    if (fork() == 0) {
+      alarm(60);
+      face->open();
+      _exit(0);
+    }
+    usleep(200);
+  }
+  for (int i = 0; i < CHILDREN; i++) must(wait(&status) < 0 || status != 0, "a child");
+  pthread_join(opener, NULL);
+}
+
 static volatile sig_atomic_t signals;
 
 static void on_signal(int number) {
@@ -338,6 +361,7 @@ int main(int argc, char** argv) {
 
   if (strcmp(scene, "lost") == 0) return face->open() == 0; /* no cluster is to be found */
   if (strcmp(scene, "closed") == 0) return be_without_streams(), 0;
+  if (strcmp(scene, "start") == 0) return fork_while_it_starts(), 0;
   if (strcmp(scene, "signal") == 0) interrupt_all_the_time();
   must(face->open(), "open");
   if (strcmp(scene, "fork") == 0) return fork_in_between(), 0;

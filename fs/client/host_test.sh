@@ -41,6 +41,7 @@ for face in files tables streams; do
     "can't resolve rada.invalid of cluster prod. Look at $dir/nameless/conf/vorl-clusters.conf" &
   plays+=($!)
 done
+for face in files tables; do play $face start & plays+=($!); done
 status=0
 for pid in "${plays[@]}"; do wait "$pid" || status=1; done
 exit $status

@@ -146,7 +146,7 @@ void ApplyTableOptions(const Params& params) {
 int StartClientProcess(JNIEnv* env, Params* params, bool initRpcServer) {
   if (!clientInit) {
     const LogAfterwards afterwards;
-    std::lock_guard<std::mutex> hold(clientInitMutex);
+    const StartLock hold;
     if (!clientInit) {
       Params defaults;
       if (!params) params = &defaults;

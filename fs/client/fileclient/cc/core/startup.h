@@ -31,8 +31,16 @@ void checkAndSetPrivilegedProcess();
 // Defined in data/.
 int StartPagePool(int numPages, int numRAPages);
 void StartWriterPool(int numWriters);
-// Of a process that had its pools. It has none of their threads, and the shared pages
-// are still its parent's: it must neither wait for the ones nor write to the others.
+// Holds clientInitMutex. A child that is forked meanwhile has it held for good, and must know.
+class StartLock {
+ public:
+  StartLock();
+  ~StartLock();
+  StartLock(const StartLock&) = delete;
+  StartLock& operator=(const StartLock&) = delete;
+};
+// Of a process that had its pools, or was starting them. It has none of their threads, and the
+// shared pages are still its parent's: it must neither wait for the ones nor write to the others.
 bool IsForkedChild();
 // The same, for who refuses a call because of it: the first one tells the reason.
 bool RefusesForkedChild();

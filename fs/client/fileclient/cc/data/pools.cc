@@ -13,16 +13,31 @@
 namespace vorl::fs {
 namespace {
 
+// Threads that are starting the library, and one for good once its pools run.
+constinit std::atomic<int> inUse{0};
+
 bool forked = false;  // set while the process has one thread
+// From the moment the library is loaded: a program may fork while a thread of it connects.
+const int watching = pthread_atfork(nullptr, nullptr, [] { forked |= inUse > 0; });
 
 }  // namespace
+
+StartLock::StartLock() {
+  ++inUse;
+  clientInitMutex.lock();
+}
+
+StartLock::~StartLock() {
+  clientInitMutex.unlock();
+  --inUse;
+}
 
 int StartPagePool(int numPages, int numRAPages) {
   return shmem.Init(numPages, numRAPages);
 }
 
 void StartWriterPool(int numWriters) {
-  pthread_atfork(nullptr, nullptr, [] { forked = true; });
+  ++inUse;
   g_WriteQueue.Init(numWriters, restrictFlushThreadStackSize);
 }
 

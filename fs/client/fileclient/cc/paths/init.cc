@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -26,7 +25,6 @@ namespace vorl::fs {
 namespace {
 
 using Params = ClusterClientInitParams;
-using Hold = std::lock_guard<std::mutex>;
 
 constexpr int DefaultRAThreads = 10;
 constexpr int MaxBatchSize = 1024;
@@ -180,7 +178,7 @@ RARunner& ReadAheadRunner() {
 int init(const char* /*user*/, const char* logFile, int maxstrlen) {
   if (started) return 0;
   const LogAfterwards afterwards;
-  Hold hold(clientInitMutex);
+  const StartLock hold;
   if (started) return 0;
   const int err = std::abs(StartLocked(logFile, maxstrlen));
   started = err == 0;
@@ -200,7 +198,7 @@ int getDbClientConf() {
     return -1;
   }
   const std::vector<ConfProperty> properties = ReadKeysAndValues(file.get());
-  Hold hold(clientInitMutex);
+  const StartLock hold;
   if (started) return 0;
   ApplyProperties(properties, PoolKeys, &Startup().clientInitParams);
   ApplyProperties(properties, DbClientKeys, &Startup().clientInitParams);
@@ -210,7 +208,7 @@ int getDbClientConf() {
 void SetDBClientOptions(JNIEnv* env, GTrace* gt, int numThreads, int /*dbPutBufferMaxMemMb*/,
                         int rpcTimeout, const bool* doHardMount, const bool* skipCoreSiteXml) {
   setJNIEnv(env);
-  Hold hold(clientInitMutex);
+  const StartLock hold;
   if (started) return;
   if (numThreads > 0) SetWriterThreadsLocked(numThreads);
   if (numThreads != 0) restrictFlushThreadStackSize = false;
@@ -228,7 +226,7 @@ int setWriterThreads(int threads) {
     errno = EINVAL;
     return -1;
   }
-  Hold hold(clientInitMutex);
+  const StartLock hold;
   const int previous = hdfsNumWriterThreads;
   if (!started) SetWriterThreadsLocked(threads);
   return previous;
@@ -240,7 +238,7 @@ void setJNIEnv(JNIEnv* env) {
 }
 
 int SetRpcTimeoutForGood(int seconds) {
-  Hold hold(clientInitMutex);
+  const StartLock hold;
   if (SetRpcTimeout(seconds) != 0) {
     errno = EINVAL;
     return -1;
