@@ -5,6 +5,8 @@
 #include <cerrno>
 #include <csignal>
 
+#include "fs/common/call_frame.h"
+
 namespace vorl::fs {
 
 // Whoever writes to a pipe or a terminal waits a second for its reader, and then, `isStuck`, no
@@ -15,11 +17,13 @@ inline bool AwaitReader(int descriptor, bool isStuck) {
   const timespec patience = {isStuck ? 0 : 1, 0};
   sigset_t all;
   sigfillset(&all);  // each signal would begin the wait anew
+  const NoCancellation untilItWrites;
   return descriptor < 0 || ppoll(&out, 1, &patience, &all) != 0;
 }
 
 // While it lives, a write of this thread to a pipe whose reader has gone fails, and doesn't end the
-// host. It stands around nothing else, and goes before errno changes.
+// host. It stands around nothing else, and goes before errno changes. Nor does a line end a thread
+// that is to be cancelled.
 class PipeSignalBlocked {
  public:
   PipeSignalBlocked() {
@@ -40,6 +44,7 @@ class PipeSignalBlocked {
   PipeSignalBlocked& operator=(const PipeSignalBlocked&) = delete;
 
  private:
+  const NoCancellation untilItIsWritten_;
   sigset_t signal_, before_;
 };
 

@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <pthread.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -75,6 +77,32 @@ TEST(LogLine, APipeWithoutAReaderDoesNotEndTheHost) {
   EXPECT_EQ(1, signals) << "the host's own writes are as they were";
   signal(SIGPIPE, before);
   for (const int end : {usual, ends[1]}) close(end);
+}
+
+TEST(LogLine, LeavesAloneWhatHasTheNumberOfStandardErrorByNow) {
+  const int usual = dup(STDERR_FILENO), file = memfd_create("own", 0);
+  dup3(file, STDERR_FILENO, O_CLOEXEC);
+  LogLine("line\n");
+  EXPECT_EQ(0, lseek(file, 0, SEEK_END));
+  dup2(file, STDERR_FILENO);
+  LogLine("line\n");
+  dup2(usual, STDERR_FILENO);
+  EXPECT_NE(0, lseek(file, 0, SEEK_END)) << "the host has redirected it";
+  for (const int end : {usual, file}) close(end);
+}
+
+TEST(LogLine, EndsNoThreadThatIsToBeCancelled) {
+  bool goesOn = false;
+  const auto log = [](void* goesOn) -> void* {
+    pthread_cancel(pthread_self());
+    LogLine("line\n");
+    *static_cast<bool*>(goesOn) = true;
+    return nullptr;
+  };
+  pthread_t thread;
+  ASSERT_EQ(0, pthread_create(&thread, nullptr, log, &goesOn));
+  pthread_join(thread, nullptr);
+  EXPECT_TRUE(goesOn);
 }
 
 }  // namespace

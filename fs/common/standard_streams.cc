@@ -18,12 +18,13 @@ namespace {
 
 constexpr int FirstOwn = STDERR_FILENO + 1;
 
-bool IsClosed() {
-  return fcntl(STDERR_FILENO, F_GETFD) < 0;
+// -1 if it is closed.
+int FlagsOfStandardError() {
+  return fcntl(STDERR_FILENO, F_GETFD);
 }
 
 // Before the program could open files of its own.
-const bool wasClosedWhenLoaded = IsClosed();
+const bool wasClosedWhenLoaded = FlagsOfStandardError() < 0;
 
 bool MayGrow(int descriptor, size_t length) {
   rlimit limit;
@@ -79,8 +80,11 @@ bool WriteAll(int descriptor, std::string_view text) {
 }
 
 int StandardError() {
-  static const bool isClosed = wasClosedWhenLoaded || IsClosed();
-  return isClosed ? -1 : STDERR_FILENO;
+  static const int flags = wasClosedWhenLoaded ? -1 : FlagsOfStandardError();
+  // Node sets this one for all three streams as it starts. Later it is the mark of a file that the
+  // program has opened, for dup2 clears it.
+  const bool isReplaced = ~flags & FlagsOfStandardError() & FD_CLOEXEC;
+  return flags < 0 || isReplaced ? -1 : STDERR_FILENO;
 }
 
 void TellHost(const char* format, ...) {
