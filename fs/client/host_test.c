@@ -374,6 +374,6 @@ int main(int argc, char** argv) {
     return 0;
   }
   finish(ITEMS);
-  must(signals == 0, "no signal has come");
+  must(strcmp(scene, "signal") == 0 && signals == 0, "no signal has come");
   return 0;
 }

@@ -6,14 +6,16 @@ dir=$(mktemp -d)
 eval "$("$2" --table /table:f --stream /stream </dev/null 2>/dev/null &)"
 trap 'kill "$STANDIN_PID"; rm -rf "$dir"' EXIT
 
-# An install root without a cluster, one whose cluster doesn't answer, and one whose default
-# cluster has a name that can't be resolved.
+# An install root without a cluster, one whose cluster doesn't answer, one whose default cluster
+# has a name that can't be resolved, and one whose first line doesn't count.
 site=$dir/silent/hadoop/hadoop-2.7.0/etc/hadoop
-mkdir -p "$dir"/{none,silent,nameless}/conf "$site"
-touch "$dir"/{none,silent,nameless}/conf/dbclient.conf
+mkdir -p "$dir"/{none,silent,nameless,tabbed}/conf "$site"
+touch "$dir"/{none,silent,nameless,tabbed}/conf/dbclient.conf
 echo 'silent 127.0.0.1:1' > "$dir/silent/conf/vorl-clusters.conf"
 { echo 'prod rada.invalid'; cat "$VORL_HOME/conf/vorl-clusters.conf"; } \
   > "$dir/nameless/conf/vorl-clusters.conf"
+{ printf 'prod\t10.0.0.1\n'; cat "$VORL_HOME/conf/vorl-clusters.conf"; } \
+  > "$dir/tabbed/conf/vorl-clusters.conf"
 echo '<configuration><property><name>fs.vorl.hardmount</name><value>false</value></property>
       </configuration>' > "$site/core-site.xml"
 
@@ -42,6 +44,7 @@ for face in files tables streams; do
   plays+=($!)
 done
 for face in files tables; do play $face start & plays+=($!); done
+play files plain tabbed "a tab, where only spaces separate" & plays+=($!)
 status=0
 for pid in "${plays[@]}"; do wait "$pid" || status=1; done
 exit $status

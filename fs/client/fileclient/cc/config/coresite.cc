@@ -2,8 +2,9 @@
 
 #include <tinyxml.h>
 
+#include <cerrno>
+
 #include "fs/common/install_root.h"
-#include "fs/common/shortage.h"
 #include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
@@ -17,12 +18,12 @@ std::string ChildText(const TiXmlElement& property, const char* child) {
 
 }  // namespace
 
-std::vector<ConfProperty> ReadCoreSite(int* shortage) {
+std::vector<ConfProperty> ReadCoreSite(int* err) {
   TiXmlDocument document;
   const FileToRead file =
       OpenToRead(InstallRoot() + "/hadoop/hadoop-2.7.0/etc/hadoop/core-site.xml");
-  *shortage = !file && IsShortage(errno) ? errno : 0;
-  if (!file || !document.LoadFile(file.get())) return {};
+  *err = !file ? errno : !document.LoadFile(file.get()) ? EBADMSG : 0;
+  if (*err) return {};
   std::vector<ConfProperty> properties;
   const TiXmlElement* root = document.RootElement();
   const TiXmlElement* property = root ? root->FirstChildElement() : nullptr;

@@ -24,9 +24,9 @@ struct ConfProperty {
   std::string value;  // empty if it has none
 };
 
-// In the file's order. None if it can't be read or isn't XML. `shortage` tells whether it may
-// be readable the next time: 0 or that error.
-std::vector<ConfProperty> ReadCoreSite(int* shortage);
+// In the file's order. None if it can't be read, for which `err` gives the reason, or isn't XML:
+// EBADMSG.
+std::vector<ConfProperty> ReadCoreSite(int* err);
 
 template <class Options>
 struct ConfKey {

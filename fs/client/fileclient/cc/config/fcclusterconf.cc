@@ -65,13 +65,20 @@ FCClusterConfParser::~FCClusterConfParser() {
 FCClusterConfParser::FCClusterConfParser(void (*putClient)(ClusterClient*))
     : putClient_(putClient) {
   InitGT(nullptr, nullptr, 64);
-  const std::vector<ConfProperty> properties = ReadCoreSite(&shortage_);
+  int siteErr;
+  const std::vector<ConfProperty> properties = ReadCoreSite(&siteErr);
+  if (IsShortage(siteErr)) shortage_ = siteErr;
   ApplyClientProperties(properties, &clientInitParams);
   SetClientTracing(clientInitParams.allTrace.c_str());
   ApplySiteProperties(properties, this);
   for (const std::string& size : unusableBlockSizes) {
     GTRACE(LibHdfsFCClusterConf, ERROR,
            "The block size %s of core-site.xml doesn't count: only multiples of 65536 do", size);
+  }
+  if (siteErr && siteErr != ENOENT) {
+    GTRACE(LibHdfsFCClusterConf, ERROR, "Nothing in core-site.xml counts: %s",
+           siteErr == EBADMSG ? "it isn't XML" : STRERROR(siteErr));
+    complained_ = true;
   }
 
   std::vector<std::string> lines;
@@ -87,11 +94,11 @@ FCClusterConfParser::FCClusterConfParser(void (*putClient)(ClusterClient*))
 }
 
 void FCClusterConfParser::SetDefaultCluster(const char* uri) {
-  std::string host;
-  int port;
-  if (ParseVorlUri(uri, &host, &port) != 0) return;
-  defaultHost_ = host;
-  defaultPort_ = port;
+  if (ParseVorlUri(uri, &defaultHost_, &defaultPort_) == 0) return;
+  // One of another system names no cluster of these.
+  if (strncasecmp(uri, "vorlfs:", 7) != 0) return;
+  defaultHost_ = uri;
+  defaultPort_ = -1;
 }
 
 // A line of the clusters file.
@@ -106,6 +113,7 @@ FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& l
            : hasTab ? "a tab, where only spaces separate"
                     : "no host",
            line);
+    complained_ = true;
     return nullptr;
   }
   std::lock_guard<std::mutex> hold(clusterTableMutex);
@@ -249,6 +257,7 @@ FCClusterConfEntry* FCClusterConfParser::LookupVoduZOCluster(const char* hosts) 
 
 FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
   if (defaultHost_.empty()) return Find([](const FCClusterConfEntry&) { return true; });
+  if (defaultPort_ < 0) return nullptr;
   FCClusterConfEntry* const known = LookupCluster(defaultHost_.c_str(), defaultPort_);
   return known ? known : AddCluster(defaultHost_.c_str(), defaultPort_);
 }
@@ -287,19 +296,19 @@ std::vector<uint64_t> FCClusterConfParser::GetClusterHostPorts(const FCClusterCo
   return hostPorts;
 }
 
-// 1 with the file's lines if it isn't the one of `lastModified`, 0 if it is, or
-// -1 if it can't be read.
-int FCClusterConfParser::ReadIfModified(int64_t* lastModified, std::vector<std::string>* lines) {
+// 1 with the file's lines if it isn't the `last` one, 0 if it is, or -1 if it can't be read.
+int FCClusterConfParser::ReadIfModified(Version* last, std::vector<std::string>* lines) {
   const std::string path = ClusterConfPath();
   struct stat file;
-  // The time before reading: what is written meanwhile is read again next time.
-  const int64_t modified = stat(path.c_str(), &file) == 0
-                               ? file.st_mtim.tv_sec * int64_t{1'000'000'000} + file.st_mtim.tv_nsec
-                               : 0;
-  if (modified != 0 && modified == *lastModified) return 0;
+  // As it is before reading: what is written meanwhile is read again next time.
+  Version version;
+  if (stat(path.c_str(), &file) == 0) {
+    version = {file.st_mtim.tv_sec * int64_t{1'000'000'000} + file.st_mtim.tv_nsec, file.st_size};
+  }
+  if (version.time != 0 && version == *last) return 0;
   if (ReadClustersFile(lines) != 0) return -1;
   GTRACE(LibHdfsFCClusterConf, DEBUG, "File at %s has been modified ", path);
-  *lastModified = modified;
+  *last = version;
   return 1;
 }
 

@@ -44,6 +44,9 @@ class FCClusterConfParser : public SiteOptions {
   ~FCClusterConfParser();
   // 0, or why a file can't be read at this moment: then this table isn't to be kept.
   int shortage() const { return shortage_; }
+  // Whether the log has got a line, since the last call, on what doesn't count in the files.
+  // Without what it names, another cluster may be the default.
+  bool HasComplained() { return complained_.exchange(false); }
 
   // Each adds a cluster of its own, unless it has done so before. Null for hosts
   // without an address.
@@ -61,7 +64,7 @@ class FCClusterConfParser : public SiteOptions {
   // Null if there is none, or if the host that fs.default.name names has no address yet.
   FCClusterConfEntry* GetDefaultClusterEntry();
   const char* GetDefaultClusterName();
-  // Empty if fs.default.name names none.
+  // Empty if fs.default.name names none. A URI if its host can't be told.
   const std::string& defaultHost() const { return defaultHost_; }
 
   // Keeps the client that serves a cluster. Null changes nothing.
@@ -94,19 +97,26 @@ class FCClusterConfParser : public SiteOptions {
   template <class Condition>
   FCClusterConfEntry* Find(Condition condition);
   void ResolveMissingNames();
-  int ReadIfModified(int64_t* lastModified, std::vector<std::string>* lines);
+  // Of a file, by its time in ns. What is written soon after may get the same time.
+  struct Version {
+    int64_t time = 0;
+    int64_t size = 0;
+    bool operator==(const Version&) const = default;
+  };
+  int ReadIfModified(Version* last, std::vector<std::string>* lines);
 
   void (*const putClient_)(ClusterClient*);
   int shortage_ = 0;
+  std::atomic<bool> complained_{false};
   std::string defaultHost_;  // empty: the first cluster's
-  int defaultPort_ = 0;
+  int defaultPort_ = 0;      // -1: the host is unknown
 
   // Held while the clusters file is read again, so that who finds it unchanged
   // finds its clusters in the table too. Taken before clusterTableMutex.
   std::mutex refreshMutex_;
-  // Which file each has read last, by its time in ns. Guarded by refreshMutex_.
-  int64_t refreshed_ = 0;
-  int64_t listed_ = 0;
+  // Which file each has read last. Guarded by refreshMutex_.
+  Version refreshed_;
+  Version listed_;
 
   std::mutex clusterTableMutex;
   std::deque<FCClusterConfEntry> clusterTable;  // guarded by clusterTableMutex

@@ -58,7 +58,9 @@ TEST(FCClusterConfParser, TellsWhyALineDoesntCount) {
   const TestInstallRoot root;
   root.Write(ClustersFile, "one\ntwo\t10.0.0.1:7222\nthree secure=maybe 10.0.0.1\n");
   testing::internal::CaptureStderr();
-  const FCClusterConfParser table;
+  FCClusterConfParser table;
+  EXPECT_TRUE(table.HasComplained());
+  EXPECT_FALSE(table.HasComplained());
   GT.load()->Flush();
   EXPECT_THAT(testing::internal::GetCapturedStderr(),
               testing::AllOf(testing::HasSubstr("no host: one\n"),
@@ -196,6 +198,11 @@ TEST(FCClusterConfParser, AddsWhatTheFileHasGot) {
   EXPECT_THAT(Names(&table), ElementsAre("one", "two")) << "not hidden by RefreshClusters";
   EXPECT_THAT(Names(&table), ElementsAre("unchanged"));
 
+  --minute;
+  write("one 10.0.0.1\ntwo 10.0.0.2\nsoon 10.0.0.5\n");
+  EXPECT_EQ(table.RefreshClusters(), 0);
+  EXPECT_NE(table.LookupCluster("soon"), nullptr) << "written within one tick of the file's clock";
+
   write("one 10.9.9.9\nnew 10.0.0.3 secure=true\nbad\nlast 10.0.0.4");
   EXPECT_THAT(Names(&table, 2), ElementsAre("one", "new"));
   EXPECT_TRUE(Security::GetSecurityInstance()->vorlClusterOptions().IsSecurityEnabled("new"));
@@ -295,6 +302,10 @@ TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
        [](Table& t) { return t.GetDefaultClusterName() == std::string("10.0.0.9:7222"); }},
       {"fs.default.name=vorlfs:///",
        [](Table& t) { return t.GetDefaultClusterName() == std::string("c1"); }},
+      {"fs.default.name=hdfs://10.0.0.9:1,10.0.0.8:1",
+       [](Table& t) { return t.GetDefaultClusterName() == std::string("c1"); }},
+      {"fs.default.name=vorlfs://10.0.0.9:1,10.0.0.8:1",
+       [](Table& t) { return !t.GetDefaultClusterEntry() && !t.defaultHost().empty(); }},
       {"hbase.table.namespace.mappings=a:/p",
        [](Table& t) { return t.tableMappingRules->getTablePath("a") == "/p"; }},
       {"hbase.mappingrule.impl=other hbase.table.namespace.mappings=a:/p",
@@ -328,6 +339,7 @@ TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
     root.Write(CoreSite, Properties(c.properties));
     Table table;
     EXPECT_TRUE(c.holds(table)) << c.properties;
+    EXPECT_FALSE(table.HasComplained());
   }
   root.Write(CoreSite, Properties("fs.default.name=vorlfs://nn.test"));
   Table table;
@@ -337,7 +349,9 @@ TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
 
   const std::string whole = Properties("fs.vorl.working.dir=/a");
   root.Write(CoreSite, whole.substr(0, whole.rfind("</")));
-  EXPECT_EQ(Table().workingDir, "") << "cut off";
+  Table cutOff;
+  EXPECT_EQ(cutOff.workingDir, "");
+  EXPECT_TRUE(cutOff.HasComplained());
 }
 
 }  // namespace

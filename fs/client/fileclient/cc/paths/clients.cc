@@ -212,8 +212,11 @@ ClusterClient* FailAsUnknown(const char* cluster, int* retErr = nullptr) {
 
 int Start() {
   const int err = RefusesForkedChild() ? ENOTCONN : init(nullptr, nullptr, 64);
-  if (err == 0) ccp.load()->RefreshUntilKnown();
-  return err;
+  if (err) return err;
+  ccp.load()->RefreshUntilKnown();
+  // A program that succeeds may end before the log is printed, its data in another cluster.
+  if (GTrace* const gt = GT; gt && ccp.load()->HasComplained()) gt->Flush();
+  return 0;
 }
 
 // `find` is for hosts other than "default", and adds a cluster that it doesn't know.

@@ -18,6 +18,7 @@
 #include "fs/client/fileclient/cc/tableops/api_user.h"
 #include "fs/common/install_root.h"
 #include "fs/common/log_line.h"
+#include "fs/common/shortage.h"
 #include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
@@ -95,9 +96,9 @@ void SettleWriterThreads(Params* params) {
 
 // Changes nothing if it fails.
 int parseOptions() {
-  int shortage;
-  std::vector<ConfProperty> properties = ReadCoreSite(&shortage);
-  if (shortage) return shortage;
+  int err;
+  std::vector<ConfProperty> properties = ReadCoreSite(&err);
+  if (IsShortage(err)) return err;
   // The cluster table heeds more keys without a value than the start does.
   std::erase_if(properties, [](const ConfProperty& property) {
     return property.value.empty() &&
