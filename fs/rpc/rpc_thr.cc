@@ -40,14 +40,14 @@ class RpcThrWorkArea {
 
   // Runs `start` on the RPC thread and waits until somebody there calls Wakeup.
   int ScheduleOnServerThreadAndWait(CallbackFunc start) {
+    // From here on the RPC thread has pointers into this stack, and waking it is a write.
+    const NoCancellation untilItIsDone;
     GlobalDispatch::ExecuteAt(CpuQ_Rpc, start, this, 0, 0, &globalWA_);
     return Wait();
   }
 
   int Wait() {
     VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);  // it would wait for itself
-    // The RPC thread has pointers into this stack.
-    const NoCancellation untilItIsDone;
     while (sem_wait(&done_) != 0) {
     }
     return err_;

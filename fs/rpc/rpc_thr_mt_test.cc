@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <atomic>
 #include <cerrno>
@@ -85,6 +86,24 @@ TEST(RpcThrMt, EveryCallEndsOnceWithItsOwnReply) {
   node.Heal();
   RpcBinding::timeoutSeconds_ = 20;
   EXPECT_EQ(Call(RpcBinding::GetBindingTo(3, kIps, node.port()), 1, 1000), 0);
+}
+
+TEST(RpcThrMt, ACancelledThreadEndsOnlyAfterItsCall) {
+  ASSERT_GE(RpcThr::Initialize(), 0);
+  standin::Node node;
+  Serve(&node);
+  static int result;
+  result = -1;
+  const auto call = [](void* binding) -> void* {
+    pthread_cancel(pthread_self());
+    result = Call(static_cast<RpcBinding*>(binding), 1, 1000);
+    return nullptr;
+  };
+  pthread_t thread;
+  RpcBinding* const binding = RpcBinding::GetBindingTo(1, kIps, node.port());
+  ASSERT_EQ(pthread_create(&thread, nullptr, call, binding), 0);
+  pthread_join(thread, nullptr);
+  EXPECT_EQ(result, 0);
 }
 
 }  // namespace
