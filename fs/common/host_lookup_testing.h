@@ -5,6 +5,7 @@
 
 #include <map>
 #include <mutex>
+#include <sstream>
 #include <string>
 
 // For tests of who asks for hosts' addresses. One file of a program includes it.
@@ -13,7 +14,7 @@ namespace vorl::fs {
 // What the resolver knows of names that end with ".test": nothing but what is set here.
 class TestNames {
  public:
-  // An empty address takes the name away.
+  // An empty address takes the name away. Several are separated by spaces.
   static void Set(const std::string& name, const std::string& address) {
     std::lock_guard<std::mutex> hold(mtx_);
     addresses_[name] = address;
@@ -37,5 +38,10 @@ extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo
   std::string host = name ? name : "";
   if (!host.ends_with(".test")) return real(name, service, hints, found);
   host = vorl::fs::TestNames::Get(host);
-  return host.empty() ? EAI_AGAIN : real(host.c_str(), service, hints, found);
+  *found = nullptr;
+  std::istringstream addresses(host);
+  for (std::string address; addresses >> address; found = &(*found)->ai_next) {
+    if (const int err = real(address.c_str(), service, hints, found)) return err;
+  }
+  return host.empty() ? EAI_AGAIN : 0;
 }

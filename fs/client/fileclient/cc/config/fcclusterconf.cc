@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 
+#include <arpa/inet.h>
 #include <strings.h>
 #include <sys/stat.h>
 
@@ -11,6 +12,7 @@
 #include "fs/client/fileclient/cc/config/client_tracing.h"
 #include "fs/client/fileclient/cc/config/vorluri.h"
 #include "fs/common/errors.h"
+#include "fs/common/host_lookup.h"
 #include "fs/common/shortage.h"
 #include "fs/common/take_token.h"
 #include "fs/common/trace/trace.h"
@@ -47,6 +49,14 @@ bool HasIP(const RADAHost& host, uint32_t ip) {
 
 bool HasName(const FCClusterConfEntry& entry, const char* name) {
   return strcasecmp(entry.name_.c_str(), name) == 0;
+}
+
+std::vector<uint32_t> AddressesOf(const char* name) {
+  uint32_t addresses[RADAHost::MaxIps];
+  int count = 0;
+  GetIpv4AddrByName(name, addresses, sizeof addresses, &count);
+  for (uint32_t& address : addresses) address = ntohl(address);
+  return {addresses, addresses + count};
 }
 
 std::string HostPort(const char* host, int port) {
@@ -189,6 +199,9 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
 FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tport,
                                                        bool inClustersFile) {
   if (!host || !*host) return nullptr;
+  if (const char* const colon = strchr(host, ':')) {
+    return LookupCluster(std::string(host, colon).c_str(), atoi(colon + 1), inClustersFile);
+  }
   uint32_t ip;  // 0 for a name, which no host has
   const bool isAddress = ConvertIP(host, &ip);
   const auto matches = [&](const RADAHost& rada) {
@@ -210,8 +223,11 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tpo
   // A cluster of the file may hide behind another name. An entry of its own would lack
   // the cluster's options, and so talk in the clear.
   ResolveMissingNames();
-  if (!isAddress) ip = ResolveName(host);
-  FCClusterConfEntry* const listed = find(/*inFile=*/true);
+  FCClusterConfEntry* listed = nullptr;
+  for (const uint32_t address : isAddress ? std::vector{ip} : AddressesOf(host)) {
+    ip = address;
+    if ((listed = find(/*inFile=*/true))) break;
+  }
   if (!listed) return known;
   if (!isAddress) {
     std::lock_guard<std::mutex> hold(clusterTableMutex);

@@ -57,7 +57,8 @@ class FCClusterConfParser : public SiteOptions {
   int ParseURI(const char* uri);
 
   FCClusterConfEntry* LookupCluster(const char* cluster);
-  // By the name or address of a RADA host. Port 0 stands for any. May ask the resolver.
+  // By the name or address of a RADA host. Port 0 stands for any, unless `host` is "host:port".
+  // May ask the resolver.
   FCClusterConfEntry* LookupCluster(const char* host, int tport, bool inClustersFile = false);
   // By the first host of such a list that belongs to a cluster.
   FCClusterConfEntry* LookupVoduZOCluster(const char* hosts);

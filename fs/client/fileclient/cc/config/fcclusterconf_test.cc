@@ -102,10 +102,11 @@ TEST(FCClusterConfParser, FindsClusters) {
     const FCClusterConfEntry* entry;
   };
   const HostCase kHosts[] = {
-      {"A", 7222, one},       {"a", 80, nullptr},        {"B", 80, two},
-      {"10.0.0.1", 0, one},   {"10.0.0.1", 80, two},     {"10.0.0.2", 7222, one},
-      {"10.0.1.12", 0, two},  {"10.0.1.13", 0, nullptr}, {"10.0.0.3", 7222, nullptr},
-      {"nohost", 0, nullptr}, {"", 0, nullptr},          {nullptr, 0, nullptr},
+      {"A", 7222, one},        {"a", 80, nullptr},        {"B", 80, two},
+      {"10.0.0.1", 0, one},    {"10.0.0.1", 80, two},     {"10.0.0.2", 7222, one},
+      {"10.0.1.12", 0, two},   {"10.0.1.13", 0, nullptr}, {"10.0.0.3", 7222, nullptr},
+      {"nohost", 0, nullptr},  {"", 0, nullptr},          {nullptr, 0, nullptr},
+      {"10.0.0.1:80", 0, two}, {"b:80", 0, two},          {"10.0.0.1:81", 0, nullptr},
   };
   for (const HostCase& c : kHosts) {
     EXPECT_EQ(table.LookupCluster(c.host, c.port), c.entry) << c.host << ':' << c.port;
@@ -233,7 +234,7 @@ TEST(FCClusterConfParser, FindsClustersBehindNamesThatAreKnownLate) {
   TestNames::Set("rada.test", "10.0.0.1");
   EXPECT_EQ(table.LookupCluster("10.0.0.1", 80), prod) << "with its options";
   EXPECT_EQ(table.LookupCluster("alias.test", 80), nullptr);
-  TestNames::Set("alias.test", "10.0.0.1");
+  TestNames::Set("alias.test", "10.0.9.9 10.0.0.1");
   EXPECT_EQ(table.LookupCluster("alias.test", 81), nullptr);
   EXPECT_EQ(table.LookupVoduZOCluster("alias.test:80"), prod);
 
