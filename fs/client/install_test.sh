@@ -135,6 +135,22 @@ c++ "$dir/other.cc" -o "$dir/other" "${flags[@]}"
 if readelf -d "$lib/libvorlclient.so" | grep -q 'NEEDED.*libprotobuf'; then
   "$dir/other" 2>"$dir/refusal" || [ $? = 79 ]
   grep -q "libprotobuf-lite.so.* but $dir/other has others .*VORL_PROTOBUF_SOURCE" "$dir/refusal"
+
+  # One that comes after the library, which was loaded as Java does it, lazily.
+  nm -D --defined-only "$(ldd "$lib/libvorlclient.so" | awk '/libprotobuf/ {print $3}')" |
+    awk '$2 == "T" {print ".globl " $3 "\n.type " $3 ",@function\n" $3 ":"} END {print "ud2"}' |
+    cc -shared -Wl,-z,noexecstack -x assembler - -o "$dir/later.so"
+  cat > "$dir/lazy.c" <<'C'
+#include <dlfcn.h>
+#include <stddef.h>
+int main(int argc, char** argv) {
+  void* const library = dlopen(argv[1], RTLD_LAZY);
+  void* (*const connect)(const char*, int) = dlsym(library, "hdfsConnect");
+  return argc != 3 || !dlopen(argv[2], RTLD_NOW | RTLD_GLOBAL) || !connect("default", 0);
+}
+C
+  cc "$dir/lazy.c" -o "$dir/lazy"
+  "$dir/lazy" "$lib/libvorlclient.so" "$dir/later.so"
 else
   "$dir/other"
 fi

@@ -17,6 +17,11 @@ namespace {
 
 constexpr std::string_view Protobuf = "libprotobuf";
 
+// Its mangled name begins so.
+bool IsOfProtobuf(std::string_view name) {
+  return name.starts_with("_ZN6google8protobuf") || name.starts_with("_ZNK6google8protobuf");
+}
+
 // The program or library that is loaded at an address. What it points at is good as long as
 // that stays loaded.
 class LoadedObject {
@@ -28,6 +33,23 @@ class LoadedObject {
   // The word that a relocation has filled in.
   uintptr_t WordAt(uintptr_t offset) const {
     return *reinterpret_cast<const uintptr_t*>(base_ + offset);
+  }
+
+  // The protobuf functions that it calls and has itself, as the loader would at the first call.
+  void BindOwnFunctions() const {
+    const auto* const symbols = Table<ElfW(Sym)>(DT_SYMTAB);
+    for (const ElfW(Rela) & call : Calls()) {
+      const ElfW(Sym)& symbol = symbols[ELF64_R_SYM(call.r_info)];
+      const uintptr_t function = base_ + symbol.st_value, bound = WordAt(call.r_offset);
+      if (symbol.st_shndx == SHN_UNDEF || !IsOfProtobuf(Text(symbol.st_name))) continue;
+      // A word that is right already may be read-only by now.
+      if (bound == function || !Contains(bound)) continue;
+      *reinterpret_cast<uintptr_t*>(base_ + call.r_offset) = function;
+    }
+  }
+
+  std::span<const ElfW(Rela)> Calls() const {
+    return {Table<ElfW(Rela)>(DT_JMPREL), Number(DT_PLTRELSZ) / sizeof(ElfW(Rela))};
   }
 
   // Of its dynamic section; 0 if it lacks the tag.
@@ -99,11 +121,6 @@ bool SameRelease(std::string_view one, std::string_view other) {
   return release(one) == release(other);
 }
 
-// Its mangled name begins so.
-bool IsOfProtobuf(std::string_view name) {
-  return name.starts_with("_ZN6google8protobuf") || name.starts_with("_ZNK6google8protobuf");
-}
-
 // A program at a fixed address stands in for functions whose addresses it takes: what lies
 // there is a jump to the library's.
 bool IsStandIn(uintptr_t function) {
@@ -113,15 +130,14 @@ bool IsStandIn(uintptr_t function) {
          static_cast<const ElfW(Sym)*>(symbol)->st_shndx == SHN_UNDEF;
 }
 
-int Check() {
+int Check(bool tells) {
   const LoadedObject self(reinterpret_cast<uintptr_t>(&Check));
   const std::string_view linked = self.LinkedProtobuf();
   if (linked.empty()) return 0;
 
   const auto* const symbols = self.Table<ElfW(Sym)>(DT_SYMTAB);
   const std::span<const ElfW(Rela)> tables[] = {
-      {self.Table<ElfW(Rela)>(DT_JMPREL), self.Number(DT_PLTRELSZ) / sizeof(ElfW(Rela))},
-      {self.Table<ElfW(Rela)>(DT_RELA), self.Number(DT_RELASZ) / sizeof(ElfW(Rela))}};
+      self.Calls(), {self.Table<ElfW(Rela)>(DT_RELA), self.Number(DT_RELASZ) / sizeof(ElfW(Rela))}};
   LoadedObject home(0);
   for (const auto& table : tables) {
     for (const ElfW(Rela) & relocation : table) {
@@ -137,6 +153,7 @@ int Check() {
       if (SameRelease(found.Name(), linked)) {
         home = found;
       } else if (found.Contains(function) && !IsStandIn(function)) {
+        if (!tells) return ELIBACC;
         LogLine(
             "%s needs the protobuf functions of %.*s, but %s has others of the same names, which "
             "come first. Use a libvorlclient.so that was built with VORL_PROTOBUF_SOURCE.\n",
@@ -145,13 +162,18 @@ int Check() {
       }
     }
   }
+  home.BindOwnFunctions();
   return 0;
 }
+
+// Protobuf's own calls are bound one by one where the host loads this library lazily, as Java does:
+// before it can load another protobuf that comes first.
+const int whenLoaded = Check(/*tells=*/false);
 
 }  // namespace
 
 int CheckProtobufOrigin() {
-  static const int result = Check();
+  static const int result = whenLoaded ? Check(/*tells=*/true) : 0;
   return result;
 }
 
