@@ -2,6 +2,7 @@
  * scene with each face, on a cluster that has the table /table and the stream /stream. */
 #define _GNU_SOURCE
 #include <errno.h>
+#include <netinet/in.h>
 #include <pthread.h>
 #include <semaphore.h>
 #include <signal.h>
@@ -10,6 +11,7 @@
 #include <stdlib.h>
 #include <string.h>
 #include <sys/mman.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/time.h>
 #include <sys/wait.h>
@@ -311,11 +313,31 @@ static void go_on_in_threads(void) {
   usleep(20 * 1000);
 }
 
+/* Also what listens, and who is let in there, keeps off. */
+static void connect_without_streams(void) {
+  struct sockaddr_in me = {.sin_family = AF_INET};
+  socklen_t size = sizeof me;
+  int listens = 0, peer = 2;
+  must(face->open(), "open");
+  while (!listens && ++peer < 100) {
+    getsockopt(peer, SOL_SOCKET, SO_ACCEPTCONN, &listens, &(socklen_t){sizeof listens});
+  }
+  must(!listens || getsockname(peer, (struct sockaddr*)&me, &size), "nobody listens");
+  peer = fcntl(socket(AF_INET, SOCK_STREAM, 0), F_DUPFD, 100);
+  close(0);
+  must(connect(peer, (struct sockaddr*)&me, size), "connect");
+  usleep(100 * 1000);
+  for (int i = 0; i < 3; i++) must(fcntl(i, F_GETFD) >= 0, "the library has a standard stream");
+  exit(0);
+}
+
 /* The program was started without standard streams, and its own files have their numbers. */
 static void be_without_streams(void) {
   int own[3];
   struct stat status;
   stderr = fdopen(9, "w");
+  if (fork() == 0) connect_without_streams();
+  must(wait(&own[0]) < 0 || own[0] != 0, "its child");
   for (int i = 0; i < 3; i++) must((own[i] = memfd_create("own", 0)) != i, "its file's number");
   must(hdfsConnect("nowhere.invalid", 0) != NULL, "a cluster that can't be found");
   for (int i = 0; i < 3; i++) {

@@ -67,6 +67,16 @@ TEST(TraceAtExit, ALogFileGetsTheRestInAnyCase) {
   }
 }
 
+TEST(TraceAtExit, ALogFileIsNoStandardStream) {
+  const TraceTestLog log;
+  const Program program([&] {
+    close(STDIN_FILENO);
+    InitGT(nullptr, log.path().c_str(), 64);
+    _exit(fcntl(STDIN_FILENO, F_GETFD) >= 0);
+  });
+  EXPECT_EQ(program.status, 0);
+}
+
 TEST(TraceAtExit, WhatWasToBePrintedAtOnceComesOut) {
   const Program program([] {
     InitGT(nullptr, nullptr, 64);

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/common/host_lookup_testing.h"
 #include "fs/common/security/security.h"
 #include "fs/common/take_token.h"
 #include "fs/common/user_database.h"
@@ -131,6 +132,25 @@ TEST(Start, TwoThreadsGetOneClient) {
     int err = 0;
     EXPECT_EQ(connectCluster("unknown", &err), nullptr);
     EXPECT_EQ(err, ENOENT);
+  });
+}
+
+TEST(Start, FilesAndNamesMayComeLate) {
+  InNewProcess([] {
+    Cluster cluster;
+    constexpr char ClustersFile[] = "conf/vorl-clusters.conf";
+    std::filesystem::remove(cluster.installRoot().path() + '/' + ClustersFile);
+    EXPECT_EQ(hdfsConnect("default", 0), nullptr);
+    EXPECT_EQ(errno, ENOENT);
+    const std::string port = std::to_string(cluster.rada().port());
+    cluster.installRoot().Write(ClustersFile, "late rada.test:" + port + "\n");
+    EXPECT_EQ(hdfsConnect("default", 0), nullptr);
+    EXPECT_EQ(errno, EHOSTUNREACH);
+
+    TestNames::Set("rada.test", "127.0.0.9");
+    ccp.load()->ResolveHosts(ccp.load()->LookupCluster("late"));
+    TestNames::Set("rada.test", "127.0.0.1");
+    EXPECT_NE(hdfsConnect("default", 0), nullptr) << "it has moved";
   });
 }
 
