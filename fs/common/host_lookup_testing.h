@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <netdb.h>
 
+#include <functional>
 #include <map>
 #include <mutex>
 #include <sstream>
@@ -19,6 +20,7 @@ class TestNames {
     std::lock_guard<std::mutex> hold(mtx_);
     addresses_[name] = address;
   }
+  static inline std::function<void()> whileAsked;  // runs for each question
   static std::string Get(const std::string& name) {
     std::lock_guard<std::mutex> hold(mtx_);
     return addresses_[name];
@@ -37,6 +39,7 @@ extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo
       reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
   std::string host = name ? name : "";
   if (!host.ends_with(".test")) return real(name, service, hints, found);
+  if (vorl::fs::TestNames::whileAsked) vorl::fs::TestNames::whileAsked();
   host = vorl::fs::TestNames::Get(host);
   *found = nullptr;
   std::istringstream addresses(host);

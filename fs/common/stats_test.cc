@@ -75,8 +75,10 @@ TEST_F(KeyedSegment, IsSharedByKeyAndId) {
 
 TEST_F(KeyedSegment, RefusesASmallerOne) {
   ASSERT_GE(shmget(key_, 100, IPC_CREAT | 0600), 0);
+  testing::internal::CaptureStdout();
   EXPECT_EQ(Stats::CreateShm(key_, 100'000, StatsProcessIdFuse, 0666), nullptr);
   EXPECT_EQ(Stats::AttachShm(key_, 100'000, StatsProcessIdFuse), nullptr);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << "it is for the host's data";
 }
 
 TEST_F(KeyedSegment, ReplacesOneThatDeniesTheMode) {

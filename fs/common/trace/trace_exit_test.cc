@@ -127,11 +127,13 @@ TEST(TraceAtExit, AForkedChildLeavesTheLinesToItsParent) {
     on_exit([](int status, void*) { _exit(status); }, nullptr);
     InitGT(nullptr, nullptr, 64);
     GTRACE(Cidcache, ERROR, "by the parent");
-    if (fork() == 0) exit(3);
-    wait(nullptr);
-    exit(0);
+    if (fork() == 0) exit(GT ? 1 : 0);
+    int status;
+    wait(&status);
+    _exit(status != 0);
   });
   EXPECT_THAT(program.told, Not(HasSubstr("by the parent")));
+  EXPECT_EQ(program.status, 0) << "another thread may hold the lock of its buffer";
 }
 
 }  // namespace

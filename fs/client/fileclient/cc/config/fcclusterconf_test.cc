@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <future>
 
 #include "fs/common/host_lookup_testing.h"
 #include "fs/common/install_root_testing.h"
@@ -250,6 +251,21 @@ TEST(FCClusterConfParser, FindsClustersBehindNamesThatAreKnownLate) {
 
   TestNames::Set("rada.test", "10.0.0.6");
   EXPECT_TRUE(FCClusterConfParser().ClusterContainsIP("prod", 0x0a000006, 80));
+}
+
+TEST(FCClusterConfParser, HoldsUpNoOtherClusterWhileItAsksForNames) {
+  const TestInstallRoot root;
+  root.Write(ClustersFile, "prod rada.test:80\nnext 10.0.0.2\n");
+  FCClusterConfParser table;
+  std::future<FCClusterConfEntry*> other;
+  auto isFound = std::future_status::timeout;
+  TestNames::whileAsked = [&] {
+    other = std::async(std::launch::async, [&] { return table.LookupCluster("next"); });
+    isFound = other.wait_for(std::chrono::seconds(10));
+  };
+  table.ResolveHosts(table.LookupCluster("prod"));
+  TestNames::whileAsked = nullptr;
+  EXPECT_EQ(isFound, std::future_status::ready);
 }
 
 TEST(FCClusterConfParser, TakesTheFirstClusterOfALateFileForTheDefault) {

@@ -428,7 +428,7 @@ TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
   EXPECT_EQ(Ask(&client_, Plain), "B = 0");
 
   reply_.clear_ipports();
-  WriteConf("one" + Address(0) + Address(1) + Address(2));
+  WriteConf("one" + Address(0) + Address(1) + " no.such.host.invalid" + Address(2));
   Play({{Silent}, {Silent}, {0}});
   EXPECT_EQ(Ask(&client_, Plain), "B 1 A 1 B 1 A 1 B 1 B 1 A 1 C = 0") << "all have failed";
   EXPECT_EQ(nodes_[2].Calls(RadaProgramId, ContainerRootLookupProc), 1);
