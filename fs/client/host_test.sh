@@ -6,18 +6,21 @@ dir=$(mktemp -d)
 eval "$("$2" --table /table:f --stream /stream </dev/null 2>/dev/null &)"
 trap 'kill "$STANDIN_PID"; rm -rf "$dir"' EXIT
 
-# An install root without a cluster, one whose cluster doesn't answer, one whose default cluster
-# has a name that can't be resolved, and one whose first line doesn't count.
-site=$dir/silent/hadoop/hadoop-2.7.0/etc/hadoop
-mkdir -p "$dir"/{none,silent,nameless,tabbed}/conf "$site"
-touch "$dir"/{none,silent,nameless,tabbed}/conf/dbclient.conf
+# Install roots: without a cluster; with one that doesn't answer; whose default cluster has a name
+# that can't be resolved; whose core-site.xml names one that can't be; whose first line doesn't count.
+site=hadoop/hadoop-2.7.0/etc/hadoop
+mkdir -p "$dir"/{none,silent,nameless,unclear,tabbed}/conf "$dir"/{silent,unclear}/$site
+touch "$dir"/{none,silent,nameless,unclear,tabbed}/conf/dbclient.conf
 echo 'silent 127.0.0.1:1' > "$dir/silent/conf/vorl-clusters.conf"
 { echo 'prod rada.invalid'; cat "$VORL_HOME/conf/vorl-clusters.conf"; } \
   > "$dir/nameless/conf/vorl-clusters.conf"
 { printf 'prod\t10.0.0.1\n'; cat "$VORL_HOME/conf/vorl-clusters.conf"; } \
   > "$dir/tabbed/conf/vorl-clusters.conf"
 echo '<configuration><property><name>fs.vorl.hardmount</name><value>false</value></property>
-      </configuration>' > "$site/core-site.xml"
+      </configuration>' > "$dir/silent/$site/core-site.xml"
+cp "$VORL_HOME/conf/vorl-clusters.conf" "$dir/unclear/conf"
+echo '<configuration><property><name>fs.default.name</name><value>vorlfs://a:1,b:1</value></property>
+      </configuration>' > "$dir/unclear/$site/core-site.xml"
 
 play() {  # face, scene, install root, what its standard error must name
   local log=$dir/$1.$2.${3:-}.log home=${3:+$dir/$3}
@@ -41,6 +44,8 @@ for face in files tables streams; do
   play $face lost silent 127.0.0.1:1 & plays+=($!)
   play $face lost nameless \
     "can't resolve rada.invalid of cluster prod. Look at $dir/nameless/conf/vorl-clusters.conf" &
+  plays+=($!)
+  play $face lost unclear "can't resolve vorlfs://a:1,b:1 of cluster default. Look at fs.default" &
   plays+=($!)
 done
 for face in files tables; do play $face start & plays+=($!); done
