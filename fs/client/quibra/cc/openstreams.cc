@@ -124,9 +124,6 @@ int QuibraClient::OpenStream(std::string_view streamName, bool canCache, StreamR
 
 void QuibraClient::CloseStream(StreamRef sinfo, int err) {
   if (!sinfo || (err != ESTALE && err != -ESTALE)) return;
-  // Or the next open would find the old table under its path.
-  sinfo->clusterclient_->fidCache_->DeleteFidCacheEntry(PathInCluster(sinfo->streamName_), nullptr);
-
   std::lock_guard<std::mutex> hold(openStreamMutex_);
   const auto byName = openStreams_.find(sinfo->streamName_);
   if (byName == openStreams_.end() || byName->second != sinfo) return;

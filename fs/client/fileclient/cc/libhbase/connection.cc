@@ -171,7 +171,6 @@ void VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
     return;
   }
   GTRACE(LibHdfsApi, INFO, "Another table is at %s now, opening that", check.path);
-  clusterClient->fidCache_->DeleteFidCacheEntry(check.path, nullptr);
   int err;
   Inode* const inode = apiCommonOpenTable(clusterClient, check.path.c_str(), nullptr, &err);
   if (!inode) return;  // the next check tries again

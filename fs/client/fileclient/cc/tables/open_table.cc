@@ -52,6 +52,8 @@ Inode* ClusterClient::OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr,
 Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
   GTRACE(Client, DEBUG, "-- Enter OpenTable -- path %s, clusterclient %p", path, this);
   for (bool first = true;; first = false) {
+    // Who opens a table may keep it for good, so the one that had the path seconds ago won't do.
+    fidCache_->DeleteFidCacheEntry(path, nullptr);
     FidMsg fid;
     ClientFileAttr fattr;
     if ((*err = LookupFid(path, nullptr, trailpath, &fid, true, nullptr, &fattr, nullptr, nullptr,

@@ -275,9 +275,11 @@ TEST_F(TableTest, OpensOnlyTablesAndTellsWhyNot) {
   EXPECT_EQ(1, client_->GetFileSizeFromCache(&fid, &size)) << "it isn't left open";
   Heal();
 
-  cluster_.files().Remove("/t");
-  const Fid successor = servers_.Create("/t");
-  EXPECT_EQ(successor, OpenTable("/t")->primaryFid()) << "though the old one's path was cached";
+  for (const bool isThere : {false, true}) {
+    isThere ? cluster_.files().Rename("/t", "/old") : cluster_.files().Remove("/t");
+    const Fid successor = servers_.Create("/t");
+    EXPECT_EQ(successor, OpenTable("/t")->primaryFid()) << "though the old one's path was cached";
+  }
 }
 
 TEST_F(TableTest, ASchemaIsKeptForItsTimeButNotThatOfAStream) {
