@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
-#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/cause.h"

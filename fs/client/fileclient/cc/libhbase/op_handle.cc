@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/call_frame.h"
@@ -59,6 +60,21 @@ int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowCons
     }
   }
   return 0;
+}
+
+int OpenWithFamilies(VoduZOConnectionHandle* connection, const char* path, VorlCRowConstraint* rc,
+                     CachedTable* table, uint64_t* schemaVersion) {
+  for (bool first = true;; first = false) {
+    *table = {};
+    if (const int err = connection->getVorlTableInode(path, table)) return err;
+    Inode* const inode = (*table)->inode;
+    *schemaVersion = inode->table().schemaVersion();
+    const int err = populate_family_ids(connection->clusterClient, inode, rc);
+    if (!err || !first || JudgeTableError(inode, inode->table().UpdateSchema()) != ESTALE) {
+      return err;
+    }
+    connection->expireStaleInode(*table);
+  }
 }
 
 bool TakeNewFamilyIds(Inode* inode, uint64_t* schemaVersion, VorlCRowConstraint* rc) {
@@ -152,12 +168,8 @@ int RowOpHandle::prepareForEnqueue(const char* tablePath) {
   const ConnectionUser user(connection);
   if (user.error()) return user.error();
   CachedTable table;
-  if (const int err = connection.getVorlTableInode(tablePath, &table)) {
-    GTRACE(LibHdfsApi, ERROR, "Could not open table %s", tablePath);
-    return err;
-  }
-  schemaVersion_ = table->inode->table().schemaVersion();
-  if (const int err = populate_family_ids(connection.clusterClient, table->inode, &rc())) {
+  if (const int err = OpenWithFamilies(&connection, tablePath, &rc(), &table, &schemaVersion_)) {
+    if (!table) GTRACE(LibHdfsApi, ERROR, "Could not open table %s", tablePath);
     return err;
   }
   vdbInode = std::move(table);

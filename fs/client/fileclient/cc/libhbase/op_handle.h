@@ -103,6 +103,10 @@ std::unique_ptr<char[]> TablePathOf(std::string_view tableName);
 int KnownFamilyId(Inode* inode, std::string_view name);
 // Gives each family its id, as the user that the thread is bound to. 0 or ENOENT.
 int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowConstraint* rc);
+// Opens the table and does that. One that lacks a family may have been replaced, and is then opened
+// anew. `table` stays empty if nothing opens.
+int OpenWithFamilies(VoduZOConnectionHandle* connection, const char* path, VorlCRowConstraint* rc,
+                     CachedTable* table, uint64_t* schemaVersion);
 // After an EINVAL, which a family gives that was deleted and made anew: it has another id then.
 // So does a row that was put together with one of its. False if the schema is still of this
 // version, or has one of the families no more.

@@ -62,13 +62,9 @@ int VoduZOScanHandle::Start() {
   }
   const std::unique_ptr<char[]> path = TablePathOf(vorlScan.tableName);
   if (!path) return EINVAL;
-  if (const int err = connection.getVorlTableInode(path.get(), &vdbInode)) {
-    GTRACE(LibHdfsApi, ERROR, "Could not open table %s.", path.get());
-    return err;
-  }
-  schemaVersion_ = vdbInode->inode->table().schemaVersion();
-  if (const int err =
-          populate_family_ids(connection.clusterClient, vdbInode->inode, &vorlScan.rowConstraint)) {
+  if (const int err = OpenWithFamilies(&connection, path.get(), &vorlScan.rowConstraint, &vdbInode,
+                                       &schemaVersion_)) {
+    if (!vdbInode) GTRACE(LibHdfsApi, ERROR, "Could not open table %s.", path.get());
     return err;
   }
   if (HasRefusedPart()) return EINVAL;

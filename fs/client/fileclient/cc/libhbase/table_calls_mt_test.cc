@@ -529,6 +529,22 @@ TEST_F(TableCalls, ARetryFindsWhatThePathLeadsToNow) {
   EXPECT_EQ(other.Apply(other.NewPut("s", "put")), "error 2");
 }
 
+TEST_F(TableCalls, AFamilyThatOnlyTheNewTableHasIsFound) {
+  const hb_get_t get = NewGet("r");
+  hb_get_add_column(get, CHARS("new"), nullptr, 0);
+  const hb_scanner_t scanner = NewScanner();
+  hb_scanner_add_column(scanner, BYTES("new"), nullptr, 0);
+  for (const bool scan : {false, true}) {
+    EXPECT_EQ(Get("none"), "");
+    cluster_.files().Remove(table_);
+    fid_ = tables_.Create(table_, {.families = {{"f"}, {"new"}}});
+    tables_.PutCell(fid_, "r", "new", "q", "v");
+    EXPECT_EQ(scan ? Scan(scanner) : Read(get), "r new:q=v");
+    cluster_.files().Remove(table_);
+    fid_ = MakeTable(table_);
+  }
+}
+
 TEST_F(TableCalls, ARetryFindsTheTableOfAVolumeThatWasMadeAnew) {
   const std::string path = "/anew/t";
   const auto make = [&] {
