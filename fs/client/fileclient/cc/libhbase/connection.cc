@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/libhbase/connection.h"
 
+#include <cerrno>
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -173,15 +174,17 @@ void VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
   GTRACE(LibHdfsApi, INFO, "Another table is at %s now, opening that", check.path);
   int err;
   Inode* const inode = apiCommonOpenTable(clusterClient, check.path.c_str(), nullptr, &err);
-  if (!inode) return;  // the next check tries again
+  // If the user may not open it, that is what his operations are to hear from now on. After any
+  // other failure the next check tries again.
+  if (!inode && err != EACCES) return;
   CachedTable entry;
   Lock lock(connMutex);
-  if (!inShutDown && vorlTableCache.ExpireReplaced(check)) {
+  if (!inShutDown && vorlTableCache.ExpireReplaced(check) && inode) {
     CodeOf([&] { return entry = vorlTableCache.Add(shared_from_this(), check.path, inode), 0; });
   }
   QueueFlusherIfDueLocked();
   lock.unlock();
-  if (!entry) clusterClient->Close(inode, /*flush=*/false);
+  if (inode && !entry) clusterClient->Close(inode, /*flush=*/false);
 }
 
 void VoduZOConnectionHandle::QueueFlusherIfDueLocked() {

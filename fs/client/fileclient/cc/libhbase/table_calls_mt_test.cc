@@ -1141,6 +1141,15 @@ TEST_F(RenamedTables, TheNewTableIsOpenBeforeTheOldOneGoes) {
   EXPECT_TRUE(Eventually([&] { return Get("r") == "r f:q=new"; })) << "nothing is at its path";
 }
 
+// Else the user would go on with the old one, and hear of nothing.
+TEST_F(RenamedTables, ATableThatIsRefusedTakesThePathOverToo) {
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  Replace();
+  Inject(ColumnFamilyScanProc, {.times = 1000, .status = EACCES});
+  PassTime();
+  EXPECT_TRUE(Eventually([&] { return Get("r") == "error 13"; }));
+}
+
 TEST_F(RenamedTables, NothingElseTakesATablesPlace) {
   EXPECT_EQ(Get("r"), "r f:q=old");
   Rename();
