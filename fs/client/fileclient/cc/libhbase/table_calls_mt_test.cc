@@ -1098,6 +1098,9 @@ TEST_F(RenamedTables, ANewTableHasItsPathAtOnce) {
         if (madeByOthers) MakeTable(name);
         EXPECT_EQ(hb_admin_table_create(admin_, nullptr, made.c_str(), &family, 1),
                   madeByOthers ? EEXIST : 0);
+        FidMsg cached;
+        EXPECT_EQ(clusterClient_->LookupFid(name.c_str(), nullptr, nullptr, &cached, true), 0);
+        EXPECT_EQ(Fid(cached), Fid(cluster_.files().FidOf(name)));
         table_ = opened;
         EXPECT_EQ(Apply(NewPut("s", "1")), "");
         EXPECT_EQ(tables_.GetCell(cluster_.files().FidOf(name), "s", "f", "q"), "1")
@@ -1139,6 +1142,30 @@ TEST_F(RenamedTables, TheNewTableIsOpenBeforeTheOldOneGoes) {
   EXPECT_TRUE(Eventually([&] { return OpenCount(fid_) == 1; }));
   Rename();
   EXPECT_TRUE(Eventually([&] { return Get("r") == "r f:q=new"; })) << "nothing is at its path";
+}
+
+TEST_F(RenamedTables, ALateLookBringsNoFormerTableBack) {
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  Replace();
+  const FidMsg former = fid_;
+  Inject(ColumnFamilyScanProc, {.delayMillis = Fault::Long});
+  PassTime();
+  ASSERT_TRUE(Eventually([this] {
+    int delayed = 0;
+    for (int i = 0; i < Count; ++i) {
+      delayed += cluster_.server(i).WaitForDelayed(1, std::chrono::milliseconds(0));
+    }
+    return delayed == 1;
+  }));
+  EXPECT_EQ(OpenCount(former), 1);
+  Heal();
+  Rename();
+  fid_ = MakeTable(table_);
+  EXPECT_EQ(hb_admin_table_create(admin_, nullptr, table_.c_str(), nullptr, 0), EEXIST);
+  EXPECT_EQ(Apply(NewPut("r", "newest")), "");
+  EndDelays();
+  EXPECT_TRUE(Eventually([&] { return OpenCount(former) == 0; }));
+  EXPECT_EQ(Get("r"), "r f:q=newest");
 }
 
 // Else the user would go on with the old one, and hear of nothing.
