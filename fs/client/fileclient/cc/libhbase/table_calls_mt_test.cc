@@ -699,6 +699,22 @@ TEST_F(TableCalls, AFamilyThatWasMadeAnewIsFoundByItsNewId) {
   EndDelays();
   EXPECT_EQ(late.get(), "");
   EXPECT_EQ(tables_.GetCell(fid_, "r", "f", "q"), "late");
+
+  // Who has had rows would get them again.
+  const auto fill = [this] {
+    for (const char* row : {"a", "b", "c", "d"}) {
+      tables_.PutCell(fid_, row, "f", "q", std::string(70'000, 'x'));
+    }
+  };
+  fill();
+  const hb_scanner_t scanner = NewScanner();
+  hb_scanner_add_column(scanner, BYTES("f"), BYTES("q"));
+  hb_scanner_set_num_max_rows(scanner, 1);
+  EXPECT_TRUE(Consume(Next(scanner)).starts_with("a "));
+  ASSERT_EQ(others.DeleteColumnFamily(&fid_, "f"), 0);
+  ASSERT_EQ(others.CreateColumnFamily(&fid_, "f", {}), 0);
+  fill();
+  EXPECT_TRUE(Scan(scanner).ends_with("error 22"));
 }
 
 // Flushes.
