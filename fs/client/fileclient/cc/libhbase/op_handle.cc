@@ -34,7 +34,9 @@ void TellOfCells(const VorlCRowConstraint& rc) {
 
 std::unique_ptr<char[]> TablePathOf(std::string_view tableName) {
   std::unique_ptr<char[]> path(getTablePath(tableName.data(), tableName.size()));
-  if (!path) {
+  if (path) {
+    normalize(path.get());  // all its spellings share what is open
+  } else {
     GTRACE(LibHdfsApi, ERROR, "Table %s could not be interpretted as Vorl Table",
            tableName.data() ? tableName : "(nil)");
   }

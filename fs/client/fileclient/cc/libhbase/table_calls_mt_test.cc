@@ -1103,10 +1103,11 @@ class RenamedTables : public TableCalls {
 TEST_F(RenamedTables, ANewTableHasItsPathAtOnce) {
   hb_columndesc family;
   hb_coldesc_create(BYTES("f"), &family);
-  const std::string name = table_, fullName = "/vorl/one" + name;
+  const std::string name = table_;
+  const std::string spellings[] = {name, "/vorl/one" + name, '/' + name + '/'};
   for (const bool madeByOthers : {false, true}) {
-    for (const std::string& opened : {name, fullName}) {
-      for (const std::string& made : {name, fullName}) {
+    for (const std::string& opened : spellings) {
+      for (const std::string& made : spellings) {
         table_ = opened;
         Get("r");
         table_ = name;
