@@ -94,7 +94,7 @@ int JudgeTableError(Inode* table, std::string_view path, int err) {
   if (err != -ENOENT) return err;
   FidMsg now;
   const int walkErr = LookUpAnew(table->iTab()->client(), path, &now);
-  return walkErr == 0 && Fid(now) != table->primaryFid() ? ESTALE : err;
+  return walkErr == 0 && Fid(now).cid() != table->primaryFid().cid() ? ESTALE : err;
 }
 
 int JudgeTableError(Inode* table, int err) {

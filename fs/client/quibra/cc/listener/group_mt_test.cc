@@ -383,14 +383,17 @@ TEST_F(Groups, AContainerWithoutServersTakesNoPartitionAway) {
     const char* what;
     const char* group;
     bool reopens;
+    bool isReplaced = false;
   } cases[] = {{"alone", "", false},
                {"alone, with the stream to be opened again", "", true},
                {"in a group", "g", false},
-               {"in a group, with the stream to be opened again", "g", true}};
+               {"in a group, with the stream to be opened again", "g", true},
+               {"alone, with another stream at its path", "", false, true},
+               {"in a group, with another stream at its path", "g", false, true}};
   constexpr int LookUp = rada::ContainerLookupProc;
   standin::Node& rada = cluster_.rada();
   Append(0, 2);
-  for (const auto& [what, group, reopens] : cases) {
+  for (const auto& [what, group, reopens, isReplaced] : cases) {
     SCOPED_TRACE(what);
     Member a("a", {{"group.id", group}});
     ASSERT_EQ(0, a.Subscribe({topic_}));
@@ -401,6 +404,10 @@ TEST_F(Groups, AContainerWithoutServersTakesNoPartitionAway) {
     const streams_topic_partition_t both[] = {first, second};
     ASSERT_EQ(0, streams_consumer_pause(a, both, 2));
     if (reopens) a.listener()->CloseStream(a.listener()->LookupFid(fid_), ESTALE);
+    if (isReplaced) {
+      cluster_.files().Rename(path_, path_ + "-old");
+      cluster_.AddStream(path_, {});
+    }
 
     rada.Inject(
         RadaProgramId, LookUp,
@@ -419,6 +426,10 @@ TEST_F(Groups, AContainerWithoutServersTakesNoPartitionAway) {
     ASSERT_EQ(0, streams_consumer_resume(a, both, 2));
     EXPECT_EQ("1", a.Next());
     EXPECT_TRUE(a.WasTold("+01"));
+    if (isReplaced) {
+      cluster_.files().Remove(path_);
+      cluster_.files().Rename(path_ + "-old", path_);
+    }
   }
 }
 
