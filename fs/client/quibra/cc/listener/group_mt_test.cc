@@ -11,6 +11,7 @@
 #include "fs/client/quibra/cc/api/handles.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
+#include "fs/common/quibra/quibrakeyformat.h"
 #include "testing/cluster/stream_groups.h"
 
 namespace vorl::fs {
@@ -223,6 +224,31 @@ TEST_F(Groups, AnExpiredMemberGoesOnWhereOthersHaveLeftOff) {
   EXPECT_EQ("7 8", a.Next(2));
   EXPECT_EQ(0, streams_consumer_commit_all_sync(a));
   EXPECT_EQ(9, Cursor(0));
+}
+
+// Started anew without a cursor, it would read all again, or with "latest" skip the rest.
+TEST_F(Groups, AMemberWhoseCursorHasGoneGoesOn) {
+  Append(0, 9);
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  EXPECT_EQ("0 1 2", a.Next(3));
+  EXPECT_EQ(0, streams_consumer_commit_all_sync(a));
+  {
+    Member b("b");
+    ASSERT_EQ(0, b.Subscribe({topic_}));
+    ASSERT_TRUE(b.Has(1));
+  }
+  ASSERT_TRUE(a.WasTold("+01-1+1"));
+  tables_.Delete(fid_, QuibraKeyFormat::EncodeListenerCommitOffsetKey("t", 1, 0, "g"));
+  EXPECT_EQ("3", a.Next());
+  EXPECT_EQ(0, streams_consumer_commit_all_sync(a));
+  const int acknowledged = Calls(Streams, ListenerSubscrUpdateAckProc);
+  a.Refresh();
+  EXPECT_TRUE(
+      Eventually([&] { return Calls(Streams, ListenerSubscrUpdateAckProc) > acknowledged; }));
+  EXPECT_EQ("4", a.Next());
+  EXPECT_TRUE(a.WasTold("+01-1+1"));
 }
 
 // Else its next owner would start after what has come since.
