@@ -715,9 +715,9 @@ TEST_F(Offsets, FollowsATopicThroughItsLife) {
 
   streams_.DeleteTopic(fid_, "t");
   streams_.AddTopic(fid_, "t", 1);
-  Refresh(consumer);
   Append(0, 1);
-  EXPECT_EQ("0", consumer.Next());
+  Refresh(consumer);
+  EXPECT_EQ("0", consumer.Next()) << "nor does one that is made anew skip any";
   streams_.DeleteTopic(fid_, "t");
   Refresh(consumer);
   EXPECT_THAT(TakeEvents(), ElementsAre("-01", "+0", "-0"));
