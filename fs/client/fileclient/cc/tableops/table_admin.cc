@@ -26,6 +26,10 @@ Inode* apiCommonOpenTable(ClusterClient* client, const char* path, char** trailp
 int apiCommonCreateTable(ClusterClient* client, const char* path, FidMsg* fid, const char* user,
                          int mode, const TableAttr* attr, const TableAces* aces,
                          const StringRef* splitKeys, uint32_t numSplitKeys, int auditValue) {
+  // The directory that had the path seconds ago may have been renamed.
+  if (const char* const slash = path ? strrchr(path, '/') : nullptr) {
+    client->fidCache_->DeleteFidCacheEntry({path, slash}, nullptr);
+  }
   FidMsg parent;
   ClientFileAttr parentAttr;
   if (const int err = client->GetParentFid(path, &parent, &parentAttr)) {

@@ -38,6 +38,13 @@ TEST_F(TableTest, ATableIsMadeAtAPath) {
     EXPECT_EQ(Fid(fid), open_.back()->primaryFid());
     EXPECT_EQ(c.path, open_.back()->name());
   }
+
+  cluster_.files().Rename("/dir", "/old");
+  cluster_.files().MakeDir("/dir");
+  FidMsg fid;
+  EXPECT_EQ(0, apiCommonCreateTable(client_.get(), "/dir/t", &fid, nullptr, 0644, nullptr, nullptr,
+                                    nullptr, 0, -1));
+  EXPECT_TRUE(cluster_.files().Exists("/dir/t")) << "not where its directory was";
 }
 
 TEST_F(TableTest, ANewTableGetsItsOwnerItsModeAndItsRules) {
