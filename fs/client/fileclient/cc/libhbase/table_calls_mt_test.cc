@@ -1237,6 +1237,18 @@ TEST_F(TableCalls, ADirectoryIsntDeletedWithWhatItHolds) {
   EXPECT_EQ(hb_admin_table_exists(admin_, nullptr, (dir + "/t").c_str()), 0);
 }
 
+TEST_F(TableCalls, NoTableIsDeletedInADirectoryThatWasRenamed) {
+  const std::string dir = table_ + "-dir", path = dir + "/t";
+  MakeTable(path);
+  EXPECT_EQ(Caller(path).Get("r"), "");
+  EXPECT_EQ(hb_admin_table_create(admin_, nullptr, (dir + "/u").c_str(), nullptr, 0), 0);
+  cluster_.files().Rename(dir, dir + "-old");
+  MakeTable(path);
+  EXPECT_EQ(hb_admin_table_delete(admin_, nullptr, path.c_str()), 0);
+  EXPECT_FALSE(cluster_.files().Exists(path));
+  EXPECT_TRUE(cluster_.files().Exists(dir + "-old/t"));
+}
+
 TEST_F(TableCalls, AChangedTableIsOpenedAnew) {
   hb_columndesc family;
   hb_coldesc_create(BYTES("h"), &family);

@@ -20,6 +20,9 @@ struct StringRef;
 // Tables and their families (table_admin.cc).
 
 Inode* apiCommonOpenTable(ClusterClient* client, const char* path, char** trailpath, int* err);
+// Before a table is made or removed at this path: others may have renamed the directory that led
+// there seconds ago.
+void apiCommonForgetDirectory(ClusterClient* client, const char* path);
 // `user`, `attr`, `aces` and `splitKeys` may be null.
 int apiCommonCreateTable(ClusterClient* client, const char* path, FidMsg* fid, const char* user,
                          int mode, const TableAttr* attr, const TableAces* aces,

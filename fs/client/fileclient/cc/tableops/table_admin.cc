@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -23,13 +24,16 @@ Inode* apiCommonOpenTable(ClusterClient* client, const char* path, char** trailp
   return client->OpenTable(path, trailpath, err);
 }
 
+void apiCommonForgetDirectory(ClusterClient* client, const char* path) {
+  if (const char* const slash = path ? strrchr(path, '/') : nullptr) {
+    client->fidCache_->DeleteFidCacheEntry(std::string_view(path, slash - path), nullptr);
+  }
+}
+
 int apiCommonCreateTable(ClusterClient* client, const char* path, FidMsg* fid, const char* user,
                          int mode, const TableAttr* attr, const TableAces* aces,
                          const StringRef* splitKeys, uint32_t numSplitKeys, int auditValue) {
-  // The directory that had the path seconds ago may have been renamed.
-  if (const char* const slash = path ? strrchr(path, '/') : nullptr) {
-    client->fidCache_->DeleteFidCacheEntry({path, slash}, nullptr);
-  }
+  apiCommonForgetDirectory(client, path);
   FidMsg parent;
   ClientFileAttr parentAttr;
   if (const int err = client->GetParentFid(path, &parent, &parentAttr)) {

@@ -139,6 +139,7 @@ int32_t vdb_admin_table_exists(vdb_admin_t admin, const char*, const char* table
 int32_t vdb_admin_table_delete(vdb_admin_t admin, const char*, const char* tableName) {
   return WithTable(admin, tableName, [](Connection& connection, const char* path) {
     connection.expireTable(path);
+    apiCommonForgetDirectory(connection.clusterClient, path);
     return vorl::fs::remove(connection.clusterClient, path, /*recursive=*/false);
   });
 }
