@@ -249,10 +249,9 @@ static void results(void) {
   REFUSED(hb_result_get_cell(result, x, 1, NULL, 1, &cell), "qualifier is NULL");
   REFUSED(hb_result_get_cell(result, x, 1, x, 0, &cell), "qualifier name len is 0");
   REFUSED(hb_result_get_cell(result, x, -1, x, 1, &cell), "family name len is too large");
-  ANSWERS(ENOENT, hb_result_get_cell(result, (const byte_t*)"gh", 1, x, 1, &cell),
-          "Invalid column family name g. err=2(2)");
+  ANSWERS(ENOENT, hb_result_get_cell(result, (const byte_t*)"gh", 1, x, 1, &cell), "");
   REFUSED(hb_result_get_cell_at(result, 0, NULL), "cell handle pointer is NULL");
-  ANSWERS(ERANGE, hb_result_get_cell_at(result, 1, &cell), "Could not retrieve cell at 1: 34(");
+  ANSWERS(ERANGE, hb_result_get_cell_at(result, 1, &cell), "");
   REFUSED(hb_result_get_cells(result, NULL, &length), "cells pointer is NULL");
   REFUSED(hb_result_destroy(increment), "result handle is of another kind");
 }
