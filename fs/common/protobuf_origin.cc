@@ -37,12 +37,12 @@ class LoadedObject {
 
   // The protobuf functions that it calls and has itself, as the loader would at the first call.
   void BindOwnFunctions() const {
+    if (Number(DT_FLAGS) & DF_BIND_NOW || Number(DT_FLAGS_1) & DF_1_NOW) return;  // that is done
     const auto* const symbols = Table<ElfW(Sym)>(DT_SYMTAB);
     for (const ElfW(Rela) & call : Calls()) {
       const ElfW(Sym)& symbol = symbols[ELF64_R_SYM(call.r_info)];
       const uintptr_t function = base_ + symbol.st_value, bound = WordAt(call.r_offset);
       if (symbol.st_shndx == SHN_UNDEF || !IsOfProtobuf(Text(symbol.st_name))) continue;
-      // A word that is right already may be read-only by now.
       if (bound == function || !Contains(bound)) continue;
       *reinterpret_cast<uintptr_t*>(base_ + call.r_offset) = function;
     }
