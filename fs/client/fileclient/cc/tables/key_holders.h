@@ -52,7 +52,7 @@ class KeyHolders {
     ForEachPlace(keys, [&](size_t place, uint64_t) {
       if (slots_[place].holder == holder) Remove(place);
     });
-    if (count_ == 0) slots_ = {};
+    if (count_ == 0) slots_ = Slots();
   }
 
  private:
