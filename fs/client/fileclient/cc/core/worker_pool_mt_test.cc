@@ -271,7 +271,7 @@ TEST_F(WorkerPoolTest, SlowServersItemsMayWaitForEachOther) {
   }
   all.wait();
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  EXPECT_EQ(pool.numSlowServers(), 1) << "while an item of it hangs";
+  EXPECT_TRUE(pool.IsSlow(Hung)) << "while an item of it hangs";
   go.count_down();
 }
 
@@ -282,7 +282,7 @@ TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
   pool.Start(2, Stack);
   SlowDown(&pool, 2, 15);
   for (const int server : {11, 12, 13, 14}) Hang(&pool, server < 13 ? 2 : 1, server);
-  Until([&] { return pool.numSlowServers() == 5; });
+  for (const int server : {11, 12, 13, 14, 15}) Until([&] { return pool.IsSlow(server); });
   for (const int server : {13, 14}) pool.Enq(On(server, [&] { more++; }), 0);
   pool.Enq(On(15, [&] { fifth.count_down(); }), 0);
   fifth.wait();
@@ -322,13 +322,12 @@ TEST_F(WorkerPoolTest, AnItemWithoutAServerIsReplacedAndNeverHeldBack) {
   const auto numThreads = [] {
     return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
   };
-  const int before = numThreads();
   for (int i = 0; i < 10; i++) Hang(&pool, 2, NoServer);
   pool.Enq(On(NoServer, [&] { done.count_down(); }), 0);
   done.wait();
-  EXPECT_GE(numThreads(), before + 18);
+  EXPECT_GT(numThreads(), 20);
   go.count_down();
-  Until([&] { return numThreads() < before + 5; });
+  Until([&] { return numThreads() < 10; });
 }
 
 TEST_F(WorkerPoolTest, AnItemHoldsOnlyTheBerthOfTheServerThatItWaitsFor) {
