@@ -46,6 +46,7 @@ class RpcThrWorkArea {
     return Wait();
   }
 
+  // For who has handed this over himself, and can't be cancelled since.
   int Wait() {
     VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);  // it would wait for itself
     while (sem_wait(&done_) != 0) {
@@ -215,6 +216,7 @@ RpcCallContext* RpcThr::FetchNewCall() {
 
 int RpcThr::GetData(RpcCallContext* ctx, int iovlen, const iovec* iov) {
   const WorkArea wa = NewOperation(ctx->binding);
+  const NoCancellation untilItIsDone;
   ctx->GetData(iovlen, iov, ReplyReady, wa.get(), 0);
   return wa->Wait();
 }
@@ -222,6 +224,7 @@ int RpcThr::GetData(RpcCallContext* ctx, int iovlen, const iovec* iov) {
 int RpcThr::SendReply(RpcCallContext* ctx, const google::protobuf::MessageLite* reply, int iovlen,
                       const iovec* iov) {
   const WorkArea wa = NewOperation(ctx->binding);
+  const NoCancellation untilItIsDone;
   ctx->SendReply(reply, iovlen, iov, ReplyReady, wa.get(), 0);
   return wa->Wait();
 }

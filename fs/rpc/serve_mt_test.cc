@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <pthread.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -30,6 +31,7 @@ enum EchoProc : uint16_t {
   Unframeable = 4,
   MissData = 5,  // of a peer that hangs up
   SendMuch = 6,  // to a peer that reads nothing
+  EchoLast = 7,  // as Echo, on a thread that is being cancelled
 };
 
 std::binary_semaphore g_gaveUp{0};
@@ -53,6 +55,13 @@ void ServeEcho() {
       case Echo:
         EXPECT_EQ(RpcThr::GetData(ctx, 2, place), 0);
         EXPECT_EQ(RpcThr::SendReply(ctx, &reply, 2, place), 0);
+        break;
+      case EchoLast:
+        std::thread([&] {
+          pthread_cancel(pthread_self());
+          EXPECT_EQ(RpcThr::GetData(ctx, 2, place), 0);
+          EXPECT_EQ(RpcThr::SendReply(ctx, &reply, 2, place), 0);
+        }).join();
         break;
       case KeepData:
         EXPECT_EQ(RpcThr::SendReply(ctx, &reply), 0);
@@ -141,6 +150,7 @@ TEST_P(ServeTest, AnswersInEveryWay) {
       {"much data that nobody reads", KeepData, Large, 0, 0},
       {"more data than the caller takes", Echo, 20, 19, EPROTO},
       {"room for half the data", LittleRoom, Large, Large, 0},
+      {"a cancelled thread that answers", EchoLast, Large, Large, 0},
       {"reply that lacks a field", Unframeable, 0, 0, ENOSYS},
       {"reply that lacks a field, after much data", Unframeable, Large, 0, ENOSYS},
       {"unknown procedure", 99, 0, 0, ENOSYS},
