@@ -6,24 +6,15 @@
 #include <new>
 #include <utility>
 
+#include "fs/common/poison.h"
 #include "fs/common/prefetch.h"
-
-#ifndef __has_feature
-#define __has_feature(feature) 0
-#endif
-#if defined(__SANITIZE_ADDRESS__) || __has_feature(address_sanitizer)
-#include <sanitizer/asan_interface.h>
-#else
-#define ASAN_POISON_MEMORY_REGION(piece, size)
-#define ASAN_UNPOISON_MEMORY_REGION(piece, size)
-#endif
 
 namespace vorl::fs {
 
 // The memory of objects that are made on one thread and destroyed on another by the million: the
 // worst that can happen to malloc. A class derives from it, and has its own pieces. Threads hand
-// freed ones on in bundles. The process keeps some 10 MB of them at most, and each thread one
-// bundle.
+// freed ones on in bundles. The process keeps some 10 MB of each class at most, and each thread
+// one bundle.
 template <class Object>
 class Recycled {
  public:

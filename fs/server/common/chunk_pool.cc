@@ -5,12 +5,7 @@
 #include <new>
 #include <utility>
 
-#ifdef __SANITIZE_ADDRESS__
-#include <sanitizer/asan_interface.h>
-#else
-#define ASAN_POISON_MEMORY_REGION(chunk, size)
-#define ASAN_UNPOISON_MEMORY_REGION(chunk, size)
-#endif
+#include "fs/common/poison.h"
 
 namespace vorl::fs {
 

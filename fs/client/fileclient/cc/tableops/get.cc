@@ -1,4 +1,6 @@
 // Gets with a request for each run of keys that lie in one tablet.
+#include <google/protobuf/arena.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <list>
