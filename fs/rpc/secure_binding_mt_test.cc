@@ -16,6 +16,7 @@
 
 #include "fs/common/dispatch.h"
 #include "fs/common/errors.h"
+#include "fs/common/eventually_testing.h"
 #include "fs/common/install_root_testing.h"
 #include "fs/common/security/cluster_options.h"
 #include "fs/common/security/security.h"
@@ -151,7 +152,8 @@ TEST_F(SecureBindingTest, OneSessionForAllConnections) {
 
   node_.Stop();
   EXPECT_EQ(Call(binding), ECONNRESET);
-  EXPECT_EQ(binding->sessionKey(), nullptr);
+  // The session ends with the last of the two connections.
+  EXPECT_TRUE(Eventually([&] { return !binding->sessionKey(); }));
   node_.Start();
   EXPECT_EQ(Call(binding), 0);
 }

@@ -7,9 +7,9 @@
 #include <map>
 #include <string>
 #include <system_error>
-#include <thread>
 #include <vector>
 
+#include "fs/common/eventually_testing.h"
 #include "fs/proto/quibraserver.pb.h"
 #include "testing/cluster/cluster.h"
 #include "testing/cluster/stream_keys.h"
@@ -17,16 +17,6 @@
 #include "testing/cluster/tables/table_service.h"
 
 namespace vorl::fs {
-
-// False after a minute.
-inline bool Eventually(const std::function<bool()>& holds) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-  while (!holds()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(std::chrono::microseconds(200));
-  }
-  return true;
-}
 
 // For a split or merge at a place that was chosen by chance.
 inline void UnlessRefused(const std::function<void()>& change) {

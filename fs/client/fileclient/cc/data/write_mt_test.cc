@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
+#include "fs/common/eventually_testing.h"
 #include "fs/common/security/security.h"
 #include "fs/rpc/little_memory_testing.h"
 
@@ -26,12 +27,6 @@ using standin::Fault;
 using namespace std::chrono_literals;
 
 constexpr int Program = FileServerProgramId;
-
-template <class Holds>
-bool Eventually(Holds holds) {
-  for (int i = 0; i < 20'000 && !holds(); i++) std::this_thread::sleep_for(1ms);
-  return holds();
-}
 
 template <class Work>
 auto Aside(Work work) {

@@ -6,9 +6,9 @@
 #include <future>
 #include <optional>
 #include <set>
-#include <thread>
 
 #include "fs/client/fileclient/cc/tables/table_testing.h"
+#include "fs/common/eventually_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -18,11 +18,6 @@ using Range = std::pair<std::string, std::string>;
 using Ranges = std::multiset<Range>;
 
 constexpr int CheckProc = TabletBucketReplTimeRequestProc;
-
-bool Eventually(const std::function<bool()>& holds) {
-  for (int i = 0; i < 30'000 && !holds(); ++i) std::this_thread::sleep_for(1ms);
-  return holds();
-}
 
 class IndexSyncAdapter : public TableTest {
  protected:

@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/libhbase/connection.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
+#include "fs/common/eventually_testing.h"
 #include "testing/cluster/tables/table_service.h"
 
 // The C functions for tables in one call each. The World's clock stands still, so no buffer
@@ -78,12 +79,6 @@ class Inbox {
   std::condition_variable changed_;
   std::deque<Answer> answers_;
 };
-
-template <class Condition>
-bool Eventually(Condition holds) {
-  for (int i = 0; i < 30'000 && !holds(); ++i) usleep(1000);
-  return holds();
-}
 
 // Keeps the normal pool's workers from their work, so that what is sent stays queued.
 class HeldWorkers final : ClientAsyncHandle {

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
+#include "fs/common/eventually_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -20,11 +21,6 @@ using testing::UnorderedElementsAre;
 using Tracker = IndexSyncTrackers::Tracker;
 
 constexpr int CheckProc = TabletBucketReplTimeRequestProc;
-
-bool Eventually(const std::function<bool()>& holds) {
-  for (int i = 0; i < 30'000 && !holds(); ++i) std::this_thread::sleep_for(1ms);
-  return holds();
-}
 
 bool Ends(const Tracker& tracker) {
   return Eventually([&] { return tracker->IsDone() || tracker->IsAborted(); });
