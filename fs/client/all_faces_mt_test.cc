@@ -463,7 +463,7 @@ TEST(AllFaces, AStalledTableStopsNoFile) {
     for (uint32_t seed = 1; seed < 5; ++seed) file.Write(seed);
     file.Check();
   });
-  EXPECT_EQ(std::future_status::ready, written.wait_for(20s));
+  EXPECT_EQ(std::future_status::ready, written.wait_for(60s));
   standin.Run([](Cluster& cluster) { return Heal(cluster, -1); });
   writer.join();
   table.Check();

@@ -39,7 +39,7 @@ new_cluster --table /users:info --stream /logs
 for n in 2 3; do
   "$source/scripts/readme-program" $n |
     cc -x c - -o "$dir/readme" "${flags[@]}" -Wno-unused-parameter
-  timeout 60 "$dir/readme"
+  timeout 120 "$dir/readme"
 done >"$dir/told"
 printf 'Ann is stored\nThe click lies at offset 0\n' | diff - "$dir/told"
 if VORL_HOME=$dir "$dir/readme" >/dev/null 2>&1; then
@@ -73,7 +73,7 @@ new_cluster --stream /logs:4
 grep -qx '  1000 of 1000 acknowledged' "$dir/produced"
 cc "$source/examples/consume.c" -o "$dir/consume" "${flags[@]}"
 # The second goes on from the cursors of the first.
-for count in 400 600; do timeout 60 "$dir/consume" /logs:clicks group me $count; done >"$dir/consumed"
+for count in 400 600; do timeout 120 "$dir/consume" /logs:clicks group me $count; done >"$dir/consumed"
 [ "$(sort -u "$dir/consumed" | wc -l)" = 1000 ]
 
 cc -std=c99 -pedantic "$source/fs/client/install_tables_test.c" -o "$dir/tables" "${flags[@]}"

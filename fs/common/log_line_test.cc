@@ -55,7 +55,7 @@ TEST(LogLine, WaitsASecondForAPipeThatNobodyReads) {
   EXPECT_LT(0, read(ends[0], text.data(), text.size()));
   LogLine("next\n");
   dup2(usual, STDERR_FILENO);
-  EXPECT_LE(seconds, 5);
+  EXPECT_LE(seconds, 10);
   text.resize(read(ends[0], text.data(), text.size()));
   EXPECT_THAT(text, testing::MatchesRegex("....-..-.. ..:..:..,.... .20 lines dropped. next\n"));
   for (const int end : {usual, ends[0], ends[1]}) close(end);

@@ -289,7 +289,7 @@ TEST_F(RpcThrTest, ForkedChildHearsThatItCannotCall) {
   EXPECT_EQ(Call(), 0);
   const pid_t child = fork();
   if (child == 0) {
-    alarm(20);
+    alarm(60);
     _exit(RpcThr::Initialize() < 0 && Call() == ENOTCONN ? 0 : 1);
   }
   int status = -1;

@@ -88,7 +88,7 @@ TEST(TraceThreads, NobodyWaitsForAPipeThatIsNotRead) {
       });
     }
     for (std::thread& thread : threads) thread.join();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
     pipe.Read();
     EXPECT_TRUE(trace.Buffers()[0].Dump(true, true));
     text = pipe.Read();

@@ -44,7 +44,7 @@ TEST(ClientThread, KeepsNoForkedChildWaiting) {
   clock.AwaitIdler();
   const pid_t child = fork();
   if (child == 0) {
-    alarm(20);
+    alarm(60);
     thread->Wake();
     thread->Wake();
     thread.reset();

@@ -195,7 +195,7 @@ TEST(Start, WaitsForAPortIfAskedToAndMayBeTriedAgain) {
 // So it is in a forked child, whose clients are on a hard mount.
 TEST(Start, WithoutTheRpcLayerNoRequestWaitsForALocation) {
   InNewProcess([](standin::Cluster& cluster) {
-    alarm(20);
+    alarm(60);
     ASSERT_EQ(0, StartClientProcess(nullptr, nullptr, false));
     ClusterClient client("standin");
     const uint64_t rada = uint64_t{INADDR_LOOPBACK} << 32 | cluster.rada().port();

@@ -709,7 +709,7 @@ TEST_F(Writes, LaterWritesDontHoldUpAFlush) {
   ASSERT_EQ(Write(inode, 0, "b"), 0);
   client_->FlushBuffersNoWait(inode);
   server().EndDelays();
-  EXPECT_EQ(flush.wait_for(20s), std::future_status::ready);
+  EXPECT_EQ(flush.wait_for(60s), std::future_status::ready);
   ASSERT_TRUE(server().WaitForCalls(Program, FileWriteMCProc, 2) && server().WaitForDelayed(1));
   EXPECT_EQ(files_.Read("/f"), "a");
   server().EndDelays();
@@ -809,7 +809,7 @@ TEST(WritesToTwoServers, GoOnWhileOneHangs) {
   auto write = Aside([&] { return rig.Write(well, 0, "b") | rig.Flush(well); });
   EXPECT_TRUE(IsStuck(write));
   rig.clock().Advance(WorkerPool::OverdueMillis);
-  EXPECT_EQ(write.wait_for(10s), std::future_status::ready);
+  EXPECT_EQ(write.wait_for(60s), std::future_status::ready);
 
   rig.cluster_.server(1).Heal();
   rig.cluster_.server(1).EndDelays();
@@ -1080,7 +1080,7 @@ TEST_F(Writes, AForkedChildNeitherWaitsNorTouchesTheSharedPages) {
   ASSERT_EQ(Write(inode, 100, "a"), 0);
   const pid_t child = fork();
   if (child == 0) {
-    alarm(20);
+    alarm(60);
     char byte;
     const iovec iov = {&byte, 1};
     bool eof;

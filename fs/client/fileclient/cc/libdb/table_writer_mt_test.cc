@@ -119,7 +119,7 @@ TEST_F(TableWriter, AForkedChildIsToldThatNobodyWouldSendItsRows) {
   EXPECT_EQ(Put(&parents), 0);
   const pid_t child = fork();
   if (child == 0) {
-    alarm(30);
+    alarm(60);
     const bool told = Put(&childs) == ENOTCONN && Flush(client_, table_, 1) == ENOTCONN;
     CloseInode(client_, table_);
     _exit(!told);

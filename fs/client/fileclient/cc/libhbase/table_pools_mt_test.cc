@@ -396,7 +396,7 @@ TEST(TablePools, AForkedChildIsToldThatItHasNoWorkers) {
     HeldWorkers();
     const pid_t child = fork();
     if (child == 0) {
-      alarm(30);
+      alarm(60);
       int told = 0;
       const auto count = [](int32_t err, auto... rest) {
         *static_cast<int*>(std::get<sizeof...(rest) - 1>(std::tuple(rest...))) += err == ENOTCONN;

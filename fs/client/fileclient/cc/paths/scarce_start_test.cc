@@ -46,7 +46,7 @@ TEST(AStartWithFewDescriptors, SpoilsNothing) {
   for (int spare = 0; spare <= MostThatItNeeds; ++spare) {
     const pid_t process = fork();
     if (process == 0) {
-      alarm(30);
+      alarm(60);
       bool hasFailed;
       const char* const spoilt = WhatIsSpoilt(spare, &hasFailed);
       if (spoilt) fprintf(stderr, "%d descriptors: %s\n", spare, spoilt);

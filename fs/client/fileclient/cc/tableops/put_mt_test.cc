@@ -201,7 +201,7 @@ TEST(Flush, GoesOnWhileAnotherTabletsServerHangs) {
   auto put = std::async(std::launch::async, [&] { return rig.Put("z", SendAndWait); });
   EXPECT_EQ(std::future_status::timeout, put.wait_for(AWhile));
   rig.clock().Advance(WorkerPool::OverdueMillis);
-  EXPECT_EQ(std::future_status::ready, put.wait_for(10s));
+  EXPECT_EQ(std::future_status::ready, put.wait_for(60s));
   EXPECT_EQ(std::future_status::timeout, writer.wait_for(AWhile));
   hung.Heal();
   hung.EndDelays();

@@ -106,6 +106,9 @@ TEST_F(Hanging, NewPartitionsOfOtherServersAreRead) {
       TestConsumer consumer({{"auto.offset.reset", reset}});
       ASSERT_EQ(0, consumer.Assign(path + ":t", All()));
       if (reset == "latest") {
+        for (int p = Half; p < 2 * Half; ++p) {
+          EXPECT_EQ(1, consumer.Position(TestPartition(path + ":t", p)));
+        }
         for (int p = 0; p < 2 * Half; ++p) Append(p, 1);
       }
       ExpectHealthyHalf(consumer, reset == "latest");
@@ -228,7 +231,7 @@ TEST_F(Hanging, LatestStartsWhereTheFirstAnswerSays) {
   cluster_.server(server).Inject(Streams, TopicFeedStatProc, end.Hold());
   TestConsumer consumer({{"auto.offset.reset", "latest"}});
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
-  ASSERT_TRUE(end.isThere);
+  ASSERT_TRUE(Eventually([&] { return end.isThere.load(); }));
   Append(0, 2);
   auto position =
       std::async(std::launch::async, [&] { return consumer.Position(TestPartition(topic_, 0)); });
@@ -249,7 +252,7 @@ TEST_F(Hanging, LatestStartsThereHoweverLateTheCursorIs) {
   Inject(Tables, GetProc, {.delayMillis = Fault::Long});
   TestConsumer consumer({{"group.id", "g"}, {"auto.offset.reset", "latest"}});
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
-  ASSERT_TRUE(Eventually([this] { return AnyDelayed(cluster_); }));
+  ASSERT_TRUE(Eventually([&] { return end.isThere && AnyDelayed(cluster_); }));
   Append(0, 2);
   end.release.set_value();
   EXPECT_FALSE(consumer.Poll(1000));
