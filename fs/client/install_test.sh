@@ -151,6 +151,30 @@ int main(int argc, char** argv) {
 C
   cc "$dir/lazy.c" -o "$dir/lazy"
   "$dir/lazy" "$lib/libvorlclient.so" "$dir/later.so"
+
+  # One that was linked for a far address, and picks a function for the machine as it is loaded.
+  cat > "$dir/odd.cc" <<'CC'
+namespace google::protobuf {
+extern "C" int (*pick())(int) { return [](int x) { return x; }; }
+[[gnu::ifunc("pick")]] int Picked(int x);
+int Call(int x) { return Picked(x); }
+}  // namespace google::protobuf
+CC
+  cat > "$dir/calls.cc" <<'CC'
+#include "fs/common/protobuf_origin.h"
+namespace google::protobuf {
+int Call(int);
+}
+namespace vorl::fs {
+void LogLine(const char*, ...) {}
+}  // namespace vorl::fs
+int main() { return vorl::fs::CheckProtobufOrigin() || google::protobuf::Call(5) != 5; }
+CC
+  c++ -fPIC -shared "$dir/odd.cc" -Wl,-z,lazy,-soname,libprotobuf-odd.so,-Ttext-segment=0x7fffff000000000 \
+    -o "$dir/libprotobuf-odd.so"
+  c++ -std=c++20 -I"$source" "$dir/calls.cc" "$source/fs/common/protobuf_origin.cc" -Wl,-z,now \
+    "$dir/libprotobuf-odd.so" -Wl,-rpath,"$dir" -o "$dir/calls"
+  "$dir/calls"
 else
   "$dir/other"
 fi

@@ -43,6 +43,8 @@ class LoadedObject {
       const ElfW(Sym)& symbol = symbols[ELF64_R_SYM(call.r_info)];
       const uintptr_t function = base_ + symbol.st_value, bound = WordAt(call.r_offset);
       if (symbol.st_shndx == SHN_UNDEF || !IsOfProtobuf(Text(symbol.st_name))) continue;
+      // The loader asks some symbols for their function, and others stand for no function.
+      if (ELF64_ST_TYPE(symbol.st_info) != STT_FUNC) continue;
       if (bound == function || !Contains(bound)) continue;
       *reinterpret_cast<uintptr_t*>(base_ + call.r_offset) = function;
     }
@@ -63,7 +65,7 @@ class LoadedObject {
   const T* Table(intptr_t tag) const {
     // Some systems have relocated it, and others haven't.
     const uintptr_t place = Number(tag);
-    return reinterpret_cast<const T*>(place < base_ ? base_ + place : place);
+    return reinterpret_cast<const T*>(Contains(place) ? place : base_ + place);
   }
   const char* Text(uintptr_t offset) const { return Table<char>(DT_STRTAB) + offset; }
 
