@@ -273,6 +273,8 @@ static void fork_while_it_starts(void) {
   for (int i = 0; i < CHILDREN; i++) {
     if (fork() == 0) {
       alarm(60);
+      hdfsSetRpcTimeout(60);
+      hdfsSetThreads(4);
       face->open();
       _exit(0);
     }

@@ -234,12 +234,15 @@ hdfsFS hdfsBuilderConnect(hdfsBuilder* bld) {
 }
 
 int hdfsSetRpcTimeout(int seconds) {
-  return SetRpcTimeoutForGood(seconds);
+  return Answer([&] { return SetRpcTimeoutForGood(seconds) ? -errno : 0; });
 }
 
 int hdfsSetThreads(int threads) {
   if (threads <= 0) TellHost("number of threads should be greater than 0 \n");
-  return setWriterThreads(threads);
+  return Answer([&] {
+    const int previous = setWriterThreads(threads);
+    return previous < 0 ? -errno : previous;
+  });
 }
 
 tOffset hdfsGetCapacity(hdfsFS fs) {
