@@ -14,6 +14,19 @@
 namespace vorl::fs {
 namespace {
 
+// Comes first: a daemon closes its streams before the library has anything to say.
+TEST(LogLine, LeavesAloneWhatHasTheNumberOfStandardErrorByNow) {
+  const int usual = dup(STDERR_FILENO), file = memfd_create("own", 0);
+  dup3(file, STDERR_FILENO, O_CLOEXEC);
+  LogLine("line\n");
+  EXPECT_EQ(0, lseek(file, 0, SEEK_END));
+  dup2(file, STDERR_FILENO);
+  LogLine("line\n");
+  dup2(usual, STDERR_FILENO);
+  EXPECT_NE(0, lseek(file, 0, SEEK_END)) << "the host has redirected it";
+  for (const int end : {usual, file}) close(end);
+}
+
 TEST(LogLine, EndsWithItsLineHoweverLong) {
   testing::internal::CaptureStderr();
   LogLine("%s\n", std::string(5000, 'x').c_str());
@@ -77,18 +90,6 @@ TEST(LogLine, APipeWithoutAReaderDoesNotEndTheHost) {
   EXPECT_EQ(1, signals) << "the host's own writes are as they were";
   signal(SIGPIPE, before);
   for (const int end : {usual, ends[1]}) close(end);
-}
-
-TEST(LogLine, LeavesAloneWhatHasTheNumberOfStandardErrorByNow) {
-  const int usual = dup(STDERR_FILENO), file = memfd_create("own", 0);
-  dup3(file, STDERR_FILENO, O_CLOEXEC);
-  LogLine("line\n");
-  EXPECT_EQ(0, lseek(file, 0, SEEK_END));
-  dup2(file, STDERR_FILENO);
-  LogLine("line\n");
-  dup2(usual, STDERR_FILENO);
-  EXPECT_NE(0, lseek(file, 0, SEEK_END)) << "the host has redirected it";
-  for (const int end : {usual, file}) close(end);
 }
 
 TEST(LogLine, EndsNoThreadThatIsToBeCancelled) {

@@ -18,13 +18,21 @@ namespace {
 
 constexpr int FirstOwn = STDERR_FILENO + 1;
 
-// -1 if it is closed.
-int FlagsOfStandardError() {
-  return fcntl(STDERR_FILENO, F_GETFD);
+struct File {
+  bool isOpen = false;
+  dev_t device = 0;
+  ino_t inode = 0;
+  bool operator==(const File&) const = default;
+};
+
+File FileAtStandardError() {
+  struct stat status;
+  if (fstat(STDERR_FILENO, &status) != 0) return {};
+  return {true, status.st_dev, status.st_ino};
 }
 
 // Before the program could open files of its own.
-const bool wasClosedWhenLoaded = FlagsOfStandardError() < 0;
+const File whenLoaded = FileAtStandardError();
 
 bool MayGrow(int descriptor, size_t length) {
   rlimit limit;
@@ -80,11 +88,12 @@ bool WriteAll(int descriptor, std::string_view text) {
 }
 
 int StandardError() {
-  static const int flags = wasClosedWhenLoaded ? -1 : FlagsOfStandardError();
-  // Node sets this one for all three streams as it starts. Later it is the mark of a file that the
-  // program has opened, for dup2 clears it.
-  const bool isReplaced = ~flags & FlagsOfStandardError() & FD_CLOEXEC;
-  return flags < 0 || isReplaced ? -1 : STDERR_FILENO;
+  static const bool isClosed = !whenLoaded.isOpen || !FileAtStandardError().isOpen;
+  // Node closes the three streams themselves on exec. Another file that does so has been opened by
+  // the program, for dup2 clears this mark.
+  const bool isMarked = fcntl(STDERR_FILENO, F_GETFD) & FD_CLOEXEC;
+  const bool isReplaced = isMarked && FileAtStandardError() != whenLoaded;
+  return isClosed || isReplaced ? -1 : STDERR_FILENO;
 }
 
 void TellHost(const char* format, ...) {

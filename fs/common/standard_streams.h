@@ -26,8 +26,7 @@ int ReadTextFile(const std::string& path, std::string* text);
 bool WriteAll(int descriptor, std::string_view text);
 
 // Standard error, or -1 if it was closed when the program or the library started: another
-// file of the host's may have its number by now. Also while one has it that closes on exec, unless
-// standard error did so at the start.
+// file of the host's may have its number by now. Also while one has it that closes on exec.
 int StandardError();
 
 // For lines that don't go through the log. Past the host's own buffers, which an exit would
