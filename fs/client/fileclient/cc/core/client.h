@@ -171,6 +171,7 @@ class ClusterClient final : public CidCacheOwner {
   // Whether the process may act for others at all, and for this one.
   bool ImpersonationEnabled() const;
   bool UserValidForOperation(uid_t userID, const char* userName);
+  void CheckImpersonation();
   // As whom requests are made for a user whom a caller has named. They are the process's own
   // only if it has never had the right to act for others. Without the right, it is Nobody.
   enum class ActsAs { TheUser, TheProcess, Nobody };

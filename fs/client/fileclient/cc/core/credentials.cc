@@ -194,6 +194,10 @@ bool ClusterClient::UserValidForOperation(uid_t userID, const char* userName) {
   return impersonation_->UserValidForOperation(userID, userName);
 }
 
+void ClusterClient::CheckImpersonation() {
+  impersonation_->CheckImpersonation();
+}
+
 ClusterClient::ActsAs ClusterClient::WhoeverActsFor(uid_t userID) {
   if (impersonation_->hasEverBeenEnabled()) {
     constexpr char AnyName[] = "";  // everybody has one, if only his number

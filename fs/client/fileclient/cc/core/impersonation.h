@@ -25,11 +25,11 @@ class Impersonation {
   bool hasEverBeenEnabled() const;
   // Also true for a process that has never had the right, and doesn't ask for it.
   bool UserValidForOperation(uid_t userID, const char* userName);
+  // Looks at once whether the right is there, on a plain cluster.
+  void CheckImpersonation();
 
  private:
   static constexpr uint64_t RecheckMillis = 300'000;
-
-  void CheckImpersonation();
 
   const bool secure_;
   const uid_t clientUid_;

@@ -284,6 +284,10 @@ TEST(NewInstance, KnowsWhetherItMayActForOthersByNow) {
     const hdfsFS fs = hdfsConnectAsUserNewInstance("default", 0, "daemon");
     EXPECT_EQ(hdfsCreateDirectory(fs, "/d"), -1) << "it is root's root directory";
     EXPECT_EQ(errno, EACCES);
+
+    hdfsDisconnect(fs);
+    std::filesystem::remove(cluster.installRoot().path() + "/conf/proxy/root");
+    EXPECT_EQ(hdfsConnectAsUserNewInstance("default", 0, "daemon"), nullptr) << "no more";
   });
 }
 

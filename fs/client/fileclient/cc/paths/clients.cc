@@ -1,7 +1,6 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 
 #include <strings.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <cstdarg>
@@ -16,7 +15,6 @@
 #include "fs/client/fileclient/cc/config/vorluri.h"
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_thread.h"
-#include "fs/client/fileclient/cc/core/impersonation.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
@@ -154,8 +152,8 @@ ClusterClient* RenewClient(const Origin& origin) {
     ReleaseConnection(client);
     return nullptr;
   }
-  // A new one would find out whether the process may act for others by now. So do all, then.
-  if (!client->securityEnabled_) Impersonation(/*secure=*/false, getuid());
+  // A new one would find out whether the process may act for others by now.
+  if (!client->securityEnabled_) client->CheckImpersonation();
   const char* const all = "";
   client->fidCache_->PurgeFidCacheEntries(1, &all);
   return client;
