@@ -17,6 +17,8 @@ namespace {
 // Comes first: a daemon closes its streams before the library has anything to say.
 TEST(LogLine, LeavesAloneWhatHasTheNumberOfStandardErrorByNow) {
   const int usual = dup(STDERR_FILENO), file = memfd_create("own", 0);
+  fcntl(STDERR_FILENO, F_SETFD, FD_CLOEXEC);
+  EXPECT_EQ(StandardError(), STDERR_FILENO) << "itself, as Node marks it";
   dup3(file, STDERR_FILENO, O_CLOEXEC);
   LogLine("line\n");
   EXPECT_EQ(0, lseek(file, 0, SEEK_END));
