@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <utility>
@@ -88,12 +89,16 @@ bool WriteAll(int descriptor, std::string_view text) {
 }
 
 int StandardError() {
-  static const bool isClosed = !whenLoaded.isOpen || !FileAtStandardError().isOpen;
+  // 1 or 0 from the first call on. No lock guards it, which a forked child could find held.
+  static constinit std::atomic<int> isOpen{-1};
+  if (int unknown = -1; isOpen == unknown) {
+    isOpen.compare_exchange_strong(unknown, whenLoaded.isOpen && FileAtStandardError().isOpen);
+  }
   // Node closes the three streams themselves on exec. Another file that does so has been opened by
   // the program, for dup2 clears this mark.
   const bool isMarked = fcntl(STDERR_FILENO, F_GETFD) & FD_CLOEXEC;
   const bool isReplaced = isMarked && FileAtStandardError() != whenLoaded;
-  return isClosed || isReplaced ? -1 : STDERR_FILENO;
+  return !isOpen || isReplaced ? -1 : STDERR_FILENO;
 }
 
 void TellHost(const char* format, ...) {
