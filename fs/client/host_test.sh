@@ -48,7 +48,7 @@ for face in files tables streams; do
   play $face lost unclear "can't resolve vorlfs://a:1,b:1 of cluster default. Look at fs.default" &
   plays+=($!)
 done
-for face in files tables; do play $face start & plays+=($!); done
+for face in files tables streams; do play $face start & plays+=($!); done
 play files plain tabbed "a tab, where only spaces separate" & plays+=($!)
 status=0
 for pid in "${plays[@]}"; do wait "$pid" || status=1; done

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <string_view>
 #include <variant>
-#include <vector>
 
 #include "fs/common/standard_streams.h"
 #include "fs/proto/quibraserver.pb.h"
@@ -18,7 +17,7 @@ using Config = QuibraConfig;
 constexpr const char* ResetWords[] = {"none", "latest", "earliest"};  // by AutoResetOffset
 
 struct ConfigKey {
-  const std::string& name;
+  const char* name;
   std::variant<std::string Config::*, bool Config::*, int32_t Config::*, int64_t Config::*,
                AutoResetOffset Config::*>
       member;
@@ -27,36 +26,34 @@ struct ConfigKey {
   bool printed = true;
 };
 
-// In the order in which they are printed.
-std::vector<ConfigKey> Keys() {
-  const QuibraConfigDefaults& names = QuibraConfigDefaults::default_instance();
-  return {
-      {names.clientid(), &Config::clientId_},
-      {.name = names.rpctimeout(),
-       .member = &Config::rpcTimeout_,
-       .least = Config::kMinRpcTimout,
-       .isSet = &Config::rpcTimeoutIsSet_},
-      {.name = names.hardmount(), .member = &Config::hardMount_, .isSet = &Config::hardMountIsSet_},
-      {names.parallelflushersperpartition(), &Config::parallelFlushersPerPartition_},
-      {names.buffermemory(), &Config::bufferMaxSize_},
-      {names.buffertime(), &Config::bufferMaxMillis_},
-      {names.metadatamaxage(), &Config::metadataMaxAgeMillis_},
-      {names.producerdefaultstream(), &Config::producerDefaultStreamName_},
-      {.name = names.maxmessagesize(),
-       .member = &Config::maxMessageSize_,
-       .most = Config::kMaxMaxMessageSize},
-      {names.groupid(), &Config::groupId_},
-      {names.autocommitenabled(), &Config::autoCommitEnabled_},
-      {names.autocommitinterval(), &Config::autoCommitIntervalMS_},
-      {names.fetchmsgmaxbytesperpartition(), &Config::fetchMsgMaxBytesPerPartition_},
-      {names.fetchminbytes(), &Config::fetchMinBytes_},
-      {names.autooffsetreset(), &Config::autoOffsetReset_},
-      {names.consumerdefaultstream(), &Config::consumerDefaultStreamName_},
-      {.name = names.negativeoffsetoneof(),
-       .member = &Config::negativeOffsetOnEof_,
-       .printed = false},
-  };
-}
+// In the order in which they are printed. Not taken from the schema's defaults: protobuf makes
+// those under a lock, which a child that is forked meanwhile finds held.
+constexpr ConfigKey Keys[] = {
+    {"client.id", &Config::clientId_},
+    {.name = "fs.vorl.rpc.timeout",
+     .member = &Config::rpcTimeout_,
+     .least = Config::kMinRpcTimout,
+     .isSet = &Config::rpcTimeoutIsSet_},
+    {.name = "fs.vorl.hardmount", .member = &Config::hardMount_, .isSet = &Config::hardMountIsSet_},
+    {"streams.parallel.flushers.per.partition", &Config::parallelFlushersPerPartition_},
+    {"buffer.memory", &Config::bufferMaxSize_},
+    {"streams.buffer.max.time.ms", &Config::bufferMaxMillis_},
+    {"metadata.max.age.ms", &Config::metadataMaxAgeMillis_},
+    {"streams.producer.default.stream", &Config::producerDefaultStreamName_},
+    {.name = "message.max.bytes",
+     .member = &Config::maxMessageSize_,
+     .most = Config::kMaxMaxMessageSize},
+    {"group.id", &Config::groupId_},
+    {"enable.auto.commit", &Config::autoCommitEnabled_},
+    {"auto.commit.interval.ms", &Config::autoCommitIntervalMS_},
+    {"max.partition.fetch.bytes", &Config::fetchMsgMaxBytesPerPartition_},
+    {"fetch.min.bytes", &Config::fetchMinBytes_},
+    {"auto.offset.reset", &Config::autoOffsetReset_},
+    {"streams.consumer.default.stream", &Config::consumerDefaultStreamName_},
+    {.name = "streams.negativeoffset.record.on.eof",
+     .member = &Config::negativeOffsetOnEof_,
+     .printed = false},
+};
 
 // Of at most 19 characters.
 bool ParseDigits(std::string_view text, uint64_t* number) {
@@ -86,8 +83,8 @@ int Parse(const ConfigKey& key, const char* value, int32_t* out) {
   if (const int err = Config::GetInt32(value, &number)) return err;
   if (number < key.least || number > key.most) {
     const bool low = number < key.least;
-    TellHost("QuibraConfig::SetConfigParam param %s, invalid value %d, must be %s %d\n",
-             key.name.c_str(), number, low ? "atleast" : "at most", low ? key.least : key.most);
+    TellHost("QuibraConfig::SetConfigParam param %s, invalid value %d, must be %s %d\n", key.name,
+             number, low ? "atleast" : "at most", low ? key.least : key.most);
     return EINVAL;
   }
   *out = number;
@@ -134,8 +131,8 @@ int QuibraConfig::SetConfigParam(const char* param_name, const char* value) {
              value);
     return EINVAL;
   }
-  for (const ConfigKey& key : Keys()) {
-    if (key.name != param_name) continue;
+  for (const ConfigKey& key : Keys) {
+    if (strcmp(key.name, param_name) != 0) continue;
     const int err =
         std::visit([&](auto member) { return Parse(key, value, &(this->*member)); }, key.member);
     if (err == 0 && key.isSet) this->*key.isSet = true;
@@ -188,11 +185,11 @@ int QuibraConfig::GetInt32(const char* value, int32_t* out) {
 
 void QuibraConfig::Print() const {
   printf("***** Printing StreamsConfiguration *****\n");
-  for (const ConfigKey& key : Keys()) {
+  for (const ConfigKey& key : Keys) {
     if (!key.printed) continue;
     const std::string text =
         std::visit([this](auto member) { return Show(this->*member); }, key.member);
-    printf("%s: \t%s\n", key.name.c_str(), text.c_str());
+    printf("%s: \t%s\n", key.name, text.c_str());
   }
   printf("***** Done printing StreamsConfiguration *****\n");
 }
