@@ -1,6 +1,9 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <algorithm>
+#include <climits>
 #include <cstddef>
 #include <mutex>
 #include <new>
@@ -35,6 +38,8 @@ class Recycled {
 
   // Of full bundles. Never destroyed, for threads go on while the process ends.
   struct Depot {
+    Depot() { pthread_key_create(&threadsEnd, EndThread); }
+
     static Depot& Get() {
       static Depot& depot = *new Depot;
       return depot;
@@ -53,6 +58,7 @@ class Recycled {
 
     static constexpr int MostBundles = (10 << 20) / PiecesInBundle / sizeof(Object);
 
+    pthread_key_t threadsEnd = PTHREAD_KEYS_MAX;
     std::mutex mtx;  // innermost
     int count = 0;
     Bundle* bundles[MostBundles];
@@ -65,12 +71,14 @@ class Recycled {
     bool hasEnded;
   };
 
-  static void Keep(Bundle* bundle) {
-    struct AtEnd {
-      ~AtEnd() { delete std::exchange(own_, {nullptr, 0, true}).bundle; }
-    };
-    thread_local AtEnd atEnd;
-    delete std::exchange(own_.bundle, bundle);
+  // By a key, for programs have operations destroyed by theirs, after all C++ destructors.
+  static void EndThread(void*) { delete std::exchange(own_, {nullptr, 0, true}).bundle; }
+
+  // False, and it is gone, if nobody would free it at the thread's end.
+  static bool Keep(Bundle* bundle) {
+    const bool kept = pthread_setspecific(Depot::Get().threadsEnd, &own_) == 0;
+    delete (kept ? std::exchange(own_.bundle, bundle) : bundle);
+    return kept;
   }
 
   static void* Take() {
@@ -79,8 +87,7 @@ class Recycled {
       if (own.hasEnded || own.untilNextLook-- > 0) return ::operator new(sizeof(Object));
       Bundle* const full = Depot::Get().Take();
       own.untilNextLook = full ? 0 : PiecesInBundle;
-      if (!full) return ::operator new(sizeof(Object));
-      Keep(full);
+      if (!full || !Keep(full)) return ::operator new(sizeof(Object));
     }
     Bundle& bundle = *own.bundle;
     void* const piece = bundle.pieces[--bundle.count];
@@ -101,8 +108,7 @@ class Recycled {
     }
     if (!own.bundle) {
       Bundle* const empty = new (std::nothrow) Bundle;
-      if (!empty) return ::operator delete(piece);
-      Keep(empty);
+      if (!empty || !Keep(empty)) return ::operator delete(piece);
     }
     ASAN_POISON_MEMORY_REGION(piece, sizeof(Object));
     own.bundle->pieces[own.bundle->count++] = piece;

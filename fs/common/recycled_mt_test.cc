@@ -1,6 +1,8 @@
 #include "fs/common/recycled.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <thread>
@@ -28,6 +30,19 @@ TEST(Recycled, ObjectsShareNoMemoryWhicheverThreadHasFreedIt) {
       for (Object* object : objects) delete object;
     }).join();
   }
+}
+
+TEST(Recycled, AnEndedThreadKeepsNothing) {
+  pthread_key_t key;
+  // It runs after the destructors of the thread's C++ objects.
+  pthread_key_create(&key, [](void* object) { delete static_cast<Object*>(object); });
+  size_t before = 0;
+  for (int i = 0; i < 200; ++i) {
+    if (i == 100) before = mallinfo2().uordblks;
+    std::thread([key, object = new Object] { pthread_setspecific(key, object); }).join();
+  }
+  EXPECT_LT(mallinfo2().uordblks, before + 50'000);
+  pthread_key_delete(key);
 }
 
 }  // namespace
