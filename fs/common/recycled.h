@@ -38,7 +38,12 @@ class Recycled {
 
   // Of full bundles. Never destroyed, for threads go on while the process ends.
   struct Depot {
-    Depot() { pthread_key_create(&threadsEnd, EndThread); }
+    Depot() {
+      pthread_key_create(&threadsEnd, EndThread);
+      // Or a forked child could wait for a thread that it doesn't have.
+      const auto unlock = [] { Get().mtx.unlock(); };
+      pthread_atfork([] { Get().mtx.lock(); }, unlock, unlock);
+    }
 
     static Depot& Get() {
       static Depot& depot = *new Depot;

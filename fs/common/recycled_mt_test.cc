@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <pthread.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 #include <vector>
 
@@ -43,6 +46,45 @@ TEST(Recycled, AnEndedThreadKeepsNothing) {
   }
   EXPECT_LT(mallinfo2().uordblks, before + 50'000);
   pthread_key_delete(key);
+}
+
+// Each other step needs what the threads share.
+void ExchangeBundles(int times) {
+  std::vector<Object*> objects(257);
+  for (Object*& object : objects) object = new Object;
+  for (size_t i = 1; i < objects.size(); ++i) delete objects[i];
+  for (int i = 0; i < times; ++i) {
+    delete objects[0];
+    objects[0] = new Object;
+    delete new Object;
+  }
+  delete objects[0];
+}
+
+TEST(Recycled, AForkedChildWaitsForNoThreadOfItsParent) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer's own allocator lets it wait";
+#endif
+  std::atomic<bool> done{false};
+  std::thread others[2];
+  for (std::thread& other : others) {
+    other = std::thread([&] {
+      while (!done) ExchangeBundles(10'000);
+    });
+  }
+  int status = 0;
+  for (int i = 0; i < 100 && status == 0; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(60);
+      ExchangeBundles(1);
+      _exit(0);
+    }
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+  }
+  EXPECT_EQ(status, 0);
+  done = true;
+  for (std::thread& other : others) other.join();
 }
 
 }  // namespace
