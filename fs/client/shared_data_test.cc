@@ -440,6 +440,7 @@ TEST(SharedData, IsWhatAllProgramsHaveMadeOfIt) {
   };
   for (Soak soak(3); !HasFailure() && soak.Next();) {
     const int late = random() % Members;
+    await("all members", [&] { return board->members == Members; });
     append();
     std::this_thread::sleep_for((20 + random() % 50) * 1ms);
     members[late]->Signal(SIGSTOP);
