@@ -358,7 +358,8 @@ void LookAtCursors(Board* board) {
       const int64_t due = board->allCommitted;
       const int err = streams_consumer_committed(onlooker, partition, &cursor);
       EXPECT_TRUE(err == 0 || err == ENOMSG) << err;
-      EXPECT_TRUE(due < 0 || due == cursor) << "the cursor of " << i << " has moved back";
+      // Unless others have gone on meanwhile.
+      EXPECT_LE(due, cursor) << "the cursor of " << i << " has moved back";
       board->cursors[i] = cursor;
       streams_topic_partition_destroy(partition);
     }
