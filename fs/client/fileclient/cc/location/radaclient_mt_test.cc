@@ -29,8 +29,8 @@ TEST(RadaClient, ServesAllThreadsWhileServersComeAndGo) {
   ASSERT_GE(RpcThr::Initialize(), 0);
   const TestInstallRoot root;
 
-  standin::Node nodes[3];
   ContainerRootLookupResponse all;
+  standin::Node nodes[3];
   for (const standin::Node& node : nodes) {
     IPPort* const rada = all.add_ipports();
     rada->add_hosts(Localhost);

@@ -256,6 +256,10 @@ class RadaListTest : public RadaClientTest {
     reply_.set_status(0);
     client_.unreachableRadaDir_ = root_.path() + "/radainfo";
   }
+  // They may still be at a call that nobody waits for.
+  ~RadaListTest() override {
+    for (standin::Node& node : nodes_) node.Stop();
+  }
 
   std::string Address(int node) const {
     return " 127.0.0.1:" + std::to_string(nodes_[node].port());
