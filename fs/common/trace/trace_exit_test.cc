@@ -7,6 +7,7 @@
 
 #include <functional>
 
+#include "fs/common/eventually_testing.h"
 #include "fs/common/trace/trace_test_log.h"
 
 namespace vorl::fs {
@@ -72,7 +73,8 @@ TEST(TraceAtExit, ALogFileIsNoStandardStream) {
   const Program program([&] {
     close(STDIN_FILENO);
     InitGT(nullptr, log.path().c_str(), 64);
-    _exit(fcntl(STDIN_FILENO, F_GETFD) >= 0);
+    // A file that is being opened may have it for a moment.
+    _exit(!Eventually([] { return fcntl(STDIN_FILENO, F_GETFD) < 0; }));
   });
   EXPECT_EQ(program.status, 0);
 }
