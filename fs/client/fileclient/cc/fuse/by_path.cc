@@ -34,9 +34,12 @@ int Open(ClusterClient* client, const char* path, int flags, int mode, bool crea
     err = stream->prepare(options);
   } else if (!creates || (err == EEXIST && !(flags & O_EXCL))) {
     options.accessBits = fuseGetVorlAccessBits(flags);
-    // What is meant for this file mustn't go into one that was cached, and has moved away.
-    if (options.type != INPUT_STREAM && !creates)
-      client->fidCache_->DropUnchecked(PathCall(client, path).path(), 0);
+    // What is meant for this file mustn't go into one that was cached, and has moved away. Nor into
+    // one of that name in a directory that has.
+    if (const PathCall call(client, path); options.type != INPUT_STREAM && !creates) {
+      client->fidCache_->DropUnchecked(call.path(), 0);
+      client->fidCache_->DropUnchecked(call.parent(), 0);
+    }
     stream = open(client, path, &err, &options);
   }
   if (err == 0) *file = NewFileHandle(std::move(stream));

@@ -350,13 +350,16 @@ TEST_F(FuseTest, OpenByPathChecksBeforeItTruncates) {
 }
 
 TEST_F(FuseTest, OpenByPathWritesToNoFileThatHasMovedAway) {
-  File("f", "old");
-  EXPECT_EQ(fuseGetAttr(fs_, P("f"), &attr_), 0);
-  files_.Rename(Path("f"), Path("moved"));
-  File("f", "new");
-  Opened(fs_, fuseOpenFile(fs_, P("f"), O_WRONLY, 0, /*create=*/false)).Write(0, "N");
-  EXPECT_EQ(files_.Read(Path("moved")), "old");
-  EXPECT_EQ(files_.Read(Path("f")), "New");
+  for (const std::string dir : {"a", "b"}) {
+    const std::string file = dir + "/f";
+    File(file, "old");
+    for (const std::string& path : {dir, file}) EXPECT_EQ(fuseGetAttr(fs_, P(path), &attr_), 0);
+    const std::string& renamed = dir == "a" ? dir : file;
+    files_.Rename(Path(renamed), Path(renamed + ".old"));
+    File(file, "new");
+    Opened(fs_, fuseOpenFile(fs_, P(file), O_WRONLY, 0, /*create=*/false)).Write(0, "N");
+    EXPECT_EQ(files_.Read(Path(file)), "New") << renamed;
+  }
 }
 
 TEST_F(FuseTest, AStreamGivesBackOnlyItsOwnSession) {
