@@ -1,6 +1,7 @@
 // Open files of a mount: their bytes, their size, their removal, and other instances.
 
 #include "fs/client/fileclient/cc/fuse/fuse_testing.h"
+#include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
 namespace {
@@ -360,6 +361,20 @@ TEST_F(FuseTest, OpenByPathWritesToNoFileThatHasMovedAway) {
     Opened(fs_, fuseOpenFile(fs_, P(file), O_WRONLY, 0, /*create=*/false)).Write(0, "N");
     EXPECT_EQ(files_.Read(Path(file)), "New") << renamed;
   }
+}
+
+TEST_F(FuseTest, AnOutageEndsNoStreamWhosePathIsLookedUp) {
+  const FuseFid fid = File("f", "old", {.cid = cluster_.AddContainer()});
+  Opened file(fs_, fid);
+  EXPECT_EQ(fuseGetAttr(fs_, P("f"), &attr_), 0);
+  world_.clock.Advance(2000);
+  EXPECT_EQ(fuseGetAttr(fs_, P("f"), &attr_), 0);
+  world_.clock.Advance(2000);
+  // The container has no server for the moment.
+  Inject(GetattrProc, {.status = ESRCH});
+  cluster_.rada().Inject(RadaProgramId, rada::ContainerLookupProc, {.times = 1, .status = ENOENT});
+  fuseGetAttr(fs_, P("f"), &attr_);
+  file.Write(0, "N");
 }
 
 TEST_F(FuseTest, AStreamGivesBackOnlyItsOwnSession) {

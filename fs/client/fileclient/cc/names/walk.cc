@@ -30,10 +30,6 @@ constexpr auto ThisFile = TraceFile::NamesWalk;
 constexpr int MaxLinks = 31;  // of each kind
 constexpr int MaxCrossings = 1024;
 
-bool IsGone(int err) {
-  return err == ENOENT || err == ESTALE;
-}
-
 // "." and ".." are the server's business.
 void GetPathComponents(std::string_view path, PathWalkPlusRequest* req) {
   req->clear_pathcomponents();
@@ -251,8 +247,9 @@ bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* retur
     return true;
   }
   client->fidCache_->DeleteFidCacheEntry(path, nullptr);
-  // This ends the streams of all who have the file open.
-  if (IsGone(err)) client->itab_->Invalidate(fid, /*force=*/true);
+  // This ends the streams of all who have the file open. An ENOENT can mean that its container has
+  // no server for the moment.
+  if (err == ESTALE) client->itab_->Invalidate(fid, /*force=*/true);
   return false;
 }
 
