@@ -55,7 +55,10 @@ class CutsOnce final : public RequestSteps {
 
   int BeforeAttempt(Attempt*) override {
     GetattrResponse now;
-    if (!replyLost_ || SendGetattr(client_, file_, nullptr, "Getattr", &now, true) != 0) return 0;
+    const int err =
+        replyLost_ ? SendGetattr(client_, file_, nullptr, "Getattr", &now, /*fromMaster=*/true) : 0;
+    if (err == EAGAIN) return err;  // a soft mount has tried enough
+    if (!replyLost_ || err) return 0;
     const uint64_t size = now.attr().size();
     if (size <= size_ || size >= before_) return 0;
     wasDone_ = true;

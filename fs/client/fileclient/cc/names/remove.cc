@@ -44,8 +44,10 @@ TakesName::TakesName(ClusterClient* client, const FidMsg& dir, const char* name,
 
 int TakesName::BeforeAttempt(Attempt*) {
   std::optional<Fid> now;
+  const int err = replyLost_ ? AskMaster(client_, dir_, name_, &now) : 0;
+  if (err == EAGAIN) return err;  // a soft mount has tried enough
   // Without an answer the request has to find out by itself.
-  if (!replyLost_ || AskMaster(client_, dir_, name_, &now) != 0) return 0;
+  if (!replyLost_ || err) return 0;
   if (!file_) file_ = now;
   hasGone_ = !now || now != file_;
   return hasGone_ ? ENOENT : 0;

@@ -176,6 +176,29 @@ TEST_F(Repeats, FindNoNameInADirectoryThatHasGone) {
   EXPECT_EQ(Show(), "log=ours");
 }
 
+// Each attempt may take minutes.
+TEST_F(Repeats, EndSoonOnASoftMountWhileNoServerAnswers) {
+  client_->cidCache_.setHardMount(false);
+  ours_ = files_.MakeFile("/log", "ours");
+  const std::function<int()> kChanges[] = {
+      [&] { return client_->Unlink(&root_, "log", &ours_); },
+      [&] { return client_->Rename(&root_, &root_, "log", "old", &ours_); },
+      [&] { return CutLog(); },
+  };
+  for (const auto& change : kChanges) {
+    int requests = 0;
+    Fault silence = Unheard([&] { ++requests; }, EIO);
+    silence.times = 99;
+    for (const int procedure :
+         {UnlinkProc, RenameProc, SetattrSUProc, PathWalkPlusProc, GetattrProc}) {
+      Inject(procedure, silence);
+    }
+    EXPECT_EQ(change(), EAGAIN);
+    EXPECT_LE(requests, &change == &kChanges[2] ? 7 : 4) << &change - kChanges;
+    Heal();
+  }
+}
+
 TEST_F(Repeats, HaveNotTakenPlaceBecauseNoServerIsKnown) {
   ours_ = files_.MakeFile("/log");
   const std::function<int()> kChanges[] = {
