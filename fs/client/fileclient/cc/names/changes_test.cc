@@ -324,6 +324,26 @@ TEST_F(Changes, AnOpenAsksForTheFileThoughItIsOpenAlready) {
   client_->Close(first, false);
 }
 
+TEST_F(Changes, AnOpenOnASoftMountEndsAfterThreeAttempts) {
+  client_->cidCache_.setHardMount(false);
+  files_.MakeFile("/f");
+  int err = 0;
+  Inode* const first = client_->Open("/f", &err, true, nullptr);
+  clock().Advance(2000);
+  client_->Close(client_->Open("/f", &err, true, nullptr), false);
+  clock().Advance(2000);
+  int attempts = 0;
+  for (const int procedure : {GetattrProc, PathWalkPlusProc}) {
+    const auto count = [&](standin::Frame&) { ++attempts; };
+    Inject(procedure, {.times = 99, .forge = count, .loseReply = true, .hangUp = true});
+  }
+  EXPECT_EQ(client_->Open("/f", &err, true, nullptr), nullptr);
+  EXPECT_EQ(err, EAGAIN);
+  EXPECT_EQ(attempts, 3);
+  Heal();
+  client_->Close(first, false);
+}
+
 TEST_F(Changes, EveryWayToOpenFindsTheSameFileAndKeepsItsUnsentBytes) {
   files_.MakeFile("/f");
   const FidMsg fid = files_.FidOf("/f");

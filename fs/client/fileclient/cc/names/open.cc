@@ -135,7 +135,8 @@ int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fi
   const int err = lookUp(&fromCache);
   if (err || !fromCache || !HasOldAttrs(client, *fid)) return err;
   // Others may have written to it, and this open would end where the file did then.
-  if (FetchAttrs(client, fid, fattr) == 0) return 0;
+  const int unknown = FetchAttrs(client, fid, fattr);
+  if (unknown == 0 || unknown == EAGAIN) return unknown;  // a soft mount has tried enough
   // As for any path that leads to nothing. Who has that file open keeps it.
   client->fidCache_->DeleteFidCacheEntry(file, nullptr);
   return lookUp(nullptr);
