@@ -361,6 +361,18 @@ TEST_F(Paths, LeadIntoNothingThatWasRemovedWithTheTreeItHasLeft) {
   EXPECT_TRUE(Cached("/moved/f"));
 }
 
+TEST_F(Paths, ThroughALinkAreLeftOutOnceTheFileMayHaveMovedByAnother) {
+  files_.MakeVolume("/mount", "v");
+  files_.MakeFile("/mount/f");
+  files_.MakeVolumeLink("/link", "v");
+  Inject(PathWalkPlusProc, {.forge = [&](standin::Frame&) { Purge("/mount/f"); }});
+  EXPECT_EQ(Lookup("/link/f"), 0);
+  EXPECT_FALSE(Cached("/link/f"));
+  Heal();
+  EXPECT_EQ(Lookup("/link/f"), 0);
+  EXPECT_TRUE(Cached("/link/f"));
+}
+
 TEST_F(Paths, LeadThroughNoDirectoryWhoseRightsHaveChanged) {
   files_.MakeFile("/a/b/c/f");
   files_.MakeFile("/a/bc/f");
