@@ -239,7 +239,9 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   bool replyLost = false;
   ClientFileAttr before;  // empty if the server may know better
   if (truncates && !unwritten) itab_->FillFattrFromInodeCache(*fid, &before, /*isFuse=*/true);
-  CutsOnce once(this, *fid, fattr->fileSize, before.fileSize, &reply);
+  // One that cuts nothing off needs no repeat whatever others have appended.
+  const bool cuts = mask != TruncateBit || !before.valid || fattr->fileSize < before.fileSize;
+  CutsOnce once(this, *fid, fattr->fileSize, cuts ? before.fileSize : UINT64_MAX, &reply);
   int err = SendSetattr(this, &request, &reply, mask, &replyLost, truncates ? &once : nullptr);
   if (once.wasDone()) err = 0;
   // Also after a failure: a server may have acted without being heard.

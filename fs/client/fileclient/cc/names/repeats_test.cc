@@ -227,9 +227,13 @@ TEST_F(Repeats, CutOffNothingThatOthersHaveAppended) {
     int status;  // of the first attempt
     const char* left;
     bool wasCut = false;  // by others, some time before
-  } kCases[] = {{"done", 0, "0new"}, {"not done", EIO, "0"}, {"not done either", EIO, "0", true}};
+    const char* before = "0123456789";
+  } kCases[] = {{"done", 0, "0new"},
+                {"not done", EIO, "0"},
+                {"not done either", EIO, "0", true},
+                {"done, with nothing to cut", 0, "0new", false, "0"}};
   for (const auto& c : kCases) {
-    files_.MakeFile("/log", "0123456789");
+    files_.MakeFile("/log", c.before);
     int err = 0;
     Inode* const file = client_->Open("/log", &err, /*failIfNotRegular=*/true, nullptr);
     if (c.wasCut) files_.Truncate("/log", 5);
