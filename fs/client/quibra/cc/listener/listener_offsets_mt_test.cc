@@ -768,9 +768,11 @@ TEST_F(Offsets, OnlyProofTakesPartitionsAway) {
 
 TEST_F(Offsets, AStreamThatIsMadeAnewIsReadAnew) {
   AddTopic(1);
-  Append(0, 3);
-  TestConsumer consumer({{"group.id", "g"}, {"metadata.max.age.ms", "100000000"}});
+  TestConsumer consumer(
+      {{"group.id", "g"}, {"auto.offset.reset", "latest"}, {"metadata.max.age.ms", "100000000"}});
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  EXPECT_EQ(0, consumer.Position(tp_));
+  Append(0, 3);
   EXPECT_EQ("0 1 2", consumer.Next(3));
   {
     const SubscriptionTurn noRefresh(As<ListenerImpl>(static_cast<streams_consumer_t>(consumer)));

@@ -244,9 +244,7 @@ void Subscriptions::Plan(const StreamRef& sinfo, Change* change) {
         topic.type_ != EXPLICIT_FEED_SUBSCRIPTION || topic.explicitFeeds_.count(id);
     if (isNamed && QuibraKeyFormat::IsFeedId(id)) wanted.insert(id);
   }
-  const bool isOfTable = topic.tableFid_ == sinfo->fid_;
-  const bool isMadeAnew = isOfTable && topic.topicUniq_ && topic.topicUniq_ != update.topicUniq;
-  const bool isAnother = !isOfTable || topic.topicUniq_ != update.topicUniq;
+  const bool isAnother = topic.tableFid_ != sinfo->fid_ || topic.topicUniq_ != update.topicUniq;
   for (const FeedHandle& feed : topic.feeds_) {
     // Only a group's server takes partitions away.
     if (isAnother || listener_->fetching().FindLocked(*feed)->hadOthers_ ||
@@ -255,7 +253,7 @@ void Subscriptions::Plan(const StreamRef& sinfo, Change* change) {
     }
   }
   change->addedIds.assign(wanted.begin(), wanted.end());
-  change->isNew = update.newTopic || topic.wasMissing_ || isMadeAnew;
+  change->isNew = update.newTopic || topic.wasMissing_ || (isAnother && topic.topicUniq_);
 }
 
 void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, bool isSnapshot,
