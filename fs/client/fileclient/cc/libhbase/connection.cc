@@ -163,20 +163,20 @@ bool VoduZOConnectionHandle::CheckPaths() {
 
 // The new one is open before the old one goes: soon the path may lead nowhere for a moment, between
 // two renames.
-void VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
+bool VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
   const ConnectionUser user(*this);
   FidMsg now;
   ClientFileAttr attr;
   if (user.error() || LookUpAnew(clusterClient, check.path, &now, &attr) || !attr.IsTable() ||
       Fid(now) == check.table) {
-    return;
+    return false;
   }
   GTRACE(LibHdfsApi, INFO, "Another table is at %s now, opening that", check.path);
   int err;
   Inode* const inode = apiCommonOpenTable(clusterClient, check.path.c_str(), nullptr, &err);
   // If the user may not open it, that is what his operations are to hear from now on. After any
   // other failure the next check tries again.
-  if (!inode && err != EACCES) return;
+  if (!inode && err != EACCES) return false;
   CachedTable entry;
   Lock lock(connMutex);
   if (!inShutDown && vorlTableCache.ExpireReplaced(check) && inode) {
@@ -185,6 +185,7 @@ void VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
   QueueFlusherIfDueLocked();
   lock.unlock();
   if (inode && !entry) clusterClient->Close(inode, /*flush=*/false);
+  return true;
 }
 
 void VoduZOConnectionHandle::QueueFlusherIfDueLocked() {

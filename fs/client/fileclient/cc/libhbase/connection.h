@@ -50,6 +50,8 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   void expireTable(const char* path);
   // After an ESTALE: the next look-up asks the servers where the path leads.
   void expireStaleInode(const CachedTable& table);
+  // Looks where the path leads. True if that is another table, which is found from now on.
+  bool CheckPath(const PathCheck& check);
   // Hands the buffered rows of all tables in use to the writer pool, and waits for none. The
   // caller pins the connection.
   void flushInodes();
@@ -72,7 +74,6 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   int FindOrOpen(const char* path, Lock& lock, CachedTable* table);
   // False once there is no more need.
   bool CheckPaths();
-  void CheckPath(const PathCheck& check);
   void QueueFlusherIfDueLocked();
   void RunFlusher();
   // It may be the end of this object.

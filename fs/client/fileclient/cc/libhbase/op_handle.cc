@@ -7,7 +7,6 @@
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
-#include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/call_frame.h"
@@ -72,10 +71,7 @@ int OpenWithFamilies(VoduZOConnectionHandle* connection, const char* path, VorlC
     Inode* const inode = (*table)->inode;
     *schemaVersion = inode->table().schemaVersion();
     const int err = populate_family_ids(connection->clusterClient, inode, rc);
-    if (!err || !first || JudgeTableError(inode, inode->table().UpdateSchema()) != ESTALE) {
-      return err;
-    }
-    connection->expireStaleInode(*table);
+    if (!err || !first || !connection->CheckPath({(*table)->name, inode->primaryFid()})) return err;
   }
 }
 

@@ -536,7 +536,7 @@ TEST_F(TableCalls, AFamilyThatOnlyTheNewTableHasIsFound) {
   hb_scanner_add_column(scanner, BYTES("new"), nullptr, 0);
   for (const bool scan : {false, true}) {
     EXPECT_EQ(Get("none"), "");
-    cluster_.files().Remove(table_);
+    scan ? cluster_.files().Remove(table_) : cluster_.files().Rename(table_, table_ + "-old");
     fid_ = tables_.Create(table_, {.families = {{"f"}, {"new"}}});
     tables_.PutCell(fid_, "r", "new", "q", "v");
     EXPECT_EQ(scan ? Scan(scanner) : Read(get), "r new:q=v");
