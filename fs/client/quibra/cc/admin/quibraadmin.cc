@@ -58,7 +58,11 @@ int QuibraAdmin::EditTopic(std::string_view topicFullName, int numFeeds) {
 }
 
 int QuibraAdmin::DeleteTopic(std::string_view topicFullName) {
-  return ChangeExistingTopic(topicFullName, [](std::string_view topic, QuibraTopicMetaEntry* te) {
+  int32_t meant = 0;
+  return ChangeExistingTopic(topicFullName, [&](std::string_view topic, QuibraTopicMetaEntry* te) {
+    // It has gone by a put whose reply was lost, or by another's hand, and was made anew since.
+    if (meant && te->topicuniq() != meant) return 0;
+    meant = te->topicuniq();
     if (te->isdeleted()) {
       GTRACE(StreamsClient, ERROR, "Topic %s already marked for delete", PrintableName(topic));
       return ENOENT;

@@ -176,6 +176,15 @@ TEST_F(Admin, KnowsItsOwnWorkWhoseReplyWasLost) {
   }
   EXPECT_EQ(8, Calls(Tables, JsonUpdateAndGetProc));
 
+  // Somebody else makes the topic anew meanwhile.
+  Inject(Tables, JsonUpdateAndGetProc,
+         {.forge = [this](standin::Frame&) { streams_.AddTopic(fid_, "t", 2); },
+          .loseReply = true,
+          .hangUp = true});
+  EXPECT_EQ(0, admin_.DeleteTopic(t_));
+  EXPECT_EQ("3 6: 0 1", Stored());
+  Heal();
+
   // A put that never arrived, and was overtaken before it left again.
   Inject(Tables, GetProc, {.forge = [this](standin::Frame&) { streams_.AddTopic(fid_, "u", 2); }});
   Inject(Tables, JsonUpdateAndGetProc, {.drop = true});
