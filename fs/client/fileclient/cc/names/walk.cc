@@ -52,6 +52,8 @@ struct Walk {
   int FollowSymLink();
   int LeaveCluster();
   int CrossVolLink();
+  int FindVolume();
+  bool HasNewVolume();
   void CrossContainer();
   void GoOnFrom(const Fid& dir);
 
@@ -72,6 +74,13 @@ struct Walk {
   bool byLink = false;  // it went through a volume link that is no mount
   WriteStamp asked = NoStamp;
   VolLinkRef volAttr = {};
+
+  struct {
+    std::string name;
+    VolLinkAttributeType type;
+    Fid parent;
+    uint32_t cid = 0;  // of its root
+  } volume = {};       // the last that was entered
 };
 
 int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
@@ -86,7 +95,8 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
   if (const int err = client.AddCredentials(req.mutable_creds(), username)) return err;
 
   for (int err = 0, numCompRcvd = 0;;) {
-    if (err || (err = SendPass())) return err;
+    if (!err && (err = SendPass()) == ENOENT && HasNewVolume()) err = SendPass();
+    if (err) return err;
     numCompRcvd += resp.presult_size();
     GTRACE(Client, DEBUG,
            "PathWalk: File %s, resp status %lld, PathWalk status %lld, number of components %u "
@@ -209,13 +219,25 @@ int Walk::CrossVolLink() {
   const VolLinkAttributeType type = link.vollinkattr().type();
   GTRACE(Client, DEBUG, "PathWalk: crossing volume %s vtype %llu", link.volname(), type);
   byLink |= type != VolLinkAttrTypeDefault;
-  uint32_t cid = 0;
-  if (const int err =
-          client.cidCache_.GetCidForVolume(link.volname().c_str(), type, &cid, &req.parent())) {
-    return err;
-  }
-  GoOnFrom(Fid::RootOf(cid));
+  volume = {link.volname(), type, req.parent()};
+  if (const int err = FindVolume()) return err;
+  GoOnFrom(Fid::RootOf(volume.cid));
   return 0;
+}
+
+int Walk::FindVolume() {
+  const FidMsg parent = volume.parent.ToMsg();
+  return client.cidCache_.GetCidForVolume(volume.name.c_str(), volume.type, &volume.cid, &parent);
+}
+
+// The volume cache may have known one that was removed, and made anew since. By now it has learnt
+// that the old root is gone.
+bool Walk::HasNewVolume() {
+  const Fid former = Fid::RootOf(volume.cid);
+  if (volume.cid == 0 || Fid(req.parent()) != former || FindVolume() != 0) return false;
+  const Fid root = Fid::RootOf(volume.cid);
+  root.CopyTo(req.mutable_parent());
+  return root != former;
 }
 
 void Walk::CrossContainer() {

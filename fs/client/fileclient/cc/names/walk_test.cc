@@ -184,6 +184,15 @@ TEST_F(Paths, OnlyALastVolumeLinkIsDescribed) {
   EXPECT_FALSE(attr_.volAttr);
 }
 
+TEST_F(Paths, LeadAtOnceIntoAVolumeThatWasMadeAnew) {
+  for (const std::string path : {"/v/old", "/v/new"}) {
+    cluster_.AddVolume({.name = "v", .mountDir = "/v"});
+    files_.MakeFile(path);
+    EXPECT_EQ(Found(path), FidOf(path));
+    files_.Remove("/v");
+  }
+}
+
 TEST_F(Paths, StartAtADirectoryWithoutTheCache) {
   files_.MakeDir("/b");
   const FidMsg a = files_.FidOf("/a");

@@ -82,12 +82,7 @@ int LookUpAnew(ClusterClient* client, std::string_view path, FidMsg* now, Client
   const std::string name(WithoutOwnCluster(*client, path));
   FidMsg root;
   client->GetRootFid(&root);
-  const auto walk = [&] {
-    return client->LookupFid(name.c_str(), nullptr, nullptr, now, true, &root, attr);
-  };
-  // The first may be what tells the volume cache that its entry is out of date.
-  const int err = walk();
-  return err == ENOENT ? walk() : err;
+  return client->LookupFid(name.c_str(), nullptr, nullptr, now, true, &root, attr);
 }
 
 int JudgeTableError(Inode* table, std::string_view path, int err) {
