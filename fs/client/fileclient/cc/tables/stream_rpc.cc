@@ -46,7 +46,8 @@ int FindTablet(Inode* inode, std::string_view key, const char* sender, TabletRef
   return TellOfLookup(inode->table().tablets().GetTabletEntry(key, tablet), sender);
 }
 
-// A request of a consumer group. `tabletFid` is its field for the tablet.
+// A request of a consumer group. `tabletFid` is its field for the tablet. ESTALE says that the
+// table is gone, and ERANGE that the tablet has moved: then the next request finds it.
 template <class Request, class Reply>
 int SendByKey(QuibraProg procedure, const char* sender, Inode* inode, std::string_view rowKey,
               FidMsg* tabletFid, Request* request, Reply* reply) {
@@ -54,8 +55,11 @@ int SendByKey(QuibraProg procedure, const char* sender, Inode* inode, std::strin
   if (const int err = FindTablet(inode, rowKey, sender, &tablet)) return err;
   tablet->fid.CopyTo(tabletFid);
   TableState& table = inode->table();
-  const int err = SendToTablet(table.client(), procedure, sender, tablet->fid, request, reply);
-  if (IsTabletStale(err)) table.tablets().InvalidateTabletEntry(*tablet);
+  int err = SendToTablet(table.client(), procedure, sender, tablet->fid, request, reply);
+  if (IsTabletStale(err)) {
+    const int lookupErr = table.tablets().FollowTablet(err, rowKey, &tablet).err;
+    err = lookupErr ? lookupErr : ERANGE;
+  }
 
   if (err == ERANGE) {
     GTRACE(Client, DEBUG, "Table %s, ERANGE in %s.", inode->name(), sender);

@@ -572,6 +572,28 @@ TEST_F(Groups, FollowsAStreamThatComesMovesAndIsMadeAnew) {
   EXPECT_EQ("0", a.Next());
 }
 
+TEST_F(Groups, StaysWithARenamedStreamWhoseTabletMoves) {
+  for (const std::string group : {"", "g"}) {
+    for (const bool isReplaced : {false, true}) {
+      SCOPED_TRACE(group + (isReplaced ? ", with another stream at its path" : ""));
+      Member a("a", {{"group.id", group}});
+      ASSERT_EQ(0, a.Subscribe({topic_}));
+      ASSERT_TRUE(a.Has(2));
+      cluster_.files().Rename(path_, path_ + "-old");
+      if (isReplaced) cluster_.AddStream(path_, {});
+      tables_.Move(fid_, "");
+      a.Refresh();
+      EXPECT_TRUE(group.empty() || MoreCalls(ListenerHeartbeatProc, 3));
+      Append(0, 1);
+      EXPECT_EQ("0", a.Next());
+      EXPECT_TRUE(a.WasTold("+01"));
+      if (isReplaced) cluster_.files().Remove(path_);
+      cluster_.files().Remove(path_ + "-old");
+      AddTopic(2);
+    }
+  }
+}
+
 TEST_F(Groups, AHeartbeatThatWasOvertakenIsDropped) {
   Member a("a");
   ASSERT_EQ(0, a.Subscribe({topic_}));
