@@ -417,6 +417,8 @@ TEST_F(Producer, LearnsFromAPutThatItsTopicOrStreamWasMadeAnew) {
   AddStream();
   TestProducer producer;
   const auto recovers = [&] { return producer.Deliver(t_) == "0@0"; };
+  // By the server, or at once if a refresh for an earlier failure has noticed first.
+  const auto isRefused = testing::AnyOf("116 0@-1", "-2 0@-1", "-22 0@-1");
   EXPECT_TRUE(recovers());
   streams_.DeleteTopic(fid_, "t");
   EXPECT_EQ(producer.Deliver(t_), "2 0@-1");
@@ -430,7 +432,7 @@ TEST_F(Producer, LearnsFromAPutThatItsTopicOrStreamWasMadeAnew) {
   // One that can't be opened just then is read another time.
   MakeStreamAnew();
   Inject(FileServerProgramId, PathWalkPlusProc, {.times = 1000, .status = ENOSYS});
-  EXPECT_EQ(producer.Deliver(t_), "116 0@-1");
+  EXPECT_THAT(producer.Deliver(t_), isRefused);
   GiveItAChance();
   Heal();
   EXPECT_TRUE(Eventually(recovers));
@@ -441,11 +443,11 @@ TEST_F(Producer, LearnsFromAPutThatItsTopicOrStreamWasMadeAnew) {
   streams_.AddTopic(fid_, "t", 1);
   EXPECT_EQ(producer.Partitions(Topic("other")), 1);
   producer.Flush();
-  EXPECT_EQ(old.Result(), "116 0@-1");
+  EXPECT_THAT(old.Result(), isRefused);
   EXPECT_TRUE(Eventually(recovers));
 
   cluster_.files().Remove(path_);
-  EXPECT_EQ(producer.Deliver(t_), "116 0@-1");
+  EXPECT_THAT(producer.Deliver(t_), isRefused);
   EXPECT_EQ(producer.Deliver(t_), "-22 0@-1");
 }
 
