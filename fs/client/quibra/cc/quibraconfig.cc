@@ -7,7 +7,6 @@
 #include <variant>
 
 #include "fs/common/standard_streams.h"
-#include "fs/proto/quibraserver.pb.h"
 
 namespace vorl::fs {
 namespace {

@@ -36,7 +36,8 @@ int Open(ClusterClient* client, const char* path, int flags, int mode, bool crea
     options.accessBits = fuseGetVorlAccessBits(flags);
     // What is meant for this file mustn't go into one that was cached, and has moved away. Nor into
     // one of that name in a directory that has.
-    if (const PathCall call(client, path); options.type != INPUT_STREAM && !creates) {
+    if (options.type != INPUT_STREAM && !creates) {
+      const PathCall call(client, path);
       client->fidCache_->DropUnchecked(call.path(), 0);
       client->fidCache_->DropUnchecked(call.parent(), 0);
     }

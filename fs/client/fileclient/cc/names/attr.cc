@@ -54,11 +54,11 @@ class CutsOnce final : public RequestSteps {
   bool wasDone() const { return wasDone_; }
 
   int BeforeAttempt(Attempt*) override {
+    if (!replyLost_) return 0;
     GetattrResponse now;
-    const int err =
-        replyLost_ ? SendGetattr(client_, file_, nullptr, "Getattr", &now, /*fromMaster=*/true) : 0;
-    if (err == EAGAIN) return err;  // a soft mount has tried enough
-    if (!replyLost_ || err) return 0;
+    if (const int err = SendGetattr(client_, file_, nullptr, "Getattr", &now, true)) {
+      return err == EAGAIN ? err : 0;  // a soft mount has tried enough
+    }
     const uint64_t size = now.attr().size();
     if (size <= size_ || size >= before_) return 0;
     wasDone_ = true;

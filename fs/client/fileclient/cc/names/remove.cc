@@ -43,11 +43,10 @@ TakesName::TakesName(ClusterClient* client, const FidMsg& dir, const char* name,
 }
 
 int TakesName::BeforeAttempt(Attempt*) {
+  if (!replyLost_) return 0;
   std::optional<Fid> now;
-  const int err = replyLost_ ? AskMaster(client_, dir_, name_, &now) : 0;
-  if (err == EAGAIN) return err;  // a soft mount has tried enough
-  // Without an answer the request has to find out by itself.
-  if (!replyLost_ || err) return 0;
+  // Without an answer the request has to find out by itself, unless a soft mount has tried enough.
+  if (const int err = AskMaster(client_, dir_, name_, &now)) return err == EAGAIN ? err : 0;
   if (!file_) file_ = now;
   hasGone_ = !now || now != file_;
   return hasGone_ ? ENOENT : 0;
