@@ -31,4 +31,4 @@ vorl_ask_git(VORL_REVISION ${revision_pattern} ${no_revision} rev-parse HEAD)
 
 set(VORL_BUILD_VERSION "${PROJECT_VERSION}.${VORL_BUILD_TIME}.${VORL_RELEASE_TAG}")
 configure_file(${CMAKE_SOURCE_DIR}/cmake/build_version_values.h.in
-               ${CMAKE_BINARY_DIR}/gen/fs/common/build_version_values.h @ONLY)
+               ${CMAKE_BINARY_DIR}/gen/fs/common/host/build_version_values.h @ONLY)

@@ -13,7 +13,7 @@
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/quibra/cc/api/streams.h"
 #include "fs/common/clock.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/user_database.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/quibraserver.pb.h"
 #include "testing/cluster/soak.h"

@@ -161,7 +161,7 @@ int Call(int x) { return Picked(x); }
 }  // namespace google::protobuf
 CC
   cat > "$dir/calls.cc" <<'CC'
-#include "fs/common/protobuf_origin.h"
+#include "fs/common/host/protobuf_origin.h"
 namespace google::protobuf {
 int Call(int);
 }
@@ -172,7 +172,7 @@ int main() { return vorl::fs::CheckProtobufOrigin() || google::protobuf::Call(5)
 CC
   c++ -fPIC -shared "$dir/odd.cc" -Wl,-z,lazy,-soname,libprotobuf-odd.so,-Ttext-segment=0x7fffff000000000 \
     -o "$dir/libprotobuf-odd.so"
-  c++ -std=c++20 -I"$source" "$dir/calls.cc" "$source/fs/common/protobuf_origin.cc" -Wl,-z,now \
+  c++ -std=c++20 -I"$source" "$dir/calls.cc" "$source/fs/common/host/protobuf_origin.cc" -Wl,-z,now \
     "$dir/libprotobuf-odd.so" -Wl,-rpath,"$dir" -o "$dir/calls"
   "$dir/calls"
 else

@@ -9,7 +9,7 @@
 #include <mutex>
 
 #include "fs/common/assert.h"
-#include "fs/common/thread_id.h"
+#include "fs/common/host/thread_id.h"
 
 // Work queues: how threads of the library hand work to each other.
 //

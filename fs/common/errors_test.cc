@@ -6,7 +6,7 @@
 #include <cstring>
 #include <thread>
 
-#include "fs/common/thread_id.h"
+#include "fs/common/host/thread_id.h"
 
 namespace vorl::fs {
 namespace {

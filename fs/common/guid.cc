@@ -10,8 +10,8 @@
 #include <cstring>
 
 #include "fs/common/clock.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/random.h"
-#include "fs/common/standard_streams.h"
 #include "fs/server/common/murmur_hash.h"
 
 namespace vorl::fs {

@@ -11,7 +11,7 @@
 #include <string>
 #include <string_view>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

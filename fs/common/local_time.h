@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <ctime>
 
-#include "fs/common/vorl_host.h"
+#include "fs/common/host/vorl_host.h"
 
 namespace vorl::fs {
 

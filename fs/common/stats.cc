@@ -11,8 +11,8 @@
 #include <cstring>
 
 #include "fs/common/assert.h"
-#include "fs/common/standard_streams.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/standard_streams.h"
+#include "fs/common/host/user_database.h"
 
 namespace vorl::fs {
 namespace {

@@ -8,9 +8,9 @@
 #include <memory>
 #include <thread>
 
-#include "fs/common/background_thread.h"
 #include "fs/common/clock.h"
 #include "fs/common/dispatch.h"
+#include "fs/common/host/background_thread.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/call_context.h"

@@ -7,8 +7,8 @@
 #include <thread>
 #include <utility>
 
-#include "fs/common/background_thread.h"
 #include "fs/common/compress/compressor.h"
+#include "fs/common/host/background_thread.h"
 #include "fs/common/security/security.h"
 #include "fs/rpc/iov_cursor.h"
 #include "fs/server/common/xor_crc.h"

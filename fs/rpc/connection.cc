@@ -9,7 +9,7 @@
 #include <cerrno>
 #include <utility>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/stats.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/host_addresses.h"

@@ -15,7 +15,7 @@
 #include <string_view>
 
 #include "fs/common/errors.h"
-#include "fs/common/shortage.h"
+#include "fs/common/host/shortage.h"
 #include "fs/rpc/rpc_trace.h"
 
 namespace vorl::fs {

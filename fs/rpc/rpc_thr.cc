@@ -10,8 +10,8 @@
 #include <mutex>
 
 #include "fs/common/assert.h"
-#include "fs/common/call_frame.h"
-#include "fs/common/protobuf_origin.h"
+#include "fs/common/host/call_frame.h"
+#include "fs/common/host/protobuf_origin.h"
 #include "fs/rpc/call.h"
 #include "fs/rpc/call_context.h"
 #include "fs/rpc/host_addresses.h"

@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 
 namespace vorl::fs {
 

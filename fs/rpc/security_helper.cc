@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "fs/common/assert.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/security/cipher.h"
 #include "fs/common/security/clusterconf.h"
 #include "fs/common/security/security.h"

@@ -19,12 +19,12 @@
 #include <memory>
 #include <thread>
 
-#include "fs/common/background_thread.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/guid.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/background_thread.h"
+#include "fs/common/host/call_frame.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/stats.h"
 #include "fs/rpc/admin_server.h"
 #include "fs/rpc/binding_instance.h"

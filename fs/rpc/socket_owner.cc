@@ -9,7 +9,7 @@
 
 #include <cstddef>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

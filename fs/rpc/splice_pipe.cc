@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/stats.h"
 #include "fs/rpc/rpc_trace.h"
 

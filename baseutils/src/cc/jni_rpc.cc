@@ -13,7 +13,7 @@
 
 #include "baseutils/src/cc/jni_support.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/security/clusterconf.h"
 #include "fs/rpc/call_context.h"
 #include "fs/rpc/rpc_thr.h"

@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "baseutils/src/cc/jni_support.h"
-#include "fs/common/protobuf_origin.h"
+#include "fs/common/host/protobuf_origin.h"
 #include "fs/common/random.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/trace.h"

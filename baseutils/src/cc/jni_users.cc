@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "baseutils/src/cc/jni_support.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/user_database.h"
 
 #define NATIVE(Result, Name) \
   extern "C" JNIEXPORT Result JNICALL Java_com_vorl_security_UnixUserGroupHelper_##Name

@@ -7,8 +7,8 @@
 #include <cstdio>
 #include <utility>
 
-#include "fs/common/plugin.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/plugin.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/security/security.h"
 
 namespace vorl::fs {

@@ -8,10 +8,10 @@
 #include <cstdlib>
 
 #include "fs/common/errors.h"
-#include "fs/common/host_lookup.h"
+#include "fs/common/host/host_lookup.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/install_root.h"
 #include "fs/common/security/cluster_options.h"
-#include "fs/common/standard_streams.h"
 #include "fs/common/take_token.h"
 
 namespace vorl::fs {

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/security/clusterconf.h"
 #include "fs/common/security/security.h"
 

@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "fs/common/assert.h"
+#include "fs/common/host/thread_id.h"
 #include "fs/common/install_root.h"
 #include "fs/common/random.h"
 #include "fs/common/security/cipher.h"
-#include "fs/common/thread_id.h"
 
 namespace vorl::fs {
 namespace {

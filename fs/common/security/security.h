@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <string>
 
-#include "fs/common/credentials.h"
+#include "fs/common/host/credentials.h"
 #include "fs/common/security/blacklistedae.h"
 #include "fs/common/security/cluster_options.h"
 #include "fs/common/security/key_store.h"

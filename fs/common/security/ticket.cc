@@ -4,7 +4,7 @@
 #include <cerrno>
 
 #include "fs/common/clock.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/security/cipher.h"
 #include "fs/common/security/security.h"
 

@@ -11,12 +11,12 @@
 #include <string_view>
 
 #include "fs/common/errors.h"
+#include "fs/common/host/log_line.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/install_root.h"
-#include "fs/common/log_line.h"
 #include "fs/common/security/cipher.h"
 #include "fs/common/security/security.h"
 #include "fs/common/security/ticket.h"
-#include "fs/common/standard_streams.h"
 #include "fs/common/take_token.h"
 
 namespace vorl::fs {

@@ -12,11 +12,11 @@
 #include <optional>
 #include <string>
 
-#include "fs/common/background_thread.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
-#include "fs/common/standard_streams.h"
-#include "fs/common/vorl_host.h"
+#include "fs/common/host/background_thread.h"
+#include "fs/common/host/standard_streams.h"
+#include "fs/common/host/vorl_host.h"
 
 namespace vorl::fs {
 namespace {

@@ -11,8 +11,8 @@
 #include <thread>
 #include <type_traits>
 
+#include "fs/common/host/thread_id.h"
 #include "fs/common/string_ref.h"
-#include "fs/common/thread_id.h"
 #include "fs/common/trace/trace_buffer.h"
 #include "fs/common/trace/trace_control.h"
 #include "fs/common/trace/trace_format.h"

@@ -7,7 +7,7 @@
 #include <new>
 #include <utility>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/trace/trace_format.h"
 
 namespace vorl::fs {

@@ -4,7 +4,7 @@
 
 #include <cerrno>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

@@ -7,9 +7,9 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/common/await_reader.h"
 #include "fs/common/errors.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/await_reader.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

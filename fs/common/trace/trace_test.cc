@@ -4,8 +4,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "fs/common/host/vorl_host.h"
 #include "fs/common/trace/trace_test_log.h"
-#include "fs/common/vorl_host.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "fs/common/assert.h"
-#include "fs/common/thread_id.h"
+#include "fs/common/host/thread_id.h"
 
 namespace vorl::fs {
 

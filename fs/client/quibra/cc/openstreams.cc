@@ -9,7 +9,7 @@
 #include "fs/client/quibra/cc/cause.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/client/quibra/cc/topicrecord.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

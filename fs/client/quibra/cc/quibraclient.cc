@@ -8,9 +8,9 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/jni/jni_common.h"
-#include "fs/common/background_thread.h"
+#include "fs/common/host/background_thread.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
-#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {

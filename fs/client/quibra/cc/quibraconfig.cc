@@ -6,7 +6,7 @@
 #include <string_view>
 #include <variant>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

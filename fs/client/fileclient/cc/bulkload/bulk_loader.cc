@@ -8,9 +8,9 @@
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
-#include "fs/common/background_thread.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/background_thread.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {

@@ -4,8 +4,8 @@
 
 #include <cerrno>
 
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/install_root.h"
-#include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

@@ -12,8 +12,8 @@
 #include "fs/client/fileclient/cc/config/client_tracing.h"
 #include "fs/client/fileclient/cc/config/vorluri.h"
 #include "fs/common/errors.h"
-#include "fs/common/host_lookup.h"
-#include "fs/common/shortage.h"
+#include "fs/common/host/host_lookup.h"
+#include "fs/common/host/shortage.h"
 #include "fs/common/take_token.h"
 #include "fs/common/trace/trace.h"
 

@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <future>
 
-#include "fs/common/host_lookup_testing.h"
+#include "fs/common/host/host_lookup_testing.h"
 #include "fs/common/install_root_testing.h"
 #include "fs/common/security/cluster_options.h"
 #include "fs/common/security/clusterconf_testing.h"

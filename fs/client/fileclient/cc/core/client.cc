@@ -14,10 +14,10 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/trace.h"
-#include "fs/common/user_database.h"
 #include "fs/rpc/security_helper.h"
 #include "fs/server/common/murmur_hash.h"
 

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "fs/common/errors.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
-#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {

@@ -10,8 +10,8 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/security/cluster_options.h"
-#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {

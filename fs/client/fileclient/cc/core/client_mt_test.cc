@@ -12,8 +12,8 @@
 #include "fs/client/fileclient/cc/core/impersonation.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/uidcache.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
-#include "fs/common/user_database.h"
 #include "fs/proto/security.pb.h"
 
 namespace vorl::fs {

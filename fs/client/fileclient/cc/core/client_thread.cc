@@ -5,9 +5,9 @@
 #include <memory>
 #include <utility>
 
-#include "fs/common/background_thread.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
+#include "fs/common/host/background_thread.h"
+#include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
 

@@ -9,10 +9,10 @@
 #include "fs/client/fileclient/cc/core/uidcache.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/thread_id.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/security/security.h"
-#include "fs/common/thread_id.h"
 #include "fs/common/trace/trace.h"
-#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {

@@ -7,9 +7,9 @@
 #include <cstdlib>
 
 #include "fs/common/clock.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/install_root.h"
 #include "fs/common/trace/trace.h"
-#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {

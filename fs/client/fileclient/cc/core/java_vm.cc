@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

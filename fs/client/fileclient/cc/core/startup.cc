@@ -17,8 +17,8 @@
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/log_line.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_thr.h"
 

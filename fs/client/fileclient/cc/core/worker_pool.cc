@@ -4,10 +4,10 @@
 #include <new>
 #include <utility>
 
-#include "fs/common/background_thread.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/background_thread.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/lock_soon.h"
 #include "fs/common/stats.h"
 #include "fs/common/trace/trace.h"

@@ -8,7 +8,7 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

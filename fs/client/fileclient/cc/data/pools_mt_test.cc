@@ -16,7 +16,7 @@
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/user_database.h"
 
 namespace vorl::fs {
 namespace {

@@ -12,7 +12,7 @@
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/common/compress/compression_type.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_binding.h"
 

@@ -11,13 +11,13 @@
 #include <string>
 
 #include "fs/common/assert.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
+#include "fs/common/host/standard_streams.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/install_root.h"
-#include "fs/common/standard_streams.h"
 #include "fs/common/take_token.h"
 #include "fs/common/trace/trace.h"
-#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {

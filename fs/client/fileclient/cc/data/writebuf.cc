@@ -18,8 +18,8 @@
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/data/write_behind.h"
 #include "fs/common/assert.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 #include "fs/server/common/xor_crc.h"
 

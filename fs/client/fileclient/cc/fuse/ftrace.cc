@@ -9,8 +9,8 @@
 #include "fs/client/fileclient/cc/fuse/fuse_api.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/common/clock.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/local_time.h"
-#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 using namespace vorl::fs;

@@ -13,7 +13,7 @@
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/jni/natives.h"
 #include "fs/client/fileclient/cc/tableops/api_user.h"
-#include "fs/common/build_version.h"
+#include "fs/common/host/build_version.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

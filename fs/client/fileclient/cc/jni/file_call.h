@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/jni/natives.h"
 #include "fs/client/fileclient/cc/paths/path_call.h"
 #include "fs/common/errors.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 // What the natives of the file system share.

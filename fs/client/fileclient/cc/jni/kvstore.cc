@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/jni/file_call.h"
 #include "fs/client/fileclient/cc/jni/file_remove.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/proto/fileserver.pb.h"
 
 #define KV_STORE_CLIENT(Result, Name) \

@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/paths/path_call.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

@@ -6,7 +6,7 @@
 
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/common/assert.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
 namespace {

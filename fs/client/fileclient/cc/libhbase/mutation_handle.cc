@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/tableops/row_update.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
 namespace {

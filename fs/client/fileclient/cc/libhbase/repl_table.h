@@ -4,7 +4,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/libhbase/connection.h"
-#include "fs/common/vorl_export.h"
+#include "fs/common/host/vorl_export.h"
 
 namespace vorl::fs {
 

@@ -6,7 +6,7 @@
 
 #include "fs/client/fileclient/cc/libhbase/connection.h"
 #include "fs/client/fileclient/cc/tableops/c_get.h"
-#include "fs/common/vorl_export.h"
+#include "fs/common/host/vorl_export.h"
 
 namespace vorl::fs {
 

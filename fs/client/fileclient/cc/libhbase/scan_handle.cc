@@ -10,8 +10,8 @@
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

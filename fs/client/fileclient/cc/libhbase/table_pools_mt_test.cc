@@ -10,7 +10,7 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/user_database.h"
 
 using vorl::fs::ApiCommonUserInfo;
 using vorl::fs::ClusterClient;

@@ -5,8 +5,8 @@
 #include "fs/client/fileclient/cc/config/clientinitparams.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/settings.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

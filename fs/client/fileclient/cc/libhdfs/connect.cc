@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 using namespace vorl::fs;

@@ -9,8 +9,8 @@
 #include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
-#include "fs/common/call_frame.h"
-#include "fs/common/vorl_export.h"
+#include "fs/common/host/call_frame.h"
+#include "fs/common/host/vorl_export.h"
 
 // What lies behind hdfsFS and hdfsFile, and the frame of every C function on them.
 

@@ -15,7 +15,7 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/common/errors.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/user_database.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace vorl::fs {

@@ -6,7 +6,7 @@
 
 #include "baseutils/src/cc/jni_support.h"
 #include "fs/client/fileclient/cc/core/java_vm.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

@@ -10,7 +10,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/user_database.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
 

@@ -4,7 +4,7 @@
 #include <dlfcn.h>
 #include <jni.h>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace {
 

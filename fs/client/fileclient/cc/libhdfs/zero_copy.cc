@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "fs/client/fileclient/cc/libhdfs/java_calls.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 using namespace vorl::fs;
 

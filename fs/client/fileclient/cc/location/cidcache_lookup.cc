@@ -6,7 +6,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/topology.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"

@@ -4,9 +4,9 @@
 
 #include <memory>
 
+#include "fs/common/host/vorl_host.h"
 #include "fs/common/manual_clock.h"
 #include "fs/common/trace/trace.h"
-#include "fs/common/vorl_host.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {

@@ -5,8 +5,8 @@
 #include <string.h>
 
 #include "fs/common/errors.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/install_root.h"
-#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

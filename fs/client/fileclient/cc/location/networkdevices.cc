@@ -10,7 +10,7 @@
 #include <string_view>
 
 #include "fs/common/errors.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/host_addresses.h"
 

@@ -5,7 +5,7 @@
 
 #include "fs/client/fileclient/cc/location/nfsmonitor.h"
 #include "fs/client/fileclient/cc/location/standin_testing.h"
-#include "fs/common/build_version.h"
+#include "fs/common/host/build_version.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {

@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/location/senders_fault.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpc_thr.h"

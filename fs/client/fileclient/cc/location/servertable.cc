@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "fs/common/clock.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 

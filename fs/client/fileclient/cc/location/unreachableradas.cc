@@ -14,8 +14,8 @@
 #include <string_view>
 
 #include "fs/common/clock.h"
-#include "fs/common/log_line.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/log_line.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/take_token.h"
 #include "fs/common/trace/trace.h"
 

@@ -5,7 +5,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/topology.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"

@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/names/progress.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_binding.h"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
-#include "fs/common/vorl_export.h"
+#include "fs/common/host/vorl_export.h"
 
 // Operations by path, for the C faces. Paths are absolute.
 //

@@ -26,8 +26,8 @@
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/log_line.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

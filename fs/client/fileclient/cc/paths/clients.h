@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "fs/common/vorl_export.h"
+#include "fs/common/host/vorl_export.h"
 
 // Which client serves a C caller, and how long it lives.
 //

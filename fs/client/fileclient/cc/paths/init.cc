@@ -16,10 +16,10 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/client/fileclient/cc/tableops/api_user.h"
+#include "fs/common/host/log_line.h"
+#include "fs/common/host/shortage.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/install_root.h"
-#include "fs/common/log_line.h"
-#include "fs/common/shortage.h"
-#include "fs/common/standard_streams.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

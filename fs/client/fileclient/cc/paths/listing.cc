@@ -11,8 +11,8 @@
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/path_call.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
-#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {

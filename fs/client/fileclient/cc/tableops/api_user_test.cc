@@ -8,7 +8,7 @@
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/fileclient/cc/tableops/c_user_info.h"
 #include "fs/client/fileclient/cc/tableops/id_names.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/user_database.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,8 +1,8 @@
 #include "fs/client/fileclient/cc/tableops/id_names.h"
 
 #include "fs/common/clock.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
-#include "fs/common/user_database.h"
 
 namespace vorl::fs {
 namespace {

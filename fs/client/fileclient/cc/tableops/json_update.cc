@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/common/errors.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/user_database.h"
 #include "fs/server/common/xor_crc.h"
 
 namespace vorl::fs {

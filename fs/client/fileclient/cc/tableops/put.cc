@@ -9,8 +9,8 @@
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
 namespace {

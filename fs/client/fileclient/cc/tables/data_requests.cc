@@ -13,9 +13,9 @@
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/arena.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/security/security.h"
-#include "fs/common/user_database.h"
 #include "fs/rpc/iov_cursor.h"
 #include "fs/rpc/rpc_thr.h"
 

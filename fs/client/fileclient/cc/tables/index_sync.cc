@@ -8,8 +8,8 @@
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
 namespace {

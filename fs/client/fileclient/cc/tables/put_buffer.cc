@@ -18,8 +18,8 @@
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
-#include "fs/common/call_frame.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/call_frame.h"
+#include "fs/common/host/user_database.h"
 
 namespace vorl::fs {
 namespace {

@@ -8,7 +8,7 @@
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/proto/quibraserver.pb.h"
 #include "fs/rpc/rpc_thr.h"
 

@@ -1,7 +1,7 @@
 // The C functions: the frame of each body.
 
 #include "fs/client/quibra/cc/api/bodies.h"
-#include "fs/common/c_function.h"
+#include "fs/common/host/c_function.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/quibra/cc/api/streams.h"
 #include "fs/client/quibra/cc/quibramagic.h"
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 // How the C functions look at their arguments: null pointers first, then the kinds of the
 // handles. The first test that fails writes its line to standard error, and the answer is EINVAL.

@@ -8,8 +8,8 @@
 #include "fs/client/quibra/cc/quibraconfig.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
 #include "fs/client/quibra/cc/types.h"
-#include "fs/common/build_version.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/build_version.h"
+#include "fs/common/host/call_frame.h"
 
 using namespace vorl::fs;
 

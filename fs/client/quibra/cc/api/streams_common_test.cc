@@ -8,7 +8,7 @@
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
 #include "fs/client/quibra/cc/stream_testing.h"
-#include "fs/common/build_version.h"
+#include "fs/common/host/build_version.h"
 
 namespace vorl::fs {
 namespace {

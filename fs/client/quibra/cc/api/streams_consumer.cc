@@ -10,7 +10,7 @@
 #include "fs/client/quibra/cc/listener/commit.h"
 #include "fs/client/quibra/cc/listener/listenerresultset.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 
 using namespace vorl::fs;
 

@@ -11,7 +11,7 @@
 #include "fs/client/quibra/cc/listener/cursors.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/common/trace/trace.h"
 

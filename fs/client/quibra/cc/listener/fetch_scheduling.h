@@ -12,7 +12,7 @@
 #include "fs/client/quibra/cc/listener/feedbuffer.h"
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
 #include "fs/client/quibra/cc/listener/partition_scans.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
 

@@ -8,7 +8,7 @@
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
 #include "fs/common/errors.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/server/common/iov_array.h"

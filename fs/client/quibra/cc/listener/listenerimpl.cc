@@ -10,10 +10,10 @@
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
-#include "fs/common/background_thread.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
 #include "fs/common/guid.h"
+#include "fs/common/host/background_thread.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

@@ -4,8 +4,8 @@
 #include <cerrno>
 
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

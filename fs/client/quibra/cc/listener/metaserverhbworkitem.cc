@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/quibraserver.pb.h"
 

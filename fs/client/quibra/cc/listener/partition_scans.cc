@@ -5,8 +5,8 @@
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/fetcherworkitem.h"
 #include "fs/client/quibra/cc/listener/messagefetcher.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 
 namespace vorl::fs {

@@ -8,8 +8,8 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/quibraserver.pb.h"
 

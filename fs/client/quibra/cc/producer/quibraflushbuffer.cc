@@ -13,9 +13,9 @@
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/compress/compression_type.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/quibra/message_row.h"
 #include "fs/common/trace/trace.h"
 

@@ -8,7 +8,7 @@
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/quibra/cc/producer/producer_testing.h"
 #include "fs/client/quibra/cc/producer/producertopicentry.h"
-#include "fs/common/user_database.h"
+#include "fs/common/host/user_database.h"
 
 namespace vorl::fs {
 namespace {

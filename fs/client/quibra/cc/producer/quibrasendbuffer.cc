@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/producer/quibraflushbuffer.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/lock_soon.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/common/trace/trace.h"

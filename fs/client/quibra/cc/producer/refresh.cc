@@ -8,8 +8,8 @@
 #include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/producer/producertopicentry.h"
 #include "fs/client/quibra/cc/producer/topics.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

@@ -8,7 +8,7 @@
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {

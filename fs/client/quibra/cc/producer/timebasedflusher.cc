@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
-#include "fs/common/background_thread.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
+#include "fs/common/host/background_thread.h"
+#include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
 namespace {

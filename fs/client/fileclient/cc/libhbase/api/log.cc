@@ -9,8 +9,8 @@
 #include <iterator>
 
 #include "fs/client/fileclient/cc/libhbase/tables.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/local_time.h"
 #include "fs/common/trace/trace.h"
 

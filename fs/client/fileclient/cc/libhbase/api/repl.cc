@@ -5,7 +5,7 @@
 #include "fs/client/fileclient/cc/libhbase/api/arguments.h"
 #include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/client/fileclient/cc/libhbase/repl_handle.h"
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 
 using namespace vorl::fs;
 

@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <csignal>
 
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
 

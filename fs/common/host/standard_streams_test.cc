@@ -1,4 +1,4 @@
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

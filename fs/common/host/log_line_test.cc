@@ -1,4 +1,4 @@
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -9,7 +9,7 @@
 #include <csignal>
 #include <string>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

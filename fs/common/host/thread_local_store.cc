@@ -1,4 +1,4 @@
-#include "fs/common/thread_local_store.h"
+#include "fs/common/host/thread_local_store.h"
 
 #include <cstdlib>
 #include <new>

@@ -3,7 +3,7 @@
 #include <string_view>
 #include <tuple>
 
-#include "fs/common/call_frame.h"
+#include "fs/common/host/call_frame.h"
 
 // Defines C functions around bodies of the same kind, each in its frame:
 //

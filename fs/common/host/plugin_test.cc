@@ -1,4 +1,4 @@
-#include "fs/common/plugin.h"
+#include "fs/common/host/plugin.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 #include <fcntl.h>
 #include <sys/resource.h>
@@ -11,8 +11,8 @@
 #include <climits>
 #include <utility>
 
-#include "fs/common/await_reader.h"
-#include "fs/common/log_line.h"
+#include "fs/common/host/await_reader.h"
+#include "fs/common/host/log_line.h"
 
 namespace vorl::fs {
 namespace {

@@ -1,8 +1,8 @@
-#include "fs/common/plugin.h"
+#include "fs/common/host/plugin.h"
 
 #include <dlfcn.h>
 
-#include "fs/common/standard_streams.h"
+#include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs::utils {
 

@@ -1,4 +1,4 @@
-#include "fs/common/user_database.h"
+#include "fs/common/host/user_database.h"
 
 #include <gmock/gmock.h>
 #include <grp.h>

@@ -1,4 +1,4 @@
-#include "fs/common/credentials.h"
+#include "fs/common/host/credentials.h"
 
 #include <unistd.h>
 

@@ -1,4 +1,4 @@
-#include "fs/common/build_version.h"
+#include "fs/common/host/build_version.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

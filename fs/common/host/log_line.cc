@@ -1,4 +1,4 @@
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 
 #include <poll.h>
 #include <unistd.h>
@@ -11,11 +11,11 @@
 #include <mutex>
 #include <string>
 
-#include "fs/common/await_reader.h"
-#include "fs/common/call_frame.h"
 #include "fs/common/clock.h"
+#include "fs/common/host/await_reader.h"
+#include "fs/common/host/call_frame.h"
+#include "fs/common/host/standard_streams.h"
 #include "fs/common/local_time.h"
-#include "fs/common/standard_streams.h"
 
 namespace vorl::fs {
 namespace {

@@ -5,7 +5,7 @@
 #include <thread>
 #include <vector>
 
-#include "fs/common/thread_local_store.h"
+#include "fs/common/host/thread_local_store.h"
 
 namespace vorl::fs {
 namespace {

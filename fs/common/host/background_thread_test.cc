@@ -1,4 +1,4 @@
-#include "fs/common/background_thread.h"
+#include "fs/common/host/background_thread.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "fs/common/host_lookup.h"
+#include "fs/common/host/host_lookup.h"
 
 #include <netdb.h>
 #include <netinet/in.h>

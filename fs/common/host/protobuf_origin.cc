@@ -1,4 +1,4 @@
-#include "fs/common/protobuf_origin.h"
+#include "fs/common/host/protobuf_origin.h"
 
 #include <dlfcn.h>
 #include <elf.h>
@@ -10,7 +10,7 @@
 #include <span>
 #include <string_view>
 
-#include "fs/common/log_line.h"
+#include "fs/common/host/log_line.h"
 
 namespace vorl::fs {
 namespace {

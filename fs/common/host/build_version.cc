@@ -1,6 +1,6 @@
-#include "fs/common/build_version.h"
+#include "fs/common/host/build_version.h"
 
-#include "fs/common/build_version_values.h"
+#include "fs/common/host/build_version_values.h"
 
 const char* const vorl_build_version = VORL_BUILD_VERSION;
 const char* const vorl_build_version_id =
