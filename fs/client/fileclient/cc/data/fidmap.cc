@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -114,17 +115,18 @@ int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
 
   Fids fids;
   uint64_t bitmap = 0;
-  int err;
-  if (isUpdate) {
+  // No exception may pass here: others wait for `filling`.
+  const int err = CodeOf([&] {
+    if (!isUpdate) {
+      GTRACE(Fidmap, DEBUG, "GetFidForOffset: File %s, FetchFids for off %llu, idx %lld",
+             inode->name(), offset, idx);
+      return client->FetchFidsForChunks(inode, chunkIdx - idx, MaxFids, fids.data(), &bitmap);
+    }
     GTRACE(Fidmap, DEBUG,
            "GetFidForOffset: File %s, AllocateFid for %llu.%llu.%llu, off %llu, idx %lld",
            inode->name(), FID_ARGS(inode->primaryFid()), offset, idx);
-    err = client->AllocateFid(inode, chunkIdx, &fids[idx]);
-  } else {
-    GTRACE(Fidmap, DEBUG, "GetFidForOffset: File %s, FetchFids for off %llu, idx %lld",
-           inode->name(), offset, idx);
-    err = client->FetchFidsForChunks(inode, chunkIdx - idx, MaxFids, fids.data(), &bitmap);
-  }
+    return client->AllocateFid(inode, chunkIdx, &fids[idx]);
+  });
 
   lock.lock();
   entry->filling = false;

@@ -1,11 +1,28 @@
 // Files of a process that is short of memory.
 
+#include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/data/write_testing.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/scarce_memory_testing.h"
 
 namespace vorl::fs {
 namespace {
+
+TEST(WriteMemory, AFailedLookUpOfAChunkHoldsUpNobody) {
+  WriteRig rig({});
+  Inode* const inode = rig.Make("/file");
+  const auto find = [&](bool isUpdate) {
+    return CodeOf([&] {
+      FidMsg fid;
+      return rig.client_->fidmap_->GetFidForOffset(rig.client_.get(), inode, inode->chunkSize(),
+                                                   isUpdate, &fid, nullptr, nullptr);
+    });
+  };
+  IN_SCARCITY(find(!Fidmap::IsUpdate));
+  IN_SCARCITY(find(Fidmap::IsUpdate));
+  EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
+}
 
 TEST(WriteMemory, ABufferThatCantBeEncryptedFails) {
   WriteRig rig({.secure = true, .serverKey = std::string(32, 0x6b)});
