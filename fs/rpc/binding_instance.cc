@@ -48,10 +48,8 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
       RpcServer::IsPartOfSecureCluster() || (!cluster.empty() && Session::IsNeeded(cluster));
   const LogAfterwards afterwards;  // the RPC thread needs the lock
   std::lock_guard<std::mutex> hold(wkBindingMtx);
-  RpcBinding* binding = LookupWKBindingLocked(ips, port, options, secure);
-  if (binding) {
-    VerifyBinding(*binding, ips, cluster, options);
-  } else {
+  RpcBinding* binding = LookupWKBindingLocked(ips, port, cluster, options, secure);
+  if (!binding) {
     binding = AllocRpcBindingLocked();
     binding->port_ = port;
     binding->listenPort_ = options.listenPort;
@@ -66,7 +64,7 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   // A list of the same length is taken for the same one.
   if (binding->numIps_ < ips.size()) {
     for (uint32_t one : ips) {
-      if (!LookupWKBindingLocked({one}, port, options, secure)) AddIpLocked(binding, one);
+      if (!LookupWKBindingLocked({one}, port, cluster, options, secure)) AddIpLocked(binding, one);
     }
   }
   return binding;
@@ -74,6 +72,10 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
 
 RpcBinding::Cluster RpcBindingInstance::ClusterOf(const RpcBinding& binding) {
   std::lock_guard<std::mutex> hold(wkBindingMtx);
+  return ClusterOfLocked(binding);
+}
+
+RpcBinding::Cluster RpcBindingInstance::ClusterOfLocked(const RpcBinding& binding) {
   RpcBinding::Cluster cluster = binding.cluster_;
   if (cluster.name.empty()) cluster.name = RpcServer::Get()->clusterName();
   return cluster;
@@ -109,7 +111,7 @@ void RpcBindingInstance::SetLocal(uint16_t port) {
 }
 
 RpcBinding* RpcBindingInstance::LookupWKBindingLocked(const std::vector<uint32_t>& ips,
-                                                      uint16_t port,
+                                                      uint16_t port, const std::string& cluster,
                                                       const RpcBinding::Options& options,
                                                       bool secure) {
   for (uint32_t ip : ips) {
@@ -117,8 +119,14 @@ RpcBinding* RpcBindingInstance::LookupWKBindingLocked(const std::vector<uint32_t
     for (Connection* conn = chain.Front(); conn; conn = chain.Next(conn)) {
       RpcBinding* binding = conn->binding_;
       // What is meant for a secure cluster never goes out in clear.
-      if (conn->ip_ == ip && binding->port_ == port && binding->secure_ >= secure &&
-          IsSame(*binding, options)) {
+      if (conn->ip_ != ip || binding->port_ != port || binding->secure_ < secure ||
+          !IsSame(*binding, options)) {
+        continue;
+      }
+      VerifyBinding(*binding, ips, cluster, options);
+      // The session of a secure one belongs to this process's user in its cluster. Another
+      // cluster, which may name any address for its servers, mustn't get at it.
+      if (cluster.empty() || !binding->secure_ || ClusterOfLocked(*binding).name == cluster) {
         return binding;
       }
     }

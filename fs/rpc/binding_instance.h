@@ -72,8 +72,10 @@ class RpcBindingInstance {
   Chain& ChainOf(uint32_t ip, uint16_t port) {
     return wellKnownConnections_[(ip + port) % BindingTabSize];
   }
+  RpcBinding::Cluster ClusterOfLocked(const RpcBinding& binding);
   RpcBinding* LookupWKBindingLocked(const std::vector<uint32_t>& ips, uint16_t port,
-                                    const RpcBinding::Options& options, bool secure);
+                                    const std::string& cluster, const RpcBinding::Options& options,
+                                    bool secure);
   RpcBinding* AllocRpcBindingLocked();
   void AddIpLocked(RpcBinding* binding, uint32_t ip);
   static Connection* AddConnectionLocked(RpcBinding* binding, uint32_t ip);

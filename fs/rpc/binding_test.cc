@@ -48,6 +48,20 @@ TEST(Binding, OneForEachService) {
   EXPECT_EQ(one, Bind({20}, 1, unknown));
 }
 
+// Another cluster's location service may name this one's servers.
+TEST(Binding, ASecureOneIsForItsOwnClusterOnly) {
+  for (const char* cluster : {"secure", "other"}) ParseClusterOptions(cluster, "secure=true");
+  SetClusterConfParsingDone();
+  RpcBinding* own = Bind({71, 72}, 1, {}, "secure");
+  for (const char* stranger : {"other", "plain"}) {
+    RpcBinding* binding = Bind({72, 71, 73}, 1, {}, stranger);
+    EXPECT_NE(binding, own) << stranger;
+    EXPECT_EQ(binding->numIps_, 3) << stranger;
+  }
+  EXPECT_EQ(Bind({72}, 1, {}, "secure"), own);
+  EXPECT_EQ(Bind({72}, 1, {}, nullptr), own);
+}
+
 TEST(Binding, LearnsAddresses) {
   RpcBinding* binding = Bind({31, 31, 32}, 1);
   EXPECT_EQ(binding->numIps_, 2);

@@ -300,5 +300,12 @@ TEST(MutualCalls, ACallBackMayBringATicket) {
   }
 }
 
+TEST(MutualCalls, ABindingWithoutANameIsOfTheOwnCluster) {
+  const Service inTheCluster;
+  RpcBinding* const own = RpcBinding::GetBindingTo(1, &Localhost, 1);
+  EXPECT_NE(RpcBinding::GetBindingTo(1, &Localhost, 1, "other"), own);
+  EXPECT_EQ(RpcBinding::GetBindingTo(1, &Localhost, 1, Cluster), own);
+}
+
 }  // namespace
 }  // namespace vorl::fs

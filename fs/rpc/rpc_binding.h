@@ -48,7 +48,8 @@ class RpcBinding {
 
   // The binding to the service at `port` of the machine with these addresses, in
   // host byte order; the first 16 count. An existing one is found by any of them
-  // and learns the others. Never null.
+  // and learns the others; a secure one, though, by its own cluster's name or by none.
+  // Never null.
   static RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port,
                                   const char* clusterName, const Options& options);
   static RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port,
