@@ -258,13 +258,9 @@ bool WorkerPool::Enq(WorkItem* item, int lane, Waker* waker) {
   return isFull;
 }
 
-bool WorkerPool::EnqIfRoom(WorkItem* item, int lane, ServerName server, Waker* waker) {
+bool WorkerPool::EnqIfRoom(WorkItem* item, int lane, Waker* waker) {
   const Lock lock = LockSoon(&mtx_);
-  const Berths* const slow = FindLocked(server);
-  if (common_.lanes[lane].numQueued >= options_.limit ||
-      (slow && slow->lanes[lane].numQueued >= options_.limit)) {
-    return false;
-  }
+  if (common_.lanes[lane].numQueued >= options_.limit) return false;
   if (options_.numQueued) ++options_.numQueued();
   item->arrival_ = ++arrivals_;
   InsertLocked(&common_, lane, item);

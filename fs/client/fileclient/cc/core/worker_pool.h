@@ -14,17 +14,17 @@ namespace vorl::fs {
 
 class StatsCounter;
 
-// What tells a server from others as long as work waits for it. Any number will do that is
-// the same for all work that one server could hold up, and not 0. CidCache::ServerOf has it
-// for a container.
+// What an item waits for: mostly a server, whose number CidCache::ServerOf has, but it may be
+// anything that can hold work up, like the buffered rows of a table. Items that the same thing
+// would hold up have the same number.
 using ServerName = uint64_t;
-constexpr ServerName NoServer = 0;  // it waits for none, for several, or nobody knows
+constexpr ServerName NoServer = 0;  // the item waits for nothing, for several, or can't tell
 
 // A piece of background work. A worker calls Run once; from then on the pool doesn't touch it.
 class WorkItem {
  public:
-  // Whom Run will wait for first. Asked just before it starts, perhaps several times, on
-  // any thread and without the pool's lock. It looks at what is at hand and never waits.
+  // What Run will wait for first. The pool asks just before it calls Run, perhaps several times,
+  // on any thread and without its lock. The answer comes from what is at hand, without a wait.
   virtual ServerName Server() = 0;
   // `*env` is the worker's Java environment, null until an item stores one there.
   virtual void Run(JNIEnv** env) = 0;
@@ -129,8 +129,8 @@ class WorkerPool {
     Waker waker;
     return Enq(item, lane, &waker);
   }
-  // False, with nothing done, if that would put the common queue or the server's over the limit.
-  bool EnqIfRoom(WorkItem* item, int lane, ServerName server, Waker* waker);
+  // False, with nothing done, if that would put the common queue over the limit.
+  bool EnqIfRoom(WorkItem* item, int lane, Waker* waker);
 
   // Whether more work for this server has to wait for room.
   bool IsFull(int lane, ServerName server);

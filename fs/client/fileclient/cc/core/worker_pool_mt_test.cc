@@ -174,10 +174,6 @@ TEST_F(WorkerPoolTest, TellsWhoseQueueIsFull) {
   };
   for (const auto& c : cases) {
     EXPECT_EQ(pool.IsFull(c.lane, c.server), c.full) << c.what;
-    WorkerPool::Waker waker;
-    WorkItem* const item = On(c.server, [] {});
-    EXPECT_EQ(pool.EnqIfRoom(item, c.lane, c.server, &waker), !c.full) << c.what;
-    if (c.full) item->Run(nullptr);
   }
   std::jthread writer([&] {
     pool.Wait(0, Well);
@@ -186,6 +182,24 @@ TEST_F(WorkerPoolTest, TellsWhoseQueueIsFull) {
   });
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
   go.count_down();
+}
+
+TEST_F(WorkerPoolTest, RefusesWhatHasNoRoomIfAskedTo) {
+  std::latch ran(3);
+  WorkerPool pool({.limit = 2});
+  const auto enq = [&](int lane) {
+    WorkerPool::Waker waker;
+    WorkItem* const item = On(Well, [&] { ran.count_down(); });
+    const bool hasRoom = pool.EnqIfRoom(item, lane, &waker);
+    if (!hasRoom) delete static_cast<Item*>(item);
+    return hasRoom;
+  };
+  EXPECT_TRUE(enq(0));
+  EXPECT_TRUE(enq(0));
+  EXPECT_FALSE(enq(0));
+  EXPECT_TRUE(enq(1));
+  pool.Start(1, Stack);
+  ran.wait();
 }
 
 TEST_F(WorkerPoolTest, AServerThatIsQuickAgainSharesTheCommonBerths) {

@@ -76,7 +76,7 @@ int VorlThreadPool::init(uint32_t numThreads, uint32_t qSize) {
 }
 
 bool VorlThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker) {
-  if (failIfQueueFull) return instance->EnqIfRoom(handle, 0, NoServer, waker);
+  if (failIfQueueFull) return instance->EnqIfRoom(handle, 0, waker);
   instance->Enq(handle, 0, waker);
   return true;
 }
