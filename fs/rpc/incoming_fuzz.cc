@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "fs/common/assert.h"
+#include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/call.h"
@@ -159,7 +160,11 @@ void AsServer(FuzzedDataProvider* in) {
     g_server->Turn(false);
   }
   Talk(in, socks, call);
-  for (int i = 0; i < 100 && binding->connectState() != RpcBinding::Disconnect; ++i) {
+  // The administration program has another thread find out who a caller is. A request with bulk
+  // data keeps its connection open until that thread has answered.
+  const uint64_t start = Clock::Get().SteadyMillis();
+  while (binding->connectState() != RpcBinding::Disconnect &&
+         Clock::Get().SteadyMillis() - start < 10'000) {
     g_server->Turn(false);
   }
   VORL_ASSERT(ended == 1);
