@@ -15,7 +15,6 @@
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/log_line.h"
-#include "fs/common/host/user_database.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/security_helper.h"
@@ -82,9 +81,6 @@ ClusterClient::ClusterClient(const char* clusterName)
   } else {
     GTRACE(Client, DEBUG, "Security not enabled");
   }
-  // The shared pages belong to the process's real user.
-  if (identity().clientUid != getuid()) configuredLocalIO = false;
-  userName_ = GetUserName(identity().clientUid);
 }
 
 int ClusterClient::Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint32_t fsIpAddr,

@@ -198,7 +198,7 @@ class ClusterClient final : public CidCacheOwner {
 
   int clientClass() const override { return class_; }
   void SetClientClass(int clientClass) override { class_ = clientClass; }
-  std::string userName() const override { return userName_; }
+  std::string userName() const override;  // of the process's user
 
   void SetZkConnectString(const std::string& text) override;
   // Where the cluster's coordination service is, empty if nobody knows. Asks the location
@@ -532,7 +532,6 @@ class ClusterClient final : public CidCacheOwner {
   const bool dataSecurityOn_;
 
   // Fixed once the client is handed out.
-  std::string userName_;        // of the process's user
   std::string rootVolumeName_;  // empty without a location service
   bool dontCache_ = false;      // what the location service tells; false without one
   bool dontCachePaths_ = false;

@@ -167,7 +167,13 @@ int ClusterClient::UpdateCredentials() {
     return EINVAL;
   }
   ProcessIdentity next = identity();
-  next.clientUid = holder.uid();
+  if (next.clientUid != holder.uid()) {
+    // The next user has neither the groups nor the limits of the former one.
+    next = ProcessIdentity::Read();
+    // The shared pages belong to the process's real user.
+    if (next.clientUid != holder.uid()) configuredLocalIO = false;
+    next.clientUid = holder.uid();
+  }
   if (holder.gids().empty()) {
     GTRACE(Client, ERROR, "Failed to get groups info.");
   } else {
@@ -179,6 +185,10 @@ int ClusterClient::UpdateCredentials() {
   GTRACE(Client, DEBUG, "Default uid set to secure uid = %llu", next.clientUid);
   SetIdentity(std::move(next));
   return 0;
+}
+
+std::string ClusterClient::userName() const {
+  return GetUserName(identity().clientUid);
 }
 
 bool ClusterClient::IsPartOfGroup(uid_t uid, gid_t gid) const {

@@ -247,6 +247,31 @@ TEST(Start, TakesTheUserFromTheTicketButNeverRootForNobody) {
   InNewProcess(test, {.secure = true});
 }
 
+TEST(Start, LeavesTheNextUserNothingOfTheFormerOne) {
+  const auto test = [](standin::Cluster& cluster) {
+    const auto client = Get(cluster, nullptr);
+    ASSERT_TRUE(client);
+    const auto logIn = [&](const Ticket& ticket) {
+      Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(
+          ServerKey, "standin", cluster.MakeTicket(ticket));
+      EXPECT_EQ(0, client->UpdateCredentials());
+      return client->identity();
+    };
+    const ProcessIdentity self = client->identity();
+    EXPECT_TRUE(configuredLocalIO);
+    Ticket former, next;
+    former.mutable_usercreds()->set_uid(54321);
+    former.mutable_usercreds()->add_gids(5001);
+    former.add_impersonateduids(77);
+    next.mutable_usercreds()->set_uid(54322);
+    EXPECT_EQ((ProcessIdentity{54321, 5001, {5001}, true}), logIn(former));
+    EXPECT_FALSE(configuredLocalIO) << "the shared pages are another user's";
+    EXPECT_EQ((ProcessIdentity{54322, self.clientGid, self.clientGids, false}), logIn(next));
+    EXPECT_EQ("54322", client->userName());
+  };
+  InNewProcess(test, {.secure = true});
+}
+
 TEST(Start, NeedsNoLocationServiceForOneGivenServer) {
   InNewProcess([](standin::Cluster& cluster) {
     const std::unique_ptr<ClusterClient> client(ClusterClient::GetClient(
