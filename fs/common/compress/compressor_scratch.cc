@@ -1,19 +1,18 @@
 #include "fs/common/compress/compressor_scratch.h"
 
+#include <new>
 #include <utility>
 
 #include "fs/common/assert.h"
+#include "fs/common/host/at_thread_end.h"
 
 namespace vorl::fs {
 namespace {
 
-// The host's own clean-up may still compress on a thread whose objects have gone;
-// hence no object, but a pointer.
 constinit thread_local CompressorScratchMem* threadScratch = nullptr;
-
-struct ThreadEnd {
-  ~ThreadEnd() { delete std::exchange(threadScratch, nullptr); }
-};
+constinit thread_local AtThreadEnd freeScratch([] {
+  delete std::exchange(threadScratch, nullptr);
+});
 
 }  // namespace
 
@@ -45,8 +44,8 @@ void MemInfo::DumbFree(void* memInfo, void* piece) {
 
 CompressorScratchMem* CreateCompressScratchMem() {
   if (!threadScratch) {
+    if (!freeScratch.Arm()) throw std::bad_alloc();
     threadScratch = new CompressorScratchMem;
-    static thread_local ThreadEnd end;
   }
   return threadScratch;
 }

@@ -3,9 +3,11 @@
 #include <atomic>
 #include <cerrno>
 #include <memory>
+#include <new>
 #include <utility>
 
 #include "fs/common/assert.h"
+#include "fs/common/host/at_thread_end.h"
 #include "fs/common/host/thread_id.h"
 #include "fs/common/install_root.h"
 #include "fs/common/random.h"
@@ -15,18 +17,14 @@ namespace vorl::fs {
 namespace {
 
 // Callers come again and again with the key of one file or connection, so each
-// thread keeps the last one ready. The host's own clean-up may still encrypt on a
-// thread whose objects have gone; hence no object, but a pointer.
+// thread keeps the last one ready.
 constinit thread_local Cipher* threadCipher = nullptr;
-
-struct ThreadEnd {
-  ~ThreadEnd() { delete std::exchange(threadCipher, nullptr); }
-};
+constinit thread_local AtThreadEnd freeCipher([] { delete std::exchange(threadCipher, nullptr); });
 
 Cipher* CipherFor(const Key* key) {
   if (!threadCipher) {
+    if (!freeCipher.Arm()) throw std::bad_alloc();
     threadCipher = new Cipher;
-    static thread_local ThreadEnd end;
   }
   return key && threadCipher->SetKey(*key) == 0 ? threadCipher : nullptr;
 }

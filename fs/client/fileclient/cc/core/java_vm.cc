@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "fs/common/host/at_thread_end.h"
 #include "fs/common/host/standard_streams.h"
 
 namespace vorl::fs {
@@ -12,9 +13,7 @@ namespace {
 std::atomic<JavaVM*> jvm{nullptr};
 
 // The machine would keep the record of a thread that ends while attached.
-struct Attachment {
-  ~Attachment() { jvm.load()->DetachCurrentThread(); }
-};
+constinit thread_local AtThreadEnd detach([] { jvm.load()->DetachCurrentThread(); });
 
 }  // namespace
 
@@ -33,12 +32,10 @@ JNIEnv* GetJniEnv() {
   if (!vm) return nullptr;
   void* env = nullptr;
   if (vm->GetEnv(&env, JNI_VERSION_1_6) == JNI_OK) return static_cast<JNIEnv*>(env);
-  if (const int err = vm->AttachCurrentThreadAsDaemon(&env, nullptr)) {
-    TellHost("Failed to attach TimeBasedFlusher to JVM, error %d\n", err);
-    return nullptr;
-  }
-  thread_local Attachment attachment;
-  return static_cast<JNIEnv*>(env);
+  const int err = detach.Arm() ? vm->AttachCurrentThreadAsDaemon(&env, nullptr) : JNI_ENOMEM;
+  if (!err) return static_cast<JNIEnv*>(env);
+  TellHost("Failed to attach TimeBasedFlusher to JVM, error %d\n", err);
+  return nullptr;
 }
 
 }  // namespace vorl::fs

@@ -8,7 +8,9 @@
 #include <cerrno>
 #include <cstring>
 #include <list>
+#include <memory>
 #include <span>
+#include <utility>
 
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
@@ -18,6 +20,7 @@
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/host/at_thread_end.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/host/user_database.h"
 
@@ -49,6 +52,10 @@ void SortRows(std::vector<DbClntPutBuffer::Row>* rows) {
   });
   for (size_t i = 0; i < sorted.size(); ++i) (*rows)[i] = sorted[i].row;
 }
+
+// A worker keeps the descriptors of its rows from one flush to the next.
+constinit thread_local PutRequest* keptRequest = nullptr;
+constinit thread_local AtThreadEnd freeRequest([] { delete std::exchange(keptRequest, nullptr); });
 
 // One request: a run of the sorted rows.
 struct BatchedPutOp {
@@ -94,16 +101,18 @@ class Flush {
 
 int Flush::Run(JNIEnv* env) {
   if (buffer_.rows.empty()) return 0;  // there was no memory for its first
-  // A worker keeps the descriptors of its rows from one flush to the next.
-  thread_local PutRequest request;
-  request.Clear();
-  int err = PreparePutRequest(env, &request);
+  std::unique_ptr<PutRequest> request(std::exchange(keptRequest, nullptr));
+  if (!request) request = std::make_unique<PutRequest>();
+  request->Clear();
+  int err = PreparePutRequest(env, request.get());
   if (err) {
     GTRACE(Client, ERROR, "Failed to prepare put request for table %s", inode_->name());
   } else {
-    ops_.push_back({0, 0, payload_.size(), buffer_.tablet, &request});
+    ops_.push_back({0, 0, payload_.size(), buffer_.tablet, request.get()});
   }
   for (; err == 0 && !ops_.empty(); ops_.pop_front()) err = Finish(&ops_.front());
+  // After a failure it may be half made for want of memory, and can't even be cleared.
+  if (err == 0 && freeRequest.Arm()) keptRequest = request.release();
   err = JudgeTableError(inode_, err);
   if (err == ESTALE) table_.client()->fidCache_->ForgetStale(inode_->name(), table_.fid());
   return err;

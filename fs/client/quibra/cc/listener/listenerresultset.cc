@@ -4,21 +4,13 @@
 #include <cerrno>
 #include <utility>
 
+#include "fs/common/host/at_thread_end.h"
+
 namespace vorl::fs {
 namespace {
 
-// A thread may poll from the destructor of another thread-local object, after this one's.
-struct SpareResultSet {
-  ~SpareResultSet() {
-    delete std::exchange(set, nullptr);
-    gone = true;
-  }
-  static thread_local OneMessageListenerResultSet* set;
-  static thread_local bool gone;
-};
-thread_local OneMessageListenerResultSet* SpareResultSet::set = nullptr;
-thread_local bool SpareResultSet::gone = false;
-thread_local SpareResultSet spareOwner;
+constinit thread_local OneMessageListenerResultSet* spare = nullptr;
+constinit thread_local AtThreadEnd freeSpare([] { delete std::exchange(spare, nullptr); });
 
 }  // namespace
 
@@ -122,15 +114,15 @@ OneMessageListenerResultSet::OneMessageListenerResultSet(const QuibraConfig& con
 }
 
 OneMessageListenerResultSet* OneMessageListenerResultSet::Take(const QuibraConfig& config) {
-  OneMessageListenerResultSet* const spare = std::exchange(SpareResultSet::set, nullptr);
-  if (!spare) return new OneMessageListenerResultSet(config);
-  spare->SetLimits(config);
-  spare->inlineLRSFeed_.SetMagic(QuibraMagic::ListenerRecordMagic);
-  return spare;
+  OneMessageListenerResultSet* const set = std::exchange(spare, nullptr);
+  if (!set) return new OneMessageListenerResultSet(config);
+  set->SetLimits(config);
+  set->inlineLRSFeed_.SetMagic(QuibraMagic::ListenerRecordMagic);
+  return set;
 }
 
 void OneMessageListenerResultSet::GiveBack() {
-  if (SpareResultSet::set || SpareResultSet::gone || buf_.capacity() > MaxBytes) {
+  if (spare || buf_.capacity() > MaxBytes || !freeSpare.Arm()) {
     delete this;
     return;
   }
@@ -140,8 +132,7 @@ void OneMessageListenerResultSet::GiveBack() {
   buf_.clear();
   totalMsgCount_ = 0;
   hasError_ = full_ = false;
-  static_cast<void>(spareOwner);  // it ends with this thread
-  SpareResultSet::set = this;
+  spare = this;
 }
 
 }  // namespace vorl::fs

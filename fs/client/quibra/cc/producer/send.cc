@@ -1,5 +1,6 @@
 // A record's way into its send buffer, and what makes buffers flush before they are full.
 #include <cerrno>
+#include <new>
 #include <optional>
 #include <utility>
 
@@ -8,6 +9,7 @@
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
+#include "fs/common/host/at_thread_end.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
@@ -19,15 +21,12 @@ constexpr auto ThisFile = TraceFile::ProducerSend;
 // Of the topic that this thread has sent to last. A run of records for it takes no lock to find
 // its buffers, and counts no references. Nothing is owned through it but memory.
 struct LastTopic {
-  ~LastTopic() { isGone = true; }
-
   std::shared_ptr<TopicPartitions> partitions;
-  // A program may send after its thread's destructors have run: from `atexit`, for one.
-  static inline thread_local bool isGone = false;
   // That of the last record, if its buffer was found by the handle. Only compared.
-  static inline thread_local const TopicIdentity* foundByHandle = nullptr;
+  const TopicIdentity* foundByHandle = nullptr;
 };
-thread_local LastTopic lastTopic;
+constinit thread_local LastTopic* lastTopic = nullptr;
+constinit thread_local AtThreadEnd forgetTopic([] { delete std::exchange(lastTopic, nullptr); });
 
 }  // namespace
 
@@ -77,17 +76,18 @@ int QuibraProducer::Send(ProducerRecordCommon* record, JNIEnv* env) {
 int QuibraProducer::AddToSendBuffer(ProducerRecordCommon* record, uint64_t claim, bool canWait) {
   const auto [topicFullName, partition, feed] = record->address();
   const bool caches = feed && feed->shouldCacheSendBuffer();
-  std::shared_ptr<TopicPartitions> unkept;
-  std::shared_ptr<TopicPartitions>& topic = LastTopic::isGone ? unkept : lastTopic.partitions;
+  if (!lastTopic && forgetTopic.Arm()) lastTopic = new (std::nothrow) LastTopic;
+  LastTopic unkept;
+  auto& [topic, foundByHandle] = lastTopic ? *lastTopic : unkept;
   bool isKnown = topic && topic->IsCurrentFor(this, GetNormalizedStreamName(topicFullName));
-  const TopicIdentity* const before = std::exchange(LastTopic::foundByHandle, nullptr);
+  const TopicIdentity* const before = std::exchange(foundByHandle, nullptr);
   if (caches && !isKnown) {
     // A buffer of a former producer at this address refuses. From the second record in a row on,
     // the topic is the quicker way, for handles make their senders meet.
     const std::shared_ptr<QuibraSendBuffer> cached = feed->GetCachedSendBufferWithRefCount();
     if (cached && cached->producer() == this && &cached->topic() != before &&
         cached->AddRecord(record, claim, canWait)) {
-      LastTopic::foundByHandle = &cached->topic();
+      foundByHandle = &cached->topic();
       return 0;
     }
   }
