@@ -225,6 +225,12 @@ readelf -d "$lib/libvorlclient.so" | grep -q NODELETE || { echo "can be unloaded
 # And a library that its host loads later can't take the place of one that it uses.
 readelf -d "$lib/libvorlclient.so" | grep -q BIND_NOW || { echo "is bound late" >&2; exit 1; }
 
+# No thread_local object has a destructor: glibc ends a process that has no memory to note it.
+if nm -D --undefined-only "$lib/libvorlclient.so" | grep __cxa_thread_atexit; then
+  echo "a thread_local object has a destructor: see fs/common/host/at_thread_end.h" >&2
+  exit 1
+fi
+
 # Messages, C++ templates and everything internal stay inside.
 shown=$(nm -DC --defined-only "$lib/libvorlclient.so" | cut -d' ' -f3- | sed 's/[@(].*//')
 # These must be there, as must all that hdfs.h declares.

@@ -152,7 +152,8 @@ class ClusterClient final : public CidCacheOwner {
   int AddCredsForUsername(const char* username, currentUserInfo* user) const;
 
   // Bind a user to the calling thread for its later calls; inside a ThreadIdentity,
-  // until that ends.
+  // until that ends. Without memory the first throws, and the thread's later calls are refused
+  // until it has bound another.
   static void SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDList, int num_groups,
                                      gid_t egid, const char* encryptedImpersonationMsg,
                                      int encryptedLen, uint32_t clientIp);

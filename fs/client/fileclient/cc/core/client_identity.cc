@@ -3,9 +3,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <utility>
+#include <cstddef>
+#include <new>
 
 #include "fs/common/errors.h"
+#include "fs/common/host/at_thread_end.h"
 #include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
 
@@ -14,41 +16,31 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::CoreClientIdentity;
 
-// A plain pointer, for exit handlers make requests after the destructors of their
-// thread have run.
-thread_local std::shared_ptr<const currentUserInfo>* threadUser = nullptr;
-
-struct ForgetAtThreadEnd {
-  ~ForgetAtThreadEnd() { delete std::exchange(threadUser, nullptr); }
-};
-
-std::shared_ptr<const currentUserInfo>& OfThisThread() {
-  if (!threadUser) {
-    threadUser = new std::shared_ptr<const currentUserInfo>;
-    thread_local ForgetAtThreadEnd forget;
-  }
-  return *threadUser;
-}
+// Nobody knows his groups, so AddCredentials refuses him.
+const currentUserInfo nobody = {static_cast<uid_t>(-1), {}, currentUserInfo::NoGid, 0, {}};
 
 }  // namespace
 
-ThreadIdentity::ThreadIdentity(std::shared_ptr<const currentUserInfo> user)
-    : former_(std::exchange(OfThisThread(), std::move(user))) {}
+constinit thread_local ThreadIdentity* ThreadIdentity::innermost_ = nullptr;
 
-ThreadIdentity::~ThreadIdentity() {
-  OfThisThread() = std::move(former_);
-}
-
-std::shared_ptr<const currentUserInfo> ThreadIdentity::Current() {
-  return threadUser ? *threadUser : nullptr;
-}
-
-const currentUserInfo* ThreadIdentity::Peek() {
-  return threadUser ? threadUser->get() : nullptr;
+std::shared_ptr<const currentUserInfo>& ThreadIdentity::Innermost() noexcept {
+  // For users that are bound outside of all others. Bare memory, for it has no destructor.
+  struct alignas(ThreadIdentity) Bare {
+    std::byte bytes[sizeof(ThreadIdentity)];
+  };
+  static constinit thread_local Bare outermost = {};
+  if (!innermost_) new (&outermost) ThreadIdentity(nullptr);
+  return innermost_->user_;
 }
 
 void ThreadIdentity::Bind(std::shared_ptr<const currentUserInfo> user) {
-  OfThisThread() = std::move(user);
+  static constinit thread_local AtThreadEnd forget([] { Innermost() = nullptr; });
+  if (user && !forget.Arm()) throw std::bad_alloc();
+  Innermost() = std::move(user);
+}
+
+void ThreadIdentity::BindNobody() noexcept {
+  Innermost() = std::shared_ptr<const currentUserInfo>(std::shared_ptr<void>(), &nobody);
 }
 
 ProcessIdentity ProcessIdentity::Read() {

@@ -5,7 +5,10 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
+
+#include "fs/common/assert.h"
 
 namespace vorl::fs {
 
@@ -22,26 +25,43 @@ struct currentUserInfo {
   bool operator==(const currentUserInfo&) const = default;
 };
 
-// Binds an identity to the calling thread, and gives it back its former one at
-// the end. Nothing else rebinds it.
+// Binds an identity to the calling thread until this object ends, which takes no memory. Nothing
+// else does but SetThreadLocalUserInfo. They nest: the innermost one counts, so these objects end
+// in the reverse order of their making, on the same thread.
 class ThreadIdentity {
  public:
   // Null for the process's own.
-  explicit ThreadIdentity(std::shared_ptr<const currentUserInfo> user);
-  ~ThreadIdentity();
+  explicit ThreadIdentity(std::shared_ptr<const currentUserInfo> user) noexcept
+      : user_(std::move(user)), outer_(innermost_) {
+    innermost_ = this;
+  }
+  ~ThreadIdentity() {
+    VORL_ASSERT(innermost_ == this);
+    innermost_ = outer_;
+  }
   ThreadIdentity(const ThreadIdentity&) = delete;
   ThreadIdentity& operator=(const ThreadIdentity&) = delete;
 
   // Work that is handed to another thread takes this along.
-  static std::shared_ptr<const currentUserInfo> Current();
+  static std::shared_ptr<const currentUserInfo> Current() noexcept {
+    return innermost_ ? innermost_->user_ : nullptr;
+  }
   // The same for a look: good until the thread's identity changes.
-  static const currentUserInfo* Peek();
+  static const currentUserInfo* Peek() noexcept {
+    return innermost_ ? innermost_->user_.get() : nullptr;
+  }
 
  private:
   friend class ClusterClient;  // for SetThreadLocalUserInfo
+  // Takes the place of the innermost user, or is the thread's until it ends.
   static void Bind(std::shared_ptr<const currentUserInfo> user);
+  // The same for one who can make no request. Needs no memory.
+  static void BindNobody() noexcept;
+  static std::shared_ptr<const currentUserInfo>& Innermost() noexcept;
 
-  std::shared_ptr<const currentUserInfo> former_;
+  std::shared_ptr<const currentUserInfo> user_;
+  ThreadIdentity* const outer_;
+  static constinit thread_local ThreadIdentity* innermost_;
 };
 
 // The user that this process runs as; on a secure cluster, that of its ticket.

@@ -125,16 +125,17 @@ TEST(HostUsers, AreNotRootWhenUnknown) {
   EXPECT_FALSE(client.IsPartOfGroup(Somebody, 0));
 }
 
-// The thread's objects have gone by then.
+// Within a callback, say, whose user still counts then.
 TEST(ThreadIdentityDeathTest, IsThereForExitHandlers) {
+  static const auto bound = std::make_shared<const currentUserInfo>();
   const auto act = [] {
-    if (ThreadIdentity::Current()) _exit(1);
+    if (ThreadIdentity::Current() != bound) _exit(1);
     const auto user = std::make_shared<const currentUserInfo>();
     const ThreadIdentity identity(user);
     if (ThreadIdentity::Current() != user) _exit(2);
   };
   const auto leave = [&] {
-    const ThreadIdentity identity(std::make_shared<const currentUserInfo>());
+    const ThreadIdentity identity(bound);
     atexit(act);
     exit(0);
   };

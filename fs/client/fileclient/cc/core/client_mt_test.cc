@@ -115,7 +115,7 @@ TEST_F(ClientTest, ANameHoldsOverTheThreadsUser) {
 
 TEST(ThreadIdentity, OutlivesTheDestructorsOfItsThread) {
   struct Late {
-    ~Late() { EXPECT_EQ(nullptr, ThreadIdentity::Current()); }
+    ~Late() { EXPECT_EQ(Stranger, ThreadIdentity::Current()->userID); }
   };
   std::thread([] {
     thread_local Late late;

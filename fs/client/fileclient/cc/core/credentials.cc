@@ -131,11 +131,18 @@ void ClusterClient::SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDLis
       bound->encryptedImpersonationMsg == message) {
     return;
   }
-  auto user = std::make_shared<currentUserInfo>(
-      currentUserInfo{userID, {gids.begin(), gids.end()}, egid, clientIp, std::string(message)});
-  GTRACE(Client, DEBUG, "SetThreadLocalUserInfo: set user ID to %lld in thread memory at %p",
-         userID, user.get());
-  ThreadIdentity::Bind(std::move(user));
+  try {
+    auto user = std::make_shared<currentUserInfo>(
+        currentUserInfo{userID, {gids.begin(), gids.end()}, egid, clientIp, std::string(message)});
+    GTRACE(Client, DEBUG, "SetThreadLocalUserInfo: set user ID to %lld in thread memory at %p",
+           userID, user.get());
+    ThreadIdentity::Bind(std::move(user));
+  } catch (...) {
+    // Callers may go on all the same. Their requests must go out neither for the process nor for
+    // the former user.
+    ThreadIdentity::BindNobody();
+    throw;
+  }
 }
 
 void ClusterClient::SetThreadLocalDefaultUserInfo() const {
