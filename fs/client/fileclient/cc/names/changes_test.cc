@@ -290,7 +290,7 @@ TEST_F(Changes, AMountRenamesNothingThatItCannotLookUp) {
   EXPECT_TRUE(files_.Exists("/f"));
 }
 
-TEST_F(Changes, AnOpenAsksForTheFileThoughItIsOpenAlready) {
+TEST_F(Changes, AnOpenSeesAllThatOthersHaveWrittenBefore) {
   files_.MakeFile("/f", "old");
   const auto open = [&] {
     int err = 0;
@@ -298,20 +298,21 @@ TEST_F(Changes, AnOpenAsksForTheFileThoughItIsOpenAlready) {
     EXPECT_EQ(err, 0);
     return inode;
   };
-  Inode* const first = open();
-  const auto sizeAfter2Seconds = [&] {
-    clock().Advance(2000);
-    Inode* const again = open();
-    EXPECT_EQ(again, first);
-    client_->Close(again, false);
-    return first->fileSize();
-  };
-  files_.Write("/f", 3, " and new");
-  EXPECT_EQ(sizeAfter2Seconds(), 3);  // still fresh
-  EXPECT_EQ(Calls(GetattrProc), 0);
-  EXPECT_EQ(sizeAfter2Seconds(), 11);
-  EXPECT_EQ(sizeAfter2Seconds(), 11);
-  EXPECT_EQ(Calls(GetattrProc), 1);
+  ClientFileAttr attr;
+  ASSERT_EQ(client_->LookupFid("/f", nullptr, nullptr, &fid_, true, nullptr, &attr), 0);
+  Inode* first = nullptr;
+  uint64_t size = attr.fileSize;
+  for (const int millis : {0, 0, 2000, 2000}) {
+    clock().Advance(millis);
+    files_.Write("/f", size++, "x");
+    Inode* const inode = open();
+    EXPECT_EQ(inode->fileSize(), size) << (first ? "it is open already" : "it was looked for");
+    if (first) client_->Close(inode, false);
+    if (!first) first = inode;
+  }
+  client_->Close(first, false);
+  first = open();
+  EXPECT_EQ(Calls(GetattrProc), 5) << "one for each open";
   EXPECT_EQ(Calls(PathWalkPlusProc), 1);
 
   files_.Remove("/f");
@@ -320,6 +321,24 @@ TEST_F(Changes, AnOpenAsksForTheFileThoughItIsOpenAlready) {
   Inode* const second = open();
   EXPECT_EQ(second->primaryFid(), successor);
   EXPECT_TRUE(first->valid()) << "its streams go on";
+  client_->Close(second, false);
+  client_->Close(first, false);
+}
+
+TEST_F(Changes, AnOpenSeesAllOfAFileWhosePathAnotherThreadEnters) {
+  const Fid file = files_.MakeFile("/d/f", "old");
+  int err = 0;
+  Inode* const first = client_->Open("/d/f", &err, true, nullptr);
+  clock().Advance(10'000);
+  ASSERT_EQ(Lookup("/d"), 0);
+  files_.Write("/d/f", 3, " and new");
+  const auto enter = [&](standin::Frame&) {
+    client_->fidCache_->CreateFidCacheEntry("/d/f", file);
+  };
+  Inject(PathWalkPlusProc, {.times = 2, .status = ESTALE, .forge = enter});
+  Inode* const second = client_->Open("/d/f", &err, true, nullptr);
+  ASSERT_EQ(second, first) << err;
+  EXPECT_EQ(second->fileSize(), 11);
   client_->Close(second, false);
   client_->Close(first, false);
 }

@@ -114,32 +114,28 @@ int FetchAttrs(ClusterClient* client, FidMsg* fid, ClientFileAttr* fattr) {
   return 0;
 }
 
-// While a file is in use, the cache answers with attributes of any age.
-bool HasOldAttrs(ClusterClient* client, const FidMsg& fid) {
-  bool fresh = false;
-  return client->itab_->FillFattrFromInodeCache(fid, nullptr, /*isFuse=*/true, &fresh) == 0 &&
-         !fresh;
-}
-
 int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fid,
            ClientFileAttr* fattr) {
-  if (Fid cached; !client->fidCache_->GetFidFromCache(file, &cached)) {
+  Fid cached;
+  VolLinkRef link;
+  if (client->fidCache_->GetFidFromCache(file, &cached, &link)) {
+    // Cached attributes won't do, however young: another client may have written to the file since,
+    // and this open would end where the file did before.
+    cached.CopyTo(fid);
+    const int err = FetchAttrs(client, fid, fattr);
+    if (err == 0 && link) fattr->volAttr = *link;
+    if (err == 0 || err == EAGAIN) return err;  // a soft mount has tried enough
+    // The path leads to nothing, or to another file by now. Streams on the old one go on.
+    client->fidCache_->DeleteFidCacheEntry(file, nullptr);
+  } else {
     GTRACE(Client, DEBUG, ">Open: file %s not found in cache", file);
     if (const auto err = LookupInCachedParent(client, file, trailpath, fid, fattr)) return *err;
   }
-  const auto lookUp = [&](bool* fromCache) {
-    return client->LookupFid(file, nullptr, trailpath, fid, true, nullptr, fattr, nullptr,
-                             fromCache);
-  };
   bool fromCache;
-  const int err = lookUp(&fromCache);
-  if (err || !fromCache || !HasOldAttrs(client, *fid)) return err;
-  // Others may have written to it, and this open would end where the file did then.
-  const int unknown = FetchAttrs(client, fid, fattr);
-  if (unknown == 0 || unknown == EAGAIN) return unknown;  // a soft mount has tried enough
-  // As for any path that leads to nothing. Who has that file open keeps it.
-  client->fidCache_->DeleteFidCacheEntry(file, nullptr);
-  return lookUp(nullptr);
+  const int err =
+      client->LookupFid(file, nullptr, trailpath, fid, true, nullptr, fattr, nullptr, &fromCache);
+  // Another thread may have entered the path meanwhile.
+  return err == 0 && fromCache ? FetchAttrs(client, fid, fattr) : err;
 }
 
 }  // namespace
