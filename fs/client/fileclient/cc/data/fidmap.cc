@@ -37,6 +37,12 @@ void Fidmap::FidEntry::ForgetIfExpired() {
   if (Clock::Get().SteadyMillis() - entryCTime >= FidEntryTimeout * 1000) valid = 0;
 }
 
+void Fidmap::FidEntry::ForgetHoles() {
+  for (int i = 0; i < MaxFids; i++) {
+    if (fids[i].cid() == 0) valid &= ~BitOf(i);
+  }
+}
+
 int Fidmap::GetFidForOffset(ClusterClient* client, Inode* inode, uint64_t offset, bool isUpdate,
                             FidMsg* fid, SecondaryFid* sfid, bool* eof) {
   GTRACE(Fidmap, DEBUG, "GetFidForOffset: File %s, Looking for fid at offset %lu", inode->name(),
@@ -87,10 +93,8 @@ int Fidmap::Find(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
       continue;
     }
 
-    if (const int err = Fill(client, inode, offset, chunkIdx, isUpdate, entry, lock)) return err;
-    if (entry->overtaken) continue;
-    if (entry->valid & BitOf(idx)) *found = entry->fids[idx];
-    return 0;
+    const int err = Fill(client, inode, offset, chunkIdx, isUpdate, entry, lock, found);
+    if (err || !entry->overtaken) return err;
   }
 }
 
@@ -106,11 +110,12 @@ Fidmap::FidEntry* Fidmap::EntryLocked(const Key& key) {
 
 // The lock is let go of meanwhile. After an error the entry is gone.
 int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t chunkIdx,
-                 bool isUpdate, FidEntry* entry, std::unique_lock<std::mutex>& lock) {
+                 bool isUpdate, FidEntry* entry, std::unique_lock<std::mutex>& lock,
+                 std::optional<Fid>* found) {
   const int idx = chunkIdx % MaxFids;
   entry->Unlink();
   entry->filling = true;
-  entry->overtaken = false;
+  entry->overtaken = entry->opened = false;
   lock.unlock();
 
   Fids fids;
@@ -125,6 +130,7 @@ int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
     GTRACE(Fidmap, DEBUG,
            "GetFidForOffset: File %s, AllocateFid for %llu.%llu.%llu, off %llu, idx %lld",
            inode->name(), FID_ARGS(inode->primaryFid()), offset, idx);
+    bitmap = BitOf(idx);
     return client->AllocateFid(inode, chunkIdx, &fids[idx]);
   });
 
@@ -137,6 +143,7 @@ int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
   }
   lru_.PushBack(entry);
   if (entry->overtaken) return 0;
+  if (bitmap & BitOf(idx)) *found = fids[idx];
   const uint64_t now = Clock::Get().SteadyMillis();
   if (isUpdate) {
     entry->ForgetIfExpired();
@@ -147,6 +154,7 @@ int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
     entry->entryCTime = now;
     entry->fids = fids;
     entry->valid = bitmap;
+    if (entry->opened) entry->ForgetHoles();
   }
   return 0;
 }
@@ -176,13 +184,26 @@ void Fidmap::ClearEntryForOffset(Inode* inode, uint64_t offset) {
   found->second.overtaken = true;
 }
 
+template <class Work>
+void Fidmap::ForEachEntryLocked(const Fid& fid, Work work) {
+  const auto end = map_.upper_bound(KeyOf(fid, UINT64_MAX));
+  for (auto each = map_.lower_bound(KeyOf(fid, 0)); each != end; ++each) work(&each->second);
+}
+
 void Fidmap::ClearAllEntriesForFid(const Fid& fid) {
   std::lock_guard lock(mtx_);
-  const auto end = map_.upper_bound(KeyOf(fid, UINT64_MAX));
-  for (auto each = map_.lower_bound(KeyOf(fid, 0)); each != end; ++each) {
-    each->second.valid = 0;
-    each->second.overtaken = true;
-  }
+  ForEachEntryLocked(fid, [](FidEntry* entry) {
+    entry->valid = 0;
+    entry->overtaken = true;
+  });
+}
+
+void Fidmap::ForgetHoles(const Fid& fid) {
+  std::lock_guard lock(mtx_);
+  ForEachEntryLocked(fid, [](FidEntry* entry) {
+    entry->ForgetHoles();
+    entry->opened = true;
+  });
 }
 
 int ClusterClient::FetchFidsForChunks(Inode* inode, uint64_t chunkIndex, int nChunks, Fid* fids,

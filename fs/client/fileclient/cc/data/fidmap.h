@@ -55,6 +55,9 @@ class Fidmap {
   void ClearEntryForOffset(Inode* inode, uint64_t offset);
   // The file has been truncated.
   void ClearAllEntriesForFid(const Fid& fid);
+  // Call this when the file is opened. If another client has removed a chunk, the chunk's server
+  // answers ESTALE. If it has filled a hole, no server would tell.
+  void ForgetHoles(const Fid& fid);
 
  private:
   // Primary fid and number of the entry: a file's entries stand together.
@@ -64,12 +67,14 @@ class Fidmap {
   // Of consecutive chunks. It is in the LRU list unless it is being filled.
   struct FidEntry : ListLink<FidEntry> {
     void ForgetIfExpired();
+    void ForgetHoles();
 
     Key key;
     uint64_t entryCTime = 0;  // steady ms
     uint64_t valid = 0;       // a bit for each of `fids`
     bool filling = false;     // a thread asks the server, others wait for it
     bool overtaken = false;   // meanwhile fids have died: its answer may hold them
+    bool opened = false;      // meanwhile the file was opened: its answer may hold old holes
     Fids fids;
   };
 
@@ -79,8 +84,10 @@ class Fidmap {
   int Find(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t chunkIdx, bool isUpdate,
            std::optional<Fid>* found);
   FidEntry* EntryLocked(const Key& key);
+  template <class Work>
+  void ForEachEntryLocked(const Fid& fid, Work work);
   int Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t chunkIdx, bool isUpdate,
-           FidEntry* entry, std::unique_lock<std::mutex>& lock);
+           FidEntry* entry, std::unique_lock<std::mutex>& lock, std::optional<Fid>* found);
 
   std::mutex mtx_;  // guards all
   std::condition_variable filled_;

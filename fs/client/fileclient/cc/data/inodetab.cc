@@ -69,6 +69,8 @@ Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, con
                                 bool getRef, bool touch, bool updateIfCreated, bool* inodeCreated,
                                 bool isTable, WriteStamp asked) {
   GTRACE(Inode, DEBUG, "itab::upd >%llu.%llu.%llu getRef %lld", FID_ARGS(fid), getRef);
+  // Each open passes here, and must see what other clients have written before it.
+  if (getRef) client_->fidmap_->ForgetHoles(fid);
   Hold hold(itabMtx_);
   Inode* inode = FindLocked(fid);
   const bool isNew = !inode;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <future>
 #include <random>
 #include <thread>
@@ -718,6 +719,57 @@ TEST_F(ChunkMap, BelievesAHoleForAMinute) {
   EXPECT_NE(allocated.cid(), 0u);
   memo_ = nullptr;
   EXPECT_EQ(FidAt(inode, 2 * Chunk), allocated);
+  EXPECT_EQ(Fetches(), 2);
+}
+
+TEST_F(ChunkMap, EachOpenForgetsTheHolesAlone) {
+  Inode* inode = Make("/f", Bytes(2 * Chunk));
+  const FidMsg fid = files().FidOf("/f"), root = files().FidOf("/");
+  int err = 0;
+  ClientFileAttr wanted, got;
+  const std::pair<const char*, std::function<Inode*()>> ways[] = {
+      {"by path", [&] { return client_->Open("/f", &err, true, nullptr); }},
+      {"by cached path", [&] { return client_->Open("/f", &err, true, nullptr); }},
+      {"by fid", [&] { return client_->Open(&fid, &err, true); }},
+      {"by name", [&] { return client_->OpenFid(&root, "f", nullptr, 0, &err); }},
+      {"without a call",
+       [&] { return client_->OpenFidWithParams(&fid, nullptr, 0, Chunk, 99 * Chunk, &err); }},
+      {"by creating it", [&] { return client_->Create(&root, "f", &wanted, "/f", &err, &got); }},
+      {"by reading it",
+       [&] {
+         Inode* made = nullptr;
+         ReadInto({0, 1}, nullptr, 0, 1, &root, "f", &made);
+         return made;
+       }},
+  };
+  uint64_t hole = 2 * Chunk;
+  files().Truncate("/f", 99 * Chunk);
+  for (const auto& [way, open] : ways) {
+    SCOPED_TRACE(way);
+    EXPECT_EQ(FidAt(inode, hole).cid(), 0u);
+    files().Write("/f", hole, "x");
+    ASSERT_EQ(open(), inode);
+    open_.push_back(inode);
+    const int before = Fetches();
+    FidAt(inode, Chunk);
+    EXPECT_EQ(Fetches(), before) << "of a chunk that it knows";
+    EXPECT_EQ(FidAt(inode, hole), Fid(files().FidAt("/f", hole)));
+    hole += Chunk;
+  }
+}
+
+TEST_F(ChunkMap, KeepsNoHoleThatItAskedForBeforeAnOpen) {
+  Inode* inode = Make("/f", Bytes(2 * Chunk));
+  files().Truncate("/f", 4 * Chunk);
+  const auto fillAndOpen = [&](Frame&) {
+    files().Write("/f", 2 * Chunk, "x");
+    Open("/f");
+  };
+  server().Inject(Program, GetFidMapProc, {.forge = fillAndOpen});
+  EXPECT_EQ(FidAt(inode, 2 * Chunk).cid(), 0u) << "the read began before";
+  EXPECT_NE(FidAt(inode, Chunk).cid(), 0u);
+  EXPECT_EQ(Fetches(), 1);
+  EXPECT_EQ(FidAt(inode, 2 * Chunk), Fid(files().FidAt("/f", 2 * Chunk)));
   EXPECT_EQ(Fetches(), 2);
 }
 
