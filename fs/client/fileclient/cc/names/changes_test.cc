@@ -825,35 +825,20 @@ TEST_F(Changes, LinksAndRenames) {
   EXPECT_STREQ(target, "tar");
 }
 
-TEST_F(Changes, OnlyARequestThatWasSentAgainCanMeetItsOwnLink) {
-  const FidMsg file = files_.MakeFile("/f"), other = files_.MakeFile("/other");
-  const auto hard = [&](const FidMsg& to, ClientFileAttr* attr) {
-    return client_->Link(&to, &root_, "hard", attr);
-  };
-  const auto soft = [&](const char* to, ClientFileAttr* attr) {
-    return client_->createSymlink(&root_, to, "soft", &fid_, attr);
-  };
-  const auto loseReplies = [&] {
-    for (const int procedure : {HardLinkProc, SymlinkProc}) {
-      Inject(procedure, {.loseReply = true, .hangUp = true});
-    }
-  };
+// Locks are taken by links. If all clients link the same file, or to the same path, nobody can tell
+// who has made the link.
+TEST_F(Changes, ALinkWhoseReplyGotLostMayBeAnothers) {
+  const FidMsg file = files_.MakeFile("/f");
   ClientFileAttr attr;
-  loseReplies();
-  EXPECT_EQ(hard(file, &attr), 0);
+  ASSERT_EQ(client_->GetAttr(&(fid_ = file), &attr), 0);
+  for (const int procedure : {HardLinkProc, SymlinkProc}) {
+    Inject(procedure, {.loseReply = true, .hangUp = true});
+  }
+  EXPECT_EQ(client_->Link(&file, &root_, "hard", &attr), EEXIST);
+  EXPECT_EQ(client_->createSymlink(&root_, "/f", "soft", &fid_, &attr), EEXIST);
+  // A client that links a file of its own sees by this that the lock is its own.
+  ASSERT_EQ(client_->GetAttr(&(fid_ = file), &attr), 0);
   EXPECT_EQ(attr.nlink, 2);
-  EXPECT_EQ(soft("/f", &attr), 0);
-  EXPECT_EQ(attr.fileType, FTSymlink);
-  EXPECT_EQ(Fid(fid_), files_.FidOf("/soft"));
-
-  EXPECT_EQ(hard(file, nullptr), EEXIST);
-  EXPECT_EQ(soft("/f", nullptr), EEXIST);
-  for (const int procedure : {HardLinkProc, SymlinkProc}) Inject(procedure, {.status = ESTALE});
-  EXPECT_EQ(hard(file, nullptr), EEXIST) << "refused at first, it has done nothing";
-  EXPECT_EQ(soft("/f", nullptr), EEXIST);
-  loseReplies();
-  EXPECT_EQ(hard(other, nullptr), EEXIST);
-  EXPECT_EQ(soft("/other", nullptr), EEXIST);
 }
 
 TEST_F(Changes, OnlyARequestThatWasSentAgainCanHaveDoneItsWorkBefore) {

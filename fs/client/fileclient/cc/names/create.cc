@@ -64,6 +64,13 @@ bool LooksInvalid(const FidMsg& fid) {
 
 }  // namespace
 
+bool FindOwnWork(ClusterClient* client, int err, bool replyLost, const FidMsg& dir,
+                 const char* name, FidMsg* fid, ClientFileAttr* attr) {
+  if (err != EEXIST || !replyLost) return false;
+  client->itab_->OutdateAttrs(dir);
+  return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, &dir, attr) == 0;
+}
+
 Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,
                              const char* parent_path, int* perror, ClientFileAttr* respFattr,
                              uint64_t* nameSizeInBytes, uint64_t purges) {

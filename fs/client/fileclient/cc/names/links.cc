@@ -4,13 +4,11 @@
 #include <cstring>
 #include <optional>
 #include <string>
-#include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/names/changes.h"
-#include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -34,13 +32,6 @@ void Refresh(InodeTab* itab, const FidMsg& fid, bool known, const AttrMsg& attr,
 }
 
 }  // namespace
-
-bool FindOwnWork(ClusterClient* client, int err, bool replyLost, const FidMsg& dir,
-                 const char* name, FidMsg* fid, ClientFileAttr* attr) {
-  if (err != EEXIST || !replyLost) return false;
-  client->itab_->OutdateAttrs(dir);
-  return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, &dir, attr) == 0;
-}
 
 int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid, const char* src,
                           const char* dst, const FidMsg* file, bool* replyLost) {
@@ -112,12 +103,12 @@ int ClusterClient::Link(const FidMsg* srcFid, const FidMsg* dstDirFid, const cha
   GTRACE(Client, DEBUG,
          "Hardlink: link name %s, srcFid %llu.%llu.%llu, targetDirFid %llu.%llu.%llu, err %llu",
          linkName, FID_ARGS(*srcFid), FID_ARGS(*dstDirFid), err);
-  FidMsg found;
-  ClientFileAttr now;
-  if (FindOwnWork(this, err, replyLost, *dstDirFid, linkName, &found, &now) &&
-      Fid(found) == Fid(*srcFid)) {
-    if (attrs) *attrs = std::move(now);
-    return 0;
+  // After a lost reply the link may be there. But another client may have made it, to the same
+  // file, and if the link is a lock, two clients would hold it. So EEXIST stays, and the caller
+  // finds out by the file's link count.
+  if (replyLost) {
+    itab_->OutdateAttrs(*dstDirFid);
+    itab_->OutdateAttrs(*srcFid);
   }
   if (err) return err;
   Refresh(itab_.get(), *dstDirFid, reply.has_posttargetdirattr(), reply.posttargetdirattr());
@@ -146,16 +137,7 @@ int ClusterClient::createSymlink(const FidMsg* ParentFid, const char* target, co
                         .of = ProfileText(", File = %s", fname),
                         .replyLost = &replyLost});
   GTRACE(Client, DEBUG, "createSymlink: Target = %s, File = %s, Err = %lld", target, fname, err);
-  FidMsg found;
-  ClientFileAttr made;
-  char text[MaxPathLen + 1];
-  if (FindOwnWork(this, err, replyLost, *ParentFid, fname, &found, &made) &&
-      made.fileType == FTSymlink && Readlink(&found, text, sizeof text) == 0 &&
-      strcmp(text, target) == 0) {
-    if (childFid) *childFid = found;
-    if (childAttrs) *childAttrs = std::move(made);
-    return 0;
-  }
+  if (replyLost) itab_->OutdateAttrs(*ParentFid);  // see Link()
   if (err) return err;
   if (!reply.has_child()) return childFid || childAttrs ? EINVAL : 0;
   const FidMsg& child = reply.child();
