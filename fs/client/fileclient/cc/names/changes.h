@@ -44,7 +44,8 @@ bool FindOwnWork(ClusterClient* client, int err, bool replyLost, const FidMsg& d
 
 // What `name` stands for by the word of its directory's master, without following a link; nothing
 // if that says that there is none. An ENOENT is no such word: the container may have no master.
-int AskMaster(ClusterClient* client, const FidMsg& dir, const char* name, std::optional<Fid>* file);
+int AskMaster(ClusterClient* client, const CredentialsMsg& creds, const FidMsg& dir,
+              const char* name, std::optional<Fid>* file);
 
 // Stands around a request that takes a name out of its directory.
 //
@@ -54,8 +55,10 @@ int AskMaster(ClusterClient* client, const FidMsg& dir, const char* name, std::o
 class TakesName final : public RequestSteps {
  public:
   // `file` is what the name itself is, volume links included; null or empty if the caller doesn't
-  // know. Then whatever has the name after the first lost reply passes for it.
-  TakesName(ClusterClient* client, const FidMsg& dir, const char* name, const FidMsg* file);
+  // know. Then whatever has the name after the first lost reply passes for it. `creds` are those of
+  // the request, and live as long.
+  TakesName(ClusterClient* client, const CredentialsMsg& creds, const FidMsg& dir, const char* name,
+            const FidMsg* file);
 
   // An ENOENT that came of this, or after this, can mean that the work is done.
   bool replyLost() const { return replyLost_; }
@@ -71,6 +74,7 @@ class TakesName final : public RequestSteps {
 
  private:
   ClusterClient* const client_;
+  const CredentialsMsg& creds_;
   const FidMsg& dir_;
   const char* const name_;
   std::optional<Fid> file_;
@@ -86,7 +90,7 @@ int SendRemoval(ClusterClient* client, const RequestPolicy& policy, const char* 
                 Reply* reply, bool* replyLost = nullptr) {
   *request->mutable_parent() = dir;
   request->set_name(name);
-  TakesName steps(client, dir, name, file);
+  TakesName steps(client, request->creds(), dir, name, file);
   const int err =
       Send(client, policy, dir, *request, reply, {.words = words, .of = name, .steps = &steps});
   if (replyLost) *replyLost |= steps.replyLost();

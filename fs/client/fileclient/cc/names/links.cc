@@ -53,7 +53,7 @@ int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid
   }
 
   RenameResponse reply;
-  TakesName steps(this, *srcParentFid, src, file);
+  TakesName steps(this, request.creds(), *srcParentFid, src, file);
   int err = Send(this, FileUpdate(RenameProc, "RenameProc"), *dstParentFid, request, &reply,
                  {.words = ProfileText("Rename srcFid %u.%u.%u  dstFid  %u.%u.%u",
                                        FID_ARGS(*srcParentFid), FID_ARGS(*dstParentFid)),
@@ -62,7 +62,7 @@ int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid
   if (replyLost) *replyLost |= steps.replyLost();
   if (err == ENOENT && steps.replyLost() && steps.file()) {
     std::optional<Fid> found;
-    err = AskMaster(this, *dstParentFid, dst, &found);
+    err = AskMaster(this, request.creds(), *dstParentFid, dst, &found);
     if (err == 0 && found != steps.file()) err = ENOENT;
   }
   GTRACE(Client, DEBUG,

@@ -16,15 +16,15 @@ constexpr auto ThisFile = TraceFile::NamesRemove;
 
 }  // namespace
 
-int AskMaster(ClusterClient* client, const FidMsg& dir, const char* name,
-              std::optional<Fid>* file) {
+int AskMaster(ClusterClient* client, const CredentialsMsg& creds, const FidMsg& dir,
+              const char* name, std::optional<Fid>* file) {
   constexpr RequestPolicy Policy = {
       .procedure = PathWalkPlusProc, .name = "PathWalkPlusProc", .readsFromMaster = true};
   file->reset();
   PathWalkPlusRequest request;
   *request.mutable_parent() = dir;
   request.add_pathcomponents(name);
-  if (const int err = client->AddCredentials(request.mutable_creds())) return err;
+  *request.mutable_creds() = creds;
 
   PathWalkPlusResponse reply;
   const int err =
@@ -37,8 +37,9 @@ int AskMaster(ClusterClient* client, const FidMsg& dir, const char* name,
   return 0;
 }
 
-TakesName::TakesName(ClusterClient* client, const FidMsg& dir, const char* name, const FidMsg* file)
-    : client_(client), dir_(dir), name_(name) {
+TakesName::TakesName(ClusterClient* client, const CredentialsMsg& creds, const FidMsg& dir,
+                     const char* name, const FidMsg* file)
+    : client_(client), creds_(creds), dir_(dir), name_(name) {
   if (file && Fid(*file) != Fid()) file_ = *file;
 }
 
@@ -46,7 +47,7 @@ int TakesName::BeforeAttempt(Attempt*) {
   if (!replyLost_) return 0;
   std::optional<Fid> now;
   // Without an answer the request has to find out by itself, unless a soft mount has tried enough.
-  if (const int err = AskMaster(client_, dir_, name_, &now)) return err == EAGAIN ? err : 0;
+  if (const int err = AskMaster(client_, creds_, dir_, name_, &now)) return err == EAGAIN ? err : 0;
   if (!file_) file_ = now;
   hasGone_ = !now || now != file_;
   return hasGone_ ? ENOENT : 0;

@@ -204,8 +204,10 @@ class TreeRemoval {
   }
 
   bool HasGone(const FidMsg& dir, const std::string& name) const {
+    CredentialsMsg creds;
     std::optional<Fid> file;
-    return AskMaster(client_, dir, name.c_str(), &file) == 0 && !file;
+    return client_->AddCredentials(&creds) == 0 &&
+           AskMaster(client_, creds, dir, name.c_str(), &file) == 0 && !file;
   }
 
   // What the fate of an entry means for its directory.

@@ -136,6 +136,40 @@ TEST_F(Repeats, HitNothingThatOthersHaveMade) {
   }
 }
 
+TEST_F(Repeats, TakeNoVolumeAwayThatOthersHavePutInItsPlace) {
+  const FidMsg dir = files_.MakeDir("/closed", {.mode = 0700});
+  const struct {
+    const char* what;
+    int procedure;
+    std::function<void(const char*)> add;
+    std::function<int()> remove;
+  } kCases[] = {
+      {"unmount, for a user who isn't the thread's", VolUnmountProc,
+       [&](const char* volume) { files_.MakeVolume("/closed/vol", volume); },
+       [&] {
+         const ThreadIdentity stranger(TestUser(1234));
+         return client_->UnmountVolume(&dir, "vol", "projects", "root");
+       }},
+      {"volume link", VolLinkRemoveProc,
+       [&](const char* volume) { files_.MakeVolumeLink("/closed/vol", volume); },
+       [&] { return client_->deleteVolLink(&dir, "vol"); }},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    c.add("projects");
+    const auto addNext = [&] { c.add("archive"); };
+    cluster_.server(Master).Inject(FileServerProgramId, c.procedure, Unheard(addNext));
+    EXPECT_EQ(c.remove(), 0);
+    EXPECT_TRUE(files_.Exists("/closed/vol"));
+    EXPECT_EQ(Calls(c.procedure), 1);
+    files_.Remove("/closed/vol");
+
+    // Nothing is sent that a repeat could turn on a volume that comes later.
+    EXPECT_EQ(c.remove(), ENOENT);
+    EXPECT_EQ(Calls(c.procedure), 1);
+  }
+}
+
 TEST_F(Repeats, TakeTheFirstFileThatTheyFindForTheOneThatWasMeant) {
   ours_ = files_.MakeFile("/log");
   standin::Node& master = cluster_.server(Master);

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <optional>
 #include <string>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -52,6 +53,19 @@ bool IsOwnVolLink(ClusterClient* client, int err, bool replyLost, const FidMsg& 
   ClientFileAttr attr;
   return FindOwnWork(client, err, replyLost, parent, name, &root, &attr) && attr.volAttr &&
          attr.volAttr->volName == volume && attr.volAttr->volLinkAttrType == type;
+}
+
+// Sends a request that takes the volume link `name` away. Looks the link up before, so that after a
+// lost reply no other one is taken that has got the name since.
+template <class Request, class Reply>
+int SendLinkRemoval(ClusterClient* client, const RequestPolicy& policy, const char* words,
+                    const FidMsg& dir, const char* name, Request* request, Reply* reply) {
+  std::optional<Fid> link;
+  const int err = AskMaster(client, request->creds(), dir, name, &link);
+  if (err == EAGAIN) return err;  // a soft mount has tried enough
+  if (!err && !link) return ENOENT;
+  const FidMsg file = link.value_or(Fid()).ToMsg();
+  return SendRemoval(client, policy, words, dir, name, &file, request, reply);
 }
 
 int SendSnapshot(ClusterClient* client, const char* vName, const SnapVolumeV2Request& request) {
@@ -131,8 +145,8 @@ int ClusterClient::UnmountVolume(const FidMsg* parentFid, const char* dirEntryNa
 
   VolUnmountResponse reply;
   const int err =
-      SendRemoval(this, FileUpdate(VolUnmountProc, "VolUnmountProc"), "VolUnmount volume DirEntry ",
-                  *parentFid, dirEntryName, nullptr, &request, &reply);
+      SendLinkRemoval(this, FileUpdate(VolUnmountProc, "VolUnmountProc"),
+                      "VolUnmount volume DirEntry ", *parentFid, dirEntryName, &request, &reply);
   // Also after a failure: a server may have acted without being heard.
   cidCache_.RemoveVolume(volName);
   if (err) {
@@ -219,8 +233,8 @@ int ClusterClient::deleteVolLink(const FidMsg* parentFid, const char* vLink) {
   if (const int err = AddCredentials(request.mutable_creds())) return err;
 
   VolLinkRemoveResponse reply;
-  const int err = SendRemoval(this, FileUpdate(VolLinkRemoveProc, "VolLinkRemoveProc"),
-                              "VolLinkRemove vLink ", *parentFid, vLink, nullptr, &request, &reply);
+  const int err = SendLinkRemoval(this, FileUpdate(VolLinkRemoveProc, "VolLinkRemoveProc"),
+                                  "VolLinkRemove vLink ", *parentFid, vLink, &request, &reply);
   if (err) {
     GTRACE(Client, ERROR,
            "deleteVolLink failed for VolLink %s, error %s(%lld) for fid %llu.%llu.%llu", vLink,
