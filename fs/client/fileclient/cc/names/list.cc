@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/progress.h"
 #include "fs/common/trace/trace.h"
@@ -89,19 +90,42 @@ void AddRecord(const Pages& pages, const ReaddirEnt& entry, std::vector<ClientFi
   }
 }
 
-// The record describes the root of the volume; there is none if that can't be had.
-void AddVolLinkRecord(ClusterClient* client, const FidMsg& dir, const ReaddirEnt& entry,
-                      bool showVols, std::vector<ClientFileAttr>* fattrs) {
+// Fills `record` with the attributes of the volume's root. After ENOENT there is no such volume;
+// after any other error there may be one, and `root` is its root if that is known.
+int DescribeVolume(ClusterClient* client, const FidMsg& dir, const std::string& volume,
+                   VolLinkAttributeType type, FidMsg* root, ClientFileAttr* record) {
+  const auto find = [&] {
+    return client->GetVolumeRootFidAndAttr(volume.c_str(), type, root, nullptr, &dir);
+  };
+  if (const int err = find()) return err;
+  int err = client->GetAttr(root, record);
+  if (err == 0) return 0;
+  // The volume may have been removed since its root was cached, or made anew. By now the cache has
+  // learnt that.
+  const Fid former = *root;
+  if (const int missing = find()) return missing;
+  if (Fid(*root) != former) err = client->GetAttr(root, record);
+  return err == ENOENT ? EIO : err;  // it was about the root alone
+}
+
+// The record describes the root of the volume. If that can't be read just now, the record has the
+// attributes of the link, for a program that mirrors the directory would take a missing entry for a
+// removed one. Only a link to no volume is left out.
+void AddVolLinkRecord(const Pages& pages, const ReaddirEnt& entry, bool showVols,
+                      std::vector<ClientFileAttr>* fattrs) {
+  const FidMsg& dir = pages.request.parent();
   const std::string& volume = entry.attr().volname();
   const VolLinkAttributeType type = entry.attr().vollinkattr().type();
   GTRACE(Client, DEBUG, "Readdirplus: Vollink for vol %s vtype %lld in Rdplus", volume, type);
   FidMsg root;
   ClientFileAttr record;
-  if (const int err = client->GetVolumeRootFidAndAttr(volume.c_str(), type, &root, &record, &dir)) {
+  if (const int err = DescribeVolume(pages.client, dir, volume, type, &root, &record)) {
     GTRACE(Client, ERROR,
            "Failed to fetch attributes for volume %s, error %lldfor fid %llu.%llu.%llu", volume,
            err, FID_ARGS(dir));
-    return;
+    if (err == ENOENT) return;
+    TellAttrs(entry.attr(), root.has_cid() ? root : entry.node(), &record);
+    record.fileType = FTDirectory;
   }
   if (showVols) {
     record.volAttr = ClientVolAttr{volume, type, entry.node()};
@@ -164,7 +188,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
       GTRACE(Client, DEBUG, "Readdirplus: Entry name \"%s\" node %llu.%llu.%llu cookie 0x%llx",
              entry.name(), FID_ARGS(entry.node()), entry.cookie());
       if (entry.attr().type() == FTVolLink) {
-        AddVolLinkRecord(this, *dirFid, entry, showVols, fattrs);
+        AddVolLinkRecord(pages, entry, showVols, fattrs);
       } else {
         AddRecord(pages, entry, fattrs);
       }

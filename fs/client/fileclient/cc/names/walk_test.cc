@@ -685,6 +685,49 @@ TEST_F(Paths, VolumesAreListedByTheirRoots) {
   EXPECT_EQ(client_->cidCache_.GetRWCid(listed_.at(0).fid.cid()), root.cid());
 }
 
+// Else who mirrors the directory removes the volume's copy.
+TEST_F(Paths, AVolumeThatCannotBeReadIsListedAllTheSame) {
+  const Fid root = files_.MakeVolume("/d/vol", "v", {.mode = 0711});
+  const auto listed = [&](const Fid& fid) {
+    for (const bool showVols : {false, true}) {
+      ASSERT_EQ(List("/d", showVols), 0);
+      ASSERT_EQ(Listed(), Names{"vol"});
+      EXPECT_EQ(listed_[0].fid, fid);
+      EXPECT_EQ(listed_[0].fileType, showVols ? FTVolLink : FTDirectory);
+      EXPECT_EQ(listed_[0].volAttr.has_value(), showVols);
+      EXPECT_FALSE(Cached("/d/vol"));
+    }
+  };
+  for (const int status : {EIO, EACCES, ENOENT, ESTALE}) {
+    SCOPED_TRACE(status);
+    Inject(GetattrProc, {.times = 99, .status = status});
+    listed(root);
+    EXPECT_NE(listed_[0].mode, 0711);
+    Heal();
+  }
+  listed(root);
+  const Fid link = listed_[0].volAttr->fid;
+  client_->cidCache_.RemoveVolume("v");
+  cluster_.rada().Inject(RadaProgramId, rada::ContainerRootLookupProc, {.times = 2, .status = EIO});
+  listed(link);
+}
+
+TEST_F(Paths, AVolumeThatWasRemovedOrMadeAnewIsListedAsItIsNow) {
+  files_.MakeVolumeLink("/d/link", "v");
+  for (const char* mount : {"/old", "/new"}) {
+    cluster_.AddVolume({.name = "v", .mountDir = mount});
+    clock().Advance(3000);  // attributes are kept for less
+    ASSERT_EQ(List("/d"), 0);
+    ASSERT_EQ(Listed(), Names{"link"});
+    EXPECT_EQ(listed_[0].fid, FidOf(mount));
+  }
+  cluster_.AddVolume({.name = "v", .mountDir = "/newest"});
+  clock().Advance(3000);
+  cluster_.rada().Inject(RadaProgramId, rada::ContainerRootLookupProc, {.status = ENOENT});
+  ASSERT_EQ(List("/d"), 0);
+  EXPECT_EQ(Listed(), Names{});
+}
+
 TEST_F(Paths, ListingsGoOnFromACookie) {
   for (char c = 'a'; c <= 'e'; ++c) files_.MakeFile(std::string("/d/") + c);
   ASSERT_EQ(ListLite("/d", 3), 0);
