@@ -292,6 +292,23 @@ TEST_F(Programs, AFileThatAnotherHostHasMovedIsNoLongerWrittenByItsOldName) {
   }
 }
 
+TEST_F(Programs, RmdirTakesNothingThatAnotherHostHasMade) {
+  const std::string path = mount_.path() + "/lock";
+  files_.MakeDir("/lock");
+  const auto lockAgain = [&](standin::Frame&) { files_.MakeDir("/lock"); };
+  master().Inject(FileServerProgramId, RmdirProc,
+                  {.forge = lockAgain, .loseReply = true, .hangUp = true});
+  EXPECT_EQ(rmdir(path.c_str()) ? errno : 0, 0);
+  EXPECT_TRUE(files_.Exists("/lock"));
+
+  struct stat seen;
+  ASSERT_EQ(stat(path.c_str(), &seen), 0);
+  files_.Remove("/lock");
+  files_.MakeFile("/lock");
+  EXPECT_EQ(rmdir(path.c_str()) ? errno : 0, ENOTDIR);
+  EXPECT_TRUE(files_.Exists("/lock"));
+}
+
 TEST_F(Programs, AnAppendGoesBehindThatOfAnotherHost) {
   const std::string parts(3 << 20, 'x');  // of 1 MiB, for the kernel
   files_.MakeFile("/log", "one ");

@@ -131,24 +131,30 @@ int Rename(fuse_req_t req, fuse_ino_t from, const char* name, fuse_ino_t to, con
   return Reply(req, Changed(rename_ll(fs, FidOf(from), name, FidOf(to), newName)));
 }
 
+// `isDirectory` is what the kernel has found. By now the name may be another host's, and of the
+// other kind, which remove_ll would remove, too. The code, and which file it was.
+int Remove(fuse_ino_t parent, const char* name, bool isDirectory, FuseFid* file) {
+  FuseFileAttr attr = {};
+  if (const int code = lookup_ll(fs, FidOf(parent), name, file, &attr)) return code;
+  if (S_ISDIR(attr.stbuf.st_mode) != isDirectory) return isDirectory ? ENOTDIR : EISDIR;
+  return remove_ll(fs, FidOf(parent), name, file, false) ? errno : 0;
+}
+
 int Unlink(fuse_req_t req, fuse_ino_t parent, const char* name) {
   if (IsAttributeFile(name)) return EPERM;
   FuseFid file;
-  FuseFileAttr attr = {};
-  if (const int code = lookup_ll(fs, FidOf(parent), name, &file, &attr)) return code;
-  if (S_ISDIR(attr.stbuf.st_mode)) return EISDIR;  // since the kernel has looked
-  const int code = remove_ll(fs, FidOf(parent), name, &file, false) ? errno : 0;
+  const int code = Remove(parent, name, /*isDirectory=*/false, &file);
   if (code == 0) NoteRemoval(*FidOf(parent), file);
   return Reply(req, Changed(code));
 }
 
 int RemoveDirectory(fuse_req_t req, fuse_ino_t parent, const char* name) {
-  int code = CodeOf(rmdir_ll(fs, FidOf(parent), name));
+  FuseFid directory;
+  int code = Remove(parent, name, /*isDirectory=*/true, &directory);
   // A release comes after its close has returned, and till then a hidden name stays.
-  if (FuseFid directory;
-      code == ENOTEMPTY && lookup_ll(fs, FidOf(parent), name, &directory, nullptr) == 0) {
+  if (code == ENOTEMPTY) {
     WaitForReleases(directory);
-    code = CodeOf(rmdir_ll(fs, FidOf(parent), name));
+    code = Remove(parent, name, /*isDirectory=*/true, &directory);
   }
   return Reply(req, Changed(code));
 }
