@@ -93,7 +93,11 @@ int Read(fuse_req_t req, fuse_ino_t id, size_t size, off_t cookie, fuse_file_inf
   Directory* const directory = HandleOf<Directory>(info);
   std::unique_lock lock(directory->mtx);
   std::span<const ReadDirEntry> next;
-  if (const int code = directory->Behind(FidOf(id), cookie, &next)) return code;
+  if (const int code = directory->Behind(FidOf(id), cookie, &next)) {
+    // The C library takes ENOENT for the end of a removed directory, and would tell the program of
+    // no failure.
+    return code == ENOENT ? ESTALE : code;
+  }
 
   std::vector<char> bytes(size);
   std::vector<fuse_ino_t> told;

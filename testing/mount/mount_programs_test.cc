@@ -225,6 +225,18 @@ TEST_F(Programs, AListingThatIsUnderWayBringsNoOldSize) {
   EXPECT_EQ(sizeAfter([&] { EXPECT_EQ(truncate(last.c_str(), 7), 0); }), 7);
 }
 
+TEST_F(Programs, AListingThatFailsDoesNotPassForAWholeOne) {
+  files_.MakeFile("/dir/f");
+  DIR* const dir = opendir((mount_.path() + "/dir").c_str());
+  for (int i = 0; i < Servers; ++i) {
+    cluster_.server(i).Inject(FileServerProgramId, ReaddirProc, {.status = ENOENT});
+  }
+  errno = 0;
+  EXPECT_FALSE(readdir(dir));
+  EXPECT_EQ(errno, ESTALE);
+  closedir(dir);
+}
+
 TEST_F(Programs, AListedVolumeCanBeEntered) {
   files_.MakeVolume("/vol", "projects");
   files_.MakeFile("/vol/f", "inside");
