@@ -182,8 +182,9 @@ int WorkerPool::StartableLocked(const Berths& berths) const {
     running += lane.numRunning;
   }
   const int startable = std::max(std::min(queued, width_ - running), starving);
-  if (&berths == &common_) return startable;
-  return std::min(startable, std::max(options_.maxThreads - numSlowRunning_, running == 0 ? 1 : 0));
+  if (!berths.hasOverdue) return startable;
+  const int allowed = options_.maxThreads - numOverdueRunning_;
+  return std::min(startable, std::max(allowed, running == 0 ? 1 : 0));
 }
 
 int WorkerPool::StartableLocked() {
@@ -326,7 +327,7 @@ WorkerPool::Berths* WorkerPool::FindOrAddLocked(ServerName server) {
 void WorkerPool::CountLocked(const Worker& worker, int change) {
   worker.berths->lanes[worker.lane].numRunning += change;
   numRunning_ += change;
-  if (worker.berths->server != NoServer) numSlowRunning_ += change;
+  if (worker.berths->hasOverdue) numOverdueRunning_ += change;
 }
 
 void WorkerPool::MoveLocked(Worker* worker, Berths* to) {
@@ -435,12 +436,25 @@ void WorkerPool::EndLocked(Worker* self) {
   if (berths->server == NoServer || startedAt == 0) return;
 
   const uint64_t now = berths->lastUseAt = Now();
-  if (now - startedAt >= SlowMillis || berths->numQueued() > 0) return;
-  for (Worker* other = workers_.Front(); other; other = workers_.Next(other)) {
-    const uint64_t since = other->startedAt.load(std::memory_order_relaxed);
-    if (other->berths == berths && since && now - since >= SlowMillis) return;
+  if (now - startedAt >= SlowMillis || HasOverdueLocked(*berths, now)) return;
+  SetOverdueLocked(berths, false);
+  if (berths->numQueued() == 0) ForgetLocked(berths);
+}
+
+bool WorkerPool::HasOverdueLocked(const Berths& slow, uint64_t now) {
+  for (Worker* worker = workers_.Front(); worker; worker = workers_.Next(worker)) {
+    const uint64_t since = worker->startedAt.load(std::memory_order_relaxed);
+    if (worker->berths == &slow && !worker->isBlocked && since && now - since >= SlowMillis) {
+      return true;
+    }
   }
-  ForgetLocked(berths);
+  return false;
+}
+
+void WorkerPool::SetOverdueLocked(Berths* slow, bool hasOverdue) {
+  if (slow->hasOverdue == hasOverdue) return;
+  slow->hasOverdue = hasOverdue;
+  numOverdueRunning_ += hasOverdue ? slow->numRunning() : -slow->numRunning();
 }
 
 void WorkerPool::ForgetLocked(Berths* slow) {
@@ -540,6 +554,7 @@ uint64_t WorkerPool::FindOverdueLocked(uint64_t now) {
     }
     Berths* const home = FindOrAddLocked(server);
     home->lastUseAt = now;
+    if (home != &unnamed_) SetOverdueLocked(home, true);
     if (worker->berths != home) MoveLocked(worker, home);
   }
   for (Berths *slow = slow_.Front(), *other; slow; slow = other) {

@@ -53,8 +53,9 @@ class WorkItem {
 //
 // So a server that hangs holds the others up for a moment, and one that is only slow is served
 // as fast as ever. An item without a server is overdue after a second, and just leaves its berth.
-// A server is slow until its queue is empty, none of its items is overdue and the last was
-// quick. What is queued for it names its server anew every few seconds, for data moves.
+// Once an item was quick and none is overdue, that server's threads have no other bound than the
+// width, and once its queue is empty, too, the server isn't slow any more. What is queued for it
+// names its server anew every few seconds, for data moves.
 //
 // Nobody looks for overdue items unless something waits for a berth.
 //
@@ -72,7 +73,7 @@ class WorkerPool {
 
   struct Options {
     int limit = 1000;  // of each lane's queue, common or a slow server's
-    // How many all slow servers' items run at once; but each server has at least one.
+    // How many items of servers with overdue ones run at once; but each server has at least one.
     int maxThreads = 128;
     // So many a worker takes at once, if they are small. What it hasn't begun when one of
     // them is overdue goes back to the front of the queue.
@@ -174,6 +175,7 @@ class WorkerPool {
   };
   struct Berths : ListLink<WorkerPool> {
     ServerName server = NoServer;
+    bool hasOverdue = false;  // an item was overdue, and none has been quick since
     Lane lanes[MaxLanes];
     bool isNaming = false;   // its items are away, to name their servers
     uint64_t namedAt = 0;    // these two in steady ms
@@ -199,6 +201,8 @@ class WorkerPool {
   Berths* FindOrAddLocked(ServerName server);
   void CountLocked(const Worker& worker, int change);
   void MoveLocked(Worker* worker, Berths* to);
+  bool HasOverdueLocked(const Berths& slow, uint64_t now);
+  void SetOverdueLocked(Berths* slow, bool hasOverdue);
   void ForgetLocked(Berths* slow);
 
   int StartableLocked(const Berths& berths) const;
@@ -235,8 +239,8 @@ class WorkerPool {
   int width_ = 0;
   int numThreads_ = 0;  // those that are starting included
   int numBlocked_ = 0;
-  int numRunning_ = 0;      // in all berths
-  int numSlowRunning_ = 0;  // in those of slow servers
+  int numRunning_ = 0;         // in all berths
+  int numOverdueRunning_ = 0;  // in those with `hasOverdue`
 
   // With all workers waiting nothing happens by itself, so one more thread looks for overdue
   // items while others wait for a thread. It starts when that first happens.

@@ -306,6 +306,42 @@ TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
   go.count_down();
 }
 
+TEST_F(WorkerPoolTest, AServerThatIsQuickAgainHasAllItsThreadsBackWhileOthersHang) {
+  constexpr ServerName Once = 3, Other = 4;
+  std::latch end(1), together(2);
+  std::atomic<int> more = 0;
+  WorkerPool pool({.maxThreads = 2});
+  const auto findOverdue = [&] {  // and run what waits for a berth
+    std::latch well(1);
+    pool.Enq(On(Well, [&] { well.count_down(); }), 0);
+    well.wait();
+  };
+  pool.Start(3, Stack);
+  pool.Enq(On(Once, [&] { end.wait(); }), 0);
+  Hang(&pool, 2, Hung);
+  findOverdue();
+  pool.Enq(On(Once, [] {}), 0);
+  for (int i = 0; i < 2; i++) {
+    pool.Enq(On(Once,
+                [&] {
+                  together.arrive_and_wait();
+                  go.wait();
+                }),
+             0);
+  }
+  Until([&] { return !pool.HasQueued(); });
+  end.count_down();
+  together.wait();
+
+  Hang(&pool, 3, Other);
+  findOverdue();
+  pool.Enq(On(Once, [&] { more++; }), 0);
+  Until([&] { return !pool.HasQueued(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(more, 0) << "though some of its items are overdue again";
+  go.count_down();
+}
+
 TEST_F(WorkerPoolTest, WhatIsQueuedFollowsItsDataToAnotherServer) {
   std::atomic<ServerName> server = Hung;
   std::latch moved(5);
