@@ -154,8 +154,9 @@ class Bench {
   void Scans();
   void Gets();
   void StalledServers();
-  // Last: the servers keep nothing afterwards.
+  // The last two: the servers keep nothing afterwards.
   void AcknowledgedPuts();
+  void AwaitedPuts();
 
  private:
   int Many(int count) const { return table_.instant() ? count / 100 : count; }
@@ -367,6 +368,42 @@ void Bench::AcknowledgedPuts() {
   }
 }
 
+// Each thread puts a row, waits until it is stored, and puts the next.
+void Bench::AwaitedPuts() {
+  constexpr int Writers = 64;
+  Inode* const table = NewTable(1);
+  Rows rows(Many(6400), 100);
+  PutRequest request;
+  RpcBinding* const server = MasterOf(table, request.mutable_tablet());
+  client_->AddCredentials(request.mutable_creds());
+  PageSink payload;
+  RowWriter(&payload, false).Add(&rows[0], request.add_compressedrows());
+
+  Crew crew(Writers);
+  const auto forEachRow = [&](const std::function<void(VorlCPut*)>& put) {
+    crew.Do([&](int thread) {
+      for (size_t i = thread; i < rows.size(); i += Writers) put(&rows[i]);
+    });
+  };
+  table_.Row(
+      "64 threads that await each put | bare", "k/s", rows.size() / 1e3,
+      [&] {
+        forEachRow([&](VorlCPut* row) {
+          std::vector<ApiCommonPut*> one = {row};
+          Must(apiCommonPutOrDelete(one, table, nullptr, true, true, false) == 0,
+               "a put has failed");
+        });
+      },
+      [&] {
+        forEachRow([&](VorlCPut*) {
+          PutResponse reply;
+          Must(RpcThr::SendRequest(server, DBServerProgramId, PutProc, &request,
+                                   payload.iov().size(), payload.iov().data(), &reply) == 0,
+               "a bare put has failed");
+        });
+      });
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -380,6 +417,7 @@ int main(int argc, char** argv) {
     bench.Gets();
     bench.StalledServers();
     bench.AcknowledgedPuts();
+    bench.AwaitedPuts();
   }
   _exit(0);  // gRPC's threads may still be at work
 }

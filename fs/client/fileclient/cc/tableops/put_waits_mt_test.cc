@@ -1,6 +1,7 @@
 // Which rows wait for which: those of one key, and in a stream those of one feed.
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <atomic>
 #include <cstring>
@@ -118,6 +119,28 @@ TEST(Order, ARowGoesAgainBehindAnEarlierOneOfItsKey) {
   for (const char* key : {"a", "b", "b", "b", "c"}) rig.Put(key);
   EXPECT_EQ(0, rig.Flush());
   EXPECT_EQ("a,b,b,b,c b,b,b", recorder.Keys());
+}
+
+// With many waiting threads nearly all of the processors' time would go there.
+TEST(Order, AnAnswerWakesOnlyTheThreadsThatWaitForIt) {
+  PutRig rig;
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
+    if (number == 0) server.Pass();
+  });
+  long wakes = 0;
+  std::thread waiting([&] {
+    EXPECT_EQ(0, rig.Put("a", SendAndWait));
+    rusage used;
+    getrusage(RUSAGE_THREAD, &used);
+    wakes = used.ru_nvcsw;
+  });
+  server.WaitForArrivals(1);
+  constexpr int Others = 500;
+  for (int i = 0; i < Others; ++i) EXPECT_EQ(0, rig.Put("b", SendAndWait));
+  server.Open();
+  waiting.join();
+  EXPECT_LT(wakes, Others / 2);
 }
 
 // Otherwise such rows would know no limit but that of their bytes.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -88,6 +89,7 @@ struct DbClntPutBuffer final : WriteBuffer {
   bool hasUnheardRow = false;  // of whose failure nobody would learn
   std::vector<uint64_t> streams;
   int flushError = 0;
+  std::condition_variable progress;  // it was answered, or is done
 };
 
 }  // namespace vorl::fs

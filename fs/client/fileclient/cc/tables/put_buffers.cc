@@ -388,7 +388,8 @@ void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition do
     for (const auto& [name, buffers] : feeds_) StartFeedLocked(name);
   }
   WriteQueue::BlockingScope blocking;
-  // Whoever isn't told of room looks for himself.
+  // Nothing tells that there is memory again, and not every writer is told of room. So each
+  // waiting thread also looks by itself.
   while (!changed->wait_for(lock, std::chrono::milliseconds(100), done)) continue;
   waitingCallbacks_ -= inCallback;
 }
@@ -396,7 +397,7 @@ void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition do
 void PutBuffers::WaitFor(Lock& lock, std::span<const Buffer> buffers) {
   const auto enough = callbackDepth > 0 ? DbClntPutBuffer::Answered : DbClntPutBuffer::Done;
   for (const Buffer& buffer : buffers) {
-    Wait(lock, &progress_, [&] {
+    Wait(lock, &buffer->progress, [&] {
       TryHandOverLocked(buffer);  // it may have found no memory before
       return buffer->state >= enough;
     });
@@ -493,7 +494,7 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
     --numBehind_;
     g_WriteQueue.Enq(follower, WriteQueue::Tables);
   }
-  progress_.notify_all();
+  buffer->progress.notify_all();
   // An answer makes room for one more buffer, which one writer fills. If all were woken each
   // time, they would share it, and wait again.
   const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
@@ -515,7 +516,7 @@ void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {
       StartFeedLocked(feed->first);
       if (feed->second.empty()) feeds_.erase(feed);
     }
-    progress_.notify_all();
+    buffer->progress.notify_all();
   }
   table->iTab()->client()->putFlusher_->BufferEnded(table);
 }

@@ -143,7 +143,6 @@ class PutBuffers {
   uint64_t unflushedPutBytes_ = 0;  // of the live ones
 
   alignas(64) uint64_t flushedPutBytes_ = 0;  // of those without an answer
-  std::condition_variable progress_;          // a buffer was answered, or is done
   std::condition_variable room_;              // there is room for the rows of one more writer
   uint64_t numbers_ = 0;
   RangeMap<std::vector<Buffer>> putbufMap_;  // the live ones, one for each user
