@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/location/backoff.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/client/fileclient/cc/location/outage.h"
 #include "fs/client/fileclient/cc/location/senders_fault.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
@@ -44,6 +45,11 @@ bool IsFinal(const RadaPolicy& policy, int err, int status) {
   }
 }
 
+// Else the user would read its last lines a minute later.
+void PrintLog() {
+  if (GTrace* const gt = GT) gt->Flush();
+}
+
 bool HasReached(int limit, int numTries) {
   return limit != 0 && numTries >= limit;
 }
@@ -63,18 +69,31 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
     }
     RpcBinding* const rada = radas_.GetCurrentRadaBinding(progress.toMaster);
     const int numRadas = radas_.size();
-    const bool briefly = !policy.takesTime && numRadas > 1 && progress.passedOver < numRadas;
+    const bool briefly = !policy.takesTime && progress.passedOver < numRadas;
+    const uint64_t askedMillis = Clock::Get().SteadyMillis();
     const int err = SendReqToRADA(rada, policy.procedure, request, reply, briefly);
     const int answer = err ? 0 : status();
     if (attempted) attempted({err, answer, rada->GetPeer(), progress.numTries});
-    if (briefly && err == ETIMEDOUT) {
-      ++progress.passedOver;
-      radas_.MoveOn(rada, progress.toMaster);
-      continue;
+    if (err == 0 && outage_->EndsWithAnswer()) {
+      GTRACE(Cidcache, ERROR, "Cluster %s is back: its location service answers again",
+             clusterName_);
+      PrintLog();
     }
     if (IsFinal(policy, err, answer) || IsSendersFault(err, request)) {
       if (err == 0) allRadaServersChecked_ = false;
       return err ? err : answer;
+    }
+    if (err && hardMount_ && outage_->BeginsWithSilence(rada, numRadas, askedMillis)) {
+      GTRACE(Cidcache, ERROR,
+             "Cluster %s is away: no server of its location service answers. Calls wait until it "
+             "is back",
+             clusterName_);
+      PrintLog();
+    }
+    if (briefly && err == ETIMEDOUT) {
+      ++progress.passedOver;
+      radas_.MoveOn(rada, progress.toMaster);
+      continue;
     }
     if (const int failure = PrepareNextTry(policy, rada, err, answer, &progress)) return failure;
   }

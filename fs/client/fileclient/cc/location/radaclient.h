@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/location/outage.h"
 #include "fs/client/fileclient/cc/location/radalist.h"
 
 namespace google::protobuf {
@@ -72,7 +73,7 @@ struct RadaAttempt {
 class RadaClient {
  public:
   RadaClient(CidCacheOwner* client, const std::string& clusterName)
-      : client_(client), clusterName_(clusterName) {}
+      : client_(client), clusterName_(clusterName), outage_(Outage::OfCluster(clusterName)) {}
 
   // Before the first request. Each server as address << 32 | port; the first 50
   // count.
@@ -150,6 +151,8 @@ class RadaClient {
 
   CidCacheOwner* const client_;
   const std::string clusterName_;  // empty: not known, the clusters file isn't read again
+
+  Outage* const outage_;
 
   std::atomic<bool> hardMount_{false};
   // Nobody has got an answer since some request tried them all: no reason for

@@ -16,6 +16,7 @@
 #include "fs/common/install_root_testing.h"
 #include "fs/common/manual_clock.h"
 #include "fs/common/security/cluster_options.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_thr.h"
 #include "testing/cluster/node.h"
@@ -202,7 +203,7 @@ TEST_F(RadaClientTest, PassesOverWhoHangs) {
       {"the next one serves soon", 100, {{Hangs}, {0}}, "A B = 0", once},
       {"work may last", 1, {{Hangs}, {0}}, "A 1 B = 0", report},
       {"all had their turn", 1, {{Hangs}, {Hangs, 0}}, "A B A 1 B = 0"},
-      {"nobody else to ask", 1, {{Hangs, 0}}, "A 1 A = 0"},
+      {"nobody else to ask", 1, {{Hangs, Hangs, 0}}, "A A 1 A = 0"},
   };
   const int usual = RpcBinding::timeoutSeconds_;
   for (const auto& c : kCases) {
@@ -218,6 +219,47 @@ TEST_F(RadaClientTest, PassesOverWhoHangs) {
     EXPECT_EQ(road.get(), c.road);
   }
   RpcBinding::timeoutSeconds_ = usual;
+}
+
+TEST_F(RadaClientTest, TellsOnceThatCallsWait) {
+  ASSERT_EQ(0, InitGT(nullptr, nullptr, 64));
+  const std::string both = "harbour is away, harbour is back, ";
+  const struct {
+    const char* what;
+    bool hardMount;
+    std::vector<Script> scripts;
+    std::string lines;
+  } kCases[] = {
+      {"the cluster dies and comes back", true, {Script(8, Silent), {Silent}}, both},
+      {"the same once more", true, {Script(8, Silent), {Silent}}, both},
+      {"it is away for a second", true, {{Silent, 0}}, ""},
+      {"one server answers", true, {{Silent}, {0}}, ""},
+      {"nobody waits", false, {{Silent}, {Silent}}, ""},
+  };
+  for (auto c : kCases) {
+    SCOPED_TRACE(c.what);
+    if (!c.lines.empty()) c.scripts[0].push_back(0);
+    Play(c.scripts);
+    testing::internal::CaptureStderr();
+    const auto look = [&](const std::function<void(const RadaAttempt&)>& attempted) {
+      RadaClient client(nullptr, "harbour");
+      Connect(&client, c.scripts.size());
+      client.setHardMount(c.hardMount);
+      ContainerLookupResponse reply;
+      client.MakeRADARpcCall(Plain, ContainerLookupRequest(), &reply, attempted);
+    };
+    int tries = 0;
+    look([&](const RadaAttempt&) {
+      if (++tries == 5) look({});  // another client waits, too
+    });
+    std::string told;
+    std::istringstream lines(testing::internal::GetCapturedStderr());
+    for (std::string line; std::getline(lines, line);) {
+      const size_t at = line.find("harbour is");
+      if (at != std::string::npos) told += line.substr(at, 15) + ", ";
+    }
+    EXPECT_EQ(told, c.lines);
+  }
 }
 
 TEST_F(RadaClientTest, KeepsToWhoAnswered) {
