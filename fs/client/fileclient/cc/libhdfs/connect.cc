@@ -113,6 +113,11 @@ tOffset DiskStatus(hdfsFS fs, bool used) {
 
 }  // namespace
 
+bool vorl::fs::IsConnected(hdfsFS fs) {
+  Hold hold(handlesMtx);
+  return LiveHandles().contains(fs);
+}
+
 int vorl::fs::GetUserOf(hdfsFS fs, std::shared_ptr<const currentUserInfo>* user) {
   *user = fs->user->Get();
   switch (fs->clnt->WhoeverActsFor((*user)->userID)) {

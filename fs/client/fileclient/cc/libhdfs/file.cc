@@ -143,15 +143,21 @@ hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, sh
   return hdfsOpenFile2(fs, path, flags, bufferSize, replication, blocksize, nullptr);
 }
 
+// Programs may disconnect first, for libhdfs doesn't look at `fs` here. The stream then has all
+// that its end needs: a client of its own, and its opener.
 int hdfsCloseFile(hdfsFS fs, hdfsFile file) {
-  return WithStream(
-      fs, file,
-      [&](InodePlus* stream) {
-        const int err = stream->closeFile(/*flush=*/true);
-        DeleteFileHandle(file);
-        return -err;
-      },
-      CallKind::Ends);
+  const auto close = [&](InodePlus* stream) {
+    const int err = stream->closeFile(/*flush=*/true);
+    DeleteFileHandle(file);
+    return -err;
+  };
+  if (!fs || IsConnected(fs)) return WithStream(fs, file, close, CallKind::Ends);
+  return Answer([&]() -> int64_t {
+    InodePlus* const stream = StreamOf(file);
+    if (!stream) return -EINVAL;
+    const ThreadIdentity asOpener(stream->opener());
+    return close(stream);
+  });
 }
 
 tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length) {

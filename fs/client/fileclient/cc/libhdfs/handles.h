@@ -75,6 +75,9 @@ int64_t Answer(Body body) {
   return -1;
 }
 
+// False after hdfsDisconnect. Then nothing of the handle may be touched.
+bool IsConnected(hdfsFS fs);
+
 // Whom the handle's calls are made for, null for the process. EACCES while the process has
 // lost the right to act for him.
 int GetUserOf(hdfsFS fs, std::shared_ptr<const currentUserInfo>* user);

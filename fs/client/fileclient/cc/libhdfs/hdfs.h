@@ -71,7 +71,7 @@ hdfsFS hdfsConnect(const char* host, tPort port);
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);
 hdfsFS hdfsConnectNewInstance(const char* host, tPort port);
 hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* user);
-/* Closes no file: close them before, or with another handle. */
+/* Closes no file. hdfsCloseFile is the only call that takes `fs` afterwards. */
 int hdfsDisconnect(hdfsFS fs);
 
 /* A builder keeps the pointers that it is given, and stays the caller's to free. */
@@ -102,7 +102,7 @@ hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, sh
 /* `nameSizeInBytes`, if not NULL, receives the size of the container with the name. */
 hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                        tSize blocksize, int* nameSizeInBytes);
-/* Flushes. The stream is gone even if that fails. */
+/* Flushes. The stream is gone even if that fails. `fs` may be disconnected already. */
 int hdfsCloseFile(hdfsFS fs, hdfsFile file);
 
 /* The number of bytes, 0 at the end of the file. */

@@ -873,6 +873,7 @@ TEST(TwoUsersDeathTest, EachRequestCarriesItsHandlesUser) {
       for (char buf[50000]; const tSize got = hdfsRead(asWriter, in, buf, sizeof buf);) {
         ASSERT_EQ(hdfsWrite(asWriter, out, buf, got), got);
       }
+      ASSERT_EQ(hdfsDisconnect(asWriter), 0);  // a file may be closed later
     }
     EXPECT_EQ(ThreadIdentity::Peek(), nullptr);
     EXPECT_TRUE(cluster.files().Read("/d/copy") == bytes);

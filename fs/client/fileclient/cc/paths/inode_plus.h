@@ -71,6 +71,8 @@ class InodePlus final : public ReadAheadStream {
   // Null once it is closed.
   Inode* inode() const { return inode_; }
   hdfsStreamType type() const { return io_type_; }
+  // The user who opened it, null for the process.
+  std::shared_ptr<const currentUserInfo> opener() { return RenewOpener(); }
   bool raEnabled() const { return raEnabled_; }
   int cachePages() const;
   // Whether reads should go around the cache.
