@@ -103,9 +103,9 @@ void RpcBinding::GiveBack() {
   if (borrowers_ > 0 && --borrowers_ == 0) CloseAllConnections(ECONNRESET);
 }
 
-bool RpcBinding::TakeTicket() {
+TicketAndKey RpcBinding::NewestTicket() {
   const Cluster cluster = RpcBindingInstance::Get().ClusterOf(*this);
-  return session_.TakeTicket(cluster.keyType, cluster.name);
+  return session_.NewestTicket(cluster.keyType, cluster.name);
 }
 
 // Other connections that come up meanwhile wait for the outcome.

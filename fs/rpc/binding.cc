@@ -88,7 +88,8 @@ void RpcBinding::Remember(RpcWorkArea* wa) {
 }
 
 void RpcBinding::ConnectToPeer() {
-  if (secure_ && !TakeTicket()) {
+  ListLink<OldLogins>::Unlink();  // this login uses the newest ticket
+  if (secure_ && !session_.TakeTicket(NewestTicket())) {
     RPC_TRACE(0, "Unable to connect to the peer %d.%d.%d.%d:%d as ticket is not present\n",
               IP_ARGS(LowestPeerIp()), port_);
     return CloseBinding(NoTicket);
@@ -135,6 +136,7 @@ void RpcBinding::BeginEpoch() {
 }
 
 void RpcBinding::SendWaiting() {
+  if (hasOldLogin()) return;
   while (!waiting_.empty()) {
     Connection* conn = PickIdle();
     if (!conn) return;
@@ -188,7 +190,10 @@ void RpcBinding::CloseBinding(int err) {
     connectState_ = Unusable;
     RpcBindingInstance::Get().SetUnusable(this);
   }
-  while (RpcWorkArea* wa = waiting_.Front()) wa->Complete(err);
+  // Calls that wait for a new login don't end with the old one.
+  if (!hasOldLogin()) {
+    while (RpcWorkArea* wa = waiting_.Front()) wa->Complete(err);
+  }
   EndAttempt();
 }
 

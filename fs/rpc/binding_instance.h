@@ -35,6 +35,8 @@ class RpcBindingInstance {
   // The RPC thread only, from here on.
   CallTable calls;
   CallTimer timer;
+  // The bindings that are to log in as another user.
+  List<RpcBinding, OldLogins> oldLogins;
 
   // The connection for a socket that a peer has opened to this process, on an
   // anonymous binding that all connections of the peer share. Null if that is
@@ -53,6 +55,10 @@ class RpcBindingInstance {
 
   // Its twin of key type RadaKey, which learns what the binding has learnt.
   RpcBinding* TwinOf(RpcBinding* binding);
+
+  // Does it for each binding in `oldLogins` that has no more calls under way. Each turn
+  // of the RPC thread calls this.
+  void LogInAnew();
 
   // All connections: of named bindings first, then those of peers that can't be
   // found by their address.

@@ -27,6 +27,7 @@ void RpcCallContext::SetCaller(const PeerTicket* ticket) {
 
 void RpcCallContext::Dispatch() {
   dataWaits_ = dataLen > 0;
+  if (conn_) conn_->RequestArrived();
   const auto arrived = [](void* arg, int) {
     auto* ctx = static_cast<RpcCallContext*>(arg);
     ctx->program->RequestArrived(ctx);
@@ -107,6 +108,7 @@ void RpcCallContext::Answer() {
   if (callerWA_) return AnswerLocally();
   RpcBinding::Connection* conn = LiveConnection();
   if (!conn) return wa_.Complete(WhyGone());
+  conn->RequestAnswered();
   // No rejection for want of memory: it would tell that the procedure is unknown.
   if (overdrawn_ || replyErr_ == ENOMEM) {
     conn->CloseConnection(ENOBUFS);

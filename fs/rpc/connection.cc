@@ -246,6 +246,23 @@ void RpcBinding::Connection::FrameSent(RpcWorkArea* wa) {
   if (wa->responseReceived_) wa->Complete(wa->err);
 }
 
+void RpcBinding::Connection::Unframe(RpcWorkArea* wa, List<RpcWorkArea, InSendQueue>* unsent) {
+  wa->state_ = RpcWorkArea::State::WaitingToXmit;
+  wa->spliced_ = false;
+  // No reply can be its own until it has been framed again.
+  wa->callEpoch = 0;
+  wa->ListLink<InCallTable>::Unlink();
+  unsent->PushBack(wa);
+}
+
+void RpcBinding::Connection::TakeBack(List<RpcWorkArea, InSendQueue>* unsent) {
+  for (RpcWorkArea *wa = xmitQ_.Front(), *next; wa; wa = next) {
+    next = xmitQ_.Next(wa);
+    const bool hasBegun = wa->frame.begun() || wa->spliced_;
+    if (!wa->isReply_ && !wa->isAuthRequest_ && !hasBegun) Unframe(wa, unsent);
+  }
+}
+
 void RpcBinding::Connection::CloseConnection(int err) {
   if (!incoming_) return;
   RPC_TRACE(2, "Closing conn %x, anon %d\n", ip_, binding_->anon_);
@@ -267,6 +284,7 @@ void RpcBinding::Connection::CloseConnection(int err) {
   peerConnId_ = 0;
   lastSeenSequence_ = 0;
   toWrite_ = 0;
+  unanswered_ = 0;
   ListLink<ToBeFlushed>::Unlink();
   if (binding_->challenged_ == this) binding_->challenged_ = nullptr;
 
@@ -286,12 +304,7 @@ void RpcBinding::Connection::CloseConnection(int err) {
     } else if (wa->incoming_) {
       wa->state_ = RpcWorkArea::State::WaitingForReply;
     } else {
-      wa->state_ = RpcWorkArea::State::WaitingToXmit;
-      wa->spliced_ = false;
-      // No reply can be its own until it has been framed again.
-      wa->callEpoch = 0;
-      wa->ListLink<InCallTable>::Unlink();
-      unsent.PushBack(wa);
+      Unframe(wa, &unsent);
     }
   }
   binding_->waiting_.TakeFront(&unsent);

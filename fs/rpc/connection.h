@@ -51,6 +51,17 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   // Writes until everything has left or the socket is full.
   void NotifyReadyToWrite();
 
+  // Whether a call or a reply is under way on it, or a request of the peer's is yet to
+  // be answered.
+  bool isBusy() const {
+    return connectState_ == Connected && (!xmitQ_.empty() || !awaiting_.empty() || unanswered_ > 0);
+  }
+  void RequestArrived() { ++unanswered_; }
+  void RequestAnswered() { --unanswered_; }
+
+  // Gives back the requests of which no byte has left, to be sent on another connection.
+  void TakeBack(List<RpcWorkArea, InSendQueue>* unsent);
+
   // Calls that wait for a reply end with `err`; requests that haven't left yet
   // go to another connection.
   void CloseConnection(int err);
@@ -85,6 +96,7 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   ssize_t Write();
   void Written(uint64_t bytes);
   void FrameSent(RpcWorkArea* wa);
+  static void Unframe(RpcWorkArea* wa, List<RpcWorkArea, InSendQueue>* unsent);
 
   ConnectState connectState_ = Disconnect;
   bool writeNotifyEnabled_ = false;  // the socket is full
@@ -101,6 +113,7 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   List<RpcWorkArea, InSendQueue> xmitQ_;     // framed; of the first a part may have left
   List<RpcWorkArea, InSendQueue> awaiting_;  // a reply
   uint64_t toWrite_ = 0;                     // framed since the last write
+  int unanswered_ = 0;                       // requests of the peer's
 };
 
 }  // namespace vorl::fs

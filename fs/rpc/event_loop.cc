@@ -31,6 +31,7 @@ void RpcServer::Turn(bool mayWait) {
   const bool moreWork = GlobalDispatch::Dispatch(true);
   CloseEvicted();
   RpcBindingInstance::Get().RecycleUnusables();
+  RpcBindingInstance::Get().LogInAnew();
   for (Incoming* incoming : closed_) delete incoming;
   closed_.clear();
 

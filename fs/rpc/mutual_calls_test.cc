@@ -5,7 +5,9 @@
 
 #include <functional>
 #include <future>
+#include <memory>
 #include <optional>
+#include <semaphore>
 #include <string>
 #include <thread>
 #include <vector>
@@ -31,9 +33,13 @@ constexpr char Cluster[] = "secure";
 constexpr uint32_t Localhost = INADDR_LOOPBACK;
 const std::string ClusterKeyBytes(32, 's'), OtherKey(32, 'o');
 
-TicketAndKey MakeTicket(uint64_t expiry = 0, const std::string& clusterKey = ClusterKeyBytes) {
+enum Procedure { Answer = 1, AnswerOnceReleased };
+std::binary_semaphore held{0}, released{0};
+
+TicketAndKey MakeTicket(uint64_t expiry = 0, const std::string& clusterKey = ClusterKeyBytes,
+                        uint32_t uid = 4000) {
   Ticket ticket;
-  ticket.mutable_usercreds()->set_uid(4000);
+  ticket.mutable_usercreds()->set_uid(uid);
   if (expiry) ticket.set_expirytime(expiry);
   return standin::MakeTicket(ticket, clusterKey);
 }
@@ -53,6 +59,10 @@ int PortOfProcess(const TicketAndKey& ticket) {
     std::thread([] {
       for (;;) {
         RpcCallContext* const ctx = RpcThr::FetchNewCall();
+        if (ctx->procedureId == AnswerOnceReleased) {
+          held.release();
+          released.acquire();
+        }
         GetattrResponse reply;
         reply.set_status(ctx->validCreds);
         RpcThr::SendReply(ctx, &reply);
@@ -133,6 +143,21 @@ class Service {
   const std::string& ownKey() const { return ownKey_; }
   void Learn(const std::string& key) { keys_.push_back(key); }
   const TicketAndKey& ticket() const { return ticket_; }
+
+  // The process notices that this is its ticket now.
+  static void LogIn(const TicketAndKey& ticket) {
+    Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(ServerKey, Cluster,
+                                                                         ticket);
+    auto* noticed = new std::promise<void>;
+    const std::future<void> done = noticed->get_future();
+    const auto notice = [](void* arg, int) {
+      const std::unique_ptr<std::promise<void>> noticed(static_cast<std::promise<void>*>(arg));
+      noticed->set_value();
+    };
+    RpcBinding::RefreshTicketOnAllBinding(notice, noticed);
+    done.wait();
+  }
+  static void LogInAgain() { LogIn(processTicket_); }
 
   static constexpr int ownId_ = 1, calledId_ = 2;
 
@@ -245,6 +270,25 @@ TEST(MutualCalls, OneSessionChangesItsKeyForBothConnections) {
   service.own().Write(next);
   ASSERT_TRUE(service.own().ReadReply(&reply));
   EXPECT_EQ(reply.key, third);
+}
+
+// Calls in both directions are under way when somebody else logs in.
+TEST(MutualCalls, ANewLoginWaitsForBothSides) {
+  Service service;
+  service.called().Write(service.Request(TestProgramId, AnswerOnceReleased, Service::calledId_));
+  held.acquire();
+  const Frame called = service.StartCall();
+  Service::LogIn(MakeTicket(0, ClusterKeyBytes, 4001));
+  Frame reply = Service::ReplyTo(called, 5);
+  reply.key = service.ownKey();
+  service.own().Write(reply);
+  EXPECT_EQ(service.EndOfCall(), 5) << "on its own connection, whose session is still the same";
+  released.release();
+  EXPECT_TRUE(service.called().ReadReply(&reply));
+  EXPECT_FALSE(service.called().ReadHead(&reply)) << "it ends with the former user";
+  service.own().Write(service.Request(TestProgramId, Answer, Service::ownId_));
+  EXPECT_TRUE(service.own().ReadReply(&reply)) << "that one is the service's";
+  Service::LogInAgain();
 }
 
 TEST(MutualCalls, ACallBackMayBringATicket) {

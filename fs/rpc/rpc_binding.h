@@ -17,6 +17,7 @@ namespace vorl::fs {
 
 class RpcWorkArea;
 struct InSendQueue;
+struct OldLogins;
 
 // The handle on one service: a port of a machine that has up to 16 addresses,
 // with a connection to each. All callers of a service share one binding and may
@@ -24,7 +25,7 @@ struct InSendQueue;
 //
 // A binding lives as long as the process, unless it is anonymous: such a one may
 // be another peer's 15 minutes after it was closed, or once 50,000 more have been.
-class RpcBinding {
+class RpcBinding : public ListLink<OldLogins> {
  public:
   static constexpr int MaxIps = 16;
   static constexpr int MaxTimeout = 300;  // seconds, for any call
@@ -101,8 +102,11 @@ class RpcBinding {
   void LookForNewTicket();
 
   // Shows the ticket that the process has now to all servers that it is connected
-  // or connecting to. Ends, maybe much later, with `done` on the RPC thread if there is
-  // one: 0 or the last failure.
+  // or connecting to. If it is another user's, calls that start from now on wait until
+  // those under way have ended, and go out over new connections, as that user's.
+  //
+  // Ends, maybe much later, with `done` on the RPC thread if there is one: 0 or the last
+  // failure. It doesn't wait for new connections.
   static void RefreshTicketOnAllBinding(CallbackFunc done = nullptr, void* arg = nullptr);
 
   // Refuses the tickets of these users that are older than the times (in ms since
@@ -152,13 +156,22 @@ class RpcBinding {
   void NewCall(RpcWorkArea* wa);
   void CloseAllConnections(int err);
 
+  // For a binding with an old login: if none of its calls is under way, closes its
+  // connections. Calls that wait then go out over new ones, with the process's new ticket.
+  void LogInAnew();
+
  private:
   friend class RpcBindingInstance;
   struct Challenge;
 
   std::vector<uint32_t> Ips() const;
   void Remember(RpcWorkArea* wa);
-  bool TakeTicket();
+  TicketAndKey NewestTicket();
+  void RefreshTicket(const std::function<void(int err)>& done);
+  // Whether the process has become another user since the binding has connected. Then no
+  // more calls start on its connections.
+  bool hasOldLogin() const { return ListLink<OldLogins>::linked(); }
+  void EndLogin();
   void LocalRequest(RpcWorkArea* wa);
   void ConnectToPeer();
   bool MustAuthenticate() const { return secure_ && !anon_ && connectState_ != Connected; }

@@ -39,72 +39,6 @@ using standin::Frame;
 constexpr uint32_t Ips[] = {0x7f000001, 0x7f000002};
 const std::string ClusterKeyBytes(32, 's'), FileKey(32, 'f');
 
-// A server with two addresses, whose replies have the request's inode number as
-// their status, and its bulk data.
-class SecureBindingTest : public testing::Test {
- protected:
-  SecureBindingTest() {
-    // The process stays with the first ticket file that it finds.
-    static const TestInstallRoot* const root = new TestInstallRoot;
-    root_ = root;
-    root->Write("conf/vorlfilekey", FileKey);
-    setenv("VORL_TICKETFILE_LOCATION", (root->path() + "/ticket").c_str(), 1);
-    EXPECT_GE(RpcThr::Initialize(), 0);
-    for (const char* cluster : {"secure", "ticketless"}) {
-      ParseClusterOptions(cluster, "secure=true");
-    }
-    SetClusterConfParsingDone();
-    WriteTicket({});
-    node_.Handle<GetattrRequest, GetattrResponse>(
-        FileServerProgramId, GetattrProc,
-        [](const GetattrRequest& request, GetattrResponse* reply, standin::Call& call) {
-          reply->set_status(request.node().cinum());
-          call.bulkOut = call.bulkIn;
-        });
-  }
-
-  void WriteTicket(Ticket ticket, const std::string& serverKey = ClusterKeyBytes) {
-    ticket.mutable_usercreds()->set_uid(1000);
-    root_->Write("ticket", standin::TicketFileLine("secure", standin::MakeTicket(ticket, serverKey),
-                                                   FileKey));
-  }
-
-  RpcBinding* Bind(int ips = 1, const char* cluster = "secure") {
-    return RpcBinding::GetBindingTo(ips, Ips, node_.port(), cluster);
-  }
-
-  // The server notes each ticket that it is shown in place of an old one.
-  void TakeNewTickets() {
-    node_.Handle<RefreshTicketReq, RefreshTicketResp>(
-        SecureServerProgramId, RefreshTicketProc,
-        [this](const RefreshTicketReq& request, RefreshTicketResp* reply) {
-          shown_ = request.encryptedticket();
-          reply->set_status(refusal_);
-        });
-  }
-
-  // Answers the call's code, or -1 for a reply that isn't the right one.
-  int Call(RpcBinding* binding, size_t data = 0) {
-    GetattrRequest request;
-    request.mutable_node()->set_cid(1);
-    request.mutable_node()->set_cinum(++calls_);
-    request.mutable_node()->set_uniq(1);
-    GetattrResponse reply;
-    std::string out(data, 'o'), in(data, ' ');
-    const iovec from = {out.data(), data}, to = {in.data(), data};
-    const int err = RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, 1,
-                                        &from, &reply, 1, &to);
-    if (err) return err;
-    return reply.status() == calls_ && in == out ? 0 : -1;
-  }
-
-  const TestInstallRoot* root_;
-  std::string shown_;
-  int refusal_ = 0;
-  standin::Node node_{{.addresses = {"127.0.0.1", "127.0.0.2"}, .serverKey = ClusterKeyBytes}};
-  int calls_ = 0;
-};
-
 // The other thread deletes what it sets, so that nobody else does it too early.
 void OnRpcThread(std::function<void()> work) {
   struct Job {
@@ -137,6 +71,121 @@ std::future<int> StartRefresh() {
 int RefreshTickets() {
   return StartRefresh().get();
 }
+
+// For a test that starts it on the RPC thread.
+struct StartedCall : RpcWorkArea {
+  StartedCall() {
+    frame.SetMessage(nullptr, 0, nullptr);
+    reply.Expect(&response, 0, nullptr, nullptr, nullptr);
+    programId = FileServerProgramId;
+    procedureId = GetattrProc;
+    timeoutMillis_ = RpcBinding::TimeoutMillis();
+    cbarg_ = &ended;
+    doneCB_ = [](void* arg, int err) { static_cast<std::promise<int>*>(arg)->set_value(err); };
+  }
+
+  int Await() {
+    const int code = ended.get_future().get();
+    OnRpcThread([] {});  // it has left the callback
+    return code;
+  }
+  // For whom the server has taken this process.
+  uint32_t User() {
+    EXPECT_EQ(Await(), 0);
+    EXPECT_EQ(reply.Parse(), 0);
+    return response.attr().uid();
+  }
+
+  GetattrResponse response;
+  std::promise<int> ended;
+};
+
+// A server with two addresses, whose replies have the request's inode number as
+// their status, the session's user, and the request's bulk data.
+class SecureBindingTest : public testing::Test {
+ protected:
+  SecureBindingTest() {
+    // The process stays with the first ticket file that it finds.
+    static const TestInstallRoot* const root = new TestInstallRoot;
+    root_ = root;
+    root->Write("conf/vorlfilekey", FileKey);
+    setenv("VORL_TICKETFILE_LOCATION", (root->path() + "/ticket").c_str(), 1);
+    EXPECT_GE(RpcThr::Initialize(), 0);
+    for (const char* cluster : {"secure", "ticketless"}) {
+      ParseClusterOptions(cluster, "secure=true");
+    }
+    SetClusterConfParsingDone();
+    WriteTicket({});
+    node_.Handle<GetattrRequest, GetattrResponse>(
+        FileServerProgramId, GetattrProc,
+        [](const GetattrRequest& request, GetattrResponse* reply, standin::Call& call) {
+          reply->set_status(request.node().cinum());
+          reply->mutable_attr()->set_uid(call.session->uid());
+          call.bulkOut = call.bulkIn;
+        });
+  }
+
+  void WriteTicket(Ticket ticket, const std::string& serverKey = ClusterKeyBytes) {
+    ticket.mutable_usercreds()->set_uid(1000);
+    root_->Write("ticket", standin::TicketFileLine("secure", standin::MakeTicket(ticket, serverKey),
+                                                   FileKey));
+  }
+
+  RpcBinding* Bind(int ips = 1, const char* cluster = "secure") {
+    return RpcBinding::GetBindingTo(ips, Ips, node_.port(), cluster);
+  }
+
+  // The server notes each ticket that it is shown in place of an old one.
+  void TakeNewTickets() {
+    node_.Handle<RefreshTicketReq, RefreshTicketResp>(
+        SecureServerProgramId, RefreshTicketProc,
+        [this](const RefreshTicketReq& request, RefreshTicketResp* reply) {
+          shown_ = request.encryptedticket();
+          reply->set_status(refusal_);
+        });
+  }
+
+  // The process notices that somebody else has logged in.
+  void LogIn(uint32_t uid) {
+    SetUser(uid);
+    EXPECT_EQ(RefreshTickets(), 0);
+  }
+  static void SetUser(uint32_t uid) {
+    Ticket ticket;
+    ticket.mutable_usercreds()->set_uid(uid);
+    Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(
+        ServerKey, "secure", standin::MakeTicket(ticket, ClusterKeyBytes));
+  }
+
+  // Answers the call's code, or -1 for a reply that isn't the right one. `user` gets the one
+  // for whom the server has taken this process.
+  int Call(RpcBinding* binding, size_t data = 0, uint32_t* user = nullptr) {
+    GetattrRequest request;
+    request.mutable_node()->set_cid(1);
+    const int number = ++calls_;
+    request.mutable_node()->set_cinum(number);
+    request.mutable_node()->set_uniq(1);
+    GetattrResponse reply;
+    std::string out(data, 'o'), in(data, ' ');
+    const iovec from = {out.data(), data}, to = {in.data(), data};
+    const int err = RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, 1,
+                                        &from, &reply, 1, &to);
+    if (err) return err;
+    if (user) *user = reply.attr().uid();
+    return reply.status() == number && in == out ? 0 : -1;
+  }
+  uint32_t UserOfCall(RpcBinding* binding) {
+    uint32_t user = 0;
+    EXPECT_EQ(Call(binding, 0, &user), 0);
+    return user;
+  }
+
+  const TestInstallRoot* root_;
+  std::string shown_;
+  int refusal_ = 0;
+  standin::Node node_{{.addresses = {"127.0.0.1", "127.0.0.2"}, .serverKey = ClusterKeyBytes}};
+  std::atomic<int> calls_{0};
+};
 
 TEST_F(SecureBindingTest, OneSessionForAllConnections) {
   RpcBinding* binding = Bind(2);
@@ -257,6 +306,101 @@ TEST_F(SecureBindingTest, HandsNewTicketsToServers) {
   EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 7) << "an answer is no failure";
 }
 
+TEST_F(SecureBindingTest, AnotherUserStartsOnceTheFormerOnesCallsHaveEnded) {
+  RpcBinding* binding = Bind(2);
+  EXPECT_EQ(UserOfCall(binding), 1000u);
+  const struct {
+    const char* what;
+    bool hangUp;  // in place of a reply
+    std::vector<uint32_t> logins;
+  } kCases[] = {
+      {"once", false, {2000}},
+      {"twice", false, {3000, 2001}},
+      {"there and back", false, {3000, 2001}},
+      {"the server hangs up", true, {2002}},
+  };
+  uint32_t former = 1000;
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    const int before = node_.Calls(FileServerProgramId, GetattrProc);
+    node_.Inject(FileServerProgramId, GetattrProc, {.delayMillis = Fault::Long, .drop = c.hangUp});
+    uint32_t user = 0, nextUser = 0;
+    auto underWay = std::async(std::launch::async, [&] { return Call(binding, 1000, &user); });
+    ASSERT_TRUE(node_.WaitForDelayed(1));
+    for (const uint32_t uid : c.logins) LogIn(uid);
+    auto next = std::async(std::launch::async, [&] { return Call(binding, 1000, &nextUser); });
+    EXPECT_EQ(next.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    node_.EndDelays();
+    EXPECT_EQ(underWay.get(), c.hangUp ? ECONNRESET : 0);
+    EXPECT_EQ(next.get(), 0);
+    EXPECT_EQ(user, c.hangUp ? 0 : former);
+    EXPECT_EQ(nextUser, c.logins.back());
+    EXPECT_EQ(node_.Calls(FileServerProgramId, GetattrProc), before + 2);
+    former = nextUser;
+  }
+  EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 0) << "they would refuse it";
+  EXPECT_TRUE(node_.Complaints().empty());
+}
+
+TEST_F(SecureBindingTest, WhatHasntLeftGoesOutAsTheNextUser) {
+  RpcBinding* binding = Bind();
+  binding->LookForNewTicket();
+  const auto logIn = [](uint32_t uid) {
+    SetUser(uid);
+    StartRefresh();
+  };
+  // The RPC thread does it all before it looks at the socket.
+  StartedCall connecting, framed, authenticating;
+  OnRpcThread([&] {
+    binding->NewCall(&connecting);
+    EXPECT_EQ(binding->connectState(), RpcBinding::Connecting);
+    logIn(2000);
+  });
+  EXPECT_EQ(connecting.User(), 2000u);
+  OnRpcThread([&] {
+    logIn(2001);
+    binding->NewCall(&framed);
+    EXPECT_EQ(binding->connectState(), RpcBinding::Connected);
+  });
+  EXPECT_EQ(framed.User(), 2001u);
+
+  RpcThr::CloseBinding(binding);
+  node_.Inject(SecureServerProgramId, ChallengeResponseProc, {.delayMillis = Fault::Long});
+  OnRpcThread([&] { binding->NewCall(&authenticating); });
+  EXPECT_TRUE(node_.WaitForDelayed(1));
+  logIn(2002);
+  EXPECT_EQ(authenticating.User(), 2002u) << "it waits for no answer to the former user";
+  EXPECT_TRUE(node_.Complaints().empty());
+}
+
+TEST_F(SecureBindingTest, CallsGoOnWhileUsersChange) {
+  RpcBinding* binding = Bind(2);
+  EXPECT_EQ(Call(binding), 0);
+  std::atomic<uint32_t> noticed{0};
+  std::atomic<bool> done{false};
+  std::vector<std::thread> callers;
+  for (int i = 0; i < 8; ++i) {
+    callers.emplace_back([&, i] {
+      while (!done) {
+        const uint32_t earliest = noticed;
+        uint32_t user = 0;
+        EXPECT_EQ(Call(binding, i * 10'000, &user), 0);
+        EXPECT_GE(user, earliest);
+      }
+    });
+  }
+  for (uint32_t uid = 2000; uid < 2100; ++uid) {
+    const int before = calls_;
+    LogIn(uid);
+    noticed = uid;
+    while (calls_ < before + static_cast<int>(uid % 20)) std::this_thread::yield();
+  }
+  done = true;
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_EQ(node_.Calls(FileServerProgramId, GetattrProc), calls_) << "none goes out twice";
+  EXPECT_TRUE(node_.Complaints().empty());
+}
+
 // One server has heard nothing of the first ticket when the second is there.
 TEST_F(SecureBindingTest, ServersEndWithTheNewestTicket) {
   TakeNewTickets();
@@ -317,16 +461,7 @@ TEST_F(SecureBindingTest, ANewTicketReachesWhoIsStillConnecting) {
       [](const RefreshTicketReq&, RefreshTicketResp* reply) { reply->set_status(0); });
   RpcBinding* binding = Bind();
   binding->LookForNewTicket();
-  RpcWorkArea call;
-  GetattrResponse reply;
-  call.frame.SetMessage(nullptr, 0, nullptr);
-  call.reply.Expect(&reply, 0, nullptr, nullptr, nullptr);
-  call.programId = FileServerProgramId;
-  call.procedureId = GetattrProc;
-  call.timeoutMillis_ = RpcBinding::TimeoutMillis();
-  std::promise<void> ended;
-  call.cbarg_ = &ended;
-  call.doneCB_ = [](void* arg, int) { static_cast<std::promise<void>*>(arg)->set_value(); };
+  StartedCall call;
   std::future<int> refreshed;
   // The RPC thread takes both from its queue before it looks at the socket.
   OnRpcThread([&] {
@@ -335,8 +470,7 @@ TEST_F(SecureBindingTest, ANewTicketReachesWhoIsStillConnecting) {
   });
   EXPECT_EQ(refreshed.get(), 0);
   EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 1);
-  ended.get_future().wait();
-  OnRpcThread([] {});  // it has left the callback
+  EXPECT_EQ(call.Await(), 0);
 }
 
 TEST_F(SecureBindingTest, AnswersToTheChallenge) {
@@ -396,17 +530,12 @@ TEST_F(SecureBindingTest, ARefusalIsForgottenOnceAnotherAddressAccepts) {
   RpcBinding* binding = Bind(2);
   node_.Inject(SecureServerProgramId, ChallengeResponseProc, {.status = EACCES});
   EXPECT_EQ(Call(binding), 0);
-  RpcWorkArea call;
-  call.frame.SetMessage(nullptr, 0, nullptr);
-  call.timeoutMillis_ = RpcBinding::TimeoutMillis();
-  int code = 0;
-  call.cbarg_ = &code;
-  call.doneCB_ = [](void* code, int err) { *static_cast<int*>(code) = err; };
+  StartedCall call;
   OnRpcThread([&] {
     binding->NewCall(&call);
     binding->CloseAllConnections(ECONNRESET);
   });
-  EXPECT_EQ(code, ECONNRESET);
+  EXPECT_EQ(call.Await(), ECONNRESET);
 }
 
 TEST_F(SecureBindingTest, ForgedReplies) {

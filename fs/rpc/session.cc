@@ -19,15 +19,24 @@ bool Session::IsNeeded(const std::string& clusterName) {
   return options.IsParsingDone() && options.IsSecurityEnabled(clusterName.c_str());
 }
 
-bool Session::TakeTicket(int keyType, const std::string& clusterName) {
+TicketAndKey Session::NewestTicket(int keyType, const std::string& clusterName) const {
   TicketAndKey found;
   const TicketAndKeyStore& store = Security::GetSecurityInstance()->ticketAndKeyStore();
-  if (store.GetTicketAndKeyForCluster(keyType, clusterName, &found) == 0 &&
-      Cipher::IsUsable(found.userkey())) {
-    ticketAndKeyToUse_ = std::move(found);
-    UseUserKey(ticketAndKeyToUse_.userkey());
-  }
-  return userCipher_ != nullptr;
+  const bool isNew = store.GetTicketAndKeyForCluster(keyType, clusterName, &found) == 0 &&
+                     Cipher::IsUsable(found.userkey());
+  return isNew ? found : ticketAndKeyToUse_;
+}
+
+bool Session::TakeTicket(TicketAndKey ticket) {
+  if (!Cipher::IsUsable(ticket.userkey())) return false;
+  ticketAndKeyToUse_ = std::move(ticket);
+  UseUserKey(ticketAndKeyToUse_.userkey());
+  return true;
+}
+
+bool Session::IsOfAnotherUser(const TicketAndKey& ticket) const {
+  return ticket.usercreds().has_uid() &&
+         ticket.usercreds().uid() != ticketAndKeyToUse_.usercreds().uid();
 }
 
 void Session::Admit(const PeerTicket& ticket) {

@@ -32,9 +32,13 @@ class Session {
   // Whether the clusters file calls this cluster secure. Any thread.
   static bool IsNeeded(const std::string& clusterName);
 
-  // The ticket that this process has now for the cluster, from memory. False if
-  // there has never been one.
-  bool TakeTicket(int keyType, const std::string& clusterName);
+  // The ticket that this process has now for the cluster, from memory: the last one that
+  // was taken, if there is no other.
+  TicketAndKey NewestTicket(int keyType, const std::string& clusterName) const;
+  // Shows it to servers from now on. False if it is of no use.
+  bool TakeTicket(TicketAndKey ticket);
+  // Whether it names another user than the last one that was taken.
+  bool IsOfAnotherUser(const TicketAndKey& ticket) const;
 
   const std::string& encryptedTicket() const { return ticketAndKeyToUse_.encryptedticket(); }
 

@@ -1,5 +1,9 @@
+#include <algorithm>
+#include <cerrno>
+#include <functional>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
@@ -29,7 +33,9 @@ struct Round {
 // Hands a newer ticket to one server. Deletes itself at the end.
 class Refresh {
  public:
-  Refresh(RpcBinding* binding, Round* round) : binding_(binding), round_(round) {}
+  using Done = std::function<void(int err)>;
+
+  Refresh(RpcBinding* binding, Done done) : binding_(binding), done_(std::move(done)) {}
 
   void Send() {
     request_.set_encryptedticket(newest());
@@ -63,12 +69,12 @@ class Refresh {
     if (err) {
       RPC_TRACE(-1, "Failed to update ticket to %d.%d.%d.%d:%d error %d\n", PEER_ARGS(peer), err);
     }
-    round_->End(err);
+    done_(err);
     delete this;
   }
 
   RpcBinding* const binding_;
-  Round* const round_;
+  const Done done_;
   int retries_ = 0;
   RefreshTicketReq request_;
   RefreshTicketResp response_;
@@ -87,22 +93,53 @@ void RpcBinding::RefreshTicketOnAllBinding(CallbackFunc done, void* arg) {
       // A twin is closed soon, and a retry here would open it for good.
       if (!binding->secure_ || binding->anon_ || binding->borrowers_ > 0) continue;
       ++round->counter;
-      const auto refresh = [binding, round] {
-        // Others show the new ticket when they connect.
-        if (binding->connectState_ != Connected) return round->End(0);
-        binding->TakeTicket();
-        (new Refresh(binding, round))->Send();
-      };
-      // A challenge that is under way needs the user key of the old ticket.
-      if (binding->connectState_ == Connecting || binding->connectState_ == Authenticating) {
-        binding->afterAttempt_.push_back(refresh);
-      } else {
-        refresh();
-      }
+      binding->RefreshTicket([round](int err) { round->End(err); });
     }
     round->End(0);
   };
   GlobalDispatch::ExecuteAt(CpuQ_Rpc, start, round, 0, 0, &round->wa);
+}
+
+void RpcBinding::RefreshTicket(const std::function<void(int err)>& done) {
+  const bool isConnecting = connectState_ == Connecting || connectState_ == Authenticating;
+  // Others show the new ticket when they connect.
+  if (hasOldLogin() || (!isConnecting && connectState_ != Connected)) return done(0);
+  TicketAndKey ticket = NewestTicket();
+  if (session_.IsOfAnotherUser(ticket)) {
+    EndLogin();
+    return done(0);
+  }
+  if (isConnecting) {
+    // A challenge that is under way needs the user key of the old ticket.
+    afterAttempt_.push_back([this, done] { RefreshTicket(done); });
+    return;
+  }
+  session_.TakeTicket(std::move(ticket));
+  (new Refresh(this, done))->Send();
+}
+
+// Servers let nobody become another user within a session.
+void RpcBinding::EndLogin() {
+  RpcBindingInstance::Get().oldLogins.PushBack(this);
+  List<RpcWorkArea, InSendQueue> unsent;
+  for (int i = 0; i < numIps_; ++i) peer_[i]->TakeBack(&unsent);
+  waiting_.TakeFront(&unsent);
+}
+
+void RpcBinding::LogInAnew() {
+  // A reply may come on any connection, so they are closed together.
+  const auto isBusy = [](const std::unique_ptr<Connection>& conn) { return conn->isBusy(); };
+  if (std::any_of(peer_, peer_ + numIps_, isBusy)) return;
+  CloseAllConnections(ECONNRESET);
+  ListLink<OldLogins>::Unlink();
+  if (!waiting_.empty()) ConnectToPeer();
+}
+
+void RpcBindingInstance::LogInAnew() {
+  for (RpcBinding *binding = oldLogins.Front(), *next; binding; binding = next) {
+    next = oldLogins.Next(binding);
+    binding->LogInAnew();
+  }
 }
 
 }  // namespace vorl::fs

@@ -221,10 +221,10 @@ TEST(SecureClient, FollowsItsTicket) {
   EXPECT_TRUE(client.ImpersonationEnabled());
   EXPECT_FALSE(plain.ImpersonationEnabled());
 
-  const auto lineFor = [&](uid_t uid) {
+  const auto lineFor = [&](gid_t group) {
     Ticket ticket;
-    ticket.mutable_usercreds()->set_uid(uid);
-    ticket.mutable_usercreds()->add_gids(uid + 1);
+    ticket.mutable_usercreds()->set_uid(getuid());
+    ticket.mutable_usercreds()->add_gids(group);
     ticket.add_impersonateduids(77);
     return rig.cluster_.TicketFileLine(rig.cluster_.MakeTicket(ticket));
   };
@@ -240,14 +240,15 @@ TEST(SecureClient, FollowsItsTicket) {
   standin::Node& rada = rig.cluster_.rada();
   const auto refreshes = [&] { return rada.Calls(SecureServerProgramId, RefreshTicketProc); };
 
-  const std::string before = Creds(client), line = lineFor(500);
+  const std::string before = Creds(client), line = lineFor(501);
   write(line.substr(0, line.size() / 2));
   passRounds([] { return false; }, 4);
   EXPECT_EQ(before, Creds(client));
 
   write(line);
   passRounds([&] { return Creds(client) != before; }, 200);
-  EXPECT_EQ("500 501 / 500:501", Creds(client));
+  const std::string self = std::to_string(getuid());
+  EXPECT_EQ(self + " 501 / " + self + ":501", Creds(client));
   rig.cluster_.location().AddUser({"remote", 77, {5}, "sealed"});
   EXPECT_EQ("77 5 / 77:5 sealed", Creds(client, "remote")) << "the ticket names whom it may be";
 
