@@ -48,17 +48,10 @@ uint64_t MostMillis(ServerName server) {
 
 }  // namespace
 
-// One thread. Its atomics are its own to write while it runs a batch, without the lock; only
-// `rest` the watcher may empty.
+// One thread. While it runs a batch it writes its atomics without the lock. The watcher writes none
+// of them, but may take away what is left of `batch`.
 struct WorkerPool::Worker : ListLink<WorkerPool>, ListLink<WorkerPool::Bell> {
   Worker(WorkerPool* pool, const Bell& bell) : pool(pool), bell(bell) {}
-
-  // The next of the batch. Taken as a whole for a moment, the rest can't lose its head to two.
-  WorkItem* Pop() {
-    WorkItem* const next = rest.exchange(nullptr, std::memory_order_acquire);
-    if (next) rest.store(next->next_, std::memory_order_release);
-    return next;
-  }
 
   void Begin(ServerName of) {
     server.store(of, std::memory_order_relaxed);
@@ -72,7 +65,7 @@ struct WorkerPool::Worker : ListLink<WorkerPool>, ListLink<WorkerPool::Bell> {
   bool isBlocked = false;
   bool hasBatch = false;
 
-  std::atomic<WorkItem*> rest{nullptr};  // taken, and not begun
+  Batch batch;  // taken, and not begun
   std::atomic<ServerName> server{NoServer};
   std::atomic<uint64_t> startedAt{0};  // of its item, in steady ms; 0: none has begun
 };
@@ -221,35 +214,16 @@ void WorkerPool::WatchLocked(Waker* waker) {
   }
 }
 
-// They arrive nearly in their order. One that belongs into a batch comes behind it.
 void WorkerPool::InsertLocked(Berths* berths, int laneNumber, WorkItem* item) {
   Lane& lane = berths->lanes[laneNumber];
   lane.numQueued++;
-  WorkItem* before = lane.tail;
-  if (before && before->arrival_ > item->arrival_) {
-    before = nullptr;
-    for (WorkItem* next = lane.head; next->arrival_ < item->arrival_; next = next->nextBatch_) {
-      before = next;
-    }
-  }
-  const int most = berths == &common_ ? options_.batch : 1;
-  item->next_ = nullptr;
-  if (before && before->count_ < most && !before->isLarge_ && !item->isLarge_ &&
-      before->last_->arrival_ < item->arrival_) {
-    before->last_ = before->last_->next_ = item;
-    before->count_++;
-    return;
-  }
-  item->last_ = item;
-  item->count_ = 1;
-  item->nextBatch_ = std::exchange(before ? before->nextBatch_ : lane.head, item);
-  if (before == lane.tail) lane.tail = item;
+  lane.queue.Insert(item, berths == &common_ ? options_.batch : 1);
 }
 
 bool WorkerPool::Enq(WorkItem* item, int lane, Waker* waker) {
   if (options_.numQueued) ++options_.numQueued();
   std::lock_guard lock(mtx_);
-  item->arrival_ = ++arrivals_;
+  item->arrival = ++arrivals_;
   InsertLocked(&common_, lane, item);
   FindWorkerLocked(waker);
   bool isFull = common_.lanes[lane].numQueued > options_.limit;
@@ -263,7 +237,7 @@ bool WorkerPool::EnqIfRoom(WorkItem* item, int lane, Waker* waker) {
   const Lock lock = LockSoon(&mtx_);
   if (common_.lanes[lane].numQueued >= options_.limit) return false;
   if (options_.numQueued) ++options_.numQueued();
-  item->arrival_ = ++arrivals_;
+  item->arrival = ++arrivals_;
   InsertLocked(&common_, lane, item);
   FindWorkerLocked(waker);
   return true;
@@ -342,14 +316,11 @@ bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
   const bool hasRoom = berths->numRunning() < width_;
   Lane* oldest = nullptr;
   for (Lane& lane : berths->lanes) {
-    if (hasRoom ? !lane.head : !lane.starves()) continue;
-    if (!oldest || lane.head->arrival_ < oldest->head->arrival_) oldest = &lane;
+    if (hasRoom ? lane.queue.empty() : !lane.starves()) continue;
+    if (!oldest || lane.queue.firstArrival() < oldest->queue.firstArrival()) oldest = &lane;
   }
-  WorkItem* const first = oldest->head;
-  const int taken = first->count_;
-  oldest->head = first->nextBatch_;
-  if (!oldest->head) oldest->tail = nullptr;
-
+  self->startedAt.store(0, std::memory_order_relaxed);
+  const int taken = oldest->queue.Take(&self->batch);
   const bool wasFull = oldest->numQueued > options_.limit;
   oldest->numQueued -= taken;
   if (wasFull && oldest->numQueued <= options_.limit) room_.notify_all();
@@ -358,8 +329,6 @@ bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
   self->berths = berths;
   self->lane = oldest - berths->lanes;
   self->hasBatch = taken > 1;
-  self->startedAt.store(0, std::memory_order_relaxed);
-  self->rest.store(first, std::memory_order_release);
   CountLocked(*self, 1);
   return true;
 }
@@ -396,7 +365,7 @@ bool WorkerPool::StaysHere(Worker* self, WorkItem* item, ServerName server) {
   InsertLocked(home, self->lane, item);
   if (options_.numQueued) ++options_.numQueued();
   // Else this worker is free at once.
-  if (self->rest.load(std::memory_order_relaxed)) FindWorkerLocked(&waker);
+  if (!self->batch.empty()) FindWorkerLocked(&waker);
   return false;
 }
 
@@ -412,7 +381,7 @@ void WorkerPool::Work(const Bell& bell) {
     if (!isWatching_ && self.hasBatch) WatchLocked(&waker);
     lock.unlock();
     waker.Ring();
-    while (WorkItem* const item = self.Pop()) {
+    while (WorkItem* const item = Pop(&self.batch)) {
       const ServerName server = ServerOf(item);
       if (!StaysHere(&self, item, server)) continue;
       self.Begin(server);
@@ -467,19 +436,17 @@ void WorkerPool::ForgetLocked(Berths* slow) {
 }
 
 WorkItem* WorkerPool::PopOfBatch() {
-  return thisWorker_ ? thisWorker_->Pop() : nullptr;
+  return thisWorker_ ? Pop(&thisWorker_->batch) : nullptr;
 }
 
 void WorkerPool::ReturnToBatch(WorkItem* item) {
-  // What came behind it is gone if the watcher was there meanwhile.
-  item->next_ = thisWorker_->rest.exchange(nullptr, std::memory_order_acquire);
-  thisWorker_->rest.store(item, std::memory_order_release);
+  thisWorker_->batch.PushFront(item);
 }
 
 void WorkerPool::PutBack(WorkItem* part, const WorkItem& whole) {
   WorkerPool* const pool = thisWorker_->pool;
-  part->arrival_ = whole.arrival_;
-  part->isLarge_ = true;
+  part->arrival = whole.arrival;
+  part->isLarge = true;
   const ServerName server = ServerOf(part);
   Waker waker;
   std::lock_guard lock(pool->mtx_);
@@ -490,8 +457,8 @@ void WorkerPool::PutBack(WorkItem* part, const WorkItem& whole) {
 }
 
 bool WorkerPool::BeginPart(WorkItem* part, const WorkItem& whole) {
-  part->arrival_ = whole.arrival_;
-  part->isLarge_ = true;
+  part->arrival = whole.arrival;
+  part->isLarge = true;
   const ServerName server = ServerOf(part);
   if (!thisWorker_->pool->StaysHere(thisWorker_, part, server)) return false;
   thisWorker_->Begin(server);
@@ -529,7 +496,7 @@ bool WorkerPool::IsWatchNeededLocked() {
     if (!closing_ || slow->numQueued() > 0) return true;
   }
   for (Worker* worker = workers_.Front(); worker; worker = workers_.Next(worker)) {
-    if (worker->hasBatch) return true;  // its `rest` may be in its hands for a moment
+    if (worker->hasBatch) return true;  // a look may just have missed its `batch`
   }
   return false;
 }
@@ -546,9 +513,9 @@ uint64_t WorkerPool::FindOverdueLocked(uint64_t now) {
       next = std::min(next, due);
       continue;
     }
-    WorkItem* rest = worker->rest.exchange(nullptr, std::memory_order_acquire);
-    while (WorkItem* const item = rest) {
-      rest = item->next_;
+    Batch rest;
+    rest.TakeAll(&worker->batch);
+    while (WorkItem* const item = Pop(&rest)) {
       InsertLocked(&common_, worker->lane, item);
       if (options_.numQueued) ++options_.numQueued();
     }
@@ -576,28 +543,27 @@ void WorkerPool::NameAnewLocked(Lock& lock) {
   while (slow && !isDue(slow)) slow = slow_.Next(slow);
   if (!slow) return;
 
-  WorkItem* heads[MaxLanes];
+  BatchQueue away[MaxLanes];
   for (int lane = 0; lane < MaxLanes; lane++) {
-    heads[lane] = std::exchange(slow->lanes[lane].head, nullptr);
-    slow->lanes[lane].tail = nullptr;
+    away[lane] = std::exchange(slow->lanes[lane].queue, {});
   }
   slow->isNaming = true;
   lock.unlock();
   // The last first: so each finds its place at once, though others have arrived meanwhile.
-  for (WorkItem*& head : heads) {
-    WorkItem* item = std::exchange(head, nullptr);
-    while (item) {
-      item->namedAnew_ = ServerOf(item);
-      WorkItem* const next = std::exchange(item->nextBatch_, head);
-      head = std::exchange(item, next);
+  Batch named[MaxLanes];
+  for (int lane = 0; lane < MaxLanes; lane++) {
+    for (Batch next; away[lane].Take(&next) > 0;) {
+      while (WorkItem* const item = Pop(&next)) {
+        item->namedAnew_ = ServerOf(item);
+        named[lane].PushFront(item);
+      }
     }
   }
   lock.lock();
   slow->isNaming = false;
   slow->namedAt = Now();
   for (int lane = 0; lane < MaxLanes; lane++) {
-    while (WorkItem* const item = heads[lane]) {
-      heads[lane] = item->nextBatch_;
+    while (WorkItem* const item = Pop(&named[lane])) {
       slow->lanes[lane].numQueued--;
       Berths* const home = FindLocked(item->namedAnew_);
       InsertLocked(home ? home : &common_, lane, item);

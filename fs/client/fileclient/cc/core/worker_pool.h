@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 
+#include "fs/client/fileclient/cc/core/batch_queue.h"
 #include "fs/client/fileclient/cc/core/java_vm.h"
 #include "fs/rpc/intrusive_list.h"
 
@@ -21,7 +22,7 @@ using ServerName = uint64_t;
 constexpr ServerName NoServer = 0;  // the item waits for nothing, for several, or can't tell
 
 // A piece of background work. A worker calls Run once; from then on the pool doesn't touch it.
-class WorkItem {
+class WorkItem : private BatchItem {
  public:
   // What Run will wait for first. The pool asks just before it calls Run, perhaps several times,
   // on any thread and without its lock. The answer comes from what is at hand, without a wait.
@@ -34,14 +35,7 @@ class WorkItem {
 
  private:
   friend class WorkerPool;
-  WorkItem* next_ = nullptr;  // of its batch
-  uint64_t arrival_ = 0;
-  // For the first of a batch that is queued.
-  WorkItem* nextBatch_ = nullptr;
-  WorkItem* last_ = nullptr;
-  int count_ = 0;
   ServerName namedAnew_ = NoServer;  // while it is away from its queue
-  bool isLarge_ = false;             // no other is taken with it
 };
 
 // Threads that start items in the order of their arrival, and wait for servers in them.
@@ -163,15 +157,12 @@ class WorkerPool {
   using Bell = std::shared_ptr<std::condition_variable>;
   using Lock = std::unique_lock<std::mutex>;
 
-  // Batches by arrival, each by its first item. They are made as items come: to walk through
-  // the items when they go would hold the lock for long.
   struct Lane {
-    WorkItem* head = nullptr;
-    WorkItem* tail = nullptr;
-    int numQueued = 0;
+    BatchQueue queue;
+    int numQueued = 0;   // those included that are away to name their servers
     int numRunning = 0;  // workers in an item, and not in a BlockingScope
 
-    bool starves() const { return head && numRunning == 0; }
+    bool starves() const { return !queue.empty() && numRunning == 0; }
   };
   struct Berths : ListLink<WorkerPool> {
     ServerName server = NoServer;
@@ -186,6 +177,7 @@ class WorkerPool {
   };
 
   static thread_local Worker* thisWorker_;  // null on other threads
+  static WorkItem* Pop(Batch* batch) { return static_cast<WorkItem*>(batch->Pop()); }
   static WorkItem* PopOfBatch();
   static void ReturnToBatch(WorkItem* item);
 

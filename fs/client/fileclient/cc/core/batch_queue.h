@@ -1,0 +1,76 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace vorl::fs {
+
+// What a BatchQueue keeps on each of its items. The owner sets the first two members before he
+// queues the item.
+class BatchItem {
+ public:
+  uint64_t arrival = 0;  // its place in the order
+  bool isLarge = false;  // it shares its batch with no other item
+
+ private:
+  friend class Batch;
+  friend class BatchQueue;
+
+  BatchItem* next_ = nullptr;  // in its batch
+  // Only a batch's first item uses these:
+  BatchItem* nextBatch_ = nullptr;
+  BatchItem* last_ = nullptr;
+  int count_ = 0;
+};
+
+// Items that a thread has taken from a queue together, and hasn't begun yet. That thread takes
+// one after the other. Meanwhile any other thread may take away all that are left.
+class Batch {
+ public:
+  // The next item; null if none is left.
+  BatchItem* Pop() {
+    // All are away for a moment, so no item can go to two threads.
+    BatchItem* const first = first_.exchange(nullptr, std::memory_order_acquire);
+    if (first) first_.store(first->next_, std::memory_order_release);
+    return first;
+  }
+  // Gives back what Pop has answered.
+  void PushFront(BatchItem* item) {
+    item->next_ = first_.exchange(nullptr, std::memory_order_acquire);
+    first_.store(item, std::memory_order_release);
+  }
+  // Takes away all that are left in `other`. This batch is empty before.
+  void TakeAll(Batch* other) {
+    first_.store(other->first_.exchange(nullptr, std::memory_order_acquire),
+                 std::memory_order_release);
+  }
+  bool empty() const { return !first_.load(std::memory_order_relaxed); }
+
+ private:
+  friend class BatchQueue;
+  std::atomic<BatchItem*> first_{nullptr};
+};
+
+// Items in the order of their arrival. Small ones form batches as they come: to look for a batch
+// when one is taken would hold the owner's lock for long.
+//
+// Not thread-safe: the owner locks. It owns no item.
+class BatchQueue {
+ public:
+  bool empty() const { return !head_; }
+  // The arrival of the first item. The queue isn't empty.
+  uint64_t firstArrival() const { return head_->arrival; }
+
+  // Puts the item behind those that arrived earlier, and into the last batch of these if that has
+  // fewer than `most` items and ends with an earlier one. Quick if the item is the latest, or the
+  // earliest.
+  void Insert(BatchItem* item, int most);
+  // Moves the first batch to `taken`, which is empty. Answers the number of its items.
+  int Take(Batch* taken);
+
+ private:
+  BatchItem* head_ = nullptr;  // the first item of the first batch
+  BatchItem* tail_ = nullptr;  // the first item of the last batch
+};
+
+}  // namespace vorl::fs
