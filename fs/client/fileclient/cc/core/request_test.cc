@@ -259,6 +259,11 @@ TEST(RequestLoop, WaitsForALocationServiceThatCannotNameAMaster) {
        {.times = 4, .status = ECONNRESET},
        "0 15s 0 5s 0 3s 0 3s 0 = 0"},
       {"on a soft mount", false, {.times = 4, .status = ECONNRESET}, "0 1s 0 1s 0 = 11"},
+      {"it doesn't know the container",
+       true,
+       {.times = 2, .status = ENOENT},
+       "0 ~ 0 ~ 0 ~ 0 ~ 0 = 0"},
+      {"the same on a soft mount", false, {.times = 4, .status = ENOENT}, "0 ~ 0 ~ 0 = 11"},
       // Its own rounds end with EAGAIN, after sleeps of their own.
       {"it is silent", false, {.times = 100, .drop = true}, "0 1s 1s 5s 1s 0 1s 0 = 11"},
   };
@@ -269,6 +274,15 @@ TEST(RequestLoop, WaitsForALocationServiceThatCannotNameAMaster) {
     story.cluster_.rada().Inject(RadaProgramId, Report, c.answer);
     EXPECT_EQ(c.story, story.Tell(Update)) << c.what;
   }
+}
+
+TEST(RequestLoop, FindsNoServerForAContainerThatHasGone) {
+  Story story;
+  story.Inject(GetRootProc, {.drop = true});
+  for (const int procedure : {Report, Lookup}) {
+    story.cluster_.rada().Inject(RadaProgramId, procedure, {.status = ENOENT});
+  }
+  EXPECT_EQ("0 ~ = 2", story.Tell(Update));
 }
 
 TEST(RequestLoop, LeavesAFailedReplicaAlone) {

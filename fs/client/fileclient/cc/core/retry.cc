@@ -217,6 +217,12 @@ int Verdict::OnFailedUpdate(int code, bool refused) {
       if (!CountTry()) return EAGAIN;
       DecreasingBackoff(__LINE__);
       return ECONNRESET;
+    case ENOENT:
+      // The container has gone, for its volume was removed or made anew. The next attempt finds no
+      // server for it, and callers know by that what has happened.
+      cache.RemoveEntryForCid(fid.cid());
+      if (CountTry()) RandomBackoff(__LINE__);
+      return EAGAIN;
     case NoTicket:
     case InvalidTicket:
       return OnTicket(result);
