@@ -5,22 +5,26 @@ namespace {
 
 using Params = ClusterClientInitParams;
 
-void SetIdleFlush(Params& params, const char* value) {
-  SetNumber<&Params::idleFlusherTimeout, 1>(params, value);
-  if (strtoll(value, nullptr, 10) == 0) params.idleFlusherEnabled = false;
+constexpr int MaxPoolPages = (2 << 17) - 1;  // beyond that there would be no pool
+
+bool SetIdleFlush(Params& params, const char* value) {
+  int64_t seconds;
+  const bool isNever = ReadNumber(value, &seconds) && seconds == 0;
+  if (isNever) params.idleFlusherEnabled = false;
+  return isNever || SetNumber<&Params::idleFlusherTimeout, 1>(params, value);
 }
 
 constexpr ConfKey<Params> Keys[] = {
     {"fs.vorl.aggregate.writes", ClearIfFalse<&Params::aggregateWrites>},
     {"fs.vorl.threads", SetNumber<&Params::numWriters, INT32_MIN>},
-    {"fs.vorl.shmpool.size", SetNumber<&Params::memPoolSize, 1>},
+    {"fs.vorl.shmpool.size", SetNumber<&Params::memPoolSize, 1, MaxPoolPages>},
     {"fs.vorl.hardmount",
      [](Params& params, const char* value) {
-       if (!params.hardMountOverridden) ClearIfFalse<&Params::hardMount>(params, value);
+       return params.hardMountOverridden || ClearIfFalse<&Params::hardMount>(params, value);
      }},
     {"fs.vorl.rpc.timeout",
      [](Params& params, const char* value) {
-       if (!params.rpcTimeoutOverridden) SetNumber<&Params::rpcTimeout, 30>(params, value);
+       return params.rpcTimeoutOverridden || SetNumber<&Params::rpcTimeout, 30, 904>(params, value);
      }},
     {"fs.vorl.trace", SetText<&Params::allTrace>},
     {"fs.vorl.io.remoteonly", SetIfTrue<&Params::disableLocalIO>},

@@ -14,7 +14,7 @@
 //
 //   constexpr ConfKey<Options> Keys[] = {
 //       {"fs.vorl.bind.retries", SetIfTrue<&Options::bindRetries>},
-//       {"fs.vorl.threads", [](Options& options, const char* value) { ... }},
+//       {"fs.vorl.threads", SetNumber<&Options::threads, 1>},
 //   };
 //   ApplyProperties(ReadCoreSite(&err), Keys, &options);
 namespace vorl::fs {
@@ -31,9 +31,16 @@ std::vector<ConfProperty> ReadCoreSite(int* err);
 template <class Options>
 struct ConfKey {
   const char* name;  // in any case
-  void (*apply)(Options& options, const char* value);
+  // False if the option can't have this value, and so keeps the one that it has.
+  bool (*apply)(Options& options, const char* value);
   bool emptyToo = false;  // else a property without a value changes nothing
 };
+
+// Remembers a property that changes nothing because of its value. Each is remembered once, for some
+// are applied to the options of several owners.
+void NoteUnusable(const ConfProperty& property);
+// Those that have been noted since the last call, as "name = value", for the log.
+std::vector<std::string> TakeUnusable();
 
 template <class Options, size_t N>
 void ApplyProperties(const std::vector<ConfProperty>& properties, const ConfKey<Options> (&keys)[N],
@@ -42,7 +49,7 @@ void ApplyProperties(const std::vector<ConfProperty>& properties, const ConfKey<
     for (const ConfKey<Options>& key : keys) {
       if (property.value.empty() && !key.emptyToo) continue;
       if (strcasecmp(property.name.c_str(), key.name) != 0) continue;
-      key.apply(*options, property.value.c_str());
+      if (!key.apply(*options, property.value.c_str())) NoteUnusable(property);
     }
   }
 }
@@ -50,31 +57,44 @@ void ApplyProperties(const std::vector<ConfProperty>& properties, const ConfKey<
 // What most keys do with their value.
 
 template <auto Member, class Options>
-void SetIfTrue(Options& options, const char* value) {
+bool SetIfTrue(Options& options, const char* value) {
   if (strcasecmp(value, "true") == 0) options.*Member = true;
+  return true;
 }
 
 template <auto Member, class Options>
-void ClearIfFalse(Options& options, const char* value) {
+bool ClearIfFalse(Options& options, const char* value) {
   if (strcasecmp(value, "false") == 0) options.*Member = false;
+  return true;
 }
 
 template <auto Member, class Options>
-void SetToTruth(Options& options, const char* value) {
+bool SetToTruth(Options& options, const char* value) {
   options.*Member = strcasecmp(value, "true") == 0;
+  return true;
 }
 
 template <auto Member, class Options>
-void SetText(Options& options, const char* value) {
+bool SetText(Options& options, const char* value) {
   options.*Member = value;
+  return true;
 }
 
-// Takes decimal numbers that are large enough and fit; text counts as 0.
-template <auto Member, int64_t Least, class Options>
-void SetNumber(Options& options, const char* value) {
+// Reads a decimal number. What stands behind its digits doesn't matter, but a word is no number.
+inline bool ReadNumber(const char* value, int64_t* number) {
+  char* end;
+  *number = strtoll(value, &end, 10);
+  return end != value;
+}
+
+template <auto Member, int64_t Least, int64_t Most = INT64_MAX, class Options>
+bool SetNumber(Options& options, const char* value) {
   using Number = std::remove_reference_t<decltype(options.*Member)>;
-  const int64_t number = strtoll(value, nullptr, 10);
-  if (number >= Least && std::in_range<Number>(number)) options.*Member = number;
+  int64_t number;
+  if (!ReadNumber(value, &number) || number < Least || number > Most) return false;
+  if (!std::in_range<Number>(number)) return false;
+  options.*Member = number;
+  return true;
 }
 
 }  // namespace vorl::fs

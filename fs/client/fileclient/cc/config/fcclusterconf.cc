@@ -81,9 +81,10 @@ FCClusterConfParser::FCClusterConfParser(void (*putClient)(ClusterClient*))
   ApplyClientProperties(properties, &clientInitParams);
   SetClientTracing(clientInitParams.allTrace.c_str());
   ApplySiteProperties(properties, this);
-  for (const std::string& size : unusableBlockSizes) {
-    GTRACE(LibHdfsFCClusterConf, ERROR,
-           "The block size %s of core-site.xml doesn't count: only multiples of 65536 do", size);
+  for (const std::string& setting : TakeUnusable()) {
+    GTRACE(LibHdfsFCClusterConf, ERROR, "A setting doesn't count, for it can't have this value: %s",
+           setting);
+    complained_ = true;
   }
   if (siteErr && siteErr != ENOENT) {
     GTRACE(LibHdfsFCClusterConf, ERROR, "Nothing in core-site.xml counts: %s",

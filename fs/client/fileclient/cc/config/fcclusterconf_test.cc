@@ -298,22 +298,26 @@ TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
   struct Case {
     const char* properties;
     bool (*holds)(Table& table);
+    int numUnusable = 0;  // settings that the log names
   };
   const Case kCases[] = {
       {"", [](Table& t) { return !t.chunkSizePresentInConf && t.fuseChunkSize == 2097152; }},
       {"dfs.block.size=65536", [](Table& t) { return t.chunkSize == 65536; }},
       {"dfs.block.size=65536 fs.vorl.block.size=131072 dfs.block.size=196608",
        [](Table& t) { return t.chunkSizePresentInConf && t.chunkSize == 131072; }},
-      {"fs.vorl.block.size=-65536 fs.vorl.block.size=x fs.vorl.block.size=128m dfs.block.size=0",
-       [](Table& t) { return !t.chunkSizePresentInConf && t.unusableBlockSizes.size() == 4; }},
+      {"fs.vorl.block.size=-65536 fs.vorl.block.size=x fs.vorl.block.size=64m dfs.block.size=0",
+       [](Table& t) { return !t.chunkSizePresentInConf; }, 4},
       {"fs.vorl.block.size=128m dfs.block.size=65536 fs.vorl.block.size=131072k "
        "fs.vorl.block.size=73728",
-       [](Table& t) { return t.chunkSize == 65536; }},
+       [](Table& t) { return t.chunkSize == 65536; }, 3},
       {"dfs.umask=18 dfs.umaskmode=23 dfs.umask=18", [](Table& t) { return t.globalUmask == 23; }},
+      {"dfs.umaskmode=077", [](Table& t) { return t.globalUmask == 077; }},
+      {"dfs.umaskmode=077 dfs.umaskmode=000 dfs.umaskmode=u=rwx,g=,o=",
+       [](Table& t) { return t.globalUmask == 077; }, 1},
       {"FS.vorl.fuseshard.chunksize=268435456",
        [](Table& t) { return t.fuseChunkSize == 268435456; }},
       {"fs.vorl.fuseshard.chunksize=268435457 fs.vorl.fuseshard.chunksize=0",
-       [](Table& t) { return t.fuseChunkSize == 2097152; }},
+       [](Table& t) { return t.fuseChunkSize == 2097152; }, 2},
       {"fs.vorl.working.dir=/a fs.vorl.working.dir", [](Table& t) { return t.workingDir == "/a"; }},
       {"fs.default.name=vorlfs://10.0.0.9/",
        [](Table& t) { return t.GetDefaultClusterName() == std::string("10.0.0.9:7222"); }},
@@ -334,15 +338,24 @@ TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
          return !t.clientInitParams.bailOutOnLibMismatch && t.clientInitParams.bindRetries;
        }},
       {"fs.vorl.rpc.timeout=30 fs.vorl.rpc.timeout=29",
-       [](Table& t) { return t.clientInitParams.rpcTimeout == 30; }},
+       [](Table& t) { return t.clientInitParams.rpcTimeout == 30; }, 1},
+      {"fs.vorl.rpc.timeout=904s fs.vorl.rpc.timeout=905",
+       [](Table& t) { return t.clientInitParams.rpcTimeout == 904; }, 1},
+      {"fs.vorl.uid.cache.timeout.seconds=never fs.vorl.write.idleflush.timeout=soon",
+       [](Table& t) {
+         return t.clientInitParams.uidCacheTimeoutSeconds == 1800 &&
+                t.clientInitParams.idleFlusherEnabled;
+       },
+       2},
       {"fs.vorl.write.idleflush.timeout=-5",
        [](Table& t) {
          return t.clientInitParams.idleFlusherEnabled && t.clientInitParams.idleFlusherTimeout == 3;
-       }},
+       },
+       1},
       {"fs.vorl.write.idleflush.timeout=0",
        [](Table& t) { return !t.clientInitParams.idleFlusherEnabled; }},
-      {"fs.vorl.shmpool.size=99999999999",
-       [](Table& t) { return t.clientInitParams.memPoolSize == 2560; }},
+      {"fs.vorl.shmpool.size=99999999999 fs.vorl.shmpool.size=262144",
+       [](Table& t) { return t.clientInitParams.memPoolSize == 2560; }, 2},
       {"fs.vorl.trace=debug",
        [](Table&) { return GTrace::ModuleLevel(TraceModule::Cidcache) == TraceLevel::DEBUG; }},
       {"fs.vorl.trace=loud",
@@ -354,15 +367,28 @@ TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
   root.Write(ClustersFile, "c1 10.0.0.1\n");
   for (const Case& c : kCases) {
     root.Write(CoreSite, Properties(c.properties));
+    testing::internal::CaptureStderr();
     Table table;
     EXPECT_TRUE(c.holds(table)) << c.properties;
-    EXPECT_FALSE(table.HasComplained());
+    EXPECT_EQ(table.HasComplained(), c.numUnusable > 0) << c.properties;
+    GT.load()->Flush();
+    const std::string log = testing::internal::GetCapturedStderr();
+    int numUnusable = 0;
+    for (size_t at = 0; (at = log.find("A setting doesn't count", at)) != log.npos; ++at) {
+      ++numUnusable;
+    }
+    EXPECT_EQ(numUnusable, c.numUnusable) << c.properties;
   }
   root.Write(CoreSite, Properties("fs.default.name=vorlfs://nn.test"));
   Table table;
   EXPECT_EQ(table.GetDefaultClusterEntry(), nullptr) << "not another one";
   TestNames::Set("nn.test", "10.0.0.1");
   EXPECT_STREQ(table.GetDefaultClusterName(), "c1");
+
+  std::filesystem::remove(root.path() + "/" + CoreSite);
+  std::filesystem::create_directory(root.path() + "/" + CoreSite);
+  EXPECT_TRUE(Table().HasComplained()) << "container tools make a folder if the file is missing";
+  std::filesystem::remove(root.path() + "/" + CoreSite);
 
   const std::string whole = Properties("fs.vorl.working.dir=/a");
   root.Write(CoreSite, whole.substr(0, whole.rfind("</")));

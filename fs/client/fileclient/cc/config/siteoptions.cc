@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/config/siteoptions.h"
 
+#include <climits>
 #include <cstdlib>
 #include <cstring>
 
@@ -9,35 +10,35 @@ namespace {
 constexpr int64_t BlockSizeUnit = 65536;
 
 // A file with chunks of another size would refuse all bytes, and directories hand theirs on.
-void SetBlockSize(SiteOptions& site, const char* value) {
+bool SetBlockSize(SiteOptions& site, const char* value) {
   char* end;
   const int64_t size = strtoll(value, &end, 10);
   const bool isNumber = end[strspn(end, " \t\r\n")] == '\0';
-  if (!isNumber || size <= 0 || size % BlockSizeUnit != 0) {
-    site.unusableBlockSizes.push_back(value);
-    return;
-  }
+  if (!isNumber || size <= 0 || size % BlockSizeUnit != 0) return false;
   site.chunkSize = size;
   site.chunkSizePresentInConf = true;
+  return true;
 }
 
-void SetUmask(SiteOptions& site, const char* value) {
-  const int mask = atoi(value);
-  if (mask <= 0) return;
+// It has always been a decimal number, and 18 is the usual 022. But who writes a 0 in front means
+// an octal one, and 077 as a decimal number would let everybody write the new files.
+bool SetUmask(SiteOptions& site, const char* value) {
+  value += strspn(value, " \t\r\n");
+  char* end;
+  const long mask = strtol(value, &end, *value == '0' ? 8 : 10);
+  if (end == value || mask < 0 || mask > INT_MAX) return false;
+  if (mask == 0) return true;
   site.globalUmask = mask;
   site.umaskPresentInConf = true;
+  return true;
 }
 
-void SetFuseChunkSize(SiteOptions& site, const char* value) {
-  const int64_t size = strtoll(value, nullptr, 10);
-  if (size > 0 && size <= 256 << 20) site.fuseChunkSize = size;
-}
-
-void SetTableMappings(SiteOptions& site, const char* value) {
+bool SetTableMappings(SiteOptions& site, const char* value) {
   site.tableMappingRules.reset();
-  if (!site.useVorlTableMappingRules || !*value) return;
+  if (!site.useVorlTableMappingRules || !*value) return true;
   site.tableMappingRules = std::make_unique<VorlTableMappingRules>(value);
   site.tableMappingRules->dumpAllRules();
+  return true;
 }
 
 constexpr ConfKey<SiteOptions> Keys[] = {
@@ -45,18 +46,19 @@ constexpr ConfKey<SiteOptions> Keys[] = {
     {"fs.vorl.block.size", SetBlockSize},
     {"dfs.block.size",
      [](SiteOptions& site, const char* value) {
-       if (!site.chunkSizePresentInConf) SetBlockSize(site, value);
+       return site.chunkSizePresentInConf || SetBlockSize(site, value);
      }},
-    {"fs.vorl.fuseshard.chunksize", SetFuseChunkSize},
+    {"fs.vorl.fuseshard.chunksize", SetNumber<&SiteOptions::fuseChunkSize, 1, 256 << 20>},
     {"dfs.umaskmode", SetUmask},
     {"dfs.umask",
      [](SiteOptions& site, const char* value) {
-       if (!site.umaskPresentInConf) SetUmask(site, value);
+       return site.umaskPresentInConf || SetUmask(site, value);
      }},
     {"fs.vorl.working.dir", SetText<&SiteOptions::workingDir>},
     {"hbase.mappingrule.impl",
      [](SiteOptions& site, const char* value) {
        site.useVorlTableMappingRules = strcmp(value, "com.vorl.fs.VorlTableMappingRules") == 0;
+       return true;
      },
      true},
     {"hbase.available", SetToTruth<&SiteOptions::hbaseAvailable>, true},

@@ -16,7 +16,6 @@ struct SiteOptions {
   bool disableNameCache = false;
   bool chunkSizePresentInConf = false;
   uint64_t chunkSize = 0;
-  std::vector<std::string> unusableBlockSizes;  // as they are written, for the log
   uint64_t fuseChunkSize = 2 << 20;
   bool umaskPresentInConf = false;
   int globalUmask = 022;

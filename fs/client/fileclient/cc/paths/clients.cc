@@ -89,20 +89,21 @@ ClusterClient* CountCachedClient(FCClusterConfEntry* cce) {
   va_end(arguments);
 }
 
-// `place` is where the name was read, if the caller hasn't given it himself.
-int TellUnresolved(const std::string& host, const std::string& cluster,
-                   const std::string& place = "") {
-  TellWhyNotConnected("Can't connect: can't resolve %s of cluster %s%s%s\n", host.c_str(),
-                      cluster.c_str(), place.empty() ? "" : ". Look at ", place.c_str());
+int TellUnresolved(const std::string& host, const std::string& cluster, const std::string& advice) {
+  TellWhyNotConnected("Can't connect: can't resolve %s of cluster %s. %s\n", host.c_str(),
+                      cluster.c_str(), advice.c_str());
   return EHOSTUNREACH;
 }
+
+constexpr char WhatToName[] = "Name a host of the location service, or \"default\"";
 
 // Under no lock: standard error may be a full pipe, and others connect to that cluster too.
 void TellNoClient(FCClusterConfEntry* cce, int err) {
   const std::string& name = cce->name_;
   const std::vector<uint64_t> radas = ccp.load()->GetClusterHostPorts(cce);
   if (radas.empty()) {
-    TellUnresolved(cce->vec_[0].host_, name, cce->inClustersFile_ ? ClusterConfPath() : "");
+    TellUnresolved(cce->vec_[0].host_, name,
+                   cce->inClustersFile_ ? "Look at " + ClusterConfPath() : WhatToName);
   } else if (IsOfTicket(err)) {
     TellWhyNotConnected(
         "Can't log in to cluster %s: %s. Look at the ticket file (VORL_TICKETFILE_LOCATION)\n",
@@ -121,7 +122,13 @@ int TellNoDefault() {
   FCClusterConfParser* const table = ccp;
   const std::string host = table ? table->defaultHost() : "";
   if (!host.empty()) {
-    return TellUnresolved(host, "default", "fs.default.name in core-site.xml");
+    return TellUnresolved(host, "default", "Look at fs.default.name in core-site.xml");
+  }
+  std::string text;
+  if (const int err = ReadTextFile(ClusterConfPath(), &text); err && err != ENOENT) {
+    TellWhyNotConnected("No cluster is known: can't read %s: %s\n", ClusterConfPath().c_str(),
+                        STRERROR(err));
+    return ENOENT;
   }
   TellWhyNotConnected("No cluster is configured: look at %s, and at VORL_HOME\n",
                       ClusterConfPath().c_str());
@@ -226,7 +233,7 @@ ClusterClient* ConnectToHosts(const char* hosts, bool newInstance, Find find) {
   FCClusterConfEntry* const cce =
       isDefault ? ccp.load()->GetDefaultClusterEntry() : find(ccp.load());
   if (cce) return GetClient(cce, newInstance, nullptr);
-  return Fail(isDefault ? TellNoDefault() : TellUnresolved(hosts, hosts));
+  return Fail(isDefault ? TellNoDefault() : TellUnresolved(hosts, hosts, WhatToName));
 }
 
 // What a URI or a path says: a host, or else a cluster's name.

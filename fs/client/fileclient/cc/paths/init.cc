@@ -37,14 +37,15 @@ bool g_skipCoreSiteXml = false;
 int hdfsNumWriterThreads = 0;  // 0: not chosen
 
 template <auto Member>
-void SetAnyNumber(Params& params, const char* value) {
-  SetNumber<Member, INT32_MIN>(params, value);
+bool SetAnyNumber(Params& params, const char* value) {
+  return SetNumber<Member, INT32_MIN>(params, value);
 }
 
 // Ids from 2^31 on are kept as their bits.
 template <auto Member>
-void SetId(Params& params, const char* value) {
+bool SetId(Params& params, const char* value) {
   params.*Member = static_cast<int>(strtoll(value, nullptr, 10));
+  return true;
 }
 
 // Of core-site.xml and dbclient.conf alike.
@@ -61,12 +62,13 @@ constexpr ConfKey<Params> DbClientKeys[] = {
     {"fs.vorl.trace", SetText<&Params::allTrace>},
 };
 
-void SetCappedBatchSize(Params& params, const char* value) {
+bool SetCappedBatchSize(Params& params, const char* value) {
   if (strtoll(value, nullptr, 10) <= MaxBatchSize) {
     return SetAnyNumber<&Params::maxThreadPoolBatchSize>(params, value);
   }
   params.maxThreadPoolBatchSize = MaxBatchSize;
   TellHost("Capping the thread pool batch size to %d\n", MaxBatchSize);
+  return true;
 }
 
 constexpr ConfKey<Params> CoreSiteKeys[] = {
