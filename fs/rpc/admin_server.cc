@@ -30,7 +30,9 @@ constexpr int MaxConnectionsInReply = 1000;
 RpcAdminServer::RpcAdminServer() : RpcProgram(RpcAdminServerProgramId) {}
 
 // Who has called on a plain connection.
-struct RpcAdminServer::Caller {
+struct RpcAdminServer::Caller : ListLink<Caller> {
+  Caller(RpcAdminServer* server, RpcCallContext* ctx) : server(server), ctx(ctx) {}
+
   RpcAdminServer* server;
   RpcCallContext* ctx;
   sockaddr_in peer = {}, me = {};
@@ -45,6 +47,8 @@ struct RpcAdminServer::Caller {
 
   static void Found(void* arg, int) {
     const std::unique_ptr<Caller> caller(static_cast<Caller*>(arg));
+    caller->Unlink();
+    caller->server->AskForNext();
     RpcCallContext* ctx = caller->ctx;
     // While this end is open, nobody else can have had the addresses of the other.
     if (!ctx->GetEnds(&caller->peer, &caller->me) || !IsAllowed(caller->uid)) {
@@ -74,12 +78,18 @@ void RpcAdminServer::RequestArrived(RpcCallContext* ctx) {
 void RpcAdminServer::AskForUser(RpcCallContext* ctx) {
   const uint32_t ip = ctx->socketIp;
   const bool isOfThisHost = ip >> 24 == IN_LOOPBACKNET || HostAddresses::Get().IsLocalIP(ip);
-  auto caller = std::make_unique<Caller>(Caller{this, ctx});
+  auto caller = std::make_unique<Caller>(this, ctx);
   if (!isOfThisHost || !ctx->GetEnds(&caller->peer, &caller->me) || !StartAsking()) {
     return ctx->RejectCall();
   }
-  GlobalDispatchWA* wa = &caller->wa;
-  GlobalDispatch::ExecuteAt(CpuQ_SysCalls, Caller::Find, caller.release(), 0, 0, wa);
+  const bool isFirst = callers_.empty();
+  callers_.PushBack(caller.release());
+  if (isFirst) AskForNext();
+}
+
+void RpcAdminServer::AskForNext() {
+  Caller* next = callers_.Front();
+  if (next) GlobalDispatch::ExecuteAt(CpuQ_SysCalls, Caller::Find, next, 0, 0, &next->wa);
 }
 
 // The kernel may take its time, and this thread has none.

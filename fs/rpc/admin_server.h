@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "fs/rpc/intrusive_list.h"
 #include "fs/rpc/program.h"
 #include "fs/rpc/rpcadminserver.pb.h"
 
@@ -29,6 +30,7 @@ class RpcAdminServer : public RpcProgram {
 
   bool StartAsking();
   void AskForUser(RpcCallContext* ctx);
+  void AskForNext();
   void Answer(RpcCallContext* ctx);
 
   template <class Request, class Response>
@@ -41,6 +43,9 @@ class RpcAdminServer : public RpcProgram {
   void CopyPage(int start, QueryBindingsResponse* reply) const;
 
   bool isAsking_ = false;  // the thread that asks the kernel runs
+  // The kernel is asked about the first of them. One by one, or a flood of requests would come back
+  // from that thread at once and stand before this process's own calls.
+  List<Caller, Caller> callers_;
   QueryBindingsResponse listing_;
   uint64_t listingEndsMillis_ = 0;  // until then it can be read on, and no other is made
 };

@@ -32,6 +32,7 @@ namespace {
 // What the kernel does when it is asked who has a socket.
 enum class Kernel { Answers, Fails, Waits, IsAsked };
 std::atomic<Kernel> g_kernel{Kernel::Answers};
+std::atomic<int> g_questions{0};
 // Whether the process finds any addresses of its host beside loopback ones.
 bool g_hasAddresses = true;
 
@@ -40,6 +41,7 @@ bool g_hasAddresses = true;
 extern "C" int socket(int family, int type, int protocol) noexcept {
   static const auto real = reinterpret_cast<decltype(&socket)>(dlsym(RTLD_NEXT, "socket"));
   if (family == AF_NETLINK && protocol == NETLINK_SOCK_DIAG) {
+    ++g_questions;
     errno = EMFILE;
     if (g_kernel == Kernel::Fails) return -1;
     if (g_kernel == Kernel::Waits) {
@@ -139,6 +141,43 @@ TEST(RpcAdminServer, NobodyWaitsForTheKernel) {
     g_kernel = Kernel::Answers;
     g_kernel.notify_all();
     EXPECT_TRUE(late.get());
+  });
+}
+
+// The answers would stand in the RPC thread's queue before the process's own calls.
+TEST(RpcAdminServer, AsksAboutOneCallerAfterTheOther) {
+  InOwnProcess([] {
+    GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
+    auto* server = new RpcServer(-1, 1, "", false);
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in me = {};
+    socklen_t size = sizeof me;
+    listen(listener, 5);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&me), &size);
+    g_kernel = Kernel::Waits;
+    std::vector<std::future<bool>> callers;
+    for (int i = 0; i < 5; ++i) {
+      callers.push_back(std::async(std::launch::async, [&me] {
+        standin::PlainClient client(ntohs(me.sin_port));
+        return Serves(&client);
+      }));
+      server->AddSocket(accept4(listener, nullptr, nullptr, SOCK_NONBLOCK), nullptr);
+    }
+    while (g_kernel == Kernel::Waits) server->Turn(false);
+    for (int i = 0; i < 100; ++i) {  // until all requests have arrived
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      server->Turn(false);
+    }
+    g_kernel = Kernel::Answers;
+    g_kernel.notify_all();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(g_questions, 1);
+    for (std::future<bool>& caller : callers) {
+      while (caller.wait_for(std::chrono::seconds(0)) == std::future_status::timeout) {
+        server->Turn(false);
+      }
+      EXPECT_TRUE(caller.get());
+    }
   });
 }
 
