@@ -51,12 +51,12 @@ void RpcServer::Turn(bool mayWait) {
       poked_ = false;
     }
   }
-  FinishSockets();
+  FinishSockets(moreWork);
   CloseStalled();
 }
 
 int RpcServer::WaitMillis() {
-  if (!unfinished_.empty()) return 0;
+  if (!unfinished_.empty() || !unfinishedPeers_.empty()) return 0;
   constexpr int Slack = 10;
   timeval sleep;
   if (!GlobalDispatch::TimeTillFirstEvent(&sleep)) return -1;
@@ -137,10 +137,21 @@ void RpcServer::HandleEvent(Incoming* incoming, uint32_t events) {
   if (events & EPOLLIN && !incoming->closed()) incoming->DataArrived(false);
 }
 
-void RpcServer::FinishSockets() {
+void RpcServer::FinishLater(Incoming* incoming) {
+  if (incoming->isUnfinished()) return;  // it keeps its place
+  (incoming->accepted() ? unfinishedPeers_ : unfinished_).PushBack(incoming);
+}
+
+// With `isBusy` this thread's queue holds more work than it could do in this round. Requests would
+// only make that longer, and this process's own calls wait in the same queue.
+void RpcServer::FinishSockets(bool isBusy) {
+  const int peers = isBusy ? 1 : 8;
   List<Incoming, UnfinishedSockets> now;
   now.TakeFront(&unfinished_);
-  while (Incoming* incoming = now.PopFront()) incoming->DataArrived(false);
+  for (int i = 0; i < peers && !unfinishedPeers_.empty(); ++i) {
+    now.PushBack(unfinishedPeers_.Front());
+  }
+  while (Incoming* incoming = now.PopFront()) incoming->ReadOn();
 }
 
 void RpcServer::CloseEvicted() {
@@ -159,8 +170,8 @@ void RpcServer::CloseStalled() {
     const uint64_t waited = RpcBindingInstance::Get().timer.era() - incoming->lastByteEra();
     if (waited <= CallTimer::Ticks(RpcBinding::TimeoutMillis())) return;
     waiting_.PopFront();
-    // Otherwise the section has arrived meanwhile.
-    if (incoming->isInMidSection()) incoming->Close(ETIMEDOUT);
+    // Otherwise the section has arrived meanwhile, or more of it waits to be read.
+    if (incoming->isInMidSection() && !incoming->isUnfinished()) incoming->Close(ETIMEDOUT);
   }
 }
 

@@ -25,7 +25,11 @@ namespace {
 
 constexpr uint32_t Challenge = SecureServerProgramId << 16 | ChallengeResponseProc;
 
-constexpr uint64_t BytesInARow = 4 << 20;  // then the other sockets have their turn
+// Then the other sockets have their turn. Less is read from peers that have connected to this
+// process, as anybody can.
+constexpr uint64_t BytesInARow = 4 << 20;
+constexpr uint64_t BytesOfPeersInARow = 64 << 10;
+constexpr int FramesOfPeersInARow = 4;
 
 // False, and all zeros, if the peer has reset the connection.
 bool GetPeer(int sock, sockaddr_in* peer) {
@@ -70,10 +74,17 @@ void Incoming::MarkClosed() {
 
 void Incoming::DataArrived(bool hungUp) {
   hungUp_ |= hungUp;
-  for (uint64_t taken = 0; taken < BytesInARow;) {
-    if (piece_ == Piece::Untaken) return;
+  accepted_ ? server_->FinishLater(this) : ReadOn();
+}
+
+void Incoming::ReadOn() {
+  frames_ = 0;
+  TakeBuffered();
+  const uint64_t most = accepted_ ? BytesOfPeersInARow : BytesInARow;
+  for (uint64_t taken = 0; taken < most;) {
+    if (closed() || piece_ == Piece::Untaken || isUnfinished()) return;
     uint64_t asked = 0;
-    const ssize_t got = Read(&asked);
+    const ssize_t got = Read(most - taken, &asked);
     if (got <= 0) {
       if (got < 0 && errno == EINTR) continue;
       if (got < 0 && errno == EAGAIN && !hungUp_) return;
@@ -89,14 +100,15 @@ void Incoming::DataArrived(bool hungUp) {
   server_->FinishLater(this);
 }
 
-// One read for the piece that is arriving and whatever comes behind it.
-ssize_t Incoming::Read(uint64_t* asked) {
+// One read for the piece that is arriving and whatever comes behind it. Of a piece that is longer
+// than `most` it reads only so much.
+ssize_t Incoming::Read(uint64_t most, uint64_t* asked) {
   constexpr int MaxVectors = 1024;  // the system's limit
   iovec iov[MaxVectors];
   uint64_t direct = 0;
-  int count = place_.Fill(iov, MaxVectors, left_, &direct);
+  int count = place_.Fill(iov, MaxVectors, std::min(left_, most), &direct);
   *asked = direct;
-  if (count < MaxVectors) {
+  if (count < MaxVectors && (direct == 0 || direct == left_)) {
     iov[count++] = {buffer_ + end_, BufferSize - end_};
     *asked += BufferSize - end_;
   }
@@ -112,7 +124,9 @@ ssize_t Incoming::Read(uint64_t* asked) {
 void Incoming::TakeBuffered() {
   while (!closed() && piece_ != Piece::Untaken) {
     if (piece_ == Piece::Header) {
+      if (accepted_ && frames_ == FramesOfPeersInARow) return server_->FinishLater(this);
       if (!TakeHeader()) return;
+      ++frames_;
       continue;
     }
     const uint64_t here = std::min<uint64_t>(left_, end_ - begin_);
@@ -395,18 +409,12 @@ void Incoming::TakeData(RpcWorkArea* wa, IovCursor place) {
   call_ = wa;
   wa->incoming_ = this;
   Expect(Piece::Bulk, left_, place);
-  Resume();
+  DataArrived(false);  // what came meanwhile made its event in vain
 }
 
 void Incoming::DropData() {
   Expect(Piece::Unwanted, left_);
-  Resume();
-}
-
-// What came meanwhile made its event in vain.
-void Incoming::Resume() {
-  TakeBuffered();
-  if (!closed()) DataArrived(false);
+  DataArrived(false);
 }
 
 void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {

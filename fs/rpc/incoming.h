@@ -48,14 +48,21 @@ class Incoming : public ListLink<OpenSockets>,
 
   // Whether it holds too much, and has to be closed.
   bool evicted() const { return account_->evicted(); }
+  // Whether it waits for its turn to be read from.
+  bool isUnfinished() const { return ListLink<UnfinishedSockets>::linked(); }
   // Whether a ticket or message has begun to arrive, and when its last byte came.
   bool isInMidSection() const { return piece_ == Piece::Ticket || piece_ == Piece::Message; }
   uint64_t lastByteEra() const { return lastByteEra_; }
 
-  // Reads until the socket has no more, or long enough: then it joins the
-  // server's unfinished sockets. With `hungUp` it reads to the end of the
-  // stream, however far apart the pieces come in, and closes.
+  // Call this when the socket may have something to read. With `hungUp` it is read to the end of
+  // the stream, however far apart the pieces come in, and closed.
+  //
+  // Reads at once, unless the peer has connected to this process: then the socket joins the
+  // server's unfinished ones and waits for its turn there.
   void DataArrived(bool hungUp);
+  // The turn of an unfinished socket. Reads until the socket has no more, or long enough: then it
+  // becomes unfinished again.
+  void ReadOn();
 
   // Together with the connection, if there is one.
   void Close(int err);
@@ -81,7 +88,7 @@ class Incoming : public ListLink<OpenSockets>,
     Untaken,  // bulk data of a request, until its program reads or drops it
   };
 
-  ssize_t Read(uint64_t* asked);
+  ssize_t Read(uint64_t most, uint64_t* asked);
   void TakeBuffered();
   bool TakeHeader();
   void FrameArrives(const FramePrefix& prefix, uint8_t* header);
@@ -102,7 +109,6 @@ class Incoming : public ListLink<OpenSockets>,
   void ExpectMessage(const FramePrefix& prefix, IncomingMessage* message);
   void MessageArrived();
   bool MessageIsSound();
-  void Resume();
   void Expect(Piece piece, uint64_t size, IovCursor place = {});
   void TraceStart(const FramePrefix& prefix) const;
   void TraceFault(const FramePrefix& prefix, FramePrefix::Fault fault) const;
@@ -123,6 +129,7 @@ class Incoming : public ListLink<OpenSockets>,
   IovCursor place_;    // where they go
   iovec message_ = {};
   uint64_t lastByteEra_ = 0;  // of the call timer
+  int frames_ = 0;            // that have begun to arrive in this turn of the socket
 
   const std::shared_ptr<PeerAccounts::Account> account_;
   PeerAccounts::Charge charge_;  // for the frame that is arriving, until its request takes it

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -45,7 +46,8 @@ std::atomic<void*> g_lastRoom{nullptr};
   operator delete[](room);
 }
 
-// What peers can make a process hold. The test plays the RPC thread.
+// What peers can make a process hold, and how long they can keep its RPC thread busy. The test
+// plays that thread.
 namespace vorl::fs {
 namespace {
 
@@ -151,6 +153,7 @@ class Peer {
     int pair[2];
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, pair), 0);
     RpcServer::Get()->AddSocket(pair[0], nullptr);
+    served_ = pair[0];
     sock_ = pair[1];
     for (int i = 0; i < times; ++i) Send(first);
   }
@@ -171,9 +174,16 @@ class Peer {
   // A little, without a turn.
   void Write(const std::string& bytes) { EXPECT_GT(write(sock_, bytes.data(), bytes.size()), 0); }
   bool isOpen() const { return send(sock_, "", 0, MSG_NOSIGNAL) == 0; }
+  // Bytes that the process has yet to read.
+  int unread() const {
+    int bytes = -1;
+    ioctl(served_, FIONREAD, &bytes);
+    return bytes;
+  }
 
  private:
   int sock_;
+  int served_ = -1;  // the process's end
 };
 
 struct Call : RpcWorkArea {
@@ -406,6 +416,61 @@ TEST(PeerAccounts, LocalCalls) {
     Turn();
     for (int i = 0; i < 25; ++i) EXPECT_EQ(calls[i].code, i < 2 ? ENOMEM : 0) << i;
     EXPECT_EQ(Call(self, Unaffordable).code, ENOMEM);
+  });
+}
+
+TEST(Flood, IsReadInTurns) {
+  RpcWorkArea nobodys;
+  for (const std::string& flood : {Frame(1, 1'000'000, &nobodys), Frame(1'000'000)}) {
+    WithServer([&flood] {
+      RpcServer::Get()->accounts().maxBytes_ = 100'000'000;
+      RpcServer::Get()->accounts().maxRequests_ = 100;
+      const Callee callee;
+      Call call(callee.binding);
+      Peer server(callee.Accept());
+      while (call.state_ != RpcWorkArea::State::WaitingForReply) Turn();
+
+      std::deque<Peer> peers;
+      for (int i = 0; i < 20; ++i) peers.emplace_back("").Write(flood.substr(0, 100'000));
+      server.Write(Frame(1, 0, &call));
+      for (const char* const read :
+           {"########............", "........########....", "####............####"}) {
+        for (Peer& peer : peers) peer.Write("b");  // makes an event, which changes no order
+        std::vector<int> before;
+        for (const Peer& peer : peers) before.push_back(peer.unread());
+        RpcServer::Get()->Turn(false);
+        EXPECT_EQ(call.code, 0) << "the reply of a server doesn't wait for them";
+        std::string found;
+        for (size_t i = 0; i < peers.size(); ++i) {
+          const int bytes = before[i] - peers[i].unread();
+          found += bytes > 0 ? '#' : '.';
+          EXPECT_LE(bytes, 70'000);
+        }
+        EXPECT_EQ(found, read);
+      }
+    });
+  }
+}
+
+TEST(Flood, OfSmallRequestsHoldsUpNoCallOfTheProcess) {
+  WithServer([] {
+    RpcServer::Get()->accounts().maxRequests_ = 10'000;
+    standin::Frame refused = Unsent(0);
+    refused.header.set_program_proc(SecureServerProgramId << 16 | ChallengeResponseProc);
+    std::string requests;
+    for (int i = 0; i < 100; ++i) requests += standin::Wire(-1).Encode(refused);
+    requests += Frame(0);
+    std::deque<Peer> peers;
+    for (int i = 0; i < 30; ++i) peers.emplace_back("").Write(requests);
+    for (int i = 0; i < 10; ++i) RpcServer::Get()->Turn(false);
+    bool hasBegun = false;
+    GlobalDispatchWA step;
+    const auto begin = [](void* hasBegun, int) { *static_cast<bool*>(hasBegun) = true; };
+    GlobalDispatch::Execute(begin, &hasBegun, 0, 0, &step);
+    for (int i = 0; i < 4; ++i) RpcServer::Get()->Turn(false);
+    EXPECT_TRUE(hasBegun);
+    for (int i = 0; i < 1000 && g_held.size() < peers.size(); ++i) Turn();
+    EXPECT_EQ(g_held.size(), peers.size()) << "their last requests arrive, too";
   });
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <pthread.h>
 #include <sys/socket.h>
 
@@ -193,6 +194,11 @@ class RawPeer {
 
   standin::Wire& wire() { return wire_; }
 
+  bool IsClosedInTime() const {
+    pollfd end = {.fd = sock_, .events = POLLRDHUP, .revents = 0};
+    return poll(&end, 1, 20'000) == 1;
+  }
+
  private:
   const int sock_;
   standin::Wire wire_;
@@ -275,13 +281,11 @@ TEST(Serve, PeerThatAsksAndNeverListens) {
   std::string requests;
   for (int i = 0; i < Requests; ++i) requests += peer.Request(1, "", SecureServerProgramId);
   peer.wire().WriteBytes(requests, false);
-  int replies = 0;
-  standin::Frame reply;
-  while (replies < Requests && peer.wire().ReadReply(&reply)) ++replies;
-  EXPECT_LT(replies, Requests);
+  EXPECT_TRUE(peer.IsClosedInTime());
 
   // As soon as they have been thrown away, others have their turn.
-  const auto serves = [&reply] {
+  const auto serves = [] {
+    standin::Frame reply;
     RawPeer other;
     other.wire().WriteBytes(other.Request(Echo), false);
     return other.wire().ReadReply(&reply);

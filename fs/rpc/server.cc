@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstdlib>
 #include <future>
 #include <memory>
@@ -73,9 +72,11 @@ bool SpliceDisabled() {
 }
 
 int HalfOfAllDescriptors() {
+  // Some hosts may have half a million, and each peer costs up to 10 KB.
+  constexpr rlim_t EnoughForPeers = 10'000;
   rlimit limit = {};
   getrlimit(RLIMIT_NOFILE, &limit);
-  return static_cast<int>(std::min<rlim_t>(limit.rlim_cur / 2, INT_MAX));
+  return static_cast<int>(std::min(limit.rlim_cur / 2, EnoughForPeers));
 }
 
 // 0 if there is none.

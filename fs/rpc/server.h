@@ -64,7 +64,9 @@ class RpcServer {
   void CloseSocket(Incoming* incoming);
   // Those that are open.
   std::vector<RpcBinding::Connection*> Connections();
-  void FinishLater(Incoming* incoming) { unfinished_.PushBack(incoming); }
+  // Reads from the socket when it has its turn, at the end of this round of events or of a later
+  // one.
+  void FinishLater(Incoming* incoming);
   // Closes it if no more of its ticket or message comes for the time-out of a call.
   void WaitForBytes(Incoming* incoming) { waiting_.PushBack(incoming); }
 
@@ -85,7 +87,7 @@ class RpcServer {
 
   static void StartKeepalive(int sock);
 
-  // The host program needs descriptors too: half of what the process may have,
+  // The host program needs descriptors too: half of what the process may have, but 10,000 at most,
   // unless a test says so. A peer that connects beyond this takes the place of the
   // oldest socket that has joined no binding, or is turned away if all have.
   std::atomic<int> maxAccepted_;
@@ -103,7 +105,7 @@ class RpcServer {
   void Flush();
   int WaitMillis();
   void HandleEvent(Incoming* incoming, uint32_t events);
-  void FinishSockets();
+  void FinishSockets(bool isBusy);
   void CloseStalled();
 
   static std::atomic<RpcServer*> server_;
@@ -124,6 +126,9 @@ class RpcServer {
   List<Incoming, OpenSockets> sockets_;
   List<Incoming, StrangerSockets> strangers_;  // that have joined no binding, oldest first
   List<Incoming, UnfinishedSockets> unfinished_;
+  // Sockets of peers that have connected to this process. Each round of events reads from a few of
+  // them only: a stranger with many sockets must not hold up the replies that this process awaits.
+  List<Incoming, UnfinishedSockets> unfinishedPeers_;
   List<Incoming, WaitingSockets> waiting_;  // the longest wait first
   std::vector<Incoming*> closed_;           // events of this round may still name them
   List<RpcBinding::Connection, ToBeFlushed> toFlush_;
