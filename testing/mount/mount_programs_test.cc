@@ -423,6 +423,19 @@ TEST_F(Programs, ASignalFlushesAndClosesWhatIsOpen) {
   close(gone);
 }
 
+TEST_F(Programs, ASecondSignalEndsAMountThatWaitsForItsCluster) {
+  master().Inject(FileServerProgramId, PathWalkPlusProc, {.delayMillis = standin::Fault::Long});
+  master().Inject(FileServerProgramId, LookupProc, {.delayMillis = standin::Fault::Long});
+  const pid_t waiting = StartShell("! ls " + mount_.path() + "/new");
+  ASSERT_TRUE(master().WaitForDelayed(1));
+  for (int i = 0; i < 2; ++i) kill(mount_.pid(), SIGTERM);  // they count as one
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  EXPECT_EQ(waitpid(mount_.pid(), nullptr, WNOHANG), 0);
+  EXPECT_EQ(mount_.Stop(), 1);
+  EXPECT_EQ(WaitFor(waiting), 0) << "ls waits for a mount that has ended";
+  master().EndDelays();
+}
+
 TEST_F(Programs, AnUnmountEndsTheDaemon) {
   ASSERT_EQ(umount(mount_.path().c_str()), 0);
   EXPECT_EQ(mount_.WaitForEnd(), 0);

@@ -2,6 +2,7 @@
 
 #include <getopt.h>
 #include <pthread.h>
+#include <semaphore.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -84,6 +85,68 @@ void Connect(std::string* cluster) {
   SetRoot(root);
 }
 
+// Only the thread that serves may take a signal, or it wouldn't wake up.
+void TakeNoSignals() {
+  sigset_t all;
+  sigfillset(&all);
+  pthread_sigmask(SIG_BLOCK, &all, nullptr);
+}
+
+// A signal lets the mount flush and close what is open. That lasts as long as its cluster is away,
+// so then another signal ends the mount at once.
+//
+// There is one, and its thread may last as long as the process.
+class Signals {
+ public:
+  static constexpr int Ending[] = {SIGHUP, SIGINT, SIGTERM};
+  static constexpr int WakingUp = SIGUSR1;  // ends a system call of the thread that serves
+
+  static void Handle(fuse_session* session) {
+    session_ = session;
+    sem_init(&arrived_, 0, 0);
+    signal(SIGPIPE, SIG_IGN);
+    struct sigaction action = {};  // without SA_RESTART
+    action.sa_handler = [](int) {};
+    sigaction(WakingUp, &action, nullptr);
+    action.sa_handler = [](int) {
+      fuse_session_exit(session_);
+      sem_post(&arrived_);
+    };
+    for (const int one : Ending) sigaction(one, &action, nullptr);
+    std::thread(EndAtOnceIfAsked).detach();
+  }
+  // Before the session is destroyed.
+  static void Ignore() {
+    for (const int one : Ending) signal(one, SIG_IGN);
+  }
+
+ private:
+  static void Await() {
+    while (sem_wait(&arrived_) != 0) {
+    }
+  }
+
+  static void EndAtOnceIfAsked() {
+    TakeNoSignals();
+    Await();
+    usleep(500'000);
+    // Two signals often come together, from a terminal and a shell. Only one that comes after this
+    // line loses data.
+    fputs(
+        "vorl-mount: waiting until all is written. Another signal ends the mount at once, and "
+        "what isn't written is lost\n",
+        stderr);
+    while (sem_trywait(&arrived_) == 0) {
+    }
+    Await();
+    fuse_session_unmount(session_);  // also if it is in use
+    _exit(1);
+  }
+
+  static inline fuse_session* session_;
+  static inline sem_t arrived_;
+};
+
 // The mount's standing with the location service. Its thread acts for the process,
 // and may last as long: so it is never destroyed.
 class Registration {
@@ -112,6 +175,7 @@ class Registration {
     const int code =
         fuseRegister(fs, directory_.c_str(), 0, &id_, &shutdown, false, HeartbeatSeconds);
     if (code == 0 && !shutdown) return true;
+    if (code == ENOENT) Fail("The mount needs this host's name, in $VORL_HOME/hostname", code);
     fuseLogging(LogOfMain, __LINE__, Fatal, "The cluster refuses the mount at %s, error %d",
                 directory_.c_str(), code);
     return false;
@@ -125,18 +189,16 @@ class Registration {
   }
 
   void KeepBeating(fuse_session* session, pthread_t server) {
-    // Only the thread that serves may take a signal, or it wouldn't wake up.
-    sigset_t all;
-    sigfillset(&all);
-    pthread_sigmask(SIG_BLOCK, &all, nullptr);
+    TakeNoSignals();
     for (bool goesOn = true;;) {
       sleep(HeartbeatSeconds);
       goesOn = goesOn && Beat();
       std::lock_guard hold(mtx_);
       if (stopped_) return;
       dismissed_ = !goesOn;
+      if (dismissed_) fuse_session_exit(session);
       // Again and again: it misses one that comes just before it waits.
-      if (dismissed_ || fuse_session_exited(session)) pthread_kill(server, SIGTERM);
+      if (fuse_session_exited(session)) pthread_kill(server, Signals::WakingUp);
     }
   }
 
@@ -194,7 +256,8 @@ int main(int argc, char** argv) {
 
   // Why not, libfuse tells itself.
   fuse_session* const session = NewSession(arguments);
-  if (!session || fuse_set_signal_handlers(session) != 0) return 1;
+  if (!session) return 1;
+  Signals::Handle(session);
   if (fuse_session_mount(session, arguments.directory.c_str()) != 0) return 1;
   registration.StartHeartbeats(session);
   bool good = ServeRequests(session);
@@ -203,7 +266,7 @@ int main(int argc, char** argv) {
   good &= CloseAllFiles();
   CloseAllDirectories();
   good &= registration.Stop();
-  fuse_remove_signal_handlers(session);
+  Signals::Ignore();
   fuse_session_destroy(session);
   return good ? 0 : 1;
 }
