@@ -94,11 +94,10 @@ int ClusterClient::Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint3
   GTRACE(Client, DEBUG, "Init: cluster %s pid %lld, RADA %lld.%lld.%lld.%lld:%lld, numRADAs %lld",
          NameOr(clusterName_, "(no-name)"), getpid(), PEER_ARGS(rada), numIps);
 
-  // Taken before the first connection, so that no ticket renewed since then is missed.
-  uint64_t ticketLoads = 0;
-  if (securityEnabled_) {
-    ticketLoads = Security::GetSecurityInstance()->TicketFileLoads();
-    if (UpdateCredentials() != 0) ticketLoads = 0;
+  if (dataSecurityOn_) {
+    ticketMonitor_ = std::make_unique<TicketMonitor>(this);
+    // Earlier clients may have left sessions of another user.
+    TicketMonitor::Look();
   }
 
   if (fsIpAddr != 0 || rootCid != 0) {
@@ -118,7 +117,6 @@ int ClusterClient::Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint3
   }
   rootCid_ = rootCid;
   rootCidLastRefreshed_ = Clock::Get().WallSeconds();
-  if (dataSecurityOn_) ticketMonitor_ = std::make_unique<TicketMonitor>(this, ticketLoads);
   GTRACE(Client, DEBUG, "Init: cluster %s, RADA %lld.%lld.%lld.%lld:%lld",
          NameOr(clusterName_, "(noname)"), PEER_ARGS(rada));
   return 0;

@@ -268,6 +268,17 @@ TEST(SecureClient, FollowsItsTicket) {
   EXPECT_GT(refreshes(), shown + 1);
   ClusterClient::PutClient(rig.client_.release());
   rada.EndDelays();
+
+  // Its sessions outlive a client. The next one may belong to another user.
+  const auto logins = [&] { return rada.Calls(SecureServerProgramId, ChallengeResponseProc); };
+  const int loginsBefore = logins();
+  EXPECT_TRUE(rig.Connect());
+  EXPECT_EQ(loginsBefore, logins());
+  Ticket ticket;
+  ticket.mutable_usercreds()->set_uid(getuid() + 1);
+  write(rig.cluster_.TicketFileLine(rig.cluster_.MakeTicket(ticket)));
+  EXPECT_TRUE(rig.Connect());
+  EXPECT_EQ(loginsBefore + 1, logins());
 }
 
 }  // namespace

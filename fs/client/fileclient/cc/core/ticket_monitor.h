@@ -8,21 +8,29 @@ namespace vorl::fs {
 
 class ClusterClient;
 
-// Notices a renewed ticket, and gives it to its client and to all bindings.
+// Notices a new ticket, and gives it to all clients and all bindings of the process. It may be
+// another user's: then no client may go on as the former one, for they share the bindings.
 //
 // Owned by the client of a secure cluster.
 class TicketMonitor {
  public:
-  // `seenLoads`: Security::TicketFileLoads() before the client read its ticket.
-  TicketMonitor(ClusterClient* client, uint64_t seenLoads);
+  // The client gets its first ticket from the next Look().
+  explicit TicketMonitor(ClusterClient* client);
+  ~TicketMonitor();
+
+  // Looks for a new ticket now. Each monitor does it every 30 seconds; call it before you hand
+  // out a client. Any thread may do so. It may read a file, but waits for no server.
+  static void Look();
 
  private:
   static constexpr uint64_t PeriodMillis = 30'000;
 
-  bool ReadNewTicket();
+  struct Process;
+  static Process& OfProcess();
 
   ClusterClient* const client_;
-  uint64_t seenLoads_;  // the thread's own
+  // Security::TicketFileLoads() when the client got its ticket. Guarded by Process::mtx.
+  uint64_t seenLoads_ = 0;
   ClientThread thread_;
 };
 

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <future>
+#include <optional>
 #include <thread>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
@@ -306,6 +307,48 @@ TEST(NewInstance, HasTheLatestTicket) {
     fs = hdfsConnectNewInstance("default", 0);
     EXPECT_EQ(fs->clnt, first);
     EXPECT_EQ(first->identity().clientUid, 500u);
+  });
+}
+
+TEST(Login, CountsForAllClientsFromTheNextConnect) {
+  InNewProcess([] {
+    Cluster cluster({.servers = 1, .secure = true});
+    const gid_t ownGroup = getegid();
+    CredentialsMsg user;
+    uint32_t sessionOf = 0;
+    cluster.server().Handle<PathWalkPlusRequest, PathWalkPlusResponse>(
+        FileServerProgramId, PathWalkPlusProc,
+        [&](const PathWalkPlusRequest& request, PathWalkPlusResponse* reply, standin::Call& call) {
+          user = request.creds();
+          sessionOf = call.session->uid();
+          reply->set_status(EACCES);
+        });
+    const auto logIn = [&](uint32_t uid, std::optional<gid_t> group) {
+      Ticket ticket;
+      ticket.mutable_usercreds()->set_uid(uid);
+      if (group) ticket.mutable_usercreds()->add_gids(*group);
+      cluster.installRoot().Write(Cluster::TicketFile,
+                                  cluster.TicketFileLine(cluster.MakeTicket(ticket)));
+    };
+    const auto expect = [&](hdfsFS fs, uint32_t uid, gid_t group) {
+      EXPECT_EQ(hdfsExists(fs, "/file"), -1);
+      EXPECT_EQ(user.uid(), uid);
+      EXPECT_EQ(user.gids(0), group);
+      EXPECT_EQ(sessionOf, uid);
+    };
+    logIn(4001, 5001);
+    const hdfsFS other = hdfsConnectNewInstance("default", 0);
+    for (const auto connect : {hdfsConnect, hdfsConnectNewInstance}) {
+      logIn(4001, 5001);
+      hdfsFS fs = connect("default", 0);
+      expect(fs, 4001, 5001);
+      hdfsDisconnect(fs);
+      logIn(4002, {});
+      fs = connect("default", 0);
+      expect(fs, 4002, ownGroup);
+      expect(other, 4002, ownGroup);
+      hdfsDisconnect(fs);
+    }
   });
 }
 

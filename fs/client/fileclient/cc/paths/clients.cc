@@ -17,6 +17,7 @@
 #include "fs/client/fileclient/cc/core/client_thread.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
@@ -197,6 +198,8 @@ int MakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client
 
 int FindOrMakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client) {
   if (!cce) return EINVAL;
+  // A program that connects does so as the user who has logged in last.
+  TicketMonitor::Look();
   if (newInstance) return MakeClient(cce, newInstance, client);
   if ((*client = CountCachedClient(cce))) return 0;
   Hold creating(cce->clusterClientCreateMutex);
