@@ -218,9 +218,8 @@ int Verdict::OnFailedUpdate(int code, bool refused) {
       DecreasingBackoff(__LINE__);
       return ECONNRESET;
     case ENOENT:
-      // The container has gone, for its volume was removed or made anew. The next attempt finds no
+      // The container has gone, and the cache has forgotten its place. The next attempt finds no
       // server for it, and callers know by that what has happened.
-      cache.RemoveEntryForCid(fid.cid());
       if (CountTry()) RandomBackoff(__LINE__);
       return EAGAIN;
     case NoTicket:

@@ -143,6 +143,8 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
          "ReportNodeFailure failed, error %s(%lld),Could not allocate new master for cid %llu, "
          "RADA: %lld.%lld.%lld.%lld:%lld",
          STRERROR(err), err, cid, PEER_ARGS(last.rada));
+  // The container has gone, for its volume was removed or made anew.
+  if (err == ENOENT) RemoveEntryForCid(cid);
   return err;
 }
 

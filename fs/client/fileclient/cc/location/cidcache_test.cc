@@ -320,6 +320,11 @@ TEST(CidCache, AVolumeNameGoesWithItsLocation) {
   EXPECT_EQ(-ENOENT, user.Read(cid));
   EXPECT_EQ(1, lookupsOfTheName()) << "another volume may have the name by now";
 
+  ASSERT_EQ(0, user.Update(cid));
+  rig.Inject(rada::ContainerOnFileServerFailProc, {.status = ENOENT});
+  EXPECT_EQ(ENOENT, user.cache.ReportNodeFailure(cid, user.binding, user.serverId));
+  EXPECT_EQ(1, lookupsOfTheName()) << "the same, heard after a failure";
+
   user.cache.setNoDelete(cid, true);
   user.cache.RemoveEntryForCid(cid);
   EXPECT_EQ(0, lookupsOfTheName()) << "pinned";
