@@ -176,7 +176,11 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
   if (reply.has_clienttopo()) cidCache_->setMyTopology(reply.clienttopo());
   if (reply.has_zkconnectstring()) client.SetZkConnectString(reply.zkconnectstring());
   *cid = AddRootContainer(&reply);
-  return *cid ? 0 : ENOENT;
+  if (*cid) return 0;
+  // If the reply names a container, the volume exists, but none of its servers is up. Callers would
+  // take an ENOENT for its removal.
+  const bool exists = reply.mirrorcontainers_size() > 0 || reply.container().containerid() != 0;
+  return exists ? EAGAIN : ENOENT;
 }
 
 // Answers the container, or 0 if there is none that can be used.

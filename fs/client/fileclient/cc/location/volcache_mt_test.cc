@@ -130,7 +130,7 @@ TEST_F(VolCacheTest, KeepsNoFailure) {
       {"another error", [](auto* reply) { reply->set_status(EACCES); }, -EACCES},
       {"no container", [](auto* reply) { reply->clear_container(); }, -ENOENT},
       {"container 0", [](auto* reply) { reply->mutable_container()->set_containerid(0); }, -ENOENT},
-      {"no servers", [](auto* reply) { reply->mutable_container()->clear_aservers(); }, -ENOENT},
+      {"no servers", [](auto* reply) { reply->mutable_container()->clear_aservers(); }, -EAGAIN},
   };
   for (const auto& c : kCases) {
     Forge<ContainerRootLookupResponse>(ContainerRootLookupProc, c.forge);
@@ -208,7 +208,7 @@ TEST_F(VolCacheTest, OneAsksForAll) {
          {.times = Threads, .forge = standin::Change<ContainerRootLookupResponse>([](auto* reply) {
                               reply->mutable_container()->clear_aservers();
                             })},
-         -ENOENT},
+         -EAGAIN},
         {"dies once", {.delayMillis = 200, .drop = true}, home},
     };
     for (const auto& c : kCases) {

@@ -685,7 +685,7 @@ TEST_F(Paths, VolumesAreListedByTheirRoots) {
   EXPECT_EQ(client_->cidCache_.GetRWCid(listed_.at(0).fid.cid()), root.cid());
 }
 
-// Else who mirrors the directory removes the volume's copy.
+// A program that mirrors the directory would remove the copy of a volume that isn't listed.
 TEST_F(Paths, AVolumeThatCannotBeReadIsListedAllTheSame) {
   const Fid root = files_.MakeVolume("/d/vol", "v", {.mode = 0711});
   const auto listed = [&](const Fid& fid) {
@@ -709,6 +709,11 @@ TEST_F(Paths, AVolumeThatCannotBeReadIsListedAllTheSame) {
   const Fid link = listed_[0].volAttr->fid;
   client_->cidCache_.RemoveVolume("v");
   cluster_.rada().Inject(RadaProgramId, rada::ContainerRootLookupProc, {.times = 2, .status = EIO});
+  listed(link);
+  const auto allDown = standin::Change<rada::ContainerRootLookupResponse>(
+      [](auto* reply) { reply->mutable_container()->clear_aservers(); });
+  cluster_.rada().Inject(RadaProgramId, rada::ContainerRootLookupProc,
+                         {.times = 2, .forge = allDown});
   listed(link);
 }
 
