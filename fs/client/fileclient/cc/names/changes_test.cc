@@ -340,6 +340,20 @@ TEST_F(Changes, AnOpenSeesAllOfAFileWhosePathAnotherThreadEnters) {
   ASSERT_EQ(second, first) << err;
   EXPECT_EQ(second->fileSize(), 11);
   client_->Close(second, false);
+
+  Purge("/d/f");
+  ASSERT_EQ(Lookup("/d"), 0);
+  const auto enterAndReplace = [&](standin::Frame& frame) {
+    enter(frame);
+    files_.Remove("/d/f");
+    files_.MakeFile("/d/f", "the next");
+  };
+  Inject(PathWalkPlusProc, {.status = ESTALE});
+  Inject(PathWalkPlusProc, {.status = ESTALE, .forge = enterAndReplace});
+  Inode* const next = client_->Open("/d/f", &err, true, nullptr);
+  ASSERT_TRUE(next) << err;
+  EXPECT_EQ(next->fileSize(), 8);
+  client_->Close(next, false);
   client_->Close(first, false);
 }
 

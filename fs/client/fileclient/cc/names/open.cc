@@ -125,7 +125,7 @@ int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fi
     const int err = FetchAttrs(client, fid, fattr);
     if (err == 0 && link) fattr->volAttr = *link;
     if (err == 0 || err == EAGAIN) return err;  // a soft mount has tried enough
-    // The path leads to nothing, or to another file by now. Streams on the old one go on.
+    // The path leads to nothing, or to another file by now. Streams on the old file go on.
     client->fidCache_->DeleteFidCacheEntry(file, nullptr);
   } else {
     GTRACE(Client, DEBUG, ">Open: file %s not found in cache", file);
@@ -134,8 +134,13 @@ int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fi
   bool fromCache;
   const int err =
       client->LookupFid(file, nullptr, trailpath, fid, true, nullptr, fattr, nullptr, &fromCache);
-  // Another thread may have entered the path meanwhile.
-  return err == 0 && fromCache ? FetchAttrs(client, fid, fattr) : err;
+  if (err || !fromCache) return err;
+  // Another thread has entered the path meanwhile, and the file may have been replaced again since.
+  // A walk from the root's fid asks the servers, whatever is cached.
+  FidMsg root;
+  client->GetRootFid(&root);
+  const std::string here(WithoutOwnCluster(*client, file));
+  return client->LookupFid(here.c_str(), nullptr, trailpath, fid, true, &root, fattr);
 }
 
 }  // namespace
