@@ -321,6 +321,16 @@ TEST_F(Programs, RmdirTakesNothingThatAnotherHostHasMade) {
   EXPECT_TRUE(files_.Exists("/lock"));
 }
 
+TEST_F(Programs, ALinkCountTellsWhoHasTheLock) {
+  const std::string own = mount_.path() + "/own";
+  ASSERT_EQ(close(Open("/own", O_CREAT | O_WRONLY)), 0);
+  master().Inject(FileServerProgramId, HardLinkProc, {.loseReply = true, .hangUp = true});
+  EXPECT_EQ(link(own.c_str(), (mount_.path() + "/lock").c_str()) ? errno : 0, EEXIST);
+  struct stat seen;
+  ASSERT_EQ(stat(own.c_str(), &seen), 0);
+  EXPECT_EQ(seen.st_nlink, 2);
+}
+
 TEST_F(Programs, AnAppendGoesBehindThatOfAnotherHost) {
   const std::string parts(3 << 20, 'x');  // of 1 MiB, for the kernel
   files_.MakeFile("/log", "one ");

@@ -131,8 +131,9 @@ int Rename(fuse_req_t req, fuse_ino_t from, const char* name, fuse_ino_t to, con
   return Reply(req, Changed(rename_ll(fs, FidOf(from), name, FidOf(to), newName)));
 }
 
-// `isDirectory` is what the kernel has found. By now the name may be another host's, and of the
-// other kind, which remove_ll would remove, too. The code, and which file it was.
+// Removes a directory, or with `isDirectory` false another file, and tells its fid in `file`.
+// Answers a code. The kernel has seen of which kind it is, but another host may have replaced it
+// since, and remove_ll would take either kind.
 int Remove(fuse_ino_t parent, const char* name, bool isDirectory, FuseFid* file) {
   FuseFileAttr attr = {};
   if (const int code = lookup_ll(fs, FidOf(parent), name, file, &attr)) return code;

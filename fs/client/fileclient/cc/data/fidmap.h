@@ -55,8 +55,9 @@ class Fidmap {
   void ClearEntryForOffset(Inode* inode, uint64_t offset);
   // The file has been truncated.
   void ClearAllEntriesForFid(const Fid& fid);
-  // Call this when the file is opened. If another client has removed a chunk, the chunk's server
-  // answers ESTALE. If it has filled a hole, no server would tell.
+  // Call this when the file is opened. Forgets its holes, for no server tells that another client
+  // has filled one. Keeps its fids: if another client has removed a chunk, the server answers
+  // ESTALE.
   void ForgetHoles(const Fid& fid);
 
  private:

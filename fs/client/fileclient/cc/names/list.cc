@@ -105,7 +105,7 @@ int DescribeVolume(ClusterClient* client, const FidMsg& dir, const std::string& 
   const Fid former = *root;
   if (const int missing = find()) return missing;
   if (Fid(*root) != former) err = client->GetAttr(root, record);
-  return err == ENOENT ? EIO : err;  // it was about the root alone
+  return err == ENOENT ? EIO : err;  // the volume is there, and only its root is missing
 }
 
 // The record describes the root of the volume. If that can't be read just now, the record has the
