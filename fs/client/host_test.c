@@ -373,6 +373,17 @@ static void cancel_senders(void) {
   finish(ITEMS);
 }
 
+static void close_late(void) {
+  must(face->flush() | face->close(), "close");
+}
+
+/* Its child ends with the same data, but doesn't have to send it. */
+static void leave_unsent(void) {
+  send_items(0, 1);
+  if (fork() == 0) exit(0);
+  wait(NULL);
+}
+
 int main(int argc, char** argv) {
   if (argc != 3) return 2;
   for (face = faces; strcmp(face->name, argv[1]) != 0;) face++;
@@ -387,7 +398,9 @@ int main(int argc, char** argv) {
   if (strcmp(scene, "closed") == 0) return be_without_streams(), 0;
   if (strcmp(scene, "start") == 0) return fork_while_it_starts(), 0;
   if (strcmp(scene, "signal") == 0) interrupt_all_the_time();
+  if (strcmp(scene, "late") == 0) atexit(close_late);
   must(face->open(), "open");
+  if (strcmp(scene, "late") == 0 || strcmp(scene, "unsent") == 0) return leave_unsent(), 0;
   if (strcmp(scene, "fork") == 0) return fork_in_between(), 0;
   if (strcmp(scene, "cancel") == 0) return cancel_senders(), 0;
   send_items(0, ITEMS);

@@ -36,7 +36,7 @@ play() {  # face, scene, install root, what its standard error must name
 
 plays=()
 for face in files tables streams; do
-  for scene in exit fork crowd signal closed; do
+  for scene in exit fork crowd signal closed late unsent; do
     play $face $scene & plays+=($!)
   done
   play $face cancel & plays+=($!)
@@ -52,4 +52,12 @@ for face in files tables streams; do play $face start & plays+=($!); done
 play files plain tabbed "a tab, where only spaces separate" & plays+=($!)
 status=0
 for pid in "${plays[@]}"; do wait "$pid" || status=1; done
+
+# Only who leaves data unsent hears of it, once.
+for face in files tables streams; do
+  for scene in late:0 signal:0 unsent:1; do
+    told=$(grep -c "unsent data.* for: $face\." "$dir/$face.${scene%:*}..log") || true
+    [ "$told" = "${scene#*:}" ] || { echo "host_test: $face $scene is told of $told times" >&2; status=1; }
+  done
+done
 exit $status

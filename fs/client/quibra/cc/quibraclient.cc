@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/jni/jni_common.h"
 #include "fs/common/host/background_thread.h"
@@ -34,6 +35,30 @@ int Bind(const StreamUser& user, ClusterClient* cluster) {
 
 }  // namespace
 
+// Keeps a Java user-info object, for a stream client and for the look-ups of its user. A
+// look-up under way may outlive the client.
+class JavaUser {
+ public:
+  JavaUser(JNIEnv* env, jobject userInfo) : object_(env->NewGlobalRef(userInfo)) {}
+  ~JavaUser() {
+    JNIEnv* const env = object_ ? GetJniEnv() : nullptr;
+    if (env) env->DeleteGlobalRef(object_);
+  }
+  JavaUser(const JavaUser&) = delete;
+
+  // Null if Java had no memory for it.
+  jobject object() const { return object_; }
+
+  // Fills the object with the user's ids and grant, as the cluster knows them now.
+  int LookUp(ClusterClient* cluster) const {
+    JNIEnv* const env = GetJniEnv();
+    return env ? AsCode(GetUserInfo(env, cluster, object_)) : EINVAL;
+  }
+
+ private:
+  const jobject object_;
+};
+
 UserScope::UserScope(const QuibraClient& client, ClusterClient* cluster)
     : error_(client.BindUser(cluster)) {}
 
@@ -50,14 +75,14 @@ QuibraClient::QuibraClient(const QuibraConfig* config, int32_t magic, JNIEnv* en
     GTRACE(StreamsClient, DEBUG, "QuibraClient: usrCreds uid(%u)", userCreds->uid());
     if (!userCreds->has_uid()) initError_ = EINVAL;
   } else if (env && userInfo) {
-    userInfo_ = env->NewGlobalRef(userInfo);
+    userInfo_ = std::make_shared<const JavaUser>(env, userInfo);
     ClusterClient* const cluster = GetDefaultClusterClient();
-    initError_ = !userInfo_ ? ENOMEM : cluster ? ResolveUser(env, cluster) : 0;
+    initError_ = !userInfo_->object() ? ENOMEM : cluster ? ResolveUser(cluster) : 0;
   }
 }
 
 QuibraClient::~QuibraClient() {
-  CloseClient(nullptr);
+  CloseClient();
 }
 
 void QuibraClient::FinishLater(const std::function<void()>& rest) {
@@ -66,7 +91,7 @@ void QuibraClient::FinishLater(const std::function<void()>& rest) {
   StartOnPool({.lane = WriteQueue::Streams, .user = nullptr}, rest);
 }
 
-void QuibraClient::CloseClient(JNIEnv* env) {
+void QuibraClient::CloseClient() {
   NameMap<StreamRef> streams;
   {
     std::lock_guard<std::mutex> hold(openStreamMutex_);
@@ -74,16 +99,22 @@ void QuibraClient::CloseClient(JNIEnv* env) {
     openFids_.clear();
   }
   if (!userInfo_) return;
-  if (!env) env = GetJniEnv();
-  if (env) env->DeleteGlobalRef(userInfo_);
-  userInfo_ = nullptr;
   // Or a late call would go out as the process's user.
   initError_ = EINVAL;
+  user_ = nullptr;
+  userInfo_ = nullptr;
 }
 
-int QuibraClient::ResolveUser(JNIEnv* env, ClusterClient* cluster) const {
-  if (const int err = env ? GetUserInfo(env, cluster, userInfo_) : EINVAL) return AsCode(err);
-  userResolved_ = true;
+int QuibraClient::ResolveUser(ClusterClient* cluster) const {
+  if (const int err = userInfo_->LookUp(cluster)) return err;
+  std::call_once(userFound_, [&] {
+    const auto lookUp = [cluster, user = userInfo_] {
+      return user->LookUp(cluster) ? nullptr : user;
+    };
+    user_ = std::make_unique<const NamedUser<const JavaUser>>(cluster->userLookups_.get(),
+                                                              userInfo_, lookUp);
+    userResolved_ = true;
+  });
   return 0;
 }
 
@@ -91,9 +122,9 @@ int QuibraClient::BindUser(ClusterClient* cluster) const {
   if (initError_) return initError_;
   // Made while there was no default cluster, the Java object still holds root's uid.
   if (userInfo_ && !userResolved_) {
-    if (const int err = ResolveUser(GetJniEnv(), cluster)) return err;
+    if (const int err = ResolveUser(cluster)) return err;
   }
-  return Bind({userCreds_.get(), userInfo_}, cluster);
+  return Bind({userCreds_.get(), userInfo_ ? user_->Get()->object() : nullptr}, cluster);
 }
 
 int QuibraClient::GetOwnUserName(std::string* name) const {

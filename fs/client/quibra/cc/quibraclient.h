@@ -23,6 +23,7 @@ namespace vorl::fs {
 
 class ColumnFamily;
 class Inode;
+class JavaUser;
 class JoinGroupRequest;
 class JoinGroupResponse;
 class QuibraClient;
@@ -33,6 +34,8 @@ class SubscriptionResponse;
 class SubscriptionUpdateAck;
 class TableUpstreamDesc;
 class TopicFeedStatInfo;
+template <class Answer>
+class NamedUser;
 
 // An open stream. Whoever lets go of it last closes its table, which may take a remote
 // call: hold no lock then. It may outlive its client.
@@ -134,8 +137,7 @@ class QuibraClient : public QuibraMagic {
   // Unless it is 0, the user can't be resolved, and the client must not be handed out.
   int initError() const { return initError_; }
   // Lets go of the open streams and the Java user. Nobody may use the client any more.
-  // `env` may be null.
-  void CloseClient(JNIEnv* env);
+  void CloseClient();
 
   virtual bool isChangelog() const { return false; }
   const QuibraConfig& config() const { return config_; }
@@ -237,7 +239,7 @@ class QuibraClient : public QuibraMagic {
   friend class UserScope;
 
   int BindUser(ClusterClient* cluster) const;
-  int ResolveUser(JNIEnv* env, ClusterClient* cluster) const;
+  int ResolveUser(ClusterClient* cluster) const;
   StreamRef FindOpenStream(std::string_view normalizedName);
   int OpenStreamOn(ClusterClient* cluster, std::string_view streamName, bool canCache,
                    StreamRef* sinfo);
@@ -246,7 +248,11 @@ class QuibraClient : public QuibraMagic {
                             const QuibraTopicMetaEntry& newEntry, bool* putExecutedp,
                             bool* replyLost);
 
-  _jobject* userInfo_ = nullptr;  // a global reference
+  std::shared_ptr<const JavaUser> userInfo_;
+  // Looks the user up again now and then, for groups change and grants expire. It is set by
+  // the first look-up that succeeds, together with userResolved_.
+  mutable std::unique_ptr<const NamedUser<const JavaUser>> user_;
+  mutable std::once_flag userFound_;
   mutable std::atomic<bool> userResolved_{false};
   std::unique_ptr<const CredentialsMsg> userCreds_;
   int initError_ = 0;

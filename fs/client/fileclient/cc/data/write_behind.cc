@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/writebuf.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/common/host/unsent_data.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -75,7 +76,7 @@ int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode
 
     lock.lock();
     poolIsFull |= HandOverOpenLocked();  // of another writer, meanwhile
-    ++wbufCount_;
+    CountBuffer();
     note();
     if (full) {
       poolIsFull |= HandOverLocked(wb);
@@ -109,7 +110,7 @@ int FileWrites::AddInline(Piece* piece, IovCursor* source, const WriteMode& mode
     lock.lock();
     HandOverOpenLocked();
   }
-  ++wbufCount_;
+  CountBuffer();
   HandOverLocked(wb);
   const uint64_t truncations = numTruncations_;
   lock.unlock();
@@ -157,6 +158,10 @@ bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
   return g_WriteQueue.Enq(wb, WriteQueue::Files);
 }
 
+void FileWrites::CountBuffer() {
+  if (wbufCount_++ == 0) UnsentData::Note(UnsentData::Files, true);
+}
+
 void FileWrites::MarkBufferClean(ClientWriteBuffer* wb) {
   {
     std::lock_guard lock(orderMtx_);
@@ -166,7 +171,7 @@ void FileWrites::MarkBufferClean(ClientWriteBuffer* wb) {
       if (--later->blockers_ == 0 && !later->inline_) g_WriteQueue.Enq(later, WriteQueue::Files);
     }
     wb->Unlink();
-    --wbufCount_;
+    if (--wbufCount_ == 0) UnsentData::Note(UnsentData::Files, false);
   }
   written_.notify_all();
 }

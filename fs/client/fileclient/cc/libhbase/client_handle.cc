@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/common/assert.h"
 #include "fs/common/host/call_frame.h"
+#include "fs/common/host/unsent_data.h"
 
 namespace vorl::fs {
 namespace {
@@ -55,6 +56,7 @@ int VoduZOClientHandle::EnqueueMutation(VoduZOOpHandle* op) {
   if (!VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true, &waker)) return ENOBUFS;
   ++numOutStandingAsyncRequests;
   ++last_.numEnqueuedMutations;
+  if (numQueuedMutations_++ == 0) UnsentData::Note(UnsentData::Tables, true);
   return 0;
 }
 
@@ -82,6 +84,7 @@ void VoduZOClientHandle::dequeueMutation(uint64_t sequenceNumber) {
   FlushCallRecord& record = RecordOfLocked(sequenceNumber);
   VORL_ASSERT(record.numEnqueuedMutations > 0);
   --record.numEnqueuedMutations;
+  if (--numQueuedMutations_ == 0) UnsentData::Note(UnsentData::Tables, false);
   ++record.numUnflushedMutations;
   if (record.callback && record.AwaitsOnlyBuffers()) FlushAndLeave(lock);
 }

@@ -66,6 +66,7 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
   // Guards all below. Taken before the pool's lock; held for no callback and no flush.
   std::mutex clientHandleMtx;
   uint32_t numOutStandingAsyncRequests = 0;
+  uint32_t numQueuedMutations_ = 0;  // that no worker has begun yet
   std::deque<FlushCallRecord> flushCalls;
   // Counts the mutations behind the last flush. Its callback is that of the disconnection.
   FlushCallRecord last_;

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/host/call_frame.h"
+#include "fs/common/host/unsent_data.h"
 #include "fs/common/lock_soon.h"
 #include "fs/rpc/iov_cursor.h"
 
@@ -279,6 +280,7 @@ void PutBuffers::MakeRoomLocked(const Buffer& buffer, std::span<ApiCommonPut* co
 void PutBuffers::AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call) {
   buffer->AddRow({row.put, row.keyHash}, row.size, row.descriptor, call && call->blocks);
   if (buffer->sharesRange) sharedKeys_.Enter(std::span(&row.keyHash, 1), buffer.get());
+  if (unflushedPutBytes_ + flushedPutBytes_ == 0) UnsentData::Note(UnsentData::Tables, true);
   unflushedPutBytes_ += row.size;
   const int sizeClass = std::min<uint64_t>(buffer->bytesUsed >> 13, std::size(liveBySize_) - 1);
   if (sizeClass != buffer->sizeClass) {
@@ -486,6 +488,7 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
   buffer->flushError = err;
   buffer->state = DbClntPutBuffer::Answered;
   flushedPutBytes_ -= buffer->bytesUsed;
+  if (unflushedPutBytes_ + flushedPutBytes_ == 0) UnsentData::Note(UnsentData::Tables, false);
   if (!buffer->feed.empty()) StartFeedLocked(buffer->feed);
   keysUnderWay_.Leave(buffer->keys(), buffer);
   for (DbClntPutBuffer* follower : buffer->followers) {

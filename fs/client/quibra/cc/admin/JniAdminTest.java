@@ -1,7 +1,9 @@
+import com.vorl.fs.jni.ClientInitParams;
 import com.vorl.fs.jni.ErrorValue;
 import com.vorl.fs.jni.QuibraJniAdmin;
 import com.vorl.fs.jni.VorlUserInfo;
 import com.vorl.testing.Check;
+import com.vorl.testing.Client;
 import com.vorl.testing.Standin;
 import java.nio.ByteBuffer;
 import java.util.ArrayList;
@@ -10,6 +12,7 @@ import java.util.function.Function;
 
 public final class JniAdminTest {
   static final int ENOENT = 2, EEXIST = 17, EINVAL = 22, ESTALE = 116, STAT = 2;
+  static final int USERS_ARE_KEPT = 1; // seconds
   static final QuibraJniAdmin admin = new QuibraJniAdmin();
 
   static int varint(ByteBuffer in) {
@@ -92,19 +95,26 @@ public final class JniAdminTest {
     }
   }
 
-  static void users() {
+  static void users() throws InterruptedException {
     VorlUserInfo user = new VorlUserInfo();
     Check.equal("a user without a name", 0L, admin.OpenAdmin(user));
     user.userName = user.fullUserName = "nobody";
     user.impersonated = true;
     long handle = admin.OpenAdmin(user);
     Check.equal("his uid", 65534, user.uid);
+    int[] groups = user.gids;
+    user.gids = new int[] {77};
+    Thread.sleep(USERS_ARE_KEPT * 1000);
     Check.equal("his topic", 0, admin.CreateTopic(handle, "/s:his", 1));
+    Check.equal("he has been looked up again", groups[0], user.gids[0]);
     admin.CloseAdmin(handle);
   }
 
   public static void main(String[] args) throws Exception {
-    try (Standin cluster = new Standin("--secure", "--servers", "1", "--stream", "/s:3")) {
+    ClientInitParams options = new ClientInitParams();
+    options.uidCacheTimeoutSeconds = USERS_ARE_KEPT;
+    try (Standin cluster = new Standin("--secure", "--servers", "1", "--stream", "/s:3");
+         Client first = new Client(options)) {
       long handle = admin.OpenAdmin(null);
       topics(handle);
       statistics(cluster, handle);

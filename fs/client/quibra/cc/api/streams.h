@@ -16,7 +16,9 @@
 #include <stdbool.h>
 #include <stdint.h>
 
-/* With VORL_TYPED_HANDLES each kind of handle has a type of its own, for the compiler to check. */
+/* With VORL_TYPED_HANDLES each kind of handle has a type of its own, for the compiler to check. The
+ * library is built so. If you build both it and your program with clang's -fsanitize=undefined,
+ * define it too, or the sanitizer reports each callback for its type. */
 #ifdef VORL_TYPED_HANDLES
 #define VORL_STREAMS_HANDLE(kind) struct kind*
 #else

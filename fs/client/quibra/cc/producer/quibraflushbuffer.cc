@@ -118,6 +118,9 @@ int QuibraFlushBuffer::FlushWrite(JNIEnv**) {
 
 void QuibraFlushBuffer::DoCallbacks(size_t from) {
   const auto batches = std::span(batches_).subspan(from, settled_ - from);
+  uint64_t numRecords = 0;
+  for (const ProducerRecordBatch& batch : batches) numRecords += batch.numRecords_;
+  sendBuffer_->NoteAnswered(numRecords);
   {
     const CallbackScope scope(producer_, CallbackScope::OfProducer);
     batches.front().records().front()->DoCallbacks(batches, sendBuffer_->feedindex());

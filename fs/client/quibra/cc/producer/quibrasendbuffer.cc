@@ -8,6 +8,7 @@
 #include "fs/client/quibra/cc/producer/quibraflushbuffer.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/common/host/call_frame.h"
+#include "fs/common/host/unsent_data.h"
 #include "fs/common/lock_soon.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/common/trace/trace.h"
@@ -55,6 +56,7 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
   if (batches_.empty()) batches_.reserve(numLastFlushed_);
   if (needsBatch()) batches_.emplace_back(++numTotalBatches_);
   batches_.back().AddRecordToBatch(record, claim);
+  if (numUnsent_++ == 0) UnsentData::Note(UnsentData::Streams, true);
   flushPendingSize_ += record->size();
   totalSize_ += record->size();
   NewFlushes flushes;
@@ -172,6 +174,11 @@ void QuibraSendBuffer::WaitForFlush(int64_t mark) {
   std::unique_lock<std::mutex> lock(mtx_);
   // Batches that were asked for stay behind only while an older flush is under way.
   cv_.wait(lock, [&] { return inFlush_.empty() || inFlush_.front() > mark; });
+}
+
+void QuibraSendBuffer::NoteAnswered(uint64_t numRecords) {
+  Hold hold(mtx_);
+  if ((numUnsent_ -= numRecords) == 0) UnsentData::Note(UnsentData::Streams, false);
 }
 
 void QuibraSendBuffer::FlusherDone(int64_t firstSeqnum, uint64_t size) {

@@ -66,6 +66,8 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   // Until all up to the mark has been called back.
   void WaitForFlush(int64_t mark);
 
+  // By a flush, before it calls back for that many records.
+  void NoteAnswered(uint64_t numRecords);
   // By a flush, after its last callback.
   void FlusherDone(int64_t firstSeqnum, uint64_t size);
 
@@ -109,6 +111,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   size_t numLastFlushed_ = 0;                 // the batches of the last flush
   uint64_t flushPendingSize_ = 0;             // of those
   uint64_t totalSize_ = 0;                    // with those in flushes
+  uint64_t numUnsent_ = 0;                    // records without an answer
   SizeBuckets::Place place_;
 
   // Sequence numbers of batches.
