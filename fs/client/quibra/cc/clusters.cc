@@ -6,6 +6,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
+#include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
@@ -73,7 +74,8 @@ ClusterClient* FindOrConnect(const char* name, int* err) {
 
 void SetClientOptions(JNIEnv* env, const QuibraConfig& config) {
   setJNIEnv(env);
-  if (quibraDefaultCluster) return;
+  // A stream client works for the user who has logged in last, too.
+  if (quibraDefaultCluster) return TicketMonitor::Look();
   const bool skipCoreSiteXml = false;
   SetDBClientOptions(env, nullptr, WriterThreads, 0,
                      config.rpcTimeoutIsSet_ ? config.rpcTimeout_ : 0,

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/quibra/cc/api/handles.h"
@@ -213,6 +214,21 @@ TEST(Streams, LeavesToTheSiteWhatNobodyHasSet) {
     const QuibraClient client(&config, 0, nullptr, nullptr, nullptr);
     EXPECT_EQ(66, Startup().clientInitParams.rpcTimeout);
     EXPECT_TRUE(Startup().clientInitParams.hardMount);
+  });
+}
+
+TEST(Streams, AClientWorksForTheUserWhoHasLoggedInLast) {
+  InNewProcess([] {
+    standin::Cluster cluster({.servers = 1, .secure = true});
+    for (const uint32_t uid : {4001, 4002}) {
+      Ticket ticket;
+      ticket.mutable_usercreds()->set_uid(uid);
+      cluster.installRoot().Write(standin::Cluster::TicketFile,
+                                  cluster.TicketFileLine(cluster.MakeTicket(ticket)));
+      const QuibraClient client(nullptr, 0, nullptr, nullptr, nullptr);
+      ASSERT_TRUE(GetDefaultClusterClient());
+      EXPECT_EQ(GetDefaultClusterClient()->identity().clientUid, uid);
+    }
   });
 }
 
