@@ -152,14 +152,11 @@ ClusterClient* TakeForgottenClient(const Origin& origin) {
   return nullptr;
 }
 
-// The same, up to date. Null if there is none.
+// The same, with nothing out of date: FindOrMakeClient has looked for a new ticket. Null if
+// there is none.
 ClusterClient* RenewClient(const Origin& origin) {
   ClusterClient* const client = TakeForgottenClient(origin);
   if (!client) return nullptr;
-  if (client->securityEnabled_ && client->UpdateCredentials() != 0) {
-    ReleaseConnection(client);
-    return nullptr;
-  }
   // A new one would find out whether the process may act for others by now.
   if (!client->securityEnabled_) client->CheckImpersonation();
   const char* const all = "";
