@@ -504,6 +504,21 @@ TEST(StalledPeer, IsClosedInMidMessageOrTicket) {
   }
 }
 
+TEST(StalledPeer, IsNoneWhileItsBytesWaitToBeRead) {
+  WithServer([] {
+    RpcBinding::timeoutSeconds_ = 10;
+    Peer slow(Claim(5000));
+    std::deque<Peer> inFront;
+    for (int i = 0; i < 8; ++i) inFront.emplace_back("");
+    for (int i = 0; i < 101; ++i) RpcBindingInstance::Get().timer.RunCallTimer();
+    for (Peer& peer : inFront) peer.Write("x");
+    slow.Write("x");
+    RpcServer::Get()->Turn(false);
+    EXPECT_EQ(slow.unread(), 1) << "or the test shows nothing";
+    EXPECT_TRUE(slow.isOpen());
+  });
+}
+
 TEST(StalledPeer, OtherWaitsAreNotItsBusiness) {
   WithServer([] {
     const std::string frame = Frame(5000, 10);
