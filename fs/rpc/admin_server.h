@@ -43,8 +43,9 @@ class RpcAdminServer : public RpcProgram {
   void CopyPage(int start, QueryBindingsResponse* reply) const;
 
   bool isAsking_ = false;  // the thread that asks the kernel runs
-  // The kernel is asked about the first of them. One by one, or a flood of requests would come back
-  // from that thread at once and stand before this process's own calls.
+  // Those whose user isn't known yet. The kernel is asked about the first of them, and then about
+  // the next. Otherwise the answers to a flood of requests would arrive at once, and this process's
+  // own calls would wait behind them in the RPC thread's queue.
   List<Caller, Caller> callers_;
   QueryBindingsResponse listing_;
   uint64_t listingEndsMillis_ = 0;  // until then it can be read on, and no other is made

@@ -124,8 +124,8 @@ RpcBinding* RpcBindingInstance::LookupWKBindingLocked(const std::vector<uint32_t
         continue;
       }
       VerifyBinding(*binding, ips, cluster, options);
-      // The session of a secure one belongs to this process's user in its cluster. Another
-      // cluster, which may name any address for its servers, mustn't get at it.
+      // A secure binding acts as this process's user in its own cluster. Another cluster may tell
+      // any address for its servers, so what is meant for that one mustn't go out here.
       if (cluster.empty() || !binding->secure_ || ClusterOfLocked(*binding).name == cluster) {
         return binding;
       }

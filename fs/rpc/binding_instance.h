@@ -56,8 +56,8 @@ class RpcBindingInstance {
   // Its twin of key type RadaKey, which learns what the binding has learnt.
   RpcBinding* TwinOf(RpcBinding* binding);
 
-  // Does it for each binding in `oldLogins` that has no more calls under way. Each turn
-  // of the RPC thread calls this.
+  // The RPC thread calls this in each turn. Calls RpcBinding::LogInAnew for the bindings in
+  // `oldLogins`.
   void LogInAnew();
 
   // All connections: of named bindings first, then those of peers that can't be

@@ -51,8 +51,8 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   // Writes until everything has left or the socket is full.
   void NotifyReadyToWrite();
 
-  // Whether a call or a reply is under way on it, or a request of the peer's is yet to
-  // be answered.
+  // Whether a call or a reply is under way on this connection, or a request of the peer's
+  // is yet to be answered.
   bool isBusy() const {
     return connectState_ == Connected && (!xmitQ_.empty() || !awaiting_.empty() || unanswered_ > 0);
   }
@@ -113,7 +113,7 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   List<RpcWorkArea, InSendQueue> xmitQ_;     // framed; of the first a part may have left
   List<RpcWorkArea, InSendQueue> awaiting_;  // a reply
   uint64_t toWrite_ = 0;                     // framed since the last write
-  int unanswered_ = 0;                       // requests of the peer's
+  int unanswered_ = 0;                       // requests from the peer, yet to be answered
 };
 
 }  // namespace vorl::fs

@@ -142,8 +142,8 @@ void RpcServer::FinishLater(Incoming* incoming) {
   (incoming->accepted() ? unfinishedPeers_ : unfinished_).PushBack(incoming);
 }
 
-// With `isBusy` this thread's queue holds more work than it could do in this round. Requests would
-// only make that longer, and this process's own calls wait in the same queue.
+// `isBusy`: this thread's queue holds more work than it could do in this round. More requests would
+// only make the queue longer, and this process's own calls wait there too.
 void RpcServer::FinishSockets(bool isBusy) {
   const int peers = isBusy ? 1 : 8;
   List<Incoming, UnfinishedSockets> now;

@@ -25,8 +25,8 @@ namespace {
 
 constexpr uint32_t Challenge = SecureServerProgramId << 16 | ChallengeResponseProc;
 
-// Then the other sockets have their turn. Less is read from peers that have connected to this
-// process, as anybody can.
+// How much is read from one socket before the others have their turn. It is less for peers that
+// have connected to this process, for anybody can do that.
 constexpr uint64_t BytesInARow = 4 << 20;
 constexpr uint64_t BytesOfPeersInARow = 64 << 10;
 constexpr int FramesOfPeersInARow = 4;
@@ -100,8 +100,8 @@ void Incoming::ReadOn() {
   server_->FinishLater(this);
 }
 
-// One read for the piece that is arriving and whatever comes behind it. Of a piece that is longer
-// than `most` it reads only so much.
+// One read for the piece that is arriving and whatever comes behind it. If the piece is longer than
+// `most`, reads only so much of it.
 ssize_t Incoming::Read(uint64_t most, uint64_t* asked) {
   constexpr int MaxVectors = 1024;  // the system's limit
   iovec iov[MaxVectors];
@@ -409,7 +409,7 @@ void Incoming::TakeData(RpcWorkArea* wa, IovCursor place) {
   call_ = wa;
   wa->incoming_ = this;
   Expect(Piece::Bulk, left_, place);
-  DataArrived(false);  // what came meanwhile made its event in vain
+  DataArrived(false);  // nobody has read what came meanwhile, and it makes no second event
 }
 
 void Incoming::DropData() {

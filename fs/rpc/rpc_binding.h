@@ -48,9 +48,9 @@ class RpcBinding : public ListLink<OldLogins> {
   };
 
   // The binding to the service at `port` of the machine with these addresses, in
-  // host byte order; the first 16 count. An existing one is found by any of them
-  // and learns the others; a secure one, though, by its own cluster's name or by none.
-  // Never null.
+  // host byte order; the first 16 count. An existing binding is found by any of them, and
+  // learns the others. But with a cluster's name, no other cluster's secure binding is
+  // found. Never null.
   static RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port,
                                   const char* clusterName, const Options& options);
   static RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port,
@@ -102,8 +102,8 @@ class RpcBinding : public ListLink<OldLogins> {
   void LookForNewTicket();
 
   // Shows the ticket that the process has now to all servers that it is connected
-  // or connecting to. If it is another user's, calls that start from now on wait until
-  // those under way have ended, and go out over new connections, as that user's.
+  // or connecting to. If it is another user's, calls that start from now on wait until the
+  // calls under way have ended, and go out over new connections, as the new user's.
   //
   // Ends, maybe much later, with `done` on the RPC thread if there is one: 0 or the last
   // failure. It doesn't wait for new connections.

@@ -32,12 +32,12 @@ class Session {
   // Whether the clusters file calls this cluster secure. Any thread.
   static bool IsNeeded(const std::string& clusterName);
 
-  // The ticket that this process has now for the cluster, from memory: the last one that
-  // was taken, if there is no other.
+  // The ticket that this process has now for the cluster, from memory. If it has none, the
+  // last one that TakeTicket got.
   TicketAndKey NewestTicket(int keyType, const std::string& clusterName) const;
-  // Shows it to servers from now on. False if it is of no use.
+  // Servers are shown this ticket from now on. False if its key can't be used.
   bool TakeTicket(TicketAndKey ticket);
-  // Whether it names another user than the last one that was taken.
+  // Whether the ticket names another user than the last one that TakeTicket got.
   bool IsOfAnotherUser(const TicketAndKey& ticket) const;
 
   const std::string& encryptedTicket() const { return ticketAndKeyToUse_.encryptedticket(); }

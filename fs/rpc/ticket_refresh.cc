@@ -127,7 +127,7 @@ void RpcBinding::EndLogin() {
 }
 
 void RpcBinding::LogInAnew() {
-  // A reply may come on any connection, so they are closed together.
+  // The reply to a call may come on any of the connections, so all are closed together.
   const auto isBusy = [](const std::unique_ptr<Connection>& conn) { return conn->isBusy(); };
   if (std::any_of(peer_, peer_ + numIps_, isBusy)) return;
   CloseAllConnections(ECONNRESET);
