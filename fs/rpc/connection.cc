@@ -246,23 +246,6 @@ void RpcBinding::Connection::FrameSent(RpcWorkArea* wa) {
   if (wa->responseReceived_) wa->Complete(wa->err);
 }
 
-void RpcBinding::Connection::Unframe(RpcWorkArea* wa, List<RpcWorkArea, InSendQueue>* unsent) {
-  wa->state_ = RpcWorkArea::State::WaitingToXmit;
-  wa->spliced_ = false;
-  // No reply can be its own until it has been framed again.
-  wa->callEpoch = 0;
-  wa->ListLink<InCallTable>::Unlink();
-  unsent->PushBack(wa);
-}
-
-void RpcBinding::Connection::TakeBack(List<RpcWorkArea, InSendQueue>* unsent) {
-  for (RpcWorkArea *wa = xmitQ_.Front(), *next; wa; wa = next) {
-    next = xmitQ_.Next(wa);
-    const bool hasBegun = wa->frame.begun() || wa->spliced_;
-    if (!wa->isReply_ && !wa->isAuthRequest_ && !hasBegun) Unframe(wa, unsent);
-  }
-}
-
 void RpcBinding::Connection::CloseConnection(int err) {
   if (!incoming_) return;
   RPC_TRACE(2, "Closing conn %x, anon %d\n", ip_, binding_->anon_);
@@ -304,7 +287,12 @@ void RpcBinding::Connection::CloseConnection(int err) {
     } else if (wa->incoming_) {
       wa->state_ = RpcWorkArea::State::WaitingForReply;
     } else {
-      Unframe(wa, &unsent);
+      wa->state_ = RpcWorkArea::State::WaitingToXmit;
+      wa->spliced_ = false;
+      // No reply can be its own until it has been framed again.
+      wa->callEpoch = 0;
+      wa->ListLink<InCallTable>::Unlink();
+      unsent.PushBack(wa);
     }
   }
   binding_->waiting_.TakeFront(&unsent);

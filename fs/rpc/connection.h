@@ -59,9 +59,6 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   void RequestArrived() { ++unanswered_; }
   void RequestAnswered() { --unanswered_; }
 
-  // Gives back the requests of which no byte has left, to be sent on another connection.
-  void TakeBack(List<RpcWorkArea, InSendQueue>* unsent);
-
   // Calls that wait for a reply end with `err`; requests that haven't left yet
   // go to another connection.
   void CloseConnection(int err);
@@ -96,7 +93,6 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   ssize_t Write();
   void Written(uint64_t bytes);
   void FrameSent(RpcWorkArea* wa);
-  static void Unframe(RpcWorkArea* wa, List<RpcWorkArea, InSendQueue>* unsent);
 
   ConnectState connectState_ = Disconnect;
   bool writeNotifyEnabled_ = false;  // the socket is full

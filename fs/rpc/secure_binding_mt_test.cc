@@ -342,7 +342,7 @@ TEST_F(SecureBindingTest, AnotherUserStartsOnceTheFormerOnesCallsHaveEnded) {
   EXPECT_TRUE(node_.Complaints().empty());
 }
 
-TEST_F(SecureBindingTest, WhatHasntLeftGoesOutAsTheNextUser) {
+TEST_F(SecureBindingTest, CallsThatWaitForALoginGoOutAsTheNextUser) {
   RpcBinding* binding = Bind();
   binding->LookForNewTicket();
   const auto logIn = [](uint32_t uid) {
@@ -362,7 +362,8 @@ TEST_F(SecureBindingTest, WhatHasntLeftGoesOutAsTheNextUser) {
     binding->NewCall(&framed);
     EXPECT_EQ(binding->connectState(), RpcBinding::Connected);
   });
-  EXPECT_EQ(framed.User(), 2001u);
+  EXPECT_EQ(framed.User(), 2000u) << "whose request it is";
+  EXPECT_EQ(UserOfCall(binding), 2001u);
 
   RpcThr::CloseBinding(binding);
   node_.Inject(SecureServerProgramId, ChallengeResponseProc, {.delayMillis = Fault::Long});

@@ -118,12 +118,10 @@ void RpcBinding::RefreshTicket(const std::function<void(int err)>& done) {
   (new Refresh(this, done))->Send();
 }
 
-// Servers let nobody become another user within a session.
+// Servers let nobody become another user within a session. Requests that already wait for their
+// socket were made for the former user, and go out in that user's session.
 void RpcBinding::EndLogin() {
   RpcBindingInstance::Get().oldLogins.PushBack(this);
-  List<RpcWorkArea, InSendQueue> unsent;
-  for (int i = 0; i < numIps_; ++i) peer_[i]->TakeBack(&unsent);
-  waiting_.TakeFront(&unsent);
 }
 
 void RpcBinding::LogInAnew() {
