@@ -179,6 +179,11 @@ TEST_F(ForConsumers, ATopicThatComesLaterIsNew) {
   streams_.AddTopic(table_, "u", 1);
   Ack("a", 1, "u");
   EXPECT_EQ("new 1:0", Beat("a"));
+
+  streams_.DeleteTopic(table_, "u");
+  EXPECT_EQ("missing", Beat("a"));
+  streams_.AddTopic(table_, "u", 2);
+  EXPECT_EQ("new 2:1", Subscribe("b", "u")) << "which another member has waited for";
 }
 
 TEST_F(ForConsumers, ALeaderIsElectedOnceAllHaveJoinedAgain) {

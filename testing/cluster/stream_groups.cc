@@ -106,7 +106,7 @@ class StreamGroups::Assignments {
     int64_t seq = 0;                     // 0: to be given one
     std::optional<int64_t> told = {};    // the highest that has been sent to him
     bool isAcknowledged = false;
-    bool isNewTopic = false;  // he was here before it
+    bool isNewTopic = false;  // he, or another member, was here before it
   };
   struct Topic {
     int uniq = 0;  // 0 while it is missing
@@ -137,9 +137,12 @@ class StreamGroups::Assignments {
     const std::optional<StreamTopic> record = service_->streams_->FindTopic(stream_, name);
     const int uniq = record && !record->isDeleted ? record->uniq : 0;
     if (uniq != topic->uniq) {
-      for (auto& [listener, share] : topic->shares) {
-        share = {.isNewTopic = share.isNewTopic || share.told.has_value()};
-      }
+      // Whoever gets a partition that another member has waited for must skip nothing of it.
+      const bool isAwaited =
+          std::any_of(topic->shares.begin(), topic->shares.end(), [](const auto& member) {
+            return member.second.isNewTopic || member.second.told.has_value();
+          });
+      for (auto& [listener, share] : topic->shares) share = {.isNewTopic = isAwaited};
       *topic = {uniq, uniq ? StoredSeq(name, uniq) : 0, std::move(topic->shares), {}};
     }
     if (uniq == 0) return;
