@@ -83,7 +83,8 @@ typedef void (*streams_producer_cb)(int32_t err, streams_producer_record_t recor
 /* `config` may be NULL. */
 int streams_producer_create(streams_config_t config, streams_producer_t* producer);
 /* Sends what waits, and returns after the last callback. In one of the producer's own callbacks
- * it returns at once, and the other records are called back later. */
+ * it returns at once, and the other records are called back later. Once it has begun, a send
+ * answers EINVAL (22), in a callback too, and its record isn't called back. */
 int streams_producer_destroy(streams_producer_t producer);
 
 /* Nothing is copied: key, value and `tp` must live, unchanged, until the record's callback has
@@ -143,15 +144,20 @@ int streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer, bool
 /* What it reads. Each call replaces all that was before; to change between partitions, topics and
  * a pattern, unsubscribe first. Names and handles are copied. A topic may be created later. */
 
+/* A partition starts at its group's cursor. Wait for its last commit before you assign it anew, or
+ * it may start at the older cursor. */
 int streams_consumer_assign_partitions(streams_consumer_t consumer,
                                        const streams_topic_partition_t* tps, uint32_t tps_size);
 /* With a "group.id" the group's members share the partitions. Invalid names are skipped. Either
- * callback may be NULL; `revoke_cb` runs before the partitions go, so it can commit them. */
+ * callback may be NULL; `revoke_cb` runs before the partitions go, so it can commit them. With
+ * "auto.offset.reset" at "latest", a member that starts while a topic is being made may begin at
+ * that topic's end. */
 int streams_consumer_subscribe_topics(streams_consumer_t consumer, const char** topics,
                                       uint32_t topics_size, streams_rebalance_cb assign_cb,
                                       streams_rebalance_cb revoke_cb, void* cb_ctx);
 /* All topics of a stream whose whole names match, as in "/logs/web:click.*", also those that come
- * later. `topic_blacklist` has the same form and may be NULL; it names those to leave out. */
+ * later. `topic_blacklist` has the same form and may be NULL; it names those to leave out. Deleted
+ * topics take some memory until the subscription ends. */
 int streams_consumer_subscribe_regex(streams_consumer_t consumer, const char* regex,
                                      const char* topic_blacklist, streams_rebalance_cb assign_cb,
                                      streams_rebalance_cb revoke_cb, void* cb_ctx);
@@ -202,7 +208,8 @@ int streams_msg_get_producer(streams_consumer_record_t cr, uint32_t msg_index,
 /* Commits. A cursor is the offset to go on from. They take effect in the order of the calls, and
  * answer the first error. Partitions that the consumer doesn't read, or has lost to another member
  * of its group, are passed over. Without a "group.id" nothing is stored, and a callback runs
- * before its call returns. */
+ * before its call returns. To commit before the first poll, ask for the partition's position first,
+ * or it may start at the new cursor. */
 
 int streams_consumer_commit_sync(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                                  const int64_t* cursors, uint32_t tps_size);
