@@ -1,7 +1,8 @@
 # Java programs load libvorlclient.so too. NameTest.java beside the code is a
 # test: one program, run as it stands, with the virtual machine checking what
 # native methods do. Any warning of its fails the test. It has an install root of
-# its own and no tickets.
+# its own and no tickets. A FullHeapTest has a small heap, which is full as soon as
+# no byte is left: threads keep none for themselves.
 #
 # The platform's own classes lie in testing/java/, as far as tests need them. The
 # target java_programs builds all that such a program needs, and then
@@ -35,7 +36,11 @@ endif()
 function(vorl_java_test source)
   cmake_path(GET source STEM name)
   cmake_path(ABSOLUTE_PATH source)
-  add_test(NAME ${name} COMMAND ${JAVA_BIN}/java -Xcheck:jni @${JAVA_ARGS} ${source})
+  set(heap)
+  if(name MATCHES "FullHeapTest$")
+    set(heap -Xmx64m -XX:+UseSerialGC -XX:-UseTLAB)
+  endif()
+  add_test(NAME ${name} COMMAND ${JAVA_BIN}/java -Xcheck:jni ${heap} @${JAVA_ARGS} ${source})
   set(root ${CMAKE_CURRENT_BINARY_DIR}/${name}.root)
   set_tests_properties(${name} PROPERTIES TIMEOUT 300
                        ENVIRONMENT "VORL_HOME=${root};VORL_TICKETFILE_LOCATION=${root}/ticket;${JAVA_ENVIRONMENT}"

@@ -230,6 +230,15 @@ NATIVE(jbyteArray, waitForRequest)(JNIEnv* env, jclass, jobject description) {
   ContextFields fields;
   if (!description || !fields.Find(env, env->GetObjectClass(description))) return nullptr;
   RpcCallContext* ctx = RpcThr::FetchNewCall();
+  const jbyteArray creds =
+      ctx->validCreds ? NewJavaBytes(env, StringRef(ctx->creds.SerializeAsString())) : nullptr;
+  const jbyteArray request =
+      NewJavaBytes(env, {reinterpret_cast<const char*>(ctx->request.msg()), ctx->request.msgLen()});
+  if (!request) {
+    // Java has no memory for the call. Its sender would wait for an answer.
+    RpcThr::RejectCall(ctx);
+    return nullptr;
+  }
   env->SetLongField(description, fields.binding, reinterpret_cast<jlong>(ctx->binding));
   env->SetLongField(description, fields.context, reinterpret_cast<jlong>(ctx));
   env->SetLongField(description, fields.peerIpPort, ctx->binding->GetPeer());
@@ -239,12 +248,8 @@ NATIVE(jbyteArray, waitForRequest)(JNIEnv* env, jclass, jobject description) {
   env->SetBooleanField(description, fields.allowsImpersonation, ctx->allowImpersonation);
   env->SetBooleanField(description, fields.isCrossClusterCall, ctx->keyType == ClusterKey);
   env->SetBooleanField(description, fields.isLocal, ctx->isLocal());
-  if (ctx->validCreds) {
-    jbyteArray creds = NewJavaBytes(env, StringRef(ctx->creds.SerializeAsString()));
-    if (creds) env->SetObjectField(description, fields.credsArray, creds);
-  }
-  return NewJavaBytes(env,
-                      {reinterpret_cast<const char*>(ctx->request.msg()), ctx->request.msgLen()});
+  if (creds) env->SetObjectField(description, fields.credsArray, creds);
+  return request;
 }
 
 // Of the call's binding, not of its context.

@@ -3,7 +3,10 @@
 #include <jni.h>
 
 #include <atomic>
+#include <utility>
 
+#include "baseutils/src/cc/await_java_memory.h"
+#include "fs/client/fileclient/cc/core/loaded_jvm.h"
 #include "fs/common/host/at_thread_end.h"
 #include "fs/common/host/standard_streams.h"
 
@@ -14,6 +17,15 @@ std::atomic<JavaVM*> jvm{nullptr};
 
 // The machine would keep the record of a thread that ends while attached.
 constinit thread_local AtThreadEnd detach([] { jvm.load()->DetachCurrentThread(); });
+
+// A program may end its machine and go on. The machine then refuses all threads, with the error
+// that it also has for a full heap.
+bool HasEnded() {
+  JavaVM* vm;
+  jsize count = 1;
+  const auto list = OfLoadedJvm<decltype(JNI_GetCreatedJavaVMs)>("JNI_GetCreatedJavaVMs");
+  return list && list(&vm, 1, &count) == JNI_OK && count == 0;
+}
 
 }  // namespace
 
@@ -32,10 +44,17 @@ JNIEnv* GetJniEnv() {
   if (!vm) return nullptr;
   void* env = nullptr;
   if (vm->GetEnv(&env, JNI_VERSION_1_6) == JNI_OK) return static_cast<JNIEnv*>(env);
-  const int err = detach.Arm() ? vm->AttachCurrentThreadAsDaemon(&env, nullptr) : JNI_ENOMEM;
-  if (!err) return static_cast<JNIEnv*>(env);
-  TellHost("Failed to attach TimeBasedFlusher to JVM, error %d\n", err);
-  return nullptr;
+  bool isTold = false;
+  AwaitJavaMemory([&] {
+    const int err = detach.Arm() ? vm->AttachCurrentThreadAsDaemon(&env, nullptr) : JNI_ENOMEM;
+    if (!err) return true;
+    env = nullptr;
+    if (!std::exchange(isTold, true)) {
+      TellHost("Failed to attach TimeBasedFlusher to JVM, error %d\n", err);
+    }
+    return HasEnded();
+  });
+  return static_cast<JNIEnv*>(env);
 }
 
 }  // namespace vorl::fs

@@ -12,8 +12,8 @@ void RecordJavaVm(JNIEnv* env);
 // The same for one that a C caller's host has started.
 void RecordFoundJavaVm(JavaVM_* vm);
 
-// The calling thread's environment; null without a machine, or if it refuses. A
-// thread that it doesn't know is attached as a daemon, until that thread ends.
+// The calling thread's environment; null without a machine, or once that has ended. A new thread is
+// attached as a daemon, until it ends. That may wait for Java's memory, so hold no lock.
 JNIEnv* GetJniEnv();
 
 }  // namespace vorl::fs

@@ -369,13 +369,13 @@ TEST(Options, ComeFromAJavaObjectThatLacksSome) {
   EXPECT_EQ("debug", params.allTrace);
 }
 
-TEST(JavaMachine, KnowsAThreadUntilItEndsOrRefusesIt) {
+TEST(JavaMachine, KnowsAThreadUntilItEndsAndTriesUntilItDoes) {
   InNewProcess([](standin::Cluster&) {
     static JNINativeInterface_ natives = {};
     static JNIInvokeInterface_ calls = {};
     static JNIEnv env = {&natives};
     static JavaVM vm = {&calls};
-    static int attached = 0, answer = JNI_ENOMEM;
+    static int attached = 0, refusals = 3;
     natives.GetJavaVM = [](JNIEnv*, JavaVM** found) {
       *found = &vm;
       return JNI_OK;
@@ -383,8 +383,9 @@ TEST(JavaMachine, KnowsAThreadUntilItEndsOrRefusesIt) {
     calls.GetEnv = [](JavaVM*, void**, jint) { return JNI_EDETACHED; };
     calls.AttachCurrentThreadAsDaemon = [](JavaVM*, void** own, void*) {
       *own = &env;
-      attached += answer == JNI_OK;
-      return answer;
+      if (refusals-- > 0) return JNI_ENOMEM;
+      ++attached;
+      return JNI_OK;
     };
     calls.DetachCurrentThread = [](JavaVM*) {
       --attached;
@@ -393,9 +394,8 @@ TEST(JavaMachine, KnowsAThreadUntilItEndsOrRefusesIt) {
 
     EXPECT_EQ(nullptr, GetJniEnv());
     RecordJavaVm(&env);
-    EXPECT_EQ(nullptr, GetJniEnv());
-    answer = JNI_OK;
     std::thread([] { EXPECT_EQ(&env, GetJniEnv()); }).join();
+    EXPECT_EQ(-1, refusals);
     EXPECT_EQ(0, attached);
   });
 }

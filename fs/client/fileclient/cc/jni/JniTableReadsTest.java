@@ -57,7 +57,7 @@ public class JniTableReadsTest {
       constraints();
       schema();
       users();
-      rowsThatMissJavaEndTheScan();
+      rowsThatMissJavaComeAgain();
       scannerKeepsWhatItNeeds();
       trackerKeepsWhatItNeeds();
     }
@@ -285,7 +285,7 @@ public class JniTableReadsTest {
     }
   }
 
-  static void rowsThatMissJavaEndTheScan() throws InterruptedException {
+  static void rowsThatMissJavaComeAgain() throws InterruptedException {
     long c = table.client, t = table.handle;
     int before = cluster.calls(Standin.TABLES, Table.SCAN);
     cluster.fault(Standin.TABLES, Table.SCAN, "held");
@@ -297,7 +297,10 @@ public class JniTableReadsTest {
     step[1] = null;
     while (!first.isDone()) cluster.type("release");
     equal("a step that has lost a result", 22, first.join());
-    equal("the next one", 22, ScanNext(c, t, scanner, 3, results(3), null));
+    VorlResult[] again = results(3);
+    equal("the next one", 0, ScanNext(c, t, scanner, 3, again, null));
+    equal("its first row", Row.of(step[0]).key(), Row.of(again[0]).key());
+    equal("the row that was lost", true, again[1].bufBytes != null);
     equal("close", 0, ScannerClose(c, t, scanner));
   }
 

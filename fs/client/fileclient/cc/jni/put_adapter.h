@@ -87,7 +87,7 @@ class VorlJniPut : public ApiCommonPut {
  protected:
   VorlJniPut(JNIEnv* env, const JavaRow& row);
 
-  JNIEnv* jniEnv_;  // null on a thread that the virtual machine has refused
+  JNIEnv* jniEnv_;  // null once the virtual machine has ended
   const PutFieldsInfo* const putFieldsInfo_;
   jobject putObj_ = nullptr;
   StringRef key_;

@@ -43,7 +43,6 @@ struct JavaScanner {
   const HeldTable held;
   std::mutex mtx;  // for a whole step; guards all below
   std::unique_ptr<Scanner> scanner;
-  int lostRows = 0;  // why some didn't reach Java; to go on would pass over them
 };
 
 int RunGets(const TableCall& call, jobjectArray getArray, jsize count, bool shouldFlush,
@@ -86,33 +85,33 @@ struct ArraysMethods : JavaIds {
   const jmethodID asList = StaticMethod("asList", "([Ljava/lang/Object;)Ljava/util/List;");
 };
 
-// Java looks at a thousand elements in the time that JNI takes for twenty.
-bool HasLeadingElements(JNIEnv* env, jobjectArray array, jsize count) {
-  if (!array || env->GetArrayLength(array) < count) return false;
+// 0 if the first `count` elements are there, else -EINVAL, or ENOMEM. Java looks at a thousand of
+// them in the time that JNI takes for twenty.
+int CheckLeadingElements(JNIEnv* env, jobjectArray array, jsize count) {
+  if (!array || env->GetArrayLength(array) < count) return -EINVAL;
   const auto* arrays = IdsOfName<ArraysMethods>(env, "java/util/Arrays");
   const auto* lists = IdsOfName<ListMethods>(env, "java/util/List");
-  if (!arrays || !lists) return false;
+  if (!arrays || !lists) return -EINVAL;
   const JavaLocal<> list(env, env->CallStaticObjectMethod(arrays->type, arrays->asList, array));
-  if (ClearJavaException(env)) return false;
+  if (ClearJavaException(env)) return ENOMEM;
   const jint firstNull = env->CallIntMethod(list, lists->indexOf, nullptr);
-  return !ClearJavaException(env) && (firstNull < 0 || firstNull >= count);
+  if (ClearJavaException(env)) return ENOMEM;
+  return firstNull < 0 || firstNull >= count ? 0 : -EINVAL;
 }
 
 int ScanStep(const TableCall& call, JavaScanner* open, jobjectArray resultsArray, jsize count) {
   const auto* ids = ResultFieldsInfo::GetInfo(call.env());
-  if (!ids || !HasLeadingElements(call.env(), resultsArray, count)) {
+  const int bad = ids ? CheckLeadingElements(call.env(), resultsArray, count) : -EINVAL;
+  if (bad == -EINVAL) {
     GTRACE(JniCommon, ERROR, "Mismatch in number of rows in a scan request for table %s",
            call.name());
-    return -EINVAL;
   }
+  if (bad) return bad;
   VorlJniResult inTurn(call.env(), *ids, resultsArray);
   std::vector<ApiCommonResult*> results(count, &inTurn);
   std::lock_guard<std::mutex> hold(open->mtx);
-  if (open->lostRows) return open->lostRows;
-  int rows = 0;
-  const int err = apiCommonScanNext(results, open->held.inode(), open->scanner.get(), &rows);
-  if (rows > 0) open->lostRows = err;
-  return err;
+  int rows;
+  return apiCommonScanNext(results, open->held.inode(), open->scanner.get(), &rows);
 }
 
 int RefuseScanner(const TableCall& call) {

@@ -40,7 +40,11 @@ class WithJavaVm : public testing::Test {
     JavaVMInitArgs args = {JNI_VERSION_1_8, std::size(texts), options, false};
     ASSERT_EQ(JNI_CreateJavaVM(&vm_, reinterpret_cast<void**>(&env_), &args), JNI_OK);
   }
-  static void TearDownTestSuite() { vm_->DestroyJavaVM(); }
+  static void TearDownTestSuite() {
+    vm_->DestroyJavaVM();
+    int32_t number;
+    std::thread([&] { EXPECT_EQ(hdfsConfGetInt("number", &number), EINTERNAL); }).join();
+  }
 
   static hdfsFile_internal StreamOfText(const char* text) {
     const jclass type = env_->FindClass("org/apache/hadoop/fs/FSDataInputStream");

@@ -1,24 +1,12 @@
 // Programs that were linked against a Java machine find its two entry points here. They
 // must not hide a machine that the process does have.
 
-#include <dlfcn.h>
 #include <jni.h>
 
+#include "fs/client/fileclient/cc/core/loaded_jvm.h"
 #include "fs/common/host/standard_streams.h"
 
-namespace {
-
-// A machine is never unloaded, so the function stays good.
-template <class Function>
-Function* OfLoadedJvm(const char* name) {
-  void* const library = dlopen("libjvm.so", RTLD_LAZY | RTLD_NOLOAD);
-  if (!library) return nullptr;
-  void* const function = dlsym(library, name);
-  dlclose(library);
-  return reinterpret_cast<Function*>(function);
-}
-
-}  // namespace
+using vorl::fs::OfLoadedJvm;
 
 JNIEXPORT jint JNICALL JNI_CreateJavaVM(JavaVM** vm, void** env, void* args) {
   if (const auto real = OfLoadedJvm<decltype(JNI_CreateJavaVM)>("JNI_CreateJavaVM")) {

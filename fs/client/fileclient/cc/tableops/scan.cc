@@ -1,4 +1,5 @@
 #include <cerrno>
+#include <utility>
 
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"
@@ -73,14 +74,16 @@ int apiCommonScanNext(std::vector<ApiCommonResult*>& results, Inode* inode, Scan
          inode->name(), results.size(), scanner);
   std::span<ScannedRow> rows;
   int err = scanner->Next(results.size(), &rows);
-  *retRows = rows.size();
   if (!err) {
     err = Deliver(rows, results, inode);
+    // The next call brings them again, so that nobody passes over them.
+    if (err) scanner->rowIterator_ -= std::exchange(rows, {}).size();
   } else if (inode->table().json() && std::abs(err) == EINVAL) {
     err = EAGAIN;  // the reader's idea of the families may be out of date
   } else {
     GTRACE(ApiCommon, ERROR, "Scanner failed to get %lld rows error = %lld", results.size(), err);
   }
+  *retRows = rows.size();
   GTRACE(ApiCommon, DEBUG,
          "-- Exit API ScanNext -- table %s, rows = %lld, scanner = %lld, error = %lld",
          inode->name(), *retRows, scanner, err);

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "baseutils/src/cc/await_java_memory.h"
 #include "fs/client/quibra/cc/listener/group.h"
 #include "fs/client/quibra/cc/listener/nativedata.h"
 #include "fs/common/trace/trace.h"
@@ -55,11 +56,12 @@ class JavaCallback {
   bool IsUsable() const { return callbackObj_ && methods_; }
 
  protected:
-  // `call` takes this thread's environment.
+  // `call` takes this thread's environment. It answers false if Java has no memory for what the
+  // callback takes.
   template <class Call>
   void InJava(const Call& call) const {
     JNIEnv* const env = GetJniEnv();
-    if (env) call(env);
+    if (env) AwaitJavaMemory([&] { return call(env); });
     if (!env || ClearJavaException(env)) {
       GTRACE(StreamsListener, ERROR, "Callback of listener object %p has failed",
              callbackObj_.get());
@@ -86,7 +88,9 @@ class ListenerRebalanceCallbackJNI final : public ListenerRebalanceCallback,
   void Tell(jmethodID method, const FeedHandles& feeds) const {
     InJava([&](JNIEnv* env) {
       const JavaLocal<> list = NewFeedList(env, feeds);
-      if (list) env->CallVoidMethod(callbackObj_.get(), method, list.get());
+      if (!list) return !ClearJavaException(env);
+      env->CallVoidMethod(callbackObj_.get(), method, list.get());
+      return true;
     });
   }
 };
@@ -103,8 +107,9 @@ class ListenerCommitCallbackJNI final : public ListenerCommitCallback,
     InJava([&](JNIEnv* env) {
       const JavaLocal<> list = NewFeedList(env, feeds.empty() ? feeds_ : feeds);
       const JavaLocal<> longs(env, NewJavaLongs(env, feeds.empty() ? offsets_ : offsets));
-      if (!list || !longs) return;
+      if (!list || !longs) return !ClearJavaException(env);
       env->CallVoidMethod(callbackObj_.get(), methods_->cbID_, list.get(), longs.get(), error);
+      return true;
     });
   }
 
@@ -124,7 +129,9 @@ class QuibraJoinCallbackJNI final : public QuibraJoinCallback, public JavaCallba
   void NotifyEvent(const JoinGroupInfo& info, jmethodID methodID) const {
     InJava([&](JNIEnv* env) {
       const JavaLocal<> bytes(env, NewJavaBytes(env, info));
-      if (bytes) env->CallVoidMethod(callbackObj_.get(), methodID, bytes.get());
+      if (!bytes) return !ClearJavaException(env);
+      env->CallVoidMethod(callbackObj_.get(), methodID, bytes.get());
+      return true;
     });
   }
 };

@@ -295,6 +295,7 @@ VORL_LISTENER(jint, Poll)
   const std::vector<int64_t> numbers = result.EncodeJniResultSet();
   const int unencoded = setListenerNativeData(
       env, nativeresult, numbers, numbers.empty() ? std::nullopt : std::optional(result.bytes()));
+  if (unencoded) listener->Unread(result);
   return err ? err : unencoded;
 }
 

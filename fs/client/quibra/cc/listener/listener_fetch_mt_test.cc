@@ -76,7 +76,8 @@ class Fetching : public ListenerTest {
                 {{"default", document}});
   }
   // As Java polls: "0,1" for a record with these offsets, "E7" for one with that error.
-  std::string PollMany(const TestConsumer& consumer, uint64_t timeout = 1000'000) {
+  std::string PollMany(const TestConsumer& consumer, uint64_t timeout = 1000'000,
+                       bool unread = false) {
     ListenerResultSet result(Inside(consumer)->config());
     EXPECT_EQ(0, Inside(consumer)->Poll(&result, timeout));
     const std::vector<int64_t> numbers = result.EncodeJniResultSet();
@@ -88,6 +89,7 @@ class Fetching : public ListenerTest {
         text += (i ? "," : "") + std::to_string(numbers[at + 7 + 8 * i]);
       }
     }
+    if (unread) Inside(consumer)->Unread(result);
     return text;
   }
 };
@@ -262,6 +264,29 @@ TEST_F(Fetching, ReportsADamagedRowOnceAndGoesOn) {
   ASSERT_EQ(0, streams_consumer_seek(consumer, tp, 0));
   for (const char* expected : {"0,1", "E22", "4,5", "E22", "8,9"}) {
     EXPECT_EQ(expected, PollMany(consumer));
+  }
+}
+
+TEST_F(Fetching, AResultThatIsUnreadComesAgain) {
+  AddTopic(2);
+  PutRow(0, 0, 2, MessageRowBytes({{"", "a"}, {"", "b"}}, "me"));
+  PutRow(0, 2, 2, std::string("\x00\x15\x00", 3));
+  PutRow(0, 4, 1, MessageRowBytes({{"", "c"}}, "me"));
+  const struct {
+    const char* what;
+    int partition;
+    std::vector<const char*> polls;
+  } cases[] = {
+      {"messages and a damaged row", 0, {"0,1", "E22", "4"}},
+      {"the end of an empty partition", 1, {"-1001"}},
+  };
+  for (const auto& c : cases) {
+    TestConsumer consumer({{Markers, c.partition ? "true" : "false"}});
+    ASSERT_EQ(0, consumer.Assign(topic_, {c.partition}));
+    for (const char* expected : c.polls) {
+      EXPECT_EQ(expected, PollMany(consumer, 1000'000, /*unread=*/true)) << c.what;
+      EXPECT_EQ(expected, PollMany(consumer)) << c.what << ", again";
+    }
   }
 }
 

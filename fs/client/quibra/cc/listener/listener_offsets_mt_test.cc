@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/quibra/cc/api/handles.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
+#include "fs/client/quibra/cc/listener/listenerresultset.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/rowfmt/documents/document.h"
 
@@ -111,6 +112,20 @@ struct Commits {
   std::mutex mtx;
   std::vector<std::string> told;
 };
+
+TEST_F(Offsets, AnAutomaticCommitIsTakenBackWithAResultThatIsUnread) {
+  AddTopic(1);
+  Append(0, 2);
+  TestConsumer consumer(
+      {{"group.id", "g"}, {"enable.auto.commit", "true"}, {"auto.commit.interval.ms", "100"}});
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  auto* const listener = As<ListenerImpl>(static_cast<streams_consumer_t>(consumer));
+  ListenerResultSet result(listener->config());
+  EXPECT_EQ(0, listener->Poll(&result, 1000'000));
+  EXPECT_TRUE(Eventually([&] { return Stored(0) == 2; }));
+  listener->Unread(result);
+  EXPECT_TRUE(Eventually([&] { return Stored(0) == 0; }));
+}
 
 TEST_F(Offsets, WhereItStarts) {
   enum Then { Nothing, Cursor, ToBeginning, ToEnd, IntoARow };

@@ -83,6 +83,9 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
 
   // 0 also without a message; EINTR if it was woken. A `timeout` of 0 takes what is there.
   int Poll(ListenerResultSet* resultSet, uint64_t timeout);
+  // For a result that can't be handed on. Its partitions go back to their first message in it, and
+  // errors come again, too. An automatic commit that has passed these messages is taken back.
+  void Unread(const ListenerResultSet& resultSet);
   // Counts only for polls that are waiting.
   void Wakeup();
   // Partitions that it doesn't read are skipped.

@@ -76,6 +76,7 @@ class ListenerResultSet {
   // which gets the names of streams and topics now.
   std::vector<int64_t> EncodeJniResultSet();
   std::string_view bytes() const { return buf_; }
+  const std::vector<std::unique_ptr<ListenerResultSetFeed>>& records() const { return feeds_; }
 
  protected:
   void SetLimits(const QuibraConfig& config) {

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/quibra/cc/listener/commit.h"
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/listenerresultset.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
@@ -158,6 +159,39 @@ int ListenerImpl::Poll(ListenerResultSet* resultSet, uint64_t timeout) {
   const int result = PollLocked(lock, resultSet, timeout);
   usedUp = fetching_->GetFreedBuffersLocked();
   return result;
+}
+
+void ListenerImpl::Unread(const ListenerResultSet& resultSet) {
+  std::vector<const QuibraTopicFeed*> partitions;
+  std::vector<int64_t> offsets;
+  {
+    const ListenerLock lock = Lock();
+    if (closed_) return;
+    for (const auto& record : resultSet.records()) {
+      const std::vector<MessageInfo>& messages = record->msgList_;
+      const auto first =
+          std::find_if(messages.begin(), messages.end(),
+                       [](const MessageInfo& info) { return info.seq_ != InvalidOffset; });
+      if (first == messages.end()) {
+        const int error =
+            messages.empty() ? record->error_ : QuibraTopicFeedErrorElem::EndOfPartition;
+        if (error) {
+          fetching_->AddTopicFeedToFeedWithErrorListLocked(record->quibraTopicFeed_, error);
+        }
+        continue;
+      }
+      FeedBuffer* const feed = fetching_->FindLocked(*record->quibraTopicFeed_);
+      // Another thread may have gone back further.
+      if (!feed || feed->getNextSeqNum() <= first->seq_) continue;
+      fetching_->SeekLocked(feed, first->seq_);
+      partitions.push_back(record->quibraTopicFeed_.get());
+      offsets.push_back(first->seq_);
+    }
+    fetching_->ScheduleLocked();
+  }
+  if (config_.autoCommitEnabled_ && !partitions.empty()) {
+    committer_->CommitFeeds(partitions, offsets, /*sync=*/false, nullptr);
+  }
 }
 
 int ListenerImpl::AwaitSubscriptionLocked(ListenerLock& lock) {

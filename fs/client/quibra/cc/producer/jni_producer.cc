@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "baseutils/src/cc/await_java_memory.h"
 #include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/producer/jni_producerrecord.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
@@ -26,26 +27,30 @@ void TellOfTopics(jobject jproducer, std::span<const TopicNews> news) {
     lengths.push_back(DecodeForJava(topic.topicFullName).size());
     counts.push_back(topic.numPartitions);
   }
-  const JavaLocal<> jnames(env, NewJavaString(env, names));
-  const JavaLocal<> jlengths(env, NewJavaInts(env, lengths));
-  const JavaLocal<> jcounts(env, NewJavaInts(env, counts));
-  if (jnames && jlengths && jcounts) {
+  AwaitJavaMemory([&] {
+    const JavaLocal<> jnames(env, NewJavaString(env, names));
+    const JavaLocal<> jlengths(env, NewJavaInts(env, lengths));
+    const JavaLocal<> jcounts(env, NewJavaInts(env, counts));
+    if (!jnames || !jlengths || !jcounts) return !ClearJavaException(env);
     env->CallVoidMethod(jproducer, JavaProducerIds::Get(env)->jniCbTopicMetadata, jnames.get(),
                         jlengths.get(), jcounts.get(), static_cast<jint>(news.size()));
-  }
-  ClearJavaException(env);
+    ClearJavaException(env);
+    return true;
+  });
 }
 
 void RefuseAll(JNIEnv* env, jobject jproducer, jobjectArray ctxs, jint numrecords) {
   const JavaProducerIds* ids = JavaProducerIds::Get(env);
   if (!ids) return;
   const std::vector<jlong> none(numrecords, -1);
-  const JavaLocal<jlongArray> offsets(env, env->NewLongArray(numrecords));
-  if (offsets) {
+  AwaitJavaMemory([&] {
+    const JavaLocal<jlongArray> offsets(env, env->NewLongArray(numrecords));
+    if (!offsets) return !ClearJavaException(env);
     env->SetLongArrayRegion(offsets, 0, numrecords, none.data());
     env->CallVoidMethod(jproducer, ids->jniCbWithoutProducer, offsets.get(), ctxs, -1, EINVAL);
-  }
-  ClearJavaException(env);
+    ClearJavaException(env);
+    return true;
+  });
 }
 
 // Those that are refused keep the data alive until they have been told, all of the last error.

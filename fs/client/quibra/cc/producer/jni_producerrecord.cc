@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <new>
 
+#include "baseutils/src/cc/await_java_memory.h"
 #include "fs/client/fileclient/cc/core/java_vm.h"
 #include "fs/common/trace/trace.h"
 
@@ -34,7 +35,7 @@ class CallbackGroup {
 
   // The records are gone after this.
   void Deliver() {
-    if (env_) CallJava();
+    if (env_) AwaitJavaMemory([this] { return CallJava(); });
     for (int first = 0, end; first < count_; first = end) {
       ProducerJavaData* const data = records_[first]->javaData();
       for (end = first + 1; end < count_ && records_[end]->javaData() == data;) ++end;
@@ -50,25 +51,26 @@ class CallbackGroup {
                             (!env_ || env_->IsSameObject(last->jproducer(), next->jproducer())));
   }
 
-  void CallJava() {
+  // False if Java has no memory for the arrays.
+  bool CallJava() {
     const JavaLocal<jlongArray> offsets(env_, env_->NewLongArray(MaxRecordPerCB));
     const JavaLocal<jobjectArray> results(
         env_,
         offsets ? env_->NewObjectArray(MaxRecordPerCB, JavaProducerIds::ResultClass(env_), nullptr)
                 : nullptr);
-    if (results) {
-      env_->SetLongArrayRegion(offsets, 0, count_, offsets_);
-      for (int i = 0; i < count_; ++i) {
-        const JavaLocal<> result(env_, records_[i]->javaData()->ResultOf(env_, *records_[i]));
-        env_->SetObjectArrayElement(results, i, result);
-      }
-      env_->CallVoidMethod(records_[0]->javaData()->jproducer(),
-                           JavaProducerIds::Get(env_)->jniCbQuibraProducer, count_, offsets.get(),
-                           results.get(), feedIndex_, err_);
+    if (!results) return !ClearJavaException(env_);
+    env_->SetLongArrayRegion(offsets, 0, count_, offsets_);
+    for (int i = 0; i < count_; ++i) {
+      const JavaLocal<> result(env_, records_[i]->javaData()->ResultOf(env_, *records_[i]));
+      env_->SetObjectArrayElement(results, i, result);
     }
+    env_->CallVoidMethod(records_[0]->javaData()->jproducer(),
+                         JavaProducerIds::Get(env_)->jniCbQuibraProducer, count_, offsets.get(),
+                         results.get(), feedIndex_, err_);
     if (ClearJavaException(env_)) {
       GTRACE(StreamsClient, ERROR, "The callback for %d records ended with an exception", count_);
     }
+    return true;
   }
 
   JNIEnv* const env_;

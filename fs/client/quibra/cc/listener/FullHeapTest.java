@@ -1,0 +1,201 @@
+import static com.vorl.testing.Check.equal;
+
+import com.vorl.fs.jni.NativeData;
+import com.vorl.fs.jni.QuibraJniListener;
+import com.vorl.fs.jni.QuibraJniProducer;
+import com.vorl.fs.jni.QuibraProducerResult;
+import com.vorl.fs.jni.RpcNative;
+import com.vorl.fs.jni.RpcRequestContext;
+import com.vorl.fs.jni.VorlPut;
+import com.vorl.fs.jni.VorlResult;
+import com.vorl.fs.jni.VorlScan;
+import com.vorl.fs.jni.VorlTableTools;
+import com.vorl.testing.Client;
+import com.vorl.testing.FullHeap;
+import com.vorl.testing.Puts;
+import com.vorl.testing.Standin;
+import com.vorl.testing.Table;
+import java.util.Arrays;
+import java.util.concurrent.CountDownLatch;
+import java.util.concurrent.TimeUnit;
+
+/**
+ * Nothing is lost for want of Java's memory: it comes once there is some. A method needs memory
+ * when it is called for the first time, so each has been called before the heap is full.
+ */
+public final class FullHeapTest {
+  static final int ENOMEM = 12, PROGRAM = 9001, SERVER_KEY = 1, LOCALHOST = 0x7f000001;
+  static final long MINUTE = 60_000;
+  static final String[] TOPIC = {"/s:t"};
+  static final int[] FIRST = {0};
+
+  /** Leaves the library the time to run into the full heap. */
+  static void whileFull(Runnable step) throws InterruptedException {
+    Thread.sleep(1);
+    try (FullHeap full = new FullHeap()) {
+      step.run();
+      Thread.sleep(1000);
+    }
+  }
+
+  static void await(String what, CountDownLatch called) throws InterruptedException {
+    equal(what, true, called.await(1, TimeUnit.MINUTES));
+  }
+
+  /** The first work of the library's threads, so Java has yet to make them known to itself. */
+  static void puts(Table table) throws InterruptedException {
+    CountDownLatch done = new CountDownLatch(2);
+    VorlPut[] put = {
+        new Puts(VorlPut.ASYNC_PUT, "row").cell(1, "q", "v").done(p -> done.countDown()).build()};
+    put[0].done();
+    VorlPut[] none = {};
+    VorlTableTools.PutOrDeleteRPC(table.client, table.handle, none, false, true, false, null);
+    whileFull(()
+                  -> VorlTableTools.PutOrDeleteRPC(
+                      table.client, table.handle, put, false, true, false, null));
+    await("a put's callback", done);
+  }
+
+  static void scans(Table table) {
+    for (String key : new String[] {"a", "b"}) {
+      equal("put", 0,
+          table.write(new Puts(VorlPut.SYNC_PUT, key).cell(1, "q", "v".repeat(200_000)).build()));
+    }
+    long scanner = VorlTableTools.GetScanner(table.client, table.handle, new VorlScan(), null);
+    VorlResult[] row = Table.results(1);
+    int err = VorlTableTools.ScanNext(table.client, table.handle, scanner, 0, row, null);
+    equal("a step for no row", 0, err);
+    for (int free : new int[] {0, 100_000}) {
+      try (FullHeap full = new FullHeap(free)) {
+        err = VorlTableTools.ScanNext(table.client, table.handle, scanner, 1, row, null);
+      }
+      equal("a step without memory", ENOMEM, err);
+    }
+    for (char key : "ab".toCharArray()) {
+      err = VorlTableTools.ScanNext(table.client, table.handle, scanner, 1, row, null);
+      equal("a step", 0, err);
+      equal("its row", key, (char) row[0].bufBytes[0]);
+    }
+    VorlTableTools.ScannerClose(table.client, table.handle, scanner);
+  }
+
+  /** Messages of so many bytes each, one for each result. */
+  record Messages(byte[] bytes, int[] ends, int[] partitions, QuibraProducerResult... results) {
+    static Messages of(int length, QuibraProducerResult... results) {
+      byte[] bytes = new byte[results.length * (4 + length)];
+      int[] ends = new int[3 * results.length];
+      for (int i = 0, end = 0; i < ends.length;) {
+        System.arraycopy("/s:t".getBytes(), 0, bytes, end, 4);
+        ends[i++] = end += 4;
+        ends[i++] = end;
+        ends[i++] = end += length;
+      }
+      return new Messages(bytes, ends, new int[results.length], results);
+    }
+  }
+
+  static final QuibraJniProducer producer = new QuibraJniProducer();
+  static final QuibraJniListener consumer = new QuibraJniListener();
+  static long sender, reader;
+
+  static void send(Messages m) {
+    producer.Send(
+        sender, 1, m.bytes, m.bytes.length, m.ends, m.partitions, m.results, m.results.length);
+  }
+
+  static class Result extends QuibraProducerResult {
+    Result(CountDownLatch called) { this.called = called; }
+
+    @Override
+    protected void done(int error, int partition, long offset) {
+      called.countDown();
+    }
+
+    final CountDownLatch called;
+  }
+
+  static void records() throws InterruptedException {
+    CountDownLatch called = new CountDownLatch(11);
+    Result[] results = new Result[10];
+    Arrays.setAll(results, i -> new Result(called));
+    send(Messages.of(1, new Result(called)));
+    producer.Flush(sender);
+    Messages ten = Messages.of(1, results);
+    whileFull(() -> send(ten));
+    await("a record's callback", called);
+  }
+
+  static void commits() throws InterruptedException {
+    CountDownLatch called = new CountDownLatch(2);
+    QuibraJniListener.CommitCallback callback = (partitions, offsets, error) -> called.countDown();
+    callback.onComplete(null, null, 0);
+    consumer.Commit(0, null, null, null, false, null);
+    long[] offsets = {0};
+    whileFull(() -> consumer.Commit(reader, TOPIC, FIRST, offsets, false, callback));
+    await("a commit's callback", called);
+  }
+
+  static void polls() {
+    consumer.Seek(reader, TOPIC, FIRST, new long[] {Long.MAX_VALUE});
+    send(Messages.of(100_000, new QuibraProducerResult(), new QuibraProducerResult()));
+    producer.Flush(sender);
+    NativeData data = new NativeData();
+    consumer.Poll(0, 0, data);
+    try (FullHeap full = new FullHeap()) {
+      consumer.Poll(reader, MINUTE, data);
+      throw new AssertionError("a result without memory");
+    } catch (OutOfMemoryError expected) {
+    }
+    for (long offset : new long[] {11, 12}) {
+      equal("poll", 0, consumer.Poll(reader, MINUTE, data));
+      equal("its first message", offset, data.long_data[7]);
+    }
+  }
+
+  static void serve() {
+    RpcRequestContext call = new RpcRequestContext();
+    for (;;) {
+      try {
+        byte[] request = RpcNative.waitForRequest(call);
+        RpcNative.sendReply(call.binding, call.context, request);
+      } catch (OutOfMemoryError full) {
+      }
+    }
+  }
+
+  /** Whoever calls this process hears at once that it has no memory for that. */
+  static void requests() {
+    int port = RpcNative.initAndExport(0, null, new int[] {PROGRAM});
+    Thread server = new Thread(FullHeapTest::serve);
+    server.setDaemon(true);
+    server.start();
+    long binding = RpcNative.createBindingForIps(new int[] {LOCALHOST}, port, null, SERVER_KEY);
+    byte[] message = new byte[1 << 20], reply;
+    equal("an echo", message, RpcNative.sendRequest(binding, PROGRAM, 1, message));
+    try (FullHeap full = new FullHeap()) {
+      reply = RpcNative.sendRequest(binding, PROGRAM, 1, message);
+    }
+    equal("without memory", null, reply);
+    equal("an echo again", message, RpcNative.sendRequest(binding, PROGRAM, 1, message));
+  }
+
+  public static void main(String[] arguments) throws Exception {
+    try (Standin cluster = new Standin("--servers", "1", "--stream", "/s:1")) {
+      requests();
+      try (Client client = new Client(); Table table = Table.create(client, "/t", 1)) {
+        puts(table);
+        scans(table);
+      }
+      sender = producer.OpenProducer("me", 300, true, true, 32 << 20, 10, MINUTE, null, null);
+      reader = consumer.OpenListener("me", "group", 300, true, false, 1000, MINUTE, 1 << 20, 1, 500,
+          "earliest", null, 8 << 20, false, null);
+      equal("partitions of the new topic", 1, producer.GetTopicInfo(sender, TOPIC[0]));
+      consumer.AssignFeeds(reader, TOPIC, FIRST);
+      records();
+      commits();
+      polls();
+      producer.CloseProducer(sender);
+      consumer.CloseListener(reader);
+    }
+  }
+}
