@@ -128,13 +128,16 @@ WorkerPool::~WorkerPool() {
 }
 
 int WorkerPool::Start(int width, size_t stackBytes) {
+  int missing;
   {
     std::lock_guard lock(mtx_);
     stackBytes_ = stackBytes;
-    width_ = numThreads_ = width;
+    width_ = width;
+    missing = std::max(width - numThreads_, 0);
+    numThreads_ += missing;
   }
   int err = 0;
-  for (int i = 0; i < width; i++) {
+  for (int i = 0; i < missing; i++) {
     if (const int failure = StartWorker(); !err) err = failure;
   }
   return err;

@@ -113,8 +113,9 @@ class WorkerPool {
   // Runs what is queued, and waits for the threads to end.
   ~WorkerPool();
 
-  // Once; what is queued by then runs. The first error of a thread that didn't start: later
-  // items try again.
+  // Starts `width` threads; what is queued by then runs. Answers the first error of a thread that
+  // didn't start. Then the caller may try again, which starts only the missing ones. Later items
+  // do so, too.
   int Start(int width, size_t stackBytes);
 
   // Never waits. True: some queue is over its limit, and the caller is to Wait once he holds

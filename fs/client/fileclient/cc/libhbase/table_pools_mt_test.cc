@@ -32,6 +32,18 @@ int BindUserUnlessRefused(ClusterClient* client, ApiCommonUserInfo* user) {
   return refusesUsers || client == refusingCluster ? -EACCES : BindUser(client, user);
 }
 
+using ThreadStarter = int(pthread_t*, const pthread_attr_t*, void* (*)(void*), void*);
+ThreadStarter StartThread asm("__real_pthread_create");
+ThreadStarter StartThreadIfAnyIsLeft asm("__wrap_pthread_create");
+
+static std::atomic<int> numThreadsLeft = INT_MAX;  // for the library's pools
+int StartThreadIfAnyIsLeft(pthread_t* thread, const pthread_attr_t* attributes,
+                           void* (*start)(void*), void* argument) {
+  if (numThreadsLeft-- > 0) return StartThread(thread, attributes, start, argument);
+  numThreadsLeft = 0;
+  return EAGAIN;
+}
+
 namespace vorl::fs {
 namespace {
 
@@ -370,18 +382,24 @@ TEST(TablePools, AConnectionFailsForItsReason) {
     root.Write("conf/dbclient.conf", "");
     EXPECT_EQ(hb_connection_create_as_user(nullptr, nullptr, "no such one", &connection), EINVAL);
     EXPECT_EQ(connection, nullptr);
+  });
+}
 
-    pthread_attr_t usual, impossible;
-    pthread_getattr_default_np(&usual);
-    pthread_getattr_default_np(&impossible);
-    pthread_attr_setstacksize(&impossible, size_t{1} << 60);
-    for (pthread_attr_t* threads : {&impossible, &usual}) {
-      pthread_setattr_default_np(threads);
+TEST(TablePools, AStartThatLacksThreadsIsTriedAgain) {
+  WithSettings("", [](TableServers& servers) {
+    servers.MakeTable("/t");
+    ASSERT_NE(connectVoduZOCluster("default"), nullptr);  // it has threads of its own
+    for (const int some : {0, 4, 7}) {                    // of 10 and 2
+      hb_connection_t connection;
       hb_client_t client;
+      numThreadsLeft = some;
       EXPECT_EQ(hb_connection_create("DEFAULT", nullptr, &connection), EAGAIN);
       EXPECT_EQ(hb_client_create(connection, &client), EAGAIN);
       EXPECT_EQ(hb_connection_destroy(connection), 0);
     }
+    numThreadsLeft = 1;  // is missing
+    Caller caller("/t");
+    EXPECT_EQ(caller.Get("r"), "");
   });
 }
 

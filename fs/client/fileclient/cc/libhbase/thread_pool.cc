@@ -40,26 +40,26 @@ int VorlThreadPool::Init() {
 }
 
 int VorlThreadPool::StartBoth() {
+  if (bothHaveStarted) return 0;
   const ClusterClientInitParams defaults;
   std::lock_guard<std::mutex> hold(poolInitMutex);
-  if (!instance) {
-    const uint32_t qSize = getMaxThreadPoolQueueSize();
-    instance = new VorlThreadPool(false, qSize);
-    if (const int err = instance->init(
-            PositiveOr(numThreadPoolThreads, defaults.numThreadPoolThreads), qSize)) {
-      GTRACE(Client, ERROR, "Error initializing the thread pool: %s(%d)", STRERROR(err), err);
-      return err;
-    }
+  if (bothHaveStarted) return 0;
+  const uint32_t qSize = getMaxThreadPoolQueueSize();
+  if (!instance) instance = new VorlThreadPool(false, qSize);
+  if (const int err =
+          instance->init(PositiveOr(numThreadPoolThreads, defaults.numThreadPoolThreads), qSize)) {
+    GTRACE(Client, ERROR, "Error initializing the thread pool: %s(%d)", STRERROR(err), err);
+    return err;
   }
-  if (!highPriInstance) {
-    highPriInstance = new VorlThreadPool(true, 0);
-    if (const int err = highPriInstance->init(
-            PositiveOr(numHighPriThreadPoolThreads, defaults.highPriThreadPoolThreads), 0)) {
-      GTRACE(Client, ERROR, "Error initializing the high Pri thread pool: %s(%d)", STRERROR(err),
-             err);
-    }
+  if (!highPriInstance) highPriInstance = new VorlThreadPool(true, 0);
+  if (const int err = highPriInstance->init(
+          PositiveOr(numHighPriThreadPoolThreads, defaults.highPriThreadPoolThreads), 0)) {
+    GTRACE(Client, ERROR, "Error initializing the high Pri thread pool: %s(%d)", STRERROR(err),
+           err);
+    return err;
   }
-  return instance->initErr ? instance->initErr : highPriInstance->initErr;
+  bothHaveStarted = true;
+  return 0;
 }
 
 VorlThreadPool::VorlThreadPool(bool highPriority, uint32_t qSize)
@@ -72,7 +72,7 @@ int VorlThreadPool::init(uint32_t numThreads, uint32_t qSize) {
   GTRACE(Client, DEBUG, "Initializing thread pool with %d threads, %d max queue size", numThreads,
          qSize);
   GTRACE(Client, DEBUG, "Thread Pool Batch Size: %d", maxThreadPoolBatchSize.load());
-  return initErr = Start(numThreads, DefaultStack);
+  return Start(numThreads, DefaultStack);
 }
 
 bool VorlThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker) {

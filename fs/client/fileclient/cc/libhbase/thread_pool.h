@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 
@@ -30,7 +31,8 @@ uint32_t getMaxThreadPoolQueueSize();
 // it might be the one that has to make it.
 class VorlThreadPool final : public WorkerPool {
  public:
-  // Starts them unless that is done. A failure stays.
+  // Starts all their workers. If one can't be started, answers its error, and the next call starts
+  // those that are missing.
   static int Init();
   // An enqueuer who holds a lock that workers want too declares the waker first. Without
   // `failIfQueueFull` the queue may grow beyond its bound.
@@ -49,11 +51,10 @@ class VorlThreadPool final : public WorkerPool {
   static int StartBoth();
   int init(uint32_t numThreads, uint32_t qSize);
 
-  static inline std::mutex poolInitMutex;  // guards the making of these two
+  static inline std::mutex poolInitMutex;  // held while these two are made and started
   static inline VorlThreadPool* instance = nullptr;
   static inline VorlThreadPool* highPriInstance = nullptr;
-
-  int initErr = 0;  // set once
+  static inline std::atomic<bool> bothHaveStarted = false;
 };
 
 }  // namespace vorl::fs
