@@ -36,18 +36,13 @@ class Recycled {
     void* pieces[PiecesInBundle];
   };
 
-  // Of full bundles. Never destroyed, for threads go on while the process ends.
+  // Of full bundles.
   struct Depot {
     Depot() {
       pthread_key_create(&threadsEnd, EndThread);
       // Or a forked child could wait for a thread that it doesn't have.
-      const auto unlock = [] { Get().mtx.unlock(); };
-      pthread_atfork([] { Get().mtx.lock(); }, unlock, unlock);
-    }
-
-    static Depot& Get() {
-      static Depot& depot = *new Depot;
-      return depot;
+      const auto unlock = [] { depot_.mtx.unlock(); };
+      pthread_atfork([] { depot_.mtx.lock(); }, unlock, unlock);
     }
 
     Bundle* Take() {
@@ -81,7 +76,7 @@ class Recycled {
 
   // False, and it is gone, if nobody would free it at the thread's end.
   static bool Keep(Bundle* bundle) {
-    const bool kept = pthread_setspecific(Depot::Get().threadsEnd, &own_) == 0;
+    const bool kept = pthread_setspecific(depot_.threadsEnd, &own_) == 0;
     delete (kept ? std::exchange(own_.bundle, bundle) : bundle);
     return kept;
   }
@@ -90,7 +85,7 @@ class Recycled {
     ThreadsPieces& own = own_;
     if (!own.bundle || own.bundle->count == 0) {
       if (own.hasEnded || own.untilNextLook-- > 0) return ::operator new(sizeof(Object));
-      Bundle* const full = Depot::Get().Take();
+      Bundle* const full = depot_.Take();
       own.untilNextLook = full ? 0 : PiecesInBundle;
       if (!full || !Keep(full)) return ::operator new(sizeof(Object));
     }
@@ -109,7 +104,7 @@ class Recycled {
     if (own.hasEnded) return ::operator delete(piece);
     if (own.bundle && own.bundle->count == PiecesInBundle) {
       Bundle* const full = std::exchange(own.bundle, nullptr);
-      if (!Depot::Get().Put(full)) delete full;
+      if (!depot_.Put(full)) delete full;
     }
     if (!own.bundle) {
       Bundle* const empty = new (std::nothrow) Bundle;
@@ -120,6 +115,9 @@ class Recycled {
   }
 
   static inline constinit thread_local ThreadsPieces own_ = {};
+  // Made as the library is loaded: a process may fork during its first use, and its child would
+  // find it half made. Never destroyed, for threads go on while the process ends.
+  static inline Depot& depot_ = *new Depot;
 };
 
 }  // namespace vorl::fs

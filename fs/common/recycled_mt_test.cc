@@ -9,7 +9,10 @@
 #include <algorithm>
 #include <atomic>
 #include <thread>
+#include <utility>
 #include <vector>
+
+#include "fs/common/fork_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -85,6 +88,18 @@ TEST(Recycled, AForkedChildWaitsForNoThreadOfItsParent) {
   EXPECT_EQ(status, 0);
   done = true;
   for (std::thread& other : others) other.join();
+}
+
+template <int Number>
+struct Late : Recycled<Late<Number>> {
+  int number = Number;
+};
+
+TEST(Recycled, AForkedChildFindsNothingHalfMade) {
+  [&]<int... Numbers>(std::integer_sequence<int, Numbers...>) {
+    EXPECT_EQ((ForkDuring([] { delete new Late<Numbers>; }) | ...), 0);
+  }
+  (std::make_integer_sequence<int, 5>());
 }
 
 }  // namespace

@@ -4,12 +4,11 @@
 
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
-#include "fs/common/recycled.h"
 
 namespace vorl::fs {
 
 // A get. Those of a table that follow each other travel in groups, one for each tablet.
-class VoduZOGetHandle final : public RowOpHandle, public Recycled<VoduZOGetHandle> {
+class VoduZOGetHandle final : public RowOpHandle {
  public:
   static bool Is(const VoduZOHandle& handle) { return IsOp(handle, VDB_OPERATION_TYPE::GET); }
 

@@ -6,7 +6,6 @@
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/client/fileclient/cc/tableops/c_increment.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
-#include "fs/common/recycled.h"
 
 namespace vorl::fs {
 
@@ -17,7 +16,7 @@ enum class VDB_MUTATION_TYPE { INVAL_MUT, PUT, APPEND, INCREMENT, DELETEX };
 // A run is over when its worker is through with it and its status is known. For a row that
 // the put buffers have taken, two threads record these, in either order. The second decides:
 // it calls back, or queues the one retry.
-class VoduZOMutationHandle final : public RowOpHandle, public Recycled<VoduZOMutationHandle> {
+class VoduZOMutationHandle final : public RowOpHandle {
  public:
   static bool Is(const VoduZOHandle& handle) { return IsOp(handle, VDB_OPERATION_TYPE::MUTATION); }
 

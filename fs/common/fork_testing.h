@@ -1,0 +1,46 @@
+#pragma once
+
+#include <pthread.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstring>
+#include <functional>
+#include <thread>
+
+namespace vorl::fs {
+
+// Another thread does `work` while the process forks. The child does it, too, and has ten seconds.
+// Answers its status, as waitpid does.
+inline int ForkDuring(const std::function<void()>& work) {
+  // Lies in front of all else, so the kernel copies it first, and that takes a while.
+  constexpr size_t Size = 32 << 20;
+  void* const memory =
+      mmap(nullptr, Size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_32BIT, -1, 0);
+  madvise(memory, Size, MADV_NOHUGEPAGE);
+  memset(memory, 1, Size);
+
+  static std::atomic<bool> forks;
+  static const int watching = pthread_atfork([] { forks = true; }, nullptr, nullptr);
+  forks = watching != 0;
+  std::thread other([&] {
+    while (!forks) continue;
+    work();
+  });
+  usleep(1000);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(10);
+    work();
+    _exit(0);
+  }
+  other.join();
+  int status = -1;
+  waitpid(child, &status, 0);
+  munmap(memory, Size);
+  return status;
+}
+
+}  // namespace vorl::fs
