@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -42,6 +43,17 @@ void PutString(const StringRef& string, uint8_t* slot, size_t slotBytes) {
 
 constinit std::atomic<GTrace*> GT{nullptr};
 constinit GTrace::Threshold GTrace::traceLevel[256];
+
+namespace {
+
+// In a forked child the trace's lines are the parent's to print, and a thread that the child lacks
+// may hold any lock. From the moment the library is loaded: the parent may just start its trace.
+const int watching = pthread_atfork(nullptr, nullptr, [] {
+  GT = nullptr;
+  std::construct_at(&startMtx);
+});
+
+}  // namespace
 
 GTrace::GTrace() {
   for (Threshold& threshold : traceLevel) threshold.level = TraceLevel::FATAL;
@@ -192,8 +204,6 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
   for (int module = 0; module < TraceModule::Count; ++module) {
     if (earlyLevels[module]) TakeHostsLevel(module, *earlyLevels[module]);
   }
-  // In a forked child its lines are the parent's to print, and its locks may be held.
-  pthread_atfork(nullptr, nullptr, [] { GT = nullptr; });
   GT = gt;
   return 0;
 }

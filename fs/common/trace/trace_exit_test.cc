@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "fs/common/eventually_testing.h"
+#include "fs/common/fork_testing.h"
 #include "fs/common/trace/trace_test_log.h"
 
 namespace vorl::fs {
@@ -136,6 +137,13 @@ TEST(TraceAtExit, AForkedChildLeavesTheLinesToItsParent) {
   });
   EXPECT_THAT(program.told, Not(HasSubstr("by the parent")));
   EXPECT_EQ(program.status, 0) << "another thread may hold the lock of its buffer";
+}
+
+TEST(TraceAtExit, AForkedChildMayStartATraceThatItsParentWasJustStarting) {
+  for (int i = 0; i < 5; ++i) {
+    const Program program([] { _exit(ForkDuring([] { InitGT(nullptr, nullptr, 64); }) != 0); });
+    EXPECT_EQ(program.status, 0);
+  }
 }
 
 }  // namespace
