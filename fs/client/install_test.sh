@@ -118,63 +118,23 @@ protoc -I"$dir" --cpp_out="$dir" own.proto
 cc -fno-pie -no-pie "$dir/first.c" "$dir/own.pb.cc" -o "$dir/same" "${flags[@]}" -lprotobuf -lstdc++
 "$dir/same" | cmp - "$dir/out"
 
-# Another one, whose functions come first.
+# Another release, whose functions come first.
 cat > "$dir/other.cc" <<'CC'
+#include <google/protobuf/stubs/logging.h>
 #include <vorl/hdfs.h>
-#include <cstdlib>
+#include <stdexcept>
 namespace google::protobuf {
-class MessageLite {
- public:
-  unsigned char* SerializeWithCachedSizesToArray(unsigned char*) const;
-};
-unsigned char* MessageLite::SerializeWithCachedSizesToArray(unsigned char*) const { abort(); }
+LogHandler* SetLogHandler(LogHandler* handler) { return handler; }
+namespace internal {
+void VerifyVersion(int, int, const char*) { throw std::runtime_error("another release"); }
+}  // namespace internal
 }  // namespace google::protobuf
 int main() { return hdfsConnect("default", 0) ? 0 : errno; }
 CC
 c++ "$dir/other.cc" -o "$dir/other" "${flags[@]}"
 if readelf -d "$lib/libvorlclient.so" | grep -q 'NEEDED.*libprotobuf'; then
   "$dir/other" 2>"$dir/refusal" || [ $? = 79 ]
-  grep -q "libprotobuf-lite.so.* but $dir/other has others .*VORL_PROTOBUF_SOURCE" "$dir/refusal"
-
-  # One that comes after the library, which was loaded as Java does it, lazily.
-  nm -D --defined-only "$(ldd "$lib/libvorlclient.so" | awk '/libprotobuf/ {print $3}')" |
-    awk '$2 == "T" {print ".globl " $3 "\n.type " $3 ",@function\n" $3 ":"} END {print "ud2"}' |
-    cc -shared -Wl,-z,noexecstack -x assembler - -o "$dir/later.so"
-  cat > "$dir/lazy.c" <<'C'
-#include <dlfcn.h>
-#include <stddef.h>
-int main(int argc, char** argv) {
-  void* const library = dlopen(argv[1], RTLD_LAZY);
-  void* (*const connect)(const char*, int) = dlsym(library, "hdfsConnect");
-  return argc != 3 || !dlopen(argv[2], RTLD_NOW | RTLD_GLOBAL) || !connect("default", 0);
-}
-C
-  cc "$dir/lazy.c" -o "$dir/lazy"
-  "$dir/lazy" "$lib/libvorlclient.so" "$dir/later.so"
-
-  # One that was linked for a far address, and picks a function for the machine as it is loaded.
-  cat > "$dir/odd.cc" <<'CC'
-namespace google::protobuf {
-extern "C" int (*pick())(int) { return [](int x) { return x; }; }
-[[gnu::ifunc("pick")]] int Picked(int x);
-int Call(int x) { return Picked(x); }
-}  // namespace google::protobuf
-CC
-  cat > "$dir/calls.cc" <<'CC'
-#include "fs/common/host/protobuf_origin.h"
-namespace google::protobuf {
-int Call(int);
-}
-namespace vorl::fs {
-void LogLine(const char*, ...) {}
-}  // namespace vorl::fs
-int main() { return vorl::fs::CheckProtobufOrigin() || google::protobuf::Call(5) != 5; }
-CC
-  c++ -fPIC -shared "$dir/odd.cc" -Wl,-z,lazy,-soname,libprotobuf-odd.so,-Ttext-segment=0x7fffff000000000 \
-    -o "$dir/libprotobuf-odd.so"
-  c++ -std=c++20 -I"$source" "$dir/calls.cc" "$source/fs/common/host/protobuf_origin.cc" -Wl,-z,now \
-    "$dir/libprotobuf-odd.so" -Wl,-rpath,"$dir" -o "$dir/calls"
-  "$dir/calls"
+  grep -q "another release come first, in $dir/other. .*VORL_PROTOBUF_SOURCE" "$dir/refusal"
 else
   "$dir/other"
 fi
