@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <memory>
-#include <thread>
 
 #include "fs/common/clock.h"
 #include "fs/common/dispatch.h"
@@ -99,10 +98,7 @@ bool RpcAdminServer::StartAsking() {
     GlobalDispatch::SetMyCpuQid(CpuQ_SysCalls, 0);
     GlobalDispatch::Dispatch(true);
   };
-  std::thread thread;
-  if (StartBackgroundThread(serve, &thread) != 0) return false;
-  thread.detach();
-  return isAsking_ = true;
+  return isAsking_ = StartDetachedThread(serve, DefaultStack) == 0;
 }
 
 void RpcAdminServer::Answer(RpcCallContext* ctx) {

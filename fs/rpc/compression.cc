@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <thread>
 #include <utility>
 
 #include "fs/common/compress/compressor.h"
@@ -39,9 +38,7 @@ int Compression::Initialize(int numThreads) {
       GlobalDispatch::SetMyCpuQid(qid, 0);
       GlobalDispatch::Dispatch(true);
     };
-    std::thread thread;
-    if (const int err = StartBackgroundThread(serve, &thread)) return err;
-    thread.detach();
+    if (const int err = StartDetachedThread(serve, DefaultStack)) return err;
   }
   return 0;
 }

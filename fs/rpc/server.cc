@@ -16,7 +16,6 @@
 #include <cstdlib>
 #include <future>
 #include <memory>
-#include <thread>
 
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
@@ -91,10 +90,7 @@ int StartThread(void (RpcServer::*run)(), const std::shared_future<RpcServer*>& 
   const auto runOnceMade = [run, made] {
     if (RpcServer* server = made.get()) (server->*run)();
   };
-  std::thread thread;
-  const int err = StartBackgroundThread(runOnceMade, &thread);
-  if (!err) thread.detach();
-  return err;
+  return StartDetachedThread(runOnceMade, DefaultStack);
 }
 
 }  // namespace

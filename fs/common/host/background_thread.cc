@@ -1,13 +1,12 @@
 #include "fs/common/host/background_thread.h"
 
-#include <pthread.h>
+#include <link.h>
 
 #include <cerrno>
 #include <csignal>
 #include <memory>
 #include <new>
-#include <system_error>
-#include <utility>
+#include <span>
 
 namespace vorl::fs {
 namespace {
@@ -35,33 +34,49 @@ void* RunAndDelete(void* function) {
   return nullptr;
 }
 
-}  // namespace
-
-int StartBackgroundThread(std::function<void()> run, std::thread* thread) {
-  const SignalsBlocked blocked;
-  try {
-    *thread = std::thread(std::move(run));
-  } catch (const std::system_error& e) {
-    return e.code().value();
-  } catch (const std::bad_alloc&) {
-    return ENOMEM;
-  }
-  return 0;
+// Of the program and all libraries that it has loaded.
+size_t ThreadLocalBytes() {
+  size_t bytes = 0;
+  dl_iterate_phdr(
+      [](dl_phdr_info* object, size_t, void* sum) {
+        for (const ElfW(Phdr) & segment : std::span(object->dlpi_phdr, object->dlpi_phnum)) {
+          if (segment.p_type != PT_TLS) continue;
+          *static_cast<size_t*>(sum) += segment.p_memsz + segment.p_align;
+        }
+        return 0;
+      },
+      &bytes);
+  return bytes;
 }
 
-int StartDetachedThread(std::function<void()> run, size_t stackBytes) {
+int Start(std::function<void()> run, size_t stackBytes, int detachState, pthread_t* thread) {
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
-  pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
-  pthread_attr_setstacksize(&attributes, stackBytes);  // if not, the default stays
+  pthread_attr_setdetachstate(&attributes, detachState);
+  if (stackBytes == DefaultStack) pthread_attr_getstacksize(&attributes, &stackBytes);
+  // The system puts the thread-local storage into the stack, and the host may have much.
+  pthread_attr_setstacksize(&attributes, stackBytes + ThreadLocalBytes());
 
   const SignalsBlocked blocked;
   auto* function = new (std::nothrow) std::function<void()>(std::move(run));
-  pthread_t thread;
-  const int err = function ? pthread_create(&thread, &attributes, RunAndDelete, function) : ENOMEM;
+  const int err = function ? pthread_create(thread, &attributes, RunAndDelete, function) : ENOMEM;
   if (err) delete function;
   pthread_attr_destroy(&attributes);
   return err;
+}
+
+}  // namespace
+
+int StartBackgroundThread(std::function<void()> run, BackgroundThread* thread) {
+  pthread_t id;
+  const int err = Start(std::move(run), DefaultStack, PTHREAD_CREATE_JOINABLE, &id);
+  if (!err) thread->id_ = id;
+  return err;
+}
+
+int StartDetachedThread(std::function<void()> run, size_t stackBytes) {
+  pthread_t id;
+  return Start(std::move(run), stackBytes, PTHREAD_CREATE_DETACHED, &id);
 }
 
 }  // namespace vorl::fs

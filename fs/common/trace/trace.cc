@@ -15,7 +15,6 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
-#include "fs/common/host/background_thread.h"
 #include "fs/common/host/standard_streams.h"
 #include "fs/common/host/vorl_host.h"
 

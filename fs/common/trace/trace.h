@@ -8,9 +8,9 @@
 #include <mutex>
 #include <optional>
 #include <span>
-#include <thread>
 #include <type_traits>
 
+#include "fs/common/host/background_thread.h"
 #include "fs/common/host/thread_id.h"
 #include "fs/common/string_ref.h"
 #include "fs/common/trace/trace_buffer.h"
@@ -156,7 +156,7 @@ class GTrace {
   std::span<GTraceSingleThread> GTArray[MaxInstances] = {{&gtSingleObj, 1}};
 
   TraceControl control_;
-  std::thread flusher_;
+  BackgroundThread flusher_;
   std::mutex shutdownMtx_;
   std::condition_variable shutdownCond_;
   bool shutdown_ = false;          // guarded by shutdownMtx_, as is the rest

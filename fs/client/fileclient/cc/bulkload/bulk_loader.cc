@@ -10,7 +10,6 @@
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
-#include "fs/common/host/background_thread.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
@@ -67,7 +66,7 @@ int BulkLoader::Init(ClusterClient* client, Inode* table, const StringRef& uuid)
   if (const int err = ReadTable()) return Fail(err);
   DeriveSizes();
   while (workers_.size() < numWorkerThreads_) {
-    std::thread worker;
+    BackgroundThread worker;
     if (const int err = StartBackgroundThread([this] { WorkerThread(); }, &worker)) {
       GTRACE(BulkLoadClient, ERROR,
              "Failed to create bulkloader importsegment thread with error %d", err);
@@ -310,7 +309,7 @@ void BulkLoader::JoinWorkers() {
     isEndCalled_ = true;
     flushPendingListEmptyCV_.notify_all();
   }
-  for (std::thread& worker : workers_) worker.join();
+  for (BackgroundThread& worker : workers_) worker.join();
   workers_.clear();
 }
 

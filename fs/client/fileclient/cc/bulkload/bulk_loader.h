@@ -7,11 +7,11 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "fs/client/fileclient/cc/bulkload/bulk_load_row.h"
 #include "fs/client/fileclient/cc/core/client_identity.h"
+#include "fs/common/host/background_thread.h"
 #include "fs/proto/common.pb.h"
 #include "fs/server/common/chunk_pool.h"
 #include "fs/server/db/spill_format.h"
@@ -112,7 +112,7 @@ class BulkLoader {
 
   // The caller's alone.
   bool isInited_ = false;
-  std::vector<std::thread> workers_;  // while it takes rows
+  std::vector<BackgroundThread> workers_;  // while it takes rows
   std::unique_ptr<BulkLoadSpill> currentSpill_;
   bool gotFirstSpill_ = false;
   bool hasPrevRowKey_ = false;

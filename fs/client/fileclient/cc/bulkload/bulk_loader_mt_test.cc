@@ -13,12 +13,12 @@
 static std::atomic<int> threadsLeft{-1};
 static thread_local bool isInInit = false;
 static std::atomic<int> workersRunning{0};
-using ThreadStarter = int(std::function<void()>, std::thread*);
+using ThreadStarter = int(std::function<void()>, vorl::fs::BackgroundThread*);
 ThreadStarter RealStart asm(
-    "__real__ZN4vorl2fs21StartBackgroundThreadESt8functionIFvvEEPSt6thread");
+    "__real__ZN4vorl2fs21StartBackgroundThreadESt8functionIFvvEEPNS0_16BackgroundThreadE");
 ThreadStarter StartOrFail asm(
-    "__wrap__ZN4vorl2fs21StartBackgroundThreadESt8functionIFvvEEPSt6thread");
-int StartOrFail(std::function<void()> run, std::thread* thread) {
+    "__wrap__ZN4vorl2fs21StartBackgroundThreadESt8functionIFvvEEPNS0_16BackgroundThreadE");
+int StartOrFail(std::function<void()> run, vorl::fs::BackgroundThread* thread) {
   if (!isInInit) return RealStart(std::move(run), thread);
   if (threadsLeft-- == 0) return EAGAIN;
   ++workersRunning;

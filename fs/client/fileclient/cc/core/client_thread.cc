@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "fs/common/clock.h"
-#include "fs/common/host/background_thread.h"
 #include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
@@ -56,7 +55,7 @@ void ClientThread::Stop() {
   std::unique_lock<std::mutex> lock(mtx_);
   stopping_ = true;
   wake_.notify_one();
-  std::thread thread = std::move(thread_);
+  BackgroundThread thread = std::move(thread_);
   lock.unlock();
   if (thread.joinable()) thread.join();
 }

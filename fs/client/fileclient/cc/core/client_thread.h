@@ -7,7 +7,8 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
-#include <thread>
+
+#include "fs/common/host/background_thread.h"
 
 namespace vorl::fs {
 
@@ -49,7 +50,7 @@ class ClientThread {
   bool woken_ = false;
   uint64_t startedAt_ = 0;  // 0 after the first pause
   pid_t process_ = 0;       // that has started it
-  std::thread thread_;
+  BackgroundThread thread_;
 };
 
 }  // namespace vorl::fs

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/background_thread.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
@@ -13,9 +14,6 @@ namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::LibhbaseThreadPool;
-
-// Callers' code runs on it, so it is as large as that of their own threads.
-constexpr size_t DefaultStack = 0;
 
 int PositiveOr(int wanted, int otherwise) {
   return wanted > 0 ? wanted : otherwise;
@@ -72,7 +70,7 @@ int VorlThreadPool::init(uint32_t numThreads, uint32_t qSize) {
   GTRACE(Client, DEBUG, "Initializing thread pool with %d threads, %d max queue size", numThreads,
          qSize);
   GTRACE(Client, DEBUG, "Thread Pool Batch Size: %d", maxThreadPoolBatchSize.load());
-  return Start(numThreads, DefaultStack);
+  return Start(numThreads, DefaultStack);  // callers' code runs there, as on their own threads
 }
 
 bool VorlThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker) {

@@ -12,7 +12,6 @@
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/clock.h"
 #include "fs/common/guid.h"
-#include "fs/common/host/background_thread.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
@@ -141,7 +140,7 @@ void ListenerImpl::DeleteLater(ListenerImpl* listener) {
 
 // Its threads have let go of their pins, so they are at their end.
 ListenerImpl::~ListenerImpl() {
-  for (std::thread& thread : threads_) thread.join();
+  for (BackgroundThread& thread : threads_) thread.join();
   GTRACE(StreamsListener, INFO, "Closed ListenerImpl %llu", this);
 }
 
@@ -172,7 +171,7 @@ bool ListenerImpl::StartThreads() {
 
 int ListenerImpl::StartThreadLocked(std::function<void()> run) {
   threads_.reserve(threads_.size() + 1);  // nobody could join one that has no place there
-  std::thread thread;
+  BackgroundThread thread;
   const int err =
       StartBackgroundThread([pin = shared_from_this(), run = std::move(run)] { run(); }, &thread);
   if (err == ENOMEM) throw std::bad_alloc();

@@ -16,6 +16,7 @@
 #include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/listener/callbacks.h"
 #include "fs/client/quibra/cc/quibraclient.h"
+#include "fs/common/host/background_thread.h"
 
 namespace vorl::fs {
 
@@ -182,7 +183,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   std::vector<std::thread::id> callingBack_;
   std::condition_variable turnCV_;  // one of these two has changed, or closed_
 
-  std::vector<std::thread> threads_;
+  std::vector<BackgroundThread> threads_;
   std::condition_variable genericCV_;  // closed_, for the periodic ones
   std::multimap<uint64_t, std::function<void()>> timers_;
   uint64_t repairAt_ = UINT64_MAX;

@@ -4,7 +4,6 @@
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/common/clock.h"
-#include "fs/common/host/background_thread.h"
 #include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {

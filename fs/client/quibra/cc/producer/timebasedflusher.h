@@ -6,7 +6,8 @@
 #include <functional>
 #include <map>
 #include <mutex>
-#include <thread>
+
+#include "fs/common/host/background_thread.h"
 
 namespace vorl::fs {
 
@@ -48,7 +49,7 @@ class TimeBasedFlusher {
   bool woken_ = false;
   bool stopping_ = false;
   std::multimap<uint64_t, WriteBuffer*> postponed_;  // by their time
-  std::thread thread_;
+  BackgroundThread thread_;
 };
 
 }  // namespace vorl::fs
