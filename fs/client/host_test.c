@@ -355,13 +355,12 @@ static int sent;
 
 static void* send_until_cancelled(void* unused) {
   for (; sent < ITEMS; sent++) {
-    pthread_testcancel();
     must(face->send(sent) | (sent % 8 ? 0 : face->flush()), "send");
   }
   return unused;
 }
 
-/* A thread that is cancelled in a call ends only after it. */
+/* A thread that is cancelled in a call ends as it makes the next. */
 static void cancel_senders(void) {
   while (sent < ITEMS) {
     pthread_t sender;

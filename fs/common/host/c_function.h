@@ -13,6 +13,20 @@
 // or call back, which MayWait(BODY) has to know, can't be cancelled meanwhile. Others do without:
 // programs call them for each cell or record.
 
+// The frame of a function that ends something.
+template <class Body>
+int InLastCall(Body body) {
+  const vorl::fs::NoCancellation evenBefore;
+  return vorl::fs::InCall(body);
+}
+
+constexpr bool EndsSomething(std::string_view name) {
+  for (const std::string_view word : {"_flush", "_destroy", "_destory"}) {  // one is misspelt
+    if (name.find(word) != name.npos) return true;
+  }
+  return false;
+}
+
 template <class Result, class... Arguments>
 std::tuple<Arguments...> ArgumentsOf(Result (*)(Arguments...));
 
@@ -38,6 +52,6 @@ std::tuple<Arguments...> ArgumentsOf(Result (*)(Arguments...));
 #define VORL_C_FUNCTION(name, body, count)                                        \
   int name(VORL_PARAMETERS_##count(body)) {                                       \
     const auto call = [&] { return vorl::bodies::body(VORL_ARGUMENTS_##count); }; \
-    constexpr bool mayWait = MayWait(#body);                                      \
-    return mayWait ? vorl::fs::InCall(call) : vorl::fs::CodeOf(call);             \
+    if (!MayWait(#body)) return vorl::fs::CodeOf(call);                           \
+    return EndsSomething(#body) ? InLastCall(call) : vorl::fs::InCall(call);      \
   }

@@ -38,9 +38,14 @@ class NoCancellation {
   int before_;
 };
 
-// The frame of a C function that may wait, or call back.
+// The frame of a C function that may wait, or call back. A thread that has been cancelled ends
+// here, unless it is within another call.
+//
+// A function that flushes, closes or frees something begins with a NoCancellation of its own: a
+// thread that has written something gets that far. cancelled_calls_test.cc checks each function.
 template <class Body>
 int InCall(Body body) {
+  pthread_testcancel();
   const NoCancellation untilItReturns;
   return CodeOf(body);
 }

@@ -100,6 +100,7 @@ hdfsFile fuseCreateFile(hdfsFS fs, const char* path, int flags, mode_t umask, mo
 }
 
 int fuseCloseFile(hdfsFS fs, hdfsFile file) {
+  const NoCancellation untilItIsClosed;
   return MinusOne(OnStream(fs, file, [&](InodePlus* stream) {
     const int err = stream->closeFile(/*flush=*/true);
     stream->returnSession();
@@ -148,6 +149,7 @@ void fuseReadAhead(hdfsFS fs, hdfsFile file, uint64_t start, uint64_t end, uint3
 }
 
 int fuseFlushBuffers(hdfsFS fs, hdfsFile file) {
+  const NoCancellation untilTheyAreFlushed;
   if (!GetClientFromFS(fs)) return -1;
   return Code(OnStream(fs, file, [&](InodePlus* stream) {
     return file->type & OUTPUT_STREAM ? stream->flushBuffers() : 0;

@@ -114,6 +114,7 @@ ssize_t writev_ll(hdfsFS fs, hdfsFile file, const iovec* iov, int count, uint64_
 }
 
 int flush_ll(hdfsFS fs, hdfsFile file) {
+  const NoCancellation untilItIsFlushed;
   return MinusOne(ByFid(fs, {Stream(file)}, [&](ClusterClient*) {
     GTRACE(LibHdfsApiSupport, DEBUG, "Enter: flush_ll ");
     const int err = StreamOf(file)->flushBuffers();
@@ -123,6 +124,7 @@ int flush_ll(hdfsFS fs, hdfsFile file) {
 }
 
 int flush_ino_ll(hdfsFS fs, const FuseFid* fid) {
+  const NoCancellation untilItIsFlushed;
   if (!fs || !fid) {
     GTRACE(LibHdfsApiSupport, DEBUG, "flush_ino_ll failed with EINVAL");
     return MinusOne(EINVAL);
@@ -146,6 +148,7 @@ int inode_has_pending_bufs(hdfsFS fs, const FuseFid* fid) {
 }
 
 int closefile_ll(hdfsFS fs, hdfsFile file, bool flush) {
+  const NoCancellation untilItIsClosed;
   return MinusOne(ByFid(fs, {{fs, "NULL fs"}, Stream(file)}, [&](ClusterClient*) {
     const int err = StreamOf(file)->closeFile(flush);
     DeleteFileHandle(file);

@@ -1,5 +1,9 @@
 // Open files of a mount: their bytes, their size, their removal, and other instances.
 
+#include <pthread.h>
+
+#include <thread>
+
 #include "fs/client/fileclient/cc/fuse/fuse_testing.h"
 #include "fs/proto/rada.pb.h"
 
@@ -411,6 +415,26 @@ TEST_F(FuseTest, ReadAheadRunsAsTheOpenerBetweenItsCallbacks) {
   EXPECT_TRUE(file.Read(0, 512 * K) == bytes);
   file.Close();
   EXPECT_TRUE(locks == 14 && unlocks == 14);
+}
+
+TEST_F(FuseTest, ACancelledThreadStillFlushesAndCloses) {
+  const FuseFid fid = File("f");
+  const hdfsFile file = open_ll(fs_, &fid, O_WRONLY, 0, nullptr, nullptr, 0);
+  const hdfsFile other = open_ll(fs_, &fid, O_WRONLY, 0, nullptr, nullptr, 0);
+  bool isThrough = false;
+  std::thread([&] {
+    pthread_cancel(pthread_self());
+    EXPECT_EQ(flush_ll(fs_, file), 0);
+    EXPECT_EQ(flush_ino_ll(fs_, &fid), 0);
+    EXPECT_EQ(flush_ll_secondary(fs_, &fid, 0), 0);
+    EXPECT_EQ(fuseFlushBuffers(fs_, file), 0);
+    EXPECT_EQ(closefile_ll(fs_, file, true), 0);
+    EXPECT_EQ(fuseCloseFile(fs_, other), 0);
+    isThrough = true;
+    getattr_ll(fs_, &fid, &attr_, SERVER);
+    ADD_FAILURE() << "it goes on for ever";
+  }).join();
+  EXPECT_TRUE(isThrough);
 }
 
 TEST_F(FuseTest, AWriteErrorReachesEveryFlush) {

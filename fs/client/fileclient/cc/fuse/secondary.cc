@@ -119,6 +119,7 @@ int setattr_ll_secondary(hdfsFS fs, const FuseFid* fid, int mask, const struct s
 }
 
 int flush_ll_secondary(hdfsFS fs, const FuseFid* fid, uint64_t size) {
+  const NoCancellation untilItIsFlushed;
   if (!fs || !fid) {
     GTRACE(LibHdfsApiSupport, DEBUG, "flush_ll_secondary failed with EINVAL");
     return MinusOne(EINVAL);

@@ -13,7 +13,8 @@
  *
  * Threads.  Callbacks run on threads of the library, or on the caller's before the call
  * returns. They may call any function, and destroy what they are handed, but must neither wait
- * for another callback nor end their thread. One that is cancelled ends only after its call.
+ * for another callback nor end their thread. A thread that has been cancelled ends as it calls the
+ * next function that may wait, unless that flushes or destroys something.
  * Connections, clients and admins may be shared by threads; all other objects are used by one
  * thread at a time.
  *

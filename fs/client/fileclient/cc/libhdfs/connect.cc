@@ -180,6 +180,7 @@ hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* us
 }
 
 int hdfsDisconnect(hdfsFS fs) {
+  const NoCancellation untilItIsGone;
   return Answer([&] {
     {
       Hold hold(handlesMtx);

@@ -146,6 +146,7 @@ hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, sh
 // Programs may disconnect first, for libhdfs doesn't look at `fs` here. The stream then has all
 // that its end needs: a client of its own, and its opener.
 int hdfsCloseFile(hdfsFS fs, hdfsFile file) {
+  const NoCancellation untilItIsClosed;
   const auto close = [&](InodePlus* stream) {
     const int err = stream->closeFile(/*flush=*/true);
     DeleteFileHandle(file);
@@ -183,6 +184,7 @@ tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer,
 }
 
 int hdfsFlush(hdfsFS fs, hdfsFile file) {
+  const NoCancellation untilItIsFlushed;
   return WithStream(
       fs, file,
       [&](InodePlus* stream) {

@@ -1,7 +1,8 @@
 /* Files on a cluster, for programs that are written to Apache Hadoop's libhdfs API.
  *
  * A function that fails answers -1 or NULL, and sets errno. Any thread may call any
- * function, and one that is cancelled ends only after its call. A path is absolute, relative to
+ * function. One that has been cancelled ends as it calls the next function, unless that flushes,
+ * closes, disconnects or frees something. A path is absolute, relative to
  * the working directory, or a vorlfs URI whose host doesn't count. What has been closed,
  * disconnected or freed must not be used again.
  */

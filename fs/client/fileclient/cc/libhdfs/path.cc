@@ -181,6 +181,7 @@ hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries) {
 }
 
 void hdfsFreeFileInfo(hdfsFileInfo* hdfsInfo, int numEntries) {
+  const NoCancellation untilTheyAreGone;
   Answer([&] {
     if (!hdfsInfo) return REFUSE("NULL hdfsInfo");
     if (numEntries < 0) return REFUSE("numEntries should be greater than 0");

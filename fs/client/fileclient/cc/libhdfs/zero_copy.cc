@@ -192,6 +192,7 @@ int hadoopRzOptionsSetByteBufferPool(hadoopRzOptions* opts, const char* classNam
 }
 
 void hadoopRzOptionsFree(hadoopRzOptions* opts) {
+  const NoCancellation untilTheyAreGone;
   WithJava([&](const JavaCalls& java) {
     if (!opts) return -EINVAL;
     Replace(java, &opts->cachedEnumSet, nullptr);
@@ -219,6 +220,7 @@ const void* hadoopRzBufferGet(const hadoopRzBuffer* buffer) {
 }
 
 void hadoopRzBufferFree(hdfsFile file, hadoopRzBuffer* buffer) {
+  const NoCancellation untilItIsGone;
   WithJava([&](const JavaCalls& java) {
     if (!buffer) return -EINVAL;
     if (const jobject stream = JavaStreamOf(file); stream && buffer->byteBuffer) {

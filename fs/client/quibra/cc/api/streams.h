@@ -8,7 +8,8 @@
  * handle must not be used after it has been destroyed. A forked child gets EINVAL (22) for its
  * parent's producers and consumers, and ENOTCONN (107) for new ones.
  *
- * A thread that is cancelled ends only after its call. A callback must not end its thread.
+ * A thread that has been cancelled ends as it calls the next function of a producer or consumer,
+ * unless that flushes or destroys something. A callback must not end its thread.
  */
 #ifndef VORL_STREAMS_H
 #define VORL_STREAMS_H
