@@ -21,19 +21,33 @@ constexpr int FirstOwn = STDERR_FILENO + 1;
 
 struct File {
   bool isOpen = false;
+  bool isRegular = false;
   dev_t device = 0;
   ino_t inode = 0;
   bool operator==(const File&) const = default;
 };
 
-File FileAtStandardError() {
+File FileAt(int descriptor) {
   struct stat status;
-  if (fstat(STDERR_FILENO, &status) != 0) return {};
-  return {true, status.st_dev, status.st_ino};
+  if (fstat(descriptor, &status) != 0) return {};
+  return {true, S_ISREG(status.st_mode), status.st_dev, status.st_ino};
 }
 
 // Before the program could open files of its own.
-const File whenLoaded = FileAtStandardError();
+const File whenLoaded[] = {FileAt(STDIN_FILENO), FileAt(STDOUT_FILENO), FileAt(STDERR_FILENO)};
+
+bool IsReplaced(int descriptor) {
+  return FileAt(descriptor) != whenLoaded[descriptor];
+}
+
+// A daemon has closed the standard streams, and then opened files of its own, which got their
+// numbers. Standard error alone says nothing, for a program may well send it to a file; then
+// standard output often goes there, too.
+bool HasOwnFilesThere() {
+  const File error = FileAt(STDERR_FILENO);
+  return error.isRegular && IsReplaced(STDERR_FILENO) && FileAt(STDIN_FILENO).isRegular &&
+         IsReplaced(STDIN_FILENO) && FileAt(STDOUT_FILENO) != error;
+}
 
 bool MayGrow(int descriptor, size_t length) {
   rlimit limit;
@@ -92,13 +106,14 @@ int StandardError() {
   // 1 or 0 from the first call on. No lock guards it, which a forked child could find held.
   static constinit std::atomic<int> isOpen{-1};
   if (int unknown = -1; isOpen == unknown) {
-    isOpen.compare_exchange_strong(unknown, whenLoaded.isOpen && FileAtStandardError().isOpen);
+    isOpen.compare_exchange_strong(
+        unknown, whenLoaded[STDERR_FILENO].isOpen && FileAt(STDERR_FILENO).isOpen);
   }
   // Node closes the three streams themselves on exec. Another file that does so has been opened by
   // the program, for dup2 clears this mark.
   const bool isMarked = fcntl(STDERR_FILENO, F_GETFD) & FD_CLOEXEC;
-  const bool isReplaced = isMarked && FileAtStandardError() != whenLoaded;
-  return !isOpen || isReplaced ? -1 : STDERR_FILENO;
+  const bool isOwn = (isMarked && IsReplaced(STDERR_FILENO)) || HasOwnFilesThere();
+  return !isOpen || isOwn ? -1 : STDERR_FILENO;
 }
 
 void TellHost(const char* format, ...) {

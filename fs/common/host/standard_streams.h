@@ -26,7 +26,8 @@ int ReadTextFile(const std::string& path, std::string* text);
 bool WriteAll(int descriptor, std::string_view text);
 
 // Standard error, or -1 if it was closed when the program or the library started: another
-// file of the host's may have its number by now. Also while one has it that closes on exec.
+// file of the host's may have its number by now. Also while one has it that closes on exec, or
+// while numbers 0 and 2 have become two regular files, unless number 1 is the same as 2.
 int StandardError();
 
 // For lines that don't go through the log. Past the host's own buffers, which an exit would

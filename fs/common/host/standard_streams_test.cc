@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -19,6 +21,45 @@ TEST(StandardStreams, HaveNoDescriptorOfTheLibrarys) {
   EXPECT_EQ(fcntl(STDIN_FILENO, F_GETFD), -1);
   dup2(usual, STDIN_FILENO);
   for (const int file : {usual, own}) close(file);
+}
+
+// Puts a file of the program's own at each number from 0 on: a letter stands for one, "-" for
+// /dev/null, and "=" for the one that is there.
+void Replace(const char* files) {
+  int own['z' + 1] = {};
+  own['-'] = open("/dev/null", O_RDWR);
+  for (int number = 0; files[number]; ++number) {
+    int& file = own[static_cast<int>(files[number])];
+    if (files[number] == '=') continue;
+    if (!file) file = memfd_create("own", 0);
+    dup2(file, number);
+  }
+}
+
+TEST(StandardStreams, AProgramsOwnFilesGetNoLines) {
+  const struct {
+    const char* what;
+    const char* files;
+    int standardError;
+  } kCases[] = {
+      {"it closed the standard streams and opened three files", "abc", -1},
+      {"it opened only two", "a=b", -1},
+      {"it sends its errors to a file", "==a", STDERR_FILENO},
+      {"it is a daemon with a log", "-aa", STDERR_FILENO},
+      {"it is a daemon with a log for errors", "--a", STDERR_FILENO},
+      {"it reads a file, and has a log", "abb", STDERR_FILENO},
+  };
+  for (const auto& test : kCases) {
+    const pid_t program = fork();
+    if (program == 0) {
+      StandardError();
+      Replace(test.files);
+      _exit(StandardError() == test.standardError ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(program, &status, 0);
+    EXPECT_EQ(status, 0) << test.what;
+  }
 }
 
 TEST(StandardStreams, NoFileGrowsBeyondTheLimit) {
