@@ -151,8 +151,7 @@ int StartClientProcess(JNIEnv* env, Params* params, bool initRpcServer) {
       Params defaults;
       if (!params) params = &defaults;
       if (const int err = common_init(initRpcServer, params->bindRetries)) return err;
-      StartClusterTable();
-      if (!ccp) return EMFILE;
+      if (const int err = StartClusterTable()) return err;
       hadoop_common_init(env, params);
       clientInit = true;
     }
@@ -185,10 +184,12 @@ int common_init(bool initRpcServer, bool retryOnBindError) {
   return 0;
 }
 
-void StartClusterTable() {
-  if (ccp) return;
+int StartClusterTable() {
+  if (ccp) return 0;
   auto table = std::make_unique<FCClusterConfParser>(ClusterClient::PutClient);
-  if (!table->shortage()) ccp = table.release();
+  if (const int err = table->shortage()) return err;
+  ccp = table.release();
+  return 0;
 }
 
 int hadoop_common_init(JNIEnv* env, Params* params) {

@@ -20,7 +20,8 @@ int StartClientProcess(JNIEnv* env, ClusterClientInitParams* params, bool initRp
 
 // 0 or the RPC layer's negative code.
 int common_init(bool initRpcServer, bool retryOnBindError);
-void StartClusterTable();
+// 0, or what the process is short of.
+int StartClusterTable();
 // Applies the first record that it is given. 0, or why there is no page pool; all
 // else works even so.
 int hadoop_common_init(JNIEnv* env, ClusterClientInitParams* params);

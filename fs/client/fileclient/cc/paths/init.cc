@@ -135,8 +135,7 @@ int StartLocked(const char* logFile, int maxstrlen) {
     return err;
   }
   if (const int err = common_init(/*initRpcServer=*/true, params.bindRetries)) return err;
-  StartClusterTable();
-  if (!ccp) return EMFILE;
+  if (const int err = StartClusterTable()) return err;
   hadoop_common_init(nullptr, &params);  // without a page pool all else works
 
   // Streams do without the threads that can't be had.

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 #include <mutex>
+#include <new>
 #include <string_view>
 
 #include "fs/client/fileclient/cc/names/fidcache.h"
@@ -107,12 +108,12 @@ std::string WorkingDirectory() {
 }
 
 char* parseClusterName(const char* path) {
-  if (strncmp(path, "/vorl/", 6) != 0) {
-    const char* const name = getDefaultClusterName();
-    return name ? strdup(name) : nullptr;
-  }
-  const char* const name = path + 6 + strspn(path + 6, "/");
-  return *name ? strndup(name, strcspn(name, "/")) : nullptr;
+  const bool isNamed = strncmp(path, "/vorl/", 6) == 0;
+  const char* const name = isNamed ? path + 6 + strspn(path + 6, "/") : getDefaultClusterName();
+  if (!name || !*name) return nullptr;
+  char* const copy = isNamed ? strndup(name, strcspn(name, "/")) : strdup(name);
+  if (!copy) throw std::bad_alloc();
+  return copy;
 }
 
 char* getTablePath(const char* tableName, size_t tLen) {
