@@ -52,6 +52,11 @@ TopicPartitions::TopicPartitions(const QuibraProducer* producer, std::string_vie
       sendBuffers_(std::move(sendBuffers)),
       msgCntrForStickyRR_(msgCntrForStickyRR) {}
 
+void TopicPartitions::Drop(int err) {
+  isOutOfDate_ = true;
+  for (const auto& buffer : sendBuffers_) buffer->Drop(err);
+}
+
 QuibraSendBuffer* TopicPartitions::ChooseSendBuffer(int index, std::string_view key) {
   const int numFeeds = sendBuffers_.size();
   if (index < -1) {
@@ -76,47 +81,44 @@ ProducerTopicEntry::ProducerTopicEntry(QuibraProducer* producer, std::string_vie
                                        const Fid& fid)
     : producer_(producer), topicFullName_(topicFullName), fid_(fid) {
   CheckFullPathIsValid(topicFullName_, &streamName_, &topicName_);
-  SetPartitions({}, RandomStart());
-}
-
-void ProducerTopicEntry::SetPartitions(TopicPartitions::SendBuffers sendBuffers,
-                                       uint64_t msgCntrForStickyRR) {
-  if (partitions_) partitions_->SetOutOfDate();
-  partitions_ = std::make_shared<TopicPartitions>(producer_, topicFullName_, std::move(sendBuffers),
-                                                  msgCntrForStickyRR);
-}
-
-void ProducerTopicEntry::DeleteSendBuffers(bool isGone) {
-  const std::shared_ptr<TopicPartitions> former = partitions_;
-  SetPartitions({}, RandomStart());
-  for (const auto& buffer : former->sendBuffers()) buffer->Drop(isGone ? -ENOENT : 0);
+  partitions_ = std::make_shared<TopicPartitions>(producer_, topicFullName_,
+                                                  TopicPartitions::SendBuffers(), RandomStart());
 }
 
 void ProducerTopicEntry::UpdateTopicMetaEntry(const QuibraTopicMetaEntry& record) {
   const uint32_t uniq = record.topicuniq();
   if (record.updateseq() < version_) return;
-  version_ = record.updateseq();
-  isDeleted_ = record.isdeleted();
-  if (uniq != topicUniq_) tag_.Clear();
-  if (!isDeleted_ && record.has_tag()) tag_ = record.tag();
-
+  const bool isDeleted = record.isdeleted();
   const auto& feedIds = record.feedids();
+  const std::shared_ptr<TopicPartitions> former = partitions_;
   const bool keepsBuffers =
-      !isDeleted_ && uniq == topicUniq_ && numFeeds() <= feedIds.size() &&
-      std::equal(partitions_->sendBuffers().begin(), partitions_->sendBuffers().end(),
-                 feedIds.begin(),
+      !isDeleted && uniq == topicUniq_ && numFeeds() <= feedIds.size() &&
+      std::equal(former->sendBuffers().begin(), former->sendBuffers().end(), feedIds.begin(),
                  [](const auto& buffer, int id) { return buffer->feedid() == id; });
-  topicUniq_ = uniq;
-  if (!keepsBuffers) DeleteSendBuffers(true);
-  if (isDeleted_ || numFeeds() == feedIds.size()) return;
 
-  const auto topic = std::make_shared<const TopicIdentity>(
-      TopicIdentity{topicFullName_, streamName_.size(), fid_, uniq});
-  TopicPartitions::SendBuffers buffers = partitions_->sendBuffers();
-  for (int index = numFeeds(); index < feedIds.size(); ++index) {
-    buffers.push_back(std::make_shared<QuibraSendBuffer>(producer_, topic, index, feedIds[index]));
+  // First what takes memory: a topic that lacks its partitions would refuse all records.
+  QuibraTopicMetaEntryTag tag;
+  if (uniq == topicUniq_) tag = tag_;
+  if (!isDeleted && record.has_tag()) tag = record.tag();
+  if (!keepsBuffers || numFeeds() < feedIds.size()) {
+    const auto topic = std::make_shared<const TopicIdentity>(
+        TopicIdentity{topicFullName_, streamName_.size(), fid_, uniq});
+    TopicPartitions::SendBuffers buffers;
+    if (keepsBuffers) buffers = former->sendBuffers();
+    for (int index = buffers.size(); !isDeleted && index < feedIds.size(); ++index) {
+      buffers.push_back(
+          std::make_shared<QuibraSendBuffer>(producer_, topic, index, feedIds[index]));
+    }
+    partitions_ = std::make_shared<TopicPartitions>(
+        producer_, topicFullName_, std::move(buffers),
+        keepsBuffers ? former->msgCntrForStickyRR() : RandomStart());
+    former->SetOutOfDate();
   }
-  SetPartitions(std::move(buffers), partitions_->msgCntrForStickyRR());
+  version_ = record.updateseq();
+  isDeleted_ = isDeleted;
+  topicUniq_ = uniq;
+  tag_.Swap(&tag);
+  if (!keepsBuffers) former->Drop(-ENOENT);
 }
 
 int ProducerTopicEntry::CountIdlePass() {
@@ -137,8 +139,7 @@ bool ProducerTopicEntry::CheckAllFeedsEmpty() {
 
 void ProducerTopicEntry::Close(bool isGone) {
   closed_ = true;
-  DeleteSendBuffers(isGone);
-  partitions_->SetOutOfDate();
+  partitions_->Drop(isGone ? -ENOENT : 0);
 }
 
 }  // namespace vorl::fs

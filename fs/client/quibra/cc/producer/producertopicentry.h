@@ -28,6 +28,8 @@ class TopicPartitions {
     return producer == producer_ && !isOutOfDate_ && topicFullName == topicFullName_;
   }
   void SetOutOfDate() { isOutOfDate_ = true; }
+  // Of all its send buffers, which take no more records from now on.
+  void Drop(int err);
 
   const SendBuffers& sendBuffers() const { return sendBuffers_; }
   uint64_t msgCntrForStickyRR() const { return msgCntrForStickyRR_; }
@@ -64,7 +66,7 @@ class ProducerTopicEntry {
   const std::shared_ptr<TopicPartitions>& partitions() const { return partitions_; }
 
   // Takes a record of the same table, unless it knows a newer one. Send buffers stay if
-  // partitions were only added; else their records fail.
+  // partitions were only added; else their records fail. Without memory all stays as it is.
   void UpdateTopicMetaEntry(const QuibraTopicMetaEntry& record);
 
   // For a pass that prunes: how many in a row have found that no record came.
@@ -75,9 +77,6 @@ class ProducerTopicEntry {
   void Close(bool isGone);
 
  private:
-  void DeleteSendBuffers(bool isGone);
-  void SetPartitions(TopicPartitions::SendBuffers sendBuffers, uint64_t msgCntrForStickyRR);
-
   QuibraProducer* const producer_;
   const std::string topicFullName_;
   const Fid fid_;

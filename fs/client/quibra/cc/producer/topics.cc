@@ -200,13 +200,15 @@ ProducerTopics::Entry ProducerTopics::Publish(std::string_view topicFullName, co
     RemoveLocked(std::move(entry), true);
     entry = nullptr;
   }
-  if (!entry) {
-    entry = std::make_shared<ProducerTopicEntry>(producer_, topicFullName, fid);
-    GTRACE(StreamsClient, INFO, "Creating sendbuffers for topic %s, topic entry %p",
-           entry->topicFullName(), entry.get());
-    topicHashMap_.emplace(topicFullName, entry);
+  if (entry) {
+    entry->UpdateTopicMetaEntry(record);
+    return entry;
   }
+  entry = std::make_shared<ProducerTopicEntry>(producer_, topicFullName, fid);
+  GTRACE(StreamsClient, INFO, "Creating sendbuffers for topic %s, topic entry %p",
+         entry->topicFullName(), entry.get());
   entry->UpdateTopicMetaEntry(record);
+  topicHashMap_.emplace(topicFullName, entry);
   return entry;
 }
 
