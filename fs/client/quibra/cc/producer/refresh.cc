@@ -119,9 +119,32 @@ ProducerTopics::StreamTopics ProducerTopics::TakeTopicsToRefresh(bool refreshAll
     }
     list.erase(name);
   }
-  for (const auto& [streamName, entries] : streams) streamsInRefresh_.insert(streamName);
   return streams;
 }
+
+// While it lives, the stream's topics are being read, and the refresher leaves them alone.
+class ProducerTopics::StreamInRefresh {
+ public:
+  StreamInRefresh(ProducerTopics* topics, const std::string& name)
+      : topics_(topics), producer_(topics->producer_->shared_from_this()), name_(name) {
+    Hold hold(topics->topicMetadataRefresherMtx_);
+    topics->streamsInRefresh_.insert(name);
+  }
+  ~StreamInRefresh() {
+    {
+      Hold hold(topics_->topicMetadataRefresherMtx_);
+      topics_->streamsInRefresh_.erase(name_);
+    }
+    topics_->topicMetadataRefresher_.Wake();
+  }
+  StreamInRefresh(const StreamInRefresh&) = delete;
+  StreamInRefresh& operator=(const StreamInRefresh&) = delete;
+
+ private:
+  ProducerTopics* const topics_;
+  const std::shared_ptr<QuibraProducer> producer_;
+  const std::string name_;
+};
 
 void ProducerTopics::RefreshTopics(bool refreshAll) {
   StreamTopics streams = TakeTopicsToRefresh(refreshAll);
@@ -130,14 +153,14 @@ void ProducerTopics::RefreshTopics(bool refreshAll) {
   for (auto& [streamName, entries] : streams) {
     // Its requests name their servers: who asks for the stream's topics may open it first.
     StartOnPool({.lane = WriteQueue::Streams, .user = nullptr},
-                [this, producer = producer_->shared_from_this(), streamName = streamName,
-                 entries = std::move(entries)] { RefreshStream(streamName, entries); });
+                [this, inRefresh = std::make_shared<const StreamInRefresh>(this, streamName),
+                 entries = std::move(entries)] { RefreshStream(entries); });
   }
 }
 
-void ProducerTopics::RefreshStream(const std::string& streamName, std::span<const Entry> entries) {
+void ProducerTopics::RefreshStream(std::span<const Entry> entries) {
   GTRACE(StreamsClient, DEBUG, "Start refresh topic meta entry for stream %s, numtopics %d",
-         PrintableName(streamName), entries.size());
+         PrintableName(entries.front()->streamName()), entries.size());
   while (!entries.empty() && !topicMetadataRefresher_.stopping()) {
     const auto batch = entries.first(std::min(entries.size(), TopicsInRead));
     entries = entries.subspan(batch.size());
@@ -145,11 +168,6 @@ void ProducerTopics::RefreshStream(const std::string& streamName, std::span<cons
     CodeOf([&] { return goesOn = RefreshBatch(batch), 0; });
     if (!goesOn) break;
   }
-  {
-    Hold hold(topicMetadataRefresherMtx_);
-    streamsInRefresh_.erase(streamName);
-  }
-  topicMetadataRefresher_.Wake();
 }
 
 // False if their stream can't be opened.

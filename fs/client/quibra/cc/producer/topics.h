@@ -54,6 +54,7 @@ class ProducerTopics {
   void RefreshTopicMetadataForTopic(const std::string& topicFullName);
 
  private:
+  class StreamInRefresh;
   using Entry = std::shared_ptr<ProducerTopicEntry>;
   using TopicHashMap = NameMap<Entry>;
   using StreamTopics = std::map<std::string, std::vector<Entry>, std::less<>>;
@@ -74,7 +75,7 @@ class ProducerTopics {
   void PruneIdleTopics();
   void RefreshTopics(bool refreshAll);
   StreamTopics TakeTopicsToRefresh(bool refreshAll);
-  void RefreshStream(const std::string& streamName, std::span<const Entry> entries);
+  void RefreshStream(std::span<const Entry> entries);
   bool RefreshBatch(std::span<const Entry> entries);
   void AddNewsLocked(std::vector<TopicNews> news);
   void TellNews();
