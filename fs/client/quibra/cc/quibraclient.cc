@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/jni/jni_common.h"
 #include "fs/common/host/background_thread.h"
+#include "fs/common/host/persist.h"
 #include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
 
@@ -87,8 +88,12 @@ QuibraClient::~QuibraClient() {
 
 void QuibraClient::FinishLater(const std::function<void()>& rest) {
   constexpr size_t Stack = 1 << 20;
-  if (StartDetachedThread(rest, Stack) == 0) return;
-  StartOnPool({.lane = WriteQueue::Streams, .user = nullptr}, rest);
+  Persist([&] {
+    if (StartDetachedThread(rest, Stack) != 0) {
+      StartOnPool({.lane = WriteQueue::Streams, .user = nullptr}, rest);
+    }
+    return 0;
+  });
 }
 
 void QuibraClient::CloseClient() {

@@ -346,13 +346,15 @@ void Committer::ProcessAsynCommitRequests() {
 
 void Committer::CloseLocked() {
   isClosing_ = true;
-  const auto underWay = underWay_;
-  for (const auto& [number, commit] : underWay) {
+  // Whose last row ends here, with those that wait for it, leaves the map.
+  for (auto next = underWay_.begin(); next != underWay_.end();) {
+    const CommitRef commit = next->second;
     for (CommitCtx& row : commit->rows) {
       if (!row.isQueued || row.isTaken.exchange(true)) continue;
       row.err = EINVAL;
       EndLocked(&row);
     }
+    next = underWay_.upper_bound(commit->number);
   }
 }
 

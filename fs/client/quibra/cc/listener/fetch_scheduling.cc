@@ -96,6 +96,12 @@ FeedRef FetchScheduler::RemoveLocked(FeedBuffer* feed) {
   return std::move(subscrToFeedBufferMap_.extract(feed->feedInfo_.get()).mapped());
 }
 
+FetchScheduler::TopicFeedToFeedBuffer FetchScheduler::RemoveAllLocked() {
+  for (const auto& [handle, feed] : subscrToFeedBufferMap_) DetachLocked(feed.get());
+  feedsByPrefix_.clear();
+  return std::exchange(subscrToFeedBufferMap_, {});
+}
+
 void FetchScheduler::SeekLocked(FeedBuffer* feed, int64_t offset) {
   ResetLocked(feed);
   ForgetEndMarkersLocked(*feed);

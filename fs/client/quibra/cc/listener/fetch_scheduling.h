@@ -58,6 +58,7 @@ class FetchScheduler {
   void DetachLocked(FeedBuffer* feed);
   // The caller lets go of it once he holds no lock.
   FeedRef RemoveLocked(FeedBuffer* feed);
+  TopicFeedToFeedBuffer RemoveAllLocked();
   void SeekLocked(FeedBuffer* feed, int64_t offset);
   // Unless it has one by now.
   void SetStartLocked(const StartQuery& found);

@@ -12,7 +12,7 @@
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/clock.h"
 #include "fs/common/guid.h"
-#include "fs/common/host/call_frame.h"
+#include "fs/common/host/persist.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -111,27 +111,31 @@ void ListenerImpl::Close() {
   WakePollsLocked();
   fetching_->CloseLocked();
   committer_->CloseLocked();
-  const bool isCalledBack =
-      std::count(callingBack_.begin(), callingBack_.end(), std::this_thread::get_id()) > 0;
+  const bool isCalledBack = IsCallingBackLocked(true);
   lock.unlock();
 
   const WaitForCallbacks wait(this, &subscriptionMtx_);
   if (!wait.closesCircle()) return FinishClose(!isCalledBack);
-  FinishLater([pin = shared_from_this(), isCalledBack] { pin->FinishClose(!isCalledBack); });
+  FinishLater([this, isCalledBack] { FinishClose(!isCalledBack); });
 }
 
 void ListenerImpl::FinishClose(bool revoke) {
   std::shared_ptr<ListenerImpl> self;
-  std::vector<std::shared_ptr<void>> gone;
+  FetchScheduler::TopicFeedToFeedBuffer gone;
+  Persist([&] {
+    ListenerLock lock = Lock();
+    AwaitCallbacksLocked(lock);
+    committer_->ReportRestLocked(lock);
+    subscriptions_->CloseLocked(lock, revoke);
+    return 0;
+  });
   ListenerLock lock = Lock();
-  AwaitCallbacksLocked(lock);
-  committer_->ReportRestLocked(lock);
-  subscriptions_->CloseLocked(lock, revoke, &gone);
+  gone = fetching_->RemoveAllLocked();
   AwaitCallbacksLocked(lock);
   silenced_ = true;
   self = std::move(self_);
   // The process may be about to end.
-  if (!CallbackScope::IsInAny()) group_->SayFarewellLocked(lock);
+  if (!CallbackScope::IsInAny()) CodeOf([&] { return group_->SayFarewellLocked(lock), 0; });
 }
 
 void ListenerImpl::DeleteLater(ListenerImpl* listener) {
@@ -209,6 +213,12 @@ void ListenerImpl::RepairLaterLocked() {
   timerCV_.notify_all();
 }
 
+void ListenerImpl::PauseLocked(ListenerLock& lock) {
+  constexpr uint64_t PauseMillis = 100;
+  Clock::Get().WaitFor(lock, genericCV_, PauseMillis,
+                       [this, wasClosed = closed_] { return closed_ != wasClosed; });
+}
+
 uint64_t ListenerImpl::NextTimerLocked() const {
   return std::min(timers_.empty() ? UINT64_MAX : timers_.begin()->first, repairAt_);
 }
@@ -256,32 +266,42 @@ void ListenerImpl::AskOnPool(const ServerOfCid& server, std::function<void()> wo
 
 // Callbacks, and changes of the subscription.
 
+// A call of the application, with the lock released.
+struct ListenerImpl::CallUnderWay : ListLink<ListenerImpl> {
+  CallUnderWay(ListenerImpl* listener, ListenerLock& lock) : listener(listener), lock(lock) {
+    listener->callingBack_.PushBack(this);
+    lock.unlock();
+  }
+  ~CallUnderWay() {
+    lock.lock();
+    Unlink();
+    listener->turnCV_.notify_all();
+  }
+
+  ListenerImpl* const listener;
+  ListenerLock& lock;
+  const std::thread::id thread = std::this_thread::get_id();
+};
+
 bool ListenerImpl::CallBackLocked(ListenerLock& lock, const std::function<void()>& callback,
                                   bool whileClosing) {
   if (whileClosing ? silenced_ : closed_) return false;
-  callingBack_.push_back(std::this_thread::get_id());
-  lock.unlock();
-  struct Ending {
-    ~Ending() {
-      lock.lock();
-      auto& all = listener->callingBack_;
-      all.erase(std::find(all.begin(), all.end(), std::this_thread::get_id()));
-      listener->turnCV_.notify_all();
-    }
-    ListenerImpl* const listener;
-    ListenerLock& lock;
-  } const ending{this, lock};
+  const CallUnderWay call(this, lock);
   const CallbackScope scope(this, CallbackScope::OfConsumer);
   callback();
   return true;
 }
 
+bool ListenerImpl::IsCallingBackLocked(bool onThisThread) {
+  for (CallUnderWay* call = callingBack_.Front(); call; call = callingBack_.Next(call)) {
+    if ((call->thread == std::this_thread::get_id()) == onThisThread) return true;
+  }
+  return false;
+}
+
 void ListenerImpl::AwaitCallbacksLocked(ListenerLock& lock) {
   WriteQueue::BlockingScope blocking;
-  turnCV_.wait(lock, [this] {
-    return std::all_of(callingBack_.begin(), callingBack_.end(),
-                       [](std::thread::id id) { return id == std::this_thread::get_id(); });
-  });
+  turnCV_.wait(lock, [this] { return !IsCallingBackLocked(false); });
 }
 
 SubscriptionTurn::SubscriptionTurn(ListenerImpl* listener) : listener_(listener) {

@@ -17,6 +17,7 @@
 #include "fs/client/quibra/cc/listener/callbacks.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/common/host/background_thread.h"
+#include "fs/rpc/intrusive_list.h"
 
 namespace vorl::fs {
 
@@ -122,6 +123,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   void AtLocked(uint64_t millis, std::function<void()> due);
   // For what found no memory: in a while all that waits is looked at again.
   void RepairLaterLocked();
+  // The same for a thread that tries again by itself. Close ends the pause.
+  void PauseLocked(ListenerLock& lock);
   // A thread that pins the consumer, and ends by itself after Close.
   int StartThreadLocked(std::function<void()> run);
 
@@ -148,6 +151,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   }
 
  private:
+  struct CallUnderWay;
   friend class SubscriptionTurn;
   friend class Undertaker;
 
@@ -161,6 +165,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   uint64_t NextTimerLocked() const;
   void RunTimers();
   void FinishClose(bool revoke);
+  // Whether the application is called on this thread, or else on another one.
+  bool IsCallingBackLocked(bool onThisThread);
   void AwaitCallbacksLocked(ListenerLock& lock);
 
   int AwaitSubscriptionLocked(ListenerLock& lock);
@@ -180,11 +186,11 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
 
   // Its holder. Unlike a mutex it knows him, and Close ends the wait for it.
   std::thread::id subscriptionMtx_;
-  std::vector<std::thread::id> callingBack_;
+  List<CallUnderWay, ListenerImpl> callingBack_;
   std::condition_variable turnCV_;  // one of these two has changed, or closed_
 
   std::vector<BackgroundThread> threads_;
-  std::condition_variable genericCV_;  // closed_, for the periodic ones
+  std::condition_variable genericCV_;  // closed_, for who pauses
   std::multimap<uint64_t, std::function<void()>> timers_;
   uint64_t repairAt_ = UINT64_MAX;
   std::condition_variable timerCV_;

@@ -182,23 +182,18 @@ void Subscriptions::DropAll(const SubscriptionTurn& turn) {
   }
 }
 
-void Subscriptions::CloseLocked(ListenerLock& lock, bool revoke,
-                                std::vector<std::shared_ptr<void>>* gone) {
-  const RebalanceCallbackRef callback = std::move(rebalanceCallback_);
-  // A consumer that found no memory for its threads is closed without any, too.
-  if (callback) gone->push_back(callback);
+void Subscriptions::CloseLocked(ListenerLock& lock, bool revoke) {
   LeaveGroupTopicsLocked();
-  for (const auto& entry : std::exchange(topicSubscriptions_, {})) {
-    ListenerTopicEntry& topic = *entry.second;
+  while (!topicSubscriptions_.empty()) {
+    ListenerTopicEntry& topic = *topicSubscriptions_.begin()->second;
     topic.dropped_ = true;
-    const FeedHandles feeds = std::exchange(topic.feeds_, {});
-    if (!revoke || !callback || feeds.empty()) continue;
-    listener_->CallBackLocked(
-        lock, [&] { callback->DoPartitionRevokeCallback(feeds); }, /*whileClosing=*/true);
-  }
-  FetchScheduler& fetching = listener_->fetching();
-  while (!fetching.feedsLocked().empty()) {
-    gone->push_back(fetching.RemoveLocked(fetching.feedsLocked().begin()->second.get()));
+    if (revoke && rebalanceCallback_ && !topic.feeds_.empty()) {
+      listener_->CallBackLocked(
+          lock, [&] { rebalanceCallback_->DoPartitionRevokeCallback(topic.feeds_); },
+          /*whileClosing=*/true);
+    }
+    topic.feeds_.clear();
+    topicSubscriptions_.erase(topicSubscriptions_.begin());
   }
 }
 

@@ -81,8 +81,8 @@ class Subscriptions {
   void BeginSubscribeLocked() { ++subscribePending_; }
   void EndSubscribeLocked();
   bool subscribePendingLocked() const { return subscribePending_ > 0; }
-  // No callback of another thread is running. The feed buffers go to `gone`.
-  void CloseLocked(ListenerLock& lock, bool revoke, std::vector<std::shared_ptr<void>>* gone);
+  // No callback of another thread is running. If this finds no memory it is to be repeated.
+  void CloseLocked(ListenerLock& lock, bool revoke);
 
  private:
   enum Kind { NoKind, TopicKind, FeedKind, RegexKind };

@@ -66,15 +66,13 @@ void Group::RunQueue(Stream* stream) {
   while (!queue.waiting.empty()) {
     const SubscrWorkItem item = std::move(queue.waiting.front());
     queue.waiting.pop_front();
-    if (!listener_->closedLocked() || item.type == UNSUBSCRIBE_TOPICS) {
+    while (!listener_->closedLocked() || item.type == UNSUBSCRIBE_TOPICS) {
       lock.unlock();
-      bool hasFailed = false;
-      while (CodeOf([&] { return DoWork(stream, item), 0; })) {
-        hasFailed = true;
-        Clock::Get().SleepFor(ListenerImpl::RetryMillis);
-      }
+      const int err = CodeOf([&] { return DoWork(stream, item), 0; });
       lock.lock();
-      queue.askAgain |= hasFailed;
+      if (!err) break;
+      queue.askAgain = true;
+      listener_->PauseLocked(lock);
     }
     if (item.isSubscribes) listener_->subscriptions().EndSubscribeLocked();
   }
@@ -262,15 +260,17 @@ void Group::InstallLocked(Membership* member, const TopicSubscription& assignmen
 void Group::ProcessUpdateWorkItems(Stream* stream) {
   SubscrWorkQueue& queue = stream->second;
   const auto hasUpdate = [](const auto& entry) { return entry.second.pending.has_value(); };
+  {
+    const ListenerLock lock = listener_->Lock();
+    if (std::none_of(queue.topics.begin(), queue.topics.end(), hasUpdate)) return;
+  }
   StreamRef sinfo;
-  ListenerLock lock = listener_->Lock();
-  if (std::none_of(queue.topics.begin(), queue.topics.end(), hasUpdate)) return;
-  lock.unlock();
   const SubscriptionTurn turn(listener_);
   if (turn.error()) return;
 
   std::vector<TopicUpdate> updates;
-  lock.lock();
+  ListenerLock lock = listener_->Lock();
+  updates.reserve(queue.topics.size());
   sinfo = queue.sinfo;
   for (auto& [name, member] : queue.topics) {
     std::optional<TopicUpdate> update = std::exchange(member.pending, std::nullopt);

@@ -9,16 +9,13 @@
 #include "fs/client/quibra/cc/callback_scope.h"
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
-#include "fs/common/clock.h"
-#include "fs/common/host/call_frame.h"
+#include "fs/common/host/persist.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::Quibraproducer;
-
-constexpr uint64_t PauseWithoutMemory = 100;  // ms
 
 }  // namespace
 
@@ -94,12 +91,10 @@ int QuibraProducer::Close() {
 void QuibraProducer::FinishClose() {
   const std::shared_ptr<QuibraProducer> last = std::move(self_);
   // Records needn't wait for a call or a refresh that takes its time.
-  while (CodeOf([this] {
+  Persist([this] {
     for (const auto& buffer : buckets_.All()) buffer->BeginFlush();
     return 0;
-  })) {
-    Clock::Get().SleepFor(PauseWithoutMemory);
-  }
+  });
   calls_.WaitForNone();
   GTRACE(StreamsClient, DEBUG, "Close() %lu: releasing send buffers", this);
   topics_->Close();
