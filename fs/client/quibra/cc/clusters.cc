@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <memory>
 #include <mutex>
 #include <string>
 
@@ -37,14 +38,15 @@ NameMap<ClusterClient*>& OpenClusterClientsLocked() {
 // Each client in the table keeps its connection for good. False if the cluster has one.
 bool Enter(const char* name, ClusterClient* client) {
   const char* const defaultName = getDefaultClusterName();
+  auto known =
+      std::make_unique<const DefaultCluster>(client, std::string(clusterfullpathprefix) + name);
   std::lock_guard<std::mutex> hold(quibraInitMutex);
   const auto [entry, isNew] = OpenClusterClientsLocked().emplace(name, client);
   if (!isNew) return false;
   if (defaultName && entry->first == defaultName && !quibraDefaultCluster) {
-    const auto* const known = new DefaultCluster{client, std::string(clusterfullpathprefix) + name};
     GTRACE(StreamsClient, INFO, "Opening default cluster (%s) prefix (%s) clusterclient (%p)", name,
            known->prefix, client);
-    quibraDefaultCluster = known;
+    quibraDefaultCluster = known.release();
   } else {
     GTRACE(StreamsClient, INFO, "Open cluster (%s) clusterclient (%p)", name, client);
   }

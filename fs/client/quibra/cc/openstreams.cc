@@ -105,11 +105,12 @@ int QuibraClient::OpenStreamOn(ClusterClient* cluster, std::string_view streamNa
   std::lock_guard<std::mutex> hold(openStreamMutex_);
   const auto [entry, isNew] = openStreams_.emplace(opened->streamName_, opened);
   if (isNew) {
-    openFids_.emplace(opened->fid_, opened);
-  } else {
-    GTRACE(StreamsClient, INFO, "Another thread opened %s, deleting the new one", entry->first);
-    *sinfo = entry->second;
+    const int failure = CodeOf([&] { return openFids_.emplace(opened->fid_, opened), 0; });
+    if (failure) openStreams_.erase(entry);
+    return failure;
   }
+  GTRACE(StreamsClient, INFO, "Another thread opened %s, deleting the new one", entry->first);
+  *sinfo = entry->second;
   return 0;
 }
 
