@@ -4,11 +4,13 @@
 #include <functional>
 #include <future>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "fs/common/assert.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/host/log_line.h"
 #include "fs/common/security/cipher.h"
 #include "fs/common/security/clusterconf.h"
@@ -25,7 +27,8 @@ constexpr uint64_t NeverExpires = 922337203685477;  // in seconds
 using Done = std::function<void(int err)>;
 
 // A question to the location service, which any of its servers may answer. Deletes
-// itself at the end, after `done`. It all runs on the RPC thread.
+// itself at the end, after `done`. It all runs on the RPC thread, and ends with ENOMEM
+// if there is no memory for a step.
 template <class Request, class Reply>
 class ServerKeyRetriever {
  public:
@@ -47,6 +50,8 @@ class ServerKeyRetriever {
 
  private:
   enum RadaStatus { NotPermitted = 1, BecomingMaster = 3, NotMaster = EROFS };
+  // How the question ends; none if the next step comes by itself.
+  using Verdict = std::optional<int>;
   static constexpr uint64_t MillisToMaster = 3000;
   // For one, until all have had their turn.
   static constexpr uint64_t BriefMillis = 3000;
@@ -56,46 +61,60 @@ class ServerKeyRetriever {
 
   static void Begin(void* arg, int) {
     auto* retriever = static_cast<ServerKeyRetriever*>(arg);
-    // With the ticket that the location service knows this host by.
-    for (RpcBinding*& rada : retriever->radas_) rada = rada->BorrowForRadaKey();
-    retriever->turns_ = retriever->radas_;
-    retriever->Ask();
+    retriever->Take([retriever] {
+      // With the ticket that the location service knows this host by.
+      for (RpcBinding*& rada : retriever->radas_) rada = rada->BorrowForRadaKey();
+      retriever->turns_ = retriever->radas_;
+      return retriever->Ask();
+    });
   }
 
-  static void Ask(void* arg, int) { static_cast<ServerKeyRetriever*>(arg)->Ask(); }
+  static void AskAgain(void* arg, int) {
+    auto* retriever = static_cast<ServerKeyRetriever*>(arg);
+    retriever->Take([retriever] { return retriever->Ask(); });
+  }
 
-  void Ask() {
+  template <class Step>
+  void Take(Step step) {
+    Verdict verdict;
+    if (const int err = CodeOf([&] { return verdict = step(), 0; })) verdict = err;
+    if (verdict) End(*verdict);
+  }
+
+  Verdict Ask() {
     // A binding that was made before its cluster was known to be secure is plain:
     // keys mustn't travel on it, and anybody could answer.
     while (asked_ < turns_.size() && !turns_[asked_]->secure_) ++asked_;
-    if (asked_ == turns_.size()) return End(NotMaster);
-    reply_.Clear();
-    call_.frame.SetMessage(&question_.request, 0, nullptr);
-    call_.reply.Expect(&reply_, 0, nullptr, nullptr, nullptr);
+    if (asked_ == turns_.size()) return NotMaster;
+    if (const int err = call_.frame.SetMessage(&question_.request, 0, nullptr)) return err;
+    call_.reply.Expect(&reply_.emplace(), 0, nullptr, nullptr, nullptr);
     call_.programId = RadaProgramId;
     call_.procedureId = question_.procedure;
     call_.timeoutMillis_ = RpcBinding::TimeoutMillis();
     if (IsBrief()) call_.timeoutMillis_ = std::min(call_.timeoutMillis_, BriefMillis);
     call_.cbarg_ = this;
     call_.doneCB_ = [](void* arg, int err) {
-      static_cast<ServerKeyRetriever*>(arg)->Answered(err);
+      auto* retriever = static_cast<ServerKeyRetriever*>(arg);
+      retriever->Take([retriever, err] { return retriever->Answered(err); });
     };
     turns_[asked_]->SendRequest(&call_);
+    return {};
   }
 
   bool IsBrief() const { return radas_.size() > 1 && asked_ < radas_.size(); }
 
-  void Answered(int err) {
+  Verdict Answered(int err) {
     if (err == 0) err = call_.reply.Parse();
-    const int status = reply_.status();
+    const int status = reply_->status();
     if (err || status == NotMaster) {
       if (err == ETIMEDOUT && IsBrief()) turns_.push_back(turns_[asked_]);
       ++asked_;
       return Ask();
     }
-    if (status == 0) return End(question_.install(reply_));
+    if (status == 0) return question_.install(*reply_);
     if (status == BecomingMaster) {
-      return GlobalDispatch::AddTimed(MillisToMaster, Ask, this, 0, 0, &wa_);
+      GlobalDispatch::AddTimed(MillisToMaster, AskAgain, this, 0, 0, &wa_);
+      return {};
     }
     const uint64_t rada = turns_[asked_]->GetPeer();
     if (status == NotPermitted) {
@@ -107,7 +126,7 @@ class ServerKeyRetriever {
       LogLine("%s RPC to RADA %d.%d.%d.%d:%d failed with status: %d. Exiting..\n\n", question_.name,
               PEER_ARGS(rada), status);
     }
-    End(status);
+    return status;
   }
 
   void End(int err) {
@@ -121,7 +140,7 @@ class ServerKeyRetriever {
   const Question question_;
   const Done done_;
   size_t asked_ = 0;
-  Reply reply_;
+  std::optional<Reply> reply_;  // made anew for each server: the last one may be half made
   RpcWorkArea call_;
   GlobalDispatchWA wa_;
 };
@@ -221,19 +240,22 @@ void RetrieveServerKey(RpcBinding* const* radas, int count, const char* clusterN
 
 // Runs the callback on the queue of whoever calls this.
 Done CallBack(CallbackFunc callback, void* arg) {
-  return [=, qid = MyCpuQid()](int err) {
-    if (qid == 0 || qid == MyCpuQid()) return callback(arg, err);
-    struct Step {
-      GlobalDispatchWA wa;
-      CallbackFunc callback;
-      void* arg;
+  struct Step {
+    CallbackFunc callback;
+    void* arg;
+    GlobalDispatchWA wa = {};
+    std::shared_ptr<Step> self = {};  // while the queue has it
+  };
+  // Made at once, for the answer may come when there is no memory.
+  const auto step = std::make_shared<Step>(Step{callback, arg});
+  return [step, qid = MyCpuQid()](int err) {
+    if (qid == 0 || qid == MyCpuQid()) return step->callback(step->arg, err);
+    const auto run = [](void* arg, int err) {
+      const std::shared_ptr<Step> step = std::move(static_cast<Step*>(arg)->self);
+      step->callback(step->arg, err);
     };
-    const auto run = [](void* step, int err) {
-      const std::unique_ptr<Step> s(static_cast<Step*>(step));
-      s->callback(s->arg, err);
-    };
-    auto* step = new Step{{}, callback, arg};
-    GlobalDispatch::ExecuteAt(qid, run, step, err, 0, &step->wa);
+    step->self = step;
+    GlobalDispatch::ExecuteAt(qid, run, step.get(), err, 0, &step->wa);
   };
 }
 
