@@ -53,7 +53,7 @@ struct RpcAdminServer::Caller : ListLink<Caller> {
     if (!ctx->GetEnds(&caller->peer, &caller->me) || !IsAllowed(caller->uid)) {
       return ctx->RejectCall();
     }
-    caller->server->Answer(ctx);
+    ctx->AnswerBy([&] { caller->server->Answer(ctx); });
   }
 };
 
@@ -94,6 +94,8 @@ void RpcAdminServer::AskForNext() {
 // The kernel may take its time, and this thread has none.
 bool RpcAdminServer::StartAsking() {
   if (isAsking_) return true;
+  // Makes the queue, for which there may be no memory later.
+  GlobalDispatch::GetDispatchHistory(CpuQ_SysCalls, nullptr, 0);
   const auto serve = [] {
     GlobalDispatch::SetMyCpuQid(CpuQ_SysCalls, 0);
     GlobalDispatch::Dispatch(true);
@@ -139,11 +141,12 @@ void RpcAdminServer::QueryBindings(const QueryBindingsRequest& request,
   const bool goesOn = request.start() != 0;
   if (listed != goesOn) return reply->set_status(listed ? EAGAIN : EINVAL);
   if (!goesOn) {
-    listing_.Clear();
+    QueryBindingsResponse listing;
     const uint32_t host = request.host();
     for (const RpcBinding::Connection* conn : RpcBindingInstance::Get().Connections()) {
-      if (host == 0 || conn->binding_->HasIp(host)) conn->Describe(listing_.add_connections());
+      if (host == 0 || conn->binding_->HasIp(host)) conn->Describe(listing.add_connections());
     }
+    listing_.Swap(&listing);
     listingEndsMillis_ = now + ListingMillis;
   }
   reply->set_status(0);

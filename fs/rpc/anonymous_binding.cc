@@ -82,7 +82,8 @@ RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, cons
 }
 
 RpcBinding* RpcBindingInstance::FindSession(const Key& key, std::optional<uint32_t> uid) {
-  for (Connection* conn : RpcServer::Get()->Connections()) {
+  RpcServer& server = *RpcServer::Get();
+  for (Connection* conn = nullptr; (conn = server.NextConnection(conn));) {
     const Session& session = *conn->binding_->session();
     const PeerTicket* peer = session.peer();
     if (peer && peer->uid() == uid.value_or(peer->uid()) && session.Knows(key)) {

@@ -1,7 +1,10 @@
 #include <cerrno>
 #include <memory>
+#include <new>
 #include <utility>
 
+#include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
@@ -28,6 +31,14 @@ struct RpcBinding::Challenge {
       return EINVAL;
     }
     return response.challengeresponse() == request.challenge() + 1 ? 0 : EACCES;
+  }
+
+  void StartSession() const {
+    Session* session = call.callBinding->session();
+    const Key& key = response.sessionkey();
+    const bool renewer = !response.has_exchangeresponse() || response.exchangeresponse();
+    const RpcBinding* back = RpcBindingInstance::FindSession(key);
+    back ? session->Join(back->session_, renewer) : session->Start(key, renewer);
   }
 
   // In the midst of reading or closing, so the rest waits in the queue. The server
@@ -63,26 +74,32 @@ void RpcBinding::LookForNewTicket() {
 void RpcBinding::BlacklistUsersAndCloseConnections(const uint32_t* uids,
                                                    const uint64_t* blacklistTimes, int numUids,
                                                    bool reinitBlacklist) {
+  auto wa = std::make_unique<GlobalDispatchWA>();
   Security::GetSecurityInstance()->blacklist().Update(uids, blacklistTimes, numUids,
                                                       reinitBlacklist);
   if (!RpcServer::Get()) return;
-  auto* wa = new GlobalDispatchWA;
   const auto close = [](void* arg, int) {
     delete static_cast<GlobalDispatchWA*>(arg);
     CloseBlacklistedConnections();
   };
-  GlobalDispatch::ExecuteAt(CpuQ_Rpc, close, wa, 0, 0, wa);
+  GlobalDispatchWA* const step = wa.release();
+  GlobalDispatch::ExecuteAt(CpuQ_Rpc, close, step, 0, 0, step);
 }
 
 void RpcBinding::CloseBlacklistedConnections() {
-  for (Connection* conn : RpcServer::Get()->Connections()) {
+  RpcServer& server = *RpcServer::Get();
+  for (Connection* conn = server.NextConnection(nullptr); conn;) {
     const PeerTicket* peer = conn->binding_->session_.peer();
-    if (!peer || !peer->isBlacklisted()) continue;
+    if (!peer || !peer->isBlacklisted()) {
+      conn = server.NextConnection(conn);
+      continue;
+    }
     RPC_TRACE(-1,
               "Closing connection to %d.%d.%d.%d:%d for uid %u because the ticket is "
               "blacklisted\n",
               IP_ARGS(conn->ip_), conn->binding_->port_, peer->uid());
     conn->CloseConnection(ECONNABORTED);
+    conn = server.NextConnection(nullptr);  // others may have been closed with it
   }
 }
 
@@ -108,12 +125,22 @@ TicketAndKey RpcBinding::NewestTicket() {
   return session_.NewestTicket(cluster.keyType, cluster.name);
 }
 
+int RpcBinding::TakeNewestTicket() {
+  const int err = CodeOf([this] { return session_.TakeTicket(NewestTicket()) ? 0 : NoTicket; });
+  if (err == NoTicket) {
+    RPC_TRACE(0, "Unable to connect to the peer %d.%d.%d.%d:%d as ticket is not present\n",
+              IP_ARGS(LowestPeerIp()), port_);
+  }
+  return err;
+}
+
 // Other connections that come up meanwhile wait for the outcome.
 void RpcBinding::Authenticate(Connection* conn) {
   BeginEpoch();
   connectState_ = Authenticating;
   challenged_ = conn;
-  auto* challenge = new Challenge;
+  auto* challenge = new (std::nothrow) Challenge;
+  if (!challenge) return conn->CloseConnection(ENOMEM);
   challenge->connId = conn->myConnId();
   challenge->request.set_challenge(Security::GenerateRandomNumber());
   challenge->request.set_exchangeid(RpcServer::Get()->exchangeId());
@@ -134,16 +161,12 @@ void RpcBinding::Authenticate(Connection* conn) {
 
 void RpcBinding::Authenticated(Challenge* challenge, int err) {
   Connection* conn = std::exchange(challenged_, nullptr);
+  if (!err) err = CodeOf([challenge] { return challenge->StartSession(), 0; });
   if (err) {
     RPC_TRACE(0, "Authentication to %d.%d.%d.%d:%d failed with %d\n", IP_ARGS(LowestPeerIp()),
               port_, err);
     return conn->CloseConnection(err);
   }
-  const AuthenticationResp& response = challenge->response;
-  const Key& key = response.sessionkey();
-  const bool renewer = !response.has_exchangeresponse() || response.exchangeresponse();
-  const RpcBinding* back = RpcBindingInstance::FindSession(key);
-  back ? session_.Join(back->session_, renewer) : session_.Start(key, renewer);
   RPC_TRACE(4, "Authentication complete for %d.%d.%d.%d:%d\n", IP_ARGS(LowestPeerIp()), port_);
   for (int i = 0; i < numIps_; ++i) peer_[i]->MarkAuthenticated();
   SetConnected();

@@ -23,8 +23,8 @@ RpcBinding::~RpcBinding() = default;
 
 uint32_t RpcBinding::LowestPeerIp() {
   if (const uint32_t lowest = lowestIp_) return lowest;
-  const std::vector<uint32_t> ips = Ips();
-  if (!ips.empty()) lowestIp_ = *std::min_element(ips.begin(), ips.end());
+  const auto isLower = [](const auto& a, const auto& b) { return a->ip_ < b->ip_; };
+  if (numIps_ > 0) lowestIp_ = (*std::min_element(peer_, peer_ + numIps_, isLower))->ip_;
   return lowestIp_;
 }
 
@@ -89,11 +89,7 @@ void RpcBinding::Remember(RpcWorkArea* wa) {
 
 void RpcBinding::ConnectToPeer() {
   ListLink<OldLogins>::Unlink();  // this login uses the newest ticket
-  if (secure_ && !session_.TakeTicket(NewestTicket())) {
-    RPC_TRACE(0, "Unable to connect to the peer %d.%d.%d.%d:%d as ticket is not present\n",
-              IP_ARGS(LowestPeerIp()), port_);
-    return CloseBinding(NoTicket);
-  }
+  if (const int failure = secure_ ? TakeNewestTicket() : 0) return CloseBinding(failure);
   connectState_ = Connecting;
   bool started = false;
   int err = ECONNREFUSED;  // if no address may be tried
@@ -103,8 +99,7 @@ void RpcBinding::ConnectToPeer() {
     RPC_TRACE(2, "Connect to peer %x %d, err %d\n", peer_[i]->ip_, port_, failure);
     failure ? err = failure : started = true;
   }
-  // The system's want of memory may pass. That for a request or its reply is another thing.
-  if (!started) CloseBinding(err == ENOMEM ? ENOBUFS : err);
+  if (!started) CloseBinding(err);
 }
 
 void RpcBinding::SetConnected() {
@@ -182,6 +177,9 @@ void RpcBinding::CloseAllConnections(int err) {
 void RpcBinding::CloseBinding(int err) {
   if (connectState_ == Unusable) return;
   if (refusal_) err = std::exchange(refusal_, 0);
+  // There may be memory for a connection soon, so the call may be made again. ENOMEM tells that
+  // there is none for its own request or reply.
+  if (err == ENOMEM) err = ENOBUFS;
   RPC_TRACE(2, "Closing binding, e:%d\n", err);
   epoch_ = 1;
   sendHostId_ = true;

@@ -201,16 +201,16 @@ std::vector<RpcBindingInstance::Connection*> RpcBindingInstance::Connections() {
   for (Chain& chain : wellKnownConnections_) {
     for (Connection* conn = chain.Front(); conn; conn = chain.Next(conn)) all.push_back(conn);
   }
-  for (Connection* conn : RpcServer::Get()->Connections()) {
+  RpcServer& server = *RpcServer::Get();
+  for (Connection* conn = nullptr; (conn = server.NextConnection(conn));) {
     if (!conn->ListLink<InWellKnownTable>::linked()) all.push_back(conn);
   }
   return all;
 }
 
 RpcBinding* RpcBindingInstance::AllocRpcBindingLocked() {
-  if (availList_.empty()) return new RpcBinding;
-  RpcBinding* binding = availList_.back();
-  availList_.pop_back();
+  RpcBinding* binding = availList_.PopFront();
+  if (!binding) return new RpcBinding;
   binding->~RpcBinding();
   return new (binding) RpcBinding;
 }
@@ -220,17 +220,19 @@ void RpcBindingInstance::SetUnusable(RpcBinding* binding) {
   for (int i = 0; i < binding->numIps_; ++i) {
     binding->peer_[i]->ListLink<InWellKnownTable>::Unlink();
   }
-  unusable_.push_back({binding, Clock::Get().SteadyMillis()});
+  binding->restsSinceMillis_ = Clock::Get().SteadyMillis();
+  unusable_.PushBack(binding);
+  ++numUnusable_;
 }
 
 void RpcBindingInstance::RecycleUnusables() {
   if (unusable_.empty()) return;
   const uint64_t now = Clock::Get().SteadyMillis();
-  while (!unusable_.empty() &&
-         (unusable_.front().sinceMillis + RestMillis < now || unusable_.size() > MaxResting)) {
+  while (RpcBinding* binding = unusable_.Front()) {
+    if (binding->restsSinceMillis_ + RestMillis >= now && numUnusable_ <= MaxResting) return;
     std::lock_guard<std::mutex> hold(wkBindingMtx);
-    availList_.push_back(unusable_.front().binding);
-    unusable_.pop_front();
+    availList_.PushBack(binding);
+    --numUnusable_;
   }
 }
 

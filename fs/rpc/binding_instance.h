@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -97,13 +96,10 @@ class RpcBindingInstance {
   // Held for look-ups and changes only; the RPC thread takes it too.
   std::mutex wkBindingMtx;
   Chain wellKnownConnections_[BindingTabSize];  // guarded, as is availList_
-  std::vector<RpcBinding*> availList_;
+  List<RpcBinding, RestingBindings> availList_;
 
-  struct Resting {
-    RpcBinding* binding;
-    uint64_t sinceMillis;
-  };
-  std::deque<Resting> unusable_;
+  List<RpcBinding, RestingBindings> unusable_;
+  size_t numUnusable_ = 0;
 };
 
 }  // namespace vorl::fs

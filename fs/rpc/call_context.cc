@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <memory>
+#include <new>
 #include <utility>
 
 #include "fs/common/errors.h"
@@ -30,7 +31,7 @@ void RpcCallContext::Dispatch() {
   if (conn_) conn_->RequestArrived();
   const auto arrived = [](void* arg, int) {
     auto* ctx = static_cast<RpcCallContext*>(arg);
-    ctx->program->RequestArrived(ctx);
+    ctx->AnswerBy([ctx] { ctx->program->RequestArrived(ctx); });
   };
   GlobalDispatch::ExecuteAt(program->CpuQ(procedureId), arrived, this, 0, 0, &wa_.globalWA);
 }
@@ -68,6 +69,11 @@ void RpcCallContext::RejectCall(RejectReason reason, int atQid) {
   request.FreeMem();
   wa_.frame.SetMessage(nullptr, 0, nullptr);
   StartAnswer(ReservedProgramId, reason, atQid);
+}
+
+void RpcCallContext::FailForMemory() {
+  replyErr_ = ENOMEM;
+  StartAnswer(program->programId_, procedureId, MyCpuQid());
 }
 
 void RpcCallContext::StartAnswer(uint16_t programId, uint16_t procedure, int atQid) {
@@ -180,8 +186,8 @@ void RpcBinding::LocalRequest(RpcWorkArea* wa) {
   if (!program) return wa->Complete(ENOSYS);
   const OutgoingFrame& from = wa->frame;
   if (from.msgLen() > MaxMsgLen) return wa->Complete(E2BIG);
-  auto ctx = std::make_unique<RpcCallContext>();
-  uint8_t* room = ctx->request.MakeRoom(from.msgLen());
+  std::unique_ptr<RpcCallContext> ctx(new (std::nothrow) RpcCallContext);
+  uint8_t* room = ctx ? ctx->request.MakeRoom(from.msgLen()) : nullptr;
   if (!room) return wa->Complete(ENOMEM);
   from.CopyMessage(room);
   ctx->program = program;

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "fs/common/dispatch.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/call.h"
 #include "fs/rpc/incoming_message.h"
@@ -57,6 +58,13 @@ class RpcCallContext {
                  const iovec* iov = nullptr, CallbackFunc doneCB = nullptr, void* cbarg = nullptr,
                  int atQid = MyCpuQid());
 
+  // Runs a step of a program that will answer the call. If the step throws before it has done so,
+  // the call fails for want of memory.
+  template <class Work>
+  void AnswerBy(Work work) {
+    if (CodeOf([&work] { return work(), 0; })) FailForMemory();
+  }
+
   // Fails the call. So does a reply that can't be framed.
   void RejectCall(RejectReason reason = UnknownProcedure, int atQid = MyCpuQid());
 
@@ -95,6 +103,7 @@ class RpcCallContext {
   // On a secure cluster; null if he has shown no ticket to this process.
   void SetCaller(const PeerTicket* ticket);
   void Dispatch();
+  void FailForMemory();
   void StartStep(CallbackFunc step, CallbackFunc doneCB, void* cbarg, int atQid);
   void StartAnswer(uint16_t programId, uint16_t procedure, int atQid);
   void ReadData();

@@ -43,7 +43,7 @@ int RpcBinding::Connection::ConnectTo() {
   incoming_ = RpcServer::Get()->AddSocket(sock, this);
   if (!incoming_) return errno;
   connectState_ = Connecting;
-  if (RpcServer::Get()->doVmSplice()) pipe_ = std::make_unique<SplicePipe>();
+  if (RpcServer::Get()->doVmSplice()) pipe_.emplace();
   return 0;
 }
 
@@ -96,17 +96,7 @@ void RpcBinding::Connection::InitiateCall(RpcWorkArea* wa) {
 
 void RpcBinding::Connection::Send(RpcWorkArea* wa) {
   wa->conn = this;
-  RpcHeader* hdr = RpcServer::Get()->EmptyHeader();
-  FrameSeal seal;
-  int err = 0;
-  if (binding_->secure_) {
-    seal = Seal(*wa, hdr);
-    // Only who wasn't let in is told so in clear.
-    if (!seal.cipher && !wa->isRefusal()) err = ESTALE;
-  }
-  FillHeader(*wa, hdr);
-  if (!err) err = wa->frame.SetHeader(*hdr, binding_->secure_ ? &seal : nullptr);
-  if (err) {
+  if (const int err = RpcServer::Get()->Try([this, wa] { return Frame(wa); })) {
     sequence_ -= !wa->isReply_;  // the peer will see the next one as the first
     // Or the peer waits for it. Encrypted, the longest ones are too long.
     if (wa->isReply_ && (err == ENOMEM || err == E2BIG)) {
@@ -118,6 +108,18 @@ void RpcBinding::Connection::Send(RpcWorkArea* wa) {
   xmitQ_.PushBack(wa);
   toWrite_ += wa->frame.size();
   RpcServer::Get()->FlushLater(this);
+}
+
+int RpcBinding::Connection::Frame(RpcWorkArea* wa) {
+  RpcHeader* hdr = RpcServer::Get()->EmptyHeader();
+  FrameSeal seal;
+  if (binding_->secure_) {
+    seal = Seal(*wa, hdr);
+    // Only who wasn't let in is told so in clear.
+    if (!seal.cipher && !wa->isRefusal()) return ESTALE;
+  }
+  FillHeader(*wa, hdr);
+  return wa->frame.SetHeader(*hdr, binding_->secure_ ? &seal : nullptr);
 }
 
 FrameSeal RpcBinding::Connection::Seal(const RpcWorkArea& wa, RpcHeader* hdr) {
@@ -315,7 +317,7 @@ void RpcBinding::Connection::Describe(RpcConnectionInfo* info) const {
   info->set_onc(false);
   info->set_writenotifyenabled(writeNotifyEnabled_);
   info->set_readnotifydisabled(false);
-  info->set_vmspliceenabled(pipe_ != nullptr);
+  info->set_vmspliceenabled(pipe_.has_value());
   info->set_natip(binding_->natIp_);
   info->set_connid(myConnId_);
   const uint16_t externalPort = HostAddresses::Get().externalPort;
@@ -329,7 +331,9 @@ void RpcBinding::Connection::TraceTimeout(const RpcWorkArea& wa) const {
   if (binding_->numIps_ < 2) return;
   RPC_TRACE(-1, "Timing out request %u.%u sent to %u.%u.%u.%u:%u\n", wa.programId, wa.procedureId,
             IP_ARGS(ip_), binding_->port_);
-  RPC_TRACE(-1, "Other ips are:%s\n", IpsAsText(binding_->Ips()).c_str());
+  CodeOf([this] {  // no line is worth an exception
+    return RPC_TRACE(-1, "Other ips are:%s\n", IpsAsText(binding_->Ips()).c_str()), 0;
+  });
 }
 
 }  // namespace vorl::fs

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <optional>
 
 #include "fs/rpc/call.h"
 #include "fs/rpc/incoming.h"
@@ -87,6 +87,7 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
 
   void NotifyConnected();
   void SetConnected();
+  int Frame(RpcWorkArea* wa);
   FrameSeal Seal(const RpcWorkArea& wa, RpcHeader* hdr);
   void FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) const;
   void AddOwnAddresses(RpcHeader* hdr) const;
@@ -104,7 +105,7 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   uint32_t peerConnId_ = 0;  // the peer's number for it; 0 until a request tells
   uint64_t lastSeenSequence_ = 0;
   Incoming* incoming_ = nullptr;  // null while there is no socket
-  std::unique_ptr<SplicePipe> pipe_;
+  std::optional<SplicePipe> pipe_;
 
   List<RpcWorkArea, InSendQueue> xmitQ_;     // framed; of the first a part may have left
   List<RpcWorkArea, InSendQueue> awaiting_;  // a reply

@@ -460,7 +460,7 @@ TEST(Connection, AServerMayAnswerOnOneThatItHasOpened) {
 TEST(Connection, NobodyAnswersForAPeerWhoHasConnected) {
   Server();
   const int called = ConnectToServer(Localhost, 0);
-  RpcBinding* const back = Server()->Connections().back()->binding_;
+  RpcBinding* const back = RpcBindingInstance::Get().Connections().back()->binding_;
   const int stranger = ConnectToServer(Localhost, 0);
   std::string little = "little";
   TestCall call(1, &little);

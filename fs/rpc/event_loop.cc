@@ -32,8 +32,7 @@ void RpcServer::Turn(bool mayWait) {
   CloseEvicted();
   RpcBindingInstance::Get().RecycleUnusables();
   RpcBindingInstance::Get().LogInAnew();
-  for (Incoming* incoming : closed_) delete incoming;
-  closed_.clear();
+  while (Incoming* incoming = closed_.PopFront()) delete incoming;
 
   epoll_event events[MaxEvents];
   const int count =
@@ -71,17 +70,20 @@ void RpcServer::Poke() {
 }
 
 Incoming* RpcServer::AddSocket(int sock, RpcBinding::Connection* conn) {
-  auto incoming = std::make_unique<Incoming>(this, sock, conn);
-  // Edges of writability come only after a write has found the socket full.
-  epoll_event event = {};
-  event.events = EPOLLET | EPOLLIN | EPOLLOUT | EPOLLRDHUP;
-  event.data.ptr = incoming.get();
-  if (epoll_ctl(epollFd_, EPOLL_CTL_ADD, sock, &event) != 0) {
-    const int err = errno;
+  std::unique_ptr<Incoming> incoming;
+  const int err = CodeOf([&] {
+    incoming = std::make_unique<Incoming>(this, sock, conn);
+    // Edges of writability come only after a write has found the socket full.
+    epoll_event event = {};
+    event.events = EPOLLET | EPOLLIN | EPOLLOUT | EPOLLRDHUP;
+    event.data.ptr = incoming.get();
+    return epoll_ctl(epollFd_, EPOLL_CTL_ADD, sock, &event) == 0 ? 0 : errno;
+  });
+  if (err) {
     RPC_TRACE(-1, "%s: %s\n", "epoll-ctl-add pollout for connect", STRERROR(err));
-    if (incoming->accepted()) --accepted_;  // before the peer hears of it
+    if (!conn) --accepted_;  // before the peer hears of it
     close(sock);
-    incoming->MarkClosed();
+    if (incoming) incoming->MarkClosed();
     incoming = nullptr;
     errno = err;
     return nullptr;
@@ -99,15 +101,13 @@ void RpcServer::CloseSocket(Incoming* incoming) {
   close(incoming->sock());
   if (incoming->accepted()) --accepted_;
   incoming->MarkClosed();
-  closed_.push_back(incoming);
+  closed_.PushBack(incoming);
 }
 
-std::vector<RpcBinding::Connection*> RpcServer::Connections() {
-  std::vector<RpcBinding::Connection*> all;
-  for (Incoming* incoming = sockets_.Front(); incoming; incoming = sockets_.Next(incoming)) {
-    if (incoming->conn()) all.push_back(incoming->conn());
-  }
-  return all;
+RpcBinding::Connection* RpcServer::NextConnection(const RpcBinding::Connection* conn) {
+  Incoming* incoming = conn ? sockets_.Next(conn->incoming()) : sockets_.Front();
+  while (incoming && !incoming->conn()) incoming = sockets_.Next(incoming);
+  return incoming ? incoming->conn() : nullptr;
 }
 
 void RpcServer::FlushLater(RpcBinding::Connection* conn) {
@@ -155,14 +155,7 @@ void RpcServer::FinishSockets(bool isBusy) {
 }
 
 void RpcServer::CloseEvicted() {
-  if (!accounts_.TakeEvictions()) return;
-  std::vector<Incoming*> evicted;
-  for (Incoming* incoming = sockets_.Front(); incoming; incoming = sockets_.Next(incoming)) {
-    if (incoming->evicted()) evicted.push_back(incoming);
-  }
-  for (Incoming* incoming : evicted) {
-    if (!incoming->closed()) incoming->Close(ENOBUFS);
-  }
+  while (Incoming* incoming = accounts_.TakeEvicted()) incoming->Close(ENOBUFS);
 }
 
 void RpcServer::CloseStalled() {

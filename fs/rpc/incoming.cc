@@ -55,7 +55,7 @@ Incoming::Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn)
       secure_(conn ? conn->binding_->secure_ : RpcServer::IsPartOfSecureCluster()),
       peerIp_(conn ? conn->ip_ : 0),
       sock_(sock),
-      account_(server->accounts().Open()) {}
+      account_(server->accounts().Open(this)) {}
 
 Incoming::~Incoming() = default;
 
@@ -78,6 +78,11 @@ void Incoming::DataArrived(bool hungUp) {
 }
 
 void Incoming::ReadOn() {
+  const int err = server_->Try([this] { return ReadAll(), 0; });
+  if (err && !closed()) Close(ENOBUFS);
+}
+
+void Incoming::ReadAll() {
   frames_ = 0;
   TakeBuffered();
   const uint64_t most = accepted_ ? BytesOfPeersInARow : BytesInARow;
@@ -388,7 +393,7 @@ void Incoming::TicketExpired() {
 
 void Incoming::RequestArrived() {
   RpcBinding* binding = conn_->binding_;
-  RpcCallContext* ctx = request_.release();
+  RpcCallContext* ctx = request_.get();
   ctx->dataLen = bulkLen_;
   ctx->binding = binding;
   ctx->bindingEpoch = binding->epoch();
@@ -402,7 +407,7 @@ void Incoming::RequestArrived() {
             ctx->wa_.callEpoch, static_cast<long long>(ctx->wa_.seqNo), ctx->request.msgLen(),
             ctx->dataLen);
   if (bulkLen_ > 0) Expect(Piece::Untaken, bulkLen_);
-  ctx->Dispatch();
+  request_.release()->Dispatch();
 }
 
 void Incoming::TakeData(RpcWorkArea* wa, IovCursor place) {

@@ -46,8 +46,6 @@ class Incoming : public ListLink<OpenSockets>,
   // Gives up the request that was arriving.
   void MarkClosed();
 
-  // Whether it holds too much, and has to be closed.
-  bool evicted() const { return account_->evicted(); }
   // Whether it waits for its turn to be read from.
   bool isUnfinished() const { return ListLink<UnfinishedSockets>::linked(); }
   // Whether a ticket or message has begun to arrive, and when its last byte came.
@@ -61,7 +59,7 @@ class Incoming : public ListLink<OpenSockets>,
   // server's unfinished ones and waits for its turn there.
   void DataArrived(bool hungUp);
   // The turn of an unfinished socket. Reads until the socket has no more, or long enough: then it
-  // becomes unfinished again.
+  // becomes unfinished again. If there is no memory for what has come, the socket is closed.
   void ReadOn();
 
   // Together with the connection, if there is one.
@@ -88,6 +86,7 @@ class Incoming : public ListLink<OpenSockets>,
     Untaken,  // bulk data of a request, until its program reads or drops it
   };
 
+  void ReadAll();
   ssize_t Read(uint64_t most, uint64_t* asked);
   void TakeBuffered();
   bool TakeHeader();

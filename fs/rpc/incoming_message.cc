@@ -7,6 +7,8 @@
 #include <new>
 #include <utility>
 
+#include "fs/common/host/call_frame.h"
+
 namespace vorl::fs {
 
 void IncomingMessage::Expect(google::protobuf::MessageLite* msg, int iovlen, const iovec* iov,
@@ -41,7 +43,8 @@ int IncomingMessage::PlaceData(uint64_t size, IovCursor* place) {
     if (int err = Parse()) return err;
     iovec* iov = nullptr;
     iovlen_ = 0;
-    setup_(setupArg_, static_cast<int>(size), &iovlen_, &iov);
+    const auto setUp = [&] { return setup_(setupArg_, static_cast<int>(size), &iovlen_, &iov), 0; };
+    if (int err = CodeOf(setUp)) return err;
     iov_ = iov;
   }
   if (IovCursor::TotalLen(iov_, iovlen_) < size) return EPROTO;
@@ -53,13 +56,11 @@ int IncomingMessage::PlaceData(uint64_t size, IovCursor* place) {
 int IncomingMessage::Parse() {
   if (!parsed_) return 0;
   google::protobuf::MessageLite* msg = std::exchange(parsed_, nullptr);
-  try {
-    return msg->ParsePartialFromArray(msg_, static_cast<int>(msgLen_)) && msg->IsInitialized()
-               ? 0
-               : EPROTO;
-  } catch (const std::bad_alloc&) {
-    return ENOMEM;
-  }
+  return CodeOf([this, msg] {
+    const bool isWhole =
+        msg->ParsePartialFromArray(msg_, static_cast<int>(msgLen_)) && msg->IsInitialized();
+    return isWhole ? 0 : EPROTO;
+  });
 }
 
 }  // namespace vorl::fs

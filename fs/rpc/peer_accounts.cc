@@ -36,8 +36,8 @@ void PeerAccounts::Charge::Release() {
   if (account_) account_->all_->Subtract(account_.get(), amount_);
 }
 
-std::shared_ptr<PeerAccounts::Account> PeerAccounts::Open() {
-  auto account = std::make_shared<Account>(this);
+std::shared_ptr<PeerAccounts::Account> PeerAccounts::Open(Incoming* socket) {
+  auto account = std::make_shared<Account>(this, socket);
   std::lock_guard<std::mutex> hold(mtx_);
   open_.PushBack(account.get());
   return account;
@@ -45,14 +45,23 @@ std::shared_ptr<PeerAccounts::Account> PeerAccounts::Open() {
 
 void PeerAccounts::Close(Account* account) {
   std::lock_guard<std::mutex> hold(mtx_);
-  CloseLocked(account);
+  ReleaseLocked(account);
+  account->Unlink();
+}
+
+Incoming* PeerAccounts::TakeEvicted() {
+  if (!hasEvicted_) return nullptr;
+  std::lock_guard<std::mutex> hold(mtx_);
+  Account* account = evicted_.PopFront();
+  hasEvicted_ = account;
+  return account ? account->socket_ : nullptr;
 }
 
 bool PeerAccounts::Add(Account* account, Amount more) {
   std::lock_guard<std::mutex> hold(mtx_);
   MakeRoomLocked(account, more, &Amount::bytes, maxBytes_);
   MakeRoomLocked(account, more, &Amount::requests, maxRequests_);
-  if (!account->linked()) return false;
+  if (!account->isOpen_) return false;
   account->held_ += more;
   ofOpen_ += more;
   ofAll_ += more;
@@ -62,7 +71,7 @@ bool PeerAccounts::Add(Account* account, Amount more) {
 void PeerAccounts::Subtract(Account* account, Amount less) {
   std::lock_guard<std::mutex> hold(mtx_);
   account->held_ -= less;
-  if (account->linked()) ofOpen_ -= less;
+  if (account->isOpen_) ofOpen_ -= less;
   ofAll_ -= less;
 }
 
@@ -73,26 +82,24 @@ void PeerAccounts::MakeRoomLocked(Account* account, Amount more, uint64_t Amount
   const auto share = [&](const Account* one) {
     return one->held_.*kind + (one == account ? more.*kind : 0);
   };
-  while (account->linked() && ofOpen_.*kind + more.*kind > limit) {
+  while (account->isOpen_ && ofOpen_.*kind + more.*kind > limit) {
     Account* most = open_.Front();
     for (Account* one = most; one; one = open_.Next(one)) {
       if (share(one) > share(most)) most = one;
     }
     EvictLocked(most);
   }
-  if (account->linked() && ofAll_.*kind + more.*kind > 2 * limit) EvictLocked(account);
+  if (account->isOpen_ && ofAll_.*kind + more.*kind > 2 * limit) EvictLocked(account);
 }
 
 void PeerAccounts::EvictLocked(Account* account) {
-  CloseLocked(account);
-  account->evicted_ = true;
+  ReleaseLocked(account);
+  evicted_.PushBack(account);
   hasEvicted_ = true;
 }
 
-void PeerAccounts::CloseLocked(Account* account) {
-  if (!account->linked()) return;
-  account->Unlink();
-  ofOpen_ -= account->held_;
+void PeerAccounts::ReleaseLocked(Account* account) {
+  if (std::exchange(account->isOpen_, false)) ofOpen_ -= account->held_;
 }
 
 }  // namespace vorl::fs

@@ -9,6 +9,8 @@
 
 namespace vorl::fs {
 
+class Incoming;
+
 // What peers make this process hold, socket by socket: requests from their first
 // claim until their answers have left, and the messages of those answers. Bulk
 // data is its owner's and doesn't count.
@@ -29,14 +31,14 @@ class PeerAccounts {
   // Of one socket, and of the charges that outlive it.
   class Account : public ListLink<PeerAccounts> {
    public:
-    explicit Account(PeerAccounts* all) : all_(all) {}
-    bool evicted() const { return evicted_; }
+    Account(PeerAccounts* all, Incoming* socket) : all_(all), socket_(socket) {}
 
    private:
     friend class PeerAccounts;
     PeerAccounts* const all_;
-    Amount held_;  // guarded by mtx_, as is the link, which tells that it is open
-    std::atomic<bool> evicted_{false};
+    Incoming* const socket_;
+    Amount held_;         // guarded by mtx_, as are the link and the flag
+    bool isOpen_ = true;  // neither closed nor evicted
   };
 
   // What one request holds of an account, until it is destroyed. One thread at a time.
@@ -58,11 +60,12 @@ class PeerAccounts {
     Amount amount_;
   };
 
-  std::shared_ptr<Account> Open();
+  std::shared_ptr<Account> Open(Incoming* socket);
   void Close(Account* account);
 
-  // Whether accounts have been evicted since it was last asked.
-  bool TakeEvictions() { return hasEvicted_ && hasEvicted_.exchange(false); }
+  // An open socket whose account has been evicted: the caller has to close it. Null if there is
+  // none. Each is answered once.
+  Incoming* TakeEvicted();
 
   // Tests lower them.
   std::atomic<uint64_t> maxBytes_{256 << 20};
@@ -73,13 +76,14 @@ class PeerAccounts {
   void Subtract(Account* account, Amount less);
   void MakeRoomLocked(Account* account, Amount more, uint64_t Amount::*kind, uint64_t limit);
   void EvictLocked(Account* account);
-  void CloseLocked(Account* account);
+  void ReleaseLocked(Account* account);
 
-  std::mutex mtx_;                    // nothing is called under it
-  List<Account, PeerAccounts> open_;  // guarded by mtx_, as are the sums; oldest first
+  std::mutex mtx_;                       // nothing is called under it
+  List<Account, PeerAccounts> open_;     // guarded by mtx_, as are the sums; oldest first
+  List<Account, PeerAccounts> evicted_;  // whose sockets are yet to be closed; likewise
   Amount ofOpen_;
   Amount ofAll_;
-  std::atomic<bool> hasEvicted_{false};
+  std::atomic<bool> hasEvicted_{false};  // so that most who ask need no lock
 };
 
 }  // namespace vorl::fs

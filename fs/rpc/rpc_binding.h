@@ -18,6 +18,7 @@ namespace vorl::fs {
 class RpcWorkArea;
 struct InSendQueue;
 struct OldLogins;
+struct RestingBindings;
 
 // The handle on one service: a port of a machine that has up to 16 addresses,
 // with a connection to each. All callers of a service share one binding and may
@@ -25,7 +26,7 @@ struct OldLogins;
 //
 // A binding lives as long as the process, unless it is anonymous: such a one may
 // be another peer's 15 minutes after it was closed, or once 50,000 more have been.
-class RpcBinding : public ListLink<OldLogins> {
+class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> {
  public:
   static constexpr int MaxIps = 16;
   static constexpr int MaxTimeout = 300;  // seconds, for any call
@@ -167,7 +168,9 @@ class RpcBinding : public ListLink<OldLogins> {
   std::vector<uint32_t> Ips() const;
   void Remember(RpcWorkArea* wa);
   TicketAndKey NewestTicket();
+  int TakeNewestTicket();
   void RefreshTicket(const std::function<void(int err)>& done);
+  int ShowNewTicket(const std::function<void(int err)>& done);
   // Whether the process has become another user since the binding has connected. Then no
   // more calls start on its connections.
   bool hasOldLogin() const { return ListLink<OldLogins>::linked(); }
@@ -207,6 +210,8 @@ class RpcBinding : public ListLink<OldLogins> {
   // A place is filled, under wkBindingMtx, before numIps_ counts it. From then
   // on the connection is the RPC thread's.
   std::unique_ptr<Connection> peer_[MaxIps];
+
+  uint64_t restsSinceMillis_ = 0;  // of an anonymous one that has been closed
 
   // Run once, when the binding has connected or failed to.
   std::vector<std::function<void()>> afterAttempt_;

@@ -508,7 +508,9 @@ TEST_F(SecureBindingTest, AnswersToTheChallenge) {
       holder = std::thread([&] {
         OnRpcThread([&] {
           busy.set_value();
-          const int sock = RpcServer::Get()->Connections().back()->incoming()->sock();
+          const RpcBinding::Connection* last = nullptr;
+          while (auto* next = RpcServer::Get()->NextConnection(last)) last = next;
+          const int sock = last->incoming()->sock();
           pollfd socket = {sock, POLLRDHUP, 0};
           poll(&socket, 1, -1);
         });

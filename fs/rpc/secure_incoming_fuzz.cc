@@ -29,7 +29,7 @@ std::shared_ptr<Cipher> CipherFor(const Key& key) {
 
 // Of the session that the stranger has opened, if any.
 Key SessionKey() {
-  for (RpcBinding::Connection* conn : g_server->Connections()) {
+  for (RpcBinding::Connection* conn = nullptr; (conn = g_server->NextConnection(conn));) {
     if (const auto key = conn->binding_->sessionKey()) return *key;
   }
   return g_ticket.userkey();

@@ -16,6 +16,7 @@
 #include <cstdlib>
 #include <future>
 #include <memory>
+#include <semaphore>
 
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
@@ -208,31 +209,28 @@ void RpcServer::ListenAgain() {
 
 void RpcServer::AcceptNewConnection(int sock) {
   struct Accepted {
-    GlobalDispatchWA wa;
     int sock;
-    bool needsPlace;
-    std::promise<void> taken = {};
-  };
-  const bool needsPlace = ++accepted_ > maxAccepted_;
+    GlobalDispatchWA wa = {};
+    std::binary_semaphore isTaken{0};
+  } accepted{sock};
+  ++accepted_;
   RPC_TRACE(2, "Accepted newsock %d\n", sock);
   StartKeepalive(sock);
   const int on = 1;
   setsockopt(sock, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-  auto* accepted = new Accepted{{}, sock, needsPlace};
-  const std::future<void> taken = accepted->taken.get_future();
   const auto add = [](void* arg, int) {
-    const std::unique_ptr<Accepted> accepted(static_cast<Accepted*>(arg));
-    Get()->TakeAccepted(accepted->sock, accepted->needsPlace);
-    accepted->taken.set_value();
+    auto* accepted = static_cast<Accepted*>(arg);
+    Get()->TakeAccepted(accepted->sock);
+    accepted->isTaken.release();
   };
-  GlobalDispatch::ExecuteAt(CpuQ_Rpc, add, accepted, 0, 0, &accepted->wa);
-  // So that no more than this one is ever beyond the limit.
-  if (needsPlace) taken.wait();
+  GlobalDispatch::ExecuteAt(CpuQ_Rpc, add, &accepted, 0, 0, &accepted.wa);
+  // So that no more than this one is ever beyond the limit, or in the way of the process's own
+  // calls.
+  accepted.isTaken.acquire();
 }
 
-void RpcServer::TakeAccepted(int sock, bool needsPlace) {
-  // Somebody may have left meanwhile.
-  if (needsPlace && accepted_ > maxAccepted_) {
+void RpcServer::TakeAccepted(int sock) {
+  if (accepted_ > maxAccepted_) {
     if (strangers_.empty()) {
       RPC_TRACE(0, "Accept error %d\n", EMFILE);
       --accepted_;

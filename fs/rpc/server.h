@@ -5,9 +5,10 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
-#include <vector>
 
+#include "fs/common/host/call_frame.h"
 #include "fs/rpc/connection.h"
 #include "fs/rpc/incoming.h"
 #include "fs/rpc/peer_accounts.h"
@@ -58,12 +59,14 @@ class RpcServer {
   uint64_t exchangeId() const { return hostId_ & ~uint64_t{0} >> 8; }
   bool doVmSplice() const { return doVmSplice_; }
 
-  // Watches a socket until it is closed. Without a connection it is a stranger's. Null,
-  // with errno, if the system has no watch left: then the socket is closed already.
+  // Watches a socket until it is closed. Without a connection it is a stranger's. Null, with
+  // errno, if there is no memory or the system has no watch left: then the socket is closed
+  // already.
   Incoming* AddSocket(int sock, RpcBinding::Connection* conn);
   void CloseSocket(Incoming* incoming);
-  // Those that are open.
-  std::vector<RpcBinding::Connection*> Connections();
+  // Goes through the connections that have a socket: answers the one after `conn`, the first for
+  // null, and null at the end.
+  RpcBinding::Connection* NextConnection(const RpcBinding::Connection* conn);
   // Reads from the socket when it has its turn, at the end of this round of events or of a later
   // one.
   void FinishLater(Incoming* incoming);
@@ -79,10 +82,19 @@ class RpcServer {
   // the RPC thread right now have been framed too: one write for all.
   void FlushLater(RpcBinding::Connection* conn);
 
-  // To fill or parse; good until the next one is asked for.
+  // To fill or parse; good until the next one is asked for. Only within Try.
   RpcHeader* EmptyHeader() {
-    header_.Clear();
-    return &header_;
+    header_->Clear();
+    return &*header_;
+  }
+  // For steps of the RPC thread that allocate: nobody catches what it throws. If the step fails,
+  // the caller ends the call or closes the connection that it was for. Answers as CodeOf does.
+  template <class Step>
+  int Try(Step step) {
+    const int err = CodeOf(step);
+    // A message that has met bad_alloc may be half made, and can't even be cleared.
+    if (err) header_.emplace();
+    return err;
   }
 
   static void StartKeepalive(int sock);
@@ -100,7 +112,7 @@ class RpcServer {
   void AcceptRequests();  // the accept thread
   void AcceptNewConnection(int sock);
   void ListenAgain();
-  void TakeAccepted(int sock, bool needsPlace);
+  void TakeAccepted(int sock);
 
   void Flush();
   int WaitMillis();
@@ -130,11 +142,11 @@ class RpcServer {
   // them only: a stranger with many sockets must not hold up the replies that this process awaits.
   List<Incoming, UnfinishedSockets> unfinishedPeers_;
   List<Incoming, WaitingSockets> waiting_;  // the longest wait first
-  std::vector<Incoming*> closed_;           // events of this round may still name them
+  List<Incoming, OpenSockets> closed_;      // events of this round may still name them
   List<RpcBinding::Connection, ToBeFlushed> toFlush_;
   GlobalDispatchWA flushWA_;
   bool flushQueued_ = false;
-  RpcHeader header_;
+  std::optional<RpcHeader> header_{std::in_place};
   PeerAccounts accounts_;
 };
 

@@ -29,8 +29,8 @@ TicketAndKey Session::NewestTicket(int keyType, const std::string& clusterName) 
 
 bool Session::TakeTicket(TicketAndKey ticket) {
   if (!Cipher::IsUsable(ticket.userkey())) return false;
+  UseUserKey(ticket.userkey());
   ticketAndKeyToUse_ = std::move(ticket);
-  UseUserKey(ticketAndKeyToUse_.userkey());
   return true;
 }
 
@@ -40,8 +40,8 @@ bool Session::IsOfAnotherUser(const TicketAndKey& ticket) const {
 }
 
 void Session::Admit(const PeerTicket& ticket) {
-  UseUserKey(ticket.userKey());
   auto peer = std::make_shared<const PeerTicket>(ticket);
+  UseUserKey(ticket.userKey());
   std::lock_guard<std::mutex> hold(mtx_);
   peer_ = std::move(peer);
 }
@@ -97,13 +97,18 @@ std::shared_ptr<Cipher> Session::Open(uint8_t* section, size_t size, StringRef* 
   return fits;
 }
 
+void Session::Begin() {
+  if (!keysOfNext_) keysOfNext_ = std::make_shared<Keys>();
+}
+
 void Session::Start(const Key& key, bool renewer) {
+  Begin();
+  if (!keys_->session || IsSmaller(key, *keys_->session.key)) Use(Secret(key));
   keys_->renewer = renewer;
-  if (keys_->session && !IsSmaller(key, *keys_->session.key)) return;
-  Use(Secret(key));
 }
 
 void Session::Join(const Session& other, bool renewer) {
+  Begin();
   ShareKeys(other.keys_);
   keys_->renewer = renewer;
 }
@@ -120,7 +125,7 @@ void Session::TakeProposal(const RpcHeader& hdr) {
 }
 
 void Session::End() {
-  ShareKeys(std::make_shared<Keys>());
+  if (keysOfNext_) ShareKeys(std::move(keysOfNext_));
 }
 
 void Session::ShareKeys(std::shared_ptr<Keys> keys) {
@@ -141,6 +146,11 @@ bool Session::HasSeenConnection(uint32_t connId, uint32_t ip) const {
             "known connection %x. This indicates a replay attack\n",
             ip, known->second);
   return true;
+}
+
+void Session::RememberConnection(uint32_t connId, uint32_t ip) {
+  Begin();
+  keys_->peerConnections.emplace(connId, ip);
 }
 
 std::shared_ptr<const Key> Session::key() const {

@@ -88,9 +88,7 @@ class Session {
   // The peer gives each connection a number, and none twice. So a closed connection
   // that comes back is a recorded one: whether the one that comes from `ip` is.
   bool HasSeenConnection(uint32_t connId, uint32_t ip) const;
-  void RememberConnection(uint32_t connId, uint32_t ip) {
-    keys_->peerConnections.emplace(connId, ip);
-  }
+  void RememberConnection(uint32_t connId, uint32_t ip);
 
  private:
   static constexpr uint64_t ErasOfAKey = 33'000;  // 55 minutes
@@ -118,6 +116,7 @@ class Session {
   static bool IsSmaller(const Key& a, const Key& b);
   bool isKeyOld() const;
   bool hasPeerExpired() const { return peer_ && peer_->hasExpired(); }
+  void Begin();
   void UseUserKey(const Key& key);
   void ShareKeys(std::shared_ptr<Keys> keys);
   void Use(Secret secret);
@@ -130,6 +129,9 @@ class Session {
   mutable std::mutex mtx_;
   std::shared_ptr<const PeerTicket> peer_;
   std::shared_ptr<Keys> keys_ = std::make_shared<Keys>();
+  // Replaces keys_ when the session ends, which must not need memory. Made before keys_ is first
+  // changed; null until then.
+  std::shared_ptr<Keys> keysOfNext_;
 };
 
 }  // namespace vorl::fs

@@ -1,10 +1,11 @@
 #include <algorithm>
 #include <cerrno>
 #include <functional>
-#include <set>
+#include <memory>
 #include <string>
 #include <utility>
 
+#include "fs/common/host/call_frame.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/connection.h"
@@ -37,16 +38,20 @@ class Refresh {
 
   Refresh(RpcBinding* binding, Done done) : binding_(binding), done_(std::move(done)) {}
 
-  void Send() {
-    request_.set_encryptedticket(newest());
-    call_.frame.SetMessage(&request_, 0, nullptr);
-    call_.reply.Expect(&response_, 0, nullptr, nullptr, nullptr);
-    call_.programId = SecureServerProgramId;
-    call_.procedureId = RefreshTicketProc;
-    call_.timeoutMillis_ = RpcBinding::TimeoutMillis();
-    call_.cbarg_ = this;
-    call_.doneCB_ = [](void* arg, int err) { static_cast<Refresh*>(arg)->Answered(err); };
-    binding_->SendRequest(&call_);
+  // 0, or ENOMEM: then nothing has been sent, and nothing comes.
+  int Send() {
+    return CodeOf([this] {
+      request_.set_encryptedticket(newest());
+      if (const int err = call_.frame.SetMessage(&request_, 0, nullptr)) return err;
+      call_.reply.Expect(&response_, 0, nullptr, nullptr, nullptr);
+      call_.programId = SecureServerProgramId;
+      call_.procedureId = RefreshTicketProc;
+      call_.timeoutMillis_ = RpcBinding::TimeoutMillis();
+      call_.cbarg_ = this;
+      call_.doneCB_ = [](void* arg, int err) { static_cast<Refresh*>(arg)->Answered(err); };
+      binding_->SendRequest(&call_);
+      return 0;
+    });
   }
 
  private:
@@ -59,16 +64,24 @@ class Refresh {
     if (err && ++retries_ <= MaxRetries) {
       RPC_TRACE(-1, "Failed to refresh ticket to %d.%d.%d.%d:%d retry %u\n", PEER_ARGS(peer),
                 retries_);
-      return Send();
+      return SendAgain();
     }
     // The server may have got a newer one before this. It shall end with that.
     const bool isConnected = binding_->connectState() == RpcBinding::Connected;
-    if (!err && isConnected && request_.encryptedticket() != newest()) return Send();
+    if (!err && isConnected && request_.encryptedticket() != newest()) return SendAgain();
     if (!err) err = call_.reply.Parse();
     if (!err) err = response_.status();
     if (err) {
       RPC_TRACE(-1, "Failed to update ticket to %d.%d.%d.%d:%d error %d\n", PEER_ARGS(peer), err);
     }
+    End(err);
+  }
+
+  void SendAgain() {
+    if (const int err = Send()) End(err);
+  }
+
+  void End(int err) {
     done_(err);
     delete this;
   }
@@ -87,11 +100,14 @@ void RpcBinding::RefreshTicketOnAllBinding(CallbackFunc done, void* arg) {
   auto* round = new Round{done, arg};
   const auto start = [](void* arg, int) {
     auto* round = static_cast<Round*>(arg);
-    std::set<RpcBinding*> bindings;
-    for (Connection* conn : RpcServer::Get()->Connections()) bindings.insert(conn->binding_);
-    for (RpcBinding* binding : bindings) {
+    RpcServer& server = *RpcServer::Get();
+    for (Connection* conn = nullptr; (conn = server.NextConnection(conn));) {
+      RpcBinding* binding = conn->binding_;
       // A twin is closed soon, and a retry here would open it for good.
       if (!binding->secure_ || binding->anon_ || binding->borrowers_ > 0) continue;
+      const auto isOpen = [](const std::unique_ptr<Connection>& one) { return one->incoming(); };
+      const auto* first = std::find_if(binding->peer_, binding->peer_ + binding->numIps_, isOpen);
+      if (first->get() != conn) continue;  // once for each binding
       ++round->counter;
       binding->RefreshTicket([round](int err) { round->End(err); });
     }
@@ -101,21 +117,32 @@ void RpcBinding::RefreshTicketOnAllBinding(CallbackFunc done, void* arg) {
 }
 
 void RpcBinding::RefreshTicket(const std::function<void(int err)>& done) {
+  if (CodeOf([this, &done] { return ShowNewTicket(done); }) == 0) return;
+  // For want of memory. A new login shows the new ticket too, and can wait for memory.
+  EndLogin();
+  done(0);
+}
+
+// Unless this fails, `done` is called, maybe later.
+int RpcBinding::ShowNewTicket(const std::function<void(int err)>& done) {
   const bool isConnecting = connectState_ == Connecting || connectState_ == Authenticating;
   // Others show the new ticket when they connect.
-  if (hasOldLogin() || (!isConnecting && connectState_ != Connected)) return done(0);
+  if (hasOldLogin() || (!isConnecting && connectState_ != Connected)) return done(0), 0;
   TicketAndKey ticket = NewestTicket();
   if (session_.IsOfAnotherUser(ticket)) {
     EndLogin();
-    return done(0);
+    return done(0), 0;
   }
   if (isConnecting) {
     // A challenge that is under way needs the user key of the old ticket.
     afterAttempt_.push_back([this, done] { RefreshTicket(done); });
-    return;
+    return 0;
   }
   session_.TakeTicket(std::move(ticket));
-  (new Refresh(this, done))->Send();
+  auto refresh = std::make_unique<Refresh>(this, done);
+  const int err = refresh->Send();
+  if (!err) refresh.release();  // deletes itself
+  return err;
 }
 
 // Servers let nobody become another user within a session. Requests that already wait for their
