@@ -15,31 +15,17 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/eventually_testing.h"
-#include "fs/common/replaced_new_testing.h"
 #include "fs/common/security/cluster_options.h"
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/own_process_testing.h"
+#include "fs/rpc/refused_memory_testing.h"
 #include "fs/rpc/rpc_thr.h"
 #include "fs/rpc/rpcadminserver.pb.h"
 #include "fs/rpc/server.h"
 #include "testing/cluster/node.h"
 #include "testing/cluster/secure_client.h"
 #include "testing/cluster/ticket.h"
-
-// 1: the next allocation of those threads fails; 2: the one after it, and so on.
-static std::atomic<int> g_untilRefused{0};
-// Whether those behind it fail, too.
-static std::atomic<bool> g_lasts{false};
-
-static void* AllocateIfAllowed(size_t size) {
-  const auto isRefused = [] {
-    if (g_untilRefused <= 0) return false;
-    if (g_untilRefused == 1 && g_lasts) return true;
-    return --g_untilRefused == 0;
-  };
-  return IsLibraryThread() && isRefused() ? nullptr : malloc(size);
-}
 
 namespace vorl::fs {
 namespace {

@@ -18,6 +18,7 @@
 #include "fs/common/security/clusterconf.h"
 #include "fs/common/security/security.h"
 #include "fs/proto/rada.pb.h"
+#include "fs/rpc/refused_memory_testing.h"
 #include "fs/rpc/rpc_thr.h"
 #include "testing/cluster/cluster.h"
 
@@ -280,6 +281,28 @@ TEST_F(SecurityHelperTest, GetsTicketsForOtherClusters) {
   }
   TicketAndKey ticket;
   EXPECT_EQ(security_.ticketAndKeyStore().GetTicketAndKeyForCluster(ClusterKey, "far", &ticket), 0);
+}
+
+TEST_F(SecurityHelperTest, EndsWithoutMemoryForAnyStep) {
+  ASSERT_EQ(security_.LoadVorlServerTicketEntries(), 0);
+  cluster_.rada().Handle<rada::GetServerTicketRequest, rada::GetServerTicketResponse>(
+      RadaProgramId, rada::GetServerTicketProc, [this](const auto&, auto* reply) {
+        reply->set_status(0);
+        *reply->mutable_serverticket() = cluster_.MakeTicket();
+      });
+  bool wasRefused = true;
+  for (int nth = 1; wasRefused; ++nth) {
+    const std::string target = "target" + std::to_string(nth);
+    Outcome outcome;
+    g_untilRefused = nth;
+    SecurityHelper::PopulateVorlServerTicket(radas_.data(), 1, Name, target.c_str(), ServerKey,
+                                             Outcome::Set, &outcome);
+    const int err = Await(outcome);
+    wasRefused = g_untilRefused.exchange(0) == 0;
+    // EROFS: the one server that it may ask couldn't be asked.
+    EXPECT_TRUE(err == 0 || (wasRefused && (err == ENOMEM || err == EROFS)))
+        << err << " at " << nth;
+  }
 }
 
 }  // namespace
