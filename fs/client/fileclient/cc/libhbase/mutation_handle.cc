@@ -59,17 +59,18 @@ void VoduZOMutationHandle::ResetForRun() {
   flushDone = false;
 }
 
-// A row goes into its table's buffers, and there it waits only for room, or for its tablet to be
-// looked up.
+// A put or delete goes into its table's buffers. There it waits only for room, or for its tablet to
+// be looked up. While no server is slow, the pool doesn't care which of these it is.
 ServerName VoduZOMutationHandle::Server() {
   if (flushDone) return NoServer;
   TableState& table = vdbInode->inode->table();
   const std::string_view key = mutType == Type::INCREMENT
                                    ? static_cast<VorlCIncrement*>(vorlMut)->rowKey.view()
                                    : put().key.view();
-  const bool isBuffered = IsPutOrDelete() && (VorlThreadPool::Normal().numSlowServers() == 0 ||
-                                              table.tablets().FindCached(key));
-  return isBuffered ? table.puts().ServerOfAll() : table.tablets().ServerOf(key);
+  if (!IsPutOrDelete()) return table.tablets().ServerOf(key);
+  if (VorlThreadPool::Normal().numSlowServers() == 0) return table.puts().ServerOfAll();
+  return table.tablets().FindCached(key) ? table.puts().ServerOfPut(key)
+                                         : table.tablets().ServerOf(key);
 }
 
 void VoduZOMutationHandle::doWork() {

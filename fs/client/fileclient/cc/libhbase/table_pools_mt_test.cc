@@ -6,6 +6,7 @@
 
 #include <filesystem>
 
+#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
@@ -281,6 +282,46 @@ TEST(TablePools, WhoWaitsForATablesRowsHoldsNoOthersUp) {
       EXPECT_EQ(caller.inbox_.Take().err, 0);
       for (int i = 0; i <= Waiting; ++i) EXPECT_EQ(waiting.Take().err, 0);
       for (const hb_scanner_t scanner : scanners) EXPECT_EQ(caller.EndScanner(scanner), 0);
+    });
+  }
+}
+
+// Be it in the writer pool's queue, or behind others with their key. Reads from the same server go
+// on, too, for it answers them.
+TEST(TablePools, PutsWithoutRoomAtTheirServerHoldOnlyPutsThereUp) {
+  for (const bool haveOneKey : {false, true}) {
+    WithSettings("", [&](TableServers& servers) {
+      constexpr int Waiting = 4 * WriteQueue::SoftLimit;  // more than all workers take at once
+      HalfHung half(&servers);
+      half.hung_->Heal();
+      half.hung_->EndDelays();
+      half.hung_->Inject(DBServerProgramId, PutProc,
+                         {.times = 100'000, .delayMillis = standin::Fault::Long});
+      const FidMsg readable = servers.MakeTable("/readable");
+      while (half.ServerOf(readable, 0) != half.ServerOf(half.fid_, 0)) {
+        servers.tables_.Move(readable, "r");
+      }
+      Caller caller("/half"), reader("/readable");
+      for (const char* key : {"a", "z"}) EXPECT_EQ(caller.Get(key), "");
+      EXPECT_EQ(reader.Get("r"), "");
+      Inbox waiting;
+      for (int i = 0; i < Waiting; ++i) {
+        const std::string key = haveOneKey ? "a" : "a" + std::to_string(i);
+        hb_mutation_send(caller.client_, caller.NewPut(key, "v", /*bufferable=*/false),
+                         Inbox::OnRow, &waiting);
+      }
+      caller.Send(caller.NewPut("z", "v", /*bufferable=*/false));
+      reader.SendGet(reader.NewGet("r"));
+      // Whatever waits then is overdue.
+      for (int i = 0; i < 100 && caller.inbox_.size() + reader.inbox_.size() < 2; ++i) {
+        World::Get().clock.Advance(WorkerPool::OverdueMillis / 10);
+        usleep(10'000);
+      }
+      EXPECT_EQ(caller.inbox_.Take().err, 0);
+      EXPECT_EQ(reader.inbox_.Take().err, 0);
+      EXPECT_EQ(waiting.size(), 0u);
+      half.Heal();
+      for (int i = 0; i < Waiting; ++i) EXPECT_EQ(waiting.Take().err, 0);
     });
   }
 }

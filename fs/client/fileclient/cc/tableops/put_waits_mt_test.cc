@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <future>
 #include <map>
 #include <thread>
 
@@ -144,10 +145,13 @@ TEST(Order, AnAnswerWakesOnlyTheThreadsThatWaitForIt) {
 }
 
 // Otherwise such rows would know no limit but that of their bytes.
-TEST(Order, WritersWaitForThoseThatWait) {
-  PutRig rig;
+TEST(Order, WritersToTheirServerWaitForThoseThatWait) {
+  PutRig rig({.families = {{"f"}}, .splitKeys = {"m"}});  // its tablets are on two servers
   Gate server;
-  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
+    if (number == 1) server.Pass();
+  });
+  EXPECT_EQ(0, rig.Put("k", SendAndWait));  // from now on its server is known
   std::atomic<int> taken = 0;
   std::thread writer([&] {
     while (taken < WriteQueue::SoftLimit + 100 && rig.Put("k", Send) == 0) ++taken;
@@ -155,6 +159,8 @@ TEST(Order, WritersWaitForThoseThatWait) {
   while (taken <= WriteQueue::SoftLimit) std::this_thread::yield();
   std::this_thread::sleep_for(AWhile);
   EXPECT_LE(taken, WriteQueue::SoftLimit + 2);
+  auto other = std::async(std::launch::async, [&] { return rig.Put("z", SendAndWait); });
+  EXPECT_EQ(std::future_status::ready, other.wait_for(60s));
   server.Open();
   writer.join();
   EXPECT_EQ(0, rig.Flush());

@@ -82,7 +82,8 @@ struct DbClntPutBuffer final : WriteBuffer {
   // Younger ones with a key of its own, until it is answered; and how many it is behind.
   std::vector<DbClntPutBuffer*> followers;
   int numBefore = 0;
-  int sizeClass = 0;  // while it is live; and its place there
+  ServerName behindAt = NoServer;  // where PutBuffers counts it while it waits for them
+  int sizeClass = 0;               // while it is live; and its place there
   std::list<DbClntPutBuffer*>::iterator inSizeClass;
   bool hasLargeRow = false;
   bool isGateway = false;      // its rows were encoded elsewhere

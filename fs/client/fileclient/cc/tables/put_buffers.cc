@@ -31,6 +31,12 @@ bool IsWellFormed(ApiCommonPut* row, int64_t size) {
               encoded->crow->payloadlength());
 }
 
+// A ServerName for puts that find no room among the rows for this server. Reads from there don't
+// wait for that, so they have another name: the server's own, a pointer or an odd number.
+ServerName RowsFor(ServerName server) {
+  return server | 2;
+}
+
 // Its name and ':'. Empty if the key is no feed's.
 std::string_view FeedOf(std::string_view key) {
   const size_t colon = key.find(':');
@@ -150,16 +156,12 @@ const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& l
 
   CheckMemoryLimits(lock);
   lock.unlock();
-  const ServerName server = table_->table().tablets().ServerOf(wanted.key);
-  if (g_WriteQueue.IsFull(WriteQueue::Tables, server)) {
-    const SlowOperation timer;
-    GTRACE(Client, DEBUG, "Table %s, Waiting for background threads. Too many pending requests.",
-           table_->name());
-    g_WriteQueue.Wait(WriteQueue::Tables, server);
-    TellIfSlow(timer, "Waiting for background threads", table_);
-  }
   Buffer fresh;
-  *err = CodeOf([&] { return CreatePutBuffer(wanted.key, &fresh); });
+  *err = CodeOf([&] {
+    const int failure = CreatePutBuffer(wanted.key, &fresh);
+    if (!failure) AwaitRoomAt(fresh->Server());
+    return failure;
+  });
   lock.lock();
   if (*err) {
     GTRACE(Client, ERROR, "Failed to create put buffer -- table: %s, key %s", table_->name(),
@@ -207,7 +209,6 @@ int PutBuffers::CreatePutBuffer(std::string_view key, Buffer* made) {
   buffer->startKey = buffer->tablet->startKey;
   buffer->endKey = buffer->tablet->endKey;
   if (table.quibra()) CutToFeed(key, buffer.get());
-  buffer->ctime = Clock::Get().SteadyMillis();
   *made = buffer;
   return 0;
 }
@@ -222,6 +223,7 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHa
   }
   if (buffer->feed.empty()) JoinOthersLocked(buffer.get(), keyHash);
 
+  buffer->ctime = Clock::Get().SteadyMillis();
   // What needs memory comes first, or is undone.
   buffer->number = numbers_ + 1;
   ByAge byAge = {{buffer->number, buffer}};
@@ -302,11 +304,13 @@ void PutBuffers::CheckMemoryLimits(Lock& lock) {
            table_->name(), largest, largest->bytesUsed);
     HandOverLocked(live_.at(largest->number));
   }
-  if (HasRoomLocked()) return;
+  const auto hasRoom = [this, limit] { return flushedPutBytes_ <= limit; };
+  if (hasRoom()) return;
   const SlowOperation timer;
   GTRACE(Client, DEBUG, "START flushing table %s, bytes = %llu, limit = %llu, buffers = %lld",
          table_->name(), flushedPutBytes_, limit, inFlight_.size());
-  Wait(lock, &room_, [this] { return HasRoomLocked(); });
+  WorkerPool::GoOn(ServerOfAll());
+  Wait(lock, &room_, hasRoom);
   TellIfSlow(timer, "Waiting for flushedPutBytes to go below PUT_BUFFER_MEMORY_THRESHOLD", table_);
 }
 
@@ -317,9 +321,53 @@ DbClntPutBuffer* PutBuffers::LargestLocked() const {
       ->front();
 }
 
-// Those behind others aren't in the writer pool's queue, which has the same limit.
-bool PutBuffers::HasRoomLocked() const {
-  return flushedPutBytes_ <= PUT_BUFFER_MEMORY_THRESHOLD && numBehind_ <= WriteQueue::SoftLimit;
+// Buffers that wait for a server are in the writer pool's queue for it, or still behind others with
+// their keys. Either may have so many that threads which write there have to wait, and no others.
+bool PutBuffers::HasRoomAt(ServerName server) {
+  if (g_WriteQueue.IsFull(WriteQueue::Tables, server)) return false;
+  const Lock lock(mtx_);
+  return FewAreBehindLocked(server);
+}
+
+void PutBuffers::AwaitRoomAt(ServerName server) {
+  if (HasRoomAt(server)) return;
+  const SlowOperation timer;
+  GTRACE(Client, DEBUG, "Table %s, Waiting for background threads. Too many pending requests.",
+         table_->name());
+  WorkerPool::GoOn(RowsFor(server));
+  g_WriteQueue.Wait(WriteQueue::Tables, server);
+  Lock lock(mtx_);
+  Wait(lock, &fewerAreBehind_, [&] { return FewAreBehindLocked(server); });
+  TellIfSlow(timer, "Waiting for background threads", table_);
+}
+
+uint64_t PutBuffers::ServerOfPut(std::string_view key) {
+  const ServerName server = table_->table().tablets().ServerOf(key);
+  return HasRoomAt(server) ? ServerOfAll() : RowsFor(server);
+}
+
+bool PutBuffers::FewAreBehindLocked(ServerName server) const {
+  const auto behind = numBehind_.find(server);
+  return behind == numBehind_.end() || behind->second <= WriteQueue::SoftLimit;
+}
+
+// One that finds no memory for this isn't counted.
+void PutBuffers::CountBehindLocked(DbClntPutBuffer* buffer) {
+  CodeOf([&] {
+    const ServerName server = buffer->Server();
+    ++numBehind_[server];
+    buffer->behindAt = server;
+    return 0;
+  });
+}
+
+// All that it was behind are answered.
+void PutBuffers::StartFollowerLocked(DbClntPutBuffer* buffer) {
+  if (const auto behind = numBehind_.find(buffer->behindAt); behind != numBehind_.end()) {
+    if (--behind->second <= WriteQueue::SoftLimit) fewerAreBehind_.notify_one();
+    if (behind->second == 0) numBehind_.erase(behind);
+  }
+  g_WriteQueue.Enq(buffer, WriteQueue::Tables);
 }
 
 // Nothing if it has been already. Older ones of its feed go along.
@@ -348,7 +396,7 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   if (!buffer->feed.empty()) {
     StartFeedLocked(buffer->feed);
   } else if (buffer->numBefore > 0) {
-    ++numBehind_;
+    CountBehindLocked(buffer.get());
   } else {
     g_WriteQueue.Enq(buffer.get(), WriteQueue::Tables);
   }
@@ -494,8 +542,7 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
   for (DbClntPutBuffer* follower : buffer->followers) {
     // One that is still live found no memory to be handed over.
     if (--follower->numBefore > 0 || follower->state == DbClntPutBuffer::Live) continue;
-    --numBehind_;
-    g_WriteQueue.Enq(follower, WriteQueue::Tables);
+    StartFollowerLocked(follower);
   }
   buffer->progress.notify_all();
   // An answer makes room for one more buffer, which one writer fills. If all were woken each

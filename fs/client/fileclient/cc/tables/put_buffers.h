@@ -56,8 +56,11 @@ class PutBuffers {
   explicit PutBuffers(Inode* table) : table_(table) {}
 
   Inode* table() const { return table_; }
-  // Names what holds up who waits for rows of all the table, whichever servers they are for.
+  // A ServerName for work that waits for rows of all the table, whichever servers they are for.
   uint64_t ServerOfAll() const { return reinterpret_cast<uintptr_t>(this); }
+  // A ServerName for a put of this key, whose tablet is known: what PutRow would wait for. That is
+  // room among the rows for the tablet's server if there is none, else among all of the table's.
+  uint64_t ServerOfPut(std::string_view key);
 
   // For who puts many rows in a row: the flush-wait lock, to be passed as `flushLocked`.
   // A put may let go of it for a while.
@@ -124,7 +127,11 @@ class PutBuffers {
   void AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call);
   void CheckMemoryLimits(Lock& lock);
   DbClntPutBuffer* LargestLocked() const;
-  bool HasRoomLocked() const;
+  bool HasRoomAt(uint64_t server);
+  void AwaitRoomAt(uint64_t server);
+  bool FewAreBehindLocked(uint64_t server) const;
+  void CountBehindLocked(DbClntPutBuffer* buffer);
+  void StartFollowerLocked(DbClntPutBuffer* buffer);
 
   void HandOverLocked(Buffer buffer);
   void TryHandOverLocked(const Buffer& buffer);
@@ -143,7 +150,8 @@ class PutBuffers {
   uint64_t unflushedPutBytes_ = 0;  // of the live ones
 
   alignas(64) uint64_t flushedPutBytes_ = 0;  // of those without an answer
-  std::condition_variable room_;              // there is room for the rows of one more writer
+  std::condition_variable room_;              // flushedPutBytes_ has room for one more writer
+  std::condition_variable fewerAreBehind_;    // at some server
   uint64_t numbers_ = 0;
   RangeMap<std::vector<Buffer>> putbufMap_;  // the live ones, one for each user
   ByAge live_;
@@ -151,7 +159,8 @@ class PutBuffers {
   ByAge inFlight_;                              // handed over, and not done
   KeyHolders keysUnderWay_;                     // of those without an answer
   KeyHolders sharedKeys_;                       // of live ones in ranges of several users
-  int numBehind_ = 0;                           // handed over, and behind others with their keys
+  // By server: how many were handed over, and wait for others with their keys.
+  std::map<uint64_t, int> numBehind_;
   std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;  // oldest first
   int waitingCallbacks_ = 0;
 };
