@@ -88,13 +88,17 @@ int VoduZOScanHandle::Destroy(hb_scanner_destroy_cb callback, void* context) {
   return 0;
 }
 
-// A fetch first waits for all of the table's buffered rows.
+// Before a fetch, it waits for the rows that are buffered for the rest of its range. While no
+// server is slow, the pool doesn't care which of these it is.
 ServerName VoduZOScanHandle::Server() {
   if (!vdbInode) return NoServer;
   TableState& table = vdbInode->inode->table();
-  const ServerName rows = table.puts().ServerOfAll();
-  if (VorlThreadPool::Normal().IsSlow(rows)) return rows;
-  return table.tablets().ServerOf(lastKey_.empty() ? vorlScan.startKey.view() : lastKey_);
+  const std::string_view next = lastKey_.empty() ? vorlScan.startKey.view() : lastKey_;
+  if (scanNextCb && VorlThreadPool::Normal().numSlowServers() > 0) {
+    const ServerName rows = table.puts().ServerOfRange(next, vorlScan.stopKey.view());
+    if (rows != NoServer) return rows;
+  }
+  return table.tablets().ServerOf(next);
 }
 
 void VoduZOScanHandle::doWork() {

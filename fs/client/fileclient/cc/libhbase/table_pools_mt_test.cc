@@ -158,12 +158,12 @@ TEST(TablePools, RetriesNeverWaitForRoom) {
   });
 }
 
-// A table with a tablet on a server that hangs, and one on another.
+// A table with a tablet on a server that hangs, and one on another. The second begins at "m".
 struct HalfHung {
-  explicit HalfHung(TableServers* servers) : servers_(*servers) {
+  explicit HalfHung(TableServers* servers, int hungTablet = 0) : servers_(*servers) {
     fid_ = servers->MakeTable("/half", {"m"});
     while (ServerOf(fid_, 0) == ServerOf(fid_, 1)) servers->tables_.Move(fid_, "z");
-    hung_ = &servers->cluster_.server(ServerOf(fid_, 0));
+    hung_ = &servers->cluster_.server(ServerOf(fid_, hungTablet));
     for (const int procedure : {GetProc, PutProc, ScanProc}) {
       hung_->Inject(DBServerProgramId, procedure,
                     {.times = 100'000, .delayMillis = standin::Fault::Long});
@@ -245,16 +245,16 @@ TEST(TablePools, WhatWaitsForAHungServerFillsItsTablesQueueOnly) {
   });
 }
 
-// A put waits for room among them, and a scan for the answers to all.
+// A put waits for room among them, and a scan for the answers to those in the rest of its range.
 TEST(TablePools, WhoWaitsForATablesRowsHoldsNoOthersUp) {
   for (const bool byScans : {false, true}) {
     WithSettings("", [&](TableServers& servers) {
       constexpr int Waiting = 30;
-      HalfHung half(&servers);
+      HalfHung half(&servers, /*hungTablet=*/1);
       Caller caller("/half");
-      EXPECT_EQ(caller.Get("z"), "");
+      EXPECT_EQ(caller.Get("a"), "");
       Inbox waiting;
-      hb_mutation_send(caller.client_, caller.NewPut("a", "v"), Inbox::OnRow, &waiting);
+      hb_mutation_send(caller.client_, caller.NewPut("z", "v"), Inbox::OnRow, &waiting);
       HeldWorkers();
       caller.inside().flushInodes();
       ASSERT_TRUE(half.hung_->WaitForDelayed(1));
@@ -263,18 +263,22 @@ TEST(TablePools, WhoWaitsForATablesRowsHoldsNoOthersUp) {
       for (int i = 0; i < Waiting; ++i) {
         if (byScans) {
           scanners.push_back(caller.NewScanner());
-          hb_scanner_set_start_row(scanners.back(), caller.Keep("z"), 1);
           hb_scanner_next(scanners.back(), Inbox::OnBatch, &waiting);
         } else {
-          hb_mutation_send(caller.client_, caller.NewPut("z", "v"), Inbox::OnRow, &waiting);
+          hb_mutation_send(caller.client_, caller.NewPut("a", "v"), Inbox::OnRow, &waiting);
         }
         usleep(100);  // so that many workers begin
       }
-      caller.SendGet(caller.NewGet("y"));
+      caller.SendGet(caller.NewGet("b"));
       usleep(10'000);
       World::Get().clock.Advance(WorkerPool::OverdueMillis);
       EXPECT_EQ(caller.inbox_.Take().err, 0);
-      EXPECT_EQ(caller.Get("y"), "");
+      EXPECT_EQ(caller.Get("b"), "");
+      if (byScans) {
+        const hb_scanner_t healthy = caller.NewScanner();
+        hb_scanner_set_end_row(healthy, caller.Keep("m"), 1);
+        EXPECT_EQ(caller.Scan(healthy), "");
+      }
       EXPECT_EQ(waiting.size(), 0u);
 
       half.Heal();

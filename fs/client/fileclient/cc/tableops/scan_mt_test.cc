@@ -278,6 +278,35 @@ TEST_F(Scan, SeesBufferedPutsAndLeavesTheirFailureToTheWriters) {
   EXPECT_EQ(EIO, apiCommonFlushPuts(client_.get(), table_));
 }
 
+TEST_F(Scan, WaitsForBufferedPutsInItsRange) {
+  Fill(4, 1, {"k0002"});
+  InjectIntoTables(PutProc, {.times = INT32_MAX, .delayMillis = standin::Fault::Long});
+  TestPut row("k0003", "q", "w", ApiCommonPut::BufferedPut);
+  ASSERT_EQ(0, row.Buffer(table_));
+  const struct {
+    const char* start;
+    const char* stop;
+    bool waits;
+  } cases[] = {
+      {"", "k0002", false}, {"k0001", "k0001", false}, {"k0002", "k0002", true},
+      {"", "k0003", true},  {"k0003", "", true},       {"", "", true},
+  };
+  for (const auto& c : cases) {
+    std::future<void> work = std::async(std::launch::async, [&] {
+      TestScan scan(c.start, c.stop);
+      scan.flush = true;
+      EXPECT_EQ(0, scan.Run(table_));
+    });
+    const auto ended = work.wait_for(std::chrono::milliseconds(c.waits ? 50 : 60'000));
+    EXPECT_EQ(c.waits, ended == std::future_status::timeout) << c.start << "-" << c.stop;
+    if (!c.waits) continue;
+    EndDelaysUntil(work);
+    ASSERT_EQ(0, row.Buffer(table_));
+  }
+  Heal();
+  EndDelaysUntil(std::async([&] { table_->DrainPutBuffers(); }));
+}
+
 TEST_F(Scan, SeesPutsThatWereBufferedBeforeItFetchesAhead) {
   Fill(100, 10'000);
   Scanner scanner;

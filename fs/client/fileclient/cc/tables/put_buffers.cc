@@ -75,12 +75,19 @@ auto NextOf(const ByAge& live, const ByAge& inFlight, uint64_t after, uint64_t l
             Condition isWanted) {
   typename ByAge::mapped_type next;
   for (const ByAge* buffers : {&live, &inFlight}) {
-    const auto found = std::find_if(buffers->upper_bound(after), buffers->end(),
+    const auto end = buffers->upper_bound(next ? next->number : last);
+    const auto found = std::find_if(buffers->upper_bound(after), end,
                                     [&](const auto& entry) { return isWanted(*entry.second); });
-    const uint64_t limit = next ? next->number : last;
-    if (found != buffers->end() && found->first <= limit) next = found->second;
+    if (found != end) next = found->second;
   }
   return next;
+}
+
+// Tells whether a buffer may have rows in [start, end).
+auto MeetsRange(std::string_view start, std::string_view end) {
+  return [=](const DbClntPutBuffer& buffer) {
+    return RangeMeets(buffer.startKey, buffer.endKey, start, end);
+  };
 }
 
 }  // namespace
@@ -485,20 +492,25 @@ void PutBuffers::FlushRange(std::string_view key) {
   }
 }
 
-void PutBuffers::DrainPutBuffers() {
+void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
   Lock lock(mtx_);
   GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, numPutBuffers = %lld",
          table_->name(), inFlight_.size());
   const uint64_t last = numbers_;
-  const auto isAny = [](const DbClntPutBuffer&) { return true; };
-  OrWait(table_, [&] { HandOverAllLocked(isAny); });
-  if (!inFlight_.empty()) WorkerPool::GoOn(ServerOfAll());
+  OrWait(table_, [&] { HandOverAllLocked([](const DbClntPutBuffer&) { return true; }); });
   Buffer next;
-  for (uint64_t done = 0; (next = NextOf(live_, inFlight_, done, last, isAny));
+  for (uint64_t done = 0; (next = NextOf(live_, inFlight_, done, last, MeetsRange(start, end)));
        done = next->number) {
+    WorkerPool::GoOn(next->Server());
     WaitFor(lock, {&next, 1});
   }
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
+}
+
+uint64_t PutBuffers::ServerOfRange(std::string_view start, std::string_view end) {
+  const Lock lock(mtx_);
+  const Buffer first = NextOf(live_, inFlight_, 0, numbers_, MeetsRange(start, end));
+  return first ? first->Server() : NoServer;
 }
 
 int PutBuffers::FlushPutBuffers(uint64_t streamId) {

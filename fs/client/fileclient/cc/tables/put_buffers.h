@@ -61,6 +61,9 @@ class PutBuffers {
   // A ServerName for a put of this key, whose tablet is known: what PutRow would wait for. That is
   // room among the rows for the tablet's server if there is none, else among all of the table's.
   uint64_t ServerOfPut(std::string_view key);
+  // A ServerName for a flush of this range by DrainPutBuffers: the server of the first buffer that
+  // it would wait for, or NoServer.
+  uint64_t ServerOfRange(std::string_view start, std::string_view end);
 
   // For who puts many rows in a row: the flush-wait lock, to be passed as `flushLocked`.
   // A put may let go of it for a while.
@@ -78,9 +81,10 @@ class PutBuffers {
   int FlushSpecificPutBuffers(const PutCall& call);
   // Sends and waits for all users' rows that may have this key.
   void FlushRange(std::string_view key);
-  // The same for all rows. The sticky error stays for whom it concerns.
-  void DrainPutBuffers();
-  // The same for the rows of one stream of rows that were encoded elsewhere. The first
+  // Sends all rows, and waits for those that may have a key in [start, end). An empty end is that
+  // of the table. The sticky error stays for whom it concerns.
+  void DrainPutBuffers(std::string_view start = {}, std::string_view end = {});
+  // Sends and waits for the rows of one stream of rows that were encoded elsewhere. The first
   // error of those buffers that hadn't left yet.
   int FlushPutBuffers(uint64_t streamId);
   // Waits for nothing. What finds no memory stays for the next time.

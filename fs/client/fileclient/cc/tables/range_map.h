@@ -20,6 +20,12 @@ inline bool RangeHolds(std::string_view start, std::string_view end, std::string
   return start <= key && IsBeforeEnd(key, end);
 }
 
+// Whether a range of keys meets [start, end). [k, k) meets the range that holds k.
+inline bool RangeMeets(std::string_view rangeStart, std::string_view rangeEnd,
+                       std::string_view start, std::string_view end) {
+  return IsBeforeEnd(start, rangeEnd) && (rangeStart <= start || IsBeforeEnd(rangeStart, end));
+}
+
 // Ranges that don't meet, each with a value, in their order. Its owner locks.
 template <class T>
 class RangeMap {

@@ -328,11 +328,12 @@ ScannedRow* Scanner::CurrentRow() const {
   return binfo_ && rowIterator_ < binfo_->rows_.size() ? &binfo_->rows_[rowIterator_] : nullptr;
 }
 
-// On the consumer's thread: fetches on the pool would wait for the pool.
+// On the consumer's thread, and while no fetch is under way: fetches on the pool would wait for the
+// pool. Waits only for rows that the scan may still come to, for others may lie on a hung server.
 void Scanner::FlushBeforeFetch() {
   if (!shouldFlush_ || scanFinished_) return;
   GTRACE(Client, DEBUG, "Scanner FetchData: Flush before fetch for table %s", name());
-  inode_->DrainPutBuffers();
+  inode_->table().puts().DrainPutBuffers(scanReq_.startkey(), scanReq_.endkey());
 }
 
 // On the pool. To end and be started anew for each reply would cost two wake-ups more, in
