@@ -150,9 +150,12 @@ int Scanner::FetchLocked(NextKeyFunction nextKey, RowDecoder decoder, int* sizeA
     scanReq_.set_startkey(scanResp_.nextkey());
   }
 
-  if (const int err = QueueLocked(scanResp_, std::move(buffer), nextKey, decoder, sizeAdded)) {
+  if (const int err = PopulateFetchedRows(scanResp_, buffer.get(), decoder)) {
     return FailureLocked(err, scanReq_.tablet());
   }
+  AdvanceLocked(scanResp_, buffer->rows_, nextKey);
+  *sizeAdded = buffer->totalMemUsage_;
+  QueueLocked(std::move(buffer));
   if (!scanResp_.has_nextkey()) {
     GTRACE(Client, DEBUG, "Scanner FetchData: Finished scanning for table %s", name());
     if (!nextKey) scanFinished_ = true;
@@ -238,6 +241,8 @@ void Scanner::CountLocked(const ScanResponse& resp, uint64_t bytes) {
   expectedSize_ = resp.rows().empty() ? 0 : bytes;
 }
 
+// Moves the start key behind the reply.
+//
 // A scan without an end stays within its range, whatever keys a reply shows: one that had
 // left it would never bring a row again.
 void Scanner::AdvanceLocked(const ScanResponse& resp, const std::vector<ScannedRow>& rows,
@@ -254,23 +259,17 @@ void Scanner::AdvanceLocked(const ScanResponse& resp, const std::vector<ScannedR
   if (!nextKey || last == rows.rend()) return;
   StringRef next;
   nextKey(last->key(), &next);
+  const std::unique_ptr<const char[]> nextBytes(next.data_);
   scanReq_.set_startkey(next.ToString());
-  delete[] next.data_;
   GTRACE(Client, DEBUG, "StartKey:[%s]", Printable(scanReq_.startkey()));
 }
 
-// Also moves the start key behind the reply.
-int Scanner::QueueLocked(const ScanResponse& resp, std::unique_ptr<BufferInfo> buffer,
-                         NextKeyFunction nextKey, RowDecoder decoder, int* sizeAdded) {
-  if (const int err = PopulateFetchedRows(resp, buffer.get(), decoder)) return err;
-  AdvanceLocked(resp, buffer->rows_, nextKey);
-  *sizeAdded = buffer->totalMemUsage_;
+void Scanner::QueueLocked(std::unique_ptr<BufferInfo> buffer) {
   ++numFetcherBuffer_;
   fetcherBufferSize_ += buffer->size_;
   BufferInfo* const queued = buffer.release();
   (fetcherTail_ ? fetcherTail_->bnext_ : fetcherHead_) = queued;
   fetcherTail_ = queued;
-  return 0;
 }
 
 void Scanner::UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bool* needsRefill,
@@ -290,11 +289,14 @@ void Scanner::UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bo
     buffer->buffer_.reset(static_cast<char*>(payload->iov_base));
     buffer->size_ = payload->iov_len;
     *payload = {};
-    int err = ReplyRows::LengthOf(*resp) == buffer->size_ ? 0 : EIO;
-    if (!err) {
-      err = CodeOf(
-          [&] { return QueueLocked(*resp, std::move(buffer), nextKey, decoder, &sizeAdded); });
-    }
+    const int err = CodeOf([&] {
+      if (ReplyRows::LengthOf(*resp) != buffer->size_) return EIO;
+      if (const int failure = PopulateFetchedRows(*resp, buffer.get(), decoder)) return failure;
+      AdvanceLocked(*resp, buffer->rows_, nextKey);
+      sizeAdded = buffer->totalMemUsage_;
+      QueueLocked(std::move(buffer));
+      return 0;
+    });
     if (err && !fetchererr_) fetchererr_ = FailureLocked(err, scanReq_.tablet());
     if (err) scanFinished_ = true;
   }

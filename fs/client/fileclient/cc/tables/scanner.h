@@ -116,8 +116,7 @@ class Scanner {
   void CountLocked(const ScanResponse& resp, uint64_t bytes);
   void AdvanceLocked(const ScanResponse& resp, const std::vector<ScannedRow>& rows,
                      NextKeyFunction nextKey);
-  int QueueLocked(const ScanResponse& resp, std::unique_ptr<BufferInfo> buffer,
-                  NextKeyFunction nextKey, RowDecoder decoder, int* sizeAdded);
+  void QueueLocked(std::unique_ptr<BufferInfo> buffer);
   int PopulateFetchedRows(const ScanResponse& resp, BufferInfo* buffer, RowDecoder decoder) const;
   BufferInfo* DequeueLocked();
   void UpdateBufferInfo(BufferInfo* buffer, BufferInfo** usedUp);
