@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/data/read_rpc.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -59,7 +60,7 @@ class Reader {
   ClusterClient* const client_;
   const uint64_t start_, end_;
   const std::span<const iovec> iov_;
-  const ReadCall::Borrowed call_ = ReadCall::Borrow();
+  ReadCall call_;
   uint64_t at_ = start_;
   uint64_t localBytes_ = 0;
 };
@@ -79,9 +80,9 @@ int Reader::Fetch(ReadFileRequest* request, const Piece& piece, const ReadCall::
   request->set_count(piece.length);
   const auto iov =
       iov_.subspan(IndexOfPage(piece.offset), PagesTouched(piece.offset, piece.length));
-  if (const int err = call_->Run(client_, iov, options)) return err;
-  at_ += call_->reply().count();
-  if (call_->wasLocal()) localBytes_ += call_->reply().count();
+  if (const int err = call_.Run(client_, iov, options)) return err;
+  at_ += call_.reply().count();
+  if (call_.wasLocal()) localBytes_ += call_.reply().count();
   return 0;
 }
 
@@ -112,7 +113,7 @@ int Reader::ReadOpenFile(Inode* inode, SecondaryFid* sfid) {
 int Reader::ReadPiece(Inode* inode, const Piece& piece, SecondaryFid* sfid) {
   Fid refused;
   for (int repeats = 0;; ++repeats) {
-    ReadFileRequest* request = call_->NewRequest();
+    ReadFileRequest* request = call_.NewRequest();
     bool eof = false;
     GTRACE(Client, DEBUG, "ReadRPC: %s >GetFidForOffset off: %lld", inode->name(), piece.offset);
     if (const int err = client_->fidmap_->GetFidForOffset(client_, inode, piece.offset, false,
@@ -170,7 +171,7 @@ int Reader::Open(const FidMsg& dirFid, const char* file, Inode** inode) {
 int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfid, Inode** inode) {
   if (at_ == end_) return 0;
   if (at_ < PrimaryPartSize) {
-    ReadFileRequest* request = call_->NewRequest();
+    ReadFileRequest* request = call_.NewRequest();
     request->set_needrespattrs(true);
     *(file ? request->mutable_dirfid() : request->mutable_fid()) = dirFid;
     if (file) request->set_filepath(file);
@@ -178,7 +179,7 @@ int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfi
     const WriteStamp asked = client_->itab_->Stamp();
     if (const int err = Fetch(request, piece, {.offset = at_})) return err;
 
-    const ReadFileResponse& reply = call_->reply();
+    const ReadFileResponse& reply = call_.reply();
     if (reply.has_attr() && reply.has_child()) {
       // Like any open it refreshes them: with an older size the rest would end too soon.
       *inode = client_->itab_->CreateOrUpdate(file ? reply.child() : dirFid, nullptr, &reply.attr(),
@@ -230,8 +231,10 @@ int64_t ClusterClient::ReadRPC(Inode* inode, uint64_t startOff, uint32_t reqLeng
 
   Reader reader(this, startOff, reqLength, vectors);
   Inode* opened = nullptr;
-  const int err =
-      inode ? reader.ReadOpenFile(inode, sfid) : reader.ReadByName(*dirFid, file, sfid, &opened);
+  const int err = CodeOf([&] {
+    return inode ? reader.ReadOpenFile(inode, sfid)
+                 : reader.ReadByName(*dirFid, file, sfid, &opened);
+  });
   if (opened && (err || !retInode)) itab_->Release(std::exchange(opened, nullptr));
   if (err) return -err;
 

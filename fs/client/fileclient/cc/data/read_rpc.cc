@@ -1,8 +1,6 @@
 #include "fs/client/fileclient/cc/data/read_rpc.h"
 
 #include <cerrno>
-#include <mutex>
-#include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
@@ -27,9 +25,6 @@ constexpr RequestPolicy Policy = {.procedure = FileReadMCProc,
                                   .olderName = "FileReadProc",
                                   .checksAlive = false};
 
-constinit std::mutex unusedMtx;
-ReadCall* unused = nullptr;  // guarded by unusedMtx
-
 // A server writes each byte at its offset within the page.
 bool ServerCanFill(std::span<const iovec> iov, uint32_t offsetInPage) {
   if (!Shmem::CanDetach()) return false;
@@ -44,14 +39,8 @@ bool ServerCanFill(std::span<const iovec> iov, uint32_t offsetInPage) {
 
 }  // namespace
 
-ReadCall::Borrowed ReadCall::Borrow() {
-  std::lock_guard lock(unusedMtx);
-  return Borrowed(unused ? std::exchange(unused, unused->nextUnused_) : new ReadCall);
-}
-
-void ReadCall::GiveBack::operator()(ReadCall* call) const {
-  std::lock_guard lock(unusedMtx);
-  call->nextUnused_ = std::exchange(unused, call);
+ReadCall::~ReadCall() {
+  if (!poolPages_.empty()) shmem.FreeIov(poolPages_.data(), poolPages_.size());
 }
 
 ReadFileRequest* ReadCall::NewRequest() {

@@ -3,7 +3,6 @@
 #include <sys/uio.h>
 
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -15,17 +14,13 @@ namespace vorl::fs {
 
 class Inode;
 
-// The request for one piece of a file, with all its attempts.
-//
-// Used by one reader at a time. Those that aren't in use are kept with their
-// messages and vectors, so that a read allocates nothing.
+// The request for one piece of a file, with all its attempts. On its reader's stack. After a
+// success or ESTALE it can fetch the next piece.
 class ReadCall final : private RequestSteps {
  public:
-  struct GiveBack {
-    void operator()(ReadCall* call) const;
-  };
-  using Borrowed = std::unique_ptr<ReadCall, GiveBack>;
-  static Borrowed Borrow();
+  ReadCall() = default;
+  ~ReadCall();
+  ReadCall(const ReadCall&) = delete;
 
   // An empty one, in which the caller says what is to be read, and where.
   ReadFileRequest* NewRequest();
@@ -69,8 +64,6 @@ class ReadCall final : private RequestSteps {
 
   std::span<const iovec> named_;  // of a same-host attempt: iov_ or poolPages_
   std::vector<iovec> poolPages_;
-
-  ReadCall* nextUnused_ = nullptr;
 };
 
 }  // namespace vorl::fs

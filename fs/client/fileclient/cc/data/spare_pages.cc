@@ -38,8 +38,15 @@ void AllocRegIov(iovec* iov, int n, int pageSize) {
     std::lock_guard lock(availMtx_);
     while (i < n && availM_) iov[i++] = {PopLocked(), length};
   }
-  // However little is asked for: the next taker expects a whole page.
-  while (i < n) iov[i++] = {new char[std::max<size_t>(length, BlockSize)], length};
+  while (i < n) {
+    // However little is asked for: the next taker expects a whole page.
+    char* const page = new (std::nothrow) char[std::max<size_t>(length, BlockSize)];
+    if (!page) {
+      FreeRegIov(iov, i);
+      throw std::bad_alloc();
+    }
+    iov[i++] = {page, length};
+  }
 }
 
 void FreeRegIov(iovec* iov, int n) {

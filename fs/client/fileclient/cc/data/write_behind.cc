@@ -1,12 +1,14 @@
 #include "fs/client/fileclient/cc/data/write_behind.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/writebuf.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/host/unsent_data.h"
 #include "fs/common/trace/trace.h"
 
@@ -48,13 +50,6 @@ int FileWrites::Add(Piece piece, IovCursor* source, const WriteMode& mode) {
   return error();
 }
 
-int FileWrites::CreateNewBuffer(const Piece& piece, const WriteMode& mode, ClientWriteBuffer** wb) {
-  *wb = ClientWriteBuffer::Allocate();
-  const int err = (*wb)->Start(shared_from_this(), piece, mode);
-  if (err) (*wb)->Free(nullptr);
-  return err;
-}
-
 // As much as one buffer takes.
 int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode) {
   const uint64_t from = piece->offset;
@@ -64,24 +59,27 @@ int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode
   std::unique_lock lock(openMtx_);
   bool poolIsFull = false;
   if (wbuf_ && !wbuf_->FlushRequired(*piece)) {
-    const bool full = wbuf_->AddClusters(piece, source, mode);
+    bool full = false;
+    const int err = CodeOf([&] { return full = wbuf_->AddClusters(piece, source, mode), 0; });
     note();
+    if (err) return err;
     if (full) poolIsFull = HandOverOpenLocked();
   } else {
     poolIsFull = HandOverOpenLocked();
     lock.unlock();
-    ClientWriteBuffer* wb;
-    if (const int err = CreateNewBuffer(*piece, mode, &wb)) return err;
+    auto wb = std::make_unique<ClientWriteBuffer>();
+    if (const int err = wb->Start(shared_from_this(), *piece, mode)) return err;
     const bool full = wb->AddClusters(piece, source, mode);
+    wb->Pin();
 
     lock.lock();
     poolIsFull |= HandOverOpenLocked();  // of another writer, meanwhile
     CountBuffer();
     note();
     if (full) {
-      poolIsFull |= HandOverLocked(wb);
+      poolIsFull |= HandOverLocked(wb.release());
     } else {
-      wbuf_ = wb;
+      wbuf_ = wb.release();
       client_->idleFlusherList_->Append(this);
     }
   }
@@ -92,14 +90,15 @@ int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode
 
 int FileWrites::AddInline(Piece* piece, IovCursor* source, const WriteMode& mode) {
   const uint64_t from = piece->offset;
-  ClientWriteBuffer* wb;
-  if (const int err = CreateNewBuffer(*piece, mode, &wb)) return err;
+  const auto wb = std::make_unique<ClientWriteBuffer>();
+  if (const int err = wb->Start(shared_from_this(), *piece, mode)) return err;
   wb->AddClusters(piece, source, mode);
   GTRACE(Inode, DEBUG,
          "AddClustersToBuffer: Flushing inline file %s, offsetInPrimary %lld fid %llu.%llu.%llu "
          "len %d",
          inode_->name(), wb->startPos(), FID_ARGS(wb->writeReq_.fid()),
          piece->offset - wb->startPos());
+  wb->Pin();
 
   // The open buffer is written first, wherever it lies.
   std::unique_lock lock(openMtx_);
@@ -111,13 +110,12 @@ int FileWrites::AddInline(Piece* piece, IovCursor* source, const WriteMode& mode
     HandOverOpenLocked();
   }
   CountBuffer();
-  HandOverLocked(wb);
+  HandOverLocked(wb.get());
   const uint64_t truncations = numTruncations_;
   lock.unlock();
 
-  WaitUntil([wb] { return wb->blockers_ == 0; });
+  WaitUntil([&wb] { return wb->blockers_ == 0; });
   wb->FlushWrite(nullptr);
-  wb->Free(nullptr);
 
   // One that has failed doesn't count for the size. Who has truncated the file meanwhile asks
   // the server whether it does.

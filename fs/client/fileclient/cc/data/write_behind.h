@@ -77,7 +77,6 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   int AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode);
   int AddInline(Piece* piece, IovCursor* source, const WriteMode& mode);
   void CountBuffer();
-  int CreateNewBuffer(const Piece& piece, const WriteMode& mode, ClientWriteBuffer** wb);
   // With openMtx_.
   bool HandOverOpenLocked();
   bool HandOverLocked(ClientWriteBuffer* wb);

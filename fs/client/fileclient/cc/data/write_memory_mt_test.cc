@@ -1,6 +1,7 @@
 // Files of a process that is short of memory.
 
 #include "fs/client/fileclient/cc/data/fidmap.h"
+#include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/data/write_testing.h"
 #include "fs/common/host/call_frame.h"
@@ -8,6 +9,17 @@
 
 namespace vorl::fs {
 namespace {
+
+// Meanwhile buffers get their pages from the heap.
+struct PagePoolInUse {
+  PagePoolInUse() {
+    while (char* const page = shmem.AllocPage()) pages.push_back(page);
+  }
+  ~PagePoolInUse() {
+    for (char* const page : pages) shmem.FreePage(page);
+  }
+  std::vector<char*> pages;
+};
 
 TEST(WriteMemory, AFailedLookUpOfAChunkHoldsUpNobody) {
   WriteRig rig({});
@@ -21,6 +33,66 @@ TEST(WriteMemory, AFailedLookUpOfAChunkHoldsUpNobody) {
   };
   IN_SCARCITY(find(!Fidmap::IsUpdate));
   IN_SCARCITY(find(Fidmap::IsUpdate));
+  EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
+}
+
+TEST(WriteMemory, AWriteThatFindsNoneLeavesNoTrace) {
+  WriteRig rig({});
+  const PagePoolInUse inUse;
+  const std::string before = "hello", bytes = Noise(20 * K);
+  int err = ENOMEM;
+  for (int affordable = 0; err && affordable < 50; ++affordable) {
+    const std::string path = "/" + std::to_string(affordable);
+    Inode* const inode = rig.Make(path);
+    EXPECT_EQ(rig.Write(inode, 0, before), 0);
+    FreeSparePages();
+    allocationsLeft = affordable;
+    err = CodeOf([&] { return rig.Write(inode, before.size(), bytes); });
+    allocationsLeft = INT64_MAX;
+    EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
+    EXPECT_TRUE(rig.files_.Read(path, 0, 99 * K) == (err ? before : before + bytes)) << affordable;
+  }
+  EXPECT_EQ(err, 0);
+}
+
+TEST(WriteMemory, AWriteThatFindsNoneCanBeRepeated) {
+  for (const bool compressible : {false, true}) {
+    SCOPED_TRACE(compressible ? "text" : "noise");
+    WriteRig rig({});
+    const PagePoolInUse inUse;
+    Inode* const inode = rig.Make("/file", {.compressor = FCT_LZ4});
+    const uint64_t start = 61 * K;  // compression begins at 64 KiB
+    const std::string all = compressible ? Prose(700 * K) : Noise(700 * K);
+    size_t done = 0;
+    for (std::minstd_rand random; done < all.size();) {
+      const std::string_view bytes = std::string_view(all).substr(done, random() % (90 * K));
+      FreeSparePages();
+      IN_SCARCITY(CodeOf([&] { return rig.Write(inode, start + done, bytes); }));
+      done += bytes.size();
+    }
+    EXPECT_EQ(rig.Flush(inode), 0);
+    EXPECT_EQ(inode->fileSize(), start + all.size());
+    EXPECT_TRUE(rig.Read(inode, start, all.size()) == all);
+    EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
+  }
+}
+
+TEST(WriteMemory, AReadThatFindsNoneSpoilsNoLaterOne) {
+  WriteRig rig({});
+  const std::string bytes = Noise(200 * K);
+  Inode* const inode = rig.Make("/file");
+  ASSERT_EQ(rig.Write(inode, 0, bytes) | rig.Flush(inode), 0);
+  const auto read = [&] {
+    std::vector<iovec> iov;
+    std::string found(bytes.size(), '?');
+    for (size_t at = 0; at < found.size(); at += BlockSize) iov.push_back({&found[at], BlockSize});
+    bool eof;
+    uint64_t local;
+    const int64_t count = rig.client_->ReadRPC(inode, 0, found.size(), 0, iov.size(), iov.data(),
+                                               &eof, nullptr, &local);
+    return count < 0 ? static_cast<int>(-count) : found == bytes ? 0 : EIO;
+  };
+  IN_SCARCITY(CodeOf(read));
   EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
 }
 

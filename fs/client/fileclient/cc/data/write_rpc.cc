@@ -212,7 +212,6 @@ int ClusterClient::DoWriteRPC(Inode* inode, WriteFileRequest* wreq, bool allpage
   const SendsBuffered waits;
   WriteSteps steps(inode, wreq, std::span(iov, niov), allpagesFromShm,
                    dataSecurityOn_ && inode->PlainAttrs().wireSecurityEnabled);
-  wresp->Clear();
   const int status =
       Send(this, PolicyFor(wreq->compressortype()), wreq->fid(), *wreq, wresp, {.steps = &steps});
   if (status == EBADE) {

@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <mutex>
-#include <tuple>
+#include <span>
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -32,9 +31,6 @@ constexpr auto ThisFile = TraceFile::DataWritebuf;
 constexpr uint32_t FullOnTheWire = 65536;
 constexpr int FullOfRanges = 48;
 constexpr uint32_t MaxCount = 512 << 10;
-
-constinit std::mutex availMtx_;
-ClientWriteBuffer* avail_ = nullptr;  // guarded by availMtx_
 
 uint32_t GetClusterLenToAdd(const Piece& piece) {
   return std::min(piece.length, ClusterSize - piece.offsetInFid % ClusterSize);
@@ -68,28 +64,6 @@ char* TakeCopy(IovCursor* source, uint32_t len, char* to) {
 
 }  // namespace
 
-ClientWriteBuffer* ClientWriteBuffer::Allocate() {
-  {
-    std::lock_guard lock(availMtx_);
-    if (avail_) return std::exchange(avail_, avail_->next_);
-  }
-  return new ClientWriteBuffer;
-}
-
-void ClientWriteBuffer::Free(JNIEnv*) {
-  Reset();
-  std::lock_guard lock(availMtx_);
-  next_ = std::exchange(avail_, this);
-}
-
-void ClientWriteBuffer::Reset() {
-  file_.reset();
-  writer_ = {};
-  writeReq_.Clear();
-  ctotal_ = wirelen_ = nsendiov_ = 0;
-  blocking_ = false;
-}
-
 int ClientWriteBuffer::Start(std::shared_ptr<FileWrites> file, const Piece& piece,
                              const WriteMode& mode) {
   Inode* const inode = file->inode();
@@ -115,11 +89,14 @@ int ClientWriteBuffer::Start(std::shared_ptr<FileWrites> file, const Piece& piec
   inline_ = mode.doInline;
   compressedPagesFromShm_ = !mode.direct;
   file_ = std::move(file);
+  return 0;
+}
 
-  client->idleFlusherList_->BufferBegun();
+void ClientWriteBuffer::Pin() {
+  Inode* const inode = file_->inode();
+  file_->client()->idleFlusherList_->BufferBegun();
   inode->iTab()->Pin(inode);
   inode->BufferBegun();
-  return 0;
 }
 
 bool ClientWriteBuffer::FlushRequired(const Piece& piece) const {
@@ -133,11 +110,11 @@ bool ClientWriteBuffer::FlushRequired(const Piece& piece) const {
     GTRACE(Client, DEBUG, "FlushRequired: req not contigous, flush");
   } else if (!Inode::IsPrebufEnabled() && NextInFid() % BlockSize != 0) {
     return true;
-  } else if (wirelen_ > FullOnTheWire || ctotal_ > FullOnTheWire) {
+  } else if (contents_.wirelen > FullOnTheWire || contents_.ctotal > FullOnTheWire) {
     GTRACE(Client, DEBUG, "FlushRequired: wirelen > 64k");
-  } else if (nsendiov_ + (prebuflen_ > 0) > FullOfRanges) {
+  } else if (contents_.nsendiov + (contents_.prebuflen > 0) > FullOfRanges) {
     GTRACE(Client, DEBUG, "FlusherRequired: nsediov reached maximum");
-  } else if (len + prebuflen_ + writeReq_.count() > MaxCount) {
+  } else if (len + contents_.prebuflen + contents_.count > MaxCount) {
     GTRACE(Client, DEBUG, "FlushRequired: larger write");
   } else {
     return !writer_.IsCaller(file_->client()->identity());
@@ -148,21 +125,23 @@ bool ClientWriteBuffer::FlushRequired(const Piece& piece) const {
 bool ClientWriteBuffer::AddClusters(Piece* piece, IovCursor* source, const WriteMode& mode) {
   for (;;) {
     const uint32_t len = GetClusterLenToAdd(*piece);
-    if (mode.usePrebuf) {
-      AddThroughPrebuf(source, len, mode);
-    } else {
-      AddCluster(source, len, mode);
+    const Contents before = contents_;
+    try {
+      mode.usePrebuf ? AddThroughPrebuf(source, len, mode) : AddCluster(source, len, mode);
+    } catch (...) {
+      contents_ = before;
+      throw;
     }
     *piece = {piece->offset + len, piece->offsetInFid + len, piece->length - len};
     endPos_ = piece->offset - 1;
-    if (piece->length == 0) return wirelen_ > FullOnTheWire || !aggregateWrites;
+    if (piece->length == 0) return contents_.wirelen > FullOnTheWire || !aggregateWrites;
     if (FlushRequired(*piece)) return true;
   }
 }
 
 // A single page goes this way too, and so is never compressed.
 void ClientWriteBuffer::AddThroughPrebuf(IovCursor* source, uint32_t len, const WriteMode& mode) {
-  const uint64_t position = NextInFid() + prebuflen_;
+  const uint64_t position = NextInFid() + contents_.prebuflen;
   const uint32_t head = position % BlockSize == 0 ? 0 : ShareOfPage(position, len, 0);
   const uint32_t rest = len - head;
   const uint32_t tail = rest <= BlockSize ? rest : rest % BlockSize;
@@ -173,24 +152,25 @@ void ClientWriteBuffer::AddThroughPrebuf(IovCursor* source, uint32_t len, const 
 
 void ClientWriteBuffer::CopyIntoPrebuf(IovCursor* source, uint32_t len, const WriteMode& mode) {
   GTRACE(Client, DEBUG, "--- Enter CopyIntoPrebuf --- %lu %d",
-         offsetInPrimary_ + writeReq_.count() + prebuflen_, len);
-  if (prebuflen_ == 0) prebufMarkCompressFailed_ = mode.markCompressFailed;
-  VORL_ASSERT(prebuflen_ + len <= BlockSize);
-  TakeCopy(source, len, NextRawPage() + prebuflen_);
-  prebuflen_ += len;
-  if ((NextInFid() + prebuflen_) % BlockSize == 0) AddPrebufToCluster();
+         offsetInPrimary_ + contents_.count + contents_.prebuflen, len);
+  if (contents_.prebuflen == 0) contents_.prebufMarkCompressFailed = mode.markCompressFailed;
+  VORL_ASSERT(contents_.prebuflen + len <= BlockSize);
+  TakeCopy(source, len, NextRawPage() + contents_.prebuflen);
+  contents_.prebuflen += len;
+  if ((NextInFid() + contents_.prebuflen) % BlockSize == 0) AddPrebufToCluster();
 }
 
 void ClientWriteBuffer::AddPrebufToCluster() {
-  if (prebuflen_ == 0) return;
+  if (contents_.prebuflen == 0) return;
   GTRACE(Client, DEBUG, "--- Enter %s --- %llu.%llu.%llu", "AddPrebufToCluster",
          FID_ARGS(writeReq_.fid()));
-  AddRawBlock(NextRawPage(), std::exchange(prebuflen_, 0), prebufMarkCompressFailed_);
+  AddRawBlock(NextRawPage(), std::exchange(contents_.prebuflen, 0),
+              contents_.prebufMarkCompressFailed);
 }
 
 void ClientWriteBuffer::AddCluster(IovCursor* source, uint32_t len, const WriteMode& mode) {
   AddPrebufToCluster();
-  const uint32_t count = writeReq_.count();
+  const uint32_t count = contents_.count;
   const uint64_t off = NextInFid();
   GTRACE(
       Client, DEBUG,
@@ -203,30 +183,27 @@ void ClientWriteBuffer::AddCluster(IovCursor* source, uint32_t len, const WriteM
   }
 
   const IovCursor from = *source;
-  const auto before = std::tuple(nsendiov_, wirelen_, ctotal_);
-  const int blocks = writeReq_.blockinfo_size();
+  const Contents before = contents_;
   const bool compress = mode.canCompress && off >= ClusterSize;
   if (!AddBlocks(source, len, compress, mode.markCompressFailed, mode.direct)) {
     // One block that doesn't shrink has the whole cluster go raw.
     *source = from;
-    std::tie(nsendiov_, wirelen_, ctotal_) = before;
-    while (writeReq_.blockinfo_size() > blocks) writeReq_.mutable_blockinfo()->RemoveLast();
-    writeReq_.set_count(count);
+    contents_ = before;
     AddBlocks(source, len, false, true, mode.direct);
   }
-  VORL_ASSERT(wirelen_ <= 128 * 1024);
+  VORL_ASSERT(contents_.wirelen <= 128 * 1024);
   GTRACE(
       Client, DEBUG,
       "*>WBUF Exit AddCluster: File %s, offsetInPrimary %lld len %lld fid %llu.%llu.%llu off %lld "
       "wirelen %lld, niov %lld",
       file_->inode()->name(), offsetInPrimary_ + count, len, FID_ARGS(writeReq_.fid()), off,
-      wirelen_, nsendiov_);
+      contents_.wirelen, contents_.nsendiov);
 }
 
 bool ClientWriteBuffer::AddBlocks(IovCursor* source, uint32_t len, bool compress, bool markFailed,
                                   bool direct) {
   if (!compress && !direct) EnsurePages(PagesUsed() + PagesTouched(NextInFid(), len));
-  const int firstOwnRange = nsendiov_;
+  const int firstOwnRange = contents_.nsendiov;
   while (len > 0) {
     const uint32_t lenInBlock = ShareOfPage(NextInFid(), len, 0);
     len -= lenInBlock;
@@ -246,8 +223,8 @@ bool ClientWriteBuffer::AddCompressedBlock(IovCursor* source, int firstOwnRange)
   const char* input = TakeInPlace(source, BlockSize);
   if (!input) input = TakeCopy(source, BlockSize, gathered);
 
-  const int page = ctotal_ / BlockSize;
-  const uint32_t inPage = ctotal_ % BlockSize;
+  const int page = contents_.ctotal / BlockSize;
+  const uint32_t inPage = contents_.ctotal % BlockSize;
   const int pages = std::min(inPage == 0 ? 1 : 2, MaxPages - page);
   EnsurePages(page + pages);
   uint16_t length;
@@ -257,53 +234,47 @@ bool ClientWriteBuffer::AddCompressedBlock(IovCursor* source, int firstOwnRange)
     return false;
   }
 
-  WriteRequestBlockInfo* block = writeReq_.add_blockinfo();
-  block->set_length(length);
-  block->set_iscompressed(true);
-  block->set_crc(crc);
+  AddBlock({.at = contents_.ctotal, .crc = crc, .length = length, .isCompressed = true});
   for (uint32_t left = length; left > 0;) {
-    const uint32_t at = ctotal_ % BlockSize, share = ShareOfPage(at, left, 0);
-    AddRange(block, static_cast<char*>(compressIOV_[ctotal_ / BlockSize].iov_base) + at, share,
-             at != 0 && nsendiov_ > firstOwnRange);
+    const uint32_t at = contents_.ctotal, share = ShareOfPage(at, left, 0);
+    AddRange(PlaceOf(at), share, at % BlockSize != 0 && contents_.nsendiov > firstOwnRange);
     left -= share;
   }
-  writeReq_.set_count(writeReq_.count() + BlockSize);
+  contents_.count += BlockSize;
   return true;
 }
 
 // One that stays with the caller counts as a page, too.
 void ClientWriteBuffer::AddRawBlock(char* bytes, uint32_t len, bool markFailed) {
-  WriteRequestBlockInfo* block = writeReq_.add_blockinfo();
-  if (markFailed) block->set_compressfailed(true);
-  block->set_length(len);
-  block->set_iscompressed(false);
-  block->set_crc(XorCrc32::ComputeAt(bytes, NextInFid(), len));
-  ctotal_ = PagesUsed() * BlockSize;
-  AddRange(block, bytes, len, false);
-  writeReq_.set_count(writeReq_.count() + len);
+  contents_.ctotal = PagesUsed() * BlockSize;
+  AddBlock({.at = contents_.ctotal,
+            .crc = XorCrc32::ComputeAt(bytes, NextInFid(), len),
+            .length = static_cast<uint16_t>(len),
+            .compressFailed = markFailed});
+  AddRange(bytes, len, false);
+  contents_.count += len;
 }
 
-void ClientWriteBuffer::AddRange(WriteRequestBlockInfo* block, char* bytes, uint32_t len,
-                                 bool mayExtend) {
-  iovec* last = mayExtend ? &sendIOV_[nsendiov_ - 1] : nullptr;
+void ClientWriteBuffer::AddBlock(const Block& block) {
+  VORL_ASSERT(contents_.numBlocks < MaxBlocks);
+  blocks_[contents_.numBlocks++] = block;
+}
+
+void ClientWriteBuffer::AddRange(char* bytes, uint32_t len, bool mayExtend) {
+  iovec* last = mayExtend ? &sendIOV_[contents_.nsendiov - 1] : nullptr;
   if (last && static_cast<char*>(last->iov_base) + last->iov_len == bytes) {
     last->iov_len += len;
   } else {
-    VORL_ASSERT(nsendiov_ < MaxSendIov);
-    sendIOV_[nsendiov_++] = {bytes, len};
+    VORL_ASSERT(contents_.nsendiov < MaxSendIov);
+    sendIOV_[contents_.nsendiov++] = {bytes, len};
   }
-  if (ctotal_ < npoolPages_ * BlockSize) {
-    ShmIovec* place = block->add_shmiov();
-    place->set_base(shmem.GetShmOff(bytes));
-    place->set_len(len);
-  }
-  ctotal_ += len;
-  wirelen_ += len;
+  contents_.ctotal += len;
+  contents_.wirelen += len;
 }
 
 char* ClientWriteBuffer::NextRawPage() {
   EnsurePages(PagesUsed() + 1);
-  return static_cast<char*>(compressIOV_[PagesUsed()].iov_base);
+  return PlaceOf(PagesUsed() * BlockSize);
 }
 
 // Pages are taken as they are needed, so that a few bytes hold only one. After a spare
@@ -356,19 +327,40 @@ int ClientWriteBuffer::FlushWrite(JNIEnv**) {
   return err;
 }
 
+void ClientWriteBuffer::CompleteRequest() {
+  writeReq_.set_count(contents_.count);
+  for (const Block& block : std::span(blocks_, contents_.numBlocks)) {
+    WriteRequestBlockInfo* const info = writeReq_.add_blockinfo();
+    if (block.compressFailed) info->set_compressfailed(true);
+    info->set_length(block.length);
+    info->set_iscompressed(block.isCompressed);
+    info->set_crc(block.crc);
+    const uint32_t endInPool = std::min(block.at + block.length, npoolPages_ * BlockSize);
+    for (uint32_t at = block.at; at < endInPool;) {
+      const uint32_t len = ShareOfPage(at, endInPool - at, 0);
+      ShmIovec* const place = info->add_shmiov();
+      place->set_base(shmem.GetShmOff(PlaceOf(at)));
+      place->set_len(len);
+      at += len;
+    }
+  }
+}
+
 int ClientWriteBuffer::FlushWriteBuffer() {
   Inode* const inode = file_->inode();
   ClusterClient* const client = file_->client();
   const ThreadIdentity asItsWriter(writer_.user());
+  CompleteRequest();
   for (int repeats = 0;; ++repeats) {
     if (const int err = file_->error()) return err;
     GTRACE(Client, DEBUG,
            "FlushWrite begin: File: %s, %lld, len: %lld, fid: %llu.%llu.%llu, off: %lld, wirelen: "
            "%lld, niov %lld",
-           inode->name(), offsetInPrimary_, writeReq_.count(), FID_ARGS(writeReq_.fid()),
-           writeReq_.offset(), wirelen_, nsendiov_);
-    int err = client->DoWriteRPC(inode, &writeReq_, compressedPagesFromShm_, nsendiov_, sendIOV_,
-                                 offsetInPrimary_, &writeResp_);
+           inode->name(), offsetInPrimary_, contents_.count, FID_ARGS(writeReq_.fid()),
+           writeReq_.offset(), contents_.wirelen, contents_.nsendiov);
+    WriteFileResponse reply;
+    int err = client->DoWriteRPC(inode, &writeReq_, compressedPagesFromShm_, contents_.nsendiov,
+                                 sendIOV_, offsetInPrimary_, &reply);
     if (err == 0) break;
     if (err != ESTALE || repeats > Fidmap::MaxReplacements) return err;
     const Fid refused(writeReq_.fid());
@@ -382,8 +374,8 @@ int ClientWriteBuffer::FlushWriteBuffer() {
   GTRACE(Client, DEBUG,
          "FlushWrite done: File: %s, %lld, len: %lld, fid: %llu.%llu.%llu, off: %lld, wirelen: "
          "%lld, niov %lld",
-         inode->name(), offsetInPrimary_, writeReq_.count(), FID_ARGS(writeReq_.fid()),
-         writeReq_.offset(), wirelen_, nsendiov_);
+         inode->name(), offsetInPrimary_, contents_.count, FID_ARGS(writeReq_.fid()),
+         writeReq_.offset(), contents_.wirelen, contents_.nsendiov);
   return 0;
 }
 

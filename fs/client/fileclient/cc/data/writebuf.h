@@ -16,7 +16,7 @@
 // pages, and lie in the buffer's pages as they will travel:
 //
 //   | raw      | compressed, back to back  |      | raw .... | prebuffer ..|
-//   0          8 KiB      16 KiB       ctotal_
+//   0          8 KiB      16 KiB       ctotal
 //
 // A raw block starts a page of its own. The prebuffer is the raw block that is still
 // growing: small writes to one page gather in it.
@@ -42,21 +42,22 @@ struct WriteMode {
 
 // Adjoining bytes of one fid, written by one user.
 //
-// A new one is its writer's alone. Then it belongs to its FileWrites, and at last to
-// the thread that sends it. From Start until it is written it pins its file and its
-// client. The objects are used again and never deleted.
+// A new one is its writer's alone, who may still delete it. Then it belongs to its FileWrites,
+// and at last to the thread that sends it: from Pin until it is written it pins its file and its
+// client.
 class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteBuffer> {
  public:
-  static ClientWriteBuffer* Allocate();
-  void Free(JNIEnv* env) override;
+  ~ClientWriteBuffer() { FreePages(); }
+  void Free(JNIEnv*) override { delete this; }
 
   // For bytes of the calling thread's user, from the start of `piece` on. After an
-  // error code it is only to be freed.
+  // error code it is only to be deleted.
   int Start(std::shared_ptr<FileWrites> file, const Piece& piece, const WriteMode& mode);
+  void Pin();
   // Whether it can't take the first cluster of `piece` from the calling thread.
   bool FlushRequired(const Piece& piece) const;
   // Takes one cluster, and more while it can. `piece` and `source` move on. True if
-  // it is to be sent now.
+  // it is to be sent now. Without memory for a cluster it throws, and has taken those before.
   bool AddClusters(Piece* piece, IovCursor* source, const WriteMode& mode);
 
   // Sends it, unless the file has failed. A failure becomes the file's.
@@ -74,8 +75,26 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
 
   static constexpr int MaxPages = 16;
   static constexpr int MaxSendIov = 64;
+  static constexpr int MaxBlocks = 128;
 
-  ClientWriteBuffer() = default;
+  // As the request tells of it.
+  struct Block {
+    uint32_t at;  // in the pages, if it lies there
+    uint32_t crc;
+    uint16_t length;  // as it travels
+    bool isCompressed = false;
+    bool compressFailed = false;
+  };
+  // What its clusters have changed. A copy brings the buffer back to where it was.
+  struct Contents {
+    uint32_t count = 0;      // bytes of the file, without the prebuffer
+    uint32_t prebuflen = 0;  // not yet in a block
+    bool prebufMarkCompressFailed = false;
+    uint32_t ctotal = 0;
+    uint32_t wirelen = 0;
+    int numBlocks = 0;
+    int nsendiov = 0;
+  };
 
   void AddThroughPrebuf(IovCursor* source, uint32_t len, const WriteMode& mode);
   void CopyIntoPrebuf(IovCursor* source, uint32_t len, const WriteMode& mode);
@@ -84,15 +103,19 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
   bool AddBlocks(IovCursor* source, uint32_t len, bool compress, bool markFailed, bool direct);
   bool AddCompressedBlock(IovCursor* source, int firstOwnRange);
   void AddRawBlock(char* bytes, uint32_t len, bool markFailed);
-  void AddRange(WriteRequestBlockInfo* block, char* bytes, uint32_t len, bool mayExtend);
+  void AddBlock(const Block& block);
+  void AddRange(char* bytes, uint32_t len, bool mayExtend);
   char* NextRawPage();
   void EnsurePages(int count);
   void FreePages();
+  void CompleteRequest();
   int FlushWriteBuffer();
-  void Reset();
 
-  int PagesUsed() const { return (ctotal_ + BlockSize - 1) / BlockSize; }
-  uint64_t NextInFid() const { return writeReq_.offset() + writeReq_.count(); }
+  int PagesUsed() const { return (contents_.ctotal + BlockSize - 1) / BlockSize; }
+  char* PlaceOf(uint32_t at) const {
+    return static_cast<char*>(compressIOV_[at / BlockSize].iov_base) + at % BlockSize;
+  }
+  uint64_t NextInFid() const { return writeReq_.offset() + contents_.count; }
 
   // Of its file's order; guarded by the FileWrites. They stand beside the links and the
   // positions, for the list is walked.
@@ -108,22 +131,16 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
   std::shared_ptr<FileWrites> file_;
   BufferOwner writer_;
 
-  WriteFileRequest writeReq_;
-  WriteFileResponse writeResp_;
-  uint32_t prebuflen_ = 0;  // not yet in the request
-  bool prebufMarkCompressFailed_ = false;
+  WriteFileRequest writeReq_;  // gets its blocks when it is sent
+  Contents contents_;
+  Block blocks_[MaxBlocks];
 
   iovec compressIOV_[MaxPages];  // those of the pool first
   int ncompressiov_ = 0;
   int npoolPages_ = 0;
-  uint32_t ctotal_ = 0;
   bool compressedPagesFromShm_ = true;  // all its bytes lie in the pool
 
   iovec sendIOV_[MaxSendIov];  // none of ours crosses a page
-  int nsendiov_ = 0;
-  uint32_t wirelen_ = 0;
-
-  ClientWriteBuffer* next_ = nullptr;  // among the unused
 };
 
 }  // namespace vorl::fs
