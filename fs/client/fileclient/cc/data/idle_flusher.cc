@@ -40,8 +40,8 @@ void ClusterClient::FinishWrites() {
 }
 
 void IdleFlusherList::BufferBegun() {
-  // A client that never writes needs no thread.
-  std::call_once(startOnce_, [this] { StartIdleFlusherThread(); });
+  // A client that never writes needs no thread. One that couldn't start may start now.
+  if (!thread_.started()) StartIdleFlusherThread();
   std::lock_guard lock(mtx_);
   ++numUnsent_;
 }

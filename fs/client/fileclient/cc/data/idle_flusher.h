@@ -80,7 +80,6 @@ class IdleFlusherList {
   List<Entry, Entry> parked_;      // the oldest in front, as in the next
   List<Entry, Entry> mTimes_;
 
-  std::once_flag startOnce_;
   ClientThread thread_;
 };
 

@@ -1,11 +1,26 @@
 // Files of a process that is short of memory.
 
+#include <dlfcn.h>
+#include <pthread.h>
+
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/data/write_testing.h"
+#include "fs/common/eventually_testing.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/scarce_memory_testing.h"
+
+static thread_local constinit bool getsThreads = true;
+
+extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
+                                                             const pthread_attr_t* attr,
+                                                             void* (*run)(void*),
+                                                             void* arg) noexcept {
+  if (!getsThreads) return EAGAIN;
+  const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+  return real(thread, attr, run, arg);
+}
 
 namespace vorl::fs {
 namespace {
@@ -93,6 +108,20 @@ TEST(WriteMemory, AReadThatFindsNoneSpoilsNoLaterOne) {
     return count < 0 ? static_cast<int>(-count) : found == bytes ? 0 : EIO;
   };
   IN_SCARCITY(CodeOf(read));
+  EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
+}
+
+TEST(WriteMemory, AnIdleFlusherThatFoundNoThreadStartsAtALaterWrite) {
+  WriteRig rig({});
+  Inode* const inode = rig.Make("/file");
+  getsThreads = false;
+  EXPECT_EQ(rig.Write(inode, 0, "a"), 0);
+  getsThreads = true;
+  EXPECT_EQ(rig.Write(inode, 100, "b"), 0);
+  EXPECT_TRUE(Eventually([&] {
+    ClientRig::clock().Advance(1000);
+    return !inode->HasUnwrittenBuffers();
+  }));
   EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
 }
 
