@@ -15,7 +15,7 @@ int KeyStore::GetKey(int keyType, Key* key) const {
 void KeyStore::SetKey(int keyType, const Key& key) {
   if (!IsServerKeyType(keyType)) return;
   std::lock_guard<std::mutex> hold(mtx_);
-  keyInfo_[keyType] = key;
+  keyInfo_[keyType] = Key(key);
 }
 
 }  // namespace vorl::fs

@@ -29,7 +29,7 @@ void TicketAndKeyStore::SetLocked(int keyType, const std::string& clusterName,
   if (found == entries.end()) {
     entries.push_back({clusterName, ticketAndKey});
   } else {
-    found->ticketAndKey = ticketAndKey;
+    found->ticketAndKey = TicketAndKey(ticketAndKey);
   }
 }
 

@@ -169,7 +169,7 @@ int ReplRun::ReadSchema(const ReplTable& table, GetTableSchemaResponse* schema) 
   if (user.error()) return user.error();
   const FidMsg fid = table.inode->primaryFid().ToMsg();
   const int err = table.client->GetTableAttr(&fid, /*wantUpstreams=*/false, schema);
-  if (err) schema->Clear();
+  if (err) *schema = {};
   return err;
 }
 
