@@ -55,6 +55,7 @@ TEST(IdentityMemory, AnObjectBindsWithoutAny) {
     }
     const bool isFree = !ThreadIdentity::Peek();
     allocationsLeft = INT64_MAX;
+    keepsValues = true;
     EXPECT_TRUE(isAnn && isProcess && isAnnAgain && isFree);
   }).join();
 }
