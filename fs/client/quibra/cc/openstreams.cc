@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/cause.h"
@@ -93,8 +94,10 @@ int QuibraClient::OpenStreamOn(ClusterClient* cluster, std::string_view streamNa
     GTRACE(StreamsClient, ERROR, "%s does not exist", std::string(streamName));
     return err == ENOTDIR ? ENOENT : err;
   }
+  InodeRef reference(inode);
   const StreamRef opened =
       std::make_shared<QuibraStreamInfo>(GetNormalizedStreamName(streamName), inode, cluster);
+  reference.release();
   if (!inode->table().quibra()) {
     GTRACE(StreamsClient, ERROR, "%s is not a stream, cannot open", std::string(streamName));
     return ENOENT;

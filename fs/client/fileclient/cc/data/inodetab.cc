@@ -147,14 +147,16 @@ Inode* InodeTab::NewInodeLocked(const Fid& fid, bool isTable) {
 }
 
 void InodeTab::KeepRemnantLocked(const Remnant& remnant) {
-  if (remnants_.size() == MaxRemnants) remnants_.pop_front();
-  remnants_.push_back(remnant);
+  if (remnants_.size() < MaxRemnants) remnants_.emplace_back();
+  remnants_[numRemnants_++ % MaxRemnants] = remnant;
   lastRemnant_ = remnant.released;
 }
 
 void InodeTab::RecallWritesLocked(Inode* inode, WriteStamp asked) {
   if (asked == NoStamp) return;
-  for (auto old = remnants_.rbegin(); old != remnants_.rend() && asked < old->released; ++old) {
+  for (size_t age = 1; age <= remnants_.size(); ++age) {
+    const Remnant* const old = &remnants_[(numRemnants_ - age) % MaxRemnants];
+    if (asked >= old->released) return;
     if (old->fid != inode->primaryFid_) continue;
     if (asked >= std::max(old->lastWritten, old->lastTruncated)) return;
     Hold hold(inode->sizeLock_);

@@ -4,9 +4,11 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "fs/client/fileclient/cc/data/buckets.h"
 #include "fs/client/fileclient/cc/data/inode.h"
@@ -30,7 +32,7 @@ class InodeTab {
   // From here on cached inodes are recycled. Those in use have no limit.
   static constexpr size_t MaxInodeCount = 12288;
 
-  explicit InodeTab(ClusterClient* client) : client_(client) {}
+  explicit InodeTab(ClusterClient* client) : client_(client) { remnants_.reserve(MaxRemnants); }
 
   ClusterClient* client() const { return client_; }
 
@@ -180,11 +182,19 @@ class InodeTab {
   Buckets<Inode, &Inode::hashNext_, ITabSz> itab_;
   List<Inode, Inode> lru_;  // the next to be recycled in front
   List<Inode, Inode> detached_;
-  std::deque<Remnant> remnants_;  // the youngest last
+  // A ring with room from the start, for the end of an inode must need no memory.
+  std::vector<Remnant> remnants_;
+  size_t numRemnants_ = 0;  // that there have ever been
   int numTableInodes_ = 0;
   int numInodesInLru_ = 0;
   int numTableInodesInLru_ = 0;
   uint64_t lastUpdateTime_ = 0;
 };
+
+// A reference that is given back with its scope, unless somebody takes it over by release().
+struct ReleaseInode {
+  void operator()(Inode* inode) const { inode->iTab()->Release(inode); }
+};
+using InodeRef = std::unique_ptr<Inode, ReleaseInode>;
 
 }  // namespace vorl::fs

@@ -59,7 +59,7 @@ hdfsFile open_ll(hdfsFS fs, const FuseFid* fid, int flags, int, void (*lock)(uin
     int err = 0;
     Inode* const inode = client->Open(Msg(fid), &err, /*failIfNotRegular=*/false);
     if (!inode) return err;
-    auto stream = std::make_unique<InodePlus>(client, inode);
+    auto stream = InodePlus::Make(client, inode);
     stream->RAFuseLockCb = lock;
     stream->RAFuseUnlockCb = unlock;
     stream->fuseCbArg = argument;

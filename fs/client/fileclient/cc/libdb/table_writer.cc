@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
 #include "fs/client/fileclient/cc/paths/path_call.h"
 #include "fs/client/fileclient/cc/tableops/c_put.h"
@@ -22,9 +23,9 @@ constexpr auto ThisFile = TraceFile::LibdbTableWriter;
 InodePlus* HandleOf(Inode* inode, int err, int* perr) {
   if (perr) *perr = std::abs(err);
   if (!inode) return nullptr;
-  auto* const handle = new InodePlus(inode->table().client(), inode);
+  auto handle = InodePlus::Make(inode->iTab()->client(), inode);
   handle->tableFid = std::make_shared<FidMsg>(inode->primaryFid().ToMsg());
-  return handle;
+  return handle.release();
 }
 
 // A forked child has nobody who would send its rows.

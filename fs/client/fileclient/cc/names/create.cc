@@ -115,13 +115,13 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   const AttrMsg& attr = reply.postchildattr();
   if (attr.type() == FTDirectory) return fail(EISDIR);
 
-  Inode* const inode =
-      itab_->CreateOrUpdate(reply.child(), nullptr, &attr, /*getRef=*/true,
-                            /*touch=*/true, /*updateIfCreated=*/true, nullptr, false, asked);
+  InodeRef inode(itab_->CreateOrUpdate(reply.child(), nullptr, &attr, /*getRef=*/true,
+                                       /*touch=*/true, /*updateIfCreated=*/true, nullptr, false,
+                                       asked));
   if (!inode) return fail(ENFILE);
   if (inode->IsSizeUnsure()) RefreshAttrs(this, reply.child(), /*truncated=*/true);
   inode->SetName(file);
-  itab_->SetPlace(inode, *parent, file);
+  itab_->SetPlace(inode.get(), *parent, file);
   *respFattr = inode->Attrs();
   GTRACE(Client, DEBUG, "Create: File %s using chunkSize %llu", file, respFattr->chunkSize);
   if (respFattr->chunkSize == 0)
@@ -142,7 +142,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   GTRACE(Client, DEBUG, "<Create: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
          FID_ARGS(*parent));
   *perror = err;
-  return inode;
+  return inode.release();
 }
 
 Inode* ClusterClient::CreateDevice(const FidMsg* parent, const char* file,

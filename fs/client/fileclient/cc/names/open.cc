@@ -54,11 +54,11 @@ Inode* Fail(int err, int* ret) {
 
 Inode* TakeReference(InodeTab* itab, const FidMsg& fid, const ClientFileAttr& fattr,
                      bool replaceAttrs, WriteStamp asked, int* ret) {
-  Inode* const inode = itab->CreateOrUpdate(fid, &fattr, nullptr, /*getRef=*/true, /*touch=*/false,
-                                            replaceAttrs, nullptr, false, asked);
+  InodeRef inode(itab->CreateOrUpdate(fid, &fattr, nullptr, /*getRef=*/true, /*touch=*/false,
+                                      replaceAttrs, nullptr, false, asked));
   if (!inode) return Fail(ENFILE, ret);
   if (replaceAttrs && inode->IsSizeUnsure()) RefreshAttrs(itab->client(), fid, /*truncated=*/true);
-  return inode;
+  return inode.release();
 }
 
 int ExtendTrail(char** trailpath, const char* rest) {

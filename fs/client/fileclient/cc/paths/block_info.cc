@@ -122,7 +122,7 @@ char*** getBlockInfo(ClusterClient* clusterClient, const char* name, int64_t sta
   }});
   std::vector<Hosts> blocks;
   if (inode) {
-    const InodePlus closedAtTheEnd(call.client(), inode);
+    const auto closedAtTheEnd = InodePlus::Make(call.client(), inode);
     err = FindHosts(call.client(), inode, name, start, len, usePrimaryFid, &blocks);
   } else {
     GTRACE(LibHdfsApiSupport, ERROR, "getBlockInfo failed, Could not open file %s", name);

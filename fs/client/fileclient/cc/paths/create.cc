@@ -30,7 +30,7 @@ struct Creation {
     }
     int err = 0;
     Inode* const inode = call.MakeLeaf(parent, fattr, &err, &existing, isDevice, nameSize);
-    if (inode) stream = std::make_unique<InodePlus>(call.client(), inode);
+    if (inode) stream = InodePlus::Make(call.client(), inode);
     if (std::abs(err) != EISDIR) return err;
     existing.fileType = FTDirectory;
     return EEXIST;
@@ -115,7 +115,7 @@ std::unique_ptr<InodePlus> open(ClusterClient* clusterClient, const char* name, 
     int err = 0;
     Inode* const inode =
         call.client()->Open(call.path(), &err, /*failIfNotRegular=*/true, call.trail());
-    if (inode) stream = std::make_unique<InodePlus>(call.client(), inode);
+    if (inode) stream = InodePlus::Make(call.client(), inode);
     return err;
   };
   // The first step that is sure to ask a server, and so to hear that the file is gone.

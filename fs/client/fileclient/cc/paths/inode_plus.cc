@@ -8,7 +8,7 @@
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/core/client.h"
-#include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/page_cache.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
@@ -26,6 +26,13 @@ constexpr int PagesWithReadAhead = 160;
 constexpr int PagesOfMount = 256;
 
 }  // namespace
+
+std::unique_ptr<InodePlus> InodePlus::Make(ClusterClient* client, Inode* inode) {
+  InodeRef reference(inode);
+  std::unique_ptr<InodePlus> stream(new InodePlus(client, inode));
+  reference.release();
+  return stream;
+}
 
 InodePlus::InodePlus(ClusterClient* client, Inode* inode)
     : client_(client),

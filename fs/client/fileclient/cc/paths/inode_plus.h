@@ -53,8 +53,8 @@ struct LentPages {
 // bytes or a negative code: -EBADF once it is closing or the client has given the file up.
 class InodePlus final : public ReadAheadStream {
  public:
-  // Takes over the caller's reference to `inode`.
-  InodePlus(ClusterClient* client, Inode* inode);
+  // Takes over the caller's reference to `inode`, even if there is no memory for the stream.
+  static std::unique_ptr<InodePlus> Make(ClusterClient* client, Inode* inode);
   // Closes it if that isn't done, without a flush.
   ~InodePlus();
 
@@ -117,6 +117,8 @@ class InodePlus final : public ReadAheadStream {
   std::shared_ptr<FidMsg> tableFid;
 
  private:
+  InodePlus(ClusterClient* client, Inode* inode);
+
   // Counts a call for as long as it lives, unless that is refused.
   class Call {
    public:

@@ -28,9 +28,8 @@ Inode* ClusterClient::OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr,
   if (*err == 0 && !fattr->IsTable()) *err = EINVAL;
   if (*err) return nullptr;
 
-  Inode* const inode =
-      itab_->CreateOrUpdate(table, fattr, nullptr, /*getRef=*/true, /*touch=*/false,
-                            /*updateIfCreated=*/true, nullptr, /*isTable=*/true);
+  InodeRef inode(itab_->CreateOrUpdate(table, fattr, nullptr, /*getRef=*/true, /*touch=*/false,
+                                       /*updateIfCreated=*/true, nullptr, /*isTable=*/true));
   if (!inode) {
     *err = ENFILE;
     return nullptr;
@@ -41,12 +40,11 @@ Inode* ClusterClient::OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr,
     GTRACE(Client, ERROR,
            "Failed to update schema information for table fid = %llu.%llu.%llu, error = %lld",
            FID_ARGS(table), *err);
-    Close(inode, /*flush=*/false);
     return nullptr;
   }
   if (!rootVolumeName_.empty()) putFlusher_->StartPeriodicFlusher();
   GTRACE(Client, DEBUG, "-- Exit OpenTableWithFid -- %llu.%llu.%llu err=%lld", FID_ARGS(table), 0);
-  return inode;
+  return inode.release();
 }
 
 Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
