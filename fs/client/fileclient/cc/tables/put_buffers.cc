@@ -371,7 +371,8 @@ void PutBuffers::CountBehindLocked(DbClntPutBuffer* buffer) {
 // All that it was behind are answered.
 void PutBuffers::StartFollowerLocked(DbClntPutBuffer* buffer) {
   if (const auto behind = numBehind_.find(buffer->behindAt); behind != numBehind_.end()) {
-    if (--behind->second <= WriteQueue::SoftLimit) fewerAreBehind_.notify_one();
+    // All who wait are woken, once: they wait for different servers.
+    if (--behind->second == WriteQueue::SoftLimit) fewerAreBehind_.notify_all();
     if (behind->second == 0) numBehind_.erase(behind);
   }
   g_WriteQueue.Enq(buffer, WriteQueue::Tables);
