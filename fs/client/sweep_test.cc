@@ -1,0 +1,438 @@
+// Everyday operations, in which each call for memory, a descriptor or a thread fails once.
+
+#include <grp.h>
+#include <gtest/gtest.h>
+#include <pwd.h>
+
+#include <ostream>
+
+#include "fs/client/fileclient/cc/libhbase/tables.h"
+#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
+#include "fs/client/quibra/cc/api/streams.h"
+#include "fs/client/sweep_testing.h"
+#include "testing/cluster/standin_process.h"
+#include "testing/cluster/stream_service.h"
+#include "testing/cluster/tables/table_service.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Cluster;
+using sweep::Must;
+using sweep::Sweep;
+
+standin::StandinProcess* standin;
+
+#define TRY(call) \
+  if (const int failure = (call)) return failure
+
+// To end something takes no memory, so that can't fail.
+template <auto End>
+struct Owned {
+  ~Owned() { Must(!handle || End(handle) == 0, "a handle can't be destroyed"); }
+  operator void*() const { return handle; }
+
+  void* handle = nullptr;
+};
+
+// What a callback has told.
+struct Answer {
+  void Come(int code) {
+    err = code;
+    Must(++calls == 1, "a second callback has come");
+    calls.notify_one();
+  }
+  int Await() {
+    calls.wait(0);
+    return err;
+  }
+
+  int err = 0;
+  int rows = 0;
+  int64_t offset = -1;
+  std::atomic<int> calls = 0;
+};
+
+// Files.
+
+constexpr int Length = 200'000;
+
+std::string Bytes(int turn) {
+  std::string bytes(Length, 0);
+  for (int i = 0; i < Length; ++i) bytes[i] = 'a' + (i / 100 + turn) % 26;
+  return bytes;
+}
+
+int CodeOf(bool isDone) {
+  return isDone ? 0 : errno;
+}
+
+int Connect() {
+  const hdfsFS fs = hdfsConnectNewInstance("default", 0);
+  if (!fs) return errno;
+  const int err = CodeOf(hdfsExists2(fs, "/read") == 0);
+  Must(hdfsDisconnect(fs) == 0, "can't disconnect");
+  return err;
+}
+
+int Write(hdfsFS fs, const std::string& bytes, bool* isFlushed) {
+  const hdfsFile file = hdfsOpenFile(fs, "/write", O_WRONLY, 0, 0, 0);
+  if (!file) return errno;
+  int err = CodeOf(hdfsWrite(fs, file, bytes.data(), Length) == Length);
+  if (!err) err = CodeOf(hdfsFlush(fs, file) == 0);
+  *isFlushed = !err;
+  const int last = CodeOf(hdfsCloseFile(fs, file) == 0);
+  return err ? err : last;
+}
+
+int Read(hdfsFS fs, std::string* bytes) {
+  const hdfsFile file = hdfsOpenFile(fs, "/read", O_RDONLY, 0, 0, 0);
+  if (!file) return errno;
+  int length = 0, got;
+  while ((got = hdfsRead(fs, file, &(*bytes)[length], bytes->size() - length)) > 0) length += got;
+  const int err = CodeOf(got == 0), last = CodeOf(hdfsCloseFile(fs, file) == 0);
+  bytes->resize(length);
+  return err ? err : last;
+}
+
+void SweepConnect() {
+  for (Sweep sweep; sweep.Next();) sweep.Run(Connect);
+}
+
+void SweepWrite() {
+  const hdfsFS fs = hdfsConnect("default", 0);
+  int turn = 0;
+  for (Sweep sweep; sweep.Next();) {
+    const std::string bytes = Bytes(++turn);
+    bool isFlushed = false;
+    sweep.Run([&] { return Write(fs, bytes, &isFlushed); });
+    const auto isThere = [turn](Cluster& cluster) {
+      return cluster.files().Read("/write") == Bytes(turn);
+    };
+    Must(!isFlushed || standin->Run(isThere), "the file lacks what was flushed");
+  }
+}
+
+void SweepRead() {
+  const hdfsFS fs = hdfsConnect("default", 0);
+  for (Sweep sweep; sweep.Next();) {
+    std::string bytes(Length + 1, 0);
+    const int err = sweep.Run([&] { return Read(fs, &bytes); });
+    Must(err || bytes == Bytes(0), "the file has other bytes");
+  }
+}
+
+// Tables.
+
+#define TEXT(text) reinterpret_cast<const byte_t*>(text), strlen(text)
+
+void OnEnd(int32_t err, void*, void* answer) {
+  static_cast<Answer*>(answer)->Come(err);
+}
+void OnRows(int32_t err, void*, hb_result_t* rows, size_t count, void* answer) {
+  for (size_t i = 0; i < count; ++i) {
+    const Owned<hb_result_destroy> row = {rows[i]};
+    const hb_cell_t* cell;
+    if (!err) err = hb_result_get_cell_at(row, 0, &cell);
+    Must(err || (cell->value_len == 5 && memcmp(cell->value, "value", 5) == 0), "another value");
+  }
+  static_cast<Answer*>(answer)->rows = count;
+  OnEnd(err, nullptr, answer);
+}
+void OnRow(int32_t err, hb_client_t, void*, hb_result_t row, void* answer) {
+  OnRows(err, nullptr, &row, row != nullptr, answer);
+}
+
+int DestroyClient(hb_client_t client) {
+  Answer gone;
+  TRY(hb_client_destroy(client, OnEnd, &gone));
+  return gone.Await();
+}
+int DestroyScanner(hb_scanner_t scanner) {
+  return hb_scanner_destroy(scanner, nullptr, nullptr);
+}
+
+struct Tables {
+  int Open() {
+    TRY(hb_connection_create(nullptr, nullptr, &connection.handle));
+    return hb_client_create(connection, &client.handle);
+  }
+
+  Owned<hb_connection_destroy> connection;
+  Owned<DestroyClient> client;
+};
+
+int Flush(hb_client_t client) {
+  Answer flushed;
+  TRY(hb_client_flush(client, OnEnd, &flushed));
+  return flushed.Await();
+}
+
+int Put(hb_client_t client, const std::string& value, bool isBuffered) {
+  Owned<hb_mutation_destroy> put;
+  TRY(hb_put_create(TEXT("put"), &put.handle));
+  TRY(hb_put_add_column(put, TEXT("f"), TEXT("q"), TEXT(value.c_str())));
+  TRY(hb_mutation_set_table(put, "/table", 6));
+  TRY(hb_mutation_set_bufferable(put, isBuffered));
+  Answer stored;
+  TRY(hb_mutation_send(client, put, OnRow, &stored));
+  // A flush that fails leaves the row to the next one.
+  if (isBuffered && Flush(client) != 0) Must(Flush(client) == 0, "can't flush");
+  Must(!isBuffered || stored.calls == 1, "a flush has ended before its put");
+  return stored.Await();
+}
+
+int Get(hb_client_t client, int* rows) {
+  Owned<hb_get_destroy> get;
+  TRY(hb_get_create(TEXT("get"), &get.handle));
+  TRY(hb_get_set_table(get, "/table", 6));
+  Answer answer;
+  TRY(hb_get_send(client, get, OnRow, &answer));
+  TRY(answer.Await());
+  *rows = answer.rows;
+  return 0;
+}
+
+int Scan(hb_client_t client, int* rows) {
+  Owned<DestroyScanner> scanner;
+  TRY(hb_scanner_create(client, &scanner.handle));
+  TRY(hb_scanner_set_table(scanner, "/table", 6));
+  TRY(hb_scanner_set_end_row(scanner, TEXT("h")));
+  for (int last = 1; last > 0; *rows += last) {
+    Answer answer;
+    TRY(hb_scanner_next(scanner, OnRows, &answer));
+    TRY(answer.Await());
+    last = answer.rows;
+  }
+  return 0;
+}
+
+void SweepTables() {
+  for (Sweep sweep(EPERM); sweep.Next();) {
+    sweep.Run([] { return Tables().Open(); });
+  }
+}
+
+template <bool IsBuffered>
+void SweepPut() {
+  Tables tables;
+  tables.Open();
+  int turn = 0;
+  for (Sweep sweep; sweep.Next();) {
+    const std::string value = std::to_string(++turn);
+    const int err = sweep.Run([&] { return Put(tables.client, value, IsBuffered); });
+    const auto isThere = [turn](Cluster& cluster) {
+      const FidMsg table = cluster.files().FidOf("/table");
+      return cluster.tables().GetCell(table, "put", "f", "q") == std::to_string(turn);
+    };
+    Must(err || standin->Run(isThere), "the table lacks what was put");
+  }
+}
+
+template <int (*Read)(hb_client_t, int* rows)>
+void SweepRows() {
+  Tables tables;
+  tables.Open();
+  for (Sweep sweep; sweep.Next();) {
+    int rows = 0;
+    const int err = sweep.Run([&] { return Read(tables.client, &rows); });
+    Must(err || rows == 1, "a row is missing");
+  }
+}
+
+// Streams.
+
+void OnRecord(int32_t err, streams_producer_record_t, int, int64_t offset, void* stored) {
+  static_cast<Answer*>(stored)->offset = offset;
+  static_cast<Answer*>(stored)->Come(err);
+}
+
+int Send(streams_producer_t producer, const std::string& value, Answer* stored) {
+  Owned<streams_topic_partition_destroy> partition;
+  Owned<streams_producer_record_destroy> record;
+  TRY(streams_topic_partition_create("/stream:send", 0, &partition.handle));
+  TRY(streams_producer_record_create(partition, "key", 3, value.data(), value.size(),
+                                     &record.handle));
+  TRY(streams_producer_send(producer, record, OnRecord, stored));
+  // A flush that fails leaves the record to the next one.
+  if (streams_producer_flush(producer) != 0) {
+    Must(streams_producer_flush(producer) == 0, "can't flush");
+  }
+  Must(stored->calls == 1, "a flush has ended before its record");
+  return stored->err;
+}
+
+int Produce(const std::string& value, Answer* stored) {
+  Owned<streams_producer_destroy> producer;
+  TRY(streams_producer_create(nullptr, &producer.handle));
+  return Send(producer, value, stored);
+}
+
+bool IsStored(int64_t offset, int turn) {
+  return standin->Run([=](Cluster& cluster) {
+    for (const auto& message :
+         cluster.streams().Read(cluster.files().FidOf("/stream"), "send", 0)) {
+      if (message.offset == offset) return message.value == std::to_string(turn);
+    }
+    return false;
+  });
+}
+
+void SweepProducer() {
+  int turn = 0;
+  for (Sweep sweep; sweep.Next();) {
+    const std::string value = std::to_string(++turn);
+    Answer stored;
+    const int err = sweep.Run([&] { return Produce(value, &stored); });
+    Must(err || IsStored(stored.offset, turn), "the topic lacks what was sent");
+  }
+}
+
+void SweepSend() {
+  Owned<streams_producer_destroy> producer;
+  streams_producer_create(nullptr, &producer.handle);
+  int turn = 0;
+  for (Sweep sweep; sweep.Next();) {
+    const std::string value = std::to_string(++turn);
+    Answer stored;
+    const int err = sweep.Run([&] { return Send(producer, value, &stored); });
+    Must(err || IsStored(stored.offset, turn), "the topic lacks what was sent");
+  }
+}
+
+int NewConsumer(const char* group, streams_consumer_t* consumer) {
+  Owned<streams_config_destroy> config;
+  TRY(streams_config_create(&config.handle));
+  TRY(streams_config_set(config, "auto.offset.reset", "earliest"));
+  TRY(streams_config_set(config, "enable.auto.commit", "false"));
+  if (group) TRY(streams_config_set(config, "group.id", group));
+  return streams_consumer_create(config, consumer);
+}
+
+// Where something has failed the message comes a second later: only a run without waits for it.
+int Poll(streams_consumer_t consumer, int64_t* offset) {
+  while (sweep::isArmed) {
+    streams_consumer_record_t* records;
+    uint32_t count = 0;
+    TRY(streams_consumer_poll(consumer, 1, &records, &count));
+    if (count == 0) continue;
+    const Owned<streams_consumer_record_destroy> record = {records[0]};
+    int32_t err = 0;
+    TRY(streams_consumer_record_get_error(record, &err));
+    return err ? err : streams_msg_get_offset(record, 0, offset);
+  }
+  return 0;
+}
+
+int Assign(int64_t* offset) {
+  Owned<streams_topic_partition_destroy> partition;
+  Owned<streams_consumer_destroy> consumer;
+  TRY(streams_topic_partition_create("/stream:poll", 0, &partition.handle));
+  TRY(NewConsumer(nullptr, &consumer.handle));
+  TRY(streams_consumer_assign_partitions(consumer, &partition.handle, 1));
+  return Poll(consumer, offset);
+}
+
+int Commit(const std::string& group, int64_t* cursor) {
+  Owned<streams_consumer_destroy> consumer;
+  TRY(NewConsumer(group.c_str(), &consumer.handle));
+  const char* topic = "/stream:poll";
+  TRY(streams_consumer_subscribe_topics(consumer, &topic, 1, nullptr, nullptr, nullptr));
+  int64_t offset = -1;
+  TRY(Poll(consumer, &offset));
+  TRY(streams_consumer_commit_all_sync(consumer));
+  *cursor = offset + 1;
+  return 0;
+}
+
+int64_t CommittedCursor(const std::string& group) {
+  Owned<streams_topic_partition_destroy> partition;
+  Owned<streams_consumer_destroy> consumer;
+  int64_t cursor = -1;
+  streams_topic_partition_create("/stream:poll", 0, &partition.handle);
+  NewConsumer(group.c_str(), &consumer.handle);
+  streams_consumer_committed(consumer, partition, &cursor);
+  return cursor;
+}
+
+void SweepPoll() {
+  int64_t offset;
+  for (Sweep sweep; sweep.Next();) {
+    offset = -1;
+    sweep.Run([&] { return Assign(&offset); });
+    Must(offset <= 0, "the first message is passed over");
+  }
+  Must(offset == 0, "no message has come");
+}
+
+void SweepCommit() {
+  int turn = 0;
+  for (Sweep sweep; sweep.Next();) {
+    // A new group, for a member that can't say farewell keeps its partitions for a while.
+    const std::string group = std::to_string(getpid()) + "." + std::to_string(++turn);
+    int64_t cursor = 0;
+    sweep.Run([&] { return Commit(group, &cursor); });
+    Must(cursor == 0 || CommittedCursor(group) == cursor, "another cursor is stored");
+  }
+}
+
+// All of them.
+
+struct Operation {
+  const char* name;
+  void (*sweep)();
+};
+void PrintTo(const Operation& operation, std::ostream* out) {
+  *out << operation.name;
+}
+const Operation kOperations[] = {
+    {"connect", SweepConnect}, {"write", SweepWrite},     {"read", SweepRead},
+    {"tables", SweepTables},   {"put", SweepPut<false>},  {"buffered_put", SweepPut<true>},
+    {"get", SweepRows<Get>},   {"scan", SweepRows<Scan>}, {"producer", SweepProducer},
+    {"send", SweepSend},       {"poll", SweepPoll},       {"commit", SweepCommit},
+};
+
+int SetUpCluster(Cluster& cluster) {
+  cluster.installRoot().Write("conf/dbclient.conf", "");
+  cluster.files().MakeFile("/read", Bytes(0));
+  const FidMsg table = cluster.tables().Create("/table", {.families = {{"f"}}});
+  cluster.tables().PutCell(table, "get", "f", "q", "value");
+  const FidMsg stream = cluster.AddStream("/stream");
+  cluster.streams().AddTopic(stream, "send", 1);
+  cluster.streams().AddTopic(stream, "poll", 1);
+  cluster.streams().Append(stream, "poll", 0, {{"", "value"}});
+  return 0;
+}
+
+class SweepTest : public testing::TestWithParam<Operation> {
+ protected:
+  static void SetUpTestSuite() {
+    // The C library keeps memory from the first of these calls on. If one fails for want of it,
+    // the process crashes.
+    int count = 0;
+    getpwuid(getuid());
+    getgrouplist("root", 0, nullptr, &count);
+    sweep::TakeStack();
+    standin = new standin::StandinProcess({.servers = 1});
+    standin->Run(+SetUpCluster);
+  }
+  static void TearDownTestSuite() { delete standin; }
+};
+
+TEST_P(SweepTest, EachPlaceFailsOnce) {
+  // Where a run succeeds all the same, only a new process comes by the same places again.
+  for (int before = -1; before < sweep::board->numFailed;) {
+    before = sweep::board->numFailed;
+    const std::string fault = sweep::RunInProcess([] {
+      if (GetParam().sweep != SweepConnect) Connect();
+      GetParam().sweep();
+    });
+    if (!fault.empty()) ADD_FAILURE() << fault;
+  }
+  EXPECT_GT(sweep::board->numFailed, sweep::chosen ? 0 : 10);
+}
+INSTANTIATE_TEST_SUITE_P(Of, SweepTest, testing::ValuesIn(kOperations),
+                         [](const auto& operation) { return operation.param.name; });
+
+}  // namespace
+}  // namespace vorl::fs
