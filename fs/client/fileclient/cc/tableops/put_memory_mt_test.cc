@@ -82,8 +82,9 @@ TEST_F(TableTest, APutWithoutMemoryIsRefusedOrStored) {
   EXPECT_GT(refused, 10);
 }
 
-// Those that it was to follow are answered before it is handed over again.
-TEST_F(TableTest, ABufferThatFindsNoMemoryToLeaveStaysLive) {
+// Its call is over by then, so nobody would send it soon. Its buffer has rows of others, too, and
+// has to wait for earlier ones with their keys.
+TEST_F(TableTest, AnUnbufferedPutWithoutMemoryIsRefusedOrSent) {
   const standin::TableOptions options = {.families = {{"f"}}};
   Inode* const table = MakeTable("/t", options);
   for (int allocation = 0, left = -1; left < 0; ++allocation) {
@@ -95,8 +96,10 @@ TEST_F(TableTest, ABufferThatFindsNoMemoryToLeaveStaysLive) {
       row.setCallBackMethod([](int, void* count) { ++*static_cast<std::atomic<int>*>(count); });
       std::vector<ApiCommonPut*> rows = {&row};
       if (flush) allocationsLeft = left;
-      apiCommonPutOrDelete(rows, table, nullptr, flush, /*shouldBlock=*/false, /*isRowMut=*/false);
+      const int err = apiCommonPutOrDelete(rows, table, nullptr, flush, /*shouldBlock=*/false,
+                                           /*isRowMut=*/false);
       if (flush) left = std::exchange(allocationsLeft, -1);
+      return err;
     };
     const std::string value = std::to_string(allocation);
     InjectIntoTables(PutProc, {.times = 2, .delayMillis = standin::Fault::Long});
@@ -105,9 +108,10 @@ TEST_F(TableTest, ABufferThatFindsNoMemoryToLeaveStaysLive) {
     put("a", value, false);
     put("b", value, false);
     left = allocation;
-    put("c", value, true);
+    const int err = put("c", value, true);
+    ASSERT_EQ(err ? ENOMEM : 0, err) << allocation;
     EndDelaysUntil(std::async([&] {
-      while (answered < 2) std::this_thread::yield();
+      while (answered < (err ? 2 : 5)) std::this_thread::yield();
     }));
     ASSERT_EQ(0, apiCommonFlushPuts(nullptr, table));
     for (const char* key : {"a", "b"}) {

@@ -12,13 +12,16 @@ namespace vorl::fs {
 
 struct DbClntPutBuffer;
 
-// For each of many keys, the last buffer that has come with it. Its owner locks.
+// Maps a row key's hash to the put buffer that was entered last with that key. Two keys with one
+// hash pass for the same. Not thread-safe: the PutBuffers that owns this map locks.
 //
-// A key is its hash, so two may pass for one. Hundreds of thousands come and go under the
-// lock, a buffer's at a time: so they lie in one array, each at its place or soon behind it.
-// That is made of spare pages, for each flush empties it, and memory that is new to the
-// process takes longer than all else that is done with a key. Empty it has none, for a process
-// may have thousands of tables open.
+// Only Reserve needs memory. A buffer has room for its keys before it is entered with them, and
+// until it has left.
+//
+// Hundreds of thousands of keys come and go under the lock, a buffer's at a time. So they lie in
+// one array, each at its place or soon behind it. The array is made of spare pages, for memory that
+// is new to the process takes longer than all else that is done with a key. Without a reservation
+// there is no array, for a process may have thousands of tables open.
 class KeyHolders {
  public:
   // Null if there is none.
@@ -26,9 +29,18 @@ class KeyHolders {
     return slots_.size() == 0 ? nullptr : slots_[PlaceOf(key)].holder;
   }
 
-  // After this, entering so many can't fail for lack of memory.
-  void MakeRoom(size_t keys) {
-    if (2 * (count_ + keys) > slots_.size()) Grow(4 * (count_ + keys));
+  // Makes room for so many keys of a buffer. `room` is for how many it has some already.
+  void Reserve(size_t keys, size_t* room) {
+    if (keys <= *room) return;
+    const size_t all = reserved_ + keys - *room;
+    if (2 * all > slots_.size()) Grow(4 * all);
+    reserved_ = all;
+    *room = keys;
+  }
+  // Takes the room of a buffer back.
+  void Release(size_t* room) {
+    reserved_ -= std::exchange(*room, 0);
+    if (reserved_ == 0) slots_ = Slots();
   }
 
   // `keys` has them by number, as an array does. Calls `before` with each other holder whose
@@ -36,23 +48,19 @@ class KeyHolders {
   template <class Keys, class Before = void (*)(DbClntPutBuffer*)>
   void Enter(
       const Keys& keys, DbClntPutBuffer* holder, Before before = [](DbClntPutBuffer*) {}) {
-    MakeRoom(keys.size());
     ForEachPlace(keys, [&](size_t place, uint64_t key) {
       Slot& slot = slots_[place];
-      if (!slot.holder) ++count_;
       if (slot.holder && slot.holder != holder) before(slot.holder);
       slot = {key, holder};
     });
   }
 
-  // Where nobody has taken its place.
+  // Removes those keys whose place no other buffer has taken.
   template <class Keys>
   void Leave(const Keys& keys, const DbClntPutBuffer* holder) {
-    if (count_ == 0) return;  // who has taken its places has left before
     ForEachPlace(keys, [&](size_t place, uint64_t) {
       if (slots_[place].holder == holder) Remove(place);
     });
-    if (count_ == 0) slots_ = Slots();
   }
 
  private:
@@ -115,11 +123,10 @@ class KeyHolders {
       slots_[std::exchange(hole, i)] = slots_[i];
     }
     slots_[hole].holder = nullptr;
-    --count_;
   }
 
-  Slots slots_;  // a power of two, at most half full, and less after it has grown
-  size_t count_ = 0;
+  Slots slots_;  // a power of two, at most half of them reserved, and fewer after it has grown
+  size_t reserved_ = 0;
 };
 
 }  // namespace vorl::fs

@@ -15,6 +15,7 @@ TEST(KeyHolders, AreThoseOfAPlainMap) {
   std::mt19937 random(1);
   char buffers[8];  // never looked into
   std::vector<uint64_t> keysOf[std::size(buffers)];
+  size_t roomOf[std::size(buffers)] = {};
   KeyHolders holders;
   std::map<uint64_t, DbClntPutBuffer*> expected;
   const auto key = [&] {  // many want the same place, some of them the last one
@@ -27,6 +28,7 @@ TEST(KeyHolders, AreThoseOfAPlainMap) {
     std::vector<uint64_t>& keys = keysOf[i];
     if (keys.empty()) {
       for (int more = random() % 200; more > 0; --more) keys.push_back(key());
+      for (const size_t part : {keys.size() / 2, keys.size()}) holders.Reserve(part, &roomOf[i]);
       std::vector<DbClntPutBuffer*> before, expectedBefore;
       holders.Enter(keys, buffer, [&](DbClntPutBuffer* other) { before.push_back(other); });
       for (const uint64_t k : keys) {
@@ -36,6 +38,7 @@ TEST(KeyHolders, AreThoseOfAPlainMap) {
       ASSERT_EQ(expectedBefore, before);
     } else {
       holders.Leave(keys, buffer);
+      holders.Release(&roomOf[i]);
       for (const uint64_t k : std::exchange(keys, {})) {
         if (expected[k] == buffer) expected[k] = nullptr;
       }
@@ -47,15 +50,13 @@ TEST(KeyHolders, AreThoseOfAPlainMap) {
   }
 }
 
-TEST(KeyHolders, HaveNoMemoryWhenEmpty) {
+TEST(KeyHolders, HaveNoMemoryWithoutAReservation) {
   FreeSparePages();
   const size_t before = mallinfo2().uordblks;
   KeyHolders holders;
-  const std::vector<uint64_t> keys = {1, 2, 3};
-  char buffers[2];
-  for (char& b : buffers) holders.Enter(keys, reinterpret_cast<DbClntPutBuffer*>(&b));
-  holders.Leave(keys, reinterpret_cast<DbClntPutBuffer*>(&buffers[1]));
-  holders.Leave(keys, reinterpret_cast<DbClntPutBuffer*>(&buffers[0]));
+  size_t rooms[2] = {};
+  for (size_t& room : rooms) holders.Reserve(10'000, &room);
+  for (size_t& room : rooms) holders.Release(&room);
   FreeSparePages();
   EXPECT_LT(mallinfo2().uordblks, before + 1000);
 }

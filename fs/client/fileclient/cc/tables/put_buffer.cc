@@ -332,6 +332,7 @@ bool DbClntPutBuffer::shouldFlush(uint64_t needed, size_t descriptor, bool encod
 void DbClntPutBuffer::MakeRoom(std::span<ApiCommonPut* const> more) {
   const size_t needed = rows.size() + more.size();
   if (needed > rows.capacity()) rows.reserve(std::max(needed, 2 * rows.capacity()));
+  followers.reserve(rows.capacity());
   if (!isGateway) return;
   for (ApiCommonPut* row : more) {
     const uint64_t stream = row->getARow()->streamId;

@@ -49,7 +49,7 @@ struct DbClntPutBuffer final : WriteBuffer {
 
   // Whether a row of this size, kind and caller has to go into another.
   bool shouldFlush(uint64_t needed, size_t descriptor, bool encodedElsewhere) const;
-  // After this, adding these can't fail for lack of memory.
+  // After this, adding these can't fail for lack of memory, nor noting followers.
   void MakeRoom(std::span<ApiCommonPut* const> more);
   void AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits);
 
@@ -66,7 +66,10 @@ struct DbClntPutBuffer final : WriteBuffer {
   TabletRef tablet;
   std::string startKey;
   std::string endKey;
-  std::string feed;     // in a stream: what its keys begin with, if they are a feed's
+  std::string feed;  // in a stream: what its keys begin with, if they are a feed's
+  // For how many keys it has room in the maps of its PutBuffers.
+  size_t roomUnderWay = 0;
+  size_t roomInShared = 0;
   uint64_t number = 0;  // rises with the buffers of a table
   uint64_t ctime = 0;   // steady ms
 
@@ -79,7 +82,8 @@ struct DbClntPutBuffer final : WriteBuffer {
   State state = Live;
   bool started = false;      // the pool has it
   bool sharesRange = false;  // with those of other users
-  // Younger ones with a key of its own, until it is answered; and how many it is behind.
+  // Younger ones with a key of its own, until it is answered; and how many it is behind. Each
+  // follower has taken the place of a key, so there are never more than rows.
   std::vector<DbClntPutBuffer*> followers;
   int numBefore = 0;
   ServerName behindAt = NoServer;  // where PutBuffers counts it while it waits for them

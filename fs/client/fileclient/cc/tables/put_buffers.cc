@@ -63,12 +63,6 @@ void TellIfSlow(const SlowOperation& timer, const char* what, Inode* table) {
   }
 }
 
-template <class HandOver>
-void OrWait(Inode* table, HandOver handOver) {
-  if (CodeOf([&] { return handOver(), 0; }) == 0) return;
-  GTRACE(Client, ERROR, "No memory to flush table %s; its rows wait", table->name());
-}
-
 // The oldest wanted one that is younger than `after`, but not than `last`. Null if there is none.
 template <class ByAge, class Condition>
 auto NextOf(const ByAge& live, const ByAge& inFlight, uint64_t after, uint64_t last,
@@ -264,7 +258,9 @@ void PutBuffers::JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
   if (!others) return;
   buffer->sharesRange = true;
   for (const Buffer& other : *others) {
-    if (!other->sharesRange) sharedKeys_.Enter(other->keys(), other.get());
+    if (other->sharesRange) continue;
+    sharedKeys_.Reserve(other->rows.capacity(), &other->roomInShared);
+    sharedKeys_.Enter(other->keys(), other.get());
     other->sharesRange = true;
   }
   HandOverOthersWithLocked(keyHash, buffer->creds.uid());
@@ -278,7 +274,9 @@ void PutBuffers::HandOverOthersWithLocked(uint64_t keyHash, uid_t uid) {
 void PutBuffers::MakeRoomLocked(const Buffer& buffer, std::span<ApiCommonPut* const> rows,
                                 PutCall* call) {
   buffer->MakeRoom(rows);
-  if (buffer->sharesRange) sharedKeys_.MakeRoom(1);
+  const size_t keys = buffer->rows.capacity();
+  if (buffer->feed.empty()) keysUnderWay_.Reserve(keys, &buffer->roomUnderWay);
+  if (buffer->sharesRange) sharedKeys_.Reserve(keys, &buffer->roomInShared);
   if (!call) return;
   const auto isBuffer = [&](const PutCall::Touched& t) { return t.buffer == buffer; };
   if (std::none_of(call->buffers.rbegin(), call->buffers.rend(), isBuffer)) {
@@ -382,7 +380,7 @@ void PutBuffers::StartFollowerLocked(DbClntPutBuffer* buffer) {
 void PutBuffers::HandOverLocked(Buffer buffer) {
   if (buffer->state != DbClntPutBuffer::Live) return;
   if (!buffer->feed.empty()) {
-    const std::deque<Buffer> feed = feeds_[buffer->feed];
+    const std::deque<Buffer>& feed = feeds_[buffer->feed];
     for (auto older = feed.begin(); *older != buffer; ++older) HandOverLocked(*older);
   }
   GTRACE(Client, DEBUG, "Removing from putbufMap for table %s: startKey %s, endKey %s",
@@ -393,6 +391,7 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
     ++buffer->numBefore;
   });
   if (buffer->sharesRange) sharedKeys_.Leave(buffer->keys(), buffer.get());
+  sharedKeys_.Release(&buffer->roomInShared);
   std::vector<Buffer>* const range = putbufMap_.Lookup(buffer->startKey);
   std::erase(*range, buffer);
   if (range->empty()) putbufMap_.Remove(buffer->startKey, buffer->endKey);
@@ -410,11 +409,6 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   }
 }
 
-// One that finds no memory stays live.
-void PutBuffers::TryHandOverLocked(const Buffer& buffer) {
-  OrWait(table_, [&] { HandOverLocked(buffer); });
-}
-
 // The next of a feed waits for the callbacks of the last, so that these come in order,
 // too; but not while a callback waits.
 void PutBuffers::StartFeedLocked(const std::string& name) {
@@ -427,15 +421,13 @@ void PutBuffers::StartFeedLocked(const std::string& name) {
   }
 }
 
-// Answers those that were live.
+// Each takes only older ones along, so the next is still there.
 template <class Condition>
-std::vector<PutBuffers::Buffer> PutBuffers::HandOverAllLocked(Condition condition) {
-  std::vector<Buffer> buffers;
-  for (const auto& [number, buffer] : live_) {
-    if (condition(*buffer)) buffers.push_back(buffer);
+void PutBuffers::HandOverAllLocked(Condition condition) {
+  for (auto next = live_.begin(); next != live_.end();) {
+    const Buffer& buffer = (next++)->second;
+    if (condition(*buffer)) HandOverLocked(buffer);
   }
-  for (const Buffer& buffer : buffers) HandOverLocked(buffer);
-  return buffers;
 }
 
 template <class Condition>
@@ -446,8 +438,7 @@ void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition do
     for (const auto& [name, buffers] : feeds_) StartFeedLocked(name);
   }
   WriteQueue::BlockingScope blocking;
-  // Nothing tells that there is memory again, and not every writer is told of room. So each
-  // waiting thread also looks by itself.
+  // Not every writer is told of room, so each also looks by itself.
   while (!changed->wait_for(lock, std::chrono::milliseconds(100), done)) continue;
   waitingCallbacks_ -= inCallback;
 }
@@ -455,16 +446,13 @@ void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition do
 void PutBuffers::WaitFor(Lock& lock, std::span<const Buffer> buffers) {
   const auto enough = callbackDepth > 0 ? DbClntPutBuffer::Answered : DbClntPutBuffer::Done;
   for (const Buffer& buffer : buffers) {
-    Wait(lock, &buffer->progress, [&] {
-      TryHandOverLocked(buffer);  // it may have found no memory before
-      return buffer->state >= enough;
-    });
+    Wait(lock, &buffer->progress, [&] { return buffer->state >= enough; });
   }
 }
 
 int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
   Lock lock(mtx_);
-  for (const PutCall::Touched& touched : call.buffers) TryHandOverLocked(touched.buffer);
+  for (const PutCall::Touched& touched : call.buffers) HandOverLocked(touched.buffer);
   if (!call.blocks) return 0;
   // Until then the rows are the buffers', whatever memory there is.
   for (const PutCall::Touched& touched : call.buffers) WaitFor(lock, {&touched.buffer, 1});
@@ -477,9 +465,7 @@ int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
 void PutBuffers::FlushRange(std::string_view key) {
   Lock lock(mtx_);
   const uint64_t last = numbers_;
-  OrWait(table_, [&] {
-    while (const auto* range = putbufMap_.Lookup(key)) HandOverLocked(range->front());
-  });
+  while (const auto* range = putbufMap_.Lookup(key)) HandOverLocked(range->front());
   const auto holdsKey = [key](const DbClntPutBuffer& buffer) {
     return RangeHolds(buffer.startKey, buffer.endKey, key);
   };
@@ -498,7 +484,7 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
   GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, numPutBuffers = %lld",
          table_->name(), inFlight_.size());
   const uint64_t last = numbers_;
-  OrWait(table_, [&] { HandOverAllLocked([](const DbClntPutBuffer&) { return true; }); });
+  HandOverAllLocked([](const DbClntPutBuffer&) { return true; });
   Buffer next;
   for (uint64_t done = 0; (next = NextOf(live_, inFlight_, done, last, MeetsRange(start, end)));
        done = next->number) {
@@ -521,15 +507,20 @@ int PutBuffers::FlushPutBuffers(uint64_t streamId) {
   Lock lock(mtx_);
   GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, streamId = %lld", table_->name(),
          streamId);
-  const std::vector<Buffer> wereLive = HandOverAllLocked(isOfStream);
   std::vector<Buffer> buffers;
-  for (const auto& [number, buffer] : inFlight_) {
-    if (isOfStream(*buffer)) buffers.push_back(buffer);
+  for (const ByAge* some : {&inFlight_, &live_}) {
+    for (const auto& [number, buffer] : *some) {
+      if (isOfStream(*buffer)) buffers.push_back(buffer);
+    }
   }
+  const auto wereLive = std::find_if(buffers.begin(), buffers.end(), [](const Buffer& buffer) {
+    return buffer->state == DbClntPutBuffer::Live;
+  });
+  std::for_each(wereLive, buffers.end(), [this](const Buffer& buffer) { HandOverLocked(buffer); });
   WaitFor(lock, buffers);
-  for (const Buffer& buffer : wereLive) {
-    if (buffer->flushError) return buffer->flushError;
-  }
+  const auto failed = std::find_if(wereLive, buffers.end(),
+                                   [](const Buffer& buffer) { return buffer->flushError; });
+  if (failed != buffers.end()) return (*failed)->flushError;
   return 0;
 }
 
@@ -537,7 +528,7 @@ void PutBuffers::HandOverOlderThan(uint64_t millis) {
   Lock lock(mtx_);
   const uint64_t now = Clock::Get().SteadyMillis();
   const auto isOld = [&](const DbClntPutBuffer& buffer) { return now - buffer.ctime >= millis; };
-  OrWait(table_, [&] { HandOverAllLocked(isOld); });
+  HandOverAllLocked(isOld);
 }
 
 void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
@@ -552,10 +543,9 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
   if (unflushedPutBytes_ + flushedPutBytes_ == 0) UnsentData::Note(UnsentData::Tables, false);
   if (!buffer->feed.empty()) StartFeedLocked(buffer->feed);
   keysUnderWay_.Leave(buffer->keys(), buffer);
+  keysUnderWay_.Release(&buffer->roomUnderWay);
   for (DbClntPutBuffer* follower : buffer->followers) {
-    // One that is still live found no memory to be handed over.
-    if (--follower->numBefore > 0 || follower->state == DbClntPutBuffer::Live) continue;
-    StartFollowerLocked(follower);
+    if (--follower->numBefore == 0) StartFollowerLocked(follower);
   }
   buffer->progress.notify_all();
   // An answer makes room for one more buffer, which one writer fills. If all were woken each

@@ -39,10 +39,11 @@ struct PutCall {
 //   PutRow -> a live buffer -> handed over -> the writer pool -> answered -> called back
 //
 // A buffer is handed over when it is full, old, the largest of too many, or asked for.
-// Handing over never waits. Buffers travel side by side, but rows of one key in the order in
-// which they were put: a key is in one live buffer only, and a buffer leaves once all are
-// answered that were handed over before it with a key of its own. So nobody waits in a
-// circle. The buffers of one feed of a stream leave one at a time, oldest first.
+// Handing over never waits, and needs no memory: a row that is taken can leave. Buffers travel side
+// by side, but rows of one key in the order in which they were put: a key is in one live buffer
+// only, and a buffer leaves once all are answered that were handed over before it with a key of its
+// own. So nobody waits in a circle. The buffers of one feed of a stream leave one at a time, oldest
+// first.
 //
 // A wait is for the buffers that existed when it began, and their callbacks. Inside a
 // callback it ends with their answers, for one of them may be the caller's own.
@@ -87,7 +88,7 @@ class PutBuffers {
   // Sends and waits for the rows of one stream of rows that were encoded elsewhere. The first
   // error of those buffers that hadn't left yet.
   int FlushPutBuffers(uint64_t streamId);
-  // Waits for nothing. What finds no memory stays for the next time.
+  // Waits for nothing.
   void HandOverOlderThan(uint64_t millis);
 
   // For the buffers.
@@ -126,7 +127,8 @@ class PutBuffers {
   const Buffer* InsertLocked(Buffer buffer, uint64_t keyHash);
   void JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash);
   void HandOverOthersWithLocked(uint64_t keyHash, uid_t uid);
-  // Without memory a table stays as it is, and the caller keeps his rows.
+  // For these rows to be added, and to leave. Without memory the table stays as it is, and the
+  // caller keeps them.
   void MakeRoomLocked(const Buffer& buffer, std::span<ApiCommonPut* const> rows, PutCall* call);
   void AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call);
   void CheckMemoryLimits(Lock& lock);
@@ -138,9 +140,8 @@ class PutBuffers {
   void StartFollowerLocked(DbClntPutBuffer* buffer);
 
   void HandOverLocked(Buffer buffer);
-  void TryHandOverLocked(const Buffer& buffer);
   template <class Condition>
-  std::vector<Buffer> HandOverAllLocked(Condition condition);
+  void HandOverAllLocked(Condition condition);
   void StartFeedLocked(const std::string& feed);
   template <class Condition>
   void Wait(Lock& lock, std::condition_variable* changed, Condition done);

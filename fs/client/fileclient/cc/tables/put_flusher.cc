@@ -1,8 +1,6 @@
 #include "fs/client/fileclient/cc/tables/put_flusher.h"
 
 #include <algorithm>
-#include <chrono>
-#include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
@@ -40,14 +38,15 @@ void ClusterClient::FinishPuts() {
 
 template <class Work>
 void PutFlusher::ForEachTable(Work work) {
-  std::vector<Inode*> tables;
-  {
-    Hold hold(mtx_);
-    for (const auto& [table, buffers] : buffersOf_) table->iTab()->Pin(tables.emplace_back(table));
-  }
-  for (Inode* table : tables) {
+  std::unique_lock<std::mutex> lock(mtx_);
+  for (auto next = buffersOf_.begin(); next != buffersOf_.end();) {
+    Inode* const table = next->first;
+    table->iTab()->Pin(table);
+    lock.unlock();
     work(table->table().puts());
     table->iTab()->Unpin(table);
+    lock.lock();
+    next = buffersOf_.upper_bound(table);
   }
 }
 
@@ -107,9 +106,7 @@ void PutFlusher::Finish() {
     lock.unlock();
     ForEachTable([](PutBuffers& puts) { puts.HandOverOlderThan(0); });
     lock.lock();
-    // One that found no memory is handed over later.
-    changed_.wait_for(lock, std::chrono::milliseconds(100),
-                      [&] { return pins_ == 0 || begun_ != seen; });
+    changed_.wait(lock, [&] { return pins_ == 0 || begun_ != seen; });
   }
 }
 
