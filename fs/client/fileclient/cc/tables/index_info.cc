@@ -65,7 +65,7 @@ void IndexInfoCache::UpdateIndexInfoCache(uid_t user, const TableReplicaListResp
 }
 
 void IndexInfoCache::StoreLocked(uid_t user, const TableReplicaListResponse& reply) {
-  std::vector<Index>& list = userIdToIndexes_[user];
+  std::vector<Index> list;  // kept only if it is whole
   for (const TableReplicaDesc& replica : reply.replicas()) {
     if (!replica.has_siinfo()) continue;
     Index& index = indexIdToInfo_[replica.idx()];
@@ -77,6 +77,7 @@ void IndexInfoCache::StoreLocked(uid_t user, const TableReplicaListResponse& rep
   }
   GTRACE(Inode, DEBUG, "%d index entries cached for user %u and fid %llu.%llu.%llu", list.size(),
          user, FID_ARGS(table_->primaryFid()));
+  userIdToIndexes_[user] = std::move(list);
 }
 
 void IndexInfoCache::ClearCachedIndexInfo() {

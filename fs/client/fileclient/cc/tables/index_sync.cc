@@ -94,6 +94,12 @@ TabletSyncStateTracker::State TabletSyncStateTracker::BeginCheckIfDue(uint64_t n
   return state_;
 }
 
+// For a check that has found no memory. The next one begins as soon as it can.
+void TabletSyncStateTracker::GiveCheckUp() {
+  Hold hold(mtx_);
+  if (state_ == Checking) EndLocked(shouldAbort_ ? Aborted : Waiting);
+}
+
 // True if it is to be checked again.
 bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
   TabletBucketReplTimeRequest request;
@@ -135,14 +141,29 @@ bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
   return true;
 }
 
-void IndexSyncTrackers::StartCheck(const Tracker& tracker) {
-  const ServerOfCid server = {tracker->table_->iTab()->client(), tracker->tablet_->fid.cid()};
-  StartOnPool({.server = server, .user = tracker->user_}, [this, tracker]() mutable {
-    GTRACE(Client, DEBUG, "CheckTabletSyncState op %p", tracker.get());
-    bool again = true;
-    CodeOf([&] { return again = tracker->CheckTabletSyncState(closing_), 0; });
-    CheckEnded(std::move(tracker), again);
-  });
+void IndexSyncTrackers::StartCheck(Trackers::iterator place) {
+  const TabletSyncStateTracker& tracker = **place;
+  const ServerOfCid server = {tracker.table_->iTab()->client(), tracker.tablet_->fid.cid()};
+  StartOnPool({.server = server, .user = tracker.user_}, [this, place] { Check(place); });
+}
+
+// On the pool. The tracker is in checking_ until its end.
+void IndexSyncTrackers::Check(Trackers::iterator place) {
+  const Tracker tracker = *place;
+  GTRACE(Client, DEBUG, "CheckTabletSyncState op %p", tracker.get());
+  bool again = true;
+  if (CodeOf([&] { return again = tracker->CheckTabletSyncState(closing_), 0; })) {
+    tracker->GiveCheckUp();
+  }
+  if (!again) tracker->table_->iTab()->Unpin(tracker->table_);
+  Hold hold(shared.availMtx);
+  if (again) {
+    waiting_.splice(waiting_.end(), checking_, place);
+    ++shared.numEnqueuedTrackers;
+  } else {
+    checking_.erase(place);
+  }
+  if (checking_.empty() && closing_) shared.availCv.notify_all();
 }
 
 void IndexSyncTrackers::EnqueueTabletSyncStateTracker(Tracker tracker, bool waitIfQueueFull) {
@@ -166,9 +187,9 @@ void IndexSyncTrackers::EnqueueTabletSyncStateTracker(Tracker tracker, bool wait
     tracker->EndLocked(TabletSyncStateTracker::Aborted);
     return;
   }
-  if (!tracker->BeginWaiting()) return;
+  waiting_.push_back(tracker);  // needs memory, so it comes first
+  if (!tracker->BeginWaiting()) return waiting_.pop_back();
   tracker->table_->iTab()->Pin(tracker->table_);
-  waiting_.push_back(std::move(tracker));
   ++shared.numEnqueuedTrackers;
   thread_.Wake();
 }
@@ -176,33 +197,27 @@ void IndexSyncTrackers::EnqueueTabletSyncStateTracker(Tracker tracker, bool wait
 // Has those checked that are due, and drops those that have ended.
 void IndexSyncTrackers::Pass() {
   const uint64_t now = Clock::Get().SteadyMillis();
-  std::vector<Inode*> pinned;
+  Trackers ended;
   {
     Hold hold(shared.availMtx);
-    shared.numEnqueuedTrackers -= std::erase_if(waiting_, [&](const Tracker& tracker) {
-      if (closing_) tracker->Abort();
-      const auto state = tracker->BeginCheckIfDue(now);
-      if (state == TabletSyncStateTracker::Checking) {
-        ++checking_;
-        StartCheck(tracker);
-      } else if (state != TabletSyncStateTracker::Waiting) {
-        pinned.push_back(tracker->table_);
+    for (auto next = waiting_.begin(); next != waiting_.end();) {
+      const auto place = next++;
+      if (closing_) (*place)->Abort();
+      const auto state = (*place)->BeginCheckIfDue(now);
+      if (state == TabletSyncStateTracker::Waiting) continue;
+      if (state != TabletSyncStateTracker::Checking) {
+        ended.splice(ended.end(), waiting_, place);
+      } else if (CodeOf([&] { return StartCheck(place), 0; }) == 0) {
+        checking_.splice(checking_.end(), waiting_, place);  // its check needs the lock to end
+      } else {
+        (*place)->GiveCheckUp();
+        continue;
       }
-      return state != TabletSyncStateTracker::Waiting;
-    });
+      --shared.numEnqueuedTrackers;
+    }
     shared.availCv.notify_all();
   }
-  for (Inode* table : pinned) table->iTab()->Unpin(table);
-}
-
-void IndexSyncTrackers::CheckEnded(Tracker tracker, bool again) {
-  if (!again) tracker->table_->iTab()->Unpin(tracker->table_);
-  Hold hold(shared.availMtx);
-  if (again) {
-    waiting_.push_back(std::move(tracker));
-    ++shared.numEnqueuedTrackers;
-  }
-  if (--checking_ == 0 && closing_) shared.availCv.notify_all();
+  for (const Tracker& tracker : ended) tracker->table_->iTab()->Unpin(tracker->table_);
 }
 
 void IndexSyncTrackers::Finish() {
@@ -212,7 +227,7 @@ void IndexSyncTrackers::Finish() {
     WriteQueue::BlockingScope blocking;
     Lock lock(shared.availMtx);
     shared.availCv.notify_all();
-    shared.availCv.wait(lock, [this] { return checking_ == 0; });
+    shared.availCv.wait(lock, [this] { return checking_.empty(); });
   }
   Pass();
 }

@@ -3,10 +3,10 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <string>
-#include <vector>
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/core/client_thread.h"
@@ -49,6 +49,7 @@ class TabletSyncStateTracker {
   bool BeginWaiting();
   State BeginCheckIfDue(uint64_t now);
   bool CheckTabletSyncState(bool closing);
+  void GiveCheckUp();
   void EndLocked(State end);
 
   Inode* const table_;
@@ -81,12 +82,15 @@ class IndexSyncTrackers {
   void Finish();
 
  private:
-  void Pass();
-  void StartCheck(const Tracker& tracker);
-  void CheckEnded(Tracker tracker, bool again);
+  using Trackers = std::list<Tracker>;
 
-  std::vector<Tracker> waiting_;  // guarded by the shared lock, as the next
-  int checking_ = 0;
+  void Pass();
+  void StartCheck(Trackers::iterator place);
+  void Check(Trackers::iterator place);
+
+  // Guarded by the shared lock. A tracker goes from one to the other and back without memory.
+  Trackers waiting_;
+  Trackers checking_;
   std::atomic<bool> closing_{false};
   ClientThread thread_;
 };

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <list>
@@ -11,6 +12,14 @@
 #include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
 #include "fs/common/eventually_testing.h"
+#include "fs/common/replaced_new_testing.h"
+
+// One allocation of the library's threads fails, once so many have succeeded.
+static std::atomic<int> allocationsLeft = -1;
+static void* AllocateIfAllowed(size_t size) {
+  const bool fails = allocationsLeft >= 0 && IsLibraryThread() && allocationsLeft-- == 0;
+  return fails ? nullptr : malloc(size);
+}
 
 namespace vorl::fs {
 namespace {
@@ -262,6 +271,19 @@ TEST_F(IndexSync, TheClientsEndAbortsAll) {
   EndClient();
   for (const Tracker& tracker : {waiting, fresh}) tracker->Abort();
   EXPECT_TRUE(fresh->IsAborted());
+}
+
+// The client's end, too, comes whichever allocation has failed.
+TEST_F(IndexSync, ATrackerEndsThoughItsCheckFindsNoMemory) {
+  for (int allocation = 0, left = -1; left < 0; ++allocation) {
+    allocationsLeft = allocation;
+    const Tracker tracker = Track("", INT64_MIN);
+    EXPECT_TRUE(Eventually([&] {
+      clock().Advance(100);
+      return tracker->IsDone() || tracker->IsAborted();
+    })) << allocation;
+    left = allocationsLeft.exchange(-1);
+  }
 }
 
 TEST_F(IndexSync, ChecksThatAreQueuedAtTheEndAreNotSent) {

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
 namespace {
@@ -36,7 +37,7 @@ Inode* ClusterClient::OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr,
   }
   GTRACE(Client, DEBUG, "OpenTableWithFid for %s table %llu.%llu.%llu",
          fattr->filesubType == FSTKvTable ? "primary" : "index", FID_ARGS(table));
-  if ((*err = inode->table().UseCachedOrGetSchema())) {
+  if ((*err = CodeOf([&] { return inode->table().UseCachedOrGetSchema(); }))) {
     GTRACE(Client, ERROR,
            "Failed to update schema information for table fid = %llu.%llu.%llu, error = %lld",
            FID_ARGS(table), *err);
@@ -62,7 +63,11 @@ Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
       return nullptr;
     }
     if (Inode* const inode = OpenTableWithFid(&fid, &fattr, err)) {
-      inode->SetName(std::string_view(path).substr(0, LongestName));
+      const std::string_view name = std::string_view(path).substr(0, LongestName);
+      if ((*err = CodeOf([&] { return inode->SetName(name), 0; }))) {
+        Close(inode, /*flush=*/false);
+        return nullptr;
+      }
       GTRACE(Client, DEBUG, "-- Exit OpenTable -- %s, allocated inode %p", path, inode);
       return inode;
     }

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tables/tablet_lookup.h"
 #include "fs/common/clock.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/dbserver.pb.h"
 
@@ -79,7 +80,7 @@ int PrefetchedTabletMap::GetFullTabletMap(std::string_view startKey, std::string
   fetching_ = true;
   clearedMeanwhile_ = false;
   lock.unlock();
-  const int err = Fetch(&map);
+  const int err = CodeOf([&] { return Fetch(&map); });
   lock.lock();
   // What made somebody clear it may have come after the first page.
   SetLocked(err || clearedMeanwhile_ ? nullptr : map);
