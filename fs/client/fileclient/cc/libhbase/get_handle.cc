@@ -1,14 +1,8 @@
 #include "fs/client/fileclient/cc/libhbase/get_handle.h"
 
-#include <algorithm>
-#include <cstdlib>
 #include <vector>
 
-#include "fs/client/fileclient/cc/data/writequeue.h"
-#include "fs/client/fileclient/cc/tableops/api_common.h"
-#include "fs/client/fileclient/cc/tableops/reads.h"
-#include "fs/client/fileclient/cc/tables/replaced_table.h"
-#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/client/fileclient/cc/libhbase/get_group.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
@@ -23,45 +17,6 @@ constexpr auto ThisFile = TraceFile::LibhbaseGetHandle;
 VoduZOGetHandle::VoduZOGetHandle(std::string_view rowKey) : RowOpHandle(VDB_OPERATION_TYPE::GET) {
   vorlGet.rowKey = StringRef(rowKey);
   vorlGet.rc.setMaxVersions = true;
-}
-
-// Gets of one table that go on together, in the order of their sends. It deletes itself.
-class VoduZOGetHandle::Group final : public ClientAsyncHandle {
- public:
-  // `tablet` is null if it isn't known.
-  explicit Group(std::vector<VoduZOGetHandle*>&& gets, TabletRef tablet = nullptr,
-                 bool isSplit = true)
-      : gets_(std::move(gets)), tablet_(std::move(tablet)), isSplit_(isSplit) {}
-
-  ServerName Server() override;
-  void doWork() override;
-  // Makes a group for each tablet that is known, and one for all others. Each is queued for
-  // its server, but the first runs here if it can.
-  static void Split(const std::vector<VoduZOGetHandle*>& gets, const WorkItem& whole);
-
- private:
-  struct Part {
-    TabletRef tablet;
-    std::vector<VoduZOGetHandle*> gets = {};
-    Group* group = nullptr;
-  };
-  static std::vector<Part> FindParts(const std::vector<VoduZOGetHandle*>& gets);
-
-  ~Group() = default;
-
-  TabletCache& tablets() const { return gets_.front()->vdbInode->inode->table().tablets(); }
-  int KeepOneTablet();
-  void PutBackAllButFirst();
-
-  std::vector<VoduZOGetHandle*> gets_;
-  const TabletRef tablet_;
-  const bool isSplit_;
-};
-
-ServerName VoduZOGetHandle::Group::Server() {
-  if (!isSplit_) return NoServer;
-  if (!tablet_) return tablets().ServerOf(gets_.front()->key());
-  return ServerOfCid{gets_.front()->vdbInode->inode->iTab()->client(), tablet_->fid.cid()}();
 }
 
 void VoduZOGetHandle::doWork() {
@@ -84,90 +39,6 @@ void VoduZOGetHandle::doWork() {
   Group::Split(gets, *this);
 }
 
-// Without memory for the groups, all fail.
-void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets,
-                                   const WorkItem& whole) {
-  std::vector<Part> parts;
-  const int err = CodeOf([&] {
-    parts = FindParts(gets);
-    for (Part& part : parts) part.group = new Group(std::move(part.gets), part.tablet);
-    return 0;
-  });
-  if (err) {
-    for (Part& part : parts) delete part.group;
-    for (VoduZOGetHandle* get : gets) get->GiveUp(err);
-    return;
-  }
-  for (size_t i = 1; i < parts.size(); ++i) WorkerPool::PutBack(parts[i].group, whole);
-  Group* const first = parts[0].group;
-  parts.clear();
-  if (WorkerPool::BeginPart(first, whole)) first->doWork();
-}
-
-std::vector<VoduZOGetHandle::Group::Part> VoduZOGetHandle::Group::FindParts(
-    const std::vector<VoduZOGetHandle*>& gets) {
-  TabletCache& tablets = gets.front()->vdbInode->inode->table().tablets();
-  std::vector<Part> parts;
-  for (VoduZOGetHandle* get : gets) {
-    const auto isItsOwn = [get](const Part& part) {
-      return part.tablet && part.tablet->Holds(get->key());
-    };
-    auto part = std::find_if(parts.begin(), parts.end(), isItsOwn);
-    if (part == parts.end()) {
-      TabletRef tablet = tablets.FindCached(get->key());
-      if (!tablet)
-        part = std::find_if(parts.begin(), parts.end(), [](auto& p) { return !p.tablet; });
-      if (part == parts.end()) part = parts.insert(part, {std::move(tablet)});
-    }
-    part->gets.push_back(get);
-  }
-  return parts;
-}
-
-void VoduZOGetHandle::Group::doWork() {
-  if (!isSplit_) {
-    Split(gets_, *this);
-    return delete this;
-  }
-  int err = !tablet_ && gets_.size() > 1 ? CodeOf([this] { return KeepOneTablet(); }) : 0;
-  for (VoduZOGetHandle* get : gets_) get->EndWaiting();
-  if (!err) err = Read(gets_);
-  if (err && gets_.size() > 1) {
-    PutBackAllButFirst();
-    err = Read(gets_);
-  }
-  if (err) gets_.front()->Fail(err);
-  // How long the callbacks take says nothing of the server.
-  WorkerPool::GoOn(NoServer);
-  for (VoduZOGetHandle* get : gets_) get->RetryOrComplete();
-  delete this;
-}
-
-// Those of others, which weren't known before, go their own way.
-int VoduZOGetHandle::Group::KeepOneTablet() {
-  const ConnectionUser user(*gets_.front()->vdbInode->connection);
-  if (user.error()) return user.error();
-  TabletRef tablet;
-  if (const int err = tablets().GetTabletEntry(gets_.front()->key(), &tablet)) return std::abs(err);
-  const auto others =
-      std::stable_partition(gets_.begin() + 1, gets_.end(),
-                            [&](VoduZOGetHandle* get) { return tablet->Holds(get->key()); });
-  if (others == gets_.end()) return 0;
-  WorkerPool::PutBack(new Group({others, gets_.end()}, nullptr, /*isSplit=*/false), *this);
-  gets_.erase(others, gets_.end());
-  return 0;
-}
-
-// After a failure each runs alone, so that a bad row fails only its own get.
-void VoduZOGetHandle::Group::PutBackAllButFirst() {
-  for (size_t i = 1; i < gets_.size(); ++i) {
-    Group* alone = nullptr;
-    const int err = CodeOf([&] { return alone = new Group({gets_[i]}), 0; });
-    err ? gets_[i]->GiveUp(err) : WorkerPool::PutBack(alone, *this);
-  }
-  gets_.resize(1);
-}
-
 void VoduZOGetHandle::GiveUp(int err) {
   EndWaiting();
   Fail(err);
@@ -179,43 +50,6 @@ void VoduZOGetHandle::Fail(int err) {
          vdbInode->name, STRERROR(err), err);
   status_ = err;
   result_.reset();
-}
-
-// A failure leaves no results.
-int VoduZOGetHandle::Read(std::span<VoduZOGetHandle* const> gets) {
-  const int err = CodeOf([&] { return ReadRows(gets); });
-  if (!err) return 0;
-  for (VoduZOGetHandle* get : gets) {
-    get->vorlGet.result.reset();
-    get->result_.reset();
-  }
-  return err;
-}
-
-// They hold one entry, and so are of one connection. After 0 each has its outcome.
-int VoduZOGetHandle::ReadRows(std::span<VoduZOGetHandle* const> gets) {
-  const CachedTable& table = gets.front()->vdbInode;
-  const ConnectionUser user(*table->connection);
-  if (user.error()) return user.error();
-
-  // Neighbours share a request while their keys lie in one tablet.
-  std::vector<ApiCommonGet*> byKey;
-  byKey.reserve(gets.size());
-  for (VoduZOGetHandle* get : gets) byKey.push_back(&get->vorlGet);
-  std::sort(byKey.begin(), byKey.end(), [](ApiCommonGet* a, ApiCommonGet* b) {
-    return static_cast<VorlCGet*>(a)->rowKey < static_cast<VorlCGet*>(b)->rowKey;
-  });
-  if (const int err = apiCommonGet(byKey, /*shouldFlush=*/true, table->inode,
-                                   table->connection->clusterClient, nullptr, false)) {
-    return std::abs(JudgeTableError(table->inode, err));
-  }
-
-  Arena* const arenas = byKey.front()->getAllocator();
-  byKey.front()->setAllocator(0);
-  const std::shared_ptr<Arena> reply(arenas, apiCommonFreeArenas);
-  VorlCResult::FamilyNames names;
-  for (VoduZOGetHandle* get : gets) get->TakeRow(reply, &names);
-  return 0;
 }
 
 void VoduZOGetHandle::TakeRow(const std::shared_ptr<Arena>& reply,

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <span>
-
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 
@@ -22,11 +20,9 @@ class VoduZOGetHandle final : public RowOpHandle {
   VorlCGet vorlGet;
 
  private:
-  class Group;
+  class Group;  // get_group.h
 
   std::string_view key() const { return vorlGet.rowKey.view(); }
-  static int Read(std::span<VoduZOGetHandle* const> gets);
-  static int ReadRows(std::span<VoduZOGetHandle* const> gets);
   void TakeRow(const std::shared_ptr<Arena>& reply, VorlCResult::FamilyNames* names);
   void Fail(int err);
   // Before it has begun.

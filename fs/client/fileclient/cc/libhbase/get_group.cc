@@ -1,0 +1,141 @@
+#include "fs/client/fileclient/cc/libhbase/get_group.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tableops/reads.h"
+#include "fs/client/fileclient/cc/tables/replaced_table.h"
+#include "fs/common/host/call_frame.h"
+
+namespace vorl::fs {
+
+ServerName VoduZOGetHandle::Group::Server() {
+  if (!isSplit_) return NoServer;
+  if (!tablet_) return tablets().ServerOf(gets_.front()->key());
+  return ServerOfCid{gets_.front()->vdbInode->inode->iTab()->client(), tablet_->fid.cid()}();
+}
+
+// Without memory for the groups, all fail.
+void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets,
+                                   const WorkItem& whole) {
+  std::vector<Part> parts;
+  const int err = CodeOf([&] {
+    parts = FindParts(gets);
+    for (Part& part : parts) part.group = new Group(std::move(part.gets), part.tablet);
+    return 0;
+  });
+  if (err) {
+    for (Part& part : parts) delete part.group;
+    for (VoduZOGetHandle* get : gets) get->GiveUp(err);
+    return;
+  }
+  for (size_t i = 1; i < parts.size(); ++i) WorkerPool::PutBack(parts[i].group, whole);
+  Group* const first = parts[0].group;
+  parts.clear();
+  if (WorkerPool::BeginPart(first, whole)) first->doWork();
+}
+
+std::vector<VoduZOGetHandle::Group::Part> VoduZOGetHandle::Group::FindParts(
+    const std::vector<VoduZOGetHandle*>& gets) {
+  TabletCache& tablets = gets.front()->vdbInode->inode->table().tablets();
+  std::vector<Part> parts;
+  for (VoduZOGetHandle* get : gets) {
+    const auto isItsOwn = [get](const Part& part) {
+      return part.tablet && part.tablet->Holds(get->key());
+    };
+    auto part = std::find_if(parts.begin(), parts.end(), isItsOwn);
+    if (part == parts.end()) {
+      TabletRef tablet = tablets.FindCached(get->key());
+      if (!tablet)
+        part = std::find_if(parts.begin(), parts.end(), [](auto& p) { return !p.tablet; });
+      if (part == parts.end()) part = parts.insert(part, {std::move(tablet)});
+    }
+    part->gets.push_back(get);
+  }
+  return parts;
+}
+
+void VoduZOGetHandle::Group::doWork() {
+  if (!isSplit_) {
+    Split(gets_, *this);
+    return delete this;
+  }
+  int err = !tablet_ && gets_.size() > 1 ? CodeOf([this] { return KeepOneTablet(); }) : 0;
+  for (VoduZOGetHandle* get : gets_) get->EndWaiting();
+  if (!err) err = Read();
+  if (err && gets_.size() > 1) {
+    PutBackAllButFirst();
+    err = Read();
+  }
+  if (err) gets_.front()->Fail(err);
+  // How long the callbacks take says nothing of the server.
+  WorkerPool::GoOn(NoServer);
+  for (VoduZOGetHandle* get : gets_) get->RetryOrComplete();
+  delete this;
+}
+
+// Those of others, which weren't known before, go their own way.
+int VoduZOGetHandle::Group::KeepOneTablet() {
+  const ConnectionUser user(*gets_.front()->vdbInode->connection);
+  if (user.error()) return user.error();
+  TabletRef tablet;
+  if (const int err = tablets().GetTabletEntry(gets_.front()->key(), &tablet)) return std::abs(err);
+  const auto others =
+      std::stable_partition(gets_.begin() + 1, gets_.end(),
+                            [&](VoduZOGetHandle* get) { return tablet->Holds(get->key()); });
+  if (others == gets_.end()) return 0;
+  WorkerPool::PutBack(new Group({others, gets_.end()}, nullptr, /*isSplit=*/false), *this);
+  gets_.erase(others, gets_.end());
+  return 0;
+}
+
+// After a failure each runs alone, so that a bad row fails only its own get.
+void VoduZOGetHandle::Group::PutBackAllButFirst() {
+  for (size_t i = 1; i < gets_.size(); ++i) {
+    Group* alone = nullptr;
+    const int err = CodeOf([&] { return alone = new Group({gets_[i]}), 0; });
+    err ? gets_[i]->GiveUp(err) : WorkerPool::PutBack(alone, *this);
+  }
+  gets_.resize(1);
+}
+
+// A failure leaves no results.
+int VoduZOGetHandle::Group::Read() {
+  const int err = CodeOf([this] { return ReadRows(); });
+  if (!err) return 0;
+  for (VoduZOGetHandle* get : gets_) {
+    get->vorlGet.result.reset();
+    get->result_.reset();
+  }
+  return err;
+}
+
+// They hold one entry, and so are of one connection. After 0 each has its outcome.
+int VoduZOGetHandle::Group::ReadRows() {
+  const CachedTable& table = gets_.front()->vdbInode;
+  const ConnectionUser user(*table->connection);
+  if (user.error()) return user.error();
+
+  // Neighbours share a request while their keys lie in one tablet.
+  std::vector<ApiCommonGet*> byKey;
+  byKey.reserve(gets_.size());
+  for (VoduZOGetHandle* get : gets_) byKey.push_back(&get->vorlGet);
+  std::sort(byKey.begin(), byKey.end(), [](ApiCommonGet* a, ApiCommonGet* b) {
+    return static_cast<VorlCGet*>(a)->rowKey < static_cast<VorlCGet*>(b)->rowKey;
+  });
+  if (const int err = apiCommonGet(byKey, /*shouldFlush=*/true, table->inode,
+                                   table->connection->clusterClient, nullptr, false)) {
+    return std::abs(JudgeTableError(table->inode, err));
+  }
+
+  Arena* const arenas = byKey.front()->getAllocator();
+  byKey.front()->setAllocator(0);
+  const std::shared_ptr<Arena> reply(arenas, apiCommonFreeArenas);
+  VorlCResult::FamilyNames names;
+  for (VoduZOGetHandle* get : gets_) get->TakeRow(reply, &names);
+  return 0;
+}
+
+}  // namespace vorl::fs
