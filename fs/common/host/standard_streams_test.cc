@@ -27,7 +27,7 @@ TEST(StandardStreams, HaveNoDescriptorOfTheLibrarys) {
 // /dev/null, and "=" for the one that is there.
 void Replace(const char* files) {
   int own['z' + 1] = {};
-  own['-'] = open("/dev/null", O_RDWR);
+  own[int{'-'}] = open("/dev/null", O_RDWR);
   for (int number = 0; files[number]; ++number) {
     int& file = own[static_cast<int>(files[number])];
     if (files[number] == '=') continue;
