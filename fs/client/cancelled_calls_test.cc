@@ -17,7 +17,7 @@ namespace {
 using Function = long(long, long, long, long, long, long, long, long);
 
 // Without arguments, which each function refuses.
-[[gnu::no_sanitize("undefined")]] void* CallCancelled(void* function) {
+__attribute__((no_sanitize("undefined"))) void* CallCancelled(void* function) {
   pthread_cancel(pthread_self());
   reinterpret_cast<Function*>(function)(0, 0, 0, 0, 0, 0, 0, 0);
   return nullptr;

@@ -38,8 +38,8 @@ NameMap<ClusterClient*>& OpenClusterClientsLocked() {
 // Each client in the table keeps its connection for good. False if the cluster has one.
 bool Enter(const char* name, ClusterClient* client) {
   const char* const defaultName = getDefaultClusterName();
-  auto known =
-      std::make_unique<const DefaultCluster>(client, std::string(clusterfullpathprefix) + name);
+  std::unique_ptr<const DefaultCluster> known(
+      new DefaultCluster{client, std::string(clusterfullpathprefix) + name});
   std::lock_guard<std::mutex> hold(quibraInitMutex);
   const auto [entry, isNew] = OpenClusterClientsLocked().emplace(name, client);
   if (!isNew) return false;
