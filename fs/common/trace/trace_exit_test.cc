@@ -140,6 +140,9 @@ TEST(TraceAtExit, AForkedChildLeavesTheLinesToItsParent) {
 }
 
 TEST(TraceAtExit, AForkedChildMayStartATraceThatItsParentWasJustStarting) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer's own locks may be held for good in the child";
+#endif
   for (int i = 0; i < 5; ++i) {
     const Program program([] { _exit(ForkDuring([] { InitGT(nullptr, nullptr, 64); }) != 0); });
     EXPECT_EQ(program.status, 0);
