@@ -219,6 +219,17 @@ TEST(Node, DoesWhatAFaultSays) {
   }
 }
 
+TEST(Node, LeavesUnreadWhatFollowsOnAClosedConnection) {
+  Node node;
+  node.HandleBytes(Program, Procedure, AnswerData);
+  node.Inject(Program, Procedure, {.drop = true});
+  Client client(node.port());
+  EXPECT_EQ(client.Ask(kRequest + Nth(2, kRequest), 0), "");
+  EXPECT_TRUE(client.AtEnd());
+  node.Stop();  // waits for the connection's thread
+  EXPECT_EQ(node.Calls(Program, Procedure), 1);
+}
+
 TEST(Node, CountsFaultsDown) {
   Node node;
   node.HandleBytes(Program, Procedure, AnswerData);

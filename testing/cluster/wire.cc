@@ -88,11 +88,15 @@ Wire::~Wire() {
 }
 
 void Wire::ShutDown() {
+  isShut_ = true;
   shutdown(socket_, SHUT_RDWR);
 }
 
 bool Wire::ReadFully(char* to, size_t size) {
   while (size > 0) {
+    // The client sends anew what it has heard nothing of. An old copy that is still in the socket
+    // would undo later changes.
+    if (isShut_) return false;
     if (aheadBegin_ < aheadEnd_) {
       const size_t taken = std::min(size, aheadEnd_ - aheadBegin_);
       memcpy(to, &ahead_[aheadBegin_], taken);

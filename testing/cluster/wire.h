@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -79,6 +80,7 @@ class Wire {
   const int socket_;
   const KeyFinder findKeys_;
   std::mutex writeMtx_;  // held for a whole frame
+  std::atomic<bool> isShut_{false};
 
   // For the reading thread only.
   std::vector<char> ahead_;  // read, but not yet asked for: [aheadBegin_, aheadEnd_)

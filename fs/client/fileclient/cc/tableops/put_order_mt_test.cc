@@ -64,7 +64,10 @@ class PutOrderModel : public PutOrder {
                                       /*isRowMut=*/false));
   }
 
+  // One kind of fault at a time: a server may apply a put that it has delayed even after the client
+  // has lost the connection and sent the put again.
   void Disturb(Random& random) {
+    Heal();
     const auto changes = {&standin::TableService::Split, &standin::TableService::Merge,
                           &standin::TableService::Move};
     const standin::Fault faults[] = {
