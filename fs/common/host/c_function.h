@@ -52,6 +52,11 @@ std::tuple<Arguments...> ArgumentsOf(Result (*)(Arguments...));
 #define VORL_C_FUNCTION(name, body, count)                                        \
   int name(VORL_PARAMETERS_##count(body)) {                                       \
     const auto call = [&] { return vorl::bodies::body(VORL_ARGUMENTS_##count); }; \
-    if (!MayWait(#body)) return vorl::fs::CodeOf(call);                           \
-    return EndsSomething(#body) ? InLastCall(call) : vorl::fs::InCall(call);      \
+    if constexpr (!MayWait(#body)) {                                              \
+      return vorl::fs::CodeOf(call);                                              \
+    } else if constexpr (EndsSomething(#body)) {                                  \
+      return InLastCall(call);                                                    \
+    } else {                                                                      \
+      return vorl::fs::InCall(call);                                              \
+    }                                                                             \
   }

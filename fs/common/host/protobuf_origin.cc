@@ -34,8 +34,7 @@ int Check() {
   }
   LogLine(
       "libvorlclient.so needs the functions of protobuf %d.%d.%d, but those of another release "
-      "come "
-      "first, in %s. Use a libvorlclient.so that was built with VORL_PROTOBUF_SOURCE.\n",
+      "come first, in %s. Use a libvorlclient.so that was built with VORL_PROTOBUF_SOURCE.\n",
       Release / 1'000'000, Release / 1000 % 1000, Release % 1000, first.dli_fname);
   return ELIBACC;
 }

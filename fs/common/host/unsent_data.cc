@@ -18,7 +18,7 @@ struct UnsentDataReport {
     std::string which;
     for (const UnsentData::Kind kind :
          {UnsentData::Files, UnsentData::Tables, UnsentData::Streams}) {
-      if (UnsentData::holders_[kind] <= 0) continue;
+      if (UnsentData::NumHolders(kind) <= 0) continue;
       which += (which.empty() ? "" : ", ") + std::string(Names[kind]);
     }
     if (which.empty()) return;

@@ -18,6 +18,8 @@ class UnsentData {
     holders_[kind].fetch_add(hasSome ? 1 : -1, std::memory_order_relaxed);
   }
 
+  static int NumHolders(Kind kind) { return holders_[kind]; }
+
  private:
   friend struct UnsentDataReport;
 

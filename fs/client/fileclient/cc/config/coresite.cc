@@ -20,27 +20,22 @@ std::string ChildText(const TiXmlElement& property, const char* child) {
 
 std::mutex unusableMtx;
 
-// Guarded by unusableMtx, as the next.
-std::set<std::string>& AllUnusable() {
-  static auto& all = *new std::set<std::string>;
-  return all;
-}
-std::vector<std::string>& NewUnusable() {
-  static auto& added = *new std::vector<std::string>;
-  return added;
+// Guarded by unusableMtx.
+std::set<std::string>& Unusable() {
+  static auto& lines = *new std::set<std::string>;
+  return lines;
 }
 
 }  // namespace
 
 void NoteUnusable(const ConfProperty& property) {
-  const std::string line = property.name + " = " + property.value;
   std::lock_guard<std::mutex> hold(unusableMtx);
-  if (AllUnusable().insert(line).second) NewUnusable().push_back(line);
+  Unusable().insert(property.name + " = " + property.value);
 }
 
-std::vector<std::string> TakeUnusable() {
+std::set<std::string> TakeUnusable() {
   std::lock_guard<std::mutex> hold(unusableMtx);
-  return std::exchange(NewUnusable(), {});
+  return std::exchange(Unusable(), {});
 }
 
 std::vector<ConfProperty> ReadCoreSite(int* err) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <set>
 #include <string>
 #include <type_traits>
 #include <utility>
@@ -36,11 +37,11 @@ struct ConfKey {
   bool emptyToo = false;  // else a property without a value changes nothing
 };
 
-// Remembers a property that changes nothing because of its value. Each is remembered once, for some
-// are applied to the options of several owners.
+// Remembers a property that changes nothing because of its value. A property may be noted several
+// times, for some are applied to the options of several owners.
 void NoteUnusable(const ConfProperty& property);
-// Those that have been noted since the last call, as "name = value", for the log.
-std::vector<std::string> TakeUnusable();
+// The properties that have been noted since the last call, as "name = value", for the log.
+std::set<std::string> TakeUnusable();
 
 template <class Options, size_t N>
 void ApplyProperties(const std::vector<ConfProperty>& properties, const ConfKey<Options> (&keys)[N],

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
+#include "fs/common/host/unsent_data.h"
 #include "fs/common/replaced_new_testing.h"
 
 namespace {
@@ -138,6 +139,24 @@ TEST_F(TableTest, AFlushThatFindsNoMemoryIsMadeAllTheSame) {
       left = std::exchange(allocationsLeft, -1);
       ASSERT_EQ(value, servers_.GetCell(FidOf(table), "a", "f", "q"));
     }
+  }
+}
+
+// The buffer that was made for its row goes the way of the others, without any.
+TEST_F(TableTest, APutWithoutMemoryLeavesNothingUnsent) {
+  const standin::TableOptions options = {.families = {{"f"}}};
+  Inode* const table = MakeTable("/t", options);
+  TabletRef tablet;  // known already, so that only the put itself needs memory
+  ASSERT_EQ(0, table->table().tablets().GetTabletEntry("a", &tablet));
+  for (int allocation = 0, left = -1; left < 0; ++allocation) {
+    TestPut put("a", "q", "value");
+    std::vector<ApiCommonPut*> rows = {&put.put};
+    allocationsLeft = allocation;
+    apiCommonPutOrDelete(rows, table, nullptr, /*shouldFlush=*/false, /*shouldBlock=*/false,
+                         /*isRowMut=*/false);
+    left = std::exchange(allocationsLeft, -1);
+    table->DrainPutBuffers();
+    ASSERT_EQ(0, UnsentData::NumHolders(UnsentData::Tables)) << allocation;
   }
 }
 

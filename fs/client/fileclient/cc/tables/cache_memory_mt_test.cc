@@ -33,7 +33,8 @@ TEST_F(TableTest, AListOfIndexesIsKeptWhole) {
         CodeOf([&] { return cache.UpdateIndexInfoCache(7, all, cache.generation()), 0; });
     allocationsLeft = INT64_MAX;
     TableReplicaListResponse kept;
-    EXPECT_EQ(cache.GetCachedIndexInfo(7, &kept) ? 3 : 0, kept.replicas_size());
+    const bool isKept = cache.GetCachedIndexInfo(7, &kept);
+    EXPECT_EQ(isKept ? 3 : 0, kept.replicas_size());
     return err;
   }));
 }

@@ -540,7 +540,10 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
   buffer->flushError = err;
   buffer->state = DbClntPutBuffer::Answered;
   flushedPutBytes_ -= buffer->bytesUsed;
-  if (unflushedPutBytes_ + flushedPutBytes_ == 0) UnsentData::Note(UnsentData::Tables, false);
+  // A buffer has no bytes if there was no memory for its first row.
+  if (buffer->bytesUsed > 0 && unflushedPutBytes_ + flushedPutBytes_ == 0) {
+    UnsentData::Note(UnsentData::Tables, false);
+  }
   if (!buffer->feed.empty()) StartFeedLocked(buffer->feed);
   keysUnderWay_.Leave(buffer->keys(), buffer);
   keysUnderWay_.Release(&buffer->roomUnderWay);
