@@ -15,13 +15,13 @@ import java.util.List;
 /** Fills a table with sorted rows in bulk, while one of its tablets splits. */
 public class BulkLoad {
   static final String PATH = "/readings";
-  static final int BULK_LOAD = 9; // the field of TableAttr
+  static final int BULK_LOAD = 9; // field number in TableAttr
   static final int CREATE_FILE = 44, IMPORT = 106, BATCH = 1000;
 
   public static void main(String[] args) {
     int rows = args.length > 0 ? Integer.parseInt(args[0]) : 10_000;
     try (Standin cluster = new Standin(); Client client = new Client()) {
-      // With the attribute, the table takes nothing but the files of a load.
+      // While this attribute is set, the table accepts only the files of a bulk loader.
       ErrorValue error = new ErrorValue();
       client.vorl.createtable(client.handle, PATH, null, new Proto().add(BULK_LOAD, true).bytes(),
           new byte[0], 0777, Table.keys(key(rows / 3), key(2 * rows / 3)), false, -1, error, null);
@@ -63,7 +63,7 @@ public class BulkLoad {
         System.out.println("A tablet splits at " + middle + ", among rows that are on their way.");
       }
     }
-    // Only this tells whether the rows have arrived.
+    // Only closing the loader tells whether the rows have arrived.
     equal("the load", 0, VorlTableTools.BulkLoaderClose(table.client, table.handle, loader));
   }
 

@@ -11,7 +11,7 @@ import java.util.Arrays;
 public class Files {
   static final VorlClient vorl = new VorlClient();
   static final ErrorValue error = new ErrorValue();
-  static final VorlUserInfo user = null; // the process's own
+  static final VorlUserInfo user = null; // null: the user of this process
 
   public static void main(String[] arguments) {
     try (Standin cluster = new Standin()) {
@@ -36,7 +36,10 @@ public class Files {
     if (!done) throw new IllegalStateException(what + " failed, error " + error.error);
   }
 
-  /** Those of a file's first bytes. A server on this host reads and fills them in place. */
+  /**
+   * Makes pages for the first `length` bytes of a file. A server on this host reads and fills them
+   * in place.
+   */
   static Page[] allocate(int length) {
     Page[] pages = new Page[(length + Page.SIZE - 1) / Page.SIZE];
     for (int i = 0; i < pages.length; i++) {
@@ -56,7 +59,7 @@ public class Files {
     for (Page page : pages) page.bbuf.put(0, bytes, (int) page.pageId * Page.SIZE, page.validLen);
     check("write", VorlClient.writeRPC(client, file, pages, 0, false, user) == 0);
     for (Page page : pages) page.releaseMemory(page.bbuf, true, false);
-    // Only now is it sure that the servers have the bytes.
+    // Only a successful close says that the servers have the bytes.
     check("close", VorlClient.closeFile(client, file) == 0);
   }
 

@@ -52,7 +52,8 @@ public class Tables {
 
   static void put(long c, long table, int family) {
     AtomicInteger stored = new AtomicInteger(), chains = new AtomicInteger();
-    // Only the first of a chain is called, and only it has the status.
+    // The library links puts that have left together into a chain. It calls only the first one's
+    // callback, and sets only the first one's status.
     Consumer<VorlPut> done = first -> {
       chains.incrementAndGet();
       for (VorlPut put = first; put != null; put = put.next) {
@@ -95,7 +96,8 @@ public class Tables {
     long scanner = GetScanner(c, table, range, null);
     VorlResult[] step;
     do {
-      // Fresh ones: only they show how many a step has filled.
+      // Each step gets new results: ScanNext doesn't tell how many it has filled, but the others'
+      // bufBytes stay null.
       step = Table.results(100);
       check("a step of the scan", ScanNext(c, table, scanner, step.length, step, null));
       for (int i = 0; i < step.length && step[i].bufBytes != null; i++) {

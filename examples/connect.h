@@ -10,14 +10,14 @@
 
 namespace vorl::fs {
 
-// An error ends the program.
+// Ends the program with a message if `err` isn't 0. `what` says what has failed.
 inline void Must(int err, const char* what) {
   if (!err) return;
   printf("  Can't %s: %s\n", what, STRERROR(err));
   exit(1);
 }
 
-// A client of the first cluster in the clusters file. Without one the program ends.
+// Connects to the first cluster in the clusters file. Ends the program if that fails.
 inline std::unique_ptr<ClusterClient> Connect() {
   FCClusterConfParser clusters;
   const auto radas = clusters.GetClusterHostPorts(clusters.GetDefaultClusterEntry());

@@ -1,8 +1,8 @@
 /* consume TOPIC GROUP NAME [COUNT]
  *
  * Reads a topic such as /logs:clicks as the member NAME of a group, from where the group has left
- * off, and prints partition, offset, key and value of each message. It ends after COUNT of them,
- * or with Ctrl-C. Start several, and they share the partitions.
+ * off, and prints partition, offset, key and value of each message. It ends after COUNT messages,
+ * or with Ctrl-C. If you start several of these programs, they share the partitions.
  *
  * It commits only what it has printed: after a crash some lines may come twice, but none is lost.
  */
@@ -25,7 +25,7 @@ static void must(int err, const char* what) {
   exit(1);
 }
 
-/* On a thread of the library. */
+/* The library calls assigned() and revoked(), and so this function, on a thread of its own. */
 static void tell(const char* verb, streams_topic_partition_t* partitions, uint32_t count) {
   char ids[256] = "";
   for (uint32_t i = 0; i < count && strlen(ids) < sizeof ids - 16; ++i) {
@@ -46,7 +46,7 @@ static void revoked(streams_topic_partition_t* partitions, uint32_t count, void*
   tell("gives up", partitions, count);
 }
 
-/* Answers how many messages the record held. */
+/* Prints the record's message. Returns how many messages were printed: 0 if it holds an error. */
 static int print(streams_consumer_record_t record) {
   streams_topic_partition_t partition;
   int id;
@@ -54,7 +54,7 @@ static int print(streams_consumer_record_t record) {
   streams_consumer_record_get_topic_partition(record, &partition);
   streams_topic_partition_get_partition_id(partition, &id);
   streams_consumer_record_get_error(record, &err);
-  if (err != 0) { /* the others go on, and this one is tried again */
+  if (err != 0) { /* Other partitions go on, and the library tries this one again. */
     fprintf(stderr, "consume: partition %d: %s\n", id, strerror(err));
     return 0;
   }
@@ -83,7 +83,8 @@ int main(int argc, char** argv) {
   const char* topic = argv[1];
   const long count = argc == 5 ? atol(argv[4]) : -1;
   name = argv[3];
-  if (!streams_is_full_path_valid(topic, NULL)) { /* subscribing would skip it and answer 0 */
+  /* streams_consumer_subscribe_topics would skip an invalid name and return 0. */
+  if (!streams_is_full_path_valid(topic, NULL)) {
     fprintf(stderr, "consume: %s is no topic's name; one looks like /logs:clicks\n", topic);
     return 2;
   }
@@ -112,7 +113,7 @@ int main(int argc, char** argv) {
     }
     if (!found || printed % 1000 == 0) commit(consumer);
   }
-  commit(consumer); /* destroy commits nothing */
+  commit(consumer); /* streams_consumer_destroy commits nothing */
   streams_consumer_destroy(consumer);
   return 0;
 }

@@ -1,7 +1,7 @@
 // copy [FILE]
 //
-// Copies a file into a cluster and back, and compares. Half-way the master of the
-// chunk that is being written dies. Without a file it makes one up.
+// Copies FILE into a cluster and back, and compares the two. Half-way the master of the chunk that
+// is being written dies. Without FILE the program makes up some bytes.
 
 #include <algorithm>
 #include <cerrno>
@@ -48,7 +48,7 @@ void Timed(const char* what, size_t bytes, Work work) {
   printf("  %-28s %6.1f MB at %5.0f MB/s\n", what, bytes / 1e6, bytes / 1e6 / took.count());
 }
 
-// Returns before all is sent.
+// Returns before the servers have all the bytes. Close() waits for them.
 void Write(ClusterClient* client, Inode* file, std::string& bytes, size_t from, size_t to) {
   for (size_t at = from; at < to; at += AtATime) {
     const iovec iov = {&bytes[at], std::min(AtATime, to - at)};
@@ -56,7 +56,7 @@ void Write(ClusterClient* client, Inode* file, std::string& bytes, size_t from, 
   }
 }
 
-// A read takes a vector for each page.
+// ReadRPC() needs one iovec for each page of the file that it reads.
 void ReadAll(ClusterClient* client, Inode* file, std::string* bytes) {
   size_t at = 0;
   for (bool eof = false; !eof && at < bytes->size();) {

@@ -30,7 +30,7 @@ void Tell(const std::string& what) {
   fflush(stdout);
 }
 
-// Asks the container's master, whoever that is by now. 0 with the port where it
+// Sends a request to the container's current master. Returns 0 and the port of the server that has
 // answered, or an error code.
 int Ask(ClusterClient* client, uint32_t cid, int* port) {
   struct WhoAnswers final : RequestSteps {
@@ -50,7 +50,8 @@ int Ask(ClusterClient* client, uint32_t cid, int* port) {
   return err;
 }
 
-// Asks until `end`, and tells when another server answers.
+// Sends requests until `end`, and prints a line whenever another server than before has answered.
+// Returns the number of requests, or 0 if one has failed.
 int AskAllTheTime(ClusterClient* client, standin::Cluster* cluster, uint32_t cid, double end) {
   int requests = 0;
   for (int master = -1; Now() < end; ++requests) {

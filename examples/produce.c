@@ -1,7 +1,8 @@
 /* produce TOPIC COUNT [COMMAND]
  *
- * Sends COUNT records with keys to a topic such as /logs:clicks, and tells where they went.
- * Half-way it runs COMMAND, if there is one: say, one that kills a server. */
+ * Sends COUNT records with keys to a topic such as /logs:clicks, and prints how many went to each
+ * partition. Half-way it runs the shell command COMMAND, if given: one that kills a server, say.
+ */
 #include <stdatomic.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -10,7 +11,7 @@
 
 enum { MOST_PARTITIONS = 4096 };
 
-/* The library copies nothing, so each record's bytes live until its callback. */
+/* The library copies no key or value, so each record's bytes live until its callback. */
 struct click {
   char user[16];
   char text[48];
@@ -24,7 +25,7 @@ static void must(int err, const char* what) {
   exit(1);
 }
 
-/* On threads of the library, several at once. */
+/* The callback of each record. Several threads of the library may call it at once. */
 static void done(int32_t err, streams_producer_record_t record, int partition, int64_t offset,
                  void* click) {
   (void)offset;
@@ -46,7 +47,8 @@ static void send_click(streams_producer_t producer, streams_topic_partition_t to
   must(streams_producer_record_create(topic, click->user, key_size, click->text, value_size,
                                       &record),
        "make a record");
-  streams_producer_send(producer, record, done, click); /* a refusal is called back too */
+  /* If the library refuses the record, it calls done() with the error, too. */
+  streams_producer_send(producer, record, done, click);
 }
 
 int main(int argc, char** argv) {
@@ -59,7 +61,8 @@ int main(int argc, char** argv) {
   streams_topic_partition_t topic;
   int partitions;
   must(streams_producer_create(NULL, &producer), "make a producer");
-  must(streams_topic_partition_create(argv[1], -1, &topic), "use that name"); /* -1: by key */
+  /* Partition -1: the library chooses one by each record's key. */
+  must(streams_topic_partition_create(argv[1], -1, &topic), "use that name");
   must(streams_producer_get_num_partitions(producer, argv[1], &partitions), "find the topic");
 
   for (long number = 0; number < count; ++number) {

@@ -18,7 +18,7 @@ static void must(int done, const char* what) {
   exit(1);
 }
 
-/* `dir`, a slash, and the last name of `file`. */
+/* Returns the path of a file in `dir` that has the same name as `file`. */
 static const char* in_dir(const char* dir, const char* file) {
   static char path[2 * PATH_MAX];
   const char* slash = strrchr(file, '/');
@@ -36,7 +36,7 @@ static void put(hdfsFS fs, const char* local, const char* remote) {
   }
   must(!ferror(from), local);
   fclose(from);
-  /* Only now is it sure that the servers have all bytes. */
+  /* Only a successful close says that the servers have all bytes. */
   must(hdfsCloseFile(fs, to) == 0, remote);
 }
 

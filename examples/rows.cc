@@ -1,7 +1,7 @@
 // rows [COUNT]
 //
-// Makes a table of three tablets and fills it, while a tablet splits and a server dies.
-// Then it reads one row, and all of them. At last it stores a document.
+// Makes a table of three tablets and fills it, while a tablet splits and a server dies. Then it
+// reads all rows back, and one row by its key. At last it stores a document.
 
 #include <atomic>
 #include <cerrno>
@@ -35,7 +35,7 @@ std::string ValueOf(const std::string& key) {
   return key + "@example.org";
 }
 
-// A put borrows its bytes until its callback.
+// A put copies no key or value: this row owns them until the put's callback.
 struct Row {
   std::string key;
   std::string value;
@@ -48,7 +48,7 @@ class Writer {
     Must(apiCommonGetFamilyId(client, table, "contact", &family_), "find the family");
   }
 
-  // Returns before they are sent.
+  // Returns before the rows are sent.
   void Put(int from, int to) {
     for (int i = from; i < to; i++) {
       Row& row = rows_.emplace_back();
@@ -66,7 +66,7 @@ class Writer {
     }
   }
 
-  // Only their callbacks tell how buffered rows have fared.
+  // Sends all buffered rows and waits for them. Which error a row has met, only its callback tells.
   void Flush() {
     Must(apiCommonFlushPuts(client_, table_), "flush");
     Must(error_, "store a row");
@@ -109,7 +109,7 @@ void PrintRow(ClusterClient* client, Inode* table, const std::string& key) {
   apiCommonFreeArenas(get.arena);
 }
 
-// Whether the table has just the rows that were put.
+// True if the table holds exactly the `count` rows that were put.
 bool ReadAll(ClusterClient* client, Inode* table, int count) {
   Scanner scanner;
   const StringRef unbounded;

@@ -1,7 +1,7 @@
 /* table_calls TABLE COUNT [COMMAND]
  *
- * Creates a table and puts COUNT rows into it, with a shell command half-way. Then it gets a
- * row, counts with an increment and scans with a filter.
+ * Creates a table and puts COUNT rows into it. Half-way it runs the shell command COMMAND, if
+ * given. Then it gets a row, counts with an increment and scans with a filter.
  */
 #include <errno.h>
 #include <semaphore.h>
@@ -21,7 +21,7 @@ static void must(int err, const char* what) {
   exit(1);
 }
 
-/* The main thread waits for one callback at a time. */
+/* The main thread sends one operation at a time and waits here for its callback. */
 static sem_t answered;
 static int answer;
 static hb_result_t answered_row;
@@ -54,7 +54,7 @@ static void create_table(hb_connection_t connection) {
   await("end the admin");
 }
 
-/* A put borrows its bytes, so they go with it. */
+/* A put copies no key or value: they live here until the put's callback frees them. */
 struct user {
   char key[24];
   char mail[40];
@@ -80,7 +80,8 @@ static void put_user(int number) {
   hb_mutation_send(client, put, on_put, user);
 }
 
-/* Now and then, too: beyond 10,000 queued operations a send is refused. */
+/* Waits for all puts. The program calls this during its puts too, not only after the last one: the
+ * library refuses a put while 10,000 operations are queued. */
 static void flush(void) {
   hb_client_flush(client, on_end, NULL);
   await("flush");
@@ -122,7 +123,7 @@ static void count_visits(const char* key, int times) {
   hb_mutation_destroy(increment);
 }
 
-/* Each batch asks for the next. */
+/* The callback for each batch of rows. It asks for the next batch, until one is empty. */
 static void on_batch(int32_t err, hb_scanner_t scanner, hb_result_t* rows, size_t n, void* found) {
   for (size_t i = 0; i < n; i++) hb_result_destroy(rows[i]);
   *(size_t*)found += n;

@@ -1,5 +1,5 @@
-// A client makes a tree, mounts a volume in it, takes a snapshot, lists and removes.
-// Half-way the master dies.
+// A client makes a tree of directories, mounts a volume in it and takes a snapshot of the volume.
+// Then the master dies. The client removes a directory, and lists the volume and the snapshot.
 
 #include <cstdio>
 #include <cstdlib>
