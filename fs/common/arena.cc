@@ -21,7 +21,8 @@ Arena::Arena(int tag, int blockSize) : blockSize_(std::min(blockSize, MaxBlockSi
 Arena::~Arena() {
   FreeMem();
   if (ArenaDbg::MemDebugEnabled) --ArenaDbg::AllocCnt[tag_];
-  // Shows a destroyed arena in a dump; the compiler would drop a plain store.
+  // Marks the arena as destroyed, which a memory dump shows. The compiler would
+  // drop a plain store.
   static_cast<volatile int&>(tag_) = ArenaDbg::TagMax;
 }
 

@@ -8,8 +8,8 @@
 
 namespace vorl::fs {
 
-// What arenas are used for, and how much they hold. Counted only while
-// MemDebugEnabled is on, which is for a host process to decide.
+// Counts the arenas and their memory by what they are used for. Counts only while `MemDebugEnabled`
+// is on; the library leaves it off.
 struct ArenaDbg {
   enum Id {
     TagMisc,
@@ -33,10 +33,10 @@ struct ArenaDbg {
   static std::atomic<int64_t> AllocByteCnt[TagMax];  // bytes of their blocks
 };
 
-// Memory for the short-lived data of one request: handed out piece by piece,
-// freed all at once.
+// Memory for the short-lived data of one request: handed out piece by piece, freed all at once.
 //
-// One owner at a time. What it handed out lives until FreeMem or the arena's end.
+// Only one thread may use an arena at a time. Its pieces live until FreeMem is called or the arena
+// is destroyed.
 class Arena {
  public:
   Arena() : Arena(ArenaDbg::TagMisc) {}
@@ -52,7 +52,7 @@ class Arena {
     return Take(bytes);
   }
 
-  // The same, aligned to 8 bytes.
+  // Like Allocate, but the memory is aligned to 8 bytes.
   void* AllocateAligned(size_t bytes) {
     const size_t padding = -reinterpret_cast<uintptr_t>(allocPtr_) & (Alignment - 1);
     if (bytes == 0 || padding > allocBytesLeft_ || bytes > allocBytesLeft_ - padding) {
@@ -64,7 +64,7 @@ class Arena {
 
   void FreeMem();
 
-  // A link for lists of arenas that their users keep.
+  // Code that keeps several arenas can link them into a list with these two.
   void setNext(Arena* next) { next_ = next; }
   Arena* getNext() const { return next_; }
 
@@ -73,7 +73,7 @@ class Arena {
 
  private:
   static constexpr int MaxBlockSize = 4096;
-  static constexpr size_t LargeRequest = 1024;  // above it, a block of its own
+  static constexpr size_t LargeRequest = 1024;  // a larger request gets a block of its own
   static constexpr size_t Alignment = 8;
 
   // Stands in front of the memory that it describes.
@@ -91,7 +91,7 @@ class Arena {
   void* AllocateSlow(size_t bytes);
   uint8_t* NewBlock(size_t bytes);
 
-  Block* blocks_ = nullptr;  // the newest
+  Block* blocks_ = nullptr;  // the newest block, linked to the older ones
   int blockSize_;
   int tag_;
   size_t blocksMemSz_ = 0;

@@ -3,9 +3,10 @@
 #include <cstdio>
 #include <cstdlib>
 
-// A broken invariant of the library itself ends the process, in release
-// builds too: going on would damage somebody's data. Never for bytes from
-// outside, nor for what a caller passes: those get an error code.
+// If `condition` is false, an invariant of the library itself is broken. This
+// ends the process, in release builds too: going on would damage somebody's
+// data. Don't use it to check bytes from outside or what a caller passes: those
+// get an error code.
 #define VORL_ASSERT(condition)        \
   (__builtin_expect(!!(condition), 1) \
        ? (void)0                      \

@@ -19,13 +19,14 @@ class Clock {
   virtual timeval WallTime() = 0;       // since the epoch; may be set back
   virtual uint64_t SteadyMillis() = 0;  // never goes back
 
-  // Waits on `wake` until `done` holds or `millis` have passed, and answers
-  // done(). `lock` guards what `done` reads and is held whenever it runs.
+  // Waits on `wake` until done() is true or `millis` have passed, and answers done(). `lock` guards
+  // what `done` reads, and is held whenever `done` runs.
   virtual bool WaitFor(std::unique_lock<std::mutex>& lock, std::condition_variable& wake,
                        uint64_t millis, const std::function<bool()>& done) = 0;
 
-  // The same until SteadyMillis() is `deadline`, for threads that idle between rounds
-  // of work: a test's clock doesn't let that time pass by itself.
+  // Like WaitFor, but waits until SteadyMillis() is `deadline`. For threads that idle between two
+  // rounds of work: with a test's clock, WaitFor returns at once and moves the time, but IdleUntil
+  // waits until the test moves it.
   virtual bool IdleUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& wake,
                          uint64_t deadline, const std::function<bool()>& done) {
     const uint64_t now = SteadyMillis();
@@ -35,7 +36,8 @@ class Clock {
   // For sleeps that nobody needs to end early.
   virtual void SleepFor(uint64_t millis) = 0;
 
-  // For stamps that are taken all the time. May lag behind by some ms.
+  // The wall time in seconds, for time stamps that are taken very often. It may lag some ms behind
+  // WallTime().
   virtual uint32_t WallSeconds() { return WallTime().tv_sec; }
 
   uint64_t WallMillis() {
@@ -44,8 +46,8 @@ class Clock {
   }
 
   static Clock& Get();
-  // For tests: the clock of the whole process from now on, null for the
-  // system's. Whoever set it keeps it alive until no thread can use it.
+  // For tests: makes `clock` the clock of the whole process, or the system's clock if it is null.
+  // The test has to keep `clock` alive until no thread can use it any more.
   static void Set(Clock* clock);
 };
 

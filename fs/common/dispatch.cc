@@ -10,10 +10,10 @@ namespace vorl::fs {
 namespace {
 
 constexpr int MaxItemsInARow = 31;
-constexpr uint64_t ClockWentBack = 5000;  // ms; smaller steps are left to pass
+constexpr uint64_t ClockWentBack = 5000;  // ms; after a smaller step, timed work just comes later
 
-// Made when first used and never destroyed: few of them are, and threads of the
-// library outlive main().
+// A queue is made when it is first used, for most never are. It is never destroyed, for threads of
+// the library outlive main().
 std::atomic<DispatchThreaded*> g_DispThr[MaxInstances][CpuQ_Max];
 
 DispatchThreaded& QueueAt(uint32_t instance, int qid) {
@@ -26,7 +26,7 @@ DispatchThreaded& QueueAt(uint32_t instance, int qid) {
 }
 
 DispatchThreaded& MyQueue() {
-  // Nobody serves the queue that all application threads share.
+  // Queue 0 is that of all application threads, and no thread serves it.
   VORL_ASSERT(MyCpuQid() != 0);
   return QueueAt(MyInstanceId(), MyCpuQid());
 }
@@ -40,7 +40,7 @@ void Fill(GlobalDispatchWA* wa, CallbackFunc func, void* arg, int err, uint64_t 
   wa->dispatchId = dispId;
 }
 
-// Answers the new head.
+// Reverses the order of the list and answers its new head.
 GlobalDispatchWA* Reverse(GlobalDispatchWA* list) {
   GlobalDispatchWA* reversed = nullptr;
   while (list) {
@@ -86,9 +86,9 @@ void DispatchThreaded::EventAdd(int fromQid, GlobalDispatchWA* head, GlobalDispa
   do {
     head->next = before;
   } while (!list.compare_exchange_weak(before, tail));
-  // The first item in a list either finds the server at work or wakes it. The
-  // order of these steps is the reverse of BecomeIdle's, so that one of the two
-  // sees the other; that needs the default memory order on both sides.
+  // If the list was empty, the serving thread may be about to sleep. This function adds the work
+  // first and reads inDispatch_ then; BecomeIdle clears inDispatch_ first and reads the lists then.
+  // So at least one of the two notices the other, as long as both use the default memory order.
   if (!before && !inDispatch_) Wake();
 }
 
@@ -115,7 +115,7 @@ void DispatchThreaded::Sleep() {
   const auto poked = [this] { return poked_.load(); };
   if (timedHead_) {
     Clock& clock = Clock::Get();
-    // Work is due once its time has passed, hence the millisecond more.
+    // GatherTimed takes work only once its time has passed, so this waits a millisecond longer.
     clock.WaitFor(lock, dispCond_, MillisTillFirstEvent(clock.WallMillis()) + 1, poked);
   } else {
     dispCond_.wait(lock, poked);
@@ -141,7 +141,7 @@ int DispatchThreaded::Dispatch(int myQid, bool forever) {
   }
 }
 
-// What an earlier pass left over stays in front.
+// Appends all work that is waiting to batch_, behind what an earlier pass has left there.
 void DispatchThreaded::Gather() {
   for (auto& list : cpuQ_) {
     if (!list.load(std::memory_order_relaxed)) continue;
@@ -182,8 +182,8 @@ void DispatchThreaded::AddTimed(GlobalDispatchWA* wa) {
   *place = wa;
 }
 
-// Never longer than the delay that the work was queued with: the clock may have
-// been set back since the last pass, which is where that gets mended.
+// Answers at most the delay that the work was queued with. If the clock has been set back since the
+// last pass, dispatchTime is too far away until GatherTimed corrects it.
 uint64_t DispatchThreaded::MillisTillFirstEvent(uint64_t now) const {
   if (timedHead_->dispatchTime <= now) return 1;
   return std::clamp<uint64_t>(timedHead_->dispatchAfter, 1, timedHead_->dispatchTime - now);

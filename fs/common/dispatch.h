@@ -47,7 +47,7 @@ enum CpuQid : int {
   CpuQ_SysCalls1 = 19,
   CpuQ_SysCalls2 = 20,
   CpuQ_SysCallsMAX = 20,
-  CpuQ_ExtInstance = 21,  // not served: where work from other instances arrives
+  CpuQ_ExtInstance = 21,  // no thread has it: stands for senders of other instances
   CpuQ_Rpc1 = 22,         // the RPC threads of RPC servers 1 to 3
   CpuQ_Rpc2 = 23,
   CpuQ_Rpc3 = 24,
@@ -65,18 +65,18 @@ inline int GetRPCQid(int serverId) {
 
 using CallbackFunc = void (*)(void* arg, int err);
 
-// One piece of work on its way. It belongs to the queue until its callback is
-// entered, which may queue it anew.
+// One piece of work in a queue. The record belongs to the queue until the
+// callback is entered; the callback may queue the record again.
 struct GlobalDispatchWA {
   GlobalDispatchWA* next = nullptr;
   CallbackFunc cb = nullptr;
   void* arg = nullptr;
   int err = 0;
-  uint16_t iid = 0;  // the sender's instance, or the other one that it was sent to
+  uint16_t iid = 0;  // the sender's instance, or the other one that the work goes to
   uint16_t qid = 0;  // the sender's queue
   uint64_t dispatchId = 0;
   uint64_t dispatchTime = 0;   // timed work: when it is due, in ms since the epoch
-  uint64_t dispatchAfter = 0;  // and the delay that it was queued with
+  uint64_t dispatchAfter = 0;  // timed work: the delay in ms that it was queued with
 };
 
 // The dispatchId of the work that the calling thread is running.
@@ -87,12 +87,12 @@ class DispatchThreaded {
  public:
   static constexpr int DispatchHistoryMax = 8;
 
-  // From any thread.
+  // Any thread may call these.
   void EventAdd(int fromQid, GlobalDispatchWA* head, GlobalDispatchWA* tail);
   int GetDispatchHistory(CallbackFunc* cbList, int listSz) const;
   void SetWakeUp(const std::function<void()>* wakeUp) { wakeUp_ = wakeUp; }
 
-  // From the serving thread only.
+  // Only the thread that serves the queue calls these.
   void AddOwn(GlobalDispatchWA* head, GlobalDispatchWA* tail) { own_.Append(head, tail); }
   void AddTimed(GlobalDispatchWA* wa);
   bool TimeTillFirstEvent(timeval* sleepTv, timeval* currentTime) const;
@@ -117,33 +117,38 @@ class DispatchThreaded {
   void Sleep();
   uint64_t MillisTillFirstEvent(uint64_t now) const;
 
-  // The inbound lists, one for each sending queue, newest first. Senders push
-  // one by one, the server takes a list whole: neither ever waits for the other.
+  // The inbound lists, one for each sending queue, the newest work first.
+  // Senders push one by one, and the serving thread takes a whole list at once:
+  // neither ever waits for the other.
   std::atomic<GlobalDispatchWA*> cpuQ_[CpuQ_Max] = {};
 
-  // The server is at work and will look at the inbound lists before it sleeps.
+  // True while the serving thread is at work: it will look at the inbound lists
+  // before it sleeps.
   std::atomic<bool> inDispatch_{false};
 
-  // Sleep and wake-up of a server that waits here.
+  // For a serving thread that sleeps in Sleep(): a sender sets `poked_` and
+  // wakes it.
   std::atomic<bool> poked_{false};  // written under dispMtx_
   std::mutex dispMtx_;
   std::condition_variable dispCond_;
-  // For one that waits elsewhere.
+  // For a serving thread that sleeps elsewhere: the function that wakes it.
+  // Else null.
   std::atomic<const std::function<void()>*> wakeUp_{nullptr};
 
   // Touched by the serving thread only.
   List batch_;                             // about to run
-  List own_;                               // what the server queued for itself
+  List own_;                               // what the serving thread queued for itself
   GlobalDispatchWA* timedHead_ = nullptr;  // sorted by dispatchTime
   uint64_t lastDispTime_ = 0;
 
-  // The last callbacks run; others may read them.
+  // The last callbacks that ran. Other threads may read them.
   std::atomic<CallbackFunc> dispatchHistory_[DispatchHistoryMax] = {};
   std::atomic<uint32_t> dispatchHistoryIdx_{0};
 };
 
-// All queues of the process, as the calling thread sees them: without an
-// instance given, its own is meant.
+// All queues of the process. There may be several instances, each with all the
+// queues; the library's threads belong to instance 0. Functions that take no
+// instance mean the calling thread's.
 class GlobalDispatch {
  public:
   // Each serving thread says once which queue is its own.
@@ -151,36 +156,44 @@ class GlobalDispatch {
 
   static void ExecuteAt(int atQid, CallbackFunc func, void* arg, int err, uint64_t dispId,
                         GlobalDispatchWA* wa);
-  // Also tells the caller's queue, so that the work can be answered there. An
-  // application thread has queue 0, which nobody serves.
+  // Also stores the number of the calling thread's queue in `saveCpuQidp`, so
+  // that the answer can be sent there. An application thread has queue 0, which
+  // no thread serves.
   static void SaveCpuQidAndExecuteAt(int atQid, uint16_t* saveCpuQidp, CallbackFunc func, void* arg,
                                      int err, uint64_t dispId, GlobalDispatchWA* wa);
   static void ExecuteAt(int fromInstance, int toInstance, int atQid, CallbackFunc func, void* arg,
                         int err, uint64_t dispId, GlobalDispatchWA* wa);
-  // Records that their sender has filled and linked from h to t.
+  // Queues several records at once. Their sender has filled them and linked
+  // them from `h` to `t`.
   static void ExecuteBatch(int atQid, GlobalDispatchWA* h, GlobalDispatchWA* t);
 
-  // On the calling thread's own queue. Timed work can't be taken back: its
-  // owner ignores it when it comes.
+  // These two queue work for the calling thread itself, AddTimed after a delay.
+  // Timed work can't be taken back: if it is no longer wanted, its callback has
+  // to do nothing.
   static void Execute(CallbackFunc func, void* arg, int err, uint64_t dispId, GlobalDispatchWA* wa);
   static void AddTimed(uint64_t afterMilliSecs, CallbackFunc func, void* arg, int err,
                        uint64_t dispId, GlobalDispatchWA* wa);
 
-  // Serves the calling thread's queue. An RPC queue runs at most 31 items, so
-  // that its sockets get their turn, and tells whether more is waiting: 1 or 0.
-  // Any other runs until it is idle or, with `forever`, for good.
+  // Runs the work in the calling thread's queue. For an RPC queue it runs at
+  // most 31 items, so that the thread's sockets get their turn, and answers 1
+  // if more work is waiting, else 0. For any other queue it returns 0 once the
+  // queue is empty, or never if `forever` is set.
   static int Dispatch(bool forever);
-  // How long the calling thread may sleep. False: no timed work, so for good.
+  // Sets `sleepTv` to the time until the calling thread's next timed work.
+  // Answers false if there is none: then the thread may sleep until it is
+  // woken.
   static bool TimeTillFirstEvent(timeval* sleepTv, timeval* currentTime = nullptr);
-  // A thread that slept outside Dispatch calls this when it wakes: until its
-  // next Dispatch nobody needs to wake it again.
+  // A thread that has slept outside Dispatch calls this when it wakes. From
+  // then until its next Dispatch, senders don't wake it again.
   static void MarkInDispatch();
 
-  // How to wake the thread of an RPC queue, which sleeps in a wait of its own.
-  // The function is called by any thread and outlives all work for the queue.
+  // Sets the function that wakes the thread of an RPC queue, which doesn't
+  // sleep in Dispatch. Any thread may call the function, and it has to live as
+  // long as work may be sent to the queue.
   static void SetWakeUp(int instance, int qid, const std::function<void()>* wakeUp);
 
-  // The last callbacks that a queue ran, oldest first; answers how many.
+  // Writes the last callbacks that a queue ran, at most 8, into `cbList`, the
+  // oldest first. Answers how many there are.
   static int GetDispatchHistory(int qid, CallbackFunc* cbList, int listSz);
 };
 

@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-// Work that writes down when it ran.
+// Work that writes its number into `ran` when it runs.
 struct Item {
   GlobalDispatchWA wa;
   std::vector<int>* ran = nullptr;
@@ -39,7 +39,7 @@ class DispatchTest : public testing::Test {
     GlobalDispatch::AddTimed(afterMillis, Item::Run, item, number, 0, &item->wa);
   }
 
-  // What one call to Dispatch runs.
+  // Calls Dispatch once and answers the numbers of the work that ran.
   std::vector<int> Pass(int qid, int* more = nullptr) {
     Be(qid);
     const int result = GlobalDispatch::Dispatch(false);
@@ -183,7 +183,7 @@ TEST_F(DispatchTest, RemembersTheLastEightCallbacks) {
   EXPECT_EQ(last[7], Other::Run);
 }
 
-// Work that somebody waits for.
+// Work that its sender waits for.
 struct Errand {
   GlobalDispatchWA wa;
   std::atomic<bool> done{false};
@@ -193,8 +193,8 @@ struct Errand {
   }
 };
 
-// Two senders keep hitting the moment in which the server goes to sleep. One
-// lost wake-up, and both wait for ever.
+// Two senders keep hitting the moment in which the serving thread goes to
+// sleep. If a single wake-up is lost, they wait forever.
 TEST_F(DispatchTest, NoWakeUpGetsLost) {
   const int instance = instance_;
   std::thread([instance] {

@@ -2,7 +2,7 @@
 
 namespace vorl::fs {
 
-// Codes that errno doesn't have, or has with another meaning here.
+// Error codes that errno doesn't have, or uses for something else.
 enum PlatformError {
   ServerAsksToRetry = 119,
   PathLeavesCluster = 136,
@@ -11,7 +11,8 @@ enum PlatformError {
   InvalidTicket = 20021,
 };
 
-// Of a request whose sender isn't let in: it lies neither with the server nor the request.
+// Whether a request failed because its sender has no valid ticket. Then neither the server nor the
+// request itself is at fault.
 constexpr bool IsOfTicket(int code) {
   return code == NoTicket || code == InvalidTicket;
 }

@@ -5,7 +5,7 @@
 
 namespace vorl::fs {
 
-// Whether it comes true within a minute.
+// Waits until holds() is true. Answers false if that takes more than a minute.
 template <class Condition>
 bool Eventually(Condition holds) {
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);

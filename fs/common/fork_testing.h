@@ -12,10 +12,11 @@
 
 namespace vorl::fs {
 
-// Another thread does `work` while the process forks. The child does it, too, and has ten seconds.
-// Answers its status, as waitpid does.
+// Forks the process while another thread runs `work`. The child runs `work`, too, and is killed if
+// that takes more than ten seconds. Answers how the child has ended, as waitpid tells it.
 inline int ForkDuring(const std::function<void()>& work) {
-  // Lies in front of all else, so the kernel copies it first, and that takes a while.
+  // fork() copies the process's memory in the order of its addresses. This block comes first and
+  // takes a while, so that `work` still runs when the rest is copied.
   constexpr size_t Size = 32 << 20;
   void* const memory =
       mmap(nullptr, Size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_32BIT, -1, 0);

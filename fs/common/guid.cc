@@ -52,7 +52,7 @@ void GenerateGuid(GUID* guid) {
   } source;
   static_assert(sizeof(source) == 30);
 
-  // All of it: on a host without a network the address stays random, too.
+  // Fills the address, too: on a host without a network it stays random.
   GenerateRandomBlock(&source, sizeof(source));
   GetMACAddress(source.address, sizeof(source.address));
   timeval now = Clock::Get().WallTime();

@@ -11,15 +11,15 @@
 
 namespace vorl::fs {
 
-// A chained hash table that never grows: small, predictable, and thrown away
-// in one step when it lives in an arena.
+// A chained hash table whose number of buckets never changes. If it lives in an arena, its memory
+// is freed in one step with the arena's.
 //
-// It doesn't look for duplicates: a key that is inserted again hides the older
-// entry until it is removed. Entries stand by bucket, the newest first. What
-// keys and values point at belongs to the caller, as does the lock.
+// Insert doesn't look for duplicates: a key that is inserted again hides its older entry until
+// Remove has taken the newer one away. An Iterator visits bucket after bucket, and in each of them
+// the newest entry first. The caller locks, and owns what keys and values point at.
 //
-// H maps a key to 64 bits and E tells whether two keys are equal; a function
-// object is inlined, a function pointer is called.
+// H is the type of the function that maps a key to 64 bits, E that of the function that tells
+// whether two keys are equal. The compiler can inline function objects, but not function pointers.
 template <class K, class V, class H = uint64_t (*)(K), class E = bool (*)(K, K)>
 class HashTable {
   struct Entry {
@@ -35,7 +35,7 @@ class HashTable {
         Fptr_(std::move(hash)),
         Cptr_(std::move(equals)),
         arena_(arena) {
-    // An arena frees without destroying.
+    // An arena frees its memory without calling destructors.
     VORL_ASSERT(!arena || (std::is_trivially_destructible_v<Entry> && alignof(Entry) <= 8));
     table_ = static_cast<Entry**>(Allocate(sizeof(Entry*) * numBuckets_));
     std::fill_n(table_, numBuckets_, nullptr);
@@ -61,7 +61,7 @@ class HashTable {
     ++numElements_;
   }
 
-  // The zero value of V when the key is absent.
+  // Answers V() if the table doesn't have the key.
   V Lookup(const K& key) const { return LookupWithHash(key, Hash(key)); }
 
   // The two halves of Lookup, for callers that need the bucket twice.
@@ -95,7 +95,7 @@ class HashTable {
   uint32_t size() const { return numElements_; }
 
   //   for (Table::Iterator it(&table); it.IsValid(); it.Next()) ...
-  // The entry that it stands on may be removed before Next.
+  // The current entry may be removed before Next is called.
   class Iterator {
    public:
     Iterator() = default;

@@ -29,7 +29,7 @@ std::vector<int> Values(const Table& table) {
 TEST(HashTable, NewestEntryHidesOlder) {
   Table table(7, Self, Equal);
   table.Insert(1, 10);
-  table.Insert(8, 80);  // the same bucket
+  table.Insert(8, 80);  // in the same bucket as 1
   table.Insert(1, 11);
   EXPECT_EQ(table.size(), 3u);
   EXPECT_EQ(table.Lookup(1), 11);

@@ -7,7 +7,7 @@
 
 namespace vorl::fs {
 
-// An install root of a test's own, in a temporary folder.
+// Makes an install root in a temporary folder, for one test.
 class TestInstallRoot {
  public:
   TestInstallRoot() {
@@ -24,7 +24,7 @@ class TestInstallRoot {
 
   const std::string& path() const { return path_; }
 
-  // `file` as seen from the root, its folders made as needed.
+  // Writes a file, whose path starts at the root, and makes its folders.
   void Write(const std::string& file, const std::string& text) const {
     const std::filesystem::path path = path_ + '/' + file;
     std::filesystem::create_directories(path.parent_path());

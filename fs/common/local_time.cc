@@ -17,11 +17,11 @@ namespace vorl::fs {
 namespace {
 
 std::atomic<bool> useSpinLockForTZ{false};
-std::mutex spinlock;  // over TZ and the C library's zone; sleeps, as tzset reads a file
+std::mutex spinlock;  // guards TZ and the C library's zone; sleeps, for tzset reads a file
 char* defaultTimezone = nullptr;
 
-// Runs `convert` with `zone` in force, or as the process stands when it never
-// asked for zones.
+// Runs `convert` in the given zone, or in the process's own if the process
+// hasn't called vorl_localtime_init.
 template <class Convert>
 auto InZone(const char* zone, Convert convert) {
   if (!useSpinLockForTZ) return convert();

@@ -8,7 +8,8 @@
 namespace vorl::fs {
 namespace {
 
-// First: what follows turns the zones on for good.
+// This test has to come first: the next one calls vorl_localtime_init, which
+// can't be undone.
 TEST(LocalTime, LeavesTheEnvironmentAloneUntilAsked) {
   setenv("TZ", "UTC-3", 1);
   tzset();

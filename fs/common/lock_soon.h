@@ -6,9 +6,10 @@
 
 namespace vorl::fs {
 
-// For a lock that busy threads take again and again, each for an instant. Who finds it taken stays
-// away for some microseconds, and meanwhile its holder has all that he changes in his processor's
-// cache. To sleep and be woken takes far longer.
+// Locks `mtx`. For a lock that busy threads take again and again, each for an instant. If another
+// thread holds the lock, this one doesn't sleep, for being woken takes far longer: it tries again
+// after some microseconds. It doesn't touch the lock in between, so that what the other thread
+// changes stays in the cache of that thread's processor. After 20 tries it waits as usual.
 inline std::unique_lock<std::mutex> LockSoon(std::mutex* mtx) {
   constexpr int Tries = 20, LongestPause = 1 << 14;  // in turns of the loop
   std::unique_lock<std::mutex> lock(*mtx, std::try_to_lock);

@@ -8,8 +8,9 @@
 
 namespace vorl::fs {
 
-// A clock for tests: time passes only by sleeping or by Advance, at once, and
-// every sleep is written down. In place from construction to destruction.
+// A clock for tests. Its time passes only when a thread sleeps, which returns at once, or when the
+// test calls Advance. It records every sleep. The whole process uses it from its construction until
+// its destruction.
 class ManualClock : public Clock {
  public:
   explicit ManualClock(uint64_t wallMillis = 1'700'000'000'000) : wallMillis_(wallMillis) {
@@ -17,7 +18,7 @@ class ManualClock : public Clock {
   }
   ~ManualClock() override { Set(nullptr); }
 
-  // One that stays in place, for tests of what has threads until the process
+  // Answers a clock that is never destroyed. For tests of code whose threads run until the process
   // ends.
   static ManualClock& ForGood() {
     static ManualClock& clock = *new ManualClock;
@@ -44,7 +45,8 @@ class ManualClock : public Clock {
     return done();
   }
 
-  // Who moves the time doesn't know the waiters' locks, so they look now and then.
+  // Advance can't wake the threads that wait here, for it doesn't know their locks. So they look at
+  // the time every millisecond.
   bool IdleUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& wake,
                  uint64_t deadline, const std::function<bool()>& done) override {
     while (!done()) {
@@ -67,7 +69,7 @@ class ManualClock : public Clock {
     steadyMillis_ += millis;
   }
 
-  // Somebody sets the host's clock; steady time goes on.
+  // Acts as if somebody had set the host's clock. SteadyMillis() stays as it is.
   void SetWallMillis(uint64_t millis) {
     std::lock_guard<std::mutex> hold(mtx_);
     wallMillis_ = millis;

@@ -1,6 +1,7 @@
 #pragma once
 
-// For pools, whose free memory only they may touch: the address sanitizer sees who else does.
+// A pool marks its free memory with these, so that the address sanitizer reports any other code
+// that touches it. Without the sanitizer they do nothing.
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/asan_interface.h>
 #else

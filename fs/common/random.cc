@@ -15,7 +15,7 @@ namespace {
 constexpr int IvLen = 16;
 
 struct Counter {
-  uint32_t process = 0;  // which of the forked ones it counts for; 0 for none yet
+  uint32_t process = 0;  // the value of thisProcess when `iv` was made, or 0
   uint8_t iv[IvLen] = {};
 };
 constinit thread_local Counter counter;
@@ -35,7 +35,7 @@ void GenerateRandomBlock(void* to, size_t count) {
   while (count > 0) {
     const ssize_t got = getrandom(next, count, 0);
     if (got < 0 && errno == EINTR) continue;
-    VORL_ASSERT(got > 0);  // there is no safe way to go on without
+    VORL_ASSERT(got > 0);  // without random bytes there is no safe way to go on
     next += got;
     count -= got;
   }

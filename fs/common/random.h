@@ -8,15 +8,17 @@ namespace vorl::fs {
 // Bytes that nobody can guess, good enough for keys. Any thread may call it.
 void GenerateRandomBlock(void* to, size_t count);
 
-// A cipher's IVs: 16 bytes that must never meet the same key twice. Each thread
-// starts at a random number and counts up from there, by 256^k for data whose
-// length takes k bytes. A forked child starts anew, as it may share its keys
-// with the parent.
+// Writes the IV for the next encryption of `dataLen` bytes into `iv`: 16 bytes
+// that must never be used twice with the same key.
 //
-// Copies the calling thread's number, then counts.
+// Each thread has a counter, which starts at a random number. This function
+// copies the counter to `iv`, and then adds 256^k to it, where k is the number
+// of bytes that `dataLen` itself takes. A forked child starts at a new random
+// number, for it may share its keys with the parent.
 void GetAndUpdateIV(uint8_t* iv, uint32_t dataLen);
 
-// The number itself, which is the next IV, so that a test can choose it.
+// The calling thread's counter, which is the next IV. For tests, which may
+// write another value into it.
 uint8_t* GetThreadSpecificIV();
 
 }  // namespace vorl::fs

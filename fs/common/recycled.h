@@ -14,10 +14,10 @@
 
 namespace vorl::fs {
 
-// The memory of objects that are made on one thread and destroyed on another by the million: the
-// worst that can happen to malloc. A class derives from it, and has its own pieces. Threads hand
-// freed ones on in bundles. The process keeps some 10 MB of each class at most, and each thread
-// one bundle.
+// Reuses the memory of objects that are made on one thread and destroyed on another, by the
+// million: malloc is slow at just that. A class derives from this one, and gets its own stock of
+// free pieces. Threads pass them on in bundles. For each such class the process keeps at most some
+// 10 MB of free pieces, and each thread one bundle.
 template <class Object>
 class Recycled {
  public:
@@ -36,11 +36,12 @@ class Recycled {
     void* pieces[PiecesInBundle];
   };
 
-  // Of full bundles.
+  // The full bundles that all threads share.
   struct Depot {
     Depot() {
       pthread_key_create(&threadsEnd, EndThread);
-      // Or a forked child could wait for a thread that it doesn't have.
+      // Holds the lock while the process forks. If another thread held it at that moment, the child
+      // would wait forever, for it doesn't have that thread.
       const auto unlock = [] { depot_.mtx.unlock(); };
       pthread_atfork([] { depot_.mtx.lock(); }, unlock, unlock);
     }
@@ -59,22 +60,26 @@ class Recycled {
     static constexpr int MostBundles = (10 << 20) / PiecesInBundle / sizeof(Object);
 
     pthread_key_t threadsEnd = PTHREAD_KEYS_MAX;
-    std::mutex mtx;  // innermost
+    std::mutex mtx;  // no other lock is taken while this one is held
     int count = 0;
     Bundle* bundles[MostBundles];
   };
 
-  // Plain data, for a program may destroy objects after this thread's destructors have run.
+  // What one thread keeps. Has no destructor, for a program may still destroy objects after the
+  // destructors of the thread's C++ objects have run.
   struct ThreadsPieces {
     Bundle* bundle;
-    int untilNextLook;  // into a depot that was empty
+    int untilNextLook;  // allocations until the thread asks the depot again, which was empty
     bool hasEnded;
   };
 
-  // By a key, for programs have operations destroyed by theirs, after all C++ destructors.
+  // A pthread key calls this when the thread ends, after the destructors of all its C++ objects.
+  // Keys of the program may destroy objects even later: their memory goes back to the heap.
   static void EndThread(void*) { delete std::exchange(own_, {nullptr, 0, true}).bundle; }
 
-  // False, and it is gone, if nobody would free it at the thread's end.
+  // Gives the calling thread `bundle` in place of its old one. If EndThread can't be registered,
+  // nothing would free the bundle when the thread ends: then this function deletes it and answers
+  // false.
   static bool Keep(Bundle* bundle) {
     const bool kept = pthread_setspecific(depot_.threadsEnd, &own_) == 0;
     delete (kept ? std::exchange(own_.bundle, bundle) : bundle);
@@ -91,7 +96,8 @@ class Recycled {
     }
     Bundle& bundle = *own.bundle;
     void* const piece = bundle.pieces[--bundle.count];
-    // Another processor has had it last.
+    // Fetches the piece that will be taken in the fourth call from now. Another processor has used
+    // it last, so it isn't in this one's cache.
     const char* const soon = static_cast<char*>(bundle.pieces[std::max(bundle.count - 4, 0)]);
     for (size_t i = 0; i < sizeof(Object); i += 64) PrefetchToWrite(soon + i);
     PrefetchToWrite(soon + sizeof(Object) - 1);
@@ -115,8 +121,9 @@ class Recycled {
   }
 
   static inline constinit thread_local ThreadsPieces own_ = {};
-  // Made as the library is loaded: a process may fork during its first use, and its child would
-  // find it half made. Never destroyed, for threads go on while the process ends.
+  // Made when the library is loaded. If its first use made it, the process could fork at that
+  // moment, and the child would find it half made. Never destroyed, for threads go on while the
+  // process ends.
   static inline Depot& depot_ = *new Depot;
 };
 

@@ -22,7 +22,7 @@ struct Object : Recycled<Object> {
 };
 
 TEST(Recycled, ObjectsShareNoMemoryWhicheverThreadHasFreedIt) {
-  constexpr size_t Count = 150'000;  // more than is kept
+  constexpr size_t Count = 150'000;  // more than Recycled keeps
   for (int round = 0; round < 2; ++round) {
     std::vector<Object*> objects(Count);
     for (size_t i = 0; i < Count; ++i) {
@@ -40,7 +40,7 @@ TEST(Recycled, ObjectsShareNoMemoryWhicheverThreadHasFreedIt) {
 
 TEST(Recycled, AnEndedThreadKeepsNothing) {
   pthread_key_t key;
-  // It runs after the destructors of the thread's C++ objects.
+  // A key's function runs after the destructors of the thread's C++ objects.
   pthread_key_create(&key, [](void* object) { delete static_cast<Object*>(object); });
   size_t before = 0;
   for (int i = 0; i < 200; ++i) {
@@ -51,7 +51,8 @@ TEST(Recycled, AnEndedThreadKeepsNothing) {
   pthread_key_delete(key);
 }
 
-// Each other step needs what the threads share.
+// In the loop, every second `new` or `delete` needs a bundle from the depot
+// that the threads share, or room for one.
 void ExchangeBundles(int times) {
   std::vector<Object*> objects(257);
   for (Object*& object : objects) object = new Object;

@@ -7,10 +7,12 @@
 #include <cstdlib>
 #include <new>
 
-// For one file of a test program, which says who gets memory: all forms of `new` ask it.
+// Replaces `new` and `delete` in a test program. One of its source files includes this header, and
+// defines this function: all forms of `new` call it, and fail if it answers null.
 static void* AllocateIfAllowed(size_t size);
 
-// The library's own threads take no signals, unlike callers and the stand-in's servers.
+// Whether the calling thread is one of the library's own. Those block the signals of the host,
+// unlike the threads that call the library and those of the stand-in cluster's servers.
 inline bool IsLibraryThread() {
   static thread_local const bool takesNone = [] {
     sigset_t blocked;
@@ -20,7 +22,8 @@ inline bool IsLibraryThread() {
   return takesNone;
 }
 
-// Shared libraries use them too, or they would free with another's `delete`.
+// Visible to shared libraries, too. Otherwise these would free memory with a `delete` that doesn't
+// belong to the `new` that it came from.
 #pragma GCC visibility push(default)
 
 [[gnu::noinline]] void* operator new(size_t size) {
@@ -58,7 +61,8 @@ void operator delete[](void* memory, const std::nothrow_t&) noexcept {
 }
 
 #ifdef __SANITIZE_ADDRESS__
-// Protobuf loses a message for which it finds no place.
+// If protobuf has no memory to add a new message to a list, it never frees that message. That is no
+// fault of the test, so the sanitizer doesn't look for leaks.
 extern "C" const char* __asan_default_options() {
   return "detect_leaks=0";
 }

@@ -10,11 +10,11 @@
 
 #include "fs/common/replaced_new_testing.h"
 
-// For a test program of one source file: any of its threads can run out of memory at will.
+// For a test program with one source file, which can let its threads run out of memory at will.
 
-// How many allocations this thread has left.
+// How many more allocations of the calling thread succeed.
 static thread_local int64_t allocationsLeft = INT64_MAX;
-// No thread gets just so many bytes at once.
+// In all threads, each allocation of exactly this size fails.
 inline std::atomic<size_t> unaffordable = SIZE_MAX;
 
 static void* AllocateIfAllowed(size_t size) {
@@ -25,8 +25,8 @@ static void* AllocateIfAllowed(size_t size) {
 
 namespace vorl::fs {
 
-// Repeats a call with memory for one allocation more each time, until it succeeds. Before that
-// it must answer ENOMEM.
+// Calls `call` again and again until it succeeds, with memory for one allocation more each time.
+// Every call that fails has to answer ENOMEM.
 template <class Call>
 void InScarcity(const char* what, Call call) {
   for (int affordable = 0; affordable < 1000; ++affordable) {

@@ -25,7 +25,8 @@ constexpr char ProcessNames[StatsProcessIdMax][8] = {
 
 constinit Stats ownStats = {};
 
-// Answers `error`, whatever printing does to errno.
+// Prints a message and answers `error`, which is often errno: printing may
+// change that.
 [[gnu::format(printf, 2, 3)]] int Tell(int error, const char* format, ...) {
   va_list args;
   va_start(args, format);
@@ -75,7 +76,7 @@ Stats* Stats::CreateAnonymousShm(size_t size, int* shmid, StatsProcessId kind) {
     shmctl(*shmid, IPC_RMID, nullptr);
     return nullptr;
   }
-  // From now on it lives as long as somebody is attached.
+  // From now on the segment exists as long as a process is attached to it.
   if (shmctl(*shmid, IPC_RMID, nullptr) < 0) {
     TellHost("Failed shm-rmid for shmid %d, error %d\n", *shmid, errno);
     shmdt(memory);

@@ -228,24 +228,26 @@ struct Stats {
   QuibraStats quibra;
   HeartBeatStats hb;
 
-  // Writes the calling process into its slot.
+  // Writes the calling process's name, id and start time into the slot of its
+  // kind.
   static void FillProcessInfo(Stats* segment, StatsProcessId kind);
 
-  // What follows tells a failure on standard output and answers null, or an
-  // errno code.
+  // If one of the functions below fails, it says so on standard error and
+  // answers null, or an errno code.
 
-  // A segment of this process alone, which goes with it.
+  // Makes a segment for this process alone. The system removes it when the
+  // process ends.
   static Stats* CreateAnonymousShm(size_t size, int* shmid, StatsProcessId kind);
 
-  // The segment of a key, which outlives the process. One whose permissions
-  // don't grant `mode` is replaced.
+  // Opens the segment with this key, or makes it. It outlives the process. If
+  // there is one whose permissions don't grant `mode`, a new one replaces it.
   static Stats* CreateShm(key_t key, size_t size, StatsProcessId kind, int mode);
 
   static Stats* AttachShm(int shmid, StatsProcessId kind);
   static Stats* AttachShm(key_t key, size_t size, StatsProcessId kind);
 
-  // Gives the segment of a key another owner, group or mode; null and 0 leave
-  // what is.
+  // Gives the segment with this key another owner, group or mode. Where `user`
+  // or `group` is null or `mode` is 0, the old value stays.
   static int ShmChangePerms(key_t key, size_t size, int mode, const char* user, const char* group);
 };
 
@@ -276,8 +278,8 @@ static_assert(offsetof(Stats, quibra) == 3176);
 static_assert(offsetof(Stats, hb) == 3232);
 static_assert(sizeof(Stats) == 3320);
 
-// Where the process counts: a block of its own until somebody points it at a
-// segment. Never null.
+// The block in which this process counts: one in its own memory, until the
+// pointer is set to a shared segment. Never null.
 //
 //   ++serverStats->rpc.callsMade;
 struct ServerStatsPointer : std::atomic<Stats*> {
@@ -287,7 +289,8 @@ struct ServerStatsPointer : std::atomic<Stats*> {
 };
 extern ServerStatsPointer serverStats;
 
-// In clock ticks since the node started; 0 when it can't be read.
+// Answers when this process was started, in clock ticks since the node's start,
+// or 0 if that can't be read.
 uint64_t GetProcessStartTime();
 
 }  // namespace vorl::fs

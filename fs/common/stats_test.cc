@@ -47,7 +47,7 @@ TEST(StatsSegment, OfOneProcessGoesWithIt) {
   EXPECT_LT(shmctl(shmid, IPC_STAT, &status), 0);
 }
 
-// A segment with a key, gone after the test.
+// For tests of a segment with this key, which is removed after each test.
 class KeyedSegment : public testing::Test {
  protected:
   const key_t key_ = 0x70000000 | getpid();
@@ -111,7 +111,7 @@ TEST_F(KeyedSegment, ChangesOwnerAndMode) {
     ASSERT_EQ(shmctl(Id(), IPC_STAT, &status), 0);
     EXPECT_EQ(status.shm_perm.mode & 0777, c.newMode) << c.what;
   }
-  if (geteuid() != 0) return;  // only root gives things away
+  if (geteuid() != 0) return;  // only root may give a segment to another user
   EXPECT_EQ(Stats::ShmChangePerms(key_, 100, 0, "daemon", "mail"), 0);
   shmid_ds status;
   ASSERT_EQ(shmctl(Id(), IPC_STAT, &status), 0);

@@ -9,8 +9,8 @@
 
 namespace vorl::fs {
 
-// A byte string that belongs to somebody else and need not end in a NUL.
-// Whoever stores one keeps the bytes alive.
+// Points at a byte string, which need not end in a NUL. It doesn't own the
+// bytes: code that stores a StringRef has to keep them alive.
 struct StringRef {
   const char* data_ = nullptr;
   uint64_t size_ = 0;
@@ -24,8 +24,9 @@ struct StringRef {
   std::string_view view() const { return {data_, size_}; }
   std::string ToString() const { return std::string(view()); }
 
-  // A copy with a NUL behind it: in the arena, or on the heap (free it with
-  // delete[]) when there is none. {null, 0} for an empty source.
+  // Answers a copy of `source` with a NUL behind it. The copy lies in `arena`.
+  // If `arena` is null, it lies on the heap, and the caller frees it with
+  // delete[]. For an empty source this answers {null, 0}.
   static StringRef CopyMem(const StringRef& source, Arena* arena) {
     if (source.empty()) return {};
     char* copy =
@@ -40,7 +41,8 @@ inline bool operator==(const StringRef& a, const StringRef& b) {
   return a.view() == b.view();
 }
 
-// By unsigned bytes; a prefix comes first.
+// Compares the bytes as unsigned numbers; a prefix comes before the longer
+// string.
 inline auto operator<=>(const StringRef& a, const StringRef& b) {
   return a.view() <=> b.view();
 }

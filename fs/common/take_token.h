@@ -5,8 +5,8 @@
 
 namespace vorl::fs {
 
-// Cuts the text up to `separator`, or all of it, off the front of `rest`, and
-// the separator too.
+// Answers the text in front of the first `separator`, or the whole text if it
+// has none. Cuts that text and the separator off the front of `rest`.
 inline std::string_view TakeToken(std::string_view* rest, char separator) {
   const std::string_view token = rest->substr(0, rest->find(separator));
   rest->remove_prefix(std::min(rest->size(), token.size() + 1));

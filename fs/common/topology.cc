@@ -28,7 +28,8 @@ int Distance(std::string_view from, const std::string& to) {
                                static_cast<int>(to.size()));
 }
 
-// A generator of our own: the process-wide one belongs to the host program.
+// Uses a random generator of its own: the process-wide one belongs to the host
+// program.
 void Shuffle(int count, int* indexes) {
   drand48_data generator;
   srand48_r(Clock::Get().WallTime().tv_sec, &generator);
@@ -39,7 +40,8 @@ void Shuffle(int count, int* indexes) {
   }
 }
 
-// Puts the elements from `first` on into this order. Moves only pointers.
+// Puts the list's elements from `first` on into the given order. Moves only
+// pointers.
 template <class List>
 void Reorder(List* list, int first, const std::vector<int>& order) {
   const auto begin = list->pointer_begin() + first;
@@ -71,7 +73,7 @@ int Topology::GetDistance(const char* fromPath, int fromLength, const char* toPa
   if (!LevelEndsAt(from, split) || !LevelEndsAt(to, split)) split = from.rfind('/', split - 1);
   const auto steps = std::count(from.begin() + split, from.end(), '/') +
                      std::count(to.begin() + split, to.end(), '/');
-  // However deep a path is, it isn't unknown.
+  // Even the deepest path is nearer than one that is unknown.
   return static_cast<int>(std::min<ptrdiff_t>(steps, UnknownDistance - 1));
 }
 
@@ -104,7 +106,7 @@ void Topology::SortAndShuffleServers(const Server* const* servers, int count, in
 
 void Topology::SortActiveServers(rada::ContainerInfo* container, const char* clientPath,
                                  int clientPathLength) {
-  // The location service lists those that are unreachable last.
+  // The location service lists the unreachable servers last.
   const int active = container->aservers_size();
   const int unreachable = std::min(container->unreachableservers_size(), active);
   const std::string_view client = Path(clientPath, clientPathLength);
