@@ -36,8 +36,8 @@ int Catalog::AddServer(const std::vector<std::string>& addresses, int port) {
   const int number = static_cast<int>(servers_.size());
   member.record.set_serverid(number + 1);
   member.record.set_hostname("localhost");
-  // Each one is a step further from the clients: they shuffle servers that are
-  // equally near, and a test wants to know which replica is read.
+  // Each server is a step further from the clients than the one before it. Clients shuffle servers
+  // that are equally near, and a test wants to know which replica they read.
   std::string topology = "/d/r";
   for (int i = 0; i <= number; ++i) topology += "/s" + std::to_string(i);
   member.record.set_topology(topology);
@@ -144,7 +144,8 @@ int Catalog::Locate(int cid, rada::ContainerInfo* info) const {
   if (cid != origin) info->set_snapshotid(snapshotContainers_.at(cid).snapshot);
   if (!volume.sourceVolume.empty()) info->set_mirrorcontainer(1);
 
-  // Those that clients can't reach come last, and once more in a list of their own.
+  // Live servers come first. Servers that clients can't reach follow, and stand in a list of their
+  // own, too. Dead servers have another list.
   for (const Seen seen : {Seen::Alive, Seen::Unreachable, Seen::Dead}) {
     for (const int server : container.servers) {
       const Member& member = servers_[server];

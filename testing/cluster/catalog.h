@@ -13,10 +13,10 @@
 
 namespace vorl::fs::standin {
 
-// What the location service makes of a server.
+// The state that the location service believes a server to be in.
 enum class Seen {
   Alive,
-  Unreachable,  // for clients only
+  Unreachable,  // it runs, but clients can't reach it
   Dead,
 };
 
@@ -26,31 +26,31 @@ struct Volume {
   int64_t quotaMB = 0;        // 0: none
   int64_t usedMB = 0;
 
-  // Of a mirror: which volume it copies, and of which cluster.
+  // For a mirror: the volume that it copies, and that volume's cluster.
   std::string sourceVolume = {};
   std::string sourceCluster = {};
 
   // AddVolume fills these.
   int id = 0;
-  FidMsg mountFid = {};           // where it is mounted
+  FidMsg mountFid = {};           // the link in the tree that mounts it
   std::set<int> containers = {};  // the first holds the root directory
 };
 
 struct Snapshot {
   rada::SnapshotInfo info;
-  std::map<int, int> containers;  // of the volume -> of the snapshot
+  std::map<int, int> containers;  // id of a volume's container -> id of its copy in the snapshot
 };
 
-// What a stand-in cluster consists of: servers, volumes, and the containers that
-// lie on the servers. Its nodes share one, and any thread may use it.
+// What a stand-in cluster consists of: servers, volumes, and the containers that lie on the
+// servers. Its nodes share one catalog, and any thread may use it.
 //
-// Servers are told by their number, from 0. Those that don't exist throw
-// std::out_of_range, like other things that a test names wrong.
+// Servers are numbered from 0. A method that adds or changes something throws std::out_of_range if
+// a test names a server, container or volume that doesn't exist.
 class Catalog {
  public:
   static constexpr int RootContainer = 1;  // holds the cluster's root directory
 
-  // Hears of changes once they are made, without the catalog's lock.
+  // Its methods are called after each change, without the catalog's lock.
   class Watcher {
    public:
     virtual ~Watcher() = default;
@@ -63,38 +63,40 @@ class Catalog {
   Catalog(const Catalog&) = delete;
   Catalog& operator=(const Catalog&) = delete;
 
-  // The root directory of the volume that begins with this container.
+  // The root directory of the volume whose first container is `cid`.
   static FidMsg RootOf(int cid);
 
-  // Where `servers` is empty, three of them are taken in turn. The first of a
-  // container's servers is its master.
+  // In the next three methods, `servers` are the servers of a container, its master first. If the
+  // list is empty, the catalog chooses three servers in turn.
 
-  // Answers the volume's first container. One that has its name goes, with all containers.
+  // Adds a volume and returns the id of its first container. An older volume of the same name is
+  // removed with all its containers.
   int AddVolume(Volume volume, const std::vector<int>& servers = {});
-  // Adds to the root volume if none is named.
+  // Adds a container to this volume, or to the root volume if none is named. Returns its id.
   int AddContainer(const std::vector<int>& servers = {}, const std::string& volume = {});
-  // Moves a container.
+  // Moves a container to other servers.
   void PlaceContainer(int cid, const std::vector<int>& servers);
-  // `info` has what the catalog can't know of it.
+  // `info` has those fields of the snapshot's record that the catalog can't fill itself.
   Snapshot AddSnapshot(const std::string& volume, const std::string& name,
                        const rada::SnapshotInfo& info = {});
 
-  // For services.
+  // The methods below are for the cluster's services.
 
-  // Set while no other thread uses the catalog.
+  // Call this while no other thread uses the catalog.
   void SetWatcher(Watcher* watcher) { watcher_ = watcher; }
-  // With an empty `mountDir` it isn't mounted any more.
+  // Notes where a volume is mounted. If `mountDir` is empty, it isn't mounted any more.
   void SetMount(const std::string& volume, const std::string& mountDir, const FidMsg& mountFid);
 
-  // Answers the new one's number.
+  // Returns the new server's number.
   int AddServer(const std::vector<std::string>& addresses, int port);
-  // Containers that lose their master get another one of their servers.
+  // If a container's master isn't alive any more, another of the container's servers becomes
+  // master.
   void SetSeen(int server, Seen seen);
   // Whether a server at this address is alive.
   bool IsAlive(uint32_t ip, int port) const;
 
-  // The record of a container, or a snapshot's container. 0, ENOENT if there is none,
-  // ESRCH while all its servers are dead.
+  // Describes a container, or a snapshot's container. Returns 0, ENOENT if there is none, or ESRCH
+  // while all its servers are dead.
   int Locate(int cid, rada::ContainerInfo* info) const;
   // Whether a container, or a snapshot's container, lies on this server.
   bool IsOn(int cid, int server) const { return RoleOf(cid, server) != Role::None; }
@@ -103,14 +105,14 @@ class Catalog {
   enum class Role { None, Master, Replica, Snapshot };
   Role RoleOf(int cid, int server) const;
 
-  // These take a snapshot's container for the one that it was taken of. They answer 0
-  // if there is none.
+  // A snapshot's container gets the answer for the container that it is a copy of. These return 0
+  // if there is no such container.
   int VolumeIdOf(int cid) const;
   int ReplicasOf(int cid) const;
-  // The next one of its volume; after the last, the first.
+  // Returns the next container of the same volume; after the last one, the first.
   int ContainerAfter(int cid) const;
 
-  // One of these has to fit.
+  // FindVolume() returns the first volume that matches any one of these.
   struct VolumeKey {
     std::string name = {};
     std::string mountDir = {};
@@ -134,7 +136,7 @@ class Catalog {
     int master;
   };
   struct SnapshotContainer {
-    int cid;  // that it was taken of
+    int cid;  // the container that this one is a copy of
     int snapshot;
   };
 

@@ -64,7 +64,7 @@ FidMsg Cluster::AddStream(const std::string& path, const StreamOptions& options)
   return streams_->Create(path, options);
 }
 
-// Answers the key of the NFS monitor.
+// Returns the server key of the NFS monitor.
 std::string Cluster::WriteTickets() const {
   installRoot_.Write("conf/vorlfilekey", fileKey_);
   installRoot_.Write(TicketFile, TicketFileLine(MakeTicket()));
@@ -102,8 +102,8 @@ std::string Cluster::ClustersFileLine() const {
   return line + '\n';
 }
 
-// Clients notice a death at once, and ask: the location service has to know it
-// before it happens.
+// A client notices the death at once and asks the location service, which has to know of it by
+// then.
 void Cluster::KillServer(int number, Seen as) {
   SetSeen(number, as);
   server(number).Stop();

@@ -22,25 +22,27 @@ struct ClusterOptions {
   std::string name = "standin";
   int radas = 1;    // nodes of the location service
   int servers = 3;  // file servers
-  // Of every node; what tells them apart is the port.
+  // All nodes listen at these addresses, each at a port of its own.
   std::vector<std::string> addresses = {"127.0.0.1"};
   int64_t capacityMB = 1 << 20;
-  // Servers talk only to who has a ticket, and encrypt what they say.
+  // Servers answer only clients that have a ticket, and messages are encrypted.
   bool secure = false;
-  // 32 bytes, for clients that ask. If it is empty there is none, and a secure
-  // cluster makes one.
+  // 32 bytes that seal the tickets. Clients can ask the location service for this key. If it is
+  // empty, a secure cluster makes one, and any other cluster has none.
   std::string serverKey = {};
-  // Each gets a link in /vorl, at which a walk leaves for that cluster.
+  // Names of other clusters. Each gets a link in /vorl, and a path through that link goes on in the
+  // other cluster.
   std::vector<std::string> otherClusters = {};
 };
 
 struct StreamOptions {
   int partitions = 1;                         // of a topic that is made without a number
   bool autoCreate = true;                     // a producer may make the topics that it needs
-  FileCompressionType compression = FCT_OFF;  // by the clients
+  FileCompressionType compression = FCT_OFF;  // how clients compress rows
   bool wireSecurity = false;
-  std::vector<std::string> splitKeys = {};  // rising; stream_keys.h spells them
-  // Of each partition. The oldest rows beyond go when the next put comes.
+  std::vector<std::string> splitKeys = {};  // row keys (stream_keys.h) in rising order
+  // The size limit of each partition. A put to a partition that is above it first removes the
+  // partition's oldest rows, but never the last one.
   uint64_t keptBytes = UINT64_MAX;
 };
 
@@ -56,9 +58,9 @@ struct StreamOptions {
 //   cluster.rada().Inject(RadaProgramId, rada::ContainerLookupProc, {.status = 3});
 //   EXPECT_EQ(cluster.rada().Calls(RadaProgramId, rada::ContainerLookupProc), 2);
 //
-// While it lives, VORL_HOME names its install root, and VORL_TICKETFILE_LOCATION a
-// file with a ticket for this process if the cluster is secure. A test with several
-// clusters writes their lines into one clusters file, and into one ticket file.
+// While a Cluster lives, the environment variable VORL_HOME names its install root. If the cluster
+// is secure, VORL_TICKETFILE_LOCATION names a file with a ticket for this process. A test with
+// several clusters writes their lines into one clusters file, and into one ticket file.
 class Cluster : public Catalog {
  public:
   static constexpr char TicketFile[] = "ticket";  // below the install root
@@ -66,36 +68,36 @@ class Cluster : public Catalog {
   explicit Cluster(const ClusterOptions& options = {});
   ~Cluster();
 
-  // Nodes are told by their number, from 0.
+  // Nodes are numbered from 0.
   Node& rada(int number = 0) { return *radas_.at(number); }
   Node& server(int number = 0) { return *servers_.at(number); }
-  // For clients that serve NFS; it does what it is told.
+  // The monitor to which clients that serve NFS pass commands on. It answers 0 to all of them.
   Node& nfsMonitor() { return *nfsMonitor_; }
 
   LocationService& location() { return location_; }
-  // Builds and inspects what the file servers serve.
+  // The tree that all file servers share. Tests build and inspect it through this object.
   FileTree& files() { return files_; }
   FileService& fileService() { return fileService_; }
-  // The same for the table servers, which are the same nodes.
+  // The same for tables. The file servers serve them, too.
   TableService& tables() { return *tables_; }
-  // And for the stream servers.
+  // The same for streams, which lie on the same servers.
   StreamService& streams() { return *streams_; }
-  // No client can make one. It is a table, and goes with files().Remove(path).
+  // Makes a stream, which no client can do. A stream is a table: files().Remove(path) removes it.
   FidMsg AddStream(const std::string& path, const StreamOptions& options = {});
 
   const TestInstallRoot& installRoot() const { return installRoot_; }
   std::string ClustersFileLine() const;
 
-  // Tickets of a secure cluster, for this process's user unless `ticket` names
-  // another. To renew one under a running client:
+  // Makes a ticket of a secure cluster, for this process's user unless `ticket` names another. This
+  // gives a running client a new ticket:
   //
   //   cluster.installRoot().Write(Cluster::TicketFile,
   //                               cluster.TicketFileLine(cluster.MakeTicket()));
   TicketAndKey MakeTicket(Ticket ticket = {}, ServerKeyType keyType = ServerKey) const;
   std::string TicketFileLine(const TicketAndKey& ticket) const;
 
-  // Stops a node. The location service notices at once, unless told otherwise:
-  // Seen::Alive is a death that nobody has noticed yet.
+  // Stops a node. The location service notices at once, unless `as` says otherwise: with
+  // Seen::Alive it believes that the node still runs.
   void KillServer(int number, Seen as = Seen::Dead);
   void KillRada(int number, Seen as = Seen::Dead);
   void ReviveServer(int number);
@@ -112,7 +114,7 @@ class Cluster : public Catalog {
   FileService fileService_;
   const std::unique_ptr<TableService> tables_;
   const std::unique_ptr<StreamService> streams_;
-  // Behind the services, so that these outlive them.
+  // Declared after the services, so that these outlive the nodes.
   std::vector<std::unique_ptr<Node>> radas_, servers_;
   std::unique_ptr<Node> nfsMonitor_;
 };

@@ -19,9 +19,8 @@ struct User {
   std::string impersonation = {};  // sealed; clients pass it on
 };
 
-// The location service (RADA) of a cluster. It runs on several nodes, told by
-// their number from 0. One of them is the master; others answer EROFS to what only
-// the master does.
+// The location service (RADA) of a cluster. It runs on several nodes, numbered from 0. One node is
+// the master. The others answer EROFS to the procedures that only the master serves.
 //
 // Any thread may use it. It has to outlive its nodes, like all services.
 class LocationService {
@@ -40,11 +39,11 @@ class LocationService {
   void Serve(Node* node, const std::vector<std::string>& addresses);
 
   void MoveMaster(int rada);
-  // A master that isn't alive any more gives way to the next one that is.
+  // If the master isn't alive any more, the next live node becomes master.
   void SetSeen(int rada, Seen seen);
 
   void AddUser(const User& user);
-  // Goes with the next answer to a registration or a heartbeat.
+  // The next reply to a registration or a heartbeat carries this command.
   void QueueCommand(const rada::FileServerCommand& command);
 
  private:

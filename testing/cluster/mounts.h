@@ -2,8 +2,8 @@
 
 #include "testing/cluster/cluster.h"
 
-// What the location service can tell a client that mounts the cluster. The next heartbeat
-// takes it along, whichever mount's that is.
+// Commands of the location service to a client that mounts the cluster. The reply to the next
+// heartbeat carries them. If there are several mounts, any one of them may get the command.
 namespace vorl::fs::standin {
 
 inline void AskToRegisterAgain(Cluster* cluster) {
@@ -12,8 +12,9 @@ inline void AskToRegisterAgain(Cluster* cluster) {
   cluster->location().QueueCommand(command);
 }
 
-// There is no command for that: it registers again, and hears that mounts aren't served.
-// `master` is the node of the location service that it will ask.
+// Makes a mount shut down. There is no command for that: the mount is asked to register again, and
+// the reply says that the cluster doesn't serve mounts. `master` is the node of the location
+// service that the mount will register with.
 inline void AskToShutDown(Cluster* cluster, int master = 0) {
   const auto refuse = Change<rada::FileServerRegisterResponse>(
       [](auto* reply) { reply->set_isposixclientsupported(false); });

@@ -35,7 +35,7 @@ int ProcedureOf(const RpcHeader& header) {
   return header.program_proc() & 0xffff;
 }
 
-// Stands in place of a call's program and procedure when it is refused.
+// What the reply's header has in place of program and procedure when a call is refused.
 uint32_t Refusal(int reason) {
   return RejectProgram << 16 | reason;
 }
@@ -51,7 +51,7 @@ sockaddr_in Address(const std::string& ip, int port) {
   if (inet_pton(AF_INET, ip.c_str(), &address.sin_addr) != 1) {
     throw std::system_error(EINVAL, std::generic_category(), ip);
   }
-  // Nodes do as they are told by anybody, so nobody else may reach them.
+  // A node obeys every client, so only programs on this machine may reach it.
   if (ntohl(address.sin_addr.s_addr) >> 24 != IN_LOOPBACKNET) {
     throw std::system_error(EACCES, std::generic_category(), ip);
   }
@@ -74,10 +74,10 @@ int Listen(const std::string& ip, int port) {
   return -1;
 }
 
-// A client remembers an address for as long as its process lives, and would take a new node
-// there for the old one.
+// False if a node of this process had this port lately. A client remembers an address for as long
+// as its process lives, and would take a new node at that port for the old one.
 bool IsNewToThisProcess(int port) {
-  constexpr size_t Remembered = 2000;  // far fewer than the system has to give
+  constexpr size_t Remembered = 2000;  // far fewer than the system has free ports
   static std::mutex mtx;
   static auto& recent = *new std::deque<int>;
   const std::lock_guard<std::mutex> hold(mtx);
@@ -87,7 +87,8 @@ bool IsNewToThisProcess(int port) {
   return true;
 }
 
-// 0 if it is worth another try. Between bind and listen a port is not ours yet.
+// Returns a free port, or 0 if the caller should try again: the port is used already when it could
+// be bound but not listened at, and it has to be new to this process.
 int FreePort(const std::string& ip) {
   const int sock = Listen(ip, 0);
   if (sock < 0) return 0;
@@ -112,7 +113,7 @@ RpcHeader ReplyHeader(const RpcHeader& request) {
   return reply;
 }
 
-// What a secure node does for those who want to talk to it.
+// Teaches a secure node the procedures that give clients a session key and check their new tickets.
 void ServeClients(Node* node, const std::string& serverKey) {
   node->Handle<AuthenticationReq, AuthenticationResp>(
       SecureServerProgramId, ChallengeResponseProc,
@@ -134,8 +135,8 @@ void ServeClients(Node* node, const std::string& serverKey) {
 
 }  // namespace
 
-// Serves one client connection on a thread of its own. Lives as long as that
-// thread and those of its single calls.
+// Serves one client connection on a thread of its own. Lives as long as that thread and the threads
+// of the connection's single calls.
 class Node::Connection : public std::enable_shared_from_this<Connection> {
  public:
   Connection(Node* node, int socket, int number)
@@ -160,13 +161,13 @@ class Node::Connection : public std::enable_shared_from_this<Connection> {
   Wire wire_;
   const int number_;
 
-  // Of a secure connection, set by the reading thread. Others use the session, too,
-  // which stays the same once there is one.
+  // For a secure connection. Only the thread that reads sets these. Other threads use session_,
+  // too, which doesn't change once it is set.
   uint32_t ticketUid_ = 0;
   std::shared_ptr<Session> session_;
 
   // A thread that has answered a call stays a moment for the next: making one costs many calls.
-  std::mutex spareMtx_;  // guards these; innermost
+  std::mutex spareMtx_;  // guards all below; no lock is taken under it
   std::condition_variable spareWake_;
   std::deque<std::function<void()>> forSpares_;
   size_t spares_ = 0;
@@ -209,7 +210,7 @@ void Node::Connection::Serve() {
     }
     const Plan plan = node_->Admit(request, number_);
     if (plan.fault.early) {
-      request.bulk.clear();  // the last request's
+      request.bulk.clear();  // still has the previous request's
       Answer(request, plan);
     }
     if (!wire_.ReadBulk(&request)) break;
@@ -224,7 +225,7 @@ void Node::Connection::Serve() {
   ShutDown();
 }
 
-// It can't be told which call it came with: the answer is for the connection.
+// The header of such a request can't be read, so the reply names no call: it is for the connection.
 bool Node::Connection::RefuseTicket(Frame* request) {
   if (!wire_.ReadBulk(request)) return false;
   node_->Complain("a ticket that doesn't count");
@@ -256,7 +257,7 @@ void Node::Connection::AnswerOnThread(Frame request, const Plan& plan) {
   });
 }
 
-// Null if none comes.
+// Waits a moment for the next call that needs a thread. Returns null if none comes.
 std::function<void()> Node::Connection::AwaitWork() {
   std::unique_lock<std::mutex> lock(spareMtx_);
   ++spares_;
@@ -288,7 +289,7 @@ void Node::Connection::Answer(const Frame& request, const Plan& plan,
   ShutDown();
 }
 
-// False when the connection can't go on.
+// Fills in the reply. Returns false if the connection has to be closed instead.
 bool Node::Connection::Act(const Frame& request, const Plan& plan, std::shared_ptr<void> watched,
                            Frame* reply) {
   reply->header = ReplyHeader(request.header);
@@ -312,7 +313,7 @@ bool Node::Connection::Act(const Frame& request, const Plan& plan, std::shared_p
 }
 
 void Node::Connection::Seal(const Frame& request, Frame* reply) const {
-  // Who has no good ticket may have no key either.
+  // A client without a good ticket may have no key, so this reply isn't sealed.
   if (reply->header.program_proc() == Refusal(BadTicket)) return;
   if (IsChallenge(request.header)) {
     reply->key = request.key;
@@ -330,8 +331,8 @@ void Node::Connection::Send(Frame* reply, const Fault& fault) {
 
 Node::Node(const NodeOptions& options) : serverKey_(options.serverKey) {
   if (IsSecure()) ServeClients(this, serverKey_);
-  // A port that is free at the first address may be taken at another. It is
-  // asked for by number, for only then does a listener keep it when shut down.
+  // A port that is free at the first address may be taken at another, so this tries several.
+  // Listeners ask for the port by its number: only then do they keep it while the node is stopped.
   constexpr int Attempts = 100;
   for (int i = 0; listeners_.empty(); ++i) {
     const int port = options.port ? options.port : FreePort(options.addresses.at(0));
@@ -424,7 +425,7 @@ void Node::RunOnThread(std::function<void()> work) {
     const auto thread = threads_.emplace(threads_.end());
     *thread = std::thread([this, thread, work = std::move(work)]() mutable {
       work();
-      work = nullptr;  // what it holds goes before the node may
+      work = nullptr;  // frees what the work holds while the node still lives
       std::lock_guard<std::mutex> hold(mtx_);
       finished_.splice(finished_.end(), threads_, thread);
       changed_.notify_all();
@@ -438,10 +439,11 @@ bool Node::Sleep(int millis) const {
   return !changed_.wait_for(lock, std::chrono::milliseconds(millis), [this] { return !running_; });
 }
 
-// False when the node stops.
+// Waits as long as the call's Fault says. Returns false if the node has stopped.
 bool Node::SitOut(const Plan& plan) {
   int delayMillis = plan.fault.delayMillis;
-  // As of a network: too short to be waited for or ended, and each call would wake all that sit.
+  // A delay of 1 ms stands for a slow network. It is too short for WaitForDelayed() or EndDelays(),
+  // and counting it would wake all calls that are delayed here.
   if (delayMillis == 1) std::this_thread::sleep_for(std::chrono::milliseconds(delayMillis--));
   std::unique_lock<std::mutex> lock(mtx_);
   if (delayMillis <= 0 || delaysEnded_ != plan.delaysEnded) return running_;
@@ -466,7 +468,7 @@ void Node::EndDelays() {
 }
 
 void Node::HandleBytes(int program, int procedure, Handler handler, Run run) {
-  // Nearly all replies have their status in the same place.
+  // Any message with a status will do: nearly all replies have it in the same field.
   Teach(program, procedure, {std::move(handler), StatusReply<GetattrResponse>, run});
 }
 
@@ -502,7 +504,7 @@ void Node::Heal() {
   for (auto& [number, procedure] : procedures_) procedure.faults.clear();
 }
 
-// Writes the request down and finds out what is to be done with it.
+// Logs the request and decides how to answer it.
 Node::Plan Node::Admit(const Frame& request, int connection) {
   const int program = ProgramOf(request.header);
   const int number = ProcedureOf(request.header);

@@ -20,30 +20,30 @@
 
 namespace vorl::fs::standin {
 
-// What a handler gets of a call, and what it answers.
+// A call as its handler sees it: the request, and the reply that the handler fills in.
 struct Call {
   const RpcHeader& header;
   const std::string& request;  // the request message's bytes
   const std::string& bulkIn;
   std::shared_ptr<void> watched = {};  // see Node::WatchDelayed
-  const Session* session = nullptr;    // on a secure node
+  const Session* session = nullptr;    // null unless the node is secure
   std::string reply = {};              // the reply message's bytes
   std::string bulkOut = {};
 };
 using Handler = std::function<void(Call&)>;
 
-// Calls of one connection are handled in turn. One that waits for another call
-// needs a thread of its own, or it would wait for ever.
+// A node handles the calls of one connection one after the other. A call that waits for another
+// call needs a thread of its own, or it would wait for ever.
 enum class Run { InTurn, OnOwnThread };
 
-// What goes wrong with a call. Most members combine: {.loseReply = true,
-// .hangUp = true} acts, then closes the connection without a word. A `garble` that
-// says bytes += bytes replays the reply.
+// What goes wrong with a call. Most members combine: {.loseReply = true, .hangUp = true} runs the
+// handler, then closes the connection without a reply. A `garble` that says bytes += bytes sends
+// the reply twice.
 struct Fault {
   static constexpr int Long = 3'600'000;  // a delay that lasts until Node::EndDelays
 
   int times = 1;        // how many calls it hits
-  int delayMillis = 0;  // first of all; meanwhile other calls go on
+  int delayMillis = 0;  // the node first waits so long; other calls go on
   bool early = false;   // answered at once, before the request's bulk data is read
 
   // In place of the handler, one of:
@@ -52,14 +52,14 @@ struct Fault {
   int status = 0;     // answer this status and nothing else
 
   // What becomes of the reply:
-  std::function<void(Frame&)> forge = nullptr;         // changed
-  std::function<void(std::string&)> garble = nullptr;  // changed as bytes on the wire
-  bool oneByOne = false;                               // sent byte by byte
-  bool loseReply = false;                              // not sent
-  bool hangUp = false;                                 // the last one of its connection
+  std::function<void(Frame&)> forge = nullptr;         // changes the reply
+  std::function<void(std::string&)> garble = nullptr;  // changes the reply's bytes on the wire
+  bool oneByOne = false;                               // sends it byte by byte
+  bool loseReply = false;                              // doesn't send it
+  bool hangUp = false;                                 // closes the connection after it
 };
 
-// For Fault::forge, on the reply's message:
+// Makes a Fault::forge that changes the reply's message:
 //
 //   {.forge = Change<GetattrResponse>([](GetattrResponse* reply) { reply->clear_attr(); })}
 template <class Reply>
@@ -81,7 +81,7 @@ struct Request {
 };
 
 struct NodeOptions {
-  // All listen at the same port. Only loopback addresses will do.
+  // The node listens at all of these, at the same port. Only loopback addresses are allowed.
   std::vector<std::string> addresses = {"127.0.0.1"};
   int port = 0;  // 0: any free one
   // 32 bytes make it a secure node: it talks only to clients whose tickets were
@@ -112,12 +112,12 @@ class Node {
 
   int port() const { return port_; }
 
-  // Like a crash: connections close, open calls get no answer, nobody can
-  // connect until Start. Waits for running handlers. The port stays the node's.
+  // Acts like a crash: connections close, open calls get no answer, and no client can connect until
+  // Start(). Waits for running handlers. The node keeps its port.
   void Stop();
   void Start();
 
-  // On a secure node: offers each client another session key from now on.
+  // On a secure node: proposes a new session key to each client from now on.
   void RenewSessionKeys() { sessions_.Renew(); }
 
   // `handler` takes (const Req&, Resp*) or, for bulk data, (const Req&, Resp*,
@@ -126,44 +126,46 @@ class Node {
   void Handle(int program, int procedure, Function handler, Run run = Run::InTurn) {
     Teach(program, procedure, {Typed<Req, Resp>(std::move(handler)), StatusReply<Resp>, run});
   }
-  // The same on plain bytes.
+  // The same for a handler that works on the messages' bytes.
   void HandleBytes(int program, int procedure, Handler handler, Run run = Run::InTurn);
 
-  // `watch` sees each call of a known procedure that a Fault delays, as soon as it has
-  // come. What it answers goes to the handler, and is let go of before the reply leaves.
+  // Calls `watch` for each request of this procedure that a Fault delays, as soon as the request
+  // has come. The handler gets the object that `watch` returned as Call::watched. The node releases
+  // that object before it sends the reply.
   using Watch = std::function<std::shared_ptr<void>(const Frame& request)>;
   void WatchDelayed(int program, int procedure, Watch watch);
 
-  // For a procedure that was taught to run in turn: `waits` sees a request's message, and
-  // gives it a thread of its own.
+  // For a procedure that was taught as Run::InTurn. A call runs on a thread of its own if `waits`
+  // returns true for its request message.
   using Waits = std::function<bool(const std::string& request)>;
   void RunOnOwnThreadIf(int program, int procedure, Waits waits);
 
-  // Adds to Complaints; the connection stays.
+  // Adds `text` to Complaints(). The client's connection stays open.
   void Complain(const std::string& text);
 
-  // For handlers that take their time. False at once when the node stops.
+  // For handlers that take their time. Returns false as soon as the node stops.
   bool Sleep(int millis) const;
 
-  // Lets the next calls of a procedure go wrong. What was injected earlier hits
-  // first, as often as it should.
+  // Lets the next calls of a procedure go wrong. A fault that was injected earlier comes first, as
+  // many times as it says.
   void Inject(int program, int procedure, Fault fault);
   // Forgets all faults that are still to come.
   void Heal();
-  // Waits until that many calls sit out a Fault's delay; false if that takes longer.
+  // Waits until a Fault delays `count` calls at once. Returns false if that takes too long.
   bool WaitForDelayed(int count, std::chrono::milliseconds atMost = std::chrono::seconds(10)) const;
-  // Those that do go on at once.
+  // Lets all calls that a Fault delays go on at once.
   void EndDelays();
 
   // How often a procedure was called, faults included.
   int Calls(int program, int procedure) const;
-  // Waits until it was called that often; false after 10 seconds.
+  // Waits until a procedure was called `count` times. Returns false after 10 seconds.
   bool WaitForCalls(int program, int procedure, int count) const;
-  // The latest requests in their order of arrival: at most 10,000, and no more than
-  // have 8 MiB of messages between them. The very latest is always there.
+  // The latest requests in their order of arrival: at most 10,000, and at most 8 MiB of messages in
+  // all. The very latest is always there.
   std::vector<Request> Log() const;
-  // What clients did against the rules, and what handlers threw. It went to
-  // stderr, too, and the connection was closed, unless a ticket was the reason.
+  // Says how clients broke the protocol, and what handlers threw. Each text went to stderr, too.
+  // The node closed the connection, unless the reason was a bad ticket or the text came from
+  // Complain().
   std::vector<std::string> Complaints() const;
 
  private:
@@ -188,7 +190,7 @@ class Node {
   struct Plan {
     std::shared_ptr<const Lesson> lesson;
     Fault fault;
-    int delaysEnded = 0;  // how often, when the request came
+    int delaysEnded = 0;  // Node::delaysEnded_ when the request came
   };
 
   template <class Req, class Resp, class Function>
@@ -229,21 +231,21 @@ class Node {
   int port_ = 0;
   std::vector<int> listeners_;
 
-  std::mutex startStopMtx_;             // before mtx_
+  std::mutex startStopMtx_;             // locked before mtx_
   std::vector<std::thread> acceptors_;  // guarded by startStopMtx_
 
   mutable std::mutex mtx_;
-  mutable std::condition_variable changed_;  // with mtx_, as all below
+  mutable std::condition_variable changed_;  // used with mtx_, which guards all below
   bool running_ = false;
   std::list<std::thread> threads_;   // of connections and of single calls
-  std::list<std::thread> finished_;  // the same, to be joined
+  std::list<std::thread> finished_;  // threads that have ended, to be joined
   int accepted_ = 0;
   int delayed_ = 0;      // calls in SitOut
-  int delaysEnded_ = 0;  // how often
+  int delaysEnded_ = 0;  // how often EndDelays() was called
   std::map<int, Connection*> connections_;
   std::map<std::pair<int, int>, Procedure> procedures_;  // by program and procedure
   std::deque<Request> log_;
-  size_t logBytes_ = 0;  // of its messages
+  size_t logBytes_ = 0;  // of the messages in log_
   std::vector<std::string> complaints_;
 };
 

@@ -16,7 +16,7 @@
 
 namespace vorl::fs::standin {
 
-// Calls a node without any of the library that nodes are there to test.
+// A client that uses no code of the library, so that tests can check the nodes themselves.
 class PlainClient {
  public:
   explicit PlainClient(int port, const char* ip = "127.0.0.1") : PlainClient(port, ip, nullptr) {}
@@ -50,7 +50,7 @@ class PlainClient {
   PlainClient(int port, const char* ip, KeyFinder findKeys)
       : wire_(Connect(port, ip), std::move(findKeys)) {}
 
-  // Puts the reply in the request's place.
+  // Sends the request in `frame` and replaces it with the reply.
   virtual void Exchange(Frame* frame) {
     wire_.Write(*frame);
     if (!wire_.ReadReply(frame)) throw std::runtime_error("no answer " + wire_.complaint());

@@ -53,7 +53,7 @@ std::string RandomBytes(size_t size) {
 }
 
 std::string NextIv() {
-  // To draw one each time would take longer than all the rest.
+  // Counts up from a random start. Random bytes for each IV would take longer than all the rest.
   thread_local std::string iv = RandomBytes(IvLen);
   for (size_t i = 0; i < IvLen && ++iv[i] == 0; ++i) {
   }

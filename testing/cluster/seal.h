@@ -5,10 +5,10 @@
 #include <string>
 #include <string_view>
 
-// Encryption of this cluster's own (AES-256-GCM):
+// How the stand-in encrypts, in code of its own (AES-256-GCM):
 //
 //   iv      16 bytes
-//   text    as long as it was
+//   text    encrypted, as long as the plain text
 //   tag     16 bytes
 //
 // An empty text stays empty.
@@ -22,7 +22,7 @@ std::string NextIv();  // never the same twice
 
 // Throws std::invalid_argument for a key or an IV of the wrong length.
 std::string Seal(const std::string& key, std::string_view text, const std::string& iv = NextIv());
-// Nothing if it was sealed with another key, or changed since.
+// Returns nothing if the text was sealed with another key, or changed since.
 std::optional<std::string> Unseal(const std::string& key, std::string_view sealed);
 
 }  // namespace vorl::fs::standin

@@ -12,11 +12,11 @@
 
 namespace vorl::fs::standin {
 
-// The same for secure nodes.
+// A PlainClient for secure nodes.
 class SecureClient : public PlainClient {
  public:
-  // With the session key of another connection the client goes to work at once;
-  // without one it asks for it first, and throws if it gets none.
+  // `sessionKey` is the key of another connection to this node. Without one the constructor asks
+  // the node for a key, and throws if it gets none.
   SecureClient(int port, const TicketAndKey& ticket, std::string sessionKey = {})
       : PlainClient(port, "127.0.0.1", [this](const std::string&) { return Keys(); }),
         ticket_(ticket),
@@ -31,10 +31,10 @@ class SecureClient : public PlainClient {
   }
 
   const std::string& sessionKey() const { return sessionKey_; }
-  // Goes with the next requests, until the node uses it.
+  // Proposes a new session key with each request, until the node uses it.
   void Propose(std::string key) { proposed_ = std::move(key); }
 
-  // Changes what is sent.
+  // If set, changes each frame before it is sent.
   std::function<void(Frame&)> forge_;
 
  private:

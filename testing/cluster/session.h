@@ -18,8 +18,8 @@
 // key, brings a session key. The first request of a further connection has the
 // session key in its header. All else is sealed with the session key.
 //
-// Either side may propose the next session key in the headers of what it sends.
-// It does so until something comes back that was sealed with it.
+// Either side may propose the next session key in the headers of what it sends. It repeats the
+// proposal until a message comes back that was sealed with the new key.
 namespace vorl::fs::standin {
 
 // What a server shares with one client, over all of the client's connections.
@@ -28,14 +28,14 @@ class Session {
  public:
   explicit Session(uint32_t uid) : uid_(uid) {}
 
-  uint32_t uid() const { return uid_; }  // whose ticket it was
+  uint32_t uid() const { return uid_; }  // the user whose ticket began the session
   std::string key() const;
-  // What may have sealed a request, the likeliest first.
+  // The keys that may have sealed a request, the likeliest first.
   std::vector<std::string> Keys() const;
 
   // Proposes another key.
   void Renew();
-  // A request tells which key the client uses, and may propose one.
+  // Call this with each request: it shows which key the client uses, and may propose another one.
   void Hear(const Frame& request);
   void Seal(Frame* reply) const;
 
@@ -60,7 +60,7 @@ class SessionTable {
 
  private:
   mutable std::mutex mtx_;
-  std::deque<std::shared_ptr<Session>> sessions_;  // the latest; guarded by mtx_
+  std::deque<std::shared_ptr<Session>> sessions_;  // the latest 10,000; guarded by mtx_
 };
 
 }  // namespace vorl::fs::standin

@@ -11,7 +11,7 @@
 #include <filesystem>
 #include <vector>
 
-// The sanitizers have a heap of their own.
+// Returns the bytes on a sanitizer's own heap. Null in a program without a sanitizer.
 extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
 
 // How long the model tests run, on which random numbers, and what they tell scripts/soak.
@@ -27,7 +27,8 @@ inline unsigned SoakSeed() {
 inline int SoakFaults(int usually) {
   return NumberFromEnvironment("VORL_SOAK_FAULTS", usually);
 }
-// Whether a model may mind how long things take: a busy machine must fail no test.
+// True in a long run of scripts/soak. Only then may a model complain that something takes long: a
+// busy machine must fail no other test.
 inline bool IsSoak() {
   return SoakFaults(0) > 0;
 }
@@ -38,10 +39,11 @@ inline bool IsSoak() {
 //     ... at least one fault, and Soak::Checked() for what is held against the model ...
 //   }
 //
-// Under scripts/soak it ends with a line that tells both numbers, and what has grown.
+// Under scripts/soak it ends with a line that says how many faults and checks there were, and one
+// for each of threads, descriptors and heap that has grown.
 class Soak {
  public:
-  // A model that keeps all that was written, or whose stand-in does, says so.
+  // Grows is for a model that keeps all that was written, or whose stand-in does.
   enum Memory { Levels, Grows };
 
   explicit Soak(int usually, Memory memory = Levels)
@@ -67,7 +69,7 @@ class Soak {
     ++done_;
     return true;
   }
-  // From any thread.
+  // Counts operations that were held against the model. Any thread may call this.
   static void Checked(uint64_t operations = 1) {
     checked_.fetch_add(operations, std::memory_order_relaxed);
   }
@@ -84,8 +86,8 @@ class Soak {
     return mallinfo2().uordblks + mallinfo2().hblkhd;
   }
 
-  // All of them come and go with the work. It is growth if the last quarter never gets
-  // down to the most of the first half.
+  // Threads, descriptors and heap come and go with the work. They have grown if all samples of the
+  // last quarter are above the highest one of the first half.
   void Compare(int which, const char* unit, uint64_t slack) const {
     const auto less = [which](const Sample& a, const Sample& b) { return a[which] < b[which]; };
     const auto first = samples_.begin(), end = samples_.end();
@@ -94,7 +96,7 @@ class Soak {
     if (last > warm + slack) printf("soak: grew from %lu to %lu %s\n", warm, last, unit);
   }
 
-  // Relaxed, or it would order the threads whose races the sanitizer is to find.
+  // Relaxed: a stronger order between the threads would hide their races from the sanitizer.
   static inline std::atomic<uint64_t> checked_;
   const int faults_;
   const Memory memory_;

@@ -14,8 +14,8 @@
 
 namespace vorl::fs::standin {
 
-// A stand-in cluster in a process of its own, so that it shares no allocator and no
-// lock with what is measured or watched. To be made before the program has threads.
+// A stand-in cluster in a process of its own, so that it shares no allocator and no lock with what
+// is measured or watched. Make it before the program starts threads, for it forks.
 //
 //   StandinProcess standin({.servers = 1});
 //   const Fid dir = standin.Run([n](Cluster& c) { return Fid(c.files().MakeDir(Name(n))); });
@@ -51,8 +51,8 @@ class StandinProcess {
   StandinProcess(const StandinProcess&) = delete;
   StandinProcess& operator=(const StandinProcess&) = delete;
 
-  // Runs `work` over there, which is the same program. What it captures and answers
-  // travels as bytes: plain values, no pointers or references.
+  // Runs `work` in the other process, which is a fork of this program, and returns its result. What
+  // `work` captures and returns travels as bytes: plain values, no pointers or references.
   template <class Work, class Result = std::invoke_result_t<Work, Cluster&>>
   Result Run(const Work& work) {
     static_assert(std::is_trivially_copyable_v<Work> && std::is_trivially_copyable_v<Result>);
@@ -70,7 +70,7 @@ class StandinProcess {
     return result;
   }
 
-  // Over all file servers.
+  // Returns how often a procedure was called, at all file servers together.
   int Calls(int procedure, int program = FileServerProgramId) {
     return Run([=, servers = options_.servers](Cluster& cluster) {
       int calls = 0;

@@ -11,9 +11,10 @@ using namespace std::chrono_literals;
 using Steady = std::chrono::steady_clock;
 
 constexpr auto LongestWait = 1s, ForgottenAfter = 60s;
-constexpr auto Nap = 50ms;  // nobody tells a waiting call that its node stops
+constexpr auto Nap = 50ms;  // how soon a waiting call notices that its node stops
 
-// Without parsing it. One with scans, which come first, always has something to say.
+// True if a notification fetch may wait. Finds the field without parsing the whole request. A fetch
+// with scans, which come first in the message, never waits: it always has something to say.
 bool CanWait(const std::string& request) {
   using Format = google::protobuf::internal::WireFormatLite;
   google::protobuf::io::CodedInputStream in(reinterpret_cast<const uint8_t*>(request.data()),
@@ -36,7 +37,7 @@ FidMsg FidOf(const Tables::FidKey& key) {
   return fid;
 }
 
-// Whether a scan of this range would bring nothing, and lead nowhere else.
+// True if a scan of this range would return no row, and the range ends within this tablet.
 bool IsDry(const Tablet& tablet, const std::string& startKey, const std::string& endKey) {
   if (!tablet.Holds(startKey)) return false;
   if (!tablet.endKey.empty() && (endKey.empty() || tablet.endKey < endKey)) return false;
@@ -96,7 +97,7 @@ int StreamFetches::Fetch(const TableServer& server, const MessageFetchRequest& r
     if (asked.insert(Tables::KeyOf(scan.tablet())).second) {
       isSecure |= IsWireSecure(*server.tables, scan.tablet());
     }
-    // A scan brings one row however little room it has.
+    // However little room is left, each scan returns at least one row.
     const uint64_t room =
         request.bufsz() - std::min<uint64_t>(request.bufsz(), call.bulkOut.size());
     scan.set_bufsz(std::min<uint64_t>(scan.bufsz(), room));
@@ -116,7 +117,8 @@ int StreamFetches::Fetch(const TableServer& server, const MessageFetchRequest& r
   return 0;
 }
 
-// What it asks for is active, whatever it was.
+// Finds the consumer that a request comes from, or adds it. The partitions that it scans now are no
+// longer idle.
 std::shared_ptr<StreamFetches::Listener> StreamFetches::Hear(int server,
                                                              const MessageFetchRequest& request,
                                                              MessageFetchResponse* reply) {
@@ -131,7 +133,7 @@ std::shared_ptr<StreamFetches::Listener> StreamFetches::Hear(int server,
   }
   const std::shared_ptr<Listener>& listener = listeners_[id];
   listener->lastHeard = now;
-  // Only a notification fetch takes it to heart.
+  // Repeated until a notification fetch has got it.
   if (!listener->hasBeenGreeted) reply->set_isnewlistener(true);
   listener->hasBeenGreeted |= request.isnotificationrpc();
 
@@ -146,7 +148,8 @@ std::shared_ptr<StreamFetches::Listener> StreamFetches::Hear(int server,
   return listener;
 }
 
-// Under the tablet's lock, so that no put passes between the look and the note.
+// Marks a partition as idle if it has no rows for the scan. Holds the tablet's lock, so that no put
+// comes between the check and the mark.
 void StreamFetches::Rest(const TableServer& server, const ScanRequest& scan, Listener* listener,
                          MessageFetchResponse* reply) {
   const std::optional<PartitionKey> key = PartitionKey::Of(scan.startkey());
@@ -164,14 +167,14 @@ void StreamFetches::Notify(const TableServer& server, const MessageFetchRequest&
                            bool mayWait, Listener* listener, MessageFetchResponse* reply) {
   const Time end = Steady::now() + LongestWait;
   std::unique_lock<std::mutex> lock(mtx_);
-  // Its consumer has given up the older of two, and would never read what that is told.
+  // The consumer has given up its older notification fetches, and would never read the replies.
   if (request.notificationrpcseq() < listener->waitingSeq) return;
   listener->waitingSeq = request.notificationrpcseq();
   const uint64_t turn = ++listener->turn;
   listener->wake.notify_all();
 
   for (bool isDone = false; !isDone && listener->turn == turn;) {
-    // Nobody tells of another master.
+    // No event says that a tablet has got another master, so this asks.
     for (const auto& [tablet, idle] : listener->idle) {
       if (server.Check(std::get<0>(tablet)) != 0) listener->changed.insert(tablet);
     }

@@ -23,9 +23,9 @@ class StreamFetches {
 
   void Serve(const TableServer& server);
 
-  // Without, no partition is reported and no fetch waits: a consumer has to keep asking.
+  // Without notices, no partition is reported and no fetch waits: a consumer has to keep asking.
   void SetNotices(bool areGiven) { givesNotices_ = areGiven; }
-  // As a restart does.
+  // Forgets all that a server knows of consumers, as a restart would.
   void ForgetListeners(int server);
 
  private:
@@ -35,17 +35,17 @@ class StreamFetches {
   // A partition that was reported inactive.
   struct Idle {
     FidMsg table;
-    std::string startKey, endKey;  // what its consumer asked for last
+    std::string startKey, endKey;  // the range that its consumer scanned last
   };
-  using IdleOnTablet = std::map<std::string, Idle>;  // by prefix
+  using IdleOnTablet = std::map<std::string, Idle>;  // by the partition's key prefix
 
   // What one server knows of one consumer.
   struct Listener {
     std::map<FidKey, IdleOnTablet> idle;  // by tablet
-    std::set<FidKey> changed;             // those of them that want a look
+    std::set<FidKey> changed;             // tablets in `idle` that have to be looked at again
     bool hasBeenGreeted = false;
-    uint64_t waitingSeq = 0;  // of the latest notification fetch: no older one is told the news
-    uint64_t turn = 0;        // rises when another takes its place
+    uint64_t waitingSeq = 0;  // number of the latest notification fetch; older ones get no news
+    uint64_t turn = 0;        // rises with each notification fetch, which ends the one that waits
     Time lastHeard;
     std::condition_variable wake;
   };
@@ -64,7 +64,7 @@ class StreamFetches {
 
   std::atomic<bool> givesNotices_ = true;
 
-  std::mutex mtx_;  // after a tablet's; guards the listeners and all that is in them
+  std::mutex mtx_;  // locked after a tablet's; guards the listeners and all that is in them
   std::map<std::pair<int, std::string>, std::shared_ptr<Listener>> listeners_;  // by server and id
 };
 

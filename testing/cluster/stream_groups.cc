@@ -15,7 +15,7 @@ constexpr char AssignFamily[] = "partitionAssigns";
 
 }  // namespace
 
-// Who reads which partitions, in one group of one stream.
+// Which member reads which partitions, in one group of one stream.
 class StreamGroups::Assignments {
  public:
   Assignments(const StreamGroups* service, const FidMsg& stream, std::string group)
@@ -55,7 +55,8 @@ class StreamGroups::Assignments {
       const auto topic = topics_.find(ack.topic());
       if (topic == topics_.end() || !topic->second.shares.count(request.listenerid())) continue;
       Share& share = topic->second.shares[request.listenerid()];
-      // A number that it wasn't told belongs to the topic's former life. An error has none.
+      // If the number is above all that this member was sent, it belongs to an earlier topic of the
+      // same name. For a missing topic there is no number.
       if (!share.told || (topic->second.uniq != 0 && ack.assignseqnum() > *share.told)) continue;
       std::erase_if(share.losing,
                     [&](const auto& loss) { return loss.second <= ack.assignseqnum(); });
@@ -75,7 +76,8 @@ class StreamGroups::Assignments {
     }
   }
 
-  // `goes` is asked with a member's client id and when he was last heard.
+  // Removes each member for which `goes` returns true. `goes` gets the member's client id and the
+  // time of its last request.
   template <class Goes>
   void Expire(Goes goes) {
     const auto count = std::erase_if(members_, [&](const auto& member) {
@@ -102,17 +104,17 @@ class StreamGroups::Assignments {
   // What one member has of a topic.
   struct Share {
     std::set<int> partitions = {};
-    std::map<int, int64_t> losing = {};  // still his, until he acknowledges that number
-    int64_t seq = 0;                     // 0: to be given one
-    std::optional<int64_t> told = {};    // the highest that has been sent to him
+    std::map<int, int64_t> losing = {};  // still the member's, until it acknowledges this number
+    int64_t seq = 0;                     // 0: none yet
+    std::optional<int64_t> told = {};    // the highest number that was sent to the member
     bool isAcknowledged = false;
-    bool isNewTopic = false;  // he, or another member, was here before it
+    bool isNewTopic = false;  // a member was waiting for the topic when it was made
   };
   struct Topic {
     int uniq = 0;  // 0 while it is missing
     int64_t seq = 0;
     std::map<std::string, Share> shares;  // by listener id
-    std::map<int, std::string> stored;    // the owners that its row names
+    std::map<int, std::string> stored;    // the owners in the stored assignment row
   };
 
   static void Describe(const std::string& name, const Topic& topic, Share* share,
@@ -137,7 +139,8 @@ class StreamGroups::Assignments {
     const std::optional<StreamTopic> record = service_->streams_->FindTopic(stream_, name);
     const int uniq = record && !record->isDeleted ? record->uniq : 0;
     if (uniq != topic->uniq) {
-      // Whoever gets a partition that another member has waited for must skip nothing of it.
+      // The topic is new. If a member was waiting for it, no message may be skipped, whichever
+      // member gets the partition.
       const bool isAwaited =
           std::any_of(topic->shares.begin(), topic->shares.end(), [](const auto& member) {
             return member.second.isNewTopic || member.second.told.has_value();
@@ -151,7 +154,8 @@ class StreamGroups::Assignments {
     Store(name, *record, topic->seq != before, topic);
   }
 
-  // Moves as few as it can: who has more than the others keeps the odd ones.
+  // Divides the partitions evenly and moves as few as it can: if some are left over, the members
+  // that have most already keep them.
   static void Spread(std::set<int> free, Topic* topic) {
     const size_t total = free.size();
     std::vector<Share*> shares;
@@ -219,7 +223,7 @@ class StreamGroups::Assignments {
       service_->tables_->Put(stream_, AssignmentKey(name, topic->uniq, group_),
                              {{AssignFamily, bytes}});
     } catch (const std::system_error&) {
-      // As above.
+      // The stream has just been removed.
     }
   }
 
@@ -230,7 +234,7 @@ class StreamGroups::Assignments {
   std::map<std::string, Topic> topics_;
 };
 
-// Those of a group who have joined, to agree among themselves.
+// The members of a group that have joined it to divide the work among themselves.
 class StreamGroups::Joiners {
  public:
   bool Has(const std::string& id) const { return members_.count(id) > 0; }
@@ -282,7 +286,7 @@ class StreamGroups::Joiners {
     }
   }
 
-  // Null if he doesn't offer it.
+  // Returns what the member offers for this protocol, or null.
   static const MemberProtocol* Offer(const Member& member, const std::string& protocol) {
     for (const MemberProtocol& offer : member.desc.memberprotocols()) {
       if (offer.protocol() == protocol) return &offer;
@@ -290,7 +294,8 @@ class StreamGroups::Joiners {
     return nullptr;
   }
 
-  // Once all have joined. The oldest leads, with the first of his protocols that all offer.
+  // Elects the oldest member as leader, once all have joined. Takes the first of the leader's
+  // protocols that all members offer.
   void Elect() {
     const auto all = [this](auto holds) {
       return std::all_of(members_.begin(), members_.end(),
@@ -317,7 +322,7 @@ class StreamGroups::Joiners {
     }
   }
 
-  std::map<std::string, Member> members_;  // by member id, which rises with age
+  std::map<std::string, Member> members_;  // by member id; the oldest member has the lowest
   JoinGroupInfo elected_;
 };
 
@@ -430,7 +435,7 @@ int StreamGroups::Heartbeat(const TableServer& server, const HeartbeatRequest& r
   return ENOENT;
 }
 
-// It doesn't say of which stream.
+// A join heartbeat doesn't say which stream it is for, so this looks for the member in all groups.
 int StreamGroups::JoinHeartbeatLocked(const TableServer& server, const HeartbeatRequest& request,
                                       HeartbeatResponse* reply) {
   for (const auto& [key, kept] : groups_) {

@@ -13,8 +13,9 @@ namespace vorl::fs::standin {
 
 class StreamService;
 
-// What stream servers do for groups of consumers; docs/standin.md has the rules. A group is
-// kept in the memory of its meta tablet's master, and is lost when that is another.
+// What stream servers do for groups of consumers; docs/standin.md has the rules. The master of a
+// stream's meta tablet keeps the stream's groups in memory. They are lost when another server
+// becomes that master.
 //
 // Part of the StreamService. Any thread may use it.
 class StreamGroups {
@@ -24,18 +25,19 @@ class StreamGroups {
 
   void Serve(const TableServer& server);
 
-  // For tests, which tell members by their client ids.
+  // The methods below are for tests, which name a member by its client id.
 
-  // By partition, as last decided: whether its owner knows yet or not.
+  // Returns the owner of each partition as last decided, even if the owner doesn't know it yet.
   std::map<int, std::string> Owners(const FidMsg& stream, const std::string& group,
                                     const std::string& topic);
-  // Now, as after a long silence. One that has only joined goes by its member id.
+  // Removes a member at once, as after a long silence. A member that has joined but not subscribed
+  // goes by its member id.
   void Expire(const std::string& clientId);
-  // While it is cut off, all its calls for its groups fail with ETIMEDOUT and count for nothing.
+  // While a client is cut off, all its calls for its groups fail with ETIMEDOUT and change nothing.
   void CutOff(const std::string& clientId, bool isCutOff);
   // How long a member may be silent, by the servers' clock. 10 seconds at first.
   void SetSilenceLimit(int64_t millis);
-  // As a restart does.
+  // Forgets the groups that a server keeps, as a restart would.
   void ForgetGroups(int server);
 
  private:
@@ -53,7 +55,8 @@ class StreamGroups {
            Call&);
   int JoinHeartbeatLocked(const TableServer& server, const HeartbeatRequest& request,
                           HeartbeatResponse* reply);
-  // The gate. The group that it finds has no member that has been silent for too long.
+  // Finds or makes the group that a request is for, or returns why the request is refused. First
+  // removes the group's members that have been silent for too long.
   int EnterLocked(const TableServer& server, const FidMsg& metaTablet, const std::string& name,
                   Group** group);
   bool IsCutOffLocked(const std::string& listener) const;
@@ -61,8 +64,9 @@ class StreamGroups {
   TableService* const tables_;
   const StreamService* const streams_;
 
-  std::mutex mtx_;  // before any table's; guards all below
-  std::map<std::pair<Tables::FidKey, std::string>, std::unique_ptr<Group>> groups_;  // by stream
+  std::mutex mtx_;  // locked before any table's lock; guards all below
+  // By stream and group name.
+  std::map<std::pair<Tables::FidKey, std::string>, std::unique_ptr<Group>> groups_;
   std::map<std::string, std::string> clientOf_;  // by listener id
   std::set<std::string> cutOff_;
   int64_t silenceLimit_ = 10'000;

@@ -48,7 +48,8 @@ std::string_view FamilyOf(std::string_view row, int id) {
   return {};
 }
 
-// "c" of a row of messages, or 0. It comes first, so the rest is mostly left unread.
+// Returns the field "c" of a row of messages, which counts them, or 0 if there is none. The field
+// comes first, so the rest is mostly left unread.
 int CountOf(std::string_view bytes) {
   Arena arena;
   ByteReader in(bytes.data(), bytes.size());
@@ -72,27 +73,28 @@ int CountOf(std::string_view bytes) {
   return count;
 }
 
-// The offset behind a stored row. One that doesn't tell its count has a single message.
+// The offset after a stored row's last message. A row without a count has one message.
 int64_t EndOf(const PartitionKey& key, std::string_view row) {
   const int count = key.Count() > 0 ? key.Count() : CountOf(FamilyOf(row, Messages));
   return *key.offset + std::max(count, 1);
 }
 
-// Nothing unless it is the key of a stored row of messages.
+// Parses the key of a stored row of messages. Returns nothing for any other key.
 std::optional<PartitionKey> StoredKey(std::string_view key) {
   std::optional<PartitionKey> parsed = PartitionKey::Of(key);
   if (parsed && (!parsed->offset || *parsed->offset > INT64_MAX - INT32_MAX)) parsed.reset();
   return parsed;
 }
 
-// Nothing unless a producer would send it.
+// Parses the key with which a producer sends a new row. Returns nothing for any other key.
 std::optional<PartitionKey> SentKey(std::string_view key) {
   std::optional<PartitionKey> parsed = PartitionKey::Of(key);
   if (parsed && parsed->offset != INT64_MAX) parsed.reset();
   return parsed;
 }
 
-// A partition's last row always lies in the tablet that its producers write to.
+// Returns the offset for a partition's next message. The partition's last row always lies in the
+// tablet that its producers write to.
 int64_t NextOffset(const Tablet& tablet, std::string_view sentKey, std::string_view prefix) {
   const auto behind = tablet.rows.lower_bound(sentKey);
   if (behind == tablet.rows.begin()) return 0;
@@ -101,7 +103,7 @@ int64_t NextOffset(const Tablet& tablet, std::string_view sentKey, std::string_v
   return last && last->prefix == prefix ? EndOf(*last, row) : 0;
 }
 
-// Whether a tablet that starts at `key` would have a partition's next row without its last.
+// True if a tablet that starts at `key` would get a partition's next row without having its last.
 bool CutsOffHead(const Tablet::Rows& rows, std::string_view key, std::string_view endKey) {
   const std::optional<PartitionKey> parsed = PartitionKey::Of(key);
   if (!parsed || key <= MessageKey(parsed->prefix, 0)) return false;
@@ -219,7 +221,8 @@ void ReadRow(int64_t offset, std::string_view bytes, std::vector<StreamMessage>*
 
 }  // namespace
 
-// Offsets are read off the rows, so they go wherever those go.
+// Gives new rows their offsets. These follow from the rows that the tablet has, so they stay right
+// when rows move to another tablet or server.
 class StreamService::Hook : public StreamHook {
  public:
   explicit Hook(Tables* tables) : tables_(tables) {}
@@ -266,8 +269,8 @@ class StreamService::Hook : public StreamHook {
     return !CutsOffHead(tablet.rows, key, tablet.endKey);
   }
 
-  // Drops the oldest rows of a partition that has too many, but never its last one. Without
-  // any lock.
+  // Drops the oldest rows of a partition that has too many, but never its last one. The caller must
+  // hold no lock.
   void Trim(const FidMsg& stream, std::string_view prefix) {
     for (std::string key; !(key = TakeSurplus(stream, prefix)).empty();) {
       Visit visit(tables_);
@@ -292,7 +295,7 @@ class StreamService::Hook : public StreamHook {
 
   static FidKey KeyOf(const FidMsg& fid) { return {fid.cid(), fid.cinum(), fid.uniq()}; }
 
-  // Null in a stream that keeps all.
+  // Returns null for a stream that keeps all rows.
   Kept* FindLocked(const FidMsg& stream, std::string_view prefix) {
     const auto limited = limited_.find(KeyOf(stream));
     if (limited == limited_.end()) return nullptr;
@@ -303,7 +306,7 @@ class StreamService::Hook : public StreamHook {
     return &found->second;
   }
 
-  // A row's key, or nothing.
+  // Takes the oldest row off the list if the partition has too many. Returns its key, or "".
   std::string TakeSurplus(const FidMsg& stream, std::string_view prefix) {
     std::lock_guard<std::mutex> hold(mtx_);
     Kept* kept = FindLocked(stream, prefix);
@@ -315,7 +318,7 @@ class StreamService::Hook : public StreamHook {
   }
 
   Tables* const tables_;
-  std::mutex mtx_;                     // after a tablet's
+  std::mutex mtx_;                     // locked after a tablet's lock
   std::map<FidKey, Limited> limited_;  // guarded by mtx_
 };
 

@@ -15,7 +15,7 @@ class StreamGroups;   // stream_groups.h
 
 struct StreamMessage {
   std::string key = {}, value = {};
-  // Of those that are read:
+  // Set only in messages that were read:
   int64_t offset = -1;
   int64_t timestamp = 0;
   std::string producer = {};
@@ -29,17 +29,16 @@ struct StreamTopic {
   std::vector<int> partitions = {};  // their ids
 };
 
-// What stream servers do with puts, and their statistics; docs/standin.md has the rules. A
-// stream is a table, so all of cluster.tables() works on it; stream_keys.h spells its keys.
-// Through this door a test fills and reads streams without a client:
-//
+// What stream servers do with puts, and their statistics; docs/standin.md has the rules. A stream
+// is a table, so all of cluster.tables() works on it; stream_keys.h spells its keys. With this
+// class a test fills and reads streams without a client:
 //   const FidMsg stream = cluster.AddStream("/s");
 //   cluster.streams().AddTopic(stream, "t", 4);
 //   cluster.streams().Append(stream, "t", 0, {{"key", "value"}, {"", "another"}});
 //   ... a client does its work ...
 //   EXPECT_EQ(cluster.streams().Read(stream, "t", 0).size(), 3);
 //
-// What can't be done throws std::system_error. Any thread may use it.
+// A method that can't do its work throws std::system_error. Any thread may use this class.
 class StreamService {
  public:
   explicit StreamService(TableService* tables);
@@ -48,26 +47,27 @@ class StreamService {
   // `number` is the node's in the catalog.
   void Serve(Node* node, int number);
 
-  // What they do for consumers.
+  // What the servers do for consumers and for groups of them.
   StreamFetches& fetches() { return *fetches_; }
   StreamGroups& groups() { return *groups_; }
-  // That server has died, and with it all that it knew of them.
+  // Call this when a server has died: it forgets what it knew of consumers and groups.
   void Forget(int server);
 
   FidMsg Create(const std::string& path, const StreamOptions& options);
 
-  // Nothing if there is no record, or no such stream. The caller holds no lock of a table.
+  // Returns nothing if there is no such topic or stream. The caller must hold no table's lock.
   std::optional<StreamTopic> FindTopic(const FidMsg& stream, const std::string& name) const;
-  // Replaces the record, whatever it was.
+  // Writes the topic's record, and replaces an older one.
   void PutTopic(const FidMsg& stream, const std::string& name, const StreamTopic& topic);
-  // Makes a topic, makes a deleted one anew, or gives a living one so many partitions.
+  // Makes a topic with so many partitions. A deleted topic is made anew; one that exists gets this
+  // number of partitions.
   void AddTopic(const FidMsg& stream, const std::string& name, int partitions);
   void DeleteTopic(const FidMsg& stream, const std::string& name);
 
-  // In rows of up to 64. Answers the offset of the first message.
+  // Appends messages, in rows of up to 64. Returns the offset of the first message.
   int64_t Append(const FidMsg& stream, const std::string& topic, int partition,
                  const std::vector<StreamMessage>& messages, const std::string& producer = "door");
-  // All that is kept of the partition, in the topic as it is now.
+  // Returns all messages that the partition has kept since its topic was made, or made anew.
   std::vector<StreamMessage> Read(const FidMsg& stream, const std::string& topic,
                                   int partition) const;
 

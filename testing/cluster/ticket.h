@@ -10,16 +10,15 @@
 // as
 //
 //   descriptorLen  1 byte
-//   descriptor     TicketDescriptor: the kind of key that it was sealed with
+//   descriptor     TicketDescriptor: the kind of key that sealed the ticket
 //   ticket         Ticket, sealed
 namespace vorl::fs::standin {
 
-// Makes a ticket from what is to stand in it. A day's validity and a user key
-// are added if they are missing.
+// Seals `ticket`. Adds a validity of one day and a user key if they are missing.
 TicketAndKey MakeTicket(Ticket ticket, const std::string& serverKey,
                         ServerKeyType keyType = ServerKey, const std::string& iv = NextIv());
 
-// Nothing if it was sealed with another key, lacks its user or the user's key, or
+// Returns nothing if the ticket was sealed with another key, lacks its user or the user's key, or
 // has expired.
 std::optional<Ticket> OpenTicket(const std::string& encryptedTicket, const std::string& serverKey);
 

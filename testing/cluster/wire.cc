@@ -51,7 +51,8 @@ uint8_t Xor(const std::string& bytes) {
   return sum;
 }
 
-// Sends all of it, unless the peer is gone: then the reading side ends, too.
+// Sends all parts. Stops without an error if the peer is gone: the thread that reads notices it,
+// too.
 void SendFully(int socket, iovec* parts, int count) {
   msghdr out = {};
   out.msg_iov = parts;
@@ -94,8 +95,8 @@ void Wire::ShutDown() {
 
 bool Wire::ReadFully(char* to, size_t size) {
   while (size > 0) {
-    // The client sends anew what it has heard nothing of. An old copy that is still in the socket
-    // would undo later changes.
+    // After ShutDown() nothing more is read. The client sends unanswered requests again elsewhere,
+    // and an old copy that is still in this socket would undo later changes.
     if (isShut_) return false;
     if (aheadBegin_ < aheadEnd_) {
       const size_t taken = std::min(size, aheadEnd_ - aheadBegin_);
@@ -193,7 +194,7 @@ bool Wire::ReadSections(Frame* frame) {
   return frame->header.ParseFromString(header) || Complain("a header that isn't one");
 }
 
-// Finds the key that it was sealed with.
+// Tries the keys that are known for this frame's ticket. Keeps the right one in frame->key.
 bool Wire::UnsealHeader(Frame* frame, std::string* header) {
   for (std::string& key : findKeys_(frame->ticket)) {
     if (std::optional<std::string> text = Unseal(key, *header)) {

@@ -10,8 +10,7 @@
 
 #include "fs/rpc/rpcheader.pb.h"
 
-// The servers' side of the wire. Nothing here is shared with the library that
-// it checks.
+// The servers' side of the wire. It shares no code with the library that the stand-in tests.
 namespace vorl::fs::standin {
 
 // A request or a reply.
@@ -21,13 +20,13 @@ struct Frame {
   std::string bulk;
 
   // On secure connections:
-  std::string ticket = {};  // as it travels
+  std::string ticket = {};  // sealed, as it travels
   std::string key = {};     // seals header and message; empty: they are in the clear
-  bool badTicket = false;   // so that nothing can be told but the bulk data
+  bool badTicket = false;   // header and message are unreadable; only `bulk` can be read
 };
 
-// The keys that may open a frame that came with this ticket, or without one. The
-// likeliest stands first.
+// Returns the keys that may have sealed a frame, the likeliest first. `ticket` came with the frame,
+// and is empty if there was none.
 using KeyFinder = std::function<std::vector<std::string>(const std::string& ticket)>;
 
 // One connection, as a stream of frames.
@@ -35,24 +34,24 @@ using KeyFinder = std::function<std::vector<std::string>(const std::string& tick
 // One thread reads; any thread may write or shut down.
 class Wire {
  public:
-  // Takes the socket over. The connection is a secure one if there are keys.
+  // Takes over the socket. The connection is a secure one if `findKeys` is given.
   explicit Wire(int socket, KeyFinder findKeys = nullptr);
   ~Wire();
   Wire(const Wire&) = delete;
   Wire& operator=(const Wire&) = delete;
 
-  // A request comes in two steps, so that it can be answered in between. False
-  // when the stream has ended; what the peer did wrong, if that was the reason,
-  // stands in complaint().
+  // These read a request in two steps, so that it can be answered in between. They return false
+  // when the stream has ended. If it ended because the peer broke the protocol, complaint() says
+  // how.
   bool ReadHead(Frame* request);
   bool ReadBulk(Frame* request);
   const std::string& complaint() const { return complaint_; }
 
-  // For a client of other nodes: a whole reply, unchecked.
+  // Reads a whole reply, without the checks for requests. For PlainClient.
   bool ReadReply(Frame* reply) { return ReadSections(reply) && ReadBulk(reply); }
 
   void Write(const Frame& frame);
-  // The bytes that Write sends, and a way to send others.
+  // Encode() returns the bytes that Write() would send; WriteBytes() sends any bytes.
   std::string Encode(const Frame& frame) const;
   void WriteBytes(const std::string& bytes, bool oneByOne);
 
