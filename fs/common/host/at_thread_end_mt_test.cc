@@ -12,7 +12,7 @@ namespace {
 std::atomic<int> numCalled;
 constinit thread_local AtThreadEnd count([] { ++numCalled; });
 
-// Other clean-up of the thread goes on using what counts.
+// Another function that runs at the thread's end. It uses `count` again.
 constinit thread_local bool hasCleanedUp = false;
 constinit thread_local AtThreadEnd cleanUp([] { hasCleanedUp = count.Arm(); });
 

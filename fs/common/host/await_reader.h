@@ -9,21 +9,26 @@
 
 namespace vorl::fs {
 
-// Whoever writes to a pipe or a terminal waits a second for its reader, and then, `isStuck`, no
-// more until that takes something. True if it does, and for what can't be asked. The descriptor
-// is asked, not made non-blocking: its flags are the host's.
+// Call this before you write to a pipe or a terminal. Waits until its reader makes room, for a
+// second at most. If an earlier call has already waited in vain, pass `isStuck`: then this one
+// doesn't wait.
+//
+// Answers false if there is no room, so that a write would block. Answers true if there is room, or
+// if a write would fail at once. The descriptor isn't made non-blocking instead, for its flags
+// belong to the host.
 inline bool AwaitReader(int descriptor, bool isStuck) {
   pollfd out = {.fd = descriptor, .events = POLLOUT, .revents = 0};
   const timespec patience = {isStuck ? 0 : 1, 0};
   sigset_t all;
-  sigfillset(&all);  // each signal would begin the wait anew
+  sigfillset(&all);  // a signal would end the wait too early
   const NoCancellation untilItWrites;
   return descriptor < 0 || ppoll(&out, 1, &patience, &all) != 0;
 }
 
-// While it lives, a write of this thread to a pipe whose reader has gone fails, and doesn't end the
-// host. It stands around nothing else, and goes before errno changes. Nor does a line end a thread
-// that is to be cancelled.
+// While this object lives, a write of the calling thread to a pipe without a reader fails, and no
+// signal ends the host. Nor can the thread be cancelled. Make the object just for the write, and
+// destroy it before errno changes: the destructor learns from errno whether the write has raised a
+// signal.
 class PipeSignalBlocked {
  public:
   PipeSignalBlocked() {

@@ -11,7 +11,8 @@
 namespace vorl::fs {
 namespace {
 
-// A new thread starts with the mask of its maker.
+// Blocks the signals of the calling thread while this object lives. A thread that is made meanwhile
+// starts with them blocked.
 class SignalsBlocked {
  public:
   SignalsBlocked() {
@@ -34,7 +35,7 @@ void* RunAndDelete(void* function) {
   return nullptr;
 }
 
-// Of the program and all libraries that it has loaded.
+// The size of the thread-local storage of the program and all libraries that it has loaded.
 size_t ThreadLocalBytes() {
   size_t bytes = 0;
   dl_iterate_phdr(

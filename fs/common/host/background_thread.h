@@ -8,7 +8,7 @@
 
 namespace vorl::fs {
 
-// A thread of the library's own: every thread that isn't a caller's. Whoever starts it joins it.
+// A thread that the library has started itself. The code that starts it has to join it.
 class BackgroundThread {
  public:
   BackgroundThread() = default;
@@ -27,14 +27,15 @@ class BackgroundThread {
   pthread_t id_ = 0;  // 0 is no thread
 };
 
-// Signals are the host program's business, and its handlers expect its own
-// threads: none is delivered to such a thread, except what a fault of the thread itself
-// raises. So a write to a closed socket answers with an error.
+// Starts a thread that calls `run`. Answers 0, or an error code if the system can't start it.
 //
-// Answers 0, or an error code if the system has no thread left.
+// The thread gets no signals, except those that a fault of its own raises: signals are the host
+// program's business, and its handlers expect the program's own threads. So a write to a closed
+// socket answers with an error, and no signal ends the host.
 int StartBackgroundThread(std::function<void()> run, BackgroundThread* thread);
 
-// The same for a thread that nobody joins, with a stack of this size.
+// Starts a thread in the same way, but one that is never joined. Its stack has `stackBytes`, or the
+// system's usual size if that is DefaultStack.
 constexpr size_t DefaultStack = 0;
 int StartDetachedThread(std::function<void()> run, size_t stackBytes);
 

@@ -32,7 +32,8 @@ TEST(BackgroundThread, LeavesSignalsToTheHost) {
   }
 }
 
-// The system puts it into each thread's stack.
+// Thread-local storage of the host. The system puts it into each thread's
+// stack.
 thread_local volatile char own[2 << 20];
 
 TEST(BackgroundThread, HasItsWholeStackBesidesTheHostsThreadLocalStorage) {

@@ -5,15 +5,18 @@
 
 #include "fs/common/host/call_frame.h"
 
-// Defines C functions around bodies of the same kind, each in its frame:
+// VORL_C_FUNCTION(name, body, count) defines the C function `name`, which hands its `count`
+// parameters on to vorl::bodies::body:
 //
 //   VORL_C_FUNCTION(streams_config_set, streams_config_set, 3)
 //
-// makes a function of 3 parameters that calls vorl::bodies::streams_config_set. One that may wait
-// or call back, which MayWait(BODY) has to know, can't be cancelled meanwhile. Others do without:
-// programs call them for each cell or record.
+// The file that uses it also defines `constexpr bool MayWait(std::string_view body)`, which tells
+// whether a body may wait or call back. If so, its thread can't be cancelled until the function
+// returns. The other functions do without this protection, which takes time: programs call them for
+// each cell or record.
 
-// The frame of a function that ends something.
+// The frame of a function that flushes, closes or frees something. Even if its thread has been
+// cancelled, the body runs to its end.
 template <class Body>
 int InLastCall(Body body) {
   const vorl::fs::NoCancellation evenBefore;

@@ -6,13 +6,14 @@
 #include <exception>
 #include <new>
 
-// What stands around the work that others have asked for: a C program's calls, and the items
-// of thread pools. It ends with a code, and neither with an exception nor with its thread.
+// Frames around work that others have asked for: the calls of a C program, and the items of thread
+// pools. The work always ends with a code: no exception leaves it, and its thread isn't cancelled
+// before it is done.
 namespace vorl::fs {
 
 constexpr int UnexpectedError = 255;  // EINTERNAL of hdfs.h
 
-// Answers the work's code, or that of the exception that has ended it.
+// Runs `work` and answers its code, or a code for the exception that has ended it.
 template <class Work>
 int CodeOf(Work work) {
   try {
@@ -24,12 +25,14 @@ int CodeOf(Work work) {
   }
 }
 
-// For as long as it lives, its thread can't be cancelled. Other threads write to the stack of
-// one that waits for them, and its locks and counts are to be given back.
+// While this object lives, the calling thread can't be cancelled. If the thread ended in the middle
+// of a call, other threads could still write to its stack, and its locks and counts would never be
+// given back.
 class NoCancellation {
  public:
   NoCancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
-  // Whoever can be cancelled at any instant may end right here.
+  // If the thread may be cancelled at any instant, it can end right here. The system then unwinds
+  // the stack as for an exception, hence noexcept(false).
   ~NoCancellation() noexcept(false) { pthread_setcancelstate(before_, nullptr); }
   NoCancellation(const NoCancellation&) = delete;
   NoCancellation& operator=(const NoCancellation&) = delete;
@@ -38,11 +41,12 @@ class NoCancellation {
   int before_;
 };
 
-// The frame of a C function that may wait, or call back. A thread that has been cancelled ends
-// here, unless it is within another call.
+// The frame of a C function that may wait or call back. If the thread has been cancelled, it ends
+// here, before the body runs, unless it is within another call of the library.
 //
-// A function that flushes, closes or frees something begins with a NoCancellation of its own: a
-// thread that has written something gets that far. cancelled_calls_test.cc checks each function.
+// A function that flushes, closes or frees something begins with a NoCancellation of its own, so
+// that a cancelled thread doesn't end before what it has written is safe. cancelled_calls_test.cc
+// checks each function.
 template <class Body>
 int InCall(Body body) {
   pthread_testcancel();

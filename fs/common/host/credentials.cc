@@ -12,7 +12,8 @@ CredentialsMsg ProcessCredentials(uint32_t adminGid) {
   return MakeCredentials(getuid(), adminGid, getegid(), groups);
 }
 
-// The first two are there in any case, and may be the same.
+// The list of groups always begins with `adminGid` and `gid`, even if they are
+// the same.
 CredentialsMsg MakeCredentials(uint32_t uid, uint32_t adminGid, uint32_t gid,
                                const std::vector<uint32_t>& groups) {
   CredentialsMsg creds;

@@ -6,8 +6,8 @@
 
 namespace vorl::fs {
 
-// Who this process is to the cluster: its user, the cluster's administrator
-// group, then the groups of the process, each once.
+// Answers who this process is on the cluster: its user, and as groups first
+// that of the cluster's administrators, then the process's own.
 CredentialsMsg ProcessCredentials(uint32_t adminGid);
 
 CredentialsMsg MakeCredentials(uint32_t uid, uint32_t adminGid, uint32_t gid,

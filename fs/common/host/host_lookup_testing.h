@@ -9,18 +9,20 @@
 #include <sstream>
 #include <string>
 
-// For tests of who asks for hosts' addresses. One file of a program includes it.
+// Replaces the function that looks up hosts' addresses, so that a test can set them. Only one
+// source file of a test program may include this.
 namespace vorl::fs {
 
-// What the resolver knows of names that end with ".test": nothing but what is set here.
+// The addresses of all hosts whose names end with ".test". Only those that a test has set exist.
 class TestNames {
  public:
-  // An empty address takes the name away. Several are separated by spaces.
+  // `address` may hold several addresses, separated by spaces. If it is empty, the name no longer
+  // exists.
   static void Set(const std::string& name, const std::string& address) {
     std::lock_guard<std::mutex> hold(mtx_);
     addresses_[name] = address;
   }
-  static inline std::function<void()> whileAsked;  // runs for each question
+  static inline std::function<void()> whileAsked;  // called whenever such a name is looked up
   static std::string Get(const std::string& name) {
     std::lock_guard<std::mutex> hold(mtx_);
     return addresses_[name];

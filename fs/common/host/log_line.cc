@@ -28,14 +28,16 @@ constinit std::atomic<bool> g_limited{true};
 constinit std::atomic<uint64_t> g_dropped{0};
 constinit std::atomic<bool> g_isStuck{false};
 
-// Threads that never wait hold it from the question to the write, or both could
-// be promised the same room.
+// A thread that never waits holds this lock from the moment it asks whether
+// standard error has room until it has written its line. Otherwise two threads
+// could count on the same room.
 constinit std::mutex g_turnMtx;
-uint64_t g_counted = 0;                  // lines under the limit; guarded by g_turnMtx
-uint64_t g_countedMillis[LinesASecond];  // when the last of them were written, likewise
+uint64_t g_counted = 0;                  // lines written under the limit; guarded by g_turnMtx
+uint64_t g_countedMillis[LinesASecond];  // when the last 10 of them were written; also guarded
 
 bool MayWriteLocked() {
-  // Asked, not made non-blocking: the descriptor's flags are the host's.
+  // Asks the descriptor instead of making it non-blocking: its flags belong to
+  // the host.
   pollfd out = {.fd = StandardError(), .events = POLLOUT, .revents = 0};
   if (poll(&out, 1, 0) != 1 || !(out.revents & POLLOUT)) return false;
   if (!g_limited) return true;
@@ -65,7 +67,7 @@ LogAfterwards::~LogAfterwards() {
 }
 
 void LogAfterwards::Write(std::string_view lines) {
-  // No line is worth an exception.
+  // If there is no memory to keep the lines, they are dropped.
   if (t_afterwards && CodeOf([lines] { return t_afterwards->append(lines), 0; }) == 0) return;
   if (!t_afterwards && IsTaken()) {
     WriteAll(StandardError(), lines);
@@ -82,8 +84,8 @@ void LimitLogLines(bool limited) {
   g_limited = limited;
 }
 
-// One write for a line, past the host's own buffers, so that lines of several
-// threads don't mix.
+// Writes each line with a single call of write(), and not to the host's
+// `stderr`, so that lines of several threads don't mix.
 void LogLine(const char* format, ...) {
   std::unique_lock<std::mutex> turn(g_turnMtx, std::defer_lock);
   if (t_neverWaits) {

@@ -9,20 +9,24 @@ namespace vorl::fs {
 // and the security code, whose lines don't go through the trace.
 [[gnu::format(printf, 1, 2)]] void LogLine(const char* format, ...);
 
-// For threads that serve peers, who must neither stop them nor flood the host's
-// log. From now on the calling thread drops a line that standard error can't take
-// at once, and those beyond the limit. The next line of any thread tells how many.
+// Call this in a thread that serves peers: a peer must neither stop the thread nor flood the host's
+// log. From now on a line of this thread is dropped if standard error can't take it at once, or if
+// there are too many lines. The next line of any thread tells how many were dropped.
 void LogWithoutWaiting();
-// Whether those threads together write at most 10 lines a second, as they do at first.
+// Sets whether the threads that have called LogWithoutWaiting write at most 10 lines a second, all
+// together. At first they do.
 void LimitLogLines(bool limited);
 
-// For who takes a lock that others need: what the calling thread writes meanwhile comes
-// out at the end, so make it before the lock. Threads that never wait aren't concerned.
+// Make this object before you take a lock that other threads need. It keeps the lines that the
+// calling thread writes, and its destructor writes them to standard error, so that no thread waits
+// for standard error with the lock held. It does nothing in threads that have called
+// LogWithoutWaiting.
 class LogAfterwards {
  public:
   LogAfterwards();
   ~LogAfterwards();
-  // Lines for standard error: at once, or at the end of the calling thread's.
+  // Writes lines to standard error: at once, or if the calling thread has a LogAfterwards, when
+  // that is destroyed.
   static void Write(std::string_view lines);
   LogAfterwards(const LogAfterwards&) = delete;
   LogAfterwards& operator=(const LogAfterwards&) = delete;
@@ -31,9 +35,10 @@ class LogAfterwards {
   std::string lines_;
 };
 
-// An IPv4 address in host byte order, for "%d.%d.%d.%d".
+// The parts of an IPv4 address in host byte order, as arguments for "%d.%d.%d.%d".
 #define IP_ARGS(ip) static_cast<int>((ip) >> 24), (ip) >> 16 & 255, (ip) >> 8 & 255, (ip)&255
-// With the port, as RpcBinding::GetPeer answers them: for "%d.%d.%d.%d:%d".
+// The parts of an address and a port, from the number that RpcBinding::GetPeer answers, as
+// arguments for "%d.%d.%d.%d:%d".
 #define PEER_ARGS(peer) IP_ARGS(static_cast<uint32_t>((peer) >> 32)), static_cast<int>((peer)&65535)
 
 }  // namespace vorl::fs

@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-// Comes first: a daemon closes its streams before the library has anything to say.
+// This test comes first: a daemon closes its streams before the library has written any line.
 TEST(LogLine, LeavesAloneWhatHasTheNumberOfStandardErrorByNow) {
   const int usual = dup(STDERR_FILENO), file = memfd_create("own", 0);
   fcntl(STDERR_FILENO, F_SETFD, FD_CLOEXEC);

@@ -5,8 +5,8 @@
 
 namespace vorl::fs {
 
-// For what others wait for: does `work` again every 0.1 s until it answers 0. A process that is
-// short of memory for a moment is only late with it.
+// Calls `work` every 0.1 s until it answers 0. For work that other threads wait for: if the process
+// is short of memory for a moment, the work is late, but it isn't given up.
 template <class Work>
 void Persist(Work work) {
   constexpr uint64_t PauseMillis = 100;

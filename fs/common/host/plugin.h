@@ -14,7 +14,8 @@ inline void* LoadSO(std::string_view folder, std::string_view file) {
   return LoadSO(AppendPath(folder, file).c_str());
 }
 
-// The same for the address of a function in a loaded library.
+// Answers the address of a function in a loaded library. If there is none, answers null and writes
+// the reason to standard error.
 void* ResolveAddress(void* library, const char* name);
 
 //   auto* check = ResolveFunction<int(const char*)>(library, "check");

@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-// The program or library that has a function, as this library calls it.
+// Answers which program or library contains the function, as this library calls it.
 template <class Function>
 Dl_info HomeOf(Function* function) {
   Dl_info home = {};
@@ -24,7 +24,8 @@ int Check() {
   using namespace google::protobuf;
   constexpr int Release = GOOGLE_PROTOBUF_VERSION;
   const Dl_info first = HomeOf(internal::VerifyVersion);
-  // Releases from 22 on have no SetLogHandler, and would end the process if they were asked.
+  // VerifyVersion of release 22 or later would end the process, so it must not be called. Those
+  // releases have no SetLogHandler, so the two functions then come from different libraries.
   if (first.dli_fbase == HomeOf(SetLogHandler).dli_fbase) {
     try {
       internal::VerifyVersion(Release, GOOGLE_PROTOBUF_MIN_LIBRARY_VERSION, "libvorlclient.so");

@@ -2,11 +2,12 @@
 
 namespace vorl::fs {
 
-// Protobuf's libraries have no symbol versions. If the host brings another release, in
-// whatever form, its functions may come before those that this library was linked with, and
-// would find messages that are laid out differently.
+// Checks that this library's calls reach the release of protobuf that it was built for. Call this
+// before the first message is made. Answers 0, or ELIBACC if they reach another release, and says
+// so on standard error.
 //
-// 0, or ELIBACC if that is so, and standard error tells. Ask before the first message.
+// Protobuf's libraries have no symbol versions. If the host brings another release, the loader may
+// find its functions first. They would expect messages that are laid out differently.
 int CheckProtobufOrigin();
 
 }  // namespace vorl::fs

@@ -4,8 +4,8 @@
 
 namespace vorl::fs {
 
-// Of a process or host that lacks descriptors or memory. What failed for it may work the next
-// time, so nothing is concluded from it.
+// Whether an error code means that the process or the host is short of descriptors or memory. The
+// same call may work the next time, so its failure says nothing about what it was for.
 constexpr bool IsShortage(int code) {
   return code == EMFILE || code == ENFILE || code == ENOMEM || code == ENOBUFS;
 }

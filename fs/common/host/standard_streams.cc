@@ -33,16 +33,17 @@ File FileAt(int descriptor) {
   return {true, S_ISREG(status.st_mode), status.st_dev, status.st_ino};
 }
 
-// Before the program could open files of its own.
+// The standard streams as they were when the library was loaded. At that time, the program has
+// usually opened no files of its own.
 const File whenLoaded[] = {FileAt(STDIN_FILENO), FileAt(STDOUT_FILENO), FileAt(STDERR_FILENO)};
 
 bool IsReplaced(int descriptor) {
   return FileAt(descriptor) != whenLoaded[descriptor];
 }
 
-// A daemon has closed the standard streams, and then opened files of its own, which got their
-// numbers. Standard error alone says nothing, for a program may well send it to a file; then
-// standard output often goes there, too.
+// Whether the host has closed the standard streams, as daemons do, and then opened files of its
+// own, which got their numbers. A file in place of standard error alone doesn't tell, for a program
+// may well send its errors to a file; then standard output often goes there, too.
 bool HasOwnFilesThere() {
   const File error = FileAt(STDERR_FILENO);
   return error.isRegular && IsReplaced(STDERR_FILENO) && FileAt(STDIN_FILENO).isRegular &&
@@ -67,7 +68,7 @@ int KeepOffStandard(int descriptor) {
     err = errno;
     close(taken);
   }
-  StandardError();  // with its first descriptor the library starts
+  StandardError();  // the first call notes whether standard error is open
   errno = err;
   return descriptor;
 }
@@ -103,14 +104,16 @@ bool WriteAll(int descriptor, std::string_view text) {
 }
 
 int StandardError() {
-  // 1 or 0 from the first call on. No lock guards it, which a forked child could find held.
+  // -1 until the first call sets 1 or 0. It isn't guarded by a lock, for a forked child could find
+  // that locked forever.
   static constinit std::atomic<int> isOpen{-1};
   if (int unknown = -1; isOpen == unknown) {
     isOpen.compare_exchange_strong(
         unknown, whenLoaded[STDERR_FILENO].isOpen && FileAt(STDERR_FILENO).isOpen);
   }
-  // Node closes the three streams themselves on exec. Another file that does so has been opened by
-  // the program, for dup2 clears this mark.
+  // Node marks even the standard streams as to be closed on exec. But if another file is there and
+  // has this mark, the program has opened that file for itself: dup2, which redirects standard
+  // error, clears the mark.
   const bool isMarked = fcntl(STDERR_FILENO, F_GETFD) & FD_CLOEXEC;
   const bool isOwn = (isMarked && IsReplaced(STDERR_FILENO)) || HasOwnFilesThere();
   return !isOpen || isOwn ? -1 : STDERR_FILENO;

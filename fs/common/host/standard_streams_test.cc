@@ -23,8 +23,9 @@ TEST(StandardStreams, HaveNoDescriptorOfTheLibrarys) {
   for (const int file : {usual, own}) close(file);
 }
 
-// Puts a file of the program's own at each number from 0 on: a letter stands for one, "-" for
-// /dev/null, and "=" for the one that is there.
+// Replaces the descriptors from 0 on, one for each character of `files`. A letter stands for a new
+// file, and the same letter for the same file. "-" stands for /dev/null, and "=" leaves the
+// descriptor as it is.
 void Replace(const char* files) {
   int own['z' + 1] = {};
   own[int{'-'}] = open("/dev/null", O_RDWR);

@@ -6,8 +6,9 @@
 
 namespace vorl::fs {
 
-// Whom the calling thread serves: the number of its work queue in the low 16
-// bits, that of its instance in the upper 32. An application thread reads 0.
+// The work queue that the calling thread serves (fs/common/dispatch.h): the
+// queue's number in the low 16 bits, and that of its instance in the upper 32.
+// 0 in an application thread.
 inline constinit thread_local uint64_t CpuQKey = 0;
 constexpr uint64_t CpuQidMask = 65535;
 constexpr int MaxInstances = 32;

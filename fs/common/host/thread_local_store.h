@@ -7,10 +7,10 @@
 
 namespace vorl::fs {
 
-// One block of memory for each thread that wants one, freed when its thread
-// ends or with the store, whichever comes first.
+// Keeps a block of memory for each thread that wants one. The block is freed
+// when its thread ends or when the store is destroyed, whichever comes first.
 //
-// A store that ends before its threads must not meet one that is just ending.
+// Don't destroy a store while a thread that has a block is just ending.
 class ThreadLocalStore {
  public:
   // Called with a block before it is freed; may be null.
@@ -24,7 +24,8 @@ class ThreadLocalStore {
 
   // The calling thread's block, null while it has none.
   void* getLocalStore() const;
-  // Once for a thread. The block is zeroed; null when there is no memory.
+  // Makes the calling thread's block, filled with zeros. Call this only if the
+  // thread has none. Answers null if there is no memory.
   void* createLocalStore(size_t size);
   void deleteLocalStore();
 

@@ -4,16 +4,18 @@
 
 namespace vorl::fs {
 
-// Counts what holds data that the cluster's servers don't have yet. If anything does when the
-// process ends, one line on standard error tells the user that it may be lost.
+// Counts the files, tables and streams that have data which the cluster's servers don't have yet.
+// If there are any when the process ends, one line on standard error tells the user that the data
+// may be lost.
 //
-// That is looked at after the program's exit handlers and static objects, which may still close
-// what they have open. A forked child tells nothing, for its parent still sends.
+// The line is written after the program's exit handlers and the destructors of its static objects,
+// for these may still close files. A forked child starts at 0, for its parent still sends the data.
 class UnsentData {
  public:
   enum Kind { Files, Tables, Streams };
 
-  // Call this when a holder gets its first unsent bytes, and with `false` once it has none left.
+  // Call this when a file, table or stream gets its first unsent bytes, and with `false` once it
+  // has none left.
   static void Note(Kind kind, bool hasSome) {
     holders_[kind].fetch_add(hasSome ? 1 : -1, std::memory_order_relaxed);
   }

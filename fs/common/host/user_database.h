@@ -7,8 +7,8 @@
 
 namespace vorl::fs {
 
-// The users and groups that this host knows. Answers 0, ENOENT for one that it doesn't
-// know, or another error code.
+// Finds users and groups that this host knows. The functions answer 0, ENOENT if the host doesn't
+// know the user or group, or another error code.
 
 struct HostUser {
   std::string name;
@@ -27,7 +27,7 @@ struct HostGroup {
 int FindGroup(const char* name, HostGroup* group);
 int FindGroup(gid_t gid, HostGroup* group);
 
-// The number in digits if nobody has it.
+// These answer the number in digits if no user or group has it.
 std::string GetUserName(uid_t uid);
 std::string GetGroupName(gid_t gid);
 

@@ -8,9 +8,9 @@
 #include <cerrno>
 #include <cstring>
 
-// In place of the C library's.
+// The two functions below replace those of the C library.
 
-// A group whose entry takes `groupEntrySize`.
+// Finds a group whose entry needs `groupEntrySize` bytes of room.
 static size_t groupEntrySize;
 extern "C" int getgrgid_r(gid_t gid, group* entry, char* texts, size_t size, group** found) {
   *found = nullptr;
@@ -21,7 +21,7 @@ extern "C" int getgrgid_r(gid_t gid, group* entry, char* texts, size_t size, gro
   return 0;
 }
 
-// Some name services list the primary group anywhere.
+// Lists the primary group in the middle, as some name services do.
 extern "C" int getgrouplist(const char*, gid_t primary, gid_t* groups, int* count) {
   const bool fits = *count >= 3;
   if (fits) std::ranges::copy(std::array<gid_t, 3>{7, primary, 8}, groups);
@@ -62,7 +62,7 @@ TEST(UserDatabase, MakesRoomForLargeGroups) {
   ASSERT_EQ(FindGroup(5u, &group), 0);
   EXPECT_EQ(group.name, "many");
   EXPECT_EQ(group.gid, 5u);
-  groupEntrySize = 1 << 30;  // somewhere it ends
+  groupEntrySize = 1 << 30;  // more than FindGroup makes room for
   EXPECT_EQ(FindGroup(5u, &group), ERANGE);
 }
 

@@ -9,15 +9,16 @@
 extern "C" {
 #endif
 
-/* Lets the names of time zones count when dates and times are converted; from
- * then on each conversion changes the environment variable TZ. Finds the default
- * zone and says so on standard output. Once, at the start, before other threads
- * use the library. */
+/* Makes the library convert times to the system's time zone, instead of the one that the
+ * environment variable TZ names. From then on each conversion changes TZ. Call this once, at the
+ * start, before other threads use the library. It prints the name of the time zone on standard
+ * output. */
 VORL_EXPORT void vorl_localtime_init(void);
 
-/* Sets what one module, 0 to 84, logs: the lines up to `level`, from 0 (FATAL) to
- * 4 (DEBUG). Also before the library has started. Unless it is null, the callback
- * gets 0 at once, or -EINVAL (-22) for a module or level that doesn't exist. */
+/* Sets which lines a module of the library logs: those up to `level`, from 0 (FATAL) to 4 (DEBUG).
+ * `module` is a number from 0 to 84. You may call this even before the library has started. The
+ * callback may be null. Otherwise it is called at once, with 0, or with -EINVAL (-22) if there is
+ * no such module or level. */
 VORL_EXPORT void SetTraceLevel(int module, int level, void (*callback)(void* argument, int result),
                                void* argument);
 
