@@ -24,8 +24,8 @@ Reply Ask(const Node& rada, int procedure, const Request& request) {
   return PlainClient(rada.port()).Call<Reply>(RadaProgramId, procedure, request);
 }
 
-// "2* 0 1?": the servers that a client may use, of them the master and those that
-// it can't reach. Or the status, if it isn't 0.
+// Returns the servers that a client may use, such as "2* 0 1?": "*" marks the master, and "?" a
+// server that clients can't reach. If the status isn't 0, returns that.
 std::string Show(int status, const rada::ContainerInfo& info) {
   std::string text;
   for (const Server& server : info.aservers()) {

@@ -15,7 +15,7 @@
 #include "testing/cluster/plain_client.h"
 #include "testing/cluster/seal.h"
 
-// So many times another process takes a port between bind and listen.
+// So many calls of listen() fail, as if another process had taken the port since bind().
 static std::atomic<int> portsToLose{0};
 
 extern "C" int listen(int sock, int backlog) noexcept {
@@ -34,7 +34,8 @@ std::string FromHex(const std::string& hex) {
   return bytes;
 }
 
-// Program 2345, procedure 3; epoch, sequence, call and connection 1.
+// A request to program 2345, procedure 3, and replies to it. Epoch, sequence, call and connection
+// are 1.
 constexpr int Program = 2345;
 constexpr int Procedure = 3;
 const std::string kRequest = FromHex(
@@ -51,7 +52,7 @@ const std::string kUnknownProcedure =
 const std::string kBadTicket =
     FromHex("0000001b00140000005b00080115010000001d030001002001280130006001");
 
-// The same frame as the n-th of its connection.
+// Turns a frame with sequence 1 into the n-th frame of its connection.
 std::string Nth(int n, std::string frame) {
   constexpr int HdrXor = 9, Sequence = 24;
   frame[HdrXor] ^= frame[Sequence] ^ n;
@@ -82,10 +83,10 @@ class Client {
 
   void Send(const std::string& bytes) { send(sock_, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
 
-  // Fewer bytes only at the end of the stream.
+  // Returns fewer than `size` bytes only at the end of the stream.
   std::string Receive(size_t size) {
     std::string bytes(size, '\0');
-    // Asked for nothing, recv waits all the same.
+    // recv() would wait even when it is asked for 0 bytes.
     const ssize_t got = size > 0 ? recv(sock_, bytes.data(), size, MSG_WAITALL) : 0;
     bytes.resize(std::max<ssize_t>(got, 0));
     return bytes;
@@ -122,7 +123,7 @@ TEST(Node, SpeaksTheWireProtocol) {
   EXPECT_EQ(node.Log().back().message, "\x08\x05");
 }
 
-// What comes back, unsealed: a header of 20 bytes and a message.
+// Receives a reply and unseals it. Returns its header, which has 20 bytes, and its message.
 std::string ReceiveSealed(Client* client, const std::string& prefix, size_t msgLen,
                           const std::string& key) {
   constexpr size_t SealedHdrLen = 52, SealLen = 32;
@@ -250,7 +251,7 @@ TEST(Node, OneWaitingCallDoesNotHoldUpTheOthers) {
   node.HandleBytes(Program, Procedure, AnswerData);
   node.HandleBytes(
       Program, 2, [&](Call&) { node.WaitForCalls(Program, Procedure, 1); }, Run::OnOwnThread);
-  // Procedure 2, so another byte and another sum.
+  // A request for procedure 2: its number and the header's check byte differ.
   std::string waiting = kRequest;
   waiting[9] ^= 2 ^ Procedure;
   waiting[19] = 2;

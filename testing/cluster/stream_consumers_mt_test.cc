@@ -25,7 +25,8 @@ class ForConsumers : public TableServers {
         .Call<Reply>(QuibraServerProgramId, procedure, request, {}, bulk);
   }
 
-  // A notification fetch of these partitions from their start: "rows ... -inactive +active".
+  // Sends a notification fetch that scans these partitions from their start. Returns, say, "2 0
+  // -1+0": the rows that each scan found, then partitions reported inactive (-) and active (+).
   std::string FetchAll(std::initializer_list<int> partitions, uint32_t room = 1 << 20) {
     MessageFetchRequest request;
     request.set_listenerid("a");
@@ -54,7 +55,7 @@ class ForConsumers : public TableServers {
     return text;
   }
 
-  // "seq:partitions", or the error.
+  // Returns "seq:partitions", or the error.
   static std::string Text(const SubscriptionResponse& reply) {
     if (reply.status() != 0) return std::to_string(reply.status());
     const TopicSubscription& topic = reply.subscriptions(0);

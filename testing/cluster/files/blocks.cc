@@ -1,8 +1,8 @@
 // An LZF block is a row of tokens:
 //
 //   000LLLLL                    L + 1 literal bytes follow
-//   LLLDDDDD dddddddd           L + 2 bytes again (L from 1 to 6), from Dd + 1 bytes before
-//   111DDDDD LLLLLLLL dddddddd  L + 9 bytes again
+//   LLLDDDDD dddddddd           repeats L + 2 bytes (L from 1 to 6) from Dd + 1 bytes before
+//   111DDDDD LLLLLLLL dddddddd  repeats L + 9 bytes from there
 
 #include "testing/cluster/files/blocks.h"
 
@@ -78,7 +78,7 @@ bool DecompressLzf(const uint8_t* in, const uint8_t* end, uint8_t* page) {
     if (length == LongRepeat) length += *in++;
     const size_t distance = ((token & 31) << 8 | *in++) + 1;
     if (distance > filled || length > PageLen - filled) return false;
-    // Byte by byte: it may repeat what it writes itself.
+    // Copy byte by byte: a token may repeat bytes that it has just written itself.
     for (; length > 0; --length, ++filled) page[filled] = page[filled - distance];
   }
   return filled == PageLen;

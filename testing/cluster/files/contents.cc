@@ -76,12 +76,12 @@ std::optional<Contents::View> Contents::Look(uint64_t offset, uint64_t count,
 }
 
 bool Contents::Apply(Patch* patch, std::optional<uint64_t> resizes) {
-  std::vector<Page> replaced;  // freed behind the lock
+  std::vector<Page> replaced;  // freed after the lock is released
   std::lock_guard<std::mutex> hold(mtx_);
   if (resizes && *resizes != resizes_) return false;
   if (patch->pages_.empty()) return true;
 
-  // The pages at its ends keep what lies outside it.
+  // The patch's first and last page keep those bytes of the file that the patch doesn't replace.
   uint64_t number = patch->begin_ / PageLen;
   memcpy(patch->pages_.front().get(), BytesAtLocked(number), patch->begin_ % PageLen);
   if (const size_t used = patch->end_ % PageLen) {

@@ -13,14 +13,15 @@
 namespace vorl::fs::standin {
 
 constexpr size_t PageLen = 8192;
-// A file's own fid holds so many of its bytes, unless it has no chunks at all.
+// So many bytes at a file's start lie under its own fid, and chunks hold the rest. In a file
+// without chunks, its own fid holds all bytes.
 constexpr uint64_t PrimaryLen = 65536;
 constexpr uint64_t MaxFileSize = INT64_MAX;
 
 // The bytes of one file, by their place in the file, whichever fid holds them.
 //
-// Any thread may use it, without the tree's lock. Pages never change once they are
-// in it: snapshots share them, and nobody holds its lock while he copies many bytes.
+// Any thread may use it, without the tree's lock. A page never changes once it is in here. So
+// snapshots can share pages, and threads copy many bytes without holding the lock.
 class Contents {
  public:
   using Page = std::shared_ptr<const char[]>;  // PageLen bytes; null is all zeros
@@ -32,11 +33,11 @@ class Contents {
     bool eof = false;
   };
 
-  // Bytes on their way in, in pages like the file's.
+  // New bytes for a file, already in pages like the file's. Apply() puts them into the file.
   class Patch {
    public:
     Patch(uint64_t offset, size_t count);
-    void Append(std::string_view bytes);  // `count` in all
+    void Append(std::string_view bytes);  // `count` bytes in all
 
    private:
     friend class Contents;
@@ -60,13 +61,13 @@ class Contents {
   // How often it was resized.
   uint64_t resizes() const;
 
-  // Who has looked a chunk up under the tree's lock passes `resizes` as it was then.
-  // If it is another number by now, the chunk may be gone: these do nothing then, and
-  // answer nothing and false.
+  // For a caller that has found a chunk under the tree's lock. It passes the number that resizes()
+  // returned then. If the file was resized since, the chunk may be gone: then these two do nothing,
+  // and return nothing or false.
   std::optional<View> Look(uint64_t offset, uint64_t count, std::optional<uint64_t> resizes) const;
   bool Apply(Patch* patch, std::optional<uint64_t> resizes);
 
-  // Fewer where the file ends.
+  // Returns fewer bytes if the file ends earlier.
   std::string Read(uint64_t offset, uint64_t count) const;
   void Write(uint64_t offset, std::string_view bytes);
   void Resize(uint64_t size);

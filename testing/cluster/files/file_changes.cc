@@ -9,7 +9,8 @@ namespace {
 
 constexpr size_t MaxTargetLen = 4095;
 
-// Tells of the entry that was made, or that has the name. Answers `error`.
+// Describes in the reply the entry that was made, or the one that has the name already. Returns
+// `error`.
 template <class Request, class Reply>
 int TellOfEntry(const Inodes& inodes, int error, const Inode* entry, const Request& request,
                 Reply* reply) {
@@ -71,7 +72,7 @@ int MakeKvFile(Inodes* inodes, const CreateKvstoreRequest& request, CreateKvstor
 int MakeDangling(Inodes* inodes, const CreateDanglingWithTimeoutRequest& request,
                  CreateDanglingWithTimeoutResponse* reply) {
   if (request.ftype() != FTRegular && request.ftype() != FTKvstore) return EINVAL;
-  // It may be a table, in any container.
+  // The parent may be any file, also a table, and may lie in another container.
   const Inode* parent = inodes->Find(request.parent());
   if (request.has_parent() && !parent) return ESTALE;
   Inode* file = inodes->MakeNameless(request.creds(), request.cid(), request.ftype(),
@@ -88,7 +89,7 @@ int Connect(Inodes* inodes, const DirConnectRequest& request, DirConnectResponse
   if (!file) return ESTALE;
   if (!Caller(request.creds()).Owns(*file)) return EPERM;
   if (!file->places.empty()) {
-    // Asked again, after a reply that was lost.
+    // The client may ask again if it has lost the reply.
     const bool isThere = file->places.front() == Inode::Place{request.parent(), request.name()};
     return isThere ? 0 : EINVAL;
   }

@@ -18,7 +18,7 @@ constexpr uint64_t MaxWritePayload = 128 << 10, MaxWriteCount = 512 << 10;
 constexpr uint64_t MaxReadCount = 256 << 20;
 constexpr uint32_t MaxChunksInMap = 4096;
 
-// Answered with EINVAL and a complaint.
+// Thrown for a request that breaks the protocol. The client gets EINVAL, and the node complains.
 struct Breach : std::runtime_error {
   using runtime_error::runtime_error;
 };
@@ -45,7 +45,7 @@ int CheckRegular(const Inode* inode) {
   return inode->directory ? EISDIR : EINVAL;
 }
 
-// Of a file's own fid, or a chunk's.
+// Finds the extent of an inode, which is a file or one of its chunks.
 int FindExtent(const Inodes& inodes, const Inode* inode, Caller caller, Caller::Right right,
                bool checkOwner, Extent* extent) {
   const bool isChunk = inode && inode->Is(FTFilelet);
@@ -114,7 +114,7 @@ int AllocateFid(Inodes* inodes, const AllocateFidRequest& request, AllocateFidRe
 
 // Reads.
 
-// Neither links nor mounts are followed.
+// Finds the file that a read names by its path. Follows neither links nor mounts.
 int FindByName(const Inodes& inodes, const ReadFileRequest& request, Inode** inode) {
   *inode = inodes.Find(request.dirfid());
   if (!*inode) return ESTALE;
@@ -141,10 +141,10 @@ int FindForRead(const Inodes& inodes, const ReadFileRequest& request, Extent* ex
   return 0;
 }
 
-// The share of one page in what is read.
+// The part of one page that a read returns.
 struct Share {
   const char* page;
-  uint64_t position;  // of its first byte, in the fid
+  uint64_t position;  // where `bytes` begin in the fid
   std::string_view bytes;
 };
 
@@ -181,7 +181,8 @@ void PutIntoSegment(const std::vector<Share>& shares, const Segment& segment,
   }
 }
 
-// Only a page that lies wholly below `rangeEnd` is compressed, also if the file ends in it.
+// Makes the payload of a reply. Compresses only pages that lie wholly below `rangeEnd`, even if the
+// file ends in them.
 std::string ToPayload(const std::vector<Share>& shares, std::optional<uint32_t> compressor,
                       uint64_t rangeEnd, ReadFileResponse* reply) {
   std::string payload;
@@ -220,14 +221,14 @@ void CheckLimits(int procedure, const WriteFileRequest& request) {
   Require(count <= MaxWriteCount && travelling <= MaxWritePayload, "too many bytes");
 }
 
-// Hands out the blocks of a write as they have travelled, in turn.
+// Returns the blocks of a write one after the other, in the form in which they were sent.
 class BlockSource {
  public:
-  // From the payload if there is no segment.
+  // Takes the blocks from the segment, or from the payload if `segment` is null.
   BlockSource(std::string_view payload, const Segment* segment)
       : payload_(payload), segment_(segment) {}
 
-  // Valid until the next.
+  // The bytes are valid until the next call.
   std::string_view Next(const WriteRequestBlockInfo& block) {
     if (segment_) return Gather(block);
     Require(block.length() <= payload_.size(), "too short a payload");
@@ -238,7 +239,7 @@ class BlockSource {
   bool AtEnd() const { return payload_.empty(); }
 
  private:
-  // A copy: the client can change its pages between our check and our use.
+  // Copies the block, for the client can change its pages between our check and our use.
   std::string_view Gather(const WriteRequestBlockInfo& block) {
     size_t length = 0;
     for (const ShmIovec& piece : block.shmiov()) {
@@ -303,12 +304,12 @@ void TellOfWrite(const Inodes& inodes, const Extent& extent, const WriteFileRequ
   const Inodes::Reading hold(&inodes);
   Inode* file = inodes.Find(extent.file);
   if (!file) return;
-  // After a write to another chunk it is for the client to say that the file has changed.
+  // A write to a chunk before the last one doesn't set the file's times: the client does.
   if (reply->islastfilelet() || !extent.isChunk) file->StampModified();
   if (request.needrespattrs()) file->Describe(reply->mutable_postopattr());
 }
 
-// `answer` gives the status.
+// Teaches the node a procedure whose calls have bulk data. `answer` returns the reply's status.
 template <class Request, class Reply, class Answer>
 void TeachWithBytes(const FileServer& server, int procedure, Answer answer) {
   server.node->Handle<Request, Reply>(
@@ -366,7 +367,7 @@ int FileData::Read(const FileServer& server, int procedure, const ReadFileReques
   do {
     if (const int error = FindForRead(*inodes_, request, &extent, reply)) return error;
     Require(request.offset() >= extent.begin, "bytes that its fid doesn't hold");
-    if (extent.base % PageLen != 0) return EINVAL;  // its pages aren't the file's
+    if (extent.base % PageLen != 0) return EINVAL;  // the chunk's pages aren't the file's pages
     offset = std::min(request.offset(), extent.end);
     count = std::min<uint64_t>(request.count(), extent.end - offset);
     view = extent.contents->Look(extent.base + offset, count, extent.resizes);
@@ -381,7 +382,7 @@ int FileData::Read(const FileServer& server, int procedure, const ReadFileReques
     PutIntoSegment(shares, *Attach(request.shmsegid()), request, reply);
     return 0;
   }
-  // Who has asked the same-host way expects the bytes in his pages as they are.
+  // A client that asks for its bytes in shared memory expects them uncompressed.
   std::optional<uint32_t> compressor = request.isremote() ? extent.compressor : std::nullopt;
   const uint32_t known = procedure == FileReadMCProc ? request.maxcompressortype() : 0;
   if (compressor && *compressor > known) compressor = FCT_LZF;
@@ -414,7 +415,7 @@ int FileData::Write(const FileServer& server, int procedure, const WriteFileRequ
   Require(request.isremote() || request.has_shmsegid(), "no segment");
   const auto segment = request.isremote() ? nullptr : Attach(request.shmsegid());
 
-  // A truncation in between may have taken the chunk away.
+  // If a truncation has removed the chunk meanwhile, nothing is written, and this looks again.
   for (;;) {
     Extent extent;
     if (const int error = FindForWrite(*inodes_, request, &extent)) return error;

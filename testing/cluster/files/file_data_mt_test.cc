@@ -122,7 +122,7 @@ class FileBytes : public FileServersTest {
   FileBytes() { shmctl(segment_, IPC_RMID, nullptr); }
   ~FileBytes() override { shmdt(pool_); }
 
-  // Whole pages are compressed if a type is given.
+  // Makes the request for a write. Compresses whole pages if `type` is given.
   static Sent ToWrite(const FidMsg& fid, uint64_t offset, const std::string& bytes, int type = -1) {
     Sent sent;
     WriteFileRequest& request = sent.request;
@@ -146,7 +146,7 @@ class FileBytes : public FileServersTest {
     return sent;
   }
 
-  // Into the pool, each block in two pieces.
+  // Moves the payload into shared memory, and names each block there in two pieces.
   void ToSameHost(Sent* sent) {
     sent->request.set_isremote(false);
     sent->request.set_shmsegid(segment_);
@@ -187,7 +187,7 @@ class FileBytes : public FileServersTest {
   struct Got {
     ReadFileResponse reply;
     std::string bytes;
-    std::string blocks;  // a raw one's length, or "z" and the compressor
+    std::string blocks;  // of each block: its length, or "z" and the compressor if it is compressed
   };
   Got Read(const ReadFileRequest& request, int procedure = FileReadMCProc) {
     Got got;
@@ -236,7 +236,7 @@ class FileBytes : public FileServersTest {
     return containers;
   }
 
-  // Sent, and held back by the server until EndDelays.
+  // Sends a write that the server holds back until EndDelays().
   std::future<int> SendDelayed(const Sent& sent) {
     Node& node = cluster_.server();
     node.Inject(FileServerProgramId, FileWriteMCProc, {.delayMillis = Fault::Long});
@@ -467,7 +467,8 @@ TEST_F(FileBytes, WritesThatOverlapAreComplainedOf) {
   EXPECT_EQ(Send(ToWrite(file_, 65, "d")).status(), 0);
   EXPECT_EQ(Send(ToWrite(file_, 65, "e")).status(), 0);
   EXPECT_THAT(cluster_.server().Complaints(), IsEmpty());
-  EXPECT_EQ(Send(ToWrite(file_, 0, std::string(64, 'f'))).status(), 0);  // the same checksum
+  // This write is no copy of the first one, although it has the same checksum.
+  EXPECT_EQ(Send(ToWrite(file_, 0, std::string(64, 'f'))).status(), 0);
   cluster_.server().EndDelays();
   EXPECT_THAT(cluster_.server().Complaints(), ElementsAre(HasSubstr("same bytes")));
 }

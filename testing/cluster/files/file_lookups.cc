@@ -9,7 +9,8 @@
 namespace vorl::fs::standin {
 namespace {
 
-// Of one reply to a listing, whatever it asks for: a frame has room for 16 MiB.
+// The most bytes in one reply to a listing, even if a client asks for more: a frame has room for 16
+// MiB.
 constexpr size_t MaxListingLen = 4 << 20;
 
 int GetRoot(const Inodes&, const GetRootRequest& request, GetRootResponse* reply) {
@@ -43,8 +44,8 @@ int Walk(const Inodes& inodes, const PathWalkPlusRequest& request, PathWalkPlusR
   Inode* at = inodes.Find(request.parent());
   if (!at) return ESTALE;
   if (request.pathcomponents().empty()) return EINVAL;
-  // This is how a client ends a path whose last name has led into this container: with
-  // no right to what it names, which may be a file.
+  // A client sends a single "." when the last name of its path has led into this container. It
+  // needs no right to that inode, which may be a file.
   const bool isArrival = request.pathcomponents_size() == 1 && request.pathcomponents(0) == ".";
 
   PathWalkStatus stop = WalkDone;
@@ -68,8 +69,8 @@ int Walk(const Inodes& inodes, const PathWalkPlusRequest& request, PathWalkPlusR
   return 0;
 }
 
-// Fills one reply to a listing. Its entries are encoded one by one and travel as fields
-// that the reply doesn't know: a message for each would cost seven allocations.
+// Fills one reply to a listing. Each entry is encoded on its own and added to the reply's unknown
+// fields: a message for each entry would cost seven allocations.
 class Listing {
  public:
   Listing(const ReaddirRequest& request, ReaddirResponse* reply)
@@ -80,7 +81,8 @@ class Listing {
         otherLen_(reply->ByteSizeLong() + 4),  // with `status` and `eod`
         encoded_(reply->mutable_unknown_fields()) {}
 
-  // False if there is no room. For the first there always is, or nobody would get on.
+  // Returns false if there is no room for the entry. The first entry always fits, or a client that
+  // asks for few bytes would never get on.
   bool Add(const std::string& name, uint64_t cookie, const Inode& inode) {
     if (cookie <= request_.cookie()) return true;
     if (inode.attr.vollinkattr().hidden() && !request_.showhidden()) return true;
@@ -190,8 +192,9 @@ int LookUpKey(const Inodes& inodes, const KvstoreLookupRequest& request,
   return 0;
 }
 
-// Both bounds belong to the range; one without a type is open. `sortKey` tells where a
-// key stands in `pairs`, `toPair` what an element of them looks like.
+// Answers one page of a scan. Both bounds belong to the range; a bound without a type is open.
+// `sortKey` turns a bound into a key of `pairs`, and `toPair` turns an element of `pairs` into a
+// pair of the reply.
 template <class Map, class SortKeyOf, class ToPair>
 void ScanPage(const Map& pairs, SortKeyOf sortKey, ToPair toPair, const KvstoreScanRequest& request,
               KvstoreScanResponse* reply) {

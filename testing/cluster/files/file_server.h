@@ -17,7 +17,7 @@ struct FileServer {
   int number;  // in the catalog
   Inodes* inodes;
 
-  // 0 if this is the server to ask.
+  // Returns 0 if this server may answer a request for this container, else the reply's status.
   int Gate(uint32_t cid, Kind kind) const {
     const Catalog::Role role = inodes->catalog().RoleOf(static_cast<int>(cid), number);
     if (role == Catalog::Role::None) return ENODEV;
@@ -26,8 +26,9 @@ struct FileServer {
   }
   int Gate(const FidMsg& fid, Kind kind) const { return Gate(fid.cid(), kind); }
 
-  // `where` gets from the request the fid or container that decides who is asked.
-  // `answer` runs behind the gate, with the tree's lock, and gives the reply's status.
+  // These teach the node a procedure. `where` returns the fid or container that a request is for.
+  // If this server may not answer for it, the request is refused. Else `answer` runs with the
+  // tree's lock, and returns the reply's status.
   template <class Request, class Reply, class Where>
   void Read(int procedure, Where where,
             int (*answer)(const Inodes&, const Request&, Reply*)) const {
@@ -44,7 +45,7 @@ struct FileServer {
                             return answer(inodes, request, reply);
                           });
   }
-  // The same without the lock.
+  // The same, but `answer` runs without the tree's lock.
   template <class Request, class Reply, class Where, class Answer>
   void Teach(int procedure, Kind kind, Where where, Answer answer) const {
     node->Handle<Request, Reply>(

@@ -10,12 +10,12 @@ namespace vorl::fs::standin {
 
 class FileData;
 
-// What file servers answer (program 28), all from one tree. Every procedure answers ENODEV
-// on a server without the container, EROFS to a change in a snapshot, ESRCH to a change that
-// isn't sent to the master, ESTALE for an unknown fid, and EACCES or EPERM by mode bits and
-// `creds`. A read or write that breaks the rules of the protocol gets EINVAL, and the reason goes
-// to Node::Complaints. So do two writes to the same bytes that are under way at once; a Fault's
-// delay counts as under way.
+// What file servers answer (program 28), all from one tree. Every procedure answers ENODEV on a
+// server without the container, EROFS to a change in a snapshot, ESRCH to a change that isn't sent
+// to the master, ESTALE for an unknown fid, and EACCES or EPERM by mode bits and `creds`. A read or
+// write that breaks the rules of the protocol gets EINVAL, and the reason goes to Node::Complaints.
+// There is also a complaint if a client has two writes to the same bytes under way at once. A write
+// that a Fault delays is under way, too.
 //
 // It has to outlive its nodes, like all services.
 class FileService {
@@ -35,7 +35,7 @@ class FileService {
  private:
   Inodes* const inodes_;
   const std::unique_ptr<FileData> data_;
-  std::mutex snapshotMtx_;  // held while one is taken; before the tree's lock
+  std::mutex snapshotMtx_;  // held while a snapshot is taken; locked before the tree's lock
 };
 
 }  // namespace vorl::fs::standin

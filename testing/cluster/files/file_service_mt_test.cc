@@ -42,7 +42,7 @@ class FileServers : public FileServersTest {
     return Ask<GetattrResponse>(GetattrProc, request);
   }
 
-  // One of the commands below, with its paths. Answers the status.
+  // Runs one of the commands below, such as "mkdir /a/b", and returns the reply's status.
   int Do(const std::string& line) {
     std::string command, a, b;
     std::istringstream(line) >> command >> a >> b;
@@ -373,7 +373,7 @@ TEST_F(FileServers, ListInBatchesWhileNamesGo) {
   files_.MakeVolumeLink("/d/hidden", "v", VolLinkAttrTypeWritable, true);
   ReaddirRequest request;
   *request.mutable_parent() = files_.FidOf("/d");
-  // A star for attributes, "$" for the end.
+  // Returns the next part of the listing: "*" marks a name with attributes, "$" the end.
   const auto next = [&] {
     const auto reply = Ask<ReaddirResponse>(ReaddirProc, request);
     std::string text;

@@ -28,11 +28,11 @@ struct FileOptions {
   std::optional<uint64_t> chunkSize = {};              // a volume's root has 256 MiB
   std::optional<FileCompressionType> compressor = {};  // a volume's root has FCT_OFF
   std::optional<bool> wireSecurity = {};
-  int cid = 0;  // another container of the volume to make it in, else its directory's
+  int cid = 0;  // the volume's container to make it in; 0: its directory's
 };
 
-// The files of a cluster, which all its file servers share. Through this door a test
-// builds and inspects them without a client, and without being asked who it is:
+// The files of a cluster, which all its file servers share. With this class a test builds and
+// inspects them without a client, and with all rights:
 //
 //   standin::Cluster cluster;
 //   standin::FileTree& files = cluster.files();
@@ -46,37 +46,37 @@ struct FileOptions {
 //   EXPECT_EQ(files.List("/a"), (std::vector<std::string>{"b", "link"}));
 //   EXPECT_EQ(files.Stat("/a/b/f").size(), 5u);
 //
-// Paths start at the cluster's root, which belongs to this process's user and holds
-// /vorl. They lead through mounts, and a mount's path names the root of its volume. They
-// lead through other volume links, but at the end they name the link. A symbolic link
-// is never followed.
+// Paths start at the cluster's root, which belongs to this process's user and holds /vorl. They
+// lead through mounts and other volume links. A path that ends at a mount names the root of its
+// volume; one that ends at another volume link names the link. A symbolic link is never followed.
 //
-// What can't be done throws std::system_error, with the errno and the path.
-// Any thread may use the tree.
+// A method that can't do its work throws std::system_error, with the errno and the path. Any thread
+// may use the tree.
 class FileTree : private Catalog::Watcher {
  public:
-  // It follows the catalog: each volume that is added there gets a root directory and
-  // is mounted at its `mountDir`, and each snapshot is a copy of its volume.
+  // The tree follows the catalog: each volume that is added there gets a root directory and is
+  // mounted at its `mountDir`, and each snapshot is a copy of its volume.
   explicit FileTree(Catalog* catalog);
   ~FileTree() override;
 
   // Building. Missing directories on the way are made, as if without options.
 
-  // One that exists takes the options.
+  // A directory that exists already gets the options.
   FidMsg MakeDir(const std::string& path, const FileOptions& options = {});
   FidMsg MakeFile(const std::string& path, std::string_view bytes = {},
                   const FileOptions& options = {});
   FidMsg MakeSymlink(const std::string& path, const std::string& target);
   FidMsg MakeDevice(const std::string& path, FileSubType kind, int major, int minor);
   void MakeHardLink(const std::string& path, const std::string& existing);
-  // A new volume, mounted there. Answers its root directory, which has the options.
+  // Makes a volume and mounts it at `path`. Returns its root directory, which gets the options.
   FidMsg MakeVolume(const std::string& path, const std::string& volume,
                     const FileOptions& options = {});
-  // VolLinkAttrTypeDefault mounts the volume. Other links may name one that doesn't exist.
+  // VolLinkAttrTypeDefault mounts the volume. Links of other types may name a volume that doesn't
+  // exist.
   FidMsg MakeVolumeLink(const std::string& path, const std::string& volume,
                         VolLinkAttributeType type = VolLinkAttrTypeWritable, bool hidden = false);
   FidMsg MakeKvFile(const std::string& path, FSKeyType keyType, const FileOptions& options = {});
-  // The link /vorl/NAME, at which a walk leaves for that cluster.
+  // Makes the link /vorl/NAME. A client's path through this link goes on in that cluster.
   void AddOtherCluster(const std::string& name);
 
   // Changing, as another client would.
@@ -88,7 +88,7 @@ class FileTree : private Catalog::Watcher {
   void SetXAttr(const std::string& path, const std::string& name, const std::string& value);
   void Put(const std::string& kvFile, const KvStoreKey& key, const std::string& value);
   void Rename(const std::string& from, const std::string& to);
-  // With all that is below. A mounted volume is unmounted and keeps its files.
+  // Removes all that is below the path, too. A mounted volume is unmounted and keeps its files.
   void Remove(const std::string& path);
 
   // Inspecting.
@@ -96,46 +96,47 @@ class FileTree : private Catalog::Watcher {
   bool Exists(const std::string& path) const;
   FidMsg FidOf(const std::string& path) const;
   AttrMsg Stat(const std::string& path) const;
-  // Nothing if it is gone.
+  // Returns nothing if the file is gone.
   std::optional<AttrMsg> Stat(const FidMsg& fid) const;
   // Names in alphabetical order, hidden ones too, without "." and "..".
   std::vector<std::string> List(const std::string& path) const;
-  // The whole paths of all below, mounted volumes included, in alphabetical order.
+  // Returns the full path of everything below `path`, mounted volumes included, in alphabetical
+  // order.
   std::vector<std::string> ListAll(const std::string& path) const;
   std::string ReadLink(const std::string& path) const;
   std::optional<std::string> XAttr(const std::string& path, const std::string& name) const;
-  // Holes are zeros. Fewer bytes than `count` where the file ends.
+  // Returns fewer bytes than `count` if the file ends earlier. Holes are zeros.
   std::string Read(const std::string& path, uint64_t offset = 0, uint64_t count = UINT64_MAX) const;
   std::string Read(const FidMsg& file, uint64_t offset = 0, uint64_t count = UINT64_MAX) const;
-  // The fid that holds the byte at `offset`; its container is 0 if that chunk has none.
+  // Returns the fid that holds the byte at `offset`. Its container is 0 if the chunk doesn't exist.
   FidMsg FidAt(const std::string& path, uint64_t offset) const;
 
-  // On command, for all servers.
+  // Changing how all file servers behave.
 
-  // If not, a rename onto an existing file is EEXIST.
+  // If `replaces` is false, a rename onto an existing file fails with EEXIST.
   void SetRenameReplaces(bool replaces);
 
-  // For other services. These answer 0 or an errno like a file server, but know nothing
-  // of which server was asked.
+  // The methods below are for other services. They return 0 or an errno like a file server, but
+  // don't check which server was asked.
 
   struct NewFile {
     FileType type = FTKvstore;
     FileSubType subtype = FSTKvTable;
-    SetattrMsg sattr = {};  // without an owner, it is the caller's
-    // It gets no name yet (28/104 can give it one), and the directory may be any file:
-    // it only tells the container, and what is inherited.
+    SetattrMsg sattr = {};  // the caller owns the file if this names no owner
+    // If true, the file gets no name yet; procedure 104 of program 28 can give it one later. Then
+    // `directory` may be any file: the new file only inherits from it and lies in its container.
     bool nameless = false;
   };
-  // With EEXIST, `fid` is what has the name.
+  // If the name exists, returns EEXIST, and `fid` is the file that has the name.
   int Create(const CredentialsMsg& creds, const FidMsg& directory, const std::string& name,
              const NewFile& file, FidMsg* fid);
   int Change(const CredentialsMsg& creds, const FidMsg& fid, const SetattrMsg& sattr);
-  // Removes a file that has no name; EBUSY if it has one.
+  // Removes a file that has no name. Returns EBUSY if it has one.
   int Discard(const FidMsg& fid);
-  // A fid that no file has or will have.
+  // Returns a fid that no file has or will have.
   FidMsg NewFid(int cid);
-  // `listener` hears of each table (type 5, subtype 1 or 10) that has lost its last name or
-  // was discarded. It runs before the remover gets his answer, without the tree's lock.
+  // Calls `listener` for each table (type 5, subtype 1 or 10) that has lost its last name or was
+  // discarded: without the tree's lock, and before the client that removed it gets its reply.
   void OnTableRemoved(std::function<void(const FidMsg&)> listener);
 
  private:

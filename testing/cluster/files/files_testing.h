@@ -17,7 +17,7 @@ class FileServersTest : public testing::Test {
   // Each user is in the group of the same number, and in Staff.
   static constexpr uint32_t Root = 0, Ann = 1001, Bob = 1002, Staff = 50;
 
-  // As `user_`, at the master of the root container unless `server_` is changed.
+  // Sends a request as `user_` to server number `server_`: at first the root container's master.
   template <class Reply, class Request>
   Reply Ask(int procedure, Request request, std::string bulk = {},
             std::string* replyBulk = nullptr) {
@@ -33,7 +33,7 @@ class FileServersTest : public testing::Test {
            std::to_string(fid.uniq());
   }
 
-  // Mounted at `path`, with the same master as the root.
+  // Adds a volume that has the same master as the root. Mounts it at `path`, if that is given.
   int AddVolume(const std::string& name, const std::string& path = {}) {
     return cluster_.AddVolume({.name = name, .mountDir = path}, {0, 1});
   }

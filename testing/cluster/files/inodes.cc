@@ -25,7 +25,7 @@ bool IsDots(const std::string& name) {
   return name == "." || name == "..";
 }
 
-// All but the size.
+// Sets what `sattr` has, except the size.
 void Apply(const SetattrMsg& sattr, AttrMsg* attr) {
   if (sattr.has_mode()) attr->set_mode(sattr.mode() & ModeBits);
   if (sattr.has_uid()) attr->set_uid(sattr.uid());
@@ -54,7 +54,7 @@ int MaySet(Caller caller, const Inode& inode, const SetattrMsg& sattr) {
       sattr.has_compressortype() || sattr.has_wiresecurityenabled() || sattr.has_audit()) {
     return EPERM;
   }
-  // What is left comes with writing: the server's time, and the end of set-id bits.
+  // Anybody who may write may do the rest: set the server's time, and clear set-id bits.
   const bool writes = caller.May(Caller::Write, inode);
   if (!sattr.has_mode()) return writes ? 0 : EACCES;
   const uint32_t changed = (sattr.mode() & ModeBits) ^ attr.mode();
@@ -204,7 +204,7 @@ Inode* Inodes::RootOf(const std::string& volume) const {
 
 int Inodes::PathOf(const Inode& inode, std::string* path) const {
   path->clear();
-  // The way from a snapshot goes on through the volume that it was taken of.
+  // The path of something in a snapshot goes on through the volume that the snapshot was taken of.
   for (const Inode* step = &inode; step->fid.cinum != RootInum || OriginOf(step->fid.cid) != 0;
        step = Find(step->Parent())) {
     if (step->places.empty()) return ENOENT;
@@ -408,7 +408,7 @@ int Inodes::Rename(Caller caller, Fid from, const std::string& fromName, Fid to,
 int Inodes::Change(Caller caller, Inode* inode, const SetattrMsg& sattr, bool checkOwner) {
   if (inode->fid.cinum == SnapshotsInum || OriginOf(inode->fid.cid) != 0) return EROFS;
   if (const int error = MaySet(caller, *inode, sattr)) return error;
-  // The bytes that lie in chunks would be looked for in others.
+  // With another chunk size, the bytes in existing chunks would be looked for in the wrong ones.
   if (sattr.has_chunksize() && sattr.chunksize() != inode->attr.chunksize() && inode->contents &&
       (!inode->chunks.empty() || inode->contents->usage().size > PrimaryLen)) {
     return EINVAL;
@@ -457,7 +457,7 @@ Inode* Inodes::AddVolume(const Volume& volume, const SetattrMsg& sattr) {
   const Fid fid = Catalog::RootOf(*volume.containers.begin());
   Inode* root = MakeAt(fid, Caller::Root(), FTDirectory, sattr, nullptr);
   roots_[volume.name] = fid;
-  // The root has no entry for it: it is found by name, but never listed.
+  // The root has no entry for .snapshot, so that it is found by name, but never listed.
   Inode* snapshots = MakeAt({fid.cid, SnapshotsInum, 3}, Caller::Root(), FTDirectory, sattr, root);
   snapshots->places = {{fid, SnapshotsName}};
   return root;

@@ -29,7 +29,7 @@ struct Fid {
   FidMsg ToMsg() const;
 };
 
-// Without the empty names that slashes leave.
+// Returns the names in a path, without the empty ones that extra slashes leave.
 std::vector<std::string> SplitPath(const std::string& path);
 
 // The names in a directory, without "." and "..".
@@ -61,8 +61,8 @@ struct Inode {
   };
 
   Fid fid;
-  AttrMsg attr;  // but for what Describe finds elsewhere
-  // Its names. The root of a mounted volume has that of the mount.
+  AttrMsg attr;  // without the fields that Describe() takes from elsewhere
+  // The names of this inode. The root of a mounted volume has the mount's name.
   std::vector<Place> places;
   std::map<std::string, std::string> xattrs;
 
@@ -73,22 +73,22 @@ struct Inode {
   std::map<uint64_t, Fid> chunks;        // FTRegular, by number
   uint64_t chunkNumber = 0;              // FTFilelet; `attr.parent` is its file
 
-  // Writes set `attr`'s times while they share the tree's lock. Who doesn't have that
-  // lock to himself takes this one to read or change them.
+  // Several writes at once set the times in `attr`, for they share the tree's lock. A thread that
+  // has only a Reading takes this lock, too, to read or change the times.
   mutable std::mutex timesMtx;
 
   bool Is(FileType type) const { return attr.type() == type; }
   bool IsMount() const {
     return Is(FTVolLink) && attr.vollinkattr().type() == VolLinkAttrTypeDefault;
   }
-  // The root of the cluster is its own.
+  // The cluster's root is its own parent.
   Fid Parent() const { return places.empty() ? fid : places.front().directory; }
   void Describe(AttrMsg* to) const;
   void StampChanged();   // ctime
-  void StampModified();  // and mtime
+  void StampModified();  // ctime and mtime
 };
 
-// For whom something is done. An empty record is root.
+// The user for whom something is done. An empty record means root.
 class Caller {
  public:
   enum Right { Search = 1, Write = 2, Read = 4 };
@@ -103,7 +103,8 @@ class Caller {
   // Root owns everything.
   bool Owns(const Inode& inode) const { return IsRoot() || uid() == inode.attr.uid(); }
   bool May(Right right, const Inode& inode) const;
-  // For data. A request can spare the owner the check: the kernel made it when he opened the file.
+  // For a file's bytes. Without `checkOwner` the owner always may: the kernel has checked the
+  // owner's rights when the file was opened.
   bool May(Right right, const Inode& inode, bool checkOwner) const {
     return (!checkOwner && Owns(inode)) || May(right, inode);
   }
@@ -112,11 +113,11 @@ class Caller {
   const CredentialsMsg& creds_;
 };
 
-// All inodes of a cluster, and the rules of its name space. What can fail answers 0 or
-// an errno, and has changed nothing then.
+// All inodes of a cluster, and the rules of its name space. A method that can fail returns 0 or an
+// errno. If it fails, it has changed nothing.
 //
-// Every method needs the lock: a Reading for the const ones, else a Changing.
-// Lock order: this one before Inode::timesMtx, Contents' and the catalog's.
+// Make a Reading before you call a const method, and a Changing before any other: they hold the
+// lock. Lock order: this lock before Inode::timesMtx, Contents' lock and the catalog's.
 class Inodes {
  public:
   static constexpr char SnapshotsName[] = ".snapshot";
@@ -130,7 +131,7 @@ class Inodes {
    private:
     std::shared_lock<std::shared_mutex> lock_;
   };
-  // When it has let go of the lock, the listeners hear of the tables that were removed.
+  // Its destructor releases the lock. Then it calls the listeners for the tables that were removed.
   class Changing {
    public:
     explicit Changing(Inodes* inodes) : inodes_(inodes), lock_(inodes->mtx_) {}
@@ -144,40 +145,42 @@ class Inodes {
   explicit Inodes(Catalog* catalog) : catalog_(catalog) {}
   Catalog& catalog() const { return *catalog_; }
 
-  // Null if there is none. Generation 0 fits any.
+  // Returns null if there is no such inode. A `uniq` of 0 matches any inode of this number.
   Inode* Find(Fid fid) const;
-  // ESTALE, ENOTDIR, and for a bad name EINVAL or ENAMETOOLONG, EACCES, ENOENT.
+  // Returns 0 or the first of these that applies: ESTALE, ENOTDIR, EINVAL or ENAMETOOLONG for a bad
+  // name, EACCES, ENOENT.
   int Lookup(Caller caller, Fid directory, const std::string& name, Inode** found) const;
-  // Null if the volume is unknown.
+  // Returns null if the volume is unknown.
   Inode* RootOf(const std::string& volume) const;
-  // Within its volume: empty for the root, else with a slash in front. ENOENT if it has no name.
+  // Finds the path within the inode's volume: empty for the root, else with a slash in front.
+  // Returns ENOENT if the inode has no name.
   int PathOf(const Inode& inode, std::string* path) const;
   // Every inode counts as one block.
   uint64_t BlocksOf(uint32_t cid) const;
-  // The container that a snapshot's was taken of; 0 for others.
+  // For a snapshot's container, returns the container that it is a copy of; for others, 0.
   uint32_t OriginOf(uint32_t cid) const;
 
-  // In the directory's container unless `cid` names another. With EEXIST, `made` is what
-  // has the name.
+  // Makes an inode in the directory's container, unless `cid` names another. If the name exists,
+  // returns EEXIST, and `made` is the inode that has the name.
   int Make(Caller caller, Fid directory, const std::string& name, FileType type,
            const SetattrMsg& sattr, Inode** made, uint32_t cid = 0);
-  // It inherits from `model`, if there is one.
+  // Makes an inode without a name. It inherits from `model`, unless that is null.
   Inode* MakeNameless(Caller caller, uint32_t cid, FileType type, const SetattrMsg& sattr,
                       const Inode* model);
   Fid NewFid(uint32_t cid);
-  // One more name, or the first.
+  // Gives a file its first name, or one more.
   int Link(Caller caller, Fid directory, const std::string& name, Fid file);
   enum class Removal { File, Directory, Mount, VolumeLink };
   int Remove(Caller caller, Fid directory, const std::string& name, Removal removal);
   int Rename(Caller caller, Fid from, const std::string& fromName, Fid to,
              const std::string& toName);
-  // Of one that has no name.
+  // Removes an inode that has no name.
   void Discard(Inode* inode);
   int Change(Caller caller, Inode* inode, const SetattrMsg& sattr, bool checkOwner);
-  // The chunk's fid, a new one if it has none.
+  // Returns the chunk's fid. Makes the chunk if the file doesn't have it yet.
   Fid Allocate(Inode* file, uint64_t chunk);
 
-  // A link of type 0 mounts the volume.
+  // A link of type VolLinkAttrTypeDefault mounts the volume.
   int LinkVolume(Caller caller, Fid directory, const std::string& name, const std::string& volume,
                  const SetattrMsg& sattr, Inode** link);
   Inode* AddVolume(const Volume& volume, const SetattrMsg& sattr);
@@ -218,7 +221,7 @@ class Inodes {
   uint32_t lastUniq_ = 131'000;
   bool renameReplaces_ = true;
   std::vector<Listener> listeners_;
-  std::vector<Fid> removedTables_;  // that the listeners haven't heard of
+  std::vector<Fid> removedTables_;  // for which the listeners weren't called yet
 };
 
 }  // namespace vorl::fs::standin

@@ -3,7 +3,8 @@
 namespace vorl::fs::standin {
 namespace {
 
-// Checksums alone tell too little: that of any page full of one letter is 0.
+// So many bytes of the payload are compared to recognise a copy. Checksums alone tell too little:
+// any page full of one letter has the checksum 0.
 constexpr size_t SampleLen = 256;
 
 }  // namespace

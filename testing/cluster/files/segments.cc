@@ -12,7 +12,7 @@ std::shared_ptr<const Segment> Segments::Attach(int id) {
   std::lock_guard<std::mutex> hold(mtx_);
   if (const auto known = attached_.find(id); known != attached_.end()) return known->second;
 
-  // Those of clients that are gone would be kept alive from here.
+  // Segments of clients that are gone would stay in memory as long as this process is attached.
   shmid_ds status;
   std::erase_if(attached_, [&status](const auto& other) {
     return shmctl(other.first, IPC_STAT, &status) != 0 || status.shm_nattch <= 1;

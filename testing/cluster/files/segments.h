@@ -16,7 +16,7 @@ class Segment {
   Segment(const Segment&) = delete;
   Segment& operator=(const Segment&) = delete;
 
-  // Null unless all these bytes lie in it.
+  // Returns null unless all these bytes lie in the segment.
   char* At(uint64_t offset, uint64_t count) const {
     return offset <= size_ && count <= size_ - offset ? base_ + offset : nullptr;
   }
@@ -29,7 +29,7 @@ class Segment {
 // The segments that clients have named. Any thread may use them.
 class Segments {
  public:
-  // Null if it can't be attached.
+  // Returns null if the segment can't be attached.
   std::shared_ptr<const Segment> Attach(int id);
 
  private:
