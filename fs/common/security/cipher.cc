@@ -17,7 +17,8 @@ namespace {
 constexpr uint64_t MaxInput = 256 << 20;
 constexpr uint64_t MaxInputOfAll = 0x7fffffff - Cipher::Overhead;  // lengths are ints
 
-// False if a vector has no memory.
+// Adds up the lengths of the vectors. Answers false if one of them has no
+// memory.
 bool Sum(const iovec* iov, int count, uint64_t* total) {
   *total = 0;
   for (int i = 0; i < count; ++i) {
@@ -27,7 +28,7 @@ bool Sum(const iovec* iov, int count, uint64_t* total) {
   return true;
 }
 
-// One direction of the cipher, which gets its key when it is first used.
+// Either encryption or decryption. Gets its key when it is first used.
 template <class Mode>
 class Direction {
  public:
@@ -48,8 +49,8 @@ class Direction {
   bool keyed_ = false;
 };
 
-// Runs `count` bytes of `in`, behind its first `skip`, through the cipher and to
-// offset `at` of `out`.
+// Sends `count` bytes of `in` through the cipher, without the first `skip`
+// bytes, and writes them into `out` from offset `at` on.
 template <class Mode>
 void Process(Mode* mode, const iovec* in, size_t skip, uint64_t count, IOVHandler* out, size_t at) {
   for (; count > 0; ++in, skip = 0) {
@@ -74,7 +75,7 @@ struct Cipher::Context {
   using Gcm = CryptoPP::GCM<CryptoPP::AES>;
 
   bool hasKey = false;
-  CryptoPP::FixedSizeSecBlock<uint8_t, KeyLen> key;  // wiped at the end
+  CryptoPP::FixedSizeSecBlock<uint8_t, KeyLen> key;  // its destructor wipes the bytes
   Direction<Gcm::Encryption> encryption;
   Direction<Gcm::Decryption> decryption;
 };
@@ -162,7 +163,7 @@ int Cipher::DecryptSection(uint8_t* section, size_t size, StringRef* plain) {
   auto* mode = context_->decryption.Start(context_->key, section);
   mode->ProcessData(text, text, plainLen);
   if (!mode->TruncatedVerify(text + plainLen, TagLen)) {
-    // The same steps once more lead back to the ciphertext.
+    // Sending the text through the cipher once more restores the ciphertext.
     mode->Resynchronize(section, IvLen);
     mode->ProcessData(text, text, plainLen);
     return EINVAL;

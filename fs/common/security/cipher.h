@@ -9,18 +9,20 @@
 #include "fs/common/string_ref.h"
 #include "fs/proto/security.pb.h"
 
-// Encryption that notices every change: AES-256 in GCM mode, with no further
-// data authenticated. Nothing stays nothing; n bytes become n + 32:
+// Encryption that detects every change of the data: AES-256 in GCM mode,
+// without additional authenticated data. Empty data stays empty; n bytes become
+// n + 32:
 //
 //   iv          16 bytes
 //   ciphertext  n bytes
 //   tag         16 bytes
 namespace vorl::fs {
 
-// A key made ready, for whoever handles much data with it: that saves more time
-// than it takes to encrypt 500 bytes. Serves one thread at a time.
+// Encrypts and decrypts with a key that it prepares only once. Make a Cipher
+// for code that handles much data with one key: preparing a key takes longer
+// than encrypting 500 bytes. Use the functions of Security for everything else.
 //
-// Everybody else takes the functions of Security.
+// Only one thread may use a Cipher at a time.
 class Cipher {
  public:
   static constexpr size_t KeyLen = 32;
@@ -28,17 +30,22 @@ class Cipher {
   static constexpr size_t TagLen = 16;
   static constexpr size_t Overhead = IvLen + TagLen;
 
-  // Whoever gets a key from a peer asks this first.
+  // Whether a key has the right length. Check this first if the key comes from
+  // a peer.
   static bool IsUsable(const Key& key) { return key.key().size() == KeyLen; }
 
   Cipher();
   ~Cipher();
 
-  // 0, or EINVAL for a key of another length. Quick if it is the key already.
+  // Answers 0, or EINVAL if the key has a wrong length. Fast if the cipher
+  // already has this key.
   int SetKey(const Key& key);
 
-  // From one list of vectors to another, both cut in any way; the IV must lie
-  // in the first one whole. Answers 0, or with `length` untouched:
+  // These read the data from the vectors `in` and write the result, of `length`
+  // bytes, into the vectors `out`. The vectors may have any sizes, but the
+  // whole IV has to lie in the first one: Encrypt writes it there, and Decrypt
+  // wants at least one byte more in that vector. Both answer 0, or leave
+  // `length` alone and answer
   //
   //   E2BIG   more than 256 MiB, or 2 GiB with `encryptAll`
   //   EINVAL  no key, an empty pointer, an IV that is cut, or data that wasn't
@@ -48,11 +55,12 @@ class Cipher {
               bool encryptAll = false);
   int Decrypt(const iovec* in, int inLen, const iovec* out, int outLen, int* length);
 
-  // In place. The plain text of a section lies where its ciphertext will be:
-  // from `section` + 16 to 16 bytes before its end.
+  // Encrypts a section in place. Its plain text has to lie where the ciphertext
+  // will be: from `section` + 16 to 16 bytes before its end.
   int EncryptSection(uint8_t* section, size_t size);
-  // 0, or EINVAL and the section is as it was, so that one may try another key.
-  // No section is too short to be safe.
+  // Decrypts a section in place. Answers 0, or EINVAL if the key doesn't fit or
+  // the section is too short. Then the section is as it was, so that the caller
+  // may try another key.
   int DecryptSection(uint8_t* section, size_t size, StringRef* plain);
 
  private:

@@ -26,7 +26,8 @@ void SetNextIV(const std::string& iv) {
   iv.copy(reinterpret_cast<char*>(GetThreadSpecificIV()), 16);
 }
 
-// `bytes` in vectors of `first` bytes and then of `rest` each.
+// Cuts `bytes` into vectors. The first one has `first` bytes, all others have
+// `rest`.
 std::vector<iovec> Cut(std::string* bytes, size_t first, size_t rest) {
   std::vector<iovec> cut;
   for (size_t at = 0, size = first; at < bytes->size(); at += size, size = rest) {
@@ -39,7 +40,8 @@ class CipherTest : public ::testing::Test {
  protected:
   CipherTest() { EXPECT_EQ(0, cipher_.SetKey(MakeKey(Count(0, 32)))); }
 
-  // Everything into vectors of seven bytes; the IV has to lie in the first.
+  // Encrypts from vectors of seven bytes into such vectors. Only the first
+  // output vector is longer, for it has to hold the IV.
   std::string EncryptCut(std::string plain) {
     std::string out(plain.size() + 32, 0);
     const std::vector<iovec> from = Cut(&plain, 7, 7), to = Cut(&out, 17, 7);

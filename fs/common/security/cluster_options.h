@@ -24,17 +24,18 @@ enum ClusterConfKeyType : int {
 //   disableReplayDetection  true or false (the default)
 //   radaPrincipal           any text, empty by default
 //
-// Names of clusters and options count in any case. An option that a cluster
-// has been given stays as it is.
+// Upper and lower case don't matter in the names of clusters and options. Once an option of a
+// cluster has been set, it can't be changed.
 //
-// Until the file has been read no cluster is secure, and a binding that is made
-// then stays plain for good: see WasClusterConfSought. Any thread may ask.
+// Until the file has been read, no cluster counts as secure. A binding that is made before that
+// never encrypts: see WasClusterConfSought. Any thread may use this class.
 class VorlClusterOptions {
  public:
-  // 0, or EINVAL for an option that doesn't exist, a value that it can't have, or
-  // one that differs from what the cluster has.
+  // Answers 0, or EINVAL if the option doesn't exist, if it can't have this value, or if the
+  // cluster already has another one.
   int SetClusterOption(const char* clusterName, const char* key, const char* value);
-  // 0, ENOMEM if the value with its terminator needs more than `n` bytes, or EINVAL.
+  // Copies an option's value to `value`. Answers 0, ENOMEM if that needs more than `n` bytes with
+  // the terminator, or EINVAL.
   int GetClusterOption(const char* clusterName, const char* key, char* value, int n) const;
   int GetRadaPrincipal(const char* clusterName, char* value, int n) const {
     return GetClusterOption(clusterName, "radaPrincipal", value, n);
@@ -43,7 +44,7 @@ class VorlClusterOptions {
   bool IsSecurityEnabled(const char* clusterName) const;
   bool IsUseKerberoseEnabled(const char* clusterName) const;
   bool IsReplayDetectionDisabled(const char* clusterName) const;
-  int GetRadaHttpsPort(const char* clusterName) const;  // -1 if it can't be told
+  int GetRadaHttpsPort(const char* clusterName) const;  // -1 until the file has been read
 
   bool IsParsingDone() const { return isParsingDone_; }
   void SetParsingDone() { isParsingDone_ = true; }
@@ -61,16 +62,17 @@ class VorlClusterOptions {
   std::map<std::string, std::string, IgnoreCase> values_[OpMaxKeyType];  // guarded by mtx_
 };
 
-// For readers of the clusters file, of which they tell the security of the
-// calling thread's instance.
+// Code that reads the clusters file calls these functions. They hand on what the file says to the
+// Security object of the calling thread's instance.
 
-// Takes a token "key=value" of a cluster's line. 0 or EINVAL.
+// Applies a token "key=value" of a cluster's line. Answers 0 or EINVAL.
 int ParseClusterOptions(const char* clusterName, const char* option);
-// After each line that names a host.
+// Call this after each line that names a host. From then on the options can be asked for.
 void SetClusterConfParsingDone();
-// Before the file is opened, whether it exists or not.
+// Call this before the file is opened, whether it exists or not.
 void SetClusterConfSought();
-// For assertions: whoever makes a binding to a cluster first has missed nothing.
+// Whether some code has looked for the clusters file yet. For an assertion: a binding that is made
+// before that can't know whether its cluster is secure.
 bool WasClusterConfSought();
 
 }  // namespace vorl::fs

@@ -6,23 +6,23 @@
 #include <string_view>
 #include <vector>
 
-// The clusters file tells which clusters this host can reach, and where the
-// location service (RADA) of each one runs. A line for each cluster:
+// The clusters file tells which clusters this host can reach, and where the location service (RADA)
+// of each one runs. It has a line for each cluster:
 //
 //   name token...          separated by spaces; a tab is part of a token
-//   # comment              also behind a blank or a tab of such a line
+//   # comment              also at the end of such a line, behind a blank or a tab
 //
 // A token is an option of the cluster's security (key=value) or a RADA host:
 //
 //   address[;address]...   addresses of one host, the first 16 count
 //
-// with each address as ip[:port], name,ip[:port] or name[:port]. A line without
-// a host, or with a wrong option, doesn't count. The first that counts is the
-// default cluster, whether or not its names can be resolved: data for it must not
-// go to the next one.
+// with each address as ip[:port], name,ip[:port] or name[:port]. A line without a host, or with a
+// wrong option, doesn't count. The first line that counts names the default cluster, even if its
+// hosts' names can't be resolved: data for this cluster must not go to the next one.
 namespace vorl::fs {
 
-// Reads a dotted quad, whatever stands behind it. 0 and false for other text.
+// Reads an IPv4 address like 10.0.0.1, in host byte order. Ignores what stands behind it. If `text`
+// doesn't begin with an address, sets `address` to 0 and answers false.
 bool ConvertIP(const char* text, uint32_t* address);
 
 // The host's address in host byte order, as the resolver tells it now; 0 if it can't.
@@ -32,20 +32,20 @@ struct RADAHost {
   static constexpr size_t MaxIps = 16;
   static constexpr int DefaultPort = 7222;
 
-  // Names in `token` have no address until somebody resolves them.
+  // Names in `token` have no address until Resolve and Update are called.
   explicit RADAHost(std::string_view token);
 
   // In host byte order.
   std::vector<uint32_t> GetIPs() const;
   int GetPort() const { return port_; }
 
-  // Asks the resolver for the names, with `missingOnly` for those without an address.
-  // The answers are for Update, where a name that can't be resolved keeps its address.
+  // Looks up the addresses of the names, with `missingOnly` only for names that have none. Update
+  // stores what Resolve has answered; a name that can't be resolved keeps its old address.
   std::vector<uint32_t> Resolve(bool missingOnly = false) const;
   void Update(const std::vector<uint32_t>& resolved);
 
   struct Address {
-    std::string name;  // to be resolved; empty for an address that was given
+    std::string name;  // empty if the file gives the address itself
     uint32_t ip;       // 0: not known
   };
   std::string host_;  // empty if only addresses are known
@@ -58,41 +58,42 @@ struct RADAHost {
 
 struct ClusterConfEntry {
   std::string name_;
-  std::vector<RADAHost> vec_;  // never empty, in the line's order
+  std::vector<RADAHost> vec_;  // the RADA hosts, in the line's order; never empty
 };
 
 std::string ClusterConfPath();
 
 enum class OptionTokens {
   Apply,
-  // For who wants the hosts only: an option that has changed since it was first
-  // read can't be applied, and would hide them.
+  // Ignores the options, for code that needs only the hosts. An option that has changed since it
+  // was first read can't be applied, and its line wouldn't count.
   Skip,
 };
 
-// The lines that may name a cluster, without comments and blanks around them. 0 or
-// an error code.
+// Reads the lines of a clusters file, without comments, empty lines and blanks around the text.
+// Answers 0 or an error code.
 int ReadClusterLines(const std::string& path, std::vector<std::string>* lines);
 
-// Takes one line apart. Hosts beyond `maxHosts` are left out. Options ahead of a
-// wrong one stay applied.
+// Reads a cluster's name, hosts and options from its line, but at most `maxHosts` hosts. Answers
+// nothing if the line doesn't count. If an option is wrong, those in front of it stay applied.
 std::optional<ClusterConfEntry> ParseClusterLine(std::string_view line, size_t maxHosts,
                                                  OptionTokens options);
 
-// Walks over the clusters of a file. For one thread, and for a short time: it
-// doesn't see later changes of the file.
+// Goes through the clusters of a file. Only one thread may use a parser. It reads the file once, in
+// the constructor, and doesn't see later changes.
 class ClusterConfParser {
  public:
   static constexpr size_t MaxRADAHosts = 128;
 
-  // The clusters file if `confFile` is null. One that can't be read counts as
-  // empty, and says so on standard output.
+  // Reads `confFile`, or this host's clusters file if that is null. A file that can't be read
+  // counts as empty, and a line on standard error tells why.
   explicit ClusterConfParser(const char* confFile, OptionTokens options = OptionTokens::Apply);
   ClusterConfParser(const char* confStr, size_t confStrSize);
 
-  // Null at the end. An entry lives until the next call of any of these.
+  // Answers the next cluster, or null at the end. An entry lives until one of the functions here is
+  // called again.
   const ClusterConfEntry* GetNextEntry();
-  // These two start again from the top.
+  // These two start again from the first line.
   const char* GetDefaultClusterName();
   const ClusterConfEntry* FindEntry(const char* clustername);
 

@@ -5,7 +5,7 @@
 
 #include "fs/common/security/clusterconf.h"
 
-// For the tests of everything that reads the clusters file.
+// Cases for the tests of all code that reads the clusters file.
 namespace vorl::fs {
 
 struct ClusterLineCase {

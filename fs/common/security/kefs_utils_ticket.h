@@ -2,10 +2,11 @@
 
 namespace vorl::fs {
 
-// Makes this process's ticket for services of its own host, such as the NFS
-// monitor. They share a key for that: the one of the ticket for the location
-// service in the server ticket file. Both go into the stores of Security, under
-// KefsUtilKey and the default cluster. 0 or -1.
+// Makes the ticket with which this process calls services of its own host, such
+// as the NFS monitor. It is encrypted with a key that these services know, too:
+// the user key of the location service's ticket, which lies in the server
+// ticket file. Stores the key and the ticket in Security, with the type
+// KefsUtilKey and for the default cluster. Answers 0 or -1.
 int PopulateKefsUtilsTicket();
 
 }  // namespace vorl::fs

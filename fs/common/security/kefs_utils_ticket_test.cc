@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-// As the platform's tools write it. Answers the key that the ticket's holder has.
+// Writes a server ticket file as the platform's tools do. Answers the user key of its ticket.
 Key WriteServerTicket(const TestInstallRoot& root, const CredentialsMsg& user) {
   Ticket wanted;
   *wanted.mutable_usercreds() = user;
@@ -36,7 +36,8 @@ TEST(KefsUtilsTicket, IsMadeFromTheServersTicket) {
   user.set_uid(5000);
   user.add_gids(5001);
   const Key key = WriteServerTicket(root, user);
-  // What an option was first holds, and the line still names the default cluster.
+  // The first value of an option stays, so this file's `secure=false` can't be applied. Its line
+  // still names the default cluster.
   root.Write("conf/vorl-clusters.conf", "first secure=false 10.0.0.1:7222\nsecond 10.0.0.2:7222\n");
   ASSERT_EQ(0, PopulateKefsUtilsTicket());
 

@@ -7,8 +7,8 @@
 
 namespace vorl::fs {
 
-// Whether keys and tickets of this type exist. The schema's own check also takes
-// the number of types for one.
+// Whether keys and tickets of this type exist. ServerKeyType_IsValid isn't
+// enough: it also accepts ServerKeyTypeMax, which is the number of types.
 constexpr bool IsServerKeyType(int keyType) {
   return keyType >= 0 && keyType < ServerKeyTypeMax;
 }
@@ -17,9 +17,10 @@ constexpr bool IsServerKeyType(int keyType) {
 // it.
 class KeyStore {
  public:
-  // 0, ENOENT if there is none, or EINVAL for a type that doesn't exist.
+  // Answers 0, ENOENT if there is no key of this type, or EINVAL if the type
+  // doesn't exist.
   int GetKey(int keyType, Key* key) const;
-  // Nothing for a type that doesn't exist.
+  // Does nothing if the type doesn't exist.
   void SetKey(int keyType, const Key& key);
 
  private:

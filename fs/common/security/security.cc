@@ -17,7 +17,7 @@ namespace vorl::fs {
 namespace {
 
 // Callers come again and again with the key of one file or connection, so each
-// thread keeps the last one ready.
+// thread keeps a cipher that is ready for the last key.
 constinit thread_local Cipher* threadCipher = nullptr;
 constinit thread_local AtThreadEnd freeCipher([] { delete std::exchange(threadCipher, nullptr); });
 

@@ -18,14 +18,14 @@
 
 namespace vorl::fs {
 
-// What this process knows of security: its keys and tickets, whose tickets no
-// longer count, and which clusters are secure.
+// What this process knows of security: its keys and tickets, the users whose tickets no longer
+// count, and the clusters that are secure.
 //
-// Made when first asked for, never destroyed; any thread may use it. Functions
-// answer 0 or an error code.
+// Any thread may use it. Functions answer 0 or an error code.
 class Security {
  public:
-  // That of the instance which the calling thread serves.
+  // The object of the instance that the calling thread serves (fs/common/host/thread_id.h). It is
+  // made at the first call and never destroyed.
   static Security* GetSecurityInstance();
 
   VorlClusterOptions& vorlClusterOptions() { return vorlClusterOptions_; }
@@ -35,8 +35,7 @@ class Security {
   CredentialsMsg GetCredentials() const { return ProcessCredentials(adminGid_); }
   void SetAdminGid(int gid) { adminGid_ = gid; }
 
-  // Encryption as in cipher.h, with the same codes. `encryptAll` takes more than
-  // 256 MiB.
+  // Encryption as in cipher.h, with the same codes. `encryptAll` allows more than 256 MiB.
 
   static constexpr int64_t GetEncryptedSize(int64_t n) { return n == 0 ? 0 : n + 32; }
   static constexpr int64_t GetDecryptedSize(int64_t n) { return n == 0 ? 0 : n - 32; }
@@ -48,7 +47,7 @@ class Security {
                      int outIovLen, int* decryptedLength);
   static int Decrypt(const Key* key, const uint8_t* inBuf, size_t inBufLen, uint8_t* outBuf,
                      size_t outBufLen, int* decryptedLength);
-  // These make the room for what comes out.
+  // These two give the output string the size that it needs.
   static int Encrypt(const Key& key, StringRef plain, std::string* encrypted,
                      bool encryptAll = false);
   static int Decrypt(const Key& key, StringRef encrypted, std::string* plain);
@@ -58,62 +57,65 @@ class Security {
 
   // Tickets. Times are in seconds since the epoch.
 
-  // `wanted` says all that the ticket shall say but its key, which is new each
-  // time. Created now, unless it says otherwise. Its end may not be 0, and comes
-  // early if it lies behind the last renewal.
+  // Makes a ticket from `wanted`, with a new random key. If `wanted` has no creation time, the
+  // ticket gets the present one. If `wanted` has a MaxRenewalDurationSec, the ticket expires at the
+  // end of that time at the latest.
   //
   //   ENOENT  there is no server key of this type
-  //   EINVAL  the type doesn't exist, or the ticket has no end
+  //   EINVAL  the type doesn't exist, or `wanted` has no expiry time
   int GenerateTicketAndKey(ServerKeyType keyType, const Ticket& wanted, TicketAndKey* ticketAndKey);
   static int GenerateTicketAndKeyUsingServerKey(ServerKeyType keyType, const Key& serverKey,
                                                 const Ticket& wanted, TicketAndKey* ticketAndKey);
-  // The same ticket with another end and another key. Also ESTALE if it is too late
-  // for that, or what DecryptTicket answers.
+  // Makes the same ticket with another expiry time and another key. Besides the codes above it
+  // answers ESTALE if the ticket may no longer be renewed, or an error of DecryptTicket.
   int RenewTicketAndKey(ServerKeyType keyType, const TicketAndKey& inTicketAndKey,
                         uint64_t expiryTime, TicketAndKey* ticketAndKey);
 
-  // Opens a ticket that somebody presents, and checks it. `clientIp` is where
-  // from, in host byte order; 0 if that doesn't matter.
+  // Decrypts and checks a ticket that a client has sent. `clientIp` is the client's address in host
+  // byte order, or 0 if it doesn't matter.
   //
   //   ENOENT       this process lacks the server key for it
-  //   EINVAL       no ticket, or it was made for another address
-  //   ETIME        expired
-  //   EKEYREVOKED  blacklisted
+  //   EINVAL       it is no ticket, or it was made for another address
+  //   ETIME        it has expired
+  //   EKEYREVOKED  it is blacklisted
   int DecryptTicket(StringRef encryptedTicket, Ticket* ticket, uint32_t clientIp = 0) const;
-  // 0, ENOENT, EINVAL or ETIME.
+  // Decrypts and checks a message that lets its sender act as another user. Answers 0, ENOENT,
+  // EINVAL or ETIME.
   int DecryptImpersonationMsg(StringRef encryptedImpersonationMsg, ImpersonationMsg* impMsg) const;
 
-  // In the very second of its end, a ticket is neither.
+  // In the second of its expiry time, a ticket is neither expired nor usable.
   static bool IsTicketExpired(const Ticket& ticket);
   static bool IsTicketAndKeyUsable(const TicketAndKey& ticketAndKey);
 
-  // Only tickets that were issued from outside can be blacklisted: those of a
-  // user that are as old as the entry.
+  // Whether the blacklist has the ticket's user with a time at which the ticket already existed.
+  // Only tickets that are marked IsExternal can be blacklisted.
   bool IsTicketBlacklisted(const Ticket& ticket) const;
   AeHashTable& blacklist() { return blacklist_; }
 
-  // Tickets and keys from files. The RPC thread, and who holds a lock, ask the
-  // stores instead.
+  // Tickets and keys from files. The RPC thread must not call these functions, nor a thread that
+  // holds a lock, for they may read a file. Such threads ask the stores instead.
 
-  // Looks into the user's ticket file if it has changed or the store has no such
-  // ticket. 0, ENOENT or EINVAL.
+  // Finds the ticket for a cluster. First reads the user's ticket file, if that has changed or the
+  // store has no such ticket. Answers 0, ENOENT or EINVAL.
   int GetTicketAndKeyForCluster(int keyType, const char* clusterName, TicketAndKey* ticketAndKey);
   int GetTicketAndKeyEntry(int keyType, int entryIndex, std::string* clusterName,
                            TicketAndKey* ticketAndKey);
-  // Reads the ticket file again if it has changed, and answers how often a new
-  // version of it has been read, by whomever. Who watches for a renewed ticket
-  // compares with the number that he saw last. 0 until a look-up has needed the file.
+  // Reads the ticket file again if it has changed. Answers how many versions of it this process has
+  // read so far, or 0 until a look-up has needed the file. If the number is higher than at an
+  // earlier call, there may be a renewed ticket.
   uint64_t TicketFileLoads();
   std::string GetUserTicketFileLocation() const { return ticketFile_.DefaultLocation(); }
 
-  // Codes as in ticket_file.h. The process stays with this ticket file.
+  // These read a ticket file or a key file, and answer codes as in ticket_file.h. Once
+  // SetTicketAndKeyFile has succeeded, the process uses that ticket file in place of the user's.
   int SetTicketAndKeyFile(const std::string& path) { return ticketFile_.Choose(path); }
   int SetKeyFile(int keyType, const std::string& path) {
     return ReadKeyFile(path, keyType, &keyStore_);
   }
 
-  // The ticket file of this host's servers: in place of the user's, or only what
-  // it says of new clusters.
+  // These read the ticket file of this host's servers. LoadVorlServerTicketEntries uses it in place
+  // of the user's; AddNewVorlServerTicketEntries only adds the tickets of clusters that have none
+  // yet.
   int LoadVorlServerTicketEntries() { return SetTicketAndKeyFile(GetServerTicketFileLocation()); }
   int AddNewVorlServerTicketEntries() {
     return AddNewTickets(GetServerTicketFileLocation(), &ticketAndKeyStore_);

@@ -16,7 +16,8 @@ bool EncryptAndBack(const Key& key) {
          Security::Decrypt(key, StringRef(encrypted), &plain) == 0 && plain == "abc";
 }
 
-// A host whose last file is closed when its static objects end.
+// Acts as a host that closes its last file when its static objects are
+// destroyed. Encryption has to work even then.
 struct LastClose {
   ~LastClose() {
     if (!EncryptAndBack(MakeKey('k'))) abort();

@@ -15,7 +15,8 @@ uint64_t NowInSeconds() {
   return Clock::Get().WallTime().tv_sec;
 }
 
-// When the ticket ends at the latest, as long as it may be renewed at all.
+// Answers the ticket's expiry time, or the end of the time in which it may be renewed, if that
+// comes first.
 uint64_t LimitExpiry(const Ticket& ticket) {
   const uint64_t created = ticket.creationtimesec();
   const uint64_t renewable = ticket.maxrenewaldurationsec();
@@ -24,7 +25,8 @@ uint64_t LimitExpiry(const Ticket& ticket) {
                                                                            : expiry;
 }
 
-// What the holder needs to know of a ticket that only servers can read.
+// Copies what the ticket's holder needs to know into `holders`, for only servers can read the
+// ticket itself.
 void DescribeToHolder(const Ticket& ticket, TicketAndKey* holders) {
   *holders->mutable_userkey() = ticket.userkey();
   *holders->mutable_usercreds() = ticket.usercreds();
@@ -77,7 +79,8 @@ int Security::GenerateTicketAndKeyUsingServerKey(ServerKeyType keyType, const Ke
   if (!ticket.has_creationtimesec()) ticket.set_creationtimesec(NowInSeconds());
   ticket.set_expirytime(LimitExpiry(ticket));
   if (!IsServerKeyType(keyType) || ticket.expirytime() == 0) return EINVAL;
-  // Readers expect these two in every ticket, and the next two only if they hold.
+  // Readers expect the next two fields in every ticket, and the two after them only if they are
+  // true.
   ticket.set_maxrenewaldurationsec(ticket.maxrenewaldurationsec());
   ticket.set_isexternal(ticket.isexternal());
   if (!ticket.canuserimpersonate()) ticket.clear_canuserimpersonate();

@@ -46,8 +46,9 @@ int ReadOpenFile(int fd, bool mayBePlanted, File* file) {
   while (file->text.size() <= MaxFileLen) {
     const ssize_t got = read(fd, piece, sizeof piece);
     if (got == 0) {
-      // The time from before, the length of what there was to read: if somebody
-      // is writing, one of them will differ.
+      // The time is from before the file was read, the length from what has
+      // been read. If somebody is writing to the file, its next version differs
+      // in one of the two.
       file->version = VersionOf(st, file->text.size());
       return 0;
     }
@@ -60,8 +61,8 @@ int ReadOpenFile(int fd, bool mayBePlanted, File* file) {
   return E2BIG;
 }
 
-// With `mayBePlanted` the file has to be the user's or root's, and no link,
-// pipe or device.
+// With `mayBePlanted`, reads only a regular file that belongs to the user or
+// root and that nobody else may write.
 int ReadFile(const std::string& path, bool mayBePlanted, File* file) {
   const int guard = mayBePlanted ? O_NOFOLLOW | O_NONBLOCK : 0;
   const int fd = KeepOffStandard(open(path.c_str(), O_RDONLY | O_CLOEXEC | guard));
@@ -96,8 +97,8 @@ std::string_view TakeWord(std::string_view* line) {
   return word;
 }
 
-// The first word of the next line that counts, empty at the end. `rest` is what
-// stands behind it.
+// Answers the first word of the next line that isn't empty or a comment, or an
+// empty text at the end. `rest` becomes what stands behind that word.
 std::string_view NextEntry(std::string_view* text, std::string_view* rest) {
   while (!text->empty()) {
     *rest = TakeToken(text, '\n');
@@ -129,7 +130,8 @@ int ReadEntry(std::string_view entry, size_t maxLen, const char* kind, const cha
 int AddTicket(const std::string& clusterName, std::string_view entry, const char* path,
               bool newClusterAdded, TicketAndKeyStore* store) {
   if (entry.empty()) {
-    // A long word must be the ticket, which lacks its cluster and stays secret.
+    // A long word must be a ticket without its cluster's name. It is secret, so
+    // it isn't logged.
     constexpr size_t MaxNameLen = 64;
     LogLine("TicketAndKey file %s parsing failed clusterName %s\n", path,
             clusterName.size() > MaxNameLen ? "null" : clusterName.c_str());
@@ -145,7 +147,8 @@ int AddTicket(const std::string& clusterName, std::string_view entry, const char
     LogLine("Failed to parse ticket in the TicketAndKeyFile entry for file %s\n", path);
     return EBADF;
   }
-  // Tickets for tools serve to call servers as well.
+  // Servers accept the tickets of tools, too, so these are stored as tickets
+  // for servers.
   if (keyType == KefsUtilKey) keyType = ServerKey;
   TicketAndKey known;
   if (newClusterAdded && store->GetTicketAndKeyForCluster(keyType, clusterName, &known) == 0) {
@@ -164,7 +167,7 @@ int AddTickets(std::string_view text, const std::string& path, bool newClusterAd
     const std::string_view entry = TakeWord(&rest);
     const int err = AddTicket(clusterName, entry, path.c_str(), newClusterAdded, store);
     if (!firstErr) firstErr = err;
-    // Without it every other entry fails, too.
+    // Without the file key all other entries fail, too.
     if (Key fileKey; err && !ReadFileKey(&fileKey)) return firstErr;
   }
 }
@@ -189,7 +192,8 @@ int DecodeDataFromKeyFile(StringRef encoded, std::string* data) {
   std::string encrypted;
   CryptoPP::StringSource(reinterpret_cast<const uint8_t*>(encoded.data_), encoded.size_, true,
                          new CryptoPP::Base64Decoder(new CryptoPP::StringSink(encrypted)));
-  // The decoder skips what isn't Base64.
+  // The decoder skips characters that aren't Base64, so a wrong entry may leave
+  // nothing.
   if (encrypted.empty() && encoded.size_ > 0) return EINVAL;
   return Security::Decrypt(key, StringRef(encrypted), data);
 }
@@ -251,7 +255,9 @@ void UserTicketFile::Refresh() {
 
   File file = {{}, seen};
   int err = ReadFile(location_, mayBePlanted_, &file);
-  // The file's mode or owner, or the key for its entries, may yet be put right.
+  // Somebody may still correct the file's mode or owner, or add the key for its
+  // entries. The file's version stays the same then, so the next call has to
+  // try again.
   const bool mayHeal = !hasKey || (err != 0 && err != E2BIG);
   if (err == 0) err = AddTickets(file.text, location_, false, store_);
   if (err == 0 || !mayHeal) CountAsReadLocked(file.version);

@@ -17,32 +17,33 @@
 //   ticket file   CLUSTER ENTRY   on each line
 //   key file      ENTRY           the first one counts
 //
-// Blanks and tabs separate words, and more words don't count. Nor do empty lines
-// and those that begin with #.
+// Blanks and tabs separate words. Further words of a line are ignored, as are empty lines and those
+// that begin with #.
 //
-// An ENTRY is a serialised TicketAndKey or Key, encrypted as in cipher.h, then
-// in Base64. The tools of an installation share the key for it: 32 bytes in
-// conf/vorlfilekey below the install root. Everybody may read that; what guards
-// a ticket is the mode of its own file.
+// An ENTRY is a serialised TicketAndKey or Key, encrypted as in cipher.h, then in Base64. All tools
+// of an installation share the key for this encryption: 32 bytes in conf/vorlfilekey below the
+// install root. Everybody may read that key; what protects a ticket is the mode of its own file.
 namespace vorl::fs {
 
-// What becomes an entry, and back. 0, ENOKEY without the key for it, or EINVAL.
+// These turn data into an entry, and an entry back into data. They answer 0, ENOKEY if there is no
+// key for it, or EINVAL.
 int EncodeDataForWritingToKeyFile(StringRef data, std::string* encoded);
 int DecodeDataFromKeyFile(StringRef encoded, std::string* data);
 
-// These answer 0, the error that opening the file gave, or for the first bad entry
+// These read a file into a store. They answer 0, the error that opening the file gave, or for the
+// first bad entry
 //
 //   E2BIG   it is too long
-//   EBADF   it isn't what it should be
+//   EBADF   it can't be decrypted or parsed
 //   EINVAL  it is missing
 //
-// The good tickets are in the store all the same.
+// Even then, all good tickets are in the store.
 int ReadKeyFile(const std::string& path, int keyType, KeyStore* store);
-// Only tickets of clusters that the store has none for.
+// Adds only the tickets of clusters for which the store has none.
 int AddNewTickets(const std::string& path, TicketAndKeyStore* store);
 
-// Tells whether a file has changed. Its length counts too: the rest of a file
-// that is being written may come so soon that the time doesn't move.
+// Tells whether a file has changed. The time isn't enough: while a file is being written, the next
+// part may come so soon that the time stays the same. The length differs then.
 struct FileVersion {
   time_t seconds = 0;
   long nanoseconds = 0;
@@ -51,11 +52,10 @@ struct FileVersion {
   bool operator==(const FileVersion&) const = default;
 };
 
-// The ticket file that this process lives by. It is the one that the environment
-// names (VORL_TICKETFILE_LOCATION), or else the user's own in /tmp, unless the
-// process chooses another.
+// The ticket file that this process uses. It is the one that the environment variable
+// VORL_TICKETFILE_LOCATION names, or else the user's own in /tmp, unless Choose sets another.
 //
-// Reads files, so the RPC thread must not use it, nor anybody who holds a lock.
+// The RPC thread must not use this class, nor a thread that holds a lock, for it reads files.
 class UserTicketFile {
  public:
   explicit UserTicketFile(TicketAndKeyStore* store, const char* sharedFolder = "/tmp")
@@ -63,17 +63,17 @@ class UserTicketFile {
 
   std::string DefaultLocation() const;
 
-  // Stays with this file from now on if it can be read.
+  // Reads this file. If that succeeds, the process uses it from now on. Else answers an error code.
   int Choose(const std::string& path);
 
-  // Reads the file if there is something new in it. What the store has already
-  // stays when that fails. A version with a bad line counts as read; what may heal
-  // by itself is tried again. Either is logged once.
+  // Reads the file if it has changed. If that fails, the store keeps the tickets that it has. A
+  // version of the file with a bad line isn't read again. But if the file can't be opened or its
+  // key is missing, the next call tries again. Each failure is logged once for a version.
   void Refresh();
 
-  // Whether it has been chosen or refreshed yet.
+  // Whether Choose has succeeded or Refresh has been called yet.
   bool IsInUse() const;
-  // How often a new version has been read.
+  // How many versions of the file have been read.
   uint64_t Loads() const;
 
  private:
@@ -84,7 +84,7 @@ class UserTicketFile {
   // Held while the file is read, so that several threads don't do it at once.
   mutable std::mutex mtx_;
   std::string location_;       // empty until it is first needed
-  bool mayBePlanted_ = false;  // as it lies in the shared folder
+  bool mayBePlanted_ = false;  // it lies in the shared folder, so others may have made it
   std::optional<FileVersion> lastRead_;
   std::optional<FileVersion> complainedOf_;
   uint64_t loads_ = 0;

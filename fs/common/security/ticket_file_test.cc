@@ -32,7 +32,7 @@ class TicketFileTest : public ::testing::Test {
     return encoded;
   }
 
-  // Tickets are told apart by their end.
+  // Makes an entry with a ticket that expires at `end`. The tests tell tickets apart by this time.
   static std::string Entry(uint64_t end, ServerKeyType keyType = ServerKey) {
     Ticket ticket;
     ticket.set_expirytime(end);
@@ -42,14 +42,15 @@ class TicketFileTest : public ::testing::Test {
     return Encode(ticketAndKey);
   }
 
-  // With a time of its own: files can be written faster than the clock moves.
+  // Writes the ticket file and sets its time to `second`, for the tests write it faster than the
+  // clock moves.
   void WriteTickets(const std::string& text, time_t second) {
     root_.Write("ticket", text);
     const timespec times[2] = {{second, 0}, {second, 0}};
     ASSERT_EQ(0, utimensat(AT_FDCWD, Path("ticket").c_str(), times, 0));
   }
 
-  // When the cluster's ticket ends; 0 if there is none.
+  // Answers when the cluster's ticket expires, or 0 if there is none.
   uint64_t EndOf(const char* cluster, ServerKeyType keyType = ServerKey) {
     TicketAndKey ticketAndKey;
     const int err = security_.GetTicketAndKeyForCluster(keyType, cluster, &ticketAndKey);
@@ -85,7 +86,7 @@ TEST_F(TicketFileTest, LinesOfATicketFile) {
     const char* what;
     std::string line;
     int err;
-    bool counts;  // and brings the cluster "c" a ticket
+    bool counts;  // whether the cluster "c" gets a ticket
   };
   const Case kCases[] = {
       {"a ticket", "c " + good + "\n", 0, true},
@@ -144,8 +145,8 @@ TEST_F(TicketFileTest, IsReadAgainWhenItHasChanged) {
   EXPECT_EQ(0, EndOf("d")) << "nothing new, not even for a cluster that isn't there";
   EXPECT_EQ(50, EndOf("c"));
 
-  // Caught half-written: what was there still counts, and the rest is not missed,
-  // even if the clock has not moved.
+  // The file is read while it is being written. Until it is complete, the old ticket stays in use.
+  // Then the new one is found, even if the file's time hasn't changed.
   const std::string renewed = "c " + Entry(70);
   for (size_t written : {0, 100}) {
     WriteTickets(renewed.substr(0, written), 1001);
@@ -221,7 +222,8 @@ TEST_F(TicketFileTest, ServersHaveTheirOwn) {
   EXPECT_EQ(70, ticket.expirytime());
 }
 
-// Everybody may write to /tmp, and so may put a file where a user's is looked for.
+// Everybody may write to /tmp, so another user may put a file where this user's ticket file is
+// looked for.
 TEST_F(TicketFileTest, APlantedFileIsLeftAlone) {
   unsetenv("VORL_TICKETFILE_LOCATION");
   const std::string name = "/vorlticket_" + std::to_string(geteuid());
@@ -252,7 +254,8 @@ TEST_F(TicketFileTest, APlantedFileIsLeftAlone) {
   }
 }
 
-// Neither changes the file's version.
+// A new mode or owner doesn't change the file's version. The file has to be read again all the
+// same.
 TEST_F(TicketFileTest, IsReadOnceItsModeOrOwnerIsPutRight) {
   unsetenv("VORL_TICKETFILE_LOCATION");
   const std::string name = "vorlticket_" + std::to_string(geteuid()), path = Path(name.c_str());

@@ -10,22 +10,25 @@
 
 namespace vorl::fs {
 
-// The tickets that this process holds: of each type one for each cluster. Any
-// thread may use it, and it never reads a file.
+// The tickets that this process holds: for each cluster one of each type. Any thread may use this
+// class, for it never reads a file.
 class TicketAndKeyStore {
  public:
-  // In place of the cluster's last one. 0, or EINVAL for a type that doesn't exist.
+  // Stores a ticket, in place of the one that the cluster has had. Answers 0, or EINVAL if the type
+  // doesn't exist.
   int SetTicketAndKey(int keyType, const std::string& clusterName,
                       const TicketAndKey& ticketAndKey);
 
-  // 0, ENOENT if there is none, or EINVAL for a type that doesn't exist.
+  // Answers 0, ENOENT if there is no such ticket, or EINVAL if the type doesn't exist.
   int GetTicketAndKeyForCluster(int keyType, std::string_view clusterName,
                                 TicketAndKey* ticketAndKey) const;
-  // The same by number; 0 is the cluster that came last.
+  // Like GetTicketAndKeyForCluster, but finds the cluster by a number. 0 is the cluster that was
+  // added last.
   int GetTicketAndKeyEntry(int keyType, int entryIndex, std::string* clusterName,
                            TicketAndKey* ticketAndKey) const;
 
-  // For each cluster whose ClusterKey ticket is here.
+  // Copies the ClusterKey ticket of each cluster that has one, and stores the copy as the cluster's
+  // ServerKey ticket.
   void UseClusterTicketAsServerTicket();
 
  private:

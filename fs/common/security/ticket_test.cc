@@ -12,7 +12,8 @@
 namespace vorl::fs {
 namespace {
 
-// For user 1000, made at second 1000, good for a while.
+// Makes a ticket for user 1000, created at second 1000, which expires at second
+// 2000.
 Ticket MakeTicket() {
   Ticket ticket;
   ticket.mutable_usercreds()->set_uid(1000);
@@ -157,7 +158,7 @@ TEST_F(TicketTest, RenewalEndsInTime) {
   };
   const Case kCases[] = {
       {100, 1100, 0},
-      {100, 1101, ETIME},  // its end came early
+      {100, 1101, ETIME},  // it has expired at 1100 already
       {0, 1000, 0},
       {0, 1001, ESTALE},
   };
