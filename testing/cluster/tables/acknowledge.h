@@ -5,8 +5,8 @@
 
 namespace vorl::fs::standin {
 
-// From now on the node answers 0 for every row of a put, and keeps none: for measuring
-// who sends them.
+// From now on the node answers 0 for every row of a put and keeps none, so that a benchmark
+// measures only the sender of the puts.
 inline void AcknowledgePutsOnly(Node* node) {
   node->Handle<PutRequest, PutResponse>(
       DBServerProgramId, PutProc, [](const PutRequest& request, PutResponse* reply, Call&) {

@@ -11,7 +11,7 @@
 namespace vorl::fs::standin {
 namespace {
 
-// A value or a delete of a stream.
+// A value or a delete in a cell stream.
 struct Token {
   Cell cell;
   RowColValType type;
@@ -21,7 +21,7 @@ struct Token {
 };
 
 struct Stream {
-  std::optional<int64_t> deleteUpTo;  // the whole family
+  std::optional<int64_t> deleteUpTo;  // deletes the whole family up to this time
   std::vector<Token> tokens;
 };
 
@@ -33,7 +33,8 @@ int MaxVersions(const SchemaFamily& family) {
   return std::max(family.maxversions(), 1);
 }
 
-// Checks all that the merge takes for granted, but for the order within a column.
+// Reads a cell stream. Checks all that the merge takes for granted, except the order within a
+// column.
 int Parse(const SchemaFamily& family, int64_t now, std::string_view bytes, Stream* stream) {
   stream->deleteUpTo.reset();
   stream->tokens.clear();
@@ -96,8 +97,9 @@ void EncodeTokens(std::span<const Token> tokens, std::string* stream) {
       tokens, [](const Token& token) -> const Cell& { return token.cell; }, put, stream);
 }
 
-// Into writes that follow each other. In each, a column has either deletes or values of
-// falling timestamps. Columns don't affect each other, so they share the pieces.
+// Cuts a stream into writes that are merged one after the other. In each write, a column has either
+// deletes, or values with falling timestamps. Columns don't affect each other, so the n-th piece of
+// every column goes into the n-th write.
 std::vector<std::vector<Token>> Cut(const std::vector<Token>& tokens) {
   std::vector<std::vector<Token>> pieces;
   size_t piece = 0;
@@ -132,7 +134,7 @@ bool IsPlain(const Stream& stream) {
                      [](const Token& token) { return token.opensColumn && !token.IsDelete(); });
 }
 
-// The versions that the family's limits leave.
+// Calls `visit` for each version that the family's limits leave.
 template <class Visit>
 void VisitLiving(const SchemaFamily& family, int64_t now, std::string_view stored, Visit visit) {
   Stream stream;
@@ -147,7 +149,8 @@ void VisitLiving(const SchemaFamily& family, int64_t now, std::string_view store
   }
 }
 
-// Where the value of a cell whose length is asked for can be found.
+// For a filter that asks for a value's length: appends the length to `room` and returns it as the
+// cell's new value.
 std::string_view LengthAsValue(size_t length, std::string* room) {
   for (int shift = 24; shift >= 0; shift -= 8) room->push_back(static_cast<char>(length >> shift));
   return std::string_view(*room).substr(room->size() - 4);
@@ -225,7 +228,7 @@ std::vector<Cell> RowReader::Cells(std::string_view key, std::string_view row) c
   const std::vector<Cell> all = Unfiltered(row);
   Filter::Marks marks(all.size(), Filter::Keep);
   if (all.empty() || (filter_ && !filter_->Passes({key, all}, &marks))) return {};
-  thread_local std::string lengths;  // until this thread's next row
+  thread_local std::string lengths;  // the cells point into it until this thread's next call
   lengths.clear();
   lengths.reserve(4 * all.size());
   std::vector<Cell> cells;

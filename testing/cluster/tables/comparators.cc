@@ -23,7 +23,7 @@ bool Satisfies(CompareOpProto op, int order) {
   return op == EQUAL || op == LESS_OR_EQUAL || op == GREATER_OR_EQUAL;
 }
 
-// Not its type or its size.
+// False if a comparison is about the type or the size of a value.
 bool IsAboutValue(const FilterComparatorProto& comparison) {
   return comparison.compareop() != NO_OP && comparison.comparatormode() != CMP_TYPE &&
          comparison.comparatormode() != CMP_SIZE;
@@ -37,7 +37,8 @@ std::string Lowered(std::string_view text) {
 
 BytesTest MatchesPattern(const std::string& state, bool wanted) {
   RegexStringComparatorProto regex;
-  constexpr int DotTakesAll = 32;  // Java's flag for what is always so here
+  // A flag of Java's that lets "." take any character. Here it always does.
+  constexpr int DotTakesAll = 32;
   if (!regex.ParseFromString(state) || (regex.patternflags() & ~DotTakesAll)) return nullptr;
   RE2::Options options(RE2::Quiet);
   if (!regex.isutf8()) options.set_encoding(RE2::Options::EncodingLatin1);
@@ -58,14 +59,14 @@ BytesTest MakeBytesTest(const FilterComparatorProto& comparison) {
   const std::string& state = comparison.comparator().serializedcomparator();
   if (!IsAboutValue(comparison)) return nullptr;
   if (name == BinaryComparator || name == PrefixComparator) {
-    BinaryComparatorProto binary;  // the other has the same first field
+    BinaryComparatorProto binary;  // the prefix's message has the same first field
     if (!binary.ParseFromString(state)) return nullptr;
     const size_t length = name == BinaryComparator ? std::string::npos : binary.comparable().size();
     return [op, length, operand = binary.comparable()](std::string_view stored) {
       return Satisfies(op, stored.substr(0, length).compare(operand));
     };
   }
-  // Whatever is stored is more than nothing.
+  // The null comparator stands for nothing, and whatever is stored is more than that.
   if (name == NullComparator) return [op](std::string_view) { return Satisfies(op, 1); };
   if (op != EQUAL && op != NOT_EQUAL) return nullptr;
   if (name == RegexComparator) return MatchesPattern(state, op == EQUAL);

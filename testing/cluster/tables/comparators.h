@@ -5,7 +5,7 @@
 
 #include "fs/proto/dbfilters.pb.h"
 
-// The comparisons within filters. What is stored stands left of the operator.
+// The comparisons within filters. The stored bytes or value stand left of the operator.
 namespace vorl::fs {
 class Arena;
 class Document;
@@ -19,11 +19,11 @@ inline constexpr char NullComparator[] = "8543f5eb";
 using BytesTest = std::function<bool(std::string_view stored)>;
 using ValueTest = std::function<bool(const DocValue& stored)>;
 
-// Null for a comparison that can't be made.
+// These return null for a comparison that can't be made.
 BytesTest MakeBytesTest(const FilterComparatorProto& comparison);
 ValueTest MakeValueTest(const FilterComparatorProto& comparison);
 
-// Null if the bytes are anything but one document. It borrows them.
+// Returns null if the bytes are anything but one document. The document borrows the bytes.
 Document* ParseDocument(std::string_view bytes, bool withBody, Arena* arena);
 
 }  // namespace vorl::fs::standin

@@ -14,7 +14,8 @@ int Write(Document* doc, std::string* bytes) {
   return doc->RowColSerialize(&writer, true);
 }
 
-// The same document with another stamp for its row, to which all others are relative.
+// Copies a document, but with another stamp for its row. All its other stamps are relative to that
+// one.
 int Restamp(std::string_view bytes, const TimeAndUniq& stamp, std::string* stamped) {
   uint8_t head[RootTimeDescriptor::kMaxSize + sizeof(uint64_t)] = {};
   bytes.copy(reinterpret_cast<char*>(head), RootTimeDescriptor::kMaxSize);
@@ -28,13 +29,14 @@ int Restamp(std::string_view bytes, const TimeAndUniq& stamp, std::string* stamp
   return 0;
 }
 
-// What the merge takes for granted of a field.
+// Whether field `i` comes in the order that the merge takes for granted.
 bool IsInOrder(const Document& doc, uint32_t i) {
   return i == 0 || doc.IsArray() ||
          doc.GetKeyValueAtIndex(i - 1)->CompareKey(doc.GetKeyValueAtIndex(i)) < 0;
 }
 
-// Null unless the field is an element that keeps its key when others come and go.
+// Returns the key's stamp if the field is an array element that keeps its key when others come and
+// go. Returns null for any other field.
 TimeAndUniq* KeyStamp(const DocKeyValue& field) {
   ArrayIndexDescriptor* key = field.GetArrayIndexDescriptor();
   return key && key->type_ == ArrayIndexTypeAssociative ? &key->index_ : nullptr;
@@ -45,7 +47,7 @@ bool IsSetAt(const TimeAndUniq& stamp, const TimeDescriptor& node) {
          (!node.GetDeleteTime().IsValid() || node.GetDeleteTime() == stamp);
 }
 
-// Whether the fields' bytes can be stored as they are.
+// Whether all fields were set at this stamp, so that their bytes can be stored as they are.
 bool AreSetAt(const TimeAndUniq& stamp, const Document& doc) {
   for (uint32_t i = 0; i < doc.GetNumChild(); ++i) {
     const DocKeyValue& field = *doc.GetKeyValueAtIndex(i);
@@ -68,7 +70,7 @@ int StampFields(const TimeAndUniq& stamp, Document* doc) {
     DocKeyValue* field = doc->GetKeyValueAtIndex(i);
     if (field->GetOpType() > OP_SET || !IsInOrder(*doc, i)) return EINVAL;
     StampNode(stamp, field);
-    // A key that has a stamp names an element that was read; one without is a new one's.
+    // A key with a stamp names an element that the client has read. A new element's key has none.
     if (TimeAndUniq* key = KeyStamp(*field); key && !key->IsValid()) *key = stamp;
     if (!field->GetValue()->IsDocument()) continue;
     if (const int error = StampFields(stamp, field->GetValue()->GetDocument())) return error;
@@ -80,7 +82,7 @@ bool IsSent(int family, const Document& doc) {
   return family == Schema::DefaultFamily || doc.FindElement(kdummyKeyName, kdummyKeyLen) >= 0;
 }
 
-// With the stamps of a stored one, but no fields.
+// Returns a document with the stamps of the stored one, but without fields.
 std::string Emptied(std::string_view stored) {
   Arena arena;
   std::string bytes;
@@ -103,12 +105,13 @@ int MergeDocument(const Schema& schema, const SchemaFamily& family, const TimeAn
     return 0;
   }
 
-  // Under another row stamp, the keys of its arrays would name other elements.
+  // Parse the write again, with its own row stamp: with the new one, the keys of its arrays would
+  // name other elements.
   doc = ParseDocument(write, true, &arena);
   if (!doc || StampFields(stamp, doc) != 0) return EINVAL;
   StampNode(stamp, doc);
   doc->SetRowTs(stamp);
-  // Or the merge would take it whole, with its changes inside what isn't there.
+  // Otherwise the merge would take this document whole, with changes inside parts that don't exist.
   doc->SetHasDeletes(true);
   std::vector<Document*> versions = {doc};
   if (!old.empty()) versions.push_back(ParseDocument(old, true, &arena));
@@ -176,7 +179,7 @@ void RowReader::ReadDocument(std::string_view key, std::string_view row, std::st
       Send(family.id, Project(family), payload, index);
     }
   }
-  // Without any family, the row would be read as missing.
+  // A client would take a row without any family for a missing one.
   if (index->empty() && (constraint_->idonlyprojection() || constraint_->readallcfs())) {
     Send(Schema::DefaultFamily, Emptied(living.front().bytes), payload, index);
   }

@@ -23,7 +23,7 @@ constexpr char ListId[] = "a42ebf64", SkipId[] = "f3df8d05", WhileId[] = "a96ebe
 using Row = Filter::Row;
 using Marks = Filter::Marks;
 using FilterPtr = std::unique_ptr<Filter>;
-// All that a filter without a state is. Null: its message makes no sense.
+// All that a filter without a state consists of. Null if the filter's message makes no sense.
 using Test = std::function<bool(const Row&, Marks*)>;
 
 FilterMsg Envelope(const char* id, const google::protobuf::MessageLite& state) {
@@ -44,7 +44,7 @@ class Stateless : public Filter {
   const Test test_;
 };
 
-// Filters on keys that know when no later one can pass.
+// Filters on keys that know when no later key can pass.
 
 bool Admits(const PrefixFilterProto& filter, std::string_view key) {
   return key.starts_with(filter.prefix());
@@ -60,7 +60,8 @@ bool Admits(const InclusiveStopFilterProto&, std::string_view) {
   return true;
 }
 
-// The fuzzy key with `filler`'s bytes where any will do, 0xff behind its end.
+// Returns the fuzzy key with `filler`'s bytes at the places where any byte will do. Once `filler`
+// has ended, these places get 0xff.
 std::string Filled(const BytesBytesPairProto& fuzzy, std::string_view filler) {
   std::string key = fuzzy.first();
   for (size_t i = 0; i < key.size(); ++i) {
@@ -131,8 +132,8 @@ class Wrapper : public Filter {
   void Sent() override { inner_->Sent(); }
   bool IsDone() const override { return ended_ || inner_->IsDone(); }
   FilterMsg Save() const override {
-    SkipFilterProto state;  // the other has the same field
-    // Its message has no `Done`; a page of no rows says the same.
+    SkipFilterProto state;  // the message of WHILE has the same field
+    // A WHILE filter's message has no `Done`. A page filter for no rows says the same.
     *state.mutable_filter() = ended_ ? Envelope(PageId, PageFilterProto()) : inner_->Save();
     return Envelope(ends_ ? WhileId : SkipId, state);
   }
@@ -143,7 +144,7 @@ class Wrapper : public Filter {
   bool ended_ = false;
 };
 
-// Every member sees every row, so that each learns when it is done.
+// Several filters as one. Each sees every row, so that each learns when it is done.
 class List : public Filter {
  public:
   List(bool all, std::vector<FilterPtr> members)
@@ -183,10 +184,11 @@ class List : public Filter {
  private:
   const bool all_;
   const std::vector<FilterPtr> members_;
-  std::vector<bool> passed_;  // the last row
+  std::vector<bool> passed_;  // which members have passed the last row
 };
 
-// `keeps` is asked about the cells that are left, in their order.
+// Drops the cells for which `keeps` returns false. Asks only about cells that are left, in their
+// order. Returns whether it has kept any.
 template <class Keeps>
 bool Sift(const Row& row, Marks* marks, Keeps keeps) {
   bool any = false;
@@ -199,7 +201,7 @@ bool Sift(const Row& row, Marks* marks, Keeps keeps) {
   return any;
 }
 
-// Each row gets a copy of `keeps`, which may count.
+// Makes a test out of `keeps`. Each row gets a copy of `keeps`, so that it may count cells.
 template <class Keeps>
 Test EachCell(Keeps keeps) {
   return [keeps](const Row& row, Marks* marks) { return Sift(row, marks, keeps); };
@@ -359,7 +361,7 @@ Test TestOf(const ConditionFilterProto& filter) {
   };
 }
 
-// These answer null for what is to be refused. They may take the message apart.
+// Returns null for a filter that is to be refused. May take the message apart.
 using Maker = FilterPtr (*)(FilterMsg* message, const Schema& schema, int level);
 
 FilterPtr MakeAny(FilterMsg* message, const Schema& schema, int level);
@@ -393,7 +395,8 @@ FilterPtr MakePage(FilterMsg* message, const Schema&, int) {
   return std::make_unique<Page>(state);
 }
 
-// Lets go of the bytes, or each level would hold a copy of all below it.
+// Parses a filter's state and frees its bytes. Otherwise each level of filters would hold a copy of
+// all levels below it.
 bool Unpack(FilterMsg* message, google::protobuf::MessageLite* state) {
   const std::string bytes = std::move(*message->mutable_serializedstate());
   return state->ParseFromString(bytes);

@@ -14,7 +14,7 @@ inline bool IsSameColumn(const Cell& a, const Cell& b) {
   return a.family == b.family && a.qualifier == b.qualifier;
 }
 
-// The filter of one request, which sees rows in the order of their keys. One thread's.
+// The filter of one request. It sees rows in the order of their keys, and is used by one thread.
 class Filter {
  public:
   // What becomes of a cell.
@@ -29,18 +29,19 @@ class Filter {
     bool exists() const { return !cells.empty() || !documents.empty(); }
   };
 
-  // 0 or EINVAL. An empty message is no filter: null.
+  // Returns 0 or EINVAL. An empty message means no filter: then `filter` becomes null.
   static int Make(const FilterMsg& message, const Schema& schema, std::unique_ptr<Filter>* filter);
 
   virtual ~Filter() = default;
 
-  // `marks` has one for each cell; those that were dropped before aren't looked at.
+  // Returns whether the row passes. `marks` has one entry for each cell. The filter may drop cells,
+  // and doesn't look at those that were dropped before.
   virtual bool Passes(const Row& row, Marks* marks) = 0;
-  // The row that it was asked about last has been sent.
+  // Tells the filter that the row of the latest Passes() was sent.
   virtual void Sent() {}
-  // No later row can pass.
+  // True once no later row can pass.
   virtual bool IsDone() const { return false; }
-  // With the state that it has reached.
+  // Returns the filter as a message, with the state that it has reached.
   virtual FilterMsg Save() const = 0;
 };
 

@@ -5,7 +5,7 @@ namespace vorl::fs::standin {
 int TableServer::Check(uint32_t cid, Asked asked) const {
   const Catalog::Role role = tables->catalog().RoleOf(static_cast<int>(cid), number);
   if (role == Catalog::Role::None) return ENODEV;
-  if (role == Catalog::Role::Snapshot) return EOPNOTSUPP;  // they hold no rows
+  if (role == Catalog::Role::Snapshot) return EOPNOTSUPP;  // snapshots hold no rows
   return role == Catalog::Role::Master || asked == AnyReplica ? 0 : ESRCH;
 }
 
@@ -25,7 +25,7 @@ int Visit::Enter(const TableServer& server, const FidMsg& tablet, Purpose purpos
   return purpose == Rows && schema().attr.bulkload() ? EOPNOTSUPP : 0;
 }
 
-// The table's lock is let go of before a busy tablet's is waited for: others want theirs.
+// Releases the table's lock before it waits for a busy tablet: other calls need the table's lock.
 int Visit::Enter(const FidMsg& fid, std::string_view key) {
   const std::shared_ptr<Table> table = tables_->FindTable(fid);
   if (!table) return ESTALE;
@@ -37,7 +37,7 @@ int Visit::Enter(const FidMsg& fid, std::string_view key) {
     }
     lock_ = std::unique_lock<std::mutex>(tablet_->mtx);
     if (!tablet_->isGone && tablet_->Holds(key)) break;
-    lock_.unlock();  // it has split, moved or merged meanwhile
+    lock_.unlock();  // the tablet has split, moved or merged meanwhile
   }
   now_ = tables_->Now();
   return 0;

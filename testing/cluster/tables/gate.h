@@ -18,24 +18,25 @@ struct TableServer {
   int number;  // in the catalog
   Tables* tables;
 
-  // 0 if this is the server to ask.
+  // Returns 0 if this server may answer a request for this container, else the reply's status.
   int Check(uint32_t cid, Asked asked = Master) const;
 
-  // `answer` takes (const TableServer&, const Request&, Reply*, Call&) and gives the status.
+  // Teaches the node a procedure. `answer` takes (const TableServer&, const Request&, Reply*,
+  // Call&) and returns the reply's status.
   template <class Request, class Reply, class Answer>
   void Teach(int procedure, Answer answer, int program = DBServerProgramId) const {
     node->Handle<Request, Reply>(
         program, procedure,
         [answer, self = *this](const Request& request, Reply* reply, Call& call) {
           if (request.has_creds()) return reply->set_status(answer(self, request, reply, call));
-          // It would run as root.
+          // Without credentials the request would run as root.
           self.node->Complain(request.GetTypeName() + " without credentials");
           reply->set_status(EACCES);
         });
   }
 
-  // For a table or a tablet, whose fid `where` gets from the request. `answer` runs with
-  // the table's lock.
+  // The same for a procedure that is about a table or a tablet. `where` gets the fid from the
+  // request. `answer` runs with the table's lock.
   template <class Subject, class Request, class Reply>
   void Administer(int procedure, const FidMsg& (Request::*where)() const,
                   int (*answer)(Tables*, Subject*, const Request&, Reply*),
@@ -59,21 +60,22 @@ struct TableServer {
   static Table& TableOf(Tablet& tablet) { return *tablet.table; }
 };
 
-// A call's stay at a tablet, whose lock it holds: no split comes between what it sees and
-// what it does. All procedures on rows come through here.
+// Gives a call access to one tablet. It holds the tablet's lock, so that no split comes between
+// what the call sees and what it does. All procedures on rows use a Visit.
 class Visit {
  public:
-  enum Purpose { Rows, Import };  // the latter is let into a table that is being loaded
+  enum Purpose { Rows, Import };  // only Import may enter a table that is being loaded
 
   explicit Visit(Tables* tables) : tables_(tables) {}
   ~Visit();
 
-  // The gate: 0, or ENODEV, ESRCH, ESTALE, EOPNOTSUPP.
+  // Enters a tablet for a client's request. Returns 0, ENODEV, ESRCH, ESTALE or EOPNOTSUPP.
   int Enter(const TableServer& server, const FidMsg& tablet, Purpose purpose = Rows);
-  // For the stand-in itself, which asks no server: 0, ESTALE, or ERANGE if no tablet has the key.
+  // Enters the tablet that holds `key`, for the stand-in itself, whatever servers are alive.
+  // Returns 0, ESTALE, or ERANGE if no tablet holds the key.
   int Enter(const FidMsg& table, std::string_view key);
 
-  // All below is for those who have entered.
+  // Call the methods below only after Enter() has returned 0.
 
   Tablet& tablet() const { return *tablet_; }
   const Schema& schema() const { return *tablet_->schema; }
@@ -85,9 +87,11 @@ class Visit {
       reply->set_schemaversionold(true);
     }
   }
-  // ERANGE, what a test has ordered for the row, or 0.
+  // Returns ERANGE if the tablet doesn't hold `key`, the status that a test has ordered for the
+  // row, or 0.
   int CheckKey(int procedure, std::string_view key) const;
-  // 0, or EACCES with the reply's `AccessResp`. `touches` is asked about family ids.
+  // Returns 0, or EACCES with the reply's `AccessResp` set. `touches` tells whether the call
+  // touches the family with this id.
   template <class Touches, class Reply>
   int CheckAccess(const CredentialsMsg& creds, AccessResponse::Action action, Touches touches,
                   Reply* reply) const {
@@ -101,7 +105,7 @@ class Visit {
     return 0;
   }
 
-  // Merges rows into the tablet, all or none. 0, ERANGE or EINVAL.
+  // Merges rows into the tablet, all or none. Returns 0, ERANGE or EINVAL.
   int Apply(std::span<const RowWrite> writes);
 
  private:
@@ -112,13 +116,14 @@ class Visit {
   bool hasWritten_ = false;
 };
 
-// reads.cc: one step of a scan, gate included. Appends to `payload`, in the clear, and
-// answers the status.
+// Runs one step of a scan, from Visit::Enter() on (reads.cc). Appends the rows to `payload`, not
+// encrypted, and returns the reply's status.
 int Scan(const TableServer& server, const ScanRequest& request, const CredentialsMsg& creds,
          ScanResponse* reply, std::string* payload);
-// To be asked before the rows are read: by then the tablet may have moved.
+// Whether rows of this tablet must be encrypted. Ask before you read them: the tablet may move
+// after that.
 bool IsWireSecure(const Tables& tables, const FidMsg& tablet);
-// With a new key. Answers the new length.
+// Encrypts the payload with a new key, which it puts into `key`. Returns the payload's new length.
 uint32_t SealPayload(Key* key, std::string* payload);
 
 void ServeReads(const TableServer& server);     // reads.cc

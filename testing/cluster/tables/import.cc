@@ -26,7 +26,7 @@ std::optional<ImportAnswer> TakeScripted(Table* table) {
   return answer.status == 0 ? std::nullopt : std::optional(answer);
 }
 
-// Throws what is wrong.
+// Merges a spill file into the tablet. Throws SpillBreach if something is wrong with the file.
 void Merge(const FileTree& files, const Offer& offer, Visit* visit) {
   const std::optional<AttrMsg> attr = files.Stat(offer.file);
   if (!attr || attr->type() != FTRegular ||
@@ -50,7 +50,7 @@ void Merge(const FileTree& files, const Offer& offer, Visit* visit) {
   if (visit->Apply(spill.rows()) != 0) throw SpillBreach("a put of these rows would be refused");
 }
 
-// `visit` is null if the tablet is gone.
+// Returns the answer for one file. `visit` is null if the tablet is gone.
 ImportAnswer Import(const TableServer& server, const Offer& offer, Visit* visit) {
   Tables* const tables = server.tables;
   if (WasImported(tables, offer.file)) return {0};
@@ -95,7 +95,7 @@ int ImportSegments(const TableServer& server, const ImportSegmentRequest& reques
 int ImportBucket(const TableServer& server, const ImportBucketRequest& request,
                  ImportBucketResponse* reply, Call&) {
   Visit visit(server.tables);
-  // A table that is being loaded in full refuses it, as it does a put.
+  // A table that is being loaded in full refuses a bucket, as it refuses a put.
   const int refusal = visit.Enter(server, request.tablet());
   if (refusal) return WasImported(server.tables, request.bucketfid()) ? 0 : refusal;
   const ImportAnswer answer =

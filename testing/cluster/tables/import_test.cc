@@ -41,7 +41,7 @@ class Imports : public TableServers {
         .Call<Reply>(FileServerProgramId, procedure, request, bulk);
   }
 
-  // A file in the container of `beside`, written by hand.
+  // Makes a spill file in the container of `beside`. Its bytes are written by hand here.
   ImportSegment MakeSpill(const FidMsg& beside, FileSubType subtype = FSTRegSpill) {
     CreateDanglingWithTimeoutRequest create;
     create.set_cid(beside.cid());
@@ -81,7 +81,8 @@ class Imports : public TableServers {
     return segment;
   }
 
-  // The answer, with its split key; in brackets that for the whole request.
+  // Offers a file to a tablet. Returns the file's status and its split key, or the status of the
+  // whole request in brackets.
   std::string Offer(const FidMsg& tablet, const ImportSegment& segment, bool asBucket) {
     const auto text = [](const auto& answer) {
       return std::to_string(answer.status()) + answer.splitkey();

@@ -4,19 +4,20 @@
 #include <string>
 #include <string_view>
 
-// The bytes that follow a message of a table server: rows back to back, each its key and
-// then its families. Nothing here is shared with the library that it checks.
+// The bytes that follow a message of a table server: rows back to back, each its key and then its
+// families. This code shares nothing with the library that the stand-in tests.
 namespace vorl::fs::standin {
 
 // The XOR of a row's bytes, taken four at a time as little-endian words.
 uint32_t RowChecksum(std::string_view bytes);
 
-// Cuts a payload into pieces, whatever lengths a request claims.
+// Cuts a payload into pieces. A request may claim any lengths: the reader never goes beyond the
+// end.
 class PayloadReader {
  public:
   explicit PayloadReader(std::string_view bytes) : left_(bytes) {}
 
-  // Empty, and failed for good, if there aren't so many.
+  // Returns the next `length` bytes. If there are fewer, returns nothing, now and ever after.
   std::string_view Take(uint64_t length) {
     failed_ |= length > left_.size();
     if (failed_) return {};
@@ -25,7 +26,7 @@ class PayloadReader {
     return taken;
   }
   bool failed() const { return failed_; }
-  // The lengths have added up.
+  // True if the lengths have added up to the whole payload.
   bool IsUsedUp() const { return !failed_ && left_.empty(); }
 
  private:

@@ -21,11 +21,12 @@ int CheckReading(const Visit& visit, const CredentialsMsg& creds, const RowReade
 struct Gets {
   const TableServer& server;
   const CredentialsMsg& creds;
-  const MultiTabletGetRequest* outer;  // has what all rows share, if there is one
+  const MultiTabletGetRequest* outer;  // has what all rows share; null for a plain get
   std::string* payload;
   bool isSecure = false;
 
-  // Leaves nothing of a tablet that it refuses.
+  // Reads the rows that one tablet was asked for. If it refuses the request, the reply and the
+  // payload get nothing.
   int From(const GetRequest& request, GetResponse* reply) {
     isSecure |= IsWireSecure(*server.tables, request.tablet());
     const size_t start = payload->size();
@@ -98,7 +99,8 @@ int ScanAndSeal(const TableServer& server, const ScanRequest& request, ScanRespo
   return 0;
 }
 
-// Answers the key to go on at. It may lie behind the range; empty is the table's end.
+// Returns the key at which the next step of the scan goes on. It may lie behind the range. An empty
+// key means the table's end.
 std::string_view ScanRows(const Tablet& tablet, const ScanRequest& request, const RowReader& reader,
                           Filter* filter, ScanResponse* reply, std::string* payload) {
   const size_t limit = payload->size() + request.bufsz();

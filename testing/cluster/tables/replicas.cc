@@ -37,7 +37,8 @@ int Add(const Desc& desc, uint32_t* lastIdx, std::vector<Desc>* list) {
   return 0;
 }
 
-// An edit doesn't say which of the two it is about.
+// Returns the list that an edit is about. The edit itself doesn't say whether it means a replica or
+// an index.
 std::vector<TableReplicaDesc>& ListWith(const TableReplicaDesc& desc, Schema* schema) {
   const bool isReplica = !IsIndex(desc) && Find(schema->replicas, desc) != schema->replicas.end();
   return isReplica ? schema->replicas : schema->indexes;
@@ -122,7 +123,7 @@ int64_t ReplicatedUpTo(const Table& table) {
   return heldAt < 0 ? table.lastPutTs.load() : heldAt;
 }
 
-// Of the tablets in one container, or without one of all.
+// Reports the progress of the tablets in container `cid`, or of all tablets if there is no `cid`.
 void Report(const Table& table, const std::vector<TableReplicaDesc>& list,
             std::optional<uint32_t> cid,
             google::protobuf::RepeatedPtrField<TableReplicaStatus>* statuses) {
@@ -180,7 +181,7 @@ int ReplicationTime(Tables*, Tablet* tablet, const TabletBucketReplTimeRequest& 
   if (endsBehind || (request.has_startkey() && !tablet->Holds(request.startkey()))) return ERANGE;
   const Table& table = *tablet->table;
   reply->set_timestamp(ReplicatedUpTo(table));
-  // Not by this tablet's figures: a split leaves them all with the lower half.
+  // The tablet's own `pending` doesn't help here: a split leaves all of it with the lower half.
   reply->set_replicacaughtup(reply->timestamp() >= table.lastPutTs || table.heldAt < 0);
   return 0;
 }

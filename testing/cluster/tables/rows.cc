@@ -45,7 +45,7 @@ int WriteFamily(const Schema& schema, const TimeAndUniq& stamp, const FamilyByte
                         ? MergeDocument(schema, family, stamp, write.bytes, stored, &merged, &shape)
                         : MergeCells(family, stamp.time_, write.bytes, stored, &merged, &shape);
   if (error != 0 || merged.size() > INT32_MAX) return EINVAL;
-  // A new string, so that it is no larger than it has to be.
+  // Makes a new string, so that it takes no more memory than it has to.
   std::string row;
   row.reserve(before.size() + sizeof(FamilyHead) + merged.size() + behind.size());
   row.append(before);

@@ -11,8 +11,8 @@
 #include "fs/common/rowfmt/documents/time_descriptor.h"
 #include "fs/proto/dbserver.pb.h"
 
-// Rows of both kinds of table: how one is kept, written and read. Plain code on memory;
-// what can fail answers 0 or EINVAL.
+// How the rows of both kinds of table are kept, written and read. This is plain code on memory: a
+// function that can fail returns 0 or EINVAL.
 //
 // A stored row is one string. For each family that has something, by rising id:
 //
@@ -24,7 +24,7 @@ namespace vorl::fs::standin {
 
 class Filter;
 
-// All that is known of a table but its tablets. Never changed once tablets have it.
+// All that is known of a table, except its tablets. It never changes once tablets have it.
 struct Schema {
   struct Denial {
     uint32_t uid;
@@ -44,7 +44,7 @@ struct Schema {
   uint32_t lastReplica = 0, lastUpstream = 0;  // indexes count as replicas
   std::vector<Denial> denials;
 
-  // Null if there is none.
+  // Returns null if there is no such family.
   const SchemaFamily* Family(int id) const;
 };
 
@@ -62,20 +62,21 @@ struct FamilyBytes {
 // Takes the first family off a stored row that isn't empty.
 FamilyBytes TakeFamily(std::string_view* row);
 
-// One change of one row. It borrows its bytes, which nobody has looked at yet.
+// One change of one row. It borrows its bytes, which nothing has checked yet.
 struct RowWrite {
   std::string_view key;
   std::vector<FamilyBytes> families = {};
-  std::optional<int64_t> deleteUpTo = {};  // the whole row; INT64_MAX is the server's time
+  std::optional<int64_t> deleteUpTo = {};  // deletes the row up to this time; INT64_MAX: up to now
 };
 
-// Makes `next` of the stored row `old`. Either may be empty: no row.
+// Applies a write to the stored row `old`, and puts the result into `next`. An empty string means
+// that there is no row.
 int ApplyWrite(const Schema& schema, const TimeAndUniq& stamp, const RowWrite& write,
                std::string_view old, std::string* next);
-// What is left of a row without what has expired, and without unknown families.
+// Returns the row without what has expired, and without families that the schema lacks.
 std::string Compacted(const Schema& schema, int64_t now, std::string_view row);
 
-// One version of a column. Borrowed.
+// One version of a column. It borrows its strings.
 struct Cell {
   const SchemaFamily* family;
   std::string_view qualifier;
@@ -90,15 +91,18 @@ class RowReader {
 
   RowReader(const Schema& schema, int64_t now) : schema_(schema), now_(now) {}
 
-  // EINVAL for an unknown family or a malformed path. `filter` may be null.
+  // Returns EINVAL for an unknown family or a malformed path. `filter` may be null.
   int Prepare(const RowConstraint& constraint, Filter* filter);
   bool Wants(int family) const { return wanted_.empty() || wanted_.count(family) > 0; }
 
-  // Appends what is left of a stored row to `payload`, and tells its families in `index`.
+  // Appends to `payload` what constraint and filter leave of a stored row, and lists its families
+  // in `index`.
   void Read(std::string_view key, std::string_view row, std::string* payload, Index* index) const;
-  // Whether anything of it is left, or the filter is content that it is missing.
+  // Whether constraint and filter leave anything of the row. Also true if there is no such row, but
+  // the filter passes a missing one.
   bool Holds(std::string_view key, std::string_view row) const;
-  // Of a binary table. They last until the row changes.
+  // Returns what is left of a binary table's row. The cells are valid until the row changes, or
+  // until this thread calls this again.
   std::vector<Cell> Cells(std::string_view key, std::string_view row) const;
 
  private:
@@ -120,17 +124,18 @@ class RowReader {
   const int64_t now_;
   const RowConstraint* constraint_ = nullptr;
   Filter* filter_ = nullptr;
-  // By family: its columns or paths, sorted. None means all, on both levels.
+  // Maps each wanted family to its wanted columns or paths, sorted. If a family has none here, all
+  // its columns are wanted; if the map is empty, all families are.
   std::map<int, std::vector<std::string_view>> wanted_;
 };
 
-// For rows.cc. Each makes one family's next bytes of its old ones.
+// The functions below are for rows.cc. The Merge functions apply a write to what one family has.
 
 // cell_rows.cc
 int MergeCells(const SchemaFamily& family, int64_t now, std::string_view write,
                std::string_view old, std::string* next, FamilyBytes::Shape* shape);
 std::string LivingCells(const SchemaFamily& family, int64_t now, std::string_view stored);
-// Of one family, in the order of a stream.
+// Encodes the cells of one family, which come in the order of a cell stream.
 void EncodeCells(std::span<const Cell> cells, std::string* stream);
 std::string FamilyDelete(int64_t upTo);
 
@@ -140,12 +145,12 @@ int MergeDocument(const Schema& schema, const SchemaFamily& family, const TimeAn
                   FamilyBytes::Shape* shape);
 bool HasExpired(const SchemaFamily& family, int64_t now, std::string_view document);
 
-// What is older has outlived the family's time to live.
+// Cells and documents that are older than this have outlived the family's time to live.
 inline int64_t OldestLiving(const SchemaFamily& family, int64_t now) {
   return family.ttl() > 0 ? now - family.ttl() : INT64_MIN;
 }
 
-// A PrinterCB for a std::string.
+// A PrinterCB that appends to a std::string.
 inline void PrintToString(void* text, const uint8_t* bytes, uint64_t length) {
   static_cast<std::string*>(text)->append(reinterpret_cast<const char*>(bytes), length);
 }

@@ -48,7 +48,7 @@ int GetSchema(Tables* tables, Table* table, const GetTableSchemaRequest& request
   reply->set_dbstreamsextendedsupportenabled(tables->extendedStreamSupport);
   if (request.wantattr()) *reply->mutable_attr() = schema.attr;
   if (request.wantaces()) *reply->mutable_tableaces() = schema.aces;
-  // Clients that never ask for families look for them among the rules.
+  // Clients that never ask for families look for them among the access rules.
   if (request.wantcfs() || request.wantaces()) ListFamilies(schema, request.wantaces(), reply);
   if (request.wantreplicas()) {
     reply->mutable_replicas()->Add(schema.replicas.begin(), schema.replicas.end());
@@ -81,7 +81,7 @@ int ScanFamilies(Tables*, Table* table, const ColumnFamilyScanRequest& request,
   return 0;
 }
 
-// A rule takes the place of the one for the same kind of access.
+// Stores access rules. A new rule replaces the stored one for the same kind of access.
 void ReplaceAces(const google::protobuf::RepeatedPtrField<AccessControlExpression>& rules,
                  google::protobuf::RepeatedPtrField<AccessControlExpression>* stored) {
   for (const AccessControlExpression& rule : rules) {
@@ -113,7 +113,7 @@ int Refresh(Tables*, Tablet*, const SchemaRefreshRequest&, SchemaRefreshResponse
   return 0;  // tablets get each schema as it is made
 }
 
-// What a create or a modify says of a family, over what it has.
+// Changes a family as a create or modify request says, and leaves the rest of it.
 template <class Request>
 void Describe(const Request& request, ColumnFamilyAttr* family) {
   SchemaFamily* schema = family->mutable_schfamily();
@@ -147,7 +147,7 @@ int ModifyFamily(Tables* tables, Table* table, const ColumnFamilyModifyRequest& 
   Describe(request, &family);
   const std::string& name = family.schfamily().name();
   if (name != request.cfname() && FindFamily(*table->schema, name)) return EEXIST;
-  // What is stored would turn up in another place of its documents.
+  // With another path, what is stored would turn up at another place of its documents.
   const bool movesPath = next.attr.json() && request.cfattr().has_jsonfamilypath() &&
                          request.cfattr().jsonfamilypath() != old->jsonfamilypath();
   const bool isDefault = next.attr.json() && old->schfamily().id() == Schema::DefaultFamily;

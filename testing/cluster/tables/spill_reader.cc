@@ -27,7 +27,7 @@ uint64_t LittleEndian(std::string_view bytes) {
   return number;
 }
 
-// Takes pieces off the front of something. `tooShort` is the breach if it ends early.
+// Takes pieces off the front of `left`. Throws with the text `tooShort` if `left` ends early.
 struct Cursor {
   std::string_view left;
   const char* tooShort;
@@ -48,7 +48,7 @@ struct Cursor {
       if (byte < 0x80) return number;
     }
   }
-  // So many lengths, and behind them the records.
+  // Reads `count` lengths, and behind them a record of each length.
   std::vector<std::string_view> Records(size_t count) {
     Cursor lengths = {Take(4 * count), tooShort};
     std::vector<std::string_view> records;
@@ -139,7 +139,7 @@ SpillReader::SpillReader(std::string_view file, const Schema& schema) : schema_(
   Cursor in = {file, "the file ends within its header, key index, entry or filter"};
   Need(in.Take(4) == "SPIL", "the magic is wrong");
   const uint32_t indexLength = in.Fixed();
-  in.Take(1);  // its place in a segment is the server's to choose
+  in.Take(1);  // the spill's index, which the server chooses
   smeSize_ = in.Fixed(2);
   Need(in.Fixed(1) == 0, "the header's unused byte is used");
   Need(smeSize_ <= MaxEntryLen, "the entry is longer than its place");
@@ -278,7 +278,7 @@ void SpillReader::CheckCells(const FamilyBytes& value) {
       continue;
     }
     const int64_t time = in.rctime.cellTS_;
-    // Nobody knows when the file will be imported.
+    // A cell without a time gets that of the import, which isn't known yet.
     Need(time == kRowColDefaultVersion ? range.mints() <= 0 && range.maxts() == INT64_MAX
                                        : range.mints() <= time && time <= range.maxts(),
          "a cell lies outside its family's time range");

@@ -9,26 +9,26 @@
 
 #include "testing/cluster/tables/rows.h"
 
-// A spill file as a table server reads it. Nothing here is shared with the library that
-// writes them, and no real server is at hand to refuse a wrong one: so this is strict.
+// Reads a spill file as a table server does. This code shares nothing with the library that writes
+// such files. It is strict, for no real server is at hand to refuse a wrong file.
 //
 //   0        "SPIL", K (4 bytes), the spill's index (1), S (2), 0 (1); little-endian
 //   12       key index, K bytes: index block, data blocks, an empty block
 //   12 + K   SpillMapEntry, S bytes; in a sorted bucket the bloom filter follows
-//   512 KiB  or the next 64 KiB behind a longer index: a region for each family
+//   512 KiB  a region for each family; behind a longer index, from the next 64 KiB on
 //
-// Only a file of one spill, with its header and key entries of version 1 or 2.
+// The reader takes only files of one spill, whose key entries have version 1 or 2.
 namespace vorl::fs::standin {
 
-// What is wrong with a file or a request.
+// Says what is wrong with a file or a request.
 struct SpillBreach : std::runtime_error {
   using runtime_error::runtime_error;
 };
 
 class SpillReader {
  public:
-  // Checks all of it, or throws. The bytes must outlive this. Of the schema count
-  // `attr.json` and the families' ids and compression.
+  // Checks the whole file, and throws SpillBreach if anything is wrong. The bytes must outlive this
+  // reader. Of the schema it uses only `attr.json` and the families' ids and compression.
   SpillReader(std::string_view file, const Schema& schema);
 
   const SpillMapEntry& entry() const { return entry_; }
@@ -41,7 +41,7 @@ class SpillReader {
  private:
   struct Region {
     const SpillMapEntry::FamilyEntry* family;
-    std::string_view left;  // that no row has named yet
+    std::string_view left;  // bytes that no row has referred to yet
     bool hasValues = false;
   };
 
@@ -60,7 +60,7 @@ class SpillReader {
   std::vector<RowWrite> rows_;
 };
 
-// Whether a filter has all bits of a key.
+// Whether a bloom filter has all bits of a key.
 bool BloomHas(std::string_view filter, uint32_t bitsPerKey, std::string_view key);
 
 }  // namespace vorl::fs::standin

@@ -93,7 +93,8 @@ int Tables::Create(const TableCreateRequest& request, TableCreateResponse* reply
 
   std::lock_guard<std::mutex> holdTable(table->mtx);
   {
-    // Whoever sees the file finds the table, and waits for its tablet.
+    // Holds the lock until the table is entered: so a call that finds the file finds the table,
+    // too, and waits for its tablet.
     std::lock_guard<std::shared_mutex> hold(mtx_);
     const FileTree::NewFile file = {.subtype = table->isIndex ? FSTKvIndexTable : FSTKvTable,
                                     .sattr = request.sattr(),
@@ -129,7 +130,7 @@ void Tables::Remove(const FidMsg& fid) {
   for (const TableReplicaDesc& index : schema->indexes) files_->Discard(index.siinfo().indexfid());
 }
 
-// Slot n of a volume is a container whose first master is server n.
+// Returns the container of slot n, whose first master is server n. Makes it at the first call.
 int Tables::ContainerAt(int volume, int slot) {
   constexpr int Replicas = 3;
   std::lock_guard<std::mutex> hold(containersMtx_);
@@ -142,8 +143,9 @@ int Tables::ContainerAt(int volume, int slot) {
   return cid = catalog_->AddContainer(servers, catalog_->FindVolume({.id = volume})->name);
 }
 
-// Never the container that has the range now. Of the others the one that shares its master
-// with the fewest neighbours, then the one with the fewest of the table's tablets.
+// Chooses the container for a tablet of this range: never the one that has the range now. Prefers
+// the container whose master has the fewest neighbours of this tablet, then the one with the fewest
+// of the table's tablets.
 int Tables::ChooseContainerLocked(const Table& table, const std::string& startKey,
                                   const std::string& endKey) {
   const auto masterOf = [this](int cid) {
@@ -184,7 +186,7 @@ std::shared_ptr<Tablet> Tables::NewTabletLocked(const std::shared_ptr<Table>& ta
   return tablet;
 }
 
-// From here on calls can find it.
+// Adds a tablet to its table. From here on calls can find it.
 void Tables::EnterLocked(const std::shared_ptr<Tablet>& tablet) {
   tablet->table->tablets[tablet->startKey] = tablet;
   ++tablet->table->mapVersion;
@@ -192,7 +194,7 @@ void Tables::EnterLocked(const std::shared_ptr<Tablet>& tablet) {
   tablets_[KeyOf(tablet->fid)] = tablet;
 }
 
-// With the tablet's lock, too.
+// Takes a tablet out of use. The caller holds the tablet's lock, too.
 void Tables::RetireLocked(Tablet* tablet) {
   tablet->isGone = true;
   std::lock_guard<std::shared_mutex> hold(mtx_);

@@ -18,11 +18,11 @@
 #include "testing/cluster/tables/table_service.h"
 #include "testing/cluster/tables/tablet.h"
 
-// What lies behind TableService. What can fail answers 0 or an errno, and has changed
-// nothing then.
+// What lies behind TableService. A function that can fail returns 0 or an errno. If it fails, it
+// has changed nothing.
 //
-// Lock order: a Table's mtx, that of the index tables that go with it, Tablets' mtx in
-// the order of their keys, then any other.
+// Lock order: a Table's mtx, the mtx of its index tables, Tablets' mtx in the order of their keys,
+// then any other lock.
 namespace vorl::fs::standin {
 
 inline void RaiseTo(std::atomic<int64_t>* value, int64_t least) {
@@ -30,53 +30,55 @@ inline void RaiseTo(std::atomic<int64_t>* value, int64_t least) {
   }
 }
 
-// Lives as long as its file, and as calls that are at it.
+// A table lives as long as its file, or as long as a call still uses it.
 struct Table : std::enable_shared_from_this<Table> {
-  FidMsg fid;  // never changes, like the next
+  FidMsg fid;  // this and isIndex never change
   bool isIndex = false;
 
-  std::mutex mtx;  // guards these four
+  std::mutex mtx;  // guards the next four members
   bool isGone = false;
   std::shared_ptr<const Schema> schema;
   std::map<std::string, std::shared_ptr<Tablet>, std::less<>> tablets;  // by start key
   uint64_t mapVersion = 1;
 
   std::atomic<int64_t> lastPutTs = 0;
-  std::atomic<int64_t> heldAt = -1;  // how far replication has come, while it is held
+  std::atomic<int64_t> heldAt = -1;  // the time that replication has reached, while a test holds it
 
   std::mutex faultsMtx;
-  std::deque<RowFault> faults;  // guarded by faultsMtx, like the next
+  std::deque<RowFault> faults;  // guarded by faultsMtx, as importAnswers are
   std::deque<ImportAnswer> importAnswers;
   std::atomic<bool> hasFaults = false;
 
-  // Null behind the last tablet of a table that isn't complete yet.
+  // Returns the tablet that holds `key`. Null only if the table isn't complete yet and lacks that
+  // one.
   std::shared_ptr<Tablet> TabletAtLocked(std::string_view key) const;
-  // Hands it to all tablets, which drop the families that it lacks.
+  // Gives the schema to all tablets, which drop the families that it lacks.
   void PublishLocked(Schema next, int64_t now);
-  // The same as the next version, which it answers.
+  // Publishes `next` as the next version, and returns the version's number.
   uint64_t ChangeLocked(Schema next, int64_t now) {
     ++next.version;
     PublishLocked(std::move(next), now);
     return schema->version;
   }
-  // The status that a test has ordered for this row, or 0.
+  // Returns the status that a test has ordered for this row, or 0.
   int TakeFault(int procedure, std::string_view key);
 };
 
-// Sees each row that is put into a stream. `number` is the row's in its request, and the
-// reply has a `QuibraSeqNum` for it already, which becomes -1 if anybody refuses the row.
-// Both answer 0, or the row's status.
+// Is asked about each row that is put into a stream. `number` is the row's place in its request.
+// The reply has a `QuibraSeqNum` for the row already, which becomes -1 if the row is refused.
+// Admit() and Place() return 0, or the row's status.
 class StreamHook {
  public:
   virtual ~StreamHook() = default;
-  // Without any lock, so it may read other rows. `write` has only its key yet, and the answer
-  // holds for the rows of that key that follow at once.
+  // Called without any lock, so it may read other rows. `write` has only its key yet. The answer
+  // also holds for the rows right behind this one that have the same key.
   virtual int Admit(const FidMsg& table, const PutRequest& request, int number,
                     const RowWrite& write, PutResponse* reply) = 0;
-  // With the tablet's lock, just before the row is applied under `*key`.
+  // Called with the tablet's lock, just before the row is stored. May change `key`, under which the
+  // row is stored.
   virtual int Place(Tablet* tablet, int number, const RowWrite& write, std::string* key,
                     PutResponse* reply) = 0;
-  // With the tablet's lock, before another one starts at `key`.
+  // Called with the tablet's lock, before a split makes another tablet start at `key`.
   virtual bool AllowsSplit(const Tablet&, std::string_view /*key*/) { return true; }
 };
 
@@ -93,21 +95,21 @@ class Tables {
   FileTree& files() const { return *files_; }
   void AddServer() { ++servers_; }
 
-  // Null if there is none.
+  // These return null if there is none.
   std::shared_ptr<Table> FindTable(const FidMsg& fid) const;
   std::shared_ptr<Tablet> FindTablet(const FidMsg& fid) const;
 
   int Create(const TableCreateRequest& request, TableCreateResponse* reply);
 
-  // With the table's lock, and no tablet's.
+  // The caller holds the table's lock, and no tablet's.
   int CraftLocked(const std::shared_ptr<Table>& table, const std::string& startKey,
                   const std::string& endKey, FidMsg* fid);
-  // Without a key, at the middle row.
+  // Splits the tablet at `key`, or without a key at its middle row.
   int SplitLocked(Tablet* tablet, std::optional<std::string> key, bool* tooSmall);
   int MergeLocked(Tablet* tablet);
   int MoveLocked(Tablet* tablet);
 
-  // In ms. It follows the wall clock and never goes back.
+  // The servers' clock in ms. It follows the wall clock and never goes back.
   int64_t Now();
   void AdvanceClock(int64_t millis);
 
@@ -115,10 +117,10 @@ class Tables {
     if (onTabletChanged) onTabletChanged(tablet);
   }
 
-  // For other services, which set them before there are calls.
+  // The next two are for other services, which set them before the first call comes.
   StreamHook* streamHook = nullptr;
-  // After a write to a tablet, and its split, merge, move or removal. The tablet's lock
-  // isn't held, but the table's may be: it should only wake who waits.
+  // Called after each write to a tablet, and after its split, merge, move or removal. The tablet's
+  // lock isn't held then, but the table's may be: so this should only wake waiting threads.
   std::function<void(const FidMsg& tablet)> onTabletChanged;
 
   std::atomic<uint64_t> getReplyLimit = 4 << 20;
@@ -144,7 +146,7 @@ class Tables {
   std::atomic<int> servers_ = 0;
   std::atomic<int64_t> clockAhead_ = 0, lastTime_ = 0;
 
-  mutable std::shared_mutex mtx_;  // guards the next two
+  mutable std::shared_mutex mtx_;  // guards tables_ and tablets_
   std::map<FidKey, std::shared_ptr<Table>> tables_;
   std::map<FidKey, std::shared_ptr<Tablet>> tablets_;
 
@@ -152,12 +154,12 @@ class Tables {
   std::map<std::pair<int, int>, int> containers_;  // for tablets, by volume and slot
 };
 
-// schema.cc. With the table's lock.
+// In schema.cc. The caller holds the table's lock.
 int CreateFamily(Tables* tables, Table* table, const ColumnFamilyCreateRequest& request,
                  ColumnFamilyCreateResponse* reply);
-// Null if there is none.
+// Returns null if there is no such family.
 const ColumnFamilyAttr* FindFamily(const Schema& schema, const std::string& name);
-// 0, or RegionTooSmall for tablets that would be too small.
+// Returns 0, or RegionTooSmall if the table's tablets would be too small.
 int CheckAttr(const TableAttr& attr);
 
 }  // namespace vorl::fs::standin

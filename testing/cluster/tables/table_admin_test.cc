@@ -39,7 +39,8 @@ class TableAdmin : public TableServers {
     return text;
   }
 
-  // Only what succeeds makes a new version.
+  // Sends a change of the schema and returns its status. Only a change that succeeds may make a new
+  // version.
   template <class Reply, class Request>
   int Change(int procedure, const Request& request) {
     const uint64_t before = Families().version();

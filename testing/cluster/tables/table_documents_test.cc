@@ -60,11 +60,11 @@ struct PlainNode {
   Kind kind = Map;
   Action action = Replace;  // in a write
   int number = 0;
-  // An array's are named by their index, of one digit.
+  // An array's children are named by their index, which has one digit.
   std::map<std::string, PlainNode> children = {};
 
-  // What a name stands for in a change is always the same, for a change inside an array
-  // would do away with anything else of that name.
+  // In all documents, a name that stands for a map never stands for an array: a change inside an
+  // array would remove a map of that name.
   static PlainNode Random(std::mt19937& random, Kind kind, Action action, int depth) {
     PlainNode node = {kind, action, static_cast<int>(random() % 100)};
     for (int i = 0; kind != Number && action != Delete && i < 3; ++i) {
@@ -78,7 +78,7 @@ struct PlainNode {
     return node;
   }
 
-  // False if nothing is left.
+  // Applies a write to this node. Returns false if nothing is left of it.
   bool Take(const PlainNode& write, bool exists) {
     if (write.action == Delete) return false;
     const bool fits = exists && kind == write.kind;
@@ -96,7 +96,7 @@ struct PlainNode {
   const char* Stamps() const {
     return action == Replace ? "+1-1" : action == Set ? "+1" : action == Change ? "~1" : "-1";
   }
-  // As VersionText reads it, or as the fixture shows it.
+  // Returns the node in the form that VersionText reads, or without `isWrite` as Get() shows it.
   std::string Text(bool isWrite) const {
     std::string text;
     for (const auto& [name, child] : children) {
@@ -199,7 +199,7 @@ TEST_F(TableServers, RefuseFieldsThatAreOutOfOrder) {
 TEST_F(TableServers, KeepTheKeysOfArrayElements) {
   Make({.json = true});
   Arena arena;
-  // The one element of "a" gets this key.
+  // Makes a write to the only element of "a". The element gets this key.
   const auto write = [&](const char* text, const ArrayIndexDescriptor& key, TimeAndUniq row = {}) {
     Document* doc = VersionText::Read(text, &arena);
     doc->SetRowTs(row);
@@ -207,7 +207,7 @@ TEST_F(TableServers, KeepTheKeysOfArrayElements) {
     return RowBatch().Put("k", {{1, Serialize(doc, false)}});
   };
   const auto fresh = ArrayIndexDescriptor::AssociativeFromIndex(0);
-  // In one request, so that their stamps differ in the uniquifier alone.
+  // Sends the writes in one request, so that their stamps differ only in the uniquifier.
   const auto together = [&](std::initializer_list<RowBatch> writes) {
     RowBatch all;
     for (const RowBatch& one : writes) all.rows.MergeFrom(one.rows), all.payload += one.payload;
@@ -227,7 +227,7 @@ TEST_F(TableServers, KeepTheKeysOfArrayElements) {
             write("~1 a~1=[0+1=7]", keyOf(2), read->GetRowTs())});
   EXPECT_EQ(Get("k"), "1(a=[6 7])");
 
-  // What was read wins when it is put back.
+  // A document that was read wins over later changes when it is put back.
   Put(RowBatch().Put("k", {{1, stored}}));
   EXPECT_EQ(Get("k"), "1(a=[1 2 3])");
   together({RowBatch().Put("k", {{1, Serialize(read, false)}}), write("~1 a~1=[0-1]", keyOf(1))});
@@ -236,7 +236,7 @@ TEST_F(TableServers, KeepTheKeysOfArrayElements) {
 
 TEST_F(TableServers, StampAboveWhatCameFromAnotherTablet) {
   Make({.json = true});
-  tables_.AdvanceClock(-3'600'000);  // it never goes back, so it stands still
+  tables_.AdvanceClock(-3'600'000);  // the clock never goes back, so it stands still
   const auto set = [&](const char* text) { Put(RowBatch().Put("k", {{1, Doc(text)}})); };
   set("+1-1 a+1=9");
   set("~1 a+1=8");

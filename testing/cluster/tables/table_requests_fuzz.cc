@@ -10,8 +10,8 @@
 #include "testing/cluster/tables/table_service.h"
 #include "testing/cluster/tables/tables_testing.h"
 
-// Whole requests with their payloads, to a server that has a few rows: each is answered,
-// one that is refused changes nothing, and all that is stored can still be read.
+// Sends whole requests with their payloads to a server that has a few rows. Each must be answered,
+// a refused request must change nothing, and all that is stored must stay readable.
 namespace {
 
 using namespace vorl::fs;
@@ -111,7 +111,8 @@ class Round {
     return request;
   }
 
-  // Chance would never get lengths and checksums right, so they are wrong only on purpose.
+  // Random lengths and checksums would never be right. So this makes right ones, and wrong ones
+  // only on purpose.
   RowBatch Rows(const std::string& tail) {
     RowBatch batch;
     for (int left = in_.ConsumeIntegralInRange(0, 3); left > 0; --left) {
@@ -158,8 +159,8 @@ class Round {
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
-  // The node's log grows, which would start a search for leaks after each input; and no
-  // request fits into the few bytes that inputs have at first.
+  // No search for leaks: the node's log grows, which would start one after each input. No control
+  // of lengths: no request fits into the few bytes that inputs have at first.
   static char leaks[] = "-detect_leaks=0", lengths[] = "-len_control=0";
   static std::vector<char*> arguments(*argv, *argv + *argc);
   arguments.insert(arguments.begin() + 1, {leaks, lengths});

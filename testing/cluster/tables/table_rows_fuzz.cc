@@ -4,14 +4,14 @@
 #include "testing/cluster/tables/filters.h"
 #include "testing/cluster/tables/payload.h"
 
-// Two writes of a family and a filter, whatever their bytes: each is refused, or leaves a
-// row that can be read and that is a good write itself.
+// Makes two writes of a family and a filter out of any bytes. Each write must be refused, or leave
+// a row that can be read and that is a good write itself.
 namespace {
 
 using namespace vorl::fs;
 using namespace vorl::fs::standin;
 
-// Chance would never find them.
+// Random bytes would never find these ids.
 const char* const kFilterIds[] = {"a42ebf64", "f3df8d05", "a96ebe5a", "36affe15", "e560ec58",
                                   "e73dbdb8", "d5cd0f36", "469dbd04", "69918e01", "8cbdcd12",
                                   "80e32faa", "e56c8254", "9c81c84e", "4705b87e", "1aad36f1",

@@ -18,7 +18,7 @@
 
 namespace vorl::fs::standin {
 
-// For the tests of the table servers themselves: one table at a time, and calls to it
+// For the tests of the table servers themselves. Has one table at a time, and calls the servers
 // without the library's client.
 class TableServers : public testing::Test {
  protected:
@@ -50,7 +50,7 @@ class TableServers : public testing::Test {
     return clients.try_emplace({number_, port}, port)
         .first->second.template Call<Reply>(DBServerProgramId, procedure, request, bulk, replyBulk);
   }
-  // As root, about the table.
+  // Sends a request about the whole table, as root.
   template <class Reply, class Request>
   Reply Administer(int procedure, Request request, int server = -1) {
     request.mutable_creds()->set_uid(0);
@@ -59,7 +59,7 @@ class TableServers : public testing::Test {
     return Ask<Reply>(procedure, request, {}, nullptr, server);
   }
 
-  // One of the things that may happen to the tablet of a key.
+  // Moves, merges or splits the tablet of a key. `step` decides which.
   void Reshape(const std::string& key, int step) {
     if (step % 3 == 0) return tables_.Move(table_, key);
     if (tables_.Tablets(table_).size() > 3) return tables_.Merge(table_, "");
@@ -75,7 +75,8 @@ class TableServers : public testing::Test {
     return Ask<PutResponse>(PutProc, request, batch.payload);
   }
 
-  // Takes a row's families off a payload. Documents are shown without their stamps.
+  // Takes a row's families off a payload, and returns them as text. Documents lack their stamps
+  // there.
   std::string Text(const google::protobuf::RepeatedPtrField<FamilyValueIndex>& index,
                    PayloadReader* in) const {
     std::string text;
@@ -101,7 +102,8 @@ class TableServers : public testing::Test {
     }
     return text;
   }
-  // As a client sends it: only which stamps there are counts.
+  // Returns a document as a client sends it. Which stamps `text` has counts, but not their numbers:
+  // the server puts its own stamp in their place.
   static std::string Doc(const std::string& text) {
     Arena arena;
     Document* doc = VersionText::Read(text, &arena);
@@ -177,7 +179,8 @@ class TableServers : public testing::Test {
     return Ask<IncrementResponse>(IncrementProc, request);
   }
 
-  // If column 1:q is as expected; null: missing.
+  // Makes a request that puts `cells` if column 1:q has the value `expected`. If that is null, the
+  // column has to be missing.
   static CheckAndPutRequest CheckAndPutOf(const FidMsg& tablet, const std::string& key,
                                           const char* expected, const std::string& cells) {
     auto request = To<CheckAndPutRequest>(tablet);
@@ -197,7 +200,8 @@ class TableServers : public testing::Test {
                                     CheckAndPutOf(TabletOf(key), key, expected, cells));
   }
 
-  // "status condition update"; in a JSON table the batch has the condition as its tail.
+  // Returns "status condition update". `condition` is for a binary table; in a JSON table the batch
+  // brings the condition as its tail.
   std::string Update(const RowBatch& batch, const std::string& condition,
                      UpdateAndGetRequest::RowWithCondition row = {}) {
     auto request = To<UpdateAndGetRequest>(TabletOf(FirstKey(batch)));

@@ -13,7 +13,7 @@ void Must(int error, const std::string& what) {
   if (error != 0) throw std::system_error(error, std::generic_category(), what);
 }
 
-// A table with its lock.
+// Finds a table and holds its lock. Throws if the table is gone.
 class Held {
  public:
   Held(const Tables& tables, const FidMsg& fid) : table_(tables.FindTable(fid)) {
@@ -243,7 +243,7 @@ void TableService::Heal(const FidMsg& table) {
 void TableService::HoldReplication(const FidMsg& table) {
   const Held held(*tables_, table);
   if (held->heldAt < 0) held->heldAt = held->lastPutTs.load();
-  // Or a put in this very millisecond would seem to have been replicated.
+  // Otherwise a put in this very millisecond would seem to have been replicated.
   AdvanceClock(1);
 }
 

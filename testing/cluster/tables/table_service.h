@@ -27,7 +27,7 @@ struct FamilyOptions {
 };
 
 struct TableOptions {
-  // They get the ids 1, 2...; in a JSON table "default" has 1, and these follow.
+  // Their ids are 1, 2 and so on. In a JSON table "default" has 1, and these follow.
   std::vector<FamilyOptions> families = {};
   std::vector<std::string> splitKeys = {};  // rising
   bool json = false;
@@ -40,17 +40,17 @@ struct RowFault {
   int status;
   int times = 1;
   std::function<bool(std::string_view key)> matches = nullptr;  // null: all
-  int procedure = 0;  // 0: put and the updates; else just this one, which may be a get
+  int procedure = 0;  // 0: put and the updates; else only this procedure, which may be a get
 };
 
-// For one spill file that is offered to a tablet.
+// The answer for one spill file that is offered to a tablet.
 struct ImportAnswer {
   int status;
   std::optional<std::string> splitKey = {};
 };
 
-// What table servers answer (program 35); docs/standin.md has their rules. Through this
-// door a test makes and inspects tables without a client:
+// What table servers answer (program 35); docs/standin.md has their rules. With this class a test
+// makes and inspects tables without a client:
 //
 //   TableService& tables = cluster.tables();
 //   const FidMsg table = tables.Create("/t", {.families = {{"f"}}, .splitKeys = {"m"}});
@@ -60,11 +60,12 @@ struct ImportAnswer {
 //   ... a client does its work ...
 //   EXPECT_EQ(tables.GetCell(table, "row", "f", "q"), "other");
 //
-// A table that a client made is found by cluster.files().FidOf(path), and any goes with
-// files().Remove(path). What can't be done throws std::system_error. Any thread may use it.
+// cluster.files().FidOf(path) finds a table that a client has made, and files().Remove(path)
+// removes any table. A method that can't do its work throws std::system_error. Any thread may use
+// this class.
 class TableService {
  public:
-  // By family name: a cell stream, or a serialized document.
+  // Maps a family's name to its cells as a stream, or to its serialized document.
   using Row = std::map<std::string, std::string>;
 
   TableService(Catalog* catalog, FileTree* files);
@@ -73,41 +74,43 @@ class TableService {
   // `number` is the node's in the catalog.
   void Serve(Node* node, int number);
 
-  // Missing directories on the way are made. It belongs to this process's user.
+  // Makes a table that belongs to this process's user. Also makes missing directories on the way.
   FidMsg Create(const std::string& path, const TableOptions& options = {});
   int FamilyId(const FidMsg& table, const std::string& name) const;
 
-  // Each is about the tablet that holds `key`.
-  void Split(const FidMsg& table, const std::string& key);  // which becomes a start key
-  void Merge(const FidMsg& table, const std::string& key);  // with the next one
+  // The next three methods reshape the tablet that holds `key`.
+  void Split(const FidMsg& table, const std::string& key);  // `key` becomes a start key
+  void Merge(const FidMsg& table, const std::string& key);  // with the next tablet
   void Move(const FidMsg& table, const std::string& key);
   std::vector<TabletDesc> Tablets(const FidMsg& table) const;
 
-  // Rows, also of a table that is being loaded, and whatever was injected or denied.
+  // These work even while the table is being loaded, and whatever was injected or denied.
   void Put(const FidMsg& table, const std::string& key, const Row& row);
   void Delete(const FidMsg& table, const std::string& key);
-  // All versions. Empty if there is no such row.
+  // Returns all versions. The result is empty if there is no such row.
   Row Get(const FidMsg& table, const std::string& key) const;
   std::vector<std::string> Keys(const FidMsg& table) const;
-  // INT64_MAX is the servers' time.
+  // The timestamp INT64_MAX stands for the servers' time.
   void PutCell(const FidMsg& table, const std::string& key, const std::string& family,
                const std::string& qualifier, const std::string& value,
                int64_t timestamp = INT64_MAX);
-  // The newest version.
+  // Returns the newest version.
   std::optional<std::string> GetCell(const FidMsg& table, const std::string& key,
                                      const std::string& family, const std::string& qualifier) const;
 
-  // Faults that Node::Inject can't give, for they come before the work is done.
+  // The next three order faults for single rows, users or files. Node::Inject can't do that: its
+  // faults strike before the server reads the request.
   void Inject(const FidMsg& table, RowFault fault);
   void Deny(const FidMsg& table, uint32_t uid, const std::string& family,
             AccessResponse::Action action);
-  // For the next spill files, in turn. With status 0, one is looked at as usual.
+  // Sets the answers for the next spill files, in turn. A file with status 0 is read as usual.
   void ScriptImports(const FidMsg& table, const std::vector<ImportAnswer>& answers);
-  void Heal(const FidMsg& table);  // of all three
-  // Spill files that a tablet would adopt are thrown away unread: for measuring who sends them.
+  void Heal(const FidMsg& table);  // forgets what the three methods above have ordered
+  // If `drop` is true, a spill file that a tablet would adopt is thrown away unread, so that a
+  // benchmark measures only the sender.
   void DropImports(bool drop);
 
-  // In between, replicas and indexes fall behind.
+  // Between these two calls, replicas and indexes fall behind.
   void HoldReplication(const FidMsg& table);
   void ReleaseReplication(const FidMsg& table);
 
@@ -115,12 +118,13 @@ class TableService {
   int64_t Now() const;
   void AdvanceClock(int64_t millis);
 
-  // Once a get's reply holds so many bytes, its other rows get EFBIG. 4 MiB at first.
+  // Once a get's reply holds so many bytes, the rest of its rows get EFBIG. The limit is 4 MiB at
+  // first.
   void SetGetReplyLimit(uint64_t bytes);
   void SetExtendedStreamSupport(bool enabled);
   void SetGateways(const std::vector<IPPort>& gateways);
 
-  // For other services: table.h, gate.h.
+  // For other services, which use table.h and gate.h.
   Tables& inside() { return *tables_; }
 
  private:

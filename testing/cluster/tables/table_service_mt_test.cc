@@ -49,7 +49,7 @@ TEST_F(TableServers, SpeakTheFormatsPlainAndSealed) {
     MultiTabletGetRequest twice;
     twice.mutable_creds();
     *twice.add_requests() = *twice.add_requests() = get;
-    twice.add_requests();  // no tablet's
+    twice.add_requests();  // names no tablet
     const auto both = Ask<MultiTabletGetResponse>(MultiTabletGetProc, twice, {}, &payload,
                                                   MasterOf(get.tablet()));
     EXPECT_EQ(sealed ? Unseal(both.multitabletgetkey().key(), payload) : payload, cells + cells);
@@ -108,7 +108,8 @@ TEST_F(TableServers, PutOddStreamsInOrderOrRefuseThem) {
   batch.Put("k", {{1, good}}).payload += 'x';
   EXPECT_EQ(Put(batch).status(), EINVAL);
   batch = RowBatch().Put("k", {{1, good}}).Put("", {}).Put("", {});
-  for (const int row : {1, 2}) batch.rows[row].set_payloadlength(1u << 31);  // 0 in 32 bits
+  // In 32 bits, these two lengths add up to 0.
+  for (const int row : {1, 2}) batch.rows[row].set_payloadlength(1u << 31);
   EXPECT_EQ(Put(batch).status(), EINVAL);
   EXPECT_EQ(Get("k"), "1(a 5=o)");
 }
@@ -138,10 +139,11 @@ TEST_F(TableServers, FillInTheirOwnTime) {
   EXPECT_EQ(Get("k"), "1(a " + future + "=y)");
 }
 
-// One family that keeps three versions, one of them for ever.
+// A model of one family that keeps three versions, and the newest of them for ever.
 struct PlainCells {
   static constexpr int64_t Hour = 3'600'000;
-  static constexpr int64_t Ttl = 5 * Hour + Hour / 2;  // cells are half of one from expiring
+  // Cells are some full hours old, so none is nearer than half an hour to its end.
+  static constexpr int64_t Ttl = 5 * Hour + Hour / 2;
   using Column = std::map<int64_t, std::string, std::greater<>>;
 
   void Put(const std::string& key, const std::string& name, int64_t time, std::string value) {
@@ -206,7 +208,7 @@ TEST_F(TableServers, KeepCellsLikeAPlainMap) {
       for (auto& [other, cells] : model.rows[key])
         cells.erase(cells.lower_bound(time), cells.end());
     } else if (choice < 14) {
-      // Expects one of its versions, or that there is none.
+      // The call expects one of the column's versions, or that there is none.
       const auto expected = std::next(checked.begin(), random() % (checked.size() + 1));
       const bool holds = expected == checked.begin();
       const char* text = expected == checked.end() ? nullptr : expected->second.c_str();
@@ -354,7 +356,7 @@ TEST_F(TableServers, UpdateCellsAllOrNone) {
 // All procedures on rows, for the row "k" of one tablet.
 class RowProcedures : public TableServers {
  protected:
-  // A row's status is negative.
+  // Calls all procedures and returns their statuses. A status of a single row is negative.
   std::vector<int> CallAll() {
     const auto named = [&](auto request) {
       request.set_key("k");
@@ -549,7 +551,7 @@ TEST_F(TableServers, StaySealedWhileATableIsRemoved) {
     request.set_startkey("z");
     return request;
   }();
-  std::vector<std::string> payloads;  // after each tablet has gone
+  std::vector<std::string> payloads;  // one for each tablet that has gone
   tables_.inside().onTabletChanged = [&](const FidMsg&) {
     Ask<ScanResponse>(ScanProc, scan, {}, &payloads.emplace_back());
   };
@@ -560,7 +562,7 @@ TEST_F(TableServers, StaySealedWhileATableIsRemoved) {
 
 TEST_F(TableServers, RefuseACallWhoseTabletWentWhileItWaited) {
   Make({.families = {{"f"}}});
-  // As it is for a call that has found the tablet, and then gets its lock.
+  // This is what a call sees that has found the tablet, but gets its lock only after the removal.
   const std::shared_ptr<Tablet> tablet = tables_.inside().FindTablet(TabletOf("k"));
   {
     std::scoped_lock hold(tablet->table->mtx, tablet->mtx);

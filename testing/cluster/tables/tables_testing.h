@@ -13,7 +13,8 @@ struct RowBatch {
   google::protobuf::RepeatedPtrField<CompressedRow> rows;
   std::string payload;
 
-  // `families` by their ids. `tail` is covered by length and checksum, but by no family.
+  // Adds a row. `families` maps ids to bytes. `tail` belongs to the row's length and checksum, but
+  // to no family.
   RowBatch& Put(const std::string& key, const std::map<int, std::string>& families,
                 const std::string& tail = {}) {
     CompressedRow* row = rows.Add();

@@ -14,7 +14,7 @@ namespace vorl::fs::standin {
 
 struct Table;
 
-// The rows of one key range. Owned by its table and by the calls that are at it.
+// The rows of one key range. Owned by its table, and by the calls that still use it.
 struct Tablet {
   using Rows = std::map<std::string, std::string, std::less<>>;  // see rows.h
 
@@ -32,8 +32,8 @@ struct Tablet {
   const FidMsg fid;
   const std::string startKey;
 
-  // Guards all below, and is needed for every method. The first three change only
-  // under the table's lock as well, so either will do to read them.
+  // Guards all below, and must be held for every method. isGone, endKey and schema change only
+  // while the table's lock is held, too, so either lock is enough to read them.
   std::mutex mtx;
   bool isGone = false;
   std::string endKey;  // empty: the table's end
@@ -46,9 +46,10 @@ struct Tablet {
   bool Holds(std::string_view key) const {
     return key >= startKey && (endKey.empty() || key < endKey);
   }
-  // Empty if there is none.
+  // Returns the stored row, or an empty string if there is none.
   std::string_view Find(std::string_view key) const;
-  // In their order, all or none. 0, ERANGE for a key that isn't this tablet's, or EINVAL.
+  // Applies the writes in their order, all or none. Returns 0, ERANGE for a key that isn't in this
+  // tablet, or EINVAL.
   int Apply(std::span<const RowWrite> writes, int64_t now);
   Rows::iterator Erase(Rows::iterator row);
   // Drops what has expired, and the families that the schema no longer has.

@@ -11,7 +11,8 @@
 namespace vorl::fs::standin {
 namespace {
 
-// The payload in the clear, which may lie in `room`. `key` is null if none came with it.
+// Returns the decrypted payload, which may lie in `room`. If `key` is null, the payload wasn't
+// sealed.
 std::optional<std::string_view> Open(const std::string& payload, const Key* key,
                                      uint32_t sealedLength, std::string* room) {
   if (!key) return payload;
@@ -29,8 +30,8 @@ int TakeFamilies(const RowReader::Index& index, PayloadReader* in, RowWrite* wri
   return in->IsUsedUp() ? 0 : EINVAL;
 }
 
-// `bytes` are all that the row's checksum covers. Only an update of a JSON table has a
-// `conditionLength`, and only there a delete may bring records that nothing names.
+// Decodes a row of a request. `bytes` are all that its checksum covers. Only an update of a JSON
+// table has a `conditionLength`. Only there may a delete bring bytes that belong to no family.
 int Decode(const CompressedRow& row, std::string_view bytes, RowWrite* write,
            std::optional<uint32_t> conditionLength = {}) {
   if (RowChecksum(bytes) != row.crc() || conditionLength > bytes.size()) return EINVAL;
@@ -56,8 +57,10 @@ int CheckWriting(const Visit& visit, const CredentialsMsg& creds, const RowWrite
   return visit.CheckAccess(creds, action, touches, reply);
 }
 
-// The first step for the rows of a stream: what its hook says to each. Answers what the
-// gate says, for it may say otherwise the next time, and no row may pass the hook by.
+// Asks the stream's hook about each row of a put, before the put itself enters the tablet. Returns
+// the status with which the tablet refuses the whole put, or 0. After such a refusal the put
+// mustn't go on: a second Enter() might succeed, and the rows would be stored without the hook's
+// consent.
 int AdmitToStream(const TableServer& server, const PutRequest& request, std::string_view payload,
                   PutResponse* reply, std::vector<int>* statuses) {
   FidMsg table;
@@ -73,7 +76,7 @@ int AdmitToStream(const TableServer& server, const PutRequest& request, std::str
   std::optional<std::string_view> askedFor;
   int answer = 0;
   for (const CompressedRow& row : request.compressedrows()) {
-    // A row that isn't what it claims to be is refused when its turn comes.
+    // Put() checks the row later, and refuses one that isn't what it claims to be.
     write.key = in.Take(row.payloadlength()).substr(0, row.compressedkeylength());
     if (write.key != askedFor) {
       askedFor = write.key;
@@ -103,7 +106,7 @@ int Put(const TableServer& server, const PutRequest& request, PutResponse* reply
   visit.CompareSchemas(request, reply);
   PayloadReader in(*payload);
   RowWrite write;
-  std::set<std::string_view> postponed;  // later rows of these keys would overtake
+  std::set<std::string_view> postponed;  // keys of rows that got EAGAIN: later rows have to wait
   const auto putRow = [&](const CompressedRow& row, int number) {
     if (const int error = Decode(row, in.Take(row.payloadlength()), &write)) return error;
     if (postponed.count(write.key)) return EAGAIN;
@@ -123,7 +126,7 @@ int Put(const TableServer& server, const PutRequest& request, PutResponse* reply
   for (const CompressedRow& row : request.compressedrows()) {
     reply->add_rowstatus(putRow(row, reply->rowstatus_size()));
   }
-  // Replication would never reach the time of a put that has written nothing.
+  // If this put has written nothing, replication would never reach its time.
   reply->set_putts(std::min<int64_t>(visit.now(), visit.tablet().table->lastPutTs));
   if (!visit.schema().attr.isquibratable()) return 0;
   reply->set_dbstreamsextendedsupportenabled(server.tables->extendedStreamSupport);
@@ -134,7 +137,7 @@ int Put(const TableServer& server, const PutRequest& request, PutResponse* reply
   return 0;
 }
 
-// The gate for an update of one row of a binary table.
+// Enters the tablet for an update of one row of a binary table. Returns 0 or the reply's status.
 template <class Request, class Reply>
 int EnterRow(const TableServer& server, int procedure, const Request& request, Reply* reply,
              Visit* visit) {
@@ -146,7 +149,7 @@ int EnterRow(const TableServer& server, int procedure, const Request& request, R
 // The columns of an increment or an append, while they are being changed.
 class Columns {
  public:
-  // EINVAL unless the constraint names `count` columns.
+  // Returns EINVAL unless the constraint names `count` columns.
   int Read(const Visit& visit, const std::string& key, RowConstraint constraint, int count) {
     for (const Qualifier& family : constraint.qualifiers()) {
       for (const std::string& name : family.qualifiers()) {
@@ -169,7 +172,8 @@ class Columns {
     return 0;
   }
 
-  // In the constraint's order. Nothing: the cell is missing.
+  // The value of the column that the constraint names at this place. Nothing if the cell is
+  // missing.
   std::optional<std::string>& operator[](int number) { return inOrder_[number]->value; }
 
   template <class Reply>
@@ -202,7 +206,7 @@ class Columns {
   };
   std::map<int, std::map<std::string, Column, std::less<>>> families_;
   std::vector<Column*> inOrder_;
-  int64_t timestamp_ = 0;  // the newest of all
+  int64_t timestamp_ = 0;  // of the newest cell in any column
 };
 
 int Increment(const TableServer& server, const IncrementRequest& request, IncrementResponse* reply,
@@ -239,7 +243,7 @@ int Append(const TableServer& server, const AppendRequest& request, AppendRespon
     status = columns.Read(visit, request.key(), request.constraint(), request.values_size());
   if (!status) status = columns.CheckAccess(visit, request.creds(), AccessResponse::APPEND, reply);
   if (status != 0) return status;
-  constexpr uint64_t MaxResults = 15 << 20;  // they travel in the message
+  constexpr uint64_t MaxResults = 15 << 20;  // results travel in the message
   uint64_t results = 0;
   for (int i = 0; i < request.values_size(); ++i) {
     if (!columns[i]) columns[i].emplace();
@@ -299,11 +303,12 @@ struct Update {
   int status = 0;  // EINVAL if its bytes are wrong
 };
 
-// EINVAL for what is wrong with the whole request.
+// Returns EINVAL if something is wrong with the whole request.
 int DecodeUpdates(const UpdateAndGetRequest& request, std::string_view payload,
                   const Schema& schema, std::vector<Update>* updates) {
   const bool isJson = schema.attr.json();
-  // One status couldn't tell that a row was refused after another was applied.
+  // With one status for all rows, the reply couldn't say that some were applied before one was
+  // refused.
   if (!isJson && request.rows_size() > 1) return EINVAL;
   PayloadReader in(payload);
   for (const UpdateAndGetRequest::RowWithCondition& row : request.rows()) {
@@ -366,7 +371,7 @@ int UpdateAndGet(const TableServer& server, const UpdateAndGetRequest& request,
   if (!payload || visit.schema().attr.json() != isJson) return EINVAL;
   std::vector<Update> updates;
   if (const int error = DecodeUpdates(request, *payload, visit.schema(), &updates)) return error;
-  std::set<std::string_view> postponed;  // as in a put
+  std::set<std::string_view> postponed;  // keys of rows that got EAGAIN, as in a put
   for (const Update& update : updates) {
     const std::string_view key = update.writes.front().key;
     bool holds = true;
@@ -376,7 +381,7 @@ int UpdateAndGet(const TableServer& server, const UpdateAndGetRequest& request,
     if (status == EAGAIN) postponed.insert(key);
     if (!isJson && status != 0) return status;
     UpdateAndGetResponse::Row* row = reply->add_rows();
-    // The two procedures mean the opposite by it.
+    // The two procedures give this status opposite meanings.
     row->set_conditionstatus(isJson ? !holds : holds);
     row->set_updatestatus(status);
   }
