@@ -22,8 +22,8 @@ namespace vorl::fs {
 namespace {
 
 constinit std::mutex startMtx;
-// What the host set before there was a trace, which starts with the default
-// levels. Guarded by startMtx.
+// The levels that the host has set before the trace started. A new trace begins with the default
+// levels, and then InitGT sets these. Guarded by startMtx.
 constinit std::optional<uint8_t> earlyLevels[TraceModule::Count];
 
 void TakeHostsLevel(uint8_t module, uint8_t level) {
@@ -45,8 +45,9 @@ constinit GTrace::Threshold GTrace::traceLevel[256];
 
 namespace {
 
-// In a forked child the trace's lines are the parent's to print, and a thread that the child lacks
-// may hold any lock. From the moment the library is loaded: the parent may just start its trace.
+// A forked child stops using its parent's trace: the parent prints the lines in it, and a thread
+// that the child doesn't have may hold any of its locks. This is registered when the library is
+// loaded, for the process may be forked just as it starts its trace.
 const int watching = pthread_atfork(nullptr, nullptr, [] {
   GT = nullptr;
   std::construct_at(&startMtx);
@@ -105,7 +106,7 @@ void GTrace::FlusherThread() {
   constexpr auto Interval = std::chrono::seconds(60);
   std::unique_lock<std::mutex> lock(shutdownMtx_);
   const auto ends = [this] { return shutdown_ || exitStatus_; };
-  // Not through Clock: in a test that owns the time this loop would spin.
+  // This doesn't wait through Clock: with a test's clock the loop would never sleep.
   while (!shutdownCond_.wait_for(lock, Interval, ends)) {
     lock.unlock();
     control_.Serve();
@@ -121,7 +122,8 @@ void GTrace::FlusherThread() {
   lock.lock();
   hasEnded_ = true;
   shutdownCond_.notify_all();
-  // The process ends with this thread, as with all that nobody joins.
+  // The destructor sets shutdown_ and joins this thread. If the process exits without that, the
+  // thread stays here until the process is gone.
   shutdownCond_.wait(lock, [this] { return shutdown_; });
 }
 
@@ -193,7 +195,7 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
     header.startTime = Clock::Get().WallTime();
     for (GTraceSingleThread& buffer : started->Buffers()) buffer.SetHeader(header);
     gt = started.release();
-    // Not for a trace of the host's, which may be gone by then.
+    // Only for a trace that was made here: the host may destroy its own before the process exits.
     on_exit(
         [](int status, void*) {
           if (GTrace* const trace = GT) trace->PrintAtExit(status);

@@ -18,7 +18,7 @@
 #include "fs/common/trace/trace_format.h"
 #include "fs/common/trace/trace_tables.h"
 
-// How the library logs. A .cc file says once who it is, and then logs:
+// How the library logs. A source file sets ThisFile once, and then logs:
 //
 //   namespace vorl::fs {
 //   namespace {
@@ -27,16 +27,15 @@
 //   ...
 //   GTRACE(Cidcache, ERROR, "Container %u: no master, err %d", cid, err);
 //
-// Modules, levels and files are the constants of trace_tables.h. Unless the
-// module records that level, no argument is evaluated.
+// Modules, levels and files are the constants of trace_tables.h. Unless the module records that
+// level, no argument is evaluated.
 //
-// The format is a literal; without arguments it is printed as it stands, "%%"
-// included. %s takes a string of any kind (copied, and cut to 63 characters
-// unless the library was started with more), %f a floating point number, all
-// else integers, enums and pointers. Numbers travel with 64 bits: %d, %u and %x
-// print the low 32 of them, %lld and %lx all. An entry holds up to 16 numbers
-// with up to two strings before or after them, or up to four strings; the
-// compiler refuses what doesn't fit.
+// The format is a literal; without arguments it is printed as it stands, "%%" included. %s takes a
+// string of any kind (copied, and cut to 63 characters unless the library was started with more),
+// %f a floating point number, and all others take integers, enums and pointers. Every number is
+// stored with 64 bits: %d, %u and %x print the low 32 bits, %lld and %lx all. An entry holds up to
+// 16 numbers with up to two strings before or after them, or up to four strings; the compiler
+// refuses what doesn't fit.
 #define GTRACE(MODULE, LEVEL, ...)                                                 \
   do {                                                                             \
     if (::vorl::fs::GTrace::Records(::vorl::fs::TraceModule::MODULE,               \
@@ -48,8 +47,8 @@
 
 namespace vorl::fs {
 
-// The trace of this process. One lives from the library's start to the
-// process's end, and is reached through GT. Any thread may use it.
+// The log of this process, which is called the trace. It exists from the library's start to the
+// process's end, and GT points at it. Any thread may use it.
 class GTrace {
  public:
   GTrace();
@@ -57,17 +56,20 @@ class GTrace {
   GTrace(const GTrace&) = delete;
   GTrace& operator=(const GTrace&) = delete;
 
-  // `size` is that of each buffer, `maxLogSize` in MiB for all log files of
-  // one buffer, `maxstrlen` the bytes kept of a string. 0 or an error code.
+  // `size` is the size of each buffer in bytes, `maxLogSize` that of all log files of one buffer
+  // together, in MiB. `maxstrlen` is the number of bytes that are kept of each string. Answers 0 or
+  // an error code.
   int Initialize(uint32_t size, uint8_t mode, bool isFileClient, const char* logFile,
                  uint32_t maxLogSize, uint8_t thrCount, uint8_t iid, uint32_t maxstrlen);
 
-  // False for everything until there is a trace.
+  // Whether the module records lines of this level. False for all modules until the trace has
+  // started.
   static bool Records(uint8_t module, int level) {
     return level <= traceLevel[module].level.load(std::memory_order_relaxed);
   }
 
-  // For callers that know their line only at run time; others use GTRACE.
+  // Logs a line for callers that know its file and line number only at run time. All others use
+  // GTRACE.
   template <class... Args>
   void Gtrace(uint16_t fileId, uint16_t lineNo, uint8_t module, uint8_t level, uint64_t userDefID,
               std::type_identity_t<TraceFormat<Args...>> fmt, const Args&... args) {
@@ -81,15 +83,15 @@ class GTrace {
            {strings, string}, {numbers, number});
   }
 
-  // For lines whose caller has formatted them already. In the immediate modes
-  // they are printed as they are, with no time or module before them.
+  // Logs a line that the caller has formatted already. In the immediate modes it is printed as it
+  // is, with no time or module before it.
   void GtraceMessage(const char* message);
 
-  static constexpr uint8_t DefaultLevel = 5;  // the one that a module started with
+  static constexpr uint8_t DefaultLevel = 5;  // stands for the level that a module started with
   static void SetModuleLevel(uint8_t module, uint8_t level);
   static int ModuleLevel(uint8_t module) { return traceLevel[module].level; }
 
-  // The same for host programs: the callback gets 0, or -EINVAL for a module or
+  // Sets a module's level for the host program. The callback gets 0, or -EINVAL for a module or
   // level that doesn't exist.
   void SetTraceLevel(int module, int level, void (*callback)(void* argument, int result),
                      void* argument);
@@ -99,8 +101,8 @@ class GTrace {
   std::span<GTraceSingleThread> Buffers() { return GTArray[0]; }
   // Prints what has been recorded so far.
   void Flush();
-  // The same for the last time. The flusher does it, and is waited for a second at most:
-  // an exit must not hang for the log.
+  // Lets the flusher thread print the last lines when the process exits. Waits for it for a second
+  // at most, for the log must not keep the process from ending.
   void PrintAtExit(int exitStatus);
 
   // Where a debugging tool finds the levels of this process, or -1.
@@ -144,8 +146,8 @@ class GTrace {
   void Record(const Origin& origin, std::span<const StringRef> strings,
               std::span<const uint64_t> numbers);
 
-  // One for each number that an entry can name: those without a module record
-  // FATAL lines only.
+  // One for each module number that an entry can hold. Numbers that no module has record only FATAL
+  // lines.
   static constinit Threshold traceLevel[256];
 
   void FlusherThread();
@@ -160,16 +162,16 @@ class GTrace {
   std::mutex shutdownMtx_;
   std::condition_variable shutdownCond_;
   bool shutdown_ = false;          // guarded by shutdownMtx_, as is the rest
-  std::optional<int> exitStatus_;  // once the process exits
-  bool hasEnded_ = false;          // the flusher
+  std::optional<int> exitStatus_;  // set when the process exits
+  bool hasEnded_ = false;          // whether the flusher has printed its last lines
 };
 
 // Null until the trace has started.
 extern constinit std::atomic<GTrace*> GT;
 
-// Starts the trace of this process, once: `gt` if the host has one already,
-// else a new one, on standard error when there is no log file. Any later call
-// changes nothing. 0 or an error code.
+// Starts the trace of this process. Uses `gt` if the host program has made a trace already.
+// Otherwise it makes a new one, which writes to `logFile`, or to standard error if that is null.
+// Any later call changes nothing. Answers 0 or an error code.
 int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen);
 
 // What GTRACE calls.
@@ -179,9 +181,9 @@ void TraceLine(uint16_t fileId, uint16_t lineNo, uint8_t module, uint8_t level,
   if (GTrace* gt = GT) gt->Gtrace(fileId, lineNo, module, level, GetMyThreadId(), fmt, args...);
 }
 
-// For keys and names in a log line: other than printable bytes and the
-// backslash become \xHH, an empty string "(nil)". Cut to fit, always
-// terminated. Returns `destination`.
+// Makes a key or name readable for a log line. Backslashes and bytes that aren't printable become
+// \xHH, and an empty string becomes "(nil)". The text is cut to fit and always terminated. Answers
+// `destination`.
 char* DumpPrintableString(const char* source, size_t length, char* destination,
                           size_t destinationSize);
 inline char* DumpPrintableString(const StringRef& source, char* destination,
@@ -189,7 +191,7 @@ inline char* DumpPrintableString(const StringRef& source, char* destination,
   return DumpPrintableString(source.data_, source.size_, destination, destinationSize);
 }
 
-// There is nothing to tell yet: the callback gets 0 at once.
+// Calls the callback at once with 0, for there is no information to give.
 void GetTracingInfo(void* context, void (*callback)(void* argument, int result), void* argument);
 
 }  // namespace vorl::fs

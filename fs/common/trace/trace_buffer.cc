@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-// Of an entry made in this process.
+// The format of an entry that was made in this process.
 const char* FormatOf(const TraceEntry& entry) {
   return reinterpret_cast<const char*>(entry.fmt);
 }
@@ -22,12 +22,13 @@ const char* FormatOf(const TraceEntry& entry) {
 
 std::atomic<bool> GTraceSingleThread::debugTraceEnabled_{false};
 
-// The right to print, for as long as it lives.
+// While this object lives, only its thread may print. Converts to false if
+// another thread didn't finish in time.
 class GTraceSingleThread::Turn {
  public:
   enum Patience {
     Forever,
-    ASecond,  // no time at all while the others' was in vain
+    ASecond,  // or not at all, if another thread has just waited in vain
   };
 
   Turn(GTraceSingleThread* buffer, Patience patience) : buffer_(*buffer) {
@@ -103,7 +104,7 @@ GTraceSingleThread::Entry* GTraceSingleThread::AllocEntry(uint8_t words, uint8_t
       lock.release();
       return entry;
     }
-    if (memory_.current == 0) return nullptr;  // no buffer of that size holds it
+    if (memory_.current == 0) return nullptr;  // the entry is larger than the buffer
     if (!isPrinted) {
       ++dropped_;
       return nullptr;
@@ -144,12 +145,13 @@ bool GTraceSingleThread::PrintNew(bool startsAnew) {
       WriteTaken();
     }
   } catch (const std::bad_alloc&) {
-    // The process has other worries, which the log is to tell and not to end.
+    // The process is short of memory. It must not end because of its log.
   }
   return false;
 }
 
-// The oldest that hasn't been printed. False if there is none.
+// Copies the oldest entry that hasn't been printed into taken_. If there is
+// none, answers false, and with `startsAnew` empties the buffer.
 bool GTraceSingleThread::TakeEntry(bool startsAnew) {
   const auto lock = Lock();
   for (TraceMemory* memory : {&oldMemory_, &memory_}) {
@@ -209,7 +211,7 @@ int GTraceSingleThread::Print(char* buffer, int length) {
   return copied < text.size() ? length : copied;
 }
 
-// From the entry at `newest` back to the one at 0.
+// Prints the entries from the one at `newest` back to the one at offset 0.
 void GTraceSingleThread::PrintChain(const TraceMemory& memory, uint32_t newest, size_t room,
                                     std::string* out) {
   Entry entry;

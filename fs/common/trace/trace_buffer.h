@@ -15,14 +15,14 @@ namespace vorl::fs {
 
 // One buffer of the trace, with the output that it is printed to.
 //
-// Log calls put entries into its memory; they become text only when they are
-// printed, all at once or (in the immediate modes) each at its own time. The
-// memory is printed before it is used anew, so that no entry gets lost.
+// Log calls put entries into its memory. An entry becomes text only when it is printed: in the
+// immediate modes at once, else together with all others. The memory is printed before it is used
+// again, so that no entry gets lost.
 //
-// Owned by its GTrace. Any thread may log: from AllocEntry to FlushEntry it
-// holds traceMtx_, and every other public function takes that lock. Nobody writes
-// under it. One thread prints at a time, without the lock but for each entry that
-// it takes; while it can't go on, new entries are dropped once the memory is full.
+// Owned by its GTrace. Any thread may log. It holds traceMtx_ from AllocEntry to FlushEntry, and
+// every other public function takes that lock, too. No thread writes to the output while it holds
+// the lock. Only one thread prints at a time, and takes the lock just to copy the next entry. If it
+// is stuck, because nobody reads the output, new entries are dropped once the memory is full.
 class GTraceSingleThread {
  public:
   using Entry = TraceEntry;
@@ -50,18 +50,18 @@ class GTraceSingleThread {
   // The size of a string's slot, a multiple of 8.
   uint32_t maxstrlen_bytes() const { return maxstrlen_bytes_; }
 
-  // Prints what is buffered, oldest first, and starts anew. False if something is
-  // left, for nobody takes it. `lock` has no effect.
+  // Prints all buffered entries, the oldest first, and empties the buffer. Answers false if
+  // something is left because nobody reads the output. `lock` has no effect.
   bool Dump(bool lock, bool flush);
-  // The last lines of the process: to a log file always, to standard error only if
-  // it `hasFailed`. The host's stream may be gone already.
+  // Prints the last lines of the process: to a log file always, to standard error only if the
+  // process `hasFailed`. Writes nothing to a stream of the host's, which may be closed already.
   void DumpAtExit(bool hasFailed);
-  // Dump and flush, if anything has been logged since. Else it takes no lock.
+  // Calls Dump if anything has been logged since the last time. Otherwise takes no lock.
   void DumpIfUsed() {
     if (used_.load(std::memory_order_relaxed)) Dump(/*lock=*/true, /*flush=*/true);
   }
-  // The newest first, into memory; nothing is forgotten. The length of the
-  // text, or `length` when not all of it found room. Always terminated.
+  // Prints the entries into `buffer`, the newest first, and keeps them. Answers the length of the
+  // text, or `length` if the text was cut. The text is always terminated.
   int Print(char* buffer, int length);
 
   void SetMode(uint8_t mode);
@@ -69,18 +69,19 @@ class GTraceSingleThread {
   void SetFile(FILE* stream, bool changePerms);
   void FlushOutput();
 
-  // Loads the memory that another process has saved, to be printed by Print
-  // or Dump. The offsets are that process's. 0 or EINVAL.
+  // Loads the memory that another process has saved, to be printed by Print or Dump. The offsets
+  // are that process's. Answers 0 or an error code.
   int SetBuffer(const char* file, uint32_t size, uint32_t current, uint32_t next, uint32_t prev,
                 uint32_t lastEntry);
   // Prints a loaded buffer on standard output. `formatFile` has a line
   // "address text" for each format of that process. 0 or EINVAL.
   int Dump(const char* formatFile, int lines);
 
-  // For before Initialize: without a log file, use standard output.
+  // Set this before Initialize, to use standard output in place of standard error if there is no
+  // log file.
   bool useStdOut = false;
 
-  // A module was set to DEBUG; the client tells the cluster.
+  // True once the host has set a module to DEBUG. The client reports this to the cluster.
   static std::atomic<bool> debugTraceEnabled_;
 
  private:
@@ -104,20 +105,20 @@ class GTraceSingleThread {
 
   std::mutex traceMtx_;
   std::atomic<bool> used_{false};  // changed under traceMtx_
-  bool takeLocks = false;          // set by Initialize, as is the next
+  bool takeLocks = false;          // set by Initialize, as is maxstrlen_bytes_
   uint32_t maxstrlen_bytes_ = 64;  // read by log calls before they lock
   uint8_t mode_ = Buffered;        // guarded by traceMtx_, as all up to isPrinting_
   TraceMemory memory_;
-  TraceMemory oldMemory_;  // from before a resize, until it has been printed
+  TraceMemory oldMemory_;  // the memory from before a resize, until it has been printed
   uint64_t dropped_ = 0;
   bool isPrinting_ = false;
-  bool isLate_ = false;  // others have waited in vain for who prints
+  bool isLate_ = false;  // a thread has waited in vain for the one that prints
   std::condition_variable printed_;
-  // All below are whose turn it is to print.
+  // All members below belong to the thread whose turn it is to print.
   TracePrinter printer_;
   TraceOutput output_;
   Taken taken_;
-  std::string line_;  // being written; kept for its memory
+  std::string line_;  // the line that is being written; a member to reuse its memory
 };
 
 }  // namespace vorl::fs

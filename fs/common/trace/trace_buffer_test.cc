@@ -16,7 +16,7 @@ const std::string Time = "2024-03-05 09:41:27,0810 ";
 const std::string Place = "fs/client/fileclient/cc/cidcache:42 ";
 const std::string Full = Time + "ERROR Cidcache " + Place + "Thread: 7 ";
 
-// Entries of 56 bytes for one number each.
+// The tests log single numbers, whose entries have 56 bytes each.
 class TraceBuffer : public ::testing::Test {
  protected:
   void Start(uint8_t mode, uint32_t size = 4096, uint32_t maxLogSize = 1024) {
@@ -61,7 +61,7 @@ TEST_F(TraceBuffer, IsPrintedWhenItIsFull) {
   Start(GTraceSingleThread::Buffered, 20 * 56);
   Numbers(1, 19);
   EXPECT_EQ("", log.Text());
-  Numbers(20, 20);  // would end exactly at the buffer's end
+  Numbers(20, 20);  // its entry would end exactly at the buffer's end
   EXPECT_EQ(Lines(Full, 1, 19), log.Text());
   Numbers(21, 60);
   buffer.Dump(true, true);
@@ -255,7 +255,7 @@ TEST_F(TraceBuffer, WritesToAStreamThatStaysTheCallers) {
   free(text);
 }
 
-// As root, a log to /dev/null would otherwise take that away from everybody else.
+// If root logged to /dev/null and restricted that as well, no other user could open it any more.
 TEST_F(TraceBuffer, RestrictsOnlyFiles) {
   ASSERT_EQ(0, mkfifo(log.path().c_str(), 0));
   ASSERT_EQ(0, chmod(log.path().c_str(), 0666));

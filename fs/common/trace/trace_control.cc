@@ -31,7 +31,7 @@ void TraceControl::Create() {
   }
   void* memory = shmat(id, nullptr, 0);
   const int err = errno;
-  shmctl(id, IPC_RMID, nullptr);  // takes effect when the last one has detached
+  shmctl(id, IPC_RMID, nullptr);  // takes effect when the last process has detached
   if (memory == reinterpret_cast<void*>(-1)) {
     TellHost("%s(%d): Could not attach to shared memory id %d,  errno %d\n", Here, __LINE__, id,
              err);

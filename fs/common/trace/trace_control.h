@@ -8,22 +8,25 @@
 namespace vorl::fs {
 
 // The levels of the trace in shared memory, where a debugging tool reads and
-// changes them. The tool sets modifyDebug to be served, and before that isPut
-// when it has new levels; the library clears each when it is done with it.
+// changes them. If the tool has new levels, it sets isPut. Then it sets
+// modifyDebug, and waits until the library has taken the new levels, written
+// the present ones and cleared both marks.
 struct debuglevel_s {
   std::atomic<bool> modifyDebug;
   std::atomic<bool> isPut;
-  // For each module, and at the end for all at once: -1 for no change, 0 to 4
-  // a level, 5 the module's own.
+  // The tool's new levels: one for each module, and a last one for all modules
+  // together. -1 stands for no change, 0 to 4 for a level, and 5 for the level
+  // that the module started with.
   std::atomic<int> setLevel[TraceModule::Count + 1];
-  std::atomic<int> traceLevel[TraceModule::Count];  // as they are
+  std::atomic<int> traceLevel[TraceModule::Count];  // the present levels
 };
 static_assert(offsetof(debuglevel_s, setLevel) == 4);
 static_assert(offsetof(debuglevel_s, traceLevel) == 348);
 static_assert(sizeof(debuglevel_s) == 688);
 
-// This process's block, in a private segment that goes away with the last who
-// has it attached. Served by the trace's flusher thread.
+// Owns this process's block with the levels. The block lies in a private
+// segment, which the system removes when no process has it attached any more.
+// The trace's flusher thread calls Serve.
 class TraceControl {
  public:
   TraceControl() = default;
@@ -31,11 +34,13 @@ class TraceControl {
   TraceControl(const TraceControl&) = delete;
   TraceControl& operator=(const TraceControl&) = delete;
 
-  // Without a block all else works, so a failure is only told on standard error.
+  // Makes the block. If that fails, a line on standard error says so, and all
+  // else works without it.
   void Create();
   void Serve();
 
-  // Under which the tool finds the block; -1 when there is none.
+  // The segment's id, by which the tool finds the block, or -1 if there is
+  // none.
   int shmid() const { return shmid_; }
 
  private:

@@ -36,13 +36,13 @@ struct TraceMemory {
   std::unique_ptr<uint8_t[]> bytes;
   uint32_t size = 0;
   uint32_t current = 0;    // end of the used part
-  uint32_t printed = 0;    // end of what has been printed of it
+  uint32_t printed = 0;    // end of the part that has been printed
   uint32_t prev = 0;       // the newest entry
   uint32_t lastEntry = 0;  // the newest of an older chain, which only saved buffers have
   bool saved = false;      // read from a file: its formats lie in another process
 
-  // Copies the entry at `offset`, and finds its arguments, if they are sound
-  // and end at `limit` or before.
+  // Copies the entry at `offset`, and points `data` at its arguments. Answers
+  // false if the entry isn't sound or doesn't end at `limit` or before.
   bool Read(uint32_t offset, uint32_t limit, TraceEntry* entry, const uint8_t** data) const {
     if (offset > limit || limit - offset < sizeof *entry) return false;
     memcpy(entry, &bytes[offset], sizeof *entry);

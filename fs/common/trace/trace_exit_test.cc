@@ -1,4 +1,4 @@
-// What the log of a process says when that exits.
+// Tests of what the log still prints when the process exits.
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -20,7 +20,8 @@ using ::testing::Not;
 
 constexpr auto ThisFile = TraceFile::Cidcache;
 
-// Standard error of a process that runs `program`, which exits.
+// Runs `program` in a process of its own, and keeps its exit status and what it has written to
+// standard error. With `isRead` false, standard error is a full pipe that nobody reads.
 class Program {
  public:
   explicit Program(const std::function<void()>& program, bool isRead = true) {
@@ -74,7 +75,7 @@ TEST(TraceAtExit, ALogFileIsNoStandardStream) {
   const Program program([&] {
     close(STDIN_FILENO);
     InitGT(nullptr, log.path().c_str(), 64);
-    // A file that is being opened may have it for a moment.
+    // A file that is just being opened may have this descriptor for a moment.
     _exit(!Eventually([] { return fcntl(STDIN_FILENO, F_GETFD) < 0; }));
   });
   EXPECT_EQ(program.status, 0);
@@ -126,7 +127,8 @@ TEST(TraceAtExit, WhatTheHostHasBroughtIsItsOwnToFlush) {
 
 TEST(TraceAtExit, AForkedChildLeavesTheLinesToItsParent) {
   const Program program([] {
-    // After the log's last lines, and before a look for leaks: in such a child that may hang.
+    // This ends the process after the log's last lines, but before the sanitizer looks for leaks.
+    // In a process like this one, that may hang.
     on_exit([](int status, void*) { _exit(status); }, nullptr);
     InitGT(nullptr, nullptr, 64);
     GTRACE(Cidcache, ERROR, "by the parent");

@@ -69,7 +69,8 @@ class ArgumentReader {
   bool valid_;
 };
 
-// The number as its conversion sees it: without a length it has 32 bits.
+// Cuts the number to the size that its conversion means: 32 bits if that has no
+// length.
 int64_t Signed(uint64_t number, std::string_view length) {
   if (length.empty()) return static_cast<int32_t>(number);
   if (length == "h") return static_cast<int16_t>(number);
@@ -84,7 +85,8 @@ uint64_t Unsigned(uint64_t number, std::string_view length) {
   return number;
 }
 
-// Through printf, with a conversion that says what the value is.
+// Appends the value as printf would print it. `length` tells printf the type of
+// `value`, such as "ll".
 template <class Value>
 void AppendPadded(std::string* out, const TraceConversion& c, std::string_view length,
                   Value value) {

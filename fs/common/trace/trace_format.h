@@ -20,7 +20,7 @@ struct TraceConversion {
   int precision = -1;
   std::string_view length;
   char type = 0;    // 0 when the format ends within the conversion
-  size_t size = 0;  // with the percent sign
+  size_t size = 0;  // of the whole conversion, with the percent sign
 
   constexpr bool TakesString() const { return type == 's'; }
   constexpr bool TakesReal() const {
@@ -54,7 +54,7 @@ struct TraceConversion {
     return text.substr(from, *at - from);
   }
 
-  // -1 when there is none.
+  // Reads a number from `text` at `*at`. Answers -1 if there is none.
   static constexpr int Number(std::string_view text, size_t* at) {
     int number = -1;
     for (; *at < text.size() && text[*at] >= '0' && text[*at] <= '9'; ++*at) {
@@ -65,11 +65,11 @@ struct TraceConversion {
   }
 };
 
-// How the arguments of an entry lie in it and come out again. Strings lie
-// before numbers in any case.
+// Tells how many strings and numbers an entry has, and which of them come first
+// in its format. In the entry itself, strings always lie before numbers.
 struct TracePattern {
   enum : uint8_t {
-    // 0 to 16: as many numbers
+    // 0 to 16 stand for that many numbers and no string.
     StringNumbers = 17,
     TwoStringsNumbers = 18,
     FourStrings = 19,
@@ -135,7 +135,8 @@ constexpr bool TraceFormatFits(std::string_view format, const TraceKind* kinds, 
   return next == count;
 }
 
-// Their names are the compiler's message.
+// If a format is wrong, the compiler refuses a call of one of these functions,
+// and its error shows the function's name.
 void TheFormatDoesNotFitTheArguments();
 void StringsMustStandTogetherBeforeOrAfterTheNumbers();
 
@@ -154,8 +155,8 @@ struct TraceFormat {
   }
 };
 
-// The arguments as they lie in an entry: `words` numbers of 8 bytes, of which
-// strings take a slot of `slotBytes` each.
+// The arguments as they lie in an entry: `words` words of 8 bytes. Each string
+// takes a slot of `slotBytes`, each number a word.
 struct TraceArguments {
   uint8_t pattern;
   const uint8_t* data;

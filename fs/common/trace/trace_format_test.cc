@@ -107,7 +107,7 @@ TEST(TraceFormat, Text) {
       {"%d %d %d %s", 21, {abc, 1, 2, 3}, "1 2 3 abc"},
       {"%d %s %s", 22, {abc, full, 1}, "1 abc 12345678"},
       {"%s", 23, {full, full, full, abc}, "123456781234567812345678abc"},
-      // From files that lie.
+      // Entries that don't fit their formats, as a damaged file may have them.
       {"%s and %d", 1, {7}, "%s and 7"},
       {"%d and %s and %q %", 17, {abc}, "%d and abc and %q %"},
       {"%*d %n", 1, {7}, "%*d %n"},

@@ -46,7 +46,7 @@ TEST(TraceThreads, EveryLineComesOutWhole) {
   EXPECT_EQ(Threads * Lines, messages.size());
 }
 
-// Standard error, for as long as it lives.
+// While this object lives, standard error is a full pipe.
 class FullPipe {
  public:
   FullPipe() : usual_(dup(STDERR_FILENO)) {
@@ -60,7 +60,7 @@ class FullPipe {
     dup2(usual_, STDERR_FILENO);
     for (const int end : {usual_, ends_[0], ends_[1]}) close(end);
   }
-  // What is in there.
+  // Takes all text out of the pipe and answers it.
   std::string Read() {
     std::string text(1 << 20, '\0');
     text.resize(read(ends_[0], text.data(), text.size()));

@@ -17,8 +17,9 @@ namespace {
 constexpr int LinesBetweenSizeChecks = 10000;
 constexpr mode_t LogFileMode = 0600;
 
-// For its owner only. Devices and pipes belong to others as well, /dev/null
-// above all. Answers 0 or an errno code.
+// Lets only the owner read and write a log file. Leaves devices and pipes as
+// they are, for others use them as well, above all /dev/null. Answers 0 or an
+// errno code.
 int RestrictFile(int descriptor) {
   struct stat status;
   if (fstat(descriptor, &status) != 0) return errno;
@@ -67,7 +68,8 @@ void TraceOutput::SetFile(FILE* stream, bool changePerms) {
   Flush();
   CloseLogFile();
   hostStream_ = stream;
-  // Others write to these two as well, and expect their lines to appear.
+  // Other code writes to these two as well, and expects its lines to appear at
+  // once.
   if (stream != stderr && stream != stdout) setvbuf(stream, nullptr, _IOFBF, flushBufferSize_);
   if (!changePerms) return;
   const int descriptor = fileno(stream);
@@ -80,7 +82,7 @@ void TraceOutput::SetFile(FILE* stream, bool changePerms) {
   }
 }
 
-// -1 if there is none.
+// The descriptor that the text goes to, or -1 if there is none.
 int TraceOutput::descriptor() const {
   if (hostStream_) return fileno(hostStream_);
   return IsLogFile() ? logFile_ : useStdOut ? STDOUT_FILENO : StandardError();
@@ -91,7 +93,8 @@ bool TraceOutput::IsTaken() {
   return !isStuck_;
 }
 
-// A pipe that takes anything takes as much as is written here at once.
+// Writes the text in pieces of flushBufferSize_ at most. If a pipe has any
+// room, it has room for such a piece, so the write doesn't block.
 bool TraceOutput::Push() {
   while (!text_.empty()) {
     if (!IsTaken()) return false;

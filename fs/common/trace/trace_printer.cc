@@ -88,7 +88,8 @@ bool TracePrinter::FormatTime(int64_t seconds, int64_t microseconds) {
   return true;
 }
 
-// Asks for the zone once an hour; within the hour it is arithmetic.
+// Asks the C library for the local time once an hour, and computes the minutes
+// and seconds itself.
 tm TracePrinter::GetLocalTime(time_t seconds) {
   uint64_t past = seconds - previousLocalHourVal_;
   if (past > 3599) {

@@ -22,7 +22,7 @@ using File = std::unique_ptr<FILE, CloseFile>;
 // The formats of the process that wrote a buffer, by their addresses there.
 class SavedFormats {
  public:
-  // Whether the file has as many lines as asked for.
+  // Reads `lines` formats from the file. Answers false if it has fewer lines.
   bool Read(const char* name, FILE* file, int lines) {
     char line[512];
     for (int i = 0; i < lines; ++i) {
@@ -39,10 +39,10 @@ class SavedFormats {
     return true;
   }
 
-  // Null when there is none. Goes on from the last find: lines of one kind
-  // often stand together.
+  // Finds the format with this address, or answers null. The search begins at
+  // the last format that was found, for lines of one kind often stand together.
   const char* LookupFmtStr(uint64_t key) {
-    if (key == 0) return nullptr;  // what an empty line reads as
+    if (key == 0) return nullptr;  // an empty line has been read as 0
     for (size_t i = 0; i < formats_.size(); ++i) {
       const size_t at = (last_ + i) % formats_.size();
       if (formats_[at].key != key) continue;

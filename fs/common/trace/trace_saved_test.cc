@@ -15,7 +15,7 @@ constexpr uint64_t CountFormat = 0x7f00'1000, NameFormat = 0x7f00'2000;
 // A buffer as another process would have saved it.
 class SavedTrace : public ::testing::Test {
  protected:
-  // Two entries for each call.
+  // Adds two entries to the buffer.
   void Add() {
     AddEntry(NameFormat, TracePattern::StringNumbers, {0x6261, 0, 0, 0, 0, 0, 0, 0, 5});
     AddEntry(CountFormat, 2, {7, 8});
@@ -44,7 +44,7 @@ class SavedTrace : public ::testing::Test {
     return buffer.SetBuffer(log.path().c_str(), bytes.size(), bytes.size(), 0, prev, 0);
   }
 
-  // What Dump answers, and what it prints.
+  // Answers the result of Dump and the text that it has printed.
   std::pair<int, std::string> Dump(const std::string& formats, int lines) {
     const std::string name = log.path() + ".formats";
     std::ofstream(name) << formats;
@@ -156,7 +156,8 @@ TEST_F(SavedTrace, AnEntryThatLeadsNowhere) {
             Dump(Formats, 3));
 }
 
-// Under the sanitizers: whatever the file holds, it is printed or refused.
+// Whatever the file holds, it is printed or refused. The sanitizers would
+// report a wrong access to memory.
 TEST_F(SavedTrace, SurvivesAnyBytes) {
   std::minstd_rand random(1);
   Add();

@@ -3,17 +3,18 @@
 #include <cstdint>
 #include <string>
 
-// Whom the trace's lines come from: its levels, modules and source files.
+// The levels, modules and source files that appear in log lines.
 //
-// The numbers of modules and files are stored in entries and read back by
-// other programs, so they are never given to anybody else.
+// The numbers of modules and files are stored in entries and read back by other
+// programs. So a number is never given to another module or file.
 namespace vorl::fs {
 
 struct TraceLevel {
   enum : uint8_t { FATAL, ERROR, WARN, INFO, DEBUG, Count };
 };
 
-// name, level from the start, how the caller's id is printed
+// A row has a module's name, its level at the start, and the function that
+// prints the caller's id.
 // clang-format off
 #define VORL_TRACE_MODULES(ROW) \
   ROW(Global, INFO, KEFSPrintID) \
@@ -102,12 +103,14 @@ struct TraceLevel {
   ROW(NFSHandle, ERROR, FCPrintID) \
   ROW(UniqCache, ERROR, FCPrintID)
 
-// number, constant, text in the lines. Each source file that logs has a row of
-// its own: the text is its path without the ending, the constant the path's last
-// two names. When a file moves, text and constant follow, and the number stays.
-// New rows go before Total. The free numbers below 876 belong to the platform's
-// other programs. Some rows below it name no file of this library any more:
-// logs that were stored with them are still read.
+// A row has a file's number, its constant, and its text in log lines. Each
+// source file that logs has a row of its own: the text is its path without the
+// ending, the constant the path's last two names. When a file moves, text and
+// constant follow, and the number stays. New rows go before Total.
+//
+// The free numbers below 876 belong to the platform's other programs. Some rows
+// below 876 name files that this library no longer has, for stored logs with
+// their numbers are still read.
 #define VORL_TRACE_FILES(ROW) \
   ROW(1, Fidmap, "fs/client/fileclient/cc/fidmap") \
   ROW(4, Cidcache, "fs/client/fileclient/cc/cidcache") \
@@ -407,7 +410,8 @@ struct TraceFile {
 #undef ROW
 };
 
-// Id printers. A client's id is its thread's, a server's an address and port.
+// These print a caller's id. For FCPrintID it is a thread's id; for the others,
+// which are for servers, it holds an address.
 void FCPrintID(std::string* out, uint64_t id);
 void KEFSPrintID(std::string* out, uint64_t id);
 void NFSPrintID(std::string* out, uint64_t id);
@@ -419,7 +423,7 @@ struct moduleInfo {
 };
 extern const moduleInfo ModuleInfo[TraceModule::Count];
 
-// Each appends a name, or the number when it has none.
+// These append a name to `out`, or the number if that has no name.
 void AppendTraceLevel(std::string* out, uint8_t level);
 void AppendTraceModule(std::string* out, uint8_t module);
 void AppendTraceFile(std::string* out, uint16_t fileId);

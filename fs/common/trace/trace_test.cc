@@ -17,7 +17,8 @@ using ::testing::internal::GetCapturedStderr;
 
 constexpr auto ThisFile = TraceFile::Cidcache;
 
-// First, as nothing ends the trace of a process.
+// This test has to come first: once a process has started its trace, nothing
+// ends it.
 TEST(Trace, WritesLinesOnceItHasStarted) {
   SetTraceLevel(TraceModule::Client, TraceLevel::DEBUG, nullptr, nullptr);
   CaptureStderr();
@@ -53,7 +54,7 @@ TEST(Trace, IsPrintedOnceByWhoeverLogged) {
   GTRACE(Cidcache, ERROR, "by the parent");
   const pid_t child = fork();
   if (child == 0) {
-    GTRACE(Cidcache, FATAL, "by the child");  // would print all that is buffered
+    GTRACE(Cidcache, FATAL, "by the child");  // a FATAL line would print all that is buffered
     _exit(0);
   }
   EXPECT_EQ(child, waitpid(child, nullptr, 0));

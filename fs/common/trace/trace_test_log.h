@@ -45,7 +45,8 @@ class TraceTestLog {
   std::string folder_;
 };
 
-// A line from a place that doesn't move when the test is edited.
+// Logs a line with a fixed file and line number, which stay the same when the
+// test is edited.
 template <class... Args>
 void Say(GTrace* trace, uint8_t level, std::type_identity_t<TraceFormat<Args...>> format,
          const Args&... args) {
