@@ -103,6 +103,13 @@ bool VoduZOOpHandle::BeginWaiting(VoduZOTableInode* table) {
   const uint32_t bound = getMaxThreadPoolQueueSize();
   if (table->numWaiting++ >= bound && bound != 0) {
     --table->numWaiting;
+    static constinit OnceAMinute line;
+    if (line.IsDue()) {
+      GTRACE(LibHdfsApi, ERROR,
+             "Operations on table %s are refused with 105: %u of them wait already, and "
+             "fs.vorl.pool.queue.max_size allows no more",
+             table->name, bound);
+    }
     return false;
   }
   waitsFor_ = table;

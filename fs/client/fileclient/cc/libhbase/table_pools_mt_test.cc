@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/common/host/user_database.h"
+#include "fs/common/trace/trace.h"
 
 using vorl::fs::ApiCommonUserInfo;
 using vorl::fs::ClusterClient;
@@ -108,6 +109,34 @@ TEST(TablePools, AFullQueueRefusesSendsButNoEnd) {
     for (int i = 0; i < 5; ++i) EXPECT_EQ(caller.Scan(caller.NewScanner()), "r f:q=v");
     caller.EndConnection();
     EXPECT_EQ(caller.OpenCount(fid), 0);
+  });
+}
+
+TEST(TablePools, SaysOnceAMinuteWhichBoundRefuses) {
+  WithSettings(Small, [](TableServers& servers) {
+    servers.MakeTable("/t");
+    Caller caller("/t");
+    const hb_get_t refused = caller.NewGet("r");
+    std::string log;
+    {
+      const HeldWorkers held;
+      for (int i = 0; i < 4; ++i) caller.SendGet(caller.NewGet("r"));
+      testing::internal::CaptureStderr();
+      for (const int millis : {0, 59'000, 1'000}) {
+        World::Get().clock.Advance(millis);
+        caller.SendGet(refused);
+        hb_admin_repl_pause_replica(caller.admin_, "/t", "/u", OnPaths, &caller.inbox_);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(caller.inbox_.TakeAtOnce(), ENOBUFS);
+      }
+      GT.load()->Flush();
+      log = testing::internal::GetCapturedStderr();
+    }
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+    for (const char* bound : {"table /t are refused with 105: 4 ", "105: 4 wait for a thread"}) {
+      int lines = 0;
+      for (size_t at = 0; (at = log.find(bound, at)) != std::string::npos; ++at) ++lines;
+      EXPECT_EQ(lines, 2) << bound << " in:\n" << log;
+    }
   });
 }
 

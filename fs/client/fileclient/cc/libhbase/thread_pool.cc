@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/config/clientinitparams.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/background_thread.h"
 #include "fs/common/host/call_frame.h"
@@ -31,6 +32,12 @@ StatsCounter& NumHighPriQueued() {
 
 uint32_t getMaxThreadPoolQueueSize() {
   return maxThreadPoolQueueSize;
+}
+
+bool OnceAMinute::IsDue() {
+  const uint64_t now = Clock::Get().SteadyMillis();
+  uint64_t next = nextMillis_;
+  return now >= next && nextMillis_.compare_exchange_strong(next, now + 60'000);
 }
 
 int VorlThreadPool::Init() {
@@ -74,9 +81,19 @@ int VorlThreadPool::init(uint32_t numThreads, uint32_t qSize) {
 }
 
 bool VorlThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker) {
-  if (failIfQueueFull) return instance->EnqIfRoom(handle, 0, waker);
-  instance->Enq(handle, 0, waker);
-  return true;
+  if (!failIfQueueFull) {
+    instance->Enq(handle, 0, waker);
+    return true;
+  }
+  if (instance->EnqIfRoom(handle, 0, waker)) return true;
+  static constinit OnceAMinute line;
+  if (line.IsDue()) {
+    GTRACE(LibHdfsApi, ERROR,
+           "Operations are refused with 105: %u wait for a thread already, and "
+           "fs.vorl.pool.queue.max_size allows no more",
+           getMaxThreadPoolQueueSize());
+  }
+  return false;
 }
 
 void VorlThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {

@@ -24,6 +24,15 @@ class ClientAsyncHandle : public WorkItem {
 // Of the normal pool's queue; 0 is no bound.
 uint32_t getMaxThreadPoolQueueSize();
 
+// Lets one log line a minute through, where a program that sends in a loop would cause thousands.
+class OnceAMinute {
+ public:
+  bool IsDue();
+
+ private:
+  std::atomic<uint64_t> nextMillis_{0};
+};
+
 // The workers behind the C functions for tables. The normal pool runs operations. The other
 // completes puts, and so goes on while all normal workers are busy.
 //
