@@ -8,6 +8,7 @@ import java.io.UncheckedIOException;
 import java.nio.file.Files;
 import java.nio.file.Path;
 import java.util.Arrays;
+import java.util.List;
 import java.util.Objects;
 
 /** An open client of the first cluster in the clusters file of VORL_HOME. */
@@ -51,7 +52,7 @@ public final class Client implements AutoCloseable {
   /** Of the location service, as address << 32 | port. */
   public static long[] addresses() {
     return Arrays.stream(clusterLine())
-        .filter(word -> word.matches("[0-9.]+:[0-9]+"))
+        .filter(Client::isEndpoint)
         .mapToLong(Client::pack)
         .toArray();
   }
@@ -63,11 +64,26 @@ public final class Client implements AutoCloseable {
     return address << 32 | Long.parseLong(numbers[4]);
   }
 
+  private static boolean isEndpoint(String word) { return word.matches("(\\d+\\.){3}\\d+:\\d+"); }
+
+  /** The words of the first line that isn't empty. */
   private static String[] clusterLine() {
+    Path file = root().resolve("conf/vorl-clusters.conf");
+    List<String> lines;
     try {
-      return Files.readAllLines(root().resolve("conf/vorl-clusters.conf")).get(0).split("[ ;]");
+      lines = Files.readAllLines(file);
     } catch (IOException failure) {
       throw new UncheckedIOException(failure);
     }
+    for (int i = 0; i < lines.size(); i++) {
+      String line = lines.get(i).replaceFirst("#.*", "").strip();
+      if (line.isEmpty()) continue;
+      String[] words = line.split("[ ;]+");
+      if (Arrays.stream(words).anyMatch(Client::isEndpoint)) return words;
+      throw new IllegalStateException(file + ", line " + (i + 1)
+          + ": Java needs a host as an address with a port, like 10.0.0.1:7222, and not \"" + line
+          + "\"");
+    }
+    throw new IllegalStateException(file + " names no cluster");
   }
 }
