@@ -19,13 +19,15 @@ using Clock = std::chrono::steady_clock;
 constexpr int EntriesOfReply = 1024;
 constexpr uint32_t BytesOfReply = 256 << 10;
 
-// It keeps the server's last reply, for the kernel asks for only 4 to 32 KiB at a time.
+// An open directory. It keeps the server's last reply, for the kernel asks for only 4 to 32 KiB at
+// a time.
 struct Directory : Handle {
   using Handle::Handle;
 
-  // None at the end.
+  // Finds the entries behind `cookie`. There are none at the end of the directory.
   int Behind(const FuseFid* fid, uint64_t cookie, std::span<const ReadDirEntry>* next) {
-    // An old size would make the kernel cut a file that has grown.
+    // A reply from before a change isn't used: an old size would make the kernel cut a file that
+    // has grown.
     if (changes == Changes() && Clock::now() - fetched < std::chrono::seconds(1)) {
       const auto last = std::find_if(reply.begin(), reply.end(),
                                      [&](const ReadDirEntry& e) { return e.offset == cookie; });
@@ -44,10 +46,10 @@ struct Directory : Handle {
     return code;
   }
 
-  std::mutex mtx;  // guards all below, and is held while it asks
+  std::mutex mtx;  // guards all below, and is held while a server is asked
   std::vector<ReadDirEntry> reply;
   Clock::time_point fetched;
-  uint64_t changes = 0;  // before it asked
+  uint64_t changes = 0;  // Changes() before the server was asked
 };
 
 std::mutex openMtx;
@@ -67,7 +69,8 @@ FuseFid FidOfEntry(const ReadDirEntry& entry) {
           entry.uniq};
 }
 
-// The kernel counts no look-up for the dots, and a name alone tells it of no file.
+// Returns what the kernel is told of an entry. The dots get no more than a name, for the kernel
+// counts no look-up for them. So do ".dfs_attributes" and entries without a file type.
 fuse_entry_param Introduce(const ReadDirEntry& entry, double nameIsValid) {
   const std::string_view name = entry.filename;
   if (name != "." && name != ".." && name != ".dfs_attributes" && (entry.stbuf.st_mode & S_IFMT)) {
@@ -94,7 +97,7 @@ int Read(fuse_req_t req, fuse_ino_t id, size_t size, off_t cookie, fuse_file_inf
   std::unique_lock lock(directory->mtx);
   std::span<const ReadDirEntry> next;
   if (const int code = directory->Behind(FidOf(id), cookie, &next)) {
-    // The C library takes ENOENT for the end of a removed directory, and would tell the program of
+    // The C library takes ENOENT for the end of a removed directory, and the program would notice
     // no failure.
     return code == ENOENT ? ESTALE : code;
   }
@@ -110,7 +113,7 @@ int Read(fuse_req_t req, fuse_ino_t id, size_t size, off_t cookie, fuse_file_inf
     if (file.ino) told.push_back(file.ino);
     used += fuse_add_direntry_plus(req, &bytes[used], length, entry.filename, &file, entry.offset);
   }
-  lock.unlock();  // its release may follow the reply at once
+  lock.unlock();  // the directory's release may follow the reply at once
   if (fuse_reply_buf(req, bytes.data(), used) == 0) return 0;
   for (const fuse_ino_t unheard : told) Forget(unheard, 1);
   return 0;

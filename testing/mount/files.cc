@@ -15,17 +15,17 @@
 namespace vorl::mount {
 namespace {
 
-constexpr size_t PageSize = 8192;  // the library's
+constexpr size_t PageSize = 8192;  // the library's page size
 
 struct File : Handle {
   File(fuse_req_t req, const FuseFid& fid) : Handle(req), fid(fid) {}
 
   const FuseFid fid;
   hdfsFile stream = nullptr;  // none for ".dfs_attributes"
-  std::string text;           // of that
+  std::string text;           // what ".dfs_attributes" contains
 
-  // Replies that are made of the stream's pages. The release may follow one at once, and
-  // must not close before the pages are back.
+  // How many replies still use the stream's pages. The kernel may release the file right after a
+  // reply, but the stream must stay open until it has its pages back.
   std::mutex lendingMtx;
   std::condition_variable returned;
   int lending = 0;  // guarded by lendingMtx
@@ -49,7 +49,7 @@ int Close(File* file) {
   const auto place = opens.find(file->fid);
   place->second.files.erase(file);
   if (place->second.files.empty()) {
-    if (!place->second.removedFrom.empty()) NoteChange();  // its hidden name has gone
+    if (!place->second.removedFrom.empty()) NoteChange();  // the file's hidden name has gone
     opens.erase(place);
     released.notify_all();
   }
@@ -57,7 +57,8 @@ int Close(File* file) {
   return code;
 }
 
-// Nobody is left to hear of it but the log, which writes only this level at once.
+// Closes a file for which no program waits any more, so that an error can only be logged. The level
+// is Fatal because the log writes only this level at once.
 bool CloseAndLog(File* file) {
   const FuseFid fid = file->fid;
   const int code = Close(file);
@@ -78,7 +79,7 @@ int DescribeDirectory(const Node& node, int flags, std::string* text) {
   return 0;
 }
 
-// The kernel has checked access.
+// Opens a file to which the kernel has granted access.
 int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) {
   auto file = std::make_unique<File>(req, node.fid);
   if (node.isAttributeFile) {
@@ -95,7 +96,8 @@ int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) 
   return 0;
 }
 
-// The kernel knows only mode bits, and shares its pages among all users.
+// Checks access-control expressions. The kernel can't do that: it knows only mode bits, and shares
+// its pages among all users.
 int CheckExpressions(const Node& node, int flags, fetch_loc_t from) {
   constexpr int OpenToExecute = 040;  // the kernel's own flag
   if (node.isAttributeFile) return 0;
@@ -116,7 +118,8 @@ int CheckExpressions(const Node& node, int flags, fetch_loc_t from) {
 
 int Open(fuse_req_t req, fuse_ino_t id, fuse_file_info* info) {
   const Node& node = NodeOf(id);
-  // An open brings fresh attributes, but may have emptied the file by then.
+  // An open brings fresh attributes, so it is cheaper to check after it. But an open that truncates
+  // would have emptied the file by then.
   const bool truncates = info->flags & O_TRUNC;
   int code = truncates ? CheckExpressions(node, info->flags, SERVER) : 0;
   if (code || (code = OpenNode(req, node, info->flags, info))) return code;
@@ -134,7 +137,8 @@ int Create(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, fus
   int code =
       create_ll(fs, FidOf(parent), name, O_EXCL, 0, mode, nullptr, nullptr, &node.fid, &attr);
   NoteChange();
-  // Another host was first. The kernel looks the name up again, and checks access.
+  // Another host has made the file first. After ESTALE, the kernel looks the name up again and
+  // checks access.
   if (code == EEXIST && !(info->flags & O_EXCL)) return ESTALE;
   if (code || (code = OpenNode(req, node, info->flags & ~O_TRUNC, info))) return code;
   const fuse_entry_param entry =
@@ -173,9 +177,9 @@ int Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* 
 int Write(fuse_req_t req, fuse_ino_t, const char* bytes, size_t size, off_t offset,
           fuse_file_info* info) {
   const File& file = *HandleOf<File>(info);
-  // The kernel appends to the file as it was when it last asked. What it writes of mapped pages
-  // comes without the flag, and has its place. So have the parts of a direct write, which come
-  // side by side.
+  // An append goes to the file's present end: the kernel gives the one that it saw when it last
+  // asked. Mapped pages come without the flag, for they have their place. So have the parts of a
+  // direct write, which come side by side.
   if ((info->flags & O_APPEND) && !(info->flags & O_DIRECT)) {
     FuseFileAttr attr = {};
     if (getattr_ll(fs, &file.fid, &attr, DEFAULT) != 0) return errno;
@@ -188,11 +192,11 @@ int Write(fuse_req_t req, fuse_ino_t, const char* bytes, size_t size, off_t offs
   return code;
 }
 
-// Its error is that of `close`.
+// Called at each close(), which then returns this error to the program.
 int Flush(fuse_req_t req, fuse_ino_t, fuse_file_info* info) {
   const hdfsFile stream = HandleOf<File>(info)->stream;
   const int code = stream ? fuseFlushBuffers(fs, stream) : 0;
-  NoteChange();  // of its time
+  NoteChange();  // the file has a new time
   return Reply(req, code);
 }
 

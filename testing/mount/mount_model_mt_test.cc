@@ -1,4 +1,5 @@
-// The same steps on a mount whose cluster fails, and on a local folder.
+// Takes the same steps on a mount whose cluster fails and on a local folder, and compares the
+// results.
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
@@ -25,11 +26,11 @@ using standin::Cluster;
 constexpr int Servers = 3, Threads = 4, StepsInARound = 12;
 constexpr size_t K = 1024, ChunkSize = 128 * K, MaxSize = 700 * K;
 
-// The mount's side, then the local one.
+// Two values: the mount's, then the local folder's.
 template <class T>
 using Both = std::array<T, 2>;
 
-// A name, and what is open by it or was.
+// A name, and the file that was opened by that name.
 struct Slot {
   std::mutex mtx;  // held through a step
   Both<std::string> path;
@@ -54,7 +55,7 @@ class Model : public testing::Test {
     }
   }
 
-  // `act` answers a count, or -1 with errno.
+  // Runs `act` on both sides and compares the results: a count, or -1 with errno.
   static void Alike(const Slot& slot, const char* what, const std::function<int64_t(int)>& act) {
     Both<int64_t> result;
     for (const int side : {0, 1}) {
@@ -89,7 +90,7 @@ class Model : public testing::Test {
   }
 
   static void Compare(const Slot& slot, size_t offset, size_t length) {
-    // Or the kernel would answer by itself.
+    // Otherwise the kernel would answer from its own pages.
     posix_fadvise(slot.file[0], 0, 0, POSIX_FADV_DONTNEED);
     Both<std::string> bytes = {std::string(length, 0), std::string(length, 0)};
     Alike(slot, "read", [&](int s) { return pread(slot.file[s], &bytes[s][0], length, offset); });
@@ -159,7 +160,7 @@ class Model : public testing::Test {
     Alike(*from, "rename",
           [&](int s) { return rename(from->path[s].c_str(), to->path[s].c_str()); });
     Alike(*from, "size", [&](int s) { return SizeOf(from->file[s]); });
-    // Whoever has `to` next may rename onto it.
+    // The file has the name of `to` now, and the next thread that locks `to` may rename onto it.
     Close(from);
   }
 
@@ -194,8 +195,9 @@ class Model : public testing::Test {
     });
   }
 
-  // A reply is lost with its connection, and so are all others under way. A rename or an
-  // unlink that is sent again rightly fails, so there are none in such a round.
+  // With `losesAReply`, one reply is lost with its connection, and so are all others under way
+  // there. The mount sends their requests again. A second rename or unlink rightly fails, so such a
+  // round has none.
   void Round(Random& random, bool losesAReply) {
     std::vector<std::thread> threads;
     for (int i = 0; i < Threads; ++i) {
@@ -224,7 +226,8 @@ class Model : public testing::Test {
     }
   }
 
-  // Who unmaps a file waits for the daemon while no thread of his can get memory.
+  // In a process of its own: a thread that unmaps a file waits for the daemon, and meanwhile no
+  // thread of the same process can get memory.
   bench::StandinProcess standin_{{.servers = Servers}};
   std::array<int, 3> containers_;
   std::optional<Mount> mount_;

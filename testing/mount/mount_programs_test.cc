@@ -252,7 +252,7 @@ TEST_F(Programs, FsyncSendsAndTellsOfAFailure) {
   ASSERT_EQ(write(file, "lost", 4), 4);
   EXPECT_EQ(fdatasync(file) ? errno : 0, ENOSPC);
   close(file);
-  mount_.Stop();  // with 1, if it comes before the release
+  mount_.Stop();  // returns 1 if it comes before the file's release
 }
 
 TEST_F(Programs, AFailedWriteShowsAtClose) {
@@ -265,7 +265,7 @@ TEST_F(Programs, AFailedWriteShowsAtClose) {
     ASSERT_EQ(write(file, "lost", 4), 4);
     EXPECT_EQ(close(file) ? errno : 0, told) << status;
   }
-  // Without a close, the daemon's exit status tells.
+  // If the file is never closed, the daemon's exit status tells of the failure.
   const int file = Open("/open", O_CREAT | O_WRONLY);
   master().Inject(FileServerProgramId, FileWriteMCProc, {.status = ENOSPC});
   ASSERT_EQ(write(file, "lost", 4), 4);
@@ -332,7 +332,7 @@ TEST_F(Programs, ALinkCountTellsWhoHasTheLock) {
 }
 
 TEST_F(Programs, AnAppendGoesBehindThatOfAnotherHost) {
-  const std::string parts(3 << 20, 'x');  // of 1 MiB, for the kernel
+  const std::string parts(3 << 20, 'x');  // the kernel sends it in parts of 1 MiB
   files_.MakeFile("/log", "one ");
   const int log = Open("/log", O_RDWR | O_APPEND);
   ASSERT_EQ(write(log, "two ", 4), 4);
@@ -346,7 +346,7 @@ TEST_F(Programs, AnAppendGoesBehindThatOfAnotherHost) {
   ASSERT_EQ(close(log), 0);
   EXPECT_TRUE(files_.Read("/log") == "ONE two other " + parts) << files_.Read("/log", 0, 20);
 
-  // Those of a direct write come side by side.
+  // The parts of a direct write come side by side.
   EXPECT_EQ(Run(R"sh(
     head -c 8M /dev/urandom >$L/bytes
     for i in 1 2 3 4; do dd if=$L/bytes of=direct bs=8M oflag=append,direct conv=notrunc status=none; done
@@ -365,14 +365,15 @@ TEST_F(Programs, ARemovedFileLastsUntilItsRelease) {
             0);
   char text[8] = "";
   EXPECT_EQ(read(file, text, 7), 4);
-  // The release takes its time, and rmdir waits for it.
+  // The server delays the release, and rmdir has to wait for it.
   master().Inject(FileServerProgramId, UnlinkProc, {.delayMillis = standin::Fault::Long});
   const int before = master().Calls(FileServerProgramId, RmdirProc);
   ASSERT_EQ(close(file), 0);
   ASSERT_TRUE(master().WaitForDelayed(1));
   std::thread server([&] {
     EXPECT_TRUE(master().WaitForCalls(FileServerProgramId, RmdirProc, before + 1));
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // for a second try that is early
+    // Time for a second rmdir that would come too early.
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
     master().EndDelays();
   });
   const auto start = std::chrono::steady_clock::now();
@@ -438,7 +439,7 @@ TEST_F(Programs, ASecondSignalEndsAMountThatWaitsForItsCluster) {
   master().Inject(FileServerProgramId, LookupProc, {.delayMillis = standin::Fault::Long});
   const pid_t waiting = StartShell("! ls " + mount_.path() + "/new");
   ASSERT_TRUE(master().WaitForDelayed(1));
-  for (int i = 0; i < 2; ++i) kill(mount_.pid(), SIGTERM);  // they count as one
+  for (int i = 0; i < 2; ++i) kill(mount_.pid(), SIGTERM);  // together they count as one signal
   std::this_thread::sleep_for(std::chrono::seconds(1));
   EXPECT_EQ(waitpid(mount_.pid(), nullptr, WNOHANG), 0);
   EXPECT_EQ(mount_.Stop(), 1);

@@ -25,10 +25,11 @@ namespace vorl::mount {
 
 constexpr int Skipped = 77;  // an exit status
 
-// An empty folder on a tmpfs, within RunApart.
+// An empty folder on a tmpfs, for the work of RunApart().
 inline std::string scratch;
 
-// Why not, or nothing. Who isn't root becomes it, for his own namespaces.
+// Enters namespaces of its own, so that it can mount. Returns the reason if that is impossible,
+// else nothing. A user who isn't root becomes root within them.
 inline std::string EnterNamespaces() {
   const auto failed = [](const char* what) { return what + (": " + std::string(strerror(errno))); };
   const std::string uid = std::to_string(geteuid()), gid = std::to_string(getegid());
@@ -53,9 +54,10 @@ inline std::string EnterNamespaces() {
   return why;
 }
 
-// For main, before there are threads. Runs `work` in a process with mounts and shared
-// memory of its own, and answers its status, or Skipped. All that it has started ends with
-// it, or after `seconds`: who waits for a daemon can't be killed before that is.
+// Call this in main(), before there are threads. Runs `work` in a process with mounts and shared
+// memory of its own, and returns that process's status, or Skipped. All processes that it has
+// started are killed when it ends, or after `seconds`. They are killed together: one that waits for
+// a mount's daemon can't die before the daemon does.
 inline int RunApart(unsigned seconds, const std::function<int()>& work) {
   char folder[] = "/tmp/vorl-mount.XXXXXX";
   if (!mkdtemp(folder)) return perror(folder), 1;
@@ -92,14 +94,14 @@ inline pid_t StartShell(const std::string& script) {
   return pid;
 }
 
-// Its exit status.
+// Waits for a process, and returns its exit status.
 inline int WaitFor(pid_t pid) {
   int status = -1;
   waitpid(pid, &status, 0);
   return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
-// It ends at the first command that fails.
+// Runs a script, and returns its exit status. The script ends at the first command that fails.
 inline int Shell(const std::string& script) {
   return WaitFor(StartShell(script));
 }
@@ -131,7 +133,8 @@ class Mount {
            inside.st_dev != outside.st_dev;
   }
 
-  // Both answer the daemon's exit status, or 0 if that has been told.
+  // Both wait for the daemon's end and return its exit status, or 0 if they have returned it
+  // before.
   int WaitForEnd() { return pid_ ? WaitFor(std::exchange(pid_, 0)) : 0; }
   int Stop() {
     if (pid_) kill(pid_, SIGTERM);

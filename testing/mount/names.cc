@@ -19,14 +19,15 @@ bool IsAttributeFile(std::string_view name) {
   return name == ".dfs_attributes";
 }
 
-// After a change, or what may have been one.
+// Call this after a change, and after a failure that may have changed something. Returns `code`.
 int Changed(int code) {
   NoteChange();
   return code;
 }
 
 int ReplyEntry(fuse_req_t req, fuse_ino_t parent, const Node& node, const FuseFileAttr& attr) {
-  // The kernel would drop it without a word. Key-value files are such.
+  // A key-value file has no type that the kernel knows. The kernel would drop the entry without a
+  // word.
   if (!(attr.stbuf.st_mode & S_IFMT)) return EIO;
   const fuse_entry_param entry =
       Remember(node, attr.stbuf, ValidityOfName(*FidOf(parent), node, attr.stbuf));
@@ -75,12 +76,13 @@ int SetAttributes(fuse_req_t req, fuse_ino_t id, struct stat* wanted, int toSet,
   change.stbuf = *wanted;
   change.stbuf.st_mode &= ALLPERMS;
   const auto set = [&](int mask) {
-    // Who has it open for writing may truncate it, whatever its mode is by now.
+    // A program that has the file open for writing may truncate it, whatever its mode is by now.
     return Changed(CodeOf(setattr_ll(fs, FidOf(id), mask, &change, 0, &attr, !open)));
   };
   const int mask = MaskOf(toSet);
   int code = set(mask);
-  // Who may write may touch, but a server takes a time of access from the owner only.
+  // A user who may write may set the times to now, but servers let only the owner set the time of
+  // access. So this leaves that one out.
   if (code == EPERM && (toSet & FUSE_SET_ATTR_ATIME_NOW)) code = set(mask & ~VORL_ATTR_ATIME);
   if (code == 0) fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
   return code;
@@ -93,7 +95,7 @@ int ReadLink(fuse_req_t req, fuse_ino_t id) {
   return 0;
 }
 
-// Modes come without the bits of the caller's umask.
+// The modes that the next functions get lack the bits of the caller's umask already.
 
 int MakeNode(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, dev_t device) {
   Node node = {};
@@ -131,9 +133,9 @@ int Rename(fuse_req_t req, fuse_ino_t from, const char* name, fuse_ino_t to, con
   return Reply(req, Changed(rename_ll(fs, FidOf(from), name, FidOf(to), newName)));
 }
 
-// Removes a directory, or with `isDirectory` false another file, and tells its fid in `file`.
-// Answers a code. The kernel has seen of which kind it is, but another host may have replaced it
-// since, and remove_ll would take either kind.
+// Removes a directory, or with `isDirectory` false another file, and puts its fid into `file`.
+// Returns an error code or 0. The kernel has seen of which kind it is, but another host may have
+// replaced it since, and remove_ll would take either kind.
 int Remove(fuse_ino_t parent, const char* name, bool isDirectory, FuseFid* file) {
   FuseFileAttr attr = {};
   if (const int code = lookup_ll(fs, FidOf(parent), name, file, &attr)) return code;
@@ -152,7 +154,8 @@ int Unlink(fuse_req_t req, fuse_ino_t parent, const char* name) {
 int RemoveDirectory(fuse_req_t req, fuse_ino_t parent, const char* name) {
   FuseFid directory;
   int code = Remove(parent, name, /*isDirectory=*/true, &directory);
-  // A release comes after its close has returned, and till then a hidden name stays.
+  // The kernel releases a file after close() has returned. Until then, a removed file has a hidden
+  // name in the directory.
   if (code == ENOTEMPTY) {
     WaitForReleases(directory);
     code = Remove(parent, name, /*isDirectory=*/true, &directory);
@@ -176,14 +179,14 @@ int TellSpace(fuse_req_t req, fuse_ino_t id) {
   return 0;
 }
 
-// The kernel asks for one of these before every write, and `cp -p` skips its chmod if an
-// ACL seems to be stored.
+// Whether an attribute of this name can be stored. The kernel asks for a "security." one before
+// every write. And `cp -p` skips its chmod if a "system." one, an ACL, seems to be stored.
 bool IsKept(fuse_ino_t id, std::string_view name) {
   return !NodeOf(id).isAttributeFile && !name.starts_with("security.") &&
          !name.starts_with("system.");
 }
 
-// Without a name, the list.
+// Replies with the value of an attribute, or without a name with the list of all names.
 int GetXAttr(fuse_req_t req, fuse_ino_t id, const char* name, size_t size) {
   if (!IsKept(id, name ? name : "")) return EOPNOTSUPP;
   char* value;

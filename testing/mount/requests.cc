@@ -9,7 +9,8 @@ namespace {
 
 constexpr int PathLeavesCluster = 136, NoTicket = 20020, InvalidTicket = 20021, LastErrno = 133;
 
-// An inode number won't do as an id: the plain form has lost `uniq`.
+// Maps each file's fid to the Node whose address is the kernel's id. An inode number won't do as an
+// id, for its plain form has lost `uniq`.
 Node root;
 std::mutex nodesMtx;
 std::map<FuseFid, Node> nodes;  // guarded by nodesMtx
@@ -40,7 +41,8 @@ double ValidityOfNames(const FuseFid& directory) {
 }
 
 double ValidityOfName(const FuseFid& directory, const Node& node, const struct stat& attr) {
-  // The attribute file would be another one at each look-up.
+  // The attribute file gets a new fid at each look-up, so the kernel would take it for another
+  // file.
   return S_ISREG(attr.st_mode) && !node.isAttributeFile ? 0 : ValidityOfNames(directory);
 }
 

@@ -16,30 +16,30 @@ inline auto operator<=>(const FuseFid& a, const FuseFid& b) {
 
 // What all of vorl-mount's requests have in common.
 //
-// A handler answers 0 once it has replied, else the code to reply with.
+// A handler returns 0 once it has replied, else the code to reply with.
 namespace vorl::mount {
 
-constexpr double ValidSeconds = 1;  // names and attributes, in the kernel
+constexpr double ValidSeconds = 1;  // for how long the kernel keeps names and attributes
 
 // Set before the first request.
 extern hdfsFS fs;
 
-// For fuseLogging.
+// Arguments of fuseLogging().
 constexpr int LogOfRequests = 2, LogOfMain = 7;
 enum LogLevel { Fatal, Error, Warn, Info };
 
-// The code of a call that answers -1 and errno.
+// Returns the error code of a call that returns -1 and sets errno.
 inline int CodeOf(int64_t result) {
   return result < 0 ? errno : 0;
 }
 
-// A file that the kernel knows. Its address is the kernel's node id, so it is read
-// without a lock: the kernel forgets none while it asks about it.
+// A file that the kernel knows. The address of this object is the kernel's id for the file. It may
+// be read without a lock, for the kernel forgets no file while it asks about it.
 struct Node {
   FuseFid fid;
   bool isAttributeFile;  // ".dfs_attributes", which no server knows
-  FuseFid directory;     // of that
-  uint64_t lookups = 0;  // guarded by the table's mutex
+  FuseFid directory;     // of the attribute file
+  uint64_t lookups = 0;  // guarded by nodesMtx in requests.cc
 };
 
 void SetRoot(const FuseFid& fid);
@@ -47,17 +47,20 @@ const Node& NodeOf(fuse_ino_t id);
 inline const FuseFid* FidOf(fuse_ino_t id) {
   return &NodeOf(id).fid;
 }
-// For how long the kernel may find a name of this directory by itself, for all users. It knows
-// only mode bits, so where there are expressions it has to ask for each user.
+// Returns for how many seconds the kernel may answer for the names in this directory by itself, for
+// all users. That is 0 if the directory has access-control expressions: the kernel knows only mode
+// bits, so it has to ask for each user.
 double ValidityOfNames(const FuseFid& directory);
-// The same for one that it has asked for. A regular file's is never valid: if another host has
-// moved the file, what is meant for a new one would go into that.
+// The same for one name that the kernel has looked up. The name of a regular file is never valid:
+// if another host has moved the file, bytes for a new file of this name would go into the moved
+// one.
 double ValidityOfName(const FuseFid& directory, const Node& node, const struct stat& attr);
-// What the kernel is told of a file. Each counts until it is forgotten.
+// Returns what the kernel is told of a file, and counts one look-up. Forget() takes look-ups back.
 fuse_entry_param Remember(const Node& node, const struct stat& attr, double nameIsValid);
 void Forget(fuse_ino_t id, uint64_t lookups);
 
-// Counts the changes made through the mount. To be told after each, before its reply.
+// Call NoteChange() after each change that is made through the mount, before its reply. Changes()
+// returns how many there were.
 void NoteChange();
 uint64_t Changes();
 
@@ -75,15 +78,15 @@ inline uint64_t NumberOf(Handle* handle) {
   return reinterpret_cast<uintptr_t>(handle);
 }
 
-// The thread's next calls are made for this user.
+// Makes the thread's next calls for this user.
 inline int ActFor(const fuse_ctx& user) {
   return CodeOf(fusePopulateUserInfo(fs, user.uid, user.gid, 0));
 }
-// Always 0.
+// Replies with this error code, or with success if it is 0. Always returns 0.
 int Reply(fuse_req_t req, int code);
 
-// Runs a handler as the user who asks. On an open file that is its opener: the kernel
-// sends the writes of mapped pages, and the release, with uid 0.
+// Runs a handler as the user who asks, or, for an open file, as the user who has opened it: the
+// kernel sends the writes of mapped pages, and the release, with uid 0.
 enum class As { Caller, Opener };
 template <auto handler, As who = As::Caller, class... Arguments>
 void Serve(fuse_req_t req, Arguments... arguments) {
@@ -109,11 +112,13 @@ void ServeDirectories(fuse_lowlevel_ops* operations);
 
 // files.cc
 void ServeFiles(fuse_lowlevel_ops* operations);
-// If the file is open, it has a hidden name in there until its release.
+// Call this after a file was removed. If it is still open, it has a hidden name in `directory`
+// until its release.
 void NoteRemoval(const FuseFid& directory, const FuseFid& file);
-// Of the files that were removed from there; a second at most.
+// Waits until the files that were removed from this directory are released, for a second at most.
 void WaitForReleases(const FuseFid& directory);
-// Once no more requests are served. False if bytes were lost.
+// Call these two once no more requests are served. CloseAllFiles() returns false if bytes were
+// lost.
 bool CloseAllFiles();
 void CloseAllDirectories();
 

@@ -29,7 +29,8 @@ Shows a cluster's files at DIR, until that is unmounted or you press Ctrl-C.
 
 constexpr uint32_t ReadAheadSessions = 128;
 constexpr uint32_t HeartbeatSeconds = 1;
-// Each request to a server that hangs holds one. What the kernel reads ahead may take half.
+// Each request to a server that hangs holds one thread. Reads that the kernel makes ahead may take
+// half of the threads.
 constexpr unsigned MaxThreads = 1024;
 
 struct Arguments {
@@ -85,17 +86,18 @@ void Connect(std::string* cluster) {
   SetRoot(root);
 }
 
-// Only the thread that serves may take a signal, or it wouldn't wake up.
+// Blocks all signals for the calling thread. Only the thread that serves requests may take them,
+// for a signal has to wake it up.
 void TakeNoSignals() {
   sigset_t all;
   sigfillset(&all);
   pthread_sigmask(SIG_BLOCK, &all, nullptr);
 }
 
-// A signal lets the mount flush and close what is open. That lasts as long as its cluster is away,
-// so then another signal ends the mount at once.
+// The first signal lets the mount flush and close what is open. While its cluster is away, that
+// can't end, so another signal ends the mount at once.
 //
-// There is one, and its thread may last as long as the process.
+// A process has one Signals, and its thread may last as long as the process.
 class Signals {
  public:
   static constexpr int Ending[] = {SIGHUP, SIGINT, SIGTERM};
@@ -115,7 +117,7 @@ class Signals {
     for (const int one : Ending) sigaction(one, &action, nullptr);
     std::thread(EndAtOnceIfAsked).detach();
   }
-  // Before the session is destroyed.
+  // Call this before the session is destroyed.
   static void Ignore() {
     for (const int one : Ending) signal(one, SIG_IGN);
   }
@@ -130,8 +132,8 @@ class Signals {
     TakeNoSignals();
     Await();
     usleep(500'000);
-    // Two signals often come together, from a terminal and a shell. Only one that comes after this
-    // line loses data.
+    // Two signals often come together, from a terminal and a shell. Only a signal that comes after
+    // this line may lose data.
     fputs(
         "vorl-mount: waiting until all is written. Another signal ends the mount at once, and "
         "what isn't written is lost\n",
@@ -147,21 +149,21 @@ class Signals {
   static inline sem_t arrived_;
 };
 
-// The mount's standing with the location service. Its thread acts for the process,
-// and may last as long: so it is never destroyed.
+// Registers the mount with the location service and sends heartbeats. Its thread may last as long
+// as the process, so this object is never destroyed.
 class Registration {
  public:
   explicit Registration(const std::string& directory) : directory_(directory) {
     if (!Register()) exit(1);
   }
 
-  // For the thread that serves.
+  // Call this on the thread that serves requests.
   void StartHeartbeats(fuse_session* session) {
     std::thread(&Registration::KeepBeating, this, session, pthread_self()).detach();
   }
 
-  // False if the mount was told to end. A heartbeat that is under way isn't waited for: it
-  // lasts for as long as the cluster is away.
+  // Ends the heartbeats. Returns false if the location service has told the mount to end. Doesn't
+  // wait for a heartbeat that is under way: it lasts for as long as the cluster is away.
   bool Stop() {
     std::lock_guard hold(mtx_);
     stopped_ = true;
@@ -169,7 +171,7 @@ class Registration {
   }
 
  private:
-  // These two answer whether the mount may go on.
+  // These two return whether the mount may go on.
   bool Register() {
     int shutdown = 0;
     const int code =
@@ -197,7 +199,8 @@ class Registration {
       if (stopped_) return;
       dismissed_ = !goesOn;
       if (dismissed_) fuse_session_exit(session);
-      // Again and again: it misses one that comes just before it waits.
+      // Sent again at each turn: the server's thread misses a signal that comes just before it
+      // waits.
       if (fuse_session_exited(session)) pthread_kill(server, Signals::WakingUp);
     }
   }
@@ -213,7 +216,7 @@ void Negotiate(void*, fuse_conn_info* connection) {
   connection->max_write = 1 << 20;
   connection->time_gran = 1'000'000;
   connection->max_background = MaxThreads / 2;
-  // The kernel clears the set-id bits, also at a truncation or for a new owner.
+  // Lets the kernel clear the set-id bits, also at a truncation or for a new owner.
   connection->want &= ~FUSE_CAP_HANDLE_KILLPRIV;
 }
 
@@ -224,7 +227,8 @@ fuse_session* NewSession(const Arguments& arguments) {
   ServeDirectories(&operations);
   ServeFiles(&operations);
 
-  // The library checks no access at an open, and the daemon may be root.
+  // With default_permissions the kernel checks access. The library checks none at an open, and the
+  // daemon may be root.
   char* options = strdup("default_permissions,nosuid,nodev,subtype=vorl");
   fuse_opt_add_opt_escaped(&options, ("fsname=" + arguments.cluster).c_str());
   if (arguments.allowOther) fuse_opt_add_opt(&options, "allow_other");
@@ -238,7 +242,7 @@ fuse_session* NewSession(const Arguments& arguments) {
   return session;
 }
 
-// Until a signal or an unmount. False if it was something else.
+// Serves until a signal or an unmount. Returns false if anything else has ended it.
 bool ServeRequests(fuse_session* session) {
   fuse_loop_config* const config = fuse_loop_cfg_create();
   fuse_loop_cfg_set_max_threads(config, MaxThreads);
@@ -254,7 +258,7 @@ int main(int argc, char** argv) {
   Connect(&arguments.cluster);
   static Registration& registration = *new Registration(arguments.directory);
 
-  // Why not, libfuse tells itself.
+  // If there is no session, libfuse itself has printed why.
   fuse_session* const session = NewSession(arguments);
   if (!session) return 1;
   Signals::Handle(session);

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-// What can be typed into vorl-standin. A topic has a file with a table of its commands,
-// and a line in AllCommands (commands.cc).
+// The commands that can be typed into vorl-standin. Each topic has a file with a table of its
+// commands, and a line in AllCommands (commands.cc).
 namespace vorl::fs::standin {
 
 class Cluster;
@@ -18,8 +18,8 @@ struct Stage {
   const ClusterOptions& options;
 };
 
-// The words behind a command's name, taken in turn. What is missing or unfit throws
-// std::invalid_argument.
+// The words behind a command's name, taken one after the other. A word that is missing or unfit
+// throws std::invalid_argument.
 class Words {
  public:
   explicit Words(const std::string& line) : rest_(line) {}
@@ -41,7 +41,7 @@ struct Command {
   const char* name;
   const char* arguments;
   const char* help;
-  // Answers in whole lines, and fails by throwing.
+  // Writes whole lines to `out`, and throws if it fails.
   void (*run)(Words& words, const Stage& stage, std::ostream& out);
 };
 
@@ -51,7 +51,7 @@ std::vector<Command> TableCommands();
 
 // For the help text.
 std::string ListCommands();
-// Throws what the command throws, or that there is none.
+// Runs the command in `line`. Throws what the command throws, or if there is no such command.
 void Obey(const std::string& line, const Stage& stage, std::ostream& out);
 
 }  // namespace vorl::fs::standin

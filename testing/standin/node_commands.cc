@@ -1,4 +1,4 @@
-// Servers die, go wrong, and tell what they were asked.
+// Commands that stop servers, let them go wrong, and tell what they were asked.
 
 #include <climits>
 #include <stdexcept>
@@ -17,7 +17,7 @@ int ServerNumber(int64_t number, const Stage& stage) {
   return number;
 }
 
-// Those that serve a program.
+// Returns the nodes that serve a program.
 std::vector<Node*> NodesOf(int program, const Stage& stage) {
   const bool location = program == RadaProgramId || program == RadaVolumeProgramId;
   std::vector<Node*> nodes;
@@ -77,7 +77,7 @@ void InjectFault(Words& words, const Stage& stage, std::ostream& out) {
     } else if (word == "held") {
       fault.delayMillis = Fault::Long;
     } else if (word == "adding") {
-      // Fields that come again take the place of the earlier ones.
+      // The client's parser lets an added field replace an earlier one of the same number.
       fault.forge = [more = words.Hex()](Frame& reply) { reply.message += more; };
     } else if (word.starts_with("status=")) {
       fault.status = value();

@@ -1,4 +1,4 @@
-// Tablets change their shape, and table servers do what no client can make them do.
+// Commands that reshape tablets, and that make table servers do what no client can ask for.
 
 #include <arpa/inet.h>
 

@@ -169,8 +169,9 @@ Arguments Parse(int argc, char** argv) {
   exit(2);
 }
 
-// The install root of a real cluster isn't ours to overwrite. Throws if `clustersFile` names any
-// host that no stand-in has, be it in a comment: somebody may want that line back.
+// Throws if `clustersFile` names any host that no stand-in has: the folder may be the install root
+// of a real cluster, which isn't ours to overwrite. A host in a comment counts, too, for somebody
+// may want that line back.
 void ExpectNoRealCluster(const std::string& clustersFile) {
   std::ifstream file(clustersFile);
   for (std::string line; std::getline(file, line);) {
@@ -187,18 +188,17 @@ void ExpectNoRealCluster(const std::string& clustersFile) {
   }
 }
 
-// Throws if another stand-in's programs find it by this folder. It is ours for as long as this
-// process lives.
+// Reserves the folder for as long as this process lives. Throws if another stand-in uses it.
 void Occupy(const std::string& root) {
   const int folder = open(root.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   for (int i = 0; i < 20; ++i) {
     if (flock(folder, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
-    usleep(100'000);  // it may have been told to end
+    usleep(100'000);  // the other stand-in may be about to end
   }
   throw std::runtime_error("another stand-in uses " + root + ". End it, or choose another folder.");
 }
 
-// Answers the install root that programs are to use.
+// Fills the install root that programs are to use, and returns its path.
 std::string Install(const Cluster& cluster, const std::string& folder) {
   const std::string own = cluster.installRoot().path();
   if (folder.empty()) {
@@ -210,14 +210,14 @@ std::string Install(const Cluster& cluster, const std::string& folder) {
   std::filesystem::create_directories(root);
   Occupy(root);
   using std::filesystem::copy_options;
-  // It only has to be there, and may hold somebody's settings.
+  // This file only has to exist. If it does, keep it, for it may hold somebody's settings.
   const std::string settings = "/conf/dbclient.conf";
   if (std::filesystem::exists(root + settings)) std::filesystem::remove(own + settings);
   std::filesystem::copy(own, root, copy_options::recursive | copy_options::overwrite_existing);
   return root;
 }
 
-// As one word of a shell, whatever it has in it.
+// Quotes a text, so that a shell takes it as one word whatever it contains.
 std::string Word(const std::string& text) {
   const auto isPlain = [](unsigned char byte) { return isalnum(byte) || strchr("/._-", byte); };
   if (std::all_of(text.begin(), text.end(), isPlain)) return text;
@@ -233,7 +233,8 @@ void Introduce(Cluster* cluster, const ClusterOptions& options, const std::strin
   for (int i = 0; i < options.servers; ++i) {
     fprintf(stderr, "file server %d       127.0.0.1:%d\n", i, cluster->server(i).port());
   }
-  // A shell that evaluates the line below has it set.
+  // If the output isn't a terminal, a shell evaluates the line below, and nobody has to set
+  // anything.
   if (isatty(STDOUT_FILENO)) {
     fprintf(stderr, "Programs find the cluster \"%s\" once you have set\n", options.name.c_str());
   }
@@ -242,7 +243,7 @@ void Introduce(Cluster* cluster, const ClusterOptions& options, const std::strin
     printf(" VORL_TICKETFILE_LOCATION=%s", Word(root + '/' + Cluster::TicketFile).c_str());
   }
   printf("\n");
-  // A script that waits for what there is to set can go on.
+  // Closing the output tells a script that waits for this line that it can go on.
   fclose(stdout);
 }
 
@@ -261,9 +262,12 @@ bool IsIgnored(int signal) {
   return sigaction(signal, nullptr, &action) == 0 && action.sa_handler == SIG_IGN;
 }
 
-// Not those that are ignored for us, by a script or by nohup: a signalfd would tell of them all the
-// same. What an interactive bash starts in "$(... &)" hears each Ctrl-C at its prompt; to be known
-// by the signals of job control, which are ignored there.
+// Returns the signals that end this program. A signal that a script or nohup has set to be ignored
+// isn't among them: a signalfd would report it all the same.
+//
+// An interactive bash sends each Ctrl-C at its prompt also to what it has started in "$(... &)".
+// There it sets the signals of job control to be ignored. If they are, this program ignores SIGINT,
+// too.
 sigset_t SignalsThatEnd() {
   if (IsIgnored(SIGTSTP) && !isatty(STDIN_FILENO)) signal(SIGINT, SIG_IGN);
   sigset_t signals;
@@ -274,7 +278,8 @@ sigset_t SignalsThatEnd() {
   return signals;
 }
 
-// Until one of `signals` comes, or the driver has gone.
+// Runs the commands that are typed, until one of `signals` comes. With `driven` it also returns
+// when the input ends.
 void TakeCommands(const sigset_t& signals, const Stage& stage, bool driven) {
   pollfd inputs[] = {{signalfd(-1, &signals, SFD_CLOEXEC), POLLIN, 0}, {STDIN_FILENO, POLLIN, 0}};
   std::string typed;
@@ -295,10 +300,12 @@ void TakeCommands(const sigset_t& signals, const Stage& stage, bool driven) {
 int main(int argc, char** argv) {
   const Arguments arguments = Parse(argc, argv);
 
-  // Before there are threads, which would die of them.
+  // Blocked before other threads start, which inherit that. A thread that doesn't block them could
+  // get such a signal and end the process at once.
   const sigset_t signals = SignalsThatEnd();
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-  // In the background, what is typed is for somebody else.
+  // In the background, a read from the terminal now fails instead of stopping this program. What is
+  // typed there is for another program.
   signal(SIGTTIN, SIG_IGN);
   // A driver may die before it has read its answer.
   signal(SIGPIPE, SIG_IGN);

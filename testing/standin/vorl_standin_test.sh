@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# The program from its first line to its last: vorl_standin_test.sh PROGRAM
+# Tests vorl-standin from its first line to its last: vorl_standin_test.sh PROGRAM
 set -euo pipefail
 fail() { echo "$1" >&2; exit 1; }
 
@@ -73,8 +73,8 @@ echo 'fs.vorl.threads=3' >"$home/conf/dbclient.conf"
 [ "$(<"$home/conf/dbclient.conf")" = 'fs.vorl.threads=3' ] || fail "settings are gone"
 rm -r "$home"
 
-# As nohup and an interactive shell's "$(... &)" start it. If a signal ended it, its next answer
-# wouldn't come.
+# Starts the program as nohup and an interactive shell's "$(... &)" do. If a signal ended it, its
+# next answer wouldn't come.
 coproc { trap '' HUP TSTP; exec env --default-signal=INT "$1" --driven --servers 1; }
 patient=$COPROC_PID
 told() { read -rt 20 -u "${COPROC[0]}" answer && [ "$answer" = "$1" ]; }
