@@ -62,7 +62,8 @@ int RoleResolver::LoadRolesParser(const char* libraryPath) {
     printf("Library '%s' does not export '%s' function, Variables will not be cleaned.\n",
            libraryPath, "cleanup");
   }
-  // Plug-ins read their roles when they are first asked.
+  // A plug-in reads its roles when it is first asked for some. This question
+  // makes it do so now.
   const char* role = "admin";
   bool holds = false;
   getSecurityMembershipFn_(0, &role, 1, &holds);

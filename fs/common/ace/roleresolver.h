@@ -4,8 +4,8 @@
 
 namespace vorl::fs {
 
-// Tells who holds which roles, as far as the site's plug-in knows. Without one
-// nobody holds any, and no role exists.
+// Tells which users hold which roles. The site's plug-in knows them. If there is no plug-in, no
+// role exists, and nobody holds any.
 //
 // The plug-in is a shared library with these functions; it may lack the last two:
 //
@@ -13,11 +13,11 @@ namespace vorl::fs {
 //   bool validateRolePresence(const char* role);
 //   void cleanup();
 //
-// Serves one thread at a time.
+// Only one thread may use a RoleResolver at a time.
 class RoleResolver {
  public:
-  // Takes the platform's own plug-in if there is none at `libraryPath`, which may
-  // be null.
+  // Loads the plug-in at `libraryPath`. If that is null or can't be loaded, loads the platform's
+  // own.
   explicit RoleResolver(const char* libraryPath);
   ~RoleResolver();
   RoleResolver(const RoleResolver&) = delete;

@@ -27,7 +27,8 @@ int BaseCompressor::PutBlock(const CompressorScratchMem& scratch, int size, int 
 
 BaseCompressor::Piece BaseCompressor::GetBlock(const iovec* input, int numInput,
                                                CompressorScratchMem* scratch) {
-  // No block is longer than that, so it lies in the first vector.
+  // No compressed block is longer than that, so all of it lies in the first
+  // vector.
   if (numInput == 1 || input[0].iov_len > MaxCompressed(CompressChunkSize)) {
     return {static_cast<const uint8_t*>(input[0].iov_base),
             static_cast<int>(std::min<size_t>(input[0].iov_len, INT_MAX))};

@@ -9,10 +9,12 @@
 
 namespace vorl::fs {
 
-// A codec behind Compressor, which has checked the arguments: at most one
-// block is compressed, at most one is wanted, the first input vector has data.
+// The base class of all codecs. Only Compressor calls them, and it has checked
+// the arguments: at most one block is to be compressed or decompressed, and the
+// first input vector has data.
 //
-// One object of each for the process. All state is in the scratch memory.
+// The process has one object of each codec. All state is in the scratch memory,
+// so several threads may use them at once.
 class BaseCompressor {
  public:
   virtual int Compress(const uint8_t* input, int length, const iovec* output, int numOutput,
@@ -24,17 +26,20 @@ class BaseCompressor {
  protected:
   ~BaseCompressor() = default;
 
-  // The longest result that is worth its while: an eighth less than the input.
+  // The greatest length at which a compressed block is still worth keeping: an
+  // eighth less than the input.
   static constexpr int MaxCompressed(int length) { return length - (length >> 3); }
 
-  // The end of each compression: hands out the `size` bytes in scratch->ioBuf,
-  // if they are few enough, and tells their length and checksum.
+  // Every Compress ends with this. Copies the `size` compressed bytes from
+  // scratch->ioBuf to `output`, and sets their length and checksum. Answers 0,
+  // or -E2BIG if the bytes are too many.
   static int PutBlock(const CompressorScratchMem& scratch, int size, int length,
                       const iovec* output, int numOutput, uint16_t* compressedLength,
                       uint32_t* checksum);
 
-  // The start of each decompression: the block in one piece, and perhaps bytes
-  // behind it. Copies to scratch->ioBuf only what is torn.
+  // Every Decompress begins with this. Answers the compressed block in one
+  // piece, perhaps with other bytes behind it. Copies it to scratch->ioBuf only
+  // if it lies in several vectors.
   struct Piece {
     const uint8_t* data;
     int length;

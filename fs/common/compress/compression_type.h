@@ -10,7 +10,7 @@ namespace vorl::fs {
 namespace CompressionType {
 
 enum {
-  OLD_LZF = 0,  // what files say that are older than the choice: the same as LZF
+  OLD_LZF = 0,  // in files from before there was a choice: the same as LZF
   LZF = 1,
   LZ4 = 2,
   ZLIB = 3,

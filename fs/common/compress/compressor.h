@@ -15,16 +15,20 @@ struct CompressorScratchMem;
 
 // Compresses and decompresses blocks. Every block goes through here.
 //
-// Any thread may call. Nothing is allocated, but for the scratch memory of a
-// thread that brings none: 80 KB at its first call, until it ends.
+// Any thread may call these functions. If a caller passes no scratch memory,
+// its thread gets 80 KB at the first call, and keeps them until it ends.
+// Nothing else is allocated.
 class Compressor {
  public:
-  // Answers 0 and fills `output` in order, or a negative error:
+  // Answers 0 and fills the vectors of `output` one after the other, or answers
+  // a negative error:
+  //
   //   -E2BIG   less than an eighth would be saved, or `output` is too small:
   //            the block is better kept as it is
   //   -EINVAL  a type that has no codec, or more than one block
-  // `checksum` receives the XorCrc32 of the compressed bytes. Either result
-  // may be null.
+  //
+  // `checksum` receives the XorCrc32 of the compressed bytes. It may be null,
+  // as may `compressedLength`.
   //
   // Pad a short block with zeros to its full size before it goes through LZ4,
   // which decompresses full blocks only.
@@ -32,10 +36,11 @@ class Compressor {
                       int numOutput, uint16_t* compressedLength, uint32_t* checksum,
                       CompressorScratchMem* scratch = nullptr);
 
-  // Answers `wanted`, or a negative error: -EBADE, or for some damages another,
-  // if the input is no block of this type with at least so many bytes. `output`
-  // must hold a full block, whatever is wanted. An LZ4 or zlib block may have
-  // other bytes behind it.
+  // Decompresses a block of which the caller needs the first `wanted` bytes.
+  // Answers `wanted`. If the input is no block of this type, or a shorter one,
+  // answers a negative error, in most cases -EBADE. `output` must have room for
+  // a full block, however few bytes are wanted. Behind an LZ4 or zlib block,
+  // the input may have other bytes.
   static int Decompress(uint32_t type, const iovec* input, int numInput, void* output, int wanted,
                         CompressorScratchMem* scratch = nullptr);
 };

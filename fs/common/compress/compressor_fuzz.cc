@@ -9,13 +9,15 @@
 using vorl::fs::CompressChunkSize;
 using vorl::fs::Compressor;
 
-// The LZF codec reports bad blocks there, which would slow this down.
+// The LZF codec reports bad blocks on standard output, which would slow this
+// down.
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
   return freopen("/dev/null", "w", stdout) ? 0 : 1;
 }
 
-// A type, a place to cut at and a wanted length, then the bytes: once as a
-// block to decompress, once as data to compress and get back.
+// The input begins with a type, a place to cut at and a wanted length. The
+// bytes behind these are first decompressed, as if they were a block. Then they
+// are compressed, and have to come back.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   struct {
     uint8_t type;

@@ -7,14 +7,14 @@
 
 namespace vorl::fs {
 
-// Hands zlib its memory, piece by piece, from an arena of fixed size. Nothing
-// goes back: the arena is whole again at the next Init.
+// Gives zlib its memory, piece by piece, from an arena of fixed size. Memory
+// that zlib frees can't be used again before the next Init.
 struct MemInfo {
   void Init(uint8_t* arena, int32_t length);
-  void DeInit() const;  // everything was given back
+  void DeInit() const;  // asserts that zlib has freed all pieces
 
   // zlib's allocation functions, with the MemInfo as their opaque pointer.
-  // Null when too little is left, which zlib reports.
+  // DumbAlloc answers null if too little is left, and zlib reports that.
   static void* DumbAlloc(void* memInfo, unsigned items, unsigned size);
   static void DumbFree(void* memInfo, void* piece);
 
@@ -37,11 +37,13 @@ struct alignas(16) CompressorScratchMem {
     uint16_t lzfTable[8192];  // positions in the block, by hash
     ZLIBScratchMem zlib;
   };
-  // A compressed block in one piece. Also holds what no codec could shrink.
+  // A compressed block in one piece. Also has room for a block that compression
+  // has made longer.
   uint8_t ioBuf[9216];
 };
 
-// The calling thread's own, made at its first call and freed when it ends.
+// Answers the calling thread's own scratch memory, which is made at its first
+// call and freed when the thread ends.
 CompressorScratchMem* CreateCompressScratchMem();
 
 }  // namespace vorl::fs

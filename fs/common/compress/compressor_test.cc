@@ -26,8 +26,8 @@ static_assert(CompressionType::GreaterThan(2, 0) && !CompressionType::GreaterTha
 
 constexpr uint32_t Types[] = {CompressionType::LZF, CompressionType::LZ4, CompressionType::ZLIB};
 
-// As many random bytes as asked for, then zeros: its compressed size grows
-// byte by byte with `noise`.
+// Makes a block of `noise` random bytes and then zeros. Its compressed size
+// grows byte by byte with `noise`.
 string Block(int noise, int size = CompressChunkSize) {
   std::mt19937 random(1);
   string block(size, '\0');
@@ -41,7 +41,7 @@ struct Result {
   uint32_t checksum = 0;
 };
 
-// Into two buffers, the first of `split` bytes.
+// Compresses into two buffers, of which the first has `split` bytes.
 Result Compress(uint32_t type, const string& input, size_t split, size_t room = CompressChunkSize) {
   string first(split, '\0'), second(room - split, '\0');
   const iovec output[] = {{first.data(), first.size()}, {second.data(), second.size()}};
@@ -53,8 +53,8 @@ Result Compress(uint32_t type, const string& input, size_t split, size_t room = 
   return result;
 }
 
-// From exact copies on the heap, so that the address sanitizer sees each byte
-// too far.
+// Decompresses copies of the input, each in heap memory of exactly its size: so
+// the address sanitizer sees every byte that is read behind the end.
 Result Decompress(uint32_t type, const std::vector<string>& input, int wanted = CompressChunkSize) {
   std::vector<std::unique_ptr<char[]>> copies;
   std::vector<iovec> vectors;
@@ -136,7 +136,7 @@ TEST(Compressor, RefusesWhatItCannotCompress) {
   EXPECT_STREQ(CompressionName(CompressionType::OFF), "unknown");
 }
 
-// The format is in files: these bytes stay as they are.
+// Files hold blocks in this format, so these bytes must stay as they are.
 TEST(Compressor, LzfKeepsItsBytes) {
   struct Case {
     string plain;
@@ -156,7 +156,8 @@ TEST(Compressor, LzfKeepsItsBytes) {
   }
 }
 
-// A window of 8 KiB and the default effort, as each stream's start tells.
+// The first two bytes of a zlib stream tell its parameters: here a window of 8
+// KiB and the default level.
 TEST(Compressor, ZlibKeepsItsParameters) {
   EXPECT_EQ(Compress(CompressionType::ZLIB, Block(0), 0).bytes.substr(0, 2), "\x58\x85");
 }
@@ -274,7 +275,7 @@ TEST(Compressor, SurvivesDamagedBlocks) {
   testing::internal::GetCapturedStdout();
 }
 
-// The thread's objects have gone by then.
+// Exit handlers run when the thread's own objects have already been destroyed.
 TEST(CompressorScratchMemDeathTest, IsThereForExitHandlers) {
   const auto compress = [] {
     const std::string block(CompressChunkSize, 'b');

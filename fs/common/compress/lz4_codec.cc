@@ -25,9 +25,10 @@ int LZ4Compressor::Decompress(const iovec* input, int numInput, uint8_t* output,
   auto* out = reinterpret_cast<char*>(output);
   int size = LZ4_decompress_safe(in, out, block.length, CompressChunkSize);
   if (size != CompressChunkSize) {
-    // Perhaps there are bytes behind the block. The partial form leaves them alone,
-    // but it copies the zeros at the end of a padded block one by one. And where a match
-    // has the distance 0 it writes nothing, which would hand out what the memory held before.
+    // There may be other bytes behind the block, which only the partial form ignores. But that form
+    // is slow: it copies the zeros at the end of a padded block one by one. And it writes nothing
+    // for a match with the distance 0. Without the memset, the caller would then get what the
+    // memory held before.
     memset(out, 0, CompressChunkSize);
     size = LZ4_decompress_safe_partial(in, out, block.length, CompressChunkSize, CompressChunkSize);
   }

@@ -12,15 +12,17 @@ namespace {
 constexpr int MaxLiterals = 32;  // in one token
 constexpr int MaxRepeat = 264;   // in one token
 constexpr int MinRepeat = 3;
-constexpr int LengthInToken = 7;  // from here on a byte of its own holds the rest
+constexpr int LengthInToken = 7;  // if a token has this length, the next byte holds the rest
 constexpr int MaxNVec = 3;        // blocks come in fewer pieces
 
-// Room for a block that can't be shrunk, and for what CopyLiterals adds.
+// There is room for a block that can't be shrunk, and for the bytes that
+// CopyLiterals writes too much.
 static_assert(sizeof(CompressorScratchMem::ioBuf) >
               CompressChunkSize + CompressChunkSize / MaxLiterals + MaxLiterals);
 
-// With `roomForMore` it copies MaxLiterals bytes: a fixed length is the
-// fastest, and the next token overwrites those too many.
+// Copies `count` bytes, or with `roomForMore` always MaxLiterals: a fixed
+// length is the fastest, and the next token overwrites the bytes that are too
+// many.
 void CopyLiterals(uint8_t* out, const uint8_t* from, int count, bool roomForMore) {
   if (roomForMore) {
     memcpy(out, from, MaxLiterals);
@@ -59,7 +61,7 @@ uint16_t& Slot(uint16_t* table, uint32_t three) {
 // Answers the compressed length, or 0 as soon as it exceeds `limit`.
 int CompressBlock(const uint8_t* in, int length, uint8_t* out, int limit, uint16_t* table) {
   const uint8_t* const end = in + length;
-  const uint8_t* literals = in;  // those that no token holds yet
+  const uint8_t* literals = in;  // the first byte that no token holds yet
   const uint8_t* p = in;
   uint8_t* op = out;
   while (end - p >= MinRepeat + 2) {
@@ -91,7 +93,8 @@ int CompressBlock(const uint8_t* in, int length, uint8_t* out, int limit, uint16
   return op - out > limit ? 0 : static_cast<int>(op - out);
 }
 
-// Writes `length` bytes that stand `distance` before; may write up to `end`.
+// Writes the `length` bytes again that begin `distance` before `out`. May write
+// more bytes than that, but none from `end` on.
 void Repeat(uint8_t* out, int distance, int length, const uint8_t* end) {
   const uint8_t* from = out - distance;
   if (distance >= 8 && end - out >= length + 7) {
@@ -101,8 +104,8 @@ void Repeat(uint8_t* out, int distance, int length, const uint8_t* end) {
   }
 }
 
-// Answers the number of bytes decompressed, which ends before the token that
-// would exceed `limit`; 0 for what no compressor has written.
+// Answers the number of bytes that it has decompressed. Stops before the first
+// token that would exceed `limit`. Answers 0 if the input is damaged.
 int DecompressBlock(const uint8_t* in, int inLength, uint8_t* out, int limit) {
   const uint8_t* const inEnd = in + inLength;
   const uint8_t* const end = out + limit;
@@ -148,7 +151,8 @@ int LZF::Decompress(const iovec* input, int numInput, uint8_t* output, int wante
   if (numInput >= MaxNVec) return -EBADE;
   const Piece block = GetBlock(input, numInput, scratch);
   if (block.length >= CompressChunkSize) return -EBADE;
-  // What is wanted may end within a token.
+  // The last wanted byte may lie in the middle of a token, so the limit leaves
+  // room for its rest.
   const int limit = std::min(wanted + MaxRepeat, CompressChunkSize);
   const int size = DecompressBlock(block.data, block.length, output, limit);
   if (size == 0) return -E2BIG;

@@ -7,11 +7,11 @@ namespace vorl::fs {
 // Blocks in liblzf's format: a row of tokens, nothing before or behind it.
 //
 //   000LLLLL                    L + 1 literal bytes follow
-//   LLLDDDDD dddddddd           L + 2 bytes again (L from 1 to 6), from
-//                               Dd + 1 bytes before
-//   111DDDDD LLLLLLLL dddddddd  L + 9 bytes again
+//   LLLDDDDD dddddddd           repeats L + 2 bytes (L from 1 to 6), which
+//                               begin Dd + 1 bytes before this place
+//   111DDDDD LLLLLLLL dddddddd  repeats L + 9 bytes in the same way
 //
-// A repeated part may reach into what it writes itself.
+// The repeated bytes may overlap those that the token itself produces.
 class LZF final : public BaseCompressor {
  public:
   int Compress(const uint8_t* input, int length, const iovec* output, int numOutput,

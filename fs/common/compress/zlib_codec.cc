@@ -11,8 +11,8 @@ std::atomic<uint64_t> zlibInflateCount;
 
 namespace {
 
-// Servers read what these make, and the arena of ZLIBScratchMem just holds
-// what zlib needs with them.
+// Servers read streams that are made with these values, and the arena of
+// ZLIBScratchMem has just the memory that zlib needs for them.
 constexpr int Level = 6;
 constexpr int WindowBits = 13;
 constexpr int MemLevel = 6;
@@ -26,10 +26,11 @@ z_stream NewStream(ZLIBScratchMem* memory) {
   return stream;
 }
 
-// Why inflate stopped before the end of the stream.
+// Answers the error for a stream whose end inflate hasn't reached.
 int InflateError(int code, const z_stream& stream) {
   if (code == Z_NEED_DICT) return Z_DATA_ERROR;
-  // With input left, more than a block would come out; without, some is missing.
+  // If input is left, the stream holds more than a block. If none is left, the
+  // stream is cut off.
   if (code == Z_BUF_ERROR && stream.avail_in == 0) return Z_DATA_ERROR;
   return code;
 }

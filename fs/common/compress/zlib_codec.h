@@ -6,7 +6,8 @@
 
 namespace vorl::fs {
 
-// Successful ones of this process, for whoever looks at it with a debugger.
+// How many blocks this process has compressed and decompressed with zlib. Only
+// for people with a debugger.
 extern std::atomic<uint64_t> zlibDeflateCount;
 extern std::atomic<uint64_t> zlibInflateCount;
 

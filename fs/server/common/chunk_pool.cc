@@ -35,7 +35,8 @@ char* ChunkPool::Take() {
   return slabs_.back() + std::exchange(usedOfSlab_, usedOfSlab_ + chunkSize_);
 }
 
-// The last first, so that neighbours go out as neighbours again.
+// Puts the last chunk back first. So Take hands chunks that lie side by side
+// out one after the other again.
 void ChunkPool::GiveBack(std::span<const iovec> chunks) {
   std::lock_guard lock(mtx_);
   for (auto chunk = chunks.rbegin(); chunk != chunks.rend(); ++chunk) {

@@ -9,12 +9,12 @@
 
 namespace vorl::fs {
 
-// Chunks of one size, for a stream of buffers that one thread fills and another empties.
-// The heap would give their pages back to the system and fault them in again, which costs
-// as much as filling them.
+// A pool of chunks of one size, for buffers that one thread fills and another empties, again and
+// again. The heap would give their pages back to the system and get new ones each time, which takes
+// as long as filling them.
 //
-// Any thread may use it. It keeps the most that was ever out, and outlives its chunks.
-// Unlike the process's spare pages, all of it goes back to the system when it ends.
+// Any thread may use a pool. It keeps all chunks that it has made. When it is destroyed, all its
+// memory goes back to the system, so all chunks must have come back before.
 class ChunkPool {
  public:
   explicit ChunkPool(size_t chunkSize) : chunkSize_(chunkSize) {}
@@ -25,7 +25,7 @@ class ChunkPool {
   void GiveBack(std::span<const iovec> chunks);
 
  private:
-  static constexpr size_t SlabSize = 32 << 20;  // only what is touched takes memory
+  static constexpr size_t SlabSize = 32 << 20;  // a page takes memory only once it has been used
 
   const size_t chunkSize_;
 

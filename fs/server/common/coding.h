@@ -52,7 +52,8 @@ inline const char* GetVarint32Ptr(const char* from, const char* limit, uint32_t*
   return nullptr;
 }
 
-// For what this process wrote itself: a whole number stands there.
+// For numbers that this process has written itself, so that none can be cut
+// off.
 inline const char* GetVarint32Ptr(const char* from, uint32_t* value) {
   const char* end = GetVarint32Ptr(from, from + MaxVarint32, value);
   VORL_ASSERT(end != nullptr);

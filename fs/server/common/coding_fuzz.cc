@@ -1,7 +1,8 @@
 #include "fs/server/common/coding.h"
 
-// Whatever stands in a block: the reader stays inside, gets on, and reads again
-// what the writer makes of it.
+// Whatever a block holds, the reader must stay inside and must move on. And
+// when the writer writes a number that has been read, the reader must read the
+// same number again.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace vorl::fs;
   const char* from = reinterpret_cast<const char*>(data);

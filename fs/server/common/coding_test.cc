@@ -108,7 +108,7 @@ TEST(FixedIOVWriter, GrowsByWholeChunks) {
 }
 
 TEST(FixedIOVWriter, UsesAPoolsChunksAgain) {
-  constexpr size_t Chunk = 12 << 20;  // a slab holds two
+  constexpr size_t Chunk = 12 << 20;  // the pool's slabs hold two such chunks each
   ChunkPool pool(Chunk);
   const std::string bytes(2 * Chunk + 1, 'x');
   const auto chunksOf = [&](FixedIOVWriter* writer) {

@@ -25,9 +25,9 @@ class FixedIOVWriter {
   FixedIOVWriter(const FixedIOVWriter&) = delete;
   FixedIOVWriter& operator=(const FixedIOVWriter&) = delete;
 
-  // The size of each chunk, before anything is written.
+  // Sets the size of each chunk. Call this before anything is written.
   void Init(size_t allocSz) { allocSz_ = allocSz; }
-  // In place of that: its chunks are the pool's.
+  // Call this instead to take the chunks from a pool.
   void Init(ChunkPool* pool);
 
   void CopyIn(const void* bytes, size_t n) {
@@ -45,7 +45,8 @@ class FixedIOVWriter {
   iovec* vecs() { return vecs_; }
   int NVecsUsed() const { return curIdx_ + 1; }
 
-  // Frees all and starts anew with the same chunk size.
+  // Frees all chunks. The writer may then be used again, with the same chunk
+  // size.
   void ReleaseMem();
 
  private:

@@ -8,10 +8,11 @@ namespace vorl::fs {
 
 // A growing list of buffers for the bulk data of one call.
 //
-// It owns all of its buffers or borrows all, as the first AddIov decides.
+// The list owns either all of its buffers or none. The first AddIov decides:
+// with only a length, the list makes its buffers itself.
 class IovArray {
  public:
-  static constexpr int kMinIovs = 8;  // without an allocation
+  static constexpr int kMinIovs = 8;  // so many entries need no allocation
 
   IovArray() = default;
   ~IovArray();
@@ -25,8 +26,8 @@ class IovArray {
   // Empties the list and frees the buffers that it owns.
   void Clear();
 
-  // Forget the buffer of one entry, or of all, which somebody has taken over.
-  // The entries stay.
+  // Call these when other code has taken over the buffer of one entry, or those
+  // of all. The entries stay, but are empty.
   void ResetIov(int index) { iovs_[index] = {}; }
   void Reset();
 

@@ -44,8 +44,9 @@ void IOVHandler::SeekToOffset(size_t offset) {
   Advance(offset, [](char*, size_t) { return true; });
 }
 
-// Shows `visit` the next `byteCount` bytes piece by piece, until it answers
-// false, and moves behind those that it took.
+// Calls `visit` with the next `byteCount` bytes, piece by piece, until it
+// answers false. Moves the cursor behind the pieces for which `visit` has
+// answered true.
 template <class Visit>
 bool IOVHandler::Advance(size_t byteCount, Visit visit) {
   while (byteCount > 0) {

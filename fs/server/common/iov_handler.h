@@ -6,12 +6,13 @@
 
 namespace vorl::fs {
 
-// A cursor over a list of buffers that are one string of bytes: copies in and
-// out of it and maps ranges of it onto other lists. Work at rising offsets goes
-// on where the last one ended.
+// Treats a list of buffers as one string of bytes: copies bytes into and out of
+// it, and maps parts of it onto other lists. It has a cursor at the place where
+// the last call ended, so that calls with rising offsets don't search the list
+// again.
 //
-// Every range that a caller names lies inside the list. The list is borrowed,
-// unless AllocInit made it.
+// Callers may name only parts that lie inside the list. The list is borrowed,
+// unless AllocInit has made it.
 class IOVHandler {
  public:
   IOVHandler() = default;
@@ -22,7 +23,7 @@ class IOVHandler {
   IOVHandler(const IOVHandler&) = delete;
   IOVHandler& operator=(const IOVHandler&) = delete;
 
-  // A list of its own, in buffers of 8 KiB.
+  // Makes a list of its own, with buffers of 8 KiB.
   void AllocInit(size_t byteCount);
   void ReleaseMem();
 
@@ -30,12 +31,13 @@ class IOVHandler {
 
   void CopyIn(const void* source, size_t byteCount, size_t offset);
   void CopyOut(void* destination, size_t byteCount, size_t offset);
-  // Fills the entries of `list` in turn. Answers the bytes copied, fewer than
-  // asked for when the list is full.
+  // Fills the entries of `list` one after the other. Answers the number of
+  // bytes copied, which is less than `byteCount` if the list is full.
   size_t CopyOutIovec(const iovec* list, int count, size_t offset, size_t byteCount);
 
-  // Describes a range by entries that point into this list's buffers. Answers 0,
-  // or E2BIG when it takes more than `capacity`; those are written then.
+  // Describes a part by entries that point into this list's buffers. Answers 0,
+  // or E2BIG if that takes more than `capacity` entries; then the first
+  // `capacity` are written.
   int Map(size_t offset, size_t byteCount, iovec* list, int capacity, int* count);
 
  private:
@@ -50,7 +52,8 @@ class IOVHandler {
   size_t totalLen_ = 0;
   bool allocVec_ = false;
 
-  // The cursor: its place in the whole, the entry it is in, its place in there.
+  // The cursor: its offset in the whole string, the index of its entry, and its
+  // offset in that entry.
   size_t curOff_ = 0;
   int curIdx_ = 0;
   size_t curoffInIov_ = 0;

@@ -23,7 +23,7 @@ TEST(IovArray, MovesToTheHeapAndKeepsItsEntries) {
     EXPECT_EQ(array.iovs()[i].iov_base, &buffers[i]);
     EXPECT_EQ(array.iovs()[i].iov_len, static_cast<size_t>(i));
   }
-  array.Clear();  // the buffers aren't its own
+  array.Clear();  // frees nothing, for the buffers aren't its own
   EXPECT_EQ(array.niovs(), 0);
 }
 

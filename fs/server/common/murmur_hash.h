@@ -4,8 +4,8 @@
 
 namespace vorl::fs {
 
-// MurmurHash2 with 64 bits. Ids, row placement and bloom filters that servers
-// keep are made of it: its results never change.
+// MurmurHash2 with 64 bits. Ids, the placement of rows, and the bloom filters
+// that servers keep depend on its results, so these must never change.
 uint64_t MurmurHash64A(const void* key, int32_t length, uint32_t seed);
 
 }  // namespace vorl::fs

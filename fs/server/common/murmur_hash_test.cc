@@ -5,8 +5,8 @@
 namespace vorl::fs {
 namespace {
 
-// The published check: hashes of 0 to 255 bytes, each with a seed of its own,
-// hashed again.
+// The published test of this function. It hashes texts of 0 to 255 bytes, each
+// with another seed, and then hashes the results.
 TEST(MurmurHash64A, IsThePublishedOne) {
   uint8_t key[256];
   uint64_t hashes[256];

@@ -5,18 +5,19 @@
 
 namespace vorl::fs {
 
-// Recycles objects of one type, so that a busy thread soon allocates none.
+// Reuses objects of one type, so that a busy thread soon allocates none.
 //
-// Used by one thread, or under a lock. T has a member `T* next`, which belongs
-// to the slab while the object is free. An object comes back from Allocate as
-// it was given to Free, with the memory that it holds.
+// Only one thread may use a slab, unless a lock guards it. T has a member `T*
+// next`, which belongs to the slab while the object is free. Allocate answers
+// objects as they were given to Free, with the memory that they hold.
 //
-// Slabs are mostly global, and their threads outlive main(): hence no
-// destructor. Whoever owns one for a shorter time calls Shrink at its end.
+// Most slabs are global, and threads use them even after main(). So a slab has
+// no destructor. If one lives for a shorter time, its owner has to call Shrink
+// at the end.
 template <class T>
 class Slab {
  public:
-  // Bytes of free objects that a burst may leave behind.
+  // The slab keeps free objects of this many bytes at most.
   static constexpr int DefaultMaxFreeSize = 0x100000;
   static constexpr int maxFreeCount_ = DefaultMaxFreeSize / sizeof(T);
 

@@ -22,12 +22,13 @@ uint32_t Sum(const uint8_t* p, uint8_t* to, uint64_t position, size_t length) {
   const auto take = [&](size_t at, size_t size = Step) {
     Vector v = Load(p + at, size);
     if constexpr (Copies) {
-      asm("" : "+x"(v));  // what is summed and what is stored come from one reading
+      asm("" : "+x"(v));  // sums and stores the same reading of the memory
       memcpy(to + at, &v, size);
     }
     return v;
   };
-  // Four sums, so that none waits for the one before.
+  // This makes four sums, so that the processor can compute them at the same
+  // time.
   Vector a = {}, b = {}, c = {}, d = {};
   size_t at = 0;
   for (; length - at >= 4 * Step; at += 4 * Step) {
@@ -40,7 +41,8 @@ uint32_t Sum(const uint8_t* p, uint8_t* to, uint64_t position, size_t length) {
   if (length > at) b ^= take(at, length - at);
   a ^= b ^ c ^ d;
 
-  // So far the words were cut at the first byte; turn them to the stream's.
+  // So far the words have begun at `p`. Turning the sum gives the one for words
+  // that begin at multiples of 4 in the stream.
   return std::rotl(a[0] ^ a[1] ^ a[2] ^ a[3], static_cast<int>(position % 4) * 8);
 }
 

@@ -9,7 +9,7 @@
 namespace vorl::fs {
 namespace {
 
-// Byte by byte, as the format is defined.
+// Computes the checksum byte by byte, as it is defined.
 uint32_t Plain(const uint8_t* buffer, size_t offset, size_t length) {
   uint32_t sum = 0;
   for (size_t p = offset; p < offset + length; ++p) sum ^= uint32_t{buffer[p]} << (p % 4 * 8);
@@ -25,7 +25,7 @@ TEST(XorCrc32, PlacesBytesByTheirOffset) {
   EXPECT_EQ(XorCrc32::ComputeAt(bytes + 3, (uint64_t{1} << 40) + 3, 5), 0x01000000u ^ 0x05040302u);
 }
 
-// Servers refuse a row whose checksum is another one.
+// Servers refuse a row with another checksum, so these values must stay.
 TEST(XorCrc32, KnownRows) {
   const struct {
     std::string_view row;
