@@ -35,7 +35,7 @@ public class Streams {
     check("opening the producer", p == 0 ? -1 : 0);
     AtomicInteger stored = new AtomicInteger();
     for (int i = 0; i < CLICKS; i++) {
-      // On a thread of the library.
+      // The library calls done() on a thread of its own.
       QuibraProducerResult result = new QuibraProducerResult() {
         @Override
         protected void done(int error, int partition, long offset) {
@@ -49,7 +49,10 @@ public class Streams {
     System.out.println(stored + " clicks are stored.");
   }
 
-  /** One call may take many records; their bytes and ends follow each other. */
+  /**
+   * Sends one record. A call of Send() may also take many: their bytes and ends then follow each
+   * other.
+   */
   static void send(
       QuibraJniProducer producer, long p, String key, String value, QuibraProducerResult result) {
     ByteArrayOutputStream bytes = new ByteArrayOutputStream();
@@ -81,11 +84,11 @@ public class Streams {
     listener.CloseListener(l);
   }
 
-  /** Prints user 42's clicks, and answers how many of all users there were. */
+  /** Prints user 42's clicks. Returns how many clicks of all users were polled. */
   static int print(NativeData polled) {
     long[] numbers = polled.long_data;
     int messages = 0;
-    // Where the lengths and places are, NativeData tells.
+    // NativeData describes the order of these numbers.
     for (int at = 0; at < numbers.length;) {
       long partition = numbers[at + 4];
       check("reading partition " + partition, (int) numbers[at + 5]);

@@ -4,7 +4,7 @@ package com.vorl.security;
 public final class JNISecurity {
   static { System.loadLibrary("vorlclient"); }
 
-  /** Where natives that answer bytes put their error code. */
+  /** Takes the error code of native methods that return bytes. */
   public static final class MutableErr {
     private int value;
 
@@ -61,10 +61,13 @@ public final class JNISecurity {
   public static native byte[] DecryptTicketInternal2(
       byte[] encryptedTicket, MutableErr err, int clientIp);
 
-  /** Asks the location service, whose bindings are handles of RpcNative. */
+  /**
+   * Asks the location service for the server key and a ticket. The bindings are handles of
+   * RpcNative.
+   */
   public static native int PopulateServerKeyAndTicket(long[] radaBindings, String cluster);
 
-  /** Times are in milliseconds; older tickets of the user no longer count. */
+  /** Refuses the users' tickets that are older than these times, which are in milliseconds. */
   public static native void BlacklistAndCloseConnections(
       int[] uids, long[] blacklistTimes, boolean reinitBlacklist);
   public static native void RemoveFromBlacklist(int[] uids);

@@ -13,7 +13,7 @@ public class UnixUserGroupHelper {
   public native String getUsername(int uid);
   public native String getGroupname(int gid);
 
-  /** Turns this process into the user's, with the user's groups if it was root's. */
+  /** Makes this process run as `user`, and with the user's groups if it ran as root. */
   public native void setUID(String user);
 
   public native String getLoggedinUsername();

@@ -7,7 +7,7 @@ import java.lang.reflect.Modifier;
 import java.util.Arrays;
 import java.util.Objects;
 
-/** What tests expect. The first failure ends the program. */
+/** Compares results with what tests expect. The first difference ends the program. */
 public final class Check {
   private Check() {}
 
@@ -27,12 +27,17 @@ public final class Check {
     throw new AssertionError("no " + type.getSimpleName() + ": " + message);
   }
 
-  /** Calls each native method with nulls and zeros. It may refuse, but must live on. */
+  /**
+   * Calls each native method with nulls and zeros. The method may refuse them, but mustn't crash.
+   */
   public static void bearsNothing(Class<?> type) throws ReflectiveOperationException {
     bearsNothing(type, 0);
   }
 
-  /** The same with `handle` for a first parameter that is a long, and without what is `spared`. */
+  /**
+   * The same, but passes `handle` as a first parameter of type long, and skips the `spared`
+   * methods.
+   */
   public static void bearsNothing(Class<?> type, long handle, String... spared)
       throws ReflectiveOperationException {
     for (Method method : type.getDeclaredMethods()) {

@@ -29,7 +29,7 @@ public final class Client implements AutoCloseable {
     if (handle == 0) throw new IllegalStateException("no client of " + clusterName());
   }
 
-  /** A user of this host for whom the process acts; that takes a secure cluster. */
+  /** Returns a user of this host for whom the process can act. That takes a secure cluster. */
   public VorlUserInfo impersonate(String name) {
     VorlUserInfo user = new VorlUserInfo();
     user.userName = user.fullUserName = name;
@@ -49,7 +49,7 @@ public final class Client implements AutoCloseable {
 
   public static String clusterName() { return clusterLine()[0]; }
 
-  /** Of the location service, as address << 32 | port. */
+  /** The addresses of the location service, each as address << 32 | port. */
   public static long[] addresses() {
     return Arrays.stream(clusterLine())
         .filter(Client::isEndpoint)
@@ -66,7 +66,7 @@ public final class Client implements AutoCloseable {
 
   private static boolean isEndpoint(String word) { return word.matches("(\\d+\\.){3}\\d+:\\d+"); }
 
-  /** The words of the first line that isn't empty. */
+  /** Returns the words of the clusters file's first line that is no comment and not empty. */
   private static String[] clusterLine() {
     Path file = root().resolve("conf/vorl-clusters.conf");
     List<String> lines;

@@ -8,7 +8,7 @@ public final class FullHeap implements AutoCloseable {
   /** Returns once no thread can make an object. */
   public FullHeap() { this(0); }
 
-  /** Leaves so many bytes. */
+  /** Leaves `free` bytes of memory. */
   public FullHeap(int free) {
     rest = new byte[free];
     int count = 0;

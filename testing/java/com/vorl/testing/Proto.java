@@ -7,7 +7,7 @@ import java.util.ArrayList;
 import java.util.List;
 
 /**
- * A message on the wire, by the numbers of its fields; fs/proto/ has those.
+ * A protobuf message whose fields are named by their numbers, as fs/proto/ has them.
  *
  * <pre>
  * byte[] family = new Proto().add(1, new Proto().add(3, 10)).bytes();
@@ -43,7 +43,7 @@ public final class Proto {
     return out.toByteArray();
   }
 
-  /** Knows no numbers of fixed width. */
+  /** Parses a message that has no numbers of fixed width. */
   public static Proto parse(byte[] bytes) {
     Proto message = new Proto();
     for (ByteBuffer in = ByteBuffer.wrap(bytes); in.hasRemaining();) {
@@ -71,7 +71,7 @@ public final class Proto {
     return all(tag, byte[].class).stream().map(Proto::parse).toList();
   }
 
-  // Of a field that is missing: 0, or empty.
+  // For a missing field, these return 0, an empty text or an empty message.
   public long number(int tag) { return last(numbers(tag), 0L); }
   public String text(int tag) { return last(texts(tag), ""); }
   public Proto message(int tag) { return last(messages(tag), new Proto()); }

@@ -33,12 +33,15 @@ public final class Puts {
     this.key = bytes(key);
   }
 
-  /** At the server's time. */
+  /** Adds a cell with the server's time. */
   public Puts cell(int family, String qualifier, String value) {
     return cell(family, qualifier, Long.MAX_VALUE, value);
   }
 
-  /** Cells keep this order. The value of a delete means nothing. */
+  /**
+   * Adds a cell. Cells keep the order in which they were added. For a delete, the value means
+   * nothing.
+   */
   public Puts cell(int family, String qualifier, long timestamp, String value) {
     VorlKeyValue cell = new VorlKeyValue();
     cell.timestamp = timestamp;
@@ -69,7 +72,10 @@ public final class Puts {
     return this;
   }
 
-  /** A family's piece of a document, from position to limit; null deletes it. */
+  /**
+   * Adds a family's piece of a document, from the buffer's position to its limit. Null deletes the
+   * piece.
+   */
   public Puts piece(int family, ByteBuffer piece) {
     families.add(family);
     pieces.add(piece);
@@ -77,7 +83,7 @@ public final class Puts {
     return this;
   }
 
-  /** Gets this put, if it is the first of its chain. */
+  /** Sets the callback. It gets this put, and runs only if this is the first put of its chain. */
   public Puts done(Consumer<VorlPut> done) {
     this.done = done;
     return this;

@@ -15,7 +15,7 @@ public record Row(String key, List<Cell> cells) {
   private static final int MAP = 0x84, LAST_VALUE = 0x80, BINARY_8 = 16, BINARY_16 = 17,
                            BINARY_32 = 18;
 
-  /** A get's row has no key. */
+  /** Reads a result. The row of a get has no key. */
   public static Row of(VorlResult result) {
     List<Cell> cells = new ArrayList<>();
     for (int i = 0; i < result.cfIds.length; i++) {
@@ -28,14 +28,14 @@ public record Row(String key, List<Cell> cells) {
     return new Row(take(ByteBuffer.wrap(result.bufBytes), result.keyLength), cells);
   }
 
-  /** Like "1:q=v 2:r=w". */
+  /** Returns a text like "1:q=v 2:r=w". */
   public String values() {
     return cells.stream()
         .map(cell -> cell.family + ":" + cell.qualifier + "=" + cell.value)
         .collect(Collectors.joining(" "));
   }
 
-  /** Like "1:q@5=v 1:q@4=u". */
+  /** Returns a text like "1:q@5=v 1:q@4=u". */
   public String versions() {
     return cells.stream()
         .map(cell -> cell.family + ":" + cell.qualifier + "@" + cell.timestamp + "=" + cell.value)

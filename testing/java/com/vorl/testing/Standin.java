@@ -10,7 +10,7 @@ import java.util.List;
 
 /**
  * The stand-in cluster as a child of this process, with VORL_HOME as its install root. The library
- * reads the clusters file once, so a process has one.
+ * reads the clusters file only once, so a process can have only one Standin.
  *
  * <pre>
  * try (Standin cluster = new Standin("--servers", "1"); Client client = new Client()) {
@@ -21,7 +21,7 @@ import java.util.List;
  * </pre>
  */
 public final class Standin implements AutoCloseable {
-  /** Programs. */
+  /** The numbers of RPC programs. */
   public static final int LOCATION = 2345, FILES = 28, TABLES = 35, STREAMS = 37;
 
   private final Process process;
@@ -43,7 +43,10 @@ public final class Standin implements AutoCloseable {
     }
   }
 
-  /** Answers the lines that the command prints, once it is done. One that fails throws. */
+  /**
+   * Runs a command of vorl-standin and returns the lines that it prints. Throws if the command
+   * fails.
+   */
   public synchronized List<String> type(String command) {
     try {
       commands.write(command + "\n");
@@ -55,14 +58,14 @@ public final class Standin implements AutoCloseable {
   }
 
   /**
-   * `how` is any of "status=N", "lost", "held", "adding HEX", "times=N" and "server=N"; without the
-   * last, each server has it.
+   * Injects a fault. `how` is any of "status=N", "lost", "held", "adding HEX", "times=N" and
+   * "server=N". Without "server=N", each server gets the fault.
    */
   public void fault(int program, int procedure, String how) {
     type("fault " + program + " " + procedure + " " + how);
   }
 
-  /** Of all these procedures on all servers, since the start. */
+  /** Returns how often these procedures were called on all servers since the start. */
   public int calls(int program, int... procedures) {
     StringBuilder command = new StringBuilder("calls " + program);
     for (int procedure : procedures) command.append(' ').append(procedure);

@@ -18,7 +18,10 @@ import java.util.ArrayList;
 import java.util.Arrays;
 import java.util.List;
 
-/** An open table, used as the process's user. What answers no code must succeed. */
+/**
+ * An open table, used as the process's user. A method that returns no error code throws if it
+ * fails.
+ */
 public final class Table implements AutoCloseable {
   /** Procedures of table servers. */
   public static final int PUT = 1, SCAN = 2, GET = 3, INCREMENT = 4, CHECK_AND_PUT = 5, APPEND = 6,
@@ -34,7 +37,7 @@ public final class Table implements AutoCloseable {
     equal("opentable " + path, 0, error.error);
   }
 
-  /** Its families get the ids 1, 2... and keep ten versions. */
+  /** Makes a table. Its families get the ids 1, 2 and so on, and keep ten versions. */
   public static Table create(Client of, String path, int families, String... splitKeys) {
     ErrorValue error = new ErrorValue();
     of.vorl.createtable(of.handle, path, null, new byte[0], new byte[0], 0777, keys(splitKeys),
@@ -48,12 +51,12 @@ public final class Table implements AutoCloseable {
     return new Table(of, path);
   }
 
-  /** Only buffers them. */
+  /** Only buffers the puts. */
   public int buffer(VorlPut... puts) {
     return VorlTableTools.PutOrDeleteRPC(client, handle, puts, false, false, false, null);
   }
 
-  /** Returns once they have their answer. */
+  /** Writes the puts, and returns once the servers have answered. */
   public int write(VorlPut... puts) {
     return VorlTableTools.PutOrDeleteRPC(client, handle, puts, true, true, false, null);
   }
@@ -68,7 +71,7 @@ public final class Table implements AutoCloseable {
     return err;
   }
 
-  /** With all its versions, after what is buffered of it. */
+  /** Reads a row with all its versions, after flushing what is buffered of it. */
   public VorlResult result(String key) {
     VorlGet get = getOf(key);
     get.rowConstraint.maxVersions = Integer.MAX_VALUE;
@@ -96,7 +99,7 @@ public final class Table implements AutoCloseable {
     equal("closeFile", 0, VorlClient.closeFile(client, handle));
   }
 
-  // What the natives take.
+  // The methods below make what the native methods take.
 
   public static VorlGet getOf(String key) {
     VorlGet get = new VorlGet();
@@ -114,7 +117,7 @@ public final class Table implements AutoCloseable {
     return Arrays.stream(keys).map(Row::bytes).toArray(byte[][] ::new);
   }
 
-  /** Without names, the whole family. */
+  /** Makes a constraint to these columns, or without names to the whole family. */
   public static VorlRowConstraint columns(int family, String... names) {
     VorlRowConstraint constraint = new VorlRowConstraint();
     constraint.numFamilies = 1;
@@ -133,12 +136,12 @@ public final class Table implements AutoCloseable {
     return increment;
   }
 
-  /** A filter that passes the rows whose key begins so. */
+  /** Returns a filter that passes the rows whose keys begin with this prefix. */
   public static byte[] keyPrefix(String prefix) {
     return new Proto().add(1, "e560ec58").add(2, new Proto().add(1, prefix)).bytes();
   }
 
-  /** The document whose one field, of one letter, is this number. */
+  /** Returns a document with one field. Its name is this letter, and its value this number. */
   public static byte[] document(char name, int number) {
     ByteBuffer out = ByteBuffer.allocate(12).order(ByteOrder.LITTLE_ENDIAN);
     return out.put(new byte[] {0, 5, 6, 1, 5, 0, (byte) name}).putInt(number).array();

@@ -17,7 +17,7 @@ public final class Tree {
                           SCAN = 35, SNAPSHOT = 67, READ = 122, WRITE = 123, MKDIR = 124,
                           SETATTR = 125, ADVISE = 126, SETXATTR = 148, GETXATTR = 149,
                           LISTXATTR = 150, REMOVEXATTR = 151, HARDLINK = 181;
-  /** Bits of a mask. */
+  /** Bits of the masks that say which attributes are set. */
   public static final int USER = 1, GROUP = 2, MTIME = 4, ATIME = 8, MODE = 16, COMPRESS = 64,
                           CHUNK_SIZE = 128, COMPRESSOR = 512, BY_FID = 1024, WIRE_SECURE = 4096,
                           AUDIT = 8192;
@@ -31,13 +31,15 @@ public final class Tree {
     this.client = client;
   }
 
-  /** Answers its fid. */
+  /** Makes a directory and returns its fid. */
   public String mkdirs(String path) {
     vorl.mkdirs(client, path, 0, 0777, false, 0, error, true, true, null);
     return checked(path, error.fid);
   }
 
-  /** Answers the open file. With a chunk size of -1 it has its directory's. */
+  /**
+   * Creates a file and returns its handle. With a chunk size of -1 the file gets its directory's.
+   */
   public long create(String path, long chunkSize) {
     return checked(path,
         vorl.create(client, path, chunkSize < 0 ? 0 : CHUNK_SIZE, 0644, true, false, false,
@@ -61,7 +63,7 @@ public final class Tree {
 
   public void close(long file) { Check.equal("closeFile", 0, VorlClient.closeFile(client, file)); }
 
-  /** Answers as writeRPC does, after a flush. */
+  /** Writes and flushes. Returns what writeRPC returns. */
   public int write(long file, long offset, byte[] bytes) {
     Page[] pages = pages(offset, bytes.length, false);
     fill(pages, bytes);
@@ -70,7 +72,7 @@ public final class Tree {
     return result;
   }
 
-  /** Of a small file. */
+  /** Returns the text of a file that has one page at most. */
   public String text(String path) {
     InodeAttributes file = open(path);
     Page[] pages = pages(0, Page.SIZE, false);
@@ -82,7 +84,7 @@ public final class Tree {
     return text;
   }
 
-  /** Null if there is none. */
+  /** Returns null if there is no such file. */
   public JNIFileStatus stat(String path) {
     return vorl.getattr(client, path, false, null, null, null);
   }
@@ -92,7 +94,7 @@ public final class Tree {
     return status.cid + "." + status.cinum + "." + status.uniq;
   }
 
-  /** Those of a range of a file, each with a buffer. */
+  /** Makes the pages for a range of a file, each with a buffer. */
   public static Page[] pages(long offset, int length, boolean shared) {
     List<Page> pages = new ArrayList<>();
     for (long at = offset, end = offset + length; at < end;) {
@@ -115,7 +117,7 @@ public final class Tree {
     }
   }
 
-  /** The valid ones. */
+  /** Returns the valid bytes of the pages. */
   public static byte[] bytes(Page[] pages) {
     int at = 0;
     for (Page page : pages) at += page.validLen;

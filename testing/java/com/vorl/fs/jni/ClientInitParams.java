@@ -1,6 +1,6 @@
 package com.vorl.fs.jni;
 
-/** The options of a process; those of its first open count. */
+/** The options of the library. Only those of a process's first open count. */
 public final class ClientInitParams {
   public String allTrace;
   public boolean aggregateWrites = true;

@@ -1,12 +1,14 @@
 package com.vorl.fs.jni;
 
-/** Where a native method tells more than its result. Success leaves `error` as it was. */
+/**
+ * What a native method tells besides its result. A method that succeeds leaves `error` as it was.
+ */
 public final class ErrorValue {
   public int error;
-  /** The file that a read has used, or opened. */
+  /** The handle of the file that a read has used, or opened. */
   public long fileptr;
-  /** As "cid.cinum.uniq". */
+  /** The file's fid, as "cid.cinum.uniq". */
   public String fid;
-  /** With error PathLeavesCluster: how the path goes on in another cluster. */
+  /** With error PathLeavesCluster: how the path goes on in the other cluster. */
   public String trailpath;
 }

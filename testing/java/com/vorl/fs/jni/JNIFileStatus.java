@@ -39,7 +39,7 @@ public final class JNIFileStatus {
   public int minor;
   public long blocks;
 
-  // Only of a short listing.
+  // Set only in the entries of a short listing.
   public long ctime;
   public long cookie;
 

@@ -2,7 +2,10 @@ package com.vorl.fs.jni;
 
 import java.nio.ByteBuffer;
 
-/** 8192 bytes of a file, from `pageId` * 8192 on; or the valid part of them. */
+/**
+ * The 8192 bytes of a file from `pageId` * 8192 on. Only `validLen` of them count, from
+ * `validStart` on.
+ */
 public class Page {
   static { System.loadLibrary("vorlclient"); }
 
@@ -14,10 +17,13 @@ public class Page {
   public int validLen;
   public long pageId;
 
-  /** Sets `bbuf`, unless it is set. True if the memory is shared with the servers of this host. */
+  /**
+   * Allocates `bbuf`, unless it is set. Returns true if the memory is shared with the servers of
+   * this host.
+   */
   public native boolean allocateByteBuf(int size, boolean inShm, boolean allocateForRA);
 
-  /** Once for each buffer. The field stays as it is. */
+  /** Call this once for each buffer. The field `bbuf` stays as it is. */
   public native int releaseMemory(ByteBuffer bbuf, boolean inShm, boolean allocatedForRA);
 
   public native int decompress();

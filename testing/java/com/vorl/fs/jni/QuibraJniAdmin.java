@@ -1,13 +1,14 @@
 package com.vorl.fs.jni;
 
 /**
- * Administers the topics of streams. An int is 0 or an error code. Bytes are a serialized message;
- * in place of them comes null, with the code in the int field `error` of `errorValue`.
+ * Administers the topics of streams. A method that returns an int returns 0 or an error code. One
+ * that returns bytes returns a serialized message. If it fails, it returns null, and the int field
+ * `error` of `errorValue` has the error code.
  */
 public final class QuibraJniAdmin {
   static { System.loadLibrary("vorlclient"); }
 
-  /** 0 if the user can't be resolved. Null is the process's user. */
+  /** Returns 0 if the user can't be resolved. A null user means the process's own. */
   public native long OpenAdmin(VorlUserInfo userInfo);
   public native void CloseAdmin(long clntPtr);
 
@@ -16,12 +17,12 @@ public final class QuibraJniAdmin {
   public native int EditTopic(long clntPtr, String topic, int nfeeds);
   public native int DeleteTopic(long clntPtr, String topic);
 
-  /** A QuibraTopicMetaEntry. */
+  /** Returns a QuibraTopicMetaEntry. */
   public native byte[] GetTopicMetaEntry(long clntPtr, String topic, Object errorValue);
-  /** A TopicFeedStatInfo. */
+  /** Returns a TopicFeedStatInfo. */
   public native byte[] StatTopicFeed(
       long clntPtr, String topic, int feedId, boolean headOnly, Object errorValue);
-  /** A TopicFeedStatResponse. It is asked for as `userInfo`, not as the administrator's user. */
+  /** Returns a TopicFeedStatResponse. Asks as `userInfo`, not as the administrator's user. */
   public native byte[] StatFeedsOnTablet(long clntPtr, String stream, int cid, int cinum, int uniq,
       Object errorValue, VorlUserInfo userInfo);
 }

@@ -1,8 +1,9 @@
 package com.vorl.fs.jni;
 
 /**
- * Consumes the topics of streams. An int is 0 or an error code. Partitions are named by two arrays
- * of one length: full names of topics, and ids. Callbacks may be null, and run on any thread.
+ * Consumes the topics of streams. A method that returns an int returns 0 or an error code, unless
+ * its comment says otherwise. Two arrays of one length name partitions: full names of topics, and
+ * ids of partitions. Callbacks may be null, and run on any thread.
  */
 public class QuibraJniListener {
   static { System.loadLibrary("vorlclient"); }
@@ -27,7 +28,10 @@ public class QuibraJniListener {
     void SetStringArrayElements(String names, int[] lengths, int[] partitions, int count);
   }
 
-  /** 0 without a cluster, or if the user can't be resolved. Null is the process's user. */
+  /**
+   * Returns 0 without a cluster, or if the user can't be resolved. A null user means the process's
+   * own.
+   */
   public native long OpenListener(String clientId, String groupId, int rpcTimeout,
       boolean hardMount, boolean autoCommitEnabled, long autoCommitIntervalMillis,
       long metadataMaxAgeMillis, int fetchMsgMaxBytesPerPartition, int fetchMinBytes,
@@ -51,17 +55,17 @@ public class QuibraJniListener {
   public native int Commit(long clntPtr, String[] streamTopicNames, int[] feedIds, long[] offsets,
       boolean sync, Object callback);
   public native int CommitAll(long clntPtr, boolean sync, Object callback);
-  /** -1 is the beginning, Long.MAX_VALUE the end. */
+  /** The offset -1 stands for the partition's beginning, Long.MAX_VALUE for its end. */
   public native int Seek(long clntPtr, String[] streamTopicNames, int[] feedIds, long[] offsets);
   public native int QueryCursor(
       long clntPtr, String streamTopicName, int feedId, Object nativeresult);
   public native int QueryPosition(
       long clntPtr, String streamTopicName, int feedId, Object nativeresult);
 
-  /** The number of partitions, or a negated error code. */
+  /** Returns the number of partitions, or a negated error code. */
   public native int GetTopicInfo(long clntPtr, String streamTopicName);
   public native int GetTopicsFromStream(long clntPtr, String streamName, Object result);
 
-  /** Takes a JoinGroupDesc, and answers a JoinGroupResponse. */
+  /** Takes a JoinGroupDesc, and returns a JoinGroupResponse. */
   public native byte[] Join(long clntPtr, byte[] serialDesc, Object callbackObj);
 }

@@ -10,7 +10,7 @@ public final class RpcNative {
 
   private RpcNative() {}
 
-  /** Answers the port on which this process listens. */
+  /** Returns the port on which this process listens. */
   public static native int init(int port, String clusterName);
   public static native int initAndExport(int port, String clusterName, int[] programIds);
   public static native void registerProgramId(int programId);
@@ -28,17 +28,20 @@ public final class RpcNative {
       int[] ips, int port, int srcPort, String clusterName, int keyType, int flags);
   public static native long getIpPortFromBinding(long binding);
   public static native void doNotTimeout(long binding);
-  /** The peer may act for others, even if his ticket doesn't say so. */
+  /** Lets the peer act for others, even if its ticket doesn't say so. */
   public static native void setAllowImpersonation(long binding);
   public static native void closeBinding(long binding);
 
-  /** Null for an empty reply, and for a call that failed. */
+  /** Returns null for an empty reply, and for a call that failed. */
   public static native byte[] sendRequest(
       long binding, int programId, int procedureId, byte[] request);
 
   /** Blocks until a call comes for a program that Java serves. */
   public static native byte[] waitForRequest(Object requestContext);
-  /** What the caller has shown, by the binding in the request's context; null if nothing. */
+  /**
+   * Returns the ticket that the caller has shown, or null. `binding` is the one in the request's
+   * context.
+   */
   public static native byte[] getTicketFromContext(long binding);
   public static native void sendReply(long binding, long context, byte[] reply);
   public static native void rejectCall(long binding, long context);

@@ -1,6 +1,6 @@
 package com.vorl.fs.jni;
 
-/** The chunk that was read last, kept from one read to the next. */
+/** The chunk that was read last. It is kept from one read to the next. */
 public final class SecondaryFid {
   public int cid;
   public int cinum;

@@ -1,6 +1,6 @@
 package com.vorl.fs.jni;
 
-/** What the platform's command-line tools ask of the library. */
+/** What the platform's command-line tools ask the library. */
 public final class VorlCLINative {
   static { System.loadLibrary("vorlclient"); }
 

@@ -1,7 +1,7 @@
 package com.vorl.fs.jni;
 
 /**
- * The cluster's files. docs/java.md tells what each method answers.
+ * The cluster's files. docs/java.md tells what each method returns.
  *
  * <p>Clients and open files are handles; 0 is none. A null user is the process's own.
  */
@@ -143,7 +143,7 @@ public class VorlClient {
       long clntPtr, byte[] fid, byte[] startKey, byte[] endKey, ErrorValue errorValue);
   public native byte[] lookupkv(long clntPtr, String path, byte[] key, ErrorValue errorValue);
 
-  // Tables. An open one is for VorlTableTools, and is closed by closeFile. Arrays of bytes that
+  // Tables. VorlTableTools works on an open table, and closeFile closes it. Arrays of bytes that
   // aren't keys are serialized messages.
 
   public native long opentable(
@@ -164,7 +164,7 @@ public class VorlClient {
   public native byte[] getscanrangestats(long clntPtr, String path, String indexFid,
       byte[] startKey, byte[] endKey, ErrorValue errorValue, VorlUserInfo userInfo);
 
-  // Their families.
+  // The families of tables.
 
   public native void createcolumnfamily(long clntPtr, String path, String name, byte[] family,
       ErrorValue errorValue, VorlUserInfo userInfo);
@@ -175,7 +175,7 @@ public class VorlClient {
   public native byte[] listcolumnfamily(long clntPtr, String path, boolean wantAces,
       boolean useCached, ErrorValue errorValue, VorlUserInfo userInfo);
 
-  // Their tablets.
+  // The tablets of tables.
 
   public native byte[] gettablets(long clntPtr, String path, byte[] startKey, byte[] endKey,
       boolean needSpaceUsage, boolean prefetchTabletMap, ErrorValue errorValue,
@@ -189,7 +189,7 @@ public class VorlClient {
   public native void packtableregion(long clntPtr, String fid, int comtype, ErrorValue errorValue);
   public native void mergetableregion(long clntPtr, String fid, ErrorValue errorValue);
 
-  // Their replicas and upstreams.
+  // The replicas and upstreams of tables.
 
   public native int addtablereplica(long clntPtr, String path, byte[] replicaDesc,
       byte[] autoSetupInfo, ErrorValue errorValue, VorlUserInfo userInfo);

@@ -9,8 +9,8 @@ public class VorlEncodedPut {
   public int[] familyIdList;
 
   /**
-   * For each family a document, or its cells: all of a direct buffer, or a heap buffer from
-   * position to limit. Null deletes a family of documents.
+   * Each family's document, or its cells. A direct buffer counts as a whole, a heap buffer from its
+   * position to its limit. Null deletes a family of documents.
    */
   public ByteBuffer[] recordList;
 }

@@ -1,6 +1,6 @@
 package com.vorl.fs.jni;
 
-/** The entries of a tree, by type. */
+/** How many entries a tree has, by type. */
 public final class VorlFileCount {
   public final long total;
   public final long directories;

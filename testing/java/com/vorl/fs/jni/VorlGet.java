@@ -11,6 +11,6 @@ public class VorlGet {
   public boolean isEncodedResult;
   public VorlResult result = new VorlResult();
 
-  /** In the first get of a call that has succeeded: for FreeArena. */
+  /** The address for FreeArena. Only the first get of a call that has succeeded has it. */
   public long arenaAddr;
 }

@@ -1,6 +1,6 @@
 package com.vorl.fs.jni;
 
-/** One cell of a put. The put's type tells which of the two layouts counts. */
+/** One cell of a put. It has two layouts; the put's type decides which of them counts. */
 public class VorlKeyValue {
   /** The serialized layout: qualifier and value are slices of this. */
   public byte[] serializedKeyValue;
@@ -16,14 +16,14 @@ public class VorlKeyValue {
   /** An append writes the new value here, in either layout. */
   public byte[] value;
 
-  /** Long.MAX_VALUE is the server's time. */
+  /** Long.MAX_VALUE stands for the server's time. */
   public long timestamp = Long.MAX_VALUE;
 
-  /** Without it, a put's cell is a further version of the column before it. */
+  /** If this is false, a put's cell is a further version of the column before it. */
   public boolean firstCell = true;
 
   public boolean lastCell = true;
 
-  /** A delete in the serialized layout takes just this version. */
+  /** If this is true, a delete in the serialized layout removes only this version. */
   public boolean deleteColumn;
 }

@@ -24,20 +24,23 @@ public class VorlPut {
   public int numFamilies;
   public int[] families;
 
-  /** Of a binary table: the cells, family by family. */
+  /** For a binary table: the cells, family by family. */
   public VorlKeyValue[] keyvals;
 
   public int numCells;
   public int[] cellsPerFamily;
 
-  /** Of a document table: a piece for each family; null deletes what the family holds. */
+  /** For a document table: a piece for each family. Null deletes what the family holds. */
   public ByteBuffer[] encBuffers;
 
   public boolean isEncoded;
   public int[] encPositions;
   public int[] encLimits;
 
-  /** In the first put of a chain, how all of it fared. After a condition, 1 if that held. */
+  /**
+   * In the first put of a chain, the status of the whole chain. After a put on a condition, 1 if it
+   * held.
+   */
   public int status;
 
   public VorlPut next;

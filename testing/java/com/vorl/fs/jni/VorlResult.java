@@ -2,7 +2,10 @@ package com.vorl.fs.jni;
 
 import java.nio.ByteBuffer;
 
-/** One row that was read: of a scan first its key, then the bytes of each family. */
+/**
+ * One row that was read. Its bytes are those of each family. After a scan, the row's key comes
+ * first.
+ */
 public class VorlResult {
   public byte[] bufBytes;
   public int bufSize;

@@ -1,18 +1,18 @@
 package com.vorl.fs.jni;
 
-/** Which families, columns, times and versions are wanted. At first all, in one version. */
+/** Which families, columns, times and versions are wanted. By default all, but only one version. */
 public class VorlRowConstraint {
   public static final long NO_MIN_STAMP = -Long.MAX_VALUE;
 
   public int numFamilies;
   public int[] families;
 
-  /** 0 is the whole family. */
+  /** The number of columns that are wanted of each family. 0 stands for the whole family. */
   public int[] columnsPerFamily;
 
   public int numColumns;
 
-  /** Family by family. In a document table they are paths of fields. */
+  /** The wanted columns, family by family. For a document table these are paths of fields. */
   public byte[][] columns;
 
   public int maxVersions = 1;

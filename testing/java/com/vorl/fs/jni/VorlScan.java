@@ -1,6 +1,6 @@
 package com.vorl.fs.jni;
 
-/** A range of rows to read. An empty key is an open end. */
+/** A range of rows to read. An empty key leaves that end of the range open. */
 public class VorlScan {
   public byte[] startRow;
   public byte[] stopRow;

@@ -3,9 +3,9 @@ package com.vorl.fs.jni;
 import java.nio.ByteBuffer;
 
 /**
- * The natives for the rows of tables. `filePtr` is from VorlClient.opentable. An Object may be of
- * any class with the fields of VorlGet, VorlScan, VorlIncrement, VorlUpdateAndGet or
- * IndexSyncStateTracker.
+ * The native methods for the rows of tables. `filePtr` comes from VorlClient.opentable. A parameter
+ * of type Object may have any class with the fields of VorlGet, VorlScan, VorlIncrement,
+ * VorlUpdateAndGet or IndexSyncStateTracker.
  */
 public final class VorlTableTools {
   static { System.loadLibrary("vorlclient"); }
@@ -30,7 +30,7 @@ public final class VorlTableTools {
       boolean checkForNonExist, VorlRowConstraint checkConstraint, byte[] filter,
       VorlPut[] putArray, boolean shouldFlush, VorlUserInfo userInfo);
 
-  // Documents. These act for whom the thread served last.
+  // Documents. These methods act for the user whom the calling thread has served last.
   public static native int CheckAndReplaceOrDeleteRPC(long clntPtr, long filePtr, ByteBuffer key,
       ByteBuffer[] serRecords, int[] recordFamilyIds, byte[] serRowConstraint, ByteBuffer condition,
       boolean shouldFlush, boolean isDelete, Object muag);
@@ -51,7 +51,7 @@ public final class VorlTableTools {
       VorlResult[] resultsArray, VorlUserInfo userInfo);
   public static native int ScannerClose(long clntPtr, long filePtr, long scannerPtr);
 
-  // The schema. A family is looked up for whom the thread served last.
+  // The schema. Families are looked up for the user whom the calling thread has served last.
   public static native byte[] GetSchema(long clntPtr, long filePtr, long version);
   public static native String GetColumnFamilyName(
       long clntPtr, long filePtr, int id, ErrorValue errorValue);
@@ -59,7 +59,7 @@ public final class VorlTableTools {
       long clntPtr, long filePtr, String cfName, ErrorValue errorValue);
   public static native boolean HasSecondaryIndex(long clntPtr, long filePtr);
 
-  // Waiting for indexes. A tracker asks for whom its creating thread served last.
+  // Waiting for indexes. A tracker asks for the user whom the thread that made it had served last.
   public static native int CreateJNISyncStateTracker(
       long clntPtr, long filePtr, Object tracker, byte[][] startKeys, byte[][] endKeys, long maxTs);
   public static native int CheckIndexSyncState(Object tracker, long jniP);

@@ -1,6 +1,9 @@
 package com.vorl.fs.jni;
 
-/** For whom a call is made. VorlClient.GetUserInfo fills in what belongs to the name. */
+/**
+ * The user for whom a call is made. VorlClient.GetUserInfo fills in the ids that belong to the
+ * name.
+ */
 public class VorlUserInfo {
   public String userName;
   public String fullUserName;

@@ -2,7 +2,7 @@ package org.apache.hadoop.io;
 
 import java.nio.ByteBuffer;
 
-/** Keeps nothing. Its buffers are slices that begin within their arrays. */
+/** Makes a new buffer each time. A heap buffer is a slice that begins within its array. */
 public class ElasticByteBufferPool implements ByteBufferPool {
   @Override
   public ByteBuffer getBuffer(boolean direct, int length) {

@@ -1,6 +1,6 @@
 package org.apache.hadoop.net.unix;
 
-/** There are no such sockets here; it only leaves a note that it was told. */
+/** There are no such sockets here. The class only notes that its method was called. */
 public class DomainSocket {
   public static void disableBindPathValidation() { System.setProperty("validate.paths", "no"); }
 }
