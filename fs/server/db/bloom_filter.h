@@ -9,8 +9,8 @@
 
 namespace vorl::fs {
 
-// The filter by which a server skips a spill that lacks a key. The bits are the
-// caller's; bit i is bit i % 8 of byte i / 8.
+// A bloom filter, by which a server skips a spill that doesn't have a key. The
+// caller owns the bits; bit i is bit i % 8 of byte i / 8.
 class BloomFilter {
  public:
   void Init(char* buf, size_t len, int bitsPerKey) {
@@ -22,7 +22,7 @@ class BloomFilter {
   void Add(const StringRef& key) {
     EveryBitOf(key, [](char& byte, int mask) { return byte |= mask; });
   }
-  // False if it was never added.
+  // Answers false only if the key was never added.
   bool Query(const StringRef& key) const {
     return EveryBitOf(key, [](char& byte, int mask) { return byte & mask; });
   }
@@ -45,7 +45,7 @@ class BloomFilter {
 
   char* buf_ = nullptr;
   size_t bufLen_ = 0;
-  int k_ = 0;  // bits of each key
+  int k_ = 0;  // the number of bits that each key sets
 };
 
 }  // namespace vorl::fs

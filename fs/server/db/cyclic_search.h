@@ -5,8 +5,9 @@
 
 namespace vorl::fs {
 
-// The first of `items` that matches, from `*hint` on and around; null if none does.
-// The hint is left behind it, so who asks in their order finds each at once.
+// Finds an item that matches, or answers null. The search begins at the index `*hint`, and goes on
+// with the first item after the last. Then `*hint` is the index behind the item that was found. So
+// callers that look for the items in their order find each one at once.
 template <class Items, class Matches>
 auto* FindCyclic(Items& items, int* hint, Matches matches) {
   const size_t count = std::size(items);

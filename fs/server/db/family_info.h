@@ -9,7 +9,8 @@
 
 namespace vorl::fs {
 
-// The timestamps of a spill's cells, family by family.
+// Collects the range of the cells' timestamps for each column family of a
+// spill.
 class FamilyInfoBuilder {
  public:
   struct Info {
@@ -22,7 +23,7 @@ class FamilyInfoBuilder {
     for (const uint32_t id : familyIds) families_.push_back({static_cast<int>(id)});
   }
 
-  // Null for a family that it wasn't made with.
+  // Answers null if the constructor didn't get this family's id.
   Info* Get(int familyId) {
     return FindCyclic(families_, &hint_, [&](const Info& one) { return one.familyId == familyId; });
   }
@@ -42,7 +43,7 @@ class FamilyInfoBuilder {
   int hint_ = 0;
 };
 
-// What a cell may turn out to have that leaves its timestamp to the server.
+// The range for a cell whose timestamp the server will choose: it may be any.
 inline constexpr DBTimeRange AnyServerTime = {0, INT64_MAX};
 
 }  // namespace vorl::fs

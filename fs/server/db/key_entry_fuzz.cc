@@ -2,8 +2,8 @@
 
 #include "fs/server/db/spill.h"
 
-// Whatever a key entry holds, and however small the buffers: what is accepted lies
-// inside them.
+// Whatever a key entry holds, and however small the buffers are: if the entry is accepted, it must
+// lie inside the buffers.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace vorl::fs;
   if (size < 3) return 0;

@@ -26,7 +26,8 @@ void SetDistance(const RowTime& base, const RowTime& time, RowTime* distance) {
   if (time.uniq() != base.uniq()) distance->set_uniq(base.uniq() - time.uniq());
 }
 
-// Lengths first, then the records, which leave their buffers.
+// Writes the lengths of the records, then the records themselves, and empties
+// their buffers. Answers the end of what it has written.
 char* MoveSection(std::span<FixedIOVWriter* const> records, char* to) {
   for (const FixedIOVWriter* record : records) {
     EncodeFixed32(to, record->CurrentOffset());
@@ -239,7 +240,7 @@ void Spill::PlaceHeldBackValues() {
 }
 
 StringRef Spill::MakeKeyEntryV2() {
-  // Those of the row indexes, then those of the row meta info.
+  // The records of the row indexes, then those of the row meta info.
   FixedIOVWriter* records[2 * SpillKeyEntryDesc::MaxValues];
   size_t indexes = 0;
   if (rowHasIndex_) {

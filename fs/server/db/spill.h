@@ -22,8 +22,8 @@ struct TimeConstraint;
 // What a spill and its writer ask about their table.
 class TableSchemaBase {
  public:
-  // Good until the next call. A family that is gone gives null, and is then neither in
-  // memory nor compressed.
+  // The answer is valid until the next call. It is null for a family that no longer exists: such a
+  // family counts as neither in-memory nor compressed.
   virtual const SchemaFamily* FindFamily(int familyId) const = 0;
   virtual bool ClientCompression() const = 0;
 
@@ -31,10 +31,11 @@ class TableSchemaBase {
   ~TableSchemaBase() = default;
 };
 
-// The rows of a spill (spill_format.h) in memory, for a SpillWriter to lay out.
+// Collects the rows of a spill (spill_format.h) in memory. A SpillWriter then makes a file of them.
 //
-// One thread at a time. It trusts its caller: keys rise strictly, and a row has at most
-// 64 values, each of another of the spill's families.
+// Only one thread may use a Spill at a time. The caller has to give it valid rows: each key must be
+// greater than the one before, and a row may have 64 values at most, each of another of the spill's
+// families.
 class Spill {
  public:
   static constexpr size_t MaxFamilies = 256;
@@ -47,26 +48,28 @@ class Spill {
 
   struct FamilyWriter {
     int id = 0;
-    int autoInlineOff = -1;   // of its value in this row, if that is held back
+    int autoInlineOff = -1;   // of this row's value in autoInlineBuffer_, or -1
     size_t bstartOffset = 0;  // where its values begin in the backing bucket
-    size_t sz = 0;            // of all its values, the inlined too
-    FixedIOVWriter fiov;      // its region
+    size_t sz = 0;            // length of all its values, with the inlined ones
+    FixedIOVWriter fiov;      // its region: the values that aren't inlined
     FixedIOVWriter rowIndexFiov;
     FixedIOVWriter rowMetaInfoFiov;
   };
 
-  // `schema` outlives it. With a `backingBucketFid` the values lie in that file already.
-  // A `pool` gives the regions their chunks, of SpillBlockSize.
+  // `schema` has to outlive the spill. If there is a `backingBucketFid`, the values already lie in
+  // that file. If there is a `pool`, the regions take their chunks from it; these must have
+  // SpillBlockSize.
   Spill(std::span<const uint32_t> familyIds, const TableSchemaBase* schema,
         bool spillV2FormatEnabled, const FidMsg* backingBucketFid, bool isJson,
         ChunkPool* pool = nullptr);
 
   void StartRow(const StringRef& key, int64_t quibraSeq = -1);
-  // An empty value is none. `rowIdxStruct` may be null.
+  // Ignores an empty value. `rowIdxStruct` may be null.
   void AddData(int id, const StringRef& data, const RowIndexInfo* rowIdxStruct);
-  // A family's values come in the order in which they lie in the backing bucket.
+  // Adds a value that lies in the backing bucket. The values of a family must be added in the order
+  // in which they lie there.
   void AddDataPointer(int id, size_t bucketOff, uint32_t dataSize);
-  // A row without values leaves no trace.
+  // Ends the row. A row without values isn't added.
   void FinishRow(const RowMeta& meta);
 
   int NumKeys() const { return nKeys_; }
@@ -75,7 +78,7 @@ class Spill {
   size_t CFSize() const { return totCFSize_; }
   const IdxEntry* GetFirstEntry() const { return firstEntry_; }
   const IdxEntry* GetLastEntry() const { return lastEntry_; }
-  // These two need a row.
+  // Call these only if the spill has a row.
   const StringRef& FirstKey() const { return firstEntry_->key; }
   const StringRef& LastKey() const { return lastEntry_->key; }
 
@@ -92,36 +95,37 @@ class Spill {
   bool hasRowMetaInfo() const { return hasRowMetaInfo_; }
   uint64_t baseTime() const { return baseTime_; }
 
-  // For its owner to set; they count as space that it uses. In bytes.
-  uint64_t bbPhysicalSize_ = 0;  // of the backing bucket
+  // The spill's owner sets these numbers of bytes. They count as space that the spill uses.
+  uint64_t bbPhysicalSize_ = 0;  // of the backing bucket, as is the next
   uint64_t bbLogicalSize_ = 0;
   uint64_t ccLogicalSizeDelta_ = 0;  // what compression by the client has saved
 
-  // Reading what is stored (spill_readers.cc). Nothing in it is trusted: what is
-  // malformed, or doesn't fit the caller's buffers, is logged and gives false.
+  // The functions below read what is stored (spill_readers.cc), and trust nothing in it. If it is
+  // malformed, or doesn't fit the caller's buffers, they log that and answer false.
 
-  // `kd` is the start of `kdSize` bytes. They receive the descriptor as it is stored,
-  // and with `needRowIndex` the sections behind the inline area. That area goes to
-  // `inlineBuf`, unless this is empty; 1023 bytes hold any.
+  // Parses a key entry. `kd` is the start of `kdSize` bytes. They receive the descriptor as it is
+  // stored, and with `needRowIndex` also the row indexes and the row meta info. The inline area
+  // goes to `inlineBuf`, unless this is empty; 1023 bytes are always enough for it.
   static bool ParseKeyEntry(int fmtVersion, const StringRef& value, SpillKeyEntryDesc* kd,
                             size_t kdSize, std::span<char> inlineBuf, bool needRowIndex);
   static bool ParseKeyEntryV2(const StringRef& value, SpillKeyEntryDesc* kd, size_t kdSize,
                               std::span<char> inlineBuf, bool needRowIndex);
   static bool ParseKeyEntryV0(const StringRef& value, SpillKeyEntryDesc* kd, size_t kdSize,
                               std::span<char> inlineBuf);
-  // Of value `famIdx`, with absolute times. `ke` was parsed with `needRowIndex`, from a
-  // spill with `HasRowMetaInfo` and this `BaseTime`.
+  // Reads the row meta info of the value with the index `famIdx`, and makes its times absolute.
+  // `ke` must have been parsed with `needRowIndex`, from a spill whose entry has `HasRowMetaInfo`
+  // and this `BaseTime`.
   static bool RowMetaInfoRead(const SpillKeyEntryDesc* ke, size_t keSize, uint32_t famIdx,
                               uint64_t baseTime, RowMetaInfo* rmi);
 
   static const SpillMapEntry_FamilyEntry* FindFamilyEntry(const SpillMapEntry& sme, int famId,
                                                           int* lastUsedIndex);
-  // Whether it may hold cells of the wanted times. The families for which that is so are
-  // marked, and lose their upper limit.
+  // Whether the spill may hold cells of the wanted times. Marks the families for which it may, and
+  // removes the upper limit of their times.
   static bool CheckOverlapAndUpdateTimeConstraint(const ReadConstraint& constraint,
                                                   const SpillMapEntry& sme,
                                                   TimeConstraint* timeConstraint);
-  // Whether all wanted families lie wholly before the wanted times.
+  // Whether the spill's cells are older than the wanted times in all wanted families.
   static bool CheckExpired(const ReadConstraint& constraint, const SpillMapEntry& sme,
                            const TimeConstraint& timeConstraint);
   static void ComputeTimeRangeForSpillEntries(const SpillMapEntry* spillEntries, int numEntries,
@@ -145,7 +149,7 @@ class Spill {
   StringRef MakeKeyEntryV2();
   StringRef MakeKeyEntryV0();
 
-  Arena arena_{ArenaDbg::TagSpill};  // of keys and key entries
+  Arena arena_{ArenaDbg::TagSpill};  // holds keys and key entries
   const TableSchemaBase* const schema_;
   const int fmtVersion_;
   const bool isJson_;
@@ -155,7 +159,7 @@ class Spill {
   const std::unique_ptr<FamilyWriter[]> familyStore_;
   const std::span<FamilyWriter> families_;
   int familyHint_ = 0;
-  uint64_t inMemMask_ = 0;  // by their places
+  uint64_t inMemMask_ = 0;  // bit i is set if families_[i] is in-memory
 
   IdxEntry* firstEntry_ = nullptr;
   IdxEntry* lastEntry_ = nullptr;
@@ -166,8 +170,8 @@ class Spill {
   int64_t maxQuibraSeq_ = -1;
   bool hasRowMetaInfo_ = false;
 
-  // The row that is being built. Small values of ordinary families wait in the second
-  // buffer, for those of in-memory families have the first claim to the inline area.
+  // The row that is being built. Small values of ordinary families wait in autoInlineBuffer_ until
+  // the row ends, for values of in-memory families come first in the inline area.
   IdxEntry* curEntry_ = nullptr;
   SpillKeyEntryDesc curEntryData_ = {};
   char inlineBuffer_[MaxInlineSize];
@@ -176,7 +180,7 @@ class Spill {
   uint32_t autoInlineBufferLen_ = 0;
   bool rowHasIndex_ = false;
 
-  // Used again for each row.
+  // These are used again for each row, to keep their memory.
   SpillKeyEntry v0EntryData_;
   RowIndexHeader rowHeader_;
   RowMetaInfo rowMetaInfo_;

@@ -5,8 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
-// A spill: sorted rows of one tablet, in a file that table servers adopt as it is.
-// All integers are little-endian; what lies between the areas is never written.
+// A spill: sorted rows of one tablet, in a file that table servers adopt as it is. All integers are
+// little-endian; the bytes between the areas are never written.
 //
 //   0        header       SpillHeader
 //   12       key index    ldb/table_builder.h: for each row its key and its key entry
@@ -14,10 +14,10 @@
 //            bloom        in a sorted bucket only
 //   512 KiB  families     for each the values that aren't inlined, back to back
 //
-// If the first four may need more than 512 KiB, the families begin at the next
-// multiple of 64 KiB. One that is compressed has its multiples of 64 KiB to itself.
-// A further spill may share the file: its header then lies at a multiple of 8 KiB
-// in the first 512 KiB, and its families behind the others.
+// If the four areas in front of the families may need more than 512 KiB, the families begin at the
+// next multiple of 64 KiB. A compressed family begins at a multiple of 64 KiB, and so does the one
+// behind it. A further spill may share the file: its header then lies at a multiple of 8 KiB in the
+// first 512 KiB, and its families behind those of the other spills.
 //
 // A key entry of version 2:
 //
@@ -28,11 +28,11 @@
 //                  the records
 //
 // A row index is a length of 4 bytes, a RowIndexHeader of that length, and a block
-// (ldb/block_builder.h) of RowIndexEntry. Row meta info is a RowMetaInfo whose base
-// row time counts back from the entry's `BaseTime`, and whose other times count back
-// from the base row time; differences of 0 are left out.
+// (ldb/block_builder.h) of RowIndexEntry. Row meta info is a RowMetaInfo whose base row time counts
+// back from the entry's `BaseTime`, and whose other times count back from the base row time;
+// differences of 0 are left out.
 //
-// A key entry of version 0 is a SpillKeyEntry, and has neither.
+// A key entry of version 0 is a SpillKeyEntry. It has neither row indexes nor row meta info.
 namespace vorl::fs {
 
 inline constexpr uint32_t SpillHeaderMagic = 0x4C495053;  // "SPIL"
@@ -45,9 +45,11 @@ inline constexpr uint32_t MaxSharedSpillFileSize = 4 << 20;
 inline constexpr uint32_t SpillBloomSize = 1000;  // in an entry; a sorted bucket's may be longer
 inline constexpr uint32_t MaxSpillBloomSize = 512 << 10;
 
-// In place of a container's number: the segment's, or the sorted bucket's own.
+// Stands in place of a container's number: for the container of the segment, or of the sorted
+// bucket itself.
 inline constexpr uint32_t LocalCid = 0xFFFFFFFF;
-// In the key of a spill map's record: the extension of that spill's entry.
+// If the key of a record in a spill map has this bit, the record holds the extension of a spill's
+// entry.
 inline constexpr uint32_t SpillMapExtnBit = 0x80000000;
 
 struct SpillHeader {
@@ -73,7 +75,7 @@ struct SpillKeyEntryDesc {
   };
 
   static constexpr size_t SizeWith(uint32_t nFam) { return 4 + sizeof(FamilyValue) * nFam; }
-  // As it is stored: only with the values in use.
+  // The size with which it is stored: only with the values in use.
   size_t Size() const { return SizeWith(nFam); }
 
   uint32_t nFam : 10;
@@ -83,9 +85,9 @@ struct SpillKeyEntryDesc {
 };
 static_assert(sizeof(SpillKeyEntryDesc) == 772);
 
-// A piece of the file that is to be written. It points into whoever made it.
+// A piece of the file that is to be written. Its bytes belong to the writer that has made it.
 struct SpillWriteRegion {
-  // Bytes that are not to be compressed.
+  // Sets bytes that must not be compressed.
   void Init(uint64_t at, uint32_t length, const iovec* vectors, uint32_t count) {
     *this = {.offset = at, .len = length, .iovs = vectors, .numIov = count};
     markCompressFailed = true;
@@ -94,13 +96,13 @@ struct SpillWriteRegion {
 
   uint64_t offset = 0;
   uint32_t len = 0;     // 0: it only carries flags
-  uint32_t padLen = 0;  // what stays unwritten behind it
+  uint32_t padLen = 0;  // bytes behind it that stay unwritten
   const iovec* iovs = nullptr;
   uint32_t numIov = 0;
   bool canCompress = false;
   bool markCompressFailed = false;
-  bool needFlush = false;      // the blocks written so far are to be told before the next
-  bool writeDone = false;      // the last one
+  bool needFlush = false;      // see SpillWriter::AddSpillUsageNumBlocks
+  bool writeDone = false;      // this is the last region
   uint8_t compressorType = 0;  // with canCompress
 };
 

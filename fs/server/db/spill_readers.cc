@@ -18,7 +18,7 @@ namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::DbSpillReaders;
-constexpr size_t MaxStoredInlineSize = 1023;  // what its 10 bits can tell
+constexpr size_t MaxStoredInlineSize = 1023;  // the most that its length of 10 bits can tell
 
 bool IsValueCount(uint32_t nFam) {
   return nFam > 0 && nFam <= SpillKeyEntryDesc::MaxValues;
@@ -37,7 +37,8 @@ bool TakeDescriptor(std::string_view* in, SpillKeyEntryDesc* desc) {
   return true;
 }
 
-// The same for `count` lengths and their records. `record` receives number `wanted`.
+// Takes `count` lengths and their records from the front of `in`. `record` receives the record with
+// the index `wanted`.
 bool TakeSection(std::string_view* in, size_t count, size_t wanted = 0,
                  std::string_view* record = nullptr) {
   uint64_t end = 4 * count;
@@ -56,7 +57,8 @@ size_t NumRowIndexes(const SpillKeyEntryDesc& desc) {
                        [](const auto& value) { return value.hasRowIndex; });
 }
 
-// The last step of both parsers, and the only one that touches the caller's buffers.
+// Copies a parsed entry to the caller's buffers. Both parsers end with this, and nothing else
+// writes to these buffers.
 bool HandOver(const SpillKeyEntryDesc& desc, std::string_view inlineArea, std::string_view sections,
               SpillKeyEntryDesc* kd, size_t kdSize, std::span<char> inlineBuf) {
   for (const auto& value : std::span(desc.values, desc.nFam)) {
@@ -81,7 +83,7 @@ class WantedFamilies {
   WantedFamilies(const ReadConstraint& constraint, const SpillMapEntry& sme)
       : constraint_(constraint), sme_(sme) {}
 
-  // Null unless both have it.
+  // Answers null unless the read wants the family and the spill has it.
   const SpillMapEntry::FamilyEntry* Find(int id) {
     const SpillMapEntry::FamilyEntry* const entry = Spill::FindFamilyEntry(sme_, id, &smeHint_);
     const auto isIt = [id](const FamilyConstraint& family) { return family.familyId == id; };

@@ -6,7 +6,8 @@
 
 #include "fs/common/rowfmt/cells/row_records.h"
 
-// What the readers among the members of Spill (spill.h) take, and one more of them.
+// The types for those functions of Spill (spill.h) that read stored spills, and one more such
+// function.
 namespace vorl::fs {
 
 class KvMsg;
@@ -23,13 +24,14 @@ struct TimeConstraint {
   std::vector<Info> families_;
 };
 
-// The families that a read wants. Borrowed.
+// The families that a read wants. The caller owns the list.
 struct ReadConstraint {
   std::span<const FamilyConstraint> families;
 };
 
-// Takes a record of a spill map into `e`: first the entry of spill `index`, then its
-// extension. False for a record of another spill, and for a bad one, which is logged.
+// Reads a record of a spill map into `e`. Call this first with the entry of the spill `index`, and
+// then with the extension of that entry, if it has one. Answers false if the record belongs to
+// another spill, or if it is bad, which is logged.
 bool FillSpillMapEntry(const KvMsg& kv, uint32_t index, SpillMapEntry* e);
 
 }  // namespace vorl::fs

@@ -32,7 +32,8 @@ struct ParsedEntry {
     return Spill::ParseKeyEntry(version, entry, &desc, sizeof desc + sizeof more, inlined,
                                 sections);
   }
-  // "2:i0+20 1:r0+33": inlined, or in the region.
+  // Shows the values as "2:i0+20 1:r0+33": the family, "i" for inlined or "r" for in the region,
+  // the offset and the length.
   std::string Text() const {
     std::string text;
     for (const auto& v : std::span(desc.values, desc.nFam)) {
@@ -64,7 +65,7 @@ TEST(SpillFile, OneRowByteForByte) {
   EXPECT_TRUE(file + Value(100) == s.file) << testing::PrintToString(s.file.substr(0, 120));
   EXPECT_EQ(35, s.writer.GetSpillHeaderSmeSize());
 
-  // Only the entry for the request has these.
+  // Only the entry that goes to the server has the usage and the filter, not the one in the file.
   EXPECT_EQ(FromHex("0814 1000 1801 2000 2800 3000 3800"), s.entry().usage().SerializeAsString());
   ASSERT_EQ(1000, s.entry().bloom().size());
   for (const int bit : {4589, 1955, 6937, 3919}) EXPECT_TRUE(HasBit(s.entry().bloom(), bit)) << bit;
@@ -208,8 +209,8 @@ TEST(Spill, AnEntryOfVersion0IsAMessage) {
   EXPECT_FALSE(s.entry().families(0).has_timerange());
 }
 
-// Each region as "offset+length", with "z" and its padding if it is compressed. The key
-// index and the entry follow the header, and are left out if they do so without a gap.
+// Shows each region as "offset+length", with "z" and its padding if it is compressed. The key index
+// and the entry follow the header; they are left out if there is no gap between them.
 std::string Layout(const TestSpill& s) {
   std::string text;
   uint64_t end = UINT64_MAX;
@@ -350,7 +351,8 @@ TEST(SpillFile, ALargeEntryIsSplitOrRefused) {
   TestSpill s("p");
   AddRows(&s, 3);
   const std::string text(3000, 'u');
-  // A uuid that gives the entry this size in the file. Its usage adds 16 bytes.
+  // `sized` answers a uuid with which the entry in the file has `size` bytes. The entry's usage,
+  // which isn't in the file, adds 16 bytes.
   ASSERT_EQ(0, s.Write());
   const size_t bare = s.writer.GetSpillHeaderSmeSize();
   const auto sized = [&](size_t size) { return StringRef(text.data(), size - bare - 3); };
@@ -497,7 +499,8 @@ TEST(SpillReaders, RefuseWhatDoesNotFit) {
       {"0: 1024 inlined", "0a00 128008" + Value(2048, '0'), false, 0, 772, 2000},
   };
   for (const auto& c : kCases) {
-    // All of just the right size, so that the sanitizer sees a step beyond.
+    // All buffers have exactly the right size, so that the sanitizer sees every access behind their
+    // ends.
     const std::string bytes = FromHex(c.hex);
     const std::vector<char> entry(bytes.begin(), bytes.end());
     std::vector<char> room(c.room), inlined(c.inlineRoom);
@@ -508,7 +511,7 @@ TEST(SpillReaders, RefuseWhatDoesNotFit) {
   }
 }
 
-// Family 1 has the times 10 to 20, family 2 doesn't tell, family 3 has 30 to 40.
+// Family 1 has the times 10 to 20, family 2 has no time range, and family 3 has 30 to 40.
 SpillMapEntry ThreeFamilies() {
   SpillMapEntry sme;
   *sme.mutable_fid() = TestFid(7);

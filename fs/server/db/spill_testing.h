@@ -17,8 +17,8 @@ inline FidMsg TestFid(uint32_t cid, uint32_t cinum = 33, uint32_t uniq = 44) {
   return fid;
 }
 
-// Families 1, 2..., a letter for each: plain, in `m`emory, `c`ompressed, compression
-// `o`ff, or `g`one.
+// A schema with the families 1, 2 and so on. `kinds` has a letter for each: p for a plain one, m
+// for in-memory, c for compressed, o for compression that is off, and g for one that is gone.
 class TestSchema final : public TableSchemaBase {
  public:
   explicit TestSchema(std::string_view kinds) {
@@ -58,7 +58,7 @@ struct TestSpill {
     spill.FinishRow({});
   }
 
-  // Tells of 10 blocks at each flush.
+  // Writes the spill into `file`. At each flush, tells the writer of 10 blocks.
   int Write(const SpillWriter::Options& options = {}, const FidMsg& fid = TestFid(7)) {
     file.clear();
     regions.clear();
@@ -88,10 +88,10 @@ struct TestSpill {
   SpillWriter writer;
   bool isNewFile = false;
   std::string file;
-  std::vector<SpillWriteRegion> regions;  // with bytes; their vectors are gone
+  std::vector<SpillWriteRegion> regions;  // those with bytes; their vectors are no longer valid
 };
 
-// "00ff 10"
+// Makes bytes of a text such as "00ff 10".
 inline std::string FromHex(std::string_view hex) {
   std::string digits, bytes;
   for (const char c : hex) {

@@ -97,7 +97,7 @@ void SpillWriter::UpdateSpillFid(const FidMsg* spillFid) {
   spillEntry_.set_keyidxfmtversion(spill_->GetFmtVersion());
   if (options_.isSortedBucket) {
     spillEntry_.set_bloomlength(bloomBuf_.size());
-    spillEntry_.set_bloomoffset(0);  // takes its room; the header settles it
+    spillEntry_.set_bloomoffset(0);  // reserves its room; GetSpillHeader sets it
   }
   if (spill_->isBucketBackedSpill()) {
     *spillEntry_.mutable_backingbucketfid() = spill_->backingBucketFid();
@@ -206,7 +206,7 @@ int SpillWriter::GetSpillHeader(SpillWriteRegion* r) {
   if (options_.isSortedBucket) Localize(spillFid_.cid());
   if (!options_.uuid.empty()) spillEntry_.set_uuid(options_.uuid.data_, options_.uuid.size_);
 
-  // Without a header no room is kept for the entry, so the filter must not leave any.
+  // Without a header the file has no entry either, and the filter follows the key index at once.
   const size_t smeSize = options_.addSpillHeader ? spillEntry_.ByteSizeLong() : 0;
   if (smeSize > MaxSpillMapEntrySize) {
     GTRACE(DB, ERROR, "SpillWrite: fid %u.%u.%u has a SpillMapEntry of %llu bytes, above %u",

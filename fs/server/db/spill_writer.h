@@ -13,15 +13,16 @@
 
 namespace vorl::fs {
 
-// Lays a Spill out as its file (spill_format.h), and fills its entry. It does no I/O:
+// Makes the file of a Spill (spill_format.h), and the SpillMapEntry that describes it. It does no
+// I/O:
 //
 //   writer.Init(&spill, &times, {}, &createNewSpill);
 //   if (createNewSpill) writer.UpdateSpillFid(a new file);
 //   do { writer.GetNextWriteRegion(&region); ... write it ... } while (!region.writeDone);
 //   writer.FreeMem();
 //
-// One thread at a time. Regions point into the writer and the spill, which must not
-// change meanwhile. Each Init begins anew.
+// Only one thread may use a writer at a time. Regions point into the writer and the spill, which
+// must not change until the region is written. Init makes the writer ready for another spill.
 class SpillWriter {
  public:
   enum SpillWriterState {
@@ -34,32 +35,36 @@ class SpillWriter {
     StateUpdateSpillMapEntry,
   };
 
-  // What it points to outlives the writing.
+  // All that the options point to has to exist until the last region is written.
   struct Options {
-    bool addSpillHeader = true;  // without, the entry isn't in the file either
+    bool addSpillHeader = true;  // if false, the file has no entry either
     const FidMsg* segFid = nullptr;
     uint32_t spillId = 0;  // within that segment
 
-    // A file of the segment that may have room, and how far its two parts are used.
+    // A file of the segment that may have room for this spill, and where the used space of its two
+    // parts ends.
     const FidMsg* oldSpillFid = nullptr;
     uint32_t oldKeyIdxEnd = 0;
     uint32_t oldCFEnd = 0;
 
-    bool canSplitSpillMapEntry = false;        // the filter may go into an extension
-    bool shouldLocalizeSpillMapEntry = false;  // LocalCid for the segment's container
+    bool canSplitSpillMapEntry = false;        // the bloom filter may go into an extension
+    bool shouldLocalizeSpillMapEntry = false;  // write LocalCid for the segment's container
     bool isSortedBucket = false;
     StringRef uuid = {};
   };
 
-  // Builds the key index and the filter. 0, or E2BIG if offsets of 32 bits won't do.
+  // Builds the key index and the bloom filter. `createNewSpill` then tells whether the spill needs
+  // a new file. Answers 0, or E2BIG if an offset wouldn't fit into 32 bits.
   int Init(Spill* spill, FamilyInfoBuilder* familyInfoBuilder, const Options& options,
            bool* createNewSpill);
   void UpdateSpillFid(const FidMsg* spillFid);
-  // 0, or E2BIG for an entry beyond MaxSpillMapEntrySize: then the file is of no use.
+  // Sets `r` to the next region. Answers 0, or E2BIG if the entry is larger than
+  // MaxSpillMapEntrySize: then the file is of no use.
   int GetNextWriteRegion(SpillWriteRegion* r);
-  // After each region with `needFlush`.
+  // Call this after each region with `needFlush`, with the numbers of blocks that the file has got
+  // since the last call.
   void AddSpillUsageNumBlocks(int64_t numPhysicalBlocks, int64_t numLogicalBlocks);
-  // Gives up the key index, whether or not it was written.
+  // Frees the key index, even if it hasn't been written.
   void FreeMem();
 
   // These are complete after the last region.
@@ -78,7 +83,7 @@ class SpillWriter {
   bool FitsOldFile(uint64_t reserved) const;
   void Localize(uint32_t cid);
 
-  // One for each state.
+  // Each of these makes the region for one state.
   void GetFamilyData(SpillWriteRegion* r);
   int GetSpillHeader(SpillWriteRegion* r);
   void GetKeyIndex(SpillWriteRegion* r);
@@ -107,7 +112,7 @@ class SpillWriter {
   std::string smeBuf_;
   std::string bloomBuf_;
   int bloomBitsPerKey_ = 0;
-  iovec piece_ = {};  // of the latest region that is one of these three
+  iovec piece_ = {};  // the latest region, if it is one of the three above
 
   std::unique_ptr<LDBTableBuilder> ldbTable_;
   LDBTableWriter ldbTableWriter_;
@@ -116,8 +121,8 @@ class SpillWriter {
   uint32_t keyIndexOffset_ = 0;
   uint32_t keyIndexSize_ = 0;
 
-  int familyIdx_ = 0;      // the next to be told of
-  uint64_t cfOffset_ = 0;  // where it may begin
+  int familyIdx_ = 0;      // the next family to write
+  uint64_t cfOffset_ = 0;  // where that family may begin
 };
 
 }  // namespace vorl::fs

@@ -7,14 +7,15 @@
 
 namespace vorl::fs {
 
-// A buffer that its owner has sized for all that will be written.
+// A buffer to write into. Its owner has made it large enough for all that will
+// be written.
 struct WriteContext {
   uint8_t* buf;
   uint32_t len;
   uint32_t i = 0;  // bytes written
 };
 
-// The printer callback of a WriteContext.
+// A printer callback that writes into a WriteContext, its `arg`.
 inline void WriteContextPrinter(void* arg, const uint8_t* bytes, uint64_t len) {
   auto* c = static_cast<WriteContext*>(arg);
   VORL_ASSERT(c->i + len <= c->len);

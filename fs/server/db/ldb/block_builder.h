@@ -31,19 +31,19 @@ struct BlockHandle {
   uint32_t size_ = 0;
 };
 
-// Writes blocks, one after the other, at the end of somebody's buffer.
+// Writes blocks, one after the other, at the end of a buffer that the caller owns.
 class LDBBlockBuilder {
  public:
   static constexpr int kRestartInterval = 5;
 
   // Begins a block.
   void InitBlockBuilder(FixedIOVWriter* fiov);
-  // The keys of a block rise strictly.
+  // Each key must be greater than the one before.
   void Add(const StringRef& key, const StringRef& value);
-  // `handle` may be null.
+  // Ends the block, and sets `handle` to its place. `handle` may be null.
   void Finish(BlockHandle* handle);
 
-  // As if it were finished now.
+  // The size that the block would have if it were finished now.
   uint64_t CurrentSizeEstimate() const { return Written() + 4 * restarts_.size() + 4; }
   bool IsEmpty() const { return numEntries_ == 0; }
   int NumEntries() const { return numEntries_; }
@@ -57,7 +57,7 @@ class LDBBlockBuilder {
   int counter_ = 0;  // entries since the last restart
   int numEntries_ = 0;
   bool finished_ = true;
-  std::string last_key_;  // only ever grows
+  std::string last_key_;  // its first lastKeySize_ bytes are the last key
   size_t lastKeySize_ = 0;
   std::vector<uint32_t> restarts_;
 };

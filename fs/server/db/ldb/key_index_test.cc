@@ -37,7 +37,8 @@ struct Table {
   std::string index, data;
 };
 
-// Each differs from the one before in its first byte, by 2.
+// Makes entries with long keys. Each key differs from the one before in its
+// first byte, by 2.
 Entries LongKeys(int count, size_t length) {
   Entries entries;
   for (int i = 0; i < count; ++i) entries.emplace_back(std::string(length, 2 * i), "0123456789");
@@ -66,10 +67,11 @@ TEST(KeyIndex, KeysShareTheirStartButForEveryFifth) {
 }
 
 TEST(KeyIndex, ABlockEndsAt8KiBAndTenEntries) {
-  // 20 entries of 414 bytes and 4 restarts, then 5 and 1.
+  // The first block has 20 entries of 414 bytes and 4 restarts, the second has
+  // 5 and 1.
   EXPECT_EQ(FromHex("000108 27 00000000 6c200000  000108 31 6c200000 1e080000  00000000 01000000"),
             Table(LongKeys(25, 400)).index);
-  // 9 entries of 2014 bytes and 2 restarts.
+  // The only block has 9 entries of 2014 bytes and 2 restarts.
   EXPECT_EQ(FromHex("000108 11 00000000 da460000  00000000 01000000"),
             Table(LongKeys(9, 2000)).index);
   // The last entry fills its block: no empty one follows but the trailer.

@@ -5,34 +5,37 @@
 
 #include "fs/server/db/ldb/block_builder.h"
 
-// A sorted table that is only ever read: the key index of a spill.
+// A sorted table that never changes: the key index of a spill.
 //
-//   index block    for each data block a key that is at least its last and below the
-//                  next one's first, and its BlockHandle, counted from the first
+//   index block    for each data block a key and its BlockHandle. The key is at least
+//                  the block's last and below the next block's first. The offset
+//                  counts from the first data block.
 //   data blocks    back to back
 //   trailer        an empty block
 namespace vorl::fs {
 
-// By unsigned bytes; a prefix comes first. Negative, 0 or positive.
+// Compares the bytes as unsigned numbers; a prefix comes before the longer key. Answers a negative
+// number, 0 or a positive one.
 inline int Compare(const StringRef& a, const StringRef& b) {
   return a.view().compare(b.view());
 }
 
-// These two make a key short without lowering it. The first keeps it below `limit`.
+// These make a key shorter, if they can, but never smaller in the order of Compare.
+// FindShortestSeparator also keeps it below `limit`.
 void FindShortestSeparator(std::string* start, const StringRef& limit);
 void FindShortSuccessor(std::string* key);
 
-// Builds one in memory, for LDBTableWriter.
+// Builds such a table in memory, for an LDBTableWriter.
 class LDBTableBuilder {
  public:
   static constexpr int kMinBlockKeyEntries = 10;
 
-  // A block ends once it has this size, and kMinBlockKeyEntries.
+  // A data block ends once it has `blockSize` bytes and kMinBlockKeyEntries entries.
   explicit LDBTableBuilder(uint32_t blockSize);
 
-  // Keys rise strictly.
+  // Each key must be greater than the one before.
   void Add(const StringRef& key, const StringRef& value);
-  // Answers the table's length. One beyond 32 bits is of no use.
+  // Ends the table and answers its length. If that needs more than 32 bits, the table is of no use.
   uint64_t Finish();
 
   uint32_t NumEntries() const { return numEntries_; }

@@ -14,8 +14,8 @@ class LDBTableWriter {
  public:
   enum LDBTableWriterState { StateGetIndexBlock, StateGetDataBlock };
 
-  // The table is to lie at `offset` in the file `fid`. `idxHandle` receives the place of
-  // its index block. All three outlive this.
+  // The table will lie at `offset` in the file `fid`. `idxHandle` receives the place of its index
+  // block. `table`, `fid` and `idxHandle` have to outlive this object.
   void Init(LDBTableBuilder* table, const FidMsg* fid, uint64_t offset, BlockHandle* idxHandle);
   void GetNextWriteRegion(SpillWriteRegion* r);
   const char* GetState() const;
