@@ -9,7 +9,7 @@
 
 namespace vorl::fs {
 
-// Where the library gets its time and its sleep, so that a test can own both.
+// Where the library gets its time and its sleep, so that a test can control both.
 //
 // Get() answers the system's clock unless a test has put its own in place.
 class Clock {

@@ -10,7 +10,10 @@ namespace vorl::fs {
 namespace {
 
 constexpr int MaxItemsInARow = 31;
-constexpr uint64_t ClockWentBack = 5000;  // ms; after a smaller step, timed work just comes later
+
+// If the clock was set back by more than this many ms, the times of waiting work are computed anew.
+// After a smaller step the work just runs later.
+constexpr uint64_t ClockWentBack = 5000;
 
 // A queue is made when it is first used, for most never are. It is never destroyed, for threads of
 // the library outlive main().

@@ -64,10 +64,11 @@ class HashTable {
   // Answers V() if the table doesn't have the key.
   V Lookup(const K& key) const { return LookupWithHash(key, Hash(key)); }
 
-  // The two halves of Lookup, for callers that need the bucket twice.
+  // Lookup in two steps: Hash answers the number of the key's bucket, and LookupWithHash searches
+  // that bucket.
   uint32_t Hash(const K& key) const {
-    // Fptr_(key) % numBuckets_ without the division: the quotient by way of the
-    // reciprocal is right or 1 too small.
+    // This computes Fptr_(key) % numBuckets_ without a division, which is slow. The quotient that
+    // the reciprocal gives is right or 1 too small.
     const uint64_t hash = Fptr_(key);
     const uint64_t quotient = static_cast<unsigned __int128>(hash) * reciprocal_ >> 64;
     const uint64_t rest = hash - quotient * numBuckets_;

@@ -11,7 +11,7 @@ namespace vorl::fs {
 // after some microseconds. It doesn't touch the lock in between, so that what the other thread
 // changes stays in the cache of that thread's processor. After 20 tries it waits as usual.
 inline std::unique_lock<std::mutex> LockSoon(std::mutex* mtx) {
-  constexpr int Tries = 20, LongestPause = 1 << 14;  // in turns of the loop
+  constexpr int Tries = 20, LongestPause = 1 << 14;  // pauses count turns of the inner loop
   std::unique_lock<std::mutex> lock(*mtx, std::try_to_lock);
   for (int tries = 0, pause = 1 << 12; tries < Tries && !lock.owns_lock(); ++tries) {
     for (int i = 0; i < pause; ++i) std::atomic_signal_fence(std::memory_order_seq_cst);

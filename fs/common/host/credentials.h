@@ -6,8 +6,9 @@
 
 namespace vorl::fs {
 
-// Answers who this process is on the cluster: its user, and as groups first
-// that of the cluster's administrators, then the process's own.
+// Answers the identity of this process on the cluster: its user, and a list of
+// groups. The list begins with `adminGid`, the group of the cluster's
+// administrators, and goes on with the process's own groups.
 CredentialsMsg ProcessCredentials(uint32_t adminGid);
 
 CredentialsMsg MakeCredentials(uint32_t uid, uint32_t adminGid, uint32_t gid,

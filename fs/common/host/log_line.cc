@@ -28,9 +28,9 @@ constinit std::atomic<bool> g_limited{true};
 constinit std::atomic<uint64_t> g_dropped{0};
 constinit std::atomic<bool> g_isStuck{false};
 
-// A thread that never waits holds this lock from the moment it asks whether
-// standard error has room until it has written its line. Otherwise two threads
-// could count on the same room.
+// A thread that has called LogWithoutWaiting holds this lock from the moment it
+// asks whether standard error has room until it has written its line. Otherwise
+// two such threads could count on the same room.
 constinit std::mutex g_turnMtx;
 uint64_t g_counted = 0;                  // lines written under the limit; guarded by g_turnMtx
 uint64_t g_countedMillis[LinesASecond];  // when the last 10 of them were written; also guarded

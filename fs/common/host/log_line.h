@@ -17,10 +17,10 @@ void LogWithoutWaiting();
 // together. At first they do.
 void LimitLogLines(bool limited);
 
-// Make this object before you take a lock that other threads need. It keeps the lines that the
-// calling thread writes, and its destructor writes them to standard error, so that no thread waits
-// for standard error with the lock held. It does nothing in threads that have called
-// LogWithoutWaiting.
+// Make this object before you take a lock that other threads need. While it lives, the lines that
+// the calling thread has for standard error are kept, and its destructor writes them. So the thread
+// never waits for standard error with the lock held. The object does nothing in threads that have
+// called LogWithoutWaiting.
 class LogAfterwards {
  public:
   LogAfterwards();

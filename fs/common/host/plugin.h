@@ -8,7 +8,7 @@ namespace vorl::fs::utils {
 // `parent` and `child` with a "/" between them, unless one has it already.
 std::string AppendPath(std::string_view parent, std::string_view child);
 
-// Loads a shared library. Null when that fails, with the reason on standard error.
+// Loads a shared library. If that fails, answers null and writes the reason to standard error.
 void* LoadSO(const char* path);
 inline void* LoadSO(std::string_view folder, std::string_view file) {
   return LoadSO(AppendPath(folder, file).c_str());

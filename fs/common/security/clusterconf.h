@@ -35,7 +35,7 @@ struct RADAHost {
   // Names in `token` have no address until Resolve and Update are called.
   explicit RADAHost(std::string_view token);
 
-  // In host byte order.
+  // The addresses that are known, in host byte order.
   std::vector<uint32_t> GetIPs() const;
   int GetPort() const { return port_; }
 

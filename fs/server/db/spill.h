@@ -96,7 +96,7 @@ class Spill {
   uint64_t baseTime() const { return baseTime_; }
 
   // The spill's owner sets these numbers of bytes. They count as space that the spill uses.
-  uint64_t bbPhysicalSize_ = 0;  // of the backing bucket, as is the next
+  uint64_t bbPhysicalSize_ = 0;  // of the backing bucket, as is bbLogicalSize_
   uint64_t bbLogicalSize_ = 0;
   uint64_t ccLogicalSizeDelta_ = 0;  // what compression by the client has saved
 
@@ -159,7 +159,7 @@ class Spill {
   const std::unique_ptr<FamilyWriter[]> familyStore_;
   const std::span<FamilyWriter> families_;
   int familyHint_ = 0;
-  uint64_t inMemMask_ = 0;  // bit i is set if families_[i] is in-memory
+  uint64_t inMemMask_ = 0;  // bit i is set if families_[i] is in-memory, for i < 64
 
   IdxEntry* firstEntry_ = nullptr;
   IdxEntry* lastEntry_ = nullptr;

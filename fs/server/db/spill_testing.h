@@ -58,7 +58,7 @@ struct TestSpill {
     spill.FinishRow({});
   }
 
-  // Writes the spill into `file`. At each flush, tells the writer of 10 blocks.
+  // Writes the spill into `file`. At each flush, tells the writer that the file has got 10 blocks.
   int Write(const SpillWriter::Options& options = {}, const FidMsg& fid = TestFid(7)) {
     file.clear();
     regions.clear();
