@@ -3,8 +3,8 @@ import com.vorl.fs.jni.QuibraJniListener;
 import java.util.Scanner;
 
 /**
- * For consume.cc: reads as many messages as each line says, and answers the seconds from the first
- * poll that brought some to the last.
+ * Java's side of consume.cc. For each line of input it reads as many messages as the line says, and
+ * prints the seconds from the first poll that brought messages to the last.
  */
 public final class JavaConsume {
   public static void main(String[] args) {

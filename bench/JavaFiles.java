@@ -1,4 +1,5 @@
-// Java's side of java_files.cc: a piece of work for each line, as its namesake there does it.
+// Java's side of java_files.cc. For each line of input it does a piece of work, the same as the C++
+// side does.
 
 import static com.vorl.testing.Check.equal;
 

@@ -8,7 +8,10 @@ import com.vorl.testing.Table;
 import java.util.Arrays;
 import java.util.Scanner;
 
-/** For bulkload.cc: "load PATH ROWS" and "put PATH ROWS" bring rows of 1 KB into a table. */
+/**
+ * Java's side of bulkload.cc. The commands "load PATH ROWS" and "put PATH ROWS" bring rows of 1 KB
+ * into a table.
+ */
 public class JavaLoad {
   public static void main(String[] args) {
     VorlPut[] batch = new VorlPut[100];

@@ -4,7 +4,10 @@ import java.nio.ByteBuffer;
 import java.util.Scanner;
 import java.util.concurrent.atomic.AtomicInteger;
 
-/** For produce.cc: sends as many records as each line says, and answers how many were written. */
+/**
+ * Java's side of produce.cc. For each line of input it sends as many records as the line says, and
+ * prints how many were written.
+ */
 public final class JavaProduce extends QuibraJniProducer {
   static final int IN_CALL = 400, PARTITIONS = 64;
 

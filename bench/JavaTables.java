@@ -23,7 +23,7 @@ import java.util.concurrent.Future;
 import java.util.concurrent.atomic.AtomicInteger;
 import java.util.function.IntFunction;
 
-/** Java's side of java_tables.cc: a piece of work for each line. */
+/** Java's side of java_tables.cc. It does a piece of work for each line of input. */
 public class JavaTables {
   static final int PER_CALL = 1000, KEY_LENGTH = 16;
   static final ExecutorService crew = Executors.newFixedThreadPool(8);
@@ -119,7 +119,10 @@ public class JavaTables {
     equal("close", 0, ScannerClose(table.client, table.handle, scanner));
   }
 
-  /** Until the writer gets no further: the rows that were taken, and the bytes that they cost. */
+  /**
+   * Puts rows until the library takes no more. Returns how many it has taken, and the bytes that
+   * they cost.
+   */
   static String stall() throws InterruptedException {
     AtomicInteger taken = new AtomicInteger();
     long before = allocated();

@@ -40,7 +40,8 @@ std::vector<Block> SampleBlocks(int count) {
   return blocks;
 }
 
-// A bare library: both answer the number of bytes that they wrote.
+// A compression library that is called directly. Both functions return how many bytes they have
+// written.
 struct Peer {
   const char* compressRow;
   const char* decompressRow;

@@ -1,5 +1,5 @@
-// Consuming, beside librdkafka. Each has three servers in this process, whose partitions were
-// filled before. A poll brings one message; the time runs from the first to the last.
+// Consuming, beside librdkafka. Each side has three servers in this process, whose partitions were
+// filled before. A poll brings one message; the time runs from the first message to the last.
 #include <librdkafka/rdkafka.h>
 #include <librdkafka/rdkafka_mock.h>
 #include <malloc.h>
@@ -37,7 +37,7 @@ double Now() {
   return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-// The seconds from the first of so many calls to the last.
+// Calls `next` so many times. Returns the seconds from the first call to the last.
 template <class Next>
 double FirstToLast(int count, const Next& next) {
   next();
@@ -116,7 +116,7 @@ class Peer {
     owner_ = New(RD_KAFKA_PRODUCER, {{"test.mock.num.brokers", "3"}});
     rd_kafka_mock_topic_create(rd_kafka_handle_mock_cluster(owner_), "t", Partitions, 1);
     rd_kafka_topic_t* const topic = rd_kafka_topic_new(owner_, "t", nullptr);
-    // Or it would learn of the topic only within a second.
+    // Otherwise the peer might learn of the topic only a second later.
     const rd_kafka_metadata_t* known;
     Must(!rd_kafka_metadata(owner_, 0, topic, &known, 60'000), "the peer has no topic");
     rd_kafka_metadata_destroy(known);
@@ -220,7 +220,7 @@ class Bench {
         });
   }
 
-  // Medians. A poll that returns before the flush does counts as a microsecond.
+  // Compares medians. If a poll returns before the flush does, its delay counts as a microsecond.
   void Latency() {
     const int count = table_.instant() ? 3 : 1000;
     cluster_.streams().AddTopic(stream_, "ping", 1);
@@ -288,7 +288,8 @@ class Bench {
     table_.Print("idle, from fetch to fetch of a server : 0.5 s", "s", 5.0 / fetches(5), 0.5);
   }
 
-  // Each of a server's 16 requests may have brought 256 KiB.
+  // The limit is the configured memory, and 256 KiB for each of the 16 requests to each server,
+  // which may have been under way when the memory was full.
   void MemoryWhileNobodyPolls() {
     constexpr double Budget = 4 << 20, Overdraft = Servers * 16 * (256 << 10);
     AwaitDeletions();
@@ -301,7 +302,7 @@ class Bench {
   }
 
  private:
-  // Both answer their seconds.
+  // `ours` and `theirs` return the seconds that they took.
   void Row(const char* what, const char* unit, double amount, const std::function<double()>& ours,
            const std::function<double()>& theirs) {
     double best[2] = {1e9, 1e9};
@@ -335,7 +336,7 @@ class Bench {
     return reply;
   }
 
-  // All that it takes to read partition 0.
+  // Returns all requests that it takes to read partition 0.
   std::vector<MessageFetchRequest> FetchesOf(const char* topic) {
     MessageFetchRequest request;
     request.set_listenerid("bare");

@@ -35,7 +35,7 @@ using vorl::bench::Table;
 namespace {
 
 constexpr uint64_t KiB = 1 << 10, MiB = 1 << 20;
-constexpr uint64_t Start = MiB;  // of what is measured: all lies in chunk 0
+constexpr uint64_t Start = MiB;  // where the measured bytes begin; they all lie in chunk 0
 constexpr int Threads = 8;
 
 std::string NewFile(StandinProcess* server, FileCompressionType compressor) {
@@ -47,7 +47,7 @@ std::string NewFile(StandinProcess* server, FileCompressionType compressor) {
   return path(files);
 }
 
-// 0 ends it.
+// Delays each write by so many milliseconds. 0 ends the delays.
 void DelayWrites(StandinProcess* server, int millis) {
   server->Run([millis](standin::Cluster& cluster) {
     cluster.server().Heal();
@@ -101,7 +101,7 @@ class File {
   }
   ~File() { Must(client_->Close(inode_, true) == 0, "can't close a file"); }
 
-  // `data` over and over, in calls of `each` bytes.
+  // Writes `data` over and over, in calls of `each` bytes.
   void Write(uint64_t offset, uint64_t total, const std::string& data, uint64_t each) {
     for (uint64_t done = 0, from = 0; done < total; done += each, from += each) {
       if (from + each > data.size()) from = 0;
@@ -124,7 +124,7 @@ class File {
          "a read has failed");
   }
 
-  // For bare requests: fills in whom they are from, and what about.
+  // Fills in the user and the fid of a bare request. Returns the binding to the file's server.
   template <class Request>
   RpcBinding* Address(Request* request) {
     Must(client_->fidmap_->GetFidForOffset(client_, inode_, Start, Fidmap::IsUpdate,
@@ -143,7 +143,7 @@ class File {
   SecondaryFid memo_;
 };
 
-// `total` bytes in requests of `each`, from several threads.
+// Writes `total` bytes in bare requests of `each` bytes, from several threads.
 class BareWrites {
  public:
   BareWrites(File* file, uint64_t total, const std::string& data, uint64_t each)
@@ -196,13 +196,13 @@ struct Bench {
   StandinProcess* const server;
   ClusterClient* const client;
 
-  // One piece of work. Requests of 128 KiB and of 72 KiB both divide it.
+  // How many bytes one piece of work has. Requests of 128 KiB and of 72 KiB both divide it.
   const uint64_t total = (table.instant() ? 9 : 36) * MiB;
   const double megabytes = total / 1e6;
   const std::string data = RandomBytes(MiB);
 };
 
-// The figures of these two are better the smaller they are.
+// For CountRequests() and MeasureGrowth(), smaller figures are better.
 void Bench::CountRequests() {
   const uint64_t size = (table.instant() ? 1 : 64) * MiB;
   const auto setAttrs = [&] { return server->Calls(SetattrSUProc); };

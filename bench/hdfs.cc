@@ -1,4 +1,4 @@
-// The C functions for files, beside what they stand on.
+// The C functions for files, beside the methods of ClusterClient that they call.
 
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 
@@ -66,7 +66,7 @@ struct Bench {
     });
   }
 
-  // First of all, while the process has no freed memory to use again.
+  // Call this first, while the process has no freed memory that it could use again.
   void ManyStreams() {
     const int count = table.instant() ? 10 : 1000;
     standin.Run([count](Cluster& cluster) {

@@ -1,5 +1,5 @@
-// The natives of the file system, beside the calls of ClusterClient that they make, from
-// C++ on the same stand-in. JavaFiles.java is the other side.
+// The native methods for files, called from Java, beside the calls of ClusterClient that they make,
+// made from C++ on the same stand-in. JavaFiles.java is Java's side.
 
 #include <random>
 #include <string>
@@ -21,7 +21,7 @@ using standin::Cluster;
 
 namespace {
 
-constexpr int WritePages = 16, ReadPages = 64;  // of one call
+constexpr int WritePages = 16, ReadPages = 64;  // in one call
 constexpr char Big[] = "/data/project/month/day";
 
 std::string BigPath(int number) {
@@ -54,7 +54,7 @@ class JavaFiles {
               std::to_string(second));
   }
   void Write(const char* path);
-  // `reads` calls of `count` pages each, at the pages that `where` tells.
+  // Makes `reads` calls of `count` pages each, at the pages that `where` returns.
   template <class Where>
   void Read(const char* path, int reads, int count, Where where);
 
@@ -121,7 +121,8 @@ void JavaFiles::Bytes() {
       [&] { Read(Path, reads, 1, [&](int) { return random() % pages_; }); });
 }
 
-// There are more paths than the cache holds, so each has left it when its turn comes again.
+// There are more paths than the cache holds, so each path has left the cache when its turn comes
+// again.
 void JavaFiles::Lookups(int threads) {
   const int each = table_.instant() ? 10 : 2000;
   Java("names", Big, files_);

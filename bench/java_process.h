@@ -11,9 +11,9 @@
 
 namespace vorl::bench {
 
-// A Java program of this folder, which does a piece of work for each line that it reads
-// and then answers a line. It finds the cluster of a StandinProcess that was made before
-// it. For programs of vorl_java_bench.
+// A Java program of this folder. It does a piece of work for each line that it reads, and then
+// answers with a line. It finds the cluster of a StandinProcess that was made before it. Only for
+// benchmarks that CMakeLists.txt adds with vorl_java_bench.
 //
 //   JavaProcess java("JavaFiles.java");
 //   table.Row("write", "MB/s", 256, [&] { java.Ask("write 256"); }, WriteFromHere);

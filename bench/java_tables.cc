@@ -51,18 +51,18 @@ class Bench {
 
   void SingleRows();
   void Scans();
-  // From here on the servers keep nothing.
+  // Call these last: after Puts() has begun, the servers keep no rows.
   void Puts();
   void StalledServers();
   void References();
 
  private:
-  // A new table, and the same rows on both sides.
+  // Makes a new table, and the same rows on both sides.
   void Prepare(size_t count, size_t rowBytes);
   void Put(size_t thread = 0, size_t threads = 1);
   void Get(size_t count);
   void Scan();
-  // Java does `line`, after enough rounds to have compiled it.
+  // Measures what Java does for `line`, after enough rounds to have compiled it, beside `here`.
   void Row(const char* what, double thousands, const std::string& line,
            const std::function<void()>& here);
   template <class Work>
@@ -187,7 +187,7 @@ void Bench::Scans() {
   Row("scan of 100 B rows | bare JNI", puts_.size() / 1e3, "scan", [&] { java_.Ask("bare"); });
 }
 
-// Servers that store rows would set the pace for both sides.
+// The servers keep no rows here: if they did, they would set the pace for both sides.
 void Bench::Puts() {
   OnServers([](standin::Node& node) { standin::AcknowledgePutsOnly(&node); });
   for (const bool small : {true, false}) {
@@ -221,7 +221,7 @@ void Bench::StalledServers() {
 
 void Bench::References() {
   Prepare(100'000, 100);
-  java_.Ask("references");  // makes some of its own
+  java_.Ask("references");  // the first call makes some references itself
   const std::string before = java_.Ask("references");
   for (int i = 0; i < 10; ++i) java_.Ask("put 1");
   Must(std::stoi(java_.Ask("references")) <= std::stoi(before), "puts have left references behind");
@@ -232,7 +232,7 @@ void Bench::References() {
 int main(int argc, char** argv) {
   StandinProcess standin({.servers = Servers});
   Table table(argc, argv, "tables from Java");
-  // A heap that is still growing would be measured in place of the library.
+  // Java gets all its heap at the start. Otherwise this would measure how the heap grows.
   if (!table.instant()) setenv("JDK_JAVA_OPTIONS", "-Xms1g -Xmx1g -XX:+AlwaysPreTouch", 0);
   JavaProcess java("JavaTables.java");
   java.Ask("load " BARE_JNI);

@@ -28,7 +28,7 @@ void Must(bool done, const char* what) {
   exit(1);
 }
 
-// What one would write first.
+// The simplest cache that one would write.
 class LockedMap {
  public:
   void Add(uint32_t cid, RpcBinding* binding) { bindings_[cid] = binding; }
@@ -79,7 +79,8 @@ void MeasureHits(vorl::bench::Table* table) {
   }
 }
 
-// Beside threads that each ask for themselves.
+// Lets many threads look up an unknown container at once. Prints how many of them share a call;
+// without the cache, each thread would make its own.
 void CountCallsOfMisses(vorl::bench::Table* table) {
   constexpr int Threads = 64;
   const int rounds = table->instant() ? 1 : 200;

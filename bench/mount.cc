@@ -47,7 +47,7 @@ struct Bench {
   // Fields of fio's terse line.
   enum Field { ReadKiB = 6, ReadKiBPerSecond = 7, ReadsPerSecond = 8, WrittenKiBPerSecond = 48 };
 
-  // It empties the kernel's cache of the file first.
+  // Runs fio and returns the fields of its line. fio empties the kernel's cache of the file first.
   std::vector<double> Fio(const Mount& mount, const std::string& options) {
     const std::string said = scratch + "/fio";
     Run("fio --name=job --filename=" + mount.path() + "/big --size=" + std::to_string(size) +
@@ -60,7 +60,7 @@ struct Bench {
     return fields;
   }
 
-  // In turns; the best of each counts.
+  // Runs both in turns, several times, and returns the best figure of each.
   std::pair<double, double> Best(const std::function<double()>& one,
                                  const std::function<double()>& other) {
     std::pair<double, double> best;

@@ -25,7 +25,7 @@ namespace {
 
 constexpr int Threads = 8;
 
-// Five components.
+// With a file's name behind it, this path has five components.
 constexpr char Big[] = "/data/project/month/day";
 std::string FileName(int number) {
   return "part-" + std::to_string(number);
@@ -112,7 +112,7 @@ void Names::CachedLookups() {
   const int rounds = table_.instant() ? 1 : 2000;
   char root[] = "/dev/shm/vorl-bench-XXXXXX";
   Must(mkdtemp(root), "no tmpfs");
-  // Of five components, too.
+  // These paths have five components, too.
   std::vector<std::string> local;
   std::filesystem::create_directory(root + std::string("/day"));
   for (int i = 0; i < Threads * Each; ++i) {
@@ -247,7 +247,7 @@ void Names::Memory() {
   const auto client = standin_.Connect();
   Crew(Threads).Do([&](int thread) {
     for (int i = thread; i < count; i += Threads) {
-      // Further slashes make further keys.
+      // With more slashes in front, a path is another key of the cache.
       const std::string path = std::string(i / files_, '/') + paths_[i % files_];
       FidMsg fid;
       Must(client->LookupFid(path.c_str(), nullptr, nullptr, &fid, true) == 0, "a lookup failed");

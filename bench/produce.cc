@@ -1,5 +1,5 @@
-// Producing, beside librdkafka. Each has three servers in this process, which keep 5 MB of each
-// partition. No value is copied by its sender, and every record's report is counted.
+// Producing, beside librdkafka. Each side has three servers in this process, which keep 5 MB of
+// each partition. No value is copied by its sender, and every record's report is counted.
 #include <librdkafka/rdkafka.h>
 #include <librdkafka/rdkafka_mock.h>
 #include <malloc.h>
@@ -103,7 +103,7 @@ class Peer {
     Must((producer_ = rd_kafka_new(RD_KAFKA_PRODUCER, conf, why, sizeof why)), why);
     rd_kafka_mock_topic_create(rd_kafka_handle_mock_cluster(producer_), "t", partitions, 1);
     topic_ = rd_kafka_topic_new(producer_, "t", nullptr);
-    // Or it would learn of the topic only within a second.
+    // Otherwise the peer might learn of the topic only a second later.
     const rd_kafka_metadata_t* known;
     Must(!rd_kafka_metadata(producer_, 0, topic_, &known, 60'000), "the peer has no topic");
     rd_kafka_metadata_destroy(known);
@@ -137,7 +137,8 @@ class Peer {
 class Bench {
  public:
   explicit Bench(Table* table) : table_(*table) {
-    // Each put looks at its topic's record, which would wait for the puts of the same tablet.
+    // Each put makes its server read the topic's record. The splits put these records into a tablet
+    // of their own, where they needn't wait for puts.
     stream_ = cluster_.AddStream("/s", {.partitions = Partitions,
                                         .splitKeys = {"\3p", "\3p016", "\3p02b"},
                                         .keptBytes = 5'000'000});
@@ -224,7 +225,7 @@ class Bench {
     QuibraConfig config;
     config.metadataMaxAgeMillis_ = 0;
     std::atomic<bool> allAreKnown = false;
-    // From the end of one whole pass to the end of the next.
+    // Counts the calls from the end of one whole pass to the end of the next.
     std::string last;
     const auto observer = [&](std::span<const TopicNews> news) {
       if (!allAreKnown || calls > 0) return;
@@ -246,7 +247,7 @@ class Bench {
     table_.Print("topics refreshed by each read : 100", "", 1.0 * refreshed / calls, 100);
   }
 
-  // The values count too, and so do the requests that the stand-in holds back.
+  // The memory includes the values, and the requests that the stand-in holds back.
   void MemoryInAStall() {
     constexpr double BufferMemory = 32 << 20, BesideEachRecord = 200;
     const int fitting = table_.instant() ? 1000 : BufferMemory / Small;

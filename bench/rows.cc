@@ -52,7 +52,7 @@ void AddFields(Document* doc, const Names& names) {
   }
 }
 
-// In the document's arena.
+// The returned bytes lie in the document's arena.
 StringRef Serialize(Document* root) {
   DocumentSerializeContext ctx;
   root->InitContext(false, &ctx);
@@ -227,7 +227,7 @@ class CellRow {
     return Written(context.i);
   }
 
-  // Anew for each row, as a request is.
+  // Makes a new message for each row, as for a request.
   StringRef WriteMessage() {
     bench::CellFamily message;
     for (const std::string& name : names_) {
@@ -283,8 +283,8 @@ void Cells(bench::Table* table) {
 }  // namespace vorl::fs
 
 int main(int argc, char** argv) {
-  // Neither side gives its memory back between two rounds: what the kernel takes
-  // for fresh pages would drown the rest.
+  // Neither side gives its memory back between two rounds: the time that the kernel takes for fresh
+  // pages would hide everything else.
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
 

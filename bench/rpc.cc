@@ -31,7 +31,7 @@ constexpr uint32_t Localhost = 0x7f000001;
 constexpr size_t Bulk = 1 << 20;
 constexpr int UnderWay = 4;  // calls with bulk data at a time
 
-// What the calls ask for.
+// The procedures that the benchmark calls.
 enum Procedure { Null = 1, BulkReply = 2, BulkRequest = 3 };
 
 void Must(bool done) {
@@ -57,7 +57,7 @@ int Connect(int port) {
   return sock;
 }
 
-// Moves all of the vectors over a blocking socket.
+// Reads or writes all of the vectors over a blocking socket.
 void Whole(ssize_t (*move)(int, const iovec*, int), int sock, std::vector<iovec> iov) {
   for (iovec* at = iov.data(); at != iov.data() + iov.size();) {
     ssize_t moved = move(sock, at, iov.data() + iov.size() - at);
@@ -185,8 +185,8 @@ std::string RequestFrame(Procedure procedure) {
   return all;
 }
 
-// The same hand-overs as the library's, and nothing else: eventfd to an epoll
-// thread, one write, one read, a condition variable back.
+// Makes calls with the same hand-overs as the library, and nothing else: an eventfd wakes an epoll
+// thread, which does one write and one read, and a condition variable wakes the caller.
 class BareRoad {
  public:
   explicit BareRoad(int port)
@@ -235,9 +235,8 @@ class BareRoad {
 
 using Buffers = std::vector<std::vector<char>>;
 
-// One thread that only moves the bytes, with as many calls under way as the
-// library's callers have, and from and to the same memory: a single buffer
-// would stay in the processor's cache.
+// One thread that only moves the bytes. It has as many calls under way as the library's callers
+// together, and uses as many buffers: a single one would stay in the processor's cache.
 class BarePair {
  public:
   BarePair(int port, Buffers* bulk) : sock_(Connect(port)), bulk_(*bulk) {}
@@ -325,7 +324,7 @@ class Grpc {
   std::shared_ptr<grpc::Channel> channel_;
 };
 
-// So many calls on each of many threads.
+// Makes so many calls on each of the threads.
 void Together(int threads, int calls, const std::function<void(int thread)>& call) {
   std::vector<std::thread> callers;
   for (int i = 0; i < threads; ++i) {
@@ -340,7 +339,7 @@ void Together(int threads, int calls, const std::function<void(int thread)>& cal
 
 int main(int argc, char** argv) {
   vorl::bench::Table table(argc, argv, "remote calls on one host");
-  // As the file client starts it.
+  // Starts the RPC layer as the file client does.
   if (RpcThr::Initialize({.disableVmSplice = true}) < 0) return 1;
   BareServer server;
   RpcBinding* binding = RpcBinding::GetBindingTo(1, &Localhost, server.port());

@@ -26,8 +26,8 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// The same work by OpenSSL, which is given the key each time, as one who serves
-// many connections with one context would do it.
+// The same work by OpenSSL. It gets the key with each call, as in a program that serves many
+// connections with one context.
 class Peer {
  public:
   explicit Peer(const Key& key) : key_(reinterpret_cast<const uint8_t*>(key.key().data())) {

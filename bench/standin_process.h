@@ -17,7 +17,7 @@ inline void Must(bool done, const char* what) {
   exit(1);
 }
 
-// The stand-in of a benchmark, which can have clients of it.
+// The stand-in cluster of a benchmark. Connect() makes clients of it.
 class StandinProcess : public fs::standin::StandinProcess {
  public:
   using Cluster = fs::standin::Cluster;

@@ -52,7 +52,7 @@ class Table {
     Print(what, unit, amount / best[0], amount / best[1]);
   }
 
-  // For what measures itself: both figures, the larger the better.
+  // For a benchmark that measures itself. Prints both figures, of which the larger is the better.
   void Print(const char* what, const char* unit, double ours, double theirs) {
     if (instant_) {
       printf("  runs: %s\n", what);  // a first and only time measures nothing
@@ -62,7 +62,7 @@ class Table {
     fflush(stdout);
   }
 
-  // A limit, and what is used of it.
+  // Prints a limit, and how much of it is used.
   void Limit(const char* what, const char* unit, double used, double limit) {
     if (instant_) return Print(what, unit, used, limit);
     printf("%-44s %9.4g %-4s %9.4g %-4s %7s\n", what, used, unit, limit, unit,
@@ -77,7 +77,7 @@ class Table {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   }
 
-  // As many as take 30 ms.
+  // Returns how many repeats take 30 ms.
   int64_t Repeats(const std::function<void()>& work) const {
     if (instant_) return 1;
     for (int64_t repeats = 1;; repeats *= 2) {

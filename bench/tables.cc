@@ -64,7 +64,7 @@ class Rows {
   VorlCPut& operator[](size_t i) { return puts_[i]; }
   const std::string& value() const { return value_; }
 
-  // Every `step`th of them, a call for each.
+  // Puts every `step`th row from `first` on, with a call for each, and flushes.
   void Put(Inode* table, size_t first = 0, size_t step = 1, std::atomic<size_t>* taken = nullptr) {
     std::vector<ApiCommonPut*> one(1);
     for (size_t i = first; i < puts_.size(); i += step) {
@@ -154,7 +154,7 @@ class Bench {
   void Scans();
   void Gets();
   void StalledServers();
-  // The last two: the servers keep nothing afterwards.
+  // Call these two last: the servers keep no rows afterwards.
   void AcknowledgedPuts();
   void AwaitedPuts();
 
@@ -163,7 +163,7 @@ class Bench {
   int Calls(int procedure) { return standin_.Calls(procedure, DBServerProgramId); }
   Inode* NewTable(int tablets);
   Inode* Open(int number);
-  // Of the first tablet.
+  // Returns the master of the table's first tablet, and the tablet's fid.
   RpcBinding* MasterOf(Inode* table, FidMsg* tablet);
 
   Table& table_;
@@ -213,7 +213,7 @@ void Bench::StoredPuts() {
                rows.size() * 100.0 / 1024 / (Calls(PutProc) - before), 100);
 }
 
-// More than a table's live buffers may hold.
+// These rows take more memory than a table's live buffers may hold.
 void Bench::ScatteredPuts() {
   Inode* const many = NewTable(10'000);
   Inode* const few = NewTable(100);

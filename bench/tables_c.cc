@@ -35,7 +35,7 @@ const byte_t* Bytes(std::string_view text) {
   return reinterpret_cast<const byte_t*>(text.data());
 }
 
-// The main thread's wait for a callback.
+// Lets the main thread wait for a callback.
 class Signal {
  public:
   static void Raise(int32_t err, void*, void* signal) {

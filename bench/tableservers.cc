@@ -1,5 +1,5 @@
-// The stand-in's table servers beside the least that their work could cost, so that a
-// benchmark of the client doesn't measure them.
+// The stand-in's table servers beside the least that their work could cost. They have to be fast,
+// or a benchmark of the client would measure them.
 #include <malloc.h>
 
 #include <random>
@@ -42,7 +42,7 @@ struct ReadyPut {
   std::string payload;
 };
 
-// Of new rows whose random keys lie in the tablet.
+// Makes puts of new rows, whose random keys lie in the tablet.
 std::vector<ReadyPut> MakePuts(const TabletDesc& tablet, int count) {
   constexpr int StreamOverhead = 14;
   const std::string value(RowLen - RowKeyLen - StreamOverhead, 'v');

@@ -1,5 +1,5 @@
-// What a log line costs. Lines go to /dev/null, through 2 MiB of buffer on
-// either side; a call that finds it full waits for it to be written.
+// What a log line costs. Lines go to /dev/null, through 2 MiB of buffer on either side. A call that
+// finds the buffer full waits until it is written.
 #include "fs/common/trace/trace.h"
 
 #include <spdlog/async.h>

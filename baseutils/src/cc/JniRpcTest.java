@@ -7,7 +7,7 @@ import java.util.Arrays;
 import java.util.stream.IntStream;
 import java.util.stream.LongStream;
 
-/** This process serves itself, in memory and through a socket. */
+/** This process is client and server at once, in memory and through a socket. */
 public class JniRpcTest {
   private static final int PROGRAM = 9001, LATER_PROGRAM = 9002, NO_PROGRAM = 9003;
   private static final int ECHO = 1, NOTHING = 2, REFUSE = 3, DESCRIBE = 4;

@@ -42,7 +42,10 @@ public class JniSecureRpcTest {
     return new String(RpcNative.sendRequest(binding, PROGRAM, 1, new byte[1]));
   }
 
-  /** Tells who called, by the credentials and by the ticket, and may act for others from now on. */
+  /**
+   * Answers each call with the caller's name, as its credentials and its ticket tell it. Lets the
+   * caller act for others from then on.
+   */
   private static void serve() {
     for (;;) {
       RpcRequestContext call = new RpcRequestContext();
@@ -72,7 +75,8 @@ public class JniSecureRpcTest {
         () -> JNISecurity.BlacklistAndCloseConnections(new int[3], new long[2], false));
 
     JNISecurity.BlacklistAndCloseConnections(users, now, false);
-    // Else the next call may end with the connection, before anybody sees its ticket.
+    // Otherwise the next call might fail with the old connection, before the server sees its
+    // ticket.
     RpcNative.closeBinding(binding);
     Check.fails(VorlSecurityException.class,
         "Unable to communicate with 127.0.0.1:" + port

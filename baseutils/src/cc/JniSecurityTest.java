@@ -49,7 +49,7 @@ public class JniSecurityTest {
     Check.equal("as text", "7443", JNISecurity.GetClusterOption("home", "radaHttpsPort"));
     Check.equal("what isn't", null, JNISecurity.GetClusterOption("home", "x"));
 
-    // The JVM has a UTF-8 of its own, which that of files differs from.
+    // The JVM has a UTF-8 of its own, which encodes this name in other bytes than the file does.
     String principal = "rada/\u00e9\ud83d\ude00";
     Path conf = Path.of(System.getenv("VORL_HOME"), "conf");
     Files.createDirectories(conf);
@@ -123,7 +123,7 @@ public class JniSecurityTest {
     byte[] forOneHost = succeeds(err -> makeTicket(YEAR_2100, new int[] {0x0a000001}, err));
     byte[] sealed = firstField(forOneHost);
     byte[] ticket = succeeds(err -> JNISecurity.DecryptTicketInternal(sealed, err));
-    // Between these lie its key and its times.
+    // Between `user` and `rights`, the ticket has its key and its times.
     String says = HexFormat.of().formatHex(ticket);
     String user = "0a0c08e807106410652203616e6e", rights = "28901c3001408180805048e90750665801";
     Check.equal(
@@ -195,7 +195,7 @@ public class JniSecurityTest {
     return message;
   }
 
-  /** The other way, for up to 16383 bytes. */
+  /** Returns what message() was given. Takes up to 16383 bytes. */
   private static byte[] firstField(byte[] message) {
     boolean isLong = message[1] < 0;
     int start = isLong ? 3 : 2;

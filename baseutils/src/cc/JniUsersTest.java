@@ -29,7 +29,10 @@ public class JniUsersTest {
     refuses("Cannot setuid for the process", () -> HOST.setUID("root"));
   }
 
-  /** None of root's rights may stay behind: not here, nor in the thread that started the JVM. */
+  /**
+   * Root's rights must be gone from all threads: from this one, and from the one that started the
+   * JVM.
+   */
   private static void becomesAnotherUser() throws IOException {
     int uid = HOST.getUserId("daemon");
     int gid = HOST.getGroups("daemon")[0];

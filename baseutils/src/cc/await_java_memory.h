@@ -4,8 +4,9 @@
 
 namespace vorl::fs {
 
-// For what the library owes Java, like a callback: Java's heap may be full just then. Calls `make`
-// every 0.1 s until it answers true. The thread holds no lock, and no exception is left pending.
+// For something that the library owes Java, like a callback, although Java's heap may be full just
+// then. Calls `make` every 0.1 s until it returns true. The caller holds no lock, and `make` leaves
+// no exception pending.
 template <class Make>
 void AwaitJavaMemory(Make make) {
   while (!make()) Clock::Get().SleepFor(100);

@@ -8,7 +8,8 @@
 extern "C" JNIEXPORT jboolean JNICALL
 Java_com_vorl_fs_jni_VorlCLINative_validateRolePresence(JNIEnv* env, jclass, jstring role) {
   const vorl::fs::JavaString name(env, role);
-  // What runs with more rights than its caller loads no library that the caller names.
+  // A program that runs with more rights than its caller mustn't load a library that the caller
+  // names.
   return name && vorl::fs::RoleResolver(secure_getenv("VORL_ROLES_LIB_PATH"))
                      .ValidateRolePresence(name.c_str());
 }

@@ -1,9 +1,8 @@
-// The native methods of com.vorl.fs.jni.RpcNative: Java programs that call
-// servers of the cluster, and that serve calls themselves. They encode and decode
-// the messages on their own.
+// The native methods of com.vorl.fs.jni.RpcNative. With them a Java program calls servers of the
+// cluster, and serves calls itself. It encodes and decodes the messages on its own.
 //
-// Java holds bindings, and the contexts of calls that it serves, by their
-// addresses. A peer's address and port travel as RpcBinding::GetPeer tells them.
+// Bindings, and the contexts of calls that Java serves, are handed to Java as addresses. A peer's
+// IP address and port have the form that RpcBinding::GetPeer returns.
 #include <cerrno>
 #include <cstdio>
 #include <mutex>
@@ -24,9 +23,9 @@
 namespace vorl::fs {
 namespace {
 
-// A binding asks when it is made whether its cluster is secure, and so does the
-// RPC layer when it starts. Nobody else may have read the clusters file by then, and
-// it may come later than the program.
+// Reads the options in the clusters file. A new binding has to know whether its cluster is secure,
+// and so has the RPC layer when it starts. Nothing else may have read the file by then. If it
+// doesn't exist yet, the next call tries again.
 void LearnClusterOptions() {
   static std::mutex mtx;
   static bool learnt = false;
@@ -54,7 +53,7 @@ jint Start(JNIEnv* env, jint port, jstring clusterName, std::vector<uint16_t> pr
   return RpcThr::Initialize(options);
 }
 
-// If not, an exception is pending.
+// Whether Java can serve this program. If not, an exception is pending.
 bool CanBeServed(JNIEnv* env, jint programId) {
   if (programId != ReservedProgramId && FitsFrame(programId)) return true;
   const std::string text = "No program can have the number " + std::to_string(programId);
@@ -90,7 +89,7 @@ RpcCallContext* ToContext(jlong handle) {
   return reinterpret_cast<RpcCallContext*>(handle);
 }
 
-// Java learns of no other errors.
+// Throws an exception if the error is one of the ticket. Java learns of no other errors.
 void ThrowTicketError(JNIEnv* env, int err, RpcBinding* binding) {
   if (!IsOfTicket(err)) return;
   char text[512];
@@ -105,7 +104,7 @@ void ThrowTicketError(JNIEnv* env, int err, RpcBinding* binding) {
 // The fields of the object that describes a call to Java. Looking them up takes
 // less than a microsecond; keeping them would keep their class loaded.
 struct ContextFields {
-  // False if the class lacks one.
+  // Returns false if the class lacks one of the fields.
   bool Find(JNIEnv* env, jclass type) {
     const struct {
       const char *name, *signature;
@@ -192,7 +191,7 @@ NATIVE(jlong, getIpPortFromBinding)(JNIEnv*, jclass, jlong binding) {
   return binding ? ToBinding(binding)->GetPeer() : 0;
 }
 
-// Null for an empty reply, and when the call fails.
+// Returns null for an empty reply, and when the call fails.
 NATIVE(jbyteArray, sendRequest)
 (JNIEnv* env, jclass, jlong binding, jint programId, jint procedureId, jbyteArray request) {
   const JavaBytes message(env, request);
@@ -224,8 +223,8 @@ NATIVE(void, closeBinding)(JNIEnv*, jclass, jlong binding) {
   if (binding) RpcThr::CloseBinding(ToBinding(binding));
 }
 
-// The next call of a program that Java serves: its message, and in `description`
-// all else.
+// Waits for the next call of a program that Java serves. Returns the call's message, and puts all
+// else into `description`.
 NATIVE(jbyteArray, waitForRequest)(JNIEnv* env, jclass, jobject description) {
   ContextFields fields;
   if (!description || !fields.Find(env, env->GetObjectClass(description))) return nullptr;
@@ -235,7 +234,7 @@ NATIVE(jbyteArray, waitForRequest)(JNIEnv* env, jclass, jobject description) {
   const jbyteArray request =
       NewJavaBytes(env, {reinterpret_cast<const char*>(ctx->request.msg()), ctx->request.msgLen()});
   if (!request) {
-    // Java has no memory for the call. Its sender would wait for an answer.
+    // Java has no memory for the call. Reject it, or its sender would wait for an answer.
     RpcThr::RejectCall(ctx);
     return nullptr;
   }
@@ -252,7 +251,7 @@ NATIVE(jbyteArray, waitForRequest)(JNIEnv* env, jclass, jobject description) {
   return request;
 }
 
-// Of the call's binding, not of its context.
+// `binding` is the call's binding, not its context.
 NATIVE(jbyteArray, getTicketFromContext)(JNIEnv* env, jclass, jlong binding) {
   const auto peer = binding ? ToBinding(binding)->peerTicket() : nullptr;
   return peer ? NewJavaBytes(env, StringRef(peer->ticket().SerializeAsString())) : nullptr;

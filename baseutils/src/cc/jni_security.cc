@@ -1,8 +1,8 @@
 // The native methods of com.vorl.security.JNISecurity: what a Java program does
 // with the keys, tickets and cluster options of its process.
 //
-// Those that answer bytes answer null when they fail, and set the code in their
-// last argument, a MutableErr. Messages travel serialised.
+// A method that returns bytes returns null if it fails, and puts the error code into its last
+// argument, a MutableErr. Messages are passed serialised.
 #include "baseutils/src/cc/jni_security.h"
 
 #include <cryptopp/sha.h>
@@ -38,14 +38,14 @@ Security& MySecurity() {
   return *Security::GetSecurityInstance();
 }
 
-// The caller sees "JNISecurity_<native>: <text>".
+// Throws an exception with the text "JNISecurity_<native>: <text>".
 void Refuse(JNIEnv* env, const char* nativeFunction, const char* text) {
   constexpr size_t Package = sizeof "Java_com_vorl_security_" - 1;
   const std::string message = std::string(nativeFunction + Package) + ": " + text;
   ThrowJava(env, "java/lang/IllegalArgumentException", message.c_str());
 }
 
-// Null if the call is refused.
+// Returns null if it has refused the call.
 const VorlClusterOptions* OptionsToRead(JNIEnv* env, const char* nativeFunction,
                                         bool hasArguments) {
   const VorlClusterOptions& options = MySecurity().vorlClusterOptions();
@@ -59,7 +59,7 @@ const VorlClusterOptions* OptionsToRead(JNIEnv* env, const char* nativeFunction,
   return nullptr;
 }
 
-// The code is for `err`, which may be null.
+// Puts the code into `err`, which may be null.
 void SetMutableInt(JNIEnv* env, jobject err, int code) {
   if (!err || env->ExceptionCheck()) return;
   jmethodID setValue = env->GetMethodID(env->GetObjectClass(err), "SetValue", "(I)V");
@@ -81,7 +81,7 @@ jbyteArray Answer(JNIEnv* env, jobject err, int code,
   return Answer(env, err, code, code == 0 ? message.SerializeAsString() : std::string());
 }
 
-// Without its bytes if there are none.
+// Returns an empty key if `bytes` is null.
 Key ReadKey(JNIEnv* env, jbyteArray bytes) {
   Key key;
   if (const JavaBytes in(env, bytes); in) key.set_key(in.bytes().ToString());
@@ -94,7 +94,7 @@ int ReadMessage(JNIEnv* env, jbyteArray bytes, Message* message) {
   return in && message->ParseFromArray(in.data(), in.size()) ? 0 : EBADMSG;
 }
 
-// False if memory is short. Null is an empty list.
+// Returns false if memory is short. A null array stands for an empty list.
 template <class Number>
 bool ReadNumbers(JNIEnv* env, jintArray numbers,
                  google::protobuf::RepeatedField<Number>* destination) {
@@ -238,7 +238,7 @@ NATIVE(jbyteArray, Decrypt)
   return Answer(env, err, code, plain);
 }
 
-// The hash type is that of SHA-256, whatever it is.
+// The hash is always SHA-256, whatever type Java asks for.
 NATIVE(jbyteArray, GetHash)(JNIEnv* env, jclass, jint, jbyteArray data) {
   const JavaBytes in(env, data);
   if (!in) return nullptr;
@@ -323,7 +323,7 @@ NATIVE(jbyteArray, GenerateTicketAndKeyInternal)
       DescribeTicket(env, userName, uid, gids, expiryTime, maxRenewableTimeSec, isExternal);
   wanted.set_canuserimpersonate(canUserImpersonate);
   wanted.set_istenant(isTenant);
-  // Without one of these lists it would serve anybody.
+  // If one of these lists were missing, the ticket would serve anybody.
   const bool isWhole = ReadNumbers(env, ips, wanted.mutable_ips()) &&
                        ReadNumbers(env, impersonatedUids, wanted.mutable_impersonateduids()) &&
                        ReadNumbers(env, impersonatedGids, wanted.mutable_impersonatedgids());
@@ -368,7 +368,7 @@ NATIVE(jbyteArray, DecryptTicketInternal)
                                                                    0);
 }
 
-// What servers do.
+// Methods for servers.
 
 NATIVE(jint, PopulateServerKeyAndTicket)
 (JNIEnv* env, jclass, jlongArray radaBindings, jstring cluster) {

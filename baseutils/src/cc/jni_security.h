@@ -4,9 +4,9 @@
 
 namespace vorl::fs {
 
-// Whether Java has what the security natives need of it. For whoever collects the
-// classes that the library works with, and wants to fail early. Answers 0 or 1;
-// the class then stays loaded until it is released.
+// Checks that Java has the class that the security methods need. For callers that look up the
+// library's Java classes early, so that a missing one shows at once. Returns 0, or 1 if the class
+// is missing. After a 0 the class stays loaded until SecurityUnRefClasses().
 int SecurityCacheAndRefClasses(JNIEnv* env);
 void SecurityUnRefClasses(JNIEnv* env);
 

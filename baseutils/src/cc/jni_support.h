@@ -13,10 +13,9 @@ namespace google::protobuf {
 class MessageLite;
 }
 
-// What native methods share. A native runs on the thread of its Java caller, who
-// sees an exception once it returns. While one is pending, JNI forbids nearly
-// everything but letting go of things: then what is below does nothing, and
-// answers null.
+// What native methods share. A native method runs on the thread of its Java caller, which gets an
+// exception once the method returns. While an exception is pending, JNI forbids nearly everything
+// except releasing objects. So what is below does nothing then, and returns null.
 namespace vorl::fs {
 
 template <class Array>
@@ -85,7 +84,7 @@ using JavaBytes = JavaArray<jbyteArray>;
 using JavaInts = JavaArray<jintArray>;
 using JavaLongs = JavaArray<jlongArray>;
 
-// The same for the text of a Java string, in the JVM's own UTF-8.
+// The same for the text of a Java string. The text is in the JVM's own UTF-8.
 class JavaString {
  public:
   JavaString(JNIEnv* env, jstring string)
@@ -108,8 +107,9 @@ class JavaString {
   const char* const text_;
 };
 
-// A local reference, let go of at the end. For what is made in a loop, or on a thread
-// of the library: nobody returns to Java there.
+// Holds a local reference, and releases it at the end. Use it for what is made in a loop, or on a
+// thread of the library: only a return to Java would release it otherwise, and such a thread never
+// returns.
 template <class Ref = jobject>
 class JavaLocal {
  public:
@@ -128,7 +128,8 @@ class JavaLocal {
   Ref ref_;
 };
 
-// The same for all local references that are made while it lives, `capacity` at a time.
+// The same for all local references that are made while this lives. There may be `capacity` at a
+// time.
 class LocalFrame {
  public:
   LocalFrame(JNIEnv* env, int capacity) : env_(env), open_(env->PushLocalFrame(capacity) == 0) {}
@@ -138,7 +139,7 @@ class LocalFrame {
 
   // False if memory is short.
   explicit operator bool() const { return open_; }
-  // Ends it now. Answers a reference to `survivor` in the frame around it.
+  // Ends the frame now. Returns a reference to `survivor` that is valid outside it.
   jobject End(jobject survivor) {
     return std::exchange(open_, false) ? env_->PopLocalFrame(survivor) : survivor;
   }
@@ -157,11 +158,11 @@ std::u16string DecodeForJava(std::string_view text);
 
 jbyteArray NewJavaBytes(JNIEnv* env, StringRef bytes);
 jbyteArray NewJavaBytes(JNIEnv* env, const google::protobuf::MessageLite& message);
-// False for a null array, too.
+// Returns false if the bytes don't parse, or if the array is null.
 bool ParseJavaBytes(JNIEnv* env, jbyteArray bytes, google::protobuf::MessageLite* message);
 jintArray NewJavaInts(JNIEnv* env, std::span<const jint> ints);
 
-// Whether one was pending.
+// Drops a pending exception. Returns whether there was one.
 bool ClearJavaException(JNIEnv* env);
 
 // `className` is like "java/lang/Error".

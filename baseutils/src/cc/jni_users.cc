@@ -17,7 +17,7 @@ void ThrowSecurityException(JNIEnv* env, const char* text) {
   ThrowJava(env, "java/lang/SecurityException", text);
 }
 
-// False if there is no such user, with an exception pending.
+// Returns false if there is no such user. Then an exception is pending.
 bool FindJavaUser(JNIEnv* env, jstring name, HostUser* user) {
   const JavaString userName(env, name);
   if (userName && FindUser(userName.c_str(), user) == 0) return true;
@@ -25,8 +25,8 @@ bool FindJavaUser(JNIEnv* env, jstring name, HostUser* user) {
   return false;
 }
 
-// From root's rights to the user's. Root's groups go first, as nobody else may
-// drop them.
+// Changes the process from root's rights to the user's. Changes the groups first, for only root may
+// do that.
 bool Become(const HostUser& user) {
   if (geteuid() == 0 && (initgroups(user.name.c_str(), user.gid) != 0 || setgid(user.gid) != 0)) {
     return false;
