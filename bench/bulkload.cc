@@ -1,4 +1,4 @@
-// Bulk load: spills beside LevelDB's tables, and loads beside the write of a plain file.
+// The bulk load: spill files beside LevelDB's tables, and whole loads beside writing a plain file.
 
 #include <leveldb/env.h>
 #include <leveldb/table_builder.h>
@@ -35,7 +35,7 @@ namespace {
 constexpr uint64_t MiB = 1 << 20;
 constexpr size_t KeySize = 16, RowSize = 1000;
 
-// The numbers from 0 on, with 16 digits.
+// Makes keys of 16 digits, the numbers from 0 on.
 class Keys {
  public:
   StringRef Next() {
@@ -124,7 +124,7 @@ double StatusMiB(const std::string& name) {
   return kib / 1024;
 }
 
-// Families of one cell each, back to back, of words that can be compressed.
+// Returns families of one cell each, back to back. Their values are words that can be compressed.
 std::string Families(size_t count) {
   std::mt19937 random;
   std::string all;
@@ -161,7 +161,7 @@ class Loads {
   void FromJava();
 
  private:
-  static constexpr size_t Different = 1000;  // rows
+  static constexpr size_t Different = 1000;  // how many rows differ; then they repeat
 
   std::string NewTable(bool full, FileCompressionType compression = FCT_OFF, int tablets = 1);
   void Load(const std::string& path, uint64_t rows);

@@ -90,7 +90,7 @@ double ResidentMiB() {
   return 1.0 * resident * getpagesize() / MiB;
 }
 
-// A new file, open.
+// Makes a file and keeps it open.
 class File {
  public:
   File(StandinProcess* server, ClusterClient* client, FileCompressionType compressor = FCT_OFF)

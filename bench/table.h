@@ -39,7 +39,8 @@ class Table {
   // With --instant everything runs once, just to show that it runs.
   bool instant() const { return instant_; }
 
-  // `amount` is what one piece of work handles, in the unit's measure.
+  // Measures both sides and prints a row. `amount` says how much one piece of work handles, in
+  // millions if `unit` is "M/s".
   void Row(const char* what, const char* unit, double amount, const std::function<void()>& ours,
            const std::function<void()>& theirs) {
     const int rounds = instant_ ? 1 : 9;
@@ -55,7 +56,7 @@ class Table {
   // For a benchmark that measures itself. Prints both figures, of which the larger is the better.
   void Print(const char* what, const char* unit, double ours, double theirs) {
     if (instant_) {
-      printf("  runs: %s\n", what);  // a first and only time measures nothing
+      printf("  runs: %s\n", what);  // a single run measures nothing
     } else {
       printf("%-44s %9.4g %-4s %9.4g %-4s %6.2fx\n", what, ours, unit, theirs, unit, ours / theirs);
     }

@@ -203,7 +203,7 @@ RpcBinding* Bench::MasterOf(Inode* table, FidMsg* fid) {
 void Bench::StoredPuts() {
   Inode* const table = NewTable(3);
   Rows rows(Many(50'000), 100);
-  GrpcStream& grpc = *new GrpcStream;  // its threads don't end in time
+  GrpcStream& grpc = *new GrpcStream;  // never freed, for its threads don't end in time
   table_.Row(
       "puts of 100 B, stored | gRPC stream", "k/s", rows.size() / 1e3, [&] { rows.Put(table); },
       [&] { grpc.Put(rows); });

@@ -78,7 +78,7 @@ public class Files {
     Page[] pages = allocate((int) file.filesize);
     int got = VorlClient.readRPC(
         client, file.filePtr, pages, 0, null, null, null, null, error, null, user);
-    // A read that meets the end of the file answers the complement of its count.
+    // If a read meets the end of the file, readRPC returns ~count in place of the count.
     check("read", got == ~file.filesize);
     byte[] bytes = new byte[~got];
     for (Page page : pages) {

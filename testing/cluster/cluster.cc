@@ -69,8 +69,8 @@ std::string Cluster::WriteTickets() const {
   installRoot_.Write("conf/vorlfilekey", fileKey_);
   installRoot_.Write(TicketFile, TicketFileLine(MakeTicket()));
   setenv(TicketVariable, (installRoot_.path() + '/' + TicketFile).c_str(), 1);
-  // Processes that serve others have a ticket of their own. Its user key is known to
-  // the other servers of the same host.
+  // A process that serves others has a ticket of its own. The other servers of its host know that
+  // ticket's user key, and the NFS monitor uses it as its server key.
   const TicketAndKey server = MakeTicket({}, RadaKey);
   installRoot_.Write("conf/vorlserverticket", TicketFileLine(server));
   return server.userkey().key();

@@ -56,7 +56,7 @@ class LocationService {
   void Teach(Node* node, int rada, int procedure,
              int (LocationService::*answer)(const Request&, Reply*));
 
-  // What the procedures do. Each answers the status of its reply.
+  // The procedures. Each returns the status of its reply.
   int LookUp(const rada::ContainerLookupRequest& request, rada::ContainerLookupResponse* reply);
   int LookUpRoot(const rada::ContainerRootLookupRequest& request,
                  rada::ContainerRootLookupResponse* reply);

@@ -58,7 +58,7 @@ sockaddr_in Address(const std::string& ip, int port) {
   return address;
 }
 
-// A listening socket; -1 if the port is taken.
+// Returns a listening socket, or -1 if the port is taken.
 int Listen(const std::string& ip, int port) {
   const sockaddr_in address = Address(ip, port);
   const int sock = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
@@ -166,7 +166,8 @@ class Node::Connection : public std::enable_shared_from_this<Connection> {
   uint32_t ticketUid_ = 0;
   std::shared_ptr<Session> session_;
 
-  // A thread that has answered a call stays a moment for the next: making one costs many calls.
+  // A thread that has answered a call waits a moment for the next: making one takes as long as many
+  // calls.
   std::mutex spareMtx_;  // guards all below; no lock is taken under it
   std::condition_variable spareWake_;
   std::deque<std::function<void()>> forSpares_;
@@ -398,7 +399,7 @@ void Node::Stop() {
 void Node::Accept(int listener) {
   for (;;) {
     const int sock = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
-    if (sock < 0 && errno == EINVAL) return;  // shut down
+    if (sock < 0 && errno == EINVAL) return;  // the listener was shut down
     if (sock < 0) {
       Sleep(10);  // out of descriptors, perhaps
       continue;

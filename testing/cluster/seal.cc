@@ -18,7 +18,8 @@ const uint8_t* Bytes(std::string_view text) {
   return reinterpret_cast<const uint8_t*>(text.data());
 }
 
-// Keeps the latest key: to set one costs more than to encrypt a small message.
+// A cipher context that keeps its latest key: setting a key costs more than encrypting a small
+// message.
 class Context {
  public:
   enum Direction { Unsealing, Sealing };

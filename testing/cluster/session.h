@@ -33,7 +33,7 @@ class Session {
   // The keys that may have sealed a request, the likeliest first.
   std::vector<std::string> Keys() const;
 
-  // Proposes another key.
+  // Proposes another key to the client.
   void Renew();
   // Call this with each request: it shows which key the client uses, and may propose another one.
   void Hear(const Frame& request);

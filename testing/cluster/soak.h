@@ -14,7 +14,7 @@
 // Returns the bytes on a sanitizer's own heap. Null in a program without a sanitizer.
 extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
 
-// How long the model tests run, on which random numbers, and what they tell scripts/soak.
+// How long the model tests run, on which random numbers, and what they print for scripts/soak.
 namespace vorl::fs::standin {
 
 inline int NumberFromEnvironment(const char* name, int otherwise) {

@@ -39,7 +39,7 @@ std::string BytesOf(Document* doc) {
   return bytes;
 }
 
-// Empty if the stored row has nothing in that family.
+// Returns what a stored row has in this family, which may be nothing.
 std::string_view FamilyOf(std::string_view row, int id) {
   while (!row.empty()) {
     const FamilyBytes family = TakeFamily(&row);

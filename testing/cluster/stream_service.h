@@ -44,7 +44,7 @@ class StreamService {
   explicit StreamService(TableService* tables);
   ~StreamService();
 
-  // `number` is the node's in the catalog.
+  // Makes the node a stream server. `number` is the node's number in the catalog.
   void Serve(Node* node, int number);
 
   // What the servers do for consumers and for groups of them.

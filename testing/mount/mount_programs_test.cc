@@ -193,7 +193,7 @@ TEST_F(Programs, AFileThatGrowsWhileItIsListedKeepsItsSize) {
   const int file = Open("/dir/last", O_CREAT | O_WRONLY | O_APPEND);
   ASSERT_EQ(write(file, "one ", 4), 4);
   DIR* const dir = opendir((mount_.path() + "/dir").c_str());
-  ASSERT_TRUE(readdir(dir));  // the daemon has heard of all
+  ASSERT_TRUE(readdir(dir));  // the daemon knows all entries now
   ASSERT_EQ(write(file, "two ", 4), 4);
   int entries = 1;
   while (readdir(dir)) ++entries;
@@ -257,7 +257,7 @@ TEST_F(Programs, FsyncSendsAndTellsOfAFailure) {
 
 TEST_F(Programs, AFailedWriteShowsAtClose) {
   const std::pair<int, int> kCodes[] = {
-      {ENOSPC, ENOSPC}, {136, EXDEV}, {137, EIO}, {20020, 0},  // the bytes have waited for a ticket
+      {ENOSPC, ENOSPC}, {136, EXDEV}, {137, EIO}, {20020, 0},  // no ticket: bytes are sent again
   };
   for (const auto& [status, told] : kCodes) {
     const int file = Open("/" + std::to_string(status), O_CREAT | O_WRONLY);

@@ -109,7 +109,8 @@ inline int Shell(const std::string& script) {
 // A daemon in the foreground, and its mount in the scratch folder.
 class Mount {
  public:
-  // The folder is added to `command`. Throws if no mount appears.
+  // Runs `command` with the mount's folder behind it. Throws if the command ends before the mount
+  // is there.
   explicit Mount(const std::string& name = "mount",
                  const std::string& command = VORL_MOUNT " --allow-other")
       : path_(scratch + "/" + name) {

@@ -107,7 +107,7 @@ class Signals {
     session_ = session;
     sem_init(&arrived_, 0, 0);
     signal(SIGPIPE, SIG_IGN);
-    struct sigaction action = {};  // without SA_RESTART
+    struct sigaction action = {};  // no SA_RESTART, so the signal ends system calls
     action.sa_handler = [](int) {};
     sigaction(WakingUp, &action, nullptr);
     action.sa_handler = [](int) {
@@ -141,7 +141,7 @@ class Signals {
     while (sem_trywait(&arrived_) == 0) {
     }
     Await();
-    fuse_session_unmount(session_);  // also if it is in use
+    fuse_session_unmount(session_);  // works even if the mount is in use
     _exit(1);
   }
 

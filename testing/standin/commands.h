@@ -28,7 +28,7 @@ class Words {
   std::string Text();
   std::string TextOr(const std::string& otherwise) { return More() ? Text() : otherwise; }
   int64_t Number() { return NumberOf(Text()); }
-  // Any bytes, as two hexadecimal digits each.
+  // Takes a word with two hexadecimal digits for each byte.
   std::string Hex();
 
   static int64_t NumberOf(const std::string& text);
@@ -49,7 +49,7 @@ std::vector<Command> NodeCommands();
 std::vector<Command> FileCommands();
 std::vector<Command> TableCommands();
 
-// For the help text.
+// Returns the list of commands for the help text.
 std::string ListCommands();
 // Runs the command in `line`. Throws what the command throws, or if there is no such command.
 void Obey(const std::string& line, const Stage& stage, std::ostream& out);

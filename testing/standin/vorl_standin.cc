@@ -175,7 +175,7 @@ Arguments Parse(int argc, char** argv) {
 void ExpectNoRealCluster(const std::string& clustersFile) {
   std::ifstream file(clustersFile);
   for (std::string line; std::getline(file, line);) {
-    std::replace(line.begin(), line.end(), ';', ' ');  // between the addresses of one host
+    std::replace(line.begin(), line.end(), ';', ' ');  // a ";" separates the addresses of one host
     std::istringstream words(line);
     std::string word;
     words >> word;  // the cluster's name

@@ -120,7 +120,7 @@ class JavaLocal {
   }
 
   operator Ref() const { return ref_; }
-  Ref get() const { return ref_; }  // for the "..." of JNI's calls
+  Ref get() const { return ref_; }  // for JNI functions with "..." as their last parameter
   Ref Release() { return std::exchange(ref_, nullptr); }
 
  private:
@@ -137,7 +137,7 @@ class LocalFrame {
   LocalFrame(const LocalFrame&) = delete;
   LocalFrame& operator=(const LocalFrame&) = delete;
 
-  // False if memory is short.
+  // False if memory was short when this was made.
   explicit operator bool() const { return open_; }
   // Ends the frame now. Returns a reference to `survivor` that is valid outside it.
   jobject End(jobject survivor) {

@@ -21,12 +21,12 @@ namespace {
 
 constexpr size_t MaxLiterals = 32, MinRepeat = 3, LongRepeat = 9, MaxRepeat = LongRepeat + 255;
 static_assert(PageLen <= 1 << 13, "every distance fits into a token");
-// Clients have room for no larger window.
+// Clients have no room for a larger window when they decompress.
 constexpr int ZlibWindowBits = 13;
 
 size_t CompressLzf(const uint8_t* page, uint8_t* out, size_t room) {
   constexpr int HashBits = 12;
-  uint16_t lastSeen[1 << HashBits] = {};  // by the hash of three bytes
+  uint16_t lastSeen[1 << HashBits] = {};  // last place of three bytes with this hash
   size_t used = 0, done = 0;
   const auto putLiterals = [&](size_t end) {
     for (size_t count; (count = std::min(end - done, MaxLiterals)) > 0; done += count) {

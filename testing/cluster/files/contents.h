@@ -42,7 +42,7 @@ class Contents {
    private:
     friend class Contents;
     const uint64_t begin_, end_;
-    uint64_t filled_;  // up to this place in the file
+    uint64_t filled_;  // has bytes up to this place in the file
     std::vector<std::shared_ptr<char[]>> pages_;
   };
 
@@ -54,11 +54,11 @@ class Contents {
   Contents() = default;
   Contents(const Contents& other);
 
-  // The bytes of a page, or zeros.
+  // Returns the page's bytes, or zeros if `page` is null.
   static const char* BytesOf(const Page& page);
 
   Usage usage() const;
-  // How often it was resized.
+  // Returns how often the file was resized.
   uint64_t resizes() const;
 
   // For a caller that has found a chunk under the tree's lock. It passes the number that resizes()

@@ -22,8 +22,8 @@ class FileData {
   void AnswerReadsInPayload(bool inPayload) { readsInPayload_ = inPayload; }
 
  private:
-  // These answer the reply's status, and throw Breach (file_data.cc) for a request that
-  // no client may send.
+  // These return the reply's status, and throw Breach (file_data.cc) for a request that no client
+  // may send.
   int Read(const FileServer& server, int procedure, const ReadFileRequest& request,
            ReadFileResponse* reply, Call& call);
   int Write(const FileServer& server, int procedure, const WriteFileRequest& request,

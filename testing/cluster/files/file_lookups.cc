@@ -78,7 +78,7 @@ class Listing {
         maxCount_(request.dircount() == 0 ? UINT32_MAX : request.dircount()),
         maxLen_(request.bytecount() == 0 ? MaxListingLen
                                          : std::min<size_t>(request.bytecount(), MaxListingLen)),
-        otherLen_(reply->ByteSizeLong() + 4),  // with `status` and `eod`
+        otherLen_(reply->ByteSizeLong() + 4),  // 4 bytes for `status` and `eod`
         encoded_(reply->mutable_unknown_fields()) {}
 
   // Returns false if there is no room for the entry. The first entry always fits, or a client that

@@ -9,7 +9,7 @@
 
 namespace vorl::fs::standin {
 
-// One node as a file server, for the files that teach it its procedures.
+// One node as a file server. The functions that teach the node its procedures use this.
 struct FileServer {
   enum Kind { Reads, Updates };
 

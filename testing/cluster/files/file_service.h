@@ -26,10 +26,11 @@ class FileService {
   explicit FileService(FileTree* tree);
   ~FileService();
 
-  // `number` is the node's in the catalog.
+  // Makes the node a file server. `number` is the node's number in the catalog.
   void Serve(Node* node, int number);
 
-  // Reads that ask for their bytes in shared memory get them behind the reply instead.
+  // If `inPayload` is true, reads that ask for their bytes in shared memory get them behind the
+  // reply instead.
   void AnswerReadsInPayload(bool inPayload);
 
  private:

@@ -41,7 +41,7 @@ Inode* ClusterRoot(const Inodes& inodes) {
   return inodes.Find(Catalog::RootOf(Catalog::RootContainer));
 }
 
-// Goes from `*at` to `name`.
+// Moves `*at` to what `name` leads to from there.
 int Step(const Inodes& inodes, const std::string& name, bool isLast, Inode** at) {
   Inode* next;
   if (const int error = inodes.Lookup(Caller::Root(), (*at)->fid, name, &next)) return error;
@@ -76,7 +76,7 @@ Inode& FileAt(const Inodes& inodes, const std::string& path) {
 
 enum class Missing { Fail, Make };
 
-// Where the last name of the path is, or would be.
+// Returns the path's last name and the directory that has it, or would have it.
 Inode::Place PlaceOf(Inodes* inodes, const std::string& path, Missing missing) {
   std::vector<std::string> names = SplitPath(path);
   if (names.empty()) names = {"."};

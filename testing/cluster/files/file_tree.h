@@ -59,7 +59,7 @@ class FileTree : private Catalog::Watcher {
   explicit FileTree(Catalog* catalog);
   ~FileTree() override;
 
-  // Building. Missing directories on the way are made, as if without options.
+  // Building. These methods also make missing directories on the way, without options.
 
   // A directory that exists already gets the options.
   FidMsg MakeDir(const std::string& path, const FileOptions& options = {});

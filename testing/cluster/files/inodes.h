@@ -66,6 +66,7 @@ struct Inode {
   std::vector<Place> places;
   std::map<std::string, std::string> xattrs;
 
+  // Each of these is used only in inodes of the type that its comment names.
   std::unique_ptr<Directory> directory;  // FTDirectory
   std::unique_ptr<Pairs> pairs;          // FTKvstore
   std::string target;                    // FTSymlink
@@ -84,8 +85,8 @@ struct Inode {
   // The cluster's root is its own parent.
   Fid Parent() const { return places.empty() ? fid : places.front().directory; }
   void Describe(AttrMsg* to) const;
-  void StampChanged();   // ctime
-  void StampModified();  // ctime and mtime
+  void StampChanged();   // sets ctime
+  void StampModified();  // sets ctime and mtime
 };
 
 // The user for whom something is done. An empty record means root.

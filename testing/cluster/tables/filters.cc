@@ -117,7 +117,7 @@ class Page : public Filter {
   PageFilterProto state_;
 };
 
-// SKIP and WHILE: a row passes whole or not at all.
+// The filters SKIP and WHILE, with which a row passes as a whole or not at all.
 class Wrapper : public Filter {
  public:
   Wrapper(FilterPtr inner, bool ends) : inner_(std::move(inner)), ends_(ends) {}

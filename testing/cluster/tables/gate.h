@@ -10,7 +10,7 @@
 
 namespace vorl::fs::standin {
 
-// One node as a table server, for the files that teach it its procedures.
+// One node as a table server. The functions that teach the node its procedures use this.
 struct TableServer {
   enum Asked { Master, AnyReplica };
 

@@ -7,7 +7,8 @@ namespace {
 
 using namespace std::literals;
 
-// One row "k1", with 100 bytes at the start of family 1's region.
+// The key index of a spill file with one row, "k1". The row has 100 bytes at the start of family
+// 1's region.
 constexpr std::string_view KeyIndex =
     "\x00\x01\x08l\0\0\0\0\x1d\0\0\0\0\0\0\0\1\0\0\0"
     "\x00\x02\x10k1\1\0\0\0\1\0\0\0\0\0\0\0\x64\0\0\0\0\0\0\0\1\0\0\0"

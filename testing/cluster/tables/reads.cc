@@ -137,7 +137,7 @@ std::string_view ScanRows(const Tablet& tablet, const ScanRequest& request, cons
 bool IsWireSecure(const Tables& tables, const FidMsg& tablet) {
   const std::shared_ptr<Tablet> found = tables.FindTablet(tablet);
   if (!found) return false;
-  // A table's tablets outlive its file for a moment.
+  // The file may be gone, for a table's tablets outlive it for a moment. Then encrypt, to be safe.
   const std::optional<AttrMsg> attr = tables.files().Stat(found->table->fid);
   return !attr || attr->wiresecurityenabled();
 }

@@ -45,7 +45,7 @@ Tables::Tables(Catalog* catalog, FileTree* files) : catalog_(catalog), files_(fi
 }
 
 Tables::~Tables() {
-  // A table and its tablets hold each other.
+  // A table and its tablets hold pointers to each other, so neither would ever be freed.
   for (const auto& [fid, table] : tables_) table->tablets.clear();
 }
 

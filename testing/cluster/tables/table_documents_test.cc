@@ -58,7 +58,7 @@ struct PlainNode {
   enum Action { Replace, Set, Change, Delete };
 
   Kind kind = Map;
-  Action action = Replace;  // in a write
+  Action action = Replace;  // what a write does with this node
   int number = 0;
   // An array's children are named by their index, which has one digit.
   std::map<std::string, PlainNode> children = {};

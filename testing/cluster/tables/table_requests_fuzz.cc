@@ -135,7 +135,7 @@ class Round {
     return rows;
   }
 
-  // A server that hangs up makes the client throw.
+  // Sends a request and checks its effects. If the server hangs up, the client throws.
   template <class Reply, class Request>
   void Call(int procedure, const Request& request, const std::string& payload = {}) {
     if (!Request().ParseFromString(request.SerializePartialAsString())) return;

@@ -35,7 +35,7 @@ struct TableOptions {
   TableAttr attr = {};
 };
 
-// The next rows that match get a status, and are not applied.
+// A fault for the next rows that match: they get this status, and are not applied.
 struct RowFault {
   int status;
   int times = 1;
@@ -71,7 +71,7 @@ class TableService {
   TableService(Catalog* catalog, FileTree* files);
   ~TableService();
 
-  // `number` is the node's in the catalog.
+  // Makes the node a table server. `number` is the node's number in the catalog.
   void Serve(Node* node, int number);
 
   // Makes a table that belongs to this process's user. Also makes missing directories on the way.

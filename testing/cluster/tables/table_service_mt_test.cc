@@ -353,7 +353,7 @@ TEST_F(TableServers, UpdateCellsAllOrNone) {
   EXPECT_EQ(Get("k"), "1(a 1=b)");
 }
 
-// All procedures on rows, for the row "k" of one tablet.
+// Calls all procedures on rows, for the row "k" of one tablet.
 class RowProcedures : public TableServers {
  protected:
   // Calls all procedures and returns their statuses. A status of a single row is negative.

@@ -60,7 +60,7 @@ struct Tablet {
 
  private:
   TimeAndUniq NextStamp(int64_t now);
-  // `place` is the key's lower bound.
+  // `place` is the lower bound of `key` in `rows`.
   void Store(Rows::iterator place, std::string_view key, std::string row);
 };
 

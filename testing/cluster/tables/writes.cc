@@ -295,7 +295,7 @@ int CheckAndPut(const TableServer& server, const CheckAndPutRequest& request,
   return status;
 }
 
-// One row of procedure 8 or 9.
+// One row of a conditional update (procedure 8 or 9).
 struct Update {
   const UpdateAndGetRequest::RowWithCondition* row;
   std::vector<RowWrite> writes = {};

@@ -1,6 +1,6 @@
 package com.vorl.kvstore;
 
-/** Key-value files on one file server, without a location service. Fids are messages. */
+/** Key-value files on one file server, without a location service. Fids are serialized messages. */
 public class KvStoreClient {
   static { System.loadLibrary("vorlclient"); }
 

@@ -13,7 +13,7 @@ import org.apache.hadoop.io.ByteBufferPool;
  */
 public class FSDataInputStream {
   private final ByteBuffer rest;
-  /** Buffers that have not come back. */
+  /** How many buffers were lent and have not come back. */
   public int lent;
 
   public FSDataInputStream(String text) {
