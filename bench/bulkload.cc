@@ -251,7 +251,7 @@ void Loads::Memory(bool full) {
   const std::string path = NewTable(full);
   DelayImports(table_.instant() ? 1 : 1000, 4);
   malloc_trim(0);
-  std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
+  std::ofstream("/proc/self/clear_refs") << 5;  // resets the peak, VmHWM
   const double before = StatusMiB("VmRSS:");
   Load(path, rows_);
   table_.Print(full ? "imports stall: at most | growth, full" : "  incremental", "MiB", 256,

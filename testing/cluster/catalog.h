@@ -105,7 +105,7 @@ class Catalog {
   enum class Role { None, Master, Replica, Snapshot };
   Role RoleOf(int cid, int server) const;
 
-  // A snapshot's container gets the answer for the container that it is a copy of. These return 0
+  // For a snapshot's container, these answer for the container that it is a copy of. They return 0
   // if there is no such container.
   int VolumeIdOf(int cid) const;
   int ReplicasOf(int cid) const;

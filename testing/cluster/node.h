@@ -72,7 +72,7 @@ std::function<void(Frame&)> Change(std::function<void(Reply*)> change) {
   };
 }
 
-// A request that came in.
+// A request that a node has received.
 struct Request {
   int program;
   int procedure;

@@ -43,7 +43,8 @@ inline bool IsSoak() {
 // for each of threads, descriptors and heap that has grown.
 class Soak {
  public:
-  // Grows is for a model that keeps all that was written, or whose stand-in does.
+  // Whether the model's memory levels off, or grows because the model or its stand-in keeps all
+  // that was written.
   enum Memory { Levels, Grows };
 
   explicit Soak(int usually, Memory memory = Levels)

@@ -22,8 +22,7 @@ TicketAndKey MakeTicket(Ticket ticket, const std::string& serverKey,
 // has expired.
 std::optional<Ticket> OpenTicket(const std::string& encryptedTicket, const std::string& serverKey);
 
-// A line of a ticket file. The file key lies in conf/vorlfilekey below the install
-// root.
+// Returns a line of a ticket file. `fileKey` is the key in conf/vorlfilekey below the install root.
 std::string TicketFileLine(const std::string& cluster, const TicketAndKey& ticket,
                            const std::string& fileKey);
 

@@ -9,8 +9,8 @@ namespace {
 
 constexpr int PathLeavesCluster = 136, NoTicket = 20020, InvalidTicket = 20021, LastErrno = 133;
 
-// Maps each file's fid to the Node whose address is the kernel's id. An inode number won't do as an
-// id, for its plain form has lost `uniq`.
+// The files that the kernel knows. Their addresses here are the kernel's ids. An inode number won't
+// do as an id, for its plain form has lost `uniq`.
 Node root;
 std::mutex nodesMtx;
 std::map<FuseFid, Node> nodes;  // guarded by nodesMtx
@@ -41,8 +41,8 @@ double ValidityOfNames(const FuseFid& directory) {
 }
 
 double ValidityOfName(const FuseFid& directory, const Node& node, const struct stat& attr) {
-  // The attribute file gets a new fid at each look-up, so the kernel would take it for another
-  // file.
+  // The attribute file gets a new fid at each look-up. If its name expired at once, the kernel
+  // would take it for another file each time.
   return S_ISREG(attr.st_mode) && !node.isAttributeFile ? 0 : ValidityOfNames(directory);
 }
 

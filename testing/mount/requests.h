@@ -104,13 +104,13 @@ void Serve(fuse_req_t req, Arguments... arguments) {
   if (code) Reply(req, code);
 }
 
-// names.cc
+// Defined in names.cc.
 void ServeNames(fuse_lowlevel_ops* operations);
 
-// directories.cc
+// Defined in directories.cc.
 void ServeDirectories(fuse_lowlevel_ops* operations);
 
-// files.cc
+// Defined in files.cc.
 void ServeFiles(fuse_lowlevel_ops* operations);
 // Call this after a file was removed. If it is still open, it has a hidden name in `directory`
 // until its release.

@@ -193,7 +193,7 @@ class Inodes {
 
  private:
   struct Container {
-    std::unordered_map<uint32_t, std::unique_ptr<Inode>> inodes;  // by number
+    std::unordered_map<uint32_t, std::unique_ptr<Inode>> inodes;  // by inode number
     uint32_t lastInum = 31;
     uint32_t origin = 0;
   };

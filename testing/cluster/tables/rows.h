@@ -106,12 +106,12 @@ class RowReader {
   std::vector<Cell> Cells(std::string_view key, std::string_view row) const;
 
  private:
-  // cell_rows.cc
+  // Defined in cell_rows.cc.
   std::vector<Cell> Unfiltered(std::string_view row) const;
   void ReadCells(std::string_view key, std::string_view row, std::string* payload,
                  Index* index) const;
   bool SendsAsStored(std::string_view row) const;
-  // document_rows.cc
+  // Defined in document_rows.cc.
   std::vector<FamilyBytes> Living(std::string_view row) const;
   bool Passes(std::string_view key, std::span<const FamilyBytes> living) const;
   void ReadDocument(std::string_view key, std::string_view row, std::string* payload,
@@ -131,7 +131,7 @@ class RowReader {
 
 // The functions below are for rows.cc. The Merge functions apply a write to what one family has.
 
-// cell_rows.cc
+// Defined in cell_rows.cc.
 int MergeCells(const SchemaFamily& family, int64_t now, std::string_view write,
                std::string_view old, std::string* next, FamilyBytes::Shape* shape);
 std::string LivingCells(const SchemaFamily& family, int64_t now, std::string_view stored);
@@ -139,7 +139,7 @@ std::string LivingCells(const SchemaFamily& family, int64_t now, std::string_vie
 void EncodeCells(std::span<const Cell> cells, std::string* stream);
 std::string FamilyDelete(int64_t upTo);
 
-// document_rows.cc
+// Defined in document_rows.cc.
 int MergeDocument(const Schema& schema, const SchemaFamily& family, const TimeAndUniq& stamp,
                   std::string_view write, std::string_view old, std::string* next,
                   FamilyBytes::Shape* shape);

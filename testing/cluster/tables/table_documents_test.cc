@@ -63,8 +63,8 @@ struct PlainNode {
   // An array's children are named by their index, which has one digit.
   std::map<std::string, PlainNode> children = {};
 
-  // In all documents, a name that stands for a map never stands for an array: a change inside an
-  // array would remove a map of that name.
+  // In the documents that this makes, a name that stands for a map never stands for an array: a
+  // change inside an array would remove a map of that name.
   static PlainNode Random(std::mt19937& random, Kind kind, Action action, int depth) {
     PlainNode node = {kind, action, static_cast<int>(random() % 100)};
     for (int i = 0; kind != Number && action != Delete && i < 3; ++i) {

@@ -200,8 +200,8 @@ class TableServers : public testing::Test {
                                     CheckAndPutOf(TabletOf(key), key, expected, cells));
   }
 
-  // Returns "status condition update". `condition` is for a binary table; in a JSON table the batch
-  // brings the condition as its tail.
+  // Sends a conditional update. Returns three statuses: of the request, the condition and the
+  // update. In a JSON table the batch must bring the condition as its tail, too.
   std::string Update(const RowBatch& batch, const std::string& condition,
                      UpdateAndGetRequest::RowWithCondition row = {}) {
     auto request = To<UpdateAndGetRequest>(TabletOf(FirstKey(batch)));

@@ -562,7 +562,7 @@ TEST_F(TableServers, StaySealedWhileATableIsRemoved) {
 
 TEST_F(TableServers, RefuseACallWhoseTabletWentWhileItWaited) {
   Make({.families = {{"f"}}});
-  // This is what a call sees that has found the tablet, but gets its lock only after the removal.
+  // Imitates a call that finds the tablet, but gets its lock only after the tablet was removed.
   const std::shared_ptr<Tablet> tablet = tables_.inside().FindTablet(TabletOf("k"));
   {
     std::scoped_lock hold(tablet->table->mtx, tablet->mtx);

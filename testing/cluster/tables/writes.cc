@@ -126,7 +126,8 @@ int Put(const TableServer& server, const PutRequest& request, PutResponse* reply
   for (const CompressedRow& row : request.compressedrows()) {
     reply->add_rowstatus(putRow(row, reply->rowstatus_size()));
   }
-  // If this put has written nothing, replication would never reach its time.
+  // A put that has written nothing gets the time of the last one that has: replication would never
+  // reach its own.
   reply->set_putts(std::min<int64_t>(visit.now(), visit.tablet().table->lastPutTs));
   if (!visit.schema().attr.isquibratable()) return 0;
   reply->set_dbstreamsextendedsupportenabled(server.tables->extendedStreamSupport);
