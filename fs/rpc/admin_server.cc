@@ -28,7 +28,7 @@ constexpr int MaxConnectionsInReply = 1000;
 
 RpcAdminServer::RpcAdminServer() : RpcProgram(RpcAdminServerProgramId) {}
 
-// Who has called on a plain connection.
+// A request that came on a plain connection, until the kernel has told which user calls.
 struct RpcAdminServer::Caller : ListLink<Caller> {
   Caller(RpcAdminServer* server, RpcCallContext* ctx) : server(server), ctx(ctx) {}
 
@@ -49,7 +49,8 @@ struct RpcAdminServer::Caller : ListLink<Caller> {
     caller->Unlink();
     caller->server->AskForNext();
     RpcCallContext* ctx = caller->ctx;
-    // While this end is open, nobody else can have had the addresses of the other.
+    // As long as this end of the connection is open, no other socket can have had the addresses of
+    // the caller's end: so the kernel's answer is about the caller.
     if (!ctx->GetEnds(&caller->peer, &caller->me) || !IsAllowed(caller->uid)) {
       return ctx->RejectCall();
     }
@@ -91,10 +92,11 @@ void RpcAdminServer::AskForNext() {
   if (next) GlobalDispatch::ExecuteAt(CpuQ_SysCalls, Caller::Find, next, 0, 0, &next->wa);
 }
 
-// The kernel may take its time, and this thread has none.
+// Starts the thread that asks the kernel, unless it runs already. The RPC thread doesn't ask, for
+// the kernel may take long. False if the thread can't be started.
 bool RpcAdminServer::StartAsking() {
   if (isAsking_) return true;
-  // Makes the queue, for which there may be no memory later.
+  // Makes the thread's work queue now, for there may be no memory for it later.
   GlobalDispatch::GetDispatchHistory(CpuQ_SysCalls, nullptr, 0);
   const auto serve = [] {
     GlobalDispatch::SetMyCpuQid(CpuQ_SysCalls, 0);

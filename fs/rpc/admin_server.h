@@ -12,9 +12,9 @@ namespace vorl::fs {
 // Shows and changes the RPC layer of a running process. Every process serves
 // this program.
 //
-// Whoever uses it can cut the process off its cluster, so only root and the
-// process's own user may. On a secure connection the caller's ticket tells who he
-// is. On a plain one the kernel does, and he has to be on this host.
+// A caller of this program can cut the process off its cluster, so only root and the process's own
+// user may call it. On a secure connection the caller's ticket tells which user calls. On a plain
+// connection the kernel is asked, so the caller has to run on this host.
 //
 // RPC thread only.
 class RpcAdminServer : public RpcProgram {
@@ -42,13 +42,13 @@ class RpcAdminServer : public RpcProgram {
   void RemoveBinding(const RemoveBindingRequest& request, RemoveBindingResponse* reply);
   void CopyPage(int start, QueryBindingsResponse* reply) const;
 
-  bool isAsking_ = false;  // the thread that asks the kernel runs
-  // Those whose user isn't known yet. The kernel is asked about the first of them, and then about
-  // the next. Otherwise the answers to a flood of requests would arrive at once, and this process's
-  // own calls would wait behind them in the RPC thread's queue.
+  bool isAsking_ = false;  // the thread that asks the kernel has been started
+  // Callers whose user isn't known yet. The kernel is asked about one of them at a time. Otherwise
+  // the answers to a flood of requests would arrive at once, and this process's own calls would
+  // wait behind them in the RPC thread's queue.
   List<Caller, Caller> callers_;
   QueryBindingsResponse listing_;
-  uint64_t listingEndsMillis_ = 0;  // until then it can be read on, and no other is made
+  uint64_t listingEndsMillis_ = 0;  // until then `listing_` is kept, and no other is made
 };
 
 }  // namespace vorl::fs

@@ -68,7 +68,7 @@ namespace {
 constexpr uint32_t Localhost = 0x7f000001;
 constexpr uint32_t Far = 0x0a000000;  // 10.0.0.0
 
-// Whether the process does what it is asked for: to tell its trace level.
+// Whether the process answers this client when it asks for the trace level.
 bool Serves(standin::PlainClient* client) {
   RpcTraceRequest request;
   request.set_level(-1);
@@ -107,7 +107,7 @@ TEST(RpcAdminServer, IsForRootAndTheProcessUser) {
   }
 }
 
-// Root's proxy may speak for others, under their addresses.
+// A proxy that runs as root may pass on the requests of other hosts, under their addresses.
 TEST(RpcAdminServer, IsNotForOtherHosts) {
   InOwnProcess([] {
     ifaddrs* interfaces = nullptr;
@@ -144,7 +144,8 @@ TEST(RpcAdminServer, NobodyWaitsForTheKernel) {
   });
 }
 
-// The answers would stand in the RPC thread's queue before the process's own calls.
+// If the kernel were asked about all callers at once, its answers would stand in the RPC thread's
+// queue before the process's own calls.
 TEST(RpcAdminServer, AsksAboutOneCallerAfterTheOther) {
   InOwnProcess([] {
     GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
@@ -181,7 +182,8 @@ TEST(RpcAdminServer, AsksAboutOneCallerAfterTheOther) {
   });
 }
 
-// A request of one, and a connection of the other from the same port.
+// One caller sends a request and closes its connection. Then another connects from the same port,
+// so the kernel names the user of the second one when it is asked about the first.
 TEST(RpcAdminServer, TakesNobodyForWhoGetsHisPort) {
   InOwnProcess([] {
     sockaddr_in process = {}, port = {};

@@ -15,7 +15,7 @@ namespace {
 
 // Whether the header tells where the peer listens.
 bool NamesAServer(const RpcHeader& hdr, uint32_t peerIp) {
-  // All processes of this host share its addresses.
+  // A loopback address doesn't tell, for all processes of this host share it.
   const bool isLoopback = peerIp >> 24 == IN_LOOPBACKNET;
   return !isLoopback && hdr.ipaddr_size() > 0 && hdr.has_port();
 }
@@ -40,10 +40,11 @@ RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHe
     options.natIp = peerIp;
     ip = ips[0];
   }
-  // Closing a connection lets others send, which overwrites the header.
+  // Copied, for `hdr` doesn't last: PlaceFor may close a connection, which lets others send, and
+  // that overwrites the header.
   const uint16_t port = hdr.port();
-  // The second time the connections in the way have gone, perhaps together with
-  // their binding.
+  // If the binding is full of old connections, PlaceFor closes them, perhaps together with the
+  // binding, and the second attempt finds a place.
   RpcBinding* binding = nullptr;
   for (int i = 0; i < 2; ++i) {
     binding = GetBindingTo(ips.size(), ips.data(), port, nullptr, options);
@@ -56,7 +57,7 @@ RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHe
   for (uint32_t one : binding->Ips()) {
     RPC_TRACE(-1, "%d.%d.%d.%d:%d\n", IP_ARGS(one), binding->port_);
   }
-  // If it was made for him, no connection will ever close it.
+  // If the binding was made for this peer, it has no connection that could ever close it.
   if (binding->connectState() == RpcBinding::Disconnect) binding->CloseBinding(EADDRNOTAVAIL);
   return nullptr;
 }
@@ -66,7 +67,8 @@ RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, cons
   Connection* conn = nullptr;
   if (opensSession) {
     conn = CreateAnon(peerIp);
-    // Not his addresses: those that he is seen at count, and none leads to his session.
+    // The addresses in the header aren't taken. Only the one where the peer is seen counts, and
+    // none may lead a look-up to the peer's session.
     if (NamesAServer(hdr, peerIp)) {
       conn->binding_->port_ = hdr.port();
       conn->binding_->flags_ = hdr.flags() & 0xff;
@@ -117,8 +119,8 @@ RpcBinding::Connection* RpcBindingInstance::PlaceFor(RpcBinding* binding, uint32
     Connection* conn = binding->peer_[i].get();
     if (conn->ip_ == ip && conn->incoming()) inUse.push_back(conn);
   }
-  // A peer connects once to each address of this host. More than that must be
-  // left from before it restarted.
+  // A peer connects once to each address of this host. If it has that many connections already,
+  // they must be left from before it restarted.
   const HostAddresses& host = HostAddresses::Get();
   if (inUse.size() >= std::max<size_t>(1, host.local.size() + host.external.size())) {
     for (Connection* conn : inUse) {

@@ -50,7 +50,7 @@ void GiveSocket(Connection* conn) {
   conn->TakeSocket(Server()->AddSocket(pair[0], conn));
 }
 
-// Null if it is turned away.
+// Null if the peer is turned away.
 Connection* Connect(uint32_t from, const Peer& peer) {
   Server();
   Connection* conn = RpcBindingInstance::Get().FindExistingOrCreateAnon(Introduce(peer), from);
@@ -156,7 +156,7 @@ TEST(AnonymousBinding, ASessionKnowsWhereItsPeerListens) {
   }
 }
 
-// Its earlier connections were never closed.
+// The peer's earlier connections were never closed.
 TEST(AnonymousBinding, PeerThatRestarts) {
   const HostAddresses& host = HostAddresses::Get();
   const size_t most = std::max<size_t>(1, host.local.size() + host.external.size());
@@ -173,7 +173,7 @@ TEST(AnonymousBinding, PeerThatRestarts) {
   EXPECT_EQ(before[0]->binding_->connectState(), RpcBinding::Unusable);
 }
 
-// Then nothing tells any more where it came from.
+// Once a peer has reset its connection, nothing tells any more where it came from.
 TEST(AnonymousBinding, NoneForWhoHasGone) {
   const Peer peer = {{0x0a000301}};
   Connection* conn = Connect(peer.ips[0], peer);

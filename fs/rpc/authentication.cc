@@ -41,8 +41,8 @@ struct RpcBinding::Challenge {
     back ? session->Join(back->session_, renewer) : session->Start(key, renewer);
   }
 
-  // In the midst of reading or closing, so the rest waits in the queue. The server
-  // may close the connection before that.
+  // The connection is being read or closed when this is called, so Finish does the rest from the
+  // queue. By then the server may have closed the connection.
   static void Ended(void* arg, int err) {
     auto* challenge = static_cast<Challenge*>(arg);
     const bool isAnswered = err == 0 || err == ENOSYS;
@@ -54,7 +54,7 @@ struct RpcBinding::Challenge {
   static void Finish(void* arg, int err) {
     const std::unique_ptr<Challenge> challenge(static_cast<Challenge*>(arg));
     RpcBinding* binding = challenge->call.callBinding;
-    // Otherwise the connection has been closed, and another is asked by now.
+    // If this isn't so, the connection has been closed, and the server is asked on another one.
     if (binding->challenged_ && binding->challenged_->myConnId() == challenge->connId) {
       binding->Authenticated(challenge.get(), err);
     }
@@ -99,7 +99,7 @@ void RpcBinding::CloseBlacklistedConnections() {
               "blacklisted\n",
               IP_ARGS(conn->ip_), conn->binding_->port_, peer->uid());
     conn->CloseConnection(ECONNABORTED);
-    conn = server.NextConnection(nullptr);  // others may have been closed with it
+    conn = server.NextConnection(nullptr);  // this may have closed other connections
   }
 }
 
@@ -134,7 +134,8 @@ int RpcBinding::TakeNewestTicket() {
   return err;
 }
 
-// Other connections that come up meanwhile wait for the outcome.
+// Asks the server for a session on `conn`. Other connections that come up meanwhile wait for the
+// answer.
 void RpcBinding::Authenticate(Connection* conn) {
   BeginEpoch();
   connectState_ = Authenticating;

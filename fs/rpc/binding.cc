@@ -75,7 +75,7 @@ void RpcBinding::NewCall(RpcWorkArea* wa) {
   }
 }
 
-// From now on its time runs.
+// Numbers a new call and starts its time-out.
 void RpcBinding::Remember(RpcWorkArea* wa) {
   wa->responseReceived_ = false;
   wa->spliced_ = false;
@@ -106,7 +106,8 @@ void RpcBinding::SetConnected() {
   BeginEpoch();
   connectState_ = Connected;
   refusal_ = 0;
-  // First, so that further connections show a ticket that was renewed meanwhile.
+  // Before calls go out on further connections, so that these show a ticket that was renewed
+  // meanwhile.
   EndAttempt();
   SendWaiting();
 }
@@ -124,7 +125,7 @@ uint32_t RpcBinding::DrawEpoch() {
   return epoch;
 }
 
-// With the first connection.
+// Draws a new epoch when the first connection has come up.
 void RpcBinding::BeginEpoch() {
   if (connectState_ == Connected || connectState_ == Authenticating) return;
   epoch_ = DrawEpoch();
@@ -139,7 +140,7 @@ void RpcBinding::SendWaiting() {
   }
 }
 
-// In turns, so that all connections carry their share.
+// Picks a connection that can take a call. They have turns, so that all carry their share.
 RpcBinding::Connection* RpcBinding::PickIdle() {
   const int ips = numIps_;
   for (int i = 0; i < ips; ++i) {
@@ -177,8 +178,8 @@ void RpcBinding::CloseAllConnections(int err) {
 void RpcBinding::CloseBinding(int err) {
   if (connectState_ == Unusable) return;
   if (refusal_) err = std::exchange(refusal_, 0);
-  // There may be memory for a connection soon, so the call may be made again. ENOMEM tells that
-  // there is none for its own request or reply.
+  // ENOBUFS tells that there was no memory for the connection: the call may be made again. ENOMEM
+  // would tell that there is none for the call's own request or reply.
   if (err == ENOMEM) err = ENOBUFS;
   RPC_TRACE(2, "Closing binding, e:%d\n", err);
   epoch_ = 1;
@@ -195,7 +196,8 @@ void RpcBinding::CloseBinding(int err) {
   EndAttempt();
 }
 
-// Until every connection in use has told it often enough.
+// Whether headers have to carry this process's host id: until every connection in use has sent it
+// often enough.
 bool RpcBinding::SendHostId() {
   if (!sendHostId_) return false;
   const auto needsIt = [](const std::unique_ptr<Connection>& conn) {

@@ -14,7 +14,7 @@ namespace vorl::fs {
 namespace {
 
 constexpr uint64_t RestMillis = 900'000;
-// A stranger who connects again and again must not fill the memory.
+// A stranger that connects again and again must not fill the memory.
 constexpr size_t MaxResting = 50'000;
 
 std::vector<uint32_t> Distinct(int count, const uint32_t* ip) {
@@ -42,11 +42,12 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
                                              const RpcBinding::Options& options) {
   const std::vector<uint32_t> ips = Distinct(count, ip);
   const std::string cluster = clusterName ? clusterName : "";
-  // A binding that is made too early stays plain for good.
+  // A binding that is made before the clusters file has been looked for stays plain for good.
   assert(cluster.empty() || WasClusterConfSought());
   const bool secure =
       RpcServer::IsPartOfSecureCluster() || (!cluster.empty() && Session::IsNeeded(cluster));
-  const LogAfterwards afterwards;  // the RPC thread needs the lock
+  // Writes log lines once the lock below is free, for the RPC thread needs it.
+  const LogAfterwards afterwards;
   std::lock_guard<std::mutex> hold(wkBindingMtx);
   RpcBinding* binding = LookupWKBindingLocked(ips, port, cluster, options, secure);
   if (!binding) {
@@ -61,7 +62,7 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   }
   binding->flags_ |= options.flags & 0xff;
   if (binding->cluster_.name.empty()) binding->cluster_ = {cluster, options.keyType};
-  // A list of the same length is taken for the same one.
+  // If the binding has as many addresses as the list, the list is taken to have no new ones.
   if (binding->numIps_ < ips.size()) {
     for (uint32_t one : ips) {
       if (!LookupWKBindingLocked({one}, port, cluster, options, secure)) AddIpLocked(binding, one);
@@ -124,8 +125,9 @@ RpcBinding* RpcBindingInstance::LookupWKBindingLocked(const std::vector<uint32_t
         continue;
       }
       VerifyBinding(*binding, ips, cluster, options);
-      // A secure binding acts as this process's user in its own cluster. Another cluster may tell
-      // any address for its servers, so what is meant for that one mustn't go out here.
+      // A secure binding acts as this process's user in the binding's own cluster. Another
+      // cluster's location service may give any address for its servers, so calls to that cluster
+      // mustn't go out here.
       if (cluster.empty() || !binding->secure_ || ClusterOfLocked(*binding).name == cluster) {
         return binding;
       }
@@ -134,8 +136,9 @@ RpcBinding* RpcBindingInstance::LookupWKBindingLocked(const std::vector<uint32_t
   return nullptr;
 }
 
-// Beside address and port. Whoever connects to this process may claim to be any
-// server, so a look-up by name never finds an anonymous binding, nor the reverse.
+// Whether the binding fits the options, once address and port do. Any peer may connect to this
+// process and claim to be a server, so a look-up of a server never finds an anonymous binding, nor
+// the reverse.
 bool RpcBindingInstance::IsSame(const RpcBinding& binding, const RpcBinding::Options& options) {
   const bool apart = options.flags & RpcBinding::TellPeersApart;
   if (binding.anon_ != options.isAnon ||
@@ -163,7 +166,8 @@ RpcBindingInstance::Connection* RpcBindingInstance::AddConnectionLocked(RpcBindi
   return binding->peer_[place].get();
 }
 
-// One server under two cluster names is nothing unusual, but worth a line for each.
+// Writes a log line for each further cluster name under which a server is known, though that is
+// nothing unusual.
 void RpcBindingInstance::VerifyBinding(RpcBinding& binding, const std::vector<uint32_t>& ips,
                                        const std::string& clusterName,
                                        const RpcBinding::Options& options) {

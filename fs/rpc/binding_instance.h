@@ -24,35 +24,37 @@ class RpcBindingInstance {
   RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port, const char* clusterName,
                            const RpcBinding::Options& options);
 
-  // Any thread. A binding that was made without a cluster belongs to this
-  // process's own.
+  // The cluster that a binding belongs to: this process's own if the binding was made without a
+  // cluster's name. Any thread.
   RpcBinding::Cluster ClusterOf(const RpcBinding& binding);
 
   // Calls to this host at `port` stay in the process from now on.
   void SetLocal(uint16_t port);
 
-  // The RPC thread only, from here on.
+  // The public members below are for the RPC thread only.
   CallTable calls;
   CallTimer timer;
   // The bindings that are to log in as another user.
   List<RpcBinding, OldLogins> oldLogins;
 
-  // The connection for a socket that a peer has opened to this process, on an
-  // anonymous binding that all connections of the peer share. Null if that is
-  // full.
+  // Finds or makes the connection for a socket that a peer has opened to this process. It is on an
+  // anonymous binding that all connections of the peer share. Null if that binding is full.
   Connection* FindExistingOrCreateAnon(const RpcHeader& hdr, uint32_t peerIp);
 
-  // The same on a secure process, for a peer who has shown a ticket: on a binding
-  // of his own, or on that of an earlier connection of his whose session key the
-  // header has. Null if there is none.
+  // The same on a secure cluster, where the peer has shown `ticket`. If the peer opens a session,
+  // its connection gets a new binding. Otherwise the connection joins the binding of the peer's
+  // earlier ones, which is found by the session key in the header. Null if there is no such
+  // binding, or if it is full.
   Connection* Admit(const PeerTicket& ticket, const RpcHeader& hdr, bool opensSession,
                     uint32_t peerIp);
 
-  // The binding whose session a peer has opened, this user if one is given, and that
-  // has this key. Null if there is none.
+  // Finds the binding of a peer that has opened a session with this process, by the session key.
+  // With `uid`, the peer's ticket has to name that user. Null if there is none.
   static RpcBinding* FindSession(const Key& key, std::optional<uint32_t> uid = {});
 
-  // Its twin of key type RadaKey, which learns what the binding has learnt.
+  // The second binding to the same server, which shows the ticket of type RadaKey (see
+  // RpcBinding::BorrowForRadaKey). The first call makes it; each call gives it the addresses that
+  // `binding` has now.
   RpcBinding* TwinOf(RpcBinding* binding);
 
   // The RPC thread calls this in each turn. Calls RpcBinding::LogInAnew for the bindings in
@@ -63,8 +65,8 @@ class RpcBindingInstance {
   // found by their address.
   std::vector<Connection*> Connections();
 
-  // A closed anonymous binding can't be found any more; others may still hold
-  // it, so it rests before it is made anew.
+  // SetUnusable takes a closed anonymous binding out of all look-ups. Callers may still have a
+  // pointer to it, so it rests for some minutes. Then RecycleUnusables frees it for another peer.
   void SetUnusable(RpcBinding* binding);
   void RecycleUnusables();
 
@@ -93,9 +95,9 @@ class RpcBindingInstance {
   static void VerifyBinding(RpcBinding& binding, const std::vector<uint32_t>& ips,
                             const std::string& clusterName, const RpcBinding::Options& options);
 
-  // Held for look-ups and changes only; the RPC thread takes it too.
+  // Hold this for look-ups and changes only: the RPC thread needs it too, and must not wait long.
   std::mutex wkBindingMtx;
-  Chain wellKnownConnections_[BindingTabSize];  // guarded, as is availList_
+  Chain wellKnownConnections_[BindingTabSize];  // guarded by wkBindingMtx, as is availList_
   List<RpcBinding, RestingBindings> availList_;
 
   List<RpcBinding, RestingBindings> unusable_;

@@ -48,7 +48,7 @@ TEST(Binding, OneForEachService) {
   EXPECT_EQ(one, Bind({20}, 1, unknown));
 }
 
-// Another cluster's location service may name this one's servers.
+// Another cluster's location service may give the addresses of this cluster's servers.
 TEST(Binding, ASecureOneIsForItsOwnClusterOnly) {
   for (const char* cluster : {"secure", "other"}) ParseClusterOptions(cluster, "secure=true");
   SetClusterConfParsingDone();
@@ -102,7 +102,7 @@ TEST(Binding, RestsAfterAnAnonymousPeerHasGone) {
   EXPECT_EQ(binding->connectState(), RpcBinding::Disconnect);
 }
 
-// Strangers come and go as fast as they like.
+// Strangers may connect and go as fast as they like, which must not fill the memory.
 TEST(Binding, FewRestAtATime) {
   ManualClock clock;
   std::set<RpcBinding*> bindings;
@@ -126,7 +126,8 @@ TEST(CallTimer, EndsCallsNoEarlierThanDue) {
   RpcBinding* binding = Bind({51}, 1);
   for (const auto& c : kCases) {
     CallTimer timer;
-    // Calls that share its slot, entered a turn of the wheel apart.
+    // `before` is due a whole turn of the wheel after its slot first comes, and must not end
+    // earlier.
     RpcWorkArea before, wa;
     for (RpcWorkArea* one : {&before, &wa}) {
       Fill(one, one == &before ? 300'000 : c.millis);

@@ -37,7 +37,8 @@ void RpcCallContext::Dispatch() {
 }
 
 bool RpcCallContext::ParseRequest(google::protobuf::MessageLite* msg) const {
-  // In two steps, or a missing field is reported on standard error, past all limits.
+  // In two steps: ParseFromArray would report a missing field on standard error, where no limit on
+  // log lines holds.
   return msg->ParsePartialFromArray(request.msg(), static_cast<int>(request.msgLen())) &&
          msg->IsInitialized();
 }
@@ -56,11 +57,12 @@ void RpcCallContext::SendReply(const google::protobuf::MessageLite* reply, int i
   replySentArg_ = cbarg;
   replyErr_ = wa_.frame.SetMessage(reply, iovlen, iov);
   if (replyErr_) return RejectCall(UnknownProcedure, atQid);
-  // Here and now: the RPC thread's queue has no bound.
+  // The peer is charged here and not on the RPC thread, whose queue has no bound.
   const uint64_t msgLen = reply || iovlen == 1 ? wa_.frame.msgLen() : 0;
   overdrawn_ = !isLocal() && !charge_.Add({.bytes = msgLen});
   if (overdrawn_) wa_.frame.FreeMem();
-  // The reply may wait long for its peer; and only vectors can lie in the request.
+  // The reply may wait long until its peer reads it, so the request is freed now. But vectors may
+  // point into the request, and then it has to stay.
   if (iovlen == 0) request.FreeMem();
   StartAnswer(program->programId_, procedureId, atQid);
 }
@@ -92,7 +94,7 @@ void RpcCallContext::StartStep(CallbackFunc step, CallbackFunc doneCB, void* cba
   GlobalDispatch::ExecuteAt(CpuQ_Rpc, step, this, 0, 0, &wa_.globalWA);
 }
 
-// From here on, the RPC thread.
+// All functions below run on the RPC thread.
 
 void RpcCallContext::ReadData() {
   if (dataLen == 0) return wa_.Complete(0);
@@ -115,7 +117,8 @@ void RpcCallContext::Answer() {
   RpcBinding::Connection* conn = LiveConnection();
   if (!conn) return wa_.Complete(WhyGone());
   conn->RequestAnswered();
-  // No rejection for want of memory: it would tell that the procedure is unknown.
+  // A lack of memory isn't answered with a rejection, which would tell that the procedure is
+  // unknown.
   if (overdrawn_ || replyErr_ == ENOMEM) {
     conn->CloseConnection(ENOBUFS);
     return wa_.Complete(overdrawn_ ? ENOBUFS : ENOMEM);
@@ -127,7 +130,7 @@ void RpcCallContext::Answer() {
   const bool dropData = std::exchange(dataWaits_, false);
   RpcBindingInstance::Get().timer.RememberWA(&wa_);
   conn->Send(&wa_);
-  // The context may be gone, and the socket.
+  // By now this context may have been deleted, and the socket closed.
   if (dropData && conn->incoming()) conn->incoming()->DropData();
 }
 
@@ -160,10 +163,10 @@ void RpcCallContext::Answered(void* arg, int err) {
   if (doneCB) doneCB(cbarg, err);
 }
 
-// A reply is of use only on the connection that brought the request: the peer
-// gives up its calls together with theirs. Null if that has gone.
+// Answers the connection that brought the request, or null if it has been closed. The reply is of
+// no use on another one: when a connection closes, the peer gives up the calls that it sent there.
 RpcBinding::Connection* RpcCallContext::LiveConnection() const {
-  // A binding that rested may be another peer's, and the connection deleted.
+  // With another epoch the binding may belong to another peer, and the connection may be deleted.
   if (binding->epoch() != bindingEpoch) return nullptr;
   return conn_->myConnId() == myConnId_ ? conn_ : nullptr;
 }

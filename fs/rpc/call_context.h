@@ -24,9 +24,9 @@ namespace vorl::fs {
 // any thread: SendReply and RejectCall take the context back. Between a step
 // and its callback the context isn't touched.
 //
-// Callbacks run on the work queue `atQid`: the caller's, if nothing else is said.
-// With 0, as from an application thread, they run on the RPC thread and must do
-// no more than wake somebody.
+// Callbacks run on the work queue `atQid`, which is the calling thread's unless another is given.
+// With 0, as from an application thread, they run on the RPC thread and must do no more than wake
+// another thread.
 class RpcCallContext {
  public:
   RpcCallContext() = default;
@@ -36,59 +36,61 @@ class RpcCallContext {
   // False if the message isn't one of this type.
   bool ParseRequest(google::protobuf::MessageLite* msg) const;
 
-  // Reads the bulk data, all `dataLen` bytes at once. Until then nothing else is
-  // read from the peer's connection. The callback gets 0, or
+  // Reads the bulk data, all `dataLen` bytes at once. Nothing else is read from the peer's
+  // connection before the bulk data has been. The callback gets 0, or
   //
-  //   EINVAL     there is less room than data, or it has been read
+  //   EINVAL     the vectors are shorter than the data, or the data has been read already
   //   ENOTCONN   the connection has been closed
-  //   ETIMEDOUT  the peer didn't send it in time
+  //   ETIMEDOUT  the peer didn't send the data in time
   //   ESTALE     the peer has connected anew
   //
-  // or the error that closes the connection meanwhile.
+  // or, if the connection closes while the data arrives, the error that closed it.
   void GetData(int iovlen, const iovec* iov, CallbackFunc doneCB, void* cbarg,
                int atQid = MyCpuQid());
 
-  // The data vectors follow the message; with no message and one vector, that
-  // is the message. They stay untouched until the callback, which gets 0 once
-  // the reply has left. Bulk data that nobody has read is dropped.
+  // Answers the call: `reply` is the message, and the vectors are the bulk data. If `reply` is null
+  // and there is exactly one vector, that vector is the message. Don't touch the vectors before the
+  // callback has run, which gets 0 once the reply has left. If the program hasn't read the
+  // request's bulk data, that data is dropped.
   //
-  // The message is charged to the peer (peer_accounts.h). If that closes his
-  // connection, the callback gets ENOBUFS, ENOTCONN or ESTALE.
+  // The message is charged to the peer (peer_accounts.h). If that closes the peer's connection, the
+  // callback gets ENOBUFS, ENOTCONN or ESTALE.
   void SendReply(const google::protobuf::MessageLite* reply, int iovlen = 0,
                  const iovec* iov = nullptr, CallbackFunc doneCB = nullptr, void* cbarg = nullptr,
                  int atQid = MyCpuQid());
 
-  // Runs a step of a program that will answer the call. If the step throws before it has done so,
-  // the call fails for want of memory.
+  // Runs a step of a program that will answer the call. If the step throws before it has answered,
+  // the call fails for lack of memory.
   template <class Work>
   void AnswerBy(Work work) {
     if (CodeOf([&work] { return work(), 0; })) FailForMemory();
   }
 
-  // Fails the call. So does a reply that can't be framed.
+  // Answers the call with an error. SendReply does the same if its reply can't be framed.
   void RejectCall(RejectReason reason = UnknownProcedure, int atQid = MyCpuQid());
 
   // Whether the caller is in this process.
   bool isLocal() const { return callerWA_; }
 
-  // Whether a ticket came with it, for a new session.
+  // Whether the request came with a ticket and asks for a new session.
   bool isAuthRequest() const { return wa_.isAuthRequest_; }
 
-  // The addresses of the connection's two ends. False once it has been closed here
-  // or reset. RPC thread only.
+  // The addresses of the connection's two ends. False once the connection has been closed here or
+  // reset by the peer. RPC thread only.
   bool GetEnds(sockaddr_in* peer, sockaddr_in* me) const;
 
   RpcProgram* program = nullptr;
   uint16_t procedureId = 0;
   IncomingMessage request;
   uint32_t dataLen = 0;
-  RpcBinding* binding = nullptr;  // of the peer; calls back to it go here
-  uint32_t bindingEpoch = 0;      // when the request came
+  RpcBinding* binding = nullptr;  // the peer's; a call back to the peer goes to this binding
+  uint32_t bindingEpoch = 0;      // the binding's epoch when the request came
 
   // Where the connection comes from, whatever the peer says of itself.
   uint32_t socketIp = 0;
 
-  // What the caller's ticket says. On a plain cluster he is who he says he is.
+  // What the caller's ticket says. On a plain cluster there is no ticket, these keep their
+  // defaults, and nothing proves who the caller is.
   ServerKeyType keyType = ServerKey;
   bool validCreds = false;
   CredentialsMsg creds;
@@ -100,7 +102,7 @@ class RpcCallContext {
   friend class Incoming;
   friend class RpcBinding;
 
-  // On a secure cluster; null if he has shown no ticket to this process.
+  // Called on a secure cluster only. `ticket` is null if the peer has shown none to this process.
   void SetCaller(const PeerTicket* ticket);
   void Dispatch();
   void FailForMemory();
@@ -114,16 +116,16 @@ class RpcCallContext {
   int WhyGone() const;
 
   RpcWorkArea wa_;          // reads the data, then carries the reply
-  IovCursor place_;         // for the data
-  bool dataWaits_ = false;  // to be read or dropped
+  IovCursor place_;         // where the bulk data goes
+  bool dataWaits_ = false;  // the bulk data is yet to be read or dropped
   int replyErr_ = 0;        // why the reply couldn't be framed
   CallbackFunc replySentCB_ = nullptr;
   void* replySentArg_ = nullptr;
   PeerAccounts::Charge charge_;  // none for a call from this process
-  bool overdrawn_ = false;       // the reply was too much, and has been dropped
+  bool overdrawn_ = false;       // the reply exceeded the peer's account, and has been dropped
 
-  RpcWorkArea* callerWA_ = nullptr;         // of a call from this process
-  RpcBinding::Connection* conn_ = nullptr;  // of any other: see LiveConnection
+  RpcWorkArea* callerWA_ = nullptr;  // the caller's record, if the call comes from this process
+  RpcBinding::Connection* conn_ = nullptr;  // where any other call came in; use LiveConnection()
   uint32_t myConnId_ = 0;
 };
 

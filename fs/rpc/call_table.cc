@@ -10,7 +10,7 @@
 namespace vorl::fs {
 
 uint64_t CallTimer::Ticks(uint64_t millis) {
-  // A longer one would go around the wheel and hold up the calls behind it.
+  // A longer time-out would go around the wheel and hold up the calls behind it in the slot.
   return std::clamp<uint64_t>(millis / TickMillis, 1, Slots);
 }
 
@@ -46,12 +46,12 @@ void CallTimer::TimeoutCall(RpcWorkArea* wa) {
   const bool cutFrame =
       wa->state_ == RpcWorkArea::State::Xmitting && (wa->frame.begun() || wa->frame.showsTicket());
   if (!cutFrame && !wa->spliced_) return wa->Complete(ETIMEDOUT);
-  // In the middle of a frame the peer would take the next one for its rest, and
-  // without the ticket it wouldn't take the next one at all. And
-  // buffers that are still being sent can't go back to the caller.
+  // The connection has to be closed. If part of the frame has left, the peer would take the next
+  // frame for the rest of this one. If the frame was to show the ticket, the peer would refuse the
+  // next frame. And the caller can't have its buffers back while they are still being sent.
   //
-  // This ends the call too. One whose reply is arriving elsewhere stays in its
-  // slot, where it comes first again.
+  // Closing the connection ends the call too. Only a call whose reply is arriving on another
+  // connection stays in its slot: RunCallTimer takes it next.
   wa->spliced_ = false;
   if (!std::exchange(wa->responseReceived_, true)) wa->err = ETIMEDOUT;
   conn->CloseConnection(ETIMEDOUT);

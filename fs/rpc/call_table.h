@@ -10,11 +10,12 @@ namespace vorl::fs {
 // Finds the call that a reply belongs to. RPC thread only.
 class CallTable {
  public:
-  // Each time that its request has been given an epoch: until then no reply can be
-  // its own.
+  // Call this each time that the call's request has been given an epoch. A reply that came before
+  // that can't be for this call.
   void Add(RpcWorkArea* wa) { Bucket(wa->callId, wa->callEpoch).PushBack(wa); }
 
-  // Call ids are the binding's own, so `isIt` tells whether a call is the right one.
+  // Each binding numbers its own calls, so several calls may have this id: `isIt` tells whether a
+  // call is the right one.
   template <class Test>
   RpcWorkArea* Find(uint32_t callId, uint32_t epoch, const Test& isIt) {
     Calls& calls = Bucket(callId, epoch);
@@ -38,7 +39,7 @@ class CallTable {
 // Ends calls that take too long: a wheel whose slots are 100 ms apart. RPC thread only.
 class CallTimer {
  public:
-  // From now on the wheel turns, for good.
+  // Starts the wheel, which then turns as long as the process lives.
   void Start() { KickTimer(); }
 
   // How many ticks a time-out lasts.
@@ -47,7 +48,7 @@ class CallTimer {
   void RememberWA(RpcWorkArea* wa);
   uint64_t era() const { return rpcStartEra_; }  // ticks since the start
 
-  // Ends the calls that are due, and counts the era on.
+  // One tick of the wheel: ends the calls that are due and increments the era.
   void RunCallTimer();
 
  private:

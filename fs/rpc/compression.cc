@@ -101,7 +101,7 @@ void Compression::Run(bool offload, std::function<int()> work, CallbackFunc cb, 
   const auto handle = [](void* arg, int) {
     auto* wa = static_cast<CompressionWA*>(arg);
     const int err = std::exchange(wa->work, nullptr)();
-    // An application thread has no queue to hear it on.
+    // An application thread has no queue on which the callback could run.
     if (wa->cbQid == 0) return wa->cb(wa->cbarg, err);
     GlobalDispatch::ExecuteAt(wa->cbQid, wa->cb, wa->cbarg, err, 0, &wa->globWA);
   };

@@ -13,8 +13,8 @@
 namespace vorl::fs {
 namespace {
 
-// Answers the code that the callback gets, which must come to this thread.
-// `atOnce`: it came before `start` returned.
+// Starts an operation and answers the code that its callback gets, which must run on this thread.
+// `atOnce` tells whether it ran before `start` returned.
 template <class Start>
 int Await(Start start, bool* atOnce = nullptr) {
   struct Outcome {
@@ -33,7 +33,7 @@ int Await(Start start, bool* atOnce = nullptr) {
   return outcome.err;
 }
 
-// Only one of a process may have threads.
+// Only one Compression object of a process may have threads.
 Compression& WithThreads() {
   static Compression compression;
   GlobalDispatch::SetMyCpuQid(CpuQ_IOMgr, 0);

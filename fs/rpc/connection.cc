@@ -97,8 +97,9 @@ void RpcBinding::Connection::InitiateCall(RpcWorkArea* wa) {
 void RpcBinding::Connection::Send(RpcWorkArea* wa) {
   wa->conn = this;
   if (const int err = RpcServer::Get()->Try([this, wa] { return Frame(wa); })) {
-    sequence_ -= !wa->isReply_;  // the peer will see the next one as the first
-    // Or the peer waits for it. Encrypted, the longest ones are too long.
+    sequence_ -= !wa->isReply_;  // so the next request gets this number
+    // Otherwise the peer would wait for the reply. E2BIG: the longest replies are too long once
+    // they are encrypted.
     if (wa->isReply_ && (err == ENOMEM || err == E2BIG)) {
       CloseConnection(err == ENOMEM ? ENOBUFS : err);
     }
@@ -115,7 +116,7 @@ int RpcBinding::Connection::Frame(RpcWorkArea* wa) {
   FrameSeal seal;
   if (binding_->secure_) {
     seal = Seal(*wa, hdr);
-    // Only who wasn't let in is told so in clear.
+    // Only one frame may leave unencrypted: the refusal of a ticket.
     if (!seal.cipher && !wa->isRefusal()) return ESTALE;
   }
   FillHeader(*wa, hdr);
@@ -126,7 +127,8 @@ FrameSeal RpcBinding::Connection::Seal(const RpcWorkArea& wa, RpcHeader* hdr) {
   Session& session = binding_->session_;
   if (wa.isRefusal()) return {};
   if (wa.isReply_) return wa.isAuthRequest_ ? session.AnswerChallenge() : session.Seal(hdr);
-  // A peer that has connected to this process knows it.
+  // The first request to a server shows the ticket. A peer that has connected to this process needs
+  // none.
   return sequence_ == 1 && !binding_->anon_ ? session.Introduce(hdr) : session.Seal(hdr);
 }
 
@@ -211,7 +213,7 @@ ssize_t RpcBinding::Connection::Write() {
   int count = 0;
   uint64_t bytes = 0;
   RpcWorkArea* wa = xmitQ_.Front();
-  // The owner of a reply's pages gets them back as soon as it has left.
+  // A reply's pages are copied, for their owner gets them back as soon as the reply has left.
   const bool canSplice = !wa->isReply_ && wa->frame.dataLeft() >= SplicePipe::PageSize;
   if (pipe_ && (pipe_->holdsData() || canSplice)) {
     count = wa->frame.Rest(iov, MaxVectors, &bytes);
@@ -253,8 +255,8 @@ void RpcBinding::Connection::CloseConnection(int err) {
   RPC_TRACE(2, "Closing conn %x, anon %d\n", ip_, binding_->anon_);
   Incoming* incoming = std::exchange(incoming_, nullptr);
   if (pipe_ && pipe_->moved() > 0) {
-    // Callers get their pages back, so the system must stop sending them. This
-    // resets the connection, whoever else holds the socket.
+    // Callers get their pages back, so the system must stop sending them. This resets the
+    // connection, even if another process holds the socket too.
     const sockaddr nobody = {.sa_family = AF_UNSPEC, .sa_data = {}};
     connect(incoming->sock(), &nobody, sizeof nobody);
   }
@@ -277,7 +279,7 @@ void RpcBinding::Connection::CloseConnection(int err) {
   // on another connection.
   if (incoming->call()) incoming->EndCall(err);
   while (RpcWorkArea* wa = awaiting_.PopFront()) {
-    // One that is arriving elsewhere ends its call by itself.
+    // A reply that is arriving on another connection ends its call there.
     if (!wa->incoming_) wa->Complete(err);
   }
   List<RpcWorkArea, InSendQueue> unsent;
@@ -291,7 +293,7 @@ void RpcBinding::Connection::CloseConnection(int err) {
     } else {
       wa->state_ = RpcWorkArea::State::WaitingToXmit;
       wa->spliced_ = false;
-      // No reply can be its own until it has been framed again.
+      // No reply can be for this call until its request has been framed again.
       wa->callEpoch = 0;
       wa->ListLink<InCallTable>::Unlink();
       unsent.PushBack(wa);
@@ -331,7 +333,7 @@ void RpcBinding::Connection::TraceTimeout(const RpcWorkArea& wa) const {
   if (binding_->numIps_ < 2) return;
   RPC_TRACE(-1, "Timing out request %u.%u sent to %u.%u.%u.%u:%u\n", wa.programId, wa.procedureId,
             IP_ARGS(ip_), binding_->port_);
-  CodeOf([this] {  // no line is worth an exception
+  CodeOf([this] {  // a log line isn't worth an exception
     return RPC_TRACE(-1, "Other ips are:%s\n", IpsAsText(binding_->Ips()).c_str()), 0;
   });
 }

@@ -15,7 +15,7 @@ class RpcConnectionInfo;
 struct InWellKnownTable;
 struct ToBeFlushed;
 
-// The connection to one address of a binding, which owns it for good; its
+// The connection to one address of a binding. The binding owns it and never removes it, while its
 // sockets come and go. RPC thread only, except where a comment says otherwise.
 class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBindingMtx
                                public ListLink<ToBeFlushed> {
@@ -30,10 +30,10 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   // 0, or why the socket could not even start to connect.
   int ConnectTo();
 
-  // The peer has opened the socket.
+  // Makes this the connection of a socket that the peer has opened to this process.
   void TakeSocket(Incoming* incoming);
 
-  // The socket has connected, or takes more after it was full.
+  // Call this when the socket has connected, or can take more data after it was full.
   void Writable();
 
   // Whether one more frame would soon be on its way.
@@ -45,7 +45,8 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   }
 
   void InitiateCall(RpcWorkArea* wa);
-  // Frames the request or reply and sends it along with others of this moment.
+  // Frames the request or reply and queues it. What is queued in the same turn of the RPC thread is
+  // written together.
   void Send(RpcWorkArea* wa);
 
   // Writes until everything has left or the socket is full.
@@ -63,20 +64,21 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   // go to another connection.
   void CloseConnection(int err);
 
-  // As an administrator wishes: calls never connect to the address again.
+  // Closes the connection at an administrator's request. Calls never connect to this address again.
   void CloseForGood();
-  // For his list.
+  // Describes the connection for the list that an administrator can ask for.
   void Describe(RpcConnectionInfo* info) const;
 
-  // The peer learns this host's id from the first frames of a connection.
+  // Call this for each frame that arrives. After some of them the peer must have learnt this
+  // process's host id, and frames leave without it.
   void CountFrame() { sendHostId_ &= ++seenFrames_ <= FramesWithHostId; }
   bool sendHostId() const { return sendHostId_; }
 
-  // Whether an encrypted request has been here before, or is somebody else's.
+  // Whether an encrypted request is a replay: it has come before, or belongs to another connection.
   bool IsReplay(uint32_t connId, uint64_t sequence);
 
   Incoming* incoming() const { return incoming_; }
-  // Tells the connection from earlier and later ones; 0 without a socket.
+  // This number changes with each new socket, and is 0 without one.
   uint32_t myConnId() const { return myConnId_; }
 
   void TraceTimeout(const RpcWorkArea& wa) const;
@@ -102,14 +104,14 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   uint32_t myConnId_ = 0;
   uint32_t myIp_ = 0;  // this host's address on the connection
   uint64_t sequence_ = 0;
-  uint32_t peerConnId_ = 0;  // the peer's number for it; 0 until a request tells
+  uint32_t peerConnId_ = 0;  // the peer's number for this connection; 0 before its first request
   uint64_t lastSeenSequence_ = 0;
   Incoming* incoming_ = nullptr;  // null while there is no socket
   std::optional<SplicePipe> pipe_;
 
-  List<RpcWorkArea, InSendQueue> xmitQ_;     // framed; of the first a part may have left
-  List<RpcWorkArea, InSendQueue> awaiting_;  // a reply
-  uint64_t toWrite_ = 0;                     // framed since the last write
+  List<RpcWorkArea, InSendQueue> xmitQ_;     // framed; part of the first may have been sent already
+  List<RpcWorkArea, InSendQueue> awaiting_;  // sent; these wait for their replies
+  uint64_t toWrite_ = 0;                     // bytes framed since xmitQ_ was last found empty
   int unanswered_ = 0;                       // requests from the peer, yet to be answered
 };
 

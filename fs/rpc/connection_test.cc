@@ -134,8 +134,7 @@ std::string Received(int sock) {
   return all;
 }
 
-// Servers answer on any connection, and before they have the whole request if
-// they don't like it.
+// A server may answer on any connection. It may also refuse a request before all of it has come.
 TEST(Connection, ReplyIsCutElsewhereWhileTheRequestIsLeaving) {
   Server();
   Peer peer;
@@ -172,7 +171,7 @@ TEST(Connection, ReplyIsCutElsewhereWhileTheRequestIsLeaving) {
 TEST(Connection, OnlyTheFirstReplyCounts) {
   Server();
   const std::string message(60'000, '1');
-  for (const size_t size : {10, 20'000'000}) {  // the large one is leaving all the while
+  for (const size_t size : {10, 20'000'000}) {  // the large request is still being sent
     SCOPED_TRACE(size);
     Peer peer;
     std::string data(size, 'd');
@@ -201,7 +200,7 @@ TEST(Connection, OnlyTheFirstReplyCounts) {
   }
 }
 
-// By this the caller knows whether a server may have acted on it.
+// By the epoch of a failed call the caller knows whether a server may have acted on the request.
 TEST(Connection, OnlyAWholeRequestHasItsEpochWhenAllConnectionsClose) {
   Server();
   Peer peer;
@@ -230,7 +229,7 @@ struct Keeper : RpcProgram {
   RpcCallContext* kept = nullptr;
 };
 
-// By then the memory of its connection may be another's.
+// When such an answer is sent, the memory of its connection may already be another peer's.
 TEST(Connection, AnAnswerMayComeLongAfterItsPeerHasGone) {
   ManualClock clock;
   static auto* const keeper = new Keeper;
@@ -270,9 +269,9 @@ TEST(Connection, AnAnswerMayComeLongAfterItsPeerHasGone) {
   EXPECT_EQ(code, ESTALE);
 }
 
-// The pages of a request that has left may still be waiting in the socket. And
-// whoever forks a child without starting another program in it gives it all
-// sockets, which then outlive their close.
+// The pages of a request that has left may still be waiting in the socket. And a forked child that
+// starts no other program keeps all its parent's sockets, so they stay open when the parent closes
+// them.
 TEST(Connection, EndsForThePeerTooWhenAChildHoldsTheSocket) {
   Server();
   for (const bool givesPages : {true, false}) {
@@ -336,7 +335,7 @@ TEST(Connection, OnlyTheOneThatIsInMidFrameClosesAtATimeout) {
   close(other);
 }
 
-// The caller has his memory back, and the connection goes on behind the rest.
+// The caller has its memory back, and the connection goes on behind the rest of the reply.
 TEST(Connection, OutlivesATimeoutInMidReply) {
   Server();
   for (const size_t left : {1000, 100'000, 150'000}) {  // in the message, or in the data
@@ -372,8 +371,7 @@ TEST(Connection, OutlivesATimeoutInMidReply) {
   }
 }
 
-// The socket of a peer who connects to this process, and says that he listens at
-// `port`.
+// The socket of a peer that connects to this process, and says that it listens at `port`.
 int ConnectToServer(uint32_t from, uint32_t port) {
   const int listener = socket(AF_INET, SOCK_STREAM, 0), peer = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in me = {}, he = {};
@@ -390,7 +388,7 @@ int ConnectToServer(uint32_t from, uint32_t port) {
   standin::Frame request;
   request.header.set_version(1);
   request.header.set_epoch(1);
-  request.header.set_program_proc(SecureServerProgramId << 16);  // which it refuses
+  request.header.set_program_proc(SecureServerProgramId << 16);  // the process refuses this
   request.header.set_sequence(1);
   request.header.set_callid(1);
   request.header.set_request(true);
@@ -456,7 +454,7 @@ TEST(Connection, AServerMayAnswerOnOneThatItHasOpened) {
   }
 }
 
-// All peers of an address who don't listen look alike.
+// Peers at the same address that don't listen on a port all look alike.
 TEST(Connection, NobodyAnswersForAPeerWhoHasConnected) {
   Server();
   const int called = ConnectToServer(Localhost, 0);

@@ -65,7 +65,7 @@ int RpcServer::WaitMillis() {
 void RpcServer::Poke() {
   if (poked_.exchange(true)) return;
   ++serverStats->rpc.pokes;
-  // Each write makes an event of its own, so nobody has to read.
+  // Each write makes an event of its own, so the counter never has to be read.
   eventfd_write(wakeupFd_, 1);
 }
 
@@ -73,7 +73,8 @@ Incoming* RpcServer::AddSocket(int sock, RpcBinding::Connection* conn) {
   std::unique_ptr<Incoming> incoming;
   const int err = CodeOf([&] {
     incoming = std::make_unique<Incoming>(this, sock, conn);
-    // Edges of writability come only after a write has found the socket full.
+    // With EPOLLET the socket is reported writable when it connects, and later only after a write
+    // has found it full.
     epoll_event event = {};
     event.events = EPOLLET | EPOLLIN | EPOLLOUT | EPOLLRDHUP;
     event.data.ptr = incoming.get();
@@ -81,7 +82,7 @@ Incoming* RpcServer::AddSocket(int sock, RpcBinding::Connection* conn) {
   });
   if (err) {
     RPC_TRACE(-1, "%s: %s\n", "epoll-ctl-add pollout for connect", STRERROR(err));
-    if (!conn) --accepted_;  // before the peer hears of it
+    if (!conn) --accepted_;  // before the peer sees its connection close
     close(sock);
     if (incoming) incoming->MarkClosed();
     incoming = nullptr;
@@ -163,7 +164,7 @@ void RpcServer::CloseStalled() {
     const uint64_t waited = RpcBindingInstance::Get().timer.era() - incoming->lastByteEra();
     if (waited <= CallTimer::Ticks(RpcBinding::TimeoutMillis())) return;
     waiting_.PopFront();
-    // Otherwise the section has arrived meanwhile, or more of it waits to be read.
+    // If this isn't so, the section has arrived meanwhile, or more of it waits to be read.
     if (incoming->isInMidSection() && !incoming->isUnfinished()) incoming->Close(ETIMEDOUT);
   }
 }

@@ -47,7 +47,7 @@ FramePrefix FramePrefix::Read(bool secure, const uint8_t* in) {
   in += sizeof prefix.totalLen;
   if (secure) {
     prefix.encryptMsg = in[0] & 1;
-    // Peers may leave anything in the third byte.
+    // The third byte of the length isn't read, for peers may leave anything there.
     prefix.ticketLen = in[1] | in[2] << 8;
     in += 4;
   }

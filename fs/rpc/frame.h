@@ -28,8 +28,8 @@
 //   encryptMsg  1 byte                bit 0: header and message are encrypted
 //   ticketLen   3 bytes, little-endian
 //
-// Encrypted sections have the form that cipher.h tells, and check bytes of 0.
-// Bulk data is never encrypted here: whoever needs that does it himself.
+// Encrypted sections have the form that cipher.h describes, and their check bytes are 0. Bulk data
+// is never encrypted here: programs that need this encrypt it themselves.
 namespace vorl::fs {
 
 constexpr size_t PlainPrefixLen = 11;
@@ -56,11 +56,11 @@ struct FramePrefix {
   void Write(bool secure, uint8_t* out) const;
   static FramePrefix Read(bool secure, const uint8_t* in);
 
-  // Whether a peer may send this: limits, and sections that lie in the frame.
+  // Checks a prefix that a peer has sent: the limits, and whether the sections fit into the frame.
   enum class Fault { None, TotalLen, HdrLen, Sections };
   Fault Check(bool secure) const;
 
-  // Of a prefix that passed the check.
+  // Only for a prefix that has passed Check().
   uint64_t BulkLen(bool secure) const { return BytesAfter(secure) - SectionsLen(); }
   uint64_t SectionsLen() const { return uint64_t{ticketLen} + hdrLen + msgLen; }
 
@@ -76,25 +76,24 @@ bool ValidateRpcHeader(const FramePrefix& prefix, const uint8_t* section, RpcHea
 // The same without the check byte, for a section that has been decrypted.
 bool ParseRpcHeader(StringRef section, RpcHeader* hdr);
 
-// Leaves out addresses, the last ones first, until receivers take the header;
-// but never `keep`, where they see this host.
+// Removes addresses from the header, the last ones first, until it is short enough for receivers.
+// Never removes `keep`, the address at which the peer sees this host.
 void LimitHeader(RpcHeader* hdr, uint32_t keep, bool encrypted);
 
-// What makes a frame one of a secure binding.
+// What a frame on a secure binding needs more than a plain one.
 struct FrameSeal {
   std::shared_ptr<Cipher> cipher;  // null: nothing is encrypted
   StringRef ticket = {};
 };
 
-// A frame on its way out. First the message is put in, once, by the thread that
-// has it; then, before each transmission, the header, which differs from
-// connection to connection.
+// A frame on its way out. The thread that has the message calls SetMessage, once. Then SetHeader is
+// called before each transmission, for the header differs from connection to connection.
 //
-// Data vectors stay where their owner has them, untouched until all is written.
+// Data vectors aren't copied. Their owner must leave them untouched until all is written.
 class OutgoingFrame {
  public:
-  // 0, E2BIG for a message that lacks a required field or is too long, or ENOMEM. With no
-  // message and exactly one data vector, that is the message.
+  // 0, E2BIG for a message that lacks a required field or is too long, or ENOMEM. If `msg` is null
+  // and there is exactly one data vector, that vector is the message.
   int SetMessage(const google::protobuf::MessageLite* msg, int iovlen, const iovec* iov);
 
   // Makes the frame ready to be written from its first byte. `seal` is null on
@@ -102,8 +101,8 @@ class OutgoingFrame {
   // message or the ticket is too long once it is encrypted, or ENOMEM.
   int SetHeader(const RpcHeader& hdr, const FrameSeal* seal = nullptr);
 
-  // For a receiver in this process, who needs no header. Here all vectors
-  // together stand in for a message that isn't given.
+  // These four are for a receiver in this process, which needs no header. Here all vectors together
+  // are the message if SetMessage got none.
   uint64_t msgLen() const { return hasMsg_ ? msgInHead_ : dataLen_; }
   uint64_t bulkLen() const { return hasMsg_ ? dataLen_ : 0; }
   void CopyMessage(uint8_t* to) const;
@@ -113,14 +112,15 @@ class OutgoingFrame {
   uint64_t left() const { return left_; }
   bool begun() const { return left_ < size_; }
   bool showsTicket() const { return prefix_.ticketLen > 0; }
-  uint64_t dataLeft() const { return left_ - HeadLeft(); }  // of the vectors
+  // Bytes of the vectors that are yet to be written.
+  uint64_t dataLeft() const { return left_ - HeadLeft(); }
 
-  // What is left to write, as far as `max` vectors reach. Answers how many were
+  // Fills `out` with what is left to write, up to `max` vectors. Answers how many vectors it has
   // filled and adds their bytes to `bytes`.
   int Rest(iovec* out, int max, uint64_t* bytes) const;
   void Advance(uint64_t written);
 
-  // Gives back what a large message took.
+  // Frees the memory that a large message needed.
   void FreeMem() {
     big_.reset();
     sealedWith_.reset();
@@ -130,7 +130,8 @@ class OutgoingFrame {
   static constexpr size_t HeadRoom = SecurePrefixLen + MaxHdrLen + Cipher::IvLen;
   static constexpr size_t TmpAreaLen = 512;
 
-  // For a message of this length. Without memory for it, false, and nothing changes.
+  // Makes room for a message of this length. If there is no memory for it, answers false and
+  // changes nothing.
   bool MakeRoom(size_t headRoom, size_t msgLen);
   int Seal(const FrameSeal& seal);
   void Unseal();
@@ -142,7 +143,7 @@ class OutgoingFrame {
   uint8_t* msg_ = nullptr;  // the message, with headRoom_ in front and room for a tag behind
   bool hasMsg_ = false;
   size_t headRoom_ = HeadRoom;
-  size_t msgInHead_ = 0;  // its length, if it isn't a data vector
+  size_t msgInHead_ = 0;  // the message's length; 0 if it is a data vector
   // Set while the message is encrypted, which happens in place. It has to be
   // undone before the frame can go to another connection.
   std::shared_ptr<Cipher> sealedWith_;
@@ -152,7 +153,7 @@ class OutgoingFrame {
 
   uint64_t size_ = 0;
   uint64_t left_ = 0;
-  IovCursor data_;  // what of the vectors is yet to be written
+  IovCursor data_;  // the part of the vectors that is yet to be written
 
   std::unique_ptr<uint8_t[]> big_;  // holds a message that tmpArea_ can't
   uint8_t tmpArea_[HeadRoom + TmpAreaLen + Cipher::TagLen];

@@ -29,7 +29,7 @@ const uint8_t* Bytes(const std::string& s) {
   return reinterpret_cast<const uint8_t*>(s.data());
 }
 
-// Writes the frame in steps of at most `step` bytes and vectors of its own.
+// Answers all bytes of the frame, which are taken out of it in steps of at most `step` bytes.
 std::string Written(OutgoingFrame* frame, uint64_t step = UINT64_MAX) {
   std::string out;
   while (frame->left() > 0) {
@@ -184,7 +184,7 @@ TEST(Frame, WritesInAnySteps) {
     EXPECT_EQ(prefix.BulkLen(false), a.size() + b.size() + c.size());
     EXPECT_EQ(whole.substr(PlainPrefixLen + prefix.hdrLen), msg.SerializeAsString() + a + b + c);
 
-    // Sent again on another connection, as its sockets take it.
+    // The frame is sent again on another connection, whose socket takes `step` bytes at once.
     for (uint64_t step : {1, 7, 4096}) {
       ASSERT_EQ(frame.SetHeader(Header()), 0);
       EXPECT_EQ(Written(&frame, step), whole) << msgSize << " in steps of " << step;

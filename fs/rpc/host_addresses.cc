@@ -27,7 +27,7 @@ bool Contains(const std::vector<uint32_t>& ips, uint32_t ip) {
   return std::find(ips.begin(), ips.end(), ip) != ips.end();
 }
 
-// Interface names with this in them are another address of the same host.
+// An interface with this in its name is another address of the same host, and doesn't count.
 constexpr char Alias[] = ":~m";
 
 int FindLocal(HostAddresses* host) {
@@ -153,8 +153,8 @@ class ExternalText {
  public:
   explicit ExternalText(const char* text) : text_(text, strnlen(text, MaxLength)) {}
 
-  // Reads a word of the allowed characters; blanks don't count. False if there
-  // is none or something else in it.
+  // Reads a word of the allowed characters and skips blanks. False if the word is empty or has
+  // another character.
   bool Next(const char* allowed, const char* separators) {
     word_.clear();
     for (separator_ = 0; !text_.empty() && !separator_; text_.remove_prefix(1)) {

@@ -15,7 +15,7 @@ constexpr uint32_t Ip(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
   return a << 24 | b << 16 | c << 8 | d;
 }
 
-// First, as they are learnt for good.
+// This has to be the first test, for a process learns the addresses only once.
 TEST(HostAddresses, AreAskedForAgainAfterAShortage) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "the sanitizer needs descriptors to look at objects";

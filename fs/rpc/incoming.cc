@@ -66,7 +66,8 @@ void Incoming::MarkClosed() {
   ListLink<UnfinishedSockets>::Unlink();
   ListLink<WaitingSockets>::Unlink();
   server_->accounts().Close(account_.get());
-  // At once: others may need the room before this round of events is over.
+  // Freed now and not with this object: other sockets may need the memory before this round of
+  // events is over.
   request_ = nullptr;
   introduction_ = nullptr;
   charge_ = {};
@@ -97,8 +98,8 @@ void Incoming::ReadAll() {
     }
     TakeBuffered();
     if (closed()) return;
-    // A short read has emptied the socket: what comes next makes a new event.
-    // Not so at a hang-up, which was the last one.
+    // A short read has emptied the socket, and what comes next makes a new event. But after a
+    // hang-up there are no more events, so the loop reads to the end.
     if (static_cast<uint64_t>(got) < asked && !hungUp_) return;
     taken += got;
   }
@@ -153,7 +154,8 @@ void Incoming::TakeBuffered() {
   }
 }
 
-// False: its last bytes are yet to come.
+// Takes a frame's header from the buffer. False if some of it is yet to come, or if the socket had
+// to be closed.
 bool Incoming::TakeHeader() {
   uint8_t* start = buffer_ + begin_;
   const size_t here = end_ - begin_;
@@ -195,7 +197,7 @@ void Incoming::FrameArrives(const FramePrefix& prefix, uint8_t* header) {
   serverStats->rpc.bytesRecd += prefix.totalLen + 4;
   if (cipher_) TakeProposal(*hdr);
   if (hdr->request()) return RequestArrives(prefix, *hdr);
-  // What nobody takes is read all the same, to get to the next frame.
+  // A frame that nobody takes is read all the same, to get to the next one.
   Expect(Piece::Unwanted, prefix.msgLen + prefix.BulkLen(secure_));
   if (conn_) ReplyArrives(prefix, *hdr);
 }
@@ -230,7 +232,7 @@ bool Incoming::OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader*
     return false;
   }
   if (!ValidateRpcHeader(prefix, header, hdr)) return false;
-  // Nobody but the peer's RPC layer, which may lack the key, answers in clear.
+  // On a secure binding only the peer's RPC layer may answer unencrypted, for it may lack the key.
   const uint32_t program = hdr->program_proc() >> 16;
   if (!secure_ || (conn_ && !hdr->request() && program == ReservedProgramId)) return true;
   const sockaddr_in peer = PeerOf(sock_);
@@ -243,8 +245,8 @@ bool Incoming::OpenHeader(const FramePrefix& prefix, uint8_t* header, RpcHeader*
 }
 
 void Incoming::ExpectTicket(const FramePrefix& prefix) {
-  // It comes with the peer's first request. If he has connected to this process, that
-  // is his first frame, too.
+  // A ticket comes only with a peer's first request. If the peer has connected to this process,
+  // that is its first frame, too.
   if ((conn_ && accepted_) || !prefix.encryptMsg) return Close(EFAULT);
   if (!ChargeFrame(prefix)) return Close(ENOBUFS);
   server_->CloseEvicted();
@@ -258,8 +260,9 @@ void Incoming::ExpectTicket(const FramePrefix& prefix) {
   Expect(Piece::Ticket, size, IovCursor(&message_, 1));
 }
 
-// Before anything is allocated for it. Those who are evicted instead may stay
-// open until the header has been used: closing lets others send, which overwrites it.
+// Charges the frame to its peer, before anything is allocated for it. This may evict other sockets.
+// They aren't closed before the header has been used, for closing lets others send, which
+// overwrites the header.
 bool Incoming::ChargeFrame(const FramePrefix& prefix) {
   charge_ = PeerAccounts::Charge(account_);
   return charge_.Add({.bytes = prefix.SectionsLen(), .requests = 1});
@@ -281,7 +284,8 @@ void Incoming::TicketArrived() {
     if (!err && !ParseRpcHeader(plain, hdr)) err = EINVAL;
   }
   if (conn_) {
-    // He was called, and the session tells who he is, whatever his ticket says.
+    // This process has connected to the peer, so the session tells who the peer is, whatever the
+    // ticket says.
     const bool isPeer =
         !err && hdr->request() && conn_->binding_->session()->Knows(hdr->sessionkey());
     isPeer ? RequestArrives(prefix, *hdr) : Close(EFAULT);
@@ -301,8 +305,8 @@ void Incoming::TicketArrived() {
   charge_ = {};
 }
 
-// Tells a stranger that his ticket doesn't count. Nothing else has been written
-// to him, so this much has room.
+// Tells a stranger that its ticket isn't accepted. Nothing else has been written to this socket, so
+// it has room for the frame.
 bool Incoming::Refuse() {
   RpcHeader* hdr = server_->EmptyHeader();
   hdr->set_version(1);
@@ -333,7 +337,7 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   request_->charge_ = std::move(charge_);
   request_->program = program;
   request_->procedureId = hdr.program_proc() & 0xffff;
-  // What the reply repeats.
+  // The reply repeats these.
   RpcWorkArea& wa = request_->wa_;
   wa.isReply_ = true;
   wa.callEpoch = hdr.epoch();
@@ -353,7 +357,8 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   if (!closed()) ExpectMessage(prefix, &request_->request);
 }
 
-// Asked before he joins, which gives the session his ticket and him one of its places.
+// Whether a frame with a ticket is a recorded one. Call this before JoinBinding, which gives the
+// ticket to the session and one of the binding's places to the peer.
 bool Incoming::IsReplayedIntroduction(const RpcHeader& hdr) const {
   RpcBinding* binding =
       RpcBindingInstance::FindSession(hdr.sessionkey(), introduction_->ticket.uid());
@@ -361,9 +366,9 @@ bool Incoming::IsReplayedIntroduction(const RpcHeader& hdr) const {
          binding->session()->HasSeenConnection(hdr.connid(), ntohl(PeerOf(sock_).sin_addr.s_addr));
 }
 
-// From now on the stranger is a peer, who may be called too.
+// Gives a stranger its connection. From now on it is a peer, which this process may call too.
 bool Incoming::JoinBinding(const RpcHeader& hdr) {
-  // Without an address of his own he could pass for anybody whom he names.
+  // A peer without an address of its own could pass for any server that it names.
   sockaddr_in peer;
   if (!GetPeer(sock_, &peer)) return false;
   peerIp_ = ntohl(peer.sin_addr.s_addr);
@@ -435,7 +440,7 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
               static_cast<unsigned long long>(hdr.sequence()), binding->epoch(), hdr.epoch(),
               sock_);
   }
-  // Nor does a second reply count while the first is on its way.
+  // A second reply doesn't count either, whether the first is still arriving or has arrived.
   if (!wa || wa->incoming_ || wa->responseReceived_) return;
   RPC_TRACE(2, ">ReplyArrived %d.%d.%d.%d:%d %d.%d e:%u seq:%llu len:%d mtr:%llu\n",
             IP_ARGS(conn_->ip_), binding->port_, program, procedure, hdr.epoch(),
@@ -452,7 +457,8 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   ExpectMessage(prefix, &wa->reply);
 }
 
-// A server that has connected here too may answer on either connection.
+// Finds the call that a reply is for. A server that has connected to this process too may answer on
+// either connection.
 RpcWorkArea* Incoming::FindCall(const RpcHeader& hdr) const {
   CallTable& calls = RpcBindingInstance::Get().calls;
   const auto isOwn = [this](const RpcWorkArea& wa) { return wa.callBinding == conn_->binding_; };
@@ -463,9 +469,9 @@ RpcWorkArea* Incoming::FindCall(const RpcHeader& hdr) const {
   });
 }
 
-// Whether the peer, who has connected to this process, is also that server. On a
-// plain cluster any user of the server's host could look like it, but doesn't know
-// the epoch of the calls to it.
+// Whether the peer, which has connected to this process, is also `server`. On a plain cluster any
+// user of the server's host could make this look so, but doesn't know the epoch of the calls to the
+// server.
 bool Incoming::MayAnswerFor(RpcBinding* server) const {
   if (!server->isNamed()) return false;
   RpcBinding* peer = conn_->binding_;
@@ -477,7 +483,7 @@ void Incoming::ExpectMessage(const FramePrefix& prefix, IncomingMessage* message
   bulkLen_ = prefix.BulkLen(secure_);
   msgXor_ = prefix.msgXor;
   message_ = {message->MakeRoom(prefix.msgLen), prefix.msgLen};
-  // A reply is read all the same: others wait for theirs on this connection.
+  // The rest of a reply is read all the same, for other calls wait for theirs on this connection.
   if (!message_.iov_base) return call_ ? EndCall(ENOMEM) : Close(ENOBUFS);
   Expect(Piece::Message, prefix.msgLen, IovCursor(&message_, 1));
 }
@@ -516,7 +522,7 @@ void Incoming::EndCall(int err) {
   RpcWorkArea* wa = std::exchange(call_, nullptr);
   wa->incoming_ = nullptr;
   if (wa->state_ == RpcWorkArea::State::Xmitting) {
-    // Its buffers are still being sent.
+    // The call's buffers are still being sent, so it ends once they have left.
     wa->responseReceived_ = true;
     wa->err = err;
   } else {

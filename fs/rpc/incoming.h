@@ -22,20 +22,20 @@ struct StrangerSockets;
 struct UnfinishedSockets;
 struct WaitingSockets;
 
-// What arrives on one socket: replies and requests of a peer, or whatever a
-// stranger sends who connected to this process.
+// Reads what arrives on one socket: replies and requests of a peer, or whatever a stranger sends. A
+// stranger has connected to this process, and no request has told yet which peer it is.
 //
-// One read takes as many small frames as there are. Of a large one the message
-// and the bulk data are read straight to their places.
+// One read takes as many small frames as there are. The message and the bulk data of a large frame
+// are read straight to their places.
 //
-// Belongs to the RPC server, touched by the RPC thread only. It outlives its
-// socket until no event can name it any more.
+// Belongs to the RPC server, touched by the RPC thread only. After its socket has been closed it is
+// kept until no pending event can point to it.
 class Incoming : public ListLink<OpenSockets>,
                  public ListLink<StrangerSockets>,
                  public ListLink<UnfinishedSockets>,
                  public ListLink<WaitingSockets> {
  public:
-  // `conn` is null for a stranger, until his first request tells who he is.
+  // `conn` is null for a stranger, which gets its connection with its first request.
   Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn);
   ~Incoming();
 
@@ -43,10 +43,10 @@ class Incoming : public ListLink<OpenSockets>,
   bool closed() const { return sock_ < 0; }
   RpcBinding::Connection* conn() const { return conn_; }
   bool accepted() const { return accepted_; }
-  // Gives up the request that was arriving.
+  // Call this when the socket has been closed. Drops the request that was arriving.
   void MarkClosed();
 
-  // Whether it waits for its turn to be read from.
+  // Whether the socket waits for its turn to be read from.
   bool isUnfinished() const { return ListLink<UnfinishedSockets>::linked(); }
   // Whether a ticket or message has begun to arrive, and when its last byte came.
   bool isInMidSection() const { return piece_ == Piece::Ticket || piece_ == Piece::Message; }
@@ -62,16 +62,17 @@ class Incoming : public ListLink<OpenSockets>,
   // becomes unfinished again. If there is no memory for what has come, the socket is closed.
   void ReadOn();
 
-  // Together with the connection, if there is one.
+  // Closes the socket, together with its connection if it has one.
   void Close(int err);
 
-  // The bulk data of the request that came last: where it goes, for the call
-  // that reads it, or that nobody wants it.
+  // These decide about the bulk data of the request that came last. TakeData reads it to `place`
+  // and then ends the call `wa`. DropData skips it.
   void TakeData(RpcWorkArea* wa, IovCursor place);
   void DropData();
 
-  // The call whose reply or bulk data is arriving; that nothing more comes for
-  // it, or that it has ended otherwise.
+  // call() is the call whose reply or bulk data is arriving. EndCall ends it, for nothing more
+  // comes for it. ForgetCall is for a call that has ended otherwise, and skips the rest of its
+  // frame.
   RpcWorkArea* call() const { return call_; }
   void EndCall(int err);
   void ForgetCall();
@@ -117,9 +118,10 @@ class Incoming : public ListLink<OpenSockets>,
   RpcServer* const server_;
   const bool accepted_;  // the peer has connected to this process
   RpcBinding::Connection* conn_;
-  const bool secure_;      // which form frames have
-  uint32_t peerIp_;        // as the socket tells it; a stranger's once he is let in
-  uint32_t peerPort_ = 0;  // where he says that he listens, if he has connected to this process
+  const bool secure_;  // which form frames have
+  uint32_t peerIp_;    // the address at the socket's other end; 0 for a stranger
+  // Where the peer says that it listens, if it has connected to this process.
+  uint32_t peerPort_ = 0;
   int sock_;
   bool hungUp_ = false;
 
@@ -127,19 +129,21 @@ class Incoming : public ListLink<OpenSockets>,
   uint64_t left_ = 0;  // bytes of the piece that are yet to come
   IovCursor place_;    // where they go
   iovec message_ = {};
-  uint64_t lastByteEra_ = 0;  // of the call timer
-  int frames_ = 0;            // that have begun to arrive in this turn of the socket
+  uint64_t lastByteEra_ = 0;  // in ticks of the call timer
+  int frames_ = 0;  // number of frames that have begun to arrive in this turn of the socket
 
   const std::shared_ptr<PeerAccounts::Account> account_;
-  PeerAccounts::Charge charge_;  // for the frame that is arriving, until its request takes it
+  // For the frame that is arriving. Its request takes the charge over.
+  PeerAccounts::Charge charge_;
 
-  RpcWorkArea* call_ = nullptr;              // from the reply's header to its last byte
-  std::unique_ptr<RpcCallContext> request_;  // from its header to the end of its message
+  RpcWorkArea* call_ = nullptr;  // the call whose reply or bulk data is arriving
+  // The request that is arriving, from its header to the end of its message.
+  std::unique_ptr<RpcCallContext> request_;
   uint64_t bulkLen_ = 0;
   uint8_t msgXor_ = 0;
   std::shared_ptr<Cipher> cipher_;  // of the frame that is arriving, if it is encrypted
 
-  // A stranger's first frame on a secure process, until he is let in.
+  // A frame that shows a ticket, until the ticket has been checked.
   struct Introduction {
     FramePrefix prefix;
     std::unique_ptr<uint8_t[]> sections;  // ticket and header
@@ -147,7 +151,7 @@ class Incoming : public ListLink<OpenSockets>,
   };
   std::unique_ptr<Introduction> introduction_;
 
-  // Read ahead. Never holds more than the start of a large frame.
+  // What has been read ahead. Never holds more than the start of a large frame.
   size_t begin_ = 0;
   size_t end_ = 0;
   uint8_t buffer_[BufferSize];

@@ -18,8 +18,8 @@
 #include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/server.h"
 
-// What a hostile peer can send: as a stranger who connected to this process,
-// and as the server that a call waits for. This thread plays the RPC thread.
+// What a hostile peer can send: as a stranger that has connected to this process, and as the server
+// that a call waits for. This thread plays the RPC thread.
 using namespace vorl::fs;
 
 namespace {
@@ -50,7 +50,7 @@ class Answerer : public RpcProgram {
   }
 };
 
-// A frame that is right, but for what the input changes.
+// A correct frame, except for what the input changes.
 std::string Frame(FuzzedDataProvider* in, const RpcWorkArea& call) {
   RpcHeader hdr;
   const auto mostly = [in](uint64_t right) {
@@ -63,7 +63,7 @@ std::string Frame(FuzzedDataProvider* in, const RpcWorkArea& call) {
   hdr.set_program_proc(mostly(program << 16 | in->ConsumeIntegralInRange(0, 3)));
   hdr.set_sequence(mostly(call.seqNo));
   hdr.set_callid(mostly(call.callId));
-  hdr.set_request(mostly(call.callId == 0));  // the call is a stranger's, or awaits its reply
+  hdr.set_request(mostly(call.callId == 0));  // without a call to answer, the frame is a request
   const std::string section = hdr.SerializeAsString();
   const std::string msg =
       in->ConsumeBool() ? std::string("\x08\x00", 2) : in->ConsumeRandomLengthString();
@@ -81,8 +81,8 @@ std::string Frame(FuzzedDataProvider* in, const RpcWorkArea& call) {
   return frame + section + msg + bulk;
 }
 
-// One that was seen on the wire: a request, a reply with bulk data or a refusal.
-// The input changes some of its bytes.
+// A frame that was seen on the wire: a request, a reply with bulk data or a refusal. The input
+// changes some of its bytes.
 std::string KnownFrame(FuzzedDataProvider* in) {
   const std::string hex = in->PickValueInArray({
       "000000200017020000e10d080115010000001d03002909200128013001600190010b0805",
@@ -139,7 +139,7 @@ void AsStranger(FuzzedDataProvider* in) {
 void AsServer(FuzzedDataProvider* in) {
   constexpr uint32_t Ips[] = {INADDR_LOOPBACK, INADDR_LOOPBACK + 1};
   static RpcBinding* binding = RpcBinding::GetBindingTo(2, Ips, g_port);
-  // The larger one doesn't leave before somebody reads.
+  // The larger request can't leave before the peer reads.
   static char request[4 << 20];
   const iovec from[] = {{request, in->ConsumeBool() ? sizeof request : 10}, {request, 1}};
   GetattrResponse reply;

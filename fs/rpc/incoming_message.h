@@ -22,11 +22,11 @@ using RpcIovSetupCallback = void (*)(void* arg, int moreToRead, int* iovlen, iov
 // The message and the bulk data of a frame that arrives: a reply for the call
 // that waits for it, or a request for a program.
 //
-// The RPC thread fills it; then it belongs to the receiver, who parses the
-// message on his own time.
+// The RPC thread fills it. Then it belongs to the receiver, whose thread parses the message.
 class IncomingMessage {
  public:
-  // For a reply. Without `msg` the message stays as it is, for the raw form.
+  // Call this before a reply can arrive. It tells which message to parse, and where the bulk data
+  // goes. If `msg` is null nothing is parsed, and the receiver reads the bytes at msg().
   void Expect(google::protobuf::MessageLite* msg, int iovlen, const iovec* iov,
               RpcIovSetupCallback setup, void* setupArg);
 
@@ -34,28 +34,31 @@ class IncomingMessage {
   // memory for it.
   uint8_t* MakeRoom(uint32_t msgLen);
 
-  // Decrypts the message that has arrived. False if it is another's.
+  // Decrypts the message that has arrived. False if it wasn't encrypted with this key, or has been
+  // changed.
   bool Decrypt(Cipher* cipher);
 
-  // Finds the place for `size` bytes of bulk data. 0, or EPROTO when they have
-  // none: nobody asked for so many, or the message doesn't parse; or ENOMEM.
+  // Finds the place for `size` bytes of bulk data. Answers 0; EPROTO if the receiver has less room,
+  // or if the place depends on the message and that doesn't parse; or ENOMEM.
   int PlaceData(uint64_t size, IovCursor* place);
 
-  // 0, EPROTO when the message doesn't parse, or ENOMEM. Does it once.
+  // Parses the message, at the first call only. 0, EPROTO if it doesn't parse, or ENOMEM.
   int Parse();
 
   const uint8_t* msg() const { return msg_; }
   uint32_t msgLen() const { return msgLen_; }
-  // Of a reply's bulk data, which may be shorter than its place. 0 without any.
+  // The length of a reply's bulk data, which may be less than there was room for. 0 if there was
+  // none.
   uint32_t dataLen() const { return dataLen_; }
 
-  // Gives back what a large message took.
+  // Frees the memory that a large message needed.
   void FreeMem() { big_.reset(); }
 
  private:
   static constexpr uint32_t TmpAreaLen = 1536;
 
-  google::protobuf::MessageLite* parsed_ = nullptr;  // until it has been filled
+  // Where Parse() puts the message. Null once it has done so.
+  google::protobuf::MessageLite* parsed_ = nullptr;
   int iovlen_ = 0;
   const iovec* iov_ = nullptr;
   RpcIovSetupCallback setup_ = nullptr;

@@ -51,7 +51,7 @@ class List {
     return next == &ends_ ? nullptr : Member(next);
   }
 
-  // From whatever list of this tag the member was in.
+  // These take the member out of the list of this tag that it was in, if any.
   void PushBack(T* member) { static_cast<ListLink<Tag>*>(member)->InsertBefore(&ends_); }
   void PushFront(T* member) { static_cast<ListLink<Tag>*>(member)->InsertBefore(ends_.next_); }
 
@@ -61,7 +61,7 @@ class List {
     return front;
   }
 
-  // All members of `other`, in front of those that are here.
+  // Moves all members of `other` here, in front of the members that this list has.
   void TakeFront(List* other) {
     while (!other->empty()) PushFront(Member(other->ends_.prev_));
   }

@@ -8,7 +8,8 @@
 
 namespace vorl::fs {
 
-// A place in somebody's list of vectors, which only moves forward.
+// A position in a list of vectors, which belongs to the caller and has to stay. The position only
+// moves forward.
 class IovCursor {
  public:
   IovCursor() = default;
@@ -22,8 +23,8 @@ class IovCursor {
 
   bool hasRoom() const { return count_ > 0; }
 
-  // The next `limit` bytes as vectors, as far as `max` of them reach. Answers
-  // how many were filled, and adds their bytes to `bytes`.
+  // Fills `out` with the next `limit` bytes as vectors, or with fewer if that takes more than `max`
+  // vectors. Answers how many vectors it has filled, and adds their bytes to `bytes`.
   int Fill(iovec* out, int max, uint64_t limit, uint64_t* bytes) const {
     int filled = 0;
     size_t offset = offset_;
@@ -66,7 +67,7 @@ class IovCursor {
   }
 
   const iovec* iov_ = nullptr;  // the vector that the cursor is in
-  int count_ = 0;               // of the vectors from there on
+  int count_ = 0;               // number of vectors from `iov_` on
   size_t offset_ = 0;
 };
 

@@ -17,8 +17,8 @@ static void* AllocateIfAllowed(size_t size) {
 
 namespace vorl::fs {
 
-// While it lives, the RPC thread gets no larger blocks. A stand-in cluster in the same process
-// has its memory.
+// As long as such an object lives, the RPC thread can't allocate a block larger than `largest`.
+// Other threads can, such as those of a stand-in cluster in the same process.
 class LittleMemory {
  public:
   explicit LittleMemory(size_t largest) { Leave(largest); }

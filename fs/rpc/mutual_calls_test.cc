@@ -44,7 +44,8 @@ TicketAndKey MakeTicket(uint64_t expiry = 0, const std::string& clusterKey = Clu
   return standin::MakeTicket(ticket, clusterKey);
 }
 
-// Joins the cluster. It answers whether it knows its callers.
+// Makes this process a server of the cluster, once, and answers its port. Its replies tell whether
+// it knows its caller.
 int PortOfProcess(const TicketAndKey& ticket) {
   static const int port = [&] {
     ParseClusterOptions(Cluster, "secure=true");
@@ -73,10 +74,11 @@ int PortOfProcess(const TicketAndKey& ticket) {
   return port;
 }
 
-// The other service. It has connected to this process, and is called by it.
+// The other service. It has connected to this process, which calls it too.
 class Service {
  public:
-  // With one session for both directions it gives the key that it has been given.
+  // With one session for both directions, the service answers the process's challenge with the
+  // session key that the process gave it.
   explicit Service(bool hasOneSession = true) {
     const int port = PortOfProcess(processTicket_);
     sockaddr_in address = AddressOf(port);
@@ -115,7 +117,7 @@ class Service {
     return frame;
   }
 
-  // The process's next call.
+  // Lets the process call the service, and answers the request that arrives.
   Frame StartCall() {
     call_ = std::async(std::launch::async, [this] {
       GetattrResponse reply;
@@ -144,7 +146,7 @@ class Service {
   void Learn(const std::string& key) { keys_.push_back(key); }
   const TicketAndKey& ticket() const { return ticket_; }
 
-  // The process notices that this is its ticket now.
+  // Gives the process another ticket, and waits until it has noticed.
   static void LogIn(const TicketAndKey& ticket) {
     Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(ServerKey, Cluster,
                                                                          ticket);
@@ -272,7 +274,7 @@ TEST(MutualCalls, OneSessionChangesItsKeyForBothConnections) {
   EXPECT_EQ(reply.key, third);
 }
 
-// Calls in both directions are under way when somebody else logs in.
+// Calls in both directions are under way when the process becomes another user.
 TEST(MutualCalls, ANewLoginWaitsForBothSides) {
   Service service;
   service.called().Write(service.Request(TestProgramId, AnswerOnceReleased, Service::calledId_));

@@ -10,8 +10,8 @@
 
 namespace vorl::fs {
 
-// Runs a test in a child, for a process starts its RPC layer only once. The
-// caller must have started no thread.
+// Runs a test in a child process, for a process can start its RPC layer only once. The caller must
+// have started no thread.
 inline void InOwnProcess(const std::function<void()>& test) {
   fflush(nullptr);
   const bool hadFailed = testing::Test::HasFailure();

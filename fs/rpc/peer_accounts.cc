@@ -75,7 +75,8 @@ void PeerAccounts::Subtract(Account* account, Amount less) {
   ofAll_ -= less;
 }
 
-// Evicts until there is room for more of one kind, or `account` itself has gone.
+// Evicts sockets until there is room for `more` of one kind, bytes or requests, or until `account`
+// itself has been evicted.
 void PeerAccounts::MakeRoomLocked(Account* account, Amount more, uint64_t Amount::*kind,
                                   uint64_t limit) {
   if (more.*kind == 0) return;

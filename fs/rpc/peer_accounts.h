@@ -11,14 +11,15 @@ namespace vorl::fs {
 
 class Incoming;
 
-// What peers make this process hold, socket by socket: requests from their first
-// claim until their answers have left, and the messages of those answers. Bulk
-// data is its owner's and doesn't count.
+// Counts, for each socket, what its peer makes this process keep in memory: requests, from the
+// moment that memory is needed for them until they have been answered, and the messages of the
+// answers. Bulk data doesn't count, for it lies in the memory of the program that reads or sends
+// it.
 //
-// When the open sockets together would pass a limit, the one that holds the most
-// is evicted. What programs still hold of closed sockets leaves that sum, or a
-// hoarder would lock others out after he has gone. It counts only towards a last
-// bound of twice each limit, at which whoever asks for more is evicted.
+// If all open sockets together would exceed a limit, the socket that holds the most is evicted.
+// What programs still hold for closed sockets doesn't count there, or a peer that took everything
+// would lock others out even after it has gone. It counts only for the last bound, which is twice
+// as high: a socket that would exceed this one is evicted itself.
 //
 // Belongs to the RPC server, which closes the evicted sockets. Any thread.
 class PeerAccounts {
@@ -28,7 +29,7 @@ class PeerAccounts {
     uint64_t requests = 0;
   };
 
-  // Of one socket, and of the charges that outlive it.
+  // The account of one socket. Charges keep it alive if they outlive the socket.
   class Account : public ListLink<PeerAccounts> {
    public:
     Account(PeerAccounts* all, Incoming* socket) : all_(all), socket_(socket) {}
@@ -41,7 +42,7 @@ class PeerAccounts {
     bool isOpen_ = true;  // neither closed nor evicted
   };
 
-  // What one request holds of an account, until it is destroyed. One thread at a time.
+  // What one request holds of an account. Destroying the charge gives this back. Not thread-safe.
   class Charge {
    public:
     Charge() = default;
@@ -50,7 +51,8 @@ class PeerAccounts {
     Charge& operator=(Charge&& other) noexcept;
     ~Charge() { Release(); }
 
-    // False, and nothing is added, if the socket is closed or has to be.
+    // False, and nothing is added, if the socket has been closed or evicted, maybe by this very
+    // call.
     [[nodiscard]] bool Add(Amount more);
 
    private:
@@ -67,7 +69,7 @@ class PeerAccounts {
   // none. Each is answered once.
   Incoming* TakeEvicted();
 
-  // Tests lower them.
+  // The limits. Tests lower them.
   std::atomic<uint64_t> maxBytes_{256 << 20};
   std::atomic<uint64_t> maxRequests_{50'000};
 
@@ -83,7 +85,7 @@ class PeerAccounts {
   List<Account, PeerAccounts> evicted_;  // whose sockets are yet to be closed; likewise
   Amount ofOpen_;
   Amount ofAll_;
-  std::atomic<bool> hasEvicted_{false};  // so that most who ask need no lock
+  std::atomic<bool> hasEvicted_{false};  // so that TakeEvicted() mostly needs no lock
 };
 
 }  // namespace vorl::fs

@@ -71,7 +71,7 @@ void TicksPass(int ticks) {
   Turn();
 }
 
-// Its peers may hold 100,000 bytes and 10 requests.
+// Runs a test in a child process, with a server whose peers may hold 100,000 bytes and 10 requests.
 void WithServer(const std::function<void()>& test, const char* cluster = "") {
   InOwnProcess([&] {
     GlobalDispatch::SetMyCpuQid(CpuQ_Rpc, 0);
@@ -171,7 +171,7 @@ class Peer {
       Turn();
     }
   }
-  // A little, without a turn.
+  // Writes a few bytes, and gives the RPC thread no turn.
   void Write(const std::string& bytes) { EXPECT_GT(write(sock_, bytes.data(), bytes.size()), 0); }
   bool isOpen() const { return send(sock_, "", 0, MSG_NOSIGNAL) == 0; }
   // Bytes that the process has yet to read.
@@ -218,8 +218,8 @@ struct Callee {
   RpcBinding* binding;
 };
 
-// The oldest request that is held. One vector is a message, two are bulk data, and
-// without any the message is serialized.
+// Answers the oldest request that is held, with `size` bytes: one vector is the message, two are
+// bulk data, and without any the bytes are part of a serialized message.
 void Answer(size_t size, int vectors = 1, int* code = nullptr) {
   static char bytes[2'000'000];
   static auto* all = new std::deque<iovec[2]>;
@@ -279,7 +279,7 @@ TEST(PeerAccounts, WhoHoldsMostIsClosed) {
   }
 }
 
-// Or strangers who come in one round of events would reach the last bound.
+// Otherwise strangers that come in one round of events would together reach the last bound.
 TEST(PeerAccounts, ClaimsOfClosedSocketsAreFreeAtOnce) {
   WithServer([] {
     std::deque<Peer> peers;
@@ -335,7 +335,7 @@ TEST(PeerAccounts, AnswersCountBeforeTheRpcThreadHasThem) {
         }
       }).join();
       Turn();
-      // Its socket would have taken them all, one by one.
+      // The peer's socket would have taken all answers, one after the other.
       EXPECT_FALSE(greedy.isOpen());
       EXPECT_EQ(codes[3], ENOBUFS);
       EXPECT_TRUE(modest.isOpen());
@@ -410,8 +410,8 @@ TEST(PeerAccounts, LocalCalls) {
     std::deque<Call> calls;
     for (int i = 0; i < 25; ++i) calls.emplace_back(self, 200'000);
     EXPECT_TRUE(Peer(Claim(90'000)).isOpen());
-    Answer(Unaffordable, 1);  // for the caller's copy
-    Answer(Unaffordable, 0);  // for the program's own
+    Answer(Unaffordable, 1);  // no memory for the caller's copy
+    Answer(Unaffordable, 0);  // no memory for the program's own message
     for (int i = 2; i < 25; ++i) Answer(200'000);
     Turn();
     for (int i = 0; i < 25; ++i) EXPECT_EQ(calls[i].code, i < 2 ? ENOMEM : 0) << i;

@@ -25,7 +25,8 @@ bool PeerTicket::isBlacklisted() const {
   return Security::GetSecurityInstance()->IsTicketBlacklisted(ticket_);
 }
 
-// Who runs as the same user as this process could do it anyway.
+// A peer that runs as the same user as this process may always act for others: it can do all that
+// this process can.
 bool PeerTicket::allowImpersonation() const {
   static const uint32_t myUid = getuid();
   return uid() == myUid || ticket_.canuserimpersonate() || keyType_ == ClusterKey;

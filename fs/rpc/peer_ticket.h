@@ -7,11 +7,11 @@
 
 namespace vorl::fs {
 
-// Who a peer is and what he may do, by the ticket that he has shown.
+// Tells who a peer is and what it may do, by the ticket that it has shown.
 class PeerTicket {
  public:
-  // Takes a ticket that came from `clientIp`. 0, EINVAL if it doesn't name its user
-  // or his key, or what Security::DecryptTicket answers.
+  // Takes a ticket that came from `clientIp`. 0, EINVAL if it doesn't name its user or the user
+  // key, or what Security::DecryptTicket answers.
   int Open(StringRef encryptedTicket, uint32_t clientIp);
 
   const Ticket& ticket() const { return ticket_; }

@@ -16,7 +16,7 @@ enum RejectReason : uint16_t {
   NotAuthenticated = 3,
 };
 
-// A service of this process for whoever connects to it.
+// A service that this process offers to all that connect to it.
 //
 //   class Clock : public RpcProgram {
 //    public:
@@ -29,7 +29,7 @@ class RpcProgram {
   explicit RpcProgram(uint16_t programId) : programId_(programId) {}
   virtual ~RpcProgram() = default;
 
-  // Serves the program from now on, for good: it must never be destroyed. Its
+  // Serves the program from now on, as long as the process lives: it must never be destroyed. Its
   // requests run on the work queue `cpuQ`. Any thread.
   static void Export(RpcProgram* program, int cpuQ);
   // Null if there is none.

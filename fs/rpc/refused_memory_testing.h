@@ -6,11 +6,11 @@
 
 #include "fs/common/replaced_new_testing.h"
 
-// For one file of a test program: the library's own threads run out of memory at will.
+// Include this in one file of a test program. It lets the library's own threads run out of memory.
 
 // 1: the next allocation of those threads fails; 2: the one after it, and so on. 0: none does.
 inline std::atomic<int> g_untilRefused{0};
-// Whether those behind it fail, too.
+// Whether all allocations after the refused one fail too.
 inline std::atomic<bool> g_lasts{false};
 
 static void* AllocateIfAllowed(size_t size) {

@@ -24,18 +24,20 @@ struct RestingBindings;
 // with a connection to each. All callers of a service share one binding and may
 // compare bindings by their address.
 //
-// A binding lives as long as the process, unless it is anonymous: such a one may
-// be another peer's 15 minutes after it was closed, or once 50,000 more have been.
+// A binding lives as long as the process. Only an anonymous one, made for a peer that connected to
+// this process, is used again: it may become another peer's 15 minutes after it was closed, or once
+// 50,000 more have been closed.
 class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> {
  public:
   static constexpr int MaxIps = 16;
   static constexpr int MaxTimeout = 300;  // seconds, for any call
 
-  // Of `flags_`; the low 8 bits travel in headers.
+  // The bits of `flags_`. Its low 8 bits are sent in headers.
   enum Flag : uint32_t {
     AdvertiseLocalIps = 0x01,  // even if this host has external addresses
     AdvertiseExternalIps = 0x02,
-    TellPeersApart = 0x08,  // by their host ids too
+    // Peers with the same address and port are told apart by their host ids.
+    TellPeersApart = 0x08,
     Unsent = 0x20,
   };
 
@@ -43,15 +45,15 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
     ServerKeyType keyType = ServerKey;
     uint32_t flags = 0;
     uint64_t peerId = 0;      // the server's host id, if known
-    uint16_t listenPort = 0;  // to tell the server; 0 for this process's own
-    uint32_t natIp = 0;       // where a peer behind address translation is seen
+    uint16_t listenPort = 0;  // the port to tell the server; 0 for the one this process listens on
+    uint32_t natIp = 0;       // the address at which a peer behind address translation is seen
     bool isAnon = false;      // for a peer that connected to this process
   };
 
-  // The binding to the service at `port` of the machine with these addresses, in
-  // host byte order; the first 16 count. An existing binding is found by any of them, and
-  // learns the others. But with a cluster's name, no other cluster's secure binding is
-  // found. Never null.
+  // The binding to the service at `port` of the machine with these addresses, in host byte order;
+  // the first 16 count. If there is a binding to any of them, this is it, and it learns the other
+  // addresses. But if `clusterName` is given, the secure binding of another cluster is never
+  // answered. Never null.
   static RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port,
                                   const char* clusterName, const Options& options);
   static RpcBinding* GetBindingTo(int count, const uint32_t* ip, uint16_t port,
@@ -59,13 +61,13 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
     return GetBindingTo(count, ip, port, clusterName, Options());
   }
 
-  // The lowest address, and with the port in the low bits the name of the
-  // binding in log lines.
+  // LowestPeerIp() is the lowest address of the server. GetPeer() combines it with the port, in the
+  // low bits; this is how log lines name the binding.
   uint32_t LowestPeerIp();
   uint64_t GetPeer() { return uint64_t{LowestPeerIp()} << 32 | port_; }
 
-  // The time-out of calls that start from now on: in seconds, and in
-  // milliseconds for those that have to connect first (0: no other).
+  // The time-out of calls that start from now on, in seconds. For calls that have to connect first,
+  // connectTimeoutMillis_ counts instead, unless it is 0.
   static std::atomic<int> timeoutSeconds_;
   static std::atomic<int> connectTimeoutMillis_;
   static uint64_t TimeoutMillis();
@@ -79,7 +81,7 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   std::atomic<uint8_t> numIps_{0};
   std::atomic<uint32_t> flags_{0};
   std::atomic<uint32_t> lowestIp_{0};      // cached
-  std::atomic<bool> doNotTimeout_{false};  // for all calls on it
+  std::atomic<bool> doNotTimeout_{false};  // no call on this binding times out
 
   // The key that this process and the server share; null unless both belong to
   // a secure cluster and are connected.
@@ -87,38 +89,38 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
 
   // The ticket that the peer has shown to this process; null if none.
   std::shared_ptr<const PeerTicket> peerTicket() const { return session_.sharedPeer(); }
-  // The peer may act for others, even if his ticket doesn't say so.
+  // The peer may act for other users, even if its ticket doesn't say so.
   std::atomic<bool> allowImpersonation_{false};
 
-  // For the owner's use.
+  // For the location cache, which finds its entry for the server with it.
   std::atomic<uint16_t> serverIdx{0};
   std::atomic<uint64_t> lastFailureTime{0};
 
-  // Starts a call without waiting for it, from a thread that serves a work
-  // queue: there the call's callback will run.
+  // Starts a call and doesn't wait for it. Call this on a thread that serves a work queue: the
+  // call's callback runs on that queue.
   void SendRequest(RpcWorkArea* wa);
 
-  // Whoever makes a call does this first, as the RPC thread reads no files: if
-  // the call will have to show a ticket, it shall be the newest.
+  // Call this before each call, not on the RPC thread. If the call will have to connect and show a
+  // ticket, this reads the newest ticket from its file, for the RPC thread reads no files.
   void LookForNewTicket();
 
   // Shows the ticket that the process has now to all servers that it is connected
   // or connecting to. If it is another user's, calls that start from now on wait until the
   // calls under way have ended, and go out over new connections, as the new user's.
   //
-  // Ends, maybe much later, with `done` on the RPC thread if there is one: 0 or the last
-  // failure. It doesn't wait for new connections.
+  // `done`, if given, is called on the RPC thread once all these servers have answered, maybe much
+  // later. It gets 0 or the last failure. It doesn't wait for new connections.
   static void RefreshTicketOnAllBinding(CallbackFunc done = nullptr, void* arg = nullptr);
 
-  // Refuses the tickets of these users that are older than the times (in ms since
-  // the epoch), and closes the connections that were opened with them. With
-  // `reinitBlacklist` earlier users are forgotten.
+  // Refuses the tickets of these users that are older than the times (in ms since the epoch), and
+  // closes the connections that were opened with them. With `reinitBlacklist` the users of earlier
+  // calls are forgotten.
   static void BlacklistUsersAndCloseConnections(const uint32_t* uids,
                                                 const uint64_t* blacklistTimes, int numUids,
                                                 bool reinitBlacklist);
   static void RemoveFromBlacklist(const uint32_t* uids, int numUids);
 
-  // From here on, for the RPC thread.
+  // The members below are for the RPC thread only.
 
   enum ConnectState : uint8_t {
     Disconnect,
@@ -139,18 +141,20 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   bool HasIp(uint32_t ip) const;
   ConnectState connectState() const { return connectState_; }
   uint32_t epoch() const { return epoch_; }
-  // For calls to a server, not back to a peer who has connected here.
+  // Whether calls on this binding go to a server that this process has chosen, and not back to a
+  // peer that has connected to this process.
   bool isNamed() const { return !anon_; }
 
-  // An epoch tells replies from those to earlier incarnations of the binding, and
-  // from those of strangers: nobody may guess it.
+  // Draws a new epoch. Each reply repeats the epoch of its request. This tells it from replies to
+  // requests before the last login, and from what a stranger sends: so nobody may be able to guess
+  // the epoch.
   static uint32_t DrawEpoch();
 
   Session* session() { return &session_; }
 
-  // A binding to the same server that shows this host's RadaKey ticket: this one
-  // if that makes no difference, else a twin that no look-up finds. The twin's
-  // connections are closed when all who borrowed it have given it back.
+  // A binding to the same server that shows this host's RadaKey ticket: this one if it shows that
+  // ticket anyway or needs none, else a twin that no look-up finds. Call GiveBack() on the answer
+  // when you are done. Once all borrowers have, the twin's connections are closed.
   RpcBinding* BorrowForRadaKey();
   void GiveBack();
 
@@ -199,38 +203,41 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   uint32_t natIp_ = 0;
   uint64_t peerId_ = 0;
 
-  // Which ticket to show.
+  // The cluster's name and the type of key tell which ticket to show.
   struct Cluster {
-    std::string name;  // empty until somebody tells it
+    std::string name;  // empty until a caller gives it
     ServerKeyType keyType = ServerKey;
   };
   Cluster cluster_;                   // guarded by wkBindingMtx
-  std::set<std::string> otherNames_;  // that have been given to its cluster, likewise
+  std::set<std::string> otherNames_;  // other names that callers gave its cluster; guarded likewise
 
-  // A place is filled, under wkBindingMtx, before numIps_ counts it. From then
-  // on the connection is the RPC thread's.
+  // A place in peer_ is filled, under wkBindingMtx, before numIps_ counts it. From then on the
+  // connection is the RPC thread's.
   std::unique_ptr<Connection> peer_[MaxIps];
 
-  uint64_t restsSinceMillis_ = 0;  // of an anonymous one that has been closed
+  uint64_t restsSinceMillis_ = 0;  // when an anonymous binding was closed
 
   // Run once, when the binding has connected or failed to.
   std::vector<std::function<void()>> afterAttempt_;
 
   RpcBinding* twin_ = nullptr;
-  bool isTwin_ = false;  // so servers mustn't take it for the other, which they know by address
-  int borrowers_ = 0;    // of a twin
+  // A twin doesn't tell servers this process's addresses, or they would take it for the other
+  // binding.
+  bool isTwin_ = false;
+  int borrowers_ = 0;  // how many borrowers a twin has
 
   Session session_;
-  Connection* challenged_ = nullptr;  // on which the server is being asked for a session
-  int refusal_ = 0;  // what he has answered; it counts if no other connection succeeds
+  // The connection on which the server is being asked for a session.
+  Connection* challenged_ = nullptr;
+  int refusal_ = 0;  // the server's error, if it refused; it counts if no other connection succeeds
 
-  std::atomic<ConnectState> connectState_{Disconnect};  // others may look
-  uint32_t epoch_ = 1;                                  // while it is closed
+  std::atomic<ConnectState> connectState_{Disconnect};  // other threads may read it
+  uint32_t epoch_ = 1;                                  // 1 while the binding is closed
   uint32_t nextConnId_ = 0;
   uint32_t nextCallId_ = 0;
   uint8_t nextXmitPeer_ = 0;
   bool sendHostId_ = true;
-  List<RpcWorkArea, InSendQueue> waiting_;  // for a connection that can take them
+  List<RpcWorkArea, InSendQueue> waiting_;  // calls that wait for a connection that can take them
 };
 
 }  // namespace vorl::fs

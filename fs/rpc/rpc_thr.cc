@@ -46,7 +46,8 @@ class RpcThrWorkArea {
     return Wait();
   }
 
-  // For who has handed this over himself, and can't be cancelled since.
+  // Only waits. For a caller that has given this record to the RPC thread itself, and can't be
+  // cancelled since then.
   int Wait() {
     VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);  // it would wait for itself
     while (sem_wait(&done_) != 0) {
@@ -60,7 +61,7 @@ class RpcThrWorkArea {
   }
 
   RpcBinding* binding = nullptr;
-  uint64_t maxMillis = 0;  // of a call; 0: as long as any
+  uint64_t maxMillis = 0;  // a shorter time-out for this call; 0: the usual one
   RpcWorkArea rpcWA;
 
  private:

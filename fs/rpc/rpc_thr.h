@@ -17,8 +17,8 @@ namespace vorl::fs {
 
 class RpcCallContext;
 
-// Remote calls for every thread but the RPC thread itself: each blocks its
-// caller until it has ended.
+// Remote calls for every thread but the RPC thread itself. Each method blocks the calling thread
+// until the call has ended.
 //
 //   RpcBinding* server = RpcBinding::GetBindingTo(1, &ip, port);
 //   int err = RpcThr::SendRequest(server, program, procedure, &request, 0, nullptr, &reply);
@@ -26,28 +26,28 @@ class RpcThr {
  public:
   struct Options {
     uint16_t port = 0;  // to listen on; 0 for any
-    // To which this process belongs. If it is secure, so are all its
-    // bindings, and peers need a ticket. The clusters file has to be read before.
+    // The cluster to which this process belongs. If it is secure, so are all bindings of the
+    // process, and peers need a ticket. Read the clusters file before you start the layer.
     std::string clusterName = {};
-    // To export before it listens, so that peers who wait for the port find them.
+    // Programs to export before the process listens, so that peers find them as soon as they can
+    // connect.
     std::vector<uint16_t> programIds = {};
     // Copy a request's data even where its pages could be sent as they are.
     bool disableVmSplice = false;
   };
 
-  // Starts the RPC layer, for as long as the process lives. Answers the port
-  // that it listens on, or a negative errno value when that failed; then it may
-  // be tried again. If it runs already, does nothing and answers the port that
-  // was asked for.
+  // Starts the RPC layer, for as long as the process lives. Answers the port that it listens on, or
+  // a negative errno value if it can't start; then you may try again. If the layer runs already,
+  // does nothing and answers the port in `options`.
   static int Initialize(const Options& options);
   static int Initialize() { return Initialize(Options()); }
 
-  // One call. The request's data vectors follow its message in the frame; with
-  // no message and one vector, that is the message. The reply's bulk data goes
-  // to `replyIov`, or to the vectors that `setup` gives. It may be less than
-  // there is room for: `replyDataLen` tells how much came, 0 if the call failed.
-  // After a failure `hasLeft` tells whether the server may have had the request.
-  // `asksForPatience` tells the server that the call never times out, though it does.
+  // Makes one call. The request's data vectors follow its message in the frame; if `request` is
+  // null and there is one vector, that vector is the message. The reply's bulk data goes to
+  // `replyIov`, or to the vectors that `setup` gives. There may be less data than room:
+  // `replyDataLen` tells how much came, 0 if the call failed. After a failure `hasLeft` tells
+  // whether the server may have had the request. `asksForPatience` tells the server that the call
+  // never times out, though it does.
   //
   // Answers 0 once the reply has been parsed and its data read, else a positive
   // code, among them:
@@ -79,22 +79,23 @@ class RpcThr {
                        setupArg, replyDataLen);
   }
 
-  // For a caller who can ask another server: without a reply it ends with ETIMEDOUT
-  // after `millis`, if not before.
+  // For a caller that can ask another server instead. If there is no reply after `millis`, the call
+  // ends with ETIMEDOUT; it ends earlier if the usual time-out is shorter.
   static int SendBriefRequest(uint64_t millis, RpcBinding* binding, uint16_t program,
                               uint16_t procedure, const google::protobuf::MessageLite* request,
                               google::protobuf::MessageLite* reply);
 
-  // A call whose messages somebody else encodes. `take` gets the reply's bytes,
-  // on the calling thread, and only if the call succeeded.
+  // A call whose messages the caller encodes and decodes. `take` gets the reply's bytes, on the
+  // calling thread, and only if the call succeeded.
   using JavaEnvAllocCallback = void (*)(uint32_t msgLen, const uint8_t* msg, void* arg);
   static int SendRawRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,
                             const void* request, uint32_t requestLen, JavaEnvAllocCallback take,
                             void* takeArg);
 
-  // Serving calls. Requests of an exported program wait, in the order in which
-  // they came, until threads fetch them. The rest blocks its caller until it is
-  // done, and answers what the context's own methods tell their callbacks.
+  // These are for programs that serve calls. Requests of an exported program wait in the order in
+  // which they came. FetchNewCall answers the next one, and waits until there is one. GetData and
+  // SendReply do what the methods of RpcCallContext do, but wait until it is done and answer the
+  // code that the callback would get.
   static void ExportProgram(uint16_t programId);
   static RpcCallContext* FetchNewCall();
   static int GetData(RpcCallContext* ctx, int iovlen, const iovec* iov);
@@ -102,7 +103,7 @@ class RpcThr {
                        int iovlen = 0, const iovec* iov = nullptr);
   static void RejectCall(RpcCallContext* ctx);
 
-  // Calls that are under way on the binding end with ECONNRESET.
+  // Closes the binding's connections. Calls that are under way on it end with ECONNRESET.
   static void CloseBinding(RpcBinding* binding);
 
   // This host's addresses without loopback, at most `max`. Answers how many.

@@ -19,7 +19,7 @@ namespace {
 constexpr size_t MaxData = 50 * 4096;
 constexpr uint32_t kIps[] = {0x7f000001, 0x7f000002, 0x7f000003};
 
-// Echoes the call's number in the reply and as many bytes as it has.
+// Answers each call with its number and its bulk data.
 void Serve(standin::Node* node) {
   node->Handle<GetattrRequest, GetattrResponse>(
       FileServerProgramId, GetattrProc,
@@ -29,14 +29,15 @@ void Serve(standin::Node* node) {
       });
 }
 
-// 0 for a right reply, the call's code for none, -1 for somebody else's.
+// Answers 0 for the right reply, the call's code if it failed, and -1 for the reply to another
+// call.
 int Call(RpcBinding* binding, int number, size_t dataLen) {
   GetattrRequest request;
   request.mutable_node()->set_cid(1);
   request.mutable_node()->set_cinum(number);
   request.mutable_node()->set_uniq(1);
   GetattrResponse reply;
-  // Whole pages go another way than the rest.
+  // Whole pages are sent without copying them, unlike the rest.
   alignas(4096) thread_local char out[MaxData];
   memset(out, 'a' + number % 26, dataLen);
   std::string in(dataLen, ' ');

@@ -119,7 +119,7 @@ TEST_F(RpcThrTest, FaultsOnTheWire) {
     RpcBinding::connectTimeoutMillis_ = 0;
     node_.Heal();  // on a busy machine a call may time out before it has left
     int after = Call(10, 10);
-    // The peer may close only now, and swallow this one.
+    // The peer may close the connection only now, and then this call fails too.
     if (c.fault.hangUp && after == ECONNRESET) after = Call(10, 10);
     EXPECT_EQ(after, 0) << "the call after it";
   }
@@ -284,7 +284,7 @@ TEST_F(RpcThrTest, CallerPlacesTheDataOnceHeKnowsTheReply) {
   }
 }
 
-// A forked child has the sockets, but nobody who could read them.
+// A forked child has the sockets, but no thread that could read from them.
 TEST_F(RpcThrTest, ForkedChildHearsThatItCannotCall) {
   EXPECT_EQ(Call(), 0);
   const pid_t child = fork();

@@ -6,16 +6,15 @@
 
 namespace vorl::fs {
 
-// The RPC layer's own trace: lines on standard error. Its level comes from
-// VORL_RPCTRACE, or later from the administration program, so that one can
-// look into a running process.
+// The RPC layer's own trace: lines on standard error. The level comes from VORL_RPCTRACE. The
+// administration program can change it, to look into a running process.
 class RpcTrace {
  public:
   static constexpr int MaxLevel = 0x3fff;
 
   static int level() { return level_.load(std::memory_order_relaxed); }
-  // Below 0 nothing is written, not even about bad input. Above 0 somebody wants to
-  // see every line, however many a peer causes.
+  // Below 0 nothing is written, not even about bad input. At 0 the number of lines is limited, as a
+  // peer can cause many. Above 0 every line is written.
   static void SetLevel(int level) {
     level = level < 0 ? -1 : level & MaxLevel;
     level_.store(level, std::memory_order_relaxed);

@@ -42,7 +42,7 @@ TicketAndKey MakeTicket(uint32_t uid = getuid()) {
 
 enum Procedure { Answer = 1, NeverAnswer };
 
-// This process, a server that it calls, and peers who call it.
+// This process, a server that it calls, and peers that call it.
 class Neighbours {
  public:
   explicit Neighbours(bool secure)
@@ -93,7 +93,8 @@ class Neighbours {
     return peer;
   }
 
-  // From connecting to closing. Answers the first failure.
+  // Does all that needs the RPC layer's threads, from connecting to closing. Answers the first
+  // failure.
   int DoAll() {
     int first = 0;
     const auto note = [&first](int err) { first = first ? first : err; };
@@ -133,7 +134,7 @@ TEST(ScarceMemory, AnyAllocationMayFail) {
   const int refusals = eventfd(0, EFD_NONBLOCK);
   for (const bool secure : {false, true}) {
     int nth = 0;
-    // Each in another process, as much is allocated only once.
+    // Each allocation is refused in a new process, for some things are allocated only once.
     for (eventfd_t wasRefused = 1; wasRefused;) {
       SCOPED_TRACE((secure ? "secure: " : "plain: ") + std::to_string(++nth));
       InOwnProcess([&] {

@@ -39,7 +39,8 @@ using standin::Frame;
 constexpr uint32_t Ips[] = {0x7f000001, 0x7f000002};
 const std::string ClusterKeyBytes(32, 's'), FileKey(32, 'f');
 
-// The other thread deletes what it sets, so that nobody else does it too early.
+// Runs `work` on the RPC thread and waits for it. The RPC thread deletes the promise that it sets,
+// or this thread might do so too early.
 void OnRpcThread(std::function<void()> work) {
   struct Job {
     std::function<void()> work;
@@ -72,7 +73,7 @@ int RefreshTickets() {
   return StartRefresh().get();
 }
 
-// For a test that starts it on the RPC thread.
+// A call that a test starts on the RPC thread.
 struct StartedCall : RpcWorkArea {
   StartedCall() {
     frame.SetMessage(nullptr, 0, nullptr);
@@ -86,10 +87,10 @@ struct StartedCall : RpcWorkArea {
 
   int Await() {
     const int code = ended.get_future().get();
-    OnRpcThread([] {});  // it has left the callback
+    OnRpcThread([] {});  // now the RPC thread has left the callback
     return code;
   }
-  // For whom the server has taken this process.
+  // The user that the server has taken this process for.
   uint32_t User() {
     EXPECT_EQ(Await(), 0);
     EXPECT_EQ(reply.Parse(), 0);
@@ -145,7 +146,7 @@ class SecureBindingTest : public testing::Test {
         });
   }
 
-  // The process notices that somebody else has logged in.
+  // The process becomes this user, and notices it.
   void LogIn(uint32_t uid) {
     SetUser(uid);
     EXPECT_EQ(RefreshTickets(), 0);
@@ -157,8 +158,8 @@ class SecureBindingTest : public testing::Test {
         ServerKey, "secure", standin::MakeTicket(ticket, ClusterKeyBytes));
   }
 
-  // Answers the call's code, or -1 for a reply that isn't the right one. `user` gets the one
-  // for whom the server has taken this process.
+  // Answers the call's code, or -1 for a reply that isn't the right one. `user` gets the user that
+  // the server has taken this process for.
   int Call(RpcBinding* binding, size_t data = 0, uint32_t* user = nullptr) {
     GetattrRequest request;
     request.mutable_node()->set_cid(1);
@@ -247,7 +248,8 @@ TEST_F(SecureBindingTest, RawRequestsAreEncryptedToo) {
   EXPECT_EQ(reply.status(), 5);
 }
 
-// It would have been its connection's first, which shows the ticket.
+// The call that fails would have been the first on its connection, which shows the ticket. Now the
+// next call has to do so.
 TEST_F(SecureBindingTest, ACallThatIsTooLongOnceEncryptedSpoilsNoOther) {
   RpcBinding* binding = Bind(2);
   EXPECT_EQ(Call(binding), 0);
@@ -266,7 +268,7 @@ TEST_F(SecureBindingTest, TicketsThatDontCount) {
   EXPECT_EQ(Call(Bind(1, "ticketless")), NoTicket);
   EXPECT_EQ(node_.Calls(SecureServerProgramId, ChallengeResponseProc), 0);
 
-  // A binding to the same server for whoever has a ticket.
+  // The cluster "secure" has a ticket in the file, and its binding goes to the same server.
   Ticket expired;
   expired.set_expirytime(1);
   const struct {
@@ -402,7 +404,7 @@ TEST_F(SecureBindingTest, CallsGoOnWhileUsersChange) {
   EXPECT_TRUE(node_.Complaints().empty());
 }
 
-// One server has heard nothing of the first ticket when the second is there.
+// A server gets the first ticket late, when the second is there already.
 TEST_F(SecureBindingTest, ServersEndWithTheNewestTicket) {
   TakeNewTickets();
   EXPECT_EQ(Call(Bind()), 0);
@@ -602,7 +604,7 @@ TEST_F(SecureBindingTest, EitherSideRenewsTheKey) {
   EXPECT_TRUE(node_.Complaints().empty());
 }
 
-// Of both sides in turn, whoever has to do it.
+// The key changes while calls are under way, first renewed by the server and then by the client.
 TEST_F(SecureBindingTest, CallsGoOnWhileTheKeyChanges) {
   RpcBinding* binding = Bind(2);
   for (const bool clientRenews : {false, true}) {
@@ -634,7 +636,7 @@ TEST_F(SecureBindingTest, CallsGoOnWhileTheKeyChanges) {
     }
     for (std::thread& caller : callers) caller.join();
     EXPECT_EQ(failures, 0) << clientRenews;
-    // The calls may have been faster than who was to ask for the change.
+    // The calls may all have ended before the side that renews the key proposed another.
     for (int more = 0; more < 1000 && binding->sessionKey()->key() == before; ++more) {
       EXPECT_EQ(Call(binding), 0);
     }

@@ -27,7 +27,7 @@ std::shared_ptr<Cipher> CipherFor(const Key& key) {
   return cipher;
 }
 
-// Of the session that the stranger has opened, if any.
+// The key of the session that the stranger has opened. Without one, the ticket's user key.
 Key SessionKey() {
   for (RpcBinding::Connection* conn = nullptr; (conn = g_server->NextConnection(conn));) {
     if (const auto key = conn->binding_->sessionKey()) return *key;
@@ -35,7 +35,7 @@ Key SessionKey() {
   return g_ticket.userkey();
 }
 
-// The first one shows the ticket.
+// The stranger's next frame. The first one shows the ticket.
 std::string Frame(FuzzedDataProvider* in, bool first, uint64_t sequence) {
   const auto mostly = [in] { return in->ConsumeProbability<float>() < 0.9f; };
   RpcHeader hdr;
@@ -66,7 +66,7 @@ std::string Frame(FuzzedDataProvider* in, bool first, uint64_t sequence) {
   std::string bytes;
   const int count = frame.Rest(all, 2, &size);
   for (int i = 0; i < count; ++i) bytes.append(static_cast<char*>(all[i].iov_base), all[i].iov_len);
-  // Lengths, ticket or ciphertext.
+  // Changes a byte of the lengths, the ticket or the encrypted sections.
   if (!mostly())
     bytes[in->ConsumeIntegral<uint16_t>() % bytes.size()] ^= in->ConsumeIntegral<char>();
   return bytes;

@@ -76,7 +76,8 @@ void FetchServerKeyWithBlacklisted(uint32_t uid, uint64_t millis) {
   SecurityHelper::PopulateVorlServerKeyAwait(&rada, 1, "far");
 }
 
-// Another process. It answers whom it takes the caller for, and his data.
+// The server, which is another process. It answers with the uid that it takes the caller for, and
+// with the caller's data.
 void Serve(int tell) {
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   ManualClock clock(Clock::Get().WallMillis());
@@ -126,7 +127,7 @@ void Serve(int tell) {
   }
 }
 
-// A client of the test's own, who can do wrong.
+// A client that writes its frames itself, so it can break the rules.
 class Stranger {
  public:
   Stranger(int port, const std::vector<std::string>& keys, uint32_t from = INADDR_ANY)
@@ -156,7 +157,7 @@ class Stranger {
     standin::Frame reply;
     return Ask(request, &reply);
   }
-  // What replies may be encrypted with from now on, too.
+  // From now on replies may be encrypted with this key too.
   void Learn(const std::string& key) { keys_.push_back(key); }
 
  private:
@@ -178,7 +179,7 @@ class Stranger {
 
 class SecurePairTest : public testing::Test {
  protected:
-  // Before this process has any threads.
+  // Forks the server before this process has any threads.
   static void SetUpTestSuite() {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
@@ -219,7 +220,7 @@ class SecurePairTest : public testing::Test {
     return frame;
   }
 
-  // Has a session, and one connection of it.
+  // A client that has a session, with one connection.
   class Member {
    public:
     explicit Member(const Ticket& ticket, ServerKeyType keyType = ServerKey)
@@ -242,7 +243,7 @@ class SecurePairTest : public testing::Test {
       return peer_.Ask(frame, &reply_);
     }
 
-    // Of the last reply.
+    // The status in the last reply.
     int status() const {
       GetattrResponse response;
       EXPECT_TRUE(response.ParseFromString(reply_.message));
@@ -382,7 +383,7 @@ TEST_F(SecurePairTest, LetsNobodyInWithoutTicketAndKey) {
   EXPECT_EQ(Call(RpcBinding::GetBindingTo(1, Ips, port_, "secure"), 10), 0) << "it lives on";
 }
 
-// Somebody on the way has recorded a connection, and ended it.
+// Somebody between client and server has recorded a connection and cut it.
 TEST_F(SecurePairTest, ClosedConnectionsCantBeReplayed) {
   const TicketAndKey mine = MakeTicket(MyUid);
   Stranger first(port_, {mine.userkey().key()});

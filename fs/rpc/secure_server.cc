@@ -22,14 +22,14 @@ int TakeNewTicket(const RpcCallContext& ctx) {
     RPC_TRACE(0, "SecureServer: missing ticket in refreshTicket request\n");
     return EINVAL;
   }
-  // Who has no session has nothing to renew.
+  // A peer without a session has no ticket that it could renew.
   const PeerTicket* current = ctx.binding->session()->peer();
   PeerTicket ticket;
   if (!current || ticket.Open(StringRef(request.encryptedticket()), ctx.socketIp) != 0) {
     RPC_TRACE(0, "SecureServer: unable to decrypt ticket\n");
     return EINVAL;
   }
-  // Nobody becomes somebody else.
+  // The user of a session never changes.
   if (ticket.uid() != current->uid()) return EINVAL;
   ctx.binding->session()->Admit(ticket);
   RPC_TRACE(-1, "Secureserver: Updated ticket for %d.%d.%d.%d:%d\n",
@@ -54,7 +54,7 @@ void SecureServer::RequestArrived(RpcCallContext* ctx) {
 
 void SecureServer::RespondToChallenge(RpcCallContext* ctx) {
   AuthenticationReq request;
-  // The session key is for the one who has just shown a ticket.
+  // Only a peer that has just shown a ticket gets a session key.
   if (!ctx->isAuthRequest()) return ctx->RejectCall(NotAuthenticated);
   if (!ctx->ParseRequest(&request)) {
     RPC_TRACE(-1, "SecureServer: Unable to parse authentication request\n");

@@ -6,8 +6,8 @@ namespace vorl::fs {
 
 // Program 4001: peers get the session key here, and renew their tickets.
 //
-// A frame with a ticket comes to it only if the ticket counts. Runs on the RPC
-// thread, to which sessions belong.
+// A request that shows a ticket gets here only if the ticket is valid. Runs on the RPC thread, to
+// which sessions belong.
 class SecureServer : public RpcProgram {
  public:
   SecureServer();

@@ -50,10 +50,10 @@ class ServerKeyRetriever {
 
  private:
   enum RadaStatus { NotPermitted = 1, BecomingMaster = 3, NotMaster = EROFS };
-  // How the question ends; none if the next step comes by itself.
+  // How the question has ended; none if it goes on.
   using Verdict = std::optional<int>;
   static constexpr uint64_t MillisToMaster = 3000;
-  // For one, until all have had their turn.
+  // How long each server may take, until all have had their turn.
   static constexpr uint64_t BriefMillis = 3000;
 
   ServerKeyRetriever(std::vector<RpcBinding*> radas, Question question, Done done)
@@ -62,7 +62,7 @@ class ServerKeyRetriever {
   static void Begin(void* arg, int) {
     auto* retriever = static_cast<ServerKeyRetriever*>(arg);
     retriever->Take([retriever] {
-      // With the ticket that the location service knows this host by.
+      // These bindings show the ticket by which the location service knows this host.
       for (RpcBinding*& rada : retriever->radas_) rada = rada->BorrowForRadaKey();
       retriever->turns_ = retriever->radas_;
       return retriever->Ask();
@@ -136,7 +136,7 @@ class ServerKeyRetriever {
   }
 
   std::vector<RpcBinding*> radas_;
-  std::vector<RpcBinding*> turns_;  // who was silent has a second one
+  std::vector<RpcBinding*> turns_;  // a server that didn't answer in time has a second turn
   const Question question_;
   const Done done_;
   size_t asked_ = 0;
@@ -158,7 +158,7 @@ bool HasTicket(ServerKeyType keyType, const char* clusterName) {
   return Tickets().GetTicketAndKeyForCluster(keyType, clusterName, &unused) == 0;
 }
 
-// Also in the ticket file.
+// Like HasTicket, but looks into the ticket file too.
 bool FindsTicket(ServerKeyType keyType, const char* clusterName) {
   TicketAndKey unused;
   return Security::GetSecurityInstance()->GetTicketAndKeyForCluster(keyType, clusterName,
@@ -170,7 +170,7 @@ bool HasServerKey() {
   return Security::GetSecurityInstance()->keyStore().GetKey(ServerKey, &unused) == 0;
 }
 
-// Whom this host's ticket for the location service names.
+// Gets the user whom this host's ticket for the location service names.
 int GetRadaUser(const char* clusterName, CredentialsMsg* creds) {
   TicketAndKey ticket;
   if (const int err = Security::GetSecurityInstance()->GetTicketAndKeyForCluster(
@@ -178,7 +178,7 @@ int GetRadaUser(const char* clusterName, CredentialsMsg* creds) {
     return err;
   }
   *creds = ticket.usercreds();
-  return creds->has_uid() ? 0 : EINVAL;  // nobody would be taken for root
+  return creds->has_uid() ? 0 : EINVAL;  // without a uid the request would be taken for root's
 }
 
 int InstallServerKeyAndTicket(const rada::GetServerKeyResponse& reply, const std::string& cluster,
@@ -223,7 +223,8 @@ void RetrieveServerKey(RpcBinding* const* radas, int count, const char* clusterN
   CredentialsMsg creds;
   int err = Security::GetSecurityInstance()->LoadVorlServerTicketEntries();
   if (!err) err = GetRadaUser(clusterName, &creds);
-  // Only now: a server whose user has a ticket too must still get its key.
+  // The user's own ticket will do only if this host has none: a server whose user has a ticket too
+  // must still get its key.
   if (err == ENOENT && ticketWillDo && FindsTicket(ServerKey, clusterName)) return done(0);
   if (err) return done(err);
   const std::string cluster = clusterName;
@@ -238,15 +239,15 @@ void RetrieveServerKey(RpcBinding* const* radas, int count, const char* clusterN
   KeyRetriever::Start({radas, radas + count}, std::move(question), std::move(done));
 }
 
-// Runs the callback on the queue of whoever calls this.
+// Answers a function that runs the callback on the work queue of the thread that is here now.
 Done CallBack(CallbackFunc callback, void* arg) {
   struct Step {
     CallbackFunc callback;
     void* arg;
     GlobalDispatchWA wa = {};
-    std::shared_ptr<Step> self = {};  // while the queue has it
+    std::shared_ptr<Step> self = {};  // keeps the step alive while it is queued
   };
-  // Made at once, for the answer may come when there is no memory.
+  // Allocated now, for there may be no memory when the answer comes.
   const auto step = std::make_shared<Step>(Step{callback, arg});
   return [step, qid = MyCpuQid()](int err) {
     if (qid == 0 || qid == MyCpuQid()) return step->callback(step->arg, err);

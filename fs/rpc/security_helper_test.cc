@@ -54,7 +54,7 @@ class SecurityHelperTest : public testing::Test {
     cluster_.rada(rada).Inject(RadaProgramId, GetServerKeyProc, fault);
   }
 
-  // Waits until an asynchronous call has ended, while time flies.
+  // The result of an asynchronous call. Await waits for it and moves the clock on.
   struct Outcome {
     std::atomic<int> err{-1};
     static void Set(void* arg, int err) { static_cast<Outcome*>(arg)->err = err; }
@@ -78,7 +78,7 @@ class SecurityHelperTest : public testing::Test {
   Security& security_ = *Security::GetSecurityInstance();
 };
 
-// First, as nothing takes the server key from a process.
+// This has to be the first test, for a process that has got the server key keeps it.
 TEST_F(SecurityHelperTest, ATicketIsNoKey) {
   ParseClusterOptions("user", "secure=true");
   security_.ticketAndKeyStore().SetTicketAndKey(ServerKey, "user", cluster_.MakeTicket());
@@ -123,7 +123,7 @@ TEST_F(SecurityHelperTest, GetsTheServerKeyFromWhoeverHasIt) {
   EXPECT_EQ(Calls(2), before);
 }
 
-// As they are when they were made before the clusters file was read.
+// Bindings are plain if they were made before the clusters file was read.
 TEST_F(SecurityHelperTest, AsksNobodyInClear) {
   cluster_.installRoot().Write(
       "conf/vorlserverticket",
@@ -220,7 +220,7 @@ TEST_F(SecurityHelperTest, OnlyTheRetrievalLogsInAsThisHost) {
   EXPECT_EQ(retrieve(), 2000) << "beside the user's connection";
   EXPECT_EQ(rada.Log().back().connection, 3) << "the first was closed";
 
-  // One waits for a master while another comes and goes.
+  // One retrieval waits for a master while another begins and ends.
   rada.Inject(RadaProgramId, rada::GetServerTicketProc, {.status = 3});
   Outcome waiting, refreshed;
   SecurityHelper::PopulateVorlServerTicket(&shared, 1, "shared", "nowhere", ClusterKey,

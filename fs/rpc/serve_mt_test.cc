@@ -30,8 +30,8 @@ enum EchoProc : uint16_t {
   KeepData = 2,    // the message, without reading the bulk data
   LittleRoom = 3,  // reads into half the room first
   Unframeable = 4,
-  MissData = 5,  // of a peer that hangs up
-  SendMuch = 6,  // to a peer that reads nothing
+  MissData = 5,  // bulk data that never comes, as the peer hangs up
+  SendMuch = 6,  // a long reply to a peer that reads nothing
   EchoLast = 7,  // as Echo, on a thread that is being cancelled
 };
 
@@ -108,7 +108,7 @@ class ServeTest : public testing::TestWithParam<const char*> {
  protected:
   ServeTest() { StartServing(); }
 
-  // Bindings that differ from the process's own go through a socket.
+  // Calls on a binding that differs from the process's own go through a socket.
   static RpcBinding* Binding() {
     RpcBinding::Options options;
     if (GetParam() == std::string("socket")) options.listenPort = 1;
@@ -162,7 +162,7 @@ TEST_P(ServeTest, AnswersInEveryWay) {
   }
 }
 
-// What a peer does beside the protocol.
+// A peer that needn't keep to the protocol.
 class RawPeer {
  public:
   explicit RawPeer(int room = 1 << 20) : sock_(socket(AF_INET, SOCK_STREAM, 0)), wire_(sock_) {
@@ -238,7 +238,7 @@ TEST(Serve, WhatPeersSend) {
   };
   for (auto& c : kCases) {
     SCOPED_TRACE(c.what);
-    // Large replies must not wait for each other.
+    // Another thread writes, or large requests and large replies would wait for each other.
     std::thread writer([&c] { c.peer->wire().WriteBytes(c.bytes, false); });
     standin::Frame reply;
     for (const std::string& bulk : c.replies) {
@@ -273,7 +273,7 @@ TEST(Serve, PeerThatReadsNothing) {
   RpcBinding::timeoutSeconds_ = RpcBinding::MaxTimeout;
 }
 
-// Their answers pile up in this process.
+// The answers to such a peer pile up in this process.
 TEST(Serve, PeerThatAsksAndNeverListens) {
   StartServing();
   RawPeer peer(4096);
@@ -283,7 +283,7 @@ TEST(Serve, PeerThatAsksAndNeverListens) {
   peer.wire().WriteBytes(requests, false);
   EXPECT_TRUE(peer.IsClosedInTime());
 
-  // As soon as they have been thrown away, others have their turn.
+  // Once these answers have been thrown away, other peers are served again.
   const auto serves = [] {
     standin::Frame reply;
     RawPeer other;

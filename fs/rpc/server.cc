@@ -72,21 +72,22 @@ bool SpliceDisabled() {
 }
 
 int HalfOfAllDescriptors() {
-  // Some hosts may have half a million, and each peer costs up to 10 KB.
+  // On some hosts a process may have half a million descriptors, and each peer costs up to 10 KB.
   constexpr rlim_t EnoughForPeers = 10'000;
   rlimit limit = {};
   getrlimit(RLIMIT_NOFILE, &limit);
   return static_cast<int>(std::min(limit.rlim_cur / 2, EnoughForPeers));
 }
 
-// 0 if there is none.
+// 0 if `fd` isn't open.
 ino_t InodeOf(int fd) {
   struct stat status = {};
   fstat(fd, &status);
   return status.st_ino;
 }
 
-// The thread waits for its server, and ends if it gets none.
+// Starts a thread that waits until the server has been made and then calls `run` on it. If there is
+// no server, the thread ends.
 int StartThread(void (RpcServer::*run)(), const std::shared_future<RpcServer*>& made) {
   const auto runOnceMade = [run, made] {
     if (RpcServer* server = made.get()) (server->*run)();
@@ -116,8 +117,8 @@ void RpcEvents::Close() {
 std::atomic<RpcServer*> RpcServer::server_{nullptr};
 
 int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disableVmSplice) {
-  // A forked child has the connections of its parent, but no thread that could
-  // use them. Better that it hears so than that its calls wait for ever.
+  // A forked child has the connections of its parent, but no thread that could use them. Its calls
+  // fail at once, or they would wait for ever.
   static std::atomic<bool> isForked{false};
   static const int watching = pthread_atfork(nullptr, nullptr, [] {
     server_ = nullptr;
@@ -143,7 +144,7 @@ int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disable
   };
   const int err = events.err ? events.err : CodeOf(make);
   if (!err) {
-    // Without memory its calls to itself take the way over the network.
+    // If there is no memory for this, the process's calls to itself go over the network.
     CodeOf([port] { return RpcBindingInstance::Get().SetLocal(port), 0; });
     CodeOf([askedFor] { return HostAddresses::Get().Trace(askedFor), 0; });
   }
@@ -183,8 +184,9 @@ void RpcServer::AcceptRequests() {
     if (sock >= 0) {
       AcceptNewConnection(sock);
     } else if (const int err = errno; err == EAGAIN) {
-      // Not in accept4: that keeps a number for the next peer all the while, be it that of a
-      // standard stream, and the host can neither open nor dup2 anything there.
+      // Waits in poll and not in accept4: that would reserve a descriptor for the next peer all the
+      // while. If this took the number of a closed standard stream, the host program could neither
+      // open nor dup2 anything there.
       pollfd peer = {.fd = listenSock_, .events = POLLIN, .revents = 0};
       poll(&peer, 1, -1);
     } else if (err != EINTR) {
@@ -198,9 +200,11 @@ void RpcServer::AcceptRequests() {
   }
 }
 
-// If this fails, so does the next accept, which brings the thread here again.
+// Replaces the listening socket. If this fails, the next accept fails too and brings the thread
+// here again.
 void RpcServer::ListenAgain() {
-  // If the host program has closed it, the number may be one of its own by now.
+  // If the host program has closed our socket, the number may belong to one of its own files by
+  // now.
   if (listenSock_ >= 0 && InodeOf(listenSock_) == listenInode_) close(listenSock_);
   uint16_t port = port_;
   listenSock_ = std::max(Listen(&port), -1);
@@ -224,8 +228,8 @@ void RpcServer::AcceptNewConnection(int sock) {
     accepted->isTaken.release();
   };
   GlobalDispatch::ExecuteAt(CpuQ_Rpc, add, &accepted, 0, 0, &accepted.wa);
-  // So that no more than this one is ever beyond the limit, or in the way of the process's own
-  // calls.
+  // Waits until the RPC thread has taken the socket. So there is never more than one socket beyond
+  // the limit, or in the way of the process's own calls.
   accepted.isTaken.acquire();
 }
 
@@ -242,7 +246,7 @@ void RpcServer::TakeAccepted(int sock) {
   AddSocket(sock, nullptr);
 }
 
-// So that a peer which vanished is noticed while calls wait for it.
+// Makes the system notice a peer that has vanished while calls wait for it.
 void RpcServer::StartKeepalive(int sock) {
   const int timeout = RpcBinding::timeoutSeconds_;
   if (timeout <= 99) return;

@@ -16,14 +16,15 @@
 
 namespace vorl::fs {
 
-// What the RPC thread waits at, and what wakes it.
+// The descriptors of the RPC thread: it waits at the first, and other threads wake it with the
+// second.
 struct RpcEvents {
   RpcEvents();
   void Close();
 
   int epollFd = -1;
   int wakeupFd = -1;
-  int err = 0;  // why they couldn't be had; then both are closed
+  int err = 0;  // why they couldn't be opened; then both are closed
 };
 
 // The RPC thread with its sockets, and the port on which this process listens.
@@ -34,19 +35,20 @@ class RpcServer {
  public:
   static RpcServer* Get() { return server_.load(std::memory_order_acquire); }
 
-  // Whether peers have to be.
+  // Whether this process's own cluster is secure. Then peers need a ticket.
   static bool IsPartOfSecureCluster() { return Get() && Get()->partOfSecureCluster_; }
 
-  // Answers the port that it listens on, or a negative errno value: then nothing
-  // is left of the attempt.
+  // Starts the server and its threads. Answers the port that it listens on, or a negative errno
+  // value: then nothing is left of the attempt.
   static int Start(uint16_t port, const std::string& clusterName, bool disableVmSplice);
 
-  // Without threads of its own. Whoever makes one plays the RPC thread and
-  // calls Turn.
+  // Starts no threads: Start does that. A test that makes a server itself calls Turn in place of
+  // the RPC thread.
   RpcServer(int listenSock, uint16_t port, const std::string& clusterName, bool doVmSplice,
             const RpcEvents& events = RpcEvents());
 
-  // Does the work that is there and handles what has happened on the sockets.
+  // One turn of the RPC thread: does the work in its queue and handles what has happened on the
+  // sockets. Waits for events if it may and there is no more work.
   void Turn(bool mayWait);
 
   // Any thread: makes the RPC thread look at its queue.
@@ -55,13 +57,13 @@ class RpcServer {
   uint16_t port() const { return port_; }
   const std::string& clusterName() const { return clusterName_; }
   uint64_t hostId() const { return hostId_; }
-  // Which of two processes renews the key between them.
+  // Of two processes that share a session key, the one with the larger number renews it.
   uint64_t exchangeId() const { return hostId_ & ~uint64_t{0} >> 8; }
   bool doVmSplice() const { return doVmSplice_; }
 
-  // Watches a socket until it is closed. Without a connection it is a stranger's. Null, with
-  // errno, if there is no memory or the system has no watch left: then the socket is closed
-  // already.
+  // Watches a socket until it is closed. If `conn` is null, the socket is a stranger's (see
+  // incoming.h). Null, with errno, if there is no memory or the system has no watch left: then the
+  // socket is closed already.
   Incoming* AddSocket(int sock, RpcBinding::Connection* conn);
   void CloseSocket(Incoming* incoming);
   // Goes through the connections that have a socket: answers the one after `conn`, the first for
@@ -70,7 +72,7 @@ class RpcServer {
   // Reads from the socket when it has its turn, at the end of this round of events or of a later
   // one.
   void FinishLater(Incoming* incoming);
-  // Closes it if no more of its ticket or message comes for the time-out of a call.
+  // Closes the socket if no more of its ticket or message comes for the time-out of a call.
   void WaitForBytes(Incoming* incoming) { waiting_.PushBack(incoming); }
 
   // Any thread.
@@ -82,13 +84,15 @@ class RpcServer {
   // the RPC thread right now have been framed too: one write for all.
   void FlushLater(RpcBinding::Connection* conn);
 
-  // To fill or parse; good until the next one is asked for. Only within Try.
+  // An empty header, to fill in or to parse into. The next call of this method clears it. Only
+  // within Try.
   RpcHeader* EmptyHeader() {
     header_->Clear();
     return &*header_;
   }
-  // For steps of the RPC thread that allocate: nobody catches what it throws. If the step fails,
-  // the caller ends the call or closes the connection that it was for. Answers as CodeOf does.
+  // Runs a step of the RPC thread that allocates memory, for nothing else there catches exceptions.
+  // If the step fails, the caller ends the call or closes the connection that it was for. Answers
+  // as CodeOf does.
   template <class Step>
   int Try(Step step) {
     const int err = CodeOf(step);
@@ -99,9 +103,10 @@ class RpcServer {
 
   static void StartKeepalive(int sock);
 
-  // The host program needs descriptors too: half of what the process may have, but 10,000 at most,
-  // unless a test says so. A peer that connects beyond this takes the place of the
-  // oldest socket that has joined no binding, or is turned away if all have.
+  // How many sockets of peers may be open. Half of the descriptors that the process may have, for
+  // the host program needs some too, but 10,000 at most; tests change it. A peer that connects
+  // beyond this takes the place of the oldest socket that has joined no binding. If all have joined
+  // one, the new peer is turned away.
   std::atomic<int> maxAccepted_;
   int accepted() const { return accepted_; }
 
@@ -123,7 +128,7 @@ class RpcServer {
   static std::atomic<RpcServer*> server_;
 
   int listenSock_;     // the accept thread's; -1 while it has none
-  ino_t listenInode_;  // tells it from another that got its number
+  ino_t listenInode_;  // tells that socket from another file that has got its number
   const uint16_t port_;
   const std::string clusterName_;
   const bool partOfSecureCluster_;
@@ -133,7 +138,7 @@ class RpcServer {
   const int wakeupFd_;
   std::atomic<int> accepted_{0};        // sockets of peers, open now
   std::atomic<bool> poked_{false};      // a wake-up is under way
-  const std::function<void()> wakeUp_;  // for the work queue
+  const std::function<void()> wakeUp_;  // called when the RPC thread's queue gets work
 
   List<Incoming, OpenSockets> sockets_;
   List<Incoming, StrangerSockets> strangers_;  // that have joined no binding, oldest first

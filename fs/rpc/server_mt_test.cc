@@ -85,7 +85,7 @@ extern "C" int getifaddrs(ifaddrs** first) noexcept {
 }
 extern "C" void freeifaddrs(ifaddrs*) noexcept {}
 
-// Otherwise each child sleeps a second at its end.
+// Otherwise ThreadSanitizer lets each child process sleep a second at its end.
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_options() {
   return "atexit_sleep_ms=0";
 }
@@ -98,7 +98,7 @@ using testing::HasSubstr;
 
 class Peer {
  public:
-  // Waits until somebody listens.
+  // Connects, and waits until the process listens if need be.
   Peer() {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
@@ -111,7 +111,8 @@ class Peer {
     wire_ = std::make_unique<standin::Wire>(sock);
   }
 
-  // An unknown program costs him the connection, and the process a line.
+  // Whether the process answers a request. If it doesn't know the program, it closes the connection
+  // and writes a log line.
   bool IsServed(int program = RpcAdminServerProgramId) {
     standin::Frame frame;
     frame.header.set_version(1);
@@ -142,7 +143,8 @@ int NextDescriptor() {
   return fd;
 }
 
-// Tests meddle with another thread's descriptor: past the sanitizer, then.
+// These tests change a descriptor that another thread uses. The sanitizer would complain about
+// fstat, but doesn't see a direct system call.
 ino_t Inode(int fd) {
   struct stat status = {};
   syscall(SYS_fstat, fd, &status);
@@ -152,7 +154,8 @@ ino_t Inode(int fd) {
 TEST(ServerStart, CanBeTriedAgainWhenThereWasNoThread) {
   for (const int threads : {0, 1}) {
     InOwnProcess([threads] {
-      // Keeps others from the port, but not who asks for its reuse too.
+      // This socket keeps other programs from the port, but not the process itself, which asks for
+      // reuse too.
       const int keeper = socket(AF_INET, SOCK_STREAM, 0), on = 1;
       setsockopt(keeper, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
       sockaddr_in any = {};
@@ -350,7 +353,7 @@ TEST(ServerTrace, StrangersWriteTenLinesASecond) {
 }
 
 TEST(ServerTrace, FullPipeStopsNoThread) {
-  // At 0 the RPC thread has something to write, at 3 both threads.
+  // At level 0 the RPC thread has a log line to write, at level 3 the accept thread has one too.
   for (const int level : {0, 3}) {
     InOwnProcess([level] {
       int ends[2];
@@ -378,7 +381,7 @@ TEST(ServerTrace, FullPipeStopsNoThread) {
   }
 }
 
-// Whoever has something to say about a server waits, and nobody else.
+// Only the thread that writes a log line about a server waits for the pipe.
 TEST(ServerTrace, FullPipeHoldsNoLock) {
   InOwnProcess([] {
     RpcThr::Initialize();
@@ -433,14 +436,14 @@ TEST(Listener, SilentPeersMakeWay) {
   });
 }
 
-// Another listener would lose the peers that wait to be accepted.
+// A new listening socket would lose the peers that wait to be accepted.
 TEST(Listener, StaysForWantOfDescriptors) {
   InOwnProcess([] {
     const int listener = NextDescriptor();
     RpcThr::Initialize();
     const ino_t before = Inode(listener);
     g_acceptError = EMFILE;
-    // An accept that was waiting serves the first.
+    // The accept that waits already serves the first peer. The next accept fails.
     for (int i = 0; i < 2; ++i) EXPECT_TRUE(Peer().IsServed());
     EXPECT_EQ(g_acceptError, 0);
     EXPECT_EQ(Inode(listener), before);

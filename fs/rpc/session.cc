@@ -80,13 +80,14 @@ bool Session::isKeyOld() const {
 
 bool Session::IsOver() const {
   if (!hasPeerExpired()) return false;
-  // The other session may have got a new key meanwhile.
+  // The second case: the key was renewed after the ticket had expired, by the other session that
+  // shares it.
   return isKeyOld() || peer_->ticket().expirytime() < keys_->usedSince;
 }
 
 std::shared_ptr<Cipher> Session::Open(uint8_t* section, size_t size, StringRef* plain) {
-  // The answer to the challenge has the user key. What a peer sends without his
-  // ticket never has it: that would be his first frame, recorded elsewhere.
+  // The answer to the challenge is encrypted with the user key. What a peer sends without its
+  // ticket never is: such a frame would be the peer's first one, recorded and sent again.
   const std::shared_ptr<Cipher> cipher =
       keys_->session || peer_ ? keys_->session.cipher : userCipher_;
   if (cipher && cipher->DecryptSection(section, size, plain) == 0) return cipher;

@@ -15,16 +15,16 @@ namespace vorl::fs {
 
 // The keys of a secure binding.
 //
-// Who connects shows a ticket, in a frame that is encrypted with the user key
-// inside the ticket, and is given the session key. All connections of the
-// binding share that one. Of later connections the first frame shows the ticket
-// too, and the session key in place of a challenge.
+// The process that connects shows a ticket, in a frame that is encrypted with the user key inside
+// the ticket. The server answers with the session key, which all connections of the binding share.
+// On each later connection the first frame shows the ticket too, and the session key in place of a
+// challenge.
 //
 // One of the two sides renews the session key every 55 minutes. It proposes the
 // next one with each of its frames, until the other side uses it.
 //
-// A server that has connected to this process too may have one session for both
-// directions. Then the two bindings share their keys.
+// If a server has connected to this process too, one session may serve both directions. Then the
+// two bindings share their keys.
 //
 // RPC thread only, except where a comment says otherwise.
 class Session {
@@ -42,51 +42,54 @@ class Session {
 
   const std::string& encryptedTicket() const { return ticketAndKeyToUse_.encryptedticket(); }
 
-  // The peer's ticket, on the side that connections come to.
+  // Takes the ticket that a peer has shown when it connected to this process.
   void Admit(const PeerTicket& ticket);
   const PeerTicket* peer() const { return peer_.get(); }
-  // Any thread may look at it as long as it likes.
+  // Like peer(), but for any thread. The caller may keep the answer.
   std::shared_ptr<const PeerTicket> sharedPeer() const;
-  // Whether it is time for another key, but not for this peer. It doesn't matter
-  // who would propose the key: the peer chooses that.
+  // Whether the session has to end because the peer's ticket has expired. The session goes on until
+  // the session key that was in use at that time has to be renewed. It doesn't matter which side
+  // would propose the next key, for the peer decides that.
   bool IsOver() const;
 
-  // What a frame goes out with. These fill the header's fields that are about
-  // keys. Without a session there is no cipher.
+  // These three tell how a frame has to be encrypted, and which ticket it shows. They fill in the
+  // header's fields that are about keys. Without a session, Seal answers no cipher.
   FrameSeal Introduce(RpcHeader* hdr) const;  // the first of a connection
   FrameSeal AnswerChallenge() const { return {userCipher_}; }
   FrameSeal Seal(RpcHeader* hdr);
 
-  // Decrypts a header in place. Answers what the frame's message needs too, or
-  // null if no key fits.
+  // Decrypts a header in place. Answers the cipher, which the frame's message needs too, or null if
+  // no key fits.
   std::shared_ptr<Cipher> Open(uint8_t* section, size_t size, StringRef* plain);
 
-  // The peer's answer to the challenge. Of several keys the smallest one wins,
-  // so that both sides end with the same.
+  // Starts the session with the key that the server has chosen in its answer to the challenge. If
+  // there are several such keys the smallest wins, so that both sides end with the same one.
+  // `renewer` tells whether this process has to renew the key.
   void Start(const Key& key, bool renewer);
-  // The same if the answer is a key of the peer's other session.
+  // The same if that key belongs already to `other`, the session that the same peer has opened to
+  // this process. From now on both share their keys.
   void Join(const Session& other, bool renewer);
   bool SharesKeysWith(const Session& other) const { return keys_ == other.keys_; }
-  // A frame of the peer's may propose the next key.
+  // Call this with each header from the peer, which may propose the next key in it.
   void TakeProposal(const RpcHeader& hdr);
-  // The last connection has gone.
+  // Call this when the binding's last connection has been closed.
   void End();
 
   // Whether this process proposes the next key.
   bool isRenewer() const { return keys_->renewer; }
-  // As if the key were 55 minutes old, for tests.
+  // For tests: treats the key as if it were 55 minutes old.
   void MakeKeyDue() { keys_->renewalEra = 0; }
 
   // How often the key has changed.
   uint32_t keyNum() const { return keys_->num; }
 
-  // Whether it is the session's, was so lately or will be soon.
+  // Whether `key` is the session's present, previous or next key.
   bool Knows(const Key& key) const;
   // Any thread. Null before the session has started.
   std::shared_ptr<const Key> key() const;
 
-  // The peer gives each connection a number, and none twice. So a closed connection
-  // that comes back is a recorded one: whether the one that comes from `ip` is.
+  // Whether a connection with this number has been seen in this session. The peer gives each of its
+  // connections another number, so one that comes again is a recorded one, replayed from `ip`.
   bool HasSeenConnection(uint32_t connId, uint32_t ip) const;
   void RememberConnection(uint32_t connId, uint32_t ip);
 
@@ -99,7 +102,7 @@ class Session {
     explicit operator bool() const { return key != nullptr; }
 
     std::shared_ptr<const Key> key;
-    std::shared_ptr<Cipher> cipher;  // keyed for good
+    std::shared_ptr<Cipher> cipher;  // always has this key
   };
 
   struct Keys {
@@ -107,8 +110,8 @@ class Session {
     Secret session, prev, next;
     uint32_t num = 0;
     bool renewer = false;
-    uint64_t renewalEra = 0;  // of the call timer, when the next key is due
-    uint64_t usedSince = 0;   // in seconds since the epoch
+    uint64_t renewalEra = 0;  // when the next key is due, in ticks of the call timer
+    uint64_t usedSince = 0;   // when `session` came into use, in seconds since the epoch
 
     std::unordered_map<uint32_t, uint32_t> peerConnections;  // number and address
   };
@@ -123,9 +126,10 @@ class Session {
   void ChangeSessionKey();
 
   TicketAndKey ticketAndKeyToUse_;
-  std::shared_ptr<Cipher> userCipher_;  // of one of the two
+  // Has the user key of this process's ticket, or of the peer's.
+  std::shared_ptr<Cipher> userCipher_;
 
-  // The RPC thread holds it to change peer_ and keys_. Before Keys::mtx.
+  // The RPC thread holds it to change peer_ and keys_. Lock order: mtx_ before Keys::mtx.
   mutable std::mutex mtx_;
   std::shared_ptr<const PeerTicket> peer_;
   std::shared_ptr<Keys> keys_ = std::make_shared<Keys>();

@@ -79,7 +79,7 @@ TEST(Session, NothingOutlivesItsEnd) {
   EXPECT_FALSE(ends.renewer.HasSeenConnection(1, 0x7f000001)) << "the next peer counts anew";
 }
 
-// Good for 100 seconds.
+// The ticket is valid for 100 seconds.
 PeerTicket MakePeerTicket() {
   const Key serverKey = MakeKey('s');
   Security::GetSecurityInstance()->keyStore().SetKey(ServerKey, serverKey);
@@ -109,7 +109,7 @@ TEST(Session, EndsInPlaceOfARenewalWhenTheTicketHasExpired) {
   ManualClock clock;
   const uint64_t start = clock.WallMillis();
   const PeerTicket peer = MakePeerTicket();
-  // Whoever of the two is to propose the next key.
+  // It must not matter which side has to propose the next key.
   for (const bool serverRenews : {true, false}) {
     SCOPED_TRACE(serverRenews);
     clock.SetWallMillis(start);

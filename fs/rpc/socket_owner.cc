@@ -14,7 +14,7 @@
 namespace vorl::fs {
 namespace {
 
-// As whom a user namespace sees everybody who isn't in it.
+// The uid that a user namespace shows for all users who aren't in it.
 constexpr uint32_t Outsider = 65534;
 
 struct Question {
@@ -25,7 +25,7 @@ struct Question {
 struct Answer {
   nlmsghdr head;
   inet_diag_msg socket;
-  char attributes[512];  // which nobody asked for
+  char attributes[512];  // the kernel may send these unasked
 };
 
 // False unless the kernel answers with a socket.
@@ -35,7 +35,7 @@ bool Ask(const Question& question, Answer* answer) {
   if (kernel < 0) return false;
   sockaddr_nl address = {};
   address.nl_family = AF_NETLINK;
-  // Connected, it hears nobody else. The answer is there once the question has been sent.
+  // A connected socket hears only the kernel. The answer is there once the question has been sent.
   const bool isAnswered =
       connect(kernel, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
       send(kernel, &question, sizeof question, 0) == sizeof question &&
@@ -53,7 +53,7 @@ std::optional<uint32_t> OwnerOfSocket(const sockaddr_in& socket, const sockaddr_
   question.head.nlmsg_len = sizeof question;
   question.head.nlmsg_type = SOCK_DIAG_BY_FAMILY;
   question.head.nlmsg_flags = NLM_F_REQUEST;
-  question.socket.sdiag_family = AF_INET;  // finds one of IPv6 that speaks IPv4 too
+  question.socket.sdiag_family = AF_INET;  // also finds an IPv6 socket that speaks IPv4
   question.socket.sdiag_protocol = IPPROTO_TCP;
   question.socket.idiag_states = 1 << TCP_ESTABLISHED;
   inet_diag_sockid& id = question.socket.id;
@@ -64,8 +64,8 @@ std::optional<uint32_t> OwnerOfSocket(const sockaddr_in& socket, const sockaddr_
   id.idiag_cookie[0] = id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
   Answer answer = {};
   if (!Ask(question, &answer)) return {};
-  // Without such a connection the kernel answers with who listens at the port. One
-  // that has been closed reads as root's, though its bytes may still arrive.
+  // If there is no such connection, the kernel answers with the socket that listens at the port. A
+  // socket that has been closed is shown as root's, though its bytes may still arrive.
   const inet_diag_msg& found = answer.socket;
   if (found.idiag_state != TCP_ESTABLISHED || found.idiag_inode == 0) return {};
   if (found.idiag_uid == Outsider) return {};

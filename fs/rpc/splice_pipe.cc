@@ -16,7 +16,7 @@ namespace {
 
 constexpr int PipeSize = 1 << 20;
 
-// Bytes in front of the first whole page of a vector, and of all its pages.
+// For a vector, the number of bytes in front of its first whole page, and in all its whole pages.
 struct Pages {
   explicit Pages(const iovec& v) {
     constexpr size_t Mask = SplicePipe::PageSize - 1;

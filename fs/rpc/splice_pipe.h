@@ -21,9 +21,9 @@ class SplicePipe {
   SplicePipe(const SplicePipe&) = delete;
   SplicePipe& operator=(const SplicePipe&) = delete;
 
-  // Like writev, for the bytes that come next and can go one way: pages through
-  // the pipe, or all that stands before the next page. The first `plain` vectors
-  // are never taken for pages. Changes the vectors.
+  // Like writev, but may write less: either the whole pages at the start, which go through the
+  // pipe, or what stands before the first whole page. The first `plain` vectors are never taken for
+  // pages. Changes the vectors.
   ssize_t Write(int sock, iovec* iov, int count, int plain);
 
   // Pages wait in the pipe: the next write has to go on with them.
@@ -43,8 +43,8 @@ class SplicePipe {
   uint64_t moved_ = 0;
 };
 
-// Whole pages at the start of the vectors, or else what precedes the first page:
-// shortens the list to that. Answers true for pages.
+// If the vectors start with whole pages, shortens the list to these pages and answers true. Else
+// shortens it to what stands before the first whole page and answers false.
 bool StartsWithPages(iovec* iov, int* count);
 
 }  // namespace vorl::fs

@@ -21,7 +21,8 @@ struct Memory {
 
 TEST(SplicePipe, FindsPages) {
   static Memory memory;
-  // The pieces in which vectors of (offset, length) go out; pages in capitals.
+  // The sizes of the pieces in which vectors of (offset, length) are sent: "P" stands before whole
+  // pages, "p" before other bytes.
   const auto pieces = [](const std::vector<std::pair<size_t, size_t>>& vectors) {
     std::vector<iovec> left;
     for (const auto& [offset, length] : vectors) left.push_back({memory.bytes + offset, length});

@@ -20,7 +20,7 @@ struct Round {
   CallbackFunc done;
   void* arg;
   GlobalDispatchWA wa = {};
-  int counter = 1;  // that are under way, and the one who starts them
+  int counter = 1;  // refreshes that are under way, plus 1 while more may be started
   int err = 0;
 
   void End(int failure) {
@@ -38,7 +38,7 @@ class Refresh {
 
   Refresh(RpcBinding* binding, Done done) : binding_(binding), done_(std::move(done)) {}
 
-  // 0, or ENOMEM: then nothing has been sent, and nothing comes.
+  // 0, or ENOMEM: then nothing has been sent, and Answered() won't be called.
   int Send() {
     return CodeOf([this] {
       request_.set_encryptedticket(newest());
@@ -66,7 +66,8 @@ class Refresh {
                 retries_);
       return SendAgain();
     }
-    // The server may have got a newer one before this. It shall end with that.
+    // There may be a newer ticket, which the server has got before this one. The server must end
+    // with the newest.
     const bool isConnected = binding_->connectState() == RpcBinding::Connected;
     if (!err && isConnected && request_.encryptedticket() != newest()) return SendAgain();
     if (!err) err = call_.reply.Parse();
@@ -118,7 +119,7 @@ void RpcBinding::RefreshTicketOnAllBinding(CallbackFunc done, void* arg) {
 
 void RpcBinding::RefreshTicket(const std::function<void(int err)>& done) {
   if (CodeOf([this, &done] { return ShowNewTicket(done); }) == 0) return;
-  // For want of memory. A new login shows the new ticket too, and can wait for memory.
+  // There was no memory for this. A new login shows the new ticket too, and can wait for memory.
   EndLogin();
   done(0);
 }
@@ -126,7 +127,7 @@ void RpcBinding::RefreshTicket(const std::function<void(int err)>& done) {
 // Unless this fails, `done` is called, maybe later.
 int RpcBinding::ShowNewTicket(const std::function<void(int err)>& done) {
   const bool isConnecting = connectState_ == Connecting || connectState_ == Authenticating;
-  // Others show the new ticket when they connect.
+  // A binding that isn't connected, or has to log in anew, shows the new ticket when it connects.
   if (hasOldLogin() || (!isConnecting && connectState_ != Connected)) return done(0), 0;
   TicketAndKey ticket = NewestTicket();
   if (session_.IsOfAnotherUser(ticket)) {
