@@ -78,7 +78,7 @@ struct WireCase {
   const char* bytes;
 };
 
-// Written as these bytes, and read back from them.
+// These messages are written as these bytes, and read back from them.
 const WireCase kWritten[] = {
     // common.proto
     {"file identifier", "FidMsg", "Cid: 5 Cinum: 16 Uniq: 1", "08 05 10 10 18 01"},
@@ -195,7 +195,7 @@ const WireCase kWritten[] = {
      "80 01 9C 2C 80 01 9D 2C"},
 };
 
-// What other writers may send for the same fields.
+// Other forms that a peer may send for the same fields. They are read, but never written.
 const WireCase kAccepted[] = {
     // common.proto
     {"unknown field", "FidMsg", "Cid: 5 Cinum: 16 Uniq: 1", "08 05 10 10 18 01 A0 06 05"},
@@ -356,7 +356,7 @@ struct EnumCase {
   const char* numbers;
 };
 
-// All the numbers of an enumeration that has gaps.
+// For each enumeration that has gaps, all its numbers.
 const EnumCase kEnums[] = {
     // common.proto
     {"VorlProgramId", "28 30-33 35-37 667 777 2345-2346 3001 4001"},
