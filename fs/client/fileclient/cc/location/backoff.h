@@ -6,20 +6,20 @@
 
 namespace vorl::fs {
 
-// The sleeps between two tries of a request. `module` is that of the caller, for
-// the trace.
+// These functions sleep between two tries of a request. `module` is the caller's trace module,
+// under which the sleep is logged.
 
-// A second; on a hard mount, which tries for ever, one more for each try, up to
-// 90.
+// Sleeps for a second. On a hard mount, where requests are tried for ever, it sleeps for `numTries`
+// seconds, but 90 at most.
 void RadaBackoff(int numTries, bool isHardMount, uint8_t module = TraceModule::Client);
 
-// Between two servers of the location service: a second until each has been
-// tried.
+// Call this before a request goes on to another server of the location service. Sleeps for a second
+// until all servers have been tried, and then like RadaBackoff.
 void RadaFastBackoff(bool allRadasChecked, int numTries, bool isHardMount,
                      uint8_t module = TraceModule::Client);
 
-// From `min` to `max` ms, so that clients that failed together don't return
-// together.
+// Sleeps for a random time from `min` to `max` ms, so that clients that failed together don't
+// return together.
 void RadaRandomMilliBackoff(uint64_t min, uint64_t max, uint8_t module = TraceModule::Client);
 
 }  // namespace vorl::fs

@@ -44,73 +44,81 @@ class CidCache {
   CidCache(const CidCache&) = delete;
   CidCache& operator=(const CidCache&) = delete;
 
-  // One of these comes first. This one asks the location service, whose servers
-  // are given as address << 32 | port, for the root container of a volume.
+  // Call one of the two Init functions before anything else. This Init is for a cluster with a
+  // location service. `radaIps` has its servers, each as address << 32 | port. Asks them for the
+  // root container of the volume `rootVolName`. `dontCache` turns off the cache of volume names.
   int Init(const char* rootVolName, int count, const uint64_t* radaIps, uint32_t* rootVolCid,
            bool dontCache);
-  // Without a location service: all that is known is what callers add, and it
-  // stays for good.
+  // This Init is for a cluster without a location service. The cache then knows only the containers
+  // that its callers add, and they don't expire.
   void Init(uint32_t rootCid, uint32_t ip, uint16_t port, const char* hostname);
 
-  // The servers of a container. A server is told by its number in this cache,
-  // which stays its own; 0 is none.
+  // The servers of a container. Each server has a number in this cache, which no other server ever
+  // gets. 0 means none.
 
-  // Where to send a request: an update to the master, a read to a near replica.
-  // Asks the location service if need be, and waits as long as the mount allows.
-  // Null with `err` set if there is no server.
+  // Finds the server for a request, and answers its binding: the master for an update, a near
+  // replica for a read. Asks the location service if need be, and waits as long as the mount
+  // allows. Answers null, and sets `err`, if there is no server.
   RpcBinding* GetBinding(uint32_t cid, bool isUpdate, int* serverId, int* err);
-  // All bindings of that server, one for each of its ports. The array is the same
-  // for all containers of the server, and lives as long as the cache.
+  // Finds the server like GetBinding, but answers all of its bindings, one for each of its ports.
+  // The array is the same for all containers of the server, and lives as long as the cache.
   RpcBinding* const* GetAllBindings(uint32_t cid, bool isUpdate, int* numBindings, int* err);
-  // The same by what is cached, without a call or a wait. Null if no server is known, or if it
-  // is down.
+  // Does the same as GetAllBindings with what is cached, without a call or a wait. Answers null if
+  // no server is known, or if it is down.
   RpcBinding* const* GetKnownBindings(uint32_t cid, bool isUpdate, int* numBindings);
 
-  // A number that tells the server of a container from all others of the process, whoever
-  // asks; never 0. By what is cached, without a call or a wait: a server that isn't known goes
-  // by its container.
+  // Answers a number that stands for the container's server. All clients of the process get the
+  // same number for a server, and another one for another server; it is never 0. Uses only what is
+  // cached, so it makes no call and doesn't wait. If the server isn't known, the number stands for
+  // the container.
   uint64_t ServerOf(uint32_t cid, bool isUpdate);
 
   bool IsServerAlive(int serverIdx) const;
-  // How many replicas of a container are worth a try, as far as they are known.
-  // Of a snapshot's that is still to be looked up by itself, 1.
+  // How many replicas of a container are worth a try, by what is cached. Answers 1 for a snapshot's
+  // container if neither its location nor its original is known: the next request will look it up.
   int ValidNumFileServers(uint32_t cid);
-  // Whether there may be no master that takes updates.
+  // Whether the container belongs to a snapshot or a mirror. There may be no master then that takes
+  // updates.
   bool IsSnapOrMirror(uint32_t cid);
 
-  // What went wrong with a request, as `binding` and `serverId` came from
-  // GetBinding.
+  // With these functions callers report what went wrong with a request. `binding` and `serverId`
+  // are those that GetBinding gave for it.
   //
-  // A read got no answer: the server counts as down.
+  // Call this if a read got no answer. The server then counts as down.
   void RemoveServer(uint32_t cid, bool isUpdate, int serverId);
-  // An update got no answer: the location service is to find another master. 0
-  // once it has, or if the server is alive after all. `refused`: it did answer,
-  // but not as the master, so if it is alive the location is out of date.
+  // Call this if an update got no answer: the location service has to find another master. Answers
+  // 0 once it has found one, or if the server is alive after all. Set `refused` if the server did
+  // answer, but not as the master. If it is alive then, the cached location is out of date and is
+  // removed.
   int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId, bool refused = false);
-  // The server doesn't have the container.
+  // Call this if the server answered that it doesn't have the container.
   void HandleEnodevForCid(uint32_t cid, RpcBinding* binding, bool isUpdate, int serverId);
-  // The location is out of date.
+  // Call this if the cached location is out of date: removes it.
   void RemoveEntryForCid(uint32_t cid);
 
-  // Locations that somebody else has learnt. They answer a binding of the master
-  // for an update, else of the first replica; null if there is none.
+  // These store locations that the caller has learnt elsewhere, such as from a server's reply. They
+  // answer a binding of the master if `isUpdate` is set, else of the first replica; null if there
+  // is none.
   RpcBinding* AddContainerInfo(uint32_t cid, const rada::ContainerInfo& cinfo, bool isUpdate,
                                bool isMirror, const char* srcClusterName, bool onMasterFailover);
   RpcBinding* AddEntryForCid(uint32_t cid, uint32_t ip, uint16_t port, const char* hostname,
                              bool isUpdate);
   RpcBinding* AddEntriesForCid(uint32_t cid, int numServers, const uint32_t* ip,
                                const uint16_t* port, bool isUpdate);
-  // Keeps a location for good, or no longer. Too late for one that has expired.
+  // Pins a location, so that it doesn't expire and isn't removed after a failure; or ends that. A
+  // location that has expired already isn't pinned, but removed.
   void setNoDelete(uint32_t cid, bool noDelete);
 
-  // For callers that place work near the data. Both fail with a negative code;
-  // each pointer may be null. `master` is the cache's own text, null if not known.
+  // For callers that place work near the data. Both answer 0 or a negative error code.
+  //
+  // Answers the names and ports of the replicas' servers and of the master. Each pointer may be
+  // null. `master` gets a text that the cache owns, or null if the master isn't known.
   int GetHostsPortsForCid(uint32_t cid, std::vector<std::string>* hostnames,
                           std::vector<uint16_t>* ports, const char** master, uint16_t* masterPort);
-  // Each replica as lowest address << 32 | port.
+  // Answers each replica's server as its lowest address << 32 | port.
   int GetIpPortsForCid(uint32_t cid, std::vector<uint64_t>* ipPorts);
 
-  // Of several containers, straight from the location service.
+  // Asks the location service for several containers at once. The answer isn't cached.
   int getContainerInfo(const uint32_t* cidList, int cidLen, rada::ContainerLookupResponse* resp);
 
   // Snapshots and volumes.
@@ -120,8 +128,8 @@ class CidCache {
   }
   uint32_t GetRWCid(uint32_t snapCid) { return snapMap_.GetRWCid(snapCid); }
 
-  // The root container of a volume. `pfid` is the directory that holds the link
-  // to it, null if there is none.
+  // Finds the root container of a volume. `pfid` is the directory that holds the link to the
+  // volume, or null if there is none.
   int GetCidForVolume(const char* volname, VolLinkAttributeType vtype, uint32_t* volcid,
                       const FidMsg* pfid, bool needZkInfo = false, bool needRadaInfo = false) {
     return volCache_.GetCidForVolume(volname, vtype, volcid, pfid, needZkInfo, needRadaInfo);
@@ -132,9 +140,9 @@ class CidCache {
 
   int getClusterInfo(rada::ClusterInfoResponse* resp, bool diskUsageOnly);
   int getZkConnectInfo(rada::GetZkConnectStringResponse* resp);
-  std::string getZkConnectString();  // empty if nobody knows
-  // In bytes, of the cluster and of the volume that holds a file. Either pointer
-  // may be null.
+  std::string getZkConnectString();  // empty if no server tells it
+  // Sizes in bytes: getDiskStatus tells those of the cluster, GetDiskStatusForFid those of the
+  // volume that holds a file. `capacity` and `used` may be null.
   int getDiskStatus(uint64_t* capacity, uint64_t* used);
   int GetDiskStatusForFid(const FidMsg* fid, uint64_t* capacity, uint64_t* used);
   // -ENOENT if the volume isn't mounted.
@@ -145,8 +153,8 @@ class CidCache {
   int ListVolumeContainers(uint32_t nameCid, uint32_t startCid,
                            rada::VolumeContainersMapResponse* resp);
 
-  // Clients that mount the file system. `fsId` 0 asks for a new one; `shutdown`
-  // and `reregister` tell what the client has to do next.
+  // For clients that mount the file system: they register, and then send heartbeats. If `fsId` is
+  // 0, the client gets a new id. `shutdown` and `reregister` tell what the client has to do next.
   int RegisterPosixClient(const char* mntPath, int posixClientType, uint64_t* fsId, bool* shutdown,
                           bool registerAsNfs, int hbInterval) {
     return posixClient_.RegisterPosixClient(mntPath, posixClientType, fsId, shutdown, registerAsNfs,
@@ -160,7 +168,7 @@ class CidCache {
   bool isHardMount() const { return rada_.isHardMount(); }
   void setHardMount(bool hard) { rada_.setHardMount(hard); }
 
-  // For the classes of the single topics, and for tests.
+  // For the classes that this one consists of, and for tests.
 
   CidCacheOwner* client() { return client_; }
   const std::string& clusterName() const { return clusterName_; }
@@ -168,8 +176,8 @@ class CidCache {
   PosixClient& posixClient() { return posixClient_; }
   bool dontCache() const { return dontCache_; }
 
-  // Of a container's volume, if it is cached: whether it is a mirror, and of
-  // which cluster's (empty if not known). False if nothing is known.
+  // Tells whether a container belongs to a mirror, and from which cluster that was copied (empty if
+  // not known). Answers false, and sets nothing, if the container isn't cached.
   bool LookupMirror(uint32_t cid, bool* isMirror, std::string* srcClusterName);
 
   // This client's path in the network, as the location service sees it. Empty
@@ -179,7 +187,8 @@ class CidCache {
   bool myTopologyNeedsRefresh() const;
 
  private:
-  // The container whose location counts: of a snapshot's, the one it was taken of.
+  // Answers the container whose location to use: for a snapshot's container the one that it was
+  // taken of, if that is known, else `cid` itself.
   uint32_t LocatedBy(uint32_t cid);
 
   int FindServer(const char* function, uint32_t* locatedBy, bool isUpdate, int* err);
@@ -191,12 +200,12 @@ class CidCache {
                            bool* fresh = nullptr);
   int AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location);
   ContainerLocation PopulateEntry(uint32_t cid, rada::ContainerInfo cinfo);
-  // For log lines; 0 for row 0.
+  // The server's lowest address << 32 | port; 0 for row 0.
   uint64_t PeerOf(int row) const;
 
   CidCacheOwner* const client_;
   const std::string clusterName_;
-  bool dontCache_ = true;  // of volume names; fixed by Init
+  bool dontCache_ = true;  // whether volume names aren't cached; set by Init only
 
   ServerTable servers_;
   CidTable cidTab_;
@@ -207,7 +216,7 @@ class CidCache {
 
   mutable std::mutex topologyMtx_;
   std::string myTopology_;                // guarded by topologyMtx_
-  uint32_t myTopologyLastRefreshed_ = 0;  // too
+  uint32_t myTopologyLastRefreshed_ = 0;  // guarded by topologyMtx_
 };
 
 }  // namespace vorl::fs

@@ -48,8 +48,8 @@ int CidCache::ValidNumFileServers(uint32_t cid) {
   const uint32_t locatedBy = LocatedBy(cid);
   ContainerLocation location;
   if (!cidTab_.Lookup(locatedBy, &location)) {
-    // A snapshot's container that isn't where the original is has a place of its
-    // own, which the next request finds out.
+    // A snapshot's container lies where its original does. If the original isn't known, the next
+    // request asks the location service for the snapshot's container itself.
     return SnapMap::isSnapShot(locatedBy) ? 1 : 0;
   }
   int usable = 0;
@@ -85,7 +85,7 @@ void CidCache::HandleEnodevForCid(uint32_t cid, RpcBinding* binding, bool isUpda
   cidTab_.Change(cid, [&](ContainerLocation* location) {
     if (location->noDelete) return true;
     location->SetRefusedBy(serverId);
-    // While it sticks to the master, no other replica will be asked.
+    // As long as the location sticks to the master, no other replica will be asked.
     if (location->SticksToMaster() && location->master == serverId) return false;
     if (location->ShouldRemoveEntry(isUpdate, serverId, servers_)) return false;
     location->receivedEnodev = true;

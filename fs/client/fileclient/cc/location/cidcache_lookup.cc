@@ -11,17 +11,20 @@
 #include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 
-// From a container to its servers, and to the one that a request goes to.
+// Finds the servers of a container, and the one that a request goes to.
 namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::LocationCidcacheLookup;
 
-// A server that is still listed after so many seconds has come back.
+// A server that was marked as down counts as alive again if the location service still lists it
+// after so many seconds.
 constexpr uint32_t ReturnSeconds = 300;
-// How long a mirror is taken to have no master. Writes fail meanwhile, so it is short.
+// For so many seconds a mirror is taken to have no master. Updates fail meanwhile, so the time is
+// short.
 constexpr uint32_t MasterlessSeconds = 1;
-// Of a read for which not even the location service reaches a server.
+// After so many tries a read on a soft mount fails, if not even the location service reaches a
+// server that has the container.
 constexpr int SoftMountTries = 3;
 
 constexpr RadaPolicy LookupPolicy = {
@@ -81,8 +84,9 @@ RpcBinding* const* CidCache::GetKnownBindings(uint32_t cid, bool isUpdate, int* 
   return servers_[row].bindings();
 }
 
-// A master that is down is still the one that updates wait for. All clients share a binding,
-// and its address is even.
+// Updates wait for the master even if it is down, so it counts here too. The number of a known
+// server is the address of its first binding, which all clients of the process share. Such an
+// address is even; the number that stands for a container is odd.
 uint64_t CidCache::ServerOf(uint32_t cid, bool isUpdate) {
   cid = LocatedBy(cid);
   ContainerLocation location;
@@ -101,8 +105,8 @@ uint32_t CidCache::LocatedBy(uint32_t cid) {
   return rwCid ? rwCid : cid;
 }
 
-// Answers 0 with `err` set if there is none. `locatedBy` comes as the container
-// that is wanted, and leaves as the one whose location counts.
+// Answers the server's row. If there is none, answers 0 and sets `err`. `locatedBy` comes in as the
+// wanted container, and leaves as the one whose location counts.
 int CidCache::FindServer(const char* function, uint32_t* locatedBy, bool isUpdate, int* err) {
   GTRACE(Cidcache, DEBUG, "%s: for cid %lld isUpd %lld", function, *locatedBy, isUpdate);
   if (*locatedBy == 0) {
@@ -117,7 +121,8 @@ int CidCache::FindServer(const char* function, uint32_t* locatedBy, bool isUpdat
   return row ? row : FindServerSlowly(function, *locatedBy, isUpdate, err);
 }
 
-// Apart from the hits, which are nearly all and would have to carry its locals.
+// A function of its own, so that FindServer stays fast: nearly all calls find their server in the
+// cache, and don't need these variables.
 int CidCache::FindServerSlowly(const char* function, uint32_t cid, bool isUpdate, int* err) {
   bool fresh = false;
   for (int fruitless = 0;;) {
@@ -133,15 +138,16 @@ int CidCache::FindServerSlowly(const char* function, uint32_t cid, bool isUpdate
     if (isUpdate && location.master != 0) {
       RpcBinding* const master = servers_[location.master].BindingFor(cid);
       if (const int failure = ReportNodeFailure(cid, master, location.master)) {
-        // It has tried everything itself.
+        // ReportNodeFailure has tried everything itself.
         *err = failure;
         return 0;
       }
-      // Alive after all. To look again later might go on for ever: reads that it
-      // doesn't answer mark it as down all the time.
+      // The master is alive after all. Don't look it up again: reads that it doesn't answer may
+      // mark it as down each time, and this would go on for ever.
       if (IsServerAlive(location.master)) return location.master;
     } else if (isUpdate && location.isMirror) {
-      // Tables are read from its replicas then, so it stays known as a mirror all the while.
+      // A mirror without a master. Its location stays in the cache while this asks again, for table
+      // requests go to a replica only as long as IsSnapOrMirror is true.
       const bool isNews = Clock::Get().WallSeconds() < location.addedTime + MasterlessSeconds;
       if (fresh || isNews) {
         *err = ENOENT;
@@ -151,7 +157,7 @@ int CidCache::FindServerSlowly(const char* function, uint32_t cid, bool isUpdate
       fresh = true;
       continue;
     } else if (!fresh && rada_.HasRadas()) {
-      // Even if it was to be kept: the location service may know a better one.
+      // Removes the location even if it is pinned: the location service may know a better one.
       cidTab_.Remove(cid);
       fresh = true;
       continue;
@@ -187,8 +193,9 @@ int CidCache::GetServerIndex(const ContainerLocation& location, bool isUpdate) c
   return location.master && servers_[location.master].isDown() ? 0 : location.master;
 }
 
-// A read must go somewhere, even if none of the container's servers answered
-// lately. They take turns, or a dead one would hide those that have come back.
+// A read must go somewhere, even if none of the container's servers answered lately. Takes the
+// server that was marked as down first. So they take turns: else a dead server would hide those
+// that have come back.
 int CidCache::ReviveServer(const ContainerLocation& location) {
   const uint16_t* const end = location.server + location.numReachable;
   const uint16_t* const first = std::min_element(location.server, end, [this](int a, int b) {
@@ -199,7 +206,8 @@ int CidCache::ReviveServer(const ContainerLocation& location) {
   return *first;
 }
 
-// 0 or an error code. `fresh` is set if this call has found it out.
+// Takes the location from the cache, or asks the location service for it. Answers 0 or an error
+// code. Sets `fresh` if this call has asked.
 int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location,
                                    bool* fresh) {
   if (cidTab_.LookupFast(cid, location)) return 0;
@@ -250,7 +258,7 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
   return 0;
 }
 
-// Takes no lock of the table's: it looks for bindings, and may add servers.
+// Call this without the lock of cidTab_: it looks for bindings, and may add servers.
 ContainerLocation CidCache::PopulateEntry(uint32_t cid, rada::ContainerInfo cinfo) {
   const std::string topology = myTopology();
   Topology::SortActiveServers(&cinfo, topology.data(), topology.size());
@@ -287,7 +295,7 @@ ContainerLocation CidCache::PopulateEntry(uint32_t cid, rada::ContainerInfo cinf
   location.numReachable = local.size() + remote.size();
   location.isSnap = cinfo.has_snapshotid();
   location.isMirror = cinfo.has_mirrorcontainer();
-  // With nobody to ask, what is gone would be gone for good.
+  // Without a location service nobody could find the container again, so its location stays.
   location.noDelete = !rada_.HasRadas();
   if (cinfo.has_mserver())
     location.master = servers_.AddServer(cinfo.mserver(), client_->clientClass());

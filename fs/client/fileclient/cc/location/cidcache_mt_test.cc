@@ -72,7 +72,8 @@ TEST(CidCacheThreads, OneAsksAndTheOthersWait) {
   }
 }
 
-// Two of them differ in every word that isn't the table's own.
+// Makes a location whose words, except those that the table sets, differ from those of another
+// `number`.
 ContainerLocation Version(uint32_t cid, uint8_t number) {
   static const char kNames[256] = {};
   ContainerLocation location{
@@ -94,7 +95,7 @@ bool IsWhole(const ContainerLocation& location, uint32_t cid) {
 // Readers without a lock must see one whole location or none, whatever happens
 // to the entry that they look at.
 TEST(CidCacheThreads, HitsAreWholeWhileEntriesComeAndGo) {
-  constexpr uint32_t Busy = 2;  // these change all the time
+  constexpr uint32_t Busy = 2;  // containers whose locations change all the time
   constexpr uint32_t Cids = CidTable::NumCacheEntries * 2;
   constexpr int Readers = 4, Writers = 2;
   CidTable table;
@@ -130,7 +131,7 @@ TEST(CidCacheThreads, HitsAreWholeWhileEntriesComeAndGo) {
   EXPECT_GT(hits, 0);
 }
 
-// More containers at once than there is room for: some wait until others are
+// Threads look up more containers at once than the table has room for. Some wait until others are
 // done, and all come to an end.
 TEST(CidCacheThreads, WaitForRoom) {
   CidTable table;

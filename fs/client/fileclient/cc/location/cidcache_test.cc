@@ -25,7 +25,7 @@ void Pass(int seconds) {
   ManualClock::ForGood().Advance(seconds * 1000);
 }
 
-// Its file servers are told by their numbers, from 0.
+// A cluster with nine file servers, which have the numbers 0 to 8.
 struct Rig : StandinRig {
   Rig() : StandinRig({.servers = 9}) { clock().TakeSleeps(); }
 
@@ -56,11 +56,13 @@ struct User {
   int Read(uint32_t cid) { return Ask(cid, false); }
   int Update(uint32_t cid) { return Ask(cid, true); }
 
-  // The latest request got no answer, or the one that the container isn't there.
+  // These report that the latest request got no answer, or the answer that the container isn't
+  // there.
   void NoAnswer(uint32_t cid) { cache.RemoveServer(cid, false, serverId); }
   void Refused(uint32_t cid) { cache.HandleEnodevForCid(cid, binding, false, serverId); }
 
-  // It learns that from a container that has nothing to do with the test.
+  // Makes the client believe that a server is down. Uses a container that has nothing to do with
+  // the test.
   void Down(int server) {
     const int other = cluster.AddContainer({server, 8});
     ASSERT_EQ(server, Read(other));
@@ -78,7 +80,7 @@ TEST(CidCache, ChoosesTheServer) {
   using Info = rada::ContainerInfo;
   const struct {
     const char* what;
-    std::function<void(Info*)> edit;  // of the master 1, then 0 and 2
+    std::function<void(Info*)> edit;  // changes the answer, which has the master 1, then 0 and 2
     std::function<void(User&, int cid)> before;
     int read, update;
   } kCases[] = {
@@ -352,7 +354,7 @@ TEST(CidCache, AsksInTheNameOfTheCallingThread) {
                        .creds()
                        .uid());
 
-  // Without credentials a request would be root's.
+  // A request without credentials would be root's, so none may be sent.
   user.cache.RemoveEntryForCid(cid);
   as(LocatingClient::Nameless, [&] {
     EXPECT_EQ(EPERM, report());
@@ -479,12 +481,13 @@ TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
   const struct {
     const char* what;
     bool dead;
-    int status;  // of the report
+    int status;  // what the location service answers to the report
     int update;
     size_t sleeps;
   } kCases[] = {
       {"dead: another one takes over", true, 0, 1, 1},
-      // During a sleep others might find it down again, and so on for ever.
+      // No sleep here: meanwhile other threads might find the server down again, and so on for
+      // ever.
       {"alive after all", false, 0, 0, 0},
       {"the report fails", true, EPERM, -EPERM, 0},
   };
@@ -526,8 +529,8 @@ TEST(CidCache, AMirrorWithoutMasterStaysKnownAsOne) {
   EXPECT_EQ(0, user.Update(cid));
 }
 
-// The location service has answered the report, but doesn't know yet who takes
-// over: that is no answer to the update.
+// The location service has answered the report, but doesn't know yet which server takes over. So
+// the update must wait.
 TEST(CidCache, AnUpdateWaitsForTheNewMaster) {
   for (const bool isKnown : {false, true}) {
     Rig rig;
@@ -570,7 +573,7 @@ TEST(CidCache, ASnapshotIsReadFromAnotherReplica) {
   EXPECT_EQ(1, user.Read(snapCid));
   EXPECT_EQ(1, user.cache.ValidNumFileServers(snapCid));
 
-  // Once it isn't where the original is, it is looked up by itself.
+  // Once the snapshot's container isn't where the original is, it is looked up by itself.
   user.Refused(snapCid);
   EXPECT_EQ(1, user.cache.ValidNumFileServers(snapCid)) << "worth a try";
   const int lookups = rig.Lookups();
@@ -625,7 +628,7 @@ TEST(CidCache, ClientsOfTheSameServersKeepApart) {
   ASSERT_EQ(2, other.Read(far));
   rig.cluster_.KillServer(0, standin::Seen::Alive);
 
-  // Each knows the dead server under a number of its own.
+  // Each client knows the dead server under a number of its own.
   for (User* user : {&one, &other}) {
     ASSERT_EQ(0, user->Read(near));
     user->NoAnswer(near);
@@ -660,7 +663,7 @@ TEST(CidCache, WithoutALocationServiceNothingIsForgotten) {
   EXPECT_EQ(EPIPE, err);
 }
 
-// From outside, an address of this host is likely another's.
+// Seen from outside, an address that equals one of this host's probably belongs to another host.
 TEST(CidCache, OnlyAClientInsideTheNetworkPrefersItsOwnHost) {
   constexpr uint32_t Cid = 2050, Elsewhere = 0x0a000001;
   for (const int clientClass : {INTERNAL_ONLY, EXTERNAL_ONLY}) {

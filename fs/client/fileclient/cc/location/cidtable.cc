@@ -40,7 +40,7 @@ bool ContainerLocation::ShouldRemoveEntry(bool isUpdate, int removedServerIdx,
   if (numServers == 0 || (isUpdate && removedServerIdx == master)) return true;
   if (!receivedEnodev) return false;
   for (int i = 0; i < numServers; ++i) {
-    // One that is down isn't asked, so it would never say that it doesn't have it.
+    // A server that is down isn't asked, so it would never say that it doesn't have the container.
     const FServer* const replica = servers.Get(server[i]);
     if (lastEnodev[i] == 0 && !(replica && replica->isDown())) return false;
   }
@@ -129,7 +129,7 @@ void CidTable::Store(const ContainerLocation& location) {
   std::lock_guard<std::mutex> hold(cidMtx_);
   CidCacheEntry* entry = Find(location.cid);
   if (!entry) entry = Create(location.cid);
-  if (!entry) return;  // no room: whoever needs it will ask
+  if (!entry) return;  // no room: the next caller that needs it will ask again
   ContainerLocation updated = location;
   const ContainerLocation former = LocationOf(*entry);
   if (former.valid) updated.CarryOver(former);
@@ -154,7 +154,7 @@ void CidTable::Change(uint32_t cid, const std::function<bool(ContainerLocation*)
   }
 }
 
-// With the lock held there is no writer who could be at it.
+// The caller holds the lock, so no other thread is changing the entry.
 ContainerLocation CidTable::LocationOf(const CidCacheEntry& entry) {
   ContainerLocation location;
   VORL_ASSERT(entry.location.Load(&location));
@@ -167,14 +167,14 @@ CidTable::CidCacheEntry* CidTable::Find(uint32_t cid) {
   return entry;
 }
 
-// Once a second at most, or the list would be the busiest place of the process.
+// Marks an entry as used. Does it once a second at most, or all threads would meet at the lock.
 void CidTable::Touch(CidCacheEntry* entry, uint32_t cid, uint32_t now) {
   if (entry->usedTime.exchange(now) == now) return;
   std::lock_guard<std::mutex> hold(cidMtx_);
   if (entry->cid == cid && entry->linked()) lru_.PushBack(entry);
 }
 
-// Null while all entries are being filled.
+// Answers null if all entries are being filled.
 CidTable::CidCacheEntry* CidTable::Create(uint32_t cid) {
   CidCacheEntry* const entry = lru_.PopFront();
   if (!entry) return nullptr;

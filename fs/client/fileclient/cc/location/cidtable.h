@@ -15,45 +15,47 @@ namespace vorl::fs {
 
 class ServerTable;
 
-// Where a container is. Servers are rows of a ServerTable, 0 is none; times are
-// in seconds.
+// Where a container is. Servers are given by their rows in a ServerTable, where 0 means none. Times
+// are in seconds.
 struct ContainerLocation {
   static constexpr int MaxReplicas = 7;
 
   uint32_t cid = 0;
   uint32_t addedTime = 0;
-  uint16_t server[MaxReplicas] = {};      // in the order of preference
-  uint16_t master = 0;                    // need not be one of them
-  uint32_t lastEnodev[MaxReplicas] = {};  // when each said that it doesn't have it; 0: never
+  uint16_t server[MaxReplicas] = {};  // in the order of preference
+  uint16_t master = 0;                // need not be in `server`
+  // When each server said that it doesn't have the container; 0: never.
+  uint32_t lastEnodev[MaxReplicas] = {};
   uint8_t numServers = 0;
-  uint8_t numReachable = 0;          // these come first, as the location service saw it
-  bool valid = false;                // else somebody is finding out
-  bool noDelete = false;             // stays for good, whatever happens
-  bool isSnap = false;               // a snapshot's
-  bool isMirror = false;             // a mirror's
-  bool receivedEnodev = false;       // lastEnodev counts
+  uint8_t numReachable = 0;          // the location service reached so many, which come first
+  bool valid = false;                // false while a thread asks for the location
+  bool noDelete = false;             // pinned: doesn't expire, and failures don't remove it
+  bool isSnap = false;               // belongs to a snapshot
+  bool isMirror = false;             // belongs to a mirror
+  bool receivedEnodev = false;       // false: lastEnodev doesn't count
   bool onMasterFailover = false;     // for a while only the master is up to date
-  const char* srcCluster = nullptr;  // of a mirror, if known
+  const char* srcCluster = nullptr;  // the cluster that a mirror was copied from; null: not known
 
   bool Expired(uint32_t now = Clock::Get().WallSeconds()) const {
     return !noDelete && HasExpired(addedTime, now);
   }
   bool SticksToMaster() const;
-  // Whether the server said a short time ago that it doesn't have the container.
+  // Whether the server at this index of `server` said a short time ago that it doesn't have the
+  // container.
   bool IsRefusedBy(int place) const;
   void SetRefusedBy(int row);
   bool Involves(int row) const;
 
-  // Whether nothing is left of it that is worth keeping, now that a request to
-  // this server has failed.
+  // Call this when a request to the server `removedServerIdx` has failed. True if what is left of
+  // the location isn't worth keeping.
   bool ShouldRemoveEntry(bool isUpdate, int removedServerIdx, const ServerTable& servers) const;
   void RemoveServer(int row);
-  // Servers that remain keep what is known of them.
+  // Takes over what still holds of the location that this one replaces.
   void CarryOver(const ContainerLocation& former);
 };
 
-// The locations that a cache knows: a fixed number of them, of which those that
-// weren't used for longest make room for others.
+// The locations that a cache knows. Their number is fixed: a new one replaces the one that wasn't
+// used for longest.
 //
 // Any thread may use it.
 class CidTable {
@@ -63,22 +65,21 @@ class CidTable {
 
   CidTable();
 
-  // False if nothing valid is known. The fast one takes no lock, but may miss
-  // what somebody is just changing.
+  // Both answer false if no valid location is known. LookupFast takes no lock, but may miss a
+  // location that another thread is changing.
   bool Lookup(uint32_t cid, ContainerLocation* location);
   bool LookupFast(uint32_t cid, ContainerLocation* location);
 
-  // If nothing valid is known, false: then the caller must find out, and call
-  // Release in the end, whatever came of it. Others that ask meanwhile wait.
+  // Answers false if no valid location is known. Then the caller must ask for it, and call Release
+  // in the end, even if it got none. Other threads that look for this container wait until then.
   bool LookupOrCreate(uint32_t cid, ContainerLocation* location);
   void Release(uint32_t cid);
 
-  // Takes over what somebody found out, and wakes who waits for it.
+  // Stores a location that is valid from now on, and wakes the threads that wait for it.
   void Store(const ContainerLocation& location);
 
-  // Lets `change` look at a valid location, under the table's lock, and change
-  // it. False from it removes the location. Does nothing if nothing valid is
-  // known.
+  // Calls `change` with the location, under the table's lock. It may change the location, or answer
+  // false to remove it. Does nothing if no valid location is known.
   void Change(uint32_t cid, const std::function<bool(ContainerLocation*)>& change);
   void Remove(uint32_t cid) {
     Change(cid, [](ContainerLocation*) { return false; });
@@ -87,11 +88,11 @@ class CidTable {
  private:
   struct ByUse;
 
-  // It is in one of three states: free, in the list; being filled, in its chain;
-  // valid, in both. Aligned, it takes two cache lines.
+  // An entry is in one of three states: free, and in lru_; being filled, and in its hash chain;
+  // valid, and in both. Thanks to the alignment it takes just two cache lines.
   struct alignas(64) CidCacheEntry : ListLink<ByUse> {
     std::atomic<uint32_t> cid{0};       // 0: free
-    std::atomic<uint32_t> usedTime{0};  // when it was put at the list's end
+    std::atomic<uint32_t> usedTime{0};  // when it was put at the end of lru_
     std::atomic<CidCacheEntry*> hashNext{nullptr};
     Published<ContainerLocation> location;
     WaitList waiters;  // guarded by cidMtx_
@@ -105,14 +106,15 @@ class CidTable {
   void RemoveAndDeleteUnlocked(CidCacheEntry* entry);
   void RemoveFromHash(CidCacheEntry* entry);
 
-  // Held for every change. Hits do without, and are prepared for chains that
-  // change under their feet: entries are never freed, and a wrong turn ends in a
-  // miss, after which the caller looks again with the lock.
+  // Held for every change. LookupFast takes no lock, so the chains may change while it follows
+  // them. That does no harm: entries are never freed, and if it is led astray it finds nothing,
+  // after which the caller looks again with the lock.
   std::mutex cidMtx_;
   std::atomic<CidCacheEntry*> cidTab_[CidTabSz] = {};
   const std::unique_ptr<CidCacheEntry[]> cidcachep_;
-  List<CidCacheEntry, ByUse> lru_;  // the next to be reused first; guarded by cidMtx_
-  WaitList forRoom_;                // while all are being filled; guarded by cidMtx_
+  List<CidCacheEntry, ByUse> lru_;  // the entry that is reused next comes first; guarded by cidMtx_
+  // Threads that wait because all entries are being filled; guarded by cidMtx_.
+  WaitList forRoom_;
 };
 
 }  // namespace vorl::fs

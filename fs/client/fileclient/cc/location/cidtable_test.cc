@@ -20,7 +20,7 @@ ContainerLocation At(uint32_t cid, std::initializer_list<uint16_t> servers, uint
   return location;
 }
 
-// Asks in all ways, which must agree.
+// Asks with both look-ups, which must agree.
 bool Knows(CidTable* table, uint32_t cid) {
   ContainerLocation fast, exact;
   const bool known = table->Lookup(cid, &exact);
@@ -41,7 +41,7 @@ TEST(CidTable, ReusesWhatWasNotUsedForLongest) {
   EXPECT_FALSE(Knows(&table, 2));
   EXPECT_TRUE(Knows(&table, 3));
 
-  // One that was removed goes first.
+  // The entry of a removed location is reused first.
   table.Change(4000, [](ContainerLocation*) { return false; });
   table.Store(At(Entries + 2, {1}));
   EXPECT_TRUE(Knows(&table, 3));
@@ -91,7 +91,8 @@ TEST(CidTable, ServersKeepTheirRefusalsInANewOrder) {
   EXPECT_FALSE(location.IsRefusedBy(0));
 }
 
-// Only look-ups of volumes tell it, and names within the mirror are looked up with it.
+// Only a look-up of the volume tells the source cluster. A later location without it must not erase
+// it, for names within the mirror are looked up with it.
 TEST(CidTable, AMirrorKeepsItsSourceCluster) {
   CidTable table;
   ContainerLocation location = At(Cid, {1});

@@ -8,11 +8,11 @@ namespace rada {
 class FileServerHeartbeatStats;
 }
 
-// What a registered client tells the location service of its host, from the
-// statistics block of the process: counters as their increase since the last
-// time, at first since ever.
+// Collects what a registered client tells the location service about its host. It takes the figures
+// from the statistics block of the process. Of a counter it tells the increase since the last Fill,
+// and at first the whole.
 //
-// For one thread.
+// Only one thread may use it.
 class HeartbeatStats {
  public:
   void Fill(rada::FileServerHeartbeatStats* stats);

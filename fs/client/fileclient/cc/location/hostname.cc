@@ -14,10 +14,10 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::LocationHostname;
 
-// Of the path and of the name, with a terminator.
+// The longest path and the longest name, each with its terminator.
 constexpr size_t MaxLength = 256;
 
-// False if there is none; the reason is in the log.
+// Answers false if there is no line; the reason is in the log.
 bool ReadFirstLine(const std::string& path, std::string* line) {
   const FileToRead file = OpenToRead(path);
   if (!file) {
@@ -25,7 +25,7 @@ bool ReadFirstLine(const std::string& path, std::string* line) {
            errno);
     return false;
   }
-  char text[MaxLength + 2];  // one byte more than may be, and the line's end
+  char text[MaxLength + 2];  // a name that is one byte too long still fits, with the line's end
   if (!fgets(text, sizeof text, file.get())) {
     if (ferror(file.get())) {
       GTRACE(Cidcache, ERROR, "Read from HostNameFile %s failed: %s (%d)\n", path, STRERROR(errno),

@@ -7,8 +7,8 @@
 
 namespace vorl::fs {
 
-// What the location caches of all clients of the process go by. Clients set it
-// as they start; times are in seconds.
+// Settings of the location caches of all clients of the process. Clients set them as they start.
+// Times are in seconds.
 
 inline constinit std::atomic<uint32_t> expireCidCacheInSecs{43200};  // 0: never
 inline constinit std::atomic<bool> disableHardMount{false};
@@ -22,7 +22,7 @@ inline void DisableHardMount(bool disable) {
   disableHardMount = disable;
 }
 
-// Whether something that was learnt at that time has to be asked for again.
+// Whether an answer that was stored at `addedTime` has to be asked for again.
 inline bool HasExpired(uint32_t addedTime, uint32_t now = Clock::Get().WallSeconds()) {
   const uint64_t lifetime = expireCidCacheInSecs;
   return lifetime != 0 && addedTime + lifetime < now;

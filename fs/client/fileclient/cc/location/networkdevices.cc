@@ -29,7 +29,7 @@ std::string FirstLine(const std::string& link, const char* file) {
   return text.substr(0, text.find('\n'));
 }
 
-// An empty list if all count.
+// Answers an empty list if all subnets are wanted.
 std::vector<Subnet> WantedSubnets() {
   constexpr size_t MaxSubnets = 4;
   const char* const subnets = getenv("VORL_SUBNETS");
@@ -52,7 +52,7 @@ std::vector<NetworkLink> ReadNetworkLinks() {
   // An interface has an entry of its own, and one for each of its addresses.
   for (const ifaddrs* entry = entries; entry; entry = entry->ifa_next) {
     const std::string_view name = entry->ifa_name;
-    if (name.find(':') != name.npos) continue;  // one more name for another interface
+    if (name.find(':') != name.npos) continue;  // an alias of another interface
     auto link = std::find_if(links.begin(), links.end(),
                              [name](const NetworkLink& known) { return known.name == name; });
     if (link == links.end()) {
@@ -68,7 +68,8 @@ std::vector<NetworkLink> ReadNetworkLinks() {
   freeifaddrs(entries);
 
   for (NetworkLink& link : links) {
-    const std::string carrier = FirstLine(link.name, "carrier");  // unreadable while it is down
+    // The file can't be read while the link is down.
+    const std::string carrier = FirstLine(link.name, "carrier");
     link.hasCarrier = !carrier.empty() && carrier[0] != '0';
     link.macAddress = FirstLine(link.name, "address");
   }

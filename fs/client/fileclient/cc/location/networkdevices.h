@@ -6,7 +6,7 @@
 
 namespace vorl::fs {
 
-// What others reach this host through.
+// A network interface through which other hosts reach this one.
 struct NetworkDevice {
   std::string name;
   std::string macAddress;  // as text
@@ -24,8 +24,8 @@ struct NetworkLink : NetworkDevice {
 
 std::vector<NetworkLink> ReadNetworkLinks();
 
-// Only those in the subnets that VORL_SUBNETS names, if NFS_LOOPBACK_HONOUR_SUBNETS
-// says that these count.
+// Selects the interfaces through which other hosts can reach this one. If the environment variable
+// NFS_LOOPBACK_HONOUR_SUBNETS is "true", only those count that are in the subnets of VORL_SUBNETS.
 std::vector<NetworkDevice> SelectDevices(const std::vector<NetworkLink>& links);
 
 }  // namespace vorl::fs

@@ -7,26 +7,27 @@
 
 namespace vorl::fs {
 
-// The NFS monitor of this host. It takes over virtual IP addresses and gives them
-// up, as the location service wants it.
+// Sends requests to the NFS monitor of this host. That is a process which takes over virtual IP
+// addresses and gives them up, as the location service wants it.
 //
-// For one thread.
+// Only one thread may use it.
 class NfsMonitor {
  public:
   explicit NfsMonitor(const std::string& clusterName) : clusterName_(clusterName) {}
 
-  // Before it is first called for a client that serves NFS. 0 or an error code.
+  // For a client that serves NFS, call this before the first request to the monitor. Answers 0 or
+  // an error code.
   int GenerateNfsMonTicket();
 
-  // 0, an error of the transport, or the monitor's status.
+  // Answers 0, an error of the transport, or the monitor's status.
   int SendReqToNfsMon(const NFSMonRequest& request);
 
-  // What the location service wants: hands on what is meant for the monitor.
-  // Answers whether the client is to register again.
+  // Carries out the commands of the location service. Those that are meant for the monitor are sent
+  // on. Answers whether the client has to register again.
   bool HandleFileServerCmds(
       const google::protobuf::RepeatedPtrField<rada::FileServerCommand>& commands);
 
-  // The addresses that it couldn't take over, as it last told.
+  // The addresses that the monitor couldn't take over, by its last reply.
   const google::protobuf::RepeatedPtrField<rada::VirtualIPInfo>& failedVips() const {
     return savedMonResp_.failedvips();
   }

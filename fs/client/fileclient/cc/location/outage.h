@@ -13,7 +13,7 @@ class RpcBinding;
 // Knows whether a cluster's location service is away, so that the user hears of it once when that
 // begins and once when it ends, however many clients of the cluster the process has.
 //
-// All of them share the object of their cluster. It is never freed. Any thread may use it.
+// All clients of a cluster share one object. It is never freed. Any thread may use it.
 class Outage {
  public:
   static Outage* OfCluster(const std::string& name);
@@ -28,10 +28,10 @@ class Outage {
  private:
   Outage() = default;
 
-  std::mutex mtx_;  // guards the rest
+  std::mutex mtx_;  // guards all below
   uint64_t lastAnswerMillis_ = 0;
-  std::set<const RpcBinding*> silent_;  // the servers that were asked in vain since then
-  uint64_t sinceMillis_ = 0;            // when the first of them was asked
+  std::set<const RpcBinding*> silent_;  // the servers that haven't answered since lastAnswerMillis_
+  uint64_t sinceMillis_ = 0;            // when the first server in silent_ was asked
   bool isTold_ = false;
 };
 

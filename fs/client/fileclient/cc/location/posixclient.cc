@@ -24,7 +24,7 @@ constexpr auto ThisFile = TraceFile::LocationPosixclient;
 
 // How often a heartbeat looks whether the host's network has changed.
 constexpr int HeartbeatsPerDeviceCheck = 8;
-// The heartbeat comes that much later.
+// A check that takes longer is logged, for it delays the heartbeat.
 constexpr uint64_t MaxDeviceCheckMillis = 4000;
 
 void FillClientInfo(const char* mntPath, int type, const std::string& owner,
@@ -44,7 +44,7 @@ void AddLocalAddresses(rada::FileServerRegisterRequest* request) {
   }
 }
 
-// An id that the client has again when it starts anew. Other clients of this
+// Makes an id for a client. The client gets the same id when it starts again. Other clients of this
 // host have another mount path, and other hosts another address.
 uint64_t DeriveId(const std::string& mntPath, const rada::FileServerRegisterRequest& request) {
   constexpr uint32_t Seed = 0x7fffffff;
@@ -163,7 +163,7 @@ int PosixClient::PosixClientHeartbeat(uint64_t fsId, bool* reregister, bool hear
   return err;
 }
 
-// Takes the new ones for known from now on.
+// Answers whether the host's devices have changed since the last check. Remembers the new ones.
 bool PosixClient::ChangeInDeviceInfo() {
   const uint64_t start = Clock::Get().SteadyMillis();
   std::vector<NetworkDevice> devices = SelectDevices(readNetworkLinks_());
@@ -219,8 +219,7 @@ int PosixClient::SendHeartbeat(uint64_t fsId, bool heartbeatAsNfs, bool* reregis
         }
       });
   if (err) return err;
-  // The location service has heard of this client, whatever becomes of its
-  // commands.
+  // The location service has got the heartbeat, so this succeeds even if a command fails.
   *reregister = nfsMonitor_->HandleFileServerCmds(reply.fileservercmds());
   return 0;
 }

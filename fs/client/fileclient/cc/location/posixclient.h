@@ -17,10 +17,11 @@ class FileServerRegisterRequest;
 class FileServerRegisterResponse;
 }  // namespace rada
 
-// Makes a client that mounts the file system for its host's processes known to
-// the location service, and carries out what that asks for in return.
+// Registers a client with the location service if that client mounts the file system for the
+// processes of its host. Also carries out the commands that the location service sends in its
+// replies.
 //
-// Part of a CidCache. One thread at a time.
+// Part of a CidCache. Only one thread at a time may use it.
 class PosixClient {
  public:
   explicit PosixClient(CidCache* cidCache);
@@ -49,7 +50,7 @@ class PosixClient {
   CidCache* const cidCache_;
   const std::unique_ptr<NfsMonitor> nfsMonitor_;
   HeartbeatStats stats_;
-  std::vector<NetworkDevice> devices_;  // that the location service knows of
+  std::vector<NetworkDevice> devices_;  // those that the location service knows of
   int numHeartBeats_ = 0;
 };
 

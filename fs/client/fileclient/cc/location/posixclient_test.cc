@@ -58,7 +58,7 @@ class PosixClientTest : public StandinTest {
     return reregister;
   }
 
-  // What the NFS monitor was told, in all.
+  // All commands that the NFS monitor got.
   std::vector<int> Forwarded() {
     std::vector<int> works;
     for (const standin::Request& call : cluster_.nfsMonitor().Log()) {
@@ -187,7 +187,7 @@ TEST_F(PosixClientTest, ReportsAddressesThatTheMonitorCouldntTake) {
   const struct {
     const char* what;
     standin::Fault fault;
-    int64_t reported;  // in the next heartbeat; 0: none
+    int64_t reported;  // the failed address in the next heartbeat; 0: none
   } kCases[] = {
       {"fails on one",
        {.forge = standin::Change<NFSMonResponse>(

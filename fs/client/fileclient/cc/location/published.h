@@ -16,7 +16,7 @@ class Published {
   static_assert(std::is_trivially_copyable_v<T> && sizeof(T) % sizeof(uint64_t) == 0);
 
  public:
-  // False if a writer was at it; then `value` is a mixture.
+  // Answers false if another thread was storing a value; then `value` is a mixture.
   bool Load(T* value) const {
     const uint32_t version = version_;
 #pragma GCC unroll 16
@@ -40,8 +40,8 @@ class Published {
  private:
   static constexpr size_t Words = sizeof(T) / sizeof(uint64_t);
 
-  // Odd while a writer is at it. All of these are sequentially consistent, for
-  // on the readers' side that costs nothing.
+  // Odd while a value is being stored. All accesses to these members are sequentially consistent,
+  // for that costs the readers nothing.
   std::atomic<uint32_t> version_{0};
   std::atomic<uint64_t> words_[Words] = {};
 };

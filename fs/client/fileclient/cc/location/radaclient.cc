@@ -45,7 +45,7 @@ bool IsFinal(const RadaPolicy& policy, int err, int status) {
   }
 }
 
-// Else the user would read its last lines a minute later.
+// Writes the log out at once. Otherwise the user would read the last lines a minute later.
 void PrintLog() {
   if (GTrace* const gt = GT) gt->Flush();
 }
@@ -99,8 +99,8 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
   }
 }
 
-// Chooses another server and sleeps as long as it takes. 0, or what to answer if
-// it isn't worth another try.
+// Chooses the server for the next try, and sleeps if need be. Answers 0, or the result of the
+// request if it isn't worth another try.
 int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int err, int status,
                                Progress* progress) {
   const bool noMaster = err == 0 && status == ESRCH;
@@ -112,8 +112,8 @@ int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int
   }
   if (noMaster && !hardMount_ && HasReached(policy.maxNoMaster, progress->numTries)) return status;
 
-  // A master that doesn't know yet that it is one will soon. But not for ever:
-  // it may be cut off from the others.
+  // This server should be the master, but doesn't know it yet. It will soon, so the request waits
+  // for it. But not for ever: the server may be cut off from the others.
   const bool waitsForMaster = noMaster && progress->toMaster;
   bool allChecked = false;
   if (!waitsForMaster || progress->numTries > TriesOfAll()) {
@@ -137,11 +137,12 @@ int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int
   return 0;
 }
 
-// Answers whether all have been tried without success.
+// Turns to the next server. Answers whether all have been tried without success.
 bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
   radas_.MoveOn(failed, progress->toMaster);
   if (++progress->numTries <= TriesOfAll()) {
-    // A soft mount gives up here as long as the outage lasts, so it must look here, too.
+    // As long as an outage lasts, requests on a soft mount give up here, and never come to the
+    // lines below. So look for new servers here, too.
     if (allRadaServersChecked_ && !hardMount_) RereadIfModified(/*allFailed=*/true);
     return allRadaServersChecked_;
   }

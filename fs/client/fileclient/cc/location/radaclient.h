@@ -25,43 +25,45 @@ namespace rada {
 class ContainerRootLookupResponse;
 }
 
-// How a request to the location service differs from others. The lengths of
-// sleeps are the same for all.
+// The rules for one kind of request to the location service. Only the lengths of the sleeps are the
+// same for all kinds.
 struct RadaPolicy {
   int procedure;         // of rada::RADAProg
-  const char* function;  // "GetCidForVolume": names it in lines that tell of sleeps
-  const char* what;      // "ContainerLookup RPC": begins lines that tell of missing tickets
+  const char* function;  // "GetCidForVolume": the name in log lines about sleeps
+  const char* what;      // "ContainerLookup RPC": begins log lines about missing tickets
 
-  // Others start at any server and turn to the master when told so.
+  // The first try goes to the master. Other requests start at any server, and turn to the master
+  // when a server tells them to.
   bool masterFirst = false;
 
-  // When a soft mount gives up because a server knows no master yet (status ESRCH),
-  // and when because none has answered: after so many tries. 0: once all servers
-  // have been tried.
+  // After how many tries a soft mount gives up: `maxNoMaster` holds if servers know no master yet
+  // (status ESRCH), `maxSilent` if none has answered. 0: once all servers have been tried.
   int maxNoMaster = 0;
   int maxSilent = 0;
-  // It waits for a master as long as it takes, on a soft mount too.
+  // The request waits for a master as long as it takes, on a soft mount too.
   bool awaitsMaster = false;
-  // On a soft mount it doesn't sleep between a silent server and the next.
+  // On a soft mount the request goes from a silent server to the next one without a sleep.
   bool movesOnAtOnce = false;
 
-  // Status ServerAsksToRetry sends it to the next server; else it is final.
+  // The status ServerAsksToRetry sends the request to the next server. For other requests it is the
+  // final answer.
   bool retriesWhenAsked = false;
-  // Older servers don't have the procedure, so ENOSYS is final. Else ENOSYS comes from
-  // one that is still starting.
+  // Older servers don't have the procedure, so ENOSYS is the final answer. For other requests
+  // ENOSYS means that the server is still starting, and they go on to the next one.
   bool mayBeUnknown = false;
-  // The server has work to do. Others are answered in milliseconds, so they pass over
-  // who is silent for seconds, until all have had their turn.
+  // The server needs time for the request, so it may be silent for long. Other requests are
+  // answered in milliseconds: they go on to the next server after seconds of silence, until all
+  // servers have had their turn.
   bool takesTime = false;
 
-  // What a soft mount answers once all servers have been tried; 0: what the last
-  // one did.
+  // What a soft mount answers once all servers have been tried. 0: the last server's error or
+  // status.
   int exhausted = 0;
 };
 
-// One try of a request, for the lines that its operation writes.
+// One try of a request, for the log lines of the caller.
 struct RadaAttempt {
-  int err;        // of the transport; 0: there is a reply
+  int err;        // the transport's; 0: there is a reply
   int status;     // the reply's
   uint64_t rada;  // the server, as RpcBinding::GetPeer names it
   int numTries;
@@ -75,23 +77,22 @@ class RadaClient {
   RadaClient(CidCacheOwner* client, const std::string& clusterName)
       : client_(client), clusterName_(clusterName), outage_(Outage::OfCluster(clusterName)) {}
 
-  // Before the first request. Each server as address << 32 | port; the first 50
-  // count.
+  // Call this before the first request. `radaIps` has the servers, each as address << 32 | port.
+  // Only the first 50 are used.
   void Init(int count, const uint64_t* radaIps);
 
-  // Whether there is anybody to ask. Never turns back to false.
+  // Whether any server is known. Never turns back to false.
   bool HasRadas() const { return radas_.size() > 0; }
 
-  // Runs one request until a server has answered it, or all hope is gone.
-  // `attempted` is called after each try. Answers 0 and fills `reply`, or an
-  // error code:
+  // Sends one request, again and again if need be, until a server has answered it or `policy` says
+  // to give up. Calls `attempted` after each try. Answers 0 and fills `reply`, or an error code:
   //
   //   EPIPE          there is no server to ask, on a hard mount too
   //   NoTicket       no ticket for the cluster
   //   InvalidTicket  a wrong ticket
   //   other          of the transport, or the reply's status
   //
-  // On a hard mount it takes no silence for an answer.
+  // On a hard mount it goes on as long as no server answers.
   template <class Reply>
   int MakeRADARpcCall(const RadaPolicy& policy, const google::protobuf::MessageLite& request,
                       Reply* reply, const std::function<void(const RadaAttempt&)>& attempted = {}) {
@@ -103,7 +104,7 @@ class RadaClient {
   // class, as CidCacheOwner::clientClass has it.
   int TakeRadas(const rada::ContainerRootLookupResponse& reply);
 
-  // Requests are repeated without end.
+  // Whether requests are repeated without end.
   bool isHardMount() const { return hardMount_; }
   void setHardMount(bool hard) { hardMount_ = hard; }
 
@@ -128,15 +129,15 @@ class RadaClient {
   int PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int err, int status,
                      Progress* progress);
   bool MoveToNextRada(RpcBinding* failed, Progress* progress);
-  // With `briefly` it gives up after some seconds.
+  // If `briefly` is set, it gives up after three seconds.
   static int SendReqToRADA(RpcBinding* rada, int procedure,
                            const google::protobuf::MessageLite& request,
                            google::protobuf::MessageLite* reply, bool briefly);
 
-  // A request that has tried that often has tried them all.
+  // A request with more tries than this has tried all servers.
   int TriesOfAll() const { return 2 * radas_.size(); }
 
-  // What is behind the list of servers.
+  // The functions that keep the list of servers.
   using Radas = RadaList::Radas;
   void SetUnreachableRadas(Radas* radas);
   void ShareSuspects(Radas suspects) const;
@@ -144,7 +145,7 @@ class RadaClient {
   int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass) const;
   void ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, int clientClass);
 
-  // Look for new servers in the clusters file; false if it has none.
+  // These look for new servers in the clusters file. They answer whether they have added any.
   bool RereadIfModified(bool allFailed);
   bool rereadRadaInfo(bool allFailed);
   Radas FindNewRadas() const;
@@ -155,20 +156,22 @@ class RadaClient {
   Outage* const outage_;
 
   std::atomic<bool> hardMount_{false};
-  // Nobody has got an answer since some request tried them all: no reason for
-  // others on a soft mount to do that, too.
+  // A request has tried all servers in vain, and no other has got an answer since. So other
+  // requests on a soft mount needn't try them all, too.
   std::atomic<bool> allRadaServersChecked_{false};
 
   RadaList radas_;
 
-  // How the other processes' hint has fared, which is known before the first request.
-  Radas hinted_;              // servers that are tried late for it, so nobody here has asked them
-  bool uselessHint_ = false;  // it named all
+  // Other processes of this host leave a hint which servers they didn't reach (unreachableradas.h).
+  // Init sets both of these by that hint.
+  Radas hinted_;  // the servers that it names: tried last, so this client may not have asked them
+  bool uselessHint_ = false;  // it named all servers, so it was ignored
 
   std::atomic<uint32_t> radaConfLastCheckedTime_{0};
   std::mutex rereadMtx_;  // held while the clusters file is read and new servers are tried
   std::filesystem::file_time_type radaConfFileMtime_;  // guarded by rereadMtx_
-  bool newRadaWasSilent_ = false;  // when the file was read last; guarded by rereadMtx_
+  // Whether a new server didn't answer when the file was read last; guarded by rereadMtx_.
+  bool newRadaWasSilent_ = false;
 };
 
 }  // namespace vorl::fs

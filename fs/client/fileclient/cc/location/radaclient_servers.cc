@@ -12,8 +12,8 @@
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_binding.h"
 
-// Where the list of servers comes from: who starts the client names some, each
-// server knows the others, and the clusters file may have got new ones.
+// Where the list of servers comes from: the caller that starts the client names some, each server
+// knows the others, and the clusters file may have got new ones.
 namespace vorl::fs {
 namespace {
 
@@ -54,7 +54,7 @@ RpcBinding* RadaClient::GetBindingTo(const std::vector<uint32_t>& ips, uint16_t 
   return RpcBinding::GetBindingTo(ips.size(), ips.data(), port, clusterName_.c_str(), options);
 }
 
-// Those that other processes didn't reach go to the end.
+// Moves the servers that other processes didn't reach to the end.
 void RadaClient::SetUnreachableRadas(Radas* radas) {
   const std::vector<uint64_t> unreachable = ReadUnreachableRadas(unreachableRadaDir_, clusterName_);
   if (unreachable.empty()) {
@@ -73,7 +73,8 @@ void RadaClient::SetUnreachableRadas(Radas* radas) {
   hinted_.assign(late, radas->end());
 }
 
-// Who has nothing to tell leaves the others' hint alone: it grows old by itself.
+// Tells other processes of this host which servers can't be reached. If there are none, the hint
+// that others have left stays: it grows old by itself. Only a hint that was of no use is replaced.
 void RadaClient::ShareSuspects(Radas suspects) const {
   if (clusterName_.empty() || (suspects.empty() && !uselessHint_)) return;
   for (RpcBinding* rada : hinted_) {
@@ -90,7 +91,8 @@ int RadaClient::TakeRadas(const rada::ContainerRootLookupResponse& reply) {
   return clientClass;
 }
 
-// The clusters file names the servers as they are seen from here.
+// The clusters file has the servers' addresses as this host sees them. So the client is inside if
+// the file has internal ones, and outside if it has external ones.
 int RadaClient::GetClientClass(const rada::ContainerRootLookupResponse& reply) const {
   const int clientClass = FindInConf(reply.ipports(), INTERNAL_ONLY) |
                           FindInConf(reply.externalipports(), EXTERNAL_ONLY);
@@ -137,14 +139,15 @@ void RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, 
   ShareSuspects(std::move(suspects));
 }
 
-// One thread at a time: the others have to get along with the servers there are.
+// Only one thread at a time reads the file. Others go on with the servers that are known.
 bool RadaClient::RereadIfModified(bool allFailed) {
   if (clusterName_.empty()) return false;
   std::unique_lock<std::mutex> hold(rereadMtx_, std::try_to_lock);
   if (!hold) return false;
   const auto modified = getRadaConfFileMtime();
   if (modified == radaConfFileMtime_) {
-    // Not while others answer: a dead host in the file would hold up their requests.
+    // A new server in the file didn't answer last time. It is asked again only if all servers have
+    // failed: a dead one would hold up the requests that others answer.
     return allFailed && newRadaWasSilent_ && rereadRadaInfo(allFailed);
   }
   radaConfFileMtime_ = modified;
@@ -157,7 +160,7 @@ bool RadaClient::RereadIfModified(bool allFailed) {
   return rereadRadaInfo(allFailed);
 }
 
-// Adds the new servers that answer, up to the first that knows the others.
+// Adds the new servers that answer, up to the first one that knows all servers of the cluster.
 bool RadaClient::rereadRadaInfo(bool allFailed) {
   newRadaWasSilent_ = false;
   const Radas found = FindNewRadas();

@@ -37,8 +37,8 @@ constexpr uint64_t Localhost = 0x7f000001;
 constexpr RadaPolicy Plain = {
     .procedure = ContainerLookupProc, .function = "Plain", .what = "Plain RPC"};
 
-// What a server does with a call: answer a status, or one of these. The last one
-// of a script goes on for ever.
+// What a server does with each call: it answers with a status, or does one of these. It repeats the
+// last step of its script for ever.
 constexpr int Silent = -1;
 constexpr int Unknown = -2;
 constexpr int Refuses = -3;
@@ -94,8 +94,8 @@ class RadaClientTest : public testing::Test {
     client->Init(count, radaIps.data());
   }
 
-  // The result of a request, whom it asked, and the seconds that it slept between:
-  // "A 1 B = 0".
+  // Sends a request. Answers the servers that it asked, the seconds that it slept between, and its
+  // result: "A 1 B = 0".
   std::string Ask(RadaClient* client, const RadaPolicy& policy) {
     std::ostringstream road;
     const auto addSleeps = [&] {
@@ -138,7 +138,8 @@ TEST_F(RadaClientTest, AsksUntilSomebodyAnswers) {
   const RadaPolicy starting = With([](RadaPolicy* policy) { policy->awaitsMaster = true; });
   const RadaPolicy again = With([](RadaPolicy* policy) { policy->exhausted = EAGAIN; });
 
-  enum Mount { Soft, Hard, Switching };  // the last one to hard, as any soft one may
+  // Switching: begins soft and turns hard, as any soft mount may.
+  enum Mount { Soft, Hard, Switching };
   const struct {
     const char* what;
     Mount mount;
@@ -298,7 +299,7 @@ class RadaListTest : public RadaClientTest {
     reply_.set_status(0);
     client_.unreachableRadaDir_ = root_.path() + "/radainfo";
   }
-  // They may still be at a call that nobody waits for.
+  // The nodes may still be at work on a call that no client waits for any more.
   ~RadaListTest() override {
     for (standin::Node& node : nodes_) node.Stop();
   }
@@ -360,7 +361,7 @@ TEST_F(RadaListTest, PassesOnWhatHelped) {
   const std::string a = Address(0), b = Address(1), c = Address(2);
   const struct {
     const char* what;
-    std::string atFirst, later;  // what others have written
+    std::string atFirst, later;  // what other processes have written into the file
     std::vector<Script> scripts;
     std::string left;
   } kCases[] = {
@@ -393,7 +394,7 @@ TEST_F(RadaListTest, TakesOverWhomTheServersName) {
   Play({{0}, {0}, {0}});
   EXPECT_EQ(Ask(&client_, Plain), "A = 0");
 
-  reply_.mutable_ipports()->Add();  // without an address
+  reply_.mutable_ipports()->Add();  // a server without an address
   List(2, reply_.mutable_ipports());
   List(1, reply_.mutable_ipports());
   reply_.mutable_unreachableipports()->Add();
@@ -411,7 +412,7 @@ TEST_F(RadaListTest, TakesOverWhomTheServersName) {
   client_.TakeRadas(reply_);
   Play({{0}, {0}, {0}});
   EXPECT_EQ(Ask(&client_, Plain), "B = 0");
-  // More unreachable ones than there are.
+  // More unreachable servers than there are servers.
   reply_.mutable_ipports()->DeleteSubrange(3, 99);
   for (int i = 0; i < 9; ++i) reply_.add_unreachableipports();
   client_.TakeRadas(reply_);

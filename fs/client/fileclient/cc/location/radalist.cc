@@ -44,7 +44,7 @@ RadaList::Radas RadaList::Replace(Radas active, Radas unreachable) {
   std::lock_guard<std::mutex> hold(radaMtx_);
   RpcBinding* const current = radaBinding_.empty() ? nullptr : radaBinding_[curRada_];
 
-  // Those before the current one have failed.
+  // The servers before the current one have failed.
   const Radas failed(radaBinding_.begin(), radaBinding_.begin() + curRada_);
   const auto late = std::stable_partition(active.begin(), active.end(),
                                           [&](RpcBinding* rada) { return !Has(failed, rada); });
@@ -59,7 +59,7 @@ RadaList::Radas RadaList::Replace(Radas active, Radas unreachable) {
   }
   suspects.insert(suspects.end(), stale.begin(), stale.end());
 
-  // Clients spread over the servers.
+  // In a random order, so that clients spread over the servers.
   std::shuffle(active.begin(), late, random);
   std::shuffle(unreachable.begin(), unreachable.end(), random);
   std::shuffle(stale.begin(), stale.end(), random);

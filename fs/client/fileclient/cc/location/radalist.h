@@ -24,19 +24,19 @@ class RadaList {
   int size() const { return numRadaBindings_; }
   Radas radas() const;
 
-  // Whom to ask, null if there is nobody. As long as no master is known, the
-  // current server is taken for it.
+  // Answers the server to ask, or null if the list is empty. With `needsMaster` that is the master;
+  // as long as none is known, the current server is taken for it.
   RpcBinding* GetCurrentRadaBinding(bool needsMaster);
-  // Whoever asks next asks the next one, unless another thread has moved on from
-  // `failed` already.
+  // Call this if the server `failed` didn't answer. The next request then goes to the server behind
+  // it, unless another thread has moved on from it already.
   void MoveOn(RpcBinding* failed, bool needsMaster);
 
-  // At the end; the next request starts again from the top. False if it is there
-  // already, or if the list is full.
+  // Adds a server at the end. The next request starts again from the top. Answers false if the
+  // server is in the list already, or if the list is full.
   bool Add(RpcBinding* rada);
 
-  // What the location service says of itself. Answers those of the former list
-  // that can't be reached or failed: they are tried late.
+  // Replaces the list by the servers that the location service names. Answers the servers of the
+  // former list that failed, can't be reached or aren't named any more: they are tried late.
   Radas Replace(Radas active, Radas unreachable);
 
  private:

@@ -21,7 +21,7 @@ std::vector<RpcBinding*> Radas(std::initializer_list<uint32_t> numbers) {
   return radas;
 }
 
-// The numbers of those from `begin` to `end`.
+// The numbers of the servers at the places from `begin` to `end`.
 std::vector<uint32_t> Numbers(const std::vector<RpcBinding*>& radas, size_t begin, size_t end) {
   std::vector<uint32_t> numbers;
   for (size_t i = begin; i < std::min(end, radas.size()); ++i) {

@@ -18,7 +18,8 @@ bool IsRetried(int status) {
   return status == ESRCH || status == EROFS || status == ServerAsksToRetry;
 }
 
-// Of tickets the request loop tells itself.
+// Whether an error is worth a log line here. Errors about tickets aren't: the request loop logs
+// them itself.
 bool GotNoAnswer(const RadaAttempt& attempt) {
   return attempt.err != 0 && !IsOfTicket(attempt.err);
 }
@@ -37,13 +38,14 @@ void LogAnswer(const char* request, const RadaAttempt& attempt) {
          request, STRERROR(attempt.status), attempt.status, PEER_ARGS(attempt.rada));
 }
 
-// Takes sizes in MB. The pointers may be null.
+// Converts sizes from MB to bytes. The pointers may be null.
 void SetSizes(uint64_t capacityMB, uint64_t usedMB, uint64_t* capacity, uint64_t* used) {
   if (capacity) *capacity = capacityMB << 20;
   if (used) *used = std::min(usedMB, capacityMB) << 20;
 }
 
-// The figures of the whole cluster stand in two replies. 0, or ENOENT if there are none.
+// Takes the sizes of the whole cluster, which two kinds of replies have. Answers 0, or ENOENT if
+// they are missing.
 template <class Reply>
 int TakeClusterSizes(const Reply& reply, uint64_t* capacity, uint64_t* used) {
   if (!reply.has_clustercapacitysizemb()) return ENOENT;
@@ -51,7 +53,8 @@ int TakeClusterSizes(const Reply& reply, uint64_t* capacity, uint64_t* used) {
   return 0;
 }
 
-// The same for the volume's own figures if it has a quota.
+// Takes the volume's own sizes if it has a quota, else those of the whole cluster. Answers 0, or
+// ENOENT if they are missing.
 int TakeVolumeSizes(const rada::VolumeLookupResponse& reply, uint64_t* capacity, uint64_t* used) {
   const rada::VolumeInfo& volume = reply.volinfo();
   if (volume.volproperties().volumequotasizemb() == 0) {
@@ -123,7 +126,7 @@ int CidCache::getZkConnectInfo(rada::GetZkConnectStringResponse* resp) {
   });
 }
 
-// Older servers tell it only among other figures of the cluster.
+// Older servers can't be asked for this text alone. They tell it with other figures of the cluster.
 std::string CidCache::getZkConnectString() {
   rada::GetZkConnectStringResponse reply;
   if (getZkConnectInfo(&reply) == 0 && reply.has_zkconnectstring()) return reply.zkconnectstring();

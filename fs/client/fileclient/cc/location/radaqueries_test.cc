@@ -29,7 +29,7 @@ class RadaQueries : public StandinTest {
  protected:
   RadaQueries() { Connect(&client_); }
 
-  // Whether the latest request says this and nothing else.
+  // Checks that the latest request has what `fill` sets, and nothing else.
   template <class Request>
   void ExpectRequest(int procedure, std::function<void(Request*)> fill) {
     Request expected;
@@ -219,7 +219,8 @@ TEST_F(RadaQueries, ListTheContainersOfAVolume) {
   EXPECT_EQ(ECONNRESET, cache_.ListVolumeContainers(1, 2, &reply)) << "the caller has other plans";
 }
 
-// A node that is at it for seconds isn't passed over for another, which would begin anew.
+// If a server works on a request for seconds, the client must not go on to another, which would
+// begin anew.
 TEST(RadaWork, IsDoneOnce) {
   StandinRig rig({.radas = 2});
   LocatingClient client("standin");

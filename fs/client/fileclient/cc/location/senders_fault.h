@@ -10,12 +10,12 @@
 
 namespace vorl::fs {
 
-// Whether SendRequest has answered `err` for a reason that lies in this process, so that
-// neither another try nor another server would help. `dataLen` is that of the bulk data.
+// Whether SendRequest has answered `err` for a reason that lies in this process, so that neither
+// another try nor another server would help. `dataLen` is the length of the bulk data.
 inline bool IsSendersFault(int err, const google::protobuf::MessageLite& request,
                            uint64_t dataLen = 0) {
   if (err == ENOTCONN || err == ENOMEM) return true;
-  // E2BIG is also what a garbled frame of the server's gives.
+  // A garbled frame from the server gives E2BIG, too.
   return err == E2BIG && (!request.IsInitialized() || dataLen > MaxMsgPayloadLen ||
                           request.ByteSizeLong() + Cipher::Overhead > MaxMsgLen);
 }

@@ -29,7 +29,8 @@ Hosts HostsOf(const google::protobuf::RepeatedPtrField<IPAddress>& addresses) {
   return hosts;
 }
 
-// What a server offers to a client of one class, sorted by port and side.
+// The ports and addresses of a server that a client of one class can use, sorted by port and by
+// side: inside or outside the cluster's network.
 class PortBuckets {
  public:
   PortBuckets(const Server& server, int addressClass) {
@@ -49,7 +50,7 @@ class PortBuckets {
       for (int port : server.externalports()) Add(port, EXTERNAL_ONLY, external, EXTERNAL_ONLY);
       return;
     }
-    // Seen from both sides, the ports are those of the internal addresses.
+    // For a client on both sides, the external addresses go with the ports of the internal ones.
     const int ports = std::min(server.externalports_size(), 1 + server.secondaryports_size());
     for (int i = 0; i < ports; ++i) {
       Add(i == 0 ? primaryPort : server.secondaryports(i - 1), INTERNAL_ONLY, external,
@@ -71,7 +72,7 @@ class PortBuckets {
   }
 
  private:
-  // With more ports than buckets, the first one is used again.
+  // If there are more ports than buckets, the first bucket is used again.
   int portIdx(uint16_t port, int type) const {
     for (int i = 0; i < FServer::MaxBindings; ++i) {
       const IPs& bucket = buckets_[i];
@@ -143,8 +144,8 @@ FServer* ServerTable::Get(int row) const {
   return row > 0 && row < serverCount_ ? &(*this)[row] : nullptr;
 }
 
-// Other caches of the process use the binding too, and have rows of their own for
-// the server. So what it says of its row is a hint.
+// Other caches of the process use the same binding, and have rows of their own for the server. So
+// the row that the binding has is only a hint.
 int ServerTable::Find(RpcBinding* binding) const {
   const int hint = binding->serverIdx;
   if (const FServer* server = Get(hint); server && server->bindings()[0] == binding) return hint;

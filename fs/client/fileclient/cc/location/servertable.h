@@ -21,7 +21,7 @@ class FServer {
  public:
   static constexpr int MaxBindings = 4;
 
-  // One for each port, the first of which tells the server from others.
+  // One binding for each port of the server. The first one tells the server from others.
   RpcBinding* const* bindings() const { return rpcBinding_; }
   int numBindings() const { return numBindings_; }
   // The containers are spread over the ports.
@@ -34,13 +34,13 @@ class FServer {
   bool isDown() const { return markedDownAt_ != 0; }
   // Since when, in seconds; 0 while it is alive.
   uint32_t markedDownAt() const { return markedDownAt_; }
-  void markDown();  // if it is down already, since then
+  void markDown();  // if it is down already, the time stays
   void markAlive() { markedDownAt_ = 0; }
 
  private:
   friend class ServerTable;
 
-  // Fixed before others see the server.
+  // Set before other threads see the server.
   RpcBinding* rpcBinding_[MaxBindings] = {};
   int numBindings_ = 0;
 
@@ -48,22 +48,22 @@ class FServer {
   std::atomic<uint32_t> markedDownAt_{0};
 };
 
-// The file servers that a cache has met, by their numbers: rows, which are never
-// given to another server. Row 0 is none.
+// The file servers that a cache has met. Each has a row number, which no other server ever gets.
+// Row 0 means none.
 //
 // Any thread may use it. Reading takes no lock.
 class ServerTable {
  public:
   explicit ServerTable(const std::string& clusterName) : clusterName_(clusterName) {}
 
-  // The row of a server that the location service names, a new one if it has
-  // none yet. `addressClass` is the client's, see CidCacheOwner::clientClass. 0 if it
-  // has no address that this client could use.
+  // Answers the row of a server that the location service names. If the server has no row yet, it
+  // gets one. `addressClass` is the client's class, see CidCacheOwner::clientClass. Answers 0 if
+  // the server has no address that this client could use, or if the table is full.
   int AddServer(const Server& server, int addressClass);
 
-  // Null unless the row is a server's.
+  // Answers null if no server has this row.
   FServer* Get(int row) const;
-  // For rows that this cache has stored itself.
+  // Doesn't check the row, so it must be one that AddServer has answered.
   FServer& operator[](uint32_t row) const { return rows_[row / RowsAtOnce][row % RowsAtOnce]; }
 
   // A copy of the text that lives as long as the table.
@@ -78,7 +78,7 @@ class ServerTable {
   const std::string clusterName_;
   std::atomic<int> serverCount_{1};  // rows in use
 
-  std::mutex mtx_;  // for adding
+  std::mutex mtx_;  // held while a server or a text is added
   std::unique_ptr<FServer[]> rows_[MaxRows / RowsAtOnce];
   std::set<std::string, std::less<>> texts_;  // guarded by mtx_
 };

@@ -9,8 +9,8 @@
 namespace vorl::fs {
 namespace {
 
-// What a server says of itself. Its addresses are 10.0.0.x from inside and 20.0.0.x from
-// outside, with another x in each test.
+// What a server says of itself. Its addresses are 10.0.N.x from inside and 20.0.N.x from outside,
+// with another N in each test.
 struct Record {
   std::vector<int> ports;  // of the internal addresses
   std::vector<int> secondary;

@@ -8,11 +8,10 @@
 
 namespace vorl::fs {
 
-// Which read-write container a snapshot's container was taken from: where the
-// one is, the other is too.
+// Tells which read-write container a snapshot's container was taken from. Both lie on the same
+// servers.
 //
-// Part of a CidCache. Any thread may use it. Ids that can't be a snapshot's are
-// left alone by all of these.
+// Part of a CidCache. Any thread may use it. All functions ignore ids that can't be a snapshot's.
 class SnapMap {
  public:
   static constexpr size_t snapMapSize = 131072;
@@ -22,9 +21,9 @@ class SnapMap {
     return cid > defaults.snapcontainermin() && cid < defaults.snapcontainermax();
   }
 
-  // Keeps what it knows already. Once full, it learns nothing more.
+  // Does nothing if `snapCid` is known already, or if the map is full.
   void AddSnapMapEntry(uint32_t snapCid, uint32_t rwCid);
-  // 0 if not known.
+  // Answers 0 if the container isn't known.
   uint32_t GetRWCid(uint32_t snapCid);
   void RemoveSnapMapEntry(uint32_t snapCid);
 

@@ -18,7 +18,8 @@
 
 namespace vorl::fs {
 
-// The RPC thread ends calls that take too long, but sleeps by the real clock: this wakes it.
+// Lets 100 ms pass for the RPC thread. It ends calls that take too long by the tests' clock, but it
+// sleeps by the real one, so this wakes it.
 inline void PassRpcTime() {
   constexpr uint32_t Nobody = INADDR_LOOPBACK;
   static RpcBinding* const binding = RpcBinding::GetBindingTo(1, &Nobody, 1, "");
@@ -29,9 +30,9 @@ inline void PassRpcTime() {
 // As much of a client as it takes to find servers.
 class LocatingClient final : public CidCacheOwner {
  public:
-  // For whom this thread asks, if not for the process's user.
+  // The user for whom this thread asks. If not set, that is the process's user.
   static inline thread_local std::optional<uid_t> caller;
-  static constexpr uid_t Nameless = -1;  // has no credentials
+  static constexpr uid_t Nameless = -1;  // a user without credentials
 
   explicit LocatingClient(const char* clusterName) : cidCache_(this, clusterName) {}
 

@@ -28,7 +28,7 @@ constexpr char FileName[] = "unreachableRadas";
 constexpr mode_t ForAll = 0777;
 constexpr int64_t MaxAgeSeconds = 600;
 
-// Other processes read lines in pieces of that length, and no more servers of one.
+// Other processes read at most so many characters of a line, and so many servers.
 constexpr size_t MaxLineLength = 1023;
 constexpr size_t MaxRadas = 12;
 constexpr size_t MaxFileLength = 64 << 10;
@@ -93,7 +93,7 @@ std::vector<Line> ReadLines(int folder) {
   if (status.st_mtim.tv_sec + MaxAgeSeconds < Clock::Get().WallSeconds()) return lines;
   std::string text(MaxFileLength, '\0');
   text.resize(std::max<ssize_t>(0, read(file, text.data(), text.size())));
-  text.resize(text.rfind('\n') + 1);  // the last one may be cut
+  text.resize(text.rfind('\n') + 1);  // the last line may be cut
   for (std::string_view rest = text; !rest.empty();) {
     if (auto line = ParseLine(TakeToken(&rest, '\n'))) lines.push_back(std::move(*line));
   }
@@ -129,7 +129,7 @@ bool CreateFile(int folder, const std::string& name, const std::string& text) {
   return false;
 }
 
-// Others see the old file or the new one, and nothing in between.
+// Other processes see the old file or the new one, and nothing in between.
 void ReplaceFile(int folder, const std::string& text) {
   const std::string name =
       FileName + ('.' + std::to_string(getuid())) + '.' + std::to_string(getpid());
@@ -156,7 +156,7 @@ std::vector<uint64_t> ReadUnreachableRadas(const std::string& folder, const std:
 
 void PersistUnreachableRadas(const std::string& folder, const std::string& cluster,
                              const std::vector<uint64_t>& radas) {
-  // The threads of a process share the temporary file.
+  // The threads of a process use the same temporary file, so only one at a time may write it.
   static std::mutex writing;
   std::lock_guard<std::mutex> hold(writing);
 

@@ -12,17 +12,16 @@
 //
 // Servers come back, so a file that nobody has changed for ten minutes counts as empty.
 //
-// All users may write there, so it is read as hints of a stranger: addresses and
-// nothing else, and no more than a process would write. What it lacks or what goes
-// wrong with it is no error.
+// All users may write to this file, so it isn't trusted: a reader takes addresses and nothing else,
+// and no more of them than a process would write. If the file is missing or broken, that is no
+// error.
 //
 // A server is address << 32 | port here, as RpcBinding::GetPeer names it.
 namespace vorl::fs {
 
 std::vector<uint64_t> ReadUnreachableRadas(const std::string& folder, const std::string& cluster);
 
-// Replaces the cluster's line; without servers it gets none. The folder is made
-// if need be.
+// Replaces the cluster's line, or removes it if `radas` is empty. Makes the folder if need be.
 void PersistUnreachableRadas(const std::string& folder, const std::string& cluster,
                              const std::vector<uint64_t>& radas);
 

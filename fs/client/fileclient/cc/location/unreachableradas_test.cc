@@ -40,7 +40,7 @@ class UnreachableRadasTest : public testing::Test {
     struct stat status;
     return lstat(path.c_str(), &status) == 0 ? status.st_mode & 07777 : -1;
   }
-  // Somebody else was here first.
+  // Writes the file, as another process may have done before.
   void Plant(const std::string& text) {
     std::filesystem::create_directories(folder_);
     std::ofstream(file_) << text;

@@ -81,7 +81,8 @@ void VolCache::RemoveVolumeEntryForCid(uint32_t cid) {
   });
 }
 
-// A default link within a mirror leads to a mirror. 0 or an error code.
+// Fills in whether the link leads to the volume itself or to a mirror. A default link within a
+// mirror leads to a mirror. Answers 0 or an error code.
 int VolCache::ChooseCopy(VolLinkAttributeType vtype, const FidMsg* pfid, VolnameKey* key) const {
   switch (vtype) {
     case VolLinkAttrTypeWritable:
@@ -98,8 +99,8 @@ int VolCache::ChooseCopy(VolLinkAttributeType vtype, const FidMsg* pfid, Volname
   return ENOENT;
 }
 
-// Answers the volume's root container. 0 if it isn't known: then the caller must
-// find out, and call Finish in the end, whatever came of it.
+// Answers the volume's root container, or 0 if it isn't known. After a 0 the caller must ask for
+// it, and call Finish in the end, even if that failed.
 uint32_t VolCache::LookupOrCreate(const VolnameKey& key) {
   std::unique_lock<std::mutex> lock(volnameMtx_);
   for (;;) {
@@ -116,13 +117,13 @@ uint32_t VolCache::LookupOrCreate(const VolnameKey& key) {
     }
     const std::shared_ptr<VolnameCacheEntry> entry = place;
     entry->finished.wait(lock, [&entry] { return entry->state != VolnameCacheEntry::Asking; });
-    // It may have left the table already.
+    // The entry may have left the table already, but what it says is new.
     if (entry->state == VolnameCacheEntry::Known) return entry->cid;
   }
 }
 
-// `cid` is 0 if nothing came of it. Those who wait try it themselves then: they
-// may be other users.
+// Call this when the location service has been asked. `cid` is the answer, or 0 after a failure.
+// After a failure the threads that wait ask for themselves: they may be for other users.
 void VolCache::Finish(const VolnameKey& key, uint32_t cid) {
   std::lock_guard<std::mutex> hold(volnameMtx_);
   const auto place = volnameTab_.find(key);
@@ -162,10 +163,10 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
       cidCache_->rada().MakeRADARpcCall(policy, request, &reply, [&](const RadaAttempt& attempt) {
         LogAttempt(key.volname, vtype, key.wantMirror, cidCache_->isHardMount(), attempt);
       });
-  // There will be a master, so the volume is worth another try.
+  // ESRCH: there is no master yet. There will be one, so the volume is worth another try.
   if (err) return err == ESRCH ? EAGAIN : err;
 
-  // First of all, for it decides which addresses of servers are of use.
+  // Do this first of all: it decides which addresses of servers the client can use.
   if (needRadaInfo && reply.ipports_size() > 0) {
     const int clientClass = cidCache_->rada().TakeRadas(reply);
     if (needZkInfo) {

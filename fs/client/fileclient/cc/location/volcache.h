@@ -17,10 +17,10 @@ namespace rada {
 class ContainerRootLookupResponse;
 }
 
-// Which container holds the root of a volume.
+// Tells which container holds the root of a volume.
 //
-// Part of a CidCache. Any thread may use it. When several want the same volume,
-// one asks the location service and the others wait for it.
+// Part of a CidCache. Any thread may use it. When several threads want the same volume, one asks
+// the location service and the others wait for it.
 class VolCache {
  public:
   explicit VolCache(CidCache* cidCache) : cidCache_(cidCache) {}
@@ -32,16 +32,16 @@ class VolCache {
   void RemoveVolumeEntryForCid(uint32_t cid);
 
  private:
-  // What is asked for. The volume itself and its mirrors are different things.
+  // What a caller asks for. The volume itself and its mirrors have different keys.
   struct VolnameKey {
     std::string volname;
     bool wantMirror = false;
-    std::string srcClusterName = {};  // that the link was copied from, if known
+    std::string srcClusterName = {};  // the cluster that the link was copied from, if known
 
     auto operator<=>(const VolnameKey&) const = default;
   };
 
-  // Leaves the first state once. Then it doesn't change any more.
+  // The state changes once, from Asking to Known or Failed. After that the entry stays as it is.
   struct VolnameCacheEntry {
     enum { Asking, Known, Failed } state = Asking;
     uint32_t cid = 0;
@@ -61,7 +61,8 @@ class VolCache {
   CidCache* const cidCache_;
 
   std::mutex volnameMtx_;
-  // Who waits for an entry keeps it, too. Guarded by volnameMtx_, with the entries.
+  // A thread that waits for an entry owns it, too, so the entry may leave the map meanwhile.
+  // Guarded by volnameMtx_, with the entries.
   std::map<VolnameKey, std::shared_ptr<VolnameCacheEntry>> volnameTab_;
 };
 

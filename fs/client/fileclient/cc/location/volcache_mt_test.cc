@@ -20,7 +20,7 @@ using standin::Fault;
 
 class VolCacheTest : public StandinTest {
  protected:
-  // Since it was last asked for.
+  // How many look-ups of volumes the location service got since this was last called.
   int NewCalls() {
     const int former = std::exchange(calls_, Calls(ContainerRootLookupProc));
     return calls_ - former;
@@ -30,7 +30,7 @@ class VolCacheTest : public StandinTest {
   int calls_ = 0;
 };
 
-// The root container, or minus the error.
+// Answers the root container of a volume, or minus the error.
 int Find(LocatingClient* client, const char* volume,
          VolLinkAttributeType vtype = VolLinkAttrTypeWritable, uint32_t within = 0) {
   FidMsg parent;
@@ -180,7 +180,7 @@ TEST_F(VolCacheTest, FollowsLinksOfMirrorsToMirrors) {
   }
 }
 
-// What threads get that all want the same at the same time.
+// What `count` threads get that all look up the same volume at the same time.
 std::vector<int> FindTogether(LocatingClient* client, int count) {
   std::vector<int> found(count);
   std::vector<std::thread> threads;

@@ -6,14 +6,14 @@
 
 namespace vorl::fs {
 
-// The threads that wait for one thing of many, each on a condition of its own,
-// so that only those wake whom it concerns.
+// The threads that wait for one thing, such as one entry of a table. Each waits on a condition of
+// its own, so WakeAll wakes no others.
 //
 // Guarded by the lock that Wait gets.
 class WaitList {
  public:
-  // Until the next WakeAll. `lock` is released meanwhile: look at everything
-  // again.
+  // Waits for the next WakeAll, and releases `lock` meanwhile. So check everything again
+  // afterwards.
   void Wait(std::unique_lock<std::mutex>& lock) {
     Waiter self{first_};
     first_ = &self;
