@@ -5,15 +5,16 @@
 
 namespace vorl::fs {
 
-// A row on its way into the bulk loader. All its bytes are the caller's.
+// A row for the bulk loader. The caller owns all bytes that it points to.
 struct BulkLoadRow {
   static constexpr int MaxFamilies = 64;
 
   struct FamilyInfo {
     int id = 0;
     int len = 0;
-    StringRef data;         // a cell stream, or a document
-    DBTimeRange timeRange;  // without cells that leave their version to the server
+    StringRef data;  // a cell stream, or a document
+    // The range of the timestamps, without cells whose version the server chooses.
+    DBTimeRange timeRange;
   };
 
   StringRef key;

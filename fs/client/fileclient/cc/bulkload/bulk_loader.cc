@@ -85,7 +85,7 @@ int BulkLoader::ReadTable() {
   if (const int err = client_->GetTableAttr(&fid, false, &reply)) {
     GTRACE(BulkLoadClient, ERROR, "Get Table Attr failed for Bulk Load setup.%llu.%llu.%llu",
            FID_ARGS(fid));
-    // By these two the caller notices that another table has the path.
+    // These two errors tell the caller that another table has the path now.
     return err == ESTALE || err == -ENOENT ? err : EINVAL;
   }
   isIncrBulkLoad_ = !reply.attr().bulkload();
@@ -106,7 +106,7 @@ int BulkLoader::ReadTable() {
   return EINVAL;
 }
 
-// Half of the budget is for spills that wait, half for those that workers hold.
+// Half of the memory budget is for spills that wait, half for those that workers hold.
 void BulkLoader::DeriveSizes() {
   const Mode& mode = isIncrBulkLoad_ ? Incremental : Full;
   const uint64_t budget = BLQueueSize;
@@ -133,7 +133,7 @@ int BulkLoader::AppendRow(const BulkLoadRow* row) {
   }
   hasPrevRowKey_ = true;
   prevRowKey_ = row->key.view();
-  // So no spill is ever without rows.
+  // Rows without values are left out, so no spill is ever empty.
   if (!HasValues(*row)) return 0;
 
   if (!currentSpill_ || currentSpill_->Size() > flushSize_ ||
@@ -190,7 +190,8 @@ int BulkLoader::Sleep(uint64_t millis) {
   return svderr_;
 }
 
-// Nobody is woken when an import ends: its worker takes up what has gathered meanwhile.
+// When an import ends, no worker is woken: the one that has finished it takes up the spills that
+// have gathered meanwhile.
 void BulkLoader::WorkerThread() {
   const ThreadIdentity asCaller(user_);
   std::unique_lock lock(lock_);
@@ -213,13 +214,14 @@ void BulkLoader::WorkerThread() {
          GetSavedError());
 }
 
-// While an import is under way, spills gather for a full request.
+// Whether there are enough written spills for an import. As long as another import is under way,
+// they gather for a full request.
 bool BulkLoader::HasBatchLocked() const {
   return loadPendingList_.size() >= numSpillsToLoad_ ||
          (!loadPendingList_.empty() && (numActiveRpcs_ == 0 || isEndCalled_));
 }
 
-// Written spills keep their rows, so it stops once there are enough for a request.
+// Written spills keep their rows in memory. So this stops once there are enough for a request.
 void BulkLoader::WritePendingSpills(std::unique_lock<std::mutex>& lock) {
   while (loadPendingList_.size() < numSpillsToLoad_ && !flushPendingList_.empty() && !svderr_) {
     std::unique_ptr<BulkLoadSpill> spill = TakeFirst(&flushPendingList_);
@@ -318,7 +320,7 @@ void BulkLoader::ReleaseMem() {
     UpdateSavedError(ECANCELED);
     JoinWorkers();
   }
-  const ThreadIdentity asCaller(user_);  // written spills close their files
+  const ThreadIdentity asCaller(user_);  // the written spills close their files
   loadPendingList_.clear();
   flushPendingList_.clear();
   currentSpill_.reset();

@@ -28,29 +28,30 @@ using SpillList = std::deque<std::unique_ptr<BulkLoadSpill>>;
 // One load of sorted rows into a table (docs/bulk-load.md). The caller's thread cuts them
 // into spills; the loader's workers write these as files and have them imported.
 //
-// One thread at a time calls Init, AppendRow and FinishBulkLoad; whichever it is, all is
-// done for the user of the one that called Init. The first failure of any thread is
-// saved and ends the load. Who destroys it without FinishBulkLoad gives the load up.
+// Only one thread at a time may call Init, AppendRow and FinishBulkLoad. All requests are made for
+// the user of the thread that called Init. The first failure of any thread is saved and ends the
+// load. A loader that is destroyed without FinishBulkLoad gives the load up.
 class BulkLoader {
  public:
-  // A `flushSize` takes the place of the mode's.
+  // `flushSize` is the size in bytes from which a spill is closed. 0: as the kind of load has it.
   explicit BulkLoader(uint32_t flushSize = 0);
   ~BulkLoader();
 
-  // Once. Client and table outlive the loader; `uuid` is copied.
+  // Call this once. Client and table must outlive the loader; `uuid` is copied.
   int Init(ClusterClient* client, Inode* table, const StringRef& uuid);
-  // EINVAL for a row that is malformed or out of order, which is saved. Once an error is
-  // saved it drops the row and answers 0. Time ranges count for documents only.
+  // Takes the next row. If the row is malformed or out of order, saves and answers EINVAL. Once an
+  // error is saved, drops the rows that still come and answers 0. The time ranges in `row` count
+  // for documents only.
   int AppendRow(const BulkLoadRow* row);
-  // Waits for all imports. 0 if each row is in the table, else the saved error.
+  // Waits for all imports. Answers 0 if each row is in the table, else the saved error.
   int FinishBulkLoad();
-  // Gives up what hasn't been imported.
+  // Gives up the rows that haven't been imported.
   void ReleaseMem();
 
   void UpdateSavedError(int err);
   int GetSavedError() const { return svderr_; }
 
-  // For its spills and their import. All this is fixed by Init.
+  // For the spills and their import. Init sets all of this, and then it stays.
 
   ClusterClient* client() const { return client_; }
   Inode* table() const { return table_; }
@@ -61,10 +62,10 @@ class BulkLoader {
   bool isJson() const { return isJson_; }
   ChunkPool* chunks() { return &chunks_; }
 
-  // Ends early with a saved error, which it answers.
+  // Sleeps, but not longer than until an error is saved. Answers the saved error.
   int Sleep(uint64_t millis);
 
-  // Since they were last printed.
+  // What has happened since the statistics were last printed.
   struct PerfStats {
     std::atomic<uint64_t> numCreates{0};
     std::atomic<uint64_t> totalCreateTimeMillis{0};
@@ -80,7 +81,7 @@ class BulkLoader {
   int ReadTable();
   void DeriveSizes();
 
-  // row_check.cc: why the row is refused, or null. Fills rowTimes_.
+  // Answers why the row is refused, or null. Fills rowTimes_. See row_check.cc.
   const char* CheckRow(const BulkLoadRow& row);
   int Fail(int err);
   int BeginSpill(const StringRef& key);
@@ -94,39 +95,39 @@ class BulkLoader {
   void PrintPerfStatsLocked();
   void JoinWorkers();
 
-  ChunkPool chunks_{SpillBlockSize};  // of all its spills
+  ChunkPool chunks_{SpillBlockSize};  // the memory of all spills
 
   ClusterClient* client_ = nullptr;
   Inode* table_ = nullptr;
-  std::shared_ptr<const currentUserInfo> user_;  // null for the process's own
+  std::shared_ptr<const currentUserInfo> user_;  // null: the process's own user
   CredentialsMsg creds_;
   std::string uuid_;
   std::vector<uint32_t> schemaFamilyIds_;
   bool isIncrBulkLoad_ = false;
   bool isJson_ = false;
   bool perfStatsEnabled_ = false;
-  uint32_t flushSize_;            // a spill is closed once it has more bytes
-  uint32_t numSpillsToLoad_ = 0;  // in one request, at most
+  uint32_t flushSize_;            // a spill with more bytes is closed
+  uint32_t numSpillsToLoad_ = 0;  // the most spills in one request
   uint64_t MaxFlushPendingListSize_ = 0;
   uint32_t numWorkerThreads_ = 0;
 
-  // The caller's alone.
+  // Used only by the thread that calls the loader.
   bool isInited_ = false;
-  std::vector<BackgroundThread> workers_;  // while it takes rows
+  std::vector<BackgroundThread> workers_;  // there are some while the loader takes rows
   std::unique_ptr<BulkLoadSpill> currentSpill_;
   bool gotFirstSpill_ = false;
   bool hasPrevRowKey_ = false;
   std::string prevRowKey_;
   int familyHint_ = 0;
-  DBTimeRange rowTimes_[BulkLoadRow::MaxFamilies];  // of the values of the row at hand
+  DBTimeRange rowTimes_[BulkLoadRow::MaxFamilies];  // of the values of the current row
   const std::unique_ptr<RowIndexHeader> documentHeader_;
 
   PerfStats stats_;
 
-  std::mutex lock_;             // guards all below, and is never held over a call
-  std::atomic<int> svderr_{0};  // may be read without
-  SpillList flushPendingList_;  // closed, to be written
-  SpillList loadPendingList_;   // written, to be imported
+  std::mutex lock_;             // guards all below; never held while a server is called
+  std::atomic<int> svderr_{0};  // may be read without lock_
+  SpillList flushPendingList_;  // closed spills, still to be written
+  SpillList loadPendingList_;   // written spills, still to be imported
   uint32_t numActiveRpcs_ = 0;
   bool isEndCalled_ = false;
   uint64_t lastPrintTimeMillis_ = 0;

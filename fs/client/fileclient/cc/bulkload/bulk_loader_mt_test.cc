@@ -9,7 +9,8 @@
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_binding.h"
 
-// StartBackgroundThread, which fails once so many more workers have started.
+// Replaces StartBackgroundThread, so that it fails within Init once `threadsLeft` more workers have
+// started.
 static std::atomic<int> threadsLeft{-1};
 static thread_local bool isInInit = false;
 static std::atomic<int> workersRunning{0};
@@ -53,7 +54,8 @@ class BulkLoad : public testing::Test, protected BulkRig {
     loader_ = std::make_unique<BulkLoader>(flushSize);
     ASSERT_EQ(0, Init(loader_.get(), table, uuid));
   }
-  // Numbered rows whose cell tells their key.
+  // Appends rows with numbered keys. Their only cell has the key as its value, and then `padding`
+  // dots.
   void AppendRows(int from, int to, size_t padding = 0) {
     for (int i = from; i < to; ++i) {
       const std::string key = NumberedKey(i);
@@ -69,7 +71,7 @@ class BulkLoad : public testing::Test, protected BulkRig {
     }
   }
 
-  // Of the latest table, in the order of their keys.
+  // The imported spills of the latest table, in the order of their keys.
   std::vector<ImportSegment> Segments() {
     std::vector<ImportSegment> segments;
     for (const auto& request : TableRequests<ImportSegmentRequest>(ImportSegmentProc)) {
@@ -103,7 +105,7 @@ TEST_F(BulkLoad, FullModeSendsSegmentsOfOneTabletEach) {
   ExpectRows(5001, 1000);
   EXPECT_EQ(EINVAL, Append(loader_.get(), "z", {}));
 
-  // A row has 1025 bytes, and a spill ends with the one that takes it beyond 2 MiB.
+  // A row has 1025 bytes, and a spill ends with the row that takes it beyond 2 MiB.
   std::vector<std::string> spills;
   for (const ImportSegment& segment : Segments()) {
     spills.push_back(segment.startkey() + "-" + segment.endkey() +
@@ -140,7 +142,7 @@ TEST_F(BulkLoad, IncrementalModeSendsEachFileAlone) {
 TEST_F(BulkLoad, FamiliesAreCompressedAsTheSchemaSaysAtTheStart) {
   Inode* const table = TableToLoad(true);
   const FidMsg fid = FidOf(table);
-  // These come after the table was opened.
+  // These families come after the table was opened.
   for (const FileCompressionType type : {FCT_OLDLZF, FCT_LZ4, FCT_ZLIB, FCT_OFF, FCT_OFF}) {
     ColumnFamilyAttr attr;
     attr.mutable_schfamily()->set_compression(type);
@@ -154,7 +156,8 @@ TEST_F(BulkLoad, FamiliesAreCompressedAsTheSchemaSaysAtTheStart) {
   ASSERT_EQ(0, loader_->FinishBulkLoad());
   EXPECT_EQ(5, servers_.Get(fid, "k").size());
 
-  // Three blocks for each that is compressed, five for the two that adjoin, one in front.
+  // Three blocks for each family that is compressed, five for the last two, which adjoin, and one
+  // in front.
   EXPECT_EQ(15, Segments().at(0).numlogicalblocks());
   EXPECT_EQ(15, Segments().at(0).smentry().usage().numlogicalblocks());
   std::map<uint64_t, int> compressed;
@@ -194,7 +197,7 @@ TEST_F(BulkLoad, AFamilysTimesCoverAllItsCells) {
   ASSERT_EQ(0, loader_->FinishBulkLoad());
   EXPECT_EQ(-4, Segments().back().smentry().families(0).timerange().mints());
 
-  // Those of one spill don't reach into the next.
+  // The times of one spill don't reach into the next.
   Begin(TableToLoad(true), 1);
   ASSERT_EQ(0, Append(loader_.get(), "y1", {{1, OneCell("v", 3)}}));
   ASSERT_EQ(0, Append(loader_.get(), "y2", {{1, OneCell("v", 6)}}));
@@ -235,7 +238,8 @@ TEST_F(BulkLoad, ABadRowEndsTheLoad) {
     SCOPED_TRACE(c.what);
     Begin(TableToLoad(true, c.json ? standin::TableOptions{.json = true} : wide));
     const int files = Files();
-    ASSERT_EQ(0, Append(loader_.get(), "k\x80", {}));  // it counts for the order
+    // A row without values counts for the order, too.
+    ASSERT_EQ(0, Append(loader_.get(), "k\x80", {}));
     EXPECT_EQ(c.code, Append(loader_.get(), c.key, c.values));
     EXPECT_EQ(0, Append(loader_.get(), c.code ? "a" : "m", {}));
     EXPECT_EQ(c.code, loader_->FinishBulkLoad());
@@ -268,9 +272,9 @@ TEST_F(BulkLoad, ActsOnEachAnswer) {
     Script script;
     int result, requests, files;
     Sleeps sleeps = {};
-    Change change = nullptr;  // once the spill has its tablet
+    Change change = nullptr;  // happens to the table once the spill has its tablet
     const char* at = "";
-    int moreIfIncremental = 0;  // requests
+    int moreIfIncremental = 0;  // so many more requests
   } kCases[] = {
       {"0", {}, 0, 1, 1},
       {"16 six times", times(6, {EBUSY}), 0, 7, 1, Sleeps(6, 20'000)},
@@ -299,7 +303,7 @@ TEST_F(BulkLoad, ActsOnEachAnswer) {
        2},
       {"116 without a reason", {{ESTALE}}, ESTALE, 1, 1},
       {"95", {{EOPNOTSUPP}}, EOPNOTSUPP, 1, 1},
-      // Its file stays in the old container, so the new tablet says EBADFD.
+      // The spill's file stays in the old container, so the new tablet answers EBADFD.
       {"the tablet has moved", {}, 0, 3, 2, {}, &standin::TableService::Move},
       {"it was split below", {}, 0, 3, 2, {}, &standin::TableService::Split, "k0005"},
       {"it was split inside", {}, 0, 3, 3, {}, &standin::TableService::Split, "k0015"},
@@ -315,7 +319,7 @@ TEST_F(BulkLoad, ActsOnEachAnswer) {
       EXPECT_EQ(c.result, loader_->FinishBulkLoad());
       EXPECT_EQ(c.requests + (full ? 0 : c.moreIfIncremental), Imports() - requests);
       EXPECT_EQ(c.files, Files() - files);
-      // Two halves that are sent one by one are refused in two rounds.
+      // An incremental load sends two halves one by one, so they are refused in two rounds.
       const bool twoRounds = !full && c.moreIfIncremental == 2;
       EXPECT_EQ(twoRounds ? Sleeps(2, 100) : c.sleeps, clock().TakeSleeps());
       ExpectRows(c.result ? 0 : 10, 40);
@@ -371,7 +375,8 @@ TEST_F(BulkLoad, DocumentsKeepTheirStampsAndTimesThroughASplit) {
                         {10 + i, 10 + i}));
   }
   servers_.Split(FidOf(table_), "k0002");
-  ASSERT_EQ(0, loader_->FinishBulkLoad());  // the servers hold the stamps against the documents
+  // The servers compare the time stamps with the documents.
+  ASSERT_EQ(0, loader_->FinishBulkLoad());
   ASSERT_EQ(3, Segments().size());
   for (const ImportSegment& segment : Segments()) {
     const TimeRange& range = segment.smentry().families(0).timerange();
@@ -391,7 +396,7 @@ TEST_F(BulkLoad, EachSpillOfARequestGetsItsOwnAnswer) {
   AppendRows(0, 2);
   ASSERT_TRUE(master.WaitForDelayed(1));
   AppendRows(2, 12);
-  // Never more than six in a row are busy, so nothing is written again for that.
+  // Never more than six answers in a row say EBUSY, so no spill is written again for that.
   const standin::ImportAnswer busy = {EBUSY};
   servers_.ScriptImports(FidOf(table_),
                          {{0}, busy, busy, busy, busy, {0}, busy, {EBADFD}, busy, busy});
@@ -400,7 +405,7 @@ TEST_F(BulkLoad, EachSpillOfARequestGetsItsOwnAnswer) {
   ExpectRows(12);
   EXPECT_EQ(Sleeps(7, 20'000), clock().TakeSleeps());
   EXPECT_EQ(13, Files());
-  std::vector<std::string> requests;  // by the last digits of their spills
+  std::vector<std::string> requests;  // each by the last digits of its spills' first keys
   for (const auto& request : TableRequests<ImportSegmentRequest>(ImportSegmentProc)) {
     if (request.segments(0).startkey() >= "k0009") continue;
     requests.emplace_back();
@@ -469,7 +474,7 @@ TEST_F(BulkLoad, NoFailureIsTakenForSuccess) {
     Heal();
   }
 
-  // Also if the tablet has really gone.
+  // If the whole request gets ESTALE, the load ends even if the tablet has really gone.
   Begin(TableToLoad(true));
   AppendRows(0, 1);
   MasterOfFirstTablet().Inject(DBServerProgramId, ImportSegmentProc, {.status = ESTALE});
@@ -483,7 +488,7 @@ TEST_F(BulkLoad, NoFailureIsTakenForSuccess) {
   EXPECT_EQ(EACCES, loader_->FinishBulkLoad());
   Heal();
 
-  // The entry is too large for the file.
+  // With this uuid, the spill's entry is too large for the file.
   const int requests = Imports();
   Begin(TableToLoad(false), 0, std::string(2000, 'u').c_str());
   AppendRows(0, 1);
@@ -496,7 +501,7 @@ TEST_F(BulkLoad, WhatFailsBetweenTwoAttemptsEndsTheLoad) {
   constexpr int Lookup = TabletLookupProc, Create = CreateDanglingWithTimeoutProc;
   const struct {
     const char* what;
-    Script script;  // none: the tablet really splits
+    Script script;  // empty: the tablet really splits
     int procedure, spared;
   } kCases[] = {
       {"the look-up after 34", {{ERANGE}}, Lookup, 0},
@@ -592,7 +597,7 @@ TEST_F(BulkLoad, SpillsGatherWhileAnImportIsUnderWay) {
   while (Files() < 3) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_EQ(1, Imports());
-  // The second worker takes 16, then 32 wait, and the last is still open.
+  // The second worker takes 16 spills, then 32 wait, and the last one is still open.
   AppendRows(4, 50);
   ASSERT_TRUE(master.WaitForDelayed(2));
   EXPECT_EQ(17, Files());
@@ -610,7 +615,7 @@ TEST_F(BulkLoad, SpillsGatherWhileAnImportIsUnderWay) {
   EXPECT_THAT(sizes, Each(testing::Le(16)));
 }
 
-// Its sleeps end only when they are woken.
+// A clock whose sleeps end only when they are woken.
 struct StoppedClock : ManualClock {
   bool WaitFor(std::unique_lock<std::mutex>& lock, std::condition_variable& wake, uint64_t,
                const std::function<bool()>& done) override {
@@ -683,7 +688,7 @@ TEST_F(BulkLoad, ALoaderThatIsDroppedGivesUp) {
   loader_.reset();
   EXPECT_EQ(0, Files());
 
-  // It would wait for ever.
+  // This load would wait for ever, for the tablet stays busy.
   Begin(TableToLoad(false), 1);
   InjectIntoTables(ImportBucketProc, {.times = INT32_MAX, .status = EBUSY});
   AppendRows(0, 2);

@@ -1,4 +1,4 @@
-// Loads while the cluster changes and fails, against what the table should hold.
+// Loads rows while the cluster changes and fails, and compares the table with what it should hold.
 
 #include <map>
 #include <random>
@@ -24,11 +24,11 @@ class BulkModel : public testing::Test, protected BulkRig {
     try {
       (servers_.*changes.begin()[random_() % 4])(FidOf(table_), NumberedKey(random_() % Keys));
     } catch (const std::system_error&) {
-      // It starts a tablet already, or lies in the last.
+      // The key begins a tablet already, or lies in the last one.
     }
   }
 
-  // With what a load has to get over.
+  // Causes a fault that a load has to get over.
   void Disturb(bool full) {
     const Fault faults[] = {{.times = 2, .status = ENODEV},
                             {.times = 3, .delayMillis = 5},
@@ -50,7 +50,7 @@ class BulkModel : public testing::Test, protected BulkRig {
     }
   }
 
-  // Answers the error that the load may end with.
+  // Causes a fault that may end the load. Answers the error that it ends with then.
   int Doom() {
     if (random_() % 2) {
       servers_.ScriptImports(FidOf(table_), {{0}, {ENOSPC}});
@@ -62,7 +62,7 @@ class BulkModel : public testing::Test, protected BulkRig {
 
   void Load() {
     const bool full = random_() % 2;
-    // A row that is imported twice would have two versions.
+    // The families keep three versions, so a row that is imported twice is seen.
     table_ = TableToLoad(full, {.families = {{"f", 3}, {"g", 3}}, .splitKeys = {"k0100"}});
     const Changed budget(BLQueueSize, uint64_t{1} << (20 + random_() % 10));
     const int doomedAt = random_() % 4 ? -1 : random_() % Keys;

@@ -11,7 +11,7 @@
 
 namespace vorl::fs {
 
-// A family with the one cell "q".
+// The cells of a family that has only the column "q".
 inline std::string OneCell(std::string_view value, int64_t timestamp = kRowColDefaultVersion) {
   std::string stream;
   RowColEncoder encoder;
@@ -22,7 +22,7 @@ inline std::string OneCell(std::string_view value, int64_t timestamp = kRowColDe
   return stream;
 }
 
-using RowValues = std::vector<std::pair<int, std::string>>;  // by family ids
+using RowValues = std::vector<std::pair<int, std::string>>;  // each with the id of its family
 
 inline int Append(BulkLoader* loader, const std::string& key, const RowValues& values,
                   const DBTimeRange& told = {}) {
@@ -37,7 +37,8 @@ inline int Append(BulkLoader* loader, const std::string& key, const RowValues& v
 }
 
 struct BulkRig : TableRig {
-  // With the families "f" and "g", unless `options` has others or is for documents.
+  // Makes a table for a load. It has the families "f" and "g", unless `options` has others or is
+  // for documents.
   Inode* TableToLoad(bool full, standin::TableOptions options = {}) {
     if (options.families.empty() && !options.json) options.families = {{"f"}, {"g"}};
     options.attr.set_bulkload(full);

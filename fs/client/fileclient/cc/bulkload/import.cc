@@ -1,4 +1,4 @@
-// Written spills are handed to their tablets, wherever these have gone meanwhile.
+// Hands written spills to their tablets, wherever these have gone meanwhile.
 
 #include <algorithm>
 #include <cerrno>
@@ -16,11 +16,12 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::BulkloadImport;
 
-// What a tablet may say of a spill, apart from 0 and what ends the load.
+// What a tablet may answer for a spill. 0 means that it is imported, and any other status ends the
+// load.
 constexpr int TabletIsBusy = EBUSY;
 constexpr int StartsElsewhere = ERANGE;
 constexpr int TabletIsGone = ESTALE;
-constexpr int FileWontDo = EBADFD;  // with a key: its rows go on beyond the tablet
+constexpr int FileWontDo = EBADFD;  // with a key: the rows from there on are another tablet's
 
 constexpr int maxSpillEBusyAttempts = 5;
 constexpr uint64_t retryWaitTimeSecs = 20;
@@ -37,8 +38,8 @@ struct Answer {
   }
 };
 
-// The import of one batch, in rounds of one request each. Its methods answer 0, or the
-// error that ends the load.
+// Imports one batch of spills, in rounds of one request each. The methods answer 0, or the error
+// that ends the load.
 class Import {
  public:
   Import(BulkLoader* loader, SpillList batch) : loader_(loader), waiting_(std::move(batch)) {}
@@ -58,7 +59,7 @@ class Import {
   template <class Request, class Reply>
   int Send(int (ClusterClient::*send)(const FidMsg*, const Request&, Reply*), Request* request,
            Reply* reply);
-  // These give an answer for each spill that is sent, or none.
+  // These fill `answers` with one answer for each spill that was sent, or leave it empty.
   int SendSegments(std::vector<Answer>* answers);
   int SendBucket(std::vector<Answer>* answers);
 
@@ -72,13 +73,13 @@ class Import {
 
   BulkLoader* const loader_;
   SpillList waiting_;
-  SpillList sent_;   // in this round
-  SpillList again_;  // what has come of those
+  SpillList sent_;   // the spills of this round
+  SpillList again_;  // what has become of them, for a later round
   int numSpillEbusyAttempts_ = 0;
 
-  Fid tablet_;              // of this round
-  bool gotOn_ = false;      // it has imported, moved or split a spill
-  bool relocated_ = false;  // it has tried to move one
+  Fid tablet_;              // the tablet of this round
+  bool gotOn_ = false;      // this round has imported, moved or split a spill
+  bool relocated_ = false;  // this round has tried to move a spill
   std::optional<uint64_t> nextPause_;
 };
 
@@ -147,7 +148,8 @@ int Import::Send(int (ClusterClient::*send)(const FidMsg*, const Request&, Reply
   return err;
 }
 
-// Whatever is said of the whole request ends the load; ESTALE after each spill has heard it.
+// An error for the whole request ends the load. If it is ESTALE, it is first acted on for each
+// spill.
 int Import::SendSegments(std::vector<Answer>* answers) {
   ImportSegmentRequest request;
   for (const SpillPtr& spill : sent_) spill->AddSpillImportInfo(request.add_segments());
@@ -235,7 +237,8 @@ int Import::ActOn(const Answer& answer, SpillPtr* owner) {
   return 0;
 }
 
-// Without end. A file isn't kept for ever, so now and then the spill gets a new one.
+// Waits for a busy tablet, as often as need be. The servers don't keep the spill's file for ever,
+// so now and then it is written anew.
 int Import::WaitOutBusy(BulkLoadSpill* spill) {
   if (numSpillEbusyAttempts_++ <= maxSpillEBusyAttempts) {
     GTRACE(BulkLoadClient, WARN,
@@ -293,7 +296,8 @@ int Import::Split(BulkLoadSpill* spill, const std::string& key) {
   return 0;
 }
 
-// A round that has changed nothing is repeated at once the first time only.
+// If a round has changed nothing, the next one follows at once. If that hasn't either, this sleeps
+// before each further round.
 int Import::PauseUnlessGettingOn() {
   if (gotOn_) nextPause_.reset();
   if (gotOn_ || !relocated_) return 0;
@@ -306,7 +310,9 @@ int Import::PauseUnlessGettingOn() {
 
 void BulkLoader::ImportSpillsFromList(SpillList list) {
   Import import(this, std::move(list));
-  UpdateSavedError(import.Run());  // before its spills wait for their files to close
+  // Saves the error before the spills in `import` are destroyed, for they wait for their files to
+  // close.
+  UpdateSavedError(import.Run());
 }
 
 }  // namespace vorl::fs

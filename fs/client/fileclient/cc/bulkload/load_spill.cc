@@ -70,7 +70,7 @@ int BulkLoadSpill::CheckStale() {
     return err;
   }
   tablets.InvalidateTabletEntry(*tablet);
-  tablets.GetTabletEntry(FirstKey().view(), &tablet);  // a failure leaves the former
+  tablets.GetTabletEntry(FirstKey().view(), &tablet);  // after a failure `tablet` stays
   return tablet->fid == tabletFid_ ? ESTALE : 0;
 }
 

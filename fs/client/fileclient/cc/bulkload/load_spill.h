@@ -15,17 +15,19 @@ namespace vorl::fs {
 // The rows of a load that go into one file, and into one tablet. It keeps them until
 // they are imported, for they may have to be written again, or split.
 //
-// Its loader outlives it. One thread at a time, under the loader's identity.
+// The loader must outlive it. Only one thread at a time may use it, and must act for the loader's
+// user.
 class BulkLoadSpill final : public TableSchemaBase {
  public:
-  // An empty one for the tablet that holds `key`. 0, or the error of the look-up.
+  // Makes an empty spill for the tablet that holds `key`. Answers 0, or the error of the look-up.
   static int Begin(BulkLoader* loader, const StringRef& key, std::unique_ptr<BulkLoadSpill>* spill);
   BulkLoadSpill(BulkLoader* loader, const TabletEntry& tablet);
   ~BulkLoadSpill() { FlushFile(); }
 
-  // Of a row that has been checked; `times` are those of its values.
+  // Adds a row that has been checked. `times` are the time ranges of its values.
   void AppendRow(const BulkLoadRow& row, const DBTimeRange* times);
-  // For a key above those that it has.
+  // Whether `key` belongs to the tablet that the spill is for. It must be above the keys in the
+  // spill.
   bool IsKeyInSpill(const StringRef& key) const {
     return maxAllowedKey_.empty() || key.view() < maxAllowedKey_;
   }
@@ -35,32 +37,32 @@ class BulkLoadSpill final : public TableSchemaBase {
   const Fid& tabletFid() const { return tabletFid_; }
   const Fid& spillFid() const { return spillFid_; }
 
-  // Its file (spill_file.cc).
+  // The spill's file (spill_file.cc).
 
-  // Into a new one in its tablet's container, each time. The bytes may still be on
-  // their way; FlushFile waits for them and closes it.
+  // Writes the rows to a new file in the tablet's container, each time that it is called. The bytes
+  // may still be on their way afterwards; FlushFile waits for them and closes the file.
   int WriteToFile();
   int FlushFile();
   void AddSpillImportInfo(ImportSegment* segment) const;
   void AddBucketImportInfo(ImportBucketRequest* request) const;
 
-  // ESTALE if its first key is still in its tablet, by the table's server. Else 0, or the
-  // error of a look-up.
+  // Call this if the tablet is said to be gone. Asks anew which tablet holds the first key. Answers
+  // ESTALE if that is still the same one, else 0 or the error of a look-up.
   int CheckStale();
-  // Makes the tablet that holds its first key its own.
+  // Looks up which tablet holds the first key now, and makes it the spill's tablet.
   int RefreshTablet();
 
-  // split.cc: appends the spills of its rows below `splitKey` and of the rest, as far as
-  // there are such rows. They have no files yet.
+  // Appends two spills to `halves`: one with the rows below `splitKey`, one with the others. A
+  // spill that would have no rows is left out. They have no files yet. See split.cc.
   int SplitSpill(const StringRef& splitKey, SpillList* halves);
 
   const SchemaFamily* FindFamily(int familyId) const override;
   bool ClientCompression() const override { return false; }
 
-  // A DEBUG line with its keys and fids.
+  // Logs a DEBUG line with the spill's keys and fids.
   void Trace(const char* what, int status = 0) const;
 
-  bool isFirstSpill_ = false;  // of the whole load
+  bool isFirstSpill_ = false;  // the first spill of the whole load
 
  private:
   int CreateFile();
@@ -71,8 +73,8 @@ class BulkLoadSpill final : public TableSchemaBase {
   BulkLoader* const loader_;
   Inode* const table_;
   Fid tabletFid_;
-  const std::string maxAllowedKey_;  // the end of the tablet that it was begun for
-  mutable SchemaRef schema_;         // what FindFamily has pointed into
+  const std::string maxAllowedKey_;  // the end of the tablet that the spill was begun for
+  mutable SchemaRef schema_;         // what the last answer of FindFamily points into
   FamilyInfoBuilder familyInfoBuilder_;
   Spill spill_;
 

@@ -1,4 +1,4 @@
-// The one place where a row of a bulk load is checked. Spills trust what has passed.
+// The one place where a row of a bulk load is checked. Spills trust the rows that have passed.
 
 #include <bitset>
 
@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-// False if it isn't a cell stream to its end.
+// Finds the range of the cells' timestamps. Answers false if `stream` isn't a complete cell stream.
 bool ReadCellTimes(const StringRef& stream, DBTimeRange* times) {
   *times = {};
   RowColParseCtx ctx(stream.data_, stream.size_);

@@ -17,8 +17,8 @@ namespace {
 constexpr auto ThisFile = TraceFile::BulkloadSpillFile;
 constexpr size_t ChunksInWrite = (1 << 20) / SpillBlockSize;
 
-// Counts the blocks that regions touch. Those that adjoin and are compressed alike are
-// one run, and share the block in which they meet.
+// Counts the blocks that the regions of a file touch. Regions that adjoin and are compressed alike
+// share the block in which they meet.
 class BlockCounter {
  public:
   void Add(const SpillWriteRegion& r) {
@@ -42,7 +42,7 @@ class BlockCounter {
 }  // namespace
 
 int BulkLoadSpill::WriteToFile() {
-  FlushFile();  // an earlier one is left to the server's timer
+  FlushFile();  // an earlier file goes when the server's timer ends
   bool createNewSpill;
   int err = spillWriter_.Init(&spill_, &familyInfoBuilder_, {.uuid = StringRef(loader_->uuid())},
                               &createNewSpill);
@@ -51,7 +51,7 @@ int BulkLoadSpill::WriteToFile() {
   spillWriter_.FreeMem();
   if (err) return err;
 
-  loader_->client()->FlushBuffersNoWait(spillInode_);  // FlushFile tells of a failure
+  loader_->client()->FlushBuffersNoWait(spillInode_);  // if this fails, FlushFile tells
   GTRACE(BulkLoadClient, DEBUG,
          "Successfully completed write to spillfile with spillfid %llu.%llu.%llu tabletfid "
          "%llu.%llu.%llu numLogicalBlocks %lu",
@@ -112,7 +112,7 @@ int BulkLoadSpill::WriteRegions() {
   return 0;
 }
 
-// In pieces, between which a failed load ends.
+// Writes the region in pieces, and ends between two of them if the load has failed.
 int BulkLoadSpill::Write(const SpillWriteRegion& r) {
   uint64_t offset = r.offset;
   for (std::span<const iovec> rest(r.iovs, r.numIov); !rest.empty();) {

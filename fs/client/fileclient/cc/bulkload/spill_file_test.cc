@@ -1,4 +1,4 @@
-// The library's spill files before the stand-in's reader, with which they share no code.
+// Gives the library's spill files to the stand-in's reader. The two share no code.
 
 #include <gmock/gmock.h>
 
@@ -103,18 +103,20 @@ std::string Sized(const std::string& bytes) {
   return Fixed(bytes.size()) + bytes;
 }
 
-// By hand: a key for each letter, all with this short value, and restarts at 0 only.
+// Builds a block by hand. It has a key for each letter, all with this short value, and restarts at
+// 0 only.
 std::string Block(std::string_view keys, const std::string& value, int restarts = 1) {
   std::string block;
   for (const char key : keys) block += Bytes({0, 1, static_cast<int>(value.size()), key}) + value;
   return block + std::string(4 * restarts, 0) + Fixed(restarts);
 }
 
-// A good file in its parts, and a request for it. It has two data blocks, of ten rows and
-// of two. In the first row family 1 lies in its region and 2 and 3 are inlined.
+// The parts of a valid file, and the import request for it. It has two data blocks, with ten rows
+// and with two. In the first row, the value of family 1 lies in its region, and those of 2 and 3
+// are inlined.
 struct Offer {
   static constexpr size_t KeyLength = 900;
-  static constexpr size_t Desc = 4 + KeyLength;  // of the first row, in `data`
+  static constexpr size_t Desc = 4 + KeyLength;  // where the first row's descriptor lies in `data`
 
   explicit Offer(bool json = false, bool bucket = false) {
     TestSpill s("pcp", json);
@@ -142,7 +144,7 @@ struct Offer {
     entry.set_keyidxlength(index.size() + data.size());
   }
 
-  // In place of its rows one whose only value is inlined, with `sections` behind it.
+  // Replaces the rows by one whose only value is inlined, with `sections` behind it.
   void OneRow(const std::string& sections, bool hasRowIndex = false, int spareInline = 0) {
     const std::string block = Block("k", Fixed(1 | (small.size() + spareInline) << 10) +
                                              Fixed(0x80000003 | hasRowIndex << 30) + Fixed(0) +
@@ -154,7 +156,7 @@ struct Offer {
     sent.Clear();
   }
 
-  // Why it is refused; empty if it isn't.
+  // Why the reader refuses the file; empty if it accepts it.
   std::string Verdict() const {
     const std::string stored = entry.SerializeAsString();
     const SpillHeader header = {.keyIndexLength = static_cast<uint32_t>(index.size() + data.size()),
@@ -175,7 +177,7 @@ struct Offer {
   }
 
   char& Value(int number, int byte) { return data[Desc + 4 + 12 * number + byte]; }
-  // So many bytes before the end of the first data block.
+  // The byte that lies `back` bytes before the end of the first data block.
   char& BlockEnd(int back) { return data[DecodeFixed32(&index[8]) - back]; }
   char& SecondRow(int byte) { return data[Desc + data[3] + byte]; }
   SpillMapEntry::FamilyEntry& Family(int number) { return *entry.mutable_families(number); }

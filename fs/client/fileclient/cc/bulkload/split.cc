@@ -1,4 +1,4 @@
-// A spill that a tablet's boundary has come to run through becomes two.
+// Makes two spills of one, if a tablet's boundary has come to run through it.
 
 #include <span>
 

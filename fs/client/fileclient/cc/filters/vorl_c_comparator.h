@@ -9,16 +9,16 @@
 // The comparisons in filter texts: RowFilter(>=, 'binary:row5').
 namespace vorl::fs {
 
-// How the kind of a filter or a comparator stands in its message.
+// The text that stands for a kind of filter or comparator in the messages.
 std::string FilterId(uint32_t hashCode);
 
-// Both answer 0, or EINVAL when the text means nothing; then the message isn't fit to
-// be sent.
+// These two functions fill in a part of a filter's message. They answer 0, or EINVAL if `text`
+// isn't valid. After an error the message must not be sent.
 
-// One of < <= = != >= >.
+// `text` is one of < <= = != >= >.
 int setCompareOp(FilterComparatorProto* proto, std::string_view text);
 
-// "type:value", the type being binary, binaryprefix, regexstring or substring.
+// `text` is "type:value". The type is binary, binaryprefix, regexstring or substring.
 int setComparatorProto(ComparatorProto* proto, std::string_view text);
 
 }  // namespace vorl::fs

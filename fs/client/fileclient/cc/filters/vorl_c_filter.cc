@@ -28,12 +28,12 @@ class NamedFilter : public VorlCFilter {
   const FilterArguments args_;
 };
 
-// Within quotes, a doubled quote stands for one. This quote isn't the first of two.
+// Whether the quote at `at` isn't the first of two. Within quotes, two quotes stand for one.
 bool isQuoteUnescaped(std::string_view text, size_t at) {
   return at + 1 == text.size() || text[at + 1] != '\'';
 }
 
-// The first closing parenthesis outside quotes.
+// Finds the first closing parenthesis outside quotes.
 size_t FindEnd(std::string_view text, size_t at) {
   bool quoted = false;
   for (; at < text.size(); ++at) {
@@ -48,7 +48,8 @@ size_t FindEnd(std::string_view text, size_t at) {
   return text.npos;
 }
 
-// Both read the argument at `*at` and move behind the character that ends it.
+// TakeQuotedArgument and TakePlainArgument read the argument at `*at`, and move `*at` behind the
+// character that ends it.
 int TakeQuotedArgument(std::string_view text, size_t* at, FilterArguments* args) {
   const size_t open = *at;
   std::string value;
@@ -65,7 +66,7 @@ int TakeQuotedArgument(std::string_view text, size_t* at, FilterArguments* args)
     }
     value += text[i];
   }
-  *at = open + 1;  // it only looked like a quote
+  *at = open + 1;  // the quote is never closed: skip it
   return 0;
 }
 
@@ -92,7 +93,7 @@ int getFilterArguments(std::string_view text, size_t at, size_t end, FilterArgum
   return err;
 }
 
-// Null when no filter has the name, or none that can be written with it.
+// Answers null if no filter has this name, or if a filter text can't use it.
 const FilterKind* FindKind(std::string_view text, size_t start, size_t nameEnd) {
   const std::string_view name = text.substr(start, nameEnd - start);
   if (name.size() > kMaxNameLength) {
@@ -137,7 +138,8 @@ FilterMsg* VorlCFilter::getFilterMsg() {
   return retFilterMsg_.get();
 }
 
-// It isn't kept twice: the inner filter builds it again if need be.
+// Moves the inner filter's message into `message`, so that it isn't kept twice. The inner filter
+// builds it again if need be.
 bool VorlCFilter::TakeInnerMessage(VorlCFilter* inner, FilterMsg* message) {
   FilterMsg* built = inner->getFilterMsg();
   if (!built) {

@@ -11,37 +11,37 @@
 
 namespace vorl::fs {
 
-// A filter of a get or a scan. The server applies it; here it only becomes the
-// message that tells the server so.
+// A filter of a get or a scan. The server applies it; this class only makes the message that
+// describes it.
 //
-// One thread at a time. A filter owns the filters within it.
+// Only one thread at a time may use it. A filter owns the filters within it.
 class VorlCFilter {
  public:
   virtual ~VorlCFilter() = default;
   VorlCFilter(const VorlCFilter&) = delete;
   VorlCFilter& operator=(const VorlCFilter&) = delete;
 
-  // The filter whose expression, such as PrefixFilter('row'), begins at `start`;
-  // null when none does. `filterLen` gets the length of the expression.
+  // Reads the expression that begins at `start`, such as PrefixFilter('row'), and sets `filterLen`
+  // to its length. Answers its filter, or null if there is no valid one.
   static std::unique_ptr<VorlCFilter> extractFilter(std::string_view text, size_t start,
                                                     size_t* filterLen);
 
-  // Null when the filter's arguments don't make sense. Built when first asked for;
-  // stays the filter's own.
+  // Answers the filter's message, or null if its arguments don't make sense. The message is built
+  // at the first call and belongs to the filter.
   FilterMsg* getFilterMsg();
 
-  // Frees the message. Who asks again gets an equal one.
+  // Frees the message. The next getFilterMsg builds an equal one.
   void releaseFilterMsg() { retFilterMsg_.reset(); }
 
   std::string_view filterName() const { return filterName_; }
-  int depth() const { return depth_; }  // 1 without filters within
+  int depth() const { return depth_; }  // 1 if it has no filters within
 
  protected:
-  // `name` is a constant, `hashCode` the number of the kind.
+  // `name` must be a constant. `hashCode` is the number of this kind of filter.
   VorlCFilter(std::string_view name, uint32_t hashCode, int depth = 1)
       : filterName_(name), hashCode_(hashCode), depth_(depth) {}
 
-  // The message of this kind.
+  // Writes the message of this kind of filter to `state`. False if the arguments don't make sense.
   virtual bool Serialize(std::string* state) = 0;
 
   static bool TakeInnerMessage(VorlCFilter* inner, FilterMsg* message);
@@ -55,7 +55,7 @@ class VorlCFilter {
 
 using FilterVector = std::vector<std::unique_ptr<VorlCFilter>>;
 
-// F AND G AND H; F OR G
+// Several filters that AND or OR joins: F AND G AND H.
 class FilterList : public VorlCFilter {
  public:
   FilterList(FilterListProto::OperatorProto opType, FilterVector filters)
@@ -74,10 +74,10 @@ class FilterList : public VorlCFilter {
   }
 
   const FilterListProto::OperatorProto opType_;
-  const FilterVector filtList_;  // as in the text
+  const FilterVector filtList_;  // in the order of the text
 };
 
-// SKIP F; WHILE F
+// A filter behind SKIP or WHILE: SKIP F.
 template <class Message>
 class WrapperFilter : public VorlCFilter {
  public:

@@ -18,7 +18,7 @@ constexpr auto ThisFile = TraceFile::FiltersVorlCFilterKinds;
 
 using Args = FilterArguments;
 
-// ---- Single arguments. 0 or -1.
+// ---- These convert single arguments. They answer 0, or -1 if the text is wrong.
 
 int getBool(const std::string& text, bool* value) {
   const auto is = [&](std::string_view word) {
@@ -28,7 +28,7 @@ int getBool(const std::string& text, bool* value) {
   return *value || is("false") ? 0 : -1;
 }
 
-// Digits only.
+// Accepts digits only.
 int getLong(const std::string& text, int64_t* value) {
   if (text.empty() || text.size() > 20 || text[0] == '-') return -1;
   const char* const end = text.data() + text.size();
@@ -36,14 +36,14 @@ int getLong(const std::string& text, int64_t* value) {
   return error == std::errc() && stop == end ? 0 : -1;
 }
 
-// As far as it is a number: "abc" is 0.
+// Reads the text as far as it is a number: "abc" is 0.
 int getInt(const std::string& text, int32_t* value) {
   if (text.empty() || text.size() > 10) return -1;
   *value = static_cast<int32_t>(strtol(text.c_str(), nullptr, 10));
   return 0;
 }
 
-// Not with sscanf, which reads 0.5 as 0 where the host's locale has a comma.
+// Doesn't use sscanf, which reads 0.5 as 0 where the host's locale has a comma.
 int getFloat(const std::string& text, float* value) {
   static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
   if (!plain || text.size() > 20) return -1;
@@ -96,9 +96,9 @@ bool SetComparison(const std::string& op, const std::string& comparator,
          (comparator.empty() || setComparatorProto(proto->mutable_comparator(), comparator) == 0);
 }
 
-// ---- Filters: their messages, from as many arguments as FilterKind says.
+// ---- These fill the messages of the filters. They get as many arguments as FilterKind says.
 
-// Those without fields, whatever their arguments.
+// For filters without fields, which may have any arguments.
 template <class Message>
 bool FillNothing(const Args&, Message*) {
   return true;
@@ -127,7 +127,7 @@ bool FillPagination(const Args& args, ColumnPaginationFilterProto* message) {
                                                  "Offset: %d", "Could not retrieve offset"});
 }
 
-// Whether a bound belongs to the range matters only when there is one.
+// The arguments that say whether a bound belongs to the range are read only if there is that bound.
 bool FillRange(const Args& args, ColumnRangeFilterProto* message) {
   using Message = ColumnRangeFilterProto;
   if (SetTextIfGiven(message, args[0], &Message::mutable_mincolumn, "Min: %s") &&
@@ -148,7 +148,8 @@ void SetReferenceColumn(Message* message, const Args& args) {
   SetTextIfGiven(message, args[1], &Message::mutable_columnqualifier, "Qualifier: %s");
 }
 
-// Three arguments may follow the column; a comparator counts only as the last.
+// Up to three arguments may follow those for the column. A comparator is read only if it is the
+// last.
 bool FillDependentColumn(const Args& args, DependentColumnFilterProto* message) {
   if (args.size() < 2) {
     GTRACE(TableFilter, ERROR, "Filter '%s' num args %d invalid, expected %d",
@@ -334,7 +335,7 @@ constexpr FilterKind kKinds[] = {
     {"SingleColumnValueExcludeFilter", 0x8f3d668d, Build<FillSingleColumnValueExclude>},
     {"TimestampsFilter", 0xf97998a3, Build<FillTimestamps>},
     {"ValueFilter", 0xac0ecadb, Build<FillComparison<ValueFilterProto>>, 2, kError},
-    // Operators and comparators: they have their own place in a filter text.
+    // Operators and comparators have names, but a text can't use them as filters.
     {"FilterList"},
     {"SkipFilter"},
     {"WhileMatchFiter"},

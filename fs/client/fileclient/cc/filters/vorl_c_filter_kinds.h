@@ -9,10 +9,10 @@
 
 namespace vorl::fs {
 
-// Without their quotes.
+// The arguments that stand behind a filter's name, without their quotes.
 using FilterArguments = std::vector<std::string>;
 
-// What a filter text can name.
+// A kind of filter that has a name.
 struct FilterKind {
   static constexpr int kAnyNumber = -1;
   using WrongNumber = TraceFormat<std::string_view, int, int>;
@@ -20,8 +20,8 @@ struct FilterKind {
   std::string_view name;
   uint32_t hashCode = 0;
 
-  // Makes the filter's own message of its arguments, or says in the log what is
-  // wrong with them. Null for what has a name, but can't be written.
+  // Makes the filter's message of its arguments. If they are wrong, answers false and says in the
+  // log why. Null for a name that a filter text can't use.
   bool (*build)(const FilterArguments& args, std::string* state) = nullptr;
   int numArguments = kAnyNumber;
   WrongNumber wrongNumber = "Filter '%s' num args %d invalid, expected %d";
@@ -29,7 +29,7 @@ struct FilterKind {
   bool Serialize(const FilterArguments& args, std::string* state) const;
 };
 
-// Null for an unknown name.
+// Answers null for an unknown name.
 const FilterKind* FindFilterKind(std::string_view name);
 
 }  // namespace vorl::fs

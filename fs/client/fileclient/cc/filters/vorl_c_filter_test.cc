@@ -23,8 +23,8 @@ Message Parse(const FilterMsg& filter) {
   return message;
 }
 
-// Prefix filters as their prefix, operators in words, other filters as what
-// travels: "all(a, skip(b))", "36affe15 08 0a 10 00".
+// Shows a prefix filter as its prefix, an operator in words, and any other filter as the bytes that
+// are sent: "all(a, skip(b))", "36affe15 08 0a 10 00".
 std::string Text(const FilterMsg& filter) {
   if (filter.id() == "e560ec58") {
     const auto message = Parse<PrefixFilterProto>(filter);
@@ -43,7 +43,7 @@ std::string Text(const FilterMsg& filter) {
   return (list.operator_() == FilterListProto::MUST_PASS_ALL ? "all(" : "one(") + text + ")";
 }
 
-// The filter, or nothing; then what the log says, without times and places.
+// Answers the filter, if there is one, and then the log lines without their times and places.
 std::string ParseAndLog(const std::string& text) {
   static const int started = InitGT(nullptr, nullptr, 256);
   EXPECT_EQ(0, started);
@@ -77,7 +77,7 @@ void Check(std::span<const Case> cases) {
   }
 }
 
-// In what follows, <a> stands for PrefixFilter('a').
+// Replaces <a> by PrefixFilter('a').
 std::string Expand(std::string text) {
   for (size_t at; (at = text.find('<')) != text.npos;) {
     text.replace(at, 3, "PrefixFilter('" + text.substr(at + 1, 1) + "')");
@@ -144,7 +144,7 @@ TEST(FilterLanguage, Arguments) {
       {"prefixfilter(a)", "Invalid filter name 'prefixfilter'; Error extracting filter 0"},
       {"FilterList(a)", "Error extracting filter 0"},
       {"WhileMatchFilter(a)", "Invalid filter name 'WhileMatchFilter'; Error extracting filter 0"},
-      // A quote within a word opens nothing, but hides the parenthesis.
+      // A quote within a word opens no quoted argument, but hides the parenthesis behind it.
       {"PrefixFilter(a'b)'c)",
        "Error extracting filter : Invalid argument(22); Error extracting filter 0"},
       {"PrefixFilter(a'b)'c)''", "Invalid filter format; Error extracting filter 20"},

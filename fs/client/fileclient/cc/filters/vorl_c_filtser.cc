@@ -10,8 +10,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::FiltersVorlCFiltser;
 
-// Filters within filters are built and freed by recursion: this many need little
-// of a Java thread's stack.
+// Filters within filters are built and freed by recursion. So many levels need little of a Java
+// thread's stack.
 constexpr int kMaxDepth = 1000;
 
 using Filter = std::unique_ptr<VorlCFilter>;
@@ -20,7 +20,7 @@ struct Operator {
   std::string_view text;
   int precedence;  // the lowest binds tightest
   bool infix;
-  // Of one filter, or two and more when infix.
+  // Makes a filter of one filter, or of two and more if `infix` is set.
   Filter (*combine)(FilterVector filters);
   TraceFormat<> tooFewFilters;
 };
@@ -50,7 +50,7 @@ constexpr Operator kOperators[] = {
      "Incorrect input string - a WHILE wraps a filter"},
 };
 
-// One that is never closed groups nothing.
+// Its `combine` is for a parenthesis that is never closed: the filter behind it stays as it is.
 constexpr Operator kLeftParen = {
     "(", 0, false, [](FilterVector filters) -> Filter { return std::move(filters[0]); },
     "Incorrect Filter String"};
@@ -64,10 +64,10 @@ bool StandsAt(const Operator& op, std::string_view text, size_t at) {
   return before == ' ' || before == ')' || (before == '(' && !op.infix);
 }
 
-// Both stacks of one parse.
+// Parses one text, with a stack of operators and a stack of filters.
 class FilterParser {
  public:
-  // The filters that are left, the root being the last; none on failure.
+  // Answers the filters that are left, of which the last is the root. Answers none after a failure.
   FilterVector Parse(std::string_view text);
 
  private:
@@ -121,7 +121,7 @@ bool FilterParser::PushFilter(std::string_view text, size_t* at) {
   return true;
 }
 
-// Operators of the same kind wait for each other and become one list.
+// Operators of the same kind stay on the stack, so that ApplyTop makes one list of their filters.
 bool FilterParser::PushOperator(const Operator& op) {
   while (!operators_.empty() && operators_.back() != &kLeftParen &&
          operators_.back()->precedence < op.precedence) {

@@ -12,23 +12,23 @@ namespace vorl::fs {
 //
 //   PrefixFilter('row') AND (QualifierFilter(=, 'binary:q') OR SKIP ValueFilter(!=, 'binary:0'))
 //
-// SKIP and WHILE apply to what follows them and bind tightest, then AND, then OR.
-// They are written in capitals and stand between blanks or parentheses. In a
-// quoted argument '' is a quote.
+// SKIP and WHILE apply to the filter that follows them and bind tightest, then AND, then OR. They
+// are written in capitals and stand between blanks or parentheses. In a quoted argument '' is a
+// quote.
 //
 // Owned by the request that it filters, and used by one thread at a time.
 class FilterSerializer {
  public:
-  // The text is borrowed until it has been parsed; it needs no terminator.
+  // The text must stay valid until parseFilter has returned. It needs no terminator.
   FilterSerializer(const char* text, uint32_t length)
       : parseArray_(text ? std::string_view(text, length) : std::string_view()) {}
 
-  // To be called once. Null when the text isn't a filter; the log says why. The
-  // message stays this object's own.
+  // Call this once. Answers the message of the filter, which belongs to this object. Null if the
+  // text isn't a filter; then the log says why.
   FilterMsg* parseFilter();
 
-  // After a parse that succeeded: the same message, or an equal one once it has
-  // been released.
+  // Call these only after parseFilter has succeeded. getFilterMsg answers the same message, or
+  // builds an equal one if it has been released.
   FilterMsg* getFilterMsg();
   void releaseFilterMsg();
 

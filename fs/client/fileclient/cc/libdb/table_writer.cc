@@ -28,7 +28,7 @@ InodePlus* HandleOf(Inode* inode, int err, int* perr) {
   return handle.release();
 }
 
-// A forked child has nobody who would send its rows.
+// A forked child has no threads that would send its rows.
 int CheckForRows(const InodePlus* table) {
   return !table ? EINVAL : RefusesForkedChild() ? ENOTCONN : 0;
 }
@@ -47,7 +47,7 @@ int Put(PutBuffers& buffers, uint64_t streamId, const MultiPutOne& row, PutBuffe
   put->arow =
       std::make_unique<ARow>(ARow{row.crow, row.iov, row.niov, streamId, row.cb, row.cbarg});
   const int err = buffers.PutRow(put.get(), put->getRowSize(), nullptr, lock);
-  if (!err) put.release();  // its buffer deletes it
+  if (!err) put.release();  // the row's buffer deletes it
   return std::abs(err);
 }
 
@@ -84,7 +84,8 @@ InodePlus* OpenTableWithFid(ClusterClient* clusterClient, FidMsg* fid, int* perr
   return HandleOf(inode, err, perr);
 }
 
-// A close that flushes would take the sticky error of others who share the inode.
+// Doesn't close the table with a flush: that would take the saved error away from others who share
+// the inode.
 void CloseInode(ClusterClient*, InodePlus* inode) {
   if (CheckForRows(inode) != 0) return;
   inode->inode()->DrainPutBuffers();

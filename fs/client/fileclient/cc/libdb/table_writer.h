@@ -1,14 +1,14 @@
-// For C++ programs that write rows which are encoded already, such as those that another
-// cluster has sent. The servers take them as a replication's.
+// For C++ programs that write rows which are encoded already, such as those that another cluster
+// has sent. The servers take them like rows of a replication.
 //
-// The messages are the program's own classes. It generates them from the schemas beside this
-// header, with the version of protobuf that the library was built with, and links
-// protobuf-lite:
+// The functions pass protobuf messages. The program generates their classes itself: from the
+// schemas beside this header, with the version of protobuf that the library was built with. It
+// links protobuf-lite:
 //
 //   cd PREFIX/include/vorl && protoc --cpp_out=DIR fs/proto/*.proto
 //
-// Any thread may call. Requests are made for the user that the thread acts for, which is the
-// process's own unless something has bound another. Codes are 0 or positive.
+// Any thread may call these functions. Requests are made for the process's own user, unless another
+// one has been bound to the thread. Error codes are positive; 0 means success.
 #pragma once
 
 #include <sys/uio.h>
@@ -23,32 +23,35 @@ class ClusterClient;
 class InodePlus;  // an open table
 struct Stats;
 
-// Of fs/proto/dbserver.pb.h.
+// Messages of fs/proto/dbserver.pb.h and of the headers that it includes.
 class ColumnFamilyScanResponse;
 class CompressedRow;
 class FidMsg;
 class GetTableSchemaResponse;
 
-// A client, which stays until the process ends; or null with errno.
+// These two connect to a cluster. They answer a client, which stays until the process ends. After a
+// failure they answer null and set errno.
 
-// By "host:port,..." of the location service, or "default". It needs conf/dbclient.conf.
+// `hosts` is "host:port,..." of the cluster's location service, or "default". It needs the file
+// conf/dbclient.conf.
 VORL_TABLE_WRITER ClusterClient* connectVoduZOCluster(const char* hosts);
-// By a vorlfs URI or an absolute path.
+// `uri` is a vorlfs URI or an absolute path.
 VORL_TABLE_WRITER ClusterClient* connectPath(const char* uri);
 
 // The counters of this process. They are opaque: no installed header defines a Stats.
 VORL_TABLE_WRITER Stats* GetClientStats();
 
-// Null after a failure; `perr` may be null. Links into other clusters are followed. A table
-// keeps the client of its cluster, whichever one the later calls pass.
+// These two open a table, also through a link into another cluster. After a failure they answer
+// null, and `perr` gets the code; `perr` may be null. All later calls for the table use the client
+// of its own cluster, whichever client they pass.
 VORL_TABLE_WRITER InodePlus* OpenTable(ClusterClient* clusterClient, const char* name, int* perr);
 VORL_TABLE_WRITER InodePlus* OpenTableWithFid(ClusterClient* clusterClient, FidMsg* fid, int* perr);
-// Sends the rows that are left, and waits for their callbacks.
+// Closes the table. Before that, sends the rows that are left and waits for their callbacks.
 VORL_TABLE_WRITER void CloseInode(ClusterClient* clusterClient, InodePlus* inode);
 
-// Good until the table is closed.
+// The answer is valid until the table is closed.
 VORL_TABLE_WRITER FidMsg* GetPrimaryFid(InodePlus* inodep);
-// 0 for a family that it doesn't have.
+// Answers 0 if the table has no such family.
 VORL_TABLE_WRITER int GetFamilyId(ClusterClient* clusterClient, InodePlus* inodep,
                                   const char* cfName);
 VORL_TABLE_WRITER int ListColumnFamily(ClusterClient* clusterClient, InodePlus* inodep,
@@ -56,9 +59,10 @@ VORL_TABLE_WRITER int ListColumnFamily(ClusterClient* clusterClient, InodePlus* 
 VORL_TABLE_WRITER int GetTableAttr(ClusterClient* clusterClient, InodePlus* inodep,
                                    GetTableSchemaResponse* schemaResp);
 
-// A row. Its vectors hold the key, which lies in the first, and then its families: together
-// PayloadLength bytes. Message, vectors and bytes are borrowed until its callback, which comes
-// once, on a thread of the library, and alone tells whether the row is stored.
+// A row for PutMultiRows. The vectors `iov` hold its key, which must lie in the first one, and then
+// its families: together as many bytes as the PayloadLength of `crow`. `crow`, `iov` and the bytes
+// must stay valid until the callback `cb`. That comes once, and only its status tells whether the
+// row is stored. It comes on a thread of the library, unless PutMultiRows refuses the row.
 struct MultiPutOne {
   CompressedRow* crow;
   iovec* iov;
@@ -67,18 +71,19 @@ struct MultiPutOne {
   void* cbarg;
 };
 
-// Takes the row into the table's buffers. One that is refused gets no callback: EINVAL (22) if it
-// isn't as described, E2BIG (7) if it is too large, EIO (5) if somebody's rows have failed unheard.
-// `fakePut` isn't read.
+// Takes a row into the table's buffers. Its parameters are those of MultiPutOne. If the row is
+// refused, it gets no callback, and the answer is EINVAL (22) if it isn't as described there, E2BIG
+// (7) if it is too large, or EIO (5) if earlier rows of the table have failed and no caller has
+// heard of it. `fakePut` isn't read.
 VORL_TABLE_WRITER int PutRow(ClusterClient* clusterClient, InodePlus* inodep, uint64_t streamId,
                              CompressedRow* crow, iovec* iov, int niov, bool fakePut,
                              void (*cb)(void* arg, int status), void* cbarg);
-// Stops at a row that is refused. That and all behind it are called back with the code, on
-// this thread, before it is returned.
+// Takes the rows in their order, and stops at one that is refused. That row and all behind it are
+// called back with the code, on this thread, before the function answers it.
 VORL_TABLE_WRITER int PutMultiRows(ClusterClient* clusterClient, InodePlus* inodep,
                                    uint64_t streamId, MultiPutOne* putList, int listSz,
                                    bool fakePut);
-// Sends the rows that were put with this number, and waits for their callbacks.
+// Sends the rows that were put with this `streamId`, and waits for their callbacks.
 VORL_TABLE_WRITER int Flush(ClusterClient* clusterClient, InodePlus* inodep, uint64_t streamId);
 
 }  // namespace vorl::fs

@@ -13,7 +13,7 @@
 namespace vorl::fs {
 namespace {
 
-// A row with the cell f:q, in two vectors.
+// A row with the cell f:q, encoded and in two vectors.
 struct EncodedRow {
   static constexpr int NotCalledBack = -1000;
 
