@@ -32,8 +32,8 @@ class Decimal {
   // larger one first, and *inexact is set: stored data is sorted that way.
   int32_t CompareTo(const Decimal* other, bool* inexact = nullptr) const;
 
-  // The unscaled number in hexadecimal: -0xff. Cut to the buffer, ended with a
-  // NUL; returns the length of the whole text. Without a buffer it only measures.
+  // Prints the unscaled number in hexadecimal, such as -0xff. The text is cut to the buffer and
+  // ends with a NUL; returns the length of the whole text. Without a buffer this only measures.
   int32_t SPrint(char* buffer, size_t size) const;
   const char* AsCStr() const;
 

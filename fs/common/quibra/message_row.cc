@@ -15,10 +15,10 @@ constexpr uint8_t RootStamps = FieldStamps | TimeDescriptor::DeleteTime;
 
 constexpr KeyValueSizeDescriptor NumberLengths(0), FieldLengths(4), ElementLengths(8);
 
-// Type, stamps, and either order and name or an element's key.
+// The length of a field's type and stamps, and of its order and name or an element's key.
 constexpr uint32_t HeadLength = 4;
 constexpr uint32_t CountFieldLength = HeadLength + 2;
-// Lengths are stored a word at a time.
+// Room behind each buffer, for lengths are stored with writes of 8 bytes.
 constexpr size_t Slack = sizeof(uint64_t);
 
 uint32_t FieldLength(uint32_t valueLength) {
@@ -30,7 +30,8 @@ uint32_t BodyLength(const RowMessage& message) {
   return key + FieldLength(message.value.size()) + 1;
 }
 
-// Fills one buffer, and lists its parts with what isn't copied between them.
+// Fills one buffer. Lists the buffer's parts in `pieces`, and between them the values that aren't
+// copied.
 class Cursor {
  public:
   Cursor(uint8_t* buffer, size_t leastUncopied, std::vector<iovec>* pieces)

@@ -48,7 +48,7 @@ class MessageRowWriter {
     uint32_t crc;  // of key and document
   };
 
-  // Both texts are borrowed. `compression` is a CompressionType.
+  // Both texts must outlive the writer. `compression` is a CompressionType.
   MessageRowWriter(std::string_view rowKey, std::string_view producer, uint32_t compression)
       : rowKey_(rowKey), producer_(producer), compression_(compression) {}
 

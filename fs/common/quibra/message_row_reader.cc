@@ -17,7 +17,8 @@ void MakeRoom(uint32_t numMsgs, Arena* arena, RowMessages* messages) {
   messages->values = messages->keys + numMsgs;
 }
 
-// Takes from a body what is expected there. After a refusal it stands where it stood.
+// Reads the fields that are expected in a body. If something else is there, the position stays
+// where it was.
 class PlainFields {
  public:
   explicit PlainFields(const ByteReader& in) : in_(in) {}
@@ -49,7 +50,8 @@ class PlainFields {
   bool End() { return in_.Left() && in_.buf[in_.i] == FIELD_TYPE_EOD && in_.Take(1); }
 
  private:
-  // Heads are read without asking for each byte: near the end, from a copy with zeros behind it.
+  // Heads are read without a check for each byte. Near the end of the input they are read from a
+  // copy with zeros behind it.
   static constexpr uint32_t Window =
       3 + KeyValueSizeDescriptor::kMaxSize + ArrayIndexDescriptor::kMaxSize + sizeof(uint64_t);
   static constexpr uint8_t StampsOfItsOwn = 0xaa;

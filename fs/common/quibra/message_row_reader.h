@@ -5,10 +5,10 @@
 #include "fs/common/rowfmt/documents/doc_value.h"
 #include "fs/common/string_ref.h"
 
-// Reads the rows that message_row.h draws, from bytes of strangers.
+// Reads the rows that message_row.h describes. Their bytes come from outside and may be malformed.
 namespace vorl::fs {
 
-// Views into the row's bytes and into the arena.
+// The messages of a row. They point into the row's bytes and into the arena.
 struct RowMessages {
   int64_t timestamp = 0;
   StringValue producer = {nullptr, 0};  // null: the row names none
@@ -17,10 +17,12 @@ struct RowMessages {
   BinaryValue* values = nullptr;
 };
 
-// The bytes of the family at the root. 0, or EINVAL for what is no row of messages.
+// Reads a row, of which `bytes` is the default family. 0, or EINVAL if this is no row of messages.
 int ReadMessageRow(const StringRef& bytes, Arena* arena, RowMessages* messages);
 
-// Its two ways. The first builds no tree, and gives up on all but the form that producers write.
+// ReadMessageRow has these two ways, and tries the first one first. ReadPlainMessageRow builds no
+// document; it answers false unless the row has just the form that producers write.
+// ReadMessageDocument reads a document that has been built from the row.
 bool ReadPlainMessageRow(const StringRef& bytes, Arena* arena, RowMessages* messages);
 int ReadMessageDocument(Document* root, Arena* arena, RowMessages* messages);
 

@@ -1,4 +1,4 @@
-// Whatever the reader without a tree accepts, a Document reads alike.
+// If ReadPlainMessageRow accepts a row, reading it through a Document must give the same messages.
 
 #include <cstdio>
 #include <cstring>
@@ -18,7 +18,8 @@ bool Same(const Value& a, const Value& b) {
 
 // Answers whether the row is of the plain form.
 bool Compare(std::string_view row) {
-  const std::vector<char> bytes(row.begin(), row.end());  // with nothing behind them
+  // So that a sanitizer notices reads past the end.
+  const std::vector<char> bytes(row.begin(), row.end());
   const StringRef stored(bytes.data(), bytes.size());
   bool compressed;
   uint32_t size;
@@ -45,12 +46,13 @@ bool Compare(std::string_view row) {
 
 }  // namespace
 
-// Documents tell of their mistakes there.
+// Documents print their errors to standard output.
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
   return freopen("/dev/null", "w", stdout) == nullptr;
 }
 
-// The input is a row. It also says what a producer writes, and how that is damaged:
+// The input is read as a row. Then its bytes are used again, to tell which row a producer writes
+// and how that row is damaged:
 //
 //   count, key size, value size, compression, then places (2 bytes) and what is put there
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -30,7 +30,7 @@ TEST(MessageRowReader, ReadsWhatProducersWriteWithoutATree) {
         const std::string key(size % 300, 'k'), value(size, 'v');
         const std::vector<RowMessage> messages(count, {key, value});
         std::string bytes = MessageRowBytes(messages, "me", compression);
-        // A server's stamp.
+        // Puts in the time stamp that a server adds.
         bytes[0] |= 1;
         bytes.insert(1, std::string("\x01\x02\0\0\0\0", 6));
         std::string expected = "me@513";

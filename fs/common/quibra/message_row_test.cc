@@ -57,7 +57,8 @@ TEST(MessageRow, IsWhatADocumentWrites) {
   std::mt19937 random(1);
   std::string text(70'000, 'x');
   for (size_t i = 0; i < text.size(); i += 1 + random() % 9) text[i] = random();
-  // Around each step in the width of a length, be it a field's or its message's.
+  // Sizes around those at which a length gets wider, be it the length of a field or of the message
+  // around it.
   const auto piece = [&](bool mayBeHuge) {
     constexpr size_t Steps[] = {0, 11, 251, 255, MessageRowWriter::LeastUncopied, 65535};
     const size_t step = Steps[random() % (mayBeHuge ? 6 : 5)] + 3;

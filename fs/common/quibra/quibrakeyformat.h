@@ -23,15 +23,15 @@
 // A producer puts its rows under the partition's infinity key, whose seq is 2^63 - 1.
 namespace vorl::fs {
 
-// Decoders hand out views into the key. Each of their outputs may be null, and means
-// something only if the key fits.
+// Decoders hand out views into the key. Each of their output pointers may be null. Outputs mean
+// something only if the decoder accepts the key.
 class QuibraKeyFormat {
  public:
   static constexpr int MaxFeedId = 0xfff;
   static constexpr int MaxMsgsPerRow = 64;
   static constexpr int64_t SeqInfinity = INT64_MAX;
 
-  // Only these fit a key. Who takes an id from outside checks it.
+  // Only these ids fit into a key. Check every id that comes from outside.
   static constexpr bool IsFeedId(int64_t id) { return id >= 0 && id <= MaxFeedId; }
 
   // Messages.
@@ -52,15 +52,15 @@ class QuibraKeyFormat {
   // 0 for a key without a count.
   static uint32_t DecodeMsgCount(std::string_view mkey);
 
-  // The key of the same partition that is `incNumSeq` further on, without a count. Of
-  // anything but a message key, the first key behind it.
+  // The key that lies `incNumSeq` offsets further on in the same partition, without a count. If
+  // `mkey` isn't a message key, the first key behind it.
   static std::string GetNextMsgKey(std::string_view mkey, int incNumSeq);
 
   // Counts.
 
   static std::string EncodeMsgCount(uint32_t count);
   static uint32_t DecodeCount(std::string_view text);
-  // The characters that a count takes.
+  // The number of characters that a count takes.
   static int EncodeGetNumBytes(uint32_t count);
   // The same, or -1 unless the key ends with the placeholder.
   static int VerifyBytesForMsgCountKey(std::string_view rowKey, uint32_t numRecords);
@@ -69,7 +69,7 @@ class QuibraKeyFormat {
 
   struct Range {
     std::string startKey;
-    std::string endKey;  // the first behind it
+    std::string endKey;  // the first key behind the range
   };
 
   // With `isRegex` the name is a pattern, and so is the key.
@@ -79,7 +79,7 @@ class QuibraKeyFormat {
 
   static std::string EncodeTopicAssignKey(std::string_view topicName, uint32_t topicUniq,
                                           std::string_view listenerGroupId);
-  // The uniq stays text.
+  // `topicUniq` is handed out as text.
   static bool DecodeTopicAssignKey(std::string_view rowKey, std::string_view* topicName,
                                    std::string_view* topicUniq, std::string_view* lgid);
   static Range EncodeTopicAssignBoundaries();
@@ -87,13 +87,14 @@ class QuibraKeyFormat {
   static std::string EncodeListenerCommitOffsetKey(std::string_view topicName, uint32_t topicUniq,
                                                    int feedID, std::string_view listenerGroupId);
 
-  // Lower case only.
+  // Accepts digits in lower case only.
   static bool IsHexDigit(char c, int* retVal);
-  // The first `width` characters.
+  // Decodes the first `width` characters.
   static bool DecodeHexString(std::string_view key, size_t width, uint64_t* retValue);
 };
 
-// Where a scan of a partition goes on behind a row. The key is the caller's, for delete[].
+// Tells the key at which a scan of a partition goes on after the row `lastkey`. The caller frees it
+// with delete[].
 void QuibraGetNextKey(const StringRef& lastkey, StringRef* nextkey);
 
 }  // namespace vorl::fs

@@ -4,14 +4,14 @@
 #include <cstdint>
 #include <cstring>
 
-// How row formats are read from memory and handed to whoever sends them.
+// How row formats are read from memory, and passed on piece by piece when they are written.
 namespace vorl::fs {
 
-// The input ended, and the reader had been told that it holds only the first
-// part of a document: more bytes may help.
+// An error code: the input ended too early, but the reader had been told that it holds only the
+// first part of a document. More bytes may help.
 inline constexpr int kPartialInput = 999;
 
-// An integer of 0 to 8 bytes. Both touch 8 bytes, whatever the width.
+// These read and write an integer of 0 to 8 bytes. Both access 8 bytes, whatever the width.
 inline uint64_t LoadUint(const uint8_t* p, unsigned width) {
   uint64_t v;
   memcpy(&v, p, sizeof(v));
@@ -22,8 +22,8 @@ inline uint8_t* StoreUint(uint8_t* p, uint64_t v, unsigned width) {
   return p + width;
 }
 
-// Reads a document from memory that it doesn't own. Nothing else looks at the
-// bytes of a document, so nothing else has to mind where they end.
+// Reads a document from memory that it doesn't own. All bytes of documents are read through this
+// class, so only this class has to mind where they end.
 struct ByteReader {
   const uint8_t* buf = nullptr;
   uint32_t i = 0;     // the next byte
@@ -36,7 +36,7 @@ struct ByteReader {
 
   uint32_t Left() const { return size - i; }
 
-  // What an element answers when its bytes aren't all there.
+  // The error code for an element whose bytes aren't all there.
   int TooShort() const { return isPartial ? kPartialInput : EINVAL; }
 
   // The next n bytes where they lie; null, without moving, when fewer are left.
@@ -67,11 +67,11 @@ struct ByteReader {
   }
 };
 
-// Takes a row as it is produced, piece by piece; only their sequence matters.
+// Takes a row as it is written, piece by piece. How the row is cut into pieces has no meaning.
 using PrinterCB = void (*)(void* arg, const uint8_t* bytes, uint64_t length);
 
-// Counts what it hands on. It never asks for room: rows are measured before
-// they are written, and the callback of a limited buffer minds the limit.
+// Passes bytes on to a callback and counts them. It never checks whether there is room: rows are
+// measured before they are written, and the callback of a limited buffer minds the limit.
 struct ByteWriter {
   PrinterCB printerCB;
   void* arg;
@@ -85,8 +85,8 @@ struct ByteWriter {
   }
 };
 
-// A printer callback over a piece of memory. What doesn't fit is dropped, and
-// so is everything behind it.
+// A piece of memory that AppendBytes, a PrinterCB, fills. A piece that doesn't fit is dropped, and
+// so are all later ones.
 struct BufferSink {
   uint8_t* data;
   uint32_t capacity;

@@ -16,7 +16,7 @@ bool ShareColumn(const CellDelete& a, const CellDelete& b) {
   return a.kind != CellDelete::WholeFamily && a.qualifier == b.qualifier;
 }
 
-// The encoder's own delete of a family ends the stream.
+// RowColEncoder::BuildRowDelete ends the stream, so this writes a delete with more behind it.
 int PutFamilyDeleteBeforeMore(int64_t ts, RowColEncoder* out) {
   uint8_t token[RowColTimeForm::kMaxTokenSz];
   const uint8_t* end =

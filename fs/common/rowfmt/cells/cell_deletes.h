@@ -9,7 +9,7 @@ namespace vorl::fs {
 class RowColEncoder;
 
 struct CellDelete {
-  // In the order in which a stream has them.
+  // The kinds are in the order in which a stream has them.
   enum Kind { WholeFamily, UpToVersion, ExactVersion };
 
   Kind kind;
@@ -17,9 +17,9 @@ struct CellDelete {
   int64_t ts;
 };
 
-// Writes the deletes of one family as a cell stream of its own, which names each column
-// once. They come in any order, and are sorted. 0, or the encoder's status, and in
-// `failed` the one that it refused.
+// Writes the deletes of one family as a cell stream of its own, which names each column once. Sorts
+// the deletes first. 0, or the encoder's error; then `failed` is the place of the delete that the
+// encoder refused.
 int EncodeCellDeletes(std::span<CellDelete> deletes, RowColEncoder* out, size_t* failed);
 
 }  // namespace vorl::fs

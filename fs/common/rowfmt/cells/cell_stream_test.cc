@@ -30,7 +30,7 @@ std::string Unhex(std::string_view hex) {
   return bytes;
 }
 
-// ---- The bytes that servers and stored rows hold us to.
+// ---- The bytes that servers and stored rows rely on.
 
 struct StreamCase {
   const char* what;
@@ -141,7 +141,7 @@ TEST(CellStream, CompactTimes) {
 // ---- Writing.
 
 TEST(RowColEncoder, LengthsOfData) {
-  // Keeps what stands before the data, and counts all.
+  // Keeps the bytes in front of the data, and counts all bytes.
   struct Output {
     std::string head;
     uint64_t length = 0;
@@ -268,7 +268,8 @@ TEST(RowColDecoder, Damage) {
   }
 }
 
-// Readers of a parsed row walk its values by the columns' counts, whatever came.
+// Readers of a parsed row find its values by the columns' counts. So these must match the values,
+// even if the stream was malformed.
 int DecodeIntoRow(const std::string& stream) {
   ParsedRow row;
   row.Clear(stream.data());

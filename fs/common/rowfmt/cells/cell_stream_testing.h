@@ -53,7 +53,7 @@ inline std::string CellStream(const std::string& text) {
   return out;
 }
 
-// Collects what a decoder says.
+// Collects what a decoder reads, in the text form above.
 struct CellTeller {
   std::string text;
   std::string time;  // of the current value
@@ -84,9 +84,10 @@ struct CellTeller {
       StartColumn, StartValue, GetDelete, GetExtFile, GetBinary, GetDeleteExact, nullptr};
 };
 
-// The other way. What can't be read ends with "(malformed)".
+// Turns a cell stream back into text. If the stream can't be read to its end, the text ends with
+// "(malformed)".
 inline std::string CellText(std::string_view stream) {
-  // From a copy of just the right size, so that no read past it goes unseen.
+  // Decodes a copy of just the right size, so that a sanitizer notices every read past its end.
   const std::vector<char> copy(stream.begin(), stream.end());
   CellTeller teller;
   RowColDecoder decoder;

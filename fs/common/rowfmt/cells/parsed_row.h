@@ -6,15 +6,15 @@
 
 namespace vorl::fs {
 
-// The cells of a row as offsets into the buffer that they were read from, which
-// the owner keeps. Reused from row to row:
+// The cells of a row as offsets into the buffer that they were read from, which the caller keeps.
+// Use one object for many rows:
 //
 //   row.Clear(rowStart);
 //   for each family: decoder.Decode(bytes, length, &row);
 //
-// Its owner walks the columns, and with them the values: each column has
-// `versions` of them, in order. A delete of the whole family is a column without
-// a name, with this one value.
+// To read the row, go through `vcolinfo` and `vvalinfo` together: the first column has the first
+// `versions` values, the next column those after them, and so on. A delete of the whole family is a
+// column without a name that has one value, the delete.
 struct ParsedRow {
   struct Colinfo {
     uint32_t coff = 0;  // where the name begins
@@ -37,8 +37,8 @@ struct ParsedRow {
   bool columnOpen = false;  // more values of the last column follow
 };
 
-// Fills a ParsedRow. It has no room for external files: rows with one can't be
-// read.
+// Callbacks that fill a ParsedRow, which is their `arg`. It has no room for external files: rows
+// with one can't be read.
 extern const RowColDecoder::TokenCallbacks RowColToParsedRow;
 
 }  // namespace vorl::fs

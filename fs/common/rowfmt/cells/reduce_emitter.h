@@ -9,14 +9,14 @@ namespace vorl::fs {
 
 // What a merge tells about the row that it wrote.
 struct RowMeta {
-  bool hasCompressedTimes_ = false;  // its times are compact
-  bool hasDeletes_ = false;          // a document: is nothing but a delete
-  bool replHasDeletes_ = false;      // fields of a copy had to be deleted
+  bool hasCompressedTimes_ = false;  // the row's times are compact
+  bool hasDeletes_ = false;          // for a document: it is nothing but a delete
+  bool replHasDeletes_ = false;      // for a copy with some fields only: it has deletes
 };
 
-// Writes the cell stream of a merge. Payloads go from the inputs straight to the
-// callback. One value is held back, to know which is the last of its column; a
-// column with nothing to write leaves no trace.
+// Writes the cell stream of a merge. Payloads go from the inputs straight to the callback. Each
+// value is held back until the next one comes, for the last value of a column is marked. A column
+// without values isn't written at all.
 class ReduceEmitter {
  public:
   // `cellTSRange` and `rowMeta` may be null.
@@ -24,7 +24,7 @@ class ReduceEmitter {
                 RowMeta* rowMeta)
       : cb_(cb), cbarg_(cbarg), timeForm_(timeForm), cellTSRange_(cellTSRange), rowMeta_(rowMeta) {}
 
-  // The deletes of the whole family, which go before everything else.
+  // The caller puts the deletes of the whole family here. They are written before the first column.
   RowColDeleteList* RowDeletes() { return &rowDelFoldedList_; }
 
   void StartColumn(StringRef name);
@@ -61,7 +61,7 @@ class ReduceEmitter {
   RowColDeleteList rowDelFoldedList_;
   bool started_ = false;  // something has been written
   StringRef curField_;
-  bool fieldWritten_ = false;  // its name has been written
+  bool fieldWritten_ = false;  // the column's name has been written
   bool holdsValue_ = false;
   Value curValue_;
 };

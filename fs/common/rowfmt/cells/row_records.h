@@ -10,7 +10,7 @@
 // Small records about rows and their families.
 namespace vorl::fs {
 
-// Of cell timestamps, both ends included. Empty at first.
+// A range of cell timestamps, both ends included. Empty at first.
 struct DBTimeRange {
   int64_t mints_ = INT64_MAX;
   int64_t maxts_ = INT64_MIN;
@@ -28,7 +28,7 @@ struct RowColEntryTime {
   friend auto operator<=>(const RowColEntryTime&, const RowColEntryTime&) = default;
 };
 
-// One cell, as a filter sees it. Borrowed.
+// One cell, as a filter sees it. Its bytes belong to the row.
 struct KeyValue {
   int familyId_ = 0;
   StringRef qualifier_;
@@ -36,8 +36,8 @@ struct KeyValue {
   int64_t version_ = 0;
 };
 
-// What a reader wants of a column family: the fields at these paths, in
-// ascending order. Borrowed.
+// What a reader wants of a column family: the fields at these paths, in ascending order. The paths
+// belong to the reader.
 struct FamilyConstraint {
   int32_t familyId = 0;
   std::span<const StringRef> fields;

@@ -10,7 +10,7 @@ T Load(const uint8_t* from) {
   return value;
 }
 
-// The part of the stream that is still to be read, in registers.
+// The part of the stream that is still to be read. A local copy of it can stay in registers.
 struct Input {
   const uint8_t* at;
   uint64_t left;
@@ -58,7 +58,7 @@ int ReadBaseTS(Input in, RowColParseCtx* ctx) {
   return in.Done(ctx, RowColParseCtx::kFoundBaseTS);
 }
 
-// Length and data.
+// Reads a length and that many bytes.
 template <class Length>
 int ReadBinary(Input* in, RowColParseCtx::Value* value) {
   value->data = in->Take(sizeof(Length));

@@ -40,8 +40,8 @@ struct RowColParseCtx {
     uint64_t dataLen = 0;
   };
 
-  // `defaultTS` is what raw times don't tell; its cell timestamp takes the place
-  // of kRowColDefaultVersion.
+  // Raw times don't tell everything. `defaultTS` gives the rest, and its cell timestamp stands in
+  // for kRowColDefaultVersion.
   RowColParseCtx(const void* bytes, uint64_t length,
                  const RowColTime& defaultTS = RowColTime::OfCell(kRowColDefaultVersion))
       : buf(static_cast<const uint8_t*>(bytes)),
@@ -59,17 +59,17 @@ struct RowColParseCtx {
   Value value;
 };
 
-// One step forward. 0, or -1 when the stream is malformed or has ended before.
+// Goes one step forward. 0, or -1 when the stream is malformed or has ended before.
 int RowColParseNext(RowColParseCtx* ctx);
 
 // Reads whole streams.
 class RowColDecoder {
  public:
-  // Called in the order of the stream. What `arg` is knows the caller. A stream
-  // with something that has no callback can't be read.
+  // Called in the order of the stream; `arg` is what Decode got as `cbarg`. GetExtFile and
+  // GetJsonDoc may be null, but then a stream that needs them can't be read.
   struct TokenCallbacks {
     void (*StartColumn)(void* arg, const uint8_t* name, uint32_t length);
-    // Also for the deletes of a whole family, which have no column.
+    // Called for the deletes of a whole family too, which have no column.
     void (*StartValue)(void* arg, const RowColTime* time, bool isLast);
     void (*GetDelete)(void* arg);
     void (*GetExtFile)(void* arg, uint32_t cid, uint32_t cinum, uint32_t uniq);
@@ -83,25 +83,25 @@ class RowColDecoder {
     isJson_ = isJson;
   }
 
-  // 0, or -1 when the stream is malformed; what came before has been handed
-  // over by then. A JSON document goes to GetJsonDoc as it is.
+  // 0, or -1 when the stream is malformed; the callbacks have got what came before the fault. A
+  // JSON document goes to GetJsonDoc as it is.
   int Decode(const void* bytes, uint64_t length, void* cbarg) const;
 
-  // rowcol_decoder_json.cc: a document, which refers to the bytes. A document
-  // that doesn't tell its row's version gets `rowTs`, if there is one. 0 or an
-  // error code; then *out is of no use. See Document::ParseFromRowCol.
+  // Reads a document, which then refers to the bytes (rowcol_decoder_json.cc). If the document
+  // doesn't tell its row's version, it gets `rowTs`, which may be null. 0 or an error code; then
+  // *out is of no use. See Document::ParseFromRowCol.
   static int DecodeJsonDocFromBuffer(Arena* arena, const void* bytes, uint32_t length,
                                      bool fullDecode, const TimeAndUniq* rowTs,
                                      JsonParserCallbacks** callbacks, uint32_t numCallbacks,
                                      Document** out);
 
-  // rowcol_decoder_json.cc: just the stamps of a serialized document, and a
-  // document without fields that has them.
+  // The first reads just the stamps of a serialized document. The second makes a document that has
+  // these stamps and no fields (rowcol_decoder_json.cc).
   static int DecodeRowIndexHeader(const void* bytes, uint32_t length, RowIndexHeader* out);
   static Document* DecodeJsonDocFromRowIndexHeader(Arena* arena, const RowIndexHeader& header);
 
-  // partial_decode.cc: the wanted fields of a large document, from a read for each
-  // of them. Null in *out when the document has none.
+  // Makes a document of the wanted fields of a large one, from one read for each of them
+  // (partial_decode.cc). *out is null if the document has none of them.
   static int DecodePartialJsonDocFromBuffer(Arena* arena, const FamilyConstraint& wanted,
                                             std::span<const PartialReadInfo> reads,
                                             const TimeAndUniq* rowTs, bool insertionOrder,

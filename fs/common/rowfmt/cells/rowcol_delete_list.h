@@ -6,8 +6,8 @@
 
 namespace vorl::fs {
 
-// The deletes that apply while versions of a row are merged: those of the whole
-// family, or those of one column. There are few, so it searches from the newest.
+// The deletes that apply while versions of a row are merged: those of the whole family, or those of
+// one column. There are few, so the list is searched one by one, from the newest.
 class RowColDeleteList {
  public:
   enum DeleteType {
@@ -16,7 +16,7 @@ class RowColDeleteList {
     DeleteTypeMax,
   };
 
-  // Keeps one of the same version.
+  // Does nothing if the list has a delete of the same version.
   void Add(const RowColTime& ts, DeleteType dtype);
   void Clear();
 
@@ -29,15 +29,15 @@ class RowColDeleteList {
   // Whether this list makes another delete redundant.
   bool SubsumesDelete(const RowColTime& ts, DeleteType dtype) const;
 
-  // What has to be known of deletes that are kept.
+  // Tells which deletes have to be kept.
   struct FoldLimits {
-    int64_t minCellTS = INT64_MIN;     // at or below it they have expired
-    int64_t minEntryTS = 0;            // so they have when entered then or before; 0: no limit
-    bool supportsMultiDelAll = false;  // else only the newest delete of everything
+    int64_t minCellTS = INT64_MIN;     // deletes of this version or older ones have expired
+    int64_t minEntryTS = 0;            // deletes entered then or before have expired; 0: no limit
+    bool supportsMultiDelAll = false;  // if not, only the newest DeleteTypeAll is kept
   };
 
-  // Writes the deletes that still matter, beside those of `excludeList` (may be
-  // null), into `foldedList`.
+  // Copies the deletes that still matter into `foldedList`, without those that `excludeList` makes
+  // redundant. `excludeList` may be null.
   void Fold(const RowColDeleteList* excludeList, const FoldLimits& limits,
             RowColDeleteList* foldedList) const;
 

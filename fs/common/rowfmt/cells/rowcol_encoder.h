@@ -9,17 +9,17 @@ class Arena;
 class Document;
 class RowIndexInfo;
 
-// Writes rows straight into what its caller sends; it keeps nothing back.
+// Writes rows. All bytes go to the caller's callback at once; the encoder keeps nothing back.
 //
-// Cells: for each column family Init or Reset, then either BuildRowDelete, or for
-// each column PutColumn, and for each of its versions PutValue and one of
-// PutBinary, PutDelete, PutDeleteExact, PutExtFile. The caller minds the order
-// that a cell stream has (rowcol_time.h).
+// Cells: for each column family call Init or Reset. Then call either BuildRowDelete, or for each
+// column PutColumn, and for each version of the column PutValue and one of PutBinary, PutDelete,
+// PutDeleteExact, PutExtFile. The caller has to keep to the order that a cell stream has
+// (rowcol_time.h).
 //
-// A JSON document: Init with isJson, SetJsonDoc, SerializeJsonDoc.
+// A JSON document: call Init with isJson, SetJsonDoc, SerializeJsonDoc.
 //
-// A call that may not come here, or with more bytes than fit, answers -1 and has
-// written nothing, unless it says otherwise. Else it answers 0.
+// A call that comes out of order, or with more bytes than fit, answers -1 and has written nothing,
+// unless its comment says otherwise. All others answer 0.
 class RowColEncoder {
  public:
   // Times are compact when `compressTime` is set and the base is above 0.
@@ -27,13 +27,14 @@ class RowColEncoder {
   void Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime, bool isJson,
             bool storeFullTs, Arena*);
 
-  // For the next family, whose times are raw again.
+  // Call this before the next family. Its times are raw again.
   void Reset();
 
   // Deletes the whole family up to this version. No column may follow.
   int BuildRowDelete(int64_t version);
 
-  // A first column whose name is too long leaves the start of the map behind.
+  // Answers -1 if the name is too long. If it is the first column's, the start of the map has been
+  // written all the same.
   int PutColumn(const void* name, uint64_t length);
 
   int PutValue(int64_t version, bool isLast) {
@@ -51,7 +52,7 @@ class RowColEncoder {
   int PutExtFile(uint32_t cid, uint32_t cinum, uint32_t uniq);
   int PutBinary(const void* bytes, uint64_t length);
 
-  // Hands on what has been encoded before, at any time.
+  // Writes bytes that have been encoded before. May be called at any time.
   int CopyEncodedBuffer(const void* bytes, uint32_t length);
 
   // Forgets the document that was set.

@@ -28,12 +28,12 @@ bool AtDelete(const RowColParseCtx& input) {
          (input.value.type == kRowColDeleteAll || input.value.type == kRowColDeleteExact);
 }
 
-// On to the next value of the column, the next column or the end. 0 or -1.
+// Goes on to the next value of the column, the next column or the end. 0 or -1.
 int Advance(RowColParseCtx* input) {
   do {
     if (RowColParseNext(input) != 0) return -1;
   } while (input->state == RowColParseCtx::kFoundBaseTS);
-  // A map within a column means nothing.
+  // A map can't begin within a column.
   return AtValue(*input) && input->value.type == kRowColMap ? -1 : 0;
 }
 
@@ -44,7 +44,7 @@ int SkipColumn(RowColParseCtx* input) {
   return 0;
 }
 
-// Both stand at a value with the same cell timestamp.
+// Whether `candidate` wins. Both inputs stand at a value with the same cell timestamp.
 bool WinsTie(const RowColParseCtx& candidate, const RowColParseCtx& best) {
   const RowColTime &a = candidate.rctime, &b = best.rctime;
   if (a.HasEntryTS() && b.HasEntryTS()) {
@@ -57,7 +57,7 @@ bool WinsTie(const RowColParseCtx& candidate, const RowColParseCtx& best) {
 
 }  // namespace
 
-// One run of Reduce. Lives on its stack.
+// One run of Reduce. Lives on Reduce's stack.
 class CellMerge {
  public:
   explicit CellMerge(const RowColReducer& reducer) : r_(reducer), options_(reducer.options_) {}
@@ -90,7 +90,7 @@ class CellMerge {
   std::byte room_[2048];
   std::pmr::monotonic_buffer_resource memory_{room_, sizeof(room_)};
   std::pmr::vector<RowColParseCtx> inputs_{&memory_};
-  std::pmr::vector<RowColParseCtx*> column_{&memory_};  // the inputs that have it
+  std::pmr::vector<RowColParseCtx*> column_{&memory_};  // the inputs that have the current column
 
   int64_t baseTS_ = 0;
   RowColDeleteList rowDeletes_;
@@ -221,8 +221,8 @@ int CellMerge::SkipDeletedValues(RowColParseCtx* input) {
   return 0;
 }
 
-// Null when the column has no more values. Of several with the same timestamp
-// all but one are dropped here.
+// Finds the newest value that is left in the column; *newest is null if there is none. If several
+// have the same timestamp, drops all but one.
 int CellMerge::FindNewestValue(RowColParseCtx** newest) {
   *newest = nullptr;
   for (RowColParseCtx* input : column_) {

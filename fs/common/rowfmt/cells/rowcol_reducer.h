@@ -10,82 +10,81 @@ class Arena;
 class DocKeyValue;
 class Document;
 
-// True drops the value.
+// A filter of cells. It answers true to drop the value.
 using PushDownFilterCB = bool (*)(void* arg, KeyValue* value);
 
-// What a filter of documents is told: where each field begins and, unless it
-// answered that with other than 0, which drops the field, where it ends.
+// A filter of documents. StartNode is called where a field begins: 0 keeps the field, any other
+// answer drops it. If it is kept, StopNode is called where the field ends.
 struct JsonReducerCallbacks {
   void* ctx;
   int (*StartNode)(void* ctx, DocKeyValue* field);
   int (*StopNode)(void* ctx);
 };
 
-// Prints the documents of every merge. For a debugger to set.
+// If set, every merge prints its documents. Set this in a debugger.
 inline bool printJsonDocs = false;
 
 // Merges versions of one column family of a row into one.
 //
-// Cells: the inputs come newest first. Of cells with the same timestamp the one
-// that was entered last wins, or the one of the newest input when entry times
-// aren't known; deletes apply to what was entered before them, by the same measure.
+// Cells: the inputs come newest first. Of cells with the same timestamp the one that was entered
+// last wins; if entry times aren't known, the one of the newest input. A delete applies to cells
+// that were entered before it, which is found out in the same way.
 //
-// Documents: the stamps of every field tell alone, in whatever order the inputs
-// come. A field with a create stamp was set as a whole; one without is a change
-// inside what was there.
+// Documents: the inputs may come in any order, for only the stamps of the fields count. A field
+// with a create stamp was set as a whole; a field without one is a change inside an older value.
 class RowColReducer {
  public:
   static constexpr int64_t ReducerMinVersion = INT64_MIN;
 
   struct Options {
     int familyId = 0;                          // for the filter
-    int64_t minCellTS = ReducerMinVersion;     // older values make up minNumValues, no more
-    int64_t maxCellTS = INT64_MAX;             // values from here on don't exist
-    int64_t reqMinCellTS = ReducerMinVersion;  // older values count, but aren't written
-    int64_t minDelEntryTS = 0;                 // forget deletes entered up to here; 0: none
-    int minNumValues = 0;                      // of each column
+    int64_t minCellTS = ReducerMinVersion;     // older values only make up minNumValues
+    int64_t maxCellTS = INT64_MAX;             // newer values, and those of this time, are ignored
+    int64_t reqMinCellTS = ReducerMinVersion;  // older values count as values, but aren't written
+    int64_t minDelEntryTS = 0;                 // forget deletes entered then or before; 0: none
+    int minNumValues = 0;                      // the least number of values to keep of each column
     int maxNumValues = INT32_MAX;
     std::span<const StringRef> fields = {};  // only these columns, in ascending order; none: all
-    bool keepDeletes = false;                // write those that still matter
+    bool keepDeletes = false;                // write the deletes that still matter
     bool compressTime = false;               // write compact times
 
     // Documents: `fields` are paths, and of the limits above only minCellTS and
     // minDelEntryTS count.
     //
-    // A document that was last changed before minCellTS has expired; but it lives
-    // on with a living one that was created at most this many ms later.
+    // A document that was last changed before minCellTS has expired. But it is kept if a document
+    // that hasn't expired was created at most this many ms after that change.
     int64_t ttl = 0;
-    bool insertionOrder = false;  // number the fields as they were created
+    bool insertionOrder = false;  // number the fields in the order of their creation
     bool isFinalReduce = false;   // for a reader: paths may pick elements of arrays
-    bool readAllCFs = false;      // for a reader who also wants documents without a field
-    bool getDeletes = false;      // for a copy that has just `fields`: deletes those that are gone
+    bool readAllCFs = false;      // also keep documents without a wanted field
+    bool getDeletes = false;      // for a copy with these `fields` only: delete those that are gone
 
-    // For a secondary index: what it has of the row goes to this empty root, under
-    // the numbers that the index gives to `fields`.
+    // For a secondary index: an empty root, which gets the values of `fields`. The name of each is
+    // the number that the index has given it, from `fieldPathIndex`.
     Document* siOldDoc = nullptr;
     std::span<const uint32_t> fieldPathIndex = {};
   };
 
   void InitRCReducer(const Options& options);
 
-  // After InitRCReducer; what they are given outlives the merge.
+  // Call these after InitRCReducer. What they are given must outlive the merge.
   void SetFilterKeyValueCB(PushDownFilterCB cb, void* arg);
   void SetJsonFilterCB(const JsonReducerCallbacks* callbacks) { jsonFilterCB_ = callbacks; }
   void SetTimeRange(DBTimeRange* range) { cellTSRange_ = range; }          // of all that is written
   void SetMaxEntryTm(RowColEntryTime* entryTm) { maxEntryTm_ = entryTm; }  // of all that is read
 
-  // Writes the merged cell stream; nothing when nothing is left. 0, or -1 when
-  // an input is malformed: what has been written by then is worth nothing.
+  // Writes the merged cell stream, or nothing if no cell is left. 0, or -1 when an input is
+  // malformed: then what has been written is of no use.
   //
-  // `defTS` is empty or has a time for each input: what its raw times don't tell.
-  // `meta` may be null.
+  // `defTS` is empty or has a time for each input, which gives what the input's raw times don't
+  // tell. `meta` may be null.
   int Reduce(std::span<const StringRef> bufs, std::span<const RowColTime> defTS, RowMeta* meta,
              PrinterCB cb, void* cbarg) const;
 
-  // document_merge.cc: documents. Null in *merged when nothing is left. The result
-  // may share fields with the inputs, or be one of them. 0 or an error code.
+  // Merges documents (document_merge.cc). *merged is null if nothing is left. The result may share
+  // fields with the inputs, or be one of them. 0 or an error code.
   //
-  // ReduceJson reads the inputs first: their stamps may be in `defTS`, as above.
+  // ReduceJson takes serialized documents. If they don't tell their stamps, `defTS` does, as above.
   int Reduce(Arena* arena, std::span<Document* const> docs, RowMeta* meta, Document** merged) const;
   int ReduceJson(Arena* arena, std::span<const StringRef> bufs, std::span<const RowColTime> defTS,
                  Document** merged) const;

@@ -180,7 +180,7 @@ TEST(RowColReducer, FilterDropsValuesWithoutCountingThem) {
   EXPECT_EQ("3a5no 3a4yes ", seen);
 }
 
-// The same by brute force, for inputs without entry times.
+// Merges by brute force, to compare results with. For inputs without entry times.
 class Model {
  public:
   void AddInput(std::mt19937* random) {
@@ -260,7 +260,8 @@ TEST(RowColReducer, AgreesWithTheModel) {
       const std::vector<std::string> streams = Streams(model.Texts());
       ASSERT_EQ(model.Merge(), Merged({}, streams).text) << testing::PrintToString(model.Texts());
 
-      // Deletes that are kept do their work later.
+      // Merging in two steps must give the same: deletes that the first step keeps do their work in
+      // the second.
       const auto middle = streams.begin() + numInputs / 2;
       std::vector<std::string> halves;
       for (const auto& half :

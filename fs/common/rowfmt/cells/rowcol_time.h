@@ -51,7 +51,7 @@ struct RowColTime {
   int64_t entryTS_ = 0;   // when the server stored it; 0 when not known
   int64_t cellTS_ = 0;    // the version, as users see it
   uint32_t msUniq_ = 0;   // tells entries of one millisecond apart
-  int32_t mergeSeq_ = 0;  // of the merged input that it comes from: 0, -1, -2...
+  int32_t mergeSeq_ = 0;  // the number of the merged input that it comes from
   bool isInitialized_ = false;
 
   static RowColTime OfCell(int64_t cellTS) { return {.cellTS_ = cellTS, .isInitialized_ = true}; }
@@ -62,10 +62,11 @@ struct RowColTime {
   int CmpEntryTS(const RowColTime& other) const;
   int CmpVersion(const RowColTime& other) const;
 
-  // The compact form. `buffer` has room for kMaxBufSz bytes; answers their number.
+  // Writes the compact form. `buffer` has room for kMaxBufSz bytes; answers how many it took.
   int Encode(int64_t baseTS, uint8_t* buffer) const;
 
-  // The bytes that follow a descriptor, and what they mean. They are all there.
+  // ByteSize tells how many bytes follow a descriptor. DecodeFrom reads them; the caller has
+  // checked that they are all there.
   static int ByteSize(uint8_t descriptor);
   void DecodeFrom(int64_t baseTS, uint8_t descriptor, const uint8_t* fields, int32_t mergeSeq);
 };
@@ -74,7 +75,8 @@ struct RowColTime {
 struct RowColTimeForm {
   int64_t baseTS = 0;  // 0: raw
 
-  // Token and time. `out` has room for kMaxTokenSz bytes; answers their end.
+  // Writes a token and its time. `out` has room for kMaxTokenSz bytes; answers the end of what was
+  // written.
   static constexpr int kMaxTokenSz = 1 + RowColTime::kMaxBufSz;
   uint8_t* WriteToken(uint8_t* out, RowColValType type, bool isLast, const RowColTime& time) const {
     *out++ = type | (isLast ? kRowColLastValue : 0);
@@ -83,7 +85,7 @@ struct RowColTimeForm {
     return out + sizeof(time.cellTS_);
   }
 
-  // What a stream begins with: nothing in the raw form.
+  // Writes the beginning of a stream, which is empty in the raw form.
   static constexpr int kMaxStartSz = 1 + sizeof(baseTS);
   uint8_t* WriteStart(uint8_t* out) const {
     if (baseTS <= 0) return out;
