@@ -33,7 +33,7 @@ namespace {
 enum class Kernel { Answers, Fails, Waits, IsAsked };
 std::atomic<Kernel> g_kernel{Kernel::Answers};
 std::atomic<int> g_questions{0};
-// Whether the process finds any addresses of its host beside loopback ones.
+// Whether the process finds any addresses of its host except loopback ones.
 bool g_hasAddresses = true;
 
 }  // namespace

@@ -38,7 +38,7 @@ class RpcThrWorkArea {
     availWA_.Free(wa);
   }
 
-  // Runs `start` on the RPC thread and waits until somebody there calls Wakeup.
+  // Runs `start` on the RPC thread and waits until that thread calls Wakeup.
   int ScheduleOnServerThreadAndWait(CallbackFunc start) {
     // From here on the RPC thread has pointers into this stack, and waking it is a write.
     const NoCancellation untilItIsDone;

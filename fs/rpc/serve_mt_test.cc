@@ -311,7 +311,7 @@ TEST(Serve, LeavesDescriptorsToTheHostProgram) {
   EXPECT_FALSE(serves(&tooMany));
   EXPECT_TRUE(serves(first.get()));
 
-  // Once somebody has left there is room again.
+  // Once a peer has left there is room again.
   first.reset();
   bool hasRoom = false;
   for (int i = 0; i < 1000 && !hasRoom; ++i) {

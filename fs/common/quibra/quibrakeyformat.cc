@@ -20,7 +20,7 @@ constexpr size_t FeedWidth = 3, UniqWidth = 8, SeqWidth = 16;
 constexpr size_t MsgTopicAt = FeedPrefix.size() + FeedWidth + 1;
 constexpr size_t AssignTopicAt = AssignPrefix.size() + 1;
 constexpr size_t ShortestAssignKey = 15;
-constexpr size_t RoomBesideNames = 33;  // what the longest kind of key has beside its names
+constexpr size_t RoomBesideNames = 33;  // bytes of the longest kind of key, without its names
 
 template <class T, class Value>
 void Tell(T* output, Value value) {

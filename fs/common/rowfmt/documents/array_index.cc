@@ -17,7 +17,8 @@ uint8_t PositionCode(uint8_t length) {
 
 }  // namespace
 
-// A place becomes a position as wide as the array needs, without a stamp.
+// The key as it is written: a place becomes a position, as wide as the array needs and without a
+// stamp.
 ArrayIndexDescriptor ArrayIndexDescriptor::AsWritten(uint32_t numElements) const {
   if (!assocIndexAsAbsIndex_) return *this;
   const auto place = static_cast<uint32_t>(index_.time_);

@@ -41,12 +41,13 @@ struct ArrayIndexDescriptor {
         .index_ = {index, 0}, .type_ = ArrayIndexTypeAssociative, .assocIndexAsAbsIndex_ = true};
   }
 
-  // The number that a component of a field path stands for.
+  // Reads the index in a field path, such as the "3" of a[3].
   static uint32_t IndexFromText(const char* text, uint32_t length);
 
   uint32_t GetRowColSerializedSize(const TimeAndUniq& row, uint32_t numElements) const;
 
-  // As RootTimeDescriptor's. Null for a malformed key.
+  // Both answer the end of what they have written or read, like RootTimeDescriptor's methods.
+  // ParseFromRowCol answers null for a malformed key.
   uint8_t* RowColSerialize(uint8_t* out, const TimeAndUniq& row, uint32_t numElements) const;
   const uint8_t* ParseFromRowCol(const uint8_t* p, const TimeAndUniq& row);
 

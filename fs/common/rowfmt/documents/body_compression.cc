@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint8_t kMagic = 'Z';
 
-// Smaller documents don't get smaller, larger ones are sent as they are.
+// Shorter documents don't get shorter by compression. Longer ones are sent uncompressed.
 constexpr uint64_t kMinCompressed = 32;
 constexpr uint64_t kMaxCompressed = 256 << 20;
 
@@ -99,7 +99,8 @@ int RowColCompressionDesc::CheckChunk(uint32_t i, uint32_t bytesLeft) const {
     return Malformed("compressedSz %u of chunk at index %u is > uncompressedSz %u\n", compressed, i,
                      uncompressed);
   }
-  // A codec makes at least a byte of a block, and no block is larger.
+  // A compressed chunk has at least one byte, and codecs take no blocks larger than
+  // CompressChunkSize.
   if (compressed < uncompressed && (!compressed || chunkSize > CompressChunkSize)) {
     return Malformed("compressedSz %u of chunk at index %u is from no codec\n", compressed, i);
   }
@@ -123,7 +124,7 @@ uint32_t RowColCompressor::Compress(const uint8_t* body, uint32_t size, uint32_t
       memset(std::copy_n(input, length, padded), 0, CompressChunkSize - length);
       input = padded;
     }
-    const iovec room = {chunk, length - 1};  // or there is nothing gained
+    const iovec room = {chunk, length - 1};  // one byte less, or nothing is gained
     uint16_t compressed;
     if (Compressor::Compress(compressionType, input, CompressChunkSize, &room, 1, &compressed,
                              nullptr) != 0) {

@@ -17,11 +17,11 @@
 //   lengths      2 bytes each, of the chunks as they follow
 //   chunks
 //
-// A chunk that is as long as what it holds is not compressed. Any other is one
-// block of the codec, made of a full chunk: behind a short one stand zeros.
+// A chunk that is as long as its bytes are uncompressed isn't compressed. Any other is one block of
+// the codec, which always compresses a full chunk: a shorter one is filled up with zeros first.
 namespace vorl::fs {
 
-// Chunks as their descriptor tells them.
+// The descriptor in front of the chunks.
 struct RowColCompressionDesc {
   uint32_t compressionType;
   uint32_t chunkSize;
@@ -36,7 +36,7 @@ struct RowColCompressionDesc {
     return 6 + 2 * (bodySize / CompressChunkSize + (bodySize % CompressChunkSize != 0));
   }
 
-  // Also finds out whether all chunks are there. Moves to the first one.
+  // Reads the descriptor and checks that all chunks are there. Leaves `in` at the first one.
   int Deserialize(ByteReader* in);
 
   uint32_t CompressedLength(uint32_t chunk) const;
@@ -46,7 +46,8 @@ struct RowColCompressionDesc {
   uint32_t TotalUncompressedSize() const {
     return numChunks ? (numChunks - 1) * chunkSize + lastLength : 0;
   }
-  // What the chunks need to be uncompressed: a codec writes whole blocks.
+  // How much room Decompress needs. This may be more than the uncompressed size, for a codec writes
+  // whole blocks.
   uint32_t OutputSize() const {
     return chunkSize > CompressChunkSize ? TotalUncompressedSize() : numChunks * chunkSize;
   }
@@ -56,12 +57,13 @@ struct RowColCompressionDesc {
 };
 
 struct RowColCompressor {
-  // `out` has room for the body and its descriptor. Returns the bytes used.
+  // Writes the descriptor and the chunks. `out` must have room for the body and its descriptor.
+  // Returns the bytes used.
   static uint32_t Compress(const uint8_t* body, uint32_t size, uint32_t compressionType,
                            uint8_t* out);
 
-  // From the descriptor on. `out` needs room for OutputSize bytes. 0 or an error
-  // code; then it holds nothing of use.
+  // Uncompresses a body; `in` is at its descriptor. `out` needs room for OutputSize bytes. 0 or an
+  // error code; then `out` holds nothing of use.
   static int Decompress(ByteReader* in, uint8_t* out, uint32_t outSize, uint32_t* used);
 };
 

@@ -19,7 +19,8 @@ std::string Compress(const std::string& doc, uint32_t type) {
   return Document::CompressSerializedDoc(StringRef(std::string_view(doc)), type, &arena).ToString();
 }
 
-// Empty, and *err set, when that fails. All buffers are as small as they may be.
+// Empty, with *err set, if the document can't be uncompressed. All buffers are as small as they may
+// be.
 std::string Decompress(const std::string& doc, int* err) {
   const std::vector<char> copy(doc.begin(), doc.end());
   const StringRef bytes(copy.data(), copy.size());
@@ -42,7 +43,7 @@ std::string Text(uint32_t size) {
   return text;
 }
 
-// A document with one text; `size` is that of its body.
+// A document with one text, whose body takes `size` bytes.
 std::string DocumentOf(uint32_t size) {
   Arena arena;
   Document* doc = Document::Alloc(&arena, true, false);

@@ -7,7 +7,8 @@
 namespace vorl::fs {
 namespace {
 
-// A length that no document can hold stays one: such a document isn't written.
+// Cuts a size to 32 bits. A size that no document can hold becomes the greatest number, which none
+// can hold either: so such a document still isn't written.
 uint32_t Length(uint64_t size) {
   return static_cast<uint32_t>(std::min<uint64_t>(size, UINT32_MAX));
 }

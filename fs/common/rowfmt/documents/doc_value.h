@@ -37,7 +37,7 @@ enum FIELDTYPE : uint32_t {
   FIELD_TYPE_ARRAY = 17,
 };
 
-// Bytes of the types that are stored as they lie in memory; 0 for all others.
+// How many bytes a value takes whose type is stored as it lies in memory; 0 for all other types.
 inline uint32_t FixedWidth(FIELDTYPE type) {
   constexpr uint8_t kWidths[] = {0, 0, 0, 0, 1, 2, 4, 8, 4, 8};
   return type < sizeof(kWidths) ? kWidths[type] : 0;
@@ -64,8 +64,8 @@ struct BinaryValue {
   uint32_t len;
 };
 
-// A value as the users of documents see it. A getter is for its own type only;
-// callers ask GetType first.
+// A value as the users of documents see it. Each getter is for values of its own type only, so call
+// GetType first.
 class JsonValue {
  public:
   FIELDTYPE type = FIELD_TYPE_EOD;
@@ -76,7 +76,7 @@ class JsonValue {
   virtual bool IsDocument() const = 0;  // an array too
   virtual FIELDTYPE GetType() const = 0;
   virtual void SetInt64(int64_t v) = 0;
-  // Strings and bytes are borrowed: they must live as long as the value does.
+  // Strings and bytes aren't copied: they must live as long as the value does.
   virtual void SetUtf8(Arena* arena, const std::string& text) = 0;
   virtual void SetUtf8(Arena* arena, const StringRef& text) = 0;
   virtual void SetBinary(Arena* arena, const void* bytes, uint32_t length) = 0;
@@ -90,7 +90,7 @@ class JsonValue {
   virtual Document* GetDocument() const = 0;
 };
 
-// The value of a field. Lives in an arena; short records lie in it, not beside it.
+// The value of a field. Lives in an arena.
 class DocValue final : public JsonValue {
  public:
   union Storage {
@@ -182,7 +182,7 @@ class DocValue final : public JsonValue {
   }
 };
 
-// A value that isn't set yet, for users of the interface.
+// Makes a value that isn't set yet, for users of the interface.
 JsonValue* JsonValueAlloc(Arena* arena);
 
 }  // namespace vorl::fs

@@ -1,5 +1,5 @@
-// Values as the types that secondary indexes are defined on. Table servers cast in
-// the same way: where a result differs here, the index doesn't have it.
+// Casts values to the types that secondary indexes are defined on. Table servers cast in the same
+// way: if a result differed here, it wouldn't be found in the index.
 //
 // Times are UTC and numbers have a point, whatever the process's zone and locale.
 #include <strings.h>
@@ -30,7 +30,7 @@ bool IsIntOrLong(const DocValue& v) {
   return v.type == FIELD_TYPE_INT32 || v.type == FIELD_TYPE_INT64;
 }
 
-// What follows a 0x00 doesn't count.
+// The text up to the first 0x00, if there is one.
 std::string TextOf(const DocValue& v) {
   const StringValue& bytes = v.value.v_utf8;
   const std::string_view text(reinterpret_cast<const char*>(bytes.data), bytes.len);
@@ -39,7 +39,7 @@ std::string TextOf(const DocValue& v) {
 
 // ---- Numbers.
 
-// Toward zero. What doesn't fit, and NaN, is the least number.
+// Rounds toward zero. NaN and numbers that don't fit become the least number.
 template <class T>
 T Truncate(double v) {
   constexpr double least = std::numeric_limits<T>::min();
@@ -206,7 +206,7 @@ std::string FormatTime(const DocValue& from) {
   return std::string(date) + "T" + time + "Z";
 }
 
-// Empty: the value has no text.
+// Empty for a value that has no text.
 std::string Format(const DocValue& from) {
   switch (from.type) {
     case FIELD_TYPE_BOOL:
@@ -229,7 +229,7 @@ std::string Format(const DocValue& from) {
   }
 }
 
-// `room` is that of a buffer with a 0x00 at its end.
+// Cuts the text to `room` - 1 bytes, as in a buffer that ends with a 0x00.
 DocValue* CastToText(const DocValue& from, uint32_t room, Arena* arena) {
   std::string text = IsText(from) ? TextOf(from) : Format(from);
   if (text.empty() && !IsText(from)) return nullptr;
@@ -239,7 +239,7 @@ DocValue* CastToText(const DocValue& from, uint32_t room, Arena* arena) {
   return value;
 }
 
-// By cast type. Nothing is cast to the types without an entry.
+// The value's type for each cast type. FIELD_TYPE_EOD: nothing is cast to this type.
 constexpr FIELDTYPE kTargets[] = {
     FIELD_TYPE_UTF8,  FIELD_TYPE_INT32,  FIELD_TYPE_EOD,       FIELD_TYPE_INT64,
     FIELD_TYPE_FLOAT, FIELD_TYPE_DOUBLE, FIELD_TYPE_BOOL,      FIELD_TYPE_EOD,

@@ -1,5 +1,4 @@
-// Values beside each other, across types and widths. Stored rows are sorted and
-// merged by these rules.
+// Compares values, also across types and widths. Stored rows are sorted and merged by these rules.
 #include <string_view>
 
 #include "fs/common/decimal/decimal.h"

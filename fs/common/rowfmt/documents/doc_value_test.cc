@@ -55,7 +55,7 @@ TEST(DocValue, Order) {
       {Int32(2), Double(2.5), -1},
       {Int64(INT64_MIN), Int8(0), -1},
       {Int64(INT64_MAX), Int64(INT64_MAX - 1), 1},
-      {Int64(INT64_MAX), Double(0x1p63), 0},  // beside a double, 53 bits count
+      {Int64(INT64_MAX), Double(0x1p63), 0},  // compared with a double, only 53 bits count
       {Float(NAN), Int32(7), 0},
       {Double(kNaN), Double(1), 0},
       {Float(0.5f), Double(0.25), 1},
@@ -92,7 +92,7 @@ TEST(DocValue, Order) {
   EXPECT_FALSE(null.Equals(&kCases[0].a));
 }
 
-// The value as text, with its type in front: "6:42". "-" when there is none.
+// The cast value as text, with its type in front: "6:42". "-" if the value can't be cast.
 std::string Cast(const DocValue& from, uint32_t castType, uint32_t castStringLength = 256) {
   Arena arena;
   DocKeyValue field(&arena, false);
@@ -205,7 +205,7 @@ TEST(DocValue, Casts) {
       {Type::SHORT, Value(&DocValue::SetNull), "-"},
       {Type::LONG, DocValue(), "-"},
   };
-  // The zone of the process doesn't count.
+  // The process's time zone must not matter.
   setenv("TZ", "America/New_York", 1);
   tzset();
   for (const auto& [castType, from, result] : kCases) {

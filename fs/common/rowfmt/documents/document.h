@@ -39,7 +39,7 @@
 //   document_record   Document as a JsonRecordBase; json_record is the other one
 //   document_copy, document_text       copies and equality; the printed form
 //   document_check    what callers may assert about a document
-//   doc_value_compare, doc_value_cast  values beside each other; typed index keys
+//   doc_value_compare, doc_value_cast  values compared; values cast for indexes
 //   body_compression  bodies in compressed chunks
 //   family_split      a document as its column families store it
 //   document_merge    versions of a document (RowColReducer); projection: what is wanted of it
@@ -55,8 +55,8 @@ class JsonRecord;
 class RowIndexHeader;
 class RowIndexInfo;
 
-// Documents nest this deep and no deeper: whoever walks one by recursion has
-// half of a Java thread's stack for it. A deeper one is neither written nor read.
+// The greatest depth of a document. Functions that walk a document by recursion have half of a Java
+// thread's stack for this. A deeper document is neither written nor read.
 inline constexpr uint32_t kMaxDocumentDepth = 1000;
 
 // A field of a document, or an element of an array.
@@ -67,7 +67,7 @@ class DocKeyValue : public TimeDescriptor {
 
   static DocKeyValue* Alloc(Arena* arena, bool isArrayElement);
 
-  // With a value that isn't set yet (and an array element's key), in one piece.
+  // Allocates the field together with a value that isn't set yet, and an array element's key too.
   static DocKeyValue* AllocWithValue(Arena* arena, bool isArrayElement);
 
   // In an array the name is a decimal number.
@@ -83,7 +83,7 @@ class DocKeyValue : public TimeDescriptor {
   void SetArrayAbsIndexAndValue(uint32_t index, DocValue* value);
   void SetArrayKeyValue(ArrayIndexDescriptor* key, DocValue* value);
   void SetValue(DocValue* value) { value_ = value; }
-  void SetDocument(Document* doc);  // in a value of its own
+  void SetDocument(Document* doc);  // makes a new value that holds `doc`
 
   const char* GetKey() const { return isArrayElement_ ? nullptr : key_; }
   uint32_t GetKeyLen() const { return keySize_; }
@@ -103,7 +103,7 @@ class DocKeyValue : public TimeDescriptor {
   bool HasProjectedField() const { return hasProjectedField_; }
   void SetHasProjectedField(bool v) { hasProjectedField_ = v; }
 
-  // A deleted field, as stored by an update.
+  // Whether this is a deleted field, as an update stores it.
   bool IsDelete() const { return GetType() == FIELD_TYPE_NULL && MarksDeletion(); }
 
   // document_sort.cc
@@ -116,8 +116,8 @@ class DocKeyValue : public TimeDescriptor {
   // doc_value_cast.cc
   DocValue* CastTo(uint32_t castType, uint32_t castStringLength, Arena* arena) const;
 
-  // document_text.cc: the text goes to buffer + *offset, which moves behind it. It
-  // is for people, and cut when little room is left.
+  // document_text.cc: prints the field to buffer + *offset and moves *offset behind the text. The
+  // text is for people, and is cut when little room is left.
   void ToString(char* buffer, uint32_t length, uint32_t* offset, bool detail) const;
   void printOrder() const;
 
@@ -125,7 +125,8 @@ class DocKeyValue : public TimeDescriptor {
   uint64_t GetRowColSerializedSize(DocumentSerializeContext* ctx);
   int RowColSerialize(GatheredWriter* out, DocumentSerializeContext* ctx) const;
 
-  // document_parse.cc: a field from AllocWithValue, up to its value and from there.
+  // document_parse.cc: these read a field that comes from AllocWithValue. ParseHead reads all that
+  // stands before the value, ParseValue the value.
   int ParseHead(ByteReader* in, const DocumentSerializeContext& ctx, Siblings* siblings);
   int ParseValue(ByteReader* in, DocumentSerializeContext* ctx);
 
@@ -144,7 +145,7 @@ class DocKeyValue : public TimeDescriptor {
     ArrayIndexDescriptor* arrayIndexDescriptor_;
   };
   DocValue* value_ = nullptr;
-  uint32_t valueSize_ = 0;  // as it was measured or parsed last
+  uint32_t valueSize_ = 0;  // the value's length, when it was last measured or parsed
   uint32_t orderOfField_ = 0;
 };
 
@@ -190,14 +191,14 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   bool GetCreatedWithJsonProjectionWithArray() const { return fromArrayProjection_; }
   void SetCreatedWithJsonProjectionWithArray(bool v) { fromArrayProjection_ = v; }
 
-  // Children. Slots of removed ones count, and hold null.
+  // The children, each in a slot. The slot of a removed child still counts, and holds null.
   uint32_t GetNumChild() const { return docInfo_.full.numChild_; }
   DocKeyValue* GetKeyValueAtIndex(uint32_t slot) const { return docInfo_.full.child_[slot]; }
   void SetKeyValueAtIndex(uint32_t slot, DocKeyValue* child) { docInfo_.full.child_[slot] = child; }
   void RemoveChild(uint32_t slot) { SetKeyValueAtIndex(slot, nullptr); }
 
-  // The child has its name by now. With setOrder it remembers the slot that it
-  // gets. Names that come in order keep the document sorted.
+  // Adds a child, which must have its name already. With `setOrder` the child remembers the slot
+  // that it gets. Names that come in order keep the document sorted.
   void AppendElement(DocKeyValue* child, bool setOrder) {
     if (!isArray_) {
       sorted_ = IsBehindLast(*child);
@@ -207,18 +208,18 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
     AppendSlot(child);
   }
 
-  // document_ops.cc: one child. The slot, or -1.
+  // document_ops.cc: these find one child and answer its slot, or -1.
   int32_t FindElement(const char* name, uint32_t length) const;
   int32_t FindElement(uint32_t index) const;
   int32_t FindElementInArray(uint32_t index) const;
   int32_t FindElementInArray(const ArrayIndexDescriptor& key) const;
   DocKeyValue* GetKeyValueAtOrderIndex(uint32_t order) const;
 
-  // The child with the key that `field` has in another version of this document.
-  // *bad: one version is an array, the other isn't.
+  // Takes a field of another version of this document, and answers the child that has the same key
+  // here. Sets *bad if only one of the two versions is an array.
   DocKeyValue* GetKeyValueAt(const DocKeyValue* field, bool* bad) const;
 
-  // document_ops.cc: what lies at a field path. Null when there is nothing.
+  // document_ops.cc: these answer what lies at a field path, or null if there is nothing.
   const DocKeyValue* GetKeyValueAtPath(JsonFieldNameParser* path) const;
   const DocKeyValue* GetKeyValueAtPath(const char* path, uint32_t length) const;
   DocKeyValue* GetMutableKeyValueAtPath(JsonFieldNameParser* path);
@@ -230,11 +231,12 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   // made when they are missing; a path through any other value changes nothing.
   // A malformed path changes what lies before the mistake.
   void createOrInsertElement(JsonFieldNameParser* path, DocValue* value);
-  int AddElement(JsonFieldNameParser* path, DocValue* value);  // known to be new: not looked for
+  // For a field that is new: doesn't look for an old one.
+  int AddElement(JsonFieldNameParser* path, DocValue* value);
   int DeleteElement(JsonFieldNameParser* path);
 
-  // Notes in an update that the stored field is to go; the value is a NULL.
-  // In an array this appends an element.
+  // Marks in an update that the stored field has to be deleted; `value` is a NULL. In an array this
+  // appends an element.
   void setDelete(JsonFieldNameParser* path, DocValue* value);
   void setDelete(const StringRef& path);
 
@@ -262,26 +264,26 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   Document* getDocument() override { return this; }
   void print(bool detail) override;
 
-  // A JsonRecord has these.
+  // Only a JsonRecord has these. A Document has nothing to answer.
   int64_t getTimeStamp() override { return 0; }
   JsonValue** getArray(const StringRef&) override { return nullptr; }
   JsonValue** getArrayAndSize(const StringRef&, int32_t*) override { return nullptr; }
   void destroy() override {}
 
-  // The record that was put here together with this document, if one was.
+  // The JsonRecord to which this document belongs, if it was set as one.
   JsonRecord* GetJsonCtx() const { return jsonCtx_; }
   void SetJsonCtx(JsonRecord* record) { jsonCtx_ = record; }
 
   // document_sort.cc
   void SortChildren();
-  void SortRecursive(uint32_t depth = 0);  // but for what is too deep or can't be read
+  void SortRecursive(uint32_t depth = 0);  // leaves out what is too deep or can't be read
 
-  // document_copy.cc: down to kMaxDocumentDepth. A deeper document can't be
-  // written, nor can its copy. Equal documents have their fields in one order.
+  // document_copy.cc: both go down to kMaxDocumentDepth. A deeper document can't be written, nor
+  // can its copy. Two documents are equal only if their fields are in the same order.
   Document* CopyToArena(Arena* arena, uint32_t depth = 0) const;
   bool Equals(const Document* other, uint32_t depth = 0) const;
 
-  // document_text.cc: as DocKeyValue's.
+  // document_text.cc: like DocKeyValue::ToString.
   void ToString(char* buffer, uint32_t length, uint32_t* offset, bool detail) const;
   void printChildOrder() const;
 
@@ -309,9 +311,9 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
 
   // document_parse.cc
   //
-  // Without fullDecode only the header is read; the body stays as it is until
-  // EnsureFullyDecoded, and nobody may look at the children before. The reader then
-  // holds this document and nothing else: a write repeats all of its bytes.
+  // Without fullDecode only the header is read. The body stays as it is until EnsureFullyDecoded,
+  // and the children can't be used before. In this case `in` must hold just this document, for a
+  // write copies all of its bytes.
   int ParseFromRowCol(ByteReader* in, JsonParserCallbacks** callbacks, uint32_t numCallbacks,
                       bool fullDecode);
   int ParseFromRowColWithCtx(ByteReader* in, DocumentSerializeContext* ctx);
@@ -320,14 +322,15 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   int EnsureFullyDecoded();
   bool IsFullyDecoded() const { return isFullyDecoded_; }
 
-  // body_compression.cc: serialized documents with their bodies compressed.
+  // body_compression.cc: compresses the body of a serialized document. The result lies in the
+  // arena; it is `doc` itself if that is too short, too long or compressed already.
 
   // In the arena; or `doc` itself when there is nothing to be gained.
   static StringRef CompressSerializedDoc(const StringRef& doc, uint32_t compressionType,
                                          Arena* arena);
 
-  // The other way. 0 or an error code; the output needs 8192 bytes more than the
-  // size that is computed.
+  // These undo it. 0 or an error code. Give DecompressSerializedDoc room for 8192 bytes more than
+  // the size that ComputeSizePostUncompression tells.
   static int ComputeSizePostUncompression(const StringRef& doc, bool* compressed, uint32_t* size);
   static int DecompressSerializedDoc(const StringRef& doc, uint8_t* out, uint32_t outSize,
                                      uint32_t* used);
@@ -336,7 +339,7 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   static int ParseRowIndexHeaderFromRowCol(ByteReader* in, RowIndexHeader* header);
   void ParseFromRowIndexHeader(const RowIndexHeader& header);
 
-  // A new empty root with the same stamps.
+  // Makes an empty root with the stamps of `source`.
   static Document* ParseDocumentHeader(Arena* arena, const Document& source);
 
  private:
@@ -353,7 +356,7 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
     uint32_t bufOffset_;  // of its body
   };
 
-  // A value that isn't set yet, at the path. Null when it can't be there.
+  // Puts a value that isn't set yet at the path. Null when there can't be one.
   DocValue* NewValueAt(const StringRef& path);
 
   bool IsBehindLast(const DocKeyValue& child) const {
@@ -385,7 +388,8 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   } docInfo_;
   DocValue asDocValue_;
   JsonRecord* jsonCtx_ = nullptr;
-  uint64_t names_ = 0;  // NameBits; one that is clear says that there is no such child
+  // The NameBit of every child; if a name's bit is clear, no child has the name.
+  uint64_t names_ = 0;
   RootTimeDescriptor rootTimeDescriptor_;
   uint32_t bodySize_ = 0;                 // as it was measured last
   uint32_t uncompressedDocBodySize_ = 0;  // of a compressed body

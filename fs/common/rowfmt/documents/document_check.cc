@@ -1,4 +1,4 @@
-// What may be asserted about a document that was put together from others.
+// Checks that callers may assert for a document that was put together from others.
 #include <algorithm>
 #include <vector>
 

@@ -4,18 +4,18 @@
 
 namespace vorl::fs {
 
-// Lets a reader watch every field go by while a document is parsed.
-// A field's calls answer 0, or the error that ends the parse.
+// Callbacks that see every field while a document is parsed. The two for fields answer 0, or an
+// error that ends the parse.
 struct JsonParserCallbacks {
   void* ctx;
   void (*DocStartNode)(void* ctx, Document* doc);  // may be null
-  // After the field's header; `offset` is where the field begins in its input.
+  // Called when the field's header has been read; `offset` is where the field begins in its input.
   uint32_t (*KvStartNode)(void* ctx, DocKeyValue* field, uint32_t offset);
   uint32_t (*KvEndNode)(void* ctx, DocKeyValue* field);
   void (*DocEndNode)(void* ctx, Document* doc);  // may be null
 };
 
-// What one size pass, write or parse of a document carries along.
+// The state of one size pass, write or parse of a document.
 struct DocumentSerializeContext {
   static constexpr uint32_t kNumParserCbs = 4;
 
@@ -25,7 +25,7 @@ struct DocumentSerializeContext {
   uint32_t depth = 0;                    // documents around the one being handled
 
   RowIndexInfo* rowIndexInfo = nullptr;  // built along with a write
-  StringRef targetKey;                   // set: a partial parse, which keeps its errors quiet
+  StringRef targetKey;                   // set in a partial parse, which doesn't print its errors
 
   JsonParserCallbacks* parserCbList[kNumParserCbs] = {};
   uint32_t numParserCbs = 0;
@@ -37,7 +37,7 @@ struct DocumentSerializeContext {
   bool measured_ = false;          // the sizes kept in the document are of this context
   bool failed_ = false;            // measuring: the document can't be written
 
-  // For what measures: such a document has no size.
+  // For functions that measure: answers the size 0 for a document that can't be written.
   uint64_t Fail() {
     failed_ = true;
     return 0;
@@ -48,7 +48,8 @@ struct DocumentSerializeContext {
   DocumentSerializeContext& operator=(const DocumentSerializeContext&) = delete;
 };
 
-// Handles what lies below a field: one level deeper, and beside another stamp.
+// Sets the context up for what lies below a field: one level deeper, and with stamps that are
+// relative to `parentTs`. The destructor sets it back.
 class NestedScope {
  public:
   NestedScope(DocumentSerializeContext* ctx, const TimeAndUniq& parentTs)

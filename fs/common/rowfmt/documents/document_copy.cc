@@ -1,4 +1,4 @@
-// Copies that borrow nothing, and equality.
+// Copies that need none of the original's memory, and equality.
 #include "fs/common/rowfmt/documents/document.h"
 
 namespace vorl::fs {

@@ -34,7 +34,7 @@ TEST(DocumentCopy, BorrowsNothing) {
   }
 }
 
-// Nobody can read what is nested so deeply; nobody crashes over it either.
+// A document that is nested so deeply can't be written, but nothing may crash over it.
 TEST(DocumentCopy, TooDeepStaysTooDeep) {
   Arena arena;
   Document* doc = Document::Alloc(&arena, true, false);

@@ -15,7 +15,7 @@
 namespace vorl::fs {
 namespace {
 
-// Of two values that were set at the same time, the one of the later kind counts.
+// If two values were set at the same time, the one whose kind comes later here counts.
 enum Kind { kScalar, kDocument, kArray };
 
 Kind KindOf(const DocKeyValue& field) {
@@ -36,7 +36,7 @@ void TakeNewer(const TimeAndUniq& stamp, TimeAndUniq* newest) {
   *newest = std::max(*newest, stamp);
 }
 
-// Nothing in the document was set as a whole.
+// Whether all fields of the document are only changes inside older values.
 bool IsOnlyChanged(const Document& doc) {
   for (uint32_t i = 0; i < doc.GetNumChild(); ++i) {
     if (doc.GetKeyValueAtIndex(i)->GetCreateTime().IsValid()) return false;
@@ -50,10 +50,10 @@ struct Version {
   size_t input;
 };
 
-// What the versions of a field come to.
+// The result of merging the versions of a field.
 struct Fate {
   Kind kind = kScalar;
-  size_t numLeft = 0;  // of the versions; these come first now
+  size_t numLeft = 0;  // how many versions still count; Judge moves these to the front
   TimeAndUniq created = {}, updated = {}, deleted = {};
 };
 
@@ -63,10 +63,10 @@ void SetStamps(const Fate& fate, TimeDescriptor* node) {
   node->SetDeleteTime(fate.deleted);
 }
 
-// Brings the versions that are left to the front, before them all the one that the
-// field was created in.
+// Finds out what the versions of a field come to. Moves those that still count to the front, and
+// the one in which the field was created before them all.
 Fate Judge(std::vector<Version>* versions, const TimeAndUniq& deletedAround) {
-  TimeAndUniq set[3], changed[3];  // last, for each kind
+  TimeAndUniq set[3], changed[3];  // when this was done last, for each kind
   Fate fate;
   fate.deleted = deletedAround;
   for (const Version& version : *versions) {
@@ -111,8 +111,9 @@ Fate Judge(std::vector<Version>* versions, const TimeAndUniq& deletedAround) {
   return fate;
 }
 
-// Each input knows the order of its own fields. Of the next ones of all inputs, the
-// one that was created first comes next. Returns their number.
+// Numbers the fields in the order of their creation. Each input knows the order of its own fields.
+// So the next fields of all inputs are compared, and the one that was created first gets the next
+// number. Returns how many fields there are.
 uint32_t NumberAsCreated(std::vector<Version> fields) {
   std::sort(fields.begin(), fields.end(), [](const Version& a, const Version& b) {
     return std::pair(a.input, a.field->getOrderOfField()) <
@@ -197,8 +198,8 @@ void PrintResult(const Document* merged) {
 
 }  // namespace
 
-// One run of Reduce. Lives on its stack, and takes no more of it for documents that
-// nest deeply.
+// One run of Reduce. Lives on Reduce's stack, and takes no more of it for documents that nest
+// deeply.
 class DocumentMerge {
  public:
   DocumentMerge(const RowColReducer& reducer, Arena* arena, RowMeta* meta)
@@ -224,7 +225,7 @@ class DocumentMerge {
   struct Level {
     Document* merged;
     const Projection* wanted;
-    TimeAndUniq deleted;  // what isn't newer is gone
+    TimeAndUniq deleted;  // fields that aren't newer than this are deleted
     size_t firstInput = 0;
     Version field = {};
     Fate fate = {};  // of the field
@@ -253,7 +254,8 @@ class DocumentMerge {
   DocKeyValue* DeleteForCopy(const Projection& wanted, const TimeAndUniq& deleted);
   Document* Pick(const Document& from, const Projection& wanted) const;
 
-  // Elements can only be told when the whole array has been merged.
+  // Whether only some elements of an array are wanted. Which ones these are can't be told before
+  // the whole array has been merged.
   static bool PicksElements(const Level& level) {
     return level.merged->IsArray() && !level.wanted->below.empty();
   }
@@ -277,15 +279,15 @@ class DocumentMerge {
 
   Projection wanted_;
   const Projection everything_;
-  bool isForCopy_ = false;   // which has just the wanted fields
-  bool hasPicked_ = false;   // elements of an array
-  bool hasDeletes_ = false;  // inputs or result
+  bool isForCopy_ = false;   // the result is for a copy that has only the wanted fields
+  bool hasPicked_ = false;   // the result has single elements of an array
+  bool hasDeletes_ = false;  // in the inputs or in the result
 
   std::vector<Level> levels_;      // outermost first
   std::vector<Input> inputs_;      // of all levels
   std::vector<Version> merged_;    // of all levels: the fields of their results
   std::vector<Version> versions_;  // of the field that is being merged
-  Document* root_ = nullptr;       // when all has been merged
+  Document* root_ = nullptr;       // the result, once all has been merged
 };
 
 DocKeyValue* DocumentMerge::Input::NextField() {
@@ -328,7 +330,8 @@ int DocumentMerge::ReadWantedFields() {
   return 0;
 }
 
-// The limit moves back until no living document needs an older one.
+// Drops the documents that have expired, as Options::ttl tells. The limit moves back until no
+// document that is kept needs an older one.
 void DocumentMerge::DropExpired(std::vector<Document*>* docs) const {
   auto limit = static_cast<uint64_t>(options_.minCellTS);
   const auto ttl = static_cast<uint64_t>(options_.ttl);
@@ -406,15 +409,15 @@ Document* DocumentMerge::ForSecondaryIndex(const Document& merged) const {
   return doc;
 }
 
-// The inputs from `firstInput` on are there.
+// Begins a level. Its inputs are in `inputs_` already, from `firstInput` on.
 void DocumentMerge::OpenLevel(Level level) {
   for (size_t i = level.firstInput; i < inputs_.size(); ++i) inputs_[i].doc->SortChildren();
   level.firstMerged = merged_.size();
   levels_.push_back(level);
 }
 
-// Fills versions_ with those of the next field; answers what is wanted of it, or
-// null behind the last one.
+// Fills versions_ with the versions of the next field. Answers what is wanted of it, or null when
+// there are no more fields.
 const Projection* DocumentMerge::NextField() {
   versions_.clear();
   Level& level = levels_.back();
@@ -453,7 +456,7 @@ void DocumentMerge::MergeField(const Projection& wanted) {
   const bool isAllWanted = wanted.below.empty();
   DocKeyValue* merged = nullptr;
   if (!fate.created.IsValid() && !options_.keepDeletes) {
-    // Nothing, or changes of what isn't there.
+    // The field isn't there, or there are only changes inside a value that isn't there.
   } else if (fate.numLeft && fate.kind != kScalar) {
     return MergeNested(fate, wanted);
   } else if (isForCopy_ && !isAllWanted) {
@@ -472,7 +475,7 @@ void DocumentMerge::EndField(DocKeyValue* merged, size_t input) {
   if (filter_) filter_->StopNode(filter_->ctx);
 }
 
-// The greatest of the values that were set last.
+// The value that was set last. If there are several, the greatest of them.
 DocKeyValue* DocumentMerge::NewestScalar(Fate fate) const {
   const DocKeyValue* newest = nullptr;
   for (size_t i = 0; i < fate.numLeft; ++i) {
@@ -527,15 +530,15 @@ void DocumentMerge::CloseLevel() {
   EndField(field, level.field.input);
 }
 
-// Whether the result counts, with or without fields.
+// Whether the merged document becomes a part of the result. It may, even without fields.
 bool DocumentMerge::HasPlace(const Level& level) const {
   if (level.merged->GetNumChild() || level.wanted->below.empty()) return true;
   return (options_.keepDeletes || (options_.isFinalReduce && options_.readAllCFs)) &&
          (!isForCopy_ || level.deleted.IsValid());
 }
 
-// What is wanted of a merged document or array. An index is a place among the
-// elements that are left, and becomes the key.
+// Copies the wanted parts of a merged document or array. An index is a place among the elements
+// that are left, and becomes the key.
 Document* DocumentMerge::Pick(const Document& from, const Projection& wanted) const {
   Document* picked = Document::Alloc(arena_, from.IsRoot(), from.IsArray());
   for (const Projection& below : wanted.below) {
@@ -580,7 +583,8 @@ DocKeyValue* DocumentMerge::NewField(const DocKeyValue& like, DocValue* value,
   return field;
 }
 
-// Tells older versions, which this merge hasn't seen, that the field is gone.
+// Makes a delete. When the result is merged with older versions later, it tells that the field is
+// gone.
 DocKeyValue* DocumentMerge::NewDelete(const DocKeyValue& like, const TimeAndUniq& deleted) {
   hasDeletes_ = true;
   if (isForCopy_ && meta_) meta_->replHasDeletes_ = true;
@@ -589,7 +593,7 @@ DocKeyValue* DocumentMerge::NewDelete(const DocKeyValue& like, const TimeAndUniq
   return NewField(like, value, {.updated = deleted, .deleted = deleted});
 }
 
-// Deletes all the wanted fields, wherever they may be.
+// Makes deletes for the wanted fields at or below `wanted`.
 DocKeyValue* DocumentMerge::DeleteForCopy(const Projection& wanted, const TimeAndUniq& deleted) {
   DocKeyValue* field = DocKeyValue::Alloc(arena_, false);
   field->SetKeyValue(wanted.name.data(), static_cast<uint32_t>(wanted.name.size()), nullptr);

@@ -220,7 +220,7 @@ TEST(DocumentMerge, HasTheWantedFields) {
                           c.paths[0] != "g[]")
         << c.what;
   }
-  // Places are those of the merged array.
+  // An index is a place in the merged array.
   EXPECT_EQ(Merged(kFinal, {"+1 a+1=[0+1=1 1+1=2 2+1=3]", "~2 a~2=[1-2 3+2=4]"}, {"a[2]"}).text,
             "+1~2 a+1~2=[2+2=4]");
 }
@@ -331,7 +331,7 @@ TEST(DocumentMerge, GoesDeepOnASmallStack) {
 // ---- What a row holds after each change, and what the merge of all changes says.
 
 struct Row {
-  std::optional<int64_t> number;  // none: a document
+  std::optional<int64_t> number;  // none: the row or field is a document
   std::map<std::string, Row> fields = {};
 
   std::string Text() const {
@@ -359,7 +359,7 @@ class RowChanges {
  public:
   explicit RowChanges(unsigned seed) : random_(seed) {}
 
-  // Changes the row, and answers the version that a server stores of it.
+  // Changes the row, and answers the version that a server stores for this change.
   std::string Change() {
     const std::string now = std::to_string(++time_);
     const uint32_t kind = Below(12);
@@ -408,7 +408,7 @@ class RowChanges {
       Row* inside = field && !field->number ? field : nullptr;
       if (inside || !isSet) return name + '~' + now + "={" + ChangeField(inside, now, isSet) + '}';
     }
-    // The delete is for what a document held before.
+    // The delete stamp is for the fields that a document held there before.
     if (isSet) return name + '+' + now + '-' + now + NewValue(&doc->fields[name], now);
     if (field) doc->fields.erase(name);
     return name + '-' + now;

@@ -10,9 +10,10 @@
 //
 //   +1~3 a+1=5 b+1~3={c+3=x} d=[0+1=7] e-2
 //
-// is a document that was created at 1 and updated at 3, in ms after kEpoch, and so
-// was its field b. A stamp that isn't there is absent; but an update stamp is left
-// out when it is the same as the create stamp or, without one, the delete stamp.
+// is a document that was created at 1 and updated at 3, in ms after kEpoch; its field b has the
+// same stamps. "-2" is a delete stamp. A stamp that isn't written is absent. Only an update stamp
+// is left out when it is the same as the create stamp, or the same as the delete stamp if there is
+// no create stamp.
 namespace vorl::fs {
 
 class VersionText {

@@ -12,7 +12,8 @@ std::string_view NameOf(const DocKeyValue& field) {
   return {field.GetKey(), field.GetKeyLen()};
 }
 
-// Removed fields leave holes, so the middle is the first field behind it.
+// Binary search. A removed field leaves a hole; if the middle is one, the first field behind it is
+// compared.
 int32_t FindSorted(const Document& doc, std::string_view name) {
   uint32_t low = 0, high = doc.GetNumChild();
   while (low < high) {
@@ -59,8 +60,8 @@ struct Component {
   int32_t FindByNameIn(const Document& doc) const { return doc.FindElement(name, length); }
 };
 
-// With `entireArray`, a path may end in "[]": that gets the array, and there is
-// no field.
+// Finds the field at a path. If `entireArray` isn't null, the path may end in "[]": then
+// *entireArray is set to the array, and the answer is null.
 DocKeyValue* Lookup(const Document* doc, JsonFieldNameParser* path, const Document** entireArray) {
   for (;;) {
     Component component;
@@ -85,7 +86,7 @@ DocKeyValue* Lookup(const Document* doc, JsonFieldNameParser* path, const Docume
   }
 }
 
-// Document or array: either may be walked into, whatever the path says.
+// The document or array in a field, or null. The path may go on into either, whatever it says.
 Document* NestedIn(const DocKeyValue& field) {
   return field.GetValue() && field.GetValue()->IsDocument() ? field.GetValue()->GetDocument()
                                                             : nullptr;
@@ -98,11 +99,12 @@ constexpr uint8_t Create = TimeDescriptor::CreateTime, Update = TimeDescriptor::
 // that each node gets.
 struct InsertRule {
   const char* parseError;
-  int32_t (Component::*find)(const Document&) const;  // null: all is new
+  // Null: all fields are new, none is looked for.
+  int32_t (Component::*find)(const Document&) const;
   uint8_t root;
   uint8_t passed;        // a field that the path goes through
-  uint8_t made;          // a field that it goes through and that was missing
-  uint8_t madeDocument;  // what is in that field
+  uint8_t made;          // a missing field on the way, which is made
+  uint8_t madeDocument;  // the document in such a field
   uint8_t target;        // the field at the path's end
 };
 
@@ -138,8 +140,8 @@ DocKeyValue* Find(const Document& doc, const Component& component, const InsertR
   return rule.find ? ChildAt(doc, (component.*rule.find)(doc)) : nullptr;
 }
 
-// Whether a field on the way has a value that nothing can be inside of. The path
-// goes on behind the component.
+// Whether the path goes through a field whose value can hold no fields. `component` has been read
+// from `path` already.
 bool IsBlocked(const Document* doc, Component component, JsonFieldNameParser path,
                const InsertRule& rule) {
   while (!component.IsLast()) {
@@ -152,7 +154,7 @@ bool IsBlocked(const Document* doc, Component component, JsonFieldNameParser pat
   return false;
 }
 
-// Null for `value`: the field gets one of its own, in the same piece of memory.
+// Appends a field. If `value` is null, the field gets a new value in the same piece of memory.
 DocKeyValue* Append(Document* doc, const Component& component, DocValue* value, uint8_t stamps,
                     bool setOrder) {
   DocKeyValue* field = value ? DocKeyValue::Alloc(doc->GetArena(), doc->IsArray())
@@ -163,7 +165,7 @@ DocKeyValue* Append(Document* doc, const Component& component, DocValue* value, 
   return field;
 }
 
-// Null for *value: it receives a new one, to be set.
+// Puts *value at the path. If it is null, makes a new value there, which the caller has to set.
 int Insert(Document* doc, JsonFieldNameParser* path, DocValue** value, const InsertRule& rule) {
   for (bool isFirst = true;; isFirst = false) {
     Component component;

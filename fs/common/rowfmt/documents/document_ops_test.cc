@@ -13,8 +13,8 @@ std::string Stamps(const TimeDescriptor& node) {
          (node.GetUpdateTime().IsValid() ? "u" : "") + (node.GetDeleteTime().IsValid() ? "d" : "");
 }
 
-// The stamps of the document and, for each field, name, order number, stamps and
-// value: "cud{a0cu=1 b1cu=cu{}}". Absolute keys are "@2", others "~2".
+// A document as text: its stamps and, for each field, name, order number, stamps and value:
+// "cud{a0cu=1 b1cu=cu{}}". Absolute keys of elements are "@2", associative ones "~2".
 std::string Show(const Document& doc) {
   std::string out = Stamps(doc) + (doc.IsArray() ? "[" : "{");
   for (uint32_t i = 0; i < doc.GetNumChild(); ++i) {
@@ -149,7 +149,8 @@ TEST(DocumentOps, FieldsAreFoundBesideRemovedOnes) {
     if (sorted) doc->SortChildren();
     for (uint32_t removed = 0; removed <= names.size(); ++removed) {
       for (uint32_t i = 0; i < names.size(); ++i) {
-        const bool isGone = i * 9 % 26 < removed;  // so that they leave from everywhere
+        // So that fields are removed all over the document.
+        const bool isGone = i * 9 % 26 < removed;
         EXPECT_EQ(doc->FindElement(&names[i], 1), isGone ? -1 : static_cast<int32_t>(i));
       }
       for (uint32_t i = 0; i < names.size(); ++i) {

@@ -1,4 +1,5 @@
-// Reading documents: the inverse of document_write.cc, over bytes of strangers.
+// Reads documents: the inverse of document_write.cc. The bytes come from outside and may be
+// malformed.
 #include <cstdio>
 
 #include "fs/common/rowfmt/documents/body_compression.h"
@@ -8,9 +9,9 @@
 namespace vorl::fs {
 namespace {
 
-// The descriptors of a document or field are read without asking for each byte:
-// where the input ends within their greatest length, from a copy with zeros
-// behind it. Whether they were all there is checked once, after.
+// The descriptors of a document or field are read without a check for each byte. If the input may
+// end within them, they are read from a copy with zeros behind it. One check afterwards tells
+// whether they were all there.
 constexpr uint32_t kWindow = 1 + KeyValueSizeDescriptor::kMaxSize + TimeDescriptor::kMaxSize +
                              ArrayIndexDescriptor::kMaxSize + sizeof(uint64_t);
 
@@ -189,8 +190,8 @@ int Document::ParseField(ByteReader* in, DocumentSerializeContext* ctx, Siblings
 
 int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
   if (isRoot_) ctx->hasDeletes_ = false;
-  const bool hasOthers = GetNumChild() > 0;  // of other families of the row
-  names_ = ~uint64_t{0};                     // not worth a look at each
+  const bool hasOthers = GetNumChild() > 0;  // fields of the row's other families
+  names_ = ~uint64_t{0};                     // finding out each name's bit would cost too much
   const bool quiet = !ctx->targetKey.empty();
   Siblings siblings;
   while (in->Left() && in->buf[in->i] != FIELD_TYPE_EOD) {

@@ -50,12 +50,12 @@ void Document::set(const StringRef& path, Document* doc) {
   set(path, doc->AsDocValue());
 }
 
-// The elements get their places as keys, which stay theirs in updates.
+// Each element gets its place as its key, and keeps this key in later updates.
 void Document::setArray(const StringRef& path, JsonValue** values, int32_t count) {
   const bool isRoot = path.size_ == 1 && path.data_[0] == '\0';
   Document* array = Alloc(GetArena(), isRoot, true);
   for (int32_t i = 0; i < count; ++i) {
-    if (!values[i]) continue;  // as getArray lists a removed element
+    if (!values[i]) continue;  // a removed element, as getArray lists it
     if (values[i]->IsDocument()) values[i]->GetDocument()->SetRoot(false);
     auto* key = new (GetArena()->AllocateAligned(sizeof(ArrayIndexDescriptor)))
         ArrayIndexDescriptor(ArrayIndexDescriptor::AssociativeFromIndex(i));

@@ -20,7 +20,7 @@ Document* NewRoot(Arena* arena) {
   return Document::Alloc(arena, true, false);
 }
 
-// From a copy of just the right size, so that no read past it goes unseen.
+// Reads from a copy of just the right size, so that a sanitizer notices every read past its end.
 struct Parsed {
   explicit Parsed(std::string_view bytes, bool fullDecode = true, bool partial = false)
       : copy(new uint8_t[bytes.size()]), doc(NewRoot(&arena)) {
@@ -35,7 +35,7 @@ struct Parsed {
   int err;
 };
 
-// ---- The bytes that servers and stored rows hold us to.
+// ---- The bytes that servers and stored rows rely on.
 
 TEST(DocumentBytes, Fields) {
   static const std::string kLongText(300, 'x'), kText251(251, 'x'), kText252(252, 'x');
@@ -121,7 +121,7 @@ TEST(DocumentBytes, Header) {
   EXPECT_EQ(Serialize(root, false), kHeader + Bytes({0x04, 0}));
   EXPECT_EQ(Serialize(root, true), kHeader + Bytes({0x08, 0x40, 0x00, 0xE8, 0x03, 0}));
 
-  // An update's delete: no create stamp.
+  // A field that an update deletes has no create stamp.
   DocKeyValue* deleted = AddField(root, "x");
   deleted->GetValue()->SetNull();
   deleted->ResetCreateTime();
@@ -131,7 +131,7 @@ TEST(DocumentBytes, Header) {
   EXPECT_TRUE(Parsed(bytes).doc->HasDeletes());
 }
 
-// A number in too few bytes would come back as another one.
+// A number that is written in too few bytes would be read as another one.
 TEST(DocumentBytes, NumbersTakeAsFewBytesAsTheyFitIn) {
   const struct {
     uint64_t number;
@@ -181,7 +181,8 @@ TEST(Document, ListOfChildrenGrows) {
   }
 }
 
-// Whatever keeps look-ups and sorting quick, a document behaves like a map.
+// Prefixes and bits of names make look-ups and sorting quick. All the same a document has to behave
+// like a map.
 TEST(Document, KeepsFieldsByName) {
   for (unsigned seed = 0; seed < 300; ++seed) {
     SCOPED_TRACE(seed);
@@ -450,7 +451,7 @@ TEST(Document, RandomOnesComeBack) {
   }
 }
 
-// An error or a document that can be written again.
+// Whatever the bytes are, reading them gives an error or a document that can be written again.
 void Survives(const std::string& bytes) {
   for (const bool fullDecode : {false, true}) {
     Parsed parsed(bytes, fullDecode);
@@ -460,7 +461,7 @@ void Survives(const std::string& bytes) {
   }
 }
 
-// For one that finds no memory for the bytes.
+// A callback throws when it finds no memory for the bytes.
 TEST(Document, ItsWriterMayThrow) {
   Arena arena;
   Document* const doc = NewRoot(&arena);

@@ -21,15 +21,15 @@ inline void AppendToString(void* text, const uint8_t* bytes, uint64_t length) {
   static_cast<std::string*>(text)->append(reinterpret_cast<const char*>(bytes), length);
 }
 
-// Empty when the document can't be written.
+// The serialized document, or an empty string if it can't be written.
 inline std::string Serialize(Document* doc, bool storeFullTs, RowIndexInfo* rowIndex = nullptr) {
   std::string out;
   ByteWriter writer(AppendToString, &out);
   return doc->RowColSerialize(&writer, storeFullTs, rowIndex) == 0 ? out : std::string();
 }
 
-// A new field at the end, with the stamps that a client gives it. The name is
-// borrowed; in an array it is the index.
+// Adds a field at the end, with the stamps that a client gives it. The name isn't copied; in an
+// array it is the index.
 inline DocKeyValue* AddField(Document* doc, std::string_view name) {
   DocKeyValue* field = DocKeyValue::AllocWithValue(doc->GetArena(), doc->IsArray());
   field->SetKeyValue(name.data(), static_cast<uint32_t>(name.size()), field->GetValue());
@@ -49,8 +49,8 @@ inline Document* AddNested(Document* doc, std::string_view name, bool isArray) {
   return nested;
 }
 
-// Runs on half of the stack that a Java thread has. Sanitizers make every frame
-// more than twice as large.
+// Runs `work` on half of the stack that a Java thread has. Sanitizers make every frame more than
+// twice as large.
 inline void OnASmallStack(const std::function<void()>& work) {
 #ifdef __SANITIZE_ADDRESS__
   constexpr size_t kStack = 1024 * 1024;
@@ -70,7 +70,7 @@ inline void OnASmallStack(const std::function<void()>& work) {
   pthread_join(thread, nullptr);
 }
 
-// Documents with every type, key and kind of stamp in them.
+// Makes random documents, which have values of every type, and every kind of key and stamp.
 class RandomDocuments {
  public:
   // One value in `longOnes` may be very long.
@@ -109,7 +109,7 @@ class RandomDocuments {
     }
   }
 
-  // The same, close by, far away, and unknown.
+  // A stamp that is the same, close by, far away or unknown.
   TimeAndUniq Near(const TimeAndUniq& stamp) {
     const int64_t kDistances[] = {
         0, 0, 0, 1, -5, 300, -300, 70000, -70000, 1 << 30, int64_t{1} << 33};

@@ -9,10 +9,10 @@
 namespace vorl::fs {
 namespace {
 
-// What is left to a document or field before it begins: enough for all of its
-// own text but long names, which are cut.
+// The room that must be left before a document or field is printed: enough for all of its own text
+// except long names, which are cut.
 constexpr uint32_t kRoomToBegin = 512;
-constexpr uint32_t kRoomToGoOn = 128;  // with the next child
+constexpr uint32_t kRoomToGoOn = 128;  // the same for each further child
 
 // Appends text to a buffer, and cuts it at the buffer's end.
 class TextWriter {

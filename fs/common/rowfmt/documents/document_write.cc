@@ -1,15 +1,15 @@
 // The row format of documents: how they are measured and written.
 //
 //   root time descriptor      time_descriptor.h
-//   document time descriptor  the root's own stamps, beside the row's
+//   document time descriptor  the root's own stamps, relative to the row's
 //   body                      fields, then 0x00
 //
 // A field:
 //
 //   type          1 byte      bits 0-4 the type, bits 5-7 the operation
 //   lengths                   size_descriptor.h
-//   stamps                    time_descriptor.h, beside the update stamp of the
-//                             field around it, the row's at the top
+//   stamps                    time_descriptor.h, relative to the update stamp of
+//                             the field around it; at the top, to the row's stamp
 //   array index               in an array: array_index.h
 //   order, name               in a document: the order number packed like a
 //                             length, and the bytes of the name
@@ -30,7 +30,7 @@ static_assert(1 + KeyValueSizeDescriptor::kMaxSize + TimeDescriptor::kMaxSize +
                   ArrayIndexDescriptor::kMaxSize + sizeof(uint64_t) <=
               GatheredWriter::kReserve);
 
-// DATE, TIME, TIMESTAMP and INTERVAL; a negative one takes all 8 bytes.
+// The width of a DATE, TIME, TIMESTAMP or INTERVAL. A negative one takes all 8 bytes.
 uint32_t TimeValueWidth(uint64_t v) {
   return v < 1u << 8 ? 1 : v < 1u << 16 ? 2 : v <= UINT32_MAX ? 4 : 8;
 }
@@ -39,14 +39,14 @@ bool IsStored(FIELDTYPE type) {
   return type >= FIELD_TYPE_NULL && type <= FIELD_TYPE_ARRAY;
 }
 
-// What the stamps below a field are relative to.
+// The stamp to which the stamps below a field are relative.
 const TimeAndUniq& StampBelow(const DocKeyValue& field, const DocumentSerializeContext& ctx) {
   return StampAsRead(field.GetUpdateTime(), *ctx.parentTs, ctx.storeFullTs_);
 }
 
 }  // namespace
 
-// The bytes of a value; of a nested document, as they were measured.
+// How many bytes a value takes. For a nested document this was found out when it was measured.
 inline uint64_t DocKeyValue::GetValueSize() const {
   const FIELDTYPE type = GetType();
   if (const uint32_t width = FixedWidth(type)) return width;
@@ -145,8 +145,8 @@ uint32_t Document::GetRowColSerializedSize(bool storeFullTs) {
   return GetRowColSerializedSizeWithCtx(&ctx);
 }
 
-// The stored bytes of a document that was never looked into are written again,
-// unless its header lacks the row's time: that may have been set since.
+// Whether the stored bytes of a document that was never decoded can be written as they are. They
+// can't if their header lacks the row's time, for that may have been set since.
 bool Document::StoredHeaderIsCurrent() const {
   return RootTimeDescriptor::HasValidTimeDescriptor(docInfo_.partial.buf_[0]);
 }
@@ -254,7 +254,8 @@ int Document::WriteBody(GatheredWriter* out, DocumentSerializeContext* ctx) {
   ctx->numElementsInArray = numElementsOutside;
   ctx->isArrayInDocPath_ = isArrayOutside;
   out->Write("", 1);  // FIELD_TYPE_EOD
-  // Somebody changed the document since it was measured: its lengths are wrong.
+  // If the length differs, the document was changed after it was measured, and wrong lengths have
+  // been written.
   if (err == 0 && out->Offset() - start != bodySize_) return EINVAL;
   return err;
 }

@@ -9,7 +9,7 @@
 namespace vorl::fs {
 namespace {
 
-// A field that a family stores. It is missing from its document as long as this
+// A field that a family stores. The field is missing from its document as long as this object
 // lives, so that no other family stores it too.
 class Subtree {
  public:
@@ -71,8 +71,8 @@ bool HasFields(const Document& doc) {
   return false;
 }
 
-// What a family that isn't the default one stores. Without a subtree it has no
-// field, which deletes all that was stored before.
+// The document that a family other than the default one stores. Without a subtree it has no field,
+// which deletes all that was stored before.
 Document* FamilyDocument(Arena* arena, DocValue* subtree) {
   Document* doc = Document::Alloc(arena, true, false);
   doc->SetUpdateTimeValid();
@@ -103,7 +103,7 @@ int Serialize(Document* doc, Arena* arena, StringRef* out) {
 int getPerFamilySerBuffers(Arena* arena, Document* doc, std::span<SerFamInfo> families) {
   if (!doc) return EINVAL;
   if (const int err = doc->EnsureFullyDecoded()) return err;
-  // Writing sorts, and that would move the places of the fields that are taken.
+  // Writing a document sorts it, which would move the slots from which fields have been taken.
   doc->SortRecursive();
   std::vector<Subtree> subtrees(families.size());
   for (size_t i = 0; i < families.size(); ++i) {

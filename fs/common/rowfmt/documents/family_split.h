@@ -24,16 +24,17 @@ enum class SerAction {
   Unknown,
   NoAction,   // the document has nothing for it
   SetBuffer,  // stores the subtree
-  DeleteCF,   // deletes what is stored: the document has a value where it would be in
+  DeleteCF,   // deletes what is stored: the path to the subtree ends at another value
 };
 
 // One column family of a put.
 struct SerFamInfo {
   uint32_t famId;
-  StringRef jsonPath;  // borrowed
+  StringRef jsonPath;  // not copied
   uint32_t clientCompressionType = CompressionType::OFF;
 
-  // The answers. An empty buffer isn't sent; the caller compresses the others.
+  // Filled in by getPerFamilySerBuffers. An empty buffer isn't sent; the caller compresses the
+  // others.
   SerAction action = SerAction::Unknown;
   StringRef serBuf = {};
 };
@@ -41,8 +42,8 @@ struct SerFamInfo {
 // Serializes a document for each of the families, into the arena. 0, or an error
 // code for a document or path that can't be stored: then nothing may be put.
 //
-// Of two families, one inside the other, the inner one must come first, or it gets
-// nothing. The document is sorted, and otherwise as it was when this returns.
+// If one family's path lies inside another's, the inner family must come first, or it gets nothing.
+// The document is sorted; otherwise it is unchanged when this returns.
 int getPerFamilySerBuffers(Arena* arena, Document* doc, std::span<SerFamInfo> families);
 
 }  // namespace vorl::fs

@@ -10,7 +10,7 @@
 namespace vorl::fs {
 namespace {
 
-// Sets each path of "a.x b" to its place in the list, from 1.
+// Makes a document with a number at each path: "a.x b" puts 1 at a.x and 2 at b.
 Document* DocumentWith(Arena* arena, const std::string& paths) {
   Document* doc = Document::Alloc(arena, true, false);
   int64_t value = 0;
@@ -69,7 +69,7 @@ TEST(FamilySplit, Buffers) {
     for (const char* name : names) {
       families.push_back({static_cast<uint32_t>(families.size()), StringRef(name)});
     }
-    // Of a twin, for writing sorts a document.
+    // Written from a second document like it, for writing sorts a document.
     const std::string before = Serialize(DocumentWith(&arena, paths), false);
     // The second put of a document is like the first.
     for (int put = 1; put <= 2; ++put) {
@@ -101,7 +101,7 @@ TEST(FamilySplit, KnownBytes) {
   EXPECT_EQ(all.serBuf.ToString(), Serialize(doc, false));
 }
 
-// Such as a document that was fetched and put into another one as it came.
+// For example a document that was fetched and put into another one as it came.
 TEST(FamilySplit, LooksIntoDocumentsThatNobodyReadYet) {
   Arena arena;
   const std::string stored = Serialize(DocumentWith(&arena, "b.x c"), false);
@@ -128,7 +128,7 @@ TEST(FamilySplit, AFailureLeavesTheDocumentWhole) {
   EXPECT_EQ(Fields(*doc), "a{x1}b2");
 
   families[1].jsonPath = StringRef("c");
-  Add(doc, "unset");  // it can't be written
+  Add(doc, "unset");  // so the document can't be written
   EXPECT_EQ(getPerFamilySerBuffers(&arena, doc, families), EINVAL);
   EXPECT_EQ(Fields(*doc->getValue(StringRef("a"))->GetDocument()), "x1");
   EXPECT_EQ(getPerFamilySerBuffers(&arena, nullptr, families), EINVAL);

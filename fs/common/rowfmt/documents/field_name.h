@@ -3,10 +3,12 @@
 #include <cstdint>
 #include <cstring>
 
-// Short forms of a field's name. Documents compare names more than anything else.
+// Short forms of a field's name, to compare names quickly: documents do this more than anything
+// else.
 namespace vorl::fs {
 
-// Orders as the first 8 bytes of the name do: zeros stand for what it lacks.
+// The first 8 bytes of the name as a number, which sorts like them. A shorter name is filled up
+// with zeros.
 inline uint64_t NamePrefix(const char* name, uint32_t length) {
   const auto load = [name](uint32_t at) {
     uint32_t bytes;
@@ -25,7 +27,7 @@ inline uint64_t NamePrefix(const char* name, uint32_t length) {
   return prefix;
 }
 
-// One of 64 bits, mostly another one for another name.
+// Picks one of 64 bits for a name. Different names mostly get different bits.
 inline uint64_t NameBit(const char* name, uint32_t length) {
   uint32_t last = 0;  // names differ at their ends
   if (length >= sizeof(last)) {

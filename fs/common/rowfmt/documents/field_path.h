@@ -13,8 +13,8 @@
 //          "[]"               the whole array
 //   name   one or more bytes other than "." "[" "]"; nothing is escaped
 //
-// The empty path has one component, an empty name. All functions answer 0, or EINVAL
-// at the component where a path is malformed; that path is then given up.
+// The empty path has one component, an empty name. Functions that read paths answer 0, or EINVAL
+// when they come to a malformed component: then stop reading that path.
 namespace vorl::fs {
 
 // What follows a component: nothing, a name inside it, or an index into it.
@@ -34,7 +34,8 @@ enum JsonFieldNameParserFieldType {
 //     ...
 //   } while (path.HasMoreFields());
 //
-// A small value: a copy of it goes on by itself.
+// The parser is a small value. A copy of it goes on by itself, from the place where the original
+// is.
 class JsonFieldNameParser {
  public:
   JsonFieldNameParser() = default;
@@ -46,17 +47,17 @@ class JsonFieldNameParser {
   }
   void Reset() { Init(path_, length_); }
 
-  // The name lies in the path. Of an index it is the digits, of the whole array
-  // nothing. Not to be called behind the last component.
+  // The name points into the path. For an index it is the digits, for the whole array it is empty.
+  // Don't call this after the last component.
   int GetNextField(const char** name, uint32_t* length, JsonFieldNameParserFieldType* type);
 
-  // The same, and it will come again until it is consumed.
+  // The same, but the component comes again until ConsumePeekField is called.
   int PeekNextField(const char** name, uint32_t* length, JsonFieldNameParserFieldType* type);
   void ConsumePeekField() { peeked_ = false; }
 
   bool HasMoreFields() const { return peeked_ || hasMore_; }
 
-  // The last component was "[]".
+  // Whether the component that was read last is "[]".
   bool isEntireArray() const { return isEntireArray_; }
 
   static bool IsValid(const char* path, uint32_t length);

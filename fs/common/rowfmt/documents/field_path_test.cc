@@ -10,9 +10,11 @@ namespace {
 
 constexpr char kTypes[] = {'.', '>', '['};
 
-// "a> b[ 3. " and so on: each component with what follows it; "!" for an error.
+// The components of a path, each with a sign for what follows it, such as "a>b[3."; "!" for an
+// error.
 std::string Components(const std::string& text) {
-  // Not a string, which has a byte behind its end: the sanitizer sees a step too far.
+  // A string has one more byte behind its end. A vector hasn't, so the sanitizer notices a step too
+  // far.
   const std::vector<char> path(text.begin(), text.end());
   JsonFieldNameParser parser;
   parser.Init(path.data(), static_cast<uint32_t>(path.size()));

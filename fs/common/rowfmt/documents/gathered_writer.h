@@ -4,19 +4,20 @@
 
 namespace vorl::fs {
 
-// Puts the small pieces of a document together before they go to the writer:
-// a field has half a dozen, and a callback costs more than a short copy. The last ones go with
-// the caller's Flush, which may throw what a callback does.
+// Puts the small pieces of a document together before they go to the writer: a field has half a
+// dozen, and a callback costs more than a short copy. Call Flush at the end, or the last pieces are
+// lost. The destructor doesn't do so, for a callback may throw.
 class GatheredWriter {
  public:
   explicit GatheredWriter(ByteWriter* out) : out_(out) {}
   GatheredWriter(const GatheredWriter&) = delete;
   GatheredWriter& operator=(const GatheredWriter&) = delete;
 
-  // Bytes written, those that wait included.
+  // Number of bytes written so far, including those that still wait here.
   uint32_t Offset() const { return out_->curOffset + static_cast<uint32_t>(end_ - bytes_); }
 
-  // Room for kReserve bytes, to be filled from its start up to what Advance gets.
+  // Answers room for kReserve bytes. Write from its start, and then call Advance with the end of
+  // what you have written.
   static constexpr uint32_t kReserve = 128;
   uint8_t* Reserve() {
     if (end_ > bytes_ + sizeof(bytes_) - kReserve) Flush();

@@ -6,8 +6,8 @@ namespace vorl::fs {
 
 // A row of a JSON table, or a record of a stream: its key and its document.
 //
-// Lives in the arena of its user, like all that it returns. The key is borrowed.
-// Without a document it must get one before anything else is asked of it.
+// Lives in the arena of its user, like all that it returns. The key isn't copied. If the record is
+// made without a document, call setDocument before anything else.
 //
 // An empty path names nothing: what is set there is dropped, and nothing is found.
 class JsonRecord final : public JsonRecordBase {
@@ -22,8 +22,8 @@ class JsonRecord final : public JsonRecordBase {
   Document* getDocument() override { return jsonDoc_; }
   void setDocument(Document* doc) { jsonDoc_ = doc; }
 
-  // The record of a DOCUMENT value: the one that was set there, or a new one in
-  // `arena` at each call. Null for other values, and without an arena.
+  // The record of a DOCUMENT value: the one that was set there, or else a new one in `arena` at
+  // each call. Null for other values, and if a new one is needed but `arena` is null.
   static JsonRecord* GetJsonRecordfromValue(JsonValue* value, Arena* arena);
 
   using JsonRecordBase::set;

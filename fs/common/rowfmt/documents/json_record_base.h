@@ -7,9 +7,9 @@
 
 namespace vorl::fs {
 
-// A record as its users outside the row formats see it. Every path is a field
-// path such as a.b[3].c; its bytes become the names of the fields that are
-// created, so they are borrowed like strings and binary values.
+// A record as its users outside the row formats see it. Every path is a field path such as
+// a.b[3].c. New fields take their names from its bytes without copying them, so a path must live as
+// long as the record, like strings and binary values.
 class JsonRecordBase {
  public:
   virtual ~JsonRecordBase() = default;
@@ -34,7 +34,7 @@ class JsonRecordBase {
   virtual int deleteField(const StringRef& path) = 0;
   virtual void destroy() = 0;
   virtual void print(bool detail) = 0;
-  virtual Document* getDocument() = 0;  // that holds the record's fields
+  virtual Document* getDocument() = 0;  // the document that holds the record's fields
 };
 
 }  // namespace vorl::fs

@@ -18,7 +18,8 @@ uint32_t ValueLength(const DocKeyValue& field) {
   return type == FIELD_TYPE_NULL || type == FIELD_TYPE_BOOL ? 0 : field.GetValueLen();
 }
 
-// Walks through a part of a document, out of the documents that it begins in.
+// Reads a part of a document. It may begin inside nested documents, and then goes on behind their
+// ends.
 class PartialParse {
  public:
   PartialParse(ByteReader* in, Arena* arena, const RowIndexHeader& header, const StringRef& target)
@@ -52,7 +53,8 @@ class PartialParse {
 };
 
 int PartialParse::SkipHeader() {
-  // Offsets are those of the uncompressed document.
+  // A compressed document can't be read in parts, for all offsets are those of the uncompressed
+  // one.
   if (in_->Left() && in_->buf[in_->i] & RootTimeDescriptor::kHasCompression) return EINVAL;
   DocumentSerializeContext ctx;
   return Document::Alloc(arena_, true, false)->ParseDocHeader(in_, &ctx);
@@ -140,7 +142,7 @@ int RowColDecoder::DecodePartialJsonDocFromBuffer(Arena* arena, const FamilyCons
                                                   Document** out) {
   *out = nullptr;
   if (reads.size() > wanted.fields.size()) return EINVAL;
-  const PartialReadInfo* bytes = nullptr;  // the last read that has some
+  const PartialReadInfo* bytes = nullptr;  // the last read that has bytes
   std::vector<Document*> parts;
   for (size_t i = 0; i < reads.size(); ++i) {
     const PartialReadInfo& read = reads[i];

@@ -2,12 +2,12 @@
 
 #include "fs/common/rowfmt/documents/row_index.h"
 
-// Documents made of parts of their bytes. A reader who wants a few fields of a
-// large document reads from the last entry of its row index that isn't behind
-// them (row_index.h), or from the start.
+// Makes documents of parts of their bytes. To get a few fields of a large document, a reader
+// needn't read it from the start: it may begin at any entry of the row index (row_index.h), so it
+// takes the last one that isn't behind those fields.
 namespace vorl::fs {
 
-// One such read. Borrowed.
+// One such read. All that it refers to belongs to the caller.
 struct PartialReadInfo {
   StringRef buf = {};                       // what was read
   uint32_t readOffset = 0;                  // where it begins in the document
@@ -17,16 +17,17 @@ struct PartialReadInfo {
   bool skipRead = false;  // the bytes are those of the read before: `buf` isn't set
 };
 
-// Of the field with this key: the root, the documents around it, and itself.
+// The number of levels down to the field with this key: the root, the documents around the field,
+// and the field itself.
 uint32_t getNumLevels(const StringRef& key);
 
-// The fields from the reader's position on, in the documents that they lie in: a
-// root like that of the whole document, less what lies before and behind. A field
-// that isn't there to its end is left out. But if it is a document and the target
-// lies in it, then it gets the fields that are there.
+// Makes a document of the fields from the reader's position on, with the documents around them. The
+// root is like that of the whole document, only without the fields before and behind. A field whose
+// bytes aren't all there is left out. But if it is a document and the target lies in it, it gets
+// the fields that are there.
 //
-// At offset 0 the reader stands before the header of the document, and the entry is
-// null. Null when the bytes are malformed, or don't fit the entry and its key.
+// At offset 0 the reader stands before the header of the document, and `entry` is null. Answers
+// null when the bytes are malformed, or don't fit the entry and its key.
 Document* ParseDocFromPartialRowCol(ByteReader* in, Arena* arena, const RowIndexEntry* entry,
                                     const StringRef& entryKey, const StringRef& targetKey,
                                     const RowIndexHeader& header, uint32_t readOffset);

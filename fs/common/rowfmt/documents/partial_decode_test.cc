@@ -11,7 +11,7 @@
 namespace vorl::fs {
 namespace {
 
-// As if all fields had been there from the start, and had changed since.
+// Sets the stamps as if all fields had been there from the start and had changed since.
 void SetStampsOfAStoredRow(Document* doc, const TimeAndUniq& created) {
   for (uint32_t i = 0; i < doc->GetNumChild(); ++i) {
     DocKeyValue* field = doc->GetKeyValueAtIndex(i);
@@ -44,7 +44,7 @@ struct Indexed {
   std::string bytes;
 };
 
-// Removes what lies before the field with this key.
+// Removes all fields that lie before the field with this key.
 void RemoveBefore(Document* doc, std::string_view key) {
   const size_t end = std::min(key.find('\0'), key.size());
   for (uint32_t i = 0; i < doc->GetNumChild(); ++i) {
@@ -92,8 +92,8 @@ void AddPaths(const Document& doc, const std::string& before, std::vector<std::s
   }
 }
 
-// What a reader fetches who has the index and wants one field: from the last entry
-// that isn't behind it to the first one that is.
+// The bytes that a reader fetches if it has the index and wants one field: from the last entry that
+// isn't behind the field to the first one that is.
 PartialReadInfo ReadFor(const Indexed& doc, const std::string& path) {
   std::string key = path;
   std::replace(key.begin(), key.end(), '.', '\0');
@@ -123,7 +123,8 @@ void ForgetOrder(Document* doc) {
   }
 }
 
-// The numbers of fields aside: parts know less of them.
+// Serializes a document without its fields' order numbers, for parts of a document don't know all
+// of them.
 std::string SerializeIfAny(Document* doc) {
   if (!doc) return "(nothing)";
   ForgetOrder(doc);

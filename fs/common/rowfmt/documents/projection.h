@@ -9,14 +9,14 @@ namespace vorl::fs {
 
 // What is wanted of a document: a tree of the fields at some paths.
 //
-// Names lie in the paths.
+// The names point into the paths, which have to stay.
 struct Projection {
   std::string_view name;          // of the field; of an element, its index
   bool isElement = false;         // of an array
-  std::vector<Projection> below;  // wanted of what the field holds; none: all of it
+  std::vector<Projection> below;  // what is wanted inside the field; none: all of it
 
-  // To the root, whose children are the fields of the document. Without
-  // `intoArrays` a path ends at the first array in it. 0, or EINVAL for a malformed path.
+  // Adds a path. Call this on the root of the tree, whose children are the fields of the document.
+  // Without `intoArrays` a path ends at the first array in it. 0, or EINVAL for a malformed path.
   int Add(const StringRef& path, bool intoArrays);
 };
 

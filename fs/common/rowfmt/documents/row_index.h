@@ -17,22 +17,22 @@ namespace vorl::fs {
 // More bytes than this lie between two entries, and before the first.
 inline constexpr uint32_t kRowIndexInterval = 65536;
 
-// Prints every row index that is written. For a debugger to set.
+// If set, every row index that is written is also printed. Set this in a debugger.
 inline bool traceRowIndex = false;
 
 // The index of one document. Document::RowColSerialize fills a new one.
 class RowIndexInfo {
  public:
-  // In ascending order; they live as long as this does.
+  // The keys, in ascending order. They live as long as this object.
   std::vector<StringRef> rowIdxKeys_;
-  std::vector<RowIndexEntry> rowIdx_;  // of each key
+  std::vector<RowIndexEntry> rowIdx_;  // one for each key
   RowIndexHeader rowIdxHeader;
 
-  // For the writer: when the document's header has been written.
+  // The writer calls this when it has written the document's header.
   void Start(const Document& doc, bool storeFullTs);
 
-  // For the writer: before a field is written at this offset, and after. Whether
-  // the field got an entry.
+  // The writer calls PushAndSave before it writes a field at this offset, and Pop after it.
+  // PushAndSave answers whether the field got an entry.
   bool PushAndSave(DocKeyValue* field, uint32_t offset, const DocumentSerializeContext& ctx);
   void Pop() { qualifierChain_.pop_back(); }
 
@@ -46,7 +46,8 @@ class RowIndexInfo {
   uint32_t saveAfterOffset_ = 0;              // of the last entry
 };
 
-// The stamps of a node in an index, and back. They are written beside `parent`.
+// SetStamps puts a node's stamps into an index entry, as a reader of the document will see them:
+// they are written relative to `parent`. GetStamps takes them out again.
 void SetStamps(const TimeDescriptor& node, const TimeAndUniq& parent, bool storeFullTs,
                RowIndexNodeInfo* info);
 void GetStamps(const RowIndexNodeInfo& info, TimeDescriptor* node);

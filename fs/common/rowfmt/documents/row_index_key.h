@@ -4,12 +4,12 @@
 
 #include "fs/common/rowfmt/documents/document.h"
 
-// The keys of a row index: the names of the fields around a field, outermost
-// first, and its own, with a 0x00 between each two.
+// The keys of a row index: the names of the fields around a field, outermost first, and then the
+// field's own name, with a 0x00 between each two.
 namespace vorl::fs {
 
-// Empty when the field gets no key: it lies in an array or is one, or has no name
-// (which `stackOnly` lets pass).
+// The key of a field. Empty when the field gets none: when it is an array or lies in one, or when
+// it has no name and `stackOnly` isn't set.
 StringRef getStackKey(Arena* arena, const std::vector<DocKeyValue*>& ancestors,
                       const DocKeyValue* field, const DocumentSerializeContext& ctx,
                       bool stackOnly);

@@ -73,7 +73,7 @@ TEST(RowIndex, HasAnEntryEvery64KiB) {
     EXPECT_EQ(Serialize(root, false, &index), bytes) << c.what;
     EXPECT_THAT(Keys(index), ElementsAreArray(c.keys)) << c.what;
 
-    // One that nobody has looked into yet.
+    // The same for a document that hasn't been decoded yet.
     ByteReader in(bytes.data(), bytes.size());
     Document* unread = Document::Alloc(&arena, true, false);
     ASSERT_EQ(unread->ParseFromRowCol(&in, nullptr, 0, false), 0);

@@ -16,8 +16,9 @@ class KeyValueSizeDescriptor {
  public:
   static constexpr uint32_t kMaxSize = 9;
 
-  // By the bits that the value gets: none for a fixed width, which isn't stored;
-  // 1 for a BOOL, which is the value; all of them in an array, without a name.
+  // `valueBits` is how many bits the value's length gets: none for a type of fixed width, whose
+  // length isn't stored; 1 for a BOOL, where the bit is the value; all 8 in an array, where there
+  // are no names.
   constexpr explicit KeyValueSizeDescriptor(int valueBits)
       : nameBits_(8 - valueBits),
         nameLimit_(valueBits == 8 ? 0 : (1 << nameBits_) - 5),
@@ -30,7 +31,7 @@ class KeyValueSizeDescriptor {
     return 1 + Width(nameLength, nameLimit_) + Width(valueLength, valueLimit_);
   }
 
-  // As RootTimeDescriptor's.
+  // Both answer the end of what they have written or read, like RootTimeDescriptor's methods.
   uint8_t* Serialize(uint8_t* out, uint32_t nameLength, uint32_t valueLength) const {
     if (!FitsInByte(nameLength, valueLength)) return SerializeLong(out, nameLength, valueLength);
     *out = static_cast<uint8_t>(nameLength | valueLength << nameBits_);
@@ -91,7 +92,7 @@ struct DecimalSizeDescriptor {
 
   static uint64_t GetSerializedSize(const DecimalValue& value);
 
-  // Everything but the unscaled bytes.
+  // Writes all but the unscaled bytes.
   static uint8_t* Serialize(uint8_t* out, const DecimalValue& value);
 
   // The value refers to the input. 0 or an error code.

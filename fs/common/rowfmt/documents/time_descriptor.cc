@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint8_t kAbsoluteTime = 4;
 
-// By time code and by uniquifier code.
+// Numbers of bytes, by time code and by uniquifier code.
 constexpr uint8_t kTimeWidth[8] = {0, 1, 2, 4, 6, 4, 2, 1};
 constexpr uint8_t kUniqWidth[4] = {0, 1, 2, 4};
 

@@ -44,7 +44,7 @@ struct TimeAndUniq {
 // "Set, but the time isn't known here": the server replaces it.
 inline constexpr TimeAndUniq kPlaceholderStamp{1, 0};
 
-// What a reader will see of a stamp that is written beside a parent's.
+// The stamp that a reader will see when `stamp` is written relative to `parent`.
 inline const TimeAndUniq& StampAsRead(const TimeAndUniq& stamp, const TimeAndUniq& parent,
                                       bool storeFullTs) {
   const bool isExplicit = storeFullTs && stamp != kPlaceholderStamp;
@@ -52,8 +52,8 @@ inline const TimeAndUniq& StampAsRead(const TimeAndUniq& stamp, const TimeAndUni
   return parent.IsValid() ? parent : kPlaceholderStamp;
 }
 
-// How one explicit stamp is written beside a parent's: a time code and a
-// uniquifier code (0 the parent's, 1 one byte, 2 two bytes, 3 four bytes).
+// How one explicit stamp is written relative to the parent's: a time code and a uniquifier code (0
+// the parent's, 1 one byte, 2 two bytes, 3 four bytes).
 struct StampCodes {
   uint8_t time = 0;
   uint8_t uniq = 0;
@@ -99,7 +99,8 @@ class TimeDescriptor {
  public:
   static constexpr uint32_t kMaxSize = 33;
 
-  // What the last descriptor that was read beside one parent found, for the next.
+  // What was found in the last descriptor that was read below the same parent. The next field
+  // mostly has the same.
   struct Siblings {
     const Stamps* stamps = nullptr;
     uint8_t kinds = 0;
@@ -121,38 +122,39 @@ class TimeDescriptor {
   void ResetUpdateTime() { Set(Update, {}); }
   void ResetDeleteTime() { Set(Delete, {}); }
 
-  // Marks a stamp as set; the server knows the time.
+  // These mark a stamp as set. The server fills in the time.
   void SetCreateTimeValid() { SetTimesValid(CreateTime); }
   void SetUpdateTimeValid() { SetTimesValid(UpdateTime); }
   void SetDeleteTimeValid() { SetTimesValid(DeleteTime); }
-  void SetTimesValid(uint8_t which) {  // a sum of these, or 0
+  void SetTimesValid(uint8_t which) {  // `which` is a sum of the constants below, or 0
     if (!IsMarked()) return MarkOwn(which);
     kinds_ |= which;
     stamps_ = &kMarked.at[kinds_];
   }
   enum : uint8_t { CreateTime = 0x01, UpdateTime = 0x04, DeleteTime = 0x10 };
 
-  // All three, from a node that may live in another arena.
+  // Copies all three stamps from a node, which may live in another arena.
   void CopyTimes(const TimeDescriptor& from);
 
-  // As an update leaves a node that it deletes: a delete stamp, no create stamp.
+  // Whether the stamps are those that an update gives to a node to delete it: a delete stamp, no
+  // create stamp.
   bool MarksDeletion() const { return (kinds_ & 0x33) == 0x10; }
 
-  // How the stamps are written beside a parent's stamp. Without full
-  // time-stamps every stamp that is set becomes "the parent's".
+  // The length of the stamps when they are written relative to a parent's stamp. Without full
+  // time-stamps every stamp that is set is written as "the parent's".
   uint32_t GetRowColSerializedSize(const TimeAndUniq& parent, bool storeFullTs) const {
     return storeFullTs ? FullSize(parent) : 1;
   }
 
-  // As RootTimeDescriptor's. Null when a stamp would have to be written beside
-  // an absent parent's, which no reader accepts.
+  // Answers the end, like RootTimeDescriptor::RowColSerialize. Null when the parent's stamp is
+  // absent and a stamp would have to be written relative to it, which no reader accepts.
   uint8_t* RowColSerialize(uint8_t* out, const TimeAndUniq& parent, bool storeFullTs) const {
     if (storeFullTs) return WriteFull(out, parent);
     *out = kinds_;
     return out + 1;
   }
 
-  // As above; null for malformed bytes.
+  // Answers the end, like RootTimeDescriptor::ParseFromRowCol. Null for malformed bytes.
   const uint8_t* ParseFromRowCol(const uint8_t* p, const TimeAndUniq& parent, Siblings* siblings) {
     if (!siblings->stamps || siblings->kinds != *p) return Parse(p, parent, siblings);
     stamps_ = siblings->stamps;
@@ -164,7 +166,7 @@ class TimeDescriptor {
   Arena* const arena_;  // of the node and of all below it
 
  private:
-  // Stamps that are absent or placeholders, by the kinds that say which.
+  // All combinations of stamps that are absent or placeholders. `kinds_` is the index.
   struct MarkedStamps {
     Stamps at[0x15 + 1] = {};
     constexpr MarkedStamps();
@@ -180,7 +182,7 @@ class TimeDescriptor {
   const uint8_t* Parse(const uint8_t* p, const TimeAndUniq& parent, Siblings* siblings);
 
   const Stamps* stamps_ = &kMarked.at[0];
-  uint8_t kinds_ = 0;  // as written without full time-stamps: which ones are set
+  uint8_t kinds_ = 0;  // which stamps are set, as written without full time-stamps
   bool ownsStamps_ = false;
 };
 
