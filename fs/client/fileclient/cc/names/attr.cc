@@ -32,7 +32,8 @@ int SendGetattr(ClusterClient* client, const FidMsg& fid, const char* username, 
   return 0;
 }
 
-// Who knows only container and number of the inode learns its generation.
+// Asks the server for the attributes of `fid`. If the caller knows only container and number of the
+// inode, fills in its generation, too.
 int FetchAttr(ClusterClient* client, FidMsg* fid, const char* username, GetattrResponse* reply) {
   GTRACE(Client, DEBUG, "<DoGetAttr: fid %llu.%llu.%llu", FID_ARGS(*fid));
   const int err = SendGetattr(client, *fid, username, "Getattr", reply);
@@ -41,10 +42,11 @@ int FetchAttr(ClusterClient* client, FidMsg* fid, const char* username, GetattrR
   return err;
 }
 
-// Stands around a truncation to `size` of a file that had `before` bytes.
+// The steps around a truncation to `size` of a file that had `before` bytes.
 //
-// Once a reply was lost, others may have appended to what was left, and a repeat would cut that
-// off. The file is shorter than before then.
+// Once a reply was lost, other clients may have appended to what the truncation has left, and a
+// repeat would cut that off. So the file's size is looked up before each further attempt. If it
+// lies between `size` and `before`, the truncation was done.
 class CutsOnce final : public RequestSteps {
  public:
   CutsOnce(ClusterClient* client, const FidMsg& file, uint64_t size, uint64_t before,
@@ -99,8 +101,8 @@ int SendSetattr(ClusterClient* client, SetattrRequest* req, SetattrResponse* res
   return err;
 }
 
-// A change has failed, but the server may have made it without being heard. What can't be learnt
-// now is asked for by who opens the file next.
+// Call this if a change has failed, but a server may have made it although its reply was lost.
+// Brings the caches up to date. What can't be learnt now, the next open of the file asks for.
 void NoteUnheardChange(ClusterClient* client, const Fid& fid, const ClientFileAttr& change) {
   InodeTab& itab = *client->itab_;
   const bool truncates = change.mask & TruncateBit;
@@ -119,7 +121,7 @@ int FillChange(const ClientFileAttr& fattr, SetattrMsg* sattr) {
       ((mask & GroupBit) && fattr.gid == -1)) {
     return EINVAL;
   }
-  // New files in a directory take its size, and then refuse all bytes.
+  // New files in a directory get its chunk size. With a wrong one they would refuse all bytes.
   if ((mask & ChunkSizeBit) && !IsValidChunkSize(fattr.chunkSize)) return EINVAL;
   if (mask & TruncateBit) {
     sattr->set_size64(fattr.fileSize);
@@ -231,7 +233,7 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   const bool truncates = mask & TruncateBit;
   if (truncates) request.set_checkpermsforowner(perm);
   request.set_needrespattrs(true);
-  // A write error stays with the file, for its writers.
+  // A write error isn't answered here. It stays with the file, for its writers.
   const int unwritten = truncates || flush ? itab_->FlushBuffers(*fid) : 0;
 
   const WriteStamp asked = itab_->Stamp();
@@ -239,12 +241,12 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   bool replyLost = false;
   ClientFileAttr before;  // empty if the server may know better
   if (truncates && !unwritten) itab_->FillFattrFromInodeCache(*fid, &before, /*isFuse=*/true);
-  // One that cuts nothing off needs no repeat whatever others have appended.
+  // A truncation that cuts nothing off isn't repeated, whatever others have appended.
   const bool cuts = mask != TruncateBit || !before.valid || fattr->fileSize < before.fileSize;
   CutsOnce once(this, *fid, fattr->fileSize, cuts ? before.fileSize : UINT64_MAX, &reply);
   int err = SendSetattr(this, &request, &reply, mask, &replyLost, truncates ? &once : nullptr);
   if (once.wasDone()) err = 0;
-  // Also after a failure: a server may have acted without being heard.
+  // Do this after a failure, too: a server may have cut the file although its reply was lost.
   if (truncates) fidmap_->ClearAllEntriesForFid(*fid);
   if (err) {
     GTRACE(Client, ERROR, "Setattr failed, error %s(%lld), Fid %llu.%llu.%llu", STRERROR(err), err,
@@ -255,7 +257,7 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   if (!reply.has_attr()) return EINVAL;
 
   if (truncates) {
-    itab_->IncrementVersion(*fid, fattr->fileSize);  // while it knows the old end
+    itab_->IncrementVersion(*fid, fattr->fileSize);  // before Truncated, for it needs the old end
     itab_->Truncated(*fid, fattr->fileSize);
   } else if (mask & (ModeBit | UserBit | GroupBit)) {
     itab_->IncrementVersion(*fid, 0);

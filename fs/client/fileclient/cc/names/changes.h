@@ -19,8 +19,8 @@ constexpr RequestPolicy FileUpdate(uint16_t procedure, const char* name) {
   return {.procedure = procedure, .name = name, .isUpdate = true};
 }
 
-// A piece of a profile line, made only if such lines are written. It lives to the end
-// of the statement that sends.
+// A piece of a profile line. Its text is made only if such lines are written. Create it within the
+// statement that sends the request: it lives to the end of that statement.
 class ProfileText {
  public:
   [[gnu::format(printf, 2, 3)]] explicit ProfileText(const char* format, ...) {
@@ -37,33 +37,36 @@ class ProfileText {
   char text_[1024];
 };
 
-// What has the name that a request was to give, if a reply got lost and the request then failed
-// with EEXIST: that may be its own work.
+// Call this after a request that should have given `name` to something new. If that failed with
+// EEXIST after a lost reply, the name may be taken by the request's own work. Only then this looks
+// up what has the name: it fills `fid` and `attr`, and answers true.
 bool FindOwnWork(ClusterClient* client, int err, bool replyLost, const FidMsg& dir,
                  const char* name, FidMsg* fid, ClientFileAttr* attr);
 
-// What `name` stands for by the word of its directory's master, without following a link; nothing
-// if that says that there is none. An ENOENT is no such word: the container may have no master.
+// Asks the master of `dir` what has `name` there, without following a link. `file` stays empty if
+// the master says that nothing has that name. If this function itself answers ENOENT, that says
+// nothing about the name: the container may have no master.
 int AskMaster(ClusterClient* client, const CredentialsMsg& creds, const FidMsg& dir,
               const char* name, std::optional<Fid>* file);
 
-// Stands around a request that takes a name out of its directory.
+// The steps around a request that takes a name out of its directory.
 //
-// Once a reply was lost, the request may have done its work, and somebody else may have made a file
-// of that name since, which a repeat would take. So the name is looked up before each further
-// attempt, and unless it still is the file that was meant, nothing is sent.
+// Once a reply was lost, the request may have done its work, and another client may have made a
+// file of that name since. A repeat would remove that file. So the name is looked up before each
+// further attempt, and nothing is sent unless it still belongs to the file that was meant.
 class TakesName final : public RequestSteps {
  public:
-  // `file` is what the name itself is, volume links included; null or empty if the caller doesn't
-  // know. Then whatever has the name after the first lost reply passes for it. `creds` are those of
-  // the request, and live as long.
+  // `file` is what has the name; for a volume link that is the link itself. It is null or empty if
+  // the caller doesn't know: then whatever has the name after the first lost reply is taken for it.
+  // `creds` are those of the request, and must live as long as this object.
   TakesName(ClusterClient* client, const CredentialsMsg& creds, const FidMsg& dir, const char* name,
             const FidMsg* file);
 
-  // An ENOENT that came of this, or after this, can mean that the work is done.
+  // Whether a server's reply was lost. If so, an ENOENT can mean that the request has done its
+  // work.
   bool replyLost() const { return replyLost_; }
   const std::optional<Fid>& file() const { return file_; }
-  // The name was no longer the file's, and so nothing was sent.
+  // Whether nothing was sent, because the name no longer belonged to the file.
   bool hasGone() const { return hasGone_; }
 
   int BeforeAttempt(Attempt*) override;
@@ -82,8 +85,8 @@ class TakesName final : public RequestSteps {
   bool hasGone_ = false;
 };
 
-// Sends a request whose work is done once `name` is no longer that file's. `replyLost`, which may
-// be null, is set if a server may have done it without being heard.
+// Sends a request whose work is done once `name` no longer belongs to `file`. Sets `replyLost`,
+// which may be null, if a server may have done the work although its reply was lost.
 template <class Request, class Reply>
 int SendRemoval(ClusterClient* client, const RequestPolicy& policy, const char* words,
                 const FidMsg& dir, const char* name, const FidMsg* file, Request* request,
@@ -98,7 +101,8 @@ int SendRemoval(ClusterClient* client, const RequestPolicy& policy, const char* 
   return steps.hasGone() || foundNone ? 0 : err;
 }
 
-// A path that goes on in another cluster is no error worth a line in the log.
+// Logs a look-up that failed. A path that goes on in another cluster is no error, so it gets only a
+// DEBUG line.
 #define TRACE_FAILED_LOOKUP(err, ...)     \
   do {                                    \
     if ((err) == PathLeavesCluster) {     \
@@ -108,12 +112,12 @@ int SendRemoval(ClusterClient* client, const RequestPolicy& policy, const char* 
     }                                     \
   } while (false)
 
-// For credentials that a caller brings: a server would take empty ones for root's.
+// Whether credentials that a caller brings name a user. A server would take empty ones for root's.
 inline bool NamesAUser(const CredentialsMsg* creds) {
   return creds && creds->has_uid() && creds->gids_size() > 0;
 }
 
-// For callers that may or may not want them.
+// Fills `fattr`, unless the caller doesn't want the attributes and has passed null.
 inline void TellAttrs(const AttrMsg& attr, const Fid& fid, ClientFileAttr* fattr) {
   if (!fattr) return;
   GetAttrFromMsg(attr, fattr);

@@ -23,8 +23,8 @@ constexpr auto ThisFile = TraceFile::NamesCreate;
 
 constexpr uint32_t DanglingSeconds = 7200;
 
-// What all requests for a new name carry. The modification time is the stamp by
-// which the creator knows his file.
+// Fills in what all requests for a new name have. The modification time is a stamp by which the
+// client knows its own file again.
 template <class Request>
 int FillCreate(const ClusterClient& client, const FidMsg& parent, const char* name, int mode,
                Request* request) {
@@ -38,8 +38,8 @@ int FillCreate(const ClusterClient& client, const FidMsg& parent, const char* na
   return client.AddCredentials(request->mutable_creds(), nullptr, sattr);
 }
 
-// Whether the file that is in the way was made by this very request, whose reply
-// got lost. The stamp alone won't do: two calls within 100 us have the same.
+// Whether the file that is in the way was made by this very request, whose reply got lost. The
+// stamp alone doesn't prove it: two calls within 100 us have the same.
 bool IsOwnCreation(const AttrMsg& existing, const FileTimeMsg& stamp, bool replyLost) {
   const auto isStamp = [&stamp](const FileTimeMsg& time) {
     return time.sec() == stamp.sec() && time.husec() == stamp.husec();
@@ -48,7 +48,8 @@ bool IsOwnCreation(const AttrMsg& existing, const FileTimeMsg& stamp, bool reply
          isStamp(existing.atime());
 }
 
-// The same for a store, of which servers tell no more than that it is there.
+// Whether the key-value store that is in the way was made by this very request. Its reply says only
+// that the name is taken, so `existing` comes from a look-up.
 bool IsOwnStore(const ClientFileAttr& existing, const CreateKvstoreRequest& request) {
   AttrMsg stamp;
   *stamp.mutable_mtime() = request.sattr().mtime();
@@ -84,7 +85,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
     return nullptr;
   };
   if (fattr->keytype != 0) return fail(EINVAL);
-  // It would refuse all bytes.
+  // A file with a wrong chunk size would refuse all bytes.
   if ((fattr->mask & ChunkSizeBit) && !IsValidChunkSize(fattr->chunkSize)) return fail(EINVAL);
   CreateRequest request;
   if ((*perror = FillCreate(*this, *parent, file, fattr->mode, &request))) return nullptr;
@@ -134,7 +135,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
     GTRACE(Client, ERROR, "INVALID_FID: fid %llu.%llu.%llu for the file %s, ppath %s is invalid",
            FID_ARGS(reply.child()), file, ppath);
   }
-  // A link's path stands for what it leads to.
+  // The path of a link stands for what the link leads to, so it isn't entered.
   if (parent_path && attr.type() != FTSymlink && attr.type() != FTVolLink) {
     fidCache_->CreateFidCacheEntry(parent_path, reply.child(), purges);
   }

@@ -29,7 +29,7 @@ void RoomDeleter::operator()(FidCache* cache) const {
 
 std::string_view WithoutOwnCluster(const ClusterClient& client, std::string_view path) {
   const std::string& own = client.clusterPath_;
-  // As often as it is there, so that a text that has been here before stays as it is.
+  // Removes the prefix as often as it is there, so that a second call changes nothing.
   while (!own.empty() && path.starts_with(own) &&
          (path.size() == own.size() || path[own.size()] == '/')) {
     path.remove_prefix(own.size());
@@ -42,7 +42,7 @@ uint64_t NameHash(std::string_view name) {
   return std::max<uint64_t>(1, (hash & ~uint64_t{0xff}) ^ (hash << 56));
 }
 
-// Under fidcacheMutex_, or the lock of the path's bucket.
+// Call this with fidcacheMutex_ or the lock of the path's bucket held.
 FidCache::FidEntry* FidCache::FindLocked(std::string_view path, uint64_t hash) const {
   return fidtable_.Find(hash % NumBuckets, [&](const FidEntry& entry) {
     return entry.hash == hash && entry.path == path;
@@ -91,7 +91,8 @@ void FidCache::EnterWalked(std::string_view path, const Fid& fid, PurgeCount sin
   if (client_->dontCachePaths_ || path.size() > MaxPathLen) return;
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
-  // What was purged meanwhile may have been its other path.
+  // The file has another path by its volume's mount. If anything was purged meanwhile, it may have
+  // been that path.
   if (byLink && since != purges_) return;
   someByLink_ |= byLink;
   const uint32_t now = Clock::Get().WallSeconds();
@@ -150,11 +151,11 @@ void FidCache::EnterLocked(std::string_view path, const Fid& fid, const Finding&
                            VolLinkRef link) {
   const auto [uid, now, checked, since] = finding;
   if (now - checked >= MaxAge) return;
-  // It stands for the root, whatever else has that name in /vorl.
+  // This path stands for the root, whatever else has that name in /vorl.
   if (NamesOwnCluster(*client_, path)) return;
   path = WithoutOwnCluster(*client_, path);
   if (MayBePurgedLocked(path, since)) return;
-  // No purge of the file's own path would find it.
+  // A purge of the file's own path wouldn't find a key with ".." in it.
   if (path.ends_with("/..") || path.find("/../") != path.npos) return;
   const uint64_t hash = NameHash(path);
   if (FidEntry* const old = FindLocked(path, hash)) {
@@ -253,7 +254,8 @@ PurgeCount FidCache::PurgeChanged(std::span<const ChangedPath> paths) {
 
 void FidCache::PurgeBelow(const Fid& dir) {
   Hold hold(fidcacheMutex_);
-  // Several, if its volume has several links. Who changes it by a path has just looked that up.
+  // The directory has several paths if its volume has several links. A caller that changes the
+  // directory by a path has just looked that up, so it is among them.
   std::vector<std::string> prefixes;
   for (FidEntry* entry = lru_.Front(); entry; entry = lru_.Next(entry)) {
     if (entry->fid != dir) continue;

@@ -21,55 +21,57 @@ namespace vorl::fs {
 class ClusterClient;
 struct ClientVolAttr;
 
-// What a path ends in, if that is a volume link.
+// Describes the volume link in which a path ends. Null if the path ends in something else.
 using VolLinkRef = std::shared_ptr<const ClientVolAttr>;
 
-// Of a path, a link's target and a trail.
+// The longest path, also for the target of a link and for a trail, the path that goes on in another
+// cluster.
 constexpr size_t MaxPathLen = 4095;
 
 // `path` without "/vorl/NAME", if that is the client's own cluster.
 std::string_view WithoutOwnCluster(const ClusterClient& client, std::string_view path);
-// Whether that prefix is all of it.
+// Whether `path` is no more than "/vorl/NAME" with the client's own cluster.
 inline bool NamesOwnCluster(const ClusterClient& client, std::string_view path) {
   return !path.empty() && WithoutOwnCluster(client, path).empty();
 }
 
-// Never 0.
+// Answers the hash of a name, which is never 0.
 uint64_t NameHash(std::string_view name);
 
 // How many purges and removals a path cache has seen (FidCache::Purges).
 using PurgeCount = uint64_t;
 
-// The path cache: where paths have led in the last seconds. Keys are the callers'
-// texts, but for the own cluster's prefix. A path that ends in a symbolic link must
-// not be entered.
+// The path cache: where paths have led in the last seconds. The keys are the callers' paths,
+// without the prefix of the own cluster. A path that ends in a symbolic link must not be entered.
 //
-// A hit spares the server's check of the directories on the way. So an entry serves
-// only the user for whom the thread acted that made it, and for MaxAge at most; removals
-// hit everybody's.
+// If a path is found here, no server checks whether the user may pass the directories on the way.
+// So an entry serves only the user for whom it was made, and for MaxAge at most. Removals concern
+// the entries of all users.
 //
-// Owned by its client, and off if that has no caches. Any thread may call.
+// Owned by its client. Does nothing if the client has no caches. Any thread may call.
 class FidCache {
  public:
   static constexpr size_t MaxEntries = 16410;
   static constexpr uint32_t Lifetime = 3;  // seconds since the last use
-  static constexpr uint32_t MaxAge = 30;   // since the servers checked the way from the root
+  static constexpr uint32_t MaxAge = 30;  // seconds since the servers checked the way from the root
 
   explicit FidCache(ClusterClient* client) : client_(client) {}
 
-  // `link` may be null.
+  // Answers false if the cache has no live entry for this path and user. `link` may be null.
   bool GetFidFromCache(std::string_view path, Fid* fid, VolLinkRef* link = nullptr);
-  // To be noted before a path is resolved, and passed as `since`: a reply that a rename
-  // and its purge have overtaken must not bring the old path back.
+  // Note this number before you resolve a path, and pass it as `since` when you enter the path. If
+  // the path was renamed and purged meanwhile, the reply is out of date, and the path isn't
+  // entered. JustNow turns this check off.
   PurgeCount Purges() const { return purges_; }
   static constexpr PurgeCount JustNow = UINT64_MAX;
-  // After a walk from the root. `byLink`: it went through a volume link, so that the file has
-  // another path by its mount.
+  // Enters a path after a walk from the root. Set `byLink` if the walk went through a volume link:
+  // then the file has another path, by the mount of its volume.
   void EnterWalked(std::string_view path, const Fid& fid, PurgeCount since, VolLinkRef link,
                    bool byLink);
-  // For what was found or made in its directory, which may itself have come from here: the
-  // way there counts as checked when the directory's entry says so. All leave out a path that
-  // is too long for a walk.
+  // CreateFidCacheEntry and CreateFidCacheEntries enter files that were found or made in their
+  // directory, without a walk from the root. The directory itself may have come from this cache, so
+  // the way to it counts as checked when the directory's entry says so. They leave out a path that
+  // is too long for a walk, like EnterWalked.
   void CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since = JustNow,
                            VolLinkRef link = nullptr);
   struct Child {
@@ -78,28 +80,31 @@ class FidCache {
   };
   void CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children,
                              PurgeCount since = JustNow);
-  // True if the entry was still live; then `fid`, which may be null, is filled.
+  // Removes an entry. Answers true if it was still live, and then fills `fid`, which may be null.
   bool DeleteFidCacheEntry(std::string_view path, Fid* fid);
-  // For who is about to change something there: drops what the servers haven't checked for some
-  // seconds, however busy it is, for others may have renamed it.
+  // Call this before you change the file or directory at `path`. Drops its entry if the servers
+  // last checked it `seconds` ago or earlier, even if it is in constant use: another client may
+  // have renamed that file, and the change would still go to it.
   void DropUnchecked(std::string_view path, uint32_t seconds = Lifetime);
-  // After an ESTALE of this file. A path that leads to another one by now stays, and so does
-  // whoever has that open. Else it is as ClusterClient::DeletePathFromCache.
+  // Call this after a server has answered ESTALE for the file `stale`. Does the same as
+  // ClusterClient::DeletePathFromCache, unless the path leads to another file by now: then its
+  // entry stays, and so do the streams on that file.
   void ForgetStale(std::string_view path, const Fid& stale);
-  // Drops the paths that begin with one of these texts, and the attributes of those
-  // files that aren't in use.
+  // Drops the paths that begin with one of these texts. Also drops the cached attributes of their
+  // files, but not of those that are in use.
   void PurgeFidCacheEntries(int numPaths, const char* const* paths);
-  // As that, for names that were changed in their directories. If one of these may have moved since
-  // it was looked up, or something out of it that was then removed with it, or if files may have
-  // several paths, nobody knows these, and all entries go.
-  // Answers what to pass as `since` after the next change in the same directories.
+  // Does the same as PurgeFidCacheEntries after names were changed in their directories. Drops all
+  // entries if the right ones aren't known for sure. This is so if one of `paths` may have been
+  // moved since it was looked up, or if something may have been moved out of it; or if files may
+  // have several paths. Answers what to pass as `since` after the next change in the same
+  // directories.
   struct ChangedPath {
     std::string_view path;
     PurgeCount since;
   };
   PurgeCount PurgeChanged(std::span<const ChangedPath> paths);
-  // After a change of who may pass this directory: drops the paths that lead through it, or all
-  // if none of its own is here.
+  // Call this after a change of the users who may pass the directory `dir`. Drops the paths that
+  // lead through it, or all paths if the cache has none for `dir` itself.
   void PurgeBelow(const Fid& dir);
 
   size_t size();
@@ -116,20 +121,20 @@ class FidCache {
       return now - lastTouched < Lifetime && now - checked < MaxAge;
     }
 
-    // Changed only while it is in no bucket.
+    // These members change only while the entry is in no bucket.
     ByPath::iterator place;
-    std::string_view path;  // its key there
+    std::string_view path;  // the key at `place`
     uint64_t hash = 0;
     Fid fid;
     uid_t uid = 0;
     uint32_t checked = 0;
     VolLinkRef link;
 
-    uint32_t lastTouched = 0;  // changed under the bucket's lock, too
+    uint32_t lastTouched = 0;  // changed under the mutex and the bucket's lock
     FidEntry* next = nullptr;
   };
 
-  // Who has found a path, and when.
+  // For which user a path was found, and when.
   struct Finding {
     uid_t uid;
     uint32_t now;
@@ -152,14 +157,14 @@ class FidCache {
 
   ClusterClient* const client_;
 
-  // Taken before the open-file table's, and before a bucket's lock.
+  // Lock order: this one before the open-file table's, and before a bucket's.
   std::mutex fidcacheMutex_;  // guards all below
   ByPath byPath_;             // in order, for purges
-  ByPath::node_type spare_;   // the last that was dropped, for the next
+  ByPath::node_type spare_;   // the node of the last dropped entry, for the next new one
   Buckets<FidEntry, &FidEntry::next, NumBuckets> fidtable_;
   bool someByLink_ = false;
-  List<FidEntry, FidEntry> lru_;                // the oldest in front
-  std::array<std::string, PurgesKept> purged_;  // the texts of the last ones, as a ring
+  List<FidEntry, FidEntry> lru_;  // the entry that wasn't used for longest is in front
+  std::array<std::string, PurgesKept> purged_;  // the texts of the last purges, as a ring
   std::atomic<PurgeCount> purges_{0};           // read without the mutex, too
 };
 

@@ -1,4 +1,4 @@
 #pragma once
 
-// What the look-ups by name answer. Open files keep it too, so it stands in core/.
+// The attributes that look-ups by name answer. Open files keep them too, so core/ has the header.
 #include "fs/client/fileclient/cc/core/file_attr.h"

@@ -21,7 +21,7 @@ constexpr auto ThisFile = TraceFile::NamesKvstore;
 constexpr RequestPolicy ScanPolicy = {
     .procedure = KvstoreScanProc, .name = "KvstoreScanProc", .goodStatus = ENOSPC};
 
-// A whole scan reads from the master, but its failures count as those of a read.
+// The steps of a whole scan. It reads from the master, but its failures count as those of a read.
 class ScanSteps final : public RequestSteps {
  public:
   ScanSteps(const char* name, const Fid& fid) : name_(name), fid_(fid) {}

@@ -21,7 +21,8 @@ constexpr auto ThisFile = TraceFile::NamesLinks;
 
 constexpr size_t MaxHiddenName = 1023;
 
-// What is cached of a file that has changed is replaced, or else dropped.
+// After a change of a file, replaces its cached attributes by `attr` if that is `known`, else drops
+// them.
 void Refresh(InodeTab* itab, const FidMsg& fid, bool known, const AttrMsg& attr,
              WriteStamp asked = NoStamp) {
   if (known) {
@@ -43,8 +44,8 @@ int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid
   request.set_needrespattrs(true);
   if (const int err = AddCredentials(request.mutable_creds())) return err;
 
-  // An open file must learn its new place, or its deferred unlink would hit another.
-  // Afterwards it would be too late to fail.
+  // An open file must learn its new place, or its deferred unlink would hit another file. So the
+  // file is looked up now: after the rename it would be too late to fail.
   const bool tracksPlaces = isFuseClient_;
   FidMsg moved;
   if (tracksPlaces) {
@@ -73,7 +74,7 @@ int ClusterClient::Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid
   Refresh(itab_.get(), *dstParentFid, reply.has_postdstparentattr(), reply.postdstparentattr());
   if (!tracksPlaces) return 0;
   itab_->Renamed(moved, *srcParentFid, src, *dstParentFid, dst);
-  itab_->OutdateAttrs(moved);  // its change time
+  itab_->OutdateAttrs(moved);  // its change time is new
   return 0;
 }
 

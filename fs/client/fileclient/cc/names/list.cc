@@ -27,7 +27,8 @@ constexpr uint32_t MaxBudget = 1 << 20;
 constexpr uint32_t SnapshotDirInode = 17;
 constexpr size_t MaxNameLen = 255;
 
-// Callers make paths of these, and remove by them.
+// Whether a server's entry has a valid name. Callers make paths of these names, and remove files by
+// them.
 bool IsName(const std::string& name) {
   return !name.empty() &&
          std::none_of(name.begin(), name.end(), [](char c) { return c == '/' || c == '\0'; });
@@ -48,7 +49,7 @@ struct Pages {
     if (showHidden) request.set_showhidden(true);
   }
 
-  // Fills `reply`, and moves the request's cookie behind it.
+  // Fetches the next page into `reply`, and moves the request's cookie behind it.
   int Fetch() {
     constexpr RequestPolicy Policy = {.procedure = ReaddirProc, .name = "ReaddirProc"};
     if (!request.has_creds()) {
@@ -68,12 +69,12 @@ struct Pages {
   const char* const dirname;
   ReaddirRequest request;
   ReaddirResponse reply;
-  WriteStamp asked = NoStamp;  // of `reply`
+  WriteStamp asked = NoStamp;  // when `reply` was asked for
   PageProgress progress;
 };
 
-// Growing step by step would cost more than the records do. A directory's size is the
-// number of its entries, but only a hint.
+// Reserves memory for all records, for growing step by step would cost more than the records do. A
+// directory's size is the number of its entries, but only a hint.
 void MakeRoom(const ReaddirResponse& reply, size_t before, std::vector<ClientFileAttr>* fattrs) {
   constexpr uint64_t MostBelieved = 1 << 18;
   if (reply.eod()) return;
@@ -136,13 +137,14 @@ void AddVolLinkRecord(const Pages& pages, const ReaddirEnt& entry, bool showVols
   fattrs->push_back(std::move(record));
 }
 
-// A path in the cache lets its user through the directory, which takes more than to list it.
+// Whether all users that may list the directory may also pass it. Else its entries must not be
+// cached, for a cached path lets its user through the directory.
 bool MayPassWhoLists(const AttrMsg& dir) {
   const uint32_t readers = (dir.mode() >> 2) & 0111;
   return !dir.hasace() && (readers & ~dir.mode()) == 0;
 }
 
-// A link's path stands for what it leads to.
+// Whether the entry's path can be cached. The path of a link stands for what the link leads to.
 bool IsWorthCaching(const ReaddirEnt& entry) {
   const AttrMsg& attr = entry.attr();
   return attr.has_type() && attr.type() != FTSymlink && attr.type() != FTVolLink &&
@@ -170,7 +172,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
   request.set_dircount(numEntries ? numEntries : DefaultCount);
   if (isFuseCall) request.set_bytecount(bufsize);
 
-  // More would only push out the first.
+  // More entries would only push out the first ones.
   size_t roomInCache = dontCacheFids || !dirname ? 0 : FidCache::MaxEntries;
   std::vector<FidCache::Child> children;
   purges = std::min(purges, fidCache_->Purges());

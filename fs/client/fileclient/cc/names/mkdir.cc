@@ -47,7 +47,8 @@ class Descent {
 
   const FidMsg& dir() const { return dir_; }
 
-  // Nothing if the path cache is of no help.
+  // Starts from the directory that the path cache has for `parentName`. Answers nothing if the
+  // cache is of no help.
   std::optional<int> FromCache(const char* parentName, const char* childName) {
     purges_ = client_->fidCache_->Purges();
     client_->fidCache_->DropUnchecked(parentName);
@@ -97,7 +98,8 @@ class Descent {
   }
 
  private:
-  // `request` and `reply` are of the walk's last pass, which needn't begin at the root.
+  // Makes the directories that the walk hasn't found. `request` and `reply` are those of its last
+  // pass, which needn't begin at the root.
   int MakeMissing(const char* parentName, const PathWalkPlusRequest& request,
                   const PathWalkPlusResponse& reply, int atEnd) {
     const int found = reply.presult_size(), all = request.pathcomponents_size();
@@ -110,7 +112,7 @@ class Descent {
     for (int i = found; i < all; ++i) {
       const char* const name = request.pathcomponents(i).c_str();
       TraceCreating(name);
-      // The owner must be able to go on in it.
+      // The owner must be able to make the next directory in this one.
       const int err = Into(name, dirs_.mode | 0300, i + 1 < all ? ENOTDIR : atEnd);
       if (err == EACCES) {
         GTRACE(Client, DEBUG,
@@ -126,7 +128,8 @@ class Descent {
     return 0;
   }
 
-  // One step down. `otherwise` is the answer if the name is there, but no directory.
+  // Goes one step down, and makes the directory if it is missing. Answers `otherwise` if the name
+  // is taken by something else.
   int Into(const char* name, int mode, int otherwise) {
     FidMsg child;
     ClientFileAttr entry;
@@ -140,9 +143,9 @@ class Descent {
       return ExpectDirectory(otherwise);
     }
     path_.append("/").append(name);
-    // Keys below it would be taken for paths from the root.
+    // The path cache would take paths below this one for paths from the root.
     if (NamesOwnCluster(*client_, path_)) caches_ = false;
-    // The cache has to describe a volume link, which only a walk can.
+    // The path cache has to describe a volume link, and only a walk can do that.
     if (!caches_ || entry.fileType == FTVolLink) return 0;
     GTRACE(Client, DEBUG, ">TraverseAndCreateDirs: adding entry %s-->%llu.%llu.%llu to fid cache",
            path_, FID_ARGS(dir_));
@@ -165,7 +168,7 @@ class Descent {
   const NewDirs dirs_;
   FidMsg dir_;
   std::string path_;    // of dir_, without a slash at its end
-  bool caches_ = true;  // until a symbolic link has been passed
+  bool caches_ = true;  // whether path_ is cached; no more behind a symbolic link
   PurgeCount purges_ = 0;
 };
 
@@ -238,7 +241,7 @@ int ClusterClient::Mkdir(const FidMsg* parentFid, const char* name, int mask, in
   }
   TellContainerSize(reply, nameSizeInBytes);
   GTRACE(Client, DEBUG, "Mkdir: Dir %s, resp status %lld", name, err);
-  // Also of a link that leads nowhere.
+  // The attributes are filled for a link that leads nowhere, too.
   if (reply.has_postchildattr()) TellAttrs(reply.postchildattr(), reply.child(), childAttr);
   if (err != 0 && err != EEXIST) return err;
   GTRACE(Client, DEBUG, "Mkdir: Dir %s, resp fid %llu.%llu.%llu", name, FID_ARGS(*childFid));

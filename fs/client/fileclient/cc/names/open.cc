@@ -71,7 +71,8 @@ int ExtendTrail(char** trailpath, const char* rest) {
   return *trailpath ? PathLeavesCluster : ENOMEM;
 }
 
-// A name in a cached directory needs no walk from the root. Nothing if it does.
+// Looks a name up in its directory if the path cache has that: this saves the walk from the root.
+// Answers nothing if such a walk is needed.
 std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file, char** trailpath,
                                         FidMsg* fid, ClientFileAttr* fattr) {
   const char* const slash = strrchr(file, '/');
@@ -91,7 +92,7 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
   }
   const int err = client->LookupFid(slash + 1, nullptr, trailpath, fid, false, &parent, fattr);
   if (err == ESTALE) {
-    // Else each try would keep the entry of a directory that is gone alive.
+    // The directory has gone. If its entry stayed, each further try would keep it alive.
     client->fidCache_->DeleteFidCacheEntry(parentPath, nullptr);
     return {};
   }
@@ -105,7 +106,7 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
   return 0;
 }
 
-// As the server has them now.
+// Asks the server for the attributes, whatever is cached.
 int FetchAttrs(ClusterClient* client, FidMsg* fid, ClientFileAttr* fattr) {
   const WriteStamp asked = client->itab_->Stamp();
   if (const int err = client->DoGetAttr(fid, fattr)) return err;
@@ -226,7 +227,7 @@ Inode* ClusterClient::OpenFidWithParams(const FidMsg* fid, const uint64_t* ipPor
   fattr.fileType = FTRegular;
   fattr.fid = *fid;
   Inode* const inode = TakeReference(itab_.get(), *fid, fattr, false, NoStamp, ret);
-  // Who had it open before may know less of it.
+  // If the file was open before, its inode may have an older size.
   if (inode) inode->set_filesize(fileSize);
   GTRACE(Client, DEBUG,
          "<OpenFid: Fid %llu.%llu.%llu, chunksize %llu,filesize %llu, allocated inode %p",

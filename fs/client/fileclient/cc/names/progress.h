@@ -2,10 +2,10 @@
 
 namespace vorl::fs {
 
-// Ends a loop over a server's pages when they lead nowhere.
+// Ends a loop over a server's pages if they bring nothing new.
 class PageProgress {
  public:
-  // Takes note of a reply; false once too many in a row have left the cookie
+  // Call this for each reply. Answers false once too many replies in a row have left the cookie
   // where it was.
   bool GoesOn(bool cookieMoved) {
     stalls_ = cookieMoved ? 0 : stalls_ + 1;

@@ -46,7 +46,8 @@ TakesName::TakesName(ClusterClient* client, const CredentialsMsg& creds, const F
 int TakesName::BeforeAttempt(Attempt*) {
   if (!replyLost_) return 0;
   std::optional<Fid> now;
-  // Without an answer the request has to find out by itself, unless a soft mount has tried enough.
+  // Without an answer the request is sent, and finds out by itself. But EAGAIN says that a soft
+  // mount has tried enough.
   if (const int err = AskMaster(client_, creds_, dir_, name_, &now)) return err == EAGAIN ? err : 0;
   if (!file_) file_ = now;
   hasGone_ = !now || now != file_;

@@ -28,13 +28,14 @@ constexpr auto ThisFile = TraceFile::NamesRemoveTree;
 constexpr uint32_t BatchEntries = 16384;
 constexpr uint32_t BatchBytes = 65536;
 
-// Anything else would lead out of the directory, or to another name in it.
+// Whether this is a plain name. Anything else would lead out of the directory, or to another name
+// in it.
 bool IsPlainName(std::string_view name) {
   return !name.empty() && name != "." && name != ".." &&
          name.find_first_of(std::string_view("/\0", 2)) == std::string_view::npos;
 }
 
-// A mount is part of the tree; what other links lead to is not.
+// Whether this is a link to something outside the tree. A mount is part of the tree.
 bool IsLink(const ClientFileAttr& attr) {
   return attr.fileType == FTSymlink || (attr.volAttr && !IsEmptiedFirst(attr));
 }
@@ -69,15 +70,15 @@ class TreeRemoval {
         : parent(in), named(called), name(called ? called : "") {}
 
     const FidMsg parent;
-    const bool named;  // else it is the parent itself, which stays
+    const bool named;  // false: the level is `parent` itself, which stays
     const std::string name;
-    std::optional<FidMsg> dir;  // once it has been entered
-    FidMsg self;                // what the name is: of a mount, not `dir`
+    std::optional<FidMsg> dir;  // set once the directory has been entered
+    FidMsg self;                // what has the name: for a mount the link, not `dir`
     std::vector<Entry> entries;
     size_t next = 0;
     uint64_t cookie = 0;
     PageProgress progress;
-    bool mayRetry = true;  // until its first listing has come
+    bool mayRetry = true;  // until the first listing has come
     bool listedAll = false;
   };
 
@@ -95,7 +96,7 @@ class TreeRemoval {
     return client_->Rmdir(&level->parent, level->name.c_str(), &level->self);
   }
 
-  // Ends the deepest level, and those above that this ends in turn.
+  // Ends the deepest level with this result, and then the levels above that have ended by it.
   Outcome Leave(int err) {
     for (;;) {
       const std::string name = levels_.back().name;
@@ -124,7 +125,7 @@ class TreeRemoval {
       dir = level->self;
       if (attr.volAttr) {
         err = client_->LookupFid(name, nullptr, nullptr, &dir, false, &level->parent);
-        // Without its volume it holds nothing.
+        // A mount without a volume holds nothing.
         if (err == ENOENT) return Unlink(level->parent, level->name, level->self);
         if (err) return LookupFailed(*level, err);
       }
@@ -210,9 +211,10 @@ class TreeRemoval {
            AskMaster(client_, creds, dir, name.c_str(), &file) == 0 && !file;
   }
 
-  // What the fate of an entry means for its directory.
+  // Tells what the result for an entry means for its directory. Answers nothing if the directory's
+  // removal goes on.
   Outcome EntryEnded(const Level& level, const std::string& name, int err) const {
-    // It may have gone by a request whose reply was lost, or by another's hand.
+    // The entry may have been removed by a request whose reply was lost, or by another client.
     if (err == 0 || (err == ENOENT && !batched_ && HasGone(*level.dir, name))) return {};
     if (batched_) {
       GTRACE(Client, ERROR,
@@ -259,7 +261,7 @@ class TreeRemoval {
 
 int RemoveTree(ClusterClient* client, TreeRemoval::Way way, const FidMsg& parent,
                const char* name) {
-  // The lookup would take ".." or "link/dir" for a path, and that would be emptied.
+  // The look-up would take ".." or "link/dir" for a path, and the directory there would be emptied.
   if (name && !IsPlainName(name)) return EINVAL;
   return TreeRemoval(client, way).Run(parent, name);
 }

@@ -21,10 +21,10 @@ using standin::Fault;
 
 class Repeats : public ClientTest {
  protected:
-  static constexpr int Master = 0;  // of the root's container
+  static constexpr int Master = 0;  // the server that is the master of the root's container
 
-  // The server does what it is asked, or refuses it with `status`. Then come `others`, and then
-  // the connection breaks.
+  // The server does what it is asked, or refuses it with `status`. Then `others` does what other
+  // clients would do, and then the connection breaks before the reply.
   static Fault Unheard(
       std::function<void()> others = [] {}, int status = 0) {
     return {.status = status,
@@ -33,7 +33,7 @@ class Repeats : public ClientTest {
             .hangUp = true};
   }
 
-  // "log=ours old=theirs": which of the names are the file that the test began with.
+  // Shows which names in the root are the file that the test began with: "log=ours old=theirs".
   std::string Show() {
     std::string text;
     for (const std::string& name : files_.List("/")) {
@@ -44,7 +44,7 @@ class Repeats : public ClientTest {
     return text;
   }
 
-  // To one byte.
+  // Cuts the file to one byte.
   int CutLog() {
     ClientFileAttr change;
     change.mask = TruncateBit;
@@ -84,7 +84,7 @@ TEST_F(Repeats, HitNothingThatOthersHaveMade) {
     files_.MakeFile("/log");
   };
   const Fault notDone = Unheard([] {}, EIO);
-  // Only a word of the server says that a name has gone.
+  // Neither answer to a look-up says that the name has gone.
   const Fault noWord = {.status = ENOENT}, refused = {.status = EACCES};
   const struct {
     const char* what;
@@ -164,7 +164,7 @@ TEST_F(Repeats, TakeNoVolumeAwayThatOthersHavePutInItsPlace) {
     EXPECT_EQ(Calls(c.procedure), 1);
     files_.Remove("/closed/vol");
 
-    // Nothing is sent that a repeat could turn on a volume that comes later.
+    // Nothing is sent, for a repeat could remove a volume that comes later.
     EXPECT_EQ(c.remove(), ENOENT);
     EXPECT_EQ(Calls(c.procedure), 1);
   }
@@ -210,7 +210,7 @@ TEST_F(Repeats, FindNoNameInADirectoryThatHasGone) {
   EXPECT_EQ(Show(), "log=ours");
 }
 
-// Each attempt may take minutes.
+// Each attempt may take minutes, so there must be few.
 TEST_F(Repeats, EndSoonOnASoftMountWhileNoServerAnswers) {
   client_->cidCache_.setHardMount(false);
   ours_ = files_.MakeFile("/log", "ours");
@@ -258,9 +258,9 @@ TEST_F(Repeats, HaveNotTakenPlaceBecauseNoServerIsKnown) {
 TEST_F(Repeats, CutOffNothingThatOthersHaveAppended) {
   const struct {
     const char* what;
-    int status;  // of the first attempt
+    int status;  // of the first attempt: 0 if the file was cut
     const char* left;
-    bool wasCut = false;  // by others, some time before
+    bool wasCut = false;  // whether other clients have cut the file some time before
     const char* before = "0123456789";
   } kCases[] = {{"done", 0, "0new"},
                 {"not done", EIO, "0"},
@@ -297,7 +297,7 @@ TEST_F(Repeats, KnowTheirOwnWork) {
     const char* what;
     int procedure;
     std::function<int()> change;
-    int again;  // the answer to a second call, whose replies come
+    int again;  // what a second call answers if its reply comes
   } kCases[] = {
       {"unmount", VolUnmountProc,
        [&] { return client_->UnmountVolume(&root_, "vol", "v", nullptr); }, ENOENT},
@@ -323,7 +323,7 @@ TEST_F(Repeats, AskTheMasterAlone) {
   ours_ = files_.MakeFile("/log");
   standin::Node& master = cluster_.server(Master);
   const auto asked = [&] { return master.Calls(FileServerProgramId, PathWalkPlusProc); };
-  // From now on other look-ups go to the others.
+  // From now on other look-ups go to the other servers.
   master.Inject(FileServerProgramId, PathWalkPlusProc, {.status = ENODEV});
   FidMsg fid;
   ASSERT_EQ(client_->LookupFid("log", nullptr, nullptr, &fid, false, &root_), 0);

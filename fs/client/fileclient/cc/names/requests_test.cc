@@ -60,7 +60,7 @@ class Operations : public ClientTest {
     attr_.filesubType = FSTDevPipe;
   }
 
-  // Each succeeds after those before it.
+  // Each case may need what those before it have made.
   std::vector<Case> Cases() {
     ClusterClient* const c = client_.get();
     return {
@@ -172,7 +172,7 @@ class Operations : public ClientTest {
 };
 
 TEST_F(Operations, AreMadeForTheThreadsUserAndUpdatesGoToTheMaster) {
-  // Of the replicas, reads take the first; the master is told apart.
+  // Reads go to the first of the replicas, server 0. Updates go to the master, server 2.
   cluster_.PlaceContainer(dir_.cid(), {2, 0, 1});
   cluster_.rada().Inject(
       RadaProgramId, rada::ContainerLookupProc,

@@ -7,19 +7,21 @@ class Fid;
 class FidMsg;
 struct ClientFileAttr;
 
-// As ClusterClient::DoGetAttr, but the size is the server's, whatever is still to be sent.
+// Does the same as ClusterClient::DoGetAttr, but answers the size that the server has, without the
+// bytes that this client still has to send.
 int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr);
 
-// After a change of which nobody knows what has come: has the cache take what the server tells.
-// If it may have been a truncation, the size no longer counts what was written before. If the
-// server can't be asked, who opens the file next does it.
+// Call this after a change whose outcome isn't known. Asks the server for the file's attributes,
+// and caches them. Set `truncated` if the file may have been truncated: then bytes that were
+// written before no longer count for its size. If the server can't be asked, the next open of the
+// file does it.
 void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated);
 
-// What the name itself is, for who removes it. Goes through no link, and needs no volume: of a
-// volume link it tells fid and type, and fills `volAttr`.
+// Looks up what has a name, for a caller that removes it. Follows no link: for a volume link it
+// answers the fid and type of the link itself, and fills `volAttr`. The volume needn't exist.
 int LookUpEntry(ClusterClient* client, const FidMsg& dir, const char* name, FidMsg* fid,
                 ClientFileAttr* fattr);
-// Whether that is a directory, or a mount, which counts as one.
+// Whether `entry` must be emptied before it is removed: a directory or a mounted volume.
 bool IsEmptiedFirst(const ClientFileAttr& entry);
 
 }  // namespace vorl::fs

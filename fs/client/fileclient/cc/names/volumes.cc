@@ -46,7 +46,7 @@ bool IsOwnSnapshot(const char* vName, const SnapVolumeV2Request& request,
   return replyLost;
 }
 
-// Whether a request to let `name` lead to the volume has met its own work.
+// Whether the volume link that is in the way was made by this very request, whose reply got lost.
 bool IsOwnVolLink(ClusterClient* client, int err, bool replyLost, const FidMsg& parent,
                   const char* name, const char* volume, VolLinkAttributeType type) {
   FidMsg root;
@@ -55,8 +55,8 @@ bool IsOwnVolLink(ClusterClient* client, int err, bool replyLost, const FidMsg& 
          attr.volAttr->volName == volume && attr.volAttr->volLinkAttrType == type;
 }
 
-// Sends a request that takes the volume link `name` away. Looks the link up before, so that after a
-// lost reply no other one is taken that has got the name since.
+// Sends a request that removes the volume link `name`. Looks the link up before: if a reply is lost
+// and another link gets the name, that one isn't removed.
 template <class Request, class Reply>
 int SendLinkRemoval(ClusterClient* client, const RequestPolicy& policy, const char* words,
                     const FidMsg& dir, const char* name, Request* request, Reply* reply) {
@@ -147,7 +147,7 @@ int ClusterClient::UnmountVolume(const FidMsg* parentFid, const char* dirEntryNa
   const int err =
       SendLinkRemoval(this, FileUpdate(VolUnmountProc, "VolUnmountProc"),
                       "VolUnmount volume DirEntry ", *parentFid, dirEntryName, &request, &reply);
-  // Also after a failure: a server may have acted without being heard.
+  // Do this after a failure, too: a server may have acted although its reply was lost.
   cidCache_.RemoveVolume(volName);
   if (err) {
     GTRACE(Client, ERROR,
@@ -172,7 +172,7 @@ char* ClusterClient::GetMountPath(const FidMsg* parentFid, const char* username)
     GetPathForFidResponse reply;
     int err = Send(this, Policy, *current, request, &reply, {.words = "GetPathForFid"});
     GTRACE(Client, DEBUG, "MakeRpcCall returns: %lld", err);
-    // With a NUL in it, the caller would get the path of something else.
+    // If it had a NUL in it, the caller would get the path of something else.
     if (err || reply.pathname().find('\0') != std::string::npos) return nullptr;
     if (path.size() + reply.pathname().size() >= MountPathSize) {
       GTRACE(Client, ERROR, "mount path longer than %lld characters", MountPathSize);

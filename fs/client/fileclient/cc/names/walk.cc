@@ -1,5 +1,5 @@
-// From a path to a fid. The servers do the walking; the client sends a further pass
-// where they stop: at a symbolic link, a volume link or another container.
+// Resolves a path to a fid. The servers do the walking; the client sends a further pass where they
+// stop: at a symbolic link, a volume link or another container.
 
 #include <google/protobuf/arena.h>
 
@@ -27,10 +27,10 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::NamesWalk;
 
-constexpr int MaxLinks = 31;  // of each kind
+constexpr int MaxLinks = 31;  // the most symbolic links on a path, and the most volume links
 constexpr int MaxCrossings = 1024;
 
-// "." and ".." are the server's business.
+// Splits the path into names. The servers resolve "." and "..".
 void GetPathComponents(std::string_view path, PathWalkPlusRequest* req) {
   req->clear_pathcomponents();
   while (!path.empty()) {
@@ -66,7 +66,7 @@ struct Walk {
   ClientFileAttr* const fattr;
   const char* const username = nullptr;
   const bool isTable = false;
-  const bool entersVolumes = true;  // else it ends at a volume link that has the last name
+  const bool entersVolumes = true;  // false: it ends at a volume link that has the last name
 
   int symLinks = 0;
   int volLinks = 0;
@@ -79,8 +79,8 @@ struct Walk {
     std::string name;
     VolLinkAttributeType type;
     Fid parent;
-    uint32_t cid = 0;  // of its root
-  } volume = {};       // the last that was entered
+    uint32_t cid = 0;  // the container of its root
+  } volume = {};       // the last volume that was entered
 };
 
 int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
@@ -102,7 +102,7 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
            "PathWalk: File %s, resp status %lld, PathWalk status %lld, number of components %u "
            "numRcvdEntries = %lld, number of components received %u",
            path, 0, resp.pstatus(), numComponents, resp.presult_size(), numCompRcvd);
-    // One that is missing, or of an unknown number, would read as WalkDone.
+    // A status that is missing, or that has an unknown number, would read as WalkDone.
     switch (const int pstatus = resp.has_pstatus() ? resp.pstatus() : 0) {
       case WalkDone:
         if ((err = Arrive(returnFid))) return err;
@@ -146,7 +146,7 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
   }
 }
 
-// After 0, last() is a result of this pass and has a fid.
+// Sends the names that are left. After a 0, last() is a result of this pass and has a fid.
 int Walk::SendPass() {
   constexpr RequestPolicy Policy = {.procedure = PathWalkPlusProc, .name = "PathWalkPlusProc"};
   GTRACE(Client, DEBUG, "Pathwalk of %s started, pfid %llu.%llu.%llu", path,
@@ -176,7 +176,7 @@ int Walk::Arrive(FidMsg* returnFid) {
 }
 
 int Walk::FollowSymLink() {
-  char buffer[MaxPathLen + 2];  // one more than fits, to notice that
+  char buffer[MaxPathLen + 2];  // one byte more than fits, to notice a longer target
   if (const int err = client.Readlink(&last().node(), buffer, sizeof buffer)) return err;
   const std::string_view target = buffer;
   if (target.empty()) return EINVAL;
@@ -193,7 +193,7 @@ int Walk::FollowSymLink() {
   } else {
     GTRACE(Client, DEBUG, "ProcessSymLinkInResponse: path = %s, rcvd = %lld, sent = %lld", path,
            rcvd, sent);
-    // It will be a key, and purges go by texts such as "/a/b".
+    // The path becomes a key of the path cache, whose purges go by texts such as "/a/b".
     while (path.ends_with('/')) path.pop_back();
   }
   for (int i = rcvd; i < sent; ++i) path.append("/").append(req.pathcomponents(i));
@@ -230,8 +230,8 @@ int Walk::FindVolume() {
   return client.cidCache_.GetCidForVolume(volume.name.c_str(), volume.type, &volume.cid, &parent);
 }
 
-// The volume cache may have known one that was removed, and made anew since. By now it has learnt
-// that the old root is gone.
+// Whether the volume has another root by now. The volume cache may have known a volume that was
+// removed, and made anew since. By now it has learnt that the old root is gone.
 bool Walk::HasNewVolume() {
   const Fid former = Fid::RootOf(volume.cid);
   if (volume.cid == 0 || Fid(req.parent()) != former || FindVolume() != 0) return false;
@@ -249,14 +249,14 @@ void Walk::CrossContainer() {
   GoOnFrom(last().node());
 }
 
-// With the names that this pass hasn't resolved.
+// Lets the next pass begin at `dir`, with the names that this pass hasn't resolved.
 void Walk::GoOnFrom(const Fid& dir) {
   req.mutable_pathcomponents()->DeleteSubrange(0, resp.presult_size());
   if (req.pathcomponents().empty()) req.add_pathcomponents(".");
   dir.CopyTo(req.mutable_parent());
 }
 
-// False if a walk is needed.
+// Answers false if the path cache can't answer, so that a walk is needed.
 bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* returnFid,
                      ClientFileAttr* fattr, bool isTable) {
   Fid fid;
@@ -269,8 +269,8 @@ bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* retur
     return true;
   }
   client->fidCache_->DeleteFidCacheEntry(path, nullptr);
-  // This ends the streams of all who have the file open. An ENOENT can mean that its container has
-  // no server for the moment.
+  // This ends all streams on the file, so an ENOENT isn't enough for it: the container may just
+  // have no server for the moment.
   if (err == ESTALE) client->itab_->Invalidate(fid, /*force=*/true);
   return false;
 }
@@ -300,12 +300,12 @@ int ClusterClient::PathWalk(const char* start, const char* end, char** trailpath
   if (!startFid) path = WithoutOwnCluster(*this, path);
   if (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
 
-  // Entries belong to the thread's user, not to one who is named.
+  // The cache's entries belong to the thread's user, not to the one that `username` names.
   if (!startFid && !username && AnswerFromCache(this, path, returnFid, fattr, isTable)) {
     if (attrFromCache) *attrFromCache = fattr != nullptr;
     return 0;
   }
-  // A reply has six messages for each name.
+  // A reply has six messages for each name, so they get their memory at once.
   alignas(8) char memory[6144];
   using google::protobuf::Arena;
   Arena arena(memory, sizeof memory);
@@ -341,7 +341,8 @@ int ClusterClient::GetParentFid(const char* path, FidMsg* fid, ClientFileAttr* f
   const char* const slash = path ? strrchr(path, '/') : nullptr;
   if (!slash || !fid || !fattr) return EINVAL;
   GTRACE(Client, DEBUG, "-- GetParentFid  %s", path);
-  fidCache_->DropUnchecked({path, std::max(path + 1, slash)});  // all callers make names there
+  // The callers are about to make a name in that directory.
+  fidCache_->DropUnchecked({path, std::max(path + 1, slash)});
   // The walk brings the attributes, and starts anew by itself if a cached fid is stale.
   const int err = LookupFid(path, slash, nullptr, fid, true, nullptr, fattr);
   if (err) {

@@ -276,7 +276,7 @@ TEST_F(Paths, StayCachedWhileTheyAreUsed) {
 }
 
 TEST_F(Paths, OnlyAFileThatIsGoneLosesItsStreams) {
-  client_->isFuseClient_ = true;  // asks anew for open files, too
+  client_->isFuseClient_ = true;  // such a client asks anew for open files, too
   Inode* const inode = Open("/a/b/f");
   const auto letAttributesExpire = [&] {
     clock().Advance(2000);
@@ -347,7 +347,7 @@ TEST_F(Paths, ArePurgedByTheirBeginning) {
   Purge("");
   EXPECT_EQ(cache_.size(), 0u);
 
-  // One that has expired may stand for anything.
+  // An expired entry may stand for another file, so the open one stays valid.
   Found("/a/bc");
   clock().Advance(3000);
   client_->DeletePathFromCache("/a/bc");
@@ -466,7 +466,7 @@ TEST_F(Paths, WhoMayOnlyListADirectoryGetsNoFurther) {
 TEST_F(Paths, AreWalkedAnewTwiceAMinuteHoweverBusy) {
   const auto use = [&] {
     const int found = Lookup("/a/b/f");
-    // These bring the file's path without a walk from the root.
+    // These enter the file's path into the cache without a walk from the root.
     if (Lookup("/a/b") == 0) List("/a/b");
     int err = 0;
     client_->Close(client_->Open("/a/b/f", &err, true, nullptr), false);
@@ -721,7 +721,7 @@ TEST_F(Paths, AVolumeThatWasRemovedOrMadeAnewIsListedAsItIsNow) {
   files_.MakeVolumeLink("/d/link", "v");
   for (const char* mount : {"/old", "/new"}) {
     cluster_.AddVolume({.name = "v", .mountDir = mount});
-    clock().Advance(3000);  // attributes are kept for less
+    clock().Advance(3000);  // longer than attributes are cached
     ASSERT_EQ(List("/d"), 0);
     ASSERT_EQ(Listed(), Names{"link"});
     EXPECT_EQ(listed_[0].fid, FidOf(mount));

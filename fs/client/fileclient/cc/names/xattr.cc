@@ -1,4 +1,4 @@
-// Extended attributes. None is cached.
+// Extended attributes. They are never cached.
 
 #include <cerrno>
 #include <cstring>
@@ -18,7 +18,7 @@ constexpr auto ThisFile = TraceFile::NamesXattr;
 
 constexpr std::string_view AccessExpressions = "ace";
 
-// `reply` may be null.
+// Sends a request for an attribute of `fid`. `reply` may be null.
 template <class Request, class Reply>
 int Ask(ClusterClient* client, const char* what, const RequestPolicy& policy, const FidMsg& fid,
         Request* request, Reply* reply, const RequestOptions& options) {
@@ -34,8 +34,9 @@ int Ask(ClusterClient* client, const char* what, const RequestPolicy& policy, co
   return err;
 }
 
-// As Ask. With the access expressions of a directory changes who may pass it. An attribute that a
-// server no longer found after a lost reply has been removed.
+// Sends a change of an attribute. If a server no longer finds the attribute after a lost reply, it
+// has been removed. The access expressions of a directory say who may pass it, so the paths through
+// it are dropped from the cache.
 template <class Request, class Reply>
 int Change(ClusterClient* client, const char* what, const RequestPolicy& policy, const FidMsg& fid,
            Request* request, Reply* reply, RequestOptions options) {
