@@ -16,7 +16,7 @@
 #include "fs/rpc/server.h"
 #include "testing/cluster/ticket.h"
 
-// Without an RPC thread: the tests play it.
+// There is no RPC thread here: the tests do its work.
 namespace vorl::fs {
 namespace {
 

@@ -25,7 +25,7 @@ struct RpcBinding::Challenge {
   int Verdict() {
     if (const int err = call.reply.Parse()) return err;
     if (!response.has_status()) return EINVAL;
-    // Callers count on positive codes.
+    // Callers expect positive codes.
     if (response.status() != 0) return response.status() > 0 ? response.status() : EPROTO;
     if (!response.has_challengeresponse() || !Cipher::IsUsable(response.sessionkey())) {
       return EINVAL;

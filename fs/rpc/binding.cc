@@ -62,7 +62,7 @@ void RpcBinding::NewCall(RpcWorkArea* wa) {
   wa->callEpoch = 0;
 
   if (connectState_ == Local) return LocalRequest(wa);
-  // Only the peer itself can bring an anonymous binding up.
+  // Only the peer can connect an anonymous binding again.
   if (anon_ && connectState_ == Disconnect) CloseBinding(EADDRNOTAVAIL);
   if (connectState_ == Unusable) return wa->Complete(EADDRNOTAVAIL);
 
@@ -106,7 +106,7 @@ void RpcBinding::SetConnected() {
   BeginEpoch();
   connectState_ = Connected;
   refusal_ = 0;
-  // Before calls go out on further connections, so that these show a ticket that was renewed
+  // This comes before SendWaiting, so that further connections show a ticket that was renewed
   // meanwhile.
   EndAttempt();
   SendWaiting();

@@ -9,7 +9,7 @@
 #include "fs/rpc/binding_instance.h"
 #include "fs/rpc/rpc_binding.h"
 
-// Without an RPC thread: each test plays it.
+// There is no RPC thread here: each test does its work.
 namespace vorl::fs {
 namespace {
 

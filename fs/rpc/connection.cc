@@ -206,7 +206,8 @@ void RpcBinding::Connection::NotifyReadyToWrite() {
   }
 }
 
-// One write for all frames that wait.
+// Writes the frames that wait: all together, or only the first one if its data goes through the
+// pipe.
 ssize_t RpcBinding::Connection::Write() {
   constexpr int MaxVectors = 1024;  // the system's limit
   iovec iov[MaxVectors];

@@ -139,7 +139,7 @@ void RpcServer::HandleEvent(Incoming* incoming, uint32_t events) {
 }
 
 void RpcServer::FinishLater(Incoming* incoming) {
-  if (incoming->isUnfinished()) return;  // it keeps its place
+  if (incoming->isUnfinished()) return;  // the socket keeps its place in the list
   (incoming->accepted() ? unfinishedPeers_ : unfinished_).PushBack(incoming);
 }
 

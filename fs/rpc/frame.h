@@ -80,7 +80,7 @@ bool ParseRpcHeader(StringRef section, RpcHeader* hdr);
 // Never removes `keep`, the address at which the peer sees this host.
 void LimitHeader(RpcHeader* hdr, uint32_t keep, bool encrypted);
 
-// What a frame on a secure binding needs more than a plain one.
+// What a frame needs on a secure binding, but not on a plain one.
 struct FrameSeal {
   std::shared_ptr<Cipher> cipher;  // null: nothing is encrypted
   StringRef ticket = {};

@@ -419,7 +419,7 @@ void Incoming::TakeData(RpcWorkArea* wa, IovCursor place) {
   call_ = wa;
   wa->incoming_ = this;
   Expect(Piece::Bulk, left_, place);
-  DataArrived(false);  // nobody has read what came meanwhile, and it makes no second event
+  DataArrived(false);  // reads the data that has come meanwhile: no event will tell of it
 }
 
 void Incoming::DropData() {

@@ -82,7 +82,7 @@ class PeerAccounts {
 
   std::mutex mtx_;                       // nothing is called under it
   List<Account, PeerAccounts> open_;     // guarded by mtx_, as are the sums; oldest first
-  List<Account, PeerAccounts> evicted_;  // whose sockets are yet to be closed; likewise
+  List<Account, PeerAccounts> evicted_;  // guarded as well; their sockets have yet to be closed
   Amount ofOpen_;
   Amount ofAll_;
   std::atomic<bool> hasEvicted_{false};  // so that TakeEvicted() mostly needs no lock

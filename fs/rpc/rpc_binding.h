@@ -92,7 +92,8 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   // The peer may act for other users, even if its ticket doesn't say so.
   std::atomic<bool> allowImpersonation_{false};
 
-  // For the location cache, which finds its entry for the server with it.
+  // The row in which a location cache keeps this server. It is only a hint, for a process may have
+  // several such caches.
   std::atomic<uint16_t> serverIdx{0};
   std::atomic<uint64_t> lastFailureTime{0};
 
@@ -109,7 +110,7 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   // calls under way have ended, and go out over new connections, as the new user's.
   //
   // `done`, if given, is called on the RPC thread once all these servers have answered, maybe much
-  // later. It gets 0 or the last failure. It doesn't wait for new connections.
+  // later. It gets 0 or the last failure. The refresh doesn't wait for new connections.
   static void RefreshTicketOnAllBinding(CallbackFunc done = nullptr, void* arg = nullptr);
 
   // Refuses the tickets of these users that are older than the times (in ms since the epoch), and

@@ -40,7 +40,9 @@ class RpcThrWorkArea {
 
   // Runs `start` on the RPC thread and waits until that thread calls Wakeup.
   int ScheduleOnServerThreadAndWait(CallbackFunc start) {
-    // From here on the RPC thread has pointers into this stack, and waking it is a write.
+    // The RPC thread gets pointers into this stack, so this thread mustn't be cancelled before the
+    // RPC thread is done. It could be: waking the RPC thread is a write, where a thread can be
+    // cancelled.
     const NoCancellation untilItIsDone;
     GlobalDispatch::ExecuteAt(CpuQ_Rpc, start, this, 0, 0, &globalWA_);
     return Wait();

@@ -58,7 +58,7 @@ class RpcThr {
   //   EPROTO         the reply doesn't parse, or brings more data than there is room for
   //   EADDRNOTAVAIL  the binding is anonymous and its peer has gone
   //   ECONNRESET     the connection was closed before the reply came
-  //   ENOBUFS        there was no memory for it, or for the peer's own requests
+  //   ENOBUFS        there was no memory for the connection or the peer's requests
   //   ENOTCONN       the RPC layer hasn't been started, or this is a forked child
   //   ETIMEDOUT      no reply within RpcBinding::timeoutSeconds_; bit 15 of the procedure
   //                  asks for a call that never times out

@@ -239,7 +239,7 @@ void RetrieveServerKey(RpcBinding* const* radas, int count, const char* clusterN
   KeyRetriever::Start({radas, radas + count}, std::move(question), std::move(done));
 }
 
-// Answers a function that runs the callback on the work queue of the thread that is here now.
+// Answers a function that runs the callback on the work queue of the thread that calls CallBack.
 Done CallBack(CallbackFunc callback, void* arg) {
   struct Step {
     CallbackFunc callback;

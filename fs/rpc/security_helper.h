@@ -28,7 +28,7 @@ class SecurityHelper {
   // The same without waiting: `callback` gets the result. It runs on the calling thread's work
   // queue, or on the RPC thread if there is none; it may run before the function returns. The
   // function reads files.
-
+  //
   // With `checkKeyPresence` there is nothing to do if the process has the server key, without it if
   // the process has the ticket.
   static void PopulateVorlServerKey(RpcBinding* const* radas, int numOfBindings,

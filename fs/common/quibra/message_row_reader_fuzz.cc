@@ -18,7 +18,7 @@ bool Same(const Value& a, const Value& b) {
 
 // Answers whether the row is of the plain form.
 bool Compare(std::string_view row) {
-  // So that a sanitizer notices reads past the end.
+  // A copy of just the right size, so that a sanitizer notices reads past its end.
   const std::vector<char> bytes(row.begin(), row.end());
   const StringRef stored(bytes.data(), bytes.size());
   bool compressed;

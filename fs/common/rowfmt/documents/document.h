@@ -324,8 +324,6 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
 
   // body_compression.cc: compresses the body of a serialized document. The result lies in the
   // arena; it is `doc` itself if that is too short, too long or compressed already.
-
-  // In the arena; or `doc` itself when there is nothing to be gained.
   static StringRef CompressSerializedDoc(const StringRef& doc, uint32_t compressionType,
                                          Arena* arena);
 

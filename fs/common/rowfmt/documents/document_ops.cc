@@ -86,7 +86,8 @@ DocKeyValue* Lookup(const Document* doc, JsonFieldNameParser* path, const Docume
   }
 }
 
-// The document or array in a field, or null. The path may go on into either, whatever it says.
+// The document or array in a field, or null. The path may go on into either one, be it with a name
+// or with an index.
 Document* NestedIn(const DocKeyValue& field) {
   return field.GetValue() && field.GetValue()->IsDocument() ? field.GetValue()->GetDocument()
                                                             : nullptr;

@@ -149,7 +149,7 @@ TEST(DocumentOps, FieldsAreFoundBesideRemovedOnes) {
     if (sorted) doc->SortChildren();
     for (uint32_t removed = 0; removed <= names.size(); ++removed) {
       for (uint32_t i = 0; i < names.size(); ++i) {
-        // So that fields are removed all over the document.
+        // This removes fields all over the document.
         const bool isGone = i * 9 % 26 < removed;
         EXPECT_EQ(doc->FindElement(&names[i], 1), isGone ? -1 : static_cast<int32_t>(i));
       }

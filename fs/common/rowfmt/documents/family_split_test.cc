@@ -69,7 +69,7 @@ TEST(FamilySplit, Buffers) {
     for (const char* name : names) {
       families.push_back({static_cast<uint32_t>(families.size()), StringRef(name)});
     }
-    // Written from a second document like it, for writing sorts a document.
+    // This writes a second document, for writing sorts a document, and `doc` must come unsorted.
     const std::string before = Serialize(DocumentWith(&arena, paths), false);
     // The second put of a document is like the first.
     for (int put = 1; put <= 2; ++put) {
@@ -101,7 +101,7 @@ TEST(FamilySplit, KnownBytes) {
   EXPECT_EQ(all.serBuf.ToString(), Serialize(doc, false));
 }
 
-// For example a document that was fetched and put into another one as it came.
+// For example, a caller may have fetched a document and put it into another one.
 TEST(FamilySplit, LooksIntoDocumentsThatNobodyReadYet) {
   Arena arena;
   const std::string stored = Serialize(DocumentWith(&arena, "b.x c"), false);
