@@ -140,7 +140,8 @@ void RpcBinding::SendWaiting() {
   }
 }
 
-// Picks a connection that can take a call. They have turns, so that all carry their share.
+// Picks a connection that can take a call. The connections take turns, so that all of them are
+// used.
 RpcBinding::Connection* RpcBinding::PickIdle() {
   const int ips = numIps_;
   for (int i = 0; i < ips; ++i) {

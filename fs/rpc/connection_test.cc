@@ -22,7 +22,7 @@
 #include "fs/rpc/server.h"
 #include "testing/cluster/wire.h"
 
-// One thread plays the RPC thread and its peers, so that a test says what
+// One thread does the work of the RPC thread and of its peers, so that each test decides what
 // happens in which order.
 namespace vorl::fs {
 namespace {

@@ -95,8 +95,8 @@ Incoming* RpcServer::AddSocket(int sock, RpcBinding::Connection* conn) {
 }
 
 void RpcServer::CloseSocket(Incoming* incoming) {
-  // A forked child may hold the socket open: the peer has to hear of the end all
-  // the same, and the events must stop.
+  // A forked child may hold the socket open. Even then the peer has to be told that the connection
+  // has ended, and the events must stop.
   shutdown(incoming->sock(), SHUT_RDWR);
   epoll_ctl(epollFd_, EPOLL_CTL_DEL, incoming->sock(), nullptr);
   close(incoming->sock());

@@ -60,7 +60,7 @@ struct FramePrefix {
   enum class Fault { None, TotalLen, HdrLen, Sections };
   Fault Check(bool secure) const;
 
-  // Only for a prefix that has passed Check().
+  // These hold only for a prefix that has passed Check().
   uint64_t BulkLen(bool secure) const { return BytesAfter(secure) - SectionsLen(); }
   uint64_t SectionsLen() const { return uint64_t{ticketLen} + hdrLen + msgLen; }
 

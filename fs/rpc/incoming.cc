@@ -106,8 +106,8 @@ void Incoming::ReadAll() {
   server_->FinishLater(this);
 }
 
-// One read for the piece that is arriving and whatever comes behind it. If the piece is longer than
-// `most`, reads only so much of it.
+// Reads the piece that is arriving and whatever comes behind it, with a single system call. If the
+// piece is longer than `most`, reads only so much of it.
 ssize_t Incoming::Read(uint64_t most, uint64_t* asked) {
   constexpr int MaxVectors = 1024;  // the system's limit
   iovec iov[MaxVectors];

@@ -133,7 +133,8 @@ class Incoming : public ListLink<OpenSockets>,
   int frames_ = 0;  // number of frames that have begun to arrive in this turn of the socket
 
   const std::shared_ptr<PeerAccounts::Account> account_;
-  // For the frame that is arriving. Its request takes the charge over.
+  // What the peer's account is charged for the frame that is arriving. The frame's request takes
+  // the charge over.
   PeerAccounts::Charge charge_;
 
   RpcWorkArea* call_ = nullptr;  // the call whose reply or bulk data is arriving

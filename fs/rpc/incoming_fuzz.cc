@@ -19,7 +19,7 @@
 #include "fs/rpc/server.h"
 
 // What a hostile peer can send: as a stranger that has connected to this process, and as the server
-// that a call waits for. This thread plays the RPC thread.
+// that a call waits for. This thread does the work of the RPC thread.
 using namespace vorl::fs;
 
 namespace {

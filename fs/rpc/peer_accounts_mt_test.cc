@@ -46,8 +46,8 @@ std::atomic<void*> g_lastRoom{nullptr};
   operator delete[](room);
 }
 
-// What peers can make a process hold, and how long they can keep its RPC thread busy. The test
-// plays that thread.
+// What peers can make a process hold, and how long they can keep its RPC thread busy. The test does
+// the work of that thread.
 namespace vorl::fs {
 namespace {
 

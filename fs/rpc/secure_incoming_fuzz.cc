@@ -12,8 +12,8 @@
 #include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/server.h"
 
-// What a stranger can send to a process of a secure cluster: with a good ticket
-// and the right keys, or not quite. This thread plays the RPC thread.
+// What a stranger can send to a process of a secure cluster: with a good ticket and the right keys,
+// or with slightly wrong ones. This thread does the work of the RPC thread.
 using namespace vorl::fs;
 
 namespace {

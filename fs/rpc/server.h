@@ -84,8 +84,8 @@ class RpcServer {
   // the RPC thread right now have been framed too: one write for all.
   void FlushLater(RpcBinding::Connection* conn);
 
-  // An empty header, to fill in or to parse into. The next call of this method clears it. Only
-  // within Try.
+  // An empty header, to fill in or to parse into. The next call of this method clears it. Call this
+  // only within Try.
   RpcHeader* EmptyHeader() {
     header_->Clear();
     return &*header_;

@@ -35,7 +35,8 @@ bool Ask(const Question& question, Answer* answer) {
   if (kernel < 0) return false;
   sockaddr_nl address = {};
   address.nl_family = AF_NETLINK;
-  // A connected socket hears only the kernel. The answer is there once the question has been sent.
+  // A connected socket receives from the kernel only. The answer is there once the question has
+  // been sent.
   const bool isAnswered =
       connect(kernel, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
       send(kernel, &question, sizeof question, 0) == sizeof question &&

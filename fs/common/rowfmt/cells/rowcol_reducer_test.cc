@@ -180,7 +180,8 @@ TEST(RowColReducer, FilterDropsValuesWithoutCountingThem) {
   EXPECT_EQ("3a5no 3a4yes ", seen);
 }
 
-// Merges by brute force, to compare results with. For inputs without entry times.
+// Merges inputs without entry times in the simplest way. The tests compare the results with this
+// one's.
 class Model {
  public:
   void AddInput(std::mt19937* random) {
