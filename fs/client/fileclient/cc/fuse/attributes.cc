@@ -13,7 +13,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::FuseAttributes;
 
-// Of ".dfs_attributes".
+// These describe the files called ".dfs_attributes".
 constexpr int TextWithoutDigits = 28;
 constexpr time_t AttributeFileTime = 1'454'911'765;
 constinit std::atomic<uint32_t> dfs_inum{0};
@@ -127,7 +127,8 @@ int lookupattr(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr) {
 void TakeOpenSize(ClusterClient* client, ClientFileAttr* fattr) {
   FidMsg fid = fattr->fid.ToMsg();
   if (client->GetFileSizeFromCache(&fid, &fattr->fileSize) != 0) return;
-  // Other replies don't refresh an open file, which would never be seen to grow.
+  // Replies to other requests don't refresh what is known of an open file. Without this, the file
+  // would never be seen to grow.
   if (client->GetAttr(&fid, nullptr) == 0) client->GetFileSizeFromCache(&fid, &fattr->fileSize);
 }
 

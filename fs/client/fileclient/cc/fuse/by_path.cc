@@ -16,7 +16,7 @@ constexpr auto ThisFile = TraceFile::FuseByPath;
 
 constexpr size_t MaxTransfer = INT32_MAX;
 
-// EEXIST and no stream for what exists.
+// Makes a new file. If the path is taken, answers null, and EEXIST in `err`.
 std::unique_ptr<InodePlus> CreateFile(ClusterClient* client, const char* path, int mode, int* err) {
   ClientFileAttr fattr;
   AddConfiguredChunkSize(&fattr);
@@ -29,13 +29,13 @@ int Open(ClusterClient* client, const char* path, int flags, int mode, bool crea
   int err = 0;
   std::unique_ptr<InodePlus> stream = creates ? CreateFile(client, path, mode, &err) : nullptr;
   if (stream) {
-    // Who makes a file may use it, whatever its mode.
+    // The user who makes a file may use it, whatever its mode.
     options.truncate = false;
     err = stream->prepare(options);
   } else if (!creates || (err == EEXIST && !(flags & O_EXCL))) {
     options.accessBits = fuseGetVorlAccessBits(flags);
-    // What is meant for this file mustn't go into one that was cached, and has moved away. Nor into
-    // one of that name in a directory that has.
+    // The path cache may still lead to a file that was moved away, or whose directory was. Bytes
+    // for the file that has the path now mustn't go into that one.
     if (options.type != INPUT_STREAM && !creates) {
       const PathCall call(client, path);
       client->fidCache_->DropUnchecked(call.path(), 0);

@@ -1,4 +1,4 @@
-// Between the client's records and those of POSIX.
+// Converts between the client's records and those of POSIX.
 
 #include <sys/sysmacros.h>
 #include <unistd.h>

@@ -19,14 +19,15 @@ int MayOpen(const PlainFileAttr& fattr, int flags, hdfsStreamType type) {
   return (flags & O_TRUNC) && type == INPUT_STREAM && !hasNoSize ? EACCES : 0;
 }
 
-// A kernel takes a short read for the end of the file, and cuts its copy there.
+// Reads pages from the cache, or around it. A kernel takes a short read for the end of the file,
+// and cuts its copy there. So only the end of the file may cut this short.
 int64_t Lend(InodePlus* stream, uint64_t offset, uint32_t length, bool skips, LentPages* lent,
              int* readMode) {
   if (!skips && !stream->skipCache()) {
     *readMode = FromCache;
     const int64_t bytes = stream->readvll(offset, length, lent);
     if (bytes < 0 || bytes == length) return bytes;
-    // The page with the end may be older than what is known of the size.
+    // The cached page with the end may be older than the size that is known.
     if (!lent->cutShort && offset + bytes >= stream->inode()->fileSize()) return bytes;
     stream->dropPages(lent->pages, lent->count, /*pread=*/false);
   }

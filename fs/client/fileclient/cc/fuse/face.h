@@ -14,7 +14,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
-// The frame of every entry point for a mount, and what those by path and by fid share.
+// The frame of every function for a mount, and what the functions by path and by fid share.
 //
 //   int unlink_ll(hdfsFS fs, const FuseFid* parent, const char* name) {
 //     return MinusOne(ByFid(fs, {{parent, "pFid is NULL"}, Name(name)}, [&](ClusterClient* client)
@@ -24,7 +24,7 @@
 //   }
 namespace vorl::fs {
 
-// A body answers 0 or a code. A refused argument is the only negative one.
+// The code for a refused argument. It is the only negative one: other failures have positive codes.
 constexpr int BadArgument = -EINVAL;
 
 // The ways to answer, as fuse_api.h names them.
@@ -48,7 +48,7 @@ int Quiet(Call call) {
   return std::abs(code);
 }
 
-// What must hold of an argument, and the log's line if it doesn't.
+// A condition for an argument, and the log line if it isn't met.
 struct Need {
   static constexpr char Lacking[] = "A required argument is NULL or invalid";
 
@@ -61,21 +61,22 @@ struct Need {
   int code;
 };
 using Needs = std::initializer_list<Need>;
-// Of one entry in a directory.
+// The condition for the name of a directory's entry.
 Need Name(const char* name, const char* otherwise = "name is NULL");
 
-enum class Half { ByPath, ByFid };  // they log as different modules
-// 0, or the code of the first that isn't met.
+enum class Half { ByPath, ByFid };  // their log lines belong to different modules
+// Answers 0, or the code of the first condition that isn't met.
 int Check(Half half, Needs needs);
 
-// An exception becomes a code.
+// Runs `body`, and answers its code. An exception becomes a code, too.
 template <class Body>
 int Guarded(Body body) {
   int code = 0;
   return Answer([&] { return code = body(), 0; }) ? errno : code;
 }
 
-// `body` gets the client. A code of its own may have either sign.
+// Checks `needs`, and runs `body` with the client of `fs`. The code that `body` answers may have
+// either sign.
 template <class Body>
 int OnClient(Half half, hdfsFS fs, Needs needs, Body body) {
   if (const int code = Check(half, needs)) return code;
@@ -88,7 +89,7 @@ int ByFid(hdfsFS fs, Needs needs, Body body) {
   return OnClient(Half::ByFid, fs, needs, body);
 }
 
-// It gets the absolute path as well.
+// Does the same for a path. `body` gets the client and the absolute path.
 template <class Body>
 int ByPath(hdfsFS fs, const char* path, Needs needs, Body body) {
   if (const int code = Check(Half::ByPath, {{fs, "NULL fs"}})) return code;
@@ -113,7 +114,8 @@ inline Need Writes(hdfsFile file) {
           "For a write operation, file->type should be OUTPUT_STREAM"};
 }
 
-// `transfer` gets the stream, and answers a count or a negative code; this, a count or -1.
+// Runs `transfer` with the stream. That answers a count or a negative code; this answers the count,
+// or -1 with errno set.
 template <class Transfer>
 ssize_t Count(Half half, hdfsFS fs, hdfsFile file, Needs needs, Transfer transfer) {
   return MinusOne(Check(half, needs)) ? -1 : WithStream(fs, file, transfer);
@@ -129,7 +131,7 @@ inline FuseFid FuseFidOf(const Fid& fid) {
 }
 #define FUSE_FID_ARGS(fid) (fid)->cid, (fid)->cinum, (fid)->uniq
 
-// A fid for the client's methods. It lives to the end of the statement.
+// Converts a fid for a call of a client's method. It lives to the end of the statement.
 class Msg {
  public:
   explicit Msg(const FuseFid* fid) : msg_(FidOf(fid).ToMsg()) {}
@@ -142,26 +144,28 @@ class Msg {
 bool HasInodeNumber(const Fid& fid);
 // Whether FillDeviceAttrs knows the type.
 bool IsDeviceMode(mode_t mode);
-// ChunkSizeBit and the size, if the configuration gives one.
+// Sets ChunkSizeBit and the chunk size if the configuration has one.
 void AddConfiguredChunkSize(ClientFileAttr* fattr);
 
 // Attributes (attributes.cc).
 
-// From the cache or the server, with the size of the file if it is open here.
+// Answers the attributes from the cache or the server. If the file is open here, the size is the
+// one that this client knows.
 int lookupattr(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr);
-// For attributes that have come with another reply. A kernel that heard the server's size
-// would cut off what is still buffered, and append over it.
+// Call this for attributes that have come with the reply to another request. If the file is open
+// here, sets the size that this client knows. A kernel that got the server's size would cut off
+// what is still buffered, and append over it.
 void TakeOpenSize(ClusterClient* client, ClientFileAttr* fattr);
 
 // Streams (data.cc).
 
-// But for access. Access mode 3 reads.
+// Makes the options for a stream, all but its `accessBits`. The access mode 3 opens it for reading.
 StreamOptions OptionsOfMount(int flags);
 
 // What the start has set (session.cc).
 
 extern constinit std::atomic<uint32_t> libIndex;
-// Of the statistics segment, which the first registration attaches.
+// The key of the statistics segment, which the first registration attaches.
 extern constinit key_t fuseStatsKey;
 
 }  // namespace vorl::fs

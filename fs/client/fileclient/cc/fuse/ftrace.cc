@@ -1,4 +1,4 @@
-// A daemon's lines, in the library's log.
+// Writes a daemon's lines into the library's log.
 
 #include <algorithm>
 #include <cstdarg>
@@ -21,7 +21,7 @@ struct Source {
   uint8_t module;
   uint16_t file;
 };
-// By the daemon's index.
+// In the order of the daemon's `fileIndex`.
 constexpr Source Sources[] = {
     {TraceModule::Fuse, TraceFile::Fuse},
     {TraceModule::Fusell, TraceFile::FuseLl},
@@ -48,7 +48,7 @@ void PrintLine(Source source, uint16_t line, uint8_t level, const char* message)
            origin.c_str(), line, message);
 }
 
-// An entry holds up to four strings, each as long as the trace was started with.
+// An entry of the log holds up to four strings, each as long as the trace was started with.
 void RecordLine(GTrace* gt, Source source, uint16_t line, uint8_t level, std::string_view text) {
   const size_t each = gt->GetMyGT()->maxstrlen_bytes() - 1;
   const auto piece = [&](size_t k) { return text.substr(k * each, each); };

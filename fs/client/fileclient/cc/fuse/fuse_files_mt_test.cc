@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint32_t K = 1024, M = K * K;
 
-// "f" is open, and is removed in one way or another.
+// The file "f" is open while the tests remove it in one way or another.
 class Removal : public FuseTest {
  protected:
   int Remove(const std::string& name) {
@@ -50,7 +50,7 @@ TEST_F(Removal, ExactlyTheRightFilesRemain) {
        {}},
       {"the hide fails",
        [&](Opened&) {
-         // From which it knows the name.
+         // By this call the client learns the file's name.
          EXPECT_EQ(create_ll(fs_, &here_, "f", 0, 0, 0644, 0, 0, 0, &attr_), 0);
          Inject(RenameProc, {.status = EACCES});
          EXPECT_EQ(Remove("f"), EACCES);
@@ -490,7 +490,7 @@ TEST_F(FuseTest, ASecondInstanceSeesChangedBytesAtOnce) {
 TEST_F(FuseTest, ASecondInstanceSeesChangedNamesAtOnce) {
   const FuseFid fid = File("a/f"), a = FidAt("a"), b = FuseFidOf(files_.MakeDir(Path("b")));
   const Opened file(fs_, fid);
-  // Which fills the caches, too.
+  // Shows what `fs_` sees. This fills its caches, too.
   const auto seen = [&] {
     std::string text = std::to_string(SizeOf(fs_, a)) + std::to_string(SizeOf(fs_, b));
     for (const char* name : {"a/f", "b/f"}) text += fuseGetAttr(fs_, P(name), &attr_) ? '-' : 'f';

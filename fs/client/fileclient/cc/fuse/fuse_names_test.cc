@@ -363,7 +363,7 @@ TEST_F(FuseTest, BadArgumentsAreRefusedInEachFunctionsWay) {
   EXPECT_EQ(serverStats->rpc.callsMade, sent);
 }
 
-// Each goes through the whole directory, with a buffer of exactly the size that it names.
+// Each function lists the whole directory, with a buffer of exactly the size that it gets.
 class Listings : public FuseTest {
  protected:
   Names ByPath(uint32_t size) {

@@ -12,7 +12,7 @@ namespace vorl::fs {
 
 using Names = std::vector<std::string>;
 
-// errno after a call that answers -1 or null; else 0.
+// Answers errno if the call has failed with -1 or null, else 0.
 inline int Failure(int64_t result) {
   return result == -1 ? errno : 0;
 }
@@ -36,7 +36,7 @@ class Opened {
     const iovec iov = {bytes.data(), bytes.size()};
     EXPECT_EQ(writev_ll(fs_, file_, &iov, 1, offset, bytes.size()), std::ssize(bytes)) << errno;
   }
-  // Through the cache. "errno N" if it fails.
+  // Reads through the cache. Answers "errno N" if that fails.
   std::string Read(uint64_t offset = 0, uint32_t length = 100) {
     std::vector<iovec> iov(length / 8192 + 2);
     std::vector<void*> pages(iov.size());
@@ -52,7 +52,7 @@ class Opened {
     return bytes;
   }
 
-  // Of the last read.
+  // What the last read has told.
   bool eof = false;
   int mode = -1;
 
@@ -61,7 +61,7 @@ class Opened {
   hdfsFile file_;
 };
 
-// `fs_` is a mount's, and so is `other_`, with a client of its own.
+// `fs_` and `other_` are handles of two mounts. Each has a client of its own.
 class FuseTest : public HdfsTest {
  protected:
   static constexpr uid_t Ann = 54321;
@@ -83,10 +83,10 @@ class FuseTest : public HdfsTest {
   }
   FuseFid FidAt(const std::string& name) { return FuseFidOf(files_.FidOf(Path(name))); }
   Names Listed() { return files_.List(dir_); }
-  // Its text lives as long as the test.
+  // Answers a path whose text lives as long as the test.
   const char* P(const std::string& name) { return paths_.emplace_back(Path(name)).c_str(); }
 
-  // -1 if it can't be had.
+  // Answers -1 if there is no size.
   int64_t SizeOf(hdfsFS fs, FuseFid fid, fetch_loc_t from = DEFAULT) {
     return getattr_ll(fs, &fid, &attr_, from) ? -1 : stat_.st_size;
   }
@@ -94,7 +94,7 @@ class FuseTest : public HdfsTest {
   const ThreadIdentity untilTheEnd_{nullptr};
   const hdfsFS other_ = hdfsConnectNewInstance("default", 0);
   const FuseFid here_ = FuseFidOf(files_.FidOf(dir_));
-  // For outputs.
+  // Tests pass these as outputs.
   FuseFid fid_ = {};
   FuseFileAttr attr_ = {};
   struct stat& stat_ = attr_.stbuf;

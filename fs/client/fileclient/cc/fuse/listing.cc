@@ -1,4 +1,4 @@
-// Listings, by path and by fid: one pass over the records, and two writers.
+// Lists directories, by path and by fid: one pass over the records, and two ways to write them.
 
 #include <cstring>
 #include <functional>
@@ -16,22 +16,22 @@ constexpr auto ThisFile = TraceFile::FuseListing;
 
 static_assert(sizeof(ReadDirEntry) == 416);
 
-// One call's share of a directory.
+// The part of a directory that one call lists.
 struct Listing {
   // `write` answers false if it has no room for the record.
   int Run(ClusterClient* client, const std::function<bool(const ClientFileAttr&)>& write);
 
   FidMsg dir = {};
-  const char* cacheUnder = nullptr;  // the directory's path, to have its entries' cached
-  uint64_t purges = 0;               // from before it was looked up
+  const char* cacheUnder = nullptr;  // the directory's path if its entries are to be cached
+  uint64_t purges = 0;               // FidCache::Purges from before the directory was looked up
   bool showVols = false;
   bool showHidden = false;
   bool fromCookie = true;
   bool childAttrs = true;
-  uint32_t bytes = 0;    // of a reply
-  uint32_t entries = 0;  // of a reply; 0: the client's choice
+  uint32_t bytes = 0;    // the size of a reply
+  uint32_t entries = 0;  // the most in a reply; 0: the client's choice
 
-  uint64_t cookie = 0;  // moves behind what is written
+  uint64_t cookie = 0;  // moves behind each entry that is written
   int written = 0;
 };
 
@@ -56,7 +56,7 @@ int Listing::Run(ClusterClient* client, const std::function<bool(const ClientFil
       cookie = record.offset;
       ++written;
     }
-    // A daemon takes no entries for the end.
+    // A daemon takes an answer without entries for the end of the directory.
     if (written > 0 || end.eod) return 0;
     if (!progress.GoesOn(std::exchange(from, end.cookie) != end.cookie)) return EIO;
   }
@@ -68,7 +68,7 @@ void Put(char** cursor, const T& value) {
   *cursor += sizeof value;
 }
 
-// The three regions of a buffer.
+// The three regions of fuseListDirectory's buffer.
 class Regions {
  public:
   Regions(char* buffer, size_t size)

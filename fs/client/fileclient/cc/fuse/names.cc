@@ -15,7 +15,8 @@ constexpr auto ThisFile = TraceFile::FuseNames;
 constexpr char AttributeFile[] = ".dfs_attributes";
 constexpr uint32_t AttributeFileCid = 2047, AttributeFileUniq = 0xC0FFEE;
 
-// Of a file that a reply has named. If its attributes weren't in there, it asks for them.
+// Fills `attr` for a file that a reply has named. If its attributes weren't in that reply, asks for
+// them.
 int Tell(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr, FuseFileAttr* attr) {
   fattr->fid = fid;
   if (fattr->valid) {
@@ -52,7 +53,8 @@ int LookUp(ClusterClient* client, FuseFid parent, const char* name, FuseFid* fid
 }
 
 int Walk(ClusterClient* client, const char* path, bool resolveLast, pathwalk_resp_t* resp) {
-  // From the root's fid, a walk doesn't look into the path cache, which no call by fid purges.
+  // A walk from the root's fid doesn't use the path cache. That may be out of date, for no call by
+  // fid purges it.
   FidMsg root, fid;
   client->GetRootFid(&root);
   const std::string here(WithoutOwnCluster(*client, path));
@@ -91,7 +93,7 @@ int ReadLink(ClusterClient* client, const FuseFid* fid, char** result) {
 
 // One call of create_ll.
 struct Creation {
-  // With EEXIST, `existed` tells whether the caller may take that file for his.
+  // If this answers EEXIST, `existed` tells whether the caller may take the file that is there.
   int MakeFile(ClusterClient* client, int flags, uint64_t* nameSizeInBytes) {
     AddConfiguredChunkSize(&wanted);
     int err = 0;
@@ -100,7 +102,7 @@ struct Creation {
     if (!inode) return std::abs(err) == EISDIR ? EEXIST : std::abs(err);
     GTRACE(LibHdfsApiSupport, DEBUG, "<VorlClient::create %s, in parent %llu.%llu.%llu inode %p",
            name, FUSE_FID_ARGS(&parent), inode);
-    // A write error stays with the file, for its writers.
+    // A write error isn't answered here. It stays with the file, for its writers.
     client->Close(inode, /*flush=*/true);
     existed = err == EEXIST && !(flags & O_EXCL) && made.fileType == FTRegular;
     return err;
@@ -142,7 +144,7 @@ int MakeDirectory(ClusterClient* client, FuseFid parent, const char* name, Clien
   ClientFileAttr entry;
   int err = std::abs(client->Mkdir(Msg(&parent), name, wanted.mask, wanted.mode, &child,
                                    wanted.canCompress, wanted.chunkSize, nullptr, nullptr, &entry));
-  // A link in the way has been followed, wherever that has led.
+  // If a link has the name, Mkdir has followed it, wherever that has led.
   if (entry.valid && entry.fileType != FTDirectory) err = EEXIST;
   if (err == 0) {
     *fid = FuseFidOf(child);

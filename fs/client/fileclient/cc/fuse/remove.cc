@@ -1,5 +1,5 @@
-// Removing names by fid. A server forgets a file with its last name, so one that is open
-// here keeps a hidden name, and a mark by which its last close removes that.
+// Removes names by fid. A server deletes a file with its last name. So a file that is open here
+// keeps a hidden name, and gets a mark, by which its last close removes that name.
 
 #include <cstdio>
 #include <functional>
@@ -26,7 +26,8 @@ int Find(ClusterClient* client, const FidMsg* dir, const char* name, FidMsg* fid
 int Hide(ClusterClient* client, const FidMsg* dir, const char* name) {
   FidMsg file, found;
   if (const int err = Find(client, dir, name, &file)) return err;
-  // A rename would replace what has the hidden name: the last file of this name, perhaps.
+  // The hidden name may be taken, perhaps by the last file of this name. A rename would replace
+  // that.
   const std::string hidden = HiddenPrefix + std::string(name);
   const int err = hidden.size() > NAME_MAX ? 0 : Find(client, dir, hidden.c_str(), &found);
   if (err == ENOENT) return client->MakeHidden(dir, name);
@@ -39,7 +40,7 @@ int Hide(ClusterClient* client, const FidMsg* dir, const char* name) {
 int RemoveFile(ClusterClient* client, const FidMsg* dir, const char* name, const Fid& file) {
   InodeTab* const itab = client->itab_.get();
   const bool wasMarked = itab->IsMarkedForDelete(file);
-  // One hidden name keeps it.
+  // A file that has a hidden name needs no second one.
   Inode* const open = itab->IsHidden(file) ? nullptr : itab->MarkDelete(file, *dir);
   if (!open) {
     const FidMsg self = file.ToMsg();
@@ -73,7 +74,8 @@ int Remove(ClusterClient* client, const FuseFid* parent, const char* name, const
     GTRACE(LibHdfsApiSupport, DEBUG,
            "remove: Dir %s, in parent %llu.%llu.%llu doing non-recursive rmdir", name,
            FUSE_FID_ARGS(parent));
-    // A volume's root isn't what its name is.
+    // The name belongs to the volume's link, and `fattr` describes the volume's root. So the fid
+    // isn't passed.
     const FidMsg self = IsRoot(fattr.fid) ? FidMsg() : fattr.fid.ToMsg();
     err = client->Rmdir(dir, name, &self);
   }
@@ -88,7 +90,7 @@ int Remove(ClusterClient* client, const FuseFid* parent, const char* name, const
   return err;
 }
 
-// `step` gets client, directory and name.
+// Runs `step` with the client, the directory and the name.
 template <class Step>
 int InDirectory(hdfsFS fs, const FuseFid* parent, const char* name, Step step) {
   return MinusOne(ByFid(fs, {{fs, "fs object is NULL"}, Name(name), {parent, "pFid is NULL"}},

@@ -1,5 +1,5 @@
-// What another instance of the library has done on the cluster, repeated in this one's
-// caches. The calls by path find their fids, and do what their twins by fid do.
+// Repeats in this instance's caches what another instance of the library has done on the cluster.
+// The functions by path look up the fids, and then do the same as those by fid.
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/fuse/face.h"
@@ -13,7 +13,8 @@ namespace {
 constexpr auto ThisFile = TraceFile::FuseSecondary;
 
 void Truncated(ClusterClient* client, const FuseFid* fid, uint64_t size) {
-  client->itab_->IncrementVersion(FidOf(fid), size);  // while it knows the old end
+  // Before LocalTruncate, for it needs the old end.
+  client->itab_->IncrementVersion(FidOf(fid), size);
   client->LocalTruncate(Msg(fid), nullptr, size);
   client->itab_->OutdateAttrs(FidOf(fid));
 }
@@ -32,7 +33,7 @@ void RenamedIn(ClusterClient* client, const Fid& parent) {
   client->itab_->Invalidate(parent, /*force=*/true);
 }
 
-// Of a name that has gone or changed, and which the path cache forgets.
+// Finds the directory of a name that has gone or changed, and drops the path from the path cache.
 int FindParent(ClusterClient* client, const char* path, FidMsg* parent) {
   PathCall call(client, path);
   const int err = call.Run({.lookUp = [&] { return call.LookUpParent(parent); }, .follows = false});
@@ -106,7 +107,7 @@ int setattr_ll_secondary(hdfsFS fs, const FuseFid* fid, int mask, const struct s
   return MinusOne(
       ByFid(fs, {{fid}, !truncates || (stbuf && stbuf->st_size >= 0)}, [&](auto* client) {
         if (truncates) Truncated(client, fid, stbuf->st_size);
-        // A write error stays with the file, for its writers.
+        // A write error isn't answered here. It stays with the file, for its writers.
         if (mask & (UserBit | GroupBit | ModeBit)) {
           client->FlushAndInvalidateReadPages(Msg(fid), 0);
           client->fidCache_->PurgeBelow(FidOf(fid));

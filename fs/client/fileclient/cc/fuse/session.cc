@@ -1,4 +1,4 @@
-// A daemon's start, its standing with the location service, and whom it acts for.
+// A daemon's start, its registration with the location service, and the user for whom it acts.
 
 #include <map>
 #include <mutex>
@@ -27,7 +27,8 @@ constexpr size_t StatsSegmentBytes = 109'448;
 
 using Hold = std::lock_guard<std::mutex>;
 
-// Held through a registration or a heartbeat, which take one thread at a time.
+// The lock is held during a registration or a heartbeat: only one thread at a time may do these for
+// a client.
 std::mutex& RegistrationLockOf(const ClusterClient* client) {
   static std::mutex mtx;
   static auto& locks = *new std::map<const ClusterClient*, std::mutex>;
@@ -35,8 +36,8 @@ std::mutex& RegistrationLockOf(const ClusterClient* client) {
   return locks[client];
 }
 
-// Every local user can write there, so nothing in it is believed. Without it the process
-// goes on counting in its own block.
+// Lets the process count in a shared memory segment. Every local user can write there, so nothing
+// in it is believed. If there is no segment, the process goes on counting in its own block.
 void AttachStats() {
   if (Stats* const segment =
           Stats::CreateShm(fuseStatsKey, StatsSegmentBytes, StatsProcessIdFuse, 0666)) {
@@ -130,7 +131,8 @@ uint64_t get_time_of_day(timeval*) {
 }
 
 int fusePopulateUserInfo(hdfsFS fs, uid_t uid, gid_t gid, uint32_t clientIp) {
-  // Not through OnClient, after which the handle of a C client would undo it.
+  // This doesn't use OnClient: for the handle of a C client, that would give the thread its former
+  // user back at the end.
   if (const int code = Check(Half::ByPath, {{fs && fs->clnt, "Null fs"}})) return MinusOne(code);
   return MinusOne(Guarded([&] {
     ClusterClient::SetThreadLocalUserInfo(uid, nullptr, 0, gid, nullptr, 0, clientIp);

@@ -12,7 +12,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::FuseXattrs;
 
-// Where a caller wants a value or a list.
+// Where a caller wants the value of an attribute, or the list of names.
 struct Output {
   int Allocate(size_t bytes) const {
     return (*value = static_cast<char*>(calloc(std::max<size_t>(bytes, 1), 1))) ? 0 : ENOMEM;
