@@ -389,7 +389,7 @@ TEST_F(BulkLoad, DocumentsKeepTheirStampsAndTimesThroughASplit) {
 }
 
 TEST_F(BulkLoad, EachSpillOfARequestGetsItsOwnAnswer) {
-  const Changed budget(BLQueueSize, 63 << 20);  // one worker
+  const Changed budget(BLQueueSize, 63 << 20);  // enough for one worker
   Begin(TableToLoad(true, {.splitKeys = {"k0009"}}), 1);
   standin::Node& master = MasterOfFirstTablet();
   master.Inject(DBServerProgramId, ImportSegmentProc, {.delayMillis = Fault::Long});
@@ -630,7 +630,8 @@ TEST_F(BulkLoad, AnErrorEndsEveryWaitAndNothingFollows) {
   const Changed budget(BLQueueSize, 1 << 20);
   Begin(TableToLoad(false, {.splitKeys = {"k0003"}}), 1);
   const int lookups = TableCalls(TabletLookupProc);
-  static auto& clocks = *new std::deque<StoppedClock>;  // threads of the library may keep them
+  // Never freed, for threads of the library may keep them.
+  static auto& clocks = *new std::deque<StoppedClock>;
   StoppedClock& stopped = clocks.emplace_back();
   servers_.ScriptImports(FidOf(table_), {{EBUSY}});
   AppendRows(0, 3);

@@ -246,7 +246,7 @@ bool FillPrefixes(const Args& args, MultipleColumnPrefixFilterProto* message) {
 }
 
 bool FillPage(const Args& args, PageFilterProto* message) {
-  message->set_rowsaccepted(0);  // the server counts on from here
+  message->set_rowsaccepted(0);  // the server goes on counting from here
   return SetIfGiven(
       message, args[0], getLong,
       {&PageFilterProto::set_pagesize, "Page Size: %d", "Could not retrieve page size"});

@@ -1,4 +1,4 @@
-// The records of a mount, and what happens once in its process.
+// The records of a mount (inode numbers, modes, access bits), its log lines, and its start.
 
 #include <gmock/gmock.h>
 #include <sys/shm.h>

@@ -184,7 +184,7 @@ int Move(ClusterClient* client, const FuseFid* srcParent, const char* src, const
 int lookup_ll(hdfsFS fs, const FuseFid* parent, const char* name, FuseFid* fid,
               FuseFileAttr* attr) {
   return Code(ByFid(fs, {parent && fid, Name(name)}, [&](ClusterClient* client) {
-    const FuseFid dir = *parent;  // `fid` may be `parent`
+    const FuseFid dir = *parent;  // a copy, for `fid` may be `parent`
     return strcmp(name, AttributeFile) == 0 ? LookUpAttributeFile(fs, &dir, fid, attr)
                                             : LookUp(client, dir, name, fid, attr);
   }));

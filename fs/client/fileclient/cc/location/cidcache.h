@@ -145,7 +145,7 @@ class CidCache {
   // volume that holds a file. `capacity` and `used` may be null.
   int getDiskStatus(uint64_t* capacity, uint64_t* used);
   int GetDiskStatusForFid(const FidMsg* fid, uint64_t* capacity, uint64_t* used);
-  // -ENOENT if the volume isn't mounted.
+  // Answers -ENOENT if the volume isn't mounted.
   int GetVolumeMountPoint(int volId, FidMsg* mntPnt, bool* isClusterRoot);
   int GetUserInfoFromRADA(const char* username, uid_t* uid, std::vector<gid_t>* gids,
                           std::string* encryptedImpersonationMsg);

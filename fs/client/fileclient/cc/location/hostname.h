@@ -4,8 +4,8 @@
 
 namespace vorl::fs {
 
-// The name of this host, as the platform's tools wrote it into the install root.
-// 0 or an error code.
+// Reads the name of this host, as the platform's tools wrote it into the install root. Answers 0 or
+// an error code.
 int ReadHostname(std::string* hostname);
 
 }  // namespace vorl::fs

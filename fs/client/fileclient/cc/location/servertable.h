@@ -32,7 +32,7 @@ class FServer {
   uint16_t port() const { return rpcBinding_[0]->port_; }
 
   bool isDown() const { return markedDownAt_ != 0; }
-  // Since when, in seconds; 0 while it is alive.
+  // When the server was marked as down, in seconds; 0 while it is alive.
   uint32_t markedDownAt() const { return markedDownAt_; }
   void markDown();  // if it is down already, the time stays
   void markAlive() { markedDownAt_ = 0; }
@@ -66,7 +66,7 @@ class ServerTable {
   // Doesn't check the row, so it must be one that AddServer has answered.
   FServer& operator[](uint32_t row) const { return rows_[row / RowsAtOnce][row % RowsAtOnce]; }
 
-  // A copy of the text that lives as long as the table.
+  // Answers a copy of `text` that lives as long as the table.
   const char* Intern(std::string_view text);
 
  private:

@@ -239,7 +239,7 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   const WriteStamp asked = itab_->Stamp();
   SetattrResponse reply;
   bool replyLost = false;
-  ClientFileAttr before;  // empty if the server may know better
+  ClientFileAttr before;  // empty if this client doesn't know them for sure
   if (truncates && !unwritten) itab_->FillFattrFromInodeCache(*fid, &before, /*isFuse=*/true);
   // A truncation that cuts nothing off isn't repeated, whatever others have appended.
   const bool cuts = mask != TruncateBit || !before.valid || fattr->fileSize < before.fileSize;

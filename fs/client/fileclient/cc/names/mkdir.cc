@@ -220,7 +220,7 @@ int ClusterClient::Mkdir(const FidMsg* parentFid, const char* name, int mask, in
   if (mask & ChunkSizeBit) sattr->set_chunksize(chunkSize);
   if (const int err = AddCredentials(request.mutable_creds(), nullptr, sattr)) return err;
 
-  const FidMsg& parent = request.parent();  // `childFid` may be `parentFid`
+  const FidMsg& parent = request.parent();  // a copy, for `childFid` may be `parentFid`
   MkdirResponse reply;
   int err = Send(this, Policy, parent, request, &reply,
                  {.words = ProfileText("Mkdir compress %d chunksize %lu", compress, chunkSize),

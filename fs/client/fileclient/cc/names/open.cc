@@ -121,7 +121,7 @@ int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fi
   VolLinkRef link;
   if (client->fidCache_->GetFidFromCache(file, &cached, &link)) {
     // Cached attributes won't do, however young: another client may have written to the file since,
-    // and this open would end where the file did before.
+    // and this stream would end where the file did before.
     cached.CopyTo(fid);
     const int err = FetchAttrs(client, fid, fattr);
     if (err == 0 && link) fattr->volAttr = *link;
