@@ -405,7 +405,8 @@ TEST_F(BulkLoad, EachSpillOfARequestGetsItsOwnAnswer) {
   ExpectRows(12);
   EXPECT_EQ(Sleeps(7, 20'000), clock().TakeSleeps());
   EXPECT_EQ(13, Files());
-  std::vector<std::string> requests;  // each by the last digits of its spills' first keys
+  // The spills of each request, by the last digits of their first keys.
+  std::vector<std::string> requests;
   for (const auto& request : TableRequests<ImportSegmentRequest>(ImportSegmentProc)) {
     if (request.segments(0).startkey() >= "k0009") continue;
     requests.emplace_back();

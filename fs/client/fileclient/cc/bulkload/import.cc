@@ -21,7 +21,9 @@ constexpr auto ThisFile = TraceFile::BulkloadImport;
 constexpr int TabletIsBusy = EBUSY;
 constexpr int StartsElsewhere = ERANGE;
 constexpr int TabletIsGone = ESTALE;
-constexpr int FileWontDo = EBADFD;  // with a key: the rows from there on are another tablet's
+// The tablet can't take the file. If a key comes with this, the rows from there on belong to
+// another tablet.
+constexpr int FileWontDo = EBADFD;
 
 constexpr int maxSpillEBusyAttempts = 5;
 constexpr uint64_t retryWaitTimeSecs = 20;
@@ -74,7 +76,7 @@ class Import {
   BulkLoader* const loader_;
   SpillList waiting_;
   SpillList sent_;   // the spills of this round
-  SpillList again_;  // what has become of them, for a later round
+  SpillList again_;  // the spills for a later round: refused ones, or their halves
   int numSpillEbusyAttempts_ = 0;
 
   Fid tablet_;              // the tablet of this round

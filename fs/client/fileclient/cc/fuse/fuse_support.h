@@ -92,7 +92,8 @@ int removexattr_ll(hdfsFS fs, const FuseFid* fid, const char* name);
  * get_diskstatus those of the cluster. */
 int statfs_ll(hdfsFS fs, const FuseFid* fid, uint64_t* capacity, uint64_t* used);
 int get_diskstatus(hdfsFS fs, uint64_t* capacity, uint64_t* used);
-/* After a failure all bits of the answer are 1, and errno is set. */
+/* The size in bytes of the container that holds the file's inode. After a failure all bits are 1,
+ * and errno is set. */
 uint64_t getNameContainerSize_ll(hdfsFS fs, const FuseFid* fid);
 /* Always answers NULL. */
 char*** getBlockInfo_ll(hdfsFS fs, const FuseFid* fid, long start, long length, bool usePrimaryFid);

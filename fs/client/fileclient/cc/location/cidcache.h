@@ -35,7 +35,7 @@ class VolumeContainersMapResponse;
 // server is asked, or during a sleep.
 class CidCache {
  public:
-  // `clusterName` is empty if only an address is known.
+  // `clusterName` is empty if the caller knows only an address of the cluster.
   CidCache(CidCacheOwner* client, const std::string& clusterName)
       : client_(client),
         clusterName_(clusterName),
@@ -154,7 +154,7 @@ class CidCache {
                            rada::VolumeContainersMapResponse* resp);
 
   // For clients that mount the file system: they register, and then send heartbeats. If `fsId` is
-  // 0, the client gets a new id. `shutdown` and `reregister` tell what the client has to do next.
+  // 0, the client gets an id. `shutdown` and `reregister` tell what the client has to do next.
   int RegisterPosixClient(const char* mntPath, int posixClientType, uint64_t* fsId, bool* shutdown,
                           bool registerAsNfs, int hbInterval) {
     return posixClient_.RegisterPosixClient(mntPath, posixClientType, fsId, shutdown, registerAsNfs,

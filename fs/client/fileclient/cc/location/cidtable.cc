@@ -167,7 +167,7 @@ CidTable::CidCacheEntry* CidTable::Find(uint32_t cid) {
   return entry;
 }
 
-// Marks an entry as used. Does it once a second at most, or all threads would meet at the lock.
+// Marks an entry as used. Does it once a second at most, or all threads would wait for the lock.
 void CidTable::Touch(CidCacheEntry* entry, uint32_t cid, uint32_t now) {
   if (entry->usedTime.exchange(now) == now) return;
   std::lock_guard<std::mutex> hold(cidMtx_);

@@ -135,7 +135,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
     GTRACE(Client, ERROR, "INVALID_FID: fid %llu.%llu.%llu for the file %s, ppath %s is invalid",
            FID_ARGS(reply.child()), file, ppath);
   }
-  // The path of a link stands for what the link leads to, so it isn't entered.
+  // The path of a link stands for what the link leads to, so the path cache doesn't get it.
   if (parent_path && attr.type() != FTSymlink && attr.type() != FTVolLink) {
     fidCache_->CreateFidCacheEntry(parent_path, reply.child(), purges);
   }

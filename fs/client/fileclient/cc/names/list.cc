@@ -172,7 +172,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
   request.set_dircount(numEntries ? numEntries : DefaultCount);
   if (isFuseCall) request.set_bytecount(bufsize);
 
-  // More entries would only push out the first ones.
+  // More entries than the path cache has room for would only push out the first ones.
   size_t roomInCache = dontCacheFids || !dirname ? 0 : FidCache::MaxEntries;
   std::vector<FidCache::Child> children;
   purges = std::min(purges, fidCache_->Purges());

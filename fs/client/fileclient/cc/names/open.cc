@@ -92,7 +92,8 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
   }
   const int err = client->LookupFid(slash + 1, nullptr, trailpath, fid, false, &parent, fattr);
   if (err == ESTALE) {
-    // The directory has gone. If its entry stayed, each further try would keep it alive.
+    // The directory has gone. If the path cache kept its entry, each further try would keep it
+    // alive.
     client->fidCache_->DeleteFidCacheEntry(parentPath, nullptr);
     return {};
   }

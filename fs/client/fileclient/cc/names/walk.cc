@@ -305,7 +305,7 @@ int ClusterClient::PathWalk(const char* start, const char* end, char** trailpath
     if (attrFromCache) *attrFromCache = fattr != nullptr;
     return 0;
   }
-  // A reply has six messages for each name, so they get their memory at once.
+  // A reply has six messages for each name. An arena gives them their memory at once.
   alignas(8) char memory[6144];
   using google::protobuf::Arena;
   Arena arena(memory, sizeof memory);
