@@ -34,19 +34,21 @@ class SystemClock : public Clock {
   }
 };
 
-// Never destroyed: threads of the library outlive main().
-SystemClock& System() {
-  static SystemClock& clock = *new SystemClock;
-  return clock;
-}
+// Never destroyed, for threads of the library outlive main(). Never made either: a program may
+// fork during the first use, and its child would find the clock half made.
+constinit union Forever {
+  constexpr Forever() : clock() {}
+  ~Forever() {}
+  SystemClock clock;
+} forever;
 
-std::atomic<Clock*> current{nullptr};
+constinit std::atomic<Clock*> current{nullptr};
 
 }  // namespace
 
 Clock& Clock::Get() {
   Clock* clock = current.load(std::memory_order_acquire);
-  return clock ? *clock : System();
+  return clock ? *clock : forever.clock;
 }
 
 void Clock::Set(Clock* clock) {

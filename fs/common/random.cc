@@ -21,9 +21,10 @@ struct Counter {
 constinit thread_local Counter counter;
 
 constinit std::atomic<uint32_t> thisProcess{1};
+// From the moment the library is loaded: a program may fork while a thread of it encrypts.
+const int watching = pthread_atfork(nullptr, nullptr, [] { ++thisProcess; });
 
 uint32_t ThisProcess() {
-  static const int watching = pthread_atfork(nullptr, nullptr, [] { ++thisProcess; });
   VORL_ASSERT(watching == 0);
   return thisProcess.load(std::memory_order_relaxed);
 }

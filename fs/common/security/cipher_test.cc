@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/common/fork_testing.h"
 #include "fs/common/random.h"
 #include "fs/common/security/security_testing.h"
 
@@ -62,6 +63,17 @@ class CipherTest : public ::testing::Test {
 
   Cipher cipher_;
 };
+
+// The first test here, for others would start the counter of this process.
+TEST(IvCounter, StartsInAForkedChildThoughItsParentWasJustStartingIt) {
+  for (int i = 0; i < 5; ++i) {
+    const pid_t process = fork();
+    if (process == 0) _exit(ForkDuring([] { GetThreadSpecificIV(); }) != 0);
+    int status;
+    ASSERT_EQ(process, waitpid(process, &status, 0));
+    EXPECT_EQ(0, status);
+  }
+}
 
 TEST_F(CipherTest, WritesWhatPeersRead) {
   const std::string golden =
