@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "baseutils/src/cc/await_java_memory.h"
 #include "fs/client/fileclient/cc/bulkload/bulk_load_row.h"
 #include "fs/client/fileclient/cc/jni/put_cells.h"
 #include "fs/common/rowfmt/cells/rowcol_encoder.h"
@@ -201,9 +202,16 @@ void VorlJniAppend::processResponse(AppendResponse* reply) {
   const int count = std::min(reply->newvalues_size(), LengthOf(jniEnv_, keyvals));
   for (int i = 0; i < count; ++i) {
     const JavaLocal<> cell(jniEnv_, jniEnv_->GetObjectArrayElement(keyvals, i));
-    const JavaLocal<> value(jniEnv_, NewJavaBytes(jniEnv_, StringRef(reply->newvalues(i))));
+    // The append has taken place, and its result comes only once. But a value may be larger than
+    // Java's whole heap.
+    jbyteArray bytes = nullptr;
+    int triesLeft = 100;
+    AwaitJavaMemory([&] {
+      bytes = NewJavaBytes(jniEnv_, StringRef(reply->newvalues(i)));
+      return !ClearJavaException(jniEnv_) || --triesLeft == 0;
+    });
+    const JavaLocal<> value(jniEnv_, bytes);
     if (!value) {
-      ClearJavaException(jniEnv_);
       responseError_ = ENOMEM;
       return;
     }

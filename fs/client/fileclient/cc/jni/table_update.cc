@@ -253,10 +253,10 @@ VORL_TABLE_TOOLS(jint, IncrementRPC)
   GTRACE(JniCommon, DEBUG, "-- Enter JNI IncrementRPC -- table %s, fid = %llu.%llu.%llu",
          call.name(), FID_ARGS(call.fid()));
   VorlJniIncrement increment;
-  const int err =
-      increment.Read(env, incrObj, call.table())
-          ? call.Finish(apiCommonIncrement(&increment, call.inode(), call.client(), shouldFlush))
-          : -EINVAL;
+  int err = increment.Read(env, incrObj, call.table());
+  if (!err) {
+    err = call.Finish(apiCommonIncrement(&increment, call.inode(), call.client(), shouldFlush));
+  }
   GTRACE(JniCommon, DEBUG, "-- Exit JNI IncrementRPC -- table %s, fid = %llu.%llu.%llu",
          call.name(), FID_ARGS(call.fid()));
   return err;

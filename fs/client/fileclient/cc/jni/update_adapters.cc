@@ -12,22 +12,24 @@ constexpr auto ThisFile = TraceFile::JniUpdateAdapters;
 
 }  // namespace
 
-bool VorlJniIncrement::Read(JNIEnv* env, jobject increment, const TableState& table) {
+int VorlJniIncrement::Read(JNIEnv* env, jobject increment, const TableState& table) {
   jniEnv_ = env;
   incObj_ = increment;
   ids_ = IncFieldsInfo::GetInfo(env, increment);
-  if (!ids_ || !constraint_.Read(env, increment, ids_->FID_INCRrowConstraint, table)) return false;
+  if (!ids_ || !constraint_.Read(env, increment, ids_->FID_INCRrowConstraint, table))
+    return -EINVAL;
   const JavaLocal<jlongArray> deltas(env, env->GetObjectField(increment, ids_->FID_INCRdeltas));
   const jsize count = LengthOf(env, deltas);
   if (count == 0 || count != constraint_.numColumns()) {
     GTRACE(JniCommon, ERROR, "Invalid increment: %d deltas for %lld columns", count,
            constraint_.numColumns());
-    return false;
+    return -EINVAL;
   }
   deltas_.resize(count);
   env->GetLongArrayRegion(deltas, 0, count, deltas_.data());
   key_.Read(env, increment, ids_->FID_INCRkey);
-  return true;
+  newValues_ = env->NewLongArray(count);
+  return ClearJavaException(env) ? ENOMEM : 0;
 }
 
 void VorlJniIncrement::encodeRowConstraintMsg(RowConstraint* columns, bool isJson, bool isQuibra) {
@@ -40,8 +42,6 @@ void VorlJniIncrement::encodeIncDeltas(IncrementRequest* request) {
 }
 
 int VorlJniIncrement::processResponse(IncrementResponse* reply) {
-  const JavaLocal<jlongArray> newValues(jniEnv_, jniEnv_->NewLongArray(reply->cells_size()));
-  if (!newValues) return ClearJavaException(jniEnv_), ENOMEM;
   int err = 0;
   for (int i = 0; i < reply->cells_size(); ++i) {
     if (const int status = reply->cells(i).status()) {
@@ -49,9 +49,9 @@ int VorlJniIncrement::processResponse(IncrementResponse* reply) {
       err = status;
     }
     const jlong value = reply->cells(i).newvalue();
-    jniEnv_->SetLongArrayRegion(newValues, i, 1, &value);
+    jniEnv_->SetLongArrayRegion(newValues_, i, 1, &value);
   }
-  jniEnv_->SetObjectField(incObj_, ids_->FID_INCRnewValues, newValues);
+  jniEnv_->SetObjectField(incObj_, ids_->FID_INCRnewValues, newValues_);
   jniEnv_->SetLongField(incObj_, ids_->FID_INCRtimestamp, reply->timestamp());
   return err;
 }

@@ -12,8 +12,8 @@ namespace vorl::fs {
 
 class VorlJniIncrement final : public ApiCommonIncrement {
  public:
-  // False, with a log line, for one that isn't sound.
-  bool Read(JNIEnv* env, jobject increment, const TableState& table);
+  // 0, -EINVAL for one that isn't sound, or ENOMEM if Java has no memory for the new values.
+  int Read(JNIEnv* env, jobject increment, const TableState& table);
 
   void encodeRowConstraintMsg(RowConstraint* columns, bool isJson, bool isQuibra) override;
   int getNumColumns() override { return deltas_.size(); }
@@ -30,6 +30,7 @@ class VorlJniIncrement final : public ApiCommonIncrement {
   OwnKey key_;
   VorlJniRowConstraint constraint_{/*setMaxVersions=*/false};
   std::vector<jlong> deltas_;
+  jlongArray newValues_ = nullptr;  // made before anything changes
 };
 
 class VorlJniUpdateAndGet final : public ApiCommonUpdateAndGet {

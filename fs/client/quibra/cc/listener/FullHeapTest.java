@@ -6,6 +6,7 @@ import com.vorl.fs.jni.QuibraJniProducer;
 import com.vorl.fs.jni.QuibraProducerResult;
 import com.vorl.fs.jni.RpcNative;
 import com.vorl.fs.jni.RpcRequestContext;
+import com.vorl.fs.jni.VorlIncrement;
 import com.vorl.fs.jni.VorlPut;
 import com.vorl.fs.jni.VorlResult;
 import com.vorl.fs.jni.VorlScan;
@@ -13,11 +14,13 @@ import com.vorl.fs.jni.VorlTableTools;
 import com.vorl.testing.Client;
 import com.vorl.testing.FullHeap;
 import com.vorl.testing.Puts;
+import com.vorl.testing.Row;
 import com.vorl.testing.Standin;
 import com.vorl.testing.Table;
 import java.util.Arrays;
 import java.util.concurrent.CountDownLatch;
 import java.util.concurrent.TimeUnit;
+import java.util.function.IntSupplier;
 
 /**
  * Nothing is lost for want of Java's memory: it comes once there is some. A method needs memory
@@ -77,6 +80,44 @@ public final class FullHeapTest {
       equal("its row", key, (char) row[0].bufBytes[0]);
     }
     VorlTableTools.ScannerClose(table.client, table.handle, scanner);
+  }
+
+  static volatile boolean isFull;
+
+  /** What a change answers comes only once. */
+  static void updates(Table table) throws InterruptedException {
+    String[] columns = new String[1000];
+    Arrays.setAll(columns, i -> "n" + i);
+    long[] fives = new long[columns.length], tens = new long[columns.length];
+    Arrays.fill(fives, 5);
+    Arrays.fill(tens, 10);
+    VorlIncrement increment = Table.incrementOf("n", Table.columns(1, columns), fives);
+    VorlPut append = new Puts(VorlPut.SYNC_PUT, "x").cell(1, "q", "v").build();
+    IntSupplier increments =
+        () -> VorlTableTools.IncrementRPC(table.client, table.handle, increment, true, null);
+    IntSupplier appends =
+        () -> VorlTableTools.AppendRPC(table.client, table.handle, append, true, true, null);
+    equal("increment", 0, increments.getAsInt());
+    equal("append", 0, appends.getAsInt());
+
+    int err;
+    try (FullHeap full = new FullHeap()) {
+      err = increments.getAsInt();
+    }
+    equal("an increment without memory", ENOMEM, err);
+    equal("the next one", 0, increments.getAsInt());
+    equal("its values", tens, increment.newValues);
+
+    int[] result = {-1};
+    Thread other = new Thread(() -> {
+      while (!isFull) Thread.onSpinWait();
+      result[0] = appends.getAsInt();
+    });
+    other.start();
+    whileFull(() -> isFull = true);
+    other.join();
+    equal("an append that waits for memory", 0, result[0]);
+    equal("its value", "vv", Row.text(append.keyvals[0].value));
   }
 
   /** Messages of so many bytes each, one for each result. */
@@ -185,6 +226,7 @@ public final class FullHeapTest {
       try (Client client = new Client(); Table table = Table.create(client, "/t", 1)) {
         puts(table);
         scans(table);
+        updates(table);
       }
       sender = producer.OpenProducer("me", 300, true, true, 32 << 20, 10, MINUTE, null, null);
       reader = consumer.OpenListener("me", "group", 300, true, false, 1000, MINUTE, 1 << 20, 1, 500,
