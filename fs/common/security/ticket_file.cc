@@ -12,6 +12,7 @@
 
 #include "fs/common/errors.h"
 #include "fs/common/host/log_line.h"
+#include "fs/common/host/shortage.h"
 #include "fs/common/host/standard_streams.h"
 #include "fs/common/install_root.h"
 #include "fs/common/security/cipher.h"
@@ -76,18 +77,22 @@ std::string FileKeyPath() {
   return InstallRoot() + "/conf/vorlfilekey";
 }
 
-bool ReadFileKey(Key* key) {
+// 0, ENOKEY if there is none that can be used, or the shortage that has kept it from being read.
+int ReadFileKey(Key* key) {
   File file;
-  ReadFile(FileKeyPath(), false, &file);
+  const int err = ReadFile(FileKeyPath(), false, &file);
+  if (IsShortage(err)) return err;
   key->set_key(std::move(file.text));
-  return Cipher::IsUsable(*key);
+  return Cipher::IsUsable(*key) ? 0 : ENOKEY;
 }
 
 int GetFileKey(Key* key) {
-  if (ReadFileKey(key)) return 0;
-  LogLine("Ticket and key files can't be used without %s, which holds a key of %zu bytes\n",
-          FileKeyPath().c_str(), Cipher::KeyLen);
-  return ENOKEY;
+  const int err = ReadFileKey(key);
+  if (err == ENOKEY) {
+    LogLine("Ticket and key files can't be used without %s, which holds a key of %zu bytes\n",
+            FileKeyPath().c_str(), Cipher::KeyLen);
+  }
+  return err;
 }
 
 std::string_view TakeWord(std::string_view* line) {
@@ -117,7 +122,7 @@ int ReadEntry(std::string_view entry, size_t maxLen, const char* kind, const cha
   std::string data;
   if (int err = DecodeDataFromKeyFile(StringRef(entry), &data)) {
     LogLine("Failed to parse (decode phase) the %s entry for file %s err %u\n", kind, path, err);
-    return EBADF;
+    return IsShortage(err) ? err : EBADF;
   }
   if (!message->ParseFromString(data)) {
     LogLine("Failed to parse (parse protobuf phase) the %s entry for file %s err %u\n", kind, path,
@@ -166,9 +171,9 @@ int AddTickets(std::string_view text, const std::string& path, bool newClusterAd
     if (clusterName.empty()) return firstErr;
     const std::string_view entry = TakeWord(&rest);
     const int err = AddTicket(clusterName, entry, path.c_str(), newClusterAdded, store);
-    if (!firstErr) firstErr = err;
+    if (!firstErr || IsShortage(err)) firstErr = err;
     // Without the file key all other entries fail, too.
-    if (Key fileKey; err && !ReadFileKey(&fileKey)) return firstErr;
+    if (Key fileKey; err && ReadFileKey(&fileKey)) return firstErr;
   }
 }
 
@@ -250,7 +255,7 @@ void UserTicketFile::Refresh() {
   const FileVersion seen = VersionOf(st, st.st_size);
   if (seen == lastRead_) return;
   Key key;
-  const bool hasKey = ReadFileKey(&key);
+  const bool hasKey = ReadFileKey(&key) == 0;
   if (!hasKey && seen == complainedOf_) return;
 
   File file = {{}, seen};
@@ -260,7 +265,7 @@ void UserTicketFile::Refresh() {
   // try again.
   const bool mayHeal = !hasKey || (err != 0 && err != E2BIG);
   if (err == 0) err = AddTickets(file.text, location_, false, store_);
-  if (err == 0 || !mayHeal) CountAsReadLocked(file.version);
+  if (err == 0 || (!mayHeal && !IsShortage(err))) CountAsReadLocked(file.version);
   if (err == 0 || err == ENOENT || seen == complainedOf_) return;
   complainedOf_ = seen;
   LogLine("Failed to set ticket and key file %s, err %s (%u)\n", location_.c_str(), STRERROR(err),

@@ -26,7 +26,7 @@
 namespace vorl::fs {
 
 // These turn data into an entry, and an entry back into data. They answer 0, ENOKEY if there is no
-// key for it, or EINVAL.
+// key for it, EINVAL, or the shortage (shortage.h) that has kept the key from being read.
 int EncodeDataForWritingToKeyFile(StringRef data, std::string* encoded);
 int DecodeDataFromKeyFile(StringRef encoded, std::string* data);
 
@@ -37,7 +37,7 @@ int DecodeDataFromKeyFile(StringRef encoded, std::string* data);
 //   EBADF   it can't be decrypted or parsed
 //   EINVAL  it is missing
 //
-// Even then, all good tickets are in the store.
+// or the shortage that has kept it from being read. Even then, all good tickets are in the store.
 int ReadKeyFile(const std::string& path, int keyType, KeyStore* store);
 // Adds only the tickets of clusters for which the store has none.
 int AddNewTickets(const std::string& path, TicketAndKeyStore* store);
