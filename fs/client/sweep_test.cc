@@ -55,7 +55,7 @@ struct Answer {
 
 // Files.
 
-constexpr int Length = 200'000;
+constexpr int Length = 200'000, ChunkSize = 65536;
 
 std::string Bytes(int turn) {
   std::string bytes(Length, 0);
@@ -75,14 +75,15 @@ int Connect() {
   return err;
 }
 
-int Write(hdfsFS fs, const std::string& bytes, bool* isFlushed) {
-  const hdfsFile file = hdfsOpenFile(fs, "/write", O_WRONLY, 0, 0, 0);
+// Whether the bytes are stored is told by the flush of an old file, and by the close of each.
+int Write(hdfsFS fs, const std::string& bytes, bool isNew, bool* isStored) {
+  const hdfsFile file = hdfsOpenFile(fs, "/write", O_WRONLY, 0, 0, isNew ? ChunkSize : 0);
   if (!file) return errno;
-  int err = CodeOf(hdfsWrite(fs, file, bytes.data(), Length) == Length);
-  if (!err) err = CodeOf(hdfsFlush(fs, file) == 0);
-  *isFlushed = !err;
+  const int err = CodeOf(hdfsWrite(fs, file, bytes.data(), Length) == Length);
+  const int flushErr = err || isNew ? err : CodeOf(hdfsFlush(fs, file) == 0);
   const int last = CodeOf(hdfsCloseFile(fs, file) == 0);
-  return err ? err : last;
+  *isStored = !err && (!last || (!isNew && !flushErr));
+  return flushErr ? flushErr : last;
 }
 
 int Read(hdfsFS fs, std::string* bytes) {
@@ -99,17 +100,25 @@ void SweepConnect() {
   for (Sweep sweep; sweep.Next();) sweep.Run(Connect);
 }
 
+void SweepLogin() {
+  standin::StandinProcess secure({.servers = 1, .secure = true});
+  secure.Run([](Cluster& cluster) { return cluster.files().MakeFile("/read").cid(); });
+  SweepConnect();
+}
+
+template <bool IsNew>
 void SweepWrite() {
   const hdfsFS fs = hdfsConnect("default", 0);
   int turn = 0;
   for (Sweep sweep; sweep.Next();) {
+    if (IsNew) hdfsDelete(fs, "/write", 0);
     const std::string bytes = Bytes(++turn);
-    bool isFlushed = false;
-    sweep.Run([&] { return Write(fs, bytes, &isFlushed); });
+    bool isStored = false;
+    sweep.Run([&] { return Write(fs, bytes, IsNew, &isStored); });
     const auto isThere = [turn](Cluster& cluster) {
       return cluster.files().Read("/write") == Bytes(turn);
     };
-    Must(!isFlushed || standin->Run(isThere), "the file lacks what was flushed");
+    Must(!isStored || standin->Run(isThere), "the file lacks what was written");
   }
 }
 
@@ -119,6 +128,34 @@ void SweepRead() {
     std::string bytes(Length + 1, 0);
     const int err = sweep.Run([&] { return Read(fs, &bytes); });
     Must(err || bytes == Bytes(0), "the file has other bytes");
+  }
+}
+
+int ChangeNames(hdfsFS fs) {
+  TRY(CodeOf(hdfsCreateDirectory(fs, "/dir/sub") == 0));
+  if (const hdfsFile file = hdfsOpenFile(fs, "/dir/sub/file", O_WRONLY, 0, 0, 0)) {
+    TRY(CodeOf(hdfsCloseFile(fs, file) == 0));
+  } else {
+    return errno;
+  }
+  TRY(CodeOf(hdfsRename(fs, "/dir/sub/file", "/dir/other") == 0));
+  int count = 0;
+  hdfsFileInfo* const infos = hdfsListDirectory(fs, "/dir", &count);
+  if (!infos) return errno;
+  hdfsFreeFileInfo(infos, count);
+  Must(count == 2, "a name is missing");
+  TRY(CodeOf(hdfsTruncateFile(fs, "/dir/other", 0) == 0));
+  char*** const hosts = hdfsGetHosts(fs, "/read", 0, Length);
+  if (!hosts) return errno;
+  hdfsFreeHosts(hosts);
+  return CodeOf(hdfsDelete(fs, "/dir", 1) == 0);
+}
+
+void SweepNames() {
+  const hdfsFS fs = hdfsConnect("default", 0);
+  for (Sweep sweep; sweep.Next();) {
+    hdfsDelete(fs, "/dir", 1);
+    sweep.Run([&] { return ChangeNames(fs); });
   }
 }
 
@@ -386,15 +423,16 @@ void PrintTo(const Operation& operation, std::ostream* out) {
   *out << operation.name;
 }
 const Operation kOperations[] = {
-    {"connect", SweepConnect}, {"write", SweepWrite},     {"read", SweepRead},
-    {"tables", SweepTables},   {"put", SweepPut<false>},  {"buffered_put", SweepPut<true>},
-    {"get", SweepRows<Get>},   {"scan", SweepRows<Scan>}, {"producer", SweepProducer},
-    {"send", SweepSend},       {"poll", SweepPoll},       {"commit", SweepCommit},
+    {"connect", SweepConnect},    {"login", SweepLogin},     {"create", SweepWrite<true>},
+    {"write", SweepWrite<false>}, {"read", SweepRead},       {"names", SweepNames},
+    {"tables", SweepTables},      {"put", SweepPut<false>},  {"buffered_put", SweepPut<true>},
+    {"get", SweepRows<Get>},      {"scan", SweepRows<Scan>}, {"producer", SweepProducer},
+    {"send", SweepSend},          {"poll", SweepPoll},       {"commit", SweepCommit},
 };
 
 int SetUpCluster(Cluster& cluster) {
   cluster.installRoot().Write("conf/dbclient.conf", "");
-  cluster.files().MakeFile("/read", Bytes(0));
+  cluster.files().MakeFile("/read", Bytes(0), {.chunkSize = ChunkSize});
   const FidMsg table = cluster.tables().Create("/table", {.families = {{"f"}}});
   cluster.tables().PutCell(table, "get", "f", "q", "value");
   const FidMsg stream = cluster.AddStream("/stream");
@@ -424,7 +462,7 @@ TEST_P(SweepTest, EachPlaceFailsOnce) {
   for (int before = -1; before < sweep::board->numFailed;) {
     before = sweep::board->numFailed;
     const std::string fault = sweep::RunInProcess([] {
-      if (GetParam().sweep != SweepConnect) Connect();
+      if (GetParam().sweep != SweepConnect && GetParam().sweep != SweepLogin) Connect();
       GetParam().sweep();
     });
     if (!fault.empty()) ADD_FAILURE() << fault;
