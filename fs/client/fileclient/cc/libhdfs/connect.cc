@@ -1,4 +1,4 @@
-// Handles of clusters, and what holds for a whole cluster or process.
+// The C functions that connect and disconnect, and those on a whole cluster or the process.
 
 #include <forward_list>
 #include <mutex>
@@ -40,15 +40,15 @@ std::unordered_set<hdfsFS>& LiveHandles() {
   return handles;
 }
 
-// Null if nobody knows him.
+// Finds the user's id, groups and grant. Null if there is no such user.
 std::shared_ptr<const currentUserInfo> LookUp(ClusterClient* client, const std::string& name) {
-  // It is the process that asks who he is.
+  // The request for this runs as the process's own user, not as the one whom this thread acts for.
   const ThreadIdentity asProcess(nullptr);
   auto user = std::make_shared<currentUserInfo>();
   return client->AddCredsForUsername(name.c_str(), user.get()) ? nullptr : user;
 }
 
-// 0 or a negative code.
+// Lets the handle's calls run as the user `name`. Answers 0 or a negative error code.
 int NameUser(ClusterClient* client, const std::string& name, hdfs_internal* handle) {
   auto user = LookUp(client, name);
   constexpr uid_t Nobodys = -1;

@@ -25,7 +25,7 @@ struct OpenRequest {
   int* nameSizeInBytes;
 };
 
-// EEXIST and no stream for what exists.
+// Makes a new file. If the path exists already, the error is EEXIST and there is no stream.
 std::unique_ptr<InodePlus> Create(ClusterClient* client, const char* path,
                                   const OpenRequest& request, int* err) {
   const uint64_t chunkSize = request.blocksize ? request.blocksize : ccp.load()->chunkSize;
@@ -84,7 +84,8 @@ tSize Write(hdfsFS fs, hdfsFile file, bool pwrite, tOffset position, const void*
   });
 }
 
-// What `file` says of itself needs neither a stream of ours nor a Java machine.
+// Answers a question about the record `file` alone. This works for Java streams too, and needs no
+// Java machine.
 template <class Query>
 int AskHandle(hdfsFile file, Query query) {
   if (file) return query();
@@ -143,8 +144,9 @@ hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, sh
   return hdfsOpenFile2(fs, path, flags, bufferSize, replication, blocksize, nullptr);
 }
 
-// Programs may disconnect first, for libhdfs doesn't look at `fs` here. The stream then has all
-// that its end needs: a client of its own, and its opener.
+// `fs` may be disconnected already: some programs do that first, for Hadoop's libhdfs doesn't look
+// at `fs` here. The stream itself keeps what closing it needs, its client and the user who opened
+// it.
 int hdfsCloseFile(hdfsFS fs, hdfsFile file) {
   const NoCancellation untilItIsClosed;
   const auto close = [&](InodePlus* stream) {
@@ -225,7 +227,8 @@ int hdfsFileUsesDirectRead(hdfsFile file) {
 }
 
 void hdfsFileDisableDirectRead(hdfsFile file) {
-  // Ours are never written to: other threads read their flags.
+  // Only Java streams have this flag. The flags of this library's own files are never written to,
+  // for other threads may read them at the same time.
   if (hdfsFileUsesDirectRead(file)) file->flags &= ~hdfsFile_internal::DirectRead;
 }
 
@@ -233,7 +236,8 @@ int hdfsFileGetReadStatistics(hdfsFile file, hdfsReadStatistics** stats) {
   return Answer([&] {
     const InodePlus* const stream = StreamOf(file);
     if (!stream || !stats) return -EINVAL;
-    const uint64_t local = stream->localBytesRead();  // first: it never exceeds the total
+    // Read before the total, so that the local bytes never exceed it.
+    const uint64_t local = stream->localBytesRead();
     *stats = new hdfsReadStatistics{stream->totalBytesRead(), local, 0, 0};
     return 0;
   });

@@ -16,19 +16,21 @@
 
 enum hdfsHandleType { C_CLIENT = 0, FUSE = 1 };
 
-// Has one connection of its client, until hdfsDisconnect.
+// What an hdfsFS points to. Counts as one connection of its client until hdfsDisconnect frees it.
 struct hdfs_internal {
   vorl::fs::ClusterClient* clnt = nullptr;
-  // Whoever was named, wherever his paths lead. Null for the process's own, who may have
-  // another ticket in each cluster.
+  // The user whom the caller named when it connected. The handle's calls run as this user, also
+  // in other clusters that its paths lead to. Null if they run as the process's own user: that
+  // may be a different one in each cluster, for the process has a ticket for each.
   using User = vorl::fs::NamedUser<const vorl::fs::currentUserInfo>;
   std::unique_ptr<const User> user = nullptr;
-  // A mount's handle acts for whom the calling thread does.
+  // The calls on a mount's handle (FUSE) run as the user whom the calling thread acts for.
   hdfsHandleType type = C_CLIENT;
 };
 using hdfsFSInternal = hdfs_internal;
 
-// Hosts make such records of their own around Java streams.
+// What an hdfsFile points to. Programs with a Java machine may make such records themselves, around
+// Java streams.
 struct hdfsFile_internal {
   enum Flags { DirectRead = 1, Native = 2 };
 
@@ -37,35 +39,40 @@ struct hdfsFile_internal {
   int flags;
 };
 
-// Null with errno. `user` may be null.
+// Both make a handle, or answer null and set errno. With a null `user` its calls run as the
+// process's own user.
 VORL_EXPORT hdfsFS GetFileSystem(const char* host, tPort port, const char* user, bool newInstance);
 VORL_EXPORT hdfsFS GetFSFromClient(vorl::fs::ClusterClient* clnt, const char* user);
 VORL_EXPORT void SetFSHandleType(hdfsFS fs, hdfsHandleType type);
-// Neither binds an identity. The second, 0 or -1, also knows a disconnected handle.
+// Both find the client of a handle, and don't make the calling thread act for the handle's user.
+// GetClientFromFs answers 0, or -1 with errno. It also recognizes a handle that has been
+// disconnected: ESTALE. GetClientFromFS may only be called with null or a connected handle.
 VORL_EXPORT vorl::fs::ClusterClient* GetClientFromFS(hdfsFS fs);
 VORL_EXPORT int GetClientFromFs(hdfsFS fs, vorl::fs::ClusterClient** clnt);
 VORL_EXPORT int getVorlAccessBits(int flags);
 
 namespace vorl::fs {
 
-// Of a stream that has been prepared.
+// Makes the handle of a stream. Call InodePlus::prepare first.
 hdfsFile NewFileHandle(std::unique_ptr<InodePlus> stream);
-// Null, and a line in the log, unless `file` is such a handle.
+// The stream of a handle that NewFileHandle has made. For any other handle it answers null and
+// writes a line to the log.
 InodePlus* StreamOf(hdfsFile file);
-// Destroys the stream, too.
+// Frees the handle, and destroys its stream.
 void DeleteFileHandle(hdfsFile file);
 
-// The absolute path that a caller's path or URI stands for. 0 or an error code.
+// Finds the absolute path that a caller's path or URI stands for. Answers 0 or an error code.
 int ResolvePath(const char* path, std::string* absolute);
 
-// The bodies below answer a number, or a negative code. That, and any exception,
-// becomes -1 and errno, after all else has been done that might touch errno.
+// The functions below run a `body`, which answers a number or a negative error code. They answer
+// the number. For an error code or an exception they answer -1 and set errno. They set it last, so
+// that nothing that runs at the end of the call can change it.
 
 template <class Body>
 int64_t Answer(Body body) {
   int64_t result = 0;
   const int failure = InCall([&] {
-    // There, whatever lock a thread of the parent had is held for good.
+    // In a forked child nobody will ever unlock what a thread of the parent had locked.
     result = RefusesForkedChild() ? -ENOTCONN : body();
     return 0;
   });
@@ -75,14 +82,15 @@ int64_t Answer(Body body) {
   return -1;
 }
 
-// False after hdfsDisconnect. Then nothing of the handle may be touched.
+// False once hdfsDisconnect has freed `fs`. Then none of its members may be read.
 bool IsConnected(hdfsFS fs);
 
-// Whom the handle's calls are made for, null for the process. EACCES while the process has
-// lost the right to act for him.
+// Finds the user whom the handle's calls run as, for a handle with a `user`. Sets null for the
+// process's own user. Answers 0, or EACCES while the process has lost the right to act for others.
 int GetUserOf(hdfsFS fs, std::shared_ptr<const currentUserInfo>* user);
 
-// What a call needs that right for. To end what was begun with it takes none.
+// Whether a call begins something, which needs the right to act for the handle's user, or ends
+// something: a file may be flushed and closed even if the process has lost that right.
 enum class CallKind { Begins, Ends };
 
 // `body` gets the client, and runs as the handle's user.
@@ -100,7 +108,7 @@ int64_t WithHandle(hdfsFS fs, Body body, CallKind kind = CallKind::Begins) {
   });
 }
 
-// It gets the absolute path as well.
+// The same for a function on a path: `body` gets the client and the absolute path.
 template <class Body>
 int64_t WithPath(hdfsFS fs, const char* path, Body body) {
   return WithHandle(fs, [&](ClusterClient* client) -> int64_t {
@@ -110,7 +118,7 @@ int64_t WithPath(hdfsFS fs, const char* path, Body body) {
   });
 }
 
-// It gets the stream only, which has a client of its own.
+// The same for a function on a file: `body` gets the stream, which knows the client that opened it.
 template <class Body>
 int64_t WithStream(hdfsFS fs, hdfsFile file, Body body, CallKind kind = CallKind::Begins) {
   return WithHandle(
@@ -124,7 +132,7 @@ int64_t WithStream(hdfsFS fs, hdfsFile file, Body body, CallKind kind = CallKind
 
 }  // namespace vorl::fs
 
-// For a body: logs what is wrong with an argument, and is the code to answer.
+// For use in a `body`: logs what is wrong with an argument. Its value is the error code to return.
 #define REFUSE(...)                         \
   [&] {                                     \
     GTRACE(LibHdfsApi, ERROR, __VA_ARGS__); \

@@ -1,10 +1,10 @@
 /* Files on a cluster, for programs that are written to Apache Hadoop's libhdfs API.
  *
- * A function that fails answers -1 or NULL, and sets errno. Any thread may call any
- * function. One that has been cancelled ends as it calls the next function, unless that flushes,
- * closes, disconnects or frees something. A path is absolute, relative to
- * the working directory, or a vorlfs URI whose host doesn't count. What has been closed,
- * disconnected or freed must not be used again.
+ * A function that fails answers -1 or NULL, and sets errno. Any thread may call any function. A
+ * thread that has been cancelled ends as it calls the next function, unless that function flushes,
+ * closes, disconnects or frees something. A path is absolute, relative to the working directory,
+ * or a URI vorlfs://host/path, whose host is ignored. What has been closed, disconnected or freed
+ * must not be used again.
  */
 #ifndef VORL_HDFS_H
 #define VORL_HDFS_H
@@ -28,7 +28,7 @@ typedef time_t tTime; /* seconds since the epoch */
 typedef uint16_t tPort;
 
 typedef enum tObjectKind {
-  kObjectKindFile = 'F', /* also links and all else */
+  kObjectKindFile = 'F', /* a file, a link, or anything else that isn't a directory */
   kObjectKindDirectory = 'D'
 } tObjectKind;
 
@@ -53,7 +53,7 @@ typedef struct {
 
 struct hdfsReadStatistics {
   uint64_t totalBytesRead;
-  uint64_t totalLocalBytesRead; /* those of them that came through shared memory */
+  uint64_t totalLocalBytesRead; /* the part of totalBytesRead that came through shared memory */
   uint64_t totalShortCircuitBytesRead;
   uint64_t totalZeroCopyBytesRead;
 };
@@ -63,53 +63,67 @@ struct hdfsReadStatistics {
 extern "C" {
 #endif
 
-/* Connecting. `host` is "default", or one of a cluster's location service, never a cluster's
- * name; port 0 is any that the clusters file gives it. Handles share a client and its caches,
- * but for those of a new instance. `user` counts only where the process may act for others;
- * once it has lost that right, EACCES. */
+/* Connecting.
+ *
+ * `host` is "default" for the default cluster, or a host of a cluster's location service. It can't
+ * be the cluster's name. Port 0 stands for any port that the clusters file gives this host.
+ *
+ * All handles of one cluster share a client with its caches. Only a handle from a function with
+ * NewInstance has a client of its own.
+ *
+ * The calls on a handle run with the rights of `user`. If the process has never had the right to
+ * act for other users, `user` is ignored. If it has lost that right, these functions and the calls
+ * on the handle fail with EACCES, but open files can still be flushed and closed. */
 
 hdfsFS hdfsConnect(const char* host, tPort port);
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);
 hdfsFS hdfsConnectNewInstance(const char* host, tPort port);
 hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* user);
-/* Closes no file. hdfsCloseFile is the only call that takes `fs` afterwards. */
+/* Frees `fs`, but leaves its files open. Afterwards only hdfsCloseFile still accepts `fs`. */
 int hdfsDisconnect(hdfsFS fs);
 
-/* A builder keeps the pointers that it is given, and stays the caller's to free. */
+/* A builder keeps the pointers that it is given, not copies of the texts. hdfsBuilderConnect
+ * doesn't free the builder: call hdfsFreeBuilder. */
 struct hdfsBuilder* hdfsNewBuilder(void);
 void hdfsBuilderSetNameNode(struct hdfsBuilder* bld, const char* nn);
 void hdfsBuilderSetNameNodePort(struct hdfsBuilder* bld, tPort port);
 void hdfsBuilderSetForceNewInstance(struct hdfsBuilder* bld);
-/* These three have no effect. The last answers 0 or a negative errno value. */
+/* The next three functions have no effect. hdfsBuilderConfSetStr answers 0 or a negative errno
+ * value. */
 void hdfsBuilderSetUserName(struct hdfsBuilder* bld, const char* userName);
 void hdfsBuilderSetKerbTicketCachePath(struct hdfsBuilder* bld, const char* kerbTicketCachePath);
 int hdfsBuilderConfSetStr(struct hdfsBuilder* bld, const char* key, const char* val);
 hdfsFS hdfsBuilderConnect(struct hdfsBuilder* bld);
 void hdfsFreeBuilder(struct hdfsBuilder* bld);
 
-/* For a request with its retries: 30 to 904. */
+/* Sets how long three attempts of a request may take together: 30 to 904 seconds. */
 int hdfsSetRpcTimeout(int seconds);
-/* Threads that write in the background; before the first connect. Answers the number
- * that was set before. */
+/* Sets the number of threads that write in the background. Call it before the first connect, for
+ * later it changes nothing. Answers the number that was set before, or 0 if none was. */
 int hdfsSetThreads(int threads);
 
-/* Streams. `flags` is O_RDONLY, O_WRONLY or O_RDWR, with or without O_APPEND. Opening
- * for writing makes the file and its parents, and without O_APPEND empties it.
- * `blocksize` is a new file's chunk size: a multiple of 65536, or 0. `bufferSize` and
- * `replication` have no effect. */
+/* Streams.
+ *
+ * `flags` is O_RDONLY, O_WRONLY or O_RDWR, with or without O_APPEND. Opening for writing makes the
+ * file and its parent directories if they are missing. It empties a file that exists, unless
+ * O_APPEND is set. `blocksize` is the chunk size of a new file: a multiple of 65536, or 0 for the
+ * default. `bufferSize` and `replication` have no effect. */
 
 hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                       tSize blocksize);
-/* `nameSizeInBytes`, if not NULL, receives the size of the container with the name. */
+/* If the file is opened for writing, `nameSizeInBytes` receives the size of the container that
+ * holds the file's name. It may be NULL. */
 hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                        tSize blocksize, int* nameSizeInBytes);
-/* Flushes. The stream is gone even if that fails. `fs` may be disconnected already. */
+/* Flushes and closes the file. `file` is freed even if the flush fails. `fs` may be disconnected
+ * already. */
 int hdfsCloseFile(hdfsFS fs, hdfsFile file);
 
-/* The number of bytes, 0 at the end of the file. */
+/* Both answer the number of bytes that they have read, 0 at the end of the file. */
 tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length);
 tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize length);
-/* The bytes are sent later, so their error may first show at a flush or the close. */
+/* Both may return before the bytes are sent. An error in sending them may first show when you call
+ * hdfsFlush or hdfsCloseFile. */
 tSize hdfsWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length);
 tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer, tSize length);
 /* Returns once the servers have all that was written. */
@@ -119,7 +133,7 @@ tOffset hdfsTell(hdfsFS fs, hdfsFile file);
 /* The file's size, INT_MAX at most. */
 int hdfsAvailable(hdfsFS fs, hdfsFile file);
 
-/* Both answer 0 for O_RDWR. */
+/* Both answer 0 for a file that was opened with O_RDWR. */
 int hdfsFileIsOpenForRead(hdfsFile file);
 int hdfsFileIsOpenForWrite(hdfsFile file);
 int hdfsFileUsesDirectRead(hdfsFile file);
@@ -131,41 +145,48 @@ void hdfsFileFreeReadStatistics(struct hdfsReadStatistics* stats);
 
 /* Names. */
 
-/* 0 if it does. The second asks the servers whatever is cached. */
+/* Both answer 0 if `path` exists. hdfsExists2 asks the servers even if the answer is cached. */
 int hdfsExists(hdfsFS fs, const char* path);
 int hdfsExists2(hdfsFS fs, const char* path);
-/* With its parents; one that exists is fine. */
+/* Makes the directory and its missing parents. Answers 0 also if the directory exists already. */
 int hdfsCreateDirectory(hdfsFS fs, const char* path);
 int hdfsCreateDirectory2(hdfsFS fs, const char* path, int* nameSizeInBytes);
 int hdfsDelete(hdfsFS fs, const char* path, int recursive);
-/* Replaces a file, and moves into a directory. It takes no URIs. */
+/* If `newPath` is a file, it is replaced. If it is a directory, `oldPath` moves into it. Neither of
+ * them may be a URI. */
 int hdfsRename(hdfsFS fs, const char* oldPath, const char* newPath);
-/* Answers 1. It only shortens, and only a file that this client hasn't open. */
+/* Answers 1 if it succeeds. It can't make a file longer, and fails if this client has the file
+ * open. */
 int hdfsTruncateFile(hdfsFS fs, const char* path, tOffset newlength);
 
-/* One for the whole process; at first /user/NAME. */
+/* The whole process has one working directory, whatever the handle. At first it is /user/NAME, with
+ * the name of the process's user, unless core-site.xml sets another. */
 char* hdfsGetWorkingDirectory(hdfsFS fs, char* buffer, size_t bufferSize);
 int hdfsSetWorkingDirectory(hdfsFS fs, const char* path);
 
 /* Attributes. */
 
 hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path);
-/* Not NULL for an empty directory. */
+/* Answers an array of `*numEntries` records, to be freed with hdfsFreeFileInfo. NULL always means
+ * an error: for an empty directory, the answer is an array without records. */
 hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries);
 void hdfsFreeFileInfo(hdfsFileInfo* hdfsInfo, int numEntries);
 
-/* NULL, and a time of 0 or less, mean no change. */
+/* An `owner` or `group` of NULL and a time of 0 or less leave the file's own as it is. If nothing
+ * is left to change, the call fails with EINVAL. */
 int hdfsChown(hdfsFS fs, const char* path, const char* owner, const char* group);
 int hdfsChmod(hdfsFS fs, const char* path, short mode);
 int hdfsUtime(hdfsFS fs, const char* path, tTime mtime, tTime atime);
 
 int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, const char* value,
                  int valueLen);
-/* The value's length; with NULL and 0, nothing else. No zero is appended. */
+/* Copies the value to `val`, without a zero behind it, and answers its length. With NULL and 0 for
+ * `val` and `size`, it only answers the length. */
 int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_t size);
 
-/* For each chunk that the range touches, the hosts that have it. Both lists end with
- * NULL. A range has at most a million chunks (EINVAL). */
+/* Answers a list with one entry for each chunk that the range touches. Each entry is the list of
+ * the hosts that have this chunk. All lists end with NULL. A range of more than a million chunks
+ * fails with EINVAL. */
 char*** hdfsGetHosts(hdfsFS fs, const char* path, tOffset start, tOffset length);
 void hdfsFreeHosts(char*** blockHosts);
 
@@ -173,20 +194,21 @@ tOffset hdfsGetDefaultBlockSize(hdfsFS fs);
 tOffset hdfsGetDefaultBlockSizeAtPath(hdfsFS fs, const char* path);
 tOffset hdfsGetCapacity(hdfsFS fs);
 tOffset hdfsGetUsed(hdfsFS fs);
-/* 0 if it can't be had. */
+/* The size of the container that holds the name `path`, or 0 if the size can't be found out. */
 tOffset hdfsGetNameContainerSizeBytes(hdfsFS fs, const char* path);
 
-/* These fail with EOPNOTSUPP (95). */
+/* The next three functions always fail with EOPNOTSUPP (95). */
 
 int hdfsCopy(hdfsFS srcFS, const char* src, hdfsFS dstFS, const char* dst);
 int hdfsMove(hdfsFS srcFS, const char* src, hdfsFS dstFS, const char* dst);
 int hdfsSetReplication(hdfsFS fs, const char* path, short replication);
 
-/* These need a Java machine with Hadoop's classes in the process, and fail with
- * EINTERNAL without. Their `file` holds a Java stream: those of hdfsOpenFile are
- * refused. */
+/* The functions from here to hadoopRzBufferFree need a Java machine with Hadoop's classes in the
+ * process, and fail with EINTERNAL without one. Their `file` must hold a Java stream: a file from
+ * hdfsOpenFile is refused. */
 
-/* 0 or an errno value. `*val` becomes NULL, or stays, for a key that isn't set. */
+/* Both read a key of Hadoop's configuration, and answer 0 or an errno value. For a key that isn't
+ * set, hdfsConfGetStr sets `*val` to NULL, and hdfsConfGetInt leaves `*val` as it is. */
 int hdfsConfGetStr(const char* key, char** val);
 int hdfsConfGetInt(const char* key, int32_t* val);
 void hdfsConfStrFree(char* val);
@@ -198,7 +220,7 @@ struct hadoopRzOptions* hadoopRzOptionsAlloc(void);
 int hadoopRzOptionsSetSkipChecksum(struct hadoopRzOptions* opts, int skip);
 int hadoopRzOptionsSetByteBufferPool(struct hadoopRzOptions* opts, const char* className);
 void hadoopRzOptionsFree(struct hadoopRzOptions* opts);
-/* At the end of the file the buffer's bytes are NULL. */
+/* At the end of the file it answers a buffer too, but hadoopRzBufferGet answers NULL for it. */
 struct hadoopRzBuffer* hadoopReadZero(hdfsFile file, struct hadoopRzOptions* opts,
                                       int32_t maxLength);
 int32_t hadoopRzBufferLength(const struct hadoopRzBuffer* buffer);
@@ -208,14 +230,15 @@ void hadoopRzBufferFree(hdfsFile file, struct hadoopRzBuffer* buffer);
 #ifdef __cplusplus
 }
 
-/* For C++ only, even if this file is included within extern "C". */
+/* These functions are for C++ only. They keep their C++ names even if this file is included within
+ * extern "C". */
 extern "C++" {
 hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int bufferSize,
                               short replication, tSize blocksize, int* nameSizeInBytes, int mode);
 int hdfsCreateDirectoryInternal(hdfsFS fs, const char* path, int* nameSizeInBytes, int mode);
 int hdfsCreateHardlink(hdfsFS fs, const char* oldPath, const char* newPath);
 int hdfsExistsCommon(hdfsFS fs, const char* path, bool skipCache);
-/* -1 means no change. */
+/* A `uid` or `gid` of -1 leaves the file's own as it is. */
 int hdfsChown2(hdfsFS fs, const char* path, uid_t uid, gid_t gid);
 int hdfsUtimeMillis(hdfsFS fs, const char* path, int64_t mtime, int64_t atime);
 }

@@ -7,7 +7,7 @@
 
 #include "fs/client/fileclient/cc/libhdfs/java_calls.h"
 
-// The machine handles these signals itself, and never frees what it has.
+// The Java machine handles these signals itself, and never frees all of its memory.
 extern "C" VORL_EXPORT const char* __asan_default_options() {
   return "detect_leaks=0:handle_segv=0:handle_sigbus=0:handle_sigfpe=0:handle_sigill=0";
 }
@@ -15,7 +15,7 @@ extern "C" VORL_EXPORT const char* __asan_default_options() {
 namespace vorl::fs {
 namespace {
 
-// Runs first: a machine can't be unloaded.
+// This test runs first, for a Java machine can't be unloaded.
 TEST(WithoutJavaDeathTest, AllIsRefused) {
   const auto ask = [] {
     JavaVM* vm;

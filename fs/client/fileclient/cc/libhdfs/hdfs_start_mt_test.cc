@@ -352,7 +352,7 @@ TEST(Login, CountsForAllClientsFromTheNextConnect) {
   });
 }
 
-// Each look lets a round of the cleaner pass.
+// Lets the cleaner of idle clients do one round after the other until `holds` is true.
 bool Eventually(const std::function<bool()>& holds) {
   for (int i = 0; i < 1500 && !holds(); ++i) {
     ManualClock::ForGood().Advance(1000);

@@ -57,7 +57,8 @@ class Stream : public HdfsTest {
     return stream;
   }
 
-  // The bytes asked for since the last call.
+  // How many bytes of the file the client has asked the servers for since the last call of this
+  // function.
   uint64_t Fetched() {
     const uint64_t before = std::exchange(fetched_, 0);
     std::set<std::pair<uint32_t, uint32_t>> fids;
@@ -151,7 +152,7 @@ TEST_F(Stream, AsksForWindowsAWindowBeforeTheirTurn) {
       file.ReadAt(c.jumpToKiB * K, 4 * K);
       file.Read(4 * K);
     }
-    file.Close();  // waits for what was asked for
+    file.Close();  // waits until all windows have been read
     EXPECT_EQ(Fetched(), c.fetchedKiB * K) << c.what;
   }
 }
@@ -264,7 +265,7 @@ TEST_F(Stream, AnErrorIsNoEndOfFile) {
   world_.clock.Advance(4000);
   EXPECT_EQ(file.Read(1), bytes.substr(8 * K, 1));
 
-  // The size counts bytes that never arrive.
+  // The file's size as the client sees it counts bytes that will never reach a server.
   Inject(FileWriteMCProc, {.times = 99, .status = ENOSPC});
   EXPECT_EQ(hdfsPwrite(fs_, file, 60 * K, "yz", 2), 2);
   EXPECT_EQ(hdfsFlush(fs_, file), -1);
@@ -400,8 +401,9 @@ TEST_F(Stream, RecordsOfEightThreadsArriveOnce) {
   EXPECT_TRUE(got == expected);
 }
 
-// Threads work on shared streams. A file's lock makes each step one for its model;
-// read-ahead and write-behind go on meanwhile.
+// Several threads read and write through shared streams, and compare what they get with a model of
+// each file. A thread holds the file's lock for a whole step, so that file and model change
+// together. Read-ahead and write-behind go on in the background.
 class Model : public HdfsTest {
  protected:
   using Random = std::mt19937;
@@ -418,7 +420,7 @@ class Model : public HdfsTest {
 
   Model() {
     for (int i = 0; i < 3; ++i) cluster_.AddContainer();
-    // Only in the last is there read-ahead.
+    // Only the last file has chunks that are large enough for read-ahead.
     for (const uint64_t chunkSize : {64 * K, 128 * K, 256 * K, 2 * M}) {
       File& file = model_.emplace_back();
       file.path = Path(std::to_string(chunkSize));

@@ -15,9 +15,9 @@
 
 namespace vorl::fs {
 
-// The clusters of a test program, for the library reads its clusters file once. "one"
-// is the default; "unlisted" isn't in that file. Time passes only by the client's
-// sleeps, and when a test says so.
+// The clusters of a test program. All its tests share them, for the library reads its clusters file
+// only once. "one" is the default cluster; "unlisted" isn't in that file. The clock moves only when
+// the client sleeps or a test advances it.
 struct World {
   static World& Get() {
     static World world;
@@ -34,11 +34,11 @@ struct World {
   standin::Cluster one{{.name = "one", .otherClusters = {"two"}}};
   standin::Cluster two{{.name = "two", .otherClusters = {"one"}}};
   standin::Cluster unlisted{{.name = "unlisted"}};
-  // The last, so that its install root is the process's.
+  // Made last, so that the process uses this cluster's install root.
   standin::Cluster safe{{.name = "safe", .secure = true, .otherClusters = {"two"}}};
 };
 
-// For what needs a library that hasn't started.
+// Runs `test` in a new process, in which the library hasn't started yet.
 inline void InNewProcess(const std::function<void()>& test) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto run = [&] {
@@ -77,7 +77,7 @@ class TestFile {
   tSize Write(std::string_view bytes) const {
     return hdfsWrite(fs_, file_, bytes.data(), bytes.size());
   }
-  // "errno N" if it fails.
+  // Answers the bytes, or "errno N" if the read fails.
   std::string Read(tSize length) const {
     std::string bytes(length, '?');
     const tSize got = hdfsRead(fs_, file_, bytes.data(), length);

@@ -17,7 +17,7 @@ struct ExceptionCode {
 };
 constexpr ExceptionCode ExceptionCodes[] = {
     {"java.io.FileNotFoundException", ENOENT},
-    {".AccessControlException", EACCES},  // Java has one, and Hadoop several
+    {".AccessControlException", EACCES},  // Java has one such class, and Hadoop several
     {"java.lang.UnsupportedOperationException", EOPNOTSUPP},
     {"java.lang.IllegalArgumentException", EINVAL},
     {"java.lang.OutOfMemoryError", ENOMEM},

@@ -13,9 +13,9 @@ namespace vorl::fs {
 // a machine.
 JNIEnv* getJNIEnv();
 
-// Calls from C into Java, for the length of one C function: its local references end
-// with this. While an exception is pending the calls do nothing and answer null or 0,
-// so a row of them needs one check.
+// Calls from C into Java. Each C function makes an object of this class; the local references that
+// it gets from Java end with this object. While an exception is pending the calls do nothing and
+// answer null or 0, so a row of them needs one check.
 class JavaCalls {
  public:
   explicit JavaCalls(JNIEnv* env) : env_(env), framed_(env->PushLocalFrame(16) == JNI_OK) {}
@@ -31,11 +31,11 @@ class JavaCalls {
   // `name` is like "java/lang/Error".
   jclass Class(const char* name) const { return failed() ? nullptr : env_->FindClass(name); }
   jstring String(const char* text) const { return failed() ? nullptr : env_->NewStringUTF(text); }
-  // By the constructor without arguments.
+  // Makes an object, with the constructor that takes no arguments.
   jobject New(const char* className) const;
   jobject StaticField(jclass type, const char* name, const char* signature) const;
 
-  // `call` is such as &JNIEnv::CallIntMethod.
+  // `call` is the function of JNIEnv for the result's type, such as &JNIEnv::CallIntMethod.
   template <class Result, class... Args>
   Result Call(Result (JNIEnv::*call)(jobject, jmethodID, ...), jobject object, const char* name,
               const char* signature, Args... args) const {
@@ -50,11 +50,11 @@ class JavaCalls {
     return method ? (env_->*call)(type, method, args...) : Result();
   }
 
-  // The name of the pending exception's class, as in "java.lang.Error"; empty if that
-  // can't be had. It stays pending.
+  // The name of the pending exception's class, as in "java.lang.Error", or empty if the name can't
+  // be found out. The exception stays pending.
   std::string PendingClassName() const;
-  // 0 if no exception is pending. Else prints it behind `context`, clears it, and answers
-  // its code, which is negative.
+  // Answers 0 if no exception is pending. Else it prints `context` and the exception, clears the
+  // exception, and answers a negative error code for it.
   int Check(const std::string& context) const;
 
  private:
@@ -65,8 +65,8 @@ class JavaCalls {
   const bool framed_;
 };
 
-// The frame of a C function that needs Java: `body` gets JavaCalls, and answers as for
-// Answer. Without a machine it is EINTERNAL.
+// The frame of a C function that needs Java. `body` gets a JavaCalls, and answers a number or a
+// negative error code, as with Answer(). Without a Java machine the function fails with EINTERNAL.
 template <class Body>
 int64_t WithJava(Body body) {
   return Answer([&]() -> int64_t {

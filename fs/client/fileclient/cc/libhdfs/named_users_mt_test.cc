@@ -1,4 +1,5 @@
-// A handle for a user whom its caller names, over the years.
+// Handles for a user whom the caller names. While such a handle is in use, the user's groups may
+// change, and the process may lose its right to act for this user.
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
@@ -19,7 +20,8 @@ namespace {
 
 constexpr uid_t Alice = 4001;
 
-// "uid gid grant" of whoever looks for a new name, or "errno N" if nobody does.
+// Looks for a new name in `dir`. Answers the user whom the server saw in the request, as "uid gid
+// grant", or "errno N" if no request came.
 std::string Ask(standin::Cluster& cluster, hdfsFS fs, const std::string& dir = "/") {
   static int asked = 0;
   const std::string name = "name" + std::to_string(++asked);
@@ -107,7 +109,7 @@ TEST(NamedUsersDeathTest, GetNewGroupsAndGrants) {
     const hdfsFS first = hdfsConnect("127.0.0.1", cluster.rada().port());
     ASSERT_TRUE(first);
     resolveUserAtServer = true;
-    uidCacheTimeoutMillis = 0;  // then they are kept for as long as with the default
+    uidCacheTimeoutMillis = 0;  // 0: users' groups are kept for as long as by default
     isNow(1, "a");
     const hdfsFS fs = hdfsConnectAsUser("127.0.0.1", cluster.rada().port(), "alice");
     cluster.files().MakeFile("/f", "x", {.mode = 0644});
@@ -117,7 +119,8 @@ TEST(NamedUsersDeathTest, GetNewGroupsAndGrants) {
     EXPECT_EQ("4001 1 a", Ask(cluster, fs));
     EXPECT_EQ(1, callsFor());
 
-    // Time passes at once for who waits, so the answer may come too late for the first call.
+    // With the test's clock a wait ends at once, so the first call may go out before the location
+    // service has answered.
     const auto askUntil = [&](const std::string& who) {
       for (int i = 0; i < 1000 && Ask(cluster, fs) != who; ++i) usleep(1000);
       return Ask(cluster, fs);

@@ -19,9 +19,9 @@ namespace {
 constexpr auto ThisFile = TraceFile::LibhdfsPath;
 
 constexpr tOffset DefaultBlockSize = 256 << 20;
-constexpr int64_t LastMillis = int64_t{UINT32_MAX} * 1000 + 999;  // that the wire can hold
+constexpr int64_t LastMillis = int64_t{UINT32_MAX} * 1000 + 999;  // the latest that can be sent
 
-// Both are paths, even if they look like URIs.
+// Runs `operation` on two paths. A text that looks like a URI is taken for a path here.
 int WithTwoPaths(hdfsFS fs, const char* oldPath, const char* newPath,
                  int (*operation)(ClusterClient*, const char*, const char*)) {
   return WithHandle(fs, [&](ClusterClient* client) {
@@ -44,7 +44,7 @@ struct Change {
   int mode = -1;
 };
 
-// One without a mask is refused.
+// Changes the attributes that `change.mask` names. If it names none, that is an error.
 int Apply(hdfsFS fs, const char* path, const Change& change) {
   return WithPath(fs, path, [&](ClusterClient* client, const char* absolute) {
     if (change.mask == 0) return -EINVAL;
@@ -175,7 +175,7 @@ hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries) {
     if (numEntries) records = readdirplus(client, absolute, false, false, false, numEntries, &err);
     return -err;
   });
-  // By this, callers tell an empty directory from a failure.
+  // Callers may look at errno to tell an empty directory from a failure.
   if (records) errno = 0;
   return records;
 }

@@ -1,5 +1,5 @@
-// Programs that were linked against a Java machine find its two entry points here. They
-// must not hide a machine that the process does have.
+// Programs that were linked against a Java machine find two of its functions here. If the process
+// has loaded a real Java machine, they pass the call on to it.
 
 #include <jni.h>
 

@@ -8,7 +8,7 @@
 
 using namespace vorl::fs;
 
-// References are global ones.
+// All references to Java objects in the next two records are global ones.
 
 struct hadoopRzOptions {
   bool skipChecksums = false;
@@ -20,7 +20,7 @@ struct hadoopRzBuffer {
   jobject byteBuffer = nullptr;  // null at the end of the file
   const void* ptr = nullptr;
   int32_t length = 0;
-  std::unique_ptr<jbyte[]> copy = nullptr;  // unless the buffer is a direct one
+  std::unique_ptr<jbyte[]> copy = nullptr;  // of the bytes, if they lie in a Java array
 };
 
 namespace {
@@ -37,13 +37,14 @@ int CheckInput(hdfsFile file) {
   return Complain("Cannot read from a non-InputStream object!\n", EINVAL);
 }
 
-// Null unless it holds a Java stream.
+// Null unless `file` holds a Java stream.
 jobject JavaStreamOf(hdfsFile file) {
   return file && !(file->flags & hdfsFile_internal::Native) ? static_cast<jobject>(file->file)
                                                             : nullptr;
 }
 
-// `local` may be null. 0 or -ENOMEM.
+// Replaces the reference `*global` by a global one to the object of `local`, which may be null.
+// Answers 0 or -ENOMEM.
 int Replace(const JavaCalls& java, jobject* global, jobject local) {
   const jobject kept = local ? java.env()->NewGlobalRef(local) : nullptr;
   if (local && !kept) return -ENOMEM;
@@ -79,7 +80,7 @@ int ReadFailed(const JavaCalls& java) {
 
 int CopyOutOfArray(const JavaCalls& java, jobject bytes, jint position, hadoopRzBuffer* buffer) {
   const jobject array = java.Call(&JNIEnv::CallObjectMethod, bytes, "array", "()[B");
-  // A slice begins within its array.
+  // The bytes of a ByteBuffer may begin in the middle of its array.
   const jint offset = java.Call(&JNIEnv::CallIntMethod, bytes, "arrayOffset", "()I");
   if (const int code = java.Check("hadoopReadZeroExtractBuffer: ByteBuffer#array failed: ")) {
     return code;
@@ -180,7 +181,7 @@ int hadoopRzOptionsSetByteBufferPool(hadoopRzOptions* opts, const char* classNam
     if (!opts) return -EINVAL;
     if (!className) return Replace(java, &opts->byteBufferPool, nullptr);
     const jobject pool = java.New(className);
-    // JNI checks no argument's type.
+    // JNI doesn't check whether an argument has the right class, so it is checked here.
     const jclass pools = java.Class("org/apache/hadoop/io/ByteBufferPool");
     if (java.Check(std::string("hadoopRzOptionsSetByteBufferPool(className=") + className +
                    "): ") ||
