@@ -4,12 +4,14 @@
 
 namespace vorl::fs {
 
-// An application may use any producer and any consumer in a callback of another. What a thread
-// would wait for there may, by way of however many others, be waiting for this very callback:
+// In a callback of one producer or consumer, the application may use all others. There its thread
+// may have to wait for another thread, and that thread may be waiting for this very callback,
+// directly or by way of others:
 //
 //   a callback of P  -- destroys -->  C  -- has a callback, which flushes -->  P
 //
-// So what others may wait for is a scope, and who waits asks first whether that closes a circle.
+// So everything that other threads may wait for is a CallbackScope. A thread that is about to wait
+// makes a WaitForCallbacks first, which tells whether the wait would close such a circle.
 
 // Stands around each call of a producer or consumer into the application, and around a consumer's
 // turn to change its subscription.
@@ -17,7 +19,8 @@ class CallbackScope {
  public:
   enum Kind { OfProducer, OfConsumer, OfTurn };
 
-  // `awaited` is only compared: it may be gone before the scope ends.
+  // `awaited` stands for what other threads wait for. It is only compared, so the object may be
+  // gone before the scope ends.
   CallbackScope(const void* awaited, Kind kind)
       : awaited_(awaited), kind_(kind), outer_(innermost_) {
     innermost_ = this;
@@ -47,13 +50,14 @@ class CallbackScope {
   const CallbackScope* const outer_;
 };
 
-// Stands around a thread's wait for all scopes of `awaited`.
+// Stands around a thread's wait until all scopes with this `awaited` have ended.
 class WaitForCallbacks {
  public:
   explicit WaitForCallbacks(const void* awaited) : awaited_(awaited) {
     if (scope_) Enter(scope_->Includes(awaited));
   }
-  // For scopes of other threads only. No wait for `ended` counts any more.
+  // For a thread that waits only for the scopes of other threads, not for its own. Threads that
+  // still wait for `ended` are just being woken, so their waits don't count.
   WaitForCallbacks(const void* awaited, const void* ended) : awaited_(awaited), ended_(ended) {
     if (scope_) Enter(false);
   }
@@ -63,7 +67,8 @@ class WaitForCallbacks {
   WaitForCallbacks(const WaitForCallbacks&) = delete;
   WaitForCallbacks& operator=(const WaitForCallbacks&) = delete;
 
-  // Then the thread must not wait: one of those scopes would, in the end, wait for it.
+  // If this is true, the thread must not wait: one of the scopes would in the end be waiting for
+  // this thread.
   bool closesCircle() const { return closesCircle_; }
 
  private:
@@ -71,13 +76,14 @@ class WaitForCallbacks {
   void Leave();
   bool LeadsBackLocked(const void* awaited) const;
 
-  // Nobody waits for a thread that is in none.
+  // The thread's innermost scope. If it is null, no other thread can be waiting for this one, and
+  // there is nothing to check.
   const CallbackScope* const scope_ = CallbackScope::innermost_;
   const void* const awaited_;
   const void* const ended_ = nullptr;
   bool closesCircle_ = false;
   WaitForCallbacks* next_ = nullptr;
-  uint64_t lastSearch_ = 0;  // that has come by
+  uint64_t lastSearch_ = 0;  // the last search that has looked at this wait
 };
 
 }  // namespace vorl::fs

@@ -5,8 +5,8 @@
 
 namespace vorl::fs {
 
-// The positive code of a table's request. Its -ENOENT says that a container has no server just now,
-// which must not pass for a missing stream or record.
+// The positive code of `err`, the result of a request to a table. There -ENOENT says that a
+// container has no server just now. It must not be taken for a missing stream or record.
 inline int CauseOf(int err) {
   return err == -ENOENT ? EHOSTUNREACH : std::abs(err);
 }

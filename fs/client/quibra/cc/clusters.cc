@@ -28,14 +28,16 @@ struct DefaultCluster {
 };
 constinit std::atomic<const DefaultCluster*> quibraDefaultCluster{nullptr};
 
-// Innermost, and never held while a cluster is connected.
+// Guards the table of clients and the first setting of quibraDefaultCluster. Innermost, and never
+// held while a cluster is being connected.
 constinit std::mutex quibraInitMutex;
 NameMap<ClusterClient*>& OpenClusterClientsLocked() {
   static auto& clients = *new NameMap<ClusterClient*>;
   return clients;
 }
 
-// Each client in the table keeps its connection for good. False if the cluster has one.
+// Enters a cluster's client in the table, where it keeps its connection for good. False if the
+// table has another client for this cluster.
 bool Enter(const char* name, ClusterClient* client) {
   const char* const defaultName = getDefaultClusterName();
   std::unique_ptr<const DefaultCluster> known(
@@ -61,7 +63,7 @@ ClusterClient* Find(std::string_view name) {
 
 ClusterClient* FindOrConnect(const char* name, int* err) {
   if (ClusterClient* const known = Find(name)) return known;
-  // All users will share the client.
+  // All users will share this client, so it is made as the process's user.
   ThreadIdentity process(nullptr);
   ClusterClient* const client = GetClusterClient(name, err);
   if (!client) {
@@ -76,7 +78,7 @@ ClusterClient* FindOrConnect(const char* name, int* err) {
 
 void SetClientOptions(JNIEnv* env, const QuibraConfig& config) {
   setJNIEnv(env);
-  // A stream client works for the user who has logged in last, too.
+  // The process may have a new ticket, perhaps of another user. A new stream client is to use it.
   if (quibraDefaultCluster) return TicketMonitor::Look();
   const bool skipCoreSiteXml = false;
   SetDBClientOptions(env, nullptr, WriterThreads, 0,
@@ -113,7 +115,7 @@ std::string_view GetNormalizedStreamName(std::string_view name) {
 
 size_t GetIndexOfStreamPath(std::string_view streamName) {
   if (!streamName.starts_with(clusterfullpathprefix)) return 0;
-  // As for the cluster's name, further slashes before it don't count.
+  // As in parseClusterName(), more slashes before the cluster's name are skipped.
   const size_t cluster = streamName.find_first_not_of('/', clusterfullpathprefix.size());
   const size_t slash = streamName.find('/', cluster);
   return slash == std::string_view::npos ? 0 : slash;

@@ -6,8 +6,8 @@ class FilterMsg;
 class Inode;
 class JsonRecord;
 
-// Puts one record if the stored one passes the condition. A busy server is asked without end.
-// `replyLost` is as in jsonCheckAndPut.
+// Puts one record if the stored record passes the condition. While the server is busy, it is asked
+// again and again, without a limit. `replyLost` is that of PutDoubts.
 int PutOnCondition(Inode* stream, FilterMsg* condition, JsonRecord* record, bool isChangelog,
                    bool* executed, bool* replyLost);
 

@@ -1,4 +1,4 @@
-// What a consumer asks of the server of a stream's meta tablet.
+// A consumer's requests to the server of a stream's meta tablet.
 
 #include <cerrno>
 
@@ -13,7 +13,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::CcMetatablet;
 
-// Below every key of a stream.
+// Comes before all keys of a stream, so it lies in the meta tablet.
 constexpr std::string_view MetaKey = "";
 
 template <class Work>

@@ -70,7 +70,7 @@ int StreamScope::Bind(const StreamUser* user, ClusterClient* cluster) {
   return (user ? user_.emplace(*user, cluster) : user_.emplace(*client_, cluster)).error();
 }
 
-// An ESTALE isn't undone by later results.
+// Once a result was ESTALE, no later result changes that.
 int StreamScope::EndsWith(int result) {
   result = CauseOf(JudgeTableError(inode(), PathInCluster(name()), result));
   stale_ |= result == ESTALE;

@@ -1,4 +1,4 @@
-// A stream client's life, and whom it works for.
+// A stream client's life, and the user that it works for.
 
 #include "fs/client/quibra/cc/quibraclient.h"
 
@@ -24,9 +24,9 @@ int AsCode(int err) {
   return err < 0 ? EINVAL : err;
 }
 
-// The thread acts for the process's user so far.
+// Lets the calling thread act for `user`. Until now it acts for the process's user.
 int Bind(const StreamUser& user, ClusterClient* cluster) {
-  // Without a uid they would be root's.
+  // Credentials without a uid would be taken for root's.
   if (user.creds)
     return user.creds->has_uid() ? AsCode(SetThreadUser(cluster, user.creds)) : EINVAL;
   if (!user.userInfo) return 0;
@@ -104,7 +104,7 @@ void QuibraClient::CloseClient() {
     openFids_.clear();
   }
   if (!userInfo_) return;
-  // Or a late call would go out as the process's user.
+  // Without this error, a call that comes too late would be sent as the process's user.
   initError_ = EINVAL;
   user_ = nullptr;
   userInfo_ = nullptr;
@@ -125,7 +125,8 @@ int QuibraClient::ResolveUser(ClusterClient* cluster) const {
 
 int QuibraClient::BindUser(ClusterClient* cluster) const {
   if (initError_) return initError_;
-  // Made while there was no default cluster, the Java object still holds root's uid.
+  // If the client was made while there was no default cluster, its Java object still holds root's
+  // uid.
   if (userInfo_ && !userResolved_) {
     if (const int err = ResolveUser(cluster)) return err;
   }

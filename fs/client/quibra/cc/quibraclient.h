@@ -37,8 +37,8 @@ class TopicFeedStatInfo;
 template <class Answer>
 class NamedUser;
 
-// An open stream. Whoever lets go of it last closes its table, which may take a remote
-// call: hold no lock then. It may outlive its client.
+// An open stream. When the last StreamRef to it goes, its table is closed, which may take a remote
+// call: so hold no lock when you let go of one. A stream may outlive the client that has opened it.
 struct QuibraStreamInfo {
   QuibraStreamInfo(std::string_view streamName, Inode* inode, ClusterClient* clusterclient);
   ~QuibraStreamInfo();
@@ -48,24 +48,26 @@ struct QuibraStreamInfo {
   const std::string streamName_;  // normalised
   Inode* const inode_;
   ClusterClient* const clusterclient_;
-  const Fid fid_;  // of its table: a stream that was made anew has another
+  const Fid fid_;  // of its table; a stream that is removed and made again has another
 };
 using StreamRef = std::shared_ptr<const QuibraStreamInfo>;
 
-// Whom a stream client works for. With neither, the process's user.
+// The user that a stream client works for. If both are null, that is the process's user.
 struct StreamUser {
   const CredentialsMsg* creds = nullptr;
   _jobject* userInfo = nullptr;
 };
 
-// The calling thread acts for a stream client's user on one cluster, until the end of the
-// scope. It may call Java: hold no lock. Callbacks run outside of it.
+// While this object lives, the calling thread acts for a stream client's user on one cluster. The
+// constructor may call Java, so hold no lock. Don't call the application meanwhile: its callbacks
+// mustn't run as this user.
 class UserScope {
  public:
   UserScope(const QuibraClient& client, ClusterClient* cluster);
   UserScope(const StreamUser& user, ClusterClient* cluster);
 
-  // Unless it is 0, nothing may be sent. EACCES for a user who is refused.
+  // If this isn't 0, the thread doesn't act for the user, and must not send anything. EACCES if the
+  // user is refused.
   int error() const { return error_; }
 
  private:
@@ -73,35 +75,36 @@ class UserScope {
   const int error_;
 };
 
-// One operation on a stream: binds the client's user, opens the stream, and closes it with
-// the result, so that after ESTALE it is opened afresh.
+// One operation on a stream. It binds the client's user and opens the stream. EndsWith() takes the
+// operation's result: after ESTALE the next operation opens the stream afresh.
 //
 //   StreamScope stream(client, name);
 //   if (stream.error()) return stream.error();
 //   return stream.EndsWith(stream.cluster()->Something(stream.inode()));
 class StreamScope {
  public:
-  // Without `canCache` a stream that isn't open yet is opened for this scope alone. `user`
-  // takes the place of the client's own.
+  // Without `canCache` a stream that isn't open yet is opened for this scope alone. Unless it is
+  // null, `user` takes the place of the client's own user.
   StreamScope(QuibraClient* client, std::string_view streamName, bool canCache = true,
               const StreamUser* user = nullptr);
   // For a stream that the caller has open.
   StreamScope(QuibraClient* client, StreamRef sinfo);
   ~StreamScope();
 
-  // That of binding the user, ENOMEM, or EINVAL for any other stream that can't be opened. Then
-  // `cause` tells why: ENOENT if there is no such stream, else a positive code.
+  // 0 if the stream is open. Else it is the error of binding the user, ENOMEM, or EINVAL if the
+  // stream can't be opened for another reason. That reason is cause(): ENOENT if there is no such
+  // stream, or another positive code.
   int error() const { return error_; }
   int cause() const { return cause_; }
 
-  // Without an error. A copy of `info` keeps the stream open.
+  // For a stream that is open. A copy of info() keeps it open.
   const StreamRef& info() const { return sinfo_; }
   Inode* inode() const { return sinfo_->inode_; }
   ClusterClient* cluster() const { return sinfo_->clusterclient_; }
   const char* name() const { return sinfo_->streamName_.c_str(); }
 
-  // Notes the result, and answers its positive code: EHOSTUNREACH if no server was found, and
-  // ESTALE if another stream is there now.
+  // Call this with the operation's result. Answers its positive code: EHOSTUNREACH if no server was
+  // found, and ESTALE if there is another stream at this path now.
   int EndsWith(int result);
 
  private:
@@ -115,43 +118,44 @@ class StreamScope {
   bool stale_ = false;
 };
 
-// The answer of a change that wants its topic's record written. No error code.
+// The answer of a TopicChange that wants the topic's record to be written. It is no error code.
 inline constexpr int WriteTopic = INT32_MIN;
 
 // What producer, consumer and administrator have in common: settings, a user, open streams,
 // and the records of topics.
 //
-// Any thread may use it. Unless a method says otherwise it answers 0 or a positive error code,
-// and may make remote calls: hold no lock.
+// Any thread may use a client. Unless its comment says otherwise, a method answers 0 or a positive
+// error code, and may make remote calls: so hold no lock.
 class QuibraClient : public QuibraMagic {
  public:
   // Its life and its user (quibraclient.cc).
 
-  // All but `magic` may be null. The calling thread stays bound as it was.
+  // All pointers may be null. The calling thread acts for the same user afterwards as before.
   QuibraClient(const QuibraConfig* config, int32_t magic, JNIEnv* env, _jobject* userInfo,
                const CredentialsMsg* userCreds);
-  // Closes the client, unless that is done.
+  // Closes the client, unless it is closed already.
   ~QuibraClient() override;
   QuibraClient(const QuibraClient&) = delete;
 
-  // Unless it is 0, the user can't be resolved, and the client must not be handed out.
+  // If this isn't 0, the user couldn't be resolved, and the client must not be given to a caller.
   int initError() const { return initError_; }
-  // Lets go of the open streams and the Java user. Nobody may use the client any more.
+  // Lets go of the open streams and of the Java user. After that, the client must not be used.
   void CloseClient();
 
   virtual bool isChangelog() const { return false; }
   const QuibraConfig& config() const { return config_; }
-  // Of the client's user on the default cluster: the client id of who has set none. ENOENT if
-  // there is no such cluster.
+  // The name of the client's user on the default cluster. It is the client id if the settings have
+  // none. ENOENT if there is no default cluster.
   int GetOwnUserName(std::string* name) const;
 
   // Open streams (openstreams.cc).
 
-  // For who keeps a stream open beyond one operation. The codes are StreamScope's; `cause`
-  // may be null.
+  // Call this to keep a stream open beyond one operation. The codes are those of StreamScope;
+  // `cause` may be null.
   int OpenStream(std::string_view streamName, bool canCache, StreamRef* sinfo,
                  int* cause = nullptr);
-  // With ESTALE or -ESTALE the next open finds the stream afresh. Null is ignored.
+  // If `err` is ESTALE or -ESTALE, the client forgets this open stream, and the next OpenStream()
+  // opens it afresh. A null `sinfo` is ignored.
   void CloseStream(StreamRef sinfo, int err);
   // The open stream that has this table, or null. No remote call.
   StreamRef LookupFid(const Fid& fid);
@@ -161,32 +165,34 @@ class QuibraClient : public QuibraMagic {
     bool autoCreateTopics = false;
     int defaultFeedsPerTopic = 0;
   };
-  // Asks the table's server. A scope that has failed gives its error.
+  // Asks the table's server for the stream's defaults. If `stream` couldn't be opened, its error is
+  // the answer.
   static int GetStreamInodeAndDefaults(StreamScope& stream, std::string_view streamName,
                                        StreamDefaults* defaults);
 
   // The records of topics (topicmeta.cc; their format is in topicrecord.h).
 
-  // One read for all; `topicEntries` and `retErrs` have a place for each topic. A topic gets
-  // 0, ENOENT without a record, EIO for one that can't be decoded, or the error of its read. With
-  // `populateMaxSeqNum` each partition's last offset is asked for, -1 if it has no rows.
-  // Without, PerFeedMaxSeqNum holds fillers.
+  // Reads the records of all these topics at once. `topicEntries` and `retErrs` have a place for
+  // each topic. A topic's error is 0, ENOENT if it has no record, EIO if the record can't be
+  // decoded, or the error of reading it. With `populateMaxSeqNum` the servers are also asked for
+  // the last offset of each partition, and PerFeedMaxSeqNum holds these; -1 is for a partition
+  // without rows. Without it, PerFeedMaxSeqNum holds only fillers.
   int LookupTopicMetaEntries(StreamScope& stream, std::span<const std::string_view> topicNames,
                              bool populateMaxSeqNum, QuibraTopicMetaEntry* topicEntries,
                              int* retErrs);
-  // Answers the topic's code.
+  // The same for one topic. Answers its error.
   int LookupTopicMetaEntry(StreamScope& stream, std::string_view topicName, bool populateMaxSeqNum,
                            QuibraTopicMetaEntry* topicEntry);
   // With `headOnly` only the tablet of the partition's newest rows is asked.
   static int StatPartition(StreamScope& stream, std::string_view topicName, int feedId,
                            uint32_t topicUniq, bool headOnly, TopicFeedStatInfo* fstat);
-  // The offset of its last message, -1 if it has no rows.
+  // Gives the offset of the partition's last message, or -1 if it has no rows.
   static int FindMaxSeq(StreamScope& stream, std::string_view topicName, int feedId,
                         uint32_t topicUniq, bool headOnly, int64_t* maxSeq);
 
-  // Creates a topic, also in place of a deleted one; 0 partitions are the stream's default.
-  // One that exists gives EEXIST and its record, unless it is a change log that may be reused.
-  // `pUpstreamDesc` and `entryp` may be null.
+  // Creates a topic, also in place of a deleted one. If `numFeeds` is 0, the topic gets as many
+  // partitions as the stream's default says. A topic that exists gives EEXIST and its record,
+  // unless it is a change log that may be reused. `pUpstreamDesc` and `entryp` may be null.
   int MatchOrCreateTopicInternal(std::string_view streamName, std::string_view topicName,
                                  int numFeeds, bool isAutoCreate, const ColumnFamily* cfList,
                                  int cfListSize, const TableUpstreamDesc* pUpstreamDesc,
@@ -196,32 +202,34 @@ class QuibraClient : public QuibraMagic {
   int MergeTopicEntryColumnFamily(std::string_view topicFullName, const ColumnFamily* srcCfList,
                                   int srcCfListSize);
 
-  // The meta tablet, which is a stream's first, and its server (metatablet.cc). An output
-  // that is a pointer to a plain value may be null; `cause` is a failure's true cause.
+  // The meta tablet, which is a stream's first tablet, and its server (metatablet.cc). An output
+  // whose default is null may be left out. `cause` gets the true cause of a failure.
 
   int FindMetaServerBinding(std::string_view streamName, RpcBinding** binding,
                             ClusterClient** cluster = nullptr, Fid* fid = nullptr);
   int QuibraSubscriptionRequest(std::string_view streamName, SubscriptionRequest* req,
                                 SubscriptionResponse* resp, int* cause = nullptr);
   int QuibraSubscriptionAck(std::string_view streamName, SubscriptionUpdateAck* req);
-  // To the consumer's default stream. Every failure is a JoinStatus.
+  // Sends the request for the consumer's default stream. `resp` tells every failure as a
+  // JoinStatus.
   void QuibraJoinGroupRequest(JoinGroupRequest* req, JoinGroupResponse* resp);
 
  protected:
-  // What becomes of a topic's record. `entry` is the stored one, or empty after a `readErr`.
-  // It is written, with the next UpdateSeq, if the answer is WriteTopic. Any other answer is
-  // the result.
+  // Changes a topic's record, or decides against it. `entry` is the stored record, or empty if
+  // reading it has given a `readErr`. If the answer is WriteTopic, `entry` is written with the next
+  // UpdateSeq. Any other answer is the result of the whole operation.
   using TopicChange = std::function<int(int readErr, QuibraTopicMetaEntry* entry)>;
-  // Reads, changes and writes on condition, and again if somebody else was faster. A record that
-  // has been written although its reply was lost is known again. `entry` is left as it was
-  // written, or as `change` left it.
+  // Reads a topic's record, lets `change` change it, and writes it unless another client has
+  // changed the record meanwhile. In that case it begins again. If the reply to a write was lost,
+  // it finds out whether the record has been written. At the end `entry` is the record that was
+  // written, or what `change` has left there.
   int ChangeTopic(StreamScope& stream, std::string_view topicName, uint32_t topicMetaFamilyId,
                   const TopicChange& change, QuibraTopicMetaEntry* entry);
-  // The same by a full name, for a topic that must have a record.
+  // The same for the topic with this full name, which must have a record.
   using ExistingChange = std::function<int(std::string_view topic, QuibraTopicMetaEntry* entry)>;
   int ChangeExistingTopic(std::string_view topicFullName, const ExistingChange& change);
 
-  // Steps of operations on topics, each with its line in the log if it fails.
+  // Steps of operations on topics. A step that fails writes a line to the log.
   static int SplitTopicName(std::string_view topicFullName, std::string_view* streamName,
                             std::string_view* topicName);
   static int CheckStream(StreamScope& stream, std::string_view streamName,
@@ -229,7 +237,8 @@ class QuibraClient : public QuibraMagic {
   static int TellLookupFailure(std::string_view topicName, int err);
   static int RefuseIfDeleted(std::string_view topicName, const QuibraTopicMetaEntry& entry);
 
-  // Runs what is left of a close that mustn't wait. It may call the application.
+  // Runs `rest`, the rest of a close, on another thread, because the calling thread must not wait.
+  // `rest` may call the application.
   static void FinishLater(const std::function<void()>& rest);
 
   QuibraConfig config_;  // fixed once the constructors are through
@@ -249,7 +258,7 @@ class QuibraClient : public QuibraMagic {
                             bool* replyLost);
 
   std::shared_ptr<const JavaUser> userInfo_;
-  // Looks the user up again now and then, for groups change and grants expire. It is set by
+  // The Java user. Looks him up again now and then, because groups change and grants expire. Set by
   // the first look-up that succeeds, together with userResolved_.
   mutable std::unique_ptr<const NamedUser<const JavaUser>> user_;
   mutable std::once_flag userFound_;
@@ -257,7 +266,7 @@ class QuibraClient : public QuibraMagic {
   std::unique_ptr<const CredentialsMsg> userCreds_;
   int initError_ = 0;
 
-  std::mutex openStreamMutex_;  // guards these two; innermost
+  std::mutex openStreamMutex_;  // guards the two maps; innermost
   NameMap<StreamRef> openStreams_;
   std::unordered_map<Fid, StreamRef, QuibraHashFid> openFids_;
 };

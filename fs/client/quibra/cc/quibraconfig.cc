@@ -21,12 +21,13 @@ struct ConfigKey {
                AutoResetOffset Config::*>
       member;
   int32_t least = 0, most = INT32_MAX;  // of a 32-bit value
-  bool Config::*isSet = nullptr;        // becomes true with the value
+  bool Config::*isSet = nullptr;        // becomes true when the value is set
   bool printed = true;
 };
 
-// In the order in which they are printed. Not taken from the schema's defaults: protobuf makes
-// those under a lock, which a child that is forked meanwhile finds held.
+// The settings, in the order in which they are printed. The texts aren't taken from the schema's
+// defaults: protobuf makes those under a lock, and if the process forks meanwhile, the child would
+// wait for that lock for ever.
 constexpr ConfigKey Keys[] = {
     {"client.id", &Config::clientId_},
     {.name = "fs.vorl.rpc.timeout",
@@ -54,7 +55,7 @@ constexpr ConfigKey Keys[] = {
      .printed = false},
 };
 
-// Of at most 19 characters.
+// Reads a number with at most 19 digits, which can't overflow.
 bool ParseDigits(std::string_view text, uint64_t* number) {
   *number = 0;
   for (const char c : text) {

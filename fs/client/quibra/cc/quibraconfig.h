@@ -25,10 +25,11 @@ class QuibraConfig : public QuibraMagic {
   static int GetInt64(const char* value, int64_t* out);
   static int GetInt32(const char* value, int32_t* out);
 
-  // To standard output.
+  // Prints the settings to standard output.
   void Print() const;
 
-  // Java hands over its defaults, too.
+  // For Java, which always gives both options. An option counts as set only if it differs from the
+  // default.
   void SetClientOptions(int32_t rpcTimeout, bool hardMount) {
     rpcTimeoutIsSet_ = rpcTimeout != rpcTimeout_;
     hardMountIsSet_ = hardMount != hardMount_;
@@ -43,7 +44,7 @@ class QuibraConfig : public QuibraMagic {
   std::string clientId_;
   int32_t rpcTimeout_ = 300;  // seconds
   bool hardMount_ = true;
-  // Else those of core-site.xml count.
+  // While these are false, the options of core-site.xml count.
   bool rpcTimeoutIsSet_ = false;
   bool hardMountIsSet_ = false;
   int64_t bufferMaxSize_ = 32 << 20;
@@ -61,7 +62,7 @@ class QuibraConfig : public QuibraMagic {
   int64_t autoCommitIntervalMS_ = 1000;
   int32_t fetchMsgMaxBytesPerPartition_ = 1 << 20;
   int32_t fetchMinBytes_ = 1;
-  int32_t fetchMaxWaitMs_ = 500;  // has no key
+  int32_t fetchMaxWaitMs_ = 500;  // only Java can set it
   AutoResetOffset autoOffsetReset_ = RESET_LATEST_OFFSET;
   std::string consumerDefaultStreamName_;
   int64_t unknownTopicsScanInterval_ = 30000;  // ms; follows metadataMaxAgeMillis_

@@ -40,7 +40,7 @@ void QuibraTopicFeed::SetResolved(int index, int id) {
 
 uint64_t QuibraTopicFeed::hashCode() const {
   if (const uint64_t known = hashCode_.load(std::memory_order_relaxed)) return known;
-  // The id of a handle that caches may still change.
+  // The id of a handle that caches its send buffer may still change.
   const bool isFinal = !shouldCacheSendBuffer_ && GetDefaultClusterClient();
   const std::string_view stream = normalizedStreamName(), topic = topicName();
   const uint64_t hash = MurmurHash64A(stream.data(), stream.size(), 0) +

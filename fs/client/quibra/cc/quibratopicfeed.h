@@ -23,35 +23,35 @@ class QuibraTopicFeed : public QuibraMagic {
   // From a full name, whose first `streamSz` bytes are the stream's.
   QuibraTopicFeed(std::string_view streamTopicName, size_t streamSz, int tfid,
                   bool cacheSendBuffer = false);
-  // From its two parts.
+  // From the names of the stream and of the topic.
   QuibraTopicFeed(std::string_view streamName, std::string_view topicName, int tfid,
                   bool cacheSendBuffer = false);
   QuibraTopicFeed(const QuibraTopicFeed&) = delete;
 
-  // As they were given. The full name and the topic have a NUL behind them.
+  // The names as they were given. The full name and the topic have a NUL behind them.
   std::string_view streamTopicFullName() const { return streamTopicFullName_; }
   std::string_view streamName() const { return streamTopicFullName().substr(0, streamSz_); }
   std::string_view topicName() const { return streamTopicFullName().substr(streamSz_ + 1); }
 
-  // Without the default cluster's prefix. They change once at most: when that cluster
-  // becomes known, which it is before any stream of it opens.
+  // The same names without the default cluster's prefix. They change at most once, when the default
+  // cluster becomes known, and that is before any of its streams is opened.
   std::string_view normalizedTopicFullName() const {
     return streamTopicFullName().substr(Normalize());
   }
   std::string_view normalizedStreamName() const { return streamName().substr(Normalize()); }
-  // What a C caller is told.
+  // The name that a C caller gets.
   const char* nameForCaller() const {
     return (useFullName_ ? normalizedTopicFullName() : streamTopicFullName()).data();
   }
 
-  // The place in the topic's list of partitions, and the number in row keys. Both are what
-  // the caller gave, until a producer has looked the partition up.
+  // The partition's index in the topic's list, and its id, which is part of the row keys. Both are
+  // the number that the caller gave, until a producer has looked the partition up.
   int topicFeedIndex() const { return topicFeedIndex_.load(std::memory_order_relaxed); }
   int topicFeedID() const { return topicFeedID_.load(std::memory_order_relaxed); }
-  // Only a handle that caches takes note.
+  // Does nothing unless shouldCacheSendBuffer() is true.
   void SetResolved(int index, int id);
 
-  // By normalised stream, topic and id.
+  // Two handles are equal if their normalised streams, their topics and their ids are.
   uint64_t hashCode() const;
   bool equals(const QuibraTopicFeed& feed) const;
   struct FeedHashFunction {
@@ -63,8 +63,9 @@ class QuibraTopicFeed : public QuibraMagic {
     }
   };
 
-  // The buffer that the last send went to, which may be another producer's. A handle
-  // without a partition keeps none. The former one is let go with no lock held.
+  // The send buffer that took the last record sent through this handle. It may belong to another
+  // producer. A handle without a partition keeps none. When a new buffer takes its place, the old
+  // one is let go of with no lock held.
   bool shouldCacheSendBuffer() const { return shouldCacheSendBuffer_; }
   std::shared_ptr<QuibraSendBuffer> GetCachedSendBufferWithRefCount() const;
   void SetCachedSendBufferWithRefCount(std::shared_ptr<QuibraSendBuffer> sbuf);
@@ -75,7 +76,7 @@ class QuibraTopicFeed : public QuibraMagic {
   QuibraTopicFeed(std::string fullName, size_t streamSz, bool useFullName, int tfid,
                   bool cacheSendBuffer);
 
-  // Answers how many bytes the normalised names lack.
+  // Answers the length of the default cluster's prefix, which the normalised names leave out.
   size_t Normalize() const {
     const size_t known = prefixSz_.load(std::memory_order_relaxed);
     return known != NotNormalized ? known : FindPrefix();
@@ -89,7 +90,7 @@ class QuibraTopicFeed : public QuibraMagic {
   std::atomic<int> topicFeedIndex_;
   std::atomic<int> topicFeedID_;
 
-  // Whoever computes them comes to the same.
+  // Set without a lock, because all threads compute the same values.
   mutable std::atomic<size_t> prefixSz_{NotNormalized};
   mutable std::atomic<uint64_t> hashCode_{0};  // 0: not yet
 

@@ -18,7 +18,7 @@
 
 namespace vorl::fs {
 
-// For a split or merge at a place that was chosen by chance.
+// Runs a split or merge at a random place, which the cluster may refuse.
 inline void UnlessRefused(const std::function<void()>& change) {
   try {
     change();
@@ -26,8 +26,9 @@ inline void UnlessRefused(const std::function<void()>& change) {
   }
 }
 
-// The clusters of a test program: stream clients keep theirs for the life of the process.
-// "one" is the default. A program that wants to own the clock takes it first.
+// The clusters of a test program. They live as long as the process, for stream clients never
+// release a cluster. "one" is the default cluster. A program that wants a clock of its own sets
+// that up before it calls Get().
 struct StreamWorld {
   static constexpr int Servers = 3;
 
@@ -42,17 +43,18 @@ struct StreamWorld {
   }
 
   standin::Cluster two{{.name = "two", .servers = Servers}};
-  // The last, so that its install root is the process's.
+  // Made last, so that its install root becomes the process's.
   standin::Cluster one{{.name = "one", .servers = Servers}};
 };
 
-// A test with streams of its own in cluster "one". It counts the calls since it began.
+// A test with streams of its own in cluster "one". Calls() counts from the beginning of the test,
+// or from the last ForgetCalls().
 class StreamTest : public testing::Test {
  protected:
   StreamTest() { ForgetCalls(); }
   ~StreamTest() override { Heal(); }
 
-  // No other test has it, nor another round of this one.
+  // A path that no other test has, and no other run of the same test in this process.
   static std::string NewPath() {
     static int count = 0;
     return "/s" + std::to_string(++count);
@@ -63,7 +65,8 @@ class StreamTest : public testing::Test {
   }
   std::string Topic(const std::string& name) const { return path_ + ":" + name; }
 
-  // Over all servers. Each gets a fault, as often as that says.
+  // These functions cover all servers of the cluster. Each server gets the fault for itself: with 2
+  // `times`, it strikes twice on each.
 
   void Inject(int program, int procedure, const standin::Fault& fault) {
     for (int i = 0; i < StreamWorld::Servers; ++i) {
@@ -102,7 +105,7 @@ class StreamTest : public testing::Test {
     }
     return calls;
   }
-  // Those of earlier tests too, as far as the servers remember them.
+  // The requests in the servers' logs, those of earlier tests included.
   template <class Request>
   std::vector<Request> Requests(int program, int procedure) {
     std::vector<Request> requests;

@@ -20,12 +20,13 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::CcTopicmeta;
 
-// Lost conditions in a row, while the record stays the same, before a change gives up.
+// A change gives up after so many failed conditions in a row, if the stored record stayed the same
+// all the time.
 constexpr int MostLostPuts = 10;
 
-// What a creation asks for.
+// A request to create a topic.
 struct Creation {
-  // Turns the stored record, or an empty one, into that to be written, and answers as a
+  // Turns `entry`, which is the stored record or empty, into the record to be written. Answers as a
   // TopicChange does.
   int Apply(bool found, QuibraTopicMetaEntry* entry) const;
   int Renew(QuibraTopicMetaEntry* entry) const;
@@ -128,7 +129,7 @@ int DecodeTopic(std::string_view topic, int rowErr, JsonRecord* record, int64_t 
   return EIO;
 }
 
-// As they are stored.
+// Compares the records as they are stored, which is without the last offsets of the partitions.
 bool IsSameRecord(QuibraTopicMetaEntry a, QuibraTopicMetaEntry b) {
   a.clear_perfeedmaxseqnum();
   b.clear_perfeedmaxseqnum();
@@ -211,7 +212,7 @@ int QuibraClient::FindMaxSeq(StreamScope& stream, std::string_view topicName, in
   if (const int err = StatPartition(stream, topicName, feedId, topicUniq, headOnly, &fstat)) {
     return err;
   }
-  // Callers add one to it.
+  // Callers add one to this offset, so it can't be the greatest of all.
   if (fstat.maxseq() < -1 || fstat.maxseq() == QuibraKeyFormat::SeqInfinity) return EIO;
   if (fstat.has_maxseq()) *maxSeq = fstat.maxseq();
   return 0;
@@ -243,7 +244,8 @@ int QuibraClient::ChangeTopic(StreamScope& stream, std::string_view topicName,
                               uint32_t topicMetaFamilyId, const TopicChange& change,
                               QuibraTopicMetaEntry* entry) {
   const std::string key = QuibraKeyFormat::EncodeTopicMetaKey(topicName);
-  std::optional<QuibraTopicMetaEntry> inDoubt;  // may have been written by a put that lost
+  // The record of a put that seems to have failed. It may be stored all the same: a reply was lost.
+  std::optional<QuibraTopicMetaEntry> inDoubt;
   int64_t lostAt = 0;
   for (int lost = 0;;) {
     const int readErr = LookupTopicMetaEntry(stream, topicName, false, entry);

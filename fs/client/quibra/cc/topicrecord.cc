@@ -91,7 +91,7 @@ Document* TagDocument(const QuibraTopicMetaEntryTag& tag, Arena* arena) {
   return doc;
 }
 
-// Reading. Each of these answers nothing for a missing value, and for one of another type.
+// Reading. Each of these functions answers nothing if the value is missing or has another type.
 
 const DocValue* Field(Document* doc, const std::string& name) {
   return doc->getValue(StringRef(name));

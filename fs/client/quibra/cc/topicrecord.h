@@ -10,7 +10,7 @@
 // The record of a topic: a document in the family "topicMeta" of the topic's row.
 //
 //   topicUniq   integer    1 at first, one more for each creation after a deletion
-//   updateSeq   integer    one more with each write, which is made on condition of the last
+//   updateSeq   integer    one more with each write, which fails if another came first
 //   isDeleted   boolean
 //   feedIds     integers   its partitions
 //   tag         document   for a change log:
@@ -34,10 +34,12 @@ JsonRecord* TopicMetaEntryToJsonRec(std::string_view topicKey, const QuibraTopic
 // False if it can't be decoded. Each partition gets `maxSeqFiller` in PerFeedMaxSeqNum.
 bool JsonRecToTopicMeta(JsonRecord* jrec, int64_t maxSeqFiller, QuibraTopicMetaEntry* te);
 
-// Nothing for null, and for a value that is no integer.
+// Answers nothing if `value` is null or no integer.
 std::optional<int64_t> IntegerOf(const DocValue* value);
 
-// Both lists ascend by id, and so does that of `newTag`. True if it differs from the tag's.
+// Merges the column families of `cfListA` and of the tag `mtTagB` into `newTag`. Both lists have to
+// ascend by id, and so does the merged one. Answers true if `newTag` has a family that the old tag
+// lacks, or another name for one.
 bool MergeColumnFamily(const ColumnFamily* cfListA, int asize,
                        const QuibraTopicMetaEntryTag& mtTagB, QuibraTopicMetaEntryTag* newTag);
 
@@ -47,11 +49,12 @@ FilterMsg BuildRowFilter(const FilterComparatorProto& comparison);
 FilterMsg BuildFilterList(FilterListProto::OperatorProto op, const FilterMsg& first,
                           const FilterMsg& second);
 
-// It asks for the row, whatever families that has.
+// Makes the condition that the row exists, or with `ifExists` false, that it doesn't. The row may
+// have any families.
 void BuildFilterForDocExistence(FilterMsg* filter, bool ifExists);
 void BuildFilterForLongValueMatch(FilterMsg* filter, CompareOpProto op, uint32_t familyId,
                                   std::string_view fieldName, int64_t lvalue);
-// Either of the two.
+// A row passes if it passes at least one of the two filters.
 void BuildFilterUnion(FilterMsg* dfilter, const FilterMsg& sfilter1, const FilterMsg& sfilter2);
 
 }  // namespace vorl::fs

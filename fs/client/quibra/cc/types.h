@@ -17,17 +17,18 @@
 // The separator is the first ":" behind the last "/".
 namespace vorl::fs {
 
-// 0 or EINVAL. With `isRegex`, a name that holds other characters than letters, digits, "_", "-"
-// and "." passes as a pattern.
+// Answers 0 or EINVAL. With `isRegex`, a name that holds other characters than letters, digits,
+// "_", "-" and "." is taken for a pattern, and passes too.
 int CheckTopicNameIsValid(std::string_view topicName, bool* isRegex = nullptr);
 
-// The same for a full name, and its two parts, which are views into it. Either may be null.
+// The same for a topic's full name. Also gives its two parts, as views into `fullPath`. Either may
+// be null.
 int CheckFullPathIsValid(std::string_view fullPath, std::string_view* streamPath,
                          std::string_view* topic, bool* isRegex = nullptr);
 
 std::string FullTopicName(std::string_view streamPath, std::string_view topic);
 
-// A name as a trace line may show it: printable, and cut.
+// A name as a line of the log may show it: only printable characters, and not too many.
 std::string PrintableName(std::string_view name);
 
 struct QuibraStrRefHashFunction {
@@ -39,7 +40,7 @@ struct QuibraHashFid {
   size_t operator()(const Fid& fid) const { return uint32_t{fid.cinum() + fid.cid()}; }
 };
 
-// `find` takes a view.
+// A hash table with names as keys. Its find() takes a string_view.
 template <class T>
 using NameMap = std::unordered_map<std::string, T, QuibraStrRefHashFunction, std::equal_to<>>;
 
