@@ -183,7 +183,8 @@ class QuibraClient : public QuibraMagic {
   // The same for one topic. Answers its error.
   int LookupTopicMetaEntry(StreamScope& stream, std::string_view topicName, bool populateMaxSeqNum,
                            QuibraTopicMetaEntry* topicEntry);
-  // With `headOnly` only the tablet of the partition's newest rows is asked.
+  // Gives a partition's statistics. With `headOnly` only the tablet that holds its newest rows is
+  // asked.
   static int StatPartition(StreamScope& stream, std::string_view topicName, int feedId,
                            uint32_t topicUniq, bool headOnly, TopicFeedStatInfo* fstat);
   // Gives the offset of the partition's last message, or -1 if it has no rows.

@@ -13,14 +13,14 @@ namespace {
 
 using Config = QuibraConfig;
 
-constexpr const char* ResetWords[] = {"none", "latest", "earliest"};  // by AutoResetOffset
+constexpr const char* ResetWords[] = {"none", "latest", "earliest"};  // indexed by AutoResetOffset
 
 struct ConfigKey {
   const char* name;
   std::variant<std::string Config::*, bool Config::*, int32_t Config::*, int64_t Config::*,
                AutoResetOffset Config::*>
       member;
-  int32_t least = 0, most = INT32_MAX;  // of a 32-bit value
+  int32_t least = 0, most = INT32_MAX;  // the limits of a 32-bit value
   bool Config::*isSet = nullptr;        // becomes true when the value is set
   bool printed = true;
 };

@@ -10,8 +10,8 @@ namespace vorl::fs {
 
 enum AutoResetOffset { RESET_NONE = 0, RESET_LATEST_OFFSET = 1, RESET_EARLIEST_OFFSET = 2 };
 
-// The settings of a producer, consumer or administrator. Each client has a copy of its
-// own. Nothing here locks.
+// The settings of a producer, consumer or administrator. Each client has a copy of its own. Not
+// thread-safe.
 class QuibraConfig : public QuibraMagic {
  public:
   static constexpr int32_t kMinRpcTimout = 30;
@@ -19,7 +19,7 @@ class QuibraConfig : public QuibraMagic {
 
   QuibraConfig() : QuibraMagic(ConfigMagic) {}
 
-  // 0, or EINVAL with nothing changed; most mistakes are told on standard error.
+  // Answers 0, or EINVAL with nothing changed. Most mistakes are also told on standard error.
   int SetConfigParam(const char* param_name, const char* value);
   static int GetBool(const char* value, bool* out);
   static int GetInt64(const char* value, int64_t* out);

@@ -31,7 +31,8 @@ inline const QuibraInternalDefaults& quibraInternalDefaults() {
 // The record lies in the arena, and points into `topicKey` and `te`.
 JsonRecord* TopicMetaEntryToJsonRec(std::string_view topicKey, const QuibraTopicMetaEntry& te,
                                     Arena* arena);
-// False if it can't be decoded. Each partition gets `maxSeqFiller` in PerFeedMaxSeqNum.
+// Answers false if the record can't be decoded. Each partition gets `maxSeqFiller` in
+// PerFeedMaxSeqNum.
 bool JsonRecToTopicMeta(JsonRecord* jrec, int64_t maxSeqFiller, QuibraTopicMetaEntry* te);
 
 // Answers nothing if `value` is null or no integer.

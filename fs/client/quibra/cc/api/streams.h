@@ -268,7 +268,7 @@ int streams_consumer_seek_to_beginning(streams_consumer_t consumer,
 int streams_consumer_seek_to_end(streams_consumer_t consumer, const streams_topic_partition_t* tp,
                                  uint32_t tp_size);
 
-/* What a stream holds. These need no subscription, and count deleted topics too. A NULL
+/* What a stream holds. These functions need no subscription, and list deleted topics too. A NULL
  * `stream_name` stands for "streams.consumer.default.stream". */
 
 /* Answers ENOENT (2) if there is no such topic, and EPERM (1) for an invalid name. */

@@ -194,7 +194,7 @@ public final class JniProducerTest {
     }
   }
 
-  /** Nothing goes out as somebody else in his place. */
+  /** If a user can't be bound, nothing is sent as another user instead. */
   static void aUserWhoCannotBeBound(Standin cluster) {
     AtomicBoolean readable = new AtomicBoolean(true);
     VorlUserInfo user = new VorlUserInfo() {
@@ -215,7 +215,7 @@ public final class JniProducerTest {
     Check.equal("his puts", puts, cluster.calls(Standin.TABLES, PUT));
   }
 
-  /** Answers what the library must let go of. */
+  /** Answers the objects that the library must no longer hold after this close. */
   static List<WeakReference<Object>> closesInItsCallback() throws InterruptedException {
     VorlUserInfo user = new VorlUserInfo();
     Check.equal("a user without a name", 0L, new Producer().open(NEVER, user).handle);

@@ -7,11 +7,12 @@
 
 namespace vorl::fs {
 
-// Of the calling thread, from 1: spreads threads over counters that they would else share.
+// The calling thread's number, from 1 on. Use it to spread threads over several counters, so that
+// they don't hold each other up at one.
 unsigned NumberOfThread();
 
-// Counts work that points at its owner, so that the owner can wait for the last of it. Ending
-// is the last thing that such work may do with the owner. Any thread may call.
+// Counts pieces of work that use the owner of this object, so that the owner can wait for the end
+// of them all. After End(), the work must not touch the owner any more. Any thread may call.
 class WorkCount {
  public:
   void Begin();
@@ -24,7 +25,8 @@ class WorkCount {
   int64_t count_ = 0;  // guarded by mtx_
 };
 
-// The same for the calls of many threads, which share no counter while the door is open.
+// The same for calls that many threads make at once. They are counted in several places, so that
+// threads don't hold each other up.
 class CallCount {
   struct alignas(64) Stripe {
     std::atomic<uint64_t> calls{0};
@@ -38,7 +40,7 @@ class CallCount {
     Call(const Call&) = delete;
     Call& operator=(const Call&) = delete;
 
-    // False if the door is shut.
+    // False after Shut(): then the call must be refused.
     explicit operator bool() const { return stripe_ != nullptr; }
 
    private:
@@ -46,9 +48,9 @@ class CallCount {
     Stripe* stripe_;
   };
 
-  // Once.
+  // Lets no more calls begin. May be called only once.
   void Shut();
-  // After that.
+  // Waits until all calls have ended. May be called only after Shut().
   void WaitForNone() { busyStripes_.WaitForNone(); }
 
  private:

@@ -29,9 +29,9 @@ BufferPool::BufferPool(int64_t bufferMemory)
          forceFlushThreshSz_, maxGrantSz_);
 }
 
-// Threads that try at once may pass the limit by a grant each.
+// If several threads try at the same time, each may go beyond the limit by one grant.
 bool BufferPool::TryGrant(uint64_t size) {
-  PrefetchToWrite(&poolSz_);  // or the load and the addition would each fetch it
+  PrefetchToWrite(&poolSz_);  // otherwise the load and the addition each fetch it
   if (poolSz_.load(std::memory_order_relaxed) + size > maxSz_) return false;
   poolSz_.fetch_add(size, std::memory_order_relaxed);
   return true;
@@ -46,7 +46,8 @@ bool BufferPool::TryAdvance(uint64_t size) {
   }
   if (!TryGrant(advanceSz_)) return false;
   const uint64_t rest = advanceSz_ - size;
-  // Another thread of this place may have been faster: one advance is enough.
+  // Another thread that uses this Advance may have filled it meanwhile. Then the rest goes back,
+  // for one advance is enough.
   if (!left.compare_exchange_strong(before, before + rest, std::memory_order_relaxed)) {
     ReleaseClaim(rest);
   }

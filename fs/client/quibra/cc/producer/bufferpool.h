@@ -14,14 +14,18 @@ class BufferPool {
  public:
   explicit BufferPool(int64_t bufferMemory);
 
-  // Answers the bytes claimed: a large record claims less than it has. Waiters are served in
-  // the order of their arrival. Who can't wait overdraws the pool.
+  // Claims room for a record of this size, and answers how many bytes it has claimed. A very large
+  // record claims less than its size. With `canWait`, the thread waits until there is room, and
+  // those that wait are served in the order of their arrival. Without it, the claim may go beyond
+  // the pool's limit.
   uint64_t GetClaimForRecord(uint64_t size, bool canWait);
   void ReleaseClaim(uint64_t claim);
 
-  // With what is left of advances: less than a 256th of the pool.
+  // The bytes that are claimed. They include what is left of the advances, which is less than a
+  // 256th of the pool.
   uint64_t BytesUsed() const { return poolSz_; }
-  // With less than this in the pool, any claim fits.
+  // When so many bytes can be flushed, the producer flushes them. While less is claimed, any claim
+  // fits.
   uint64_t forceFlushThreshSz() const { return forceFlushThreshSz_; }
 
  private:
@@ -31,10 +35,10 @@ class BufferPool {
     std::condition_variable cv = {};
   };
 
-  // What has been granted to threads ahead of their records: those that send small ones would else
-  // all meet at poolSz_.
+  // Room that some threads have claimed before they have records for it. Without it, all threads
+  // that send small records would hold each other up at poolSz_.
   struct alignas(64) Advance {
-    std::atomic<uint64_t> left{0};  // less than an advance
+    std::atomic<uint64_t> left{0};  // always less than advanceSz_
   };
   static constexpr unsigned Advances = 16;
 

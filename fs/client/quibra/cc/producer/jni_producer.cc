@@ -53,7 +53,8 @@ void RefuseAll(JNIEnv* env, jobject jproducer, jobjectArray ctxs, jint numrecord
   });
 }
 
-// Those that are refused keep the data alive until they have been told, all of the last error.
+// Sends all records. Those that are refused are called back together at the end, all with the last
+// error. Until then they keep the data of the call alive.
 void SendAll(JNIEnv* env, QuibraProducer* producer, std::span<ProducerRecordJNI> records) {
   std::vector<ProducerRecordBatch> refused;
   int lastErr = 0;

@@ -19,7 +19,7 @@ struct ResultIds : JavaIds {
   using JavaIds::JavaIds;
 };
 
-// Records that Java hears of in one call: of one producer object, and with one outcome.
+// Records whose result Java gets in one call. They have the same Java producer and the same error.
 class CallbackGroup {
  public:
   CallbackGroup(JNIEnv* env, int feedIndex) : env_(env), feedIndex_(feedIndex) {}
@@ -33,7 +33,7 @@ class CallbackGroup {
     offsets_[count_++] = offset;
   }
 
-  // The records are gone after this.
+  // Tells Java the result. The records are gone after this.
   void Deliver() {
     if (env_) AwaitJavaMemory([this] { return CallJava(); });
     for (int first = 0, end; first < count_; first = end) {
@@ -134,7 +134,7 @@ int ProducerJavaData::Make(JNIEnv* env, jobject jproducer, jlong producerId, con
     return EINVAL;
   }
   if (count == 0) return 0;
-  // Copies, for Java may change its arrays while they are looked at.
+  // These are copies, for Java may change its arrays while they are being checked.
   const std::vector<jint> ends = CopyOf(env, arrays.offsets, EndsOfRecord * count);
   const std::vector<jint> feedids = CopyOf(env, arrays.feedids, count);
   if (ends.front() < 0 || !std::is_sorted(ends.begin(), ends.end()) ||

@@ -13,9 +13,10 @@
 
 namespace vorl::fs {
 
-// What is called back in Java.
+// The Java methods that the library calls.
 struct JavaProducerIds : JavaIds {
-  // Null if Java lacks something. The first time, ask on a thread of Java's.
+  // Null if Java lacks the class or a method. The first call has to come from a Java program's
+  // thread: the library's own threads don't find the program's classes.
   static const JavaProducerIds* Get(JNIEnv* env);
   static jclass ResultClass(JNIEnv* env);
 
@@ -43,7 +44,7 @@ class ProducerRecordJNI final : public ProducerRecordCommon {
   ProducerJavaData* javaData() const { return javaData_; }
 
   Address address() const override { return {topicFullName_, topicFeedID_, nullptr}; }
-  // Lets go of the records, too.
+  // Runs the callbacks, and then lets go of the records.
   void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) override;
 
  private:
@@ -52,12 +53,12 @@ class ProducerRecordJNI final : public ProducerRecordCommon {
   const int topicFeedID_;
 };
 
-// The records of one call, with a copy of their bytes. It lives until the last of them has been
-// called back, on whichever thread.
+// The records of one call from Java, with a copy of their bytes. The object lives until the last of
+// them has been called back, on whichever thread.
 class ProducerJavaData {
  public:
-  // As Java hands them over. For each record the bytes have its topic, key and value, and
-  // `offsets` where these three end.
+  // The arguments of the call, as Java passes them. `topicKeyValue` has the topic, key and value of
+  // each record in turn, and `offsets` has for each record where these three end.
   struct Arrays {
     jbyteArray topicKeyValue;
     jint topicKeyValueSz;
@@ -66,17 +67,20 @@ class ProducerJavaData {
     jobjectArray ctxs;
     jint numrecords;
   };
-  // EINVAL for arrays that don't fit, ENOMEM if memory is short. Null for no records.
+  // Answers EINVAL if the arrays don't fit each other, and ENOMEM if memory is short. `*data` is
+  // null if there are no records.
   static int Make(JNIEnv* env, jobject jproducer, jlong producerId, const Arrays& arrays,
                   ProducerJavaData** data);
 
   std::span<ProducerRecordJNI> records() { return records_; }
   jobject jproducer() const { return jproducer_.get(); }
   jlong producerId() const { return producerId_; }
-  // A local reference to what Java wants to get back with the record.
+  // A local reference to the object that Java has passed with the record, and gets back with its
+  // result.
   jobject ResultOf(JNIEnv* env, const ProducerRecordJNI& record) const;
 
-  // So many records are done with. `env` may be null.
+  // Call this once so many records are done with. After the last one the object deletes itself.
+  // `env` may be null.
   void DecRefCount(JNIEnv* env, int records);
 
  private:

@@ -19,14 +19,15 @@
 
 namespace vorl::fs {
 
-// Time for what must not happen.
+// Waits a little, so that something which must not happen would have had the time to happen.
 inline void GiveItAChance() {
   std::this_thread::sleep_for(std::chrono::milliseconds(30));
 }
 
 // A record, and what its callback has been told.
 struct Sent {
-  // "partition@offset", with the error in front if there is one; or how often it was called.
+  // "partition@offset", with the error in front of it if there is one. If the callback hasn't run
+  // exactly once, the text says how often it has.
   std::string Result() const {
     if (calls != 1) return std::to_string(calls) + " calls";
     return (err ? std::to_string(err) + " " : "") + std::to_string(partition) + "@" +
@@ -34,13 +35,13 @@ struct Sent {
   }
 
   std::string key, value;
-  std::function<void()> inCallback;  // after the record has been destroyed
+  std::function<void()> inCallback;  // called in the callback, once the record is destroyed
   streams_topic_partition_t ownHandle = nullptr;
 
   int refusal = 0;  // what the send answered
   int err = 0, partition = 0;
   int64_t offset = 0;
-  std::atomic<int> calls = 0;  // counted last
+  std::atomic<int> calls = 0;  // set at the end of the callback
 };
 
 // Uses a producer as a C program does. Records go only when they are flushed or fill a put,
@@ -66,7 +67,7 @@ class TestProducer {
   QuibraProducer* operator->() const { return producer_.get(); }
   streams_producer_t handle() const { return HandleOf<streams_producer_t>(producer_.get()); }
 
-  // With a handle of its own, which its callback destroys.
+  // Sends a record with a topic partition of its own, which the callback destroys.
   const Sent& Send(const std::string& topic, int partition, std::string value = "v",
                    std::string key = "", std::function<void()> inCallback = nullptr) {
     Sent& sent = New(std::move(key), std::move(value), std::move(inCallback));
@@ -84,7 +85,7 @@ class TestProducer {
     EXPECT_EQ(Flush(), 0);
     return sent.Result();
   }
-  // Or the negated error.
+  // The number of the topic's partitions, or the negated error.
   int Partitions(const std::string& topic) {
     int count = -1;
     const int err = streams_producer_get_num_partitions(handle(), topic.c_str(), &count);
@@ -131,7 +132,7 @@ class TestProducer {
   std::shared_ptr<QuibraProducer> producer_;
 };
 
-// Time passes only by the library's sleeps, and when a test says so.
+// A test that owns the clock: time passes only when the library sleeps, or when the test says so.
 template <int WriterThreads>
 class ProducerTest : public StreamTest {
  protected:

@@ -1,4 +1,5 @@
-// Who waits for whom, with two writer threads.
+// When senders, flushes and callbacks wait for each other, and when they must not. The writer pool
+// has two threads.
 #include <future>
 #include <latch>
 
@@ -58,7 +59,7 @@ TEST(ProducerPool, ServesWaitersInTheOrderOfTheirArrival) {
   auto large = Aside([&] { return pool.GetClaimForRecord(1000, true); });
   EXPECT_TRUE(StillWaits(large));
   pool.ReleaseClaim(10);
-  // Until the first one waits, others may still come before it.
+  // Until the large claim waits in the pool's queue, small ones may still be granted before it.
   std::future<uint64_t> small;
   while (small = Aside([&] { return pool.GetClaimForRecord(10, true); }), !StillWaits(small)) {
     pool.ReleaseClaim(small.get());
@@ -85,7 +86,7 @@ TEST(ProducerPool, CountsSmallClaimsOfManyThreadsOnce) {
   EXPECT_GE(pool.BytesUsed(), claimed);
   pool.ReleaseClaim(claimed);
   EXPECT_LT(pool.BytesUsed(), Memory / 256u);
-  // So there is room for the largest ones, which else would wait for ever.
+  // So there is room for three of the largest claims. Without it they would wait here for ever.
   for (int i = 0; i < 3; ++i) pool.GetClaimForRecord(UINT64_MAX, true);
 }
 
@@ -146,7 +147,7 @@ TEST_F(ProducerOrder, LetsNoLaterPutEndAFlush) {
   producer.Send(t_, 0, "v", "", earlier.Stop());
   auto flush = Aside([&] { return producer.Flush(); });
   EXPECT_TRUE(earlier.WaitUntilReached());
-  // The first of these ends, and wakes the flush while the second is under way.
+  // The first of these two puts ends, and wakes the waiting flush, while the second is under way.
   Gate passing;
   producer.Send(t_, 0, Full, "", passing.Stop());
   EXPECT_TRUE(passing.WaitUntilReached());
@@ -160,7 +161,8 @@ TEST_F(ProducerOrder, LetsNoLaterPutEndAFlush) {
   producer.Flush();
 }
 
-// As a consumer's callback might, which is no reason not to wait.
+// Records are sent on the pool's own threads, as a callback of a consumer might do it. Such a
+// thread may wait for room, but the pool has to go on flushing meanwhile.
 TEST_P(ProducerWaits, TakeNoThreadFromTheWriterPool) {
   const std::pair<const char*, std::string> limits[] = {{"10240", std::string(2048, 'v')},
                                                         {"33554432", Full}};
@@ -375,7 +377,7 @@ TEST_P(ProducerWaits, LetACallbackDestroyAll) {
       streams_producer_record_create(run.tp, nullptr, 0, value.data(), value.size(), &record);
       ASSERT_EQ(streams_producer_send(run.producer, record, done, &run), 0);
     }
-    // It is under way when the producer is destroyed.
+    // This flush is under way when the first callback destroys the producer.
     EXPECT_EQ(streams_producer_flush(run.producer), 0);
     EXPECT_EQ(run.calls, Records);
   }
@@ -417,7 +419,7 @@ TEST_P(ProducerWaits, ShareAHandleThatOutlivesThem) {
     const Sent &first = one.Send(tp), &second = two.Send(tp);
     two.Flush();
     EXPECT_EQ(first.calls * 10 + second.calls, 1);
-    // The handle's own buffer serves a thread that has been at another topic.
+    // After a record for another topic, the thread finds the send buffer through the handle.
     two.Send(Topic("u"), 0);
     EXPECT_EQ(two.Send(tp).refusal, 0);
   }

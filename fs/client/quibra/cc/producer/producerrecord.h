@@ -23,7 +23,8 @@ struct ProducerRecordBatch {
 
   explicit ProducerRecordBatch(int64_t seqnum) : seqnum_(seqnum) {}
 
-  // The record that fills it may be of any size.
+  // Whether the batch is full. Its last record may take it far beyond FullSize, because a record
+  // may be of any size.
   bool NeedToFlush() const {
     return size_ >= FullSize || numRecords_ >= QuibraKeyFormat::MaxMsgsPerRow;
   }
@@ -34,22 +35,23 @@ struct ProducerRecordBatch {
 
   int64_t seqnum_;  // within its send buffer, from 1
   int numRecords_ = 0;
-  uint64_t size_ = 0;   // of its records
-  uint64_t claim_ = 0;  // what they have of the pool
+  uint64_t size_ = 0;   // the bytes of its records
+  uint64_t claim_ = 0;  // what its records have claimed from the BufferPool
 
-  // How it has ended: with the offset of its first record, or with an error and -1.
+  // The result of writing the batch: 0 and the offset of its first record, or an error and -1.
   int err_ = 0;
   int64_t offset_ = -1;
 
-  // No chain: whoever reads them is on another processor, and would wait for each in turn.
+  // An array, no linked list: the records are read on another processor, which would have to fetch
+  // each record before it could find the next.
   ProducerRecordCommon* records_[QuibraKeyFormat::MaxMsgsPerRow] = {};
 };
 
-// A record, over bytes that aren't its own. From the moment that a send accepts it until its
-// callback begins, it is the producer's.
+// A record. Its key and value are the caller's bytes, not copies. From the moment that a send
+// accepts it until its callback begins, the record belongs to the producer.
 class ProducerRecordCommon : public QuibraMagic {
  public:
-  // Each has less than 4 GiB.
+  // Key and value must each be smaller than 4 GiB.
   ProducerRecordCommon(std::string_view key, std::string_view value)
       : QuibraMagic(ProducerRecordMagic),
         keySz_(key.size()),
@@ -59,10 +61,10 @@ class ProducerRecordCommon : public QuibraMagic {
 
   std::string_view key() const { return {key_, keySz_}; }
   std::string_view value() const { return {value_, valueSz_}; }
-  // As pool and buffers count it.
+  // The size of the record as the BufferPool and the send buffers count it.
   uint64_t size() const { return std::max<uint64_t>(uint64_t{keySz_} + valueSz_, 1); }
 
-  // Where it is to go.
+  // Where the record is to go.
   struct Address {
     std::string_view topicFullName;
     int partition;          // an index, or -1 for the producer's choice
@@ -70,8 +72,8 @@ class ProducerRecordCommon : public QuibraMagic {
   };
   virtual Address address() const = 0;
 
-  // Tells the records of the batches, which are all of this one's kind, how they have ended.
-  // Any of them may be gone once it has been told, this one too.
+  // Runs the callbacks of all records in `batches`, which are all of the same class as this record.
+  // A callback may destroy its record, so this one may be gone afterwards, too.
   virtual void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) = 0;
 
  private:
@@ -87,7 +89,8 @@ inline void ProducerRecordBatch::AddRecordToBatch(ProducerRecordCommon* record, 
   claim_ += claim;
 }
 
-// `streams_producer_record_t`. It is the application's, like its bytes and its handle.
+// What a `streams_producer_record_t` points to. It belongs to the application, and so do its bytes
+// and its topic partition.
 class ProducerRecordC final : public ProducerRecordCommon, public Recycled<ProducerRecordC> {
  public:
   ProducerRecordC(QuibraTopicFeed* feed, std::string_view key, std::string_view value)
@@ -95,7 +98,7 @@ class ProducerRecordC final : public ProducerRecordCommon, public Recycled<Produ
 
   QuibraTopicFeed* topicFeed() const { return feed_; }
   bool inUse() const { return inUse_.load(std::memory_order_acquire); }
-  // It is in use from the one until the other calls the application.
+  // The record is in use from BeginUse() until CallBack() calls the application.
   void BeginUse(streams_producer_cb cb, void* ctx) {
     cb_ = cb;
     ctx_ = ctx;

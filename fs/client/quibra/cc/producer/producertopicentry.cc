@@ -14,10 +14,11 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::Producertopicentry;
 
-// Records in a row that go to one partition: a batch's worth.
+// So many records without a key go to one partition before the next has its turn: as many as fill a
+// batch.
 constexpr uint64_t StickyRun = QuibraKeyFormat::MaxMsgsPerRow;
 
-// So that producers don't all begin with the same partition.
+// Chooses by chance where a producer begins, so that not all begin with the same partition.
 uint64_t RandomStart() {
   uint32_t start;
   GenerateRandomBlock(&start, sizeof start);
@@ -30,7 +31,7 @@ uint32_t ShiftWithSign(uint32_t value, int bits) {
 
 }  // namespace
 
-// MurmurHash2, but for its shifts, which fill with the sign.
+// This is MurmurHash2, except that its shifts to the right fill up with the sign.
 int CalculateTopicFeedHashFromKey(std::string_view key) {
   constexpr uint32_t Seed = 0x9747b28c, M = 0x5bd1e995;
   uint32_t h = Seed ^ static_cast<uint32_t>(key.size());
@@ -96,7 +97,8 @@ void ProducerTopicEntry::UpdateTopicMetaEntry(const QuibraTopicMetaEntry& record
       std::equal(former->sendBuffers().begin(), former->sendBuffers().end(), feedIds.begin(),
                  [](const auto& buffer, int id) { return buffer->feedid() == id; });
 
-  // First what takes memory: a topic that lacks its partitions would refuse all records.
+  // All that takes memory comes first. A topic that was left without partitions would refuse all
+  // records.
   QuibraTopicMetaEntryTag tag;
   if (uniq == topicUniq_) tag = tag_;
   if (!isDeleted && record.has_tag()) tag = record.tag();
@@ -127,8 +129,9 @@ int ProducerTopicEntry::CountIdlePass() {
   return inactiveCounter_ = wasActive ? 0 : inactiveCounter_ + 1;
 }
 
-// A record that slipped in after the look could be overtaken by those of the next entry. So
-// each buffer is shut as it is looked at; who is refused waits for the map's mutex.
+// A record that came in after its buffer was found empty could be overtaken by the records of the
+// topic's next entry. So each buffer refuses records as soon as it is found empty. A sender that is
+// refused looks the topic up again, for which it waits for the map's mutex.
 bool ProducerTopicEntry::CheckAllFeedsEmpty() {
   const TopicPartitions::SendBuffers& buffers = partitions_->sendBuffers();
   const auto refuses = [](const auto& buffer) { return buffer->RefuseIfEmpty(); };

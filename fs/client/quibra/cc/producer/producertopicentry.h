@@ -12,11 +12,12 @@
 
 namespace vorl::fs {
 
-// Not negative. All producers must come to the same number, so this is fixed to the bit.
+// Hashes a record's key to choose its partition. The hash isn't negative. All producers of all
+// programs must get the same hash, so not a bit of it may change.
 int CalculateTopicFeedHashFromKey(std::string_view key);
 
-// The partitions of a topic at one time. The list never changes, so senders keep it and use it
-// without a lock until it is out of date.
+// The partitions of a topic as they were at one time. The list never changes, so a sender keeps it,
+// and uses it without a lock until it is out of date.
 class TopicPartitions {
  public:
   using SendBuffers = std::vector<std::shared_ptr<QuibraSendBuffer>>;
@@ -28,14 +29,14 @@ class TopicPartitions {
     return producer == producer_ && !isOutOfDate_ && topicFullName == topicFullName_;
   }
   void SetOutOfDate() { isOutOfDate_ = true; }
-  // Of all its send buffers, which take no more records from now on.
+  // Drops the send buffers of all partitions: they take no more records from now on.
   void Drop(int err);
 
   const SendBuffers& sendBuffers() const { return sendBuffers_; }
   uint64_t msgCntrForStickyRR() const { return msgCntrForStickyRR_; }
 
-  // That of the index; for -1 that of the key, or without a key the one whose turn it is. Null
-  // if there is no such partition.
+  // The send buffer of the partition with this index. If the index is -1, the key decides, and
+  // records without a key go to the partitions in turn. Null if there is no such partition.
   QuibraSendBuffer* ChooseSendBuffer(int index, std::string_view key);
 
  private:
@@ -46,11 +47,12 @@ class TopicPartitions {
   alignas(64) std::atomic<uint64_t> msgCntrForStickyRR_;
 };
 
-// What a producer knows of a topic. Shared by the producer's map of topics, whose mutex guards
-// all that can change, and by a refresh that is at it. Nothing here waits.
+// What a producer knows of a topic. It is shared by the producer's map of topics and by a refresh
+// that is just reading the topic. The map's mutex guards all members that can change. No method
+// waits.
 class ProducerTopicEntry {
  public:
-  // The name is valid and normalised. It has no partitions yet.
+  // `topicFullName` must be valid and normalised. The new entry has no partitions yet.
   ProducerTopicEntry(QuibraProducer* producer, std::string_view topicFullName, const Fid& fid);
 
   const std::string& topicFullName() const { return topicFullName_; }
@@ -65,15 +67,18 @@ class ProducerTopicEntry {
   const QuibraTopicMetaEntryTag& tag() const { return tag_; }
   const std::shared_ptr<TopicPartitions>& partitions() const { return partitions_; }
 
-  // Takes a record of the same table, unless it knows a newer one. Send buffers stay if
-  // partitions were only added; else their records fail. Without memory all stays as it is.
+  // Takes over what `record`, which comes from the same table, says of the topic. It is ignored if
+  // a newer one is known. If partitions were only added, the send buffers stay; otherwise new ones
+  // take their place, and the records in the old ones fail. Without memory nothing changes.
   void UpdateTopicMetaEntry(const QuibraTopicMetaEntry& record);
 
-  // For a pass that prunes: how many in a row have found that no record came.
+  // Call this in each pass that looks for idle topics. Answers how many passes in a row have found
+  // that no record came.
   int CountIdlePass();
-  // If so, they refuse records from now on, and the entry is to be closed.
+  // Whether no partition holds records. If so, the send buffers refuse records from now on, and the
+  // caller has to close the entry.
   bool CheckAllFeedsEmpty();
-  // Records that wait are written, or fail if the topic is no more.
+  // Ends the entry. Records that wait are written, unless the topic `isGone`: then they fail.
   void Close(bool isGone);
 
  private:

@@ -27,7 +27,7 @@ constexpr auto ThisFile = TraceFile::Quibraflushbuffer;
 constexpr char CfMessages[] = "default";
 constexpr uint64_t BackOffStep = 100, LongestBackOff = 1000;  // ms
 
-// What the records of a refused row are told.
+// The error for the records of a row that the server has refused.
 int ErrorOfRow(int status) {
   const bool isKnown = status == ENOENT || status == EACCES || status == ERANGE || status == EAGAIN;
   return isKnown ? status : EINVAL;
@@ -108,7 +108,8 @@ int QuibraFlushBuffer::FlushWrite(JNIEnv**) {
     for (ProducerRecordBatch& batch : open()) batch.err_ = *outcome;
     settled_ = batches_.size();
   }
-  // By now a stale stream has been closed, so the refresher finds what has taken its place.
+  // By now a stale stream has been closed, so the refresher finds the stream that has taken its
+  // place.
   if (std::exchange(needsMetadataRefresh_, false)) {
     producer_->topics_->RefreshTopicMetadataForTopic(sendBuffer_->topic().fullName);
   }
@@ -138,7 +139,7 @@ void QuibraFlushBuffer::Free(JNIEnv*) {
   }
   sendBuffer_->FlusherDone(batches_.front().seqnum_, size_);
   delete this;
-  // The buffer may have been kept from flushing until now.
+  // Only now may the send buffer be allowed to begin its next flush.
   producer->CheckAndForceFlush();
   producer->flushes_.End();
 }
@@ -155,7 +156,7 @@ QuibraFlushBuffer::Outcome QuibraFlushBuffer::Write() {
     GTRACE(StreamsClient, ERROR, "Failed to get credentials for QuibraFlushBuffer: %d", err);
     return err;
   }
-  // A stream that was made anew knows nothing of the topic that these records are for.
+  // If the stream was removed and made again, it doesn't know the topic that these records are for.
   const Outcome outcome = stream.info()->fid_ == topic.streamFid ? PutRows(stream) : ESTALE;
   if (!outcome) return outcome;
   const int err = stream.EndsWith(*outcome);
@@ -202,7 +203,7 @@ QuibraFlushBuffer::Outcome QuibraFlushBuffer::PutRows(StreamScope& stream) {
   }
 }
 
-// The payload is made anew each time, so a flush that waits holds no copy of its records.
+// The payload is made anew for each put, so a flush that waits holds no copy of its records.
 int QuibraFlushBuffer::Put(StreamScope& stream, const TabletEntry& tablet, std::string_view rowKey,
                            PutResponse* reply) {
   TableState& table = stream.inode()->table();
@@ -239,8 +240,9 @@ int QuibraFlushBuffer::Put(StreamScope& stream, const TabletEntry& tablet, std::
   return err == 0 || err == ESTALE ? err : PutFailed(stream, tablet.fid, err);
 }
 
-// Ends the rows up to the last one that was accepted: one of them that was sent again would lose
-// its place in the order. Answers the error of the first row behind them, or 0.
+// Ends all rows up to the last one that was accepted. If a refused row among them was sent again,
+// its records would be stored behind later ones. Answers the error of the first row that is still
+// open, or 0.
 int QuibraFlushBuffer::Settle(const PutResponse& reply) {
   int ended = reply.rowstatus_size();
   while (ended > 0 && reply.rowstatus(ended - 1) != 0) --ended;

@@ -19,14 +19,14 @@ struct TabletEntry;
 
 // Batches of one partition on their way to a server: one put, with a row for each.
 //
-// An item of the writer pool, on one of its threads at a time; while a server is busy it waits
-// with the time-based flusher instead. It pins its send buffer, is counted in its producer, and
-// deletes itself after its last callback.
+// An item of the writer pool, on one of its threads at a time. While a server is busy, the flush
+// waits with the time-based flusher instead. It keeps its send buffer alive, is counted by its
+// producer, and deletes itself after its last callback.
 class QuibraFlushBuffer final : public WriteBuffer {
  public:
-  // With an error nothing is sent, and the records get that.
+  // If `err` isn't 0, nothing is sent, and the records fail with it.
   QuibraFlushBuffer(std::shared_ptr<QuibraSendBuffer> sendBuffer, uint64_t size, int err);
-  // Before it is queued. From now on it is counted.
+  // Call this before the flush is queued. From now on the producer counts it.
   void Begin(std::vector<ProducerRecordBatch> batches);
 
   int FlushWrite(JNIEnv** env) override;
@@ -34,7 +34,8 @@ class QuibraFlushBuffer final : public WriteBuffer {
   ServerName Server() override;
 
  private:
-  // How all batches end that are still open. Nothing: they are to be sent again after a while.
+  // The result of all batches that are still open. If there is none, they are to be sent again
+  // after a while.
   using Outcome = std::optional<int>;
 
   std::span<ProducerRecordBatch> open() { return std::span(batches_).subspan(settled_); }
@@ -54,7 +55,7 @@ class QuibraFlushBuffer final : public WriteBuffer {
 
   size_t settled_ = 0;  // so many batches have their result
   bool needsMetadataRefresh_ = false;
-  int misdirected_ = 0;  // puts in a row that went to the wrong tablet
+  int misdirected_ = 0;  // so many puts, one after the other, went to the wrong tablet
   uint64_t backOffMillis_ = 0;
 };
 

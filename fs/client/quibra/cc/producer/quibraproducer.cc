@@ -90,7 +90,7 @@ int QuibraProducer::Close() {
 
 void QuibraProducer::FinishClose() {
   const std::shared_ptr<QuibraProducer> last = std::move(self_);
-  // Records needn't wait for a call or a refresh that takes its time.
+  // The records are flushed first: they needn't wait for a call or a refresh that takes its time.
   Persist([this] {
     for (const auto& buffer : buckets_.All()) buffer->BeginFlush();
     return 0;

@@ -20,16 +20,16 @@ namespace vorl::fs {
 class ProducerTopics;
 class QuibraTopicMetaEntryTag;
 
-// A topic that was read again, with the partitions that it had before; or one that was
-// forgotten, with 0.
+// News of one topic. Either it was read again, and `numPartitions` is what was known before. Or the
+// producer has forgotten it, and `numPartitions` is 0.
 struct TopicNews {
   std::string topicFullName;
   int numPartitions;
 };
-// On the refresher's thread, which holds no lock and acts for nobody.
+// Called on the thread that refreshes topics. It holds no lock then, and acts for no user.
 using TopicObserver = std::function<void(std::span<const TopicNews>)>;
 
-// The table whose change log a topic is. Borrowed.
+// The table whose change log a topic is. The caller keeps what the pointers lead to.
 struct TopicSource {
   const ColumnFamily* cfList = nullptr;
   int cfListSize = 0;
@@ -37,16 +37,17 @@ struct TopicSource {
   bool useExistingTopic = false;
 };
 
-// `streams_producer_t`, and what is behind a Java producer.
+// What a `streams_producer_t` points to, and the native half of a Java producer.
 //
 //   Send -> pool -> topic -> send buffer -> flush, on the writer pool -> put -> callbacks
 //
-// It owns itself until it is closed; who holds it longer gets EINVAL for all calls. Any thread may
-// call, also from a callback. quibrasendbuffer.h has the order of the locks.
+// A producer owns itself until it is closed. If something else keeps it alive after that, all its
+// methods answer EINVAL. Any thread may call, also from a callback. quibrasendbuffer.h has the
+// order of the locks.
 class QuibraProducer final : public QuibraClient,
                              public std::enable_shared_from_this<QuibraProducer> {
  public:
-  // Of key and value together.
+  // The most bytes that key and value may have together.
   static constexpr uint64_t MaxRecordSize = 1 << 30;
 
   struct Options {
@@ -58,22 +59,24 @@ class QuibraProducer final : public QuibraClient,
   };
   // Never null. Without a cluster, its sends fail until there is one.
   static std::shared_ptr<QuibraProducer> Create(Options options);
-  // Null without a default cluster, and for a user who can't be resolved.
+  // The same, but null if there is no default cluster, or if the user can't be resolved.
   static std::shared_ptr<QuibraProducer> GetProducer(Options options);
   ~QuibraProducer() override;
 
-  // After 0 the record is called back, once; after an error it isn't. It may wait for room,
-  // except in a callback. `message.max.bytes` holds only for who has no Java environment.
+  // If the answer is 0, the record's callback runs, once; after an error it doesn't. Send() may
+  // wait for room, except in a producer's callback. "message.max.bytes" is checked only if `env` is
+  // null.
   int Send(ProducerRecordCommon* record, JNIEnv* env = nullptr);
-  // Until all that was accepted before has been called back, with whatever result. 0; EDEADLK in
-  // one of this producer's callbacks, or in one that they wait for.
+  // Waits until all records that were accepted before have been called back, and answers 0 whatever
+  // their results are. Answers EDEADLK in one of this producer's callbacks, or in one that they
+  // wait for.
   int Flush();
   // Refuses further calls, and waits for those under way and for all records, but not for a topic
-  // that is being read again. Where Flush answers EDEADLK it returns at once, and the rest
-  // happens later.
+  // that is being read again. Where Flush() would answer EDEADLK, Close() returns at once, and the
+  // rest happens later.
   int Close();
 
-  // Adds how many partitions hold records.
+  // Adds to `*count` how many partitions hold records.
   void GetSendBuffersSize(int* count);
   // A topic that is missing is created.
   int GetNumPartitions(std::string_view topicFullName, int* numPartitions);
@@ -85,7 +88,7 @@ class QuibraProducer final : public QuibraClient,
   int GetNumPartitionsTopicUniqAndTag(std::string_view topicFullName, int* numPartitions,
                                       uint32_t* topicUniq, QuibraTopicMetaEntryTag* tag,
                                       bool createTopic, bool reread);
-  // EEXIST if the topic is there and can't be this table's.
+  // EEXIST if the topic exists and can't be this table's change log.
   int MatchAndPossiblyCreateTopic(std::string_view topicFullName, const TopicSource& source,
                                   uint32_t* topicUniq);
 
@@ -95,7 +98,8 @@ class QuibraProducer final : public QuibraClient,
 
   explicit QuibraProducer(Options options);
 
-  // False if records would wait in vain for their time.
+  // Starts the producer's threads, unless they are running. False if there is no time-based
+  // flusher: then nothing would flush records when their time has come.
   bool CheckAndStartBGThreads();
   void FinishClose();
 

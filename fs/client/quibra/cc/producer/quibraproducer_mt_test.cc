@@ -16,7 +16,7 @@ namespace {
 using testing::Each;
 using testing::ElementsAre;
 
-// What a producer has told of its topics.
+// What a producer has told its observer about topics.
 class News {
  public:
   TopicObserver observer() {
@@ -38,7 +38,7 @@ class News {
 
 class Producer : public ProducerTest<1> {
  protected:
-  // Lets time pass in steps.
+  // Moves the clock on step by step until the condition holds.
   static bool AsTimeGoesBy(uint64_t step, const std::function<bool()>& holds) {
     return Eventually([&] {
       if (holds()) return true;
@@ -127,7 +127,8 @@ TEST_F(Producer, ChoosesByIndexByKeyOrInTurn) {
     ASSERT_EQ(sent[i]->partition, (sent[i - 64]->partition + 1) % 10) << i;
   }
 
-  // An id that a send has found is no index for the next one.
+  // The first send finds the partition's id, 1, and keeps it in the handle. The second must not
+  // take the id for an index.
   streams_.PutTopic(fid_, "ids", {.partitions = {1, 7}});
   streams_topic_partition_t tp;
   streams_topic_partition_create(Topic("ids").c_str(), 0, &tp);
@@ -147,7 +148,7 @@ TEST_F(Producer, ChoosesByIndexByKeyOrInTurn) {
 
 TEST_F(Producer, PutsAFlushSizeAtATimeAndAsksNothingElse) {
   AddStream();
-  // In the smaller pool such a record claims only a fifth of its size.
+  // In the smaller pool such a record claims only a quarter of its size.
   for (const char* memory : {"33554432", "0"}) {
     TestProducer producer({{"buffer.memory", memory}});
     producer.Deliver(t_);
@@ -344,7 +345,7 @@ TEST_F(Producer, RefusesAtOnceAndKeepsNoClaim) {
   EXPECT_EQ(producer.Partitions(""), -EINVAL);
   EXPECT_EQ(producer.Deliver(t_, 0, most, most), "0@0");
 
-  // Nothing looks at these bytes.
+  // These bytes can't be read: the records have to be refused for their size alone.
   const size_t huge = size_t{3} << 30;
   void* const nothing = mmap(nullptr, huge, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   ASSERT_NE(nothing, MAP_FAILED);
@@ -417,7 +418,8 @@ TEST_F(Producer, LearnsFromAPutThatItsTopicOrStreamWasMadeAnew) {
   AddStream();
   TestProducer producer;
   const auto recovers = [&] { return producer.Deliver(t_) == "0@0"; };
-  // By the server, or at once if a refresh for an earlier failure has noticed first.
+  // The record may be refused by the server. Or it is refused at once, if a refresh for an earlier
+  // failure has already noticed the change.
   const auto isRefused = testing::AnyOf("116 0@-1", "-2 0@-1", "-22 0@-1");
   EXPECT_TRUE(recovers());
   streams_.DeleteTopic(fid_, "t");
@@ -429,7 +431,7 @@ TEST_F(Producer, LearnsFromAPutThatItsTopicOrStreamWasMadeAnew) {
   EXPECT_EQ(producer.Deliver(t_), "116 0@-1");
   EXPECT_TRUE(Eventually(recovers));
 
-  // One that can't be opened just then is read another time.
+  // If the stream can't be opened when its topics are to be read, they are read later.
   MakeStreamAnew();
   Inject(FileServerProgramId, PathWalkPlusProc, {.times = 1000, .status = ENOSYS});
   EXPECT_THAT(producer.Deliver(t_), isRefused);
@@ -437,7 +439,7 @@ TEST_F(Producer, LearnsFromAPutThatItsTopicOrStreamWasMadeAnew) {
   Heal();
   EXPECT_TRUE(Eventually(recovers));
 
-  // The stream is open anew, and its topic looks just like the old one.
+  // This time the new stream is open before the put, and its topic looks just like the old one.
   const Sent& old = producer.Send(t_, 0);
   MakeStreamAnew();
   streams_.AddTopic(fid_, "t", 1);
@@ -600,7 +602,7 @@ TEST_F(Producer, KeepsATopicThatIsInUse) {
     producer.Deliver(t_);
     return !news.Of(Topic("idle")).empty();
   }));
-  // A pass at which it holds no records.
+  // Now there is a pass at which the topic holds no records.
   clock().Advance(5000);
   GiveItAChance();
   EXPECT_THAT(news.Of(t_), ElementsAre());
@@ -637,7 +639,7 @@ TEST_F(Producer, WritesAChangeLog) {
   EXPECT_EQ(
       producer->GetNumPartitionsTopicUniqAndTag(Topic("u"), &count, &uniq, &tag, false, false),
       ENOENT);
-  // What waits goes at once when its topic is read again.
+  // Records that wait are flushed at once when their topic is read again.
   const Sent& waiting = producer.Send(t_, 0, "v", "", GiveItAChance);
   ForgetCalls();
   EXPECT_EQ(producer->GetNumPartitionsTopicUniqAndTag(t_, &count, &uniq, &tag, false, true), 0);
@@ -651,14 +653,14 @@ TEST_F(Producer, WritesAChangeLog) {
   }
   EXPECT_EQ(marked, 1);
 
-  // Of two tables under one name, that which is open wins.
+  // The record waits for a stream that is removed and made again. The new one counts.
   const Sent& old = producer.Send(t_, 0);
   MakeStreamAnew();
   EXPECT_EQ(producer->MatchAndPossiblyCreateTopic(t_, {&family, 1, &table}, &uniq), 0);
   EXPECT_EQ(producer.Deliver(t_), "0@0");
   EXPECT_EQ(old.Result(), "-2 0@-1");
 
-  // Nothing of a former topic is told once it has been read again.
+  // Once the topic has been read again, nothing of the former one is answered.
   const auto known = [&](bool reread) {
     return producer->GetNumPartitionsTopicUniqAndTag(t_, &count, &uniq, &tag, false, reread);
   };
@@ -685,7 +687,7 @@ TEST_F(Producer, WorksAsItsOwnUserOnAThreadThatServesOthers) {
     fid_ = cluster_.AddStream(path);
     const Fid table = fid_, tablet = tables_.Tablets(fid_)[0].fid();
     const auto actsForNobody = [] { EXPECT_EQ(ThreadIdentity::Peek(), nullptr); };
-    // After ESTALE it is the writer thread that opens the stream.
+    // After ESTALE the stream is opened by a thread of the writer pool.
     Inject(Tables, PutProc, {.times = 100, .status = ESTALE});
     EXPECT_EQ(producer->Deliver(path + ":t"), "116 0@-1");
     Heal();

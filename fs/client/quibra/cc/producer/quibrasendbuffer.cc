@@ -51,7 +51,7 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
   if (refuses_) return false;
 
   activeDuringLastInterval_ = true;
-  // First what takes memory: a record that is taken has a callback.
+  // All that takes memory comes first: once a record is taken, its callback has to run.
   if (totalSize_ == 0) EnterBucketsLocked(0, /*holdsRecords=*/true);
   if (batches_.empty()) batches_.reserve(numLastFlushed_);
   if (needsBatch()) batches_.emplace_back(++numTotalBatches_);
@@ -90,7 +90,7 @@ bool QuibraSendBuffer::Enqueue(const NewFlushes& flushes) {
   return queueIsFull;
 }
 
-// What there is no memory for stays, and goes with a later flush.
+// Batches for which there is no memory stay here, and go with a later flush.
 void QuibraSendBuffer::MakeDueFlushesLocked(NewFlushes* flushes) {
   while (MayFlushLocked()) {
     const bool isAskedFor = batches_.front().seqnum_ <= flushUpToSeqnum_;
@@ -105,7 +105,7 @@ void QuibraSendBuffer::MakeFlushLocked(FlushType type, NewFlushes* flushes) {
   uint64_t flushSize = 0;
   auto end = batches_.begin();
   for (; end != batches_.end() && flushSize < FlushSize; ++end) {
-    // Where there is enough without it, the last batch may still fill.
+    // If there are two batches without the last one, that one stays, and may still fill.
     if (type == Forced && !end->NeedToFlush() && end - batches_.begin() >= 2) break;
     flushSize += end->size_;
   }
@@ -172,7 +172,8 @@ int64_t QuibraSendBuffer::BeginFlush() {
 
 void QuibraSendBuffer::WaitForFlush(int64_t mark) {
   std::unique_lock<std::mutex> lock(mtx_);
-  // Batches that were asked for stay behind only while an older flush is under way.
+  // A batch up to the mark that is in no flush yet can only be waiting for the end of an older
+  // flush. So it is enough to look at the flushes that are under way.
   cv_.wait(lock, [&] { return inFlush_.empty() || inFlush_.front() > mark; });
 }
 

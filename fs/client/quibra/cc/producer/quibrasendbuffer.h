@@ -17,7 +17,7 @@ namespace vorl::fs {
 class QuibraFlushBuffer;
 class QuibraProducer;
 
-// A topic as it was when its record was read: one table, one generation. Never changed.
+// A topic as it was when its record was read: of one table, and made only once. Never changed.
 struct TopicIdentity {
   std::string_view streamName() const { return std::string_view(fullName).substr(0, streamSz); }
   std::string_view topicName() const { return std::string_view(fullName).substr(streamSz + 1); }
@@ -32,14 +32,14 @@ struct TopicIdentity {
 //
 // Shared by its topic, by handles and threads that have sent to it, by its flushes and, while it
 // holds records, by the producer's buckets. Letting go of it never waits. It may outlive its
-// producer; but then it has been dropped and is empty, and touches that no more.
+// producer. By then it has been dropped and is empty, and doesn't touch the producer any more.
 //
 // Lock order, for all of a producer: topicHashMapMtx_, a send buffer's mtx_, then any one of the
 // others. No remote call is made and nobody is called back under any of them.
 class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
  public:
   static constexpr uint64_t FlushSize = 128 << 10;
-  // With so much, a sender waits before he begins another batch.
+  // If a buffer holds so many bytes, a sender waits before it begins another batch.
   static constexpr uint64_t WaitSize = 1 << 20;
 
   QuibraSendBuffer(QuibraProducer* producer, std::shared_ptr<const TopicIdentity> topic,
@@ -49,35 +49,37 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   const TopicIdentity& topic() const { return *topic_; }
   int feedindex() const { return feedindex_; }
   int feedid() const { return feedid_; }
-  // Whom a flush waits for first, as far as that is known.
+  // The server that a flush will ask first, or NoServer if that isn't known.
   uint64_t Server() const;
 
-  // False if it takes no records: the topic is to be looked up again.
+  // False if the buffer takes no more records. Then the caller has to look the topic up again.
   bool AddRecord(ProducerRecordCommon* record, uint64_t claim, bool canWait);
 
-  // These three start flushes, and wait for nothing.
+  // These three methods start flushes, and wait for nothing.
 
-  // One, of what is there.
+  // Starts one flush, of what is there.
   void FlushNonBlocking();
-  // Of all that was there at the last call already.
+  // Flushes all batches that were there already when this was called last.
   void FlushIdle();
-  // Of all. Answers the mark for WaitForFlush, or throws std::bad_alloc if some can't leave.
+  // Flushes all batches. Answers the mark for WaitForFlush(), or throws std::bad_alloc if there is
+  // no memory for a flush and none is under way.
   int64_t BeginFlush();
-  // Until all up to the mark has been called back.
+  // Waits until all records that came before the mark have been called back.
   void WaitForFlush(int64_t mark);
 
-  // By a flush, before it calls back for that many records.
+  // A flush calls this before it calls back so many records.
   void NoteAnswered(uint64_t numRecords);
-  // By a flush, after its last callback.
+  // A flush calls this after its last callback.
   void FlusherDone(int64_t firstSeqnum, uint64_t size);
 
-  // For its topic.
+  // The buffer's topic calls these.
 
-  // It takes no more records. Those that wait are flushed; with an error they get that instead.
+  // Lets the buffer take no more records. Those that wait are flushed, or if `err` isn't 0, they
+  // fail with it.
   void Drop(int err);
-  // Whether it has taken a record since the last call.
+  // Whether the buffer has taken a record since this was called last.
   bool TakeActivity();
-  // Takes none for the time being, unless it holds some.
+  // If the buffer is empty, it takes no records until Reopen(). Answers whether that is so.
   bool RefuseIfEmpty();
   void Reopen();
 
@@ -87,8 +89,8 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   bool MayFlushLocked() const {
     return !batches_.empty() && (allowMultipleFlushBuffers_ || inFlush_.empty());
   }
-  // Flushes that count as under way. They are queued without the lock: that wakes a thread, and
-  // senders would wait meanwhile.
+  // Flushes that count as under way, but still have to be queued. That is done without the lock,
+  // because it wakes a thread, and senders would have to wait meanwhile.
   using NewFlushes = std::vector<QuibraFlushBuffer*>;
   static bool Enqueue(const NewFlushes& flushes);
   void MakeDueFlushesLocked(NewFlushes* flushes);
@@ -106,21 +108,21 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   std::mutex mtx_;  // guards all below
   bool refuses_ = false;
   bool activeDuringLastInterval_ = false;
-  int err_ = 0;                               // for the flushes still to be made
+  int err_ = 0;                               // the `err` of Drop()
   std::vector<ProducerRecordBatch> batches_;  // in no flush yet; the oldest first
-  size_t numLastFlushed_ = 0;                 // the batches of the last flush
-  uint64_t flushPendingSize_ = 0;             // of those
-  uint64_t totalSize_ = 0;                    // with those in flushes
+  size_t numLastFlushed_ = 0;                 // how many batches the last flush has taken
+  uint64_t flushPendingSize_ = 0;             // the bytes in batches_
+  uint64_t totalSize_ = 0;                    // the bytes in batches_ and in flushes
   uint64_t numUnsent_ = 0;                    // records without an answer
   SizeBuckets::Place place_;
 
   // Sequence numbers of batches.
   int64_t numTotalBatches_ = 0;
-  int64_t flushUpToSeqnum_ = 0;   // these go as soon as they may
-  int64_t idleSeqnum_ = 0;        // the newest at the last idle pass
-  std::vector<int64_t> inFlush_;  // the first of each unfinished flush, rising
+  int64_t flushUpToSeqnum_ = 0;   // all up to this one are to be flushed soon
+  int64_t idleSeqnum_ = 0;        // the newest one at the last FlushIdle()
+  std::vector<int64_t> inFlush_;  // the first one of each unfinished flush
 
-  std::condition_variable cv_;  // a flush has finished, or it refuses records now
+  std::condition_variable cv_;  // a flush has finished, or refuses_ has become true
 };
 
 }  // namespace vorl::fs

@@ -23,7 +23,8 @@ constexpr uint64_t PruneMillis = 5000;
 constexpr uint64_t LeastPauseMillis = 1000;
 constexpr size_t TopicsInRead = 100;
 
-// A topic goes after so many passes without a record; sooner if there are many.
+// A topic is forgotten after IdlePasses passes in a row without a record. If there are more than
+// ManyTopics topics, IdlePassesOfMany are enough.
 constexpr size_t ManyTopics = 1000;
 constexpr int IdlePasses = 60, IdlePassesOfMany = 2;
 
@@ -67,7 +68,7 @@ void ProducerTopics::TopicMetadataRefresher(uint64_t startedAt) {
   }
 }
 
-// In the order in which the topics have changed.
+// topicHashMapMtx_ is held, so the news are in the order in which the topics have changed.
 void ProducerTopics::AddNewsLocked(std::vector<TopicNews> news) {
   Hold hold(topicMetadataRefresherMtx_);
   if (!news.empty()) news_.push_back(std::move(news));
@@ -99,7 +100,8 @@ void ProducerTopics::PruneIdleTopics() {
   AddNewsLocked(std::move(pruned));
 }
 
-// Those of streams that are being read stay on the list.
+// Takes the topics that are to be read from their list. If a stream's topics are just being read,
+// the list keeps those of this stream.
 ProducerTopics::StreamTopics ProducerTopics::TakeTopicsToRefresh(bool refreshAll) {
   StreamTopics streams;
   Hold hold(topicHashMapMtx_);
@@ -122,7 +124,7 @@ ProducerTopics::StreamTopics ProducerTopics::TakeTopicsToRefresh(bool refreshAll
   return streams;
 }
 
-// While it lives, the stream's topics are being read, and the refresher leaves them alone.
+// While this object lives, the stream's topics are being read, and the refresher leaves them alone.
 class ProducerTopics::StreamInRefresh {
  public:
   StreamInRefresh(ProducerTopics* topics, const std::string& name)
@@ -151,7 +153,8 @@ void ProducerTopics::RefreshTopics(bool refreshAll) {
   GTRACE(StreamsClient, DEBUG, "TopicMetadataRefresher: collected %d streams, refreshAll %d",
          streams.size(), refreshAll);
   for (auto& [streamName, entries] : streams) {
-    // Its requests name their servers: who asks for the stream's topics may open it first.
+    // The work names no server here, because it may have to open the stream on one server and read
+    // the topics from another. Each request tells the pool which server it waits for.
     StartOnPool({.lane = WriteQueue::Streams, .user = nullptr},
                 [this, inRefresh = std::make_shared<const StreamInRefresh>(this, streamName),
                  entries = std::move(entries)] { RefreshStream(entries); });
@@ -191,7 +194,8 @@ bool ProducerTopics::RefreshBatch(std::span<const Entry> entries) {
     if (entry->isClosed()) continue;
     const bool isOfOtherTable = errs[i] == 0 && entry->fid() != stream.info()->fid_;
     if (errs[i] == 0 && !isOfOtherTable) {
-      // The application is told what it was, and learns the rest when it asks.
+      // The observer gets the number of partitions from before this read. The application learns
+      // the new number when it asks for it.
       news.push_back({entry->topicFullName(), entry->numFeeds()});
       entry->UpdateTopicMetaEntry(records[i]);
       continue;

@@ -1,4 +1,4 @@
-// A record's way into its send buffer, and what makes buffers flush before they are full.
+// A record's way into its send buffer, and what flushes buffers before they are full.
 #include <cerrno>
 #include <new>
 #include <optional>
@@ -18,11 +18,13 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ProducerSend;
 
-// Of the topic that this thread has sent to last. A run of records for it takes no lock to find
-// its buffers, and counts no references. Nothing is owned through it but memory.
+// The topic to which this thread has sent its last record. While it goes on sending to this topic,
+// it finds the send buffers without a lock, and without counting references. What is kept alive
+// here is only memory: no stream, no connection.
 struct LastTopic {
   std::shared_ptr<TopicPartitions> partitions;
-  // That of the last record, if its buffer was found by the handle. Only compared.
+  // The topic of the last record, if its send buffer was found through the record's handle. The
+  // pointer is only compared.
   const TopicIdentity* foundByHandle = nullptr;
 };
 constinit thread_local LastTopic* lastTopic = nullptr;
@@ -51,7 +53,8 @@ int QuibraProducer::Send(ProducerRecordCommon* record, JNIEnv* env) {
   }
   const bool hasFlusher = CheckAndStartBGThreads();
 
-  // Bytes go back only after callbacks, so one that waited for room might wait for itself.
+  // The pool gets bytes back only after callbacks. So a callback that waited for room might wait
+  // for itself.
   std::optional<WaitForCallbacks> wait;
   const bool canWait =
       !CallbackScope::IsInAny() ||
@@ -63,7 +66,7 @@ int QuibraProducer::Send(ProducerRecordCommon* record, JNIEnv* env) {
   }
   CheckAndForceFlush();
   if (!hasFlusher) [[unlikely]] {
-    // The record is taken, whatever comes of this.
+    // The record has been accepted, so an error here is no error of the send.
     CodeOf([this] {
       for (const auto& buffer : buckets_.All()) buffer->BeginFlush();
       return 0;
@@ -82,8 +85,9 @@ int QuibraProducer::AddToSendBuffer(ProducerRecordCommon* record, uint64_t claim
   bool isKnown = topic && topic->IsCurrentFor(this, GetNormalizedStreamName(topicFullName));
   const TopicIdentity* const before = std::exchange(foundByHandle, nullptr);
   if (caches && !isKnown) {
-    // A buffer of a former producer at this address refuses. From the second record in a row on,
-    // the topic is the quicker way, for handles make their senders meet.
+    // If the buffer belongs to a former producer that lay at the same address, it refuses the
+    // record. From the second record in a row on, the way by the topic is quicker: several threads
+    // that send through one handle hold each other up at it.
     const std::shared_ptr<QuibraSendBuffer> cached = feed->GetCachedSendBufferWithRefCount();
     if (cached && cached->producer() == this && &cached->topic() != before &&
         cached->AddRecord(record, claim, canWait)) {
@@ -109,8 +113,8 @@ int QuibraProducer::AddToSendBuffer(ProducerRecordCommon* record, uint64_t claim
   }
 }
 
-// The fullest go first, so that room is made with few puts. Without memory for that, they wait
-// for the next who comes here.
+// Flushes the fullest buffers first, so that few puts make much room. If there is no memory for a
+// flush, the next call tries again.
 void QuibraProducer::CheckAndForceFlush() {
   CodeOf([this] {
     while (buckets_.flushPendingSize() >= bufferPool_.forceFlushThreshSz()) {

@@ -12,7 +12,7 @@ constexpr uint64_t CountedExactly = 8192;
 
 }  // namespace
 
-// Doubling from 1 KiB to 8 KiB, then in steps of 8 KiB.
+// The buckets' limits double from 1 KiB to 8 KiB, and then rise in steps of 8 KiB.
 int SizeBuckets::IndexOf(uint64_t size) {
   if (size < 8192) return std::bit_width(size >> 10);
   return std::min<uint64_t>((size >> 13) + 3, NumBuckets - 1);
@@ -20,7 +20,8 @@ int SizeBuckets::IndexOf(uint64_t size) {
 
 bool SizeBuckets::AdjustBucket(QuibraSendBuffer* buffer, Place* place, uint64_t size,
                                bool holdsRecords) {
-  // Senders to different partitions meet at the sum, so they leave it alone while they can.
+  // Senders to different partitions would hold each other up at the sum. So a large size is counted
+  // with some more in advance, and the sum needn't change with each record.
   const uint64_t ahead = size < CountedExactly ? 0 : size / 8;
   if (size > place->size_ || size + ahead < place->size_) {
     flushPendingSize_.fetch_add(size + ahead - place->size_, std::memory_order_relaxed);
@@ -39,7 +40,7 @@ bool SizeBuckets::AdjustBucket(QuibraSendBuffer* buffer, Place* place, uint64_t 
   }
   place->index_ = to;
   if (to == Nowhere) {
-    sizeBuckets_[from].erase(place->node_);  // the caller pins it too
+    sizeBuckets_[from].erase(place->node_);  // the caller keeps the buffer alive
     --count_;
   } else {
     sizeBuckets_[to].splice(sizeBuckets_[to].begin(), sizeBuckets_[from], place->node_);

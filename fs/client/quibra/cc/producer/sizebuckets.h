@@ -11,8 +11,9 @@ namespace vorl::fs {
 
 class QuibraSendBuffer;
 
-// All send buffers of a producer that hold records, whether their topic still has them or not,
-// ranked by what a flush could take of them now. It pins them.
+// All send buffers of a producer that hold records, also those that their topic has given up. They
+// are ranked by how many bytes a flush could take from them now. A send buffer stays alive while it
+// is in here.
 //
 // Part of its producer; any thread may call.
 class SizeBuckets {
@@ -21,7 +22,7 @@ class SizeBuckets {
  public:
   static constexpr int NumBuckets = 20;
 
-  // Part of a send buffer, and guarded by its mutex.
+  // The place of a send buffer in these buckets. Part of that buffer, and guarded by its mutex.
   class Place {
     friend class SizeBuckets;
     int index_ = Nowhere;
@@ -31,13 +32,15 @@ class SizeBuckets {
 
   static int IndexOf(uint64_t size);
 
-  // With the buffer's mutex. `size` is what a flush could take. True if it is the only one that
-  // holds records now, and has just begun to.
+  // Call this with the buffer's mutex held, when what it holds has changed. `size` is what a flush
+  // could take from it now. Answers true if the buffer has just got its first records, and no other
+  // buffer holds any.
   bool AdjustBucket(QuibraSendBuffer* buffer, Place* place, uint64_t size, bool holdsRecords);
 
-  // The sum of those sizes. Large ones may count for an eighth more.
+  // The sum of all buffers' `size`. A large size may count for an eighth more.
   uint64_t flushPendingSize() const { return flushPendingSize_.load(std::memory_order_relaxed); }
-  // Null if there is nothing to flush. Who asks next gets another one of its class.
+  // A buffer from which a flush can take most, or null if there is nothing to flush. If several are
+  // about equal, each call answers another of them.
   std::shared_ptr<QuibraSendBuffer> Fullest();
   std::vector<std::shared_ptr<QuibraSendBuffer>> All();
   int Count();

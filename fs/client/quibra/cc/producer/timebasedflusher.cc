@@ -9,12 +9,12 @@
 namespace vorl::fs {
 namespace {
 
-// Decades, and still a time that a wait can be asked for.
+// Decades, but not too long for a function that waits.
 constexpr int64_t LongestInterval = int64_t{1} << 40;
 
 }  // namespace
 
-// Records go at the second pass that sees them.
+// A record is flushed by the second pass that finds it, so two intervals make up `bufferMaxMillis`.
 TimeBasedFlusher::TimeBasedFlusher(int64_t bufferMaxMillis, std::function<bool()> pass)
     : interval_(std::clamp<int64_t>(bufferMaxMillis / 2, 1, LongestInterval)),
       pass_(std::move(pass)) {}

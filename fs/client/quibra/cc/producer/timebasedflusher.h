@@ -13,24 +13,25 @@ namespace vorl::fs {
 
 class WriteBuffer;
 
-// A producer's thread for what is to happen later: it makes passes over the records that wait,
-// and queues flushes again that have met a busy server. It sleeps while there is neither.
+// A producer's thread for what is to happen later. It makes passes over the records that wait, and
+// gives flushes that have met a busy server to the writer pool again. It sleeps while there is
+// neither.
 //
 // Part of its producer; any thread may call.
 class TimeBasedFlusher {
  public:
-  // `pass` never waits, and tells whether there is still something to look after.
+  // `pass` must never wait. It answers whether records are left, for which another pass is needed.
   TimeBasedFlusher(int64_t bufferMaxMillis, std::function<bool()> pass);
   ~TimeBasedFlusher() { Stop(); }
 
-  // Unless it runs. False if the system has no thread left.
+  // Starts the thread, unless it is running. False if the system has no threads left.
   bool Start() { return started_.load(std::memory_order_relaxed) || StartThread(); }
-  // For good, when no flush is left.
+  // Ends the thread for good. Call this when no flush is left.
   void Stop();
 
-  // There is something for the passes.
+  // Tells the thread that records are waiting, so that it makes passes.
   void Activate();
-  // The writer pool gets it after that time.
+  // Gives `flush` to the writer pool after `millis`.
   void Postpone(WriteBuffer* flush, uint64_t millis);
 
  private:
@@ -38,7 +39,7 @@ class TimeBasedFlusher {
   void Run();
   void WakeLocked();
 
-  const uint64_t interval_;  // of passes, in ms
+  const uint64_t interval_;  // between two passes, in ms
   const std::function<bool()> pass_;
   std::atomic<bool> started_{false};  // set under the mutex
 
@@ -48,7 +49,7 @@ class TimeBasedFlusher {
   bool activated_ = false;
   bool woken_ = false;
   bool stopping_ = false;
-  std::multimap<uint64_t, WriteBuffer*> postponed_;  // by their time
+  std::multimap<uint64_t, WriteBuffer*> postponed_;  // by the time at which they are due
   BackgroundThread thread_;
 };
 

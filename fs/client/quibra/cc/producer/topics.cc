@@ -75,7 +75,8 @@ int ProducerTopics::LookupOrPopulate(std::string_view topicFullName,
                                      std::shared_ptr<TopicPartitions>* partitions) {
   std::unique_lock<std::mutex> lock(topicHashMapMtx_);
   Entry entry = FindLocked(GetNormalizedStreamName(topicFullName));
-  // One that was fetched may be dropped again before the lock is had.
+  // By the time that the lock is held again, another thread may have dropped the entry that was
+  // just fetched. Then it is fetched once more.
   for (bool isFetched = false; !entry || entry->isClosed() || (entry->isDeleted() && !isFetched);
        isFetched = true) {
     lock.unlock();
@@ -107,7 +108,8 @@ int ProducerTopics::GetNumPartitionsTopicUniqAndTag(std::string_view topicFullNa
   }
   std::unique_lock<std::mutex> lock(topicHashMapMtx_);
   Entry entry = FindLocked(GetNormalizedStreamName(topicFullName));
-  // Its send buffers stay while they are good: the records of new ones would overtake theirs.
+  // The topic keeps its send buffers if the new record allows it. The records of new buffers would
+  // overtake those in the old ones.
   const Entry former = reread ? std::exchange(entry, nullptr) : nullptr;
   if (former) {
     for (const auto& buffer : former->partitions()->sendBuffers()) buffer->BeginFlush();
@@ -148,7 +150,8 @@ int ProducerTopics::FetchTopicMetadataAndPossiblyCreateTopic(std::string_view to
            PrintableName(topicFullName), err);
     return err;
   }
-  // The stream that is open may have been removed since, and another one made in its place.
+  // The client may still have a stream open that was removed since, and made again. Then the first
+  // round answers ESTALE.
   for (bool isFirst = true;; isFirst = false) {
     StreamScope stream(producer_, streamName);
     if (const int err = stream.error()) {
@@ -191,7 +194,7 @@ int ProducerTopics::ReadOrCreate(StreamScope& stream, std::string_view streamNam
 
 ProducerTopics::Entry ProducerTopics::Publish(std::string_view topicFullName, const Fid& fid,
                                               const QuibraTopicMetaEntry& record) {
-  StreamRef openNow;  // let go of without the lock
+  StreamRef openNow;  // outlives the lock: a stream is let go of without one
   Hold hold(topicHashMapMtx_);
   Entry entry = FindLocked(topicFullName);
   if (entry) GTRACE(StreamsClient, DEBUG, "Send: some other thread created the same topic");

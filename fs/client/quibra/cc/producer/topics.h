@@ -20,37 +20,38 @@ namespace vorl::fs {
 class ProducerTopicEntry;
 class TopicPartitions;
 
-// The topics that a producer writes to, and the thread that keeps them current. It asks no server:
-// the writer pool reads each stream's topics, so that one that hangs holds up only its own.
+// The topics that a producer writes to, and the refresher: a thread that keeps what the producer
+// knows of them up to date. The refresher itself asks no server. It has the writer pool read the
+// topics of each stream, so a server that hangs holds up only the streams that lie on it.
 //
-// Owned by its producer. Any thread may call, and holds no lock; what can fail may make remote
-// calls, and answers 0 or an error code.
+// Owned by its producer. Any thread may call, but must hold no lock. Methods that can fail may make
+// remote calls, and answer 0 or an error code.
 class ProducerTopics {
  public:
   ProducerTopics(QuibraProducer* producer, TopicObserver observer);
   ~ProducerTopics();
 
-  // Unless the refresher runs.
+  // Starts the refresher, unless it is running.
   void Start() {
     if (!topicMetadataRefresher_.started()) StartRefresher();
   }
-  // Ends the refresher and drops all topics; what their buffers hold is written. No call may be
-  // under way but RefreshTopicMetadataForTopic. A read that is under way keeps the producer, and
-  // changes nothing any more.
+  // Ends the refresher and drops all topics. The records in their send buffers are still written.
+  // The only other call that may be under way is RefreshTopicMetadataForTopic(). If the pool is
+  // just reading topics, this keeps the producer alive, but changes nothing any more.
   void Close();
 
-  // For a send. A topic that is missing or deleted is created.
+  // Gives the partitions of a topic for a send. A topic that is missing or deleted is created.
   int LookupOrPopulate(std::string_view topicFullName,
                        std::shared_ptr<TopicPartitions>* partitions);
 
-  // As the producer's.
+  // These do the work of the producer's methods with the same names.
   int GetNumPartitionsTopicUniqAndTag(std::string_view topicFullName, int* numPartitions,
                                       uint32_t* topicUniq, QuibraTopicMetaEntryTag* tag,
                                       bool createTopic, bool reread);
   int MatchAndPossiblyCreateTopic(std::string_view topicFullName, const TopicSource& source,
                                   uint32_t* topicUniq);
 
-  // The refresher reads its record soon.
+  // Has the topic's record read again soon.
   void RefreshTopicMetadataForTopic(const std::string& topicFullName);
 
  private:
@@ -59,7 +60,7 @@ class ProducerTopics {
   using TopicHashMap = NameMap<Entry>;
   using StreamTopics = std::map<std::string, std::vector<Entry>, std::less<>>;
 
-  // Without `create` the topic must be there. `topicUniq` may be null.
+  // If `create` is null, the topic must exist. `topicUniq` may be null.
   int FetchTopicMetadataAndPossiblyCreateTopic(std::string_view topicFullName,
                                                const TopicSource* create, Entry* entry,
                                                uint32_t* topicUniq = nullptr);
@@ -81,15 +82,15 @@ class ProducerTopics {
   void TellNews();
 
   QuibraProducer* const producer_;
-  TopicObserver observer_;  // the refresher's alone
+  TopicObserver observer_;  // used by the refresher only
 
   std::mutex topicHashMapMtx_;  // guards the map and its entries
   TopicHashMap topicHashMap_;   // by normalised full name
 
   std::mutex topicMetadataRefresherMtx_;                 // innermost; guards these three
-  std::set<std::string> topicMetadataRefreshTopicList_;  // to be read once their stream is free
+  std::set<std::string> topicMetadataRefreshTopicList_;  // topics that are to be read again
   std::set<std::string, std::less<>> streamsInRefresh_;
-  std::vector<std::vector<TopicNews>> news_;  // that the observer hasn't heard yet, by read
+  std::vector<std::vector<TopicNews>> news_;  // not told to the observer yet; a list for each read
   ClientThread topicMetadataRefresher_;
 };
 
