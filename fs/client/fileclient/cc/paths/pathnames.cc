@@ -12,6 +12,8 @@
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/init.h"
+#include "fs/common/host/call_frame.h"
+#include "fs/common/host/shortage.h"
 #include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
 
@@ -44,9 +46,18 @@ std::string Join(std::string dir, const char* path) {
   return dir.append(path);
 }
 
+// Throws if the process is too short of something to look the user up.
+std::string NameOfProcess() {
+  HostUser user;
+  const int err = FindUser(getuid(), &user);
+  if (IsShortage(err)) throw std::bad_alloc();
+  return err ? std::to_string(getuid()) : user.name;
+}
+
 std::string WithUserName(std::string path) {
   constexpr std::string_view Variable = "$USERNAME";
-  static const std::string& globalUsername = *new std::string(GetUserName(getuid()));
+  // Kept for good. After an exception the next call looks again.
+  static const std::string& globalUsername = *new std::string(NameOfProcess());
   for (size_t at = 0; (at = path.find(Variable, at)) != path.npos; at += globalUsername.size()) {
     path.replace(at, Variable.size(), globalUsername);
   }
@@ -93,7 +104,9 @@ int setWorkingDirectory(const char* origpath) {
   }
   GTRACE(LibHdfsApiSupport, DEBUG, "-- setWorkingDirectory -- origpath: %s, adjustedpath #2: %s",
          origpath, dir);
-  dir = WithUserName(std::move(dir));
+  if (const int err = CodeOf([&] { return dir = WithUserName(std::move(dir)), 0; })) {
+    return Fail(err);
+  }
   if (dir.size() > MaxPathLen) return Fail(ENAMETOOLONG);
   GTRACE(LibHdfsApiSupport, DEBUG, "-- Exit setWorkingDirectory -- origpath: %s, workingDir: %s",
          origpath, dir);

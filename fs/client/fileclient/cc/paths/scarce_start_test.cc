@@ -1,7 +1,9 @@
 // The library starts while the process has hardly a descriptor left.
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <pwd.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -10,7 +12,19 @@
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/paths/init.h"
+#include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/install_root_testing.h"
+
+static bool findsUsers = true;
+
+// Takes the place of the system's.
+#pragma GCC visibility push(default)
+extern "C" int getpwuid_r(uid_t uid, passwd* entry, char* texts, size_t size, passwd** found) {
+  const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, __func__));
+  return findsUsers ? real(uid, entry, texts, size, found) : EMFILE;
+}
+#pragma GCC visibility pop
 
 namespace vorl::fs {
 namespace {
@@ -58,6 +72,15 @@ TEST(AStartWithFewDescriptors, SpoilsNothing) {
     failures += status != 0;
   }
   EXPECT_TRUE(failures > 0 && failures < MostThatItNeeds) << failures;
+}
+
+// Else relative paths would lead elsewhere for as long as the process lives.
+TEST(AStartWithFewDescriptors, TakesNoOtherHomeDirectory) {
+  findsUsers = false;
+  EXPECT_EQ(setWorkingDirectory(HomeDirectory), -1);
+  findsUsers = true;
+  EXPECT_EQ(setWorkingDirectory(HomeDirectory), 0);
+  EXPECT_EQ(WorkingDirectory(), "/user/" + GetUserName(getuid()));
 }
 
 }  // namespace
