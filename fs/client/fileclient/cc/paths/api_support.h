@@ -10,10 +10,11 @@
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/common/host/vorl_export.h"
 
-// Operations by path, for the C faces. Paths are absolute.
+// Operations by path, for the C interfaces. Paths are absolute.
 //
-// Unless one says otherwise it answers 0 or a positive code, follows links into other
-// clusters, and looks its path up anew if what was cached is gone (path_call.h).
+// Unless its comment says otherwise, a function answers 0 or a positive error code, and follows
+// links into other clusters. If the path cache leads it to a file that is gone, it looks the path
+// up again (path_call.h).
 namespace vorl::fs {
 
 class ClusterClient;
@@ -27,94 +28,106 @@ struct FreeText {
 };
 using MallocedText = std::unique_ptr<char, FreeText>;
 
-// For a caller who frees it with delete[].
+// Answers a copy of `text`, which the caller frees with delete[].
 inline char* NewText(const std::string& text) {
   return strcpy(new char[text.size() + 1], text.c_str());
 }
 
-// Making and opening (create.cc). A stream is to be prepared (inode_plus.h).
+// Making and opening files (create.cc). Call InodePlus::prepare before you use a new stream.
 
-// `perr` may be null. With `options` the stream comes prepared, or not at all.
+// If `options` is given, the stream has been prepared already. `perr` receives 0 or the error code,
+// and may be null.
 std::unique_ptr<InodePlus> open(ClusterClient* clusterClient, const char* name, int* perr,
                                 const StreamOptions* options = nullptr);
-// Makes missing parents, too. What exists gives EEXIST and no stream, but a regular file is
-// emptied if `overwrite` is set. With `dev_attr` it makes a device, and no stream.
+// Makes a file and its missing parent directories. If the path exists, the error is EEXIST and
+// there is no stream, except for a regular file with `overwrite`: that is emptied and opened. With
+// `dev_attr` it makes a device, and answers null also if it succeeds.
 std::unique_ptr<InodePlus> create(ClusterClient* clusterClient, const char* name, int mask,
                                   int mode, bool overwrite, short replication, uint64_t blockSize,
                                   int* perr, uint64_t* nameSizeInBytes = nullptr,
                                   const ClientFileAttr* dev_attr = nullptr);
 int mkdirs(ClusterClient* clusterClient, const char* name, int mask, int mode, bool compress,
            uint64_t chunkSize, uint64_t* nameSizeInBytes);
-// These two follow no link into another cluster. A missing argument is -1 for the first
-// and sets errno; the second sets errno to every code.
+// createSymlink and createHardlink follow no link into another cluster. If an argument is missing,
+// createSymlink answers -1 and sets errno. createHardlink sets errno to each error code that it
+// answers.
 int createSymlink(ClusterClient* clusterClient, const char* target, const char* linkname,
                   bool createParent, int mask, int mode);
 int createHardlink(ClusterClient* clusterClient, const char* srcp, const char* dstp);
-// Without the bits of the library's umask.
+// Answers `mode` without the bits of the library's umask.
 int getModeBits(int mode);
 
-// Removing and renaming (remove.cc, rename.cc). Slashes at the end don't count; a last
-// name that is then empty, "." or ".." is EINVAL.
+// Removing and renaming (remove.cc, rename.cc). Slashes at the end of a path don't count. The path
+// that is to be removed or renamed must end in a name: "/", "." and ".." give EINVAL.
 
 int remove(ClusterClient* clusterClient, const char* name, bool recursive);
-// Empties a directory as far as it can, within this cluster. Sets errno to its code.
+// Removes all that is in a directory, which may be "/". Leaves entries that it can't remove, and
+// answers 0 even so. Follows no link into another cluster. Sets errno to each error code that it
+// answers.
 VORL_EXPORT int removeRecursive(ClusterClient* clusterClient, const char* path);
-// A file at `dstp` is replaced; into a directory, whatever it is called, the source moves.
+// If `dstp` is a file, it is replaced. If it is a directory, the source moves into it; then `dstp`
+// may also end in "." or "..".
 int rename(ClusterClient* clusterClient, const char* srcp, const char* dstp);
 
-// Attributes (operations.cc). `needSlashVorl` plays no part in a look-up.
+// Attributes (operations.cc).
 
-// Of a symbolic link at the end, not of its target.
+// Finds the attributes of `name`. If that is a symbolic link, they are the link's own, not its
+// target's. `needSlashVorl` has no effect.
 int lookupattr(ClusterClient* clusterClient, const char* name, bool needSlashVorl,
                ClientFileAttr* fattr, FidMsg* fid);
 int lookupattr(ClusterClient* clusterClient, const char* name, bool needSlashVorl);
-// The same, by asking the servers whatever is cached.
+// Checks whether `name` exists. Asks the servers even if the answer is cached.
 int lookupOnServers(ClusterClient* clusterClient, const char* name);
-// Only shortens (else EPERM), and only what isn't open (else EBUSY).
+// Makes a file shorter. Answers EPERM if `newsize` is more than the file's size, and EBUSY if this
+// client has the file open.
 int truncate(ClusterClient* clusterClient, const char* name, uint64_t newsize);
-// The same for a file that has been looked up.
+// The same for a file whose fid and attributes are known already.
 int Shorten(ClusterClient* client, const FidMsg& fid, const ClientFileAttr& fattr,
             uint64_t newsize);
-// With a `mode` other than -1 it changes the target of a symbolic link, else the link.
+// Changes the attributes that `mask` names. If `name` is a symbolic link, a `mode` of -1 means that
+// the link itself is changed, and any other `mode` that its target is.
 int setattr(ClusterClient* clusterClient, const char* name, int mask, int uid, int gid,
             uint64_t mtime, uint64_t atime, int mode, short replication, bool canCompress,
             uint64_t chunkSize, uint64_t fileSize);
 int setXAttr(ClusterClient* clusterClient, const char* path, const char* name, int nameLen,
              const char* value, int valueLen);
 int getXAttr(ClusterClient* clusterClient, const char* path, const char* name, std::string* value);
-// The caller's to free; or null with errno.
+// Answers the target of a symbolic link, which the caller frees with free. If it fails, answers
+// null and sets errno.
 char* readlink(ClusterClient* clusterClient, const char* path);
-// 0 if it can't be had.
+// Answers the size of the container that holds the name, or 0 if the size can't be found out.
 uint64_t getNameContainerSize(ClusterClient* clusterClient, const char* path);
 int hasAccess(ClusterClient* clusterClient, const FidMsg* fid, int accessBits);
 
-// Records for libhdfs (listing.cc). Null comes with errno. With `needSlashVorl` names
-// get "/vorl/NAME/" in front.
+// Records for libhdfs (listing.cc). A function that answers null sets errno. With `needSlashVorl`,
+// "/vorl/NAME/" is put in front of each name, with the name of the cluster.
 
 hdfsFileInfo* createHdfsFileInfo(ClusterClient* clnt, const char* name, const ClientFileAttr* fattr,
                                  bool needSlashVorl);
 hdfsFileInfo* getattr(ClusterClient* clusterClient, const char* name, bool needSlashVorl);
-// Not null for an empty directory. With `honorInCookie` it is one reply of at most
-// `bufsize` bytes. `numEntries` and `perr` may be null.
+// Lists a directory. If the directory is empty, the answer is an array without records, not null.
+// With `honorInCookie` the list is a single reply of the server, of at most `bufsize` bytes, which
+// begins at the entry that `inCookie` says. `numEntries` and `perr` may be null.
 hdfsFileInfo* readdirplus(ClusterClient* clusterClient, const char* name, bool showVols,
                           bool needSlashVorl, bool showHidden, int* numEntries, int* perr,
                           bool honorInCookie = false, uint64_t* inCookie = nullptr,
                           uint32_t bufsize = 0);
 void freeFileInfo(hdfsFileInfo* records, int numEntries);
 
-// Where a range lies (block_info.cc).
+// Which hosts have the bytes of a range (block_info.cc).
 
 struct BlockPiece {
   uint64_t offset;
   uint64_t span;
-  uint64_t reqOff;  // the byte whose place is told for the piece
+  uint64_t reqOff;  // the hosts of this byte stand for the whole piece
 };
-// One for each chunk that the range touches within the file. With `usePrimaryFid` the
-// first 64 KiB are a piece of their own.
+// Cuts the range, as far as it lies in the file, into one piece for each chunk. With
+// `usePrimaryFid` the first 64 KiB of the file are a piece of their own.
 std::vector<BlockPiece> BlockPieces(uint64_t start, uint64_t len, uint64_t fileSize,
                                     uint64_t chunkSize, bool usePrimaryFid);
-// The hosts of each piece; both lists end with null. Null with errno: EINVAL (22) beyond the
-// end, and for more than a million pieces.
+// Answers a list with one entry for each piece: the list of the piece's hosts. All these lists end
+// with null. If it fails, answers null and sets errno. That is EINVAL (22) if the range begins
+// behind the file's end, or has more than a million pieces.
 char*** getBlockInfo(ClusterClient* clusterClient, const char* name, int64_t start, int64_t len,
                      bool usePrimaryFid);
 void freeHosts(char*** blockHosts);

@@ -99,7 +99,8 @@ std::vector<BlockPiece> BlockPieces(uint64_t start, uint64_t len, uint64_t fileS
   do {
     BlockPiece piece = {at, FirstPiece(at, end - at, chunkSize).length, at};
     if (at < PrimaryPartSize && !usePrimaryFid && chunkSize > PrimaryPartSize) {
-      // The first chunk's fid stands for the primary part, too.
+      // The file's first 64 KiB have a fid of their own, but here the hosts of the bytes behind
+      // them stand for the whole first chunk.
       piece = {at, std::min(end, chunkSize) - at, PrimaryPartSize};
     }
     pieces.push_back(piece);

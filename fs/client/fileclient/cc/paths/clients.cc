@@ -43,7 +43,7 @@ using Hold = std::lock_guard<std::mutex>;
 
 // What a client was made from.
 struct Origin {
-  FCClusterConfEntry* cce = nullptr;  // that caches the client, or did
+  FCClusterConfEntry* cce = nullptr;  // the client's cluster
   std::vector<uint64_t> radas;
   ProcessIdentity process;
 
@@ -60,7 +60,7 @@ using ClientList = std::unordered_map<ClusterClient*, Connections>;
 // Lock order: an entry's clusterClientCreateMutex before clientListMutex.
 std::mutex clientListMutex;
 
-// Guarded by clientListMutex, as are changes of the entries' clients.
+// Guarded by clientListMutex, as are changes of FCClusterConfEntry::client_.
 ClientList& Clients() {
   static ClientList& g_clientList = *new ClientList;
   return g_clientList;
@@ -81,7 +81,8 @@ ClusterClient* CountCachedClient(FCClusterConfEntry* cce) {
   return client;
 }
 
-// A program whose first call fails mostly ends at once, and nobody would see the log.
+// Writes out the log, then this text to standard error. A program whose first call fails mostly
+// ends at once, and nobody would see the log otherwise.
 [[gnu::format(printf, 1, 2)]] void TellWhyNotConnected(const char* format, ...) {
   if (GTrace* const gt = GT) gt->Flush();
   va_list arguments;
@@ -98,7 +99,8 @@ int TellUnresolved(const std::string& host, const std::string& cluster, const st
 
 constexpr char WhatToName[] = "Name a host of the location service, or \"default\"";
 
-// Under no lock: standard error may be a full pipe, and others connect to that cluster too.
+// Tells why there is no client for this cluster. The caller must hold no lock: if standard error is
+// a full pipe, this waits, and other threads that connect to the cluster would wait with it.
 void TellNoClient(FCClusterConfEntry* cce, int err) {
   const std::string& name = cce->name_;
   const std::vector<uint64_t> radas = ccp.load()->GetClusterHostPorts(cce);
@@ -136,13 +138,14 @@ int TellNoDefault() {
   return ENOENT;
 }
 
-// Nobody can reach a client that has no connection and no place in its entry. So it is as
-// good as a new one, for a process that is still who it was.
+// Answers a client without connections that isn't its cluster's shared one, so that nobody can
+// reach it any more. Such a client is as good as a new one if it was made for the same cluster and
+// the same user. Null if there is none.
 ClusterClient* TakeForgottenClient(const Origin& origin) {
   Hold hold(clientListMutex);
   for (auto& [client, connections] : Clients()) {
     const bool isForgotten = connections.numConnected_ == 0 && origin.cce->client_ != client;
-    // A mount's asks for fewer permission checks.
+    // The client of a mount asks the servers for fewer permission checks.
     if (!isForgotten || client->isFuseClient_ || connections.origin != origin) continue;
     connections.numConnected_ = 1;
     client->disconnected_ = false;
@@ -152,12 +155,12 @@ ClusterClient* TakeForgottenClient(const Origin& origin) {
   return nullptr;
 }
 
-// The same, with nothing out of date: FindOrMakeClient has looked for a new ticket. Null if
-// there is none.
+// The same, and brings the client up to date. It needn't look for a new ticket, for
+// FindOrMakeClient has done that.
 ClusterClient* RenewClient(const Origin& origin) {
   ClusterClient* const client = TakeForgottenClient(origin);
   if (!client) return nullptr;
-  // A new one would find out whether the process may act for others by now.
+  // The process's right to act for others may have changed. A new client would check it, too.
   if (!client->securityEnabled_) client->CheckImpersonation();
   const char* const all = "";
   client->fidCache_->PurgeFidCacheEntries(1, &all);
@@ -182,7 +185,8 @@ int MakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client
   table.ResolveHosts(cce);
   const Origin origin{cce, table.GetClusterHostPorts(cce), ProcessIdentity::Read()};
   if (origin.radas.empty()) return EHOSTUNREACH;
-  // Others will share it: it must not be made in the name of whom this thread serves.
+  // Other threads will share this client. So it is made as the process's own user, not as the one
+  // whom this thread acts for.
   const ThreadIdentity asProcess(nullptr);
   int err = 0;
   *client = RenewClient(origin);
@@ -195,7 +199,7 @@ int MakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client
 
 int FindOrMakeClient(FCClusterConfEntry* cce, bool newInstance, ClusterClient** client) {
   if (!cce) return EINVAL;
-  // A program that connects does so as the user who has logged in last.
+  // Look for a new ticket first, for a program connects as the user who has logged in last.
   TicketMonitor::Look();
   if (newInstance) return MakeClient(cce, newInstance, client);
   if ((*client = CountCachedClient(cce))) return 0;
@@ -219,12 +223,13 @@ int Start() {
   const int err = RefusesForkedChild() ? ENOTCONN : init(nullptr, nullptr, 64);
   if (err) return err;
   ccp.load()->RefreshUntilKnown();
-  // A program that succeeds may end before the log is printed, its data in another cluster.
+  // If something in the files doesn't count, the program may use another cluster than its user
+  // thinks. It may end before the log is written out, so do that now.
   if (GTrace* const gt = GT; gt && ccp.load()->HasComplained()) gt->Flush();
   return 0;
 }
 
-// `find` is for hosts other than "default", and adds a cluster that it doesn't know.
+// For `hosts` other than "default", `find` answers the cluster, and adds it if it isn't known yet.
 template <class Find>
 ClusterClient* ConnectToHosts(const char* hosts, bool newInstance, Find find) {
   if (const int err = Start()) return Fail(err);
@@ -236,12 +241,13 @@ ClusterClient* ConnectToHosts(const char* hosts, bool newInstance, Find find) {
   return Fail(isDefault ? TellNoDefault() : TellUnresolved(hosts, hosts, WhatToName));
 }
 
-// What a URI or a path says: a host, or else a cluster's name.
+// Where a URI or a path leads. The cluster is given by a host, or else by its name.
 struct Address {
   int Parse(const char* uri) {
     path = uri;
     if (*uri != '/') {
-      // A path may hold what no URI may, such as blanks.
+      // Only the part before the path is parsed as a URI, for a path may have characters that a URI
+      // may not have, such as blanks.
       const char* const colon = strchr(uri, ':');
       if (!colon) return EINVAL;
       const char* const authority = colon + (strncmp(colon, "://", 3) == 0 ? 3 : 1);
@@ -254,7 +260,7 @@ struct Address {
     const MallocedText name(parseClusterName(path.c_str()));
     if (!name) return EINVAL;
     cluster = name.get();
-    // The client knows its name in one spelling only.
+    // Remove "/vorl/NAME" here, for the client knows its name in one spelling only.
     if (path.starts_with("/vorl/")) path.erase(0, path.find(cluster, 6) + cluster.size());
     if (path.empty()) path += '/';
     return 0;
@@ -288,7 +294,7 @@ void CleanupStaleClients() {
       const Connections& connections = listed->second;
       const uint64_t idle = connections.numConnected_ ? 0 : now - connections.disconnectedTime_;
       if (idle > SoftAfterMillis && client->cidCache_.isHardMount()) {
-        // What it still sends must be able to give up.
+        // If the client still sends requests, these must be able to fail, not wait for ever.
         client->cidCache_.setHardMount(false);
       } else if (idle > GoneAfterMillis) {
         stale.push_back(client);
@@ -298,7 +304,7 @@ void CleanupStaleClients() {
       ++listed;
     }
   }
-  // One may have bytes for a server that hangs.
+  // Another thread destroys them, for a client may still have bytes to send to a server that hangs.
   for (ClusterClient* client : stale) {
     StartOnPool({.user = nullptr}, [client] { ClusterClient::PutClient(client); });
   }
@@ -387,7 +393,7 @@ int FollowTrail(const char* trail, ClusterClient** client, std::string* path) {
   } else if (FCClusterConfEntry* const cce = address.EntryOfClustersFile()) {
     next = GetClient(cce, false, nullptr);
   } else {
-    // Anybody may have planted that link, to get other users' bytes in the clear.
+    // Any user may have made this link, so that others send their bytes unencrypted to his server.
     GTRACE(LibHdfsApiSupport, ERROR,
            "Not following the link to %s out of the secure cluster %s: it leads to no cluster of "
            "the clusters file",

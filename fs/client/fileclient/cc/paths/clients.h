@@ -6,55 +6,64 @@
 
 // Which client serves a C caller, and how long it lives.
 //
-// Each client that is handed out here counts one connection, and stays while it has
-// any. Who answers null sets errno.
+// Each time a function here hands out a client, that client has one connection more. It isn't
+// destroyed as long as it has any. A function that answers null sets errno.
 namespace vorl::fs {
 
 class ClusterClient;
 struct FCClusterConfEntry;
 
-// The entry's client, made if need be; with `newInstance` one that nobody shares.
-// For who has seen init succeed. `retErr` may be null.
+// Answers the client of the cluster `cce`, and makes one if there is none. With `newInstance` the
+// client isn't shared with other callers. Call this only after init() has succeeded. `retErr` may
+// be null.
 ClusterClient* GetClient(FCClusterConfEntry* cce, bool newInstance, int* retErr);
 
-// These start the library.
+// The functions that connect start the library, if that isn't done.
 
-// By a host of its location service, or "default".
+// Connects to the cluster with this host of its location service, or to the default cluster if
+// `host` is "default".
 ClusterClient* connectCluster(const char* host, int port, bool newInstance);
-// On standard error, as these do when they fail for it. Null is the default cluster.
+// Tells on standard error that the cluster isn't known, like the functions here that fail for this
+// reason. Null stands for the default cluster.
 void TellUnknownCluster(const char* cluster);
-// By its name.
+// Connects to the cluster with this name in the clusters file.
 ClusterClient* GetClusterClient(const char* cluster, int* retErr);
 ClusterClient* connectCluster(const char* cluster);
-// The same; a failure is made visible at once.
+// The same. If it fails, it also writes out the log at once.
 ClusterClient* connectCluster(const char* cluster, int* retErr);
-// By "host1,host2:5181", or "default". It needs conf/dbclient.conf.
+// Connects to the cluster with these hosts, as in "host1,host2:5181", or to the default cluster if
+// `hosts` is "default". Fails if there is no conf/dbclient.conf.
 VORL_EXPORT ClusterClient* connectVoduZOCluster(const char* hosts);
-// Null stands for the default cluster, and needs no such file.
+// The same, but null stands for the default cluster, for which conf/dbclient.conf isn't needed.
 ClusterClient* connectVoduZOClusterDefault(const char* hosts);
-// By a vorlfs URI or an absolute path.
+// Connects to the cluster to which a vorlfs URI or an absolute path leads.
 VORL_EXPORT ClusterClient* connectPath(const char* uri);
 
-// A walk on `*client` has left its cluster with `trail`: replaces client and path with
-// those where it goes on. 0, or PathLeavesCluster if there is no such client or it may not be used.
+// Call this when a path has led out of the cluster of `*client`. `trail` is the URI or path where
+// it goes on. Replaces `*client` with the client of that cluster, and `*path` with the path there.
+// Answers 0, or PathLeavesCluster if that cluster can't be reached or may not be used.
 int FollowTrail(const char* trail, ClusterClient** client, std::string* path);
-// Of one operation; the next is ELOOP.
+// How often one operation may go on in another cluster. If it had to once more, it ends with ELOOP.
 constexpr int MaxFollows = 31;
 
-// The list of clients. What isn't in it isn't counted, and never destroyed here.
+// The list of clients. If a client isn't in the list, its connections aren't counted, and nothing
+// here destroys it.
 
-// With one connection more. 0, or -1 for null, as the next.
+// Counts one connection more, and puts the client into the list if it isn't there. Answers 0, or -1
+// for null.
 int AddClient(ClusterClient* client);
-// Destroys it, whatever its count.
+// Destroys a client of the list, even if it has connections. Answers 0, or -1 for null.
 int RemoveAndPurgeClient(ClusterClient* client);
-// For who has a connection already, and hands on a further one.
+// HoldConnection counts one connection more, for a caller that has one already. ReleaseConnection
+// counts one less.
 void HoldConnection(ClusterClient* client);
 void ReleaseConnection(ClusterClient* client);
 bool IsListed(ClusterClient* client);
 
-// From now on a client that somebody has disconnected from is not handed out again.
-// Without connections it gives up its hard mount after 30 minutes, and ends after 60.
-// 0 or an error code.
+// Starts a thread that destroys clients 60 minutes after their last connection has ended. After 30
+// minutes such a client gives up its hard mount: its requests may then fail, instead of waiting for
+// a server. From this call on, a client from which any caller has disconnected isn't handed out
+// again. Answers 0 or an error code.
 int StartStaleClientCleaner(int intervalSeconds);
 
 }  // namespace vorl::fs

@@ -55,7 +55,8 @@ int MeetExisting(const char* name, bool overwrite, Creation* creation) {
   return creation->stream->truncateToZero();
 }
 
-// The directory and the name that a new link to `srcName` gets.
+// Finds the directory and the name for a new link to `srcName`. If `dst` is a directory, the link
+// goes into it.
 int FindPlaceOfLink(PathCall* dst, const char* srcName, FidMsg* dir, const char** name) {
   ClientFileAttr attr;
   if (dst->LookUpAnew(/*resolveLast=*/true, dir, &attr) == 0) {
@@ -118,7 +119,8 @@ std::unique_ptr<InodePlus> open(ClusterClient* clusterClient, const char* name, 
     if (inode) stream = InodePlus::Make(call.client(), inode);
     return err;
   };
-  // The first step that is sure to ask a server, and so to hear that the file is gone.
+  // Opening may get by with what is cached. Preparing asks a server for the opener's rights, and so
+  // notices if the file is gone. Then call.Run() looks the path up again.
   const auto prepare = [&] {
     const int err = options ? stream->prepare(*options) : 0;
     if (err) stream.reset();

@@ -30,7 +30,8 @@ using Params = ClusterClientInitParams;
 constexpr int DefaultRAThreads = 10;
 constexpr int MaxBatchSize = 1024;
 
-// Set under clientInitMutex, which guards the rest, and Startup() until this is set.
+// Set under clientInitMutex. That also guards the three variables below, and Startup() until
+// `started` is set.
 std::atomic<bool> started{false};
 bool optionsRead = false;
 bool g_skipCoreSiteXml = false;
@@ -41,14 +42,14 @@ bool SetAnyNumber(Params& params, const char* value) {
   return SetNumber<Member, INT32_MIN>(params, value);
 }
 
-// Ids from 2^31 on are kept as their bits.
+// An id of 2^31 or more becomes the negative number with the same bits.
 template <auto Member>
 bool SetId(Params& params, const char* value) {
   params.*Member = static_cast<int>(strtoll(value, nullptr, 10));
   return true;
 }
 
-// Of core-site.xml and dbclient.conf alike.
+// These keys count in core-site.xml and in dbclient.conf.
 constexpr ConfKey<Params> PoolKeys[] = {
     {"fs.vorl.pool.threads", SetAnyNumber<&Params::numThreadPoolThreads>},
     {"fs.vorl.highpri.pool.threads", SetAnyNumber<&Params::highPriThreadPoolThreads>},
@@ -96,12 +97,13 @@ void SettleWriterThreads(Params* params) {
   hdfsNumWriterThreads = params->numWriters;
 }
 
-// Changes nothing if it fails.
+// Reads core-site.xml. Changes nothing if it fails.
 int parseOptions() {
   int err;
   std::vector<ConfProperty> properties = ReadCoreSite(&err);
   if (IsShortage(err)) return err;
-  // The cluster table heeds more keys without a value than the start does.
+  // Here a property without a value counts for one key only. The cluster table, which reads the
+  // same file, knows more such keys.
   std::erase_if(properties, [](const ConfProperty& property) {
     return property.value.empty() &&
            strcasecmp(property.name.c_str(), "hbase.table.namespace.mappings") != 0;
@@ -121,7 +123,8 @@ int parseOptions() {
   return 0;
 }
 
-// Each step knows whether it has been done, here or for Java.
+// Does the steps of the start that are left. Each step does nothing if an earlier call or Java has
+// done it already.
 int StartLocked(const char* logFile, int maxstrlen) {
   if (const int err = InitGT(nullptr, logFile, maxstrlen)) return err;
   if (!optionsRead && !g_skipCoreSiteXml) {
@@ -136,9 +139,9 @@ int StartLocked(const char* logFile, int maxstrlen) {
   }
   if (const int err = common_init(/*initRpcServer=*/true, params.bindRetries)) return err;
   if (const int err = StartClusterTable()) return err;
-  hadoop_common_init(nullptr, &params);  // without a page pool all else works
+  hadoop_common_init(nullptr, &params);  // fails without a page pool, but all else works then
 
-  // Streams do without the threads that can't be had.
+  // If some of these threads can't be started, streams do with fewer.
   ReadAheadRunner().Start(params.maxRAThreads > 0 ? params.maxRAThreads : DefaultRAThreads);
   if (WorkingDirectory().empty() && setWorkingDirectory(HomeDirectory) != 0) return errno;
   const int interval = Startup().staleClientCleanInt;
@@ -234,7 +237,7 @@ int setWriterThreads(int threads) {
   return previous;
 }
 
-// An environment is good on its own thread only, so it is its machine that is kept.
+// A JNIEnv is valid on its own thread only, so this keeps the Java machine that it belongs to.
 void setJNIEnv(JNIEnv* env) {
   RecordJavaVm(env);
 }

@@ -4,19 +4,20 @@
 #include "fs/client/fileclient/cc/config/siteoptions.h"
 #include "fs/client/fileclient/cc/core/java_vm.h"
 
-// The start of the library for C callers, who bring no option record. Nothing of it is
-// ever undone or destroyed: a program may end with streams open.
+// Starts the library for callers in C. Java passes the options when it starts the library; here
+// they are read from files. What the start has made is never destroyed, for a program may end with
+// streams open.
 namespace vorl::fs {
 
 class GTrace;
 class RARunner;
 
-// Starts it unless that is done, also in a process that Java has started. 0 or an
-// error code; the next call then goes on with the step that failed. `user` isn't
-// used; `logFile`, which may be null, and `maxstrlen` are for the trace.
+// Starts the library, unless that is done. If Java has started it, does the steps that are only
+// needed in C. Answers 0 or an error code; after an error the next call goes on with the step that
+// failed. `user` isn't used. `logFile`, which may be null, and `maxstrlen` are for the trace.
 int init(const char* user, const char* logFile, int maxstrlen);
 
-// Options for the start. Afterwards these change nothing.
+// Options for the start. After the start, only setJNIEnv still has an effect.
 
 // Reads conf/dbclient.conf. -1 if it can't be opened.
 int getDbClientConf();
@@ -27,10 +28,11 @@ void SetDBClientOptions(JNIEnv* env, GTrace* gt, int numThreads, int dbPutBuffer
 int setWriterThreads(int threads);
 void setJNIEnv(JNIEnv* env);
 
-// SetRpcTimeout, such that the start doesn't undo it. 0, or -1 with errno.
+// Does the same as SetRpcTimeout, and keeps the start from setting the time in core-site.xml
+// instead. Answers 0, or -1 with errno.
 int SetRpcTimeoutForGood(int seconds);
 
-// What the start has read and made. For who has seen init succeed.
+// What the start has read and made. Use this only after init() has succeeded.
 
 struct StartupOptions {
   ClusterClientInitParams clientInitParams;

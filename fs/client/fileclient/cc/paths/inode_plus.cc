@@ -1,4 +1,4 @@
-// A stream's life.
+// How a stream is opened, prepared and closed.
 
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
 
@@ -20,7 +20,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::PathsInodePlus;
 
-constexpr uint64_t ReadAheadAbove = 8 << 20;  // a file's size
+constexpr uint64_t ReadAheadAbove = 8 << 20;  // the size of the largest file without read-ahead
 constexpr int PagesWithoutReadAhead = 65;
 constexpr int PagesWithReadAhead = 160;
 constexpr int PagesOfMount = 256;
@@ -104,7 +104,8 @@ int InodePlus::getCacheSize() {
 
 int InodePlus::fuseCacheSize() {
   const Fid& fid = inode_->primaryFid();
-  // A daemon gives one back for each stream, whether that has read ahead or not.
+  // Take a session also for a stream that won't read ahead: the mount's daemon gives one back for
+  // each stream.
   holdsSession_ = TakeReadAheadSession();
   if (!(raEnabled_ = holdsSession_ && WantsReadAhead())) {
     GTRACE(FuseAPI, DEBUG, "Read ahead is not enabled for %u.%u.%u\n", FID_ARGS(fid));
@@ -133,11 +134,11 @@ void InodePlus::seek(uint64_t position) {
   curPos_ = position;
 }
 
-// If so, the call is counted.
+// Whether a read or write may begin. If so, it is counted as in progress until EndCall.
 bool InodePlus::ReadWriteAllowed() {
   if (rwInProgress_++ & Exiting) {
     EndCall();
-    // Its inode may be another file's by now.
+    // The log gets no name, for the closed stream's inode may belong to another file by now.
     GTRACE(LibHdfsApiSupport, ERROR, "File %s is closed, cannot perform op ", "(nil)");
     return false;
   }
@@ -149,7 +150,8 @@ bool InodePlus::ReadWriteAllowed() {
   return false;
 }
 
-// As soon as the call is no longer counted and the lock is free, the stream may be gone.
+// Another thread may destroy the stream as soon as the call is no longer counted and exitMtx_ is
+// free.
 void InodePlus::EndCall() {
   for (uint32_t calls = rwInProgress_; !(calls & Exiting);) {
     if (rwInProgress_.compare_exchange_weak(calls, calls - 1)) return;
@@ -164,7 +166,7 @@ int InodePlus::closeFile(bool flush) {
     if (rwInProgress_.fetch_or(Exiting) & Exiting) return 0;
     exitCond_.wait(lock, [this] { return rwInProgress_ == Exiting; });
   }
-  // Only calls queue windows, so no more will come.
+  // Only calls of the stream queue read-ahead, and none is in progress now. So no more will come.
   waitForReadAhead();
   pageCache_.reset();
   return client_->Close(std::exchange(inode_, nullptr), flush);

@@ -20,7 +20,7 @@ class Inode;
 class PageCache;
 struct currentUserInfo;
 
-// Bit 1 reads, bit 2 writes.
+// What a stream is open for: 1 stands for reading, 2 for writing.
 enum hdfsStreamType {
   UNINITIALIZED = 0,
   INPUT_STREAM = 1,
@@ -30,15 +30,16 @@ enum hdfsStreamType {
 
 struct StreamOptions {
   hdfsStreamType type = INPUT_STREAM;
-  int accessBits = 0;     // that the opener must have; 0: nobody asks
-  bool truncate = false;  // a regular file, after that check
+  int accessBits = 0;     // rights that the opener must have; 0: not checked
+  bool truncate = false;  // empty a regular file, after the check of its rights
   bool append = false;
-  bool mounted = false;  // sized and read ahead for a mount
+  bool mounted = false;  // the stream is a mount's: this decides how it caches and reads ahead
   bool direct = false;   // no cache, and each write is sent at once
 };
 
-// Where a lending read puts its pages: room for length / 8192 + 2 of each. They go back
-// through dropPages, before the stream is closed.
+// The pages that a read lends to its caller, instead of copying their bytes. The caller provides
+// both arrays, with room for length / 8192 + 2 entries each. It gives the pages back through
+// dropPages, before it closes the stream.
 struct LentPages {
   iovec* iov;
   Page** pages;
@@ -48,36 +49,38 @@ struct LentPages {
 
 // A stream: an open file with a position, a cache of pages and read-ahead.
 //
-// It keeps the client that opened it, as one of its connections, and fills its cache
-// as the user who opened it. Any thread may call. Reads and writes answer the number of
-// bytes or a negative code: -EBADF once it is closing or the client has given the file up.
+// The stream is a connection of the client that opened it, so the client lives as long as the
+// stream. The cache is filled with the rights of the user who opened the stream. Any thread may
+// call. Reads and writes answer the number of bytes or a negative code. That is -EBADF once the
+// stream is closing, or once the client no longer knows the file.
 class InodePlus final : public ReadAheadStream {
  public:
   // Takes over the caller's reference to `inode`, even if there is no memory for the stream.
   static std::unique_ptr<InodePlus> Make(ClusterClient* client, Inode* inode);
-  // Closes it if that isn't done, without a flush.
+  // Closes the stream without a flush, unless closeFile has been called.
   ~InodePlus();
 
-  // Once, before all else: checks access, truncates, sets the position and sizes the
-  // cache. 0 or an error code.
+  // Call this once, before any other method. Checks the opener's rights, truncates the file, and
+  // sets the position and the cache's size. Answers 0 or an error code.
   int prepare(const StreamOptions& options);
   int truncateToZero();
-  // Waits for calls and read-ahead under way. 0 or the file's write error.
+  // Waits until all calls and all read-ahead under way have ended, and closes the file. Answers 0
+  // or the file's write error.
   int closeFile(bool flush);
   // Gives back the read-ahead session of a mount's stream, if it holds one.
   void returnSession();
 
   ClusterClient* client() const { return client_; }
-  // Null once it is closed.
+  // Null once the stream is closed.
   Inode* inode() const { return inode_; }
   hdfsStreamType type() const { return io_type_; }
-  // The user who opened it, null for the process.
+  // The user who opened the stream. Null stands for the process's own user.
   std::shared_ptr<const currentUserInfo> opener() { return RenewOpener(); }
   bool raEnabled() const { return raEnabled_; }
   int cachePages() const;
   // Whether reads should go around the cache.
   bool skipCache() const { return skipCache_; }
-  // Of what callers have been handed; local bytes came through shared memory.
+  // How many bytes callers have got from this stream. Local ones came through shared memory.
   uint64_t totalBytesRead() const { return totalBytesRead_; }
   uint64_t localBytesRead() const { return localBytesRead_; }
 
@@ -91,35 +94,37 @@ class InodePlus final : public ReadAheadStream {
   //   anywhere         readll   readvll
   //   without cache    pread    preadvll
 
-  // If it fails after some bytes it answers those; the error comes with the next.
+  // If read fails after some bytes, it answers their number, and the next read answers the error.
   int64_t read(char* buf, uint32_t len);
   int64_t readll(char* buf, uint64_t position, uint32_t len);
   int64_t pread(char* buf, uint64_t position, uint32_t len);
   int64_t readv(uint32_t len, LentPages* lent);
   int64_t readvll(uint64_t position, uint32_t len, LentPages* lent);
   int64_t preadvll(uint64_t position, uint32_t len, LentPages* lent);
-  // `pread`: they are from preadvll.
+  // Takes back pages that were lent. `pread` is true if they are from preadvll.
   void dropPages(Page** pages, int count, bool pread);
 
-  // A mount's, before each read. True: read around the cache.
+  // A mount calls this before each read. If the answer is true, it should read around the cache.
   bool updateReadAhead(uint64_t offset, uint32_t len);
-  // The whole windows of `rasize` from `start` to `end`, if read-ahead is on.
+  // Reads the file ahead from `start` to `end`, in whole windows of `rasize` bytes. Does nothing if
+  // this stream doesn't read ahead.
   void readAhead(uint64_t start, uint64_t end, uint32_t rasize);
 
-  // Writing (stream_write.cc). Without `pwrite` they go to the stream's position.
+  // Writing (stream_write.cc). With `pwrite` the bytes go to `position`, else to the stream's own
+  // position.
 
   int64_t write(bool pwrite, const char* buf, uint64_t position, uint32_t len);
   int64_t writev(bool pwrite, const iovec* iov, int count, uint64_t position, uint32_t len);
   // 0 or a positive code.
   int flushBuffers();
 
-  // Of a table that libdb has opened.
+  // The table's fid, if libdb has opened this stream for a table.
   std::shared_ptr<FidMsg> tableFid;
 
  private:
   InodePlus(ClusterClient* client, Inode* inode);
 
-  // Counts a call for as long as it lives, unless that is refused.
+  // One read or write in progress. False if the stream refuses the call.
   class Call {
    public:
     explicit Call(InodePlus* stream) : stream_(stream->ReadWriteAllowed() ? stream : nullptr) {}
@@ -168,7 +173,7 @@ class InodePlus final : public ReadAheadStream {
   Inode* inode_;
   const uint64_t chunksz_;
 
-  // Fixed by prepare.
+  // Set by prepare, and not changed until the stream is closed.
   hdfsStreamType io_type_ = UNINITIALIZED;
   bool raEnabled_ = false;
   bool flushInline_ = false;
@@ -178,22 +183,23 @@ class InodePlus final : public ReadAheadStream {
   std::atomic<bool> skipCache_{false};
   std::atomic<uint64_t> totalBytesRead_{0};
   std::atomic<uint64_t> localBytesRead_{0};
-  std::atomic<bool> fillsAreLocal_{false};  // the last one was
+  std::atomic<bool> fillsAreLocal_{false};  // the last fill of the cache used shared memory
 
-  // Calls in progress. While it is closing, only who holds exitMtx_ ends one.
+  // The number of reads and writes in progress, plus the flag Exiting once the stream is closing.
+  // While the flag is set, the number is only lowered under exitMtx_.
   static constexpr uint32_t Exiting = 1u << 31;
-  std::atomic<uint32_t> rwInProgress_{0};  // and the flag
+  std::atomic<uint32_t> rwInProgress_{0};
 
-  // Held through a read at the position, fills included. Before the cache's lock, which
-  // is before the inode's.
+  // A read at the stream's position holds this until it ends, also while it fills the cache. Lock
+  // order: this one, the cache's lock, the inode's lock.
   mutable std::mutex streamMtx_;
-  uint64_t curPos_ = 0;  // guarded by streamMtx_, as the next four
+  uint64_t curPos_ = 0;  // guarded by streamMtx_, like the next four members
   uint64_t lastReadEnd_ = 0;
-  uint64_t announced_ = 0;   // the policy has heard of the pages up to here,
-  bool readsAhead_ = false;  // and asked for windows, since the reader goes on
+  uint64_t announced_ = 0;   // sequential_ has been told of the pages up to here
+  bool readsAhead_ = false;  // sequential_ has asked for windows since the reader's last jump
   SequentialPolicy sequential_;
 
-  std::mutex openerMtx_;                           // innermost
+  std::mutex openerMtx_;                           // no other lock is taken under it
   std::shared_ptr<const currentUserInfo> opener_;  // guarded by openerMtx_
 
   std::mutex raLock_;     // no other lock is taken under it

@@ -1,4 +1,4 @@
-// The records in which libhdfs tells of files.
+// Makes the records that libhdfs gives its callers for files.
 
 #include <cerrno>
 #include <climits>
@@ -69,8 +69,8 @@ class Records {
   Names users_, groups_;
 };
 
-// Names begin with the caller's text, wherever that has led: he will pass them to his
-// own handle.
+// Each name begins with the path `name` as the caller gave it, even if that has led to another
+// cluster: the caller will use the names on the same handle.
 int MakeRecords(const ClusterClient& client, const char* name, bool needSlashVorl,
                 const std::vector<ClientFileAttr>& fattrs, hdfsFileInfo** result) try {
   if (fattrs.size() > INT_MAX) return EOVERFLOW;

@@ -15,7 +15,7 @@ int refusedId = -1;
 
 }  // namespace
 
-// This system doesn't let a segment be given to another group.
+// Stands for a system that doesn't let the process give a shared segment to another group.
 extern "C" int __real_shmctl(int id, int command, shmid_ds* status);
 extern "C" int __wrap_shmctl(int id, int command, shmid_ds* status) {
   if (command != IPC_SET) return __real_shmctl(id, command, status);

@@ -10,7 +10,8 @@
 namespace vorl::fs {
 namespace {
 
-// One that counted as open would keep its write error, and be kept when it is removed.
+// If a failed call left the file open, nothing would ever close it. The file would keep its write
+// error, and a removal would wait for the close.
 TEST(OpenMemory, AFailedCallLeavesNoFileOpen) {
   ClientRig rig;
   rig.cluster_.files().MakeFile("/file", "text", {.mode = 0666});

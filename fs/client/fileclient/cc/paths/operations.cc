@@ -17,7 +17,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::PathsOperations;
 
-// From the root's fid, a walk doesn't look into the path cache.
+// Looks a path up without the path cache: a walk that is given the root's fid doesn't use it.
 int WalkOnServers(PathCall* call, bool resolveLast, FidMsg* fid) {
   FidMsg root;
   call->client()->GetRootFid(&root);

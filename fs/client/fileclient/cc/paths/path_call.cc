@@ -21,7 +21,8 @@ PathCall::PathCall(ClusterClient* client, std::string_view path) : client_(clien
   SetPath(path);
 }
 
-// The path cache goes by texts, so a file should have one.
+// The path cache finds a path by its text. So this removes what makes no difference, or a file
+// would be cached under several texts.
 void PathCall::SetPath(std::string_view path) {
   std::string tidy;
   std::string_view last;
@@ -114,8 +115,8 @@ int PathCall::LookUpLeaf(const FidMsg& parent, FidMsg* fid, ClientFileAttr* fatt
   return client_->LookupFid(leaf(), nullptr, nullptr, fid, /*resolve_last=*/false, &parent, fattr);
 }
 
-// Who makes directories can't tell how far his walk came, so a second one brings the
-// trail.
+// TraverseAndCreateDirs doesn't tell where a path goes on in another cluster. So MakeParent and
+// MakeDirectory then look the path up, which tells that.
 
 int PathCall::MakeParent(const NewDirs& dirs, FidMsg* fid) {
   purges_ = client_->fidCache_->Purges();
@@ -127,7 +128,7 @@ int PathCall::MakeParent(const NewDirs& dirs, FidMsg* fid) {
 }
 
 int PathCall::MakeDirectory(const NewDirs& dirs, FidMsg* fid) {
-  // "/", "." and ".." are nothing to be made.
+  // A directory can't be made under the name "/", "." or "..". Then only the way there is made.
   const bool plain = HasPlainLeaf();
   std::string dir = plain ? parent() : path_;
   if (dir.empty()) dir += '/';
@@ -140,8 +141,8 @@ int PathCall::MakeDirectory(const NewDirs& dirs, FidMsg* fid) {
 
 Inode* PathCall::MakeLeaf(const FidMsg& dir, const ClientFileAttr& fattr, int* err,
                           ClientFileAttr* existing, bool isDevice, uint64_t* nameSizeInBytes) {
-  // A directory isn't cached under a path through a link, nor shall its files be. And another one
-  // may have come to that path.
+  // The new file's path may only be cached if the path cache has this very directory for parent().
+  // It hasn't if the path goes through a link, or if another directory has come to this path.
   Fid cached;
   const bool isCached =
       client_->fidCache_->GetFidFromCache(parent(), &cached) && cached == Fid(dir);
@@ -150,8 +151,8 @@ Inode* PathCall::MakeLeaf(const FidMsg& dir, const ClientFileAttr& fattr, int* e
       isDevice
           ? client_->CreateDevice(&dir, leaf(), &fattr, key, err, existing, purges_)
           : client_->Create(&dir, leaf(), &fattr, key, err, existing, nameSizeInBytes, purges_);
-  // What is in the way may be opened and emptied next. Unless the path has just been
-  // cached anew, it may still lead to a file that has moved.
+  // If a file exists already, the caller may open and empty it next. The cached path may still lead
+  // to a file that has moved, so drop it, unless the call above has just cached it anew.
   if (*err && !(key && inode && existing->fileType == FTRegular)) {
     client_->fidCache_->DeleteFidCacheEntry(path_, nullptr);
   }
@@ -170,8 +171,8 @@ void PathCall::Forget() const {
 void PathCall::Purge(ClusterClient* client, const std::vector<PathCall*>& calls) {
   std::vector<FidCache::ChangedPath> changed;
   for (const PathCall* call : calls) {
-    // Under which text the file itself is cached, nobody knows unless the walk went to it directly.
-    // The count is of the call's own client.
+    // If the walk went through a link, the file is cached under another path, which isn't known
+    // here. The empty path stands for all paths. purges_ counts for the call's own client only.
     changed.push_back({call->direct() ? call->path() : "",
                        call->client_ == client ? call->purges_ : FidCache::JustNow});
   }

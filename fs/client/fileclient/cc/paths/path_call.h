@@ -13,10 +13,12 @@ namespace vorl::fs {
 class Fid;
 class Inode;
 
-// What a name itself stands for: a walk has gone on through a volume link.
+// The fid of the name at the end of a walk. If the name is a volume link, the walk has gone on to
+// the volume's root, `walked`, and the answer is the link's own fid.
 Fid OwnFid(const FidMsg& walked, const ClientFileAttr& attr);
 
-// One operation on one path: the cluster that it has got to, and the path there.
+// One operation on one path. The path may lead on into another cluster; then the operation goes on
+// there, and client() and path() change.
 //
 //   PathCall call(client, path);
 //   return call.Run({.lookUp = [&] { return call.LookUp(true, &fid); },
@@ -26,21 +28,23 @@ Fid OwnFid(const FidMsg& walked, const ClientFileAttr& attr);
 class PathCall {
  public:
   struct Steps {
-    // Both answer a code of either sign.
+    // `lookUp` finds the file, and `act` does the operation's work. Both answer 0 or an error code,
+    // which may be negative.
     std::function<int()> lookUp;
     std::function<int()> act = nullptr;
-    // For the log, with the code that ends the operation.
+    // If a step's error ends the operation, one of these is called with the code, to log it.
     std::function<void(int)> lookUpFailed = nullptr;
     std::function<void(int)> actFailed = nullptr;
 
-    bool follows = true;  // a trail into another cluster
-    // Each starts anew after its first ENOENT or ESTALE.
+    bool follows = true;  // go on in another cluster if the path leads there
+    // After ENOENT or ESTALE from a step, the path cache may have been out of date. If the step's
+    // flag is set, the operation then begins again, once.
     bool retriesLookUp = false;
     bool retriesAct = true;
-    // Set by an `act` that may have done its work without being heard. It would do it to another
-    // file then, and isn't started anew.
+    // Null, or points to a flag that `act` sets if a server may have done the work though its reply
+    // was lost. Then `act` isn't called again, for it could do the work to another file, too.
     const bool* replyLost = nullptr;
-    bool limitsLength = true;  // else only each walk has its limit
+    bool limitsLength = true;  // refuse a path of more than MaxPathLen characters
   };
 
   PathCall(ClusterClient* client, std::string_view path);
@@ -48,32 +52,37 @@ class PathCall {
   // 0 or a positive code.
   int Run(const Steps& steps);
 
-  // For the steps. All change with a follow.
+  // The steps use the methods below. What these answer changes when the path leads on into another
+  // cluster.
 
   ClusterClient* client() const { return client_; }
-  // Without "/vorl/NAME" of that client, needless slashes, or "." on the way.
+  // The path in the cluster of client(), without "/vorl/NAME" for that cluster. It has no needless
+  // slashes, and no "." except at the end.
   const char* path() const { return path_.c_str(); }
-  // Before and behind the last slash.
+  // What stands before the last slash of path(), and behind it.
   std::string parent() const { return path_.substr(0, path_.rfind('/')); }
   const char* leaf() const { return path() + (path_.rfind('/') + 1); }
   bool HasPlainLeaf() const;
   bool followed() const { return follows_ > 0; }
-  // Of the path cache, before the look-up: what that has found may have moved since.
+  // FidCache::Purges() from before the look-up. If it has grown, the file that the look-up has
+  // found may have moved since.
   uint64_t purges() const { return purges_; }
   // Whether the last walk went by the file's own path, and not through a link or "..".
   bool direct() const;
 
   int LookUp(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr = nullptr);
-  // For who changes the file. Others may have moved the one that is cached, and made another.
+  // Use this instead of LookUp before you change the file. It doesn't go by the path cache, for
+  // another client may have moved the file that is cached, and made a new one at this path.
   int LookUpAnew(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr = nullptr);
-  // For who changes a name in there.
+  // Finds the directory before the last name. Use this before you change that name.
   int LookUpParent(FidMsg* fid);
-  // Asks the server, and follows no symbolic link.
+  // Finds the last name in its directory. Asks the server, and follows no symbolic link.
   int LookUpLeaf(const FidMsg& parent, FidMsg* fid, ClientFileAttr* fattr);
-  // For a step that walks the whole path itself.
+  // A step that walks the path without these functions passes this to the walk. If the path leaves
+  // the cluster, the walk stores there where it goes on.
   char** trail();
-  // After PathLeavesCluster: how the path goes on in the other cluster, and how far the walk
-  // would have.
+  // After PathLeavesCluster: where the path goes on in the other cluster. WalksTrail lacks the last
+  // name if only its directory was looked up.
   std::string WholeTrail() const;
   const char* WalksTrail() const { return trail_ ? trail_ : ""; }
 
@@ -82,20 +91,22 @@ class PathCall {
     int mode;
     bool compress;
     uint64_t chunkSize;
-    bool onTheWay = true;  // else all but the last must be there
+    bool onTheWay = true;  // make missing parents, too; else they must exist
     uint64_t* nameSizeInBytes = nullptr;
   };
-  // The parent is one of those on the way.
+  // Makes the directory before the last name, if `dirs.onTheWay` is set. Else it must exist.
   int MakeParent(const NewDirs& dirs, FidMsg* fid);
   int MakeDirectory(const NewDirs& dirs, FidMsg* fid);
-  // As ClusterClient::Create or CreateDevice, and sees to the path cache.
+  // Makes the last name in `parent`, like ClusterClient::Create or CreateDevice, and brings the
+  // path cache up to date.
   Inode* MakeLeaf(const FidMsg& parent, const ClientFileAttr& fattr, int* err,
                   ClientFileAttr* existing, bool isDevice = false,
                   uint64_t* nameSizeInBytes = nullptr);
 
-  // Drops path and parent from the path cache. Streams on them go on.
+  // Drops the path and its parent from the path cache. Streams that are open on these files go on.
   void Forget() const;
-  // After the names have gone or changed: drops them and all below from that client's cache.
+  // Call this after the paths of `calls` have been removed or renamed. Drops them, and all paths
+  // below them, from the path cache of `client`.
   static void Purge(ClusterClient* client, const std::vector<PathCall*>& calls);
   void Purge(ClusterClient* client) { Purge(client, {this}); }
 

@@ -134,7 +134,7 @@ char* getTablePath(const char* tableName, size_t tLen) {
     GTRACE(LibHdfsApiSupport, ERROR, "Table name is NULL");
     return nullptr;
   }
-  // It need not be terminated.
+  // `tableName` need not end with a zero.
   const std::string name(tableName, strnlen(tableName, tLen));
   if (name.empty()) {
     GTRACE(LibHdfsApiSupport, ERROR, "Invalid table name: %s", name);

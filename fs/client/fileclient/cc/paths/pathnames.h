@@ -8,22 +8,24 @@ namespace vorl::fs {
 
 constexpr char HomeDirectory[] = "/user/$USERNAME";
 
-// The path within a path or a vorlfs URI. Null for another scheme, and for a URI
-// without a path.
+// Answers the path of a vorlfs URI, or `path` itself if it isn't a URI. Null for a URI without a
+// path, or with another scheme.
 const char* parsePath(const char* path);
-// Leaves one slash of each run, and none at the end. 0, or -1 with errno.
+// Replaces several slashes in a row by one, and removes a slash at the end. Answers 0, or -1 with
+// errno.
 int normalize(char* path);
-// What a caller means by `path`, which is no URI: 0, or ENAMETOOLONG if that is too long.
+// Puts the working directory before `path` if that is relative. `path` mustn't be a URI. Answers 0,
+// or ENAMETOOLONG if the result is too long.
 int AbsolutePath(const char* path, std::string* absolute);
 
-// One for the process; it need not exist. "$USERNAME" stands for the process's user.
-// 0, or -1 with errno.
+// Sets the working directory of the whole process. It need not exist. "$USERNAME" in `path` stands
+// for the name of the process's user. Answers 0, or -1 with errno.
 int setWorkingDirectory(const char* path);
 // Empty until the library has started.
 std::string WorkingDirectory();
 
-// NAME of "/vorl/NAME/...", else the default cluster's. Null if there is none; the
-// caller frees it with free.
+// Answers the cluster's name in a path such as "/vorl/NAME/...", or the name of the default cluster
+// for any other path. The caller frees it with free. Null if there is no name.
 char* parseClusterName(const char* path);
 // The path that a table's name stands for, to be freed with delete[]; or null.
 char* getTablePath(const char* tableName, size_t tLen);

@@ -27,7 +27,7 @@ class PathsModel : public ClientTest {
     }
   }
 
-  // Any code will do: others are at work on the same names.
+  // An operation may fail with any code, for other threads change the same names.
   void Step(std::minstd_rand* random) {
     const auto anyPath = [&] {
       std::string path;
@@ -90,7 +90,7 @@ TEST_F(PathsModel, NoCachedPathLeadsElsewhere) {
     for (int i = 0; i < 5; ++i) cluster_.files().MakeDir(paths_[random() % paths_.size()]);
     const char* const all = "";
     client_->fidCache_->PurgeFidCacheEntries(1, &all);
-    // Replies that others overtake.
+    // Delay some replies, so that later ones overtake them.
     for (const int procedure : {PathWalkPlusProc, ReaddirProc, CreateProc, MkdirSUProc}) {
       Inject(procedure, {.times = 3, .delayMillis = static_cast<int>(random() % 3)});
     }

@@ -19,10 +19,10 @@ constexpr uint64_t WindowBlock = 128 << 10;
 constexpr int MaxCount = 65535;
 
 std::mutex raSessionsLock;
-uint32_t maxRASessions = 0;  // guarded by raSessionsLock, as the next
+uint32_t maxRASessions = 0;  // guarded by raSessionsLock, like curRASessions
 uint32_t curRASessions = 0;
 
-// Those from `start` on whose ends lie in the chunk of `reader`.
+// Answers the windows from `start` on that end in the same chunk of the file as `reader`.
 Windows WithinChunk(uint64_t reader, uint64_t start, uint64_t chunkSize) {
   int count = 0;
   while (count < Windows::NUM_RA &&
@@ -68,12 +68,12 @@ WindowPolicy::Advice WindowPolicy::updateReadAhead(uint64_t offset) {
   }
   const uint64_t raOff = raPos_;
   if (!trigger || raOff / WindowSize - window >= 2) return {.aroundCache = skipCache_};
-  // A trigger takes two hits, and those have put the cache back in use.
+  // `trigger` is only set after two hits, and these have cleared skipCache_ above.
   raPos_ += Reach;
   return {.ahead = doReadAhead(offset, raOff)};
 }
 
-// True if it is time to read ahead.
+// Notes that a block has been requested. Answers true if it is time to read ahead.
 bool WindowPolicy::NoteRequest(uint64_t window, int block) {
   if (window == raWindow_ - 1) return NoteBlockOfCurrentWindow(block);
   if (window == raWindow_) {

@@ -2,13 +2,14 @@
 
 #include <cstdint>
 
-// When a stream reads ahead, and where. These only decide; their stream locks them.
+// Decides when a stream reads ahead, and which part of the file. The classes here only decide: the
+// stream that owns them locks them, and does the reading.
 namespace vorl::fs {
 
 // `count` windows of RA_SIZE bytes that follow each other.
 struct Windows {
   static constexpr uint64_t RA_SIZE = 256 << 10;
-  static constexpr int NUM_RA = 2;  // at a time
+  static constexpr int NUM_RA = 2;  // the largest `count`
 
   uint64_t start = 0;
   int count = 0;
@@ -16,15 +17,15 @@ struct Windows {
   bool operator==(const Windows&) const = default;
 };
 
-// For libhdfs: keeps windows ahead of a reader who goes on page by page. It starts
-// afresh in each chunk, and never crosses into the next.
+// For streams of libhdfs: keeps windows ahead of a reader that goes on page by page. It begins anew
+// in each chunk of the file, and never reads ahead into the next chunk.
 class SequentialPolicy {
  public:
   static constexpr uint64_t READ_SIZE = 64 << 10;
 
   explicit SequentialPolicy(uint64_t chunkSize) : chunksz_(chunkSize) {}
 
-  // The reader needs the page of this position.
+  // Call this for each page that the reader needs. Answers the windows that are to be read now.
   Windows updateReadAhead(uint64_t position);
 
  private:
@@ -48,7 +49,7 @@ class WindowPolicy {
   explicit WindowPolicy(uint64_t chunkSize) : chunksz_(chunkSize) {}
 
   Advice updateReadAhead(uint64_t offset);
-  // Requests are scattered: the cache doesn't pay.
+  // True while the requests are scattered over the file, so that caching doesn't pay.
   bool skipCache() const { return skipCache_; }
   void Trace(uint64_t offset, int pagesInUse, bool aroundCache) const;
 
@@ -68,10 +69,11 @@ class WindowPolicy {
   bool skipCache_ = false;
 };
 
-// So many streams of a mount may read ahead at a time; at first none.
+// Sets how many streams of a mount may read ahead at a time. Before the first call, none may.
 void SetMaxReadAheadSessions(uint32_t sessions);
+// Counts one more stream that reads ahead. False if it would be one too many.
 bool TakeReadAheadSession();
-// The count stops at 0.
+// Counts one less, but never less than 0.
 void ReturnReadAheadSession();
 
 }  // namespace vorl::fs

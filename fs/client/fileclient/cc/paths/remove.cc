@@ -34,7 +34,7 @@ int EmptyDirectory(ClusterClient* client, const char* path) {
   PathCall call(client, path);
   FidMsg parent, fid;
   ClientFileAttr fattr;
-  // Only a walk from the parent is sure to tell of a volume link.
+  // Look the name up in its parent directory: only this always tells whether it is a volume link.
   const bool plain = call.HasPlainLeaf();
   if (const int err = call.Run({
           .lookUp = [&] { return plain ? call.LookUpParent(&parent) : 0; },
@@ -68,7 +68,8 @@ int remove(ClusterClient* clusterClient, const char* name, bool recursive) {
   PathCall call(clusterClient, name);
   FidMsg parent, fid;
   ClientFileAttr fattr;
-  // The removal itself is not repeated: its ENOENT may mean that it was done.
+  // Run() may repeat these look-ups. The removal further below isn't repeated: if it fails with
+  // ENOENT, it may have been done.
   int err = call.Run({
       .lookUp = [&] { return call.HasPlainLeaf() ? call.LookUpParent(&parent) : EINVAL; },
       .act = [&] { return LookUpEntry(call.client(), parent, call.leaf(), &fid, &fattr); },

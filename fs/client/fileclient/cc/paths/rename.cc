@@ -54,13 +54,14 @@ class Renaming {
     int err = LookUpEntry(src_.client(), srcDir_, src_.leaf(), &srcFid_, &srcAttr_);
     if (err == 0 && (err = FindDestination())) TraceLookUp(dstp_, err);
     if (err == 0 && !same_) err = Move();
-    // The loop forgets the source's paths; a stale one of these would fail the retry too.
+    // Before src_.Run() tries again, it drops the source's paths from the path cache. Drop those of
+    // the destination here, for an outdated one would make the next attempt fail, too.
     if (err) dst_->Forget();
     if (err && target_) target_->Forget();
     return err;
   }
 
-  // Equal fids mean nothing in two clusters.
+  // Fids may only be compared within one cluster.
   bool InSourceCluster(const PathCall& call) const {
     return call.client()->clusterName_ == src_.client()->clusterName_;
   }
@@ -91,7 +92,7 @@ class Renaming {
 
     int type = found ? 0 : attr.fileType;
     if (type == FTSymlink) {
-      // A link that leads nowhere is a name like any other.
+      // If the link leads nowhere, go on with the link itself.
       const int err = LookUpTarget();
       if (err == PathLeavesCluster) return err;
       if (err == 0 && targetType_ == FTDirectory) return IntoTarget();
@@ -103,7 +104,7 @@ class Renaming {
     return 0;
   }
 
-  // What the whole destination leads to.
+  // Looks up where the destination's path leads. Follows a symbolic link at its end, too.
   int LookUpTarget() {
     PathCall& target = target_.emplace(caller_, dstp_);
     ClientFileAttr attr;
@@ -150,11 +151,12 @@ class Renaming {
   int SendRename() {
     const int err =
         src_.client()->Rename(&srcDir_, &dstDir_, src_.leaf(), dstName_, &srcFid_, &replyLost_);
-    Purge();  // also after a failure: a server may have acted without being heard
+    Purge();  // also after a failure: the server may have renamed though its reply was lost
     return err;
   }
 
-  // One cluster may have several clients.
+  // Drops the changed paths from the path caches of both clients, for one cluster may have several
+  // clients.
   void Purge() {
     std::vector<PathCall*> calls = {&src_, &*dst_};
     if (target_) calls.push_back(&*target_);
@@ -169,17 +171,17 @@ class Renaming {
   const char* const dstp_;
 
   PathCall src_;
-  FidMsg srcDir_, srcFid_;  // the second is the name's own
+  FidMsg srcDir_, srcFid_;  // srcFid_ is the fid of the source's name itself, volume links included
   ClientFileAttr srcAttr_;
-  bool replyLost_ = false;  // of a rename, in whichever attempt
+  bool replyLost_ = false;  // in any attempt, a rename may have been done though its reply was lost
 
-  // Of the attempt under way.
+  // These members belong to the attempt under way.
   std::optional<PathCall> dst_, target_;
   FidMsg targetFid_, dstDir_;
-  FidMsg dstFid_;  // what the destination itself is, if it is there
+  FidMsg dstFid_;  // of the destination's name itself; empty if there is no such name
   int targetType_ = 0;
   const char* dstName_ = nullptr;
-  bool same_ = false;  // both names are one file
+  bool same_ = false;  // source and destination are the same file already, so nothing is to be done
   bool replacesFile_ = false;
 };
 

@@ -32,7 +32,8 @@ namespace {
 constexpr int Limit = 64;
 constexpr int MostThatItNeeds = 12;
 
-// What a process that has them all again lacks, for good, after a first try with `spare`.
+// Starts the library with only `spare` free descriptors, and then once more with enough of them.
+// Answers what still doesn't work after the second start, or null if all does.
 const char* WhatIsSpoilt(int spare, bool* hasFailed) {
   const rlimit limit = {Limit, Limit};
   setrlimit(RLIMIT_NOFILE, &limit);

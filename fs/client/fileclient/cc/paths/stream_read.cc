@@ -1,6 +1,8 @@
-// Reading through a stream: one loop over the cache's pages, and two ways around it.
+// Reading through a stream: one loop over the pages of the cache, and two ways to read around the
+// cache.
 //
-// Nobody waits for a free page: those that aren't may be lent to the very caller.
+// A read never waits for a free page. The pages in use may be lent to the caller of this very read,
+// so it could wait for ever.
 
 #include <algorithm>
 #include <cerrno>
@@ -34,13 +36,13 @@ constexpr uint32_t CurrentForSeconds = 3;
 using HoldCache = std::lock_guard<PageCache>;
 using Reuse = PageCache::Reuse;
 
-// Positions beyond this hold no byte of any file.
+// Cuts `len` so that the range ends at the last position that a file can have.
 uint32_t WithinReach(uint64_t position, uint32_t len) {
   constexpr uint64_t End = INT64_MAX;
   return position >= End ? 0 : std::min<uint64_t>(len, End - position);
 }
 
-// Cuts a caller's buffer where the file's pages end.
+// Cuts a caller's buffer into pieces, one for each page of the file that the range touches.
 int fillIov(iovec* iov, char* buf, uint64_t startOff, uint32_t len) {
   const int numIov = PagesTouched(startOff, len);
   GTRACE(LibHdfsApiSupport, DEBUG, "libhdfs fillIov: numIov: %lld, startOff: %llu, length: %lld",
@@ -52,18 +54,18 @@ int fillIov(iovec* iov, char* buf, uint64_t startOff, uint32_t len) {
 
 }  // namespace
 
-// One read through the cache. It copies to `buf`, or lends.
+// One read through the cache. It copies to `buf`, or lends pages through `lent`.
 struct InodePlus::Reading {
   char* buf = nullptr;
   LentPages* lent = nullptr;
   uint64_t position = 0;
   uint32_t len = 0;
   bool atStreamPosition = false;  // then streamMtx_ is held
-  bool goesOn = false;            // from where the last such read ended
+  bool goesOn = false;            // it begins where the last read at the stream's position ended
 
   uint32_t done = 0;
-  uint32_t localBytes = 0;   // of those from the cache
-  uint32_t aroundBytes = 0;  // counted already
+  uint32_t localBytes = 0;   // bytes of the cache that have come through shared memory
+  uint32_t aroundBytes = 0;  // bytes read around the cache, which CountRead has had already
 };
 
 int64_t InodePlus::read(char* buf, uint32_t len) {
@@ -117,8 +119,8 @@ int64_t InodePlus::pread(char* buf, uint64_t position, uint32_t len) {
   return again > 0 ? ReadAroundCache(buf, position, len) : again;
 }
 
-// A read has found no byte: 0 if the file is known to end there, 1 if it is worth
-// another try, or a negative code.
+// Call this after a read at `position` that has found no byte. Answers 0 if the file is known to
+// end there, 1 if it is worth reading again, or a negative error code.
 int InodePlus::RecheckEnd(uint64_t position) {
   if (position >= inode_->fileSize()) return 0;
   if (const int err = inode_->FlushBuffers(client_, 0, /*wait=*/true)) return -err;
@@ -149,7 +151,8 @@ int64_t InodePlus::ReadThroughCache(Reading* reading) {
     GTRACE(LibHdfsApiSupport, ERROR, "Could not allocate page, file %s", inode_->name());
     result = -ENOMEM;
   }
-  // Others take a short read for the file's end.
+  // After an error, only read() answers the bytes that it has got before. The callers of the other
+  // functions take a short read for the file's end.
   const bool keepsBytes = reading->buf && reading->atStreamPosition && reading->done > 0;
   if (result < 0 && !keepsBytes) {
     LentPages* const lent = reading->lent;
@@ -160,9 +163,11 @@ int64_t InodePlus::ReadThroughCache(Reading* reading) {
   return reading->done;
 }
 
-// The policy hears of a page a window before its turn, if this read will reach it or once
-// windows have been asked for. It asks for the same ones then, and they are there in time.
-// While pages are on loan, the cache has no room for that.
+// Tells sequential_ which pages the reader needs, and queues the windows that it asks for. It is
+// told of a page one window before the reader gets there, so that the windows arrive in time. This
+// goes for pages that the present read will reach, and for all pages once the reader goes on and
+// sequential_ has asked for windows. A read that lends pages doesn't tell of pages behind its end,
+// for the cache has no room for them while pages are lent.
 void InodePlus::AnnouncePages(const Reading& reading) {
   const uint64_t reader = reading.position + reading.done;
   const bool goesFurther = readsAhead_ && !reading.lent;
@@ -173,14 +178,16 @@ void InodePlus::AnnouncePages(const Reading& reading) {
     Windows ahead = sequential_.updateReadAhead(announced_);
     readsAhead_ |= ahead.count > 0;
     uint64_t size = Windows::RA_SIZE;
-    // On one host a request takes longer than its bytes: one for all windows.
+    // If the server is on the same host, a request costs more than its bytes, so one request gets
+    // all windows.
     if (fillsAreLocal_ && ahead.count > 0) size *= std::exchange(ahead.count, 1);
     QueueWindows(announced_, ahead.start, ahead.count, size);
     announced_ += BlockSize - announced_ % BlockSize;
   }
 }
 
-// 1 if there may be more, 0 if not, or a negative code.
+// Reads what the next page holds. Answers 1 if there may be more to read, 0 if not, or a negative
+// error code.
 int64_t InodePlus::ReadNextPage(Reading* reading) {
   if (reading->done == reading->len) return 0;
   const uint64_t at = reading->position + reading->done;
@@ -203,11 +210,13 @@ int64_t InodePlus::ReadNextPage(Reading* reading) {
     lent->iov[lent->count] = {page->base_ + inPage, bytes};
     lent->pages[lent->count++] = page;
   } else {
-    // A fill that ends shall not wait for a long copy. The page is held, and stays as it is.
+    // Unlock the cache during a long copy, so that other threads can end their fills. The page
+    // can't change meanwhile, for it is held.
     if (bytes > LongCopy) lock.unlock();
     if (bytes > 0) memcpy(reading->buf + reading->done, page->base_ + inPage, bytes);
     if (bytes > LongCopy) lock.lock();
-    // What a reader has passed, he won't need again.
+    // A reader that goes on won't need a page again once it has read to the page's end. So this
+    // page is the first to be reused.
     const bool passed = inPage + bytes == BlockSize && (reading->goesOn || reading->done > 0);
     pageCache_->release(page, passed ? Reuse::First : Reuse::Last);
   }
@@ -226,7 +235,8 @@ int64_t InodePlus::ReadNextPage(Reading* reading) {
   return error;
 }
 
-// 0 or a negative code.
+// For a read that gets no page of the cache: reads the rest around the cache. If the read lends
+// pages, it ends here instead. Answers 0 or a negative error code.
 int64_t InodePlus::ReadRestWithoutPage(Reading* reading) {
   const uint64_t at = reading->position + reading->done;
   GTRACE(LibHdfsApiSupport, DEBUG, "Could not fetch page %llu of file %s\n", at / BlockSize,
@@ -244,8 +254,8 @@ int64_t InodePlus::ReadRestWithoutPage(Reading* reading) {
   return 0;
 }
 
-// The page of `position`, held; or null if none is free. Lets go of the lock while it
-// waits or fills.
+// Answers the page of `position`, and holds it for the caller. Null if no page is free. Unlocks the
+// cache while it waits for a fill or reads from a server.
 Page* InodePlus::getDataIntoCache(uint64_t position, const Reading& reading,
                                   std::unique_lock<PageCache>& lock) {
   while (Page* const page = pageCache_->lookup(inode_->primaryFid(), position / BlockSize)) {
@@ -262,7 +272,8 @@ Page* InodePlus::getDataIntoCache(uint64_t position, const Reading& reading,
                                                     : Windows::RA_SIZE;
   const uint64_t own = reading.position + reading.len - position;
   const uint64_t inPage = position % BlockSize, start = position - inPage;
-  // A mount's files grow without it, so what is asked for is asked of the server.
+  // On a mount, other clients may have made the file longer. So the server is asked for all bytes
+  // that the caller wants, even behind the end that this client knows.
   const uint64_t needed = client_->isFuseClient_ ? inPage + own : 1;
   const uint64_t wanted = std::min(whole, reading.goesOn ? whole : inPage + own);
   const std::vector<Page*> pages =
@@ -272,12 +283,12 @@ Page* InodePlus::getDataIntoCache(uint64_t position, const Reading& reading,
   lock.unlock();
   readPages(pages, /*keepFirst=*/true);
   lock.lock();
-  // Current or not: it was fetched after this read began.
+  // This page is good enough even if it is out of date by now: it was fetched after the read began.
   return pages[0];
 }
 
-// Whoever reads, the cache is filled as the opener: with the groups and the grant that he had
-// when he last read himself.
+// Answers the user who opened the stream. The cache is filled with his rights, whichever user
+// reads. Each time he reads himself, this takes over the groups and the grant that he has now.
 std::shared_ptr<const currentUserInfo> InodePlus::RenewOpener() {
   std::lock_guard<std::mutex> hold(openerMtx_);
   const currentUserInfo* const reader = ThreadIdentity::Peek();
@@ -285,7 +296,8 @@ std::shared_ptr<const currentUserInfo> InodePlus::RenewOpener() {
   return opener_;
 }
 
-// With all threads at work, a reader doesn't wait for one, but fetches what he needs himself.
+// If the window with this page still waits for a read-ahead thread, the reader fetches the window
+// itself. All these threads may be busy for long.
 void InodePlus::FillIfQueued(const Page& page, std::unique_lock<PageCache>& lock) {
   const std::vector<Page*> window = ReadAheadRunner().raList_.Take(this, page);
   if (window.empty()) return;
@@ -302,13 +314,15 @@ uint64_t InodePlus::BytesFrom(uint64_t position) const {
 bool InodePlus::IsCurrentLocked(const Page& page) const {
   if (page.state_ != Page::Valid) return false;
   if (Clock::Get().WallSeconds() - page.fetchTime_ > CurrentForSeconds) return false;
-  // A short page also says where the file ends, which a change behind it can move.
+  // A page that isn't full also tells where the file ends. So it is out of date after any change,
+  // also after one behind it.
   const Inode::Changes changes = inode_->changes();
   return page.version_ == changes.version ||
          (page.validLen_ == BlockSize && (page.pageId_ + 1) * BlockSize <= changes.minSeen);
 }
 
-// From the start of a page, up to one that is current or on its way.
+// Takes free pages for a range that begins at the start of a page. Stops before the first page that
+// the cache has already, current or being filled.
 std::vector<Page*> InodePlus::AllocateLocked(uint64_t start, uint64_t len) {
   const Fid& fid = inode_->primaryFid();
   const uint64_t most = std::min(PagesTouched(start, len), MaxFillPages);
@@ -334,7 +348,7 @@ void InodePlus::readPages(std::span<Page* const> pages, bool keepFirst) {
                               nullptr, &localBytes);
     for (Page* page : pages) page->ensureBuffer(pageCache_->shared());
   } catch (const std::bad_alloc&) {
-    result = -ENOMEM;  // others wait for these pages
+    result = -ENOMEM;  // go on, for other threads may wait for these pages
   }
   if (result < 0) {
     GTRACE(LibHdfsApiSupport, ERROR, "StartOff %llu readSize %llu error %lld", start, size, result);
@@ -363,7 +377,7 @@ void InodePlus::readPagesAhead(std::span<Page* const> pages) {
 }
 
 void InodePlus::QueueWindows(uint64_t reader, uint64_t start, uint64_t count, uint64_t size) {
-  if (count > 0) RenewOpener();  // for the threads that fetch them
+  if (count > 0) RenewOpener();  // the read-ahead threads will use the opener's rights
   for (; count > 0; --count, start += size) {
     const uint64_t first = start - start % BlockSize;
     const uint64_t len = std::min(start + size - first, BytesFrom(first));
@@ -372,7 +386,8 @@ void InodePlus::QueueWindows(uint64_t reader, uint64_t start, uint64_t count, ui
     const uint32_t cid = client_->fidmap_->CachedCid(*inode_, first);
     auto window = std::make_unique<RAWorker>(this, client_->cidCache_.ServerOf(cid, false));
     WorkerPool::Waker waker;
-    // Who finds one of its pages must find the window, too.
+    // Keep the cache locked until the window is queued: a reader that finds one of its pages must
+    // find the window, too.
     HoldCache hold(*pageCache_);
     window->pages_ = AllocateLocked(first, len);
     if (!window->pages_.empty()) ReadAheadRunner().raList_.enq(std::move(window), &waker);
@@ -401,7 +416,7 @@ bool InodePlus::updateReadAhead(uint64_t offset, uint32_t /*len*/) {
 void InodePlus::readAhead(uint64_t start, uint64_t end, uint32_t rasize) {
   const Call call(this);
   if (!call || !raEnabled_ || rasize == 0 || end < start) return;
-  // More windows than pages would only push out the first.
+  // If there were more windows than pages, the last windows would push out the first.
   const uint64_t count = std::min<uint64_t>((end - start + 1) / rasize, cachePages());
   QueueWindows(start, start, count, rasize);
 }
@@ -472,7 +487,8 @@ int64_t InodePlus::ReadIntoOwnPages(uint64_t position, uint32_t len, LentPages* 
   if (len == 0) return 0;
   const bool shared = !inode_->canCompress();
   std::vector<std::unique_ptr<Page>> pages(PagesTouched(position, len));
-  // Each byte lies at its offset in its page, where a server on this host puts it.
+  // A byte has the same offset in these pages as in the file's pages, for a server on this host
+  // writes it there.
   const auto vectorOf = [&](size_t k, uint64_t bytes) -> iovec {
     pages[k]->ensureBuffer(shared);
     return {pages[k]->base_ + (k == 0 ? position % BlockSize : 0), ShareOfPage(position, bytes, k)};
@@ -508,7 +524,7 @@ void InodePlus::dropPages(Page** pages, int count, bool pread) {
 }
 
 void InodePlus::CountRead(uint64_t bytes, uint64_t localBytes) {
-  // In this order, so that nobody sees more local bytes than bytes.
+  // The total is raised first, so that no thread ever sees more local bytes than bytes.
   totalBytesRead_ += bytes;
   if (localBytes > 0) localBytesRead_ += localBytes;
 }

@@ -23,14 +23,16 @@ bool Fits(uint64_t start, uint32_t len) {
 
 }  // namespace
 
-// `send` gets the range's start, and answers `len` or a negative code.
+// Writes a range through `send`, which gets the range's start, and answers `len` or a negative
+// error code.
 template <class Send>
 int64_t InodePlus::WriteRange(bool pwrite, uint64_t start, uint32_t len, Send send) {
   const Call call(this);
   if (!call) return -EBADF;
   if (len == 0) return 0;
   if (!pwrite) {
-    // The range is this call's before it is written, so writers needn't wait in line.
+    // Move the position before the bytes are written. So each of several threads has its own range,
+    // and needn't wait until the others have written.
     std::lock_guard<std::mutex> hold(streamMtx_);
     start = curPos_;
     if (Fits(start, len)) curPos_ += len;
@@ -114,7 +116,8 @@ int InodePlus::flushBuffers() {
   return call ? inode_->FlushBuffers(client_, 0, /*wait=*/true) : EBADF;
 }
 
-// Pages that are in use meanwhile are outdated by the file's version.
+// Drops the cached pages of a range that is about to be written. Pages in use may stay: the write
+// changes the file's version, and so they are out of date.
 void InodePlus::invalidateCachePages(uint64_t startPos, uint64_t endPos) {
   const uint64_t first = startPos / BlockSize, last = endPos / BlockSize;
   std::lock_guard<PageCache> hold(*pageCache_);
