@@ -21,7 +21,8 @@ struct ErrorFields : JavaIds {
   const jfieldID error = Field("error", "I");
 };
 
-// `work` takes the administrator and the name, which is that of a `kind`.
+// Calls `work` with the administrator and the text of `name`. `kind` is what the log calls the
+// name.
 template <class Work>
 int WithName(JNIEnv* env, jlong clntPtr, jstring name, const char* kind, Work work) {
   const std::shared_ptr<QuibraAdmin> admin = Admins::Find(clntPtr);
@@ -34,7 +35,7 @@ int WithName(JNIEnv* env, jlong clntPtr, jstring name, const char* kind, Work wo
   return work(*admin, text.c_str());
 }
 
-// Java takes an administrator that it has closed for one with nothing to do.
+// Changes a topic. Java expects 0 from an administrator that it has closed.
 template <class Work>
 jint Change(JNIEnv* env, jlong clntPtr, jstring jtopic, Work work) {
   return clntPtr == 0 ? 0 : WithName(env, clntPtr, jtopic, "topic", work);

@@ -48,7 +48,7 @@ int QuibraAdmin::EditTopic(std::string_view topicFullName, int numFeeds) {
       return EINVAL;
     }
     if (added == 0) return 0;
-    // A topic without partitions goes on at 1, as other clients have it.
+    // If a topic has no partitions yet, its first one gets the id 1, as other clients do it.
     int last = 0;
     for (const int id : te->feedids()) last = std::max(last, id);
     if (!QuibraKeyFormat::IsFeedId(int64_t{last} + added)) return EINVAL;
@@ -60,7 +60,8 @@ int QuibraAdmin::EditTopic(std::string_view topicFullName, int numFeeds) {
 int QuibraAdmin::DeleteTopic(std::string_view topicFullName) {
   int32_t meant = 0;
   return ChangeExistingTopic(topicFullName, [&](std::string_view topic, QuibraTopicMetaEntry* te) {
-    // It has gone by a put whose reply was lost, or by another's hand, and was made anew since.
+    // The topic that was meant is deleted: by a put whose reply was lost, or by another client. It
+    // was created again since, and the new one stays.
     if (meant && te->topicuniq() != meant) return 0;
     meant = te->topicuniq();
     if (te->isdeleted()) {
@@ -115,7 +116,7 @@ int QuibraAdmin::StatFeedsOnTablet(std::string_view streamName, const Fid& fid,
     GTRACE(StreamsClient, ERROR, "Invalid streamName %s", PrintableName(streamName));
     return EINVAL;
   }
-  // What another user has opened is not kept for the client's own.
+  // A stream that is opened as another user isn't kept open for the client's own user.
   StreamScope stream(this, streamName, /*canCache=*/!user, user);
   StreamDefaults defaults;
   if (const int err = CheckStream(stream, streamName, &defaults)) return err;

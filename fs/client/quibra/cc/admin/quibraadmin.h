@@ -15,20 +15,23 @@ class QuibraAdmin final : public QuibraClient {
   QuibraAdmin(const QuibraConfig* config, JNIEnv* env, _jobject* userInfo)
       : QuibraClient(config, NoHandle, env, userInfo, nullptr) {}
 
-  // EEXIST if it exists. Without a number it gets the stream's default.
+  // EEXIST if the topic exists. Without `numFeeds` the topic gets as many partitions as the
+  // stream's default says.
   int CreateTopic(std::string_view topicFullName, int numFeeds);
   int CreateTopic(std::string_view topicFullName);
-  // Partitions are only ever added.
+  // Adds partitions until the topic has `numFeeds`. Their number can't be lowered.
   int EditTopic(std::string_view topicFullName, int numFeeds);
-  // Marks its record. Messages, cursors and assignments are left to the servers.
+  // Marks the topic's record as deleted. Messages, cursors and assignments are left to the servers.
   int DeleteTopic(std::string_view topicFullName);
 
-  // Of a deleted topic, too.
+  // Gives a topic's record, also that of a deleted topic.
   int GetTopicMetaEntry(std::string_view topicFullName, QuibraTopicMetaEntry* tentry);
-  // With `headOnly`, of the tablet that holds the newest messages alone.
+  // Gives a partition's statistics. With `headOnly` they cover only the tablet that holds its
+  // newest messages.
   int StatTopicFeed(std::string_view topicFullName, int feedId, bool headOnly,
                     TopicFeedStatInfo* fstat);
-  // `user` takes the place of the client's own.
+  // Gives the statistics of all partitions on one tablet. Unless it is null, `user` takes the place
+  // of the client's own user.
   int StatFeedsOnTablet(std::string_view streamName, const Fid& fid, TopicFeedStatResponse* tresp,
                         const StreamUser* user = nullptr);
 

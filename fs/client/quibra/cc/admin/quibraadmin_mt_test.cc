@@ -1,4 +1,4 @@
-// Topics and open streams, through the administrator and the client that it is.
+// Topics and open streams, tested through QuibraAdmin and its base class QuibraClient.
 
 #include "fs/client/quibra/cc/admin/quibraadmin.h"
 
@@ -176,7 +176,7 @@ TEST_F(Admin, KnowsItsOwnWorkWhoseReplyWasLost) {
   }
   EXPECT_EQ(8, Calls(Tables, JsonUpdateAndGetProc));
 
-  // Somebody else makes the topic anew meanwhile.
+  // Meanwhile another client creates the topic again.
   Inject(Tables, JsonUpdateAndGetProc,
          {.forge = [this](standin::Frame&) { streams_.AddTopic(fid_, "t", 2); },
           .loseReply = true,
@@ -185,12 +185,12 @@ TEST_F(Admin, KnowsItsOwnWorkWhoseReplyWasLost) {
   EXPECT_EQ("3 6: 0 1", Stored());
   Heal();
 
-  // A put that never arrived, and was overtaken before it left again.
+  // The put doesn't arrive, and when it is sent again, another client has created the topic.
   Inject(Tables, GetProc, {.forge = [this](standin::Frame&) { streams_.AddTopic(fid_, "u", 2); }});
   Inject(Tables, JsonUpdateAndGetProc, {.drop = true});
   EXPECT_EQ(EEXIST, admin_.CreateTopic(Topic("u"), 1));
 
-  // One that was refused at first, while somebody else created the same.
+  // The put is refused at first, and another client has created the same topic.
   Heal();
   Inject(Tables, GetProc, {.forge = [this](standin::Frame&) { streams_.AddTopic(fid_, "v", 1); }});
   Inject(Tables, JsonUpdateAndGetProc, {.status = ESTALE});
@@ -205,7 +205,7 @@ TEST_F(Admin, ABusyTabletIsAskedWithoutEnd) {
 
 TEST_F(Admin, AConditionThatNeverHoldsEndsTheChange) {
   streams_.AddTopic(fid_, "t", 1);
-  // The reads tell of an older record than the puts meet.
+  // The reads give an older record than the one that is stored, so no put finds its condition true.
   std::optional<standin::Frame> old;
   Inject(Tables, GetProc, {.forge = [&](standin::Frame& frame) { old = frame; }});
   Read();
@@ -290,7 +290,7 @@ TEST(TopicRecord, WhatIsDamagedIsNotDecoded) {
   whole.mutable_tag()->mutable_upstreamdesc()->set_idx(1);
   *whole.mutable_tag()->add_srccolumnfamilymap() = Family(1, "a", "p");
   const struct {
-    const char* path;  // gets a boolean
+    const char* path;  // the field that gets a boolean
     bool decodes;
     int families = 0;
   } cases[] = {
@@ -510,7 +510,7 @@ TEST_F(Admin, NothingGoesToAStreamServerWithoutCredentials) {
   EXPECT_EQ(tablet, tables_.Tablets(fid_).front().fid());
   EXPECT_FALSE(stream.cluster()->VerifySnapshotInode(stream.inode()));
 
-  // This host knows no groups of his.
+  // This host doesn't know the user's groups, so he gets no credentials.
   const ThreadIdentity unknown(std::make_shared<currentUserInfo>(
       currentUserInfo{.userID = 4713, .groupIDList = {}, .encryptedImpersonationMsg = {}}));
   HeartbeatRequest beat;
@@ -532,7 +532,7 @@ TEST_F(Admin, AsksAReplicaInASnapshot) {
   const StreamScope stream(&admin_, path_);
   EXPECT_TRUE(stream.cluster()->VerifySnapshotInode(stream.inode()));
 
-  // The stand-in's snapshots hold no rows, and say so.
+  // Snapshots of the stand-in cluster hold no rows, and their servers answer EOPNOTSUPP.
   TopicFeedStatInfo stat;
   SubscriptionUpdateAck ack;
   EXPECT_EQ(EOPNOTSUPP,

@@ -68,8 +68,8 @@
   FUNCTION(streams_assign_info_destroy, 2)                 \
   FUNCTION(streams_assign_info_destroy_all, 1)
 
-// What they do. frames.cc makes the C functions of them. One that ends with an exception has
-// changed nothing, and its caller is answered ENOMEM.
+// The bodies of these functions. frames.cc makes the C functions of them. A body that ends with an
+// exception has changed nothing, and the C function answers ENOMEM.
 namespace vorl::bodies {
 
 #define STREAMS_BODY(function, count) decltype(::function) function;

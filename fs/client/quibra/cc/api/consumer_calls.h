@@ -13,8 +13,8 @@ namespace vorl::fs {
 
 inline constexpr char NoConsumer[] = "consumer handle is NULL\n";
 
-// For the length of a call, of a handle that has passed the checks: a callback or another thread
-// may destroy it meanwhile.
+// Keeps a consumer alive for the length of a call, because a callback or another thread may destroy
+// it meanwhile. The handle must have passed the checks.
 inline std::shared_ptr<ListenerImpl> Pinned(streams_consumer_t consumer) {
   return As<ListenerImpl>(consumer)->shared_from_this();
 }
@@ -23,12 +23,14 @@ inline std::shared_ptr<ListenerImpl> Pinned(streams_consumer_t consumer) {
 RebalanceCallbackRef NewRebalanceCallbackC(streams_rebalance_cb assignCb,
                                            streams_rebalance_cb revokeCb, void* ctx);
 
-// For the caller's free. Not null for a count of 0, unless memory is short.
+// An array that the application frees with free(). It is null only if memory is short, not for a
+// count of 0.
 template <class T>
 T* MallocArray(size_t count) {
   return static_cast<T*>(calloc(count ? count : 1, sizeof(T)));
 }
-// The array and each text. Null if memory is short.
+// Copies the names into an array. The application frees each text, and the array. Null if memory is
+// short.
 char** MallocNames(std::span<const std::string> names);
 
 }  // namespace vorl::fs

@@ -1,11 +1,11 @@
-// The C functions: the frame of each body.
+// Makes the C functions for streams: a frame around each body.
 
 #include "fs/client/quibra/cc/api/bodies.h"
 #include "fs/common/host/c_function.h"
 
 namespace {
 
-// Only producers and consumers do, not what they are handed or hand out.
+// Only the functions of producers and consumers may wait, not those of their records.
 constexpr bool MayWait(std::string_view name) {
   return (name.starts_with("streams_producer_") || name.starts_with("streams_consumer_")) &&
          name.find("_record_") == name.npos;

@@ -7,8 +7,8 @@
 #include "fs/client/quibra/cc/quibramagic.h"
 #include "fs/common/host/standard_streams.h"
 
-// How the C functions look at their arguments: null pointers first, then the kinds of the
-// handles. The first test that fails writes its line to standard error, and the answer is EINVAL.
+// How the C functions check their arguments: null pointers first, then the kinds of the handles.
+// The first check that fails writes its line to standard error, and the answer is EINVAL.
 //
 //   if (IsNull(tp, "Topic partition is NULL\n") || IsInvalid(tp)) return EINVAL;
 //   return As<QuibraTopicFeed>(tp)->Something();
@@ -29,7 +29,7 @@ bool IsNull(Pointer pointer, const char* line) {
 struct HandleKind {
   int32_t magic;
   const char* line;
-  bool hasThreads = false;  // then it is no good in a forked child
+  bool hasThreads = false;  // if so, a forked child can't use it
 };
 constexpr HandleKind KindOf(streams_config_t) {
   return {QuibraMagic::ConfigMagic, "Invalid streams_config_t\n"};
@@ -63,7 +63,8 @@ Handle HandleOf(QuibraMagic* object) {
   return reinterpret_cast<Handle>(object);
 }
 
-// Of a handle that isn't null. `line` takes the place of its kind's.
+// Whether the handle is of another kind, or can't be used in this forked child. It must not be
+// null. Unless it is null, `line` is written in place of the kind's own line.
 template <class Handle>
 bool IsInvalid(Handle handle, const char* line = nullptr) {
   const HandleKind kind = KindOf(handle);

@@ -91,7 +91,7 @@ int streams_topic_partition_destroy(streams_topic_partition_t tp) {
 
 }  // namespace vorl::bodies
 
-// These answer no code.
+// These two functions answer no error code.
 
 void streams_vorl_build_version_destroy(char* version) {
   delete[] version;

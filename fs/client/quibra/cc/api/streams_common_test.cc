@@ -232,7 +232,7 @@ TEST(Streams, AClientWorksForTheUserWhoHasLoggedInLast) {
   });
 }
 
-// The only test here that makes a client in this process.
+// This is the only test here that makes a client in this process. The others do it in a new one.
 TEST(Streams, AHandleLosesThePrefixOnceTheDefaultClusterIsKnown) {
   streams_topic_partition_t tp;
   ASSERT_EQ(0, streams_topic_partition_create("/vorl/one/s:t", 3, &tp));

@@ -26,7 +26,7 @@ constexpr char InvalidId[] = "Invalid topic partition Id\n";
 
 using Partitions = std::vector<const QuibraTopicFeed*>;
 
-// `line` is for a missing one.
+// `line` is written if there is no array.
 bool IsBadArray(const void* array, uint32_t count, const char* line) {
   return Refuses(!array && count, line) ||
          Refuses(count > INT32_MAX, "The size of an array is negative\n");
@@ -36,7 +36,7 @@ bool IsBad(streams_consumer_t consumer) {
   return IsNull(consumer, NoConsumer) || IsInvalid(consumer);
 }
 
-// `idLine` is for a negative id.
+// `idLine` is written if the partition's id is negative.
 bool IsBad(streams_topic_partition_t tp, const char* idLine) {
   return IsNull(tp, NoPartition) || IsInvalid(tp) ||
          Refuses(As<QuibraTopicFeed>(tp)->topicFeedID() < 0, idLine);
@@ -81,7 +81,8 @@ int SeekAll(streams_consumer_t consumer, const streams_topic_partition_t* tps, u
   return Pinned(consumer)->Seek(partitions, std::vector<int64_t>(count, offset));
 }
 
-// Null, with its line, for a bad record or index. The record isn't null.
+// The message with this index. If the record or the index is bad, a line is written, and the answer
+// is null. `cr` must not be null.
 const MessageInfo* MessageOf(streams_consumer_record_t cr, uint32_t index) {
   if (IsInvalid(cr)) return nullptr;
   const std::vector<MessageInfo>& messages = As<ListenerResultSetFeed>(cr)->msgList_;
@@ -119,7 +120,8 @@ class ListenerRebalanceCallbackC final : public ListenerRebalanceCallback {
   void* const ctx_;
 };
 
-// The lists are the caller's own, if he has given any.
+// Calls a C function at the end of an asynchronous commit. If the caller has named partitions, the
+// function gets the caller's own arrays.
 class ListenerCommitCallbackC final : public ListenerCommitCallback {
  public:
   ListenerCommitCallbackC(streams_commit_cb cb, void* ctx,
@@ -133,7 +135,7 @@ class ListenerCommitCallbackC final : public ListenerCommitCallback {
       cb_(const_cast<streams_topic_partition_t*>(feeds_), const_cast<int64_t*>(offsets_), numFeeds_,
           error, ctx_);
     } else {
-      // Without memory it is called back all the same, and hears of no partition.
+      // Without memory the function is called all the same, but with no partition.
       std::vector<streams_topic_partition_t> handles;
       CodeOf([&] { return handles = HandlesOf(feeds), 0; });
       cb_(handles.data(), const_cast<int64_t*>(offsets.data()), handles.size(), error, ctx_);
@@ -172,7 +174,7 @@ char** MallocNames(std::span<const std::string> names) {
 
 namespace vorl::bodies {
 
-// Its life.
+// A consumer's life.
 
 int streams_consumer_create(streams_config_t config, streams_consumer_t* consumer) {
   if (IsNull(consumer, "consumer is NULL\n") || (config && IsInvalid(config))) return EINVAL;
@@ -196,7 +198,7 @@ int streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer,
   return 0;
 }
 
-// What it reads.
+// What a consumer reads.
 
 int streams_consumer_assign_partitions(streams_consumer_t consumer,
                                        const streams_topic_partition_t* tps, uint32_t tps_size) {

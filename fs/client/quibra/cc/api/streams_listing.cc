@@ -37,7 +37,8 @@ struct AssignList final : QuibraMagic {
   std::vector<std::unique_ptr<Entry>> entries;  // null where one has been destroyed
 };
 
-// Null, and its line, if there is none. The list isn't null.
+// The entry with this index. If there is none, a line is written, and the answer is null. `list`
+// must not be null.
 Entry* EntryOf(streams_assign_list_t list, int32_t index) {
   if (IsInvalid(list)) return nullptr;
   const auto& entries = As<AssignList>(list)->entries;

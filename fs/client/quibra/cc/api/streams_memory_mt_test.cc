@@ -99,10 +99,12 @@ TEST_F(StreamMemoryTest, RecordsAreCalledBackOnceAndArriveOnce) {
   EXPECT_EQ(streams_config_destroy(config), 0);
 }
 
-// It then begins a flush at each send, when the record is its own already.
+// Without a flusher a producer begins a flush in each send. If that fails, the producer already has
+// the record, so the send must not answer the error.
 TEST_F(StreamMemoryTest, AProducerWithoutAFlusherCallsBackOnceToo) {
   streams_producer_t first = nullptr, producer = nullptr;
-  ASSERT_EQ(streams_producer_create(nullptr, &first), 0);  // starts what all share
+  ASSERT_EQ(streams_producer_create(nullptr, &first),
+            0);  // starts the threads that all producers share
   getsThreads = false;
   ASSERT_EQ(streams_producer_create(nullptr, &producer), 0);
   streams_topic_partition_t tp = nullptr;
