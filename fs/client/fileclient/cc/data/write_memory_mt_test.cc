@@ -125,6 +125,20 @@ TEST(WriteMemory, AnIdleFlusherThatFoundNoThreadStartsAtALaterWrite) {
   EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
 }
 
+TEST(WriteMemory, ATimeThatCantBeSetHoldsUpNobody) {
+  WriteRig rig({});
+  // A write that doesn't go to the last chunk leaves the file's time to the client.
+  rig.files_.MakeFile("/file", "", {.mode = 0666, .chunkSize = 128 * K});
+  rig.files_.Write("/file", 256 * K, "end");
+  Inode* const inode = rig.Open("/file");
+  ASSERT_EQ(rig.Write(inode, 64 * K, "a", /*flushInline=*/true), 0);
+  allocationsLeft = 0;
+  CodeOf([&] { return rig.Flush(inode); });
+  allocationsLeft = INT64_MAX;
+  EXPECT_EQ(rig.Flush(inode), 0);
+  EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
+}
+
 TEST(WriteMemory, ABufferThatCantBeEncryptedFails) {
   WriteRig rig({.secure = true, .serverKey = std::string(32, 0x6b)});
   configuredLocalIO = false;
