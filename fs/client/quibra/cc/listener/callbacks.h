@@ -7,15 +7,16 @@
 
 #include "fs/client/quibra/cc/quibratopicfeed.h"
 
-// What a consumer tells its application. Each face has its variants. They are called through
-// ListenerImpl::CallBackLocked, and may end on any thread.
+// A consumer's callbacks into the application. The C functions and the Java natives each have
+// classes of their own for them. They are called through ListenerImpl::CallBackLocked, and may be
+// destroyed on any thread.
 namespace vorl::fs {
 
 // A consumer's own handle of a partition. Records and callbacks share it.
 using FeedHandle = std::shared_ptr<QuibraTopicFeed>;
 using FeedHandles = std::vector<FeedHandle>;
 
-// Shared by its subscription and the calls that are under way.
+// Shared by the subscription and by calls that are under way.
 class ListenerRebalanceCallback {
  public:
   virtual ~ListenerRebalanceCallback() = default;
@@ -28,7 +29,8 @@ using RebalanceCallbackRef = std::shared_ptr<ListenerRebalanceCallback>;
 class ListenerCommitCallback {
  public:
   virtual ~ListenerCommitCallback() = default;
-  // The lists are those of a commit of all partitions. Who names the partitions knows them.
+  // After a commit of all partitions, the lists tell which were committed, and where. If the caller
+  // has named the partitions, the lists are empty.
   virtual void OnCommitCompletion(const FeedHandles& feeds, std::span<const int64_t> offsets,
                                   int error) = 0;
 };

@@ -17,7 +17,7 @@
 
 namespace vorl::fs {
 
-// One cursor.
+// One row of a commit: the cursor of one partition.
 struct CommitCtx {
   CommitCtx(FeedBuffer* feed, const Cursor& cursor, Committer::Commit* commit)
       : feedBuffer(feed->shared_from_this()), cursor(cursor), commit(commit) {}
@@ -28,14 +28,16 @@ struct CommitCtx {
   IfStored condition = IfStored::NotNewer;
   int err = 0;
 
-  CommitCtx* next = nullptr;  // the partition's next, which waits for this one
-  bool repeatsLast = false;   // isn't written: it ends as the one before
+  CommitCtx* next = nullptr;  // the partition's next row, which waits for this one
+  bool repeatsLast = false;   // isn't written, and ends like the row before it
   bool isQueued = false;
-  // By who writes it, or by Close. Needs no lock: all that are queued at once would meet there.
+  // Set by the worker that is about to write this row, or by CloseLocked() if that gives the row up
+  // first. Atomic, so that the workers of many rows don't wait for the listener's lock here.
   std::atomic<bool> isTaken{false};
 };
 
-// One call. It holds feed buffers, so it ends with no lock held.
+// One commit, as the application or auto-commit has asked for it. It holds feed buffers, so no lock
+// may be held when it is destroyed.
 struct Committer::Commit {
   enum Kind { Sync, Async, ByItself };
 
@@ -55,13 +57,16 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ListenerCommit;
 
-// A commit that is under way, or may have been written, has the last word until another comes.
+// Whether the partition's position has to be committed. The last commit may be under way still, or
+// may have been written although it failed. Then the position is committed even if it seems to be
+// stored already, so that it wins.
 bool HasAdvanced(const FeedBuffer& feed) {
   return feed.lastReadOff_ != -1 &&
          (feed.lastReadOff_ + 1 != feed.commitOff_ || feed.lastCommit_ || feed.commitInDoubt_);
 }
 
-// Nothing has been read yet, but later owners are to start there too.
+// Whether the partition's start has to be committed. That is so if nothing has been read yet, but
+// later owners in the group are to start there too.
 bool IsToStoreStart(const FeedBuffer& feed) {
   return feed.OwesStart() && feed.lastReadOff_ == -1;
 }
@@ -75,7 +80,7 @@ int Committer::CommitFeeds(FeedSpan feeds, std::span<const int64_t> offsets, boo
   const auto commit =
       std::make_shared<Commit>(sync ? Commit::Sync : Commit::Async, std::move(callback));
   ListenerLock lock = listener_->Lock();
-  // Of a partition that is named twice only the last goes.
+  // If a partition is named twice, only its last offset is committed.
   std::vector<FeedBuffer*> read(feeds.size());
   std::unordered_set<FeedBuffer*> named;
   for (size_t i = feeds.size(); i-- > 0;) {
@@ -162,7 +167,7 @@ int Committer::SubmitLocked(ListenerLock& lock, const CommitRef& commit) {
       ready.push_back(&row);
     }
   }
-  // Most have one row only, which their caller writes himself.
+  // Most synchronous commits have only one row. The calling thread writes that itself.
   CommitCtx* own = nullptr;
   if (commit->kind == Commit::Sync && !ready.empty()) {
     own = ready.back();
@@ -188,8 +193,8 @@ int Committer::SubmitLocked(ListenerLock& lock, const CommitRef& commit) {
 
 // Rows.
 
-// A consumer that has given a partition up, and has got it again, may still be writing a commit of
-// before. The new ones come after that.
+// The consumer may have given this partition up, and got it again, while an earlier commit is still
+// being written. The new commits have to come after that one.
 void Committer::InheritCommitLocked(FeedBuffer* feed) {
   if (std::exchange(feed->hasCommitted_, true)) return;
   for (const auto& [number, commit] : underWay_) {
@@ -202,7 +207,7 @@ void Committer::InheritCommitLocked(FeedBuffer* feed) {
   }
 }
 
-// Those before it are through.
+// Called when the partition's earlier rows have all ended.
 void Committer::PrepareLocked(CommitCtx* row) {
   if (row->condition != IfStored::Missing && row->feedBuffer->commitOff_ == -1) {
     row->condition = IfStored::NotNewerOrMissing;
@@ -218,7 +223,7 @@ bool Committer::WriteLaterLocked(CommitCtx* row) {
                          });
     return 0;
   });
-  // By now it may be written, and have another error.
+  // Without an error here, the row may already be written by now, and have an error of its own.
   if (err) row->err = err;
   row->isQueued = !err;
   return row->isQueued;
@@ -239,7 +244,8 @@ void Committer::Write(CommitCtx* row) {
 void Committer::TakeResultLocked(ListenerLock& lock, CommitCtx* row, bool written) {
   FeedBuffer& feed = *row->feedBuffer;
   const bool isStart = row->condition == IfStored::Missing;
-  // Nor is it tried again, without being asked for, if the user may not write.
+  // A start that is stored isn't stored again. Nor does auto-commit try again if the user may not
+  // write.
   if (isStart && (!row->err || (row->err == EACCES && listener_->config().autoCommitEnabled_))) {
     feed.startIsUnstored_ = false;
   }
@@ -264,8 +270,9 @@ void Committer::TakeResultLocked(ListenerLock& lock, CommitCtx* row, bool writte
          FID_ARGS(feed.sinfo_->fid_), row->cursor.assignSeqNum, feed.commitOff_,
          row->cursor.offset);
 
-  // A member that the server has missed for a while gets its partitions back without having lost
-  // them. If others have committed meanwhile, its positions are out of date.
+  // If the server missed this member for a while, it may have given the partition to others and
+  // back, without a word to this member. If the others have committed meanwhile, the position here
+  // is out of date.
   if (!feed.subscribed_ || feed.parentTopic_->updateSeqNum_ <= feed.assignSeqNum()) return;
   lock.unlock();
   int64_t offset, writer = 0;
@@ -277,7 +284,8 @@ void Committer::TakeResultLocked(ListenerLock& lock, CommitCtx* row, bool writte
   listener_->subscriptions().RefreshLaterLocked(feed.parentTopic_->streamName_, 0);
 }
 
-// After Close those that wait for it end with it.
+// Ends a row, and lets the partition's next row begin. After Close() the rows that wait for it end
+// with it.
 void Committer::EndLocked(CommitCtx* row) {
   for (;;) {
     CommitCtx* const next = row->next;
@@ -295,7 +303,8 @@ void Committer::EndLocked(CommitCtx* row) {
   }
 }
 
-// Its caller, or toReport_, holds it until the lock is released.
+// Ends a commit. The thread that waits for the commit, or toReport_, keeps it alive until the lock
+// is released.
 void Committer::EndLocked(Commit* commit) {
   const auto failed = std::find_if(commit->rows.begin(), commit->rows.end(),
                                    [](const CommitCtx& row) { return row.err != 0; });
@@ -346,7 +355,8 @@ void Committer::ProcessAsynCommitRequests() {
 
 void Committer::CloseLocked() {
   isClosing_ = true;
-  // Whose last row ends here, with those that wait for it, leaves the map.
+  // A commit leaves underWay_ when its last row ends here. A row takes along the rows that wait for
+  // it, so other commits may leave, too.
   for (auto next = underWay_.begin(); next != underWay_.end();) {
     const CommitRef commit = next->second;
     for (CommitCtx& row : commit->rows) {

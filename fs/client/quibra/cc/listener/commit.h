@@ -15,13 +15,14 @@ namespace vorl::fs {
 struct CommitCtx;
 struct FeedBuffer;
 
-// A consumer's commits. With a group they are written, each with the assignment sequence of its
-// moment; without, they stay in the feed buffers.
+// A consumer's commits. If it has a group, they are written to the stream, each with the
+// partition's assignment sequence number at that time. Without a group they stay in the feed
+// buffers.
 //
 //   a call  ->  its rows, one for each partition  ->  written  ->  reported, once all have ended
 //
-// A partition's rows are written one after the other, in the order of the calls, and wait for no
-// other's: so a server that hangs keeps only the commits waiting that need it.
+// The rows of one partition are written one after the other, in the order of the calls. They don't
+// wait for rows of other partitions. So a server that hangs holds up only the commits that need it.
 //
 // Part of a ListenerImpl, under its listenerMtx_.
 class Committer {
@@ -30,23 +31,27 @@ class Committer {
 
   explicit Committer(ListenerImpl* listener) : listener_(listener) {}
 
-  // These answer the first error of a row; one that isn't `sync` tells it to its callback.
-  // A lost condition is none. Partitions that the consumer doesn't read are skipped. The
-  // callback may be null; it isn't called if an asynchronous commit is refused.
+  // These two answer the first error of a row; without `sync`, the callback gets that error
+  // instead. If another member owns a partition by now, its row isn't written, which is no error.
+  // Partitions that the consumer doesn't read are skipped. The callback may be null. It isn't
+  // called if an asynchronous commit is refused.
   int CommitFeeds(FeedSpan feeds, std::span<const int64_t> offsets, bool sync, Callback callback);
-  // The positions of the partitions that have advanced. One that isn't `sync` writes none anew
-  // whose last commit waits with the same position, and shares that one's result.
+  // Commits the positions of all partitions that have advanced. Without `sync`, a position isn't
+  // written again if a commit of the same position is still under way. The result of that commit
+  // counts for this one, too.
   int CommitAll(bool sync, Callback callback);
-  // The same in the background, without those that still have a commit waiting.
+  // The automatic commit: the same in the background, but without partitions whose last commit is
+  // still under way.
   void CommitByItself();
 
-  // Has those called back that have ended. Also for those that found no memory for that.
+  // Has the pool call the callbacks of asynchronous commits that have ended. If there was no memory
+  // for that, it is called again.
   void ReportLaterLocked();
 
-  // What hasn't begun ends with EINVAL.
+  // Ends all commits that haven't begun, with EINVAL.
   void CloseLocked();
-  // Waits for the asynchronous calls, and calls the callbacks that are still due. No other thread
-  // is in one.
+  // Waits until all asynchronous commits have ended, and calls the callbacks that are still due.
+  // Call this when no other thread is in a callback.
   void ReportRestLocked(ListenerLock& lock);
 
  private:
@@ -59,7 +64,7 @@ class Committer {
   int SubmitLocked(ListenerLock& lock, const CommitRef& commit);
   void InheritCommitLocked(FeedBuffer* feed);
   static void PrepareLocked(CommitCtx* row);
-  // False, with the row's error set, if that finds no memory.
+  // Has the pool write the row. False, with the row's error set, if there is no memory for that.
   bool WriteLaterLocked(CommitCtx* row);
   void Write(CommitCtx* row);
   void TakeResultLocked(ListenerLock& lock, CommitCtx* row, bool written);
@@ -73,11 +78,11 @@ class Committer {
 
   std::map<uint64_t, CommitRef> underWay_;  // by their numbers, which rise
   uint64_t lastNumber_ = 0;
-  int numAwaited_ = 0;  // of those, the asynchronous ones that somebody has called for
-  std::condition_variable commitCV_;        // a call has ended
-  std::map<uint64_t, CommitRef> toReport_;  // asynchronous ones that have ended
-  bool reporting_ = false;                  // the pool sees to them
-  bool isClosing_ = false;                  // ReportRestLocked does
+  int numAwaited_ = 0;  // asynchronous commits in underWay_ that the application has made
+  std::condition_variable commitCV_;        // a commit has ended
+  std::map<uint64_t, CommitRef> toReport_;  // asynchronous commits that have ended
+  bool reporting_ = false;                  // work on the pool reports them
+  bool isClosing_ = false;                  // ReportRestLocked() reports them
 };
 
 }  // namespace vorl::fs

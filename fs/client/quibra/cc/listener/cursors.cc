@@ -50,7 +50,7 @@ int TakeCursor(JsonRecord* record, int rowErr, CursorRead* read) {
   return value->GetDocument()->getLong(StringRef(names.fcursor()), &read->offset);
 }
 
-// In one get.
+// Reads all these cursors with one get.
 void ReadCursors(ListenerImpl* listener, const StreamRef& sinfo, std::span<CursorRead> reads) {
   StreamScope stream(listener, sinfo);
   std::vector<StringRef> keys;
@@ -144,13 +144,15 @@ int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offse
 
 namespace {
 
-// A consumer that assigns itself partitions may only look at a group.
+// Whether the partition's start is to be the group's start, too. Not if the application has
+// assigned the partition itself: such a consumer may only want to look at what the group does.
 bool StartsGroup(const ListenerImpl& listener, const FeedBuffer& feed) {
   return feed.parentTopic_->type_ == LG_TOPIC_SUBSCRIPTION && !feed.snapshotFeed_ &&
          listener.config().autoOffsetReset_ == RESET_LATEST_OFFSET;
 }
 
-// If that fails he starts all the same, and auto-commit tries again, unless he may not write.
+// Stores a partition's start as the group's cursor. If that fails, the partition starts all the
+// same, and auto-commit tries again, unless the user may not write.
 void StoreStart(ListenerImpl* listener, StartQuery* query) {
   const FeedBuffer& feed = *query->feed;
   bool written = false;
@@ -160,7 +162,8 @@ void StoreStart(ListenerImpl* listener, StartQuery* query) {
   if (err) return;
   query->cursor = query->offset;
   if (written) return;
-  // Another owner was faster, or an own request whose reply was lost.
+  // There is a cursor by now. Another owner was faster, or an earlier try of this consumer whose
+  // reply was lost.
   query->err = FetchCursor(listener, feed.sinfo_, feed.parentTopic_->topicName_, feed.topicUniq_,
                            feed.feedInfo_->topicFeedID(), &query->cursor);
   query->offset = std::max<int64_t>(query->cursor, 0);

@@ -11,9 +11,10 @@
 //
 //   c    integer   the offset to go on from
 //   t    integer   the time of the last message that its writer had polled
-//   aS   integer   his assignment sequence; nobody with a lower one replaces the document
+//   aS   integer   the writer's assignment sequence number; a member with a lower one can't
+//                  replace the document
 //
-// All here make remote calls as the consumer's user, and answer 0 or a positive code.
+// Functions that answer a code make remote calls as the consumer's user. The code is 0 or positive.
 namespace vorl::fs {
 
 class ListenerImpl;
@@ -24,29 +25,30 @@ struct Cursor {
   int64_t assignSeqNum;
 };
 
-// What has to hold of the stored cursor.
+// The condition under which a cursor is written.
 enum class IfStored {
-  NotNewer,           // than the writer's sequence
-  NotNewerOrMissing,  // for the first that somebody writes
-  Missing,            // for a group's start, which replaces nothing
+  NotNewer,           // the stored one has no higher sequence number than the writer
+  NotNewerOrMissing,  // the same, or none is stored
+  Missing,            // none is stored; for a group's start, which replaces nothing
 };
-// A lost condition is 0 with `written` false.
+// If the condition doesn't hold, the answer is 0, and `*written` is false.
 int WriteCursor(ListenerImpl* listener, const FeedBuffer& feed, const Cursor& cursor,
                 IfStored condition, bool* written);
 
-// ENOMSG if there is none, EINVAL for a malformed one. `assignSeqNum` may be null.
+// ENOMSG if there is no cursor, EINVAL if it is malformed. `assignSeqNum` may be null.
 int FetchCursor(ListenerImpl* listener, const StreamRef& sinfo, std::string_view topic,
                 uint32_t topicUniq, int feedId, int64_t* offset, int64_t* assignSeqNum = nullptr);
 
 // The offset that the partition's next message will get.
 int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offset);
 
-// Whom a request for a partition's cursor waits for, as far as the caches know.
+// The server that holds a partition's cursor, as far as the caches know.
 ServerOfCid ServerOfCursor(const ListenerImpl& listener, const FeedBuffer& feed);
 
-// Where a partition starts: at its cursor, and only if there is none, where the setting says.
+// The question where a partition starts, and the answer: at its cursor, or if there is none, where
+// "auto.offset.reset" says.
 struct StartQuery {
-  // Under listenerMtx_.
+  // Call this with listenerMtx_ held.
   explicit StartQuery(FeedBuffer* feed)
       : feed(feed->shared_from_this()),
         resetOff(feed->resetOff_),
@@ -59,16 +61,17 @@ struct StartQuery {
   int64_t assignSeqNum;
 
   int err = 0;            // ENOENT if the setting is "none"
-  bool needsEnd = false;  // it starts there, and `resetOff` hasn't told where that is
+  bool needsEnd = false;  // it starts at its end, which isn't known yet
   int64_t offset = 0;
   int64_t cursor = -1;
   bool isUnstored = false;  // the group still has to get this start as its cursor
 };
-// Of partitions of one open stream.
+// Answers these queries, which must all be for partitions of one open stream.
 void GetStartOffsets(ListenerImpl* listener, std::span<StartQuery> queries);
 
-// Where "latest" lets a group start, all its members go on, or they would skip what has come in
-// between. So with auto-commit the first owner's start is stored before he reads anything.
+// Whether the partition's start has to be stored as the group's cursor before a message is read.
+// With "latest" and auto-commit it has: the next owner must go on from there, or it would start at
+// a later end, and skip the messages in between.
 bool StoresStart(const ListenerImpl& listener, const FeedBuffer& feed);
 
 }  // namespace vorl::fs

@@ -15,7 +15,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ListenerFeedbuffer;
 
-// A partition isn't fetched while so much waits behind the buffer that poll is at.
+// A partition isn't fetched while so many buffers, or so many bytes, wait behind the buffer that
+// poll is reading.
 constexpr int MaxFetchedBuffers = 8;
 constexpr unsigned long MaxFetchedBytes = 64 << 10;
 
@@ -31,13 +32,15 @@ std::string KeyOf(const FeedBuffer& feed, int64_t seq) {
                                        feed.topicUniq_, seq);
 }
 
-// A row's key has the offset of its first message.
+// The first key that may hold this offset. A row may begin before the offset, because its key has
+// the offset of its first message.
 std::string FirstKeyFor(const FeedBuffer& feed, int64_t offset) {
   return KeyOf(feed, std::max<int64_t>(offset - QuibraKeyFormat::MaxMsgsPerRow, 0));
 }
 
-// Only the first family counts, and only the one at the root can hold "m". Throws std::bad_alloc:
-// a row that has found no memory isn't damaged, and must not be passed over.
+// Reads the messages of a row. They are in its first family, which must be the one at the root of
+// the document. Throws std::bad_alloc if memory is short: such a row isn't damaged, and must not be
+// passed over.
 int ReadMessages(Inode* inode, Arena* arena, const ScannedRow& row, RowMessages* messages) {
   if (row.families == 0) return EINVAL;
   const SchemaRef schema = inode->table().schema();
@@ -63,7 +66,7 @@ std::string FeedBuffer::NextKey() const {
   return scanner_ ? scanner_->scanReq_.startkey() : FirstKeyFor(*this, getNextSeqNum());
 }
 
-// Without a tablet the table's own server is asked for that first.
+// If the key's tablet isn't known, the table's own server is asked for that first.
 ServerOfCid FeedBuffer::ServerOf(std::string_view key) const {
   const TabletRef tablet = sinfo_->inode_->table().tablets().FindCached(key);
   return {sinfo_->clusterclient_, (tablet ? tablet->fid : sinfo_->fid_).cid()};

@@ -21,7 +21,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ListenerFetchScheduling;
 
-// Of one that no work has taken.
+// Whether the partition can take another reply. Call this only if no work has taken the partition.
 bool HasRoom(const FeedBuffer& feed) {
   return !feed.scanner_ || feed.scanner_->HasRoom();
 }
@@ -61,7 +61,7 @@ void FetchScheduler::AddLocked(const FeedRef& feed) {
   GTRACE(StreamsListener, DEBUG, "Added feed %p", feed.get());
 }
 
-// Gives up all that has been fetched, or is being fetched.
+// Gives up all that has been fetched for the partition, or is being fetched.
 void FetchScheduler::ResetLocked(FeedBuffer* feed) {
   MarkLocked(feed, FeedsListTypeNone);
   feed->ListLink<ForPolling>::Unlink();
@@ -164,7 +164,7 @@ void FetchScheduler::FindPlaceLocked(FeedBuffer* feed) {
       listener_->closedLocked()) {
     return;
   }
-  // A paused one is given its start all the same: later owners may go on from there.
+  // A paused partition gets its start all the same, because later owners may go on from there.
   if (feed->startOffsetValid_) {
     if (!feed->pollingEnabled_ || !HasRoom(*feed)) return;
     if (!feed->needsScan_ && (feed->fetcher_ || FindFetcherLocked(feed))) {
@@ -218,7 +218,8 @@ void FetchScheduler::WakeRestedLocked() {
   uint64_t earliest = nextWake_ = UINT64_MAX;
   for (FeedBuffer *feed = resting_.Front(), *next; feed; feed = next) {
     next = resting_.Next(feed);
-    // Who has had half of his rest goes along, so that idle partitions share their requests.
+    // A partition that has had half of its rest is woken too, so that idle partitions share their
+    // requests.
     if (feed->restUntil_ > now + feed->restMillis_ / 2) {
       earliest = std::min(earliest, feed->restUntil_);
       continue;
@@ -232,10 +233,11 @@ void FetchScheduler::WakeRestedLocked() {
 
 // Where partitions start.
 
-// One look-up, on the stack of its worker, who alone touches the answers.
+// One look-up of starts. It lies on the stack of the worker that makes it, and nothing else touches
+// its answers.
 struct FetchScheduler::StartRound {
   std::vector<StartQuery> queries;
-  bool isFirst;  // the stream's next round follows it
+  bool isFirst;  // the stream's next round begins after it
 };
 
 void FetchScheduler::FetchStartOffsets(const StreamRef& sinfo) {
@@ -251,8 +253,8 @@ void FetchScheduler::FetchStartOffsets(const StreamRef& sinfo) {
   starting_.erase(sinfo.get());
 }
 
-// Round by round, all of a stream that wait for their start: a look-up for each server that has
-// cursors of theirs.
+// Looks up the starts of all partitions of a stream that wait for theirs, round by round. In each
+// round, every server that holds some of their cursors is asked once.
 void FetchScheduler::StartRounds(const StreamRef& sinfo) {
   for (bool goesOn = true; goesOn;) {
     std::map<ServerName, std::vector<StartQuery>> servers;
@@ -274,7 +276,7 @@ void FetchScheduler::StartRounds(const StreamRef& sinfo) {
   }
 }
 
-// Answers whether the stream's next round is the caller's.
+// Answers whether the caller has to begin the stream's next round.
 bool FetchScheduler::LookUpStarts(std::vector<StartQuery> queries, bool isFirst) {
   StartRound round = {std::move(queries), isFirst};
   ListenerLock lock = listener_->Lock();
@@ -314,8 +316,9 @@ void FetchScheduler::WatchRoundLocked(uint64_t number) {
                       [this, number] { PassLateRoundLocked(number); });
 }
 
-// A server may hang. Others in the same round are asked by themselves, once the caches have learnt
-// which they are, and the stream's next round waits no longer.
+// Called if a look-up takes long, for a server may hang. The stream's next round no longer waits
+// for it. If the caches have learnt meanwhile that the cursors lie on several servers, each of
+// these is asked on its own.
 void FetchScheduler::PassLateRoundLocked(uint64_t number) {
   const auto found = startRounds_.find(number);
   if (found == startRounds_.end()) return;
@@ -408,7 +411,8 @@ void FetchScheduler::FailLocked(FeedBuffer* feed, int err) {
 void FetchScheduler::FilledLocked(FeedBuffer* feed, int64_t bytes, int err) {
   feed->heldBytes_ += bytes;
   curBufferMemoryInUse_ += bytes;
-  // If poll has nothing else of this partition it is at this reply now, which makes room.
+  // If poll has nothing else of this partition, this moves it on to the new reply, which makes room
+  // for the next.
   const bool hasRows = NextRowLocked(feed);
   if (err) {
     FailLocked(feed, CauseOf(err));
@@ -431,7 +435,7 @@ ScannedRow* FetchScheduler::NextRowLocked(FeedBuffer* feed) {
 
 void FetchScheduler::DrainedLocked(FeedBuffer* feed) {
   feed->ListLink<ForPolling>::Unlink();
-  // Else more may be at hand any moment, and the work that has it looks again.
+  // If work has taken the partition, more may come at any moment, and that work looks again itself.
   if (feed->listType_ != FeedsListTypeInfilling) MarkEndLocked(feed);
 }
 
@@ -460,7 +464,7 @@ MessageFetcher* FetchScheduler::LookupAndCreateLocked(RpcBinding* const* binding
   for (const auto& fetcher : fetchers_) {
     if (fetcher->bindings() == bindings) return fetcher.get();
   }
-  fetchers_.reserve(fetchers_.size() + 1);  // it has a thread
+  fetchers_.reserve(fetchers_.size() + 1);  // a new fetcher has a thread, so it must find its place
   fetchers_.push_back(std::make_unique<MessageFetcher>(listener_, bindings, numBindings, client));
   return fetchers_.back().get();
 }
@@ -485,7 +489,7 @@ void FetchScheduler::MoveLocked(FeedBuffer* feed, RpcBinding* const* bindings, i
          former ? former->bindings() : nullptr, feed->fetcher_, bindings);
 }
 
-// Whatever the budget, a consumer that has nothing for poll goes on.
+// If poll has nothing to read, each server may get one request, even beyond the budget.
 bool FetchScheduler::HasMemoryForLocked(bool isFetching) const {
   return curBufferMemoryInUse_ < listener_->config().bufferMaxSize_ ||
          (hasData_.empty() && !isFetching);

@@ -18,7 +18,7 @@ namespace vorl::fs {
 
 struct StartQuery;
 
-// What waits for poll beside the rows.
+// An error or end marker that waits for poll.
 struct QuibraTopicFeedErrorElem {
   static constexpr int EndOfPartition = -1;
 
@@ -33,8 +33,8 @@ struct QuibraTopicFeedErrorElem {
 //                 |  +- resting +          it brought nothing, or poll has had its error
 //                 +--- inactive +          its server will tell when there is more
 //
-// Part of a ListenerImpl; all methods but the first two need its lock. Changes only move feeds
-// between lists. Who has made some calls ScheduleLocked, which starts the work.
+// Part of a ListenerImpl. All methods but constructor and destructor need its lock. Changes only
+// move partitions between the lists. After them, call ScheduleLocked(), which starts the work.
 class FetchScheduler {
  public:
   static constexpr int MaxRestMillis = 100;
@@ -52,29 +52,32 @@ class FetchScheduler {
                          QuibraTopicFeed::Equals>;
   const TopicFeedToFeedBuffer& feedsLocked() const { return subscrToFeedBufferMap_; }
 
-  // One that isn't there yet.
+  // Adds a partition that isn't there yet.
   void AddLocked(const FeedRef& feed);
-  // It brings no message any more, but still has a position, and can be committed.
+  // From now on the partition brings no messages. It still has a position, and can be committed.
   void DetachLocked(FeedBuffer* feed);
-  // The caller lets go of it once he holds no lock.
+  // Removes a partition. The caller has to let go of the answer with no lock held.
   FeedRef RemoveLocked(FeedBuffer* feed);
   TopicFeedToFeedBuffer RemoveAllLocked();
   void SeekLocked(FeedBuffer* feed, int64_t offset);
-  // Unless it has one by now.
+  // Sets the partition's start, unless it has one by now.
   void SetStartLocked(const StartQuery& found);
-  // Asks for its end in the background, for resetOff_. Unless that is under way: asked for
-  // anew, the end would lie behind what was sent meanwhile.
+  // Asks for the partition's end in the background, which sets resetOff_. Does nothing if that is
+  // under way: if it was asked for again, the end would lie behind messages that were sent
+  // meanwhile.
   void FindEndLocked(FeedBuffer* feed);
   // Waits for the answer, or for the consumer to be closed.
   void AwaitEndLocked(ListenerLock& lock, const FeedBuffer& feed);
-  // The same until `deadline` at most. Of one that is being read, for its start.
+  // The same, but until `deadline` at most. If the partition is being read, this waits for its
+  // start instead.
   void AwaitStartLocked(ListenerLock& lock, const FeedBuffer& feed, uint64_t deadline);
-  // A start has been stored.
+  // Call this when a start has been stored.
   void WakeForStartsLocked() { startCV_.notify_all(); }
   void SetPollingLocked(FeedBuffer* feed, bool enabled);
 
   void ScheduleLocked();
-  // Does a step of these. One that finds no memory is made up for in a while, by RepairLocked.
+  // Runs one of these steps. If there is no memory for it, RepairLocked() makes up for it after a
+  // while.
   template <class Step>
   void GoOnLocked(Step step) {
     if (CodeOf([&step] { return step(), 0; })) listener_->RepairLaterLocked();
@@ -87,13 +90,15 @@ class FetchScheduler {
   FeedList<ForPolling> hasData_;  // may have rows, or an error
   std::deque<QuibraTopicFeedErrorElem> feedWithErrorList_;
 
-  // Unless too many are waiting.
+  // Adds an error for poll, unless too many are waiting.
   void AddTopicFeedToFeedWithErrorListLocked(FeedHandle feed, int error);
-  // Null if none is at hand. Who takes the row advances the scanner's iterator.
+  // The partition's next row, or null if none is there yet. If the caller uses the row up, it
+  // advances the scanner's rowIterator_.
   ScannedRow* NextRowLocked(FeedBuffer* feed);
-  // Poll has had all that it holds.
+  // Call this when poll has taken all that the partition holds.
   void DrainedLocked(FeedBuffer* feed);
-  // Poll has had its error: after a while it goes on from its position.
+  // Call this when poll has taken the partition's error. After a while, the partition is read on
+  // from its position.
   void RetryLaterLocked(FeedBuffer* feed);
   // Replies that are used up, to be freed with no lock held.
   struct FreeBuffers {
@@ -106,23 +111,26 @@ class FetchScheduler {
 
   // For the fetchers.
 
-  // To the fetcher of the server that has these bindings.
+  // Gives the partition to the fetcher of the server that has these bindings.
   void MoveLocked(FeedBuffer* feed, RpcBinding* const* bindings, int numBindings);
-  // Gives it the fetcher of its server. False if the caches don't know that.
+  // Gives the partition to the fetcher of its server. False if the caches don't know that server.
   bool FindFetcherLocked(FeedBuffer* feed);
-  // `isFetching`: something else does for the same server.
+  // Whether there is memory for one more request. `isFetching` tells whether another request to the
+  // same server is under way.
   bool HasMemoryForLocked(bool isFetching) const;
-  // Takes it off the list that it is on.
+  // Takes the partition off the list that it is on, and notes what it waits for now.
   static void MarkLocked(FeedBuffer* feed, FeedsListType type);
-  // Puts one that waits for nothing where it belongs.
+  // Puts a partition that is on no list where it belongs.
   void PlaceLocked(FeedBuffer* feed);
-  // The same, also for one that rests or is inactive. Older notices no longer count for it.
+  // The same, also for a partition that rests or is inactive. Notices from before don't count for
+  // it any more.
   void ActivateLocked(FeedBuffer* feed);
-  // There was nothing for it. What its server has waited counts as rest.
+  // Call this when a fetch has brought nothing for the partition: now it rests. The rest counts
+  // from `askedAt`, for the server may have waited already.
   void IdleLocked(FeedBuffer* feed, uint64_t askedAt);
-  // Its scanner has taken a reply of so many bytes, or has failed.
+  // Call this when the partition's scanner has taken a reply of so many bytes, or has failed.
   void FilledLocked(FeedBuffer* feed, int64_t bytes, int err);
-  // Those that a notice names.
+  // Calls `visit` for the partitions that a notice names.
   template <class Visit>
   void ForFeedsLocked(const Fid& table, std::string_view seqPrefix, Visit visit) const {
     for (auto [at, end] = feedsByPrefix_.equal_range(seqPrefix); at != end; ++at) {
@@ -171,7 +179,7 @@ class FetchScheduler {
 
   std::vector<std::unique_ptr<MessageFetcher>> fetchers_;
   PartitionScans scans_;
-  size_t nextTurn_ = 0;  // who has the first claim on memory: a fetcher, or the scans
+  size_t nextTurn_ = 0;  // the fetcher that may take memory next, or the scans
   Scanner::BufferInfo* freedBuffers_ = nullptr;
 };
 

@@ -35,8 +35,8 @@ void LogFailure(RpcBinding* binding, int status) {
 
 }  // namespace
 
-// False if it has to be scanned for: a look-up here would keep the others waiting, for another
-// server.
+// Adds the request for one partition. False if its tablet isn't known, so that a scan has to find
+// it. A look-up here would keep the other partitions waiting for another server.
 bool FetcherWorkItem::AddRequest(Slot* slot) {
   if (!slot->scanner) slot->err = slot->feed->InitNewScanner(slot->position, &slot->scanner);
   if (slot->err) return false;

@@ -15,8 +15,8 @@ class ListenerImpl;
 
 // One request of a MessageFetcher, and what it has brought.
 //
-// Its fetcher fills it and takes the outcome under listenerMtx_. In between one thread runs it
-// with no lock held, and touches nothing but the item and the scanners that it has been lent.
+// Its fetcher fills it, and takes the outcome, under listenerMtx_. In between one thread runs it
+// with no lock held, and touches only the item and the scanners in its slots.
 class FetcherWorkItem {
  public:
   // One partition.
@@ -35,7 +35,8 @@ class FetcherWorkItem {
 
   // Asks `binding_` for all its partitions, and hands their rows to the scanners.
   void FetchMessages(ListenerImpl* listener, ClusterClient* client);
-  // A message that has found no memory for a part of it can't be used again.
+  // Call this if memory was short. A message that has found no memory for a part of it can't be
+  // used again.
   void RenewMessages() {
     MessageFetchRequest().Swap(&req_);
     MessageFetchResponse().Swap(&resp_);
@@ -43,7 +44,7 @@ class FetcherWorkItem {
 
   const bool helper_;
   bool busy_ = false;       // it has been filled
-  bool hasThread_ = false;  // of the pool, or is queued there
+  bool hasThread_ = false;  // a thread of the pool runs it, or it is queued there
   RpcBinding* binding_ = nullptr;
   uint64_t populatedAtSeq_ = 0;
   uint64_t startedAt_ = 0;

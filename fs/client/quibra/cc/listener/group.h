@@ -27,11 +27,11 @@ enum SubscriptionWorkItemType {
   SUBSCRIBE_TOPICS = 0,
   UNSUBSCRIBE_TOPICS = 1,
   FULL_DISCOVERY = 2,  // names all topics of its stream
-  PROCESS_UPDATE = 3,  // asks nothing: applies and acknowledges what waits for that
+  PROCESS_UPDATE = 3,  // sends no subscription: applies and acknowledges what waits
 };
 
-// Hears how a group that the consumer has joined is doing. Called on the writer pool, one
-// call at a time.
+// Told what happens in a group that the consumer has joined. Called on the writer pool, one call at
+// a time.
 class QuibraJoinCallback {
  public:
   virtual ~QuibraJoinCallback() = default;
@@ -41,14 +41,15 @@ class QuibraJoinCallback {
   virtual void OnRejoin(const JoinGroupInfo& info) = 0;
 };
 
-// A consumer as a member of its group. The server of each stream's meta tablet decides which
-// partitions it reads:
+// A consumer as a member of its group. The server of each stream's meta tablet decides which of the
+// stream's partitions this member reads:
 //
 //   subscription  ->  assignment  ->  applied, with callbacks  ->  acknowledged
 //   heartbeat     ->  assignment that has changed  ->  the same
 //
-// The server hands a partition on only when its loss has been acknowledged, so nothing is
-// acknowledged before it is applied. Whatever fails is made up for at the next heartbeat pass.
+// The server gives a partition to another member only once this member has acknowledged that it has
+// lost it. So nothing is acknowledged before it has been applied. Whatever fails is made up for at
+// the next heartbeat.
 //
 // Part of a ListenerImpl, under its listenerMtx_. Requests and heartbeats run on the writer
 // pool. Heartbeats never wait for subscriptionMtx_.
@@ -62,27 +63,31 @@ class Group {
 
   // Subscriptions (subscrworkqueue.cc).
 
-  // The items of a stream run one at a time, in this order. After Close only those that
-  // unsubscribe do anything. `isSubscribes`: a first poll waits for it.
+  // Queues an item. The items of a stream run one at a time, in the order in which they were
+  // queued. After Close() only UNSUBSCRIBE_TOPICS still does something. If the item `isSubscribes`,
+  // the first poll after the subscription waits for it.
   void EnqueueSubscriptionWorkItemLocked(SubscriptionWorkItemType type,
                                          const std::string& streamName,
                                          std::vector<TopicRef> topics = {},
                                          bool isSubscribes = false);
-  // After Close: until each server has heard what it leaves, or for a moment. One that hasn't
-  // keeps the partitions from the others for as long as it takes to miss the member.
+  // Call this after the close. Waits until each server has heard which topics the member leaves,
+  // but only for a moment. A server that hasn't heard it keeps the partitions from the other
+  // members until it misses this one's heartbeats.
   void SayFarewellLocked(ListenerLock& lock);
 
   // Heartbeats and the join (metaserverhbworkitem.cc).
 
-  // One pass. It only starts work.
+  // Starts the heartbeats that are due, and other work that has failed before. Waits for nothing.
   void Heartbeat();
-  // Through the consumer's default stream. The member id that it gets is its listener id from
-  // now on. Every failure is a JoinStatus. `callback` may be null.
+  // Joins a group, through the consumer's default stream. The member id that the answer gives is
+  // the consumer's listener id from now on. Every failure is told as a JoinStatus. `callback` may
+  // be null.
   JoinGroupResponse Join(const JoinGroupDesc& desc, std::shared_ptr<QuibraJoinCallback> callback);
 
  private:
   using RpcBindingAndClusterClient = std::pair<RpcBinding*, ClusterClient*>;
-  // Orders what is applied, and the starts of heartbeats.
+  // A number that rises with each request, each heartbeat and each update that is applied. It tells
+  // which came first.
   using Tick = uint64_t;
 
   struct SubscrWorkItem {
@@ -91,13 +96,13 @@ class Group {
     bool isSubscribes;
   };
 
-  // A topic that the server has been asked for.
+  // A topic for which the server has been asked for partitions.
   struct Membership {
     TopicRef topic;
-    Tick askedAt = 0;  // first
+    Tick askedAt = 0;  // when the server was first asked
     Tick appliedAt = 0;
     std::optional<TopicUpdate> pending = {};
-    Tick pendingSince = 0;  // when its request or heartbeat left
+    Tick pendingSince = 0;  // when the request or heartbeat was sent that has brought it
     std::optional<int64_t> unacknowledged = {};
   };
 
@@ -109,14 +114,15 @@ class Group {
     std::set<std::string> leaving;  // topics whose end the server hasn't confirmed
     bool askAgain = false;
 
-    // As of the last request that succeeded. Without a binding there are no heartbeats.
+    // What the last successful request has found. While `server` has no binding, there are no
+    // heartbeats.
     StreamRef sinfo;
     bool isSnapshot = false;
     RpcBindingAndClusterClient server;
     Fid metaTablet;
   };
   using Queues = std::map<std::string, SubscrWorkQueue>;
-  // A stream's name and queue. It stays while work is in progress.
+  // A stream's name and queue. The entry stays in the map while work is in progress.
   using Stream = Queues::value_type;
 
   struct MetaServerHBWorkItem {
@@ -140,12 +146,13 @@ class Group {
   void CatchUpLocked(Stream* stream);
   int Send(const RpcBindingAndClusterClient& server, ListenerLock& lock, HeartbeatRequest* request,
            HeartbeatResponse* reply, MetaServerHBWorkItem* item);
-  // Unless the last one is still under way.
+  // Has the pool run `send`, unless the last heartbeat of this item is still under way.
   void RunOneLocked(MetaServerHBWorkItem* item, std::function<void()> send);
   void SendHeartbeat(const RpcBindingAndClusterClient& server);
   void TakeNewsLocked(const RpcBindingAndClusterClient& server, const SubscriptionResponse& news,
                       Tick sentAt);
-  // `lost` is a server that is to be looked up afresh; it may be null.
+  // Finds the server for the heartbeats of the join. If it is `lost`, which may be null, its
+  // location is looked up afresh.
   int InitJoinerHBWorkItem(const RpcBinding* lost);
   void SendJoinHeartbeat();
   void CheckAndInvokeJoinCallback(ListenerLock& lock, const JoinGroupInfo& info);

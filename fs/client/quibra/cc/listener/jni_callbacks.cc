@@ -56,8 +56,8 @@ class JavaCallback {
   bool IsUsable() const { return callbackObj_ && methods_; }
 
  protected:
-  // `call` takes this thread's environment. It answers false if Java has no memory for what the
-  // callback takes.
+  // `call` gets this thread's Java environment. If Java has no memory for the callback's arguments,
+  // it answers false, and is called again later.
   template <class Call>
   void InJava(const Call& call) const {
     JNIEnv* const env = GetJniEnv();
@@ -140,7 +140,7 @@ template <class Callback, class Pointer, class... Args>
 int Make(JNIEnv* env, jobject cbObj, Pointer* callback, const Args&... args) {
   if (!cbObj) return 0;
   auto made = std::make_unique<Callback>(env, cbObj, args...);
-  // The library's threads don't see the program's classes.
+  // The class is looked up now, because the library's own threads don't see the program's classes.
   if (!made->IsUsable() || !FindNativeData(env)) return EINVAL;
   *callback = std::move(made);
   return 0;

@@ -8,16 +8,17 @@
 
 #include "fs/client/quibra/cc/listener/callbacks.h"
 
-// A consumer's callbacks into Java objects. What those throw is cleared.
+// A consumer's callbacks into Java objects. Exceptions of these are cleared.
 //
-// They are made on a thread of Java's. For a null object there is none; one that lacks a
-// method is EINVAL.
+// Make the callbacks on a thread that comes from Java. For a null object there is no callback. If
+// the object lacks a method, the answer is EINVAL.
 namespace vorl::fs {
 
 class QuibraJoinCallback;
 
 int NewRebalanceCallbackJNI(JNIEnv* env, jobject cbObj, RebalanceCallbackRef* callback);
-// With the lists of a commit that names its partitions.
+// `feeds` and `offsets` are those of a commit that names its partitions. Java gets them back in the
+// callback.
 int NewCommitCallbackJNI(JNIEnv* env, jobject cbObj, const FeedHandles& feeds,
                          const std::vector<int64_t>& offsets,
                          std::unique_ptr<ListenerCommitCallback>* callback);

@@ -30,7 +30,7 @@ constexpr char BadListener[] = "Listener passed is invalid";
 constexpr char NoClient[] = "Client cannot be null";
 constexpr char NoNames[] = "StreamTopicNames array is invalid";
 
-// What Java holds by its number.
+// A consumer that Java has opened. Java has only a number for it.
 struct JavaListener {
   std::shared_ptr<ListenerImpl> listener;
   JavaGlobal javaObj_;
@@ -42,7 +42,8 @@ int Refuse(const char* line) {
   return EINVAL;
 }
 
-// Pinned; or null, with that line in the log.
+// Finds a consumer by its number, and keeps it alive. If there is none, `line` goes to the log, and
+// the answer is null.
 std::shared_ptr<ListenerImpl> Find(jlong clntPtr, const char* line = BadPointer) {
   if (const std::shared_ptr<JavaListener> found = Listeners::Find(clntPtr)) return found->listener;
   Refuse(line);
@@ -184,7 +185,7 @@ int SubscribeTopics(JNIEnv* env, ListenerImpl* listener, jobjectArray streamTopi
 
 }  // namespace
 
-// Its life.
+// A consumer's life.
 
 VORL_LISTENER(jlong, OpenListener)
 (JNIEnv* env, jobject obj, jstring clientId, jstring groupId, jint rpcTimeout, jboolean hardMount,
@@ -222,7 +223,7 @@ VORL_LISTENER(void, CloseListener)(JNIEnv*, jobject, jlong clntPtr) {
     open->listener->Close();
 }
 
-// What it reads.
+// What a consumer reads.
 
 VORL_LISTENER(jint, SubscribeTopics)
 (JNIEnv* env, jobject, jlong clntPtr, jobjectArray streamTopicNames, jobject callbackObj) {
@@ -285,7 +286,7 @@ VORL_LISTENER(jint, Poll)
 (JNIEnv* env, jobject, jlong clntPtr, jlong timeout, jobject nativeresult) {
   const auto listener = Find(clntPtr, BadListener);
   if (!listener) return EINVAL;
-  // Before any message counts as read.
+  // This has to be known before any message counts as read.
   if (!IdsOf<QuibraNativeDataFieldsInfo>(env, nativeresult)) {
     return Refuse("NativeResult to be used for resultset is not valid");
   }

@@ -20,21 +20,22 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::Listenerimpl;
 
-constexpr int64_t ShortestPeriodMillis = 100;  // in place of none
+constexpr int64_t ShortestPeriodMillis = 100;  // if the settings say 0 or less
 constexpr int64_t LongestPeriodMillis = int64_t{1} << 40;
 
 std::atomic<int> numListeners{0};
 
 }  // namespace
 
-// The one thread that deletes consumers: the last pin may go on a thread that is to be joined,
-// or under a caller's lock. It runs while there is something to delete. To call it takes no memory.
+// Deletes consumers, on one thread for the whole process. Where the last reference to a consumer
+// goes, it can't be deleted: that may be one of the threads that its destructor joins, or a caller
+// may hold a lock. The thread runs while there is something to delete. Add() takes no memory.
 class Undertaker {
  public:
   static void Add(ListenerImpl* listener) {
     std::lock_guard<std::mutex> hold(mtx_);
     listener->nextToDelete_ = std::exchange(first_, listener);
-    // Without a thread it waits for the next one.
+    // If no thread can be started, this consumer is deleted together with the next one.
     if (!running_) running_ = StartDetachedThread(Run, 1 << 20) == 0;
   }
 
@@ -59,7 +60,7 @@ constinit std::mutex Undertaker::mtx_;
 constinit ListenerImpl* Undertaker::first_ = nullptr;
 constinit bool Undertaker::running_ = false;
 
-// Its life.
+// A consumer's life.
 
 ListenerImpl::ListenerImpl(const QuibraConfig* config, JNIEnv* env, _jobject* userInfo)
     : QuibraClient(config, ListenerMagic, env, userInfo, nullptr),
@@ -134,7 +135,7 @@ void ListenerImpl::FinishClose(bool revoke) {
   AwaitCallbacksLocked(lock);
   silenced_ = true;
   self = std::move(self_);
-  // The process may be about to end.
+  // The process may end right after this, so the group's servers are told now.
   if (!CallbackScope::IsInAny()) CodeOf([&] { return group_->SayFarewellLocked(lock), 0; });
 }
 
@@ -142,7 +143,8 @@ void ListenerImpl::DeleteLater(ListenerImpl* listener) {
   Undertaker::Add(listener);
 }
 
-// Its threads have let go of their pins, so they are at their end.
+// All threads of the consumer have let go of it, so they are about to end, and joining them takes
+// no time.
 ListenerImpl::~ListenerImpl() {
   for (BackgroundThread& thread : threads_) thread.join();
   GTRACE(StreamsListener, INFO, "Closed ListenerImpl %llu", this);
@@ -152,9 +154,10 @@ int ListenerImpl::NumListeners() {
   return numListeners;
 }
 
-// Its threads.
+// A consumer's threads.
 
-// Without any of them it would go deaf sooner or later, or lose its partitions or its place.
+// Starts all the threads that a consumer needs. Without any of them, it would sooner or later get
+// no more messages, or lose its partitions or its position.
 bool ListenerImpl::StartThreads() {
   const ListenerLock lock = Lock();
   if (const int err = StartThreadLocked([this] { RunTimers(); })) {
@@ -174,7 +177,7 @@ bool ListenerImpl::StartThreads() {
 }
 
 int ListenerImpl::StartThreadLocked(std::function<void()> run) {
-  threads_.reserve(threads_.size() + 1);  // nobody could join one that has no place there
+  threads_.reserve(threads_.size() + 1);  // a thread that found no place there couldn't be joined
   BackgroundThread thread;
   const int err =
       StartBackgroundThread([pin = shared_from_this(), run = std::move(run)] { run(); }, &thread);
@@ -247,7 +250,8 @@ void ListenerImpl::RunTimers() {
 }
 
 void ListenerImpl::RunOnPool(std::function<void()> work) {
-  // For as long as messages come, so it holds no berth.
+  // The work may go on for as long as messages come. So it counts as blocking, and other work of
+  // the pool needn't wait for it.
   StartOnPool({.lane = WriteQueue::Streams, .user = nullptr},
               [pin = shared_from_this(), work = std::move(work)]() mutable {
                 const WriteQueue::BlockingScope blocking;
@@ -266,7 +270,7 @@ void ListenerImpl::AskOnPool(const ServerOfCid& server, std::function<void()> wo
 
 // Callbacks, and changes of the subscription.
 
-// A call of the application, with the lock released.
+// A call into the application. While this object lives, the lock is released.
 struct ListenerImpl::CallUnderWay : ListLink<ListenerImpl> {
   CallUnderWay(ListenerImpl* listener, ListenerLock& lock) : listener(listener), lock(lock) {
     listener->callingBack_.PushBack(this);

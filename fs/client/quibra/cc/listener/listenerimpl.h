@@ -29,48 +29,54 @@ class Subscriptions;
 struct ServerOfCid;
 
 using ListenerLock = std::unique_lock<std::mutex>;
-// Partitions as a caller names them. The handles stay his.
+// Partitions as the caller names them. The handles stay the caller's.
 using FeedSpan = std::span<const QuibraTopicFeed* const>;
 
 // A consumer. This is the front door: what it reads, how that is fetched, and its commits
 // each keep their state in a class of their own.
 //
-// It pins itself until Close. Calls, threads and work on the pool pin it too, and when the
-// last of them is done, one thread of the process deletes it. Any thread may call; unless a
-// method says otherwise it answers 0 or a positive code, and EINVAL once the consumer is closed.
+// A consumer keeps itself alive until Close(). Calls, threads and work on the pool keep it alive,
+// too. When the last of them is done, a thread that serves all consumers of the process deletes it.
+// Any thread may call. Unless its comment says otherwise, a method answers 0 or a positive code,
+// and EINVAL once the consumer is closed.
 //
 // Lock order: subscriptionMtx_ (SubscriptionTurn), listenerMtx_, a scanner's fetchMutex_.
 //
-//   subscriptionMtx_   guards no data. It keeps changes of the subscription in a row, and is
-//                      held across their remote calls and rebalance callbacks.
+//   subscriptionMtx_   guards no data. It lets one thread at a time change the subscription, which
+//                      holds it also during remote calls and rebalance callbacks.
 //   listenerMtx_       guards all state, also that of the other classes, of feed buffers and
-//                      of topic entries. Every poll takes it: under it there is no remote
-//                      call, no callback, no binding of a user, and no stream is let go.
+//                      of topic entries. Every poll takes it. So a thread that holds it makes no
+//                      remote call and no callback, binds no user, and lets go of no stream.
 class ListenerImpl final : public QuibraClient, public std::enable_shared_from_this<ListenerImpl> {
  public:
-  // After how long the consumer tries its own work again.
+  // If the consumer's own work fails, it tries again after this time.
   static constexpr uint64_t RetryMillis = 1000;
-  // How long others wait for a server that may hang. Only tests change it.
+  // Where something else would have to wait for a server that may hang, it waits no longer than
+  // this. Only tests change it.
   static inline std::atomic<uint64_t> momentMillis{1000};
   static constexpr int64_t SeekToBeginning = -1;
   static constexpr int64_t SeekToEnd = INT64_MAX;
 
   // Its life (listenerimpl.cc).
 
-  // All arguments may be null. Without a cluster it is the first operation that fails. Null if
-  // the system has no thread left for it; throws std::bad_alloc without memory.
+  // Makes a consumer. All arguments may be null. Without a cluster the consumer is made all the
+  // same, and its first operation fails. Answers null if the system has no threads left for it, and
+  // throws std::bad_alloc if memory is short.
   static std::shared_ptr<ListenerImpl> Create(const QuibraConfig* config, JNIEnv* env = nullptr,
                                               _jobject* userInfo = nullptr);
   // The same, but also null without a default cluster, or if the user can't be resolved.
   static std::shared_ptr<ListenerImpl> GetListener(const QuibraConfig* config, JNIEnv* env,
                                                    _jobject* userInfo);
-  // Wakes all that waits, reports waiting commits as EINVAL, revokes what no group manages, and
-  // waits for the callbacks of other threads. After it none starts. From within a callback
-  // it revokes nothing; and in one that those callbacks wait for it returns at once, and the
-  // rest happens later. Elsewhere it gives a group's servers a moment to hear of it. The caller
-  // holds a pin.
+  // Closes the consumer: wakes all threads that wait, ends waiting commits with EINVAL, revokes the
+  // partitions that no group manages, and waits for callbacks on other threads. Afterwards no
+  // callback starts.
+  //
+  // In one of this consumer's callbacks, Close() revokes nothing. If another callback waits for
+  // that one, Close() returns at once, and the rest happens later. Outside of all callbacks,
+  // Close() also gives the group's servers a moment to hear that the member leaves. The caller must
+  // keep the consumer alive during the call.
   void Close();
-  // Those of the process that haven't been deleted yet.
+  // How many consumers of the process haven't been deleted yet.
   static int NumListeners();
 
   // What it reads (subscribe.h).
@@ -83,61 +89,68 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
 
   // Reading (poll.cc).
 
-  // 0 also without a message; EINTR if it was woken. A `timeout` of 0 takes what is there.
+  // Answers 0 also if there is no message, and EINTR if Wakeup() has ended the wait. With a
+  // `timeout` of 0 it takes only what is there already.
   int Poll(ListenerResultSet* resultSet, uint64_t timeout);
-  // For a result that can't be handed on. Its partitions go back to their first message in it, and
-  // errors come again, too. An automatic commit that has passed these messages is taken back.
+  // Call this if a result can't be given to the application. The next polls bring its messages and
+  // errors again. If auto-commit has passed these messages, it is taken back.
   void Unread(const ListenerResultSet& resultSet);
-  // Counts only for polls that are waiting.
+  // Ends the polls that are waiting now, and no later one.
   void Wakeup();
-  // Partitions that it doesn't read are skipped.
+  // Partitions that the consumer doesn't read are skipped.
   void Pause(FeedSpan feeds) { SetPolling(feeds, false); }
   void Resume(FeedSpan feeds) { SetPolling(feeds, true); }
 
   // Commits (commit.h) and offsets (seek.cc).
 
   Committer& commits() { return *committer_; }
-  // ENOENT with nothing changed unless it reads them all. A partition whose end can't be found
-  // stays as it is, and gives the result.
+  // Answers ENOENT and changes nothing unless the consumer reads all these partitions. If the end
+  // of a partition can't be found, its position stays, and the answer is that error.
   int Seek(FeedSpan feeds, std::span<const int64_t> offsets);
-  // ENOENT for a partition that it doesn't read, or that has no start.
+  // ENOENT if the consumer doesn't read the partition, or if there is no offset to start from.
   int QueryPosition(const QuibraTopicFeed& feed, int64_t* offset);
   // ENOMSG if nothing has been committed.
   int QueryCommitted(const QuibraTopicFeed& feed, int64_t* offset);
 
-  // For its parts.
+  // The consumer's parts call these.
 
   ListenerLock Lock() { return ListenerLock(listenerMtx_); }
   bool closedLocked() const { return closed_; }
   FetchScheduler& fetching() { return *fetching_; }
-  // A join replaces it.
+  // The consumer's member id in its group. A join replaces it.
   const std::string& listenerIdLocked() const { return listenerId_; }
   void SetListenerIdLocked(std::string id) { listenerId_ = std::move(id); }
 
-  // `work` runs on the writer pool, pinned, with no lock held and as nobody. It may block:
-  // the pool goes on meanwhile. It runs after Close too. May be called under the lock.
+  // Runs `work` on the writer pool, also after Close(). It keeps the consumer alive, begins with no
+  // lock held, and acts for no user. It may block without holding up other work of the pool. May be
+  // called with the lock held.
   void RunOnPool(std::function<void()> work);
-  // The same for a single request, of which the pool runs only so many at once for a server.
+  // The same for `work` that is a single request to `server`. The pool runs only so many of these
+  // at once for each server.
   void AskOnPool(const ServerOfCid& server, std::function<void()> work);
-  // `due` runs with the lock held when the steady clock shows `millis`; not after Close.
+  // Runs `due`, with the lock held, when the steady clock shows `millis`. After Close() it doesn't
+  // run any more.
   void AtLocked(uint64_t millis, std::function<void()> due);
-  // For what found no memory: in a while all that waits is looked at again.
+  // Call this if there was no memory for a step. After a while, everything that waits is looked at
+  // again.
   void RepairLaterLocked();
-  // The same for a thread that tries again by itself. Close ends the pause.
+  // Call this if there was no memory, and the calling thread tries again by itself. It pauses for a
+  // moment, but not beyond Close().
   void PauseLocked(ListenerLock& lock);
-  // A thread that pins the consumer, and ends by itself after Close.
+  // Starts a thread that keeps the consumer alive. `run` has to return by itself after Close().
   int StartThreadLocked(std::function<void()> run);
 
-  // Calls the application with the lock released, unless the consumer is closed; with
-  // `whileClosing`, unless that is through. Answers whether it did. The thread must not
-  // be bound to the consumer's user.
+  // Runs a callback into the application, with the lock released. Does nothing if the consumer is
+  // closed; with `whileClosing`, it still runs until the close is complete. Answers whether the
+  // callback has run. The thread must not be acting for the consumer's user.
   bool CallBackLocked(ListenerLock& lock, const std::function<void()>& callback,
                       bool whileClosing = false);
 
-  // Makes the polls that wait look again.
+  // Lets the polls that are waiting look for messages again.
   void WakePollsLocked();
-  // The same for all that `change` calls it for, once the lock has been released for a moment: who
-  // wakes earlier has to wait for it. `change` itself keeps the lock.
+  // Runs `change`, which keeps the lock. If that calls WakePollsLocked(), the polls are woken only
+  // afterwards, when the lock is released for a moment. Polls that woke earlier would have to wait
+  // for the lock.
   template <class Change>
   void WakePollsAfter(ListenerLock& lock, Change change) {
     const uint64_t events = pollEvents_;
@@ -165,7 +178,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   uint64_t NextTimerLocked() const;
   void RunTimers();
   void FinishClose(bool revoke);
-  // Whether the application is called on this thread, or else on another one.
+  // Whether a callback is running: on this thread, or without `onThisThread`, on another one.
   bool IsCallingBackLocked(bool onThisThread);
   void AwaitCallbacksLocked(ListenerLock& lock);
 
@@ -182,15 +195,16 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   std::shared_ptr<ListenerImpl> self_;
   std::string listenerId_;
   bool closed_ = false;
-  bool silenced_ = false;  // FinishClose is through
+  bool silenced_ = false;  // no callback may run any more
 
-  // Its holder. Unlike a mutex it knows him, and Close ends the wait for it.
+  // The thread that holds the SubscriptionTurn. This is no std::mutex, because others have to know
+  // who holds it, and because Close() has to end the wait for it.
   std::thread::id subscriptionMtx_;
   List<CallUnderWay, ListenerImpl> callingBack_;
-  std::condition_variable turnCV_;  // one of these two has changed, or closed_
+  std::condition_variable turnCV_;  // subscriptionMtx_, callingBack_ or closed_ has changed
 
   std::vector<BackgroundThread> threads_;
-  std::condition_variable genericCV_;  // closed_, for who pauses
+  std::condition_variable genericCV_;  // closed_ has changed; threads that pause wait here
   std::multimap<uint64_t, std::function<void()>> timers_;
   uint64_t repairAt_ = UINT64_MAX;
   std::condition_variable timerCV_;
@@ -198,13 +212,14 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   uint64_t pollEvents_ = 0;
   bool wakesPollsLater_ = false;
   uint64_t wakeups_ = 0;
-  std::condition_variable listenerFetchDataCv_;  // one of these two has risen
+  std::condition_variable listenerFetchDataCv_;  // pollEvents_ or wakeups_ has risen
 
   ListenerImpl* nextToDelete_ = nullptr;  // for the Undertaker
 };
 
-// Holds subscriptionMtx_. Taken and given back without listenerMtx_; on the writer pool the
-// wait for it stands in a blocking scope.
+// A thread's turn to change the subscription: while this object lives, the thread holds
+// subscriptionMtx_. Make and destroy it without listenerMtx_. A thread of the writer pool may wait
+// for its turn, too.
 class SubscriptionTurn {
  public:
   explicit SubscriptionTurn(ListenerImpl* listener);
@@ -212,9 +227,9 @@ class SubscriptionTurn {
   SubscriptionTurn(const SubscriptionTurn&) = delete;
   SubscriptionTurn& operator=(const SubscriptionTurn&) = delete;
 
-  // Unless it is 0 nothing is held: EINVAL if the consumer is closed; EDEADLK in a rebalance
-  // callback, or in one that such a callback waits for. Close doesn't wait for its holder, who
-  // may find the consumer closed at any time.
+  // If this isn't 0, it isn't the thread's turn. EINVAL: the consumer is closed. EDEADLK: the
+  // thread is in a rebalance callback, or in a callback that one waits for. Close() doesn't wait
+  // for the end of a turn, so the consumer may be closed at any time during it.
   int error() const { return error_; }
 
  private:

@@ -83,7 +83,7 @@ bool ListenerResultSet::AddError(ListenerResultSetFeed* resultFeed, int error) {
 bool ListenerResultSet::ShouldWaitForMoreRows(bool fetchMaxWaitExceeded) const {
   if (full_ || hasError_) return false;
   if (totalMsgCount_ == 0) return fetchMinBytes_ > 0;
-  // Markers and empty messages count for something.
+  // End markers and empty messages have no bytes, but count as one.
   return !fetchMaxWaitExceeded && std::max<uint64_t>(buf_.size(), 1) < fetchMinBytes_;
 }
 

@@ -11,8 +11,8 @@
 #include "fs/client/quibra/cc/listener/callbacks.h"
 #include "fs/client/quibra/cc/quibraconfig.h"
 
-// What one poll brings. It holds copies, and nothing of its consumer, which it may outlive.
-// For one thread at a time.
+// What one poll brings. It holds copies, so it may outlive its consumer. Only one thread at a time
+// may use it.
 namespace vorl::fs {
 
 class ListenerResultSet;
@@ -20,7 +20,8 @@ class ListenerResultSet;
 // The offset of an end marker, and the place of a producer that isn't named.
 inline constexpr int32_t InvalidOffset = -1001;
 
-// Places are in the result set's buffer; what is empty has the place 0.
+// One message. A place is an index in the result set's buffer. An empty key or value has the place
+// 0.
 struct MessageInfo {
   int32_t keyOff_;
   uint32_t keySz_;
@@ -47,7 +48,8 @@ struct ListenerResultSetFeed : QuibraMagic {
 // For Java: any number of messages, with the names of their producers.
 class ListenerResultSet {
  public:
-  // Keys and values of one poll, unless a single message is larger.
+  // The most bytes that the keys and values of one poll may have, unless a single message is
+  // larger.
   static constexpr uint64_t MaxBytes = 128 << 10;
 
   explicit ListenerResultSet(const QuibraConfig& config) { SetLimits(config); }
@@ -55,9 +57,11 @@ class ListenerResultSet {
 
   // Filling it.
 
-  // The record stays empty unless something is added; empty ones aren't reported.
+  // Gives the record of a partition, and makes it if there is none. It stays empty unless something
+  // is added; empty records aren't reported.
   ListenerResultSetFeed* LookupOrCreateFeed(const FeedHandle& topicFeed);
-  // E2BIG for a message that no poll can bring, ENOSPC for one that this one has no room for.
+  // Answers E2BIG if the message is too large for any poll, and ENOSPC if there is no room for it
+  // in this result.
   int AddMessage(ListenerResultSetFeed* resultFeed, std::string_view key, std::string_view value,
                  std::string_view producer, int64_t seq, int64_t timestamp);
   // False if the record holds something: the error has to wait for the next poll.
@@ -68,12 +72,12 @@ class ListenerResultSet {
 
   // Reading it.
 
-  // Null for what is empty.
+  // Null if `size` is 0.
   const char* BytesAt(int32_t offset, uint32_t size) const {
     return size ? buf_.data() + offset : nullptr;
   }
-  // For each record seven numbers, and eight for each of its messages. They point into bytes(),
-  // which gets the names of streams and topics now.
+  // Encodes the result for Java: seven numbers for each record, and eight for each of its messages.
+  // Some are places in bytes(), to which this call adds the names of the streams and topics.
   std::vector<int64_t> EncodeJniResultSet();
   std::string_view bytes() const { return buf_; }
   const std::vector<std::unique_ptr<ListenerResultSetFeed>>& records() const { return feeds_; }
@@ -84,9 +88,9 @@ class ListenerResultSet {
     fetchSize_ = config.fetchMsgMaxBytesPerPartition_;
   }
 
-  ListenerResultSetFeed* onlyFeed_ = nullptr;  // of one that takes one message
+  ListenerResultSetFeed* onlyFeed_ = nullptr;  // set if the result takes only one message
   std::string buf_;
-  int totalMsgCount_ = 0;  // and errors
+  int totalMsgCount_ = 0;  // messages and errors
   bool hasError_ = false;
   bool full_ = false;
 
@@ -105,14 +109,14 @@ class ListenerResultSet {
   size_t curProducerSize_ = 0;
 };
 
-// For C: one message or one error, and no producer. Each thread keeps the last one that it has
-// given back for its next poll.
+// For C: one message or one error, and no producer. Each thread keeps one result that was given
+// back on it, for its next poll.
 class OneMessageListenerResultSet : public ListenerResultSet {
  public:
   static OneMessageListenerResultSet* Take(const QuibraConfig& config);
   void GiveBack();
 
-  // A list of its one record, or null if that is empty.
+  // A list with the one record, or null if that is empty.
   streams_consumer_record_t* EncodeCResultSet() { return totalMsgCount_ ? resultFeed_ : nullptr; }
 
  private:

@@ -17,7 +17,7 @@ namespace vorl::fs {
 enum TopicSubscriptionType {
   EXPLICIT_FEED_SUBSCRIPTION = 0,  // the application has named the partitions
   LG_TOPIC_SUBSCRIPTION = 1,       // the group's server chooses them
-  NONE_LG_TOPIC_SUBSCRIPTION = 3,  // all of them
+  NONE_LG_TOPIC_SUBSCRIPTION = 3,  // all partitions
 };
 
 // A topic that a consumer has subscribed to, or assigned partitions of.
@@ -38,21 +38,22 @@ struct ListenerTopicEntry {
   const TopicSubscriptionType type_;
 
   std::set<int> explicitFeeds_;
-  FeedHandles feeds_;  // those that are read: each has a feed buffer
+  FeedHandles feeds_;  // the partitions that are read; each has a feed buffer
 
-  // What these were made for. All 0 while the topic is unknown.
+  // The table and the topic for which the feed buffers were made. All are 0 while the topic is
+  // unknown.
   Fid tableFid_;
   uint32_t topicUniq_ = 0;
-  int64_t updateSeqNum_ = 0;  // of its record or its assignment; commits carry it
+  int64_t updateSeqNum_ = 0;  // of the topic's record or assignment; commits have it
 
-  uint64_t numUpdates_ = 0;  // which have been applied
+  uint64_t numUpdates_ = 0;  // how many updates have been applied
   bool isOnUnknownList_ = false;
-  bool wasMissing_ = false;  // so all that it holds is later than the subscription
-  bool dropped_ = false;     // no longer a part of the subscription: it gains nothing
+  bool wasMissing_ = false;  // so all its messages are later than the subscription
+  bool dropped_ = false;     // unsubscribed: it gets no more partitions
 };
 using TopicRef = std::shared_ptr<ListenerTopicEntry>;
 
-// Only these prove that there is nothing to read. Any other error may pass.
+// Only these errors prove that there is nothing to read. Any other error may pass.
 inline bool GivesUp(int err) {
   return err == ENOENT || err == EACCES;
 }
@@ -60,15 +61,18 @@ inline bool GivesUp(int err) {
 // What a topic's record, or the group's server, says about a topic.
 struct TopicUpdate {
   TopicRef topic;
-  int err = 0;  // positive; ENOENT for a deleted one too. Unless it is 0, nothing below counts
+  // Positive, and ENOENT also if the topic is deleted. Unless it is 0, the members below don't
+  // count.
+  int err = 0;
   uint32_t topicUniq = 0;
   int64_t updateSeqNum = 0;
   std::vector<int> feedArr = {};
-  bool newTopic = false;  // "latest" starts at 0
-  // Of a record, the topic's numUpdates_ as it was asked for: another may have overtaken it.
+  bool newTopic = false;  // if so, "latest" starts at 0
+  // Set if the update comes from a topic's record: the topic's numUpdates_ when the record was
+  // asked for. If that has risen since, another update has overtaken this one.
   std::optional<uint64_t> askedAfter = {};
 
-  bool applied = false;  // set by Subscriptions::UpdateTopics; else all is as it was
+  bool applied = false;  // set by Subscriptions::UpdateTopics; if not, the topic is as it was
 };
 
 }  // namespace vorl::fs

@@ -48,8 +48,8 @@ int ListTopic(const StreamScope& stream, std::string_view streamName, const Scan
   return 0;
 }
 
-// The row's document has the number of partitions, and for each a field "p" and three hex
-// digits with its member's id.
+// The row's document has the number of partitions, and for each partition a field with its member's
+// id. The field's name is "p" and three hex digits.
 int ReadMembers(const StreamScope& stream, const ScannedRow& row,
                 std::vector<AssignInfo::Member>* members) {
   const QuibraInternalDefaults& names = quibraInternalDefaults();

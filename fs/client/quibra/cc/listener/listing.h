@@ -6,8 +6,9 @@
 #include <string_view>
 #include <vector>
 
-// What a consumer reads straight from a stream's table. It needs no subscription and takes
-// none of its locks. Codes are positive unless said otherwise.
+// Lists of topics and groups, which a consumer reads straight from a stream's table. That needs no
+// subscription, and takes none of the consumer's locks. Codes are positive unless a comment says
+// otherwise.
 namespace vorl::fs {
 
 class QuibraClient;
@@ -17,7 +18,7 @@ struct ListedTopic {
   int numPartitions;
 };
 
-// Who has which partitions of a topic, in one group.
+// Which members of one group have which partitions of a topic.
 struct AssignInfo {
   struct Member {
     std::string clientId;
@@ -31,22 +32,25 @@ struct AssignInfo {
   std::vector<Member> listeners_ = {};  // in the order of their first partitions
 };
 
-// Deleted topics too, in the order of their names. The input is a stream; a stream, ":" and a
-// pattern; a pattern in the default stream; or null for all of that. After a failure there
-// are none.
+// Lists a stream's topics in the order of their names, deleted ones included. `streamNameInput` is
+// a stream's path, to which ":" and a pattern may be added. A pattern alone is for the default
+// stream, and null stands for all topics of that. After a failure `topics` is empty.
 int GetTopicsFromStream(QuibraClient* client, const char* streamNameInput,
                         std::vector<ListedTopic>* topics);
 
 // The number of a topic's partitions; -1 for an invalid name, or a negative code.
 int FeedCount(QuibraClient* client, std::string_view streamTopicName);
 
-// One for each group and each life of a topic. Null stands for the default stream, and for
-// all groups. A scan that fails half-way leaves what it has found.
+// Lists the groups of a stream, with one AssignInfo for each topic of a group. A topic that was
+// deleted and made again has one for each of its lives. `streamNameInput` may be null for the
+// default stream, and `groupName` for all groups. If the scan fails half-way, `assignments` has
+// what was found so far.
 int GetConsumerGroupListFromStream(QuibraClient* client, const char* streamNameInput,
                                    const char* groupName, uint32_t* numGroups,
                                    std::vector<AssignInfo>* assignments);
 
-// What follows the last ":" of a member's id; all of it if there is none but at its start.
+// The client id in a member's id. It follows the last ":". Without a ":", or with one only at the
+// start, it is the whole id.
 std::string_view ExtractClientIdFromListener(std::string_view listener);
 
 }  // namespace vorl::fs

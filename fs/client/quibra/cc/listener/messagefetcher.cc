@@ -20,7 +20,8 @@ constexpr int MaxRestMillis = FetchScheduler::MaxRestMillis;
 // So many replies without rows are usual: notices, and the first of each partition.
 constexpr int FreeFruitlessReplies = 4;
 
-// A new partition has a request of its own: its first reply tells.
+// How many bytes the partition's next reply will probably have. A new partition counts for a whole
+// request, until its first reply tells more.
 int ExpectedSize(const FeedBuffer& feed) {
   return feed.scanner_ ? feed.scanner_->expectedSize_ : FetchScheduler::kMemoryNeededPerRPC;
 }
@@ -73,7 +74,8 @@ void MessageFetcher::ListenLocked() {
   LaunchLocked(mainWI_.get());
 }
 
-// A second one has to be worth a request.
+// Whether a helper should make a request. If other requests are under way, what waits has to be
+// worth one more.
 bool MessageFetcher::NeedsHelperLocked() {
   if (active_.empty()) return false;
   const bool mainIsFetching = mainWI_ && mainWI_->busy_ && !mainWI_->slots_.empty();
@@ -113,7 +115,8 @@ void MessageFetcher::PopulateFetcherWorkItemLocked(FetcherWorkItem* wi) {
          wi->helper_, bindings_, wi->slots_.size());
 }
 
-// All that may find no memory. It runs only once it has been launched.
+// Does all that takes memory. A helper gets its thread here, but does nothing before
+// LaunchLocked().
 void MessageFetcher::PrepareLocked(FetcherWorkItem* wi) {
   wi->slots_.reserve(kMaxMsgFetchSlots);
   wi->req_.set_listenerid(listener_->listenerIdLocked());
@@ -132,7 +135,7 @@ void MessageFetcher::LaunchLocked(FetcherWorkItem* wi) {
   mainCV_.notify_all();
 }
 
-// Running them.
+// Running work items.
 
 void MessageFetcher::FetcherThread() {
   ListenerLock lock = listener_->Lock();
@@ -159,7 +162,7 @@ void MessageFetcher::RunHelper(FetcherWorkItem* wi) {
   wi->hasThread_ = false;
 }
 
-// The item may be busy again afterwards.
+// Runs a work item once. It may be busy again afterwards.
 void MessageFetcher::Run(ListenerLock& lock, FetcherWorkItem* wi) {
   if (!listener_->closedLocked()) {
     FetchScheduler::FreedBuffers usedUp = scheduler_.GetFreedBuffersLocked();
@@ -185,7 +188,7 @@ std::vector<Slot> MessageFetcher::FreeLocked(FetcherWorkItem* wi) {
   if (!listener_->closedLocked()) {
     const int err = CodeOf([&] { return FinishLocked(wi), 0; });
     for (const Slot& slot : wi->slots_) {
-      // Its scanner may be half done.
+      // The partition's scanner may have taken only a part of the reply.
       const bool startsAnew = (err || wi->err_ == ENOMEM) && slot.epoch == slot.feed->epoch_;
       if (startsAnew) scheduler_.RetryLaterLocked(slot.feed.get());
     }
@@ -205,7 +208,7 @@ std::vector<Slot> MessageFetcher::FreeLocked(FetcherWorkItem* wi) {
   return gone;
 }
 
-// Taking their outcome.
+// Taking the outcome of work items.
 
 void MessageFetcher::FinishLocked(FetcherWorkItem* wi) {
   if (!wi->helper_) {
@@ -227,8 +230,9 @@ void MessageFetcher::FinishLocked(FetcherWorkItem* wi) {
   PlaceOrRestLocked(*wi);
 }
 
-// What a server is asked for counts as active there, and gets no notice. That has to hold for who
-// reads the partition now, after a seek or a new assignment, or under another name of its stream.
+// A server that is asked for a partition takes it for active, and sends no notice for it. So it
+// must be active here, too, also if another FeedBuffer reads it by now: after a seek or a new
+// assignment, or under another name of its stream.
 void MessageFetcher::ActivateOthersLocked(const Slot& slot) {
   const bool isCurrent = slot.epoch == slot.feed->epoch_;
   if (isCurrent && slot.outcome == Slot::Empty) return;
@@ -237,8 +241,8 @@ void MessageFetcher::ActivateOthersLocked(const Slot& slot) {
   });
 }
 
-// Their requests might fail one after the other, each as late as the last, while the partitions
-// have another server by now.
+// Has the active partitions found by scans, because they may have another server by now. Otherwise
+// their requests here might fail one after the other, each after a long wait.
 void MessageFetcher::GiveUpActiveLocked() {
   while (FeedBuffer* const feed = active_.Front()) {
     FetchScheduler::MarkLocked(feed, FeedsListTypeNone);
@@ -252,9 +256,10 @@ void MessageFetcher::MoveAllInactiveFeedsToActiveLocked() {
   while (FeedBuffer* const feed = inactive_.Front()) scheduler_.ActivateLocked(feed);
 }
 
-// A request that has failed here may reach its server at any later time. There it makes its
-// partitions active, or takes the word that they are, and its reply is never read. So from then on
-// the inactive ones are asked for without a notice too, ever more rarely.
+// A request that has failed here may still reach its server at any later time. It makes its
+// partitions active there, or takes the notice that others are active, and its reply is never read.
+// So from then on the inactive partitions are fetched without a notice, too, but more and more
+// rarely.
 void MessageFetcher::AskAgainLocked(uint64_t afterMillis) {
   askAgainMillis_ = afterMillis;
   const uint64_t due = Clock::Get().SteadyMillis() + afterMillis;
@@ -272,8 +277,8 @@ void MessageFetcher::AskAgainLocked(uint64_t afterMillis) {
 }
 
 void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
-  // A request that has failed here may still wait there, and take the word that a partition is
-  // active again, until the next one has arrived.
+  // A request that has failed here may still wait at the server. Until the next one arrives there,
+  // it may take the notice that a partition is active again.
   if (!wi.helper_ && std::exchange(notificationThreadInError_, wi.err_ != 0)) {
     trustedFromSeq_ = ++scheduler_.activationSeq_;
   }
@@ -294,7 +299,8 @@ void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
              feed->parentTopic_->streamName_, feed->parentTopic_->topicName_,
              feed->feedInfo_->topicFeedID(), wi.binding_, wi.helper_, feed->activatedAtSeq_,
              wi.populatedAtSeq_);
-      // To believe too few costs a fetch now and then; to believe too many, all further messages.
+      // If a right notice isn't believed, that costs a fetch now and then. If a wrong one is
+      // believed, the partition brings no more messages.
       if (trusted && feed->fetcher_ == this && feed->atEnd_ && !feed->needsScan_ && !feed->error_ &&
           feed->listType_ != FeedsListTypeInfilling &&
           wi.populatedAtSeq_ >= feed->activatedAtSeq_) {
@@ -316,7 +322,7 @@ void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
   }
 }
 
-// Those that no notice has placed.
+// Puts the partitions that no notice has placed where they belong. Those without new messages rest.
 void MessageFetcher::PlaceOrRestLocked(const FetcherWorkItem& wi) {
   const bool replyWasFull = std::any_of(wi.slots_.begin(), wi.slots_.end(), [](const Slot& slot) {
     return slot.outcome == Slot::Progress;

@@ -29,11 +29,13 @@ class MessageFetcher {
   RpcBinding* const* bindings() const { return bindings_; }
 
   void AddToActiveFeedsLocked(FeedBuffer* feed);
-  // Reserves memory for one more request, and starts it. False if there is none to make.
+  // Reserves memory for one more request, and starts it. False if no request is to be made now.
   bool StartFetchLocked();
-  // Sends a request without partitions, if nothing else would bring word of the inactive ones.
+  // Sends a request without partitions, so that the server can tell when an inactive one has
+  // messages again. Does nothing if another request does that already.
   void ListenLocked();
-  // For the inactive partitions, without a notice, after this time and ever more rarely.
+  // Has the inactive partitions fetched although no notice has come: after this time, and then more
+  // and more rarely.
   void AskAgainLocked(uint64_t afterMillis);
   bool IsFetchingLocked() const { return numFetching_ > 0; }
   void CloseLocked() { mainCV_.notify_all(); }
@@ -72,13 +74,15 @@ class MessageFetcher {
   int numFetching_ = 0;                                    // work items with partitions
   uint32_t bindingIdx_ = 0;
 
-  // Notices. A request that is older than the last mishap may lack its counterpart.
+  // Notices, by which the server tells that partitions have become active or inactive. After a
+  // failure, a notice of the opposite may be lost. So those of requests from before trustedFromSeq_
+  // don't count.
   uint64_t notificationRpcSeq_ = 0;
   bool notificationThreadInError_ = false;
   uint64_t trustedFromSeq_ = 0;
   uint64_t askAgainAt_ = UINT64_MAX;
   uint64_t askAgainMillis_ = 0;
-  int fruitlessReplies_ = 0;  // quick ones of the main work item, since the last rows
+  int fruitlessReplies_ = 0;  // quick replies to the main work item since the last rows
 };
 
 }  // namespace vorl::fs

@@ -58,7 +58,7 @@ void Group::RunOneLocked(MetaServerHBWorkItem* item, std::function<void()> send)
   item->hbEnqueued = true;
 }
 
-// What has failed since the last pass.
+// Does again what has failed for this stream since the last pass.
 void Group::CatchUpLocked(Stream* stream) {
   auto& [streamName, queue] = *stream;
   if (queue.workInProgress) return;
@@ -71,7 +71,7 @@ void Group::CatchUpLocked(Stream* stream) {
   }
 }
 
-// With the lock released meanwhile. Counts the misses.
+// Sends a heartbeat, with the lock released meanwhile. Counts the failures in a row.
 int Group::Send(const RpcBindingAndClusterClient& server, ListenerLock& lock,
                 HeartbeatRequest* request, HeartbeatResponse* reply, MetaServerHBWorkItem* item) {
   const auto [binding, cluster] = server;
@@ -90,7 +90,7 @@ int Group::Send(const RpcBindingAndClusterClient& server, ListenerLock& lock,
   return err;
 }
 
-// Of subscriptions.
+// Heartbeats for subscriptions.
 
 void Group::SendHeartbeat(const RpcBindingAndClusterClient& server) {
   HeartbeatRequest request;
@@ -127,7 +127,7 @@ void Group::SendHeartbeat(const RpcBindingAndClusterClient& server) {
 
 void Group::TakeNewsLocked(const RpcBindingAndClusterClient& server,
                            const SubscriptionResponse& news, Tick sentAt) {
-  // Links may give one stream several names.
+  // Links may give a stream several names, and each has its queue.
   bool isKnown = false;
   for (auto& [streamName, queue] : perStreamSubscrWorkQMap_) {
     if (queue.server != server || queue.metaTablet != news.fid()) continue;
@@ -169,7 +169,8 @@ JoinGroupResponse Group::Join(const JoinGroupDesc& desc,
     listener_->SetListenerIdLocked(reply.memberid());
     joinCallback_.swap(callback);
   }
-  // Each time: the reason to join again may be that the server is another.
+  // The server is looked up at each join, because the reason to join again may be that there is
+  // another one.
   if (InitJoinerHBWorkItem(nullptr) == 0) return reply;
   const ListenerLock lock = listener_->Lock();
   if (!joinServer_.first) reply.set_joinstatus(STREAM_UNAVAILABLE);
@@ -184,7 +185,7 @@ int Group::InitJoinerHBWorkItem(const RpcBinding* lost) {
                                             &server.first, &server.second, &metaTablet);
   };
   int err = find();
-  // A heartbeat that fails tells nobody, so the location may still be that from before.
+  // A heartbeat that fails doesn't correct the cached location, so that may still be the old one.
   if (!err && server.first == lost) {
     server.second->cidCache_.RemoveEntryForCid(metaTablet.cid());
     err = find();
@@ -216,7 +217,7 @@ void Group::SendJoinHeartbeat() {
     lock.lock();
   }
   if (err == ENOENT) reply.mutable_joininfo()->set_joinstatus(UNKNOWN_MEMBER_ID);
-  // After a join meanwhile it may be about who the consumer was.
+  // If the consumer has joined again meanwhile, the reply may be for its former member id.
   if ((!err || err == ENOENT) && request.listenerid() == listener_->listenerIdLocked()) {
     CheckAndInvokeJoinCallback(lock, reply.joininfo());
   }

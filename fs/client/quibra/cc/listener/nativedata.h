@@ -9,7 +9,8 @@
 #include "fs/client/quibra/cc/listener/callbacks.h"
 
 // How results travel to Java: in the two arrays of a NativeData, whose class tells their layout.
-// These answer 0, EINVAL for an object without those fields, or ENOMEM with an exception pending.
+// These functions answer 0, EINVAL if the object lacks those fields, or ENOMEM with an exception
+// pending.
 namespace vorl::fs {
 
 struct QuibraNativeDataFieldsInfo : JavaIds {
@@ -18,7 +19,7 @@ struct QuibraNativeDataFieldsInfo : JavaIds {
   const jfieldID FID_NATIVEDATAbyteData = Field("byte_data", "[B");
 };
 
-// Without bytes, those that the object has stay.
+// Without `bytes` the object keeps the bytes that it has.
 int setListenerNativeData(JNIEnv* env, jobject resultObj, std::span<const int64_t> metaInfo,
                           std::optional<std::string_view> bytes = {});
 int FeedToNativeResult(JNIEnv* env, const FeedHandles& feeds, jobject result);

@@ -14,7 +14,7 @@ namespace {
 
 using Slot = FetcherWorkItem::Slot;
 
-// Wherever the partition is by now.
+// Scans the table for the partition's next rows, wherever these are by now.
 void ScanTable(ListenerImpl* listener, Slot* slot) {
   ClusterClient* const client = slot->feed->sinfo_->clusterclient_;
   const UserScope user(*listener, client);
@@ -40,7 +40,7 @@ void ScanTable(ListenerImpl* listener, Slot* slot) {
 
 struct PartitionScans::Scan {
   Slot slot;
-  std::string key;  // that it began with
+  std::string key;  // the key where the scan began
   ServerName server;
   uint64_t startedAt = 0;
 };

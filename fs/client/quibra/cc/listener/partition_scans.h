@@ -14,12 +14,13 @@ namespace vorl::fs {
 class FetchScheduler;
 class ListenerImpl;
 
-// Finds the servers of partitions that no cache knows, or whose fetch has failed: by a scan of
-// the table, which also brings the first rows, or tells what is wrong.
+// Finds the server of a partition if no cache knows it, or if the last fetch has failed. For that
+// it scans the table, which also brings the first rows, or tells what is wrong.
 //
-// A scan waits for a dead server as long as the mount says. So each server has so many at once,
-// and a queue of its own. Who waits for which is told by the caches, and told anew every second
-// while a queue stands still: a scan may have found its partition elsewhere.
+// A scan may wait for a dead server for long, or without end: that depends on "fs.vorl.hardmount".
+// So each server has a queue of its own, and only MaxOfServer scans at once. The caches tell which
+// partition waits for which server. While a queue stands still, they are asked again every second,
+// because a scan may have found its partition on another server.
 //
 // Part of a FetchScheduler, under listenerMtx_.
 class PartitionScans {
@@ -29,9 +30,9 @@ class PartitionScans {
   PartitionScans(ListenerImpl* listener, FetchScheduler* scheduler);
   ~PartitionScans();
 
-  // It waits for nothing else.
+  // Queues a partition that is on no other list.
   void AddLocked(FeedBuffer* feed);
-  // Starts one that there is memory for. False if there is none.
+  // Starts one scan, if there is memory for it. False if none could be started.
   bool StartLocked();
 
  private:

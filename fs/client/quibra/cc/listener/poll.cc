@@ -22,7 +22,7 @@ std::string_view View(const Value& value) {
   return {reinterpret_cast<const char*>(value.data), value.len};
 }
 
-// One look at what waits for poll, under listenerMtx_.
+// Moves what is there for poll into a result, once, under listenerMtx_.
 class PollPass {
  public:
   PollPass(FetchScheduler& scheduler, ListenerResultSet* resultSet)
@@ -33,7 +33,7 @@ class PollPass {
     FeedList<ForPolling> served;
     while (!resultSet_->IsFull() && !scheduler_.hasData_.empty()) {
       FeedBuffer* const feed = scheduler_.hasData_.Front();
-      // One that has filled the result keeps its turn until its reply is used up.
+      // A partition that has filled the result keeps its turn until its reply is used up.
       const bool hasMovedOn = TakeFrom(feed);
       if (scheduler_.hasData_.Front() == feed && (hasMovedOn || !resultSet_->IsFull())) {
         served.PushBack(feed);
@@ -68,7 +68,7 @@ void PollPass::DrainErrors() {
   }
 }
 
-// Answers whether it has come to another reply.
+// Takes rows of one partition. Answers whether it has moved on to another reply.
 bool PollPass::TakeFrom(FeedBuffer* feed) {
   ListenerResultSetFeed* const record = resultSet_->LookupOrCreateFeed(feed->feedInfo_);
   const auto reply = [feed] { return feed->scanner_ ? feed->scanner_->binfo_ : nullptr; };
@@ -95,7 +95,7 @@ bool PollPass::TakeFrom(FeedBuffer* feed) {
   return hasMovedOn;
 }
 
-// 0 once the row is through.
+// Adds the messages of one row. Answers 0 once they have all been added.
 int PollPass::AddScannedRow(FeedBuffer* feed, ScannedRow* row, ListenerResultSetFeed* record) {
   if (row->idx == 0 && (row->err || !row->key().view().starts_with(feed->seqPrefix_))) {
     return ReportDamage(feed, *row, record) ? 0 : ENOSPC;
@@ -116,8 +116,9 @@ int PollPass::AddScannedRow(FeedBuffer* feed, ScannedRow* row, ListenerResultSet
   return 0;
 }
 
-// A scanner starts some rows early. Whether a damaged one lies before the position, its own
-// count may tell, or else the key of the next.
+// Whether a damaged row lies before the partition's position, because the scanner has started some
+// rows early. The number of messages in the row's own key may tell that, or else the key of the
+// next row.
 bool IsBehind(const FeedBuffer& feed, const ScannedRow& row) {
   const int64_t position = feed.getNextSeqNum();
   if (row.seq < 0 || row.seq >= position) return false;
@@ -126,7 +127,7 @@ bool IsBehind(const FeedBuffer& feed, const ScannedRow& row) {
   return &row != &rows.back() && (&row)[1].seq > row.seq && (&row)[1].seq <= position;
 }
 
-// False if that has to wait for the next poll.
+// Reports a damaged row, but only once. False if the report has to wait for the next poll.
 bool PollPass::ReportDamage(FeedBuffer* feed, const ScannedRow& row,
                             ListenerResultSetFeed* record) {
   const std::string_view key = row.key().view();
@@ -137,7 +138,7 @@ bool PollPass::ReportDamage(FeedBuffer* feed, const ScannedRow& row,
   return true;
 }
 
-// ESTALE is for the refresh to mend, and isn't told.
+// ESTALE isn't reported: the refresh of the topics mends it.
 void PollPass::ReportError(FeedBuffer* feed, int err, ListenerResultSetFeed* record) {
   if (err != ESTALE && !resultSet_->AddError(record, err)) return;
   scheduler_.RetryLaterLocked(feed);
@@ -181,7 +182,7 @@ void ListenerImpl::Unread(const ListenerResultSet& resultSet) {
         continue;
       }
       FeedBuffer* const feed = fetching_->FindLocked(*record->quibraTopicFeed_);
-      // Another thread may have gone back further.
+      // Another thread may have set the position back further.
       if (!feed || feed->getNextSeqNum() <= first->seq_) continue;
       fetching_->SeekLocked(feed, first->seq_);
       partitions.push_back(record->quibraTopicFeed_.get());
@@ -195,7 +196,8 @@ void ListenerImpl::Unread(const ListenerResultSet& resultSet) {
 }
 
 int ListenerImpl::AwaitSubscriptionLocked(ListenerLock& lock) {
-  if (subscriptionMtx_ == std::this_thread::get_id()) return 0;  // it is called back by it
+  // In a rebalance callback, the subscription would wait for this poll.
+  if (subscriptionMtx_ == std::this_thread::get_id()) return 0;
   const uint64_t wakeups = wakeups_;
   WriteQueue::BlockingScope blocking;
   Clock& clock = Clock::Get();

@@ -130,7 +130,8 @@ void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn* turn,
     std::erase_if(updates, [](const TopicUpdate& update) { return GivesUp(update.err); });
   }
   if (topics.front()->type_ == LG_TOPIC_SUBSCRIPTION) {
-    // That they exist is all that their records tell a member of a group.
+    // To a member of a group, the records only tell that the topics exist. The group's server
+    // assigns the partitions.
     std::vector<TopicRef> found;
     for (const TopicUpdate& update : updates) found.push_back(update.topic);
     if (found.empty()) return;
@@ -147,8 +148,9 @@ void Subscriptions::RefreshMetadataFromServer(const SubscriptionTurn* turn,
   RefreshLaterLocked(streamName, ListenerImpl::RetryMillis);
 }
 
-// The walk to a name answers ENOENT also while a container has no server. So a stream that is being
-// read counts as missing only if it is after its table's server has been found.
+// Opening a stream by its path gives ENOENT also while a container on the way has no server. So if
+// the consumer is reading a stream that seems to be missing, this first looks for the server of the
+// stream's table. The stream counts as missing only if it is still not found after that.
 int Subscriptions::OpenStream(const std::string& streamName, StreamRef* sinfo) {
   const auto open = [&] {
     int cause = 0;
@@ -170,7 +172,8 @@ int Subscriptions::OpenStream(const std::string& streamName, StreamRef* sinfo) {
                                                                                    : EHOSTUNREACH;
 }
 
-// Answers the stream that they are from; null if it doesn't open.
+// Reads the topics' records into `updates`. Answers the stream that they come from, or null if that
+// can't be opened.
 StreamRef Subscriptions::ReadRecords(const std::string& streamName,
                                      std::span<TopicUpdate> updates) {
   const auto fail = [updates](int err) {
@@ -203,7 +206,7 @@ bool Subscriptions::IsSnapshot(const StreamRef& sinfo) {
   return !stream.error() && stream.cluster()->VerifySnapshotInode(stream.inode());
 }
 
-// Applying them.
+// Applying updates.
 
 int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const StreamRef& sinfo,
                                 bool isSnapshot, std::span<TopicUpdate> updates) {
@@ -216,7 +219,7 @@ int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const StreamRef& s
       if (update.askedAfter && *update.askedAfter != numUpdates) continue;
       ++numUpdates;
     }
-    // Row keys need a uniq.
+    // The keys of messages contain the topic's uniq, so a record without one is of no use.
     const int err = update.err ? update.err : update.topicUniq ? 0 : EIO;
     update.applied = err == 0 || GivesUp(err);
     if (err == 0) {
@@ -246,7 +249,8 @@ void Subscriptions::Plan(const StreamRef& sinfo, Change* change) {
   }
   const bool isAnother = topic.tableFid_ != sinfo->fid_ || topic.topicUniq_ != update.topicUniq;
   for (const FeedHandle& feed : topic.feeds_) {
-    // Only a group's server takes partitions away.
+    // Only a group's server takes partitions away. Without a group, a partition that the record no
+    // longer names stays.
     if (isAnother || listener_->fetching().FindLocked(*feed)->hadOthers_ ||
         (!wanted.erase(feed->topicFeedID()) && topic.type_ == LG_TOPIC_SUBSCRIPTION)) {
       change->removed.push_back(feed);
@@ -269,10 +273,11 @@ void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, bool isSnapshot,
   }
 }
 
-// "Latest" is settled before the application hears of a partition, so that it gets all that is
-// sent from then on. And a start that is just being stored for the group is there before the
-// next owner looks. But a server that takes longer than a moment keeps nobody else waiting: its
-// partitions start where its answer says, once that is there.
+// Waits until it is known where partitions start. With "latest", a new partition's end is looked up
+// before the application hears of the partition, so that it gets all messages that are sent from
+// then on. And if a partition is about to be given up while its start is being stored for the
+// group, the next owner has to find that start. But this waits for a moment at most. If a server
+// takes longer, its partitions start where its answer says when it comes.
 void Subscriptions::SettleStarts(std::span<const Change> changes) {
   const uint64_t deadline = Clock::Get().SteadyMillis() + ListenerImpl::momentMillis;
   FetchScheduler& fetching = listener_->fetching();
@@ -293,7 +298,7 @@ void Subscriptions::SettleStarts(std::span<const Change> changes) {
     }
   }
   if (isOwed) {
-    // Auto-commit would try again too late.
+    // The next automatic commit would come too late.
     lock.unlock();
     listener_->commits().CommitByItself();
     lock.lock();
@@ -306,13 +311,15 @@ void Subscriptions::Apply(const SubscriptionTurn& turn, const StreamRef& sinfo,
   const TopicUpdate& update = *change.update;
   ListenerTopicEntry& topic = *update.topic;
   FetchScheduler& fetching = listener_->fetching();
-  // Before the sequence changes: what is lost is committed as what its owner was.
+  // This comes before updateSeqNum_ changes: the revoke callback may still commit these partitions,
+  // and has to do it with the number under which they were owned.
   Revoke(turn, update.topic, change.removed);
 
   RebalanceCallbackRef callback;
   ListenerLock lock = listener_->Lock();
   for (const FeedRef& feed : change.added) {
-    // That of a dropped subscription, which its group hasn't released yet.
+    // The partition may still be there for a dropped subscription that the group hasn't released
+    // yet.
     if (const FeedBuffer* former = fetching.FindLocked(*feed->feedInfo_)) {
       const TopicRef dropped = former->parentTopic_;
       lock.unlock();
@@ -365,7 +372,8 @@ void Subscriptions::RevokeTopic(const SubscriptionTurn& turn, const TopicRef& to
   Revoke(turn, topic, feeds);
 }
 
-// Poll brings nothing more of them from the start, so that the callback can commit for good.
+// Revokes partitions. Poll brings no more of their messages from the beginning, so what the revoke
+// callback commits is final.
 void Subscriptions::Revoke(const SubscriptionTurn&, const TopicRef& topic,
                            const FeedHandles& feeds) {
   if (feeds.empty()) return;

@@ -69,7 +69,7 @@ int Subscriptions::SubscribeRegex(std::string_view regexTopic, const char* topic
   });
 }
 
-// Topics are only ever added.
+// Subscribes to the topics that match the pattern now. Topics are only added here, never removed.
 void Subscriptions::FetchTopicsForRegexAndSubscribe() {
   ListenerLock lock = listener_->Lock();
   if (!regexTopicSubscription_ || listener_->closedLocked()) return;
@@ -88,7 +88,7 @@ void Subscriptions::FetchTopicsForRegexAndSubscribe() {
            regex.regexFullPath, name);
     const ListenerLock hold = listener_->Lock();
     if (listener_->closedLocked() || change != numChanges_) return EINVAL;
-    // With a slash it would pass for a topic of another stream.
+    // A name with a slash would be taken for a topic of another stream.
     if (CheckTopicNameIsValid(topic) == 0) AddTopicLocked(name);
     return 0;
   };
@@ -104,7 +104,7 @@ void Subscriptions::FetchTopicsForRegexAndSubscribe() {
     err = ScanKeyRange(stream, QuibraKeyFormat::EncodeTopicMetaBoundaries(), filter,
                        "regex subscription " + regex.regexFullPath, subscribe);
   }
-  // A pattern that the servers refuse doesn't get better.
+  // If the servers refuse the pattern, they will refuse it again.
   if (err == 0 || err == EINVAL || GivesUp(err)) return;
   const ListenerLock again = listener_->Lock();
   RefreshLaterLocked(regex.streamName, ListenerImpl::RetryMillis);

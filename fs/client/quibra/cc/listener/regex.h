@@ -11,7 +11,8 @@ namespace vorl::fs {
 class FilterMsg;
 
 struct RegexSubscription {
-  // Of a stream's path, ":" and a pattern. Nothing, and a line in the log, if it isn't that.
+  // Reads a stream's path, ":" and a pattern. If `path` is something else, there is no answer, and
+  // a line in the log.
   static std::optional<RegexSubscription> ParseAndValidate(std::string_view path);
 
   std::string regexFullPath;  // normalised
@@ -19,10 +20,11 @@ struct RegexSubscription {
   std::string regexTopicNameWithPrefix;
 };
 
-// The pattern for whole row keys.
+// Turns a pattern for topic names into one for whole row keys.
 std::string AnchoredKeyPattern(std::string_view topicPattern);
 
-// Passes the keys that match the one pattern, and not the other unless that is empty.
+// Makes a filter for keys that match `regexToUse`, and don't match `regexBlacklist` unless that is
+// empty.
 FilterMsg RegexFilter(std::string_view regexToUse, std::string_view regexBlacklist = {});
 
 }  // namespace vorl::fs

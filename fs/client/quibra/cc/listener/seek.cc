@@ -13,11 +13,11 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ListenerSeek;
 
-// Of the topic as it is now.
+// Gives the uniq of the topic as it is now, and its stream.
 int FetchTopicUniq(ListenerImpl* listener, const QuibraTopicFeed& feed, StreamRef* sinfo,
                    uint32_t* topicUniq) {
   StreamScope stream(listener, feed.normalizedStreamName());
-  // ENOENT is the answer for a missing topic.
+  // ENOENT is only for a missing topic, so a missing stream is EINVAL.
   if (stream.error()) return stream.cause() == ENOENT ? EINVAL : stream.cause();
   QuibraTopicMetaEntry record;
   if (const int err = listener->LookupTopicMetaEntry(stream, feed.topicName(),

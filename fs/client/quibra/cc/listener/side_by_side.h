@@ -9,8 +9,9 @@
 
 namespace vorl::fs {
 
-// Calls `step` for 0 to `count` - 1, here and on the writer pool, all for this thread's user,
-// and waits for them. For steps that are one remote call each.
+// Calls `step` for each number from 0 to `count` - 1, on this thread and on the writer pool, and
+// returns when all calls have. They all act for this thread's user. Use it for steps that are one
+// remote call each.
 inline void SideBySide(size_t count, const std::function<void(size_t)>& step) {
   constexpr size_t Width = 32;
   std::atomic<size_t> next{0};

@@ -66,7 +66,7 @@ int Subscriptions::CheckChangeLocked(Kind kind) const {
   return EINVAL;
 }
 
-// The former callback ends with the argument, when no lock is held.
+// The former callback ends up in `callback`, and so is destroyed when no lock is held.
 int Subscriptions::Replace(Kind kind, RebalanceCallbackRef callback,
                            const std::function<int()>& addLocked) {
   const SubscriptionTurn turn(listener_);
@@ -88,7 +88,7 @@ int Subscriptions::Replace(Kind kind, RebalanceCallbackRef callback,
     return err;
   }
   kind_ = kind;
-  // Revocations may still be to come, so the callback stays.
+  // Partitions may still have to be revoked, so the callback stays.
   if (kind == NoKind) return 0;
   rebalanceCallback_.swap(callback);
   GTRACE(StreamsListener, DEBUG, "Setting callback %p", rebalanceCallback_.get());
@@ -149,7 +149,8 @@ Subscriptions::TopicsByStream Subscriptions::TopicsOfLocked(std::string_view str
   return topics;
 }
 
-// They bring no message from now on, and are revoked in the background.
+// Leaves the topics whose partitions are assigned by the group's servers. They bring no messages
+// from now on, and are revoked in the background.
 void Subscriptions::LeaveGroupTopicsLocked() {
   FetchScheduler& fetching = listener_->fetching();
   for (const auto& [streamName, topics] : TopicsOfLocked({})) {
@@ -173,7 +174,7 @@ void Subscriptions::DropAll(const SubscriptionTurn& turn) {
     for (const TopicRef& topic : topics) {
       RevokeTopic(turn, topic);
       const ListenerLock lock = listener_->Lock();
-      if (listener_->closedLocked()) return;  // the rest is for Close to revoke
+      if (listener_->closedLocked()) return;  // Close() revokes the rest
       GTRACE(StreamsListener, DEBUG, "%s:Removing topic %s from topic hash  map",
              listener_->listenerIdLocked(), topic->streamTopicName_);
       topic->dropped_ = true;

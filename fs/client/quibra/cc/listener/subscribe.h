@@ -24,14 +24,16 @@ class Subscriptions {
  public:
   explicit Subscriptions(ListenerImpl* listener) : listener_(listener) {}
 
-  // For the faces (subscribe.cc). Each change replaces all that was before; one of another
-  // kind is EINVAL until Unsubscribe. In a rebalance callback they answer EDEADLK.
+  // The C functions and the Java natives call these (subscribe.cc). Each subscription replaces the
+  // one before. One of another kind is EINVAL until Unsubscribe() has been called. In a rebalance
+  // callback, changes answer EDEADLK.
 
   // Invalid names are logged and skipped. `callback` may be null.
   int SubscribeTopics(std::span<const std::string_view> streamTopics,
                       RebalanceCallbackRef callback);
-  // A stream, ":" and a pattern (regex.cc). An invalid one is EINVAL, and leaves no subscription.
-  // The blacklist has the same form; it may be null, and if it is invalid it is left out.
+  // `regexTopic` is a stream's path, ":" and a pattern (regex.cc). If it is invalid, the answer is
+  // EINVAL, and there is no subscription any more. `topicBlacklist` has the same form. It may be
+  // null, and is ignored if it is invalid.
   int SubscribeRegex(std::string_view regexTopic, const char* topicBlacklist,
                      RebalanceCallbackRef callback);
   int SubscribeFeeds(FeedSpan feeds);
@@ -42,46 +44,52 @@ class Subscriptions {
 
   // Keeping up with the topics (refresh.cc).
 
-  // Those without a `turn` take it only for what they have found, so that a server which hangs
-  // stops no changes but its own.
+  // A refresh without a `turn` asks the servers first, and takes a turn only to apply what it has
+  // found. So a server that hangs holds up only the changes that need it.
 
-  // Of one stream, or with an empty name of all. A group's server is asked in the background.
+  // Reads the topics of one stream again, or if the name is empty, of all streams. A group's server
+  // is asked in the background.
   void RefreshTopicSubscriptions(const SubscriptionTurn* turn, std::string_view streamName = {},
                                  bool isSubscribe = false);
-  // The same on the writer pool, one at a time for a stream.
+  // The same on the writer pool, one refresh at a time for each stream.
   void RefreshLaterLocked(const std::string& streamName, uint64_t delayMillis);
   void RefreshAllLater();
-  // Its table has answered ESTALE: it is opened afresh, and refreshed.
+  // Call this if the stream's table has answered ESTALE. The stream is opened afresh, and its
+  // topics are read again.
   void NoteStaleStreamLocked(const StreamRef& sinfo);
-  // On the pool too.
+  // Looks on the pool for topics that were missing so far.
   void ScanUnknownTopics();
   // Answers the true cause of a failure.
   int OpenStream(const std::string& streamName, StreamRef* sinfo);
-  // Then no cursor is written. It may wait for the stream's servers.
+  // Whether the stream lies in a snapshot. Then no cursor is written. May wait for the stream's
+  // servers.
   bool IsSnapshot(const StreamRef& sinfo);
 
-  // The one step that changes which partitions of topics are read, callbacks included. It waits
-  // for no server longer than a moment.
+  // Applies updates of topics. Only this changes which partitions of them are read, and calls the
+  // rebalance callbacks for that. It waits for no server longer than a moment.
   //
-  // A topic loses all on the errors ENOENT and EACCES, and goes on the unknown list. With another
-  // table or uniq all are replaced, and so is a partition that others have had. On any other error
-  // it stays as it is, and the first such error is the result: the caller tries again later.
-  // `sinfo` is the stream as the updates know it; if all are errors it may be null. Dropped topics
-  // count as applied.
+  // If an update is the error ENOENT or EACCES, its topic loses all partitions, and goes on the
+  // unknown list. On any other error the topic stays as it is, and the first such error is the
+  // answer: the caller tries again later. If the topic was made anew, or its stream was, all
+  // partitions are replaced; so is a partition that another member has had in between. `sinfo` is
+  // the stream that the updates come from; it may be null if all of them are errors. Updates of
+  // dropped topics count as applied.
   int UpdateTopics(const SubscriptionTurn& turn, const StreamRef& sinfo, bool isSnapshot,
                    std::span<TopicUpdate> updates);
-  // Revokes and removes what is left of a topic that has been dropped.
+  // Revokes all partitions of a topic that are still read.
   void RevokeTopic(const SubscriptionTurn& turn, const TopicRef& topic);
 
-  // For the other parts.
+  // The consumer's other parts call these.
 
-  // Whether a subscription has come since the last call.
+  // Whether there has been a new subscription since this was called last.
   bool TakeFirstPollLocked() { return std::exchange(firstPollPending_, false); }
-  // A first poll without a time-out waits until all that has begun for a subscribe has ended.
+  // Work for a new subscription stands between these two. The first poll after a subscription, if
+  // its `timeout` is 0, waits until all such work has ended.
   void BeginSubscribeLocked() { ++subscribePending_; }
   void EndSubscribeLocked();
   bool subscribePendingLocked() const { return subscribePending_ > 0; }
-  // No callback of another thread is running. If this finds no memory it is to be repeated.
+  // Ends the subscription at the close. No callback may be running on another thread. If this
+  // throws because memory is short, it has to be called again.
   void CloseLocked(ListenerLock& lock, bool revoke);
 
  private:
@@ -96,7 +104,7 @@ class Subscriptions {
   TopicRef AddEntryLocked(std::string_view name, size_t streamSz, TopicSubscriptionType type);
   void DropAll(const SubscriptionTurn& turn);
   void LeaveGroupTopicsLocked();
-  // All of a stream, or with an empty name of all.
+  // All topics of a stream, or if the name is empty, of all streams.
   TopicsByStream TopicsOfLocked(std::string_view streamName, bool unknownOnly = false);
 
   // regex.cc
@@ -124,12 +132,12 @@ class Subscriptions {
   int subscribePending_ = 0;
   struct Refresh {
     bool isRunning = false;
-    std::optional<uint64_t> next = {};  // in so many ms another one is to follow
+    std::optional<uint64_t> next = {};  // another refresh is to follow in so many ms
   };
   uint64_t numChanges_ = 0;                         // of the subscription
   std::map<std::string, Refresh> refreshes_;        // planned or running
-  std::set<std::string> unknownScans_;              // the streams that have one
-  std::set<const QuibraStreamInfo*> staleStreams_;  // on their way out of the cache
+  std::set<std::string> unknownScans_;              // streams that are searched for missing topics
+  std::set<const QuibraStreamInfo*> staleStreams_;  // about to be closed
 };
 
 }  // namespace vorl::fs

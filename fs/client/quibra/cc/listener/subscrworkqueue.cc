@@ -18,8 +18,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::Subscrworkqueue;
 
-// Whether `update` is a step back from this assignment. An error has no number, and a topic
-// that was made anew may count from 1 again.
+// Whether `update` is older than the assignment with this `seq`. An error has no number, so it is
+// never older. Nor is it if the topic was made anew, for then the numbers may begin at 1 again.
 bool IsBehind(const TopicUpdate& update, uint32_t topicUniq, int64_t seq) {
   return update.err == 0 && update.topicUniq == topicUniq && update.updateSeqNum < seq;
 }
@@ -46,7 +46,8 @@ void Group::EnqueueSubscriptionWorkItemLocked(SubscriptionWorkItemType type,
                                               std::vector<TopicRef> topics, bool isSubscribes) {
   Stream* const stream = &*perStreamSubscrWorkQMap_.try_emplace(streamName).first;
   SubscrWorkQueue& queue = stream->second;
-  // However long a server or a callback takes, what is asked for every second doesn't pile up.
+  // Such items are queued again every second. Only one of them may wait, or they would pile up
+  // while a server or a callback takes long.
   if (type == FULL_DISCOVERY || topics.empty()) {
     std::erase_if(queue.waiting, [type](const SubscrWorkItem& item) {
       return item.type == type && (type == FULL_DISCOVERY || item.topicList.empty());
@@ -79,7 +80,8 @@ void Group::RunQueue(Stream* stream) {
   queue.workInProgress = false;
   idleCV_.notify_all();
   if (!queue.topics.empty()) return;
-  // Heartbeats would keep alive what an unsubscription has failed to end.
+  // There must be no more heartbeats: if an unsubscription has failed, they would keep the
+  // subscription alive.
   queue.server = {};
   closed = std::move(queue.sinfo);
   if (!queue.leaving.empty()) return;
@@ -89,7 +91,8 @@ void Group::RunQueue(Stream* stream) {
 
 void Group::SayFarewellLocked(ListenerLock& lock) {
   for (const auto& [streamName, queue] : perStreamSubscrWorkQMap_) {
-    // Heartbeats would have made up for what has failed.
+    // If an unsubscription has failed, the next heartbeat would send it again. But there is none
+    // after the close, so it is sent again here.
     if (!queue.leaving.empty()) EnqueueSubscriptionWorkItemLocked(UNSUBSCRIBE_TOPICS, streamName);
   }
   const auto isBusy = [](const Stream& stream) { return stream.second.workInProgress; };
@@ -124,7 +127,8 @@ int Group::ProcessSubscriptionRequest(const std::string& streamName, Subscriptio
     GTRACE(StreamsListener, DEBUG, "sending unsubscription request for topic %s", topic);
   }
   const auto send = [&] {
-    // Opened first, so that an old table's assignment is never taken for a new one's.
+    // The stream is opened before the request, so that an assignment of an old table is never taken
+    // for one of a new table.
     int cause = listener_->subscriptions().OpenStream(streamName, sinfo);
     if (cause) return cause;
     reply->Clear();
@@ -185,8 +189,8 @@ int Group::Subscribe(Stream* stream, const SubscrWorkItem& item) {
   return err;
 }
 
-// The partitions are revoked before the server hands them on, so that the callback's commit
-// is where their next owner starts.
+// Leaves topics. Their partitions are revoked before the server gives them to others, so that the
+// next owner starts where the revoke callback has committed.
 void Group::Unsubscribe(Stream* stream, const SubscrWorkItem& item) {
   auto& [streamName, queue] = *stream;
   if (!item.topicList.empty()) {
@@ -245,7 +249,7 @@ void Group::UpdateStreamHeartbeatWI(Stream* stream, StreamRef sinfo) {
 // Assignments.
 
 void Group::InstallLocked(Membership* member, const TopicSubscription& assignment, Tick sentAt) {
-  // It is about an earlier subscription of that name.
+  // The assignment is for an earlier subscription to a topic of this name.
   if (sentAt < member->askedAt) return;
   TopicUpdate update = UpdateOf(member->topic, assignment);
   const std::optional<TopicUpdate>& pending = member->pending;
@@ -276,7 +280,8 @@ void Group::ProcessUpdateWorkItems(Stream* stream) {
     std::optional<TopicUpdate> update = std::exchange(member.pending, std::nullopt);
     const ListenerTopicEntry& topic = *member.topic;
     if (!update || topic.dropped_) continue;
-    // A later assignment has overtaken its heartbeat.
+    // A later assignment was applied while the request or heartbeat that has brought this one was
+    // under way.
     if (member.appliedAt > member.pendingSince &&
         IsBehind(*update, topic.topicUniq_, topic.updateSeqNum_)) {
       continue;
