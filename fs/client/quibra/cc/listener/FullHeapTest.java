@@ -23,8 +23,9 @@ import java.util.concurrent.TimeUnit;
 import java.util.function.IntSupplier;
 
 /**
- * Nothing is lost for want of Java's memory: it comes once there is some. A method needs memory
- * when it is called for the first time, so each has been called before the heap is full.
+ * If Java's heap is full for a while, nothing is lost: results and callbacks come once there is
+ * memory. A method needs memory when it is called for the first time, so each has been called
+ * before the heap is full.
  */
 public final class FullHeapTest {
   static final int ENOMEM = 12, PROGRAM = 9001, SERVER_KEY = 1, LOCALHOST = 0x7f000001;
@@ -32,7 +33,7 @@ public final class FullHeapTest {
   static final String[] TOPIC = {"/s:t"};
   static final int[] FIRST = {0};
 
-  /** Leaves the library the time to run into the full heap. */
+  /** Runs a step, and gives the library the time to run into the full heap. */
   static void whileFull(Runnable step) throws InterruptedException {
     Thread.sleep(1);
     try (FullHeap full = new FullHeap()) {
@@ -45,7 +46,10 @@ public final class FullHeapTest {
     equal(what, true, called.await(1, TimeUnit.MINUTES));
   }
 
-  /** The first work of the library's threads, so Java has yet to make them known to itself. */
+  /**
+   * This is the first work of the library's threads, so Java has to register them with a full
+   * heap.
+   */
   static void puts(Table table) throws InterruptedException {
     CountDownLatch done = new CountDownLatch(2);
     VorlPut[] put = {
@@ -84,7 +88,7 @@ public final class FullHeapTest {
 
   static volatile boolean isFull;
 
-  /** What a change answers comes only once. */
+  /** A change is answered only once, so the answer must not be lost. */
   static void updates(Table table) throws InterruptedException {
     String[] columns = new String[1000];
     Arrays.setAll(columns, i -> "n" + i);
@@ -204,7 +208,7 @@ public final class FullHeapTest {
     }
   }
 
-  /** Whoever calls this process hears at once that it has no memory for that. */
+  /** A process that calls this one is told at once that there is no memory for its request. */
   static void requests() {
     int port = RpcNative.initAndExport(0, null, new int[] {PROGRAM});
     Thread server = new Thread(FullHeapTest::serve);

@@ -42,7 +42,7 @@ public final class JniListenerTest {
     producer.CloseProducer(handle);
   }
 
-  /** "/s:t-0 /s:t-1". */
+  /** The partitions as text: "/s:t-0 /s:t-1". */
   static String partitions(NativeData list) {
     List<String> names = new ArrayList<>();
     for (int i = 0; i < list.long_data.length; i += 5) {
@@ -56,7 +56,7 @@ public final class JniListenerTest {
     return new String(data.byte_data, (int) data.long_data[at + 1], (int) data.long_data[at]);
   }
 
-  /** Notes what it is told, and throws. */
+  /** Notes each callback, and throws. */
   static class Events implements QuibraJniListener.RebalanceCallback,
                                  QuibraJniListener.CommitCallback, QuibraJniListener.Names {
     final BlockingQueue<String> told = new LinkedBlockingQueue<>();
@@ -86,7 +86,7 @@ public final class JniListenerTest {
   }
 
   static void polls() {
-    // It waits for all three messages.
+    // With these settings a poll waits for all three messages.
     long handle = listener.OpenListener("", null, 300, true, false, 0, 0, 10, 15, (int) MINUTE,
         "earliest", null, 1 << 20, false, null);
     NativeData data = new NativeData();
@@ -272,7 +272,8 @@ public final class JniListenerTest {
     Check.equal("his poll", 0, listener.Poll(handle, MINUTE, data));
     Check.equal("its error", 0L, data.long_data[5]);
     Check.equal("his commit", 0, listener.CommitAll(handle, true, null));
-    // The library's threads have made these calls. Beside a procedure, where its credentials are.
+    // The library's own threads have made these calls. Each pair is a procedure, and the field of
+    // its request that has the credentials.
     List<String> updates = cluster.type("requests " + JSON_UPDATE);
     Proto last = Proto.parse(HexFormat.of().parseHex(updates.get(updates.size() - 1)));
     Check.equal("the user of an update", 65534L, last.message(4).number(1));

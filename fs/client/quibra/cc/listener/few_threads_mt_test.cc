@@ -13,7 +13,7 @@
 
 namespace {
 
-// How many more the calling thread may start; below 0, any number.
+// How many more threads the calling thread may start; below 0, any number.
 thread_local int threadsLeft = -1;
 
 }  // namespace
@@ -38,7 +38,7 @@ using FewThreads = ListenerTest;
 TEST_F(FewThreads, AConsumerHasAllOrIsNotMade) {
   AddTopic(1);
   Append(0, 1);
-  TestConsumer first;  // starts what all share
+  TestConsumer first;  // starts the threads that all share
   streams_config_t config;
   ASSERT_EQ(0, streams_config_create(&config));
   ASSERT_EQ(0, streams_config_set(config, "group.id", "g"));
@@ -77,12 +77,13 @@ struct Item final : WorkItem {
   const std::function<void()> work;
 };
 
-// The only worker waits for it, so nothing else happens in the pool.
+// An item is queued while no thread can be started for it. The only worker waits for that item, so
+// nothing else happens in the pool that could start one.
 TEST(FewThreadsInAPool, AnItemWithoutAWorkerGetsOneLater) {
   std::latch held(1), looked(1), done(1);
   WorkerPool pool({});
   ASSERT_EQ(0, pool.Start(1, 1 << 20));
-  // Once an item has had to wait, somebody looks after the others.
+  // Once an item has had to wait, a thread of the pool looks after the others that wait.
   pool.Enq(new Item([&] { held.wait(); }), 0);
   pool.Enq(new Item([&] { looked.count_down(); }), 0);
   held.count_down();

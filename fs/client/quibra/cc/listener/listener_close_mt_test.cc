@@ -19,7 +19,7 @@ using standin::Fault;
 using testing::ElementsAre;
 
 constexpr int Tables = DBServerProgramId, Streams = QuibraServerProgramId;
-const std::string Full(QuibraSendBuffer::FlushSize, 'v');  // leaves at once
+const std::string Full(QuibraSendBuffer::FlushSize, 'v');  // so much is flushed at once
 
 class Closing : public ListenerTest {
  protected:
@@ -30,7 +30,7 @@ class Closing : public ListenerTest {
   void EndDelays() {
     for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).EndDelays();
   }
-  // `done` lives until it has been called.
+  // `done` must live until it has been called.
   using Done = std::function<void(int)>;
   int CommitLater(streams_consumer_t consumer, Done* done) {
     static const int64_t cursor = 1;
@@ -55,7 +55,7 @@ TEST_F(Closing, AHundredAtOnceWhilePollsWaitAndFetchesHang) {
     TestConsumer& consumer = consumers.emplace_back(TestConsumer::Settings{
         {"group.id", i % 2 ? "g" : ""}, {"buffer.memory", i % 3 ? "" : "0"}});
     ASSERT_EQ(0, consumer.Assign(topic_, {0, 1}));
-    // A call that may begin after the destroy needs the handle to stay.
+    // The poll may begin only after the destroy, so the handle has to stay valid.
     polls.push_back(std::async(std::launch::async, [pin = Pinned(consumer), &consumer]() mutable {
       streams_consumer_record_t* records;
       uint32_t count;
@@ -78,7 +78,7 @@ TEST_F(Closing, AHundredAtOnceWhilePollsWaitAndFetchesHang) {
   destroys.clear();
   for (std::future<int>& poll : polls) EXPECT_EQ(EINVAL, poll.get());
 
-  // Those that hang keep no other from its deletion.
+  // Consumers that still hang don't keep another one from being deleted.
   const int hanging = ListenerImpl::NumListeners();
   TestConsumer().Destroy();
   EXPECT_TRUE(Eventually([&] { return ListenerImpl::NumListeners() <= hanging; }));
@@ -162,7 +162,7 @@ TEST_F(Closing, ACommitCallbackMayCommitAndDestroy) {
   Done first = [&](int err) {
     results.push_back(err);
     queued.get_future().wait();
-    EXPECT_EQ(0, consumer.Commit(tp_, 2));  // behind one whose callback is behind this one
+    EXPECT_EQ(0, consumer.Commit(tp_, 2));  // the second commit's callback waits for this one
     EXPECT_EQ(0, CommitLater(consumer, &later));
     consumer.Destroy();
     results.push_back(-1);
@@ -173,7 +173,7 @@ TEST_F(Closing, ACommitCallbackMayCommitAndDestroy) {
   queued.set_value();
   finished.get_future().wait();
   ASSERT_TRUE(Eventually([] { return ListenerImpl::NumListeners() == 0; }));
-  // The last may have been written before the end.
+  // The last commit may have been written before the end.
   EXPECT_THAT(results, ElementsAre(0, 0, testing::AnyOf(0, EINVAL), -1));
 }
 
@@ -230,9 +230,9 @@ TEST_F(Closing, NoCircleOfCallbacksWaitsForItself) {
   };
   const struct {
     const char* what;
-    bool isOfProducer;  // the other callback
+    bool isOfProducer;  // the other callback is a producer's
     std::function<int(Others&)> wait;
-    int ifLast;  // what it answers if the destroy has begun before it
+    int ifLast;  // what `wait` answers if the destroy has begun first
   } circles[] = {
       {"a flush", true, [](Others& others) { return others.producer.Flush(); }, EDEADLK},
       {"sends without room", true,

@@ -25,7 +25,8 @@ ListenerImpl* Inside(streams_consumer_t consumer) {
   return As<ListenerImpl>(consumer);
 }
 
-// Returns once all partitions are in that state, and holds the consumer there.
+// Waits until `holds` is true for all partitions. Answers the consumer's lock, so that this stays
+// so.
 ListenerLock HoldWhen(streams_consumer_t consumer, std::function<bool(const FeedBuffer&)> holds) {
   ListenerLock held;
   EXPECT_TRUE(Eventually([&] {
@@ -48,7 +49,7 @@ std::vector<int> Range(int count) {
   return ids;
 }
 
-// By partition.
+// The short forms of the records, by partition.
 std::map<int, std::string> Shorts(const std::vector<Polled>& polled) {
   std::map<int, std::string> texts;
   for (const Polled& one : polled) {
@@ -75,7 +76,8 @@ class Fetching : public ListenerTest {
                 standin::MessageKey(standin::PartitionPrefix("t", partition, 1), offset, count),
                 {{"default", document}});
   }
-  // As Java polls: "0,1" for a record with these offsets, "E7" for one with that error.
+  // Polls as Java does. The answer has "0,1" for a record with these offsets, "E7" for one with
+  // that error.
   std::string PollMany(const TestConsumer& consumer, uint64_t timeout = 1000'000,
                        bool unread = false) {
     ListenerResultSet result(Inside(consumer)->config());
@@ -161,7 +163,7 @@ TEST_F(Fetching, LosesNothingToAForgedReply) {
   struct Case {
     const char* what;
     std::function<void(Reply*, std::string* payload)> forge;
-    const char* first = "0 1";  // what partition 0 brings
+    const char* first = "0 1";  // what the partition with the forged response brings
     bool isSecure = false;
   };
   const Case cases[] = {
@@ -365,12 +367,13 @@ TEST_F(Fetching, FollowsItsTablets) {
   EXPECT_EQ("0 1 2 3 4 5 6", consumer.Next(7));
 }
 
-// The server takes the old request for a sign that the partition is being fetched.
+// The server gets the request from before the seek, takes the partition for active, and so sends no
+// notice for it.
 TEST_F(Fetching, AFetchThatASeekHasOvertakenLeavesNoPartitionDeaf) {
   AddTopic(1);
   const TestPartition tp(topic_, 0);
   for (int i = 0; i < 3; ++i) Append(0, 1, 100'000);
-  // A greeting would make all partitions active.
+  // If the server greeted a new listener, all partitions would become active.
   const auto noGreeting = [](MessageFetchResponse* reply) { reply->clear_isnewlistener(); };
   Inject(Streams, MessageFetchProc,
          {.delayMillis = Fault::Long, .forge = standin::Change<MessageFetchResponse>(noGreeting)});
@@ -426,7 +429,8 @@ TEST_F(Fetching, IdlePartitionsCostFewFetches) {
     EXPECT_FALSE(consumer.Poll(4000));
     const int fetches = Calls(Streams, MessageFetchProc);
     const int millis = Clock::Get().SteadyMillis() - start;
-    // The server's second is a real one. A request has 64 partitions at most.
+    // The server lets a request wait for a second of real time. A request has 64 partitions at
+    // most.
     EXPECT_LE(fetches, notices ? 3 + millis / QuickClock::Factor / 1000 : 20 * (millis / 100 + 1));
     EXPECT_EQ(0, Calls(DBServerProgramId, ScanProc));
     const int64_t late = Append(77, 1);
@@ -434,7 +438,7 @@ TEST_F(Fetching, IdlePartitionsCostFewFetches) {
   }
 }
 
-// The one that has failed may still wait at the server, and be told what the consumer waits for.
+// The failed fetch may still wait at the server, and take the notice that the consumer needs.
 TEST_F(Fetching, BelievesNoNoticeFromBeforeAFailedFetchWasReplaced) {
   AddTopic(1);
   TestConsumer consumer;
@@ -451,7 +455,8 @@ TEST_F(Fetching, BelievesNoNoticeFromBeforeAFailedFetchWasReplaced) {
   EXPECT_GE(*asked, 2);
 }
 
-// It may reach its server long after its successors, and nobody reads what it is told.
+// The failed fetch may reach its server long after later ones, and nobody reads the notice in its
+// reply.
 TEST_F(Fetching, AFailedFetchThatTakesANoticeLeavesNoPartitionDeaf) {
   AddTopic(1);
   TestConsumer consumer;
@@ -478,7 +483,7 @@ TEST_F(Fetching, AFailedFetchThatTakesANoticeLeavesNoPartitionDeaf) {
   }
 }
 
-// Replies come on several connections.
+// Replies come on several connections, so one may overtake another.
 TEST_F(Fetching, BelievesNoNoticeThatItsOppositeHasOvertaken) {
   AddTopic(1);
   TestConsumer consumer;

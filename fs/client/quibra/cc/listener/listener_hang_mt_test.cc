@@ -1,4 +1,4 @@
-// A server that hangs, and partitions that lie on others.
+// A server hangs, and partitions on other servers must still be read.
 #include <gmock/gmock.h>
 
 #include <future>
@@ -15,7 +15,7 @@ using testing::ElementsAre;
 constexpr int Tables = DBServerProgramId, Streams = QuibraServerProgramId;
 constexpr int Always = INT32_MAX;
 
-// One that its server has made, and keeps for a while.
+// A reply that its server has made, but holds back until the test releases it.
 struct HeldReply {
   Fault Hold() {
     return {.forge = [this, released = release.get_future().share()](standin::Frame&) {
@@ -30,9 +30,9 @@ struct HeldReply {
 
 class Hanging : public ListenerTest {
  protected:
-  static constexpr int Half = 20;  // more than one server may have scans
+  static constexpr int Half = 20;  // more than the scans that may wait for one server
 
-  // From this key on, the rows go to another server. Answers which.
+  // Splits the table, so that the rows from this key on lie on another server. Answers that server.
   int Split(const std::string& key) {
     tables_.Split(fid_, key);
     const auto tablets = tables_.Tablets(fid_);
@@ -65,8 +65,8 @@ class Hanging : public ListenerTest {
     }
     return false;
   }
-  // "t" in a stream of its own. Half of its messages go to the server that is the answer, and
-  // the others to a third one.
+  // Makes a stream with the topic "t". The first half of its partitions lies on the server that is
+  // the answer, and the second half on a third one.
   int AddHalves(const std::string& path, bool wasRead) {
     fid_ = cluster_.AddStream(path);
     streams_.AddTopic(fid_, "t", 2 * Half);
@@ -85,7 +85,7 @@ class Hanging : public ListenerTest {
     for (int i = 0; i < 2 * Half; ++i) ids[i] = i;
     return ids;
   }
-  // One message of each partition that still has a server, and none of another.
+  // Expects one message of each partition whose server doesn't hang, and no others.
   static void ExpectHealthyHalf(const TestConsumer& consumer, int64_t offset) {
     std::set<int> read;
     for (const Polled& polled : consumer.Take(Half)) {
@@ -219,10 +219,11 @@ TEST_F(Hanging, ACursorKeepsNoOtherCommitWaiting) {
     EXPECT_TRUE(Eventually([&] { return other.Committed(t) == 1 + round; }));
   }
   EXPECT_EQ(1, other.Committed(u));
-  byItself.Destroy();  // doesn't wait for what nobody has called for
+  byItself.Destroy();  // doesn't wait for automatic commits
 }
 
-// Whatever is sent after a server has told the end is read, however late the answer comes.
+// All messages that are sent after a server has looked up the end are read, however late its answer
+// comes.
 TEST_F(Hanging, LatestStartsWhereTheFirstAnswerSays) {
   AddTopic(1);
   Append(0, 3);
@@ -297,7 +298,8 @@ TEST_F(Hanging, ARefusalFromBeforeTakesNothingAway) {
   }
 }
 
-// They may all have another server by then.
+// When one request fails after a long wait, the others aren't tried there one after the other, for
+// their partitions may all have another server by then.
 TEST_F(Hanging, PartitionsDontWaitForOneFailureAfterTheOther) {
   constexpr size_t Partitions = 2 * Half;
   AddTopic(Partitions);
@@ -345,7 +347,7 @@ TEST_F(Hanging, TheRecordsOfAStreamStopNoChangeOfOthers) {
   }
 }
 
-// Its server has answered so far, but is to be asked for one more tablet.
+// The other stream's server has answered so far, and hangs when it is asked for one more tablet.
 TEST_F(Hanging, TheTabletsOfAStreamStopNoChangeOfOthers) {
   standin::Cluster& other = StreamWorld::Get().two;
   const FidMsg stream = other.AddStream(path_, {.splitKeys = {"a"}});

@@ -15,15 +15,15 @@ namespace {
 constexpr int Partitions = 6, MostMembers = 3, Batch = 20;
 constexpr int Tables = DBServerProgramId, Streams = QuibraServerProgramId;
 
-// What a group, or a consumer without one, has had of a partition.
+// What a group, or a consumer without one, has read of a partition.
 struct Progress {
   std::vector<std::string> delivered;  // by offset: there is no gap
-  std::set<int64_t> committed;         // any of them may be its cursor
+  std::set<int64_t> committed;         // any of these may be the partition's cursor
   bool hasCursor = false;
 };
 
-// Polls and commits hold the mutex, so that the model knows of a message before anybody can
-// have gone on behind it.
+// Polls and commits hold the mutex. So the model knows of a message before another consumer can
+// have read on behind it.
 struct Reading {
   std::mutex mtx;
   Progress partitions[Partitions];
@@ -59,7 +59,7 @@ class Reader {
       }
     });
   }
-  // Like a crash: it commits nothing more.
+  // Ends the reader as in a crash: it commits nothing more.
   ~Reader() {
     stop_ = true;
     thread_.join();
@@ -71,7 +71,8 @@ class Reader {
   const std::string name_;
 
  private:
-  // Answers its last position, which may be committed.
+  // Notes that the reader no longer has this partition. Answers its last position there, which may
+  // be committed.
   int64_t Disown(int partition) {
     std::lock_guard<std::mutex> hold(reading_->mtx);
     Progress& progress = reading_->partitions[partition];
@@ -103,7 +104,7 @@ class Reader {
     ASSERT_EQ(progress.delivered[polled.offset], polled.value);
   }
 
-  // Unless one is under way.
+  // Commits all positions, unless a commit is under way.
   void Commit() {
     std::lock_guard<std::mutex> hold(reading_->mtx);
     if (std::exchange(isCommitting_, true)) return;
@@ -170,7 +171,7 @@ class ListenerModel : public ListenerTest {
     }
   }
 
-  // Whatever it is asked for, up to six seconds by the library's clock.
+  // The server answers late, whatever it is asked for: by up to 2.4 seconds on the library's clock.
   void HangForAWhile(int server) {
     const int millis = 20 + random_() % 100;
     for (const int program : {int{FileServerProgramId}, Tables, Streams}) {
@@ -214,7 +215,7 @@ class ListenerModel : public ListenerTest {
     }
   }
 
-  // Until no more than so many rounds' records are still to come.
+  // Waits until at most the records of so many rounds are still to come.
   void KeepUp(Reading* reading, size_t rounds) {
     EXPECT_TRUE(Eventually([&] {
       std::lock_guard<std::mutex> hold(reading->mtx);
@@ -253,7 +254,7 @@ class ListenerModel : public ListenerTest {
 TEST_F(ListenerModel, SkipsNothingAndNeverFallsSilent) {
   AddTopic(Partitions, {.splitKeys = {standin::PartitionPrefix("t", 2, 1),
                                       standin::PartitionPrefix("t", 4, 1)}});
-  // One whose farewell was lost is gone after so long.
+  // A member that ends, and whose last request is lost, counts as gone after this time.
   streams_.groups().SetSilenceLimit(1000);
   TestProducer quick({{"streams.buffer.max.time.ms", "1"}});
   TestProducer slow({{"streams.buffer.max.time.ms", "200"}});
@@ -265,7 +266,8 @@ TEST_F(ListenerModel, SkipsNothingAndNeverFallsSilent) {
     Misbehave();
     Produce(&slow);
     if (random_() % 4 == 0) ChangeTheGroup();
-    // Faults are to meet readers at work, not readers who are still waiting out the last ones.
+    // Faults are to meet readers at work, not readers that are still waiting for the end of the
+    // last ones.
     KeepUp(&alone_, 2);
     if (cutOff_.empty()) KeepUp(&group_, 6);
   }

@@ -43,7 +43,7 @@ class Listing : public ListenerTest {
                                             &consumer);
   }
 
-  // Frees the names. They lose their stream.
+  // Joins the names without their stream, and frees them.
   std::string Join(char** names, uint32_t count, const int* partitions = nullptr) {
     std::string text;
     for (uint32_t i = 0; i < count; ++i) {
@@ -71,7 +71,7 @@ class Listing : public ListenerTest {
     return err ? text + "E" + std::to_string(err) : text;
   }
 
-  // A negative count is left out, and so is an empty member.
+  // A count of -1 is left out, and so is an empty member.
   void PutAssignment(const char* topic, const char* group, int64_t count,
                      const std::vector<std::string>& members) {
     Arena arena;
