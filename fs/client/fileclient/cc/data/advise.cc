@@ -1,5 +1,5 @@
-// Telling servers which bytes will be needed soon, or no longer. It is only a hint:
-// each is sent once, and nobody is blamed for a failure.
+// Tells servers which bytes will be needed soon, or no longer. This is only a hint: each request is
+// sent once, and a failure is ignored.
 
 #include <algorithm>
 #include <cerrno>

@@ -6,11 +6,11 @@
 
 namespace vorl::fs {
 
-// The chains of a hash table that many threads search at once and few change. Its
-// members link themselves through `Next`.
+// The chains of a hash table that many threads search at once and few change. The entries are
+// linked through their member `Next`.
 //
-// Whoever changes it holds a mutex of the table's owner, and with that may search,
-// too. All others search under LockOf(bucket), and so rarely meet.
+// A thread that changes the table holds a mutex of the table's owner, and may then search without
+// another lock. All other threads search under LockOf(bucket), so they rarely wait for each other.
 template <class T, T* T::*Next, size_t Count>
 class Buckets {
  public:
@@ -29,7 +29,7 @@ class Buckets {
     heads_[bucket] = member;
   }
 
-  // It must be there.
+  // `member` must be in this bucket.
   void Remove(size_t bucket, T* member) {
     std::lock_guard<std::mutex> hold(LockOf(bucket));
     T** link = &heads_[bucket];

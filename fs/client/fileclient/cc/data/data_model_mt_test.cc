@@ -1,4 +1,5 @@
-// Files on a secure cluster that fails, against what they should hold.
+// Writes and reads files on a secure cluster whose servers fail at times, and compares each file
+// with what it should hold.
 
 #include <algorithm>
 #include <cstdlib>
@@ -52,7 +53,7 @@ TEST_F(SecureFiles, EachPayloadHasAKeyOfItsOwnAndKeepsIt) {
   EXPECT_TRUE(seen[3].key.empty() && seen[3].payload == bytes);
 }
 
-// A key has the server decrypt, also what was never encrypted.
+// If a request has a key, the server decrypts its payload, even one that was never encrypted.
 TEST_F(SecureFiles, AKeyGoesOnlyWithThePayloadThatItProtects) {
   Inode* const inode = Make("/secret", {.wireSecurity = true});
   for (const bool namesPages : {false, true}) {
@@ -78,14 +79,14 @@ struct File {
   std::string path;
   uint64_t chunkSize = 0;
 
-  std::shared_mutex use;  // a truncation and a new open have it alone
+  std::shared_mutex use;  // held exclusively while the file is truncated or opened anew
   Inode* inode = nullptr;
   std::string bytes = std::string(MaxSize, 0);
 
   std::mutex mtx;
   std::list<std::pair<uint64_t, uint64_t>> claims;  // guarded by mtx, as the next two
-  uint64_t size = 0;                                // by writes that have returned
-  uint64_t sizeAtMost = 0;                          // and by those under way
+  uint64_t size = 0;        // the file's size after all writes that have returned
+  uint64_t sizeAtMost = 0;  // its size if the writes under way count, too
 };
 
 class Model : public SecureFiles {
@@ -134,7 +135,7 @@ class Model : public SecureFiles {
     if (what < 45) {
       Compare(&file, offset, length);
     } else {
-      // The second may find the first still under way.
+      // Write the range once or twice. The second write may find the first still under way.
       for (int times = 1 + what % 2; times > 0; times--) Change(&file, offset, length, random);
     }
     lock.lock();
@@ -147,7 +148,7 @@ class Model : public SecureFiles {
     return random() % 2 ? border : border - std::min<uint64_t>(border, random() % 50);
   }
 
-  // In up to three calls that adjoin.
+  // Writes the range in up to three calls, each behind the one before.
   void Change(File* file, uint64_t offset, uint64_t length, Random& random) {
     const std::string bytes = (random() % 3 ? Prose : Noise)(length, random());
     std::copy(bytes.begin(), bytes.end(), file->bytes.begin() + offset);
@@ -213,7 +214,7 @@ class Model : public SecureFiles {
   void Round(Random& random) {
     configuredLocalIO = random() % 2;
     if (random() % 4 == 0) {
-      // A request that met two of them would rightly fail.
+      // Flush first, so that no request meets ESTALE twice: it would rightly fail.
       for (File& file : model_) EXPECT_EQ(Flush(file.inode), 0);
       cluster_.server(random() % options_.servers)
           .Inject(FileServerProgramId, random() % 2 ? FileWriteMCProc : FileReadMCProc,

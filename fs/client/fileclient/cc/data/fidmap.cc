@@ -108,7 +108,8 @@ Fidmap::FidEntry* Fidmap::EntryLocked(const Key& key) {
   return &place->second;
 }
 
-// The lock is let go of meanwhile. After an error the entry is gone.
+// Asks a server for the fids of `entry`. Unlocks `lock` while it asks. After an error the entry has
+// been removed.
 int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t chunkIdx,
                  bool isUpdate, FidEntry* entry, std::unique_lock<std::mutex>& lock,
                  std::optional<Fid>* found) {
@@ -120,7 +121,7 @@ int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
 
   Fids fids;
   uint64_t bitmap = 0;
-  // No exception may pass here: others wait for `filling`.
+  // No exception may pass here: other threads wait until `filling` is false.
   const int err = CodeOf([&] {
     if (!isUpdate) {
       GTRACE(Fidmap, DEBUG, "GetFidForOffset: File %s, FetchFids for off %llu, idx %lld",
@@ -147,7 +148,8 @@ int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
   const uint64_t now = Clock::Get().SteadyMillis();
   if (isUpdate) {
     entry->ForgetIfExpired();
-    if (entry->valid == 0) entry->entryCTime = now;  // holes beside it don't become younger
+    if (entry->valid == 0)
+      entry->entryCTime = now;  // not otherwise, or its holes would count for longer
     entry->fids[idx] = fids[idx];
     entry->valid |= BitOf(idx);
   } else {
@@ -264,7 +266,7 @@ int ClusterClient::AllocateFid(Inode* inode, uint64_t chunkIndex, Fid* newFid) {
   }
   *newFid = reply.fid();
   GTRACE(Fidmap, DEBUG, "AllocateFid File %s, resp.fid() %llu.%llu.%llu", name, FID_ARGS(*newFid));
-  // So the first write to the chunk needs no look-up.
+  // Cache where the new chunk's container is, so that the first write needn't look it up.
   if (reply.has_cinfo()) {
     cidCache_.AddContainerInfo(newFid->cid(), reply.cinfo(), false, false, nullptr, false);
   }

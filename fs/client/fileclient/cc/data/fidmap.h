@@ -16,8 +16,9 @@ namespace vorl::fs {
 class ClusterClient;
 class Inode;
 
-// A caller's own memo of the chunk that he used last: while he stays in it, he
-// takes no lock. It never holds a hole.
+// The fid of the chunk that a caller used last. The caller keeps this record itself, and passes it
+// to GetFidForOffset, which needs no lock as long as the offsets stay in this chunk. Never holds a
+// hole.
 struct SecondaryFid {
   static constexpr uint64_t NoChunk = UINT64_MAX;
 
@@ -27,8 +28,8 @@ struct SecondaryFid {
   uint32_t uniq = 0;
 };
 
-// The chunk map: which fid holds a byte of a file (pieces.h). A fid with container
-// 0 is a hole.
+// The chunk map: which fid holds a byte of a file (pieces.h). A fid with container 0 stands for a
+// hole, a chunk that has never been written.
 //
 // Owned by its client. Any thread may call; no lock is held while a server is asked.
 class Fidmap {
@@ -37,23 +38,24 @@ class Fidmap {
   static constexpr int MaxFids = 64;  // chunks in an entry
   static constexpr size_t FidLruSz = 16384;
   static constexpr uint64_t FidEntryTimeout = 60;  // seconds
-  // Each truncation that crosses a request can put another fid in the place of its chunk's.
-  // After the first it follows so many more.
+  // While a request is on its way, a truncation can replace the fid of its chunk, and the server
+  // answers ESTALE. The request is then repeated with the new fid: once, and after that as often as
+  // this, if the fid has changed each time.
   static constexpr int MaxReplacements = 10;
 
-  // 0 or an error code. With `isUpdate` a chunk that doesn't exist is allocated.
-  // Without, `*eof` tells that the server knows no such chunk, and `fid` is left
-  // alone. `sfid` and `eof` may be null.
+  // Finds the fid that holds the byte at `offset`. Answers 0 or an error code. With `isUpdate` a
+  // chunk that doesn't exist is allocated. Without, `*eof` becomes true if the server knows no such
+  // chunk, and `fid` is left alone. `sfid` and `eof` may be null.
   int GetFidForOffset(ClusterClient* client, Inode* inode, uint64_t offset, bool isUpdate,
                       FidMsg* fid, SecondaryFid* sfid, bool* eof);
 
-  // The container of the byte at `offset`, without a call: the file's own one if the chunk
-  // isn't known.
+  // Answers the container of the byte at `offset`, without asking a server. If the map doesn't have
+  // the chunk, it is the container of the file's first part.
   uint32_t CachedCid(const Inode& inode, uint64_t offset);
 
-  // A server has answered ESTALE for the chunk at `offset`.
+  // Call this when a server has answered ESTALE for the chunk at `offset`. Forgets the chunk's fid.
   void ClearEntryForOffset(Inode* inode, uint64_t offset);
-  // The file has been truncated.
+  // Call this when the file has been truncated. Forgets the fids of all its chunks.
   void ClearAllEntriesForFid(const Fid& fid);
   // Call this when the file is opened. Forgets its holes, for no server tells that another client
   // has filled one. Keeps its fids: if another client has removed a chunk, the server answers
@@ -65,7 +67,7 @@ class Fidmap {
   using Key = std::tuple<uint32_t, uint32_t, uint32_t, uint64_t>;
   using Fids = std::array<Fid, MaxFids>;
 
-  // Of consecutive chunks. It is in the LRU list unless it is being filled.
+  // The fids of consecutive chunks. The entry is in the LRU list unless it is being filled.
   struct FidEntry : ListLink<FidEntry> {
     void ForgetIfExpired();
     void ForgetHoles();
@@ -74,8 +76,8 @@ class Fidmap {
     uint64_t entryCTime = 0;  // steady ms
     uint64_t valid = 0;       // a bit for each of `fids`
     bool filling = false;     // a thread asks the server, others wait for it
-    bool overtaken = false;   // meanwhile fids have died: its answer may hold them
-    bool opened = false;      // meanwhile the file was opened: its answer may hold old holes
+    bool overtaken = false;   // while it asked, fids became invalid, and the reply may have them
+    bool opened = false;      // while it asked, the file was opened: its reply may have old holes
     Fids fids;
   };
 

@@ -18,7 +18,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::DataIdleFlusher;
 constexpr uint64_t TickMillis = 1000;
-constexpr uint64_t MtimeDelaySeconds = 3;  // it is sent once more than these have passed
+constexpr uint64_t MtimeDelaySeconds = 3;  // a time is sent after more than these
 constexpr uint64_t Ever = UINT64_MAX;
 
 uint64_t NowSeconds() {
@@ -40,7 +40,8 @@ void ClusterClient::FinishWrites() {
 }
 
 void IdleFlusherList::BufferBegun() {
-  // A client that never writes needs no thread. One that couldn't start may start now.
+  // The thread starts with the first write, for a client that never writes doesn't need it. If it
+  // couldn't be started then, this tries again.
   if (!thread_.started()) StartIdleFlusherThread();
   std::lock_guard lock(mtx_);
   ++numUnsent_;
@@ -48,7 +49,7 @@ void IdleFlusherList::BufferBegun() {
 
 void IdleFlusherList::BufferEnded() {
   std::lock_guard lock(mtx_);
-  // Under the lock: who is woken destroys the client.
+  // Notify under the lock: the thread that is woken may destroy the client, and this object.
   if (--numUnsent_ == 0) ended_.notify_all();
 }
 
@@ -83,7 +84,7 @@ void IdleFlusherList::WaitUntilSent() {
   ended_.wait(lock, [this] { return numUnsent_ == 0; });
 }
 
-// Also while idle flushing is off: the client's end has to find the buffer.
+// Enters the file even while idle flushing is off, for Drain() must find its buffer.
 void IdleFlusherList::Append(FileWrites* file) {
   std::lock_guard lock(mtx_);
   file->parked_.since = NowSeconds();
@@ -134,7 +135,9 @@ void IdleFlusherList::HandOverMtimesQueuedBy(uint64_t second) {
     MTimeNode& node = file->mTime_;
     node.Unlink();
     node.isDue = true;
-    if (node.onPool) continue;  // for an earlier one, which a flush has sent
+    // The node may still be on the pool for an earlier time, which a flush has sent. Then the pool
+    // will send this one.
+    if (node.onPool) continue;
     node.onPool = file->shared_from_this();
     node.cid = file->inode()->primaryFid().cid();
     ++numUnsent_;
@@ -165,7 +168,7 @@ void IdleFlusherList::SendMtime(FileWrites* file, const char* from) {
     const WriteQueue::BlockingScope blocking;
     ended_.wait(lock, [&node] { return !node.sending; });
   }
-  // Whoever comes first sends it.
+  // If the time is neither queued nor due, another thread has sent it already.
   if (!node.linked() && !node.isDue) return;
   node.Unlink();
   node.isDue = false;
@@ -182,7 +185,7 @@ void IdleFlusherList::SendMtime(FileWrites* file, const char* from) {
   });
   GTRACE(Client, DEBUG, "Deleting mtime node after rpc for fid%llu.%llu.%llu",
          FID_ARGS(inode->primaryFid()));
-  // Before a flush is woken, as with a buffer.
+  // Unpin before a waiting flush is woken, for the reason that ClientWriteBuffer::FlushWrite gives.
   inode->iTab()->Unpin(inode);
 
   lock.lock();

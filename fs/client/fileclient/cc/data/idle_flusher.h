@@ -14,13 +14,14 @@ namespace vorl::fs {
 
 class FileWrites;
 
-// What a client has yet to send, and the thread that sees to it once a second:
+// Keeps what a client still has to send, and a thread that looks after it once a second:
 //
 // - Open buffers that nobody fills up or flushes.
 // - Modification times. The server of a chunk may leave a file's time to the client,
 //   which sets it once for all writes of some seconds.
 //
-// The thread hands both over to the writer pool, and waits for nobody: it serves all files.
+// The thread hands both over to the writer pool. It never waits for a server, for it serves all
+// files.
 //
 // Owned by its client. Any thread may call.
 class IdleFlusherList {
@@ -31,37 +32,42 @@ class IdleFlusherList {
     FileWrites* const file;
     uint64_t since = 0;  // seconds of the steady clock
   };
-  // While it is in the queue, due or being sent, it pins the file.
+  // A modification time that is to be set. While it is queued, due or being sent, it pins the
+  // file's inode.
   struct MTimeNode final : Entry, WorkItem {
     using Entry::Entry;
     ServerName Server() override;
     void Run(JNIEnv** env) override;
 
     std::shared_ptr<const currentUserInfo> user;
-    bool isDue = false;                  // for the pool, or for a flush that comes first
-    std::shared_ptr<FileWrites> onPool;  // until the pool begins, which may find nothing to do
-    uint32_t cid = 0;                    // meanwhile
-    bool sending = false;                // an earlier one, if it is waiting again
+    bool isDue = false;  // out of the queue, to be sent by the pool or by a flush that comes first
+    std::shared_ptr<FileWrites> onPool;  // keeps the file while this node is an item of the pool
+    uint32_t cid = 0;                    // the file's container; set while `onPool` is
+    bool sending = false;  // a thread is sending a time; the next one may be queued already
   };
 
-  // Every buffer pins its client.
+  // Each write buffer calls BufferBegun before it can be sent, and BufferEnded once it is written
+  // or given up. The client isn't destroyed in between.
   void BufferBegun();
   void BufferEnded();
 
-  // The file has got an open buffer, or has it no more. The caller holds its openMtx_.
+  // Append is called when the file has got an open buffer, and Remove when it has none any more.
+  // The caller holds the file's openMtx_.
   void Append(FileWrites* file);
   void Remove(FileWrites* file);
 
-  // For both, the caller has a reference to the file or a pin.
+  // For the next two methods, the caller has a reference to the file's inode or a pin on it.
 
-  // Its time is to be set, for the calling thread's user. Without a thread, at once.
+  // Has the file's modification time set in a few seconds, as the calling thread's user. Sets it at
+  // once if the thread of this object isn't running.
   void EnqueueInode(FileWrites* file);
-  // Returns once what has been queued for it is sent.
+  // If a time is queued for the file, sends it now. Returns once it has been sent.
   void SendMtimeOf(FileWrites* file);
 
-  // Sends all, and ends the thread. Nobody writes any more.
+  // Sends all that is left, and ends the thread. Call this when nothing writes through the client
+  // any more.
   void Drain();
-  // No thread runs after this, nor starts.
+  // Ends the thread. It can't be started again.
   void JoinOnIdleFlusherThread() { thread_.Stop(); }
 
  private:
@@ -75,10 +81,10 @@ class IdleFlusherList {
   void SendFromPool(MTimeNode* node);
 
   std::mutex mtx_;                 // guards all but the thread
-  std::condition_variable ended_;  // the last of those, or the sending of a time
+  std::condition_variable ended_;  // numUnsent_ has become 0, or a time has been sent
   int64_t numUnsent_ = 0;          // buffers, and times on the pool
-  List<Entry, Entry> parked_;      // the oldest in front, as in the next
-  List<Entry, Entry> mTimes_;
+  List<Entry, Entry> parked_;      // files with an open buffer; the oldest in front
+  List<Entry, Entry> mTimes_;      // times that are queued; the oldest in front
 
   ClientThread thread_;
 };

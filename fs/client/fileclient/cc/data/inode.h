@@ -19,17 +19,19 @@ class InodeTab;
 class TableState;
 struct currentUserInfo;
 
-// How far a client had got with writing its buffers (InodeTab::Stamp). Noted before
-// a request, it tells later whether the size in the reply may be behind the client's.
+// Counts the buffers that a client has written, and its truncations (InodeTab::Stamp). If you note
+// it before a request, it tells later whether the file size in the reply may be older than the
+// client's own.
 using WriteStamp = uint64_t;
-// For attributes of unknown age: they lower the size of no file that has been written.
+// Stands for attributes of unknown age. If the client has written to a file, they never lower the
+// file's size.
 constexpr WriteStamp NoStamp = 0;
 
-// A client's one object for a file: its cached attributes, and the handle while it
-// is open.
+// The one object that a client has for a file: its cached attributes, and its handle while it is
+// open.
 //
-// Owned by its InodeTab, which makes it anew, in place, for another file as soon as
-// nobody has a reference to it or a pin on it. Any thread may use it.
+// Owned by its InodeTab. Once nothing has a reference to the object or a pin on it, the InodeTab
+// may reuse it for another file at any time. Any thread may use it.
 class Inode : public ListLink<Inode> {
  public:
   static constexpr uint32_t MaxInodeRefCount = 0xfffffff;
@@ -38,9 +40,10 @@ class Inode : public ListLink<Inode> {
 
   InodeTab* iTab() const { return iTab_; }
   const Fid& primaryFid() const { return primaryFid_; }
-  // False once the table has been made to forget it.
+  // False once the InodeTab no longer finds this object by its fid.
   bool valid() const { return valid_; }
-  // Whether it is this client that removes the file if it is marked for that.
+  // Sets whether it is this client that removes the file at its last close, if it is marked for
+  // deletion.
   void set_primary(bool primary) { primary_ = primary; }
 
   // Attributes.
@@ -51,25 +54,27 @@ class Inode : public ListLink<Inode> {
   uint64_t chunkSize() const;
   bool canCompress() const;
   bool IsTable() const;
-  // What its last opener called it. For the log; nothing is removed by this name.
+  // The name by which the file was opened last. It is for the log only, and may be out of date.
   std::string name() const;
   void SetName(std::string_view name);
 
-  // `touch` makes them fresh. A record without a name leaves the name alone.
+  // Both take over new attributes. With `touch` these count as fresh from now on. If `fattr` has no
+  // name, the old one stays.
   void SetAttrs(const ClientFileAttr& fattr, bool touch, WriteStamp asked = NoStamp);
   void SetAttrsFromMsg(const AttrMsg& attr, bool touch, WriteStamp asked = NoStamp);
-  // These two only ever raise.
+  // The next two methods never lower a value.
   void UpdateFattrMTime(const AttrMsg& attr);
   void set_filesize(uint64_t size);
-  // For the table client. It outlasts the inode: a later one starts no lower.
+  // The time of the table's last update, for the table client. An inode that is made later starts
+  // with no lower one.
   uint64_t lastUpdateTime() const;
   void RaiseLastUpdateTime(uint64_t time);
 
-  // How many fids hold bytes of the range; 0 if it starts behind the file's end.
+  // How many fids hold bytes of the range. 0 if the range starts behind the file's end.
   uint64_t NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid) const;
 
-  // For who caches pages: one that ends below `minSeen`, or was filled under this
-  // `version`, is current.
+  // For caches of pages. A page is current if it was filled when the file had this `version`, or if
+  // it ends before `minSeen`, the lowest offset that has been changed.
 
   struct Changes {
     uint64_t version;
@@ -78,47 +83,51 @@ class Inode : public ListLink<Inode> {
   Changes changes() const;
   void NoteChangeFrom(uint64_t offset);
 
-  // For who writes: each buffer is announced before its bytes count for the size, and
-  // ended once the server has them or they are given up. In between, no reply lowers
-  // the size; nor does one later that was asked for before the end.
+  // For write buffers. BufferBegun is called before a buffer's bytes count for the file's size, and
+  // BufferEnded once the server has the bytes or they are given up. In between, no reply of a
+  // server lowers the size. A later reply doesn't either, if its request was sent before
+  // BufferEnded.
 
   void BufferBegun();
   void BufferEnded();
   bool HasUnwrittenBuffers() const;
-  // Nobody has heard what size a truncation has left: who opens the file is to ask for it
-  // (RefreshAttrs).
+  // True if this client doesn't know what size the file has after a truncation. The next open asks
+  // the server for it (RefreshAttrs).
   bool IsSizeUnsure() const;
   bool HasHadBuffersSince(WriteStamp asked) const;
 
   // Buffered writes (write.cc). The caller has a reference or a pin.
 
-  // Sends the buffers that start at or below `flushToPos`; 0 means all. With `wait` it
-  // returns once they and the file's time are on the server, and answers the file's
-  // write error. Without, it does so only if there was nothing to send.
+  // Sends the buffers that start at or below `flushToPos`; 0 means all. With `wait` it returns once
+  // they and the file's modification time are on the server, and answers the file's write error.
+  // Without `wait` it answers that error only if there was nothing to send, else 0.
   int FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait);
-  // Before a read: returns once all that was written from `startPos` to `endPos`, both
-  // included, is on the server or has failed. `version` is the one from before.
+  // Call this before a read. Returns once all that was written from `startPos` to `endPos`, both
+  // included, is on the server or has failed. `version` receives the file's version from before the
+  // wait, and may be null.
   void CheckIfReadOverlapsWrite(ClusterClient* client, uint64_t startPos, uint64_t endPos,
                                 uint64_t* version);
-  // Behind the last byte that the server may still lack; 0 if there is none.
+  // The offset behind the last byte that the server may still lack, or 0 if it has all.
   uint64_t MaxBufPosition(bool* present);
-  // False for a file that isn't open.
+  // Whether the file is open, and has buffers that aren't written yet.
   bool HasPendingBuffers() const;
 
-  // For the buffers themselves.
+  // The write buffers use these methods.
   static bool IsPrebufEnabled();
   FileWrites* writes();
   void NoteWrite(uint64_t from, uint64_t end);
-  // Neither size nor type, and no older time.
+  // Takes over the attributes that the reply to a write brings, but neither size nor type, and no
+  // older modification time.
   void SetAttrsAfterWrite(AttrMsg* attr);
-  // To the server's present time, as the calling thread's user.
+  // Sets the modification time to the server's present time, as the calling thread's user.
   void UpdateMtime();
 
-  // For the table client (tables/table_state.cc): all that it keeps of a table. Made
-  // at first use, by one who has a reference or a pin.
+  // All that the table client keeps of this table (tables/table_state.cc). The first call makes it.
+  // The caller has a reference or a pin.
   TableState& table();
-  // Send a table's buffered rows and wait for them (tables/put_buffers.cc). The second
-  // then takes the sticky error, and is for who hands that to his caller.
+  // Both send the table's buffered rows, and return once these are written (tables/put_buffers.cc).
+  // FlushPutBuffers also answers the error of rows that nothing has waited for, and clears it. So
+  // call it only if you pass its answer on to your own caller.
   void DrainPutBuffers();
   int FlushPutBuffers();
 
@@ -136,7 +145,8 @@ class Inode : public ListLink<Inode> {
   void UpdateFattrMTimeLocked(const AttrMsg& attr);
   void NoteChangeFromLocked(uint64_t offset);
 
-  // Goes when the inode is free. The table's mutex is held then.
+  // Owns the TableState, and destroys it when the inode becomes free. The InodeTab's mutex is held
+  // then.
   struct TableHolder {
     ~TableHolder() { Reset(); }
     void Reset();
@@ -145,12 +155,12 @@ class Inode : public ListLink<Inode> {
 
   InodeTab* const iTab_;
   const Fid primaryFid_;
-  std::atomic<bool> valid_{true};  // it is in the table's hash
+  std::atomic<bool> valid_{true};  // the InodeTab finds it by its fid
   std::atomic<bool> primary_{true};
 
-  std::atomic<FileWrites*> writesIfAny_{nullptr};  // writes_, without the lock
+  std::atomic<FileWrites*> writesIfAny_{nullptr};  // the same as writes_, to be read without a lock
 
-  // Guarded by the table's mutex.
+  // Guarded by the InodeTab's mutex.
   Inode* hashNext_ = nullptr;
   uint32_t ref_ = 0;
   uint32_t pins_ = 0;
@@ -160,7 +170,7 @@ class Inode : public ListLink<Inode> {
   std::shared_ptr<const currentUserInfo> markedBy_;
   Place place_;
 
-  // Taken after the table's locks; guards all below.
+  // Taken after the InodeTab's locks; guards all below.
   mutable std::mutex sizeLock_;
   PlainFileAttr fattr_;
   std::string name_;
@@ -168,7 +178,7 @@ class Inode : public ListLink<Inode> {
   uint64_t version_ = 0;
   uint64_t minSeen_ = UINT64_MAX;
   uint64_t lastUpdateTime_ = 0;
-  std::shared_ptr<FileWrites> writes_;  // from the first write on
+  std::shared_ptr<FileWrites> writes_;  // null before the first write
   uint32_t unwritten_ = 0;
   WriteStamp lastWritten_ = NoStamp;
   WriteStamp lastTruncated_ = NoStamp;

@@ -40,12 +40,13 @@ void RoomDeleter::operator()(InodeTab* itab) const {
   delete itab;
 }
 
-// Under itabMtx_, or the lock of the fid's bucket.
+// The caller holds itabMtx_, or the lock of the fid's bucket.
 Inode* InodeTab::FindLocked(const Fid& fid) const {
   return itab_.Find(BucketOf(fid), [&](const Inode& inode) { return inode.primaryFid_ == fid; });
 }
 
-// `work` may touch what sizeLock_ guards. False if the table doesn't have the file.
+// Calls `work` with the file's inode, and holds the inode's sizeLock_ meanwhile. False if the file
+// isn't in this table.
 template <class Work>
 bool InodeTab::WithAttrsOf(const Fid& fid, Work work) {
   Hold inBucket(itab_.LockOf(BucketOf(fid)));
@@ -56,7 +57,8 @@ bool InodeTab::WithAttrsOf(const Fid& fid, Work work) {
   return true;
 }
 
-// The detached ones too.
+// Calls `work` for each inode of this file that is in use. The file may have several, for detached
+// ones count, too.
 template <class Work>
 void InodeTab::ForEachInUseLocked(const Fid& fid, Work work) {
   if (Inode* const inode = FindLocked(fid); inode && InUse(*inode)) work(inode);
@@ -91,7 +93,8 @@ Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, con
     }
   }
   if (isNew) {
-    // Not before it has its attributes: readers don't wait for itabMtx_.
+    // Enter the inode only now that it has its attributes: threads that search a bucket don't wait
+    // for itabMtx_, and may find it at once.
     itab_.Add(BucketOf(fid), inode);
     GTRACE(Inode, DEBUG, "itab::upd %s %llu.%llu.%llu create inode %p, #ino %lld #table ino %lld",
            inode->name(), FID_ARGS(fid), inode, inodes_.size(), numTableInodes_);
@@ -117,7 +120,7 @@ bool InodeTab::AddRefLocked(Inode* inode) {
   return true;
 }
 
-// It is in no bucket and in no list.
+// Answers an inode for a new file. The caller has to enter it into its bucket.
 Inode* InodeTab::NewInodeLocked(const Fid& fid, bool isTable) {
   Inode* inode = lru_.Front();
   if (!inode || (inode->valid_ && inodes_.size() < MaxInodeCount)) {
@@ -167,7 +170,7 @@ void InodeTab::RecallWritesLocked(Inode* inode, WriteStamp asked) {
   }
 }
 
-// The one way in which an inode ceases to be valid.
+// Only here an inode ceases to be valid.
 void InodeTab::RemoveFromHashLocked(Inode* inode) {
   if (Hold hold(inode->sizeLock_);
       inode->lastWritten_ != NoStamp || inode->lastTruncated_ != NoStamp) {
@@ -212,7 +215,8 @@ void InodeTab::DecrementRef(Inode* inode) {
   DropRef(inode, std::move(lock));
 }
 
-// After the last close nobody will fill up the open buffer.
+// Drops a reference. After the last one, nothing more will be written into the file's open buffer,
+// so it is sent.
 void InodeTab::DropRef(Inode* inode, Lock lock) {
   if (--inode->ref_ > 0) return;
   if (inode->pins_ == 0 || !inode->writesIfAny_) return ReleaseIfUnused(inode, std::move(lock));
@@ -236,7 +240,8 @@ Inode* InodeTab::PinIfCached(const Fid& fid) {
   return inode;
 }
 
-// A pin on what is merely cached would be the end of it.
+// Pins the file's inode if it is in use and has been written. One that is merely cached isn't
+// pinned, for Unpin would drop it from the cache.
 Inode* InodeTab::PinIfWritten(const Fid& fid) {
   Hold hold(itabMtx_);
   Inode* const inode = FindLocked(fid);
@@ -268,7 +273,8 @@ void InodeTab::ReleaseIfUnused(Inode* inode, Lock lock) {
     RemoveFromHashLocked(inode);
   }
   LruPushLocked(inode);
-  // A dead master must not stop all who need the table.
+  // Unlock before the request below. If its server is dead, other threads must not wait for this
+  // table meanwhile.
   lock.unlock();
 
   if (!unlinks || place.name.empty()) return;
@@ -289,7 +295,8 @@ void InodeTab::UnlinkIfStillThere(const Fid& fid, const Inode::Place& place) {
 }
 
 void InodeTab::Invalidate(const Fid& fid, bool force) {
-  // Later opens and truncations won't find its buffers, which would then undo their work.
+  // Later opens and truncations won't find this inode. If it still had buffers, these would
+  // overwrite what comes later.
   if (force) FlushBuffers(fid);
   Hold hold(itabMtx_);
   Inode* const inode = FindLocked(fid);
@@ -316,7 +323,7 @@ int InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, boo
   GTRACE(Inode, DEBUG, "itab:fill >%llu.%llu.%llu", FID_ARGS(fid));
   const uint32_t now = Clock::Get().WallSeconds();
   const auto fill = [&](Inode* inode, bool alsoIfStale) {
-    // A table that is borrowed for a change of its schema may have none.
+    // A table that is only open for a change of its schema may have no attributes.
     if (!inode->fattr_.valid) return;
     filled = alsoIfStale || now - inode->lastTouched_ <= FreshSeconds || inode->fattr_.IsTable();
     if (!filled) return;
@@ -333,7 +340,8 @@ int InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, boo
   Inode* const inode = FindLocked(fid);
   if (!inode) return 1;
   {
-    // An open file trusts what it knows; those of a mount change without it.
+    // The attributes of an open file count even if they are old. On a mount they don't, for other
+    // clients may have changed them.
     Hold attrs(inode->sizeLock_);
     fill(inode, InUse(*inode) && !isFuse);
   }
@@ -355,7 +363,8 @@ int InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {
 uint64_t InodeTab::SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp asked) {
   uint64_t size = told;
   WithAttrsOf(fid, [&](Inode* inode) { size = inode->SizeAfterReplyLocked(told, asked); });
-  // Not before the search: an inode leaves its remnant first, and then its bucket.
+  // Look at lastRemnant_ only after the search: an inode that is released first leaves its remnant,
+  // and then its bucket.
   if (asked >= lastRemnant_) return size;
 
   Hold hold(itabMtx_);
@@ -445,8 +454,9 @@ void InodeTab::SettleSize(const Fid& fid, uint64_t told, WriteStamp asked) {
     Lock noWrites;
     const uint64_t later = written ? written->writes()->EndSinceTruncation(&noWrites) : 0;
     WithAttrsOf(fid, [&](Inode* inode) {
-      if (asked < inode->lastTruncated_) return;  // it is for who has truncated it again
-      // What the server had by then counts as it says, for others may have cut it off.
+      if (asked < inode->lastTruncated_) return;  // the later truncation will settle the size
+      // If the server had all writes when it told the size, that size counts as it is: another
+      // client may have truncated the file, too.
       const bool hadAll = inode->unwritten_ == 0 && inode->lastWritten_ <= asked;
       if (written) inode->fattr_.fileSize = hadAll ? told : std::max(told, later);
       inode->sizeIsUnsure_ = false;
@@ -457,7 +467,8 @@ void InodeTab::SettleSize(const Fid& fid, uint64_t told, WriteStamp asked) {
 
 void InodeTab::SetPlace(Inode* inode, const Fid& dir, std::string_view name) {
   Hold hold(itabMtx_);
-  // Else another link would be removed in place of the one that was asked for.
+  // The noted name of a marked or hidden file stays. Else another link could be removed instead of
+  // the one that the program has removed.
   if (inode->markDeleted_ || inode->place_.hidden) return;
   inode->place_ = {dir, std::string(name)};
 }
@@ -482,7 +493,8 @@ Inode* InodeTab::MarkDelete(const Fid& fid, const Fid& parentFid) {
   if (!inode || inode->ref_ == 0 || !AddRefLocked(inode)) return nullptr;
   if (std::exchange(inode->markDeleted_, true)) return inode;
   inode->markedBy_ = ThreadIdentity::Current();
-  // The name that it knows is another link's, then. The hide will tell the right one.
+  // If the noted name is in another directory, it belongs to another link. The rename that hides
+  // the file will tell the right name.
   if (!inode->place_.hidden && inode->place_.dir != parentFid) inode->place_ = {parentFid, ""};
   Hold attrs(inode->sizeLock_);
   inode->fattr_.parentFid = inode->place_.dir;
@@ -539,7 +551,8 @@ int ClusterClient::Close(Inode* inode, bool flush) {
   }
   const int err = flush ? inode->FlushBuffers(this, 0, true) : 0;
   const int rowsErr = flush ? inode->FlushPutBuffers() : 0;
-  // Java's handle is the inode itself, and a second close mustn't end its process.
+  // Java has the inode's address as its handle. If it closes a file twice, its process must not
+  // end.
   itab_->DecrementRef(inode);
   return err ? err : rowsErr;
 }

@@ -17,31 +17,35 @@ namespace vorl::fs {
 
 // The open-file table, which is also the attribute cache. An inode is
 //
-//   in use    somebody has a reference (it is open) or a pin (work points at it)
+//   in use    it has a reference (the file is open) or a pin (some work needs it)
 //   cached    found by its fid, and at the young end of the LRU list
 //   detached  in use, but no longer found: after a forced Invalidate
 //   free      at the old end of the list
 //
-// Who drops the last reference or pin releases it: a table stays cached, all else
-// is free, and a marked file is removed on the server. So he must hold no lock.
+// The call that drops an inode's last reference or pin releases it. A table's inode then stays
+// cached, and any other becomes free. If the file is marked for deletion, it is removed on the
+// server. So hold no lock when you drop a reference or a pin.
 //
 // Owned by its client. Any thread may call.
 class InodeTab {
  public:
   static constexpr size_t ITabSz = 4097;
-  // From here on cached inodes are recycled. Those in use have no limit.
+  // Once there are this many inodes, cached ones are reused for other files. There is no limit for
+  // inodes in use.
   static constexpr size_t MaxInodeCount = 12288;
 
   explicit InodeTab(ClusterClient* client) : client_(client) { remnants_.reserve(MaxRemnants); }
 
   ClusterClient* client() const { return client_; }
 
-  // To be noted before a request whose reply brings attributes, and passed as `asked`.
+  // Note this before a request whose reply brings attributes, and pass it as `asked` along with
+  // these.
   WriteStamp Stamp() const { return stamp_; }
 
-  // Finds or makes the inode. A new one takes the attributes, from `attrMsg` if both
-  // are given; one that exists only with `updateIfCreated`. Null if it has too many
-  // references. Without `getRef` the answer may be another file's at any time.
+  // Finds the inode of a file, or makes it. A new inode takes over the attributes, from `attrMsg`
+  // if both are given. One that exists takes them over only with `updateIfCreated`. With `getRef`
+  // the inode gets one more reference; null if it has too many. Without `getRef` the inode may be
+  // reused for another file at any time.
   Inode* CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, const AttrMsg* attrMsg,
                         bool getRef, bool touch, bool updateIfCreated, bool* inodeCreated = nullptr,
                         bool isTable = false, WriteStamp asked = NoStamp);
@@ -54,92 +58,104 @@ class InodeTab {
   void Release(Inode* inode);
   // The same, but null and an inode without references are ignored.
   void DecrementRef(Inode* inode);
-  // Without `force`, only if it isn't in use. With, it waits for the file's buffers.
+  // Forgets a file. Without `force`, does so only if its inode isn't in use. With `force`, first
+  // waits until the file's buffers are written.
   void Invalidate(const Fid& fid, bool force);
 
   // Pins keep an inode for its file without making the file count as open.
 
   // The caller has a reference or a pin already.
   void Pin(Inode* inode);
-  // Null if the table doesn't have it.
+  // Null if the file isn't in this table.
   Inode* PinIfCached(const Fid& fid);
   void Unpin(Inode* inode);
 
   // What is cached.
 
-  // 0 if the table has the file; `usable` then tells whether `fattr`, which may be
-  // null and keeps its name, was filled. Else 1.
+  // Answers 0 if the file is in this table, else 1. `usable` receives whether its attributes are
+  // still good. Only then `fattr` is filled, but for its name. `fattr` may be null.
   int FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool isFuse,
                               bool* usable = nullptr);
-  // 0 for a file in use, else 1.
+  // Answers 0 and the size if the file is in use, else 1.
   int FileSizeFromCache(const Fid& fid, uint64_t* size);
-  // The size for a caller, after a server has told this one: the cached size if the
-  // server can't have known of all writes.
+  // Call this when a server has `told` the size of a file. Answers the size that counts: if the
+  // server may not have had all of this client's writes, that is the cached one.
   uint64_t SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp asked);
-  // The same for all attributes of a reply.
+  // Fills `fattr` with the attributes that a server has `told`, and with the size that counts.
   void TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked, ClientFileAttr* fattr);
-  // Whether a buffer of the file has been written since then.
+  // Whether a buffer of the file has been written since `asked` was noted.
   bool HasWrittenSince(const Fid& fid, WriteStamp asked);
-  // How often it is open. Makes no entry.
+  // How often this client has the file open. Doesn't enter the file into this table.
   uint32_t OpenCount(const Fid& fid);
   bool HasPendingBuffers(const Fid& fid);
   void UpdateFattrMTime(const Fid& fid, const AttrMsg& attrMsg);
-  // They have changed, and are to be fetched anew. Streams go on.
+  // Call this when the file's attributes have changed. The next caller that needs them asks the
+  // server. Streams on the file go on.
   void OutdateAttrs(const Fid& fid);
-  // Cached pages from `size` on, or from the file's end if that is lower, are stale.
+  // Call this when the file has changed from `size` on. Cached pages from there on, or from the
+  // file's end on if that is lower, are then out of date.
   void IncrementVersion(const Fid& fid, uint64_t size);
-  // The file has this size on the server now; without one, nobody has heard whether it has been
-  // truncated. False if the table doesn't have it.
+  // Call this after a truncation. `size` is the file's new size, or empty if the reply was lost, so
+  // that the file may have been truncated or not. False if the file isn't in this table.
   bool Truncated(const Fid& fid, std::optional<uint64_t> size);
-  // The server couldn't be asked what size a truncation has left.
+  // Call this if the server couldn't be asked for the size after a truncation. The next open of the
+  // file then asks for it.
   void DoubtSize(const Fid& fid);
-  // Whether writes have crossed that: they had left, and were unanswered. Waits for them.
+  // Whether writes have crossed the last truncation: they had been sent before its reply came, but
+  // weren't answered yet. Waits until they are.
   bool AwaitCrossedWrites(const Fid& fid);
-  // Then this is the size that the server told, without what has been written since.
+  // Call this after AwaitCrossedWrites, with the size that the server has `told` when asked again.
+  // Adds what has been written since the truncation.
   void SettleSize(const Fid& fid, uint64_t told, WriteStamp asked);
 
-  // Buffered writes (write.cc). Both answer the file's write error; 0 if the table
-  // doesn't have it.
+  // Buffered writes (write.cc). Both answer the file's write error, or 0 if the file isn't in this
+  // table.
 
-  // Returns once all is on the server.
+  // Returns once all that was written to the file is on the server.
   int FlushBuffers(const Fid& fid);
-  // Only what starts at or below `size`; cached pages from there on are stale.
+  // The same, but only for buffers that start at or below `size`. Cached pages from `size` on are
+  // then out of date.
   int FlushBuffers(const Fid& fid, uint64_t size);
 
   // Files that are removed while they are open.
 
-  // The caller has a reference, and has just met the file under this name.
+  // Notes the file's name and directory. The caller has a reference, and has just found the file
+  // under this name.
   void SetPlace(Inode* inode, const Fid& dir, std::string_view name);
-  // A name of the file has been moved. ".fuse" and the old name, or ".fuse" and the
-  // fid, in the same directory, is a hidden name: other links don't move that place.
+  // Call this when a name of the file has been renamed. If the new name is ".fuse" with the old
+  // name or with the fid behind it, in the same directory, the file is hidden from now on. Its
+  // noted name then doesn't change when another name of the file is renamed.
   void Renamed(const Fid& fid, const Fid& srcDir, std::string_view src, const Fid& dstDir,
                std::string_view dst);
-  // If the file is open: at its release its place is unlinked, for the calling thread's
-  // user, provided that is still this file. The answer has a further reference, for
-  // DecrementRef. Null if it isn't open.
+  // Marks an open file for deletion: when its inode is released, the noted name is removed on the
+  // server, as the user of the thread that calls this now. It isn't removed if it belongs to
+  // another file by then. Answers the inode with one more reference, which the caller gives back by
+  // DecrementRef. Null if the file isn't open.
   Inode* MarkDelete(const Fid& fid, const Fid& parentFid);
   // Takes the mark back. The caller has a reference.
   void UnmarkDelete(Inode* inode);
   bool IsMarkedForDelete(const Fid& fid);
-  // Whether it is in use, and has a hidden name.
+  // Whether the file is in use, and has a hidden name.
   bool IsHidden(const Fid& fid);
-  // Another client has taken the name away, so any that is known here, now or later, is
-  // another link's and must stay. The caller has a reference.
+  // Call this when another client has removed or hidden the file's name. Any name that this client
+  // notes, now or later, then belongs to another link, and must not be removed. The caller has a
+  // reference.
   void HiddenElsewhere(Inode* inode);
 
   size_t numInodes();
 
   // For the table client: the bytes of tablet maps and index lists that it has cached.
   std::atomic<uint64_t> tableCachedInfoSize_{0};
-  // Shows the tables that nobody uses, the longest unused first, until `visit` says
-  // false. It runs under the table's mutex.
+  // Calls `visit` for each table that isn't in use, until it answers false. Begins with the table
+  // that wasn't used for longest. `visit` runs under the mutex of this object.
   void ForEachUnusedTable(const std::function<bool(TableState&)>& visit);
 
  private:
   friend class Inode;
 
-  // What is left of a file's inode, for replies that were asked for before its last
-  // buffer was written or it was truncated, and come when the table has forgotten it.
+  // What is kept of a file's inode once that has been released. A reply may arrive only then,
+  // though its request was sent before the file was last written or truncated. The remnant shows
+  // that the size in this reply is out of date.
   struct Remnant {
     Fid fid;
     uint64_t size;
@@ -174,17 +190,18 @@ class InodeTab {
 
   ClusterClient* const client_;
   std::atomic<WriteStamp> stamp_{NoStamp + 1};
-  std::atomic<WriteStamp> lastRemnant_{NoStamp};  // when the youngest was left
+  std::atomic<WriteStamp> lastRemnant_{NoStamp};  // the stamp when the last remnant was made
 
   // Lock order: the path cache's mutex, itabMtx_, a bucket's lock, Inode::sizeLock_.
   std::mutex itabMtx_;  // guards all below
   std::deque<Inode> inodes_;
   Buckets<Inode, &Inode::hashNext_, ITabSz> itab_;
-  List<Inode, Inode> lru_;  // the next to be recycled in front
+  List<Inode, Inode> lru_;  // cached and free inodes; the front one is reused next
   List<Inode, Inode> detached_;
-  // A ring with room from the start, for the end of an inode must need no memory.
+  // Used as a ring. Its room is reserved from the start, for releasing an inode mustn't need
+  // memory.
   std::vector<Remnant> remnants_;
-  size_t numRemnants_ = 0;  // that there have ever been
+  size_t numRemnants_ = 0;  // how many there have ever been
   int numTableInodes_ = 0;
   int numInodesInLru_ = 0;
   int numTableInodesInLru_ = 0;

@@ -22,7 +22,7 @@ class OpenFiles : public ClientTest {
   Inode* Open(const Fid& fid) {
     return itab_.CreateOrUpdate(fid, nullptr, nullptr, true, false, false);
   }
-  // As a create leaves it.
+  // Answers a new file that is open, in the state in which ClusterClient::Create leaves it.
   Inode* Make(const std::string& name, const char* bytes = "") {
     const FidMsg fid = files_.MakeFile("/d/" + name, bytes);
     const AttrMsg attr = files_.Stat("/d/" + name);
@@ -174,7 +174,7 @@ TEST_F(OpenFiles, NoReplyTakesUnsentBytesFromTheSize) {
   change.mode = 0600;
   ASSERT_EQ(client_->SetAttr(&found, &change, false, &attr), 0);
   EXPECT_EQ(attr.fileSize, 100u);
-  attr.fileSize = 5;  // a second open
+  attr.fileSize = 5;  // what a second open hears from the server
   itab_.CreateOrUpdate(fid, &attr, nullptr, true, false, true, nullptr, false, itab_.Stamp());
   EXPECT_EQ(inode->fileSize(), 100u);
 
@@ -188,7 +188,7 @@ TEST_F(OpenFiles, NoReplyTakesUnsentBytesFromTheSize) {
   EXPECT_EQ(attr.fileSize, 100u);
   EXPECT_EQ(inode->fileSize(), 100u);
 
-  // Now the server knows better: somebody else has cut the file.
+  // No buffer is left, so the server's size counts again: another client has truncated the file.
   EXPECT_EQ(SizeByGetAttr(fid), 5u);
   EXPECT_EQ(inode->fileSize(), 5u);
 }
@@ -223,7 +223,7 @@ TEST_F(OpenFiles, NoSizeIsOlderThanThisClientsOwnChange) {
          return attr.fileSize;
        }},
   };
-  // The server's reply says 5.
+  // In each case below, the server's reply tells a size of 5.
   Inode* open = nullptr;
   const auto write = [&](uint64_t end) { open->BufferBegun(), open->set_filesize(end); };
   const auto close = [&] { client_->Close(std::exchange(open, nullptr), false); };
@@ -284,7 +284,7 @@ TEST_F(OpenFiles, ATruncationCountsOnceTheServerHasAgreed) {
   EXPECT_EQ(inode->changes().version, 1u);
   EXPECT_EQ(inode->changes().minSeen, 2u);
 
-  // Pages behind the old end are stale, too.
+  // Pages behind the old end are out of date, too.
   const FidMsg node = fid.ToMsg();
   client_->LocalTruncate(&node, nullptr, 1);
   EXPECT_EQ(Truncate(fid, 4), 0);

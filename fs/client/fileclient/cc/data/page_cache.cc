@@ -77,7 +77,7 @@ std::vector<Page*> PageCache::allocatePages(uint64_t position, uint64_t len, boo
   if (wait) Wait(&cacheCond_, [&] { return availPages_ >= possible; });
 
   std::vector<Page*> pages(std::min(possible, availPages_));
-  // First, so that a lack of memory leaves no page Filling for ever.
+  // Get all buffers first. If memory runs out here, no page is left Filling for ever.
   Page* next = lru_.Front();
   for (size_t i = 0; i < pages.size(); i++, next = lru_.Next(next)) next->ensureBuffer(shared_);
 
@@ -118,7 +118,8 @@ void PageCache::release(Page* p, Reuse reuse) {
   if (p->ref_ > 0) return;
   reuse == Reuse::First ? lru_.PushFront(p) : lru_.PushBack(p);
   availPages_++;
-  // Waiters want different numbers of pages: the one who is served may be any.
+  // Wake all waiting threads: they want different numbers of pages, so any of them may be the one
+  // that can go on.
   cacheCond_.notify_all();
 }
 

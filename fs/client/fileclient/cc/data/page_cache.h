@@ -12,12 +12,13 @@
 
 namespace vorl::fs {
 
-// A page of a file in memory. In a cache, all but its bytes is guarded by the
-// cache's lock; the bytes are the filler's, and then only read.
+// A page of a file in memory. In a cache, all its members are guarded by the cache's lock, but not
+// its bytes: the thread that fills the page writes them, and from then on they are only read.
 //
 //   Invalid --allocatePages--> Filling --the fill ends, well or not--> Valid
 //
-// Any state may turn Invalid, and a fill that ends then leaves it so.
+// A page may become Invalid at any time. If it is being filled then, it stays Invalid when the fill
+// ends.
 class Page : public ListLink<Page> {
  public:
   enum CacheState { Valid, Invalid, Filling };
@@ -26,9 +27,10 @@ class Page : public ListLink<Page> {
   Page() = default;
   ~Page() { FreeBuffer(); }
 
-  // Sees to it that there is a buffer, and none that has been retired (shmem.h):
-  // the bytes of such a one move to a new one. `shared`: of the pool, if it has one.
-  // A filler calls it after its read, before anybody sees the bytes.
+  // Gives the page a buffer, if it has none. If its buffer has been retired (shmem.h), copies the
+  // bytes to a new one. With `shared`, the new buffer is from the page pool, if that has one left.
+  // A thread that fills the page calls this after its read, too, before other threads see the
+  // bytes.
   void ensureBuffer(bool shared);
 
   bool inlru() const { return linked(); }
@@ -47,8 +49,8 @@ class Page : public ListLink<Page> {
   uint32_t validLen_ = 0;  // less than a page only at the file's end
   int64_t error_ = 0;      // negative; then no byte is valid
   uint64_t fetchTime_ = 0;
-  uint64_t version_ = 0;  // the file's
-  bool local_ = false;    // it came through shared memory
+  uint64_t version_ = 0;  // the file's version (Inode::changes)
+  bool local_ = false;    // the bytes came through shared memory
 
  private:
   friend class PageCache;
@@ -59,12 +61,15 @@ class Page : public ListLink<Page> {
   Page* hNext_ = nullptr;
 };
 
-// The pages of one stream. It decides what is read and when; this only keeps them.
+// The pages of one stream. The stream decides what is read and when; the cache only keeps the
+// pages.
 //
-// Its users hold its lock for every call, and give back all pages before it ends.
+// Callers hold the cache's lock for every call, and give back all pages before the cache is
+// destroyed.
 class PageCache {
  public:
-  // Pages get their buffers at first use; if `shared`, from the pool while it lasts.
+  // Pages get their buffers at first use. With `shared` these are from the page pool, as long as it
+  // has any.
   PageCache(int numPages, bool shared);
 
   void lock() { cacheMtx_.lock(); }
@@ -75,26 +80,29 @@ class PageCache {
   int availPages() const { return availPages_; }
   bool isEmpty() const { return availPages_ == 0; }
 
-  // The copy that is Valid or Filling, or null.
+  // The page of the file, if this cache has it and its state is Valid or Filling; else null.
   Page* lookup(const Fid& fid, uint64_t pageId);
 
-  // Pages for a range, from its start and as far as they are available: each is
-  // Filling and has one reference, and any earlier copy turns Invalid. `wait`: until
-  // all are available, or the whole cache is. Not for who holds pages himself.
+  // Takes available pages for a range of the file, from the start of the range on. If there aren't
+  // enough, takes what there is. The pages are Filling and have one reference each. Earlier copies
+  // of them become Invalid. With `wait`, first waits until enough pages are available, or the whole
+  // cache is. A caller that holds pages of this cache must not wait.
   std::vector<Page*> allocatePages(uint64_t position, uint64_t len, bool wait, const Fid& fid);
 
-  // Pages that are in use stay as they are.
+  // Makes the pages of a range Invalid, but for those in use.
   void invalidateRange(const Fid& fid, uint64_t firstPageId, uint64_t lastPageId);
 
-  // A page is available while nobody has a reference. The one that a reader is done
-  // with goes first, the one that has just been filled last.
+  // A page is available while it has no reference. When it is released, `reuse` tells whether it is
+  // the first or the last to be taken for other bytes: First for a page that a reader is done with,
+  // Last for a page that has just been filled.
   enum class Reuse { First, Last };
   void hold(Page* p);
   void release(Page* p, Reuse reuse);
 
-  // For a page that the caller holds. The lock is let go of meanwhile.
+  // Waits until a page that the caller holds is no longer Filling. Unlocks the cache meanwhile.
   void waitOnFillingState(Page* p);
-  // Better without the lock, at which those woken would only fall asleep again.
+  // Wakes the threads in waitOnFillingState. This is the one method that is better called without
+  // the cache's lock, or the woken threads would have to wait for that.
   void signalWaitersOnFilling(Page* p);
 
  private:
@@ -108,10 +116,10 @@ class PageCache {
   const bool shared_;
   const std::unique_ptr<Page[]> pages_;
 
-  std::mutex cacheMtx_;                // before the pools' locks
+  std::mutex cacheMtx_;                // taken before the page pools' locks
   std::condition_variable cacheCond_;  // a page has become available
   std::vector<Page*> hTable_;          // of the pages that have been used
-  List<Page, Page> lru_;               // the available pages, the next to go in front
+  List<Page, Page> lru_;               // the available pages; the front one is reused next
   int availPages_;
 };
 

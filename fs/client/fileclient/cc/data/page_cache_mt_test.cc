@@ -125,7 +125,7 @@ TEST(PageCache, WakesTheWaiterWhoCanBeServed) {
   lock.unlock();
 }
 
-// Its fills fail.
+// A stream whose fills fail.
 struct Stream final : ReadAheadStream {
   void readPagesAhead(std::span<Page* const> pages) override {
     std::lock_guard lock(cache);
@@ -165,7 +165,7 @@ TEST(ReadAhead, FillsInOrderBetweenTheCallbacksAndWakesReaders) {
   EXPECT_EQ(stream.cache.availPages(), 4);
 }
 
-// Its server hangs until the latches open.
+// A stream whose server hangs until the latches open.
 struct HungStream final : ReadAheadStream {
   void readPagesAhead(std::span<Page* const>) override {
     (++numBegun == 1 ? first : others).wait();
@@ -193,7 +193,7 @@ TEST(ReadAhead, NoServerHoldsUpTheWindowsOfOthers) {
     second = stream.cache.lookup(File, 2);
   }
 
-  // A reader doesn't wait for a thread, but takes what he needs.
+  // A reader that needs a page doesn't wait for a thread, but takes the page's window itself.
   while (hung.numBegun < Threads) std::this_thread::yield();
   EXPECT_EQ(runner.raList_.Take(&stream, *second), Pages{second});
   EXPECT_EQ(runner.raList_.Take(&stream, *second), Pages{});
@@ -203,7 +203,7 @@ TEST(ReadAhead, NoServerHoldsUpTheWindowsOfOthers) {
     clock.Advance(100);
   }
   EXPECT_EQ(stream.log, "1");
-  // A slow server has as many.
+  // Once one of its fills has ended, the slow server still gets a thread for the next window.
   hung.first.count_down();
   while (hung.numBegun <= Threads) std::this_thread::yield();
   hung.others.count_down();

@@ -16,7 +16,7 @@ namespace vorl::fs {
 constexpr uint32_t BlockSize = 8192;
 constexpr uint32_t PrimaryPartSize = 65536;
 
-// Else a page would lie in two fids.
+// A chunk has whole pages, or a page could lie in two fids.
 constexpr bool IsValidChunkSize(uint64_t chunkSize) {
   return chunkSize % BlockSize == 0;
 }

@@ -12,16 +12,17 @@ namespace vorl::fs {
 // How a function runs on the writer pool.
 struct PoolTerms {
   WriteQueue::Lane lane = WriteQueue::Tables;
-  // Whom it waits for first. Without one it is never held back.
+  // The server that the function will wait for first. If that server is slow, the pool may hold the
+  // function back. Without a server it never does.
   ServerOfCid server = {};
-  // For whom it acts: its starter's user.
+  // The function runs as this user. By default it is the user of the thread that starts it.
   std::shared_ptr<const currentUserInfo> user = ThreadIdentity::Current();
 };
 
-// Runs it some time, and waits for nothing.
+// Queues `work`, and doesn't wait for it.
 void StartOnPool(PoolTerms terms, std::function<void()> work);
 
-// One that is waited for, at the latest by the end of this object. It starts at once.
+// A function that is queued at once, and waited for later: by Wait(), or at the end of this object.
 class PoolWork {
  public:
   explicit PoolWork(std::function<void()> work, PoolTerms terms = {});
@@ -29,7 +30,7 @@ class PoolWork {
   PoolWork(const PoolWork&) = delete;
   PoolWork& operator=(const PoolWork&) = delete;
 
-  // Also on a worker of the pool.
+  // May also be called on a worker of the same pool.
   void Wait();
 
  private:

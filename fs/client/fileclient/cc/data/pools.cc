@@ -1,4 +1,4 @@
-// What the start of the process asks of this room.
+// The part of the library's start that belongs to this folder (core/startup.h).
 
 #include <pthread.h>
 
@@ -13,11 +13,12 @@
 namespace vorl::fs {
 namespace {
 
-// Threads that are starting the library, and one for good once its pools run.
+// Counts the threads that are starting the library, and one more once its pools run.
 constinit std::atomic<int> inUse{0};
 
-bool forked = false;  // set while the process has one thread
-// From the moment the library is loaded: a program may fork while a thread of it connects.
+bool forked = false;  // set right after the fork, when the child has a single thread
+// This is registered when the library is loaded, not when it starts: a program may fork while one
+// of its threads connects.
 const int watching = pthread_atfork(nullptr, nullptr, [] { forked |= inUse > 0; });
 
 }  // namespace
@@ -48,7 +49,8 @@ bool IsForkedChild() {
 bool RefusesForkedChild() {
   static std::atomic<bool> told{false};
   if (!forked || told.exchange(true)) return forked;
-  // Past all that formats or logs: any lock may be held for good here.
+  // Write the text directly. The functions that format or log take locks, and in a forked child any
+  // lock may be locked for ever.
   WriteAll(StandardError(),
            "The library was in use before this process was forked, and can't be used here: connect "
            "after the fork\n");

@@ -174,7 +174,7 @@ TEST(WriteQueue, ThrottlesByThePagePool) {
   }
 }
 
-constexpr WriteQueue::Lane Lane = WriteQueue::Files;  // any will do
+constexpr WriteQueue::Lane Lane = WriteQueue::Files;  // any lane will do
 
 bool Enq(WriteQueue* pool, std::function<void()> work) {
   return pool->Enq(new Item(std::move(work)), Lane);
@@ -231,7 +231,8 @@ TEST(WriteQueue, GoesOnWhileEveryWorkerWaitsForAFurtherItem) {
   }
   EXPECT_EQ(leaves, 20);
 
-  // The threads that stood in don't widen the pool.
+  // Threads were added for those that waited. Now that nothing waits, the pool is no wider than
+  // before.
   static std::atomic<int> running;
   for (int i = 0; i < 50; i++) {
     Enq(&queue, [] {

@@ -23,7 +23,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::DataRead;
 
-// Well below what a frame carries and the cipher takes.
+// Well below the limits of a frame and of the cipher.
 constexpr uint64_t MaxRequestLen = 128 << 20;
 
 bool HasRoom(uint64_t offset, uint64_t length, std::span<const iovec> iov) {
@@ -35,15 +35,15 @@ bool HasRoom(uint64_t offset, uint64_t length, std::span<const iovec> iov) {
   return true;
 }
 
-// One call of ReadRPC. Its methods answer 0 or a positive code, and move on by what
-// they have read. A piece that they don't finish ends the file.
+// One call of ReadRPC. Its methods answer 0 or a positive error code, and move at_ behind what they
+// have read. If they don't get all of a piece, the file ends there.
 class Reader {
  public:
   Reader(ClusterClient* client, uint64_t offset, uint32_t length, std::span<const iovec> iov)
       : client_(client), start_(offset), end_(offset + length), iov_(iov) {}
 
   int ReadOpenFile(Inode* inode, SecondaryFid* sfid);
-  // `*inode` receives the file, open, as soon as it is known.
+  // `*inode` receives the open file as soon as its fid is known, also if the read then fails.
   int ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfid, Inode** inode);
 
   uint64_t total() const { return at_ - start_; }
@@ -89,8 +89,8 @@ int Reader::Fetch(ReadFileRequest* request, const Piece& piece, const ReadCall::
 int Reader::ReadOpenFile(Inode* inode, SecondaryFid* sfid) {
   const uint64_t chunkSize = inode->chunkSize();
   if (!IsValidChunkSize(chunkSize)) return EINVAL;
-  // First of all: a buffer that leaves after this is still counted, and one that has
-  // left before is known to the servers.
+  // Ask for this before anything else. A buffer that is written later still counts here, and what
+  // was written before is known to the servers.
   const uint64_t unsentEnd = inode->MaxBufPosition(nullptr);
 
   const uint64_t size = client_->isFuseClient_ ? UINT64_MAX : inode->fileSize();
@@ -149,7 +149,7 @@ int Reader::ReadPiece(Inode* inode, const Piece& piece, SecondaryFid* sfid) {
 
 int Reader::ReadHole(Inode* inode, const Piece& piece) {
   uint64_t size = inode->fileSize();
-  // A mount's files grow without it.
+  // On a mount, another client may have made the file longer.
   if (size < piece.end() && client_->isFuseClient_) {
     FidMsg fid = inode->primaryFid().ToMsg();
     ClientFileAttr fattr;
@@ -167,7 +167,8 @@ int Reader::Open(const FidMsg& dirFid, const char* file, Inode** inode) {
   return err;
 }
 
-// Only the primary part can be asked for before the chunk size is known.
+// Reads a file that isn't open yet. The first request is only for the file's primary part, for the
+// chunk size isn't known before its reply.
 int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfid, Inode** inode) {
   if (at_ == end_) return 0;
   if (at_ < PrimaryPartSize) {
@@ -181,19 +182,20 @@ int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfi
 
     const ReadFileResponse& reply = call_.reply();
     if (reply.has_attr() && reply.has_child()) {
-      // Like any open it refreshes them: with an older size the rest would end too soon.
+      // Take over the new attributes, as with any open: with an older size, the rest of the read
+      // would end too soon.
       *inode = client_->itab_->CreateOrUpdate(file ? reply.child() : dirFid, nullptr, &reply.attr(),
                                               true, false, true, nullptr, false, asked);
       if (!*inode) return ENFILE;
     }
     if (*inode && (*inode)->HasHadBuffersSince(asked)) {
-      at_ = start_;  // the reply may lack their bytes
+      at_ = start_;  // the reply may lack the bytes of these buffers
     } else if (at_ < piece.end() || at_ == end_) {
       return 0;
     }
   }
   if (const int err = *inode ? 0 : Open(dirFid, file, inode)) return err;
-  // Without an inode, the caller couldn't wait for the writes.
+  // The caller had no inode, so it couldn't do this before the read.
   uint64_t version;
   (*inode)->CheckIfReadOverlapsWrite(client_, at_, end_ - 1, &version);
   return ReadOpenFile(*inode, sfid);

@@ -11,7 +11,7 @@ void ReadAheadStream::waitForReadAhead() {
   exitCond_.wait(lock, [this] { return numActiveRA_ == 0; });
 }
 
-// As soon as the lock is free, the stream may be gone.
+// Another thread may destroy the stream as soon as the lock is free.
 void ReadAheadStream::EndReadAhead() {
   std::lock_guard lock(exitMtx_);
   if (--numActiveRA_ == 0) exitCond_.notify_all();
@@ -40,7 +40,7 @@ void RAList::enq(std::unique_ptr<RAWorker> w, WorkerPool::Waker* waker) {
   pool_->Enq(w.release(), 0, waker);
 }
 
-// False if a reader has taken its pages. Then its stream may be gone.
+// False if a reader has taken the window's pages. Then the stream may have been destroyed.
 bool RAList::Begin(RAWorker* w) {
   std::lock_guard lock(listMtx_);
   if (!w->linked()) return false;

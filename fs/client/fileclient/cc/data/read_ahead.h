@@ -19,21 +19,23 @@ class RAList;
 // What the read-ahead threads know of a stream.
 class ReadAheadStream {
  public:
-  // A mount's, called before and after each fill. Set before the first is queued.
+  // A mount sets these before the first window is queued. They are called before and after each
+  // window is filled.
   void (*RAFuseLockCb)(uint64_t arg) = nullptr;
   void (*RAFuseUnlockCb)(uint64_t arg) = nullptr;
   uint64_t fuseCbArg = 0;
 
-  // Until all that was queued for it has ended. Then it may be destroyed.
+  // Returns once all windows that were queued for this stream are done. Then the stream may be
+  // destroyed.
   void waitForReadAhead();
 
  protected:
   ~ReadAheadStream() = default;
 
-  // Fills and releases the pages. The thread acts for nobody.
+  // Fills and releases the pages. This runs on a read-ahead thread, to which no user is bound.
   virtual void readPagesAhead(std::span<Page* const> pages) = 0;
 
-  // The stream may count its own calls with them.
+  // The stream may use these two also for counting its own calls.
   std::mutex exitMtx_;  // no other lock is taken under it
   std::condition_variable exitCond_;
 
@@ -49,7 +51,7 @@ class ReadAheadStream {
 // A window that is to be read ahead. Once it is queued, only its list touches it.
 class RAWorker final : public WorkItem, public ListLink<RAList> {
  public:
-  // The server is that of its first byte.
+  // `server` is the one that has the window's first byte.
   explicit RAWorker(ReadAheadStream* stream, ServerName server = NoServer)
       : inode_(stream), server_(server) {}
 
@@ -69,10 +71,11 @@ class RAWorker final : public WorkItem, public ListLink<RAList> {
 // The windows of all streams, in the order of their arrival. Any thread may call.
 class RAList {
  public:
-  // From here on the window counts as active in its stream.
+  // Queues a window. From then on waitForReadAhead() of its stream waits for it.
   void enq(std::unique_ptr<RAWorker> w, WorkerPool::Waker* waker);
-  // For a reader who needs this page while all threads are at work: the pages of its window,
-  // which are his to fill then. None if a thread has begun to, or is free to.
+  // Call this if a reader needs a page that is being read ahead. If the page's window is still
+  // queued and all threads are busy, takes the window out of the queue and answers its pages: the
+  // reader has to fill them itself. Else answers none, for a thread fills them or is about to.
   std::vector<Page*> Take(ReadAheadStream* stream, const Page& page);
 
  private:
@@ -85,12 +88,12 @@ class RAList {
   std::mutex listMtx_;
   List<RAWorker, RAList> queue_;    // guarded by listMtx_
   int numFilling_ = 0;              // threads at work; guarded by listMtx_
-  int width_ = 0;                   // how many there are at least
-  std::optional<WorkerPool> pool_;  // has all of them, and those that readers took
+  int width_ = 0;                   // how many threads there are at least
+  std::optional<WorkerPool> pool_;  // has all these windows, and also those that readers have taken
 };
 
-// The read-ahead threads. They are no part of the writer pool, whose items they
-// wait for. One that a server holds up is replaced.
+// The read-ahead threads. They don't belong to the writer pool, for they may wait for its work. If
+// a server holds a thread up, another thread takes its place.
 class RARunner {
  public:
   static constexpr int MaxThreads = 64;
@@ -98,10 +101,11 @@ class RARunner {
   // Lets the threads finish what is queued.
   ~RARunner() = default;
 
-  // Starts so many threads, once: at least one, at most MaxThreads. If one doesn't start,
-  // answers its error, and none counts. For one caller at a time.
+  // Starts `numThreads` threads, but at least one and at most MaxThreads. Later calls do nothing.
+  // If a thread can't be started, answers the error code, and numThreads() stays 0. Two threads
+  // must not call this at the same time.
   int Start(int numThreads);
-  // Without any, nothing must be queued.
+  // If this is 0, no window may be queued.
   int numThreads() const { return raList_.width_; }
 
   RAList raList_;

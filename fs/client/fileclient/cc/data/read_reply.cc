@@ -121,7 +121,8 @@ bool ReadReceiver::Decrypt() {
                            blocks_.data(), blocks_.size(), &length) == 0;
 }
 
-// The checksum of a block as the caller has it. One in the pool is copied to him first.
+// Answers the checksum of the k-th block. If a server has written it to the page pool, copies it to
+// the caller's memory at the same time, so that the checksum is of the bytes that the caller gets.
 uint32_t ReadReceiver::TakeAndSum(int k) const {
   void* const place = blocks_[k].iov_base;
   const uint64_t position = k == 0 ? readReq_->offset() : 0;

@@ -16,18 +16,18 @@
 //   in pool pages     only if the request named some: each byte at its offset within
 //                     its page, and no payload
 //
-// A block's checksum is of its bytes as they travel, by their position in the fid.
+// The checksum of a block covers its bytes as they travel. It depends on their position in the fid.
 namespace vorl::fs {
 
-// Whether a reply of status 0 may answer this request. Behind this, all of its
-// lengths are trusted.
+// Whether all lengths in a reply of status 0 fit the request. The code that runs after this check
+// relies on them.
 bool IsSoundReply(const ReadFileRequest& request, const ReadFileResponse& reply,
                   uint64_t payloadLen);
 
 // Brings a reply's bytes to the caller's vectors, one for each page of the request.
 //
-// The reader's own; the RPC thread uses it while he waits for the reply. Serves one
-// attempt after the other, and keeps its memory.
+// Belongs to the thread that reads. The RPC thread uses it while that thread waits for the reply.
+// Serves the attempts of a request one after the other, and reuses its memory.
 class ReadReceiver {
  public:
   enum Outcome {
@@ -41,23 +41,24 @@ class ReadReceiver {
       : readReq_(request), readResp_(reply) {}
   ~ReadReceiver() { ReleasePages(); }
 
-  // Before each attempt. `named` are the pool pages of a same-host request, each from
-  // where the server writes: other pages, or `iov` itself.
+  // Call this before each attempt. If the server is on this host, `named` are the places in the
+  // page pool that the request names, and to which the server writes: other pages, or `iov` itself.
   void Expect(std::span<const iovec> iov, std::span<const iovec> named);
 
-  // For SendRequest, with the receiver as `cbarg`.
+  // The callback for SendRequest that provides room for a payload. `cbarg` is the receiver.
   static void SetupReadIovCB(void* cbarg, int numBytesPendingOnWire, int* niovs, iovec** iovp);
-  // A reply has come, but its payload was given no room; also for lack of memory.
+  // True if a reply has come, but its payload wasn't received: the reply told an error or didn't
+  // fit the request, or there was no memory.
   bool refused() const { return refused_; }
   bool outOfMemory() const { return outOfMemory_; }
 
-  // After a reply of status 0.
+  // Call this after a reply of status 0. Decrypts, checks and decompresses the bytes.
   Outcome Finish(uint32_t payloadLen);
 
   void ReleasePages();
 
  private:
-  // False without memory.
+  // Gets memory for a payload. False if there is none.
   bool MakeRoom(uint32_t payloadLen);
   bool Decrypt();
   uint32_t TakeAndSum(int k) const;
@@ -73,7 +74,7 @@ class ReadReceiver {
 
   std::vector<iovec> blocks_;     // raw ones in the caller's memory, others in cIov_
   std::vector<iovec> cIov_;       // spare pages, one for each compressed block
-  std::vector<iovec> cipherIov_;  // spare pages
+  std::vector<iovec> cipherIov_;  // spare pages for the ciphertext
 };
 
 }  // namespace vorl::fs

@@ -25,7 +25,8 @@ constexpr RequestPolicy Policy = {.procedure = FileReadMCProc,
                                   .olderName = "FileReadProc",
                                   .checksAlive = false};
 
-// A server writes each byte at its offset within the page.
+// Whether a server on this host can write into the caller's own pages. They must be in the page
+// pool, and the server writes each byte at the offset that it has in its page of the file.
 bool ServerCanFill(std::span<const iovec> iov, uint32_t offsetInPage) {
   if (!Shmem::CanDetach()) return false;
   for (const iovec& vector : iov) {
@@ -122,7 +123,7 @@ int ReadCall::BeforeAttempt(Attempt* attempt) {
   return 0;
 }
 
-// If the pool is short of them, none is named.
+// Names the pages to which a server on this host writes. Names none if the pool hasn't enough.
 void ReadCall::NamePoolPages() {
   const uint32_t offsetInPage = request_.offset() % BlockSize;
   if (ServerCanFill(iov_, offsetInPage)) {
@@ -147,10 +148,10 @@ void ReadCall::ReleasePoolPages() {
 }
 
 bool ReadCall::EndsWith(Attempt* attempt) {
-  // The failure is ours: the server has answered.
+  // If this client has refused the payload, the server isn't to blame: it has answered.
   if (receiver_.refused()) {
     attempt->err = 0;
-    attempt->status = reply_.status() < 0 ? EPROTO : reply_.status();  // as the loop has it
+    attempt->status = reply_.status() < 0 ? EPROTO : reply_.status();  // as Send() does it
   }
   const bool isSafe = !ServerMayStillUsePages(*attempt) || RetireNamed();
   const bool endsIt = !isSafe || receiver_.outOfMemory();
@@ -164,7 +165,8 @@ bool ReadCall::EndsWith(Attempt* attempt) {
   return endsIt;
 }
 
-// The next attempt reads into the caller's pages.
+// Call this if the server may still write to the named pages. False if the caller's own pages can't
+// be used for a further attempt.
 bool ReadCall::RetireNamed() {
   if (named_.data() == iov_.data()) return shmem.Detach(named_);
   shmem.Retire(named_);

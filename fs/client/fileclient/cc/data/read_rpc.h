@@ -14,27 +14,27 @@ namespace vorl::fs {
 
 class Inode;
 
-// The request for one piece of a file, with all its attempts. On its reader's stack. After a
-// success or ESTALE it can fetch the next piece.
+// The request for one piece of a file, with all its attempts. Lives on the stack of the thread that
+// reads. After a success or ESTALE it can be used again, for the next piece.
 class ReadCall final : private RequestSteps {
  public:
   ReadCall() = default;
   ~ReadCall();
   ReadCall(const ReadCall&) = delete;
 
-  // An empty one, in which the caller says what is to be read, and where.
+  // Answers an empty request. The caller enters what is to be read.
   ReadFileRequest* NewRequest();
 
   struct Options {
     Inode* inode = nullptr;    // null for a file that isn't open
     uint64_t offset = 0;       // in the file, for the trace
-    bool staleEndsIt = false;  // the caller will answer ESTALE with another fid
+    bool staleEndsIt = false;  // after ESTALE the caller will try another fid, so don't repeat it
   };
-  // Fills `iov`, which has a vector for each page of the request. 0 or a positive
-  // code: that of the last attempt, or EIO for a reply that can't be believed.
+  // Sends the request, and fills `iov`, which has a vector for each page of the request. Answers 0
+  // or a positive error code: that of the last attempt, or EIO if the replies were damaged.
   int Run(ClusterClient* client, std::span<const iovec> iov, const Options& options);
 
-  // After success.
+  // Use these after a success.
   const ReadFileResponse& reply() const { return reply_; }
   bool wasLocal() const { return !request_.isremote(); }
 
@@ -62,7 +62,8 @@ class ReadCall final : private RequestSteps {
   bool mayBeLocal_ = false;
   uint32_t payloadLen_ = 0;
 
-  std::span<const iovec> named_;  // of a same-host attempt: iov_ or poolPages_
+  // The pages that the request names to a server on this host: iov_ or poolPages_.
+  std::span<const iovec> named_;
   std::vector<iovec> poolPages_;
 };
 

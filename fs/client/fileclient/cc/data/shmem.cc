@@ -24,7 +24,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::DataShmem;
 
-// Lets the servers' group attach the segment, which goes with its last user.
+// Lets the servers' group attach the segment. The system will remove it when no process has it
+// attached any more.
 int ShareSegment(int shmid, size_t size) {
   if (shmctl(shmid, IPC_RMID, nullptr) != 0) {
     const int err = errno;

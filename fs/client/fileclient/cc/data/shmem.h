@@ -17,8 +17,8 @@ namespace vorl::fs {
 // Pages in a segment of shared memory, which a file server on this host reads and
 // fills in place.
 //
-// Another process writes into the segment, so nothing in it is believed: all
-// bookkeeping lies in private memory. Init comes first; then any thread may call.
+// Another process writes into the segment, so nothing in it is believed: all bookkeeping lies in
+// private memory. Call Init first. After that, any thread may call any method.
 class Shmem {
  public:
   Shmem() = default;
@@ -26,31 +26,32 @@ class Shmem {
   Shmem(const Shmem&) = delete;
   Shmem& operator=(const Shmem&) = delete;
 
-  // 0 or an error code. After an error, and with no pages or 2 GiB of them, there
-  // is no segment and every taker is refused.
+  // Answers 0 or an error code. After an error there is no segment, and no page can be allocated.
+  // The same is true if `numTotalPages` is 0, or makes 2 GiB or more.
   int Init(int numTotalPages, int numRAPages);
 
-  // Null if none is left.
+  // Null if no page is left.
   char* AllocPage();
   void FreePage(void* page);
-  // The same within the share of read-ahead, which is a cap and reserves nothing.
+  // The same for read-ahead, which may have at most `numRAPages` of the pages at a time. None are
+  // reserved for it.
   char* AllocRAPage();
   void FreeRAPage(void* page);
 
-  // `n` whole pages, or none.
+  // Allocates `n` pages. If there aren't so many, allocates none and answers false.
   bool AllocIov(iovec* iov, int n);
-  // Up to the first null base; each becomes null.
+  // Frees the pages up to the first null base, and sets their bases to null.
   void FreeIov(iovec* iov, int n);
 
-  // For pages that a server may still use, because a call that named them has ended
-  // without a reply. They are never handed out again; their owner frees them as
-  // usual. A base may lie anywhere in its page; those outside the pool are skipped.
+  // Call this for pages that a server may still use, because a request that named them has ended
+  // without a reply. They are never allocated again; their owner frees them as usual. A base may
+  // lie anywhere in its page. Bases outside the pool are skipped.
   void Retire(std::span<const iovec> pages);
-  // The same if their owner reads on in them, while a server may still write: at their
-  // addresses he has memory of his own from now on, with the same bytes. False if there is
-  // none, and then he must not use them.
+  // The same for pages that their owner goes on using. Puts private memory with the same bytes at
+  // their addresses, so that the server no longer changes what the owner has there. False if there
+  // is no memory: then the owner must not use the pages any more.
   bool Detach(std::span<const iovec> pages);
-  // Not where the system's pages are larger than these.
+  // False if the system's pages are larger than those of this pool. Then Detach must not be called.
   static bool CanDetach();
   // False for an address outside the pool.
   bool IsRetired(const void* address) const {
@@ -81,10 +82,10 @@ class Shmem {
   char* base_ = nullptr;
   size_t shmSize_ = 0;
   int numRAPages_ = 0;
-  std::vector<std::atomic<bool>> retired_;  // of each page; set by its owner
+  std::vector<std::atomic<bool>> retired_;  // whether a page is retired; set by its owner
 
   mutable std::mutex mtx_;  // no other lock is taken under it
-  std::vector<int> avail_;  // page numbers, the next to go last; guarded by mtx_
+  std::vector<int> avail_;  // numbers of free pages, the next one last; guarded by mtx_
   int availRAPages_ = 0;    // guarded by mtx_
 };
 

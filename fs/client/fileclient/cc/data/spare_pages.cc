@@ -39,7 +39,8 @@ void AllocRegIov(iovec* iov, int n, int pageSize) {
     while (i < n && availM_) iov[i++] = {PopLocked(), length};
   }
   while (i < n) {
-    // However little is asked for: the next taker expects a whole page.
+    // Even if less is asked for, make a whole page: once it is freed, a later call takes it for
+    // one.
     char* const page = new (std::nothrow) char[std::max<size_t>(length, BlockSize)];
     if (!page) {
       FreeRegIov(iov, i);

@@ -4,8 +4,8 @@
 
 #include "fs/client/fileclient/cc/data/pieces.h"
 
-// Pages of ordinary memory, for all that needn't be shared with a server. Those
-// that come back are kept for the next taker. Any thread may call.
+// Pages of ordinary memory, for all that needn't be shared with a server. Freed pages are kept for
+// later calls. Any thread may call.
 namespace vorl::fs {
 
 // Fills `n` vectors of `pageSize` bytes each.
@@ -13,11 +13,12 @@ void AllocRegIov(iovec* iov, int n, int pageSize = BlockSize);
 // Takes back every base that isn't null, and makes it null.
 void FreeRegIov(iovec* iov, int n);
 
-// Never null. Of pages made this way, the process keeps about 1000.
+// Never answers null. Of the pages that it has made, the process keeps about 1000 when they are
+// freed.
 char* AllocOnePage();
 void FreeOnePage(void* page);
 
-// For a process that is short of memory: keeps none.
+// Gives all pages that are kept back to the system. For a process that is short of memory.
 void FreeSparePages();
 
 }  // namespace vorl::fs

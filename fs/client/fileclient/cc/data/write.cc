@@ -1,4 +1,4 @@
-// Writing and flushing, as the client, its table and its inodes offer them.
+// The methods of ClusterClient, InodeTab and Inode that write and flush.
 
 #include <sys/stat.h>
 
@@ -33,7 +33,7 @@ bool Holds(std::span<const iovec> iov, uint64_t length) {
   return length == 0;
 }
 
-// The write goes on whatever the server says.
+// Clears the set-user-id and set-group-id bits, as a write must. If that fails, the write goes on.
 void ClearSetIdBits(ClusterClient* client, const Inode& inode, int mode) {
   ClientFileAttr change;
   change.mask = ModeBit | ServerMtimeBit | ServerCtimeBit;

@@ -24,7 +24,7 @@ void FileWrites::Fail(int err) {
   wbufErr_.compare_exchange_strong(none, err);
 }
 
-// `done` runs under orderMtx_. The caller doesn't hold openMtx_.
+// Waits until `done` answers true. Calls it under orderMtx_. The caller must not hold openMtx_.
 template <class Done>
 void FileWrites::WaitUntil(Done done) {
   std::unique_lock lock(orderMtx_);
@@ -50,11 +50,12 @@ int FileWrites::Add(Piece piece, IovCursor* source, const WriteMode& mode) {
   return error();
 }
 
-// As much as one buffer takes.
+// Takes as much of the piece as fits into one buffer, which is sent later.
 int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode) {
   const uint64_t from = piece->offset;
-  // Before they can leave: a truncation that is answered later takes them back. The server may
-  // have the bytes of a write that fails, but they don't count for the size.
+  // Counts the new bytes for the file's size. This comes before they can be sent, for a truncation
+  // that is answered later must find them counted, and lowers the size again. If the file has a
+  // write error, they don't count, though the server may have them.
   const auto note = [&] { inode_->NoteWrite(from, error() ? 0 : piece->offset); };
   std::unique_lock lock(openMtx_);
   bool poolIsFull = false;
@@ -73,7 +74,7 @@ int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode
     wb->Pin();
 
     lock.lock();
-    poolIsFull |= HandOverOpenLocked();  // of another writer, meanwhile
+    poolIsFull |= HandOverOpenLocked();  // another thread may have opened one meanwhile
     CountBuffer();
     note();
     if (full) {
@@ -100,7 +101,7 @@ int FileWrites::AddInline(Piece* piece, IovCursor* source, const WriteMode& mode
          piece->offset - wb->startPos());
   wb->Pin();
 
-  // The open buffer is written first, wherever it lies.
+  // The open buffer is written first, even if it has none of the same bytes.
   std::unique_lock lock(openMtx_);
   const uint64_t first = wbuf_ ? wbuf_->startPos() : 0, last = wbuf_ ? wbuf_->endPos() : 0;
   if (wbuf_) {
@@ -117,8 +118,8 @@ int FileWrites::AddInline(Piece* piece, IovCursor* source, const WriteMode& mode
   WaitUntil([&wb] { return wb->blockers_ == 0; });
   wb->FlushWrite(nullptr);
 
-  // One that has failed doesn't count for the size. Who has truncated the file meanwhile asks
-  // the server whether it does.
+  // The bytes don't count for the file's size if the write has failed. They don't either if the
+  // file was truncated meanwhile: the thread that did this asks the server for the size.
   lock.lock();
   const bool counts = !error() && truncations == numTruncations_;
   const uint64_t end = counts ? piece->offset : 0;
@@ -140,7 +141,7 @@ bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
   if (!wb->inline_) endSinceTruncation_ = std::max(endSinceTruncation_, wb->endPos() + 1);
   lastCid_ = wb->writeReq_.fid().cid();
   if (handedOver_.empty()) highestPos_ = 0;
-  // Who appends needn't look.
+  // A buffer that begins behind all others, as when a file grows, has no byte in common with them.
   ClientWriteBuffer* earlier = wb->startPos() > highestPos_ ? nullptr : handedOver_.Front();
   for (; earlier; earlier = handedOver_.Next(earlier)) {
     if (!earlier->Overlaps(wb->startPos(), wb->endPos())) continue;

@@ -24,51 +24,59 @@ struct WriteMode;
 //   handed over   numbered, and waiting for the earlier ones that have some of its bytes
 //   under way     on the writer pool, or on its writer's thread if that writes inline
 //
-// So writes to one byte reach the server in turn and all others travel side by side.
-// Handing over never waits: a buffer is started by the last one that it waits for.
+// So writes to the same byte reach the server one after the other, and all other writes travel at
+// the same time. Handing a buffer over never waits: if it has to wait for earlier buffers, the last
+// of these puts it on the writer pool.
 //
-// Owned by its inode and by its buffers, for these still need it just after they have
-// let go of the inode. Any thread may call.
+// Owned by its inode and by its buffers. A buffer still uses it for a moment after it has given up
+// its pin on the inode. Any thread may call.
 class FileWrites : public std::enable_shared_from_this<FileWrites> {
  public:
   FileWrites(ClusterClient* client, Inode* inode) : client_(client), inode_(inode) {}
 
-  // For who has a reference to the inode, or a pin.
+  // Use these only with a reference to the inode, or a pin on it.
   ClusterClient* client() const { return client_; }
   Inode* inode() const { return inode_; }
 
-  // The first failure. It stays, and what isn't sent by then is dropped.
+  // The file's first write error. It stays, and bytes that haven't been sent by then are dropped.
   int error() const { return wbufErr_.load(std::memory_order_acquire); }
   void Fail(int err);
 
-  // Takes the bytes of one fid from `source`. 0 or an error code.
+  // Takes the bytes of `piece`, which lie in one fid, from `source`. Answers 0 or an error code.
   int Add(Piece piece, IovCursor* source, const WriteMode& mode);
 
-  // Both are about buffers with bytes from `first` to `last`, and ignore later writes.
-  // True: the writer pool is over its limit.
+  // Hands over the open buffer if it has bytes from `first` to `last`. Answers true if it did so
+  // and the writer pool is over its limit.
   bool HandOver(uint64_t first = 0, uint64_t last = UINT64_MAX);
+  // Does the same, and returns once all buffers with such bytes are written. Doesn't wait for
+  // writes that come later.
   void WriteOut(uint64_t first, uint64_t last);
-  // The open buffer, if it became that no later than this second of the steady clock.
+  // Hands over the open buffer if it was opened at this second of the steady clock, or earlier.
   void HandOverIfParkedBy(uint64_t second);
 
-  // That of what was handed over last.
+  // The server that gets the buffer that was handed over last.
   uint64_t Server() const;
 
   bool HasBuffers() const { return wbufCount_.load(std::memory_order_acquire) > 0; }
-  // Behind the last unwritten byte; 0 if there is none.
+  // The offset behind the last unwritten byte, or 0 if there is none.
   uint64_t MaxBufPosition();
 
-  // Truncations. What has been handed over by the reply to one and is unanswered then has
-  // crossed it: the server may have made it before or after. What comes later comes after.
+  // Truncations. A buffer has crossed a truncation if it had been handed over when the reply to the
+  // truncation came, but wasn't answered yet. The server may have written it before the truncation
+  // or after. All later buffers are written after it.
 
-  // One has been answered. `*lock` keeps writes from the size until the caller has set it.
-  // Answers what MaxBufPosition does.
+  // Call this when a truncation has been answered. Answers the same as MaxBufPosition. Locks
+  // `*lock`: until the caller unlocks it, no write changes the file's size, and the caller can set
+  // it.
   uint64_t Truncated(std::unique_lock<std::mutex>* lock);
+  // Waits until the buffers that have crossed the last truncation are written. False if there were
+  // none.
   bool AwaitCrossed();
-  // Behind the last byte that has come later; 0 if there is none. The lock as above.
+  // The offset behind the last byte that was written after the last truncation, or 0 if there is
+  // none. Locks `*lock` like Truncated.
   uint64_t EndSinceTruncation(std::unique_lock<std::mutex>* lock);
 
-  // The buffer is written, or given up.
+  // Call this when a buffer is written or given up. Starts the buffers that have waited for it.
   void MarkBufferClean(ClientWriteBuffer* wb);
 
  private:
@@ -77,7 +85,7 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   int AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode);
   int AddInline(Piece* piece, IovCursor* source, const WriteMode& mode);
   void CountBuffer();
-  // With openMtx_.
+  // The caller holds openMtx_.
   bool HandOverOpenLocked();
   bool HandOverLocked(ClientWriteBuffer* wb);
   void Throttle(bool poolIsFull);
@@ -99,12 +107,13 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   uint64_t numHandedOver_ = 0;         // guarded by openMtx_, as the next three
   uint64_t numTruncations_ = 0;
   uint64_t youngestCrossed_ = 0;
-  uint64_t endSinceTruncation_ = 0;  // without the open buffer
+  uint64_t endSinceTruncation_ = 0;  // doesn't count the open buffer
 
   std::mutex orderMtx_;
   std::condition_variable written_;
-  List<ClientWriteBuffer, ClientWriteBuffer> handedOver_;  // by number; guarded by orderMtx_
-  uint64_t highestPos_ = 0;  // none of them ends behind it; guarded by orderMtx_
+  List<ClientWriteBuffer, ClientWriteBuffer>
+      handedOver_;           // in the order of their numbers; guarded by orderMtx_
+  uint64_t highestPos_ = 0;  // no buffer in handedOver_ ends behind it; guarded by orderMtx_
 
   IdleFlusherList::Entry parked_{this};
   IdleFlusherList::MTimeNode mTime_{this};

@@ -25,7 +25,7 @@ extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
 namespace vorl::fs {
 namespace {
 
-// Meanwhile buffers get their pages from the heap.
+// Holds all pages of the page pool, so that write buffers get theirs from the heap.
 struct PagePoolInUse {
   PagePoolInUse() {
     while (char* const page = shmem.AllocPage()) pages.push_back(page);

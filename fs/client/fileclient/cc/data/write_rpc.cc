@@ -1,4 +1,5 @@
-// Sending a write request: the way it goes, its cipher, and what the reply changes.
+// Sends a write request, through the page pool or over the network, encrypted if need be, and
+// applies what its reply tells.
 
 #include <algorithm>
 #include <cerrno>
@@ -58,11 +59,11 @@ class PayloadPages {
  private:
   static constexpr size_t MaxPages = PagesTouched(0, Security::GetEncryptedSize(128 << 10));
 
-  iovec iov_[MaxPages] = {};  // without a base where there was no memory
+  iovec iov_[MaxPages] = {};  // a base stays null if there was no memory for it
   size_t count_ = 0;
 };
 
-// The attempts of one request. On its sender's stack.
+// The attempts of one request. Lives on the stack of the thread that sends it.
 class WriteSteps final : public RequestSteps {
  public:
   WriteSteps(Inode* inode, WriteFileRequest* request, std::span<const iovec> data, bool inPool,
@@ -84,12 +85,12 @@ class WriteSteps final : public RequestSteps {
   const bool inPool_;
   const bool encrypts_;
 
-  // Made for the first attempt that needs them.
+  // Made for the first attempt that encrypts, and used again by later ones.
   Key key_;
   PayloadPages ciphertext_;
   int encryptedLength_ = 0;
 
-  uint64_t startedAt_ = 0;  // if attempts are timed
+  uint64_t startedAt_ = 0;  // when the attempt began, in steady ms; only set for the trace
 };
 
 int WriteSteps::BeforeAttempt(Attempt* attempt) {
@@ -117,7 +118,8 @@ int WriteSteps::BeforeAttempt(Attempt* attempt) {
   return 0;
 }
 
-// The key travels in the request, so it is never one that protects anything else.
+// Encrypts the payload with a new key. The key travels in the request, so it mustn't protect
+// anything else.
 int WriteSteps::Encrypt() {
   Security::GenerateRandomKey(&key_);
   ciphertext_.Allocate(Security::GetEncryptedSize(IovCursor::TotalLen(data_.data(), data_.size())));
@@ -155,7 +157,7 @@ bool WriteSteps::EndsWith(Attempt* attempt) {
 }
 
 void WriteSteps::AfterPolicy(const Attempt& attempt, int* result, bool* again) {
-  if (IsOfTicket(*result)) return;  // the location service may have refused it
+  if (IsOfTicket(*result)) return;  // the location service may have refused the ticket
   *result = attempt.code();
   if (*result != ServerAsksToRetry || StillMatchesChecksums(encrypts_ && request_.isremote())) {
     return;

@@ -16,7 +16,7 @@ namespace vorl::fs {
 
 constexpr uint64_t K = 1024;
 
-// Bytes that no compressor shrinks, and bytes that all do.
+// Noise answers bytes that no compressor shrinks, and Prose bytes that every compressor does.
 inline std::string Noise(size_t size, uint32_t seed = 1) {
   std::minstd_rand random(seed);
   std::string bytes(size, 0);
@@ -31,7 +31,8 @@ inline std::string Prose(size_t size, uint32_t seed = 1) {
   return bytes.substr(0, size);
 }
 
-// A client that writes files. In the end the servers must have no complaint.
+// A client that writes files. At the end it checks that the servers have found no fault in its
+// requests.
 struct WriteRig : ClientRig {
   explicit WriteRig(const standin::ClusterOptions& options) : ClientRig(options) {
     configuredLocalIO = aggregateWrites = idleFlusherEnabled = true;
@@ -57,9 +58,9 @@ struct WriteRig : ClientRig {
     return Open(path);
   }
 
-  // These answer 0 or a positive code.
+  // The next three functions answer 0 or a positive error code.
 
-  // In vectors of `cut` bytes.
+  // Passes the bytes in vectors of `cut` bytes.
   int Write(Inode* inode, uint64_t offset, std::string_view bytes, bool flushInline = false,
             size_t cut = SIZE_MAX / 2) {
     std::vector<iovec> iov;
@@ -83,7 +84,7 @@ struct WriteRig : ClientRig {
     return client_->SetAttr(&fid, &change, true);
   }
 
-  // Behind the barrier.
+  // Waits until earlier writes to the range are on the server, and reads it.
   std::string Read(Inode* inode, uint64_t offset, uint32_t length) {
     uint64_t version, local;
     inode->CheckIfReadOverlapsWrite(client_.get(), offset, offset + length - 1, &version);

@@ -36,7 +36,7 @@ uint32_t GetClusterLenToAdd(const Piece& piece) {
   return std::min(piece.length, ClusterSize - piece.offsetInFid % ClusterSize);
 }
 
-// The next bytes that lie in one vector, at most `len`.
+// Answers the next bytes of `source` that lie in one vector, at most `len`. Doesn't take them.
 iovec Peek(const IovCursor& source, uint32_t len) {
   iovec run = {};
   uint64_t bytes = 0;
@@ -44,7 +44,8 @@ iovec Peek(const IovCursor& source, uint32_t len) {
   return run;
 }
 
-// Null if they don't lie together; then none is taken.
+// Takes the next `len` bytes and answers where they lie. If they don't lie together, takes none and
+// answers null.
 char* TakeInPlace(IovCursor* source, uint32_t len) {
   const iovec run = Peek(*source, len);
   if (run.iov_len < len) return nullptr;
@@ -68,7 +69,8 @@ int ClientWriteBuffer::Start(std::shared_ptr<FileWrites> file, const Piece& piec
                              const WriteMode& mode) {
   Inode* const inode = file->inode();
   ClusterClient* const client = file->client();
-  writer_ = BufferOwner(client->identity());  // first, in case the ticket is renewed meanwhile
+  // Note the owner before the credentials are added, for the ticket may be renewed in between.
+  writer_ = BufferOwner(client->identity());
   if (const int err = client->AddCredentials(writeReq_.mutable_creds())) {
     GTRACE(Client, ERROR,
            "CreateNewBuffer: table: %s, failed to add credentials, rc %lld for fid %llu.%llu.%llu",
@@ -139,7 +141,8 @@ bool ClientWriteBuffer::AddClusters(Piece* piece, IovCursor* source, const Write
   }
 }
 
-// A single page goes this way too, and so is never compressed.
+// Adds a cluster whose first and last page may be incomplete: these are gathered in the prebuffer.
+// If only one page is left, it goes there too, even if it is whole, and so is never compressed.
 void ClientWriteBuffer::AddThroughPrebuf(IovCursor* source, uint32_t len, const WriteMode& mode) {
   const uint64_t position = NextInFid() + contents_.prebuflen;
   const uint32_t head = position % BlockSize == 0 ? 0 : ShareOfPage(position, len, 0);
@@ -186,7 +189,7 @@ void ClientWriteBuffer::AddCluster(IovCursor* source, uint32_t len, const WriteM
   const Contents before = contents_;
   const bool compress = mode.canCompress && off >= ClusterSize;
   if (!AddBlocks(source, len, compress, mode.markCompressFailed, mode.direct)) {
-    // One block that doesn't shrink has the whole cluster go raw.
+    // If one of its blocks doesn't shrink, the whole cluster is sent uncompressed.
     *source = from;
     contents_ = before;
     AddBlocks(source, len, false, true, mode.direct);
@@ -244,7 +247,8 @@ bool ClientWriteBuffer::AddCompressedBlock(IovCursor* source, int firstOwnRange)
   return true;
 }
 
-// One that stays with the caller counts as a page, too.
+// Adds an uncompressed block. It counts as a page of the buffer even if its bytes stay in the
+// caller's memory.
 void ClientWriteBuffer::AddRawBlock(char* bytes, uint32_t len, bool markFailed) {
   contents_.ctotal = PagesUsed() * BlockSize;
   AddBlock({.at = contents_.ctotal,
@@ -277,8 +281,9 @@ char* ClientWriteBuffer::NextRawPage() {
   return PlaceOf(PagesUsed() * BlockSize);
 }
 
-// Pages are taken as they are needed, so that a few bytes hold only one. After a spare
-// page the write goes the remote way anyhow.
+// Takes pages only as they are needed, so that a few bytes occupy only one. Once the page pool is
+// short of pages, the buffer goes on with spare pages only: one of these is enough for the whole
+// write to travel as a payload.
 void ClientWriteBuffer::EnsurePages(int count) {
   if (count <= ncompressiov_) return;
   VORL_ASSERT(count <= MaxPages);
@@ -318,8 +323,8 @@ int ClientWriteBuffer::FlushWrite(JNIEnv**) {
   }
   FreePages();
 
-  // The pin goes before anybody is woken: who then closes the file is the last to hold
-  // it, and the next to open it doesn't meet its error.
+  // Unpin before a waiting thread is woken. If that thread closes the file, nothing else then holds
+  // the inode, and the next open doesn't meet the old write error.
   inode->BufferEnded();
   inode->iTab()->Unpin(inode);
   file_->MarkBufferClean(this);

@@ -26,46 +26,50 @@ class ClusterClient;
 class FileWrites;
 class Inode;
 
-// A write is added in clusters: its bytes between two multiples of this in the fid.
+// A write is cut at the multiples of this offset in the fid, and added in these parts, its
+// clusters.
 constexpr uint32_t ClusterSize = 65536;
 
-// How the bytes of one call are taken.
+// How a buffer takes the bytes of one write.
 struct WriteMode {
   uint64_t chunkSize = 0;
   bool canCompress = false;
   uint8_t compressorType = 0;  // counts for a new buffer only
   bool markCompressFailed = false;
-  bool doInline = false;  // they are sent before the call returns
+  bool doInline = false;  // the bytes are sent before the call returns
   bool usePrebuf = false;
-  bool direct = false;  // from where the caller has them
+  bool direct = false;  // the bytes are sent from the caller's memory, without a copy
 };
 
 // Adjoining bytes of one fid, written by one user.
 //
-// A new one is its writer's alone, who may still delete it. Then it belongs to its FileWrites,
-// and at last to the thread that sends it: from Pin until it is written it pins its file and its
-// client.
+// A new buffer belongs to the thread that writes, which may still delete it. Then it belongs to its
+// FileWrites, and at last to the thread that sends it. From Pin() until it is written, neither its
+// file's inode nor its client goes away.
 class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteBuffer> {
  public:
   ~ClientWriteBuffer() { FreePages(); }
   void Free(JNIEnv*) override { delete this; }
 
-  // For bytes of the calling thread's user, from the start of `piece` on. After an
-  // error code it is only to be deleted.
+  // Prepares the buffer for bytes from the start of `piece` on, which the calling thread's user
+  // writes. Answers 0 or an error code. After an error the buffer can only be deleted.
   int Start(std::shared_ptr<FileWrites> file, const Piece& piece, const WriteMode& mode);
   void Pin();
-  // Whether it can't take the first cluster of `piece` from the calling thread.
+  // Whether this buffer has to be sent because it can't take the first cluster of `piece` from the
+  // calling thread.
   bool FlushRequired(const Piece& piece) const;
-  // Takes one cluster, and more while it can. `piece` and `source` move on. True if
-  // it is to be sent now. Without memory for a cluster it throws, and has taken those before.
+  // Takes one cluster, and more as long as it can. `piece` and `source` move behind what it has
+  // taken. Answers true if the buffer is to be sent now. If there is no memory for a cluster,
+  // throws std::bad_alloc; the clusters before that one have been taken.
   bool AddClusters(Piece* piece, IovCursor* source, const WriteMode& mode);
 
-  // Sends it, unless the file has failed. A failure becomes the file's.
+  // Sends the buffer, unless its file has a write error already. If this fails, the file gets the
+  // error.
   int FlushWrite(JNIEnv** env) override;
   ServerName Server() override;
 
   uint64_t startPos() const { return offsetInPrimary_; }
-  uint64_t endPos() const { return endPos_; }  // of its last byte
+  uint64_t endPos() const { return endPos_; }  // the position of the last byte
   bool Overlaps(uint64_t first, uint64_t last) const {
     return startPos() <= last && first <= endPos();
   }
@@ -77,18 +81,19 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
   static constexpr int MaxSendIov = 64;
   static constexpr int MaxBlocks = 128;
 
-  // As the request tells of it.
+  // A block as the request describes it.
   struct Block {
-    uint32_t at;  // in the pages, if it lies there
+    uint32_t at;  // where it begins in the buffer's pages, if it lies there
     uint32_t crc;
-    uint16_t length;  // as it travels
+    uint16_t length;  // as it travels, so perhaps compressed
     bool isCompressed = false;
     bool compressFailed = false;
   };
-  // What its clusters have changed. A copy brings the buffer back to where it was.
+  // All that changes when a cluster is added. If that fails, a copy from before restores the
+  // buffer.
   struct Contents {
     uint32_t count = 0;      // bytes of the file, without the prebuffer
-    uint32_t prebuflen = 0;  // not yet in a block
+    uint32_t prebuflen = 0;  // bytes in the prebuffer, which aren't in a block yet
     bool prebufMarkCompressFailed = false;
     uint32_t ctotal = 0;
     uint32_t wirelen = 0;
@@ -117,11 +122,12 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
   }
   uint64_t NextInFid() const { return writeReq_.offset() + contents_.count; }
 
-  // Of its file's order; guarded by the FileWrites. They stand beside the links and the
-  // positions, for the list is walked.
+  // The buffer's place in the order of its file's buffers; guarded by the FileWrites. These members
+  // stand next to the list's links and the positions, for a walk along the list reads them
+  // together.
   uint64_t number_ = 0;
   int blockers_ = 0;       // earlier buffers with some of its bytes, not yet written
-  bool blocking_ = false;  // it has been counted by a later one
+  bool blocking_ = false;  // a later buffer counts this one among its blockers_
   bool inline_ = false;
 
   uint64_t offsetInPrimary_ = 0;
@@ -135,12 +141,12 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
   Contents contents_;
   Block blocks_[MaxBlocks];
 
-  iovec compressIOV_[MaxPages];  // those of the pool first
+  iovec compressIOV_[MaxPages];  // the buffer's pages; those from the page pool come first
   int ncompressiov_ = 0;
   int npoolPages_ = 0;
   bool compressedPagesFromShm_ = true;  // all its bytes lie in the pool
 
-  iovec sendIOV_[MaxSendIov];  // none of ours crosses a page
+  iovec sendIOV_[MaxSendIov];  // a range in the buffer's own pages never crosses from page to page
 };
 
 }  // namespace vorl::fs

@@ -14,7 +14,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::DataWritequeue;
 
-// Items run Java code.
+// Stack sizes. Items may run Java code, which needs at least the smaller one.
 constexpr size_t RestrictedStack = 1 << 20;
 constexpr size_t FullStack = 8 << 20;
 

@@ -27,8 +27,8 @@ class WriteBuffer : public WorkItem {
   void Run(JNIEnv** env) final;
 };
 
-// Names the server that has a container, for updates; none without a client. He has to be
-// there until the item starts.
+// Names the server that takes updates for a container. Without a client it names none. The client
+// must exist until the item starts.
 struct ServerOfCid {
   ClusterClient* client = nullptr;
   uint32_t cid = 0;
@@ -48,7 +48,7 @@ class AsyncReqBuffer final : public WriteBuffer {
   int FlushWrite(JNIEnv** env) override;
   void Free(JNIEnv* env) override;
   ServerName Server() override { return server_(); }
-  // Until the function has returned.
+  // Returns once the function has returned.
   void WaitOnCompletion();
 
  private:
@@ -72,10 +72,11 @@ class WriteQueue : public WorkerPool {
 
   WriteQueue();
 
-  // Once, after the page pool's. At least one thread starts.
+  // Call this once, after the page pool's Init. Starts at least one thread.
   void Init(int numThreads, bool restrictStackSize);
 
-  // A function that goes to the servers in its own way names none.
+  // Queues a function. `server` is the one that the function will wait for first. Leave it out if
+  // that isn't known.
   AsyncReqBuffer* ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg, Lane lane,
                                        const ServerOfCid& server = {});
 };
@@ -86,7 +87,7 @@ extern WriteQueue& g_WriteQueue;
 
 // How many unwritten buffers a file may have before its writers wait. Set by Init.
 extern int NumWBufToWaitBehind;
-// For a page pool of this size.
+// Answers that number for a page pool with `poolPages` pages.
 int BuffersToWaitBehind(int poolPages);
 
 }  // namespace vorl::fs
