@@ -83,7 +83,7 @@ StreamRef QuibraClient::FindOpenStream(std::string_view normalizedName) {
   return found == openStreams_.end() ? nullptr : found->second;
 }
 
-// Answers the true cause of a failure.
+// Answers 0, or the true cause of a failure.
 int QuibraClient::OpenStreamOn(ClusterClient* cluster, std::string_view streamName, bool canCache,
                                StreamRef* sinfo) {
   const std::string path(PathInCluster(streamName));

@@ -128,7 +128,7 @@ inline constexpr int WriteTopic = INT32_MIN;
 // error code, and may make remote calls: so hold no lock.
 class QuibraClient : public QuibraMagic {
  public:
-  // Its life and its user (quibraclient.cc).
+  // The client's life and its user (quibraclient.cc).
 
   // All pointers may be null. The calling thread acts for the same user afterwards as before.
   QuibraClient(const QuibraConfig* config, int32_t magic, JNIEnv* env, _jobject* userInfo,

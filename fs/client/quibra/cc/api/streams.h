@@ -90,10 +90,10 @@ typedef void (*streams_producer_cb)(int32_t err, streams_producer_record_t recor
 
 /* `config` may be NULL. */
 int streams_producer_create(streams_config_t config, streams_producer_t* producer);
-/* Sends the records that still wait, and returns after the last callback. If a callback of this
- * producer calls it, or one that such a callback waits for, it returns at once, and the other
- * records' callbacks run later. Once it has begun, streams_producer_send answers EINVAL (22) and
- * doesn't run the record's callback. */
+/* Sends the records that still wait, and returns after the last callback. In a callback of this
+ * producer it returns at once, and the other records' callbacks run later; also in another callback
+ * that one of this producer's callbacks is waiting for. Once it has begun, streams_producer_send
+ * answers EINVAL (22) and doesn't run the record's callback. */
 int streams_producer_destroy(streams_producer_t producer);
 
 /* Nothing is copied: key, value and `tp` must live, unchanged, until the record's callback has
@@ -125,8 +125,8 @@ int streams_producer_record_destroy(streams_producer_record_t record);
 int streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
                           streams_producer_cb callback, void* ctx);
 /* Waits until the callbacks of all records that were sent before have run. Answers 0 even if
- * records have failed, and EDEADLK (35) if a callback of this producer calls it, or one that such a
- * callback waits for. */
+ * records have failed. In a callback of this producer it answers EDEADLK (35) instead; also in
+ * another callback that one of this producer's callbacks is waiting for. */
 int streams_producer_flush(streams_producer_t producer);
 
 /* The number of a topic's partitions. Creates a missing topic, as a send does. The number may be

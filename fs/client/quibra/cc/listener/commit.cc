@@ -24,7 +24,7 @@ struct CommitCtx {
 
   const FeedRef feedBuffer;
   const Cursor cursor;
-  Committer::Commit* const commit;  // whose row it is
+  Committer::Commit* const commit;  // the commit that this row is a part of
   IfStored condition = IfStored::NotNewer;
   int err = 0;
 

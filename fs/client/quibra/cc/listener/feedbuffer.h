@@ -23,7 +23,7 @@ struct ForPolling;
 
 // What a partition waits for. All but FeedsListTypeNone and FeedsListTypeInfilling are lists.
 enum FeedsListType {
-  FeedsListTypeNone,      // for poll to make room or take its error; or it is paused or gone
+  FeedsListTypeNone,      // for poll to make room or to take its error; or it is paused or gone
   FeedsListTypeStarting,  // for its start to be looked up
   FeedsListTypeResting,   // for the end of its rest
   FeedsListTypeActive,    // for a request that fetches it
@@ -89,7 +89,7 @@ struct FeedBuffer : ListLink<ForFetching>,
   bool startOffsetValid_ = false;
   int64_t startOff_ = 0;
   bool startIsUnstored_ = false;  // its group has no cursor, and is to start there too
-  int64_t lastReadOff_ = -1;      // of the last message that poll has handed out
+  int64_t lastReadOff_ = -1;      // offset of the last message that poll has given out
   int64_t lastReadOffTS_ = 0;
   int64_t lastEOFOff_ = -2;     // lastReadOff_ at the last end marker
   std::string lastDamagedKey_;  // damaged rows up to this one have been reported
@@ -114,7 +114,7 @@ struct FeedBuffer : ListLink<ForFetching>,
 
   MessageFetcher* fetcher_ = nullptr;  // null while its server isn't known
   FeedsListType listType_ = FeedsListTypeNone;
-  bool needsScan_ = false;  // its last fetch has failed
+  bool needsScan_ = false;  // its last fetch has failed, so a scan has to find its server
   bool atEnd_ = false;      // the last reply had nothing
   uint64_t activatedAtSeq_ = 0;
   int restMillis_ = 0;

@@ -87,7 +87,7 @@ class FetchScheduler {
 
   // For poll.
 
-  FeedList<ForPolling> hasData_;  // may have rows, or an error
+  FeedList<ForPolling> hasData_;  // partitions that may have rows, or an error
   std::deque<QuibraTopicFeedErrorElem> feedWithErrorList_;
 
   // Adds an error for poll, unless too many are waiting.

@@ -28,7 +28,7 @@ class FetcherWorkItem {
 
     enum Outcome { Failed, NoResponse, Empty, Progress } outcome = Failed;
     int bytesAdded = 0;
-    int err = 0;  // for poll
+    int err = 0;  // poll gets it
   };
 
   explicit FetcherWorkItem(bool helper) : helper_(helper) {}

@@ -15,11 +15,12 @@
 #include "fs/common/clock.h"
 #include "testing/cluster/stream_fetch.h"
 
-// For tests of consumers, through their C functions.
+// Helpers for tests that use consumers through their C functions.
 namespace vorl::fs {
 
-// Time that runs 20 times as fast, so that a second's wait is none to speak of. The servers and
-// the time-outs of calls keep the real one. In place for good from its first use.
+// A clock that runs 20 times as fast, so that a test hardly feels a wait of a second. The servers
+// and the time-outs of calls go by the real time. After the first Use() the clock stays in place
+// for good.
 class QuickClock : public Clock {
  public:
   static constexpr int Factor = 20;
@@ -96,7 +97,7 @@ struct Polled {
     value = std::string_view(static_cast<char*>(bytes), size);
   }
 
-  // "7" for that offset, "E13" for that error, "end" for a marker.
+  // A message as its offset, like "7"; an error as "E13"; an end marker as "end".
   std::string Short() const {
     return error ? "E" + std::to_string(error) : offset == -1001 ? "end" : std::to_string(offset);
   }
@@ -107,7 +108,8 @@ struct Polled {
   int64_t offset = -1, timestamp = -1;
 };
 
-// It starts at "earliest" and commits nothing by itself, unless its settings say otherwise.
+// A consumer for tests. Unless the settings say otherwise, it starts at "earliest", and commits
+// nothing by itself.
 class TestConsumer {
  public:
   using Settings = std::map<std::string, std::string>;
@@ -129,7 +131,7 @@ class TestConsumer {
   ~TestConsumer() { Destroy(); }
 
   operator streams_consumer_t() const { return handle_; }
-  // Once.
+  // Destroys the consumer. Further calls do nothing.
   void Destroy() {
     if (destroyed_.exchange(true)) return;
     EXPECT_EQ(0, streams_consumer_destroy(handle_));
@@ -142,7 +144,7 @@ class TestConsumer {
     return streams_consumer_assign_partitions(handle_, handles.data(), handles.size());
   }
 
-  // Set before the subscription.
+  // The rebalance callbacks. Set them before the subscription.
   Rebalance onAssign = [](auto) {}, onRevoke = [](auto) {};
   static void Assigned(streams_topic_partition_t* tps, uint32_t count, void* self) {
     static_cast<TestConsumer*>(self)->onAssign({tps, count});
@@ -157,7 +159,8 @@ class TestConsumer {
                                              this);
   }
 
-  // Ids, of whatever topic, rising.
+  // The ids of the partitions that the consumer reads, in ascending order, whatever their topics
+  // are.
   std::vector<int> Assignment() const {
     streams_topic_partition_t* tps = nullptr;
     uint32_t count = 0;
@@ -172,7 +175,7 @@ class TestConsumer {
     return ids;
   }
 
-  // `millis` by the library's clock.
+  // Polls once. The time-out `millis` goes by the library's clock.
   std::optional<Polled> Poll(uint64_t millis) const {
     streams_consumer_record_t* records = nullptr;
     uint32_t count = 0;
@@ -182,7 +185,7 @@ class TestConsumer {
     EXPECT_EQ(0, streams_consumer_record_destroy(records[0]));
     return polled;
   }
-  // Fewer if one doesn't come.
+  // The next `count` records, or fewer if one doesn't come.
   std::vector<Polled> Take(size_t count) const {
     std::vector<Polled> taken;
     while (taken.size() < count) {
@@ -192,14 +195,14 @@ class TestConsumer {
     }
     return taken;
   }
-  // Their short forms, with blanks between.
+  // The next `count` records in their short forms, with blanks between them.
   std::string Next(size_t count = 1) const {
     std::string text;
     for (const Polled& polled : Take(count)) text += (text.empty() ? "" : " ") + polled.Short();
     return text;
   }
 
-  // Or the negated error.
+  // These two answer an offset, or the negated error.
   int64_t Position(streams_topic_partition_t tp) const {
     return Ask(streams_consumer_position, tp);
   }
@@ -221,7 +224,8 @@ class TestConsumer {
   std::atomic<bool> destroyed_{false};
 };
 
-// On the quick clock. At its end all consumers have been destroyed; it waits until they are gone.
+// A test on the quick clock. It must have destroyed all its consumers at its end, where it waits
+// until they are deleted.
 class ListenerTest : public StreamTest {
  protected:
   ListenerTest() { QuickClock::Use(); }
@@ -230,7 +234,7 @@ class ListenerTest : public StreamTest {
     streams_.fetches().SetNotices(true);
     EXPECT_TRUE(AllAreGone());
   }
-  // Of consumers that have been destroyed.
+  // Waits until all consumers that were destroyed have been deleted.
   bool AllAreGone() {
     return Eventually([this] {
       for (int i = 0; i < StreamWorld::Servers; ++i) {
@@ -241,12 +245,12 @@ class ListenerTest : public StreamTest {
     });
   }
 
-  // The stream, with one topic, "t".
+  // Makes the stream, with one topic, "t".
   void AddTopic(int partitions, const standin::StreamOptions& options = {}) {
     AddStream(options);
     streams_.AddTopic(fid_, "t", partitions);
   }
-  // To "t", in rows of up to 64. Answers the first offset.
+  // Appends messages to "t", in rows of up to 64. Answers the offset of the first.
   int64_t Append(int partition, int count, size_t valueSize = 10) {
     return streams_.Append(
         fid_, "t", partition,

@@ -57,7 +57,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   static constexpr int64_t SeekToBeginning = -1;
   static constexpr int64_t SeekToEnd = INT64_MAX;
 
-  // Its life (listenerimpl.cc).
+  // The consumer's life (listenerimpl.cc).
 
   // Makes a consumer. All arguments may be null. Without a cluster the consumer is made all the
   // same, and its first operation fails. Answers null if the system has no threads left for it, and
@@ -79,7 +79,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   // How many consumers of the process haven't been deleted yet.
   static int NumListeners();
 
-  // What it reads (subscribe.h).
+  // What the consumer reads (subscribe.h).
 
   Subscriptions& subscriptions() { return *subscriptions_; }
 

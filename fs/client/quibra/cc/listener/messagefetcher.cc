@@ -183,7 +183,8 @@ void MessageFetcher::Run(ListenerLock& lock, FetcherWorkItem* wi) {
   lock.lock();
 }
 
-// Takes the outcome, and starts what can follow. Answers what is to be let go of with no lock held.
+// Takes a work item's outcome, and starts the fetches that can follow. Answers the slots that must
+// be let go of with no lock held.
 std::vector<Slot> MessageFetcher::FreeLocked(FetcherWorkItem* wi) {
   if (!listener_->closedLocked()) {
     const int err = CodeOf([&] { return FinishLocked(wi), 0; });

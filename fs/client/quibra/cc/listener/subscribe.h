@@ -59,7 +59,7 @@ class Subscriptions {
   void NoteStaleStreamLocked(const StreamRef& sinfo);
   // Looks on the pool for topics that were missing so far.
   void ScanUnknownTopics();
-  // Answers the true cause of a failure.
+  // Opens a stream. Answers 0, or the true cause of a failure.
   int OpenStream(const std::string& streamName, StreamRef* sinfo);
   // Whether the stream lies in a snapshot. Then no cursor is written. May wait for the stream's
   // servers.

@@ -112,7 +112,7 @@ void Group::DoWork(Stream* stream, const SubscrWorkItem& item) {
 
 // Requests.
 
-// Answers the true cause of a failure.
+// Sends a subscription request. Answers 0, or the true cause of a failure.
 int Group::ProcessSubscriptionRequest(const std::string& streamName, SubscriptionRequest* request,
                                       SubscriptionResponse* reply, StreamRef* sinfo) {
   request->set_listenergrpid(listener_->config().groupId_);
