@@ -50,7 +50,8 @@ class CallbackScope {
   const CallbackScope* const outer_;
 };
 
-// Stands around a thread's wait until all scopes with this `awaited` have ended.
+// A thread that is going to wait until all scopes with this `awaited` have ended makes one of these
+// first, and keeps it until the wait is over.
 class WaitForCallbacks {
  public:
   explicit WaitForCallbacks(const void* awaited) : awaited_(awaited) {

@@ -92,7 +92,7 @@ class QuibraTopicFeed : public QuibraMagic {
 
   // Set without a lock, because all threads compute the same values.
   mutable std::atomic<size_t> prefixSz_{NotNormalized};
-  mutable std::atomic<uint64_t> hashCode_{0};  // 0: not yet
+  mutable std::atomic<uint64_t> hashCode_{0};  // 0: not computed yet
 
   mutable std::mutex cacheMtx_;                        // innermost
   std::shared_ptr<QuibraSendBuffer> cacheSendBuffer_;  // guarded by cacheMtx_

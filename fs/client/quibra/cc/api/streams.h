@@ -52,7 +52,8 @@ int streams_config_set(streams_config_t config, const char* param_name, const ch
 int streams_config_print(streams_config_t config);
 int streams_config_destroy(streams_config_t config);
 
-/* The library's version. The caller owns the text, and frees it with the second function. */
+/* The library's version. The caller owns the text, and frees it with
+ * streams_vorl_build_version_destroy(). */
 
 int streams_vorl_build_version_get(char** version);
 void streams_vorl_build_version_destroy(char* version);

@@ -38,7 +38,7 @@ using FewThreads = ListenerTest;
 TEST_F(FewThreads, AConsumerHasAllOrIsNotMade) {
   AddTopic(1);
   Append(0, 1);
-  TestConsumer first;  // starts the threads that all share
+  TestConsumer first;  // starts the threads that all consumers share
   streams_config_t config;
   ASSERT_EQ(0, streams_config_create(&config));
   ASSERT_EQ(0, streams_config_set(config, "group.id", "g"));

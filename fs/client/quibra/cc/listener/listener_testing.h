@@ -224,8 +224,8 @@ class TestConsumer {
   std::atomic<bool> destroyed_{false};
 };
 
-// A test on the quick clock. It must have destroyed all its consumers at its end, where it waits
-// until they are deleted.
+// A test on the quick clock. The test has to destroy all its consumers. At the end this waits until
+// they have been deleted.
 class ListenerTest : public StreamTest {
  protected:
   ListenerTest() { QuickClock::Use(); }

@@ -51,8 +51,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
  public:
   // If the consumer's own work fails, it tries again after this time.
   static constexpr uint64_t RetryMillis = 1000;
-  // Where something else would have to wait for a server that may hang, it waits no longer than
-  // this. Only tests change it.
+  // How long polls, rebalances and Close() wait at most for a server that may hang. Only tests
+  // change it.
   static inline std::atomic<uint64_t> momentMillis{1000};
   static constexpr int64_t SeekToBeginning = -1;
   static constexpr int64_t SeekToEnd = INT64_MAX;

@@ -372,8 +372,8 @@ void Subscriptions::RevokeTopic(const SubscriptionTurn& turn, const TopicRef& to
   Revoke(turn, topic, feeds);
 }
 
-// Revokes partitions. Poll brings no more of their messages from the beginning, so what the revoke
-// callback commits is final.
+// Revokes partitions. Poll brings no more of their messages even before the revoke callback is
+// called, so what that commits is final.
 void Subscriptions::Revoke(const SubscriptionTurn&, const TopicRef& topic,
                            const FeedHandles& feeds) {
   if (feeds.empty()) return;

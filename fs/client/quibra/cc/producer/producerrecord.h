@@ -33,7 +33,7 @@ struct ProducerRecordBatch {
     return {records_, records_ + numRecords_};
   }
 
-  int64_t seqnum_;  // within its send buffer, from 1
+  int64_t seqnum_;  // counts the batches of its send buffer, from 1
   int numRecords_ = 0;
   uint64_t size_ = 0;   // the bytes of its records
   uint64_t claim_ = 0;  // what its records have claimed from the BufferPool

@@ -67,7 +67,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   // Waits until all records that came before the mark have been called back.
   void WaitForFlush(int64_t mark);
 
-  // A flush calls this before it calls back so many records.
+  // A flush calls this before it runs the callbacks of so many records.
   void NoteAnswered(uint64_t numRecords);
   // A flush calls this after its last callback.
   void FlusherDone(int64_t firstSeqnum, uint64_t size);
