@@ -2,9 +2,9 @@
 
 namespace vorl::fs {
 
-// Sets the level of all modules of the client: FATAL, ERROR, WARN, INFO, DEBUG
-// or DEFAULT, in any case. From then on each line is written at once. Other
-// text changes nothing.
+// Sets the log level of all modules of the client: FATAL, ERROR, WARN, INFO, DEBUG or DEFAULT, in
+// upper or lower case. From then on each line of the log is written at once. Any other text changes
+// nothing.
 void SetClientTracing(const char* level);
 
 }  // namespace vorl::fs

@@ -8,9 +8,9 @@
 
 namespace vorl::fs {
 
-// How the clients of a process work. Starts with the defaults.
+// The options of a process's clients. A new record has the defaults.
 struct ClusterClientInitParams {
-  std::string allTrace;  // level of the clients' modules, empty for their own
+  std::string allTrace;  // log level for all modules of the clients; empty: each keeps its own
   bool aggregateWrites = true;
   bool disableLocalIO = false;
   int memPoolSize = 2560;  // pages of 8 KiB
@@ -32,11 +32,12 @@ struct ClusterClientInitParams {
   bool setSeperateAuditPath = false;
   uint64_t fuseChunkSize = 2 << 20;
 
-  // Somebody has set these before the start, so the file doesn't.
+  // True if the program has set the option itself before the start. Then core-site.xml doesn't
+  // change it.
   bool rpcTimeoutOverridden = false;
   bool hardMountOverridden = false;
 
-  // Whom the C interface acts as if it is given no user.
+  // The next four have no effect, though core-site.xml and Java may set them.
   std::string spoofedUser = "root";
   std::string spoofedGroup = "root";
   int spoofedUid = 0;

@@ -10,8 +10,8 @@
 #include <utility>
 #include <vector>
 
-// core-site.xml holds the settings of this host's clients as properties, each
-// with a name and a value. Who wants some of them brings a table of keys:
+// core-site.xml holds the settings of this host's clients as properties, each with a name and a
+// value. To read some of them, write a table of their keys:
 //
 //   constexpr ConfKey<Options> Keys[] = {
 //       {"fs.vorl.bind.retries", SetIfTrue<&Options::bindRetries>},
@@ -22,19 +22,19 @@ namespace vorl::fs {
 
 struct ConfProperty {
   std::string name;
-  std::string value;  // empty if it has none
+  std::string value;  // empty if the property has none
 };
 
-// In the file's order. None if it can't be read, for which `err` gives the reason, or isn't XML:
-// EBADMSG.
+// Answers the properties in the order of the file. If the file can't be read, answers none and sets
+// `err` to the reason, which is EBADMSG if the file isn't XML.
 std::vector<ConfProperty> ReadCoreSite(int* err);
 
 template <class Options>
 struct ConfKey {
-  const char* name;  // in any case
-  // False if the option can't have this value, and so keeps the one that it has.
+  const char* name;  // compared without regard to upper and lower case
+  // Sets the option. False if it can't have this value; then it keeps the one that it has.
   bool (*apply)(Options& options, const char* value);
-  bool emptyToo = false;  // else a property without a value changes nothing
+  bool emptyToo = false;  // call `apply` also for a property without a value
 };
 
 // Remembers a property that changes nothing because of its value. A property may be noted several

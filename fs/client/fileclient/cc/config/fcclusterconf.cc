@@ -106,13 +106,13 @@ FCClusterConfParser::FCClusterConfParser(void (*putClient)(ClusterClient*))
 
 void FCClusterConfParser::SetDefaultCluster(const char* uri) {
   if (ParseVorlUri(uri, &defaultHost_, &defaultPort_) == 0) return;
-  // One of another system names no cluster of these.
+  // The URI of another file system names no cluster of this table, so it is ignored.
   if (strncasecmp(uri, "vorlfs:", 7) != 0) return;
   defaultHost_ = uri;
   defaultPort_ = -1;
 }
 
-// A line of the clusters file.
+// Adds the cluster that a line of the clusters file describes. Null if the line doesn't count.
 FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& line) {
   std::optional<ClusterConfEntry> entry = ParseClusterLine(line, MaxHosts, OptionTokens::Apply);
   if (!entry) {
@@ -133,7 +133,8 @@ FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& l
   return &added;
 }
 
-// A line of the same form, without options.
+// Adds a cluster that isn't in the clusters file. `line` has the form of a line there, but options
+// in it are ignored.
 FCClusterConfEntry* FCClusterConfParser::AddByHosts(const std::string& line) {
   std::optional<ClusterConfEntry> entry = ParseClusterLine(line, MaxHosts, OptionTokens::Skip);
   if (!entry) return nullptr;
@@ -203,7 +204,7 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tpo
   if (const char* const colon = strchr(host, ':')) {
     return LookupCluster(std::string(host, colon).c_str(), atoi(colon + 1), inClustersFile);
   }
-  uint32_t ip;  // 0 for a name, which no host has
+  uint32_t ip;  // 0 if `host` is a name; no host has this address
   const bool isAddress = ConvertIP(host, &ip);
   const auto matches = [&](const RADAHost& rada) {
     return (tport == 0 || tport == rada.GetPort()) &&
@@ -221,8 +222,8 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tpo
   FCClusterConfEntry* const known = find(inClustersFile);
   if (known && (known->inClustersFile_ || known->client_)) return known;
 
-  // A cluster of the file may hide behind another name. An entry of its own would lack
-  // the cluster's options, and so talk in the clear.
+  // This may be another name for a host of the clusters file. An entry of its own would lack that
+  // cluster's options, and clients would send their data unencrypted.
   ResolveMissingNames();
   FCClusterConfEntry* listed = nullptr;
   for (const uint32_t address : isAddress ? std::vector{ip} : AddressesOf(host)) {
@@ -289,7 +290,7 @@ void FCClusterConfParser::SetClient(FCClusterConfEntry* cce, ClusterClient* clnt
 }
 
 bool FCClusterConfParser::ClusterContainsIP(const char* clustername, uint32_t ip, int port) {
-  // Java names the hosts itself, so nobody may have needed their addresses yet.
+  // Java passes the hosts to its clients itself, so their addresses may not be in this table yet.
   while (FCClusterConfEntry* const unresolved = Find([&](const FCClusterConfEntry& entry) {
            return entry.name_ == clustername && !entry.resolved_;
          })) {
@@ -313,11 +314,13 @@ std::vector<uint64_t> FCClusterConfParser::GetClusterHostPorts(const FCClusterCo
   return hostPorts;
 }
 
-// 1 with the file's lines if it isn't the `last` one, 0 if it is, or -1 if it can't be read.
+// Reads the clusters file if it isn't the version `last` any more. Answers 1 if it has read the
+// file, 0 if that hasn't changed, or -1 if it can't be read.
 int FCClusterConfParser::ReadIfModified(Version* last, std::vector<std::string>* lines) {
   const std::string path = ClusterConfPath();
   struct stat file;
-  // As it is before reading: what is written meanwhile is read again next time.
+  // Note the version before reading. If the file is written meanwhile, the next call reads it
+  // again.
   Version version;
   if (stat(path.c_str(), &file) == 0) {
     version = {file.st_mtim.tv_sec * int64_t{1'000'000'000} + file.st_mtim.tv_nsec, file.st_size};

@@ -18,76 +18,87 @@ class ClusterClient;
 struct FCClusterConfEntry : ClusterConfEntry {
   explicit FCClusterConfEntry(ClusterConfEntry entry) : ClusterConfEntry(std::move(entry)) {}
 
-  bool inClustersFile_ = false;  // fixed before others see the entry
-  // Guarded by the table's lock, as are the addresses of vec_.
+  bool inClustersFile_ = false;  // doesn't change once the entry is in the table
+  // Guarded by the table's lock, like the addresses of vec_.
   std::vector<std::string> aliases_;   // other names of its hosts, as "host:port"
-  std::atomic<bool> resolved_{false};  // somebody has asked for the addresses of all names
+  std::atomic<bool> resolved_{false};  // the resolver was asked for the addresses of all its hosts
 
-  std::atomic<ClusterClient*> client_{nullptr};  // null until somebody connects
-  // Held while that client is made: as long as the cluster doesn't answer.
+  std::atomic<ClusterClient*> client_{nullptr};  // null before the first connect
+  // Held while client_ is made. That takes as long as the cluster doesn't answer.
   std::mutex clusterClientCreateMutex;
 };
 
-// The clusters that this process knows: those of the clusters file, and those
-// that its callers named by their hosts. The file's come first, even if it was read
-// late. The default cluster is the one that fs.default.name names, else the first.
+// The table of the clusters that this process knows. These are the clusters of the clusters file,
+// and clusters that callers have named by their hosts. Searches look at the clusters of the file
+// first, even if the file was read later. The default cluster is the one that fs.default.name in
+// core-site.xml names. Without this setting it is the first one.
 //
-// The file's names get their addresses when somebody needs them. That may take long, so
-// it happens under no lock.
+// The hosts in the file get their addresses when a call needs them. The resolver may take long, so
+// it is asked under no lock.
 //
-// Any thread may use it. Entries are only added, and live as long as the table.
+// Any thread may use the table. Entries are only added, and live as long as the table.
 class FCClusterConfParser : public SiteOptions {
  public:
-  // Starts the trace, and reads core-site.xml and the clusters file. The clients that
-  // it has at its end go to `putClient`.
+  // Starts the trace, and reads core-site.xml and the clusters file. The destructor passes the
+  // clusters' clients to `putClient`, if that isn't null.
   explicit FCClusterConfParser(void (*putClient)(ClusterClient*) = nullptr);
   ~FCClusterConfParser();
-  // 0, or why a file can't be read at this moment: then this table isn't to be kept.
+  // 0, or what the process was short of when it read the files. Then this table lacks something,
+  // and must not be kept.
   int shortage() const { return shortage_; }
-  // Whether the log has got a line, since the last call, on what doesn't count in the files.
-  // Without what it names, another cluster may be the default.
+  // True if something in the files doesn't count, and the log has got a line about it since the
+  // last call. The default cluster may then be another one than the user thinks.
   bool HasComplained() { return complained_.exchange(false); }
 
-  // Each adds a cluster of its own, unless it has done so before. Null for hosts
-  // without an address.
+  // AddCluster and AddVoduZOCluster add a cluster for the given hosts, unless the table has got it
+  // this way before. They answer null if no host has an address.
   FCClusterConfEntry* AddCluster(const char* host, int port);
-  // `hosts` as in "host1,host2:5181". Less than 1024 characters.
+  // `hosts` is a list such as "host1,host2:5181", of less than 1024 characters.
   FCClusterConfEntry* AddVoduZOCluster(const char* hosts);
-  // vorlfs://host:port; a URI without a host adds nothing. 0 or EINVAL.
+  // Adds a cluster for the host of a URI such as vorlfs://host:port. A URI without a host adds
+  // nothing. Answers 0 or EINVAL.
   int ParseURI(const char* uri);
 
+  // Finds a cluster by its name. Null if there is none.
   FCClusterConfEntry* LookupCluster(const char* cluster);
-  // By the name or address of a RADA host. Port 0 stands for any, unless `host` is "host:port".
-  // May ask the resolver.
+  // Finds a cluster by the name or address of a RADA host. `tport` isn't used if `host` is
+  // "host:port"; 0 stands for any port. May ask the resolver.
   FCClusterConfEntry* LookupCluster(const char* host, int tport, bool inClustersFile = false);
-  // By the first host of such a list that belongs to a cluster.
+  // Finds a cluster by a list of hosts, as for AddVoduZOCluster. The first host that belongs to a
+  // known cluster decides.
   FCClusterConfEntry* LookupVoduZOCluster(const char* hosts);
-  // Null if there is none, or if the host that fs.default.name names has no address yet.
+  // Null if there is no cluster, or if the host in fs.default.name has no address yet.
   FCClusterConfEntry* GetDefaultClusterEntry();
   const char* GetDefaultClusterName();
-  // Empty if fs.default.name names none. A URI if its host can't be told.
+  // The host in fs.default.name, or empty if there is none. If the setting is a vorlfs URI that
+  // can't be parsed, this is the whole URI.
   const std::string& defaultHost() const { return defaultHost_; }
 
-  // Keeps the client that serves a cluster. Null changes nothing.
+  // Notes the client that serves the cluster `cce`. If one of the two is null, changes nothing.
   void SetClient(FCClusterConfEntry* cce, ClusterClient* clnt);
 
-  // Whether `ip`, in host byte order, is a RADA of the cluster of this very name.
+  // Whether a RADA of this cluster has the address `ip`, in host byte order, and this port. Upper
+  // and lower case count in `clustername`.
   bool ClusterContainsIP(const char* clustername, uint32_t ip, int port);
-  // Asks the resolver for the addresses of the cluster's RADAs.
+  // Asks the resolver for the addresses of the cluster's RADAs. With `missingOnly`, only for hosts
+  // that have none.
   void ResolveHosts(FCClusterConfEntry* cce, bool missingOnly = false);
-  // Each known address of them, shifted left by 32 bits, plus its port.
+  // Answers all known addresses of the cluster's RADAs, each as address << 32 | port.
   std::vector<uint64_t> GetClusterHostPorts(const FCClusterConfEntry* cce);
 
-  // Add the clusters that the file has got since the last call of the same
-  // function. Others stay as they are. 0, or -1 if it can't be read.
+  // RefreshClusters and GetClusters read the clusters file if it has changed since the last call of
+  // the same function, and add its new clusters. Known clusters stay as they are. Both answer 0, or
+  // -1 if the file can't be read.
   int RefreshClusters();
-  // The same as long as the file has told no cluster: it may come after the program.
+  // Calls RefreshClusters if the table has no cluster of the file yet. The file may be written only
+  // after the program has started.
   void RefreshUntilKnown();
-  // Lists the names of the file's first `num` clusters, for the caller to free.
-  // If the file hasn't changed, leaves `list` and `count` alone.
+  // Looks only at the first `num` clusters of the file. Fills `list` with their names, which the
+  // caller frees with free, and sets `count`. If the file hasn't changed, leaves both alone.
   int GetClusters(char** list, int num, int* count);
 
-  // What core-site.xml says. Like the SiteOptions, not changed after the constructor.
+  // The clients' options in core-site.xml. They don't change after the constructor, and neither do
+  // the SiteOptions.
   ClusterClientInitParams clientInitParams;
 
  private:
@@ -98,9 +109,10 @@ class FCClusterConfParser : public SiteOptions {
   template <class Condition>
   FCClusterConfEntry* Find(Condition condition);
   void ResolveMissingNames();
-  // Of a file, by its time in ns. What is written soon after may get the same time.
+  // Shows whether a file has changed. The size counts, too, for two writes in a row may get the
+  // same time.
   struct Version {
-    int64_t time = 0;
+    int64_t time = 0;  // of the last change, in ns
     int64_t size = 0;
     bool operator==(const Version&) const = default;
   };
@@ -109,15 +121,14 @@ class FCClusterConfParser : public SiteOptions {
   void (*const putClient_)(ClusterClient*);
   int shortage_ = 0;
   std::atomic<bool> complained_{false};
-  std::string defaultHost_;  // empty: the first cluster's
-  int defaultPort_ = 0;      // -1: the host is unknown
+  std::string defaultHost_;  // empty: the first cluster is the default
+  int defaultPort_ = 0;      // -1: fs.default.name couldn't be parsed
 
-  // Held while the clusters file is read again, so that who finds it unchanged
-  // finds its clusters in the table too. Taken before clusterTableMutex.
+  // Held while the clusters file is read again. So a thread that finds the file unchanged also
+  // finds its clusters in the table. Taken before clusterTableMutex.
   std::mutex refreshMutex_;
-  // Which file each has read last. Guarded by refreshMutex_.
-  Version refreshed_;
-  Version listed_;
+  Version refreshed_;  // the file that RefreshClusters has read last; guarded by refreshMutex_
+  Version listed_;     // the same for GetClusters
 
   std::mutex clusterTableMutex;
   std::deque<FCClusterConfEntry> clusterTable;  // guarded by clusterTableMutex

@@ -10,8 +10,8 @@
 namespace vorl::fs {
 namespace {
 
-// Who misses a cluster refreshes the table and looks again, whatever the others
-// do meanwhile.
+// A thread that doesn't find a cluster refreshes the table and looks again. It must find the
+// cluster then, whatever other threads do at the same time.
 TEST(FCClusterConfParser, ShowsNewClustersToAllThreads) {
   const TestInstallRoot root;
   FCClusterConfParser table;

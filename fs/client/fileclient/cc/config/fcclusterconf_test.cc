@@ -23,7 +23,7 @@ using testing::ElementsAre;
 constexpr char ClustersFile[] = "conf/vorl-clusters.conf";
 constexpr char CoreSite[] = "hadoop/hadoop-2.7.0/etc/hadoop/core-site.xml";
 
-// The names that GetClusters lists, or one text that tells why it doesn't.
+// Answers the names that GetClusters lists. If it lists none, answers the reason instead.
 std::vector<std::string> Names(FCClusterConfParser* table, int most = 100) {
   char* list[100];
   int count = -1;
@@ -73,7 +73,7 @@ TEST(FCClusterConfParser, KeepsAClientForEachCluster) {
   const TestInstallRoot root;
   root.Write(ClustersFile, "one 10.0.0.1\ntwo 10.0.0.2\n");
   FCClusterConfParser table;
-  auto* const client = reinterpret_cast<ClusterClient*>(&table);  // nobody looks into it
+  auto* const client = reinterpret_cast<ClusterClient*>(&table);  // only compared, never used
   table.SetClient(table.LookupCluster("one"), client);
   table.SetClient(table.LookupCluster("one"), nullptr);
   table.SetClient(table.LookupCluster("three"), client);
@@ -183,7 +183,7 @@ TEST(FCClusterConfParser, AddsClustersByTheirHosts) {
 TEST(FCClusterConfParser, AddsWhatTheFileHasGot) {
   const TestInstallRoot root;
   int minute = 0;
-  // Two writes in a row may get the same time.
+  // Gives the file a new time with each write, for two writes in a row may get the same.
   const auto write = [&](const char* text) {
     root.Write(ClustersFile, text);
     std::filesystem::last_write_time(

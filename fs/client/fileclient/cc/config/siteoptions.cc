@@ -9,7 +9,8 @@ namespace {
 
 constexpr int64_t BlockSizeUnit = 65536;
 
-// A file with chunks of another size would refuse all bytes, and directories hand theirs on.
+// Takes only multiples of 64 KiB. With any other chunk size a file would refuse all writes, and a
+// directory would hand it on to its new files.
 bool SetBlockSize(SiteOptions& site, const char* value) {
   char* end;
   const int64_t size = strtoll(value, &end, 10);
@@ -20,8 +21,8 @@ bool SetBlockSize(SiteOptions& site, const char* value) {
   return true;
 }
 
-// It has always been a decimal number, and 18 is the usual 022. But who writes a 0 in front means
-// an octal one, and 077 as a decimal number would let everybody write the new files.
+// The umask is a decimal number, so 18 stands for the usual 022. But a number that begins with 0 is
+// octal: users who write 077 mean that, and the decimal 77 would let everybody write to new files.
 bool SetUmask(SiteOptions& site, const char* value) {
   value += strspn(value, " \t\r\n");
   char* end;

@@ -10,7 +10,7 @@
 
 namespace vorl::fs {
 
-// What core-site.xml says of names and new files. Starts with the defaults.
+// The options in core-site.xml for names and new files. A new record has the defaults.
 struct SiteOptions {
   std::string workingDir;  // empty if not set
   bool disableNameCache = false;

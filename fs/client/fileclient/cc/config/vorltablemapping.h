@@ -13,17 +13,16 @@ namespace vorl::fs {
 //
 //   pattern:path,pattern:path,...
 //
-// A pattern is an extended regular expression, which may match anywhere in the
-// name. The first that does decides: a path that ends in "/" is the table's
-// folder, any other is the table. The pattern "*" gives the folder of all
-// tables that no rule matches.
+// A pattern is an extended regular expression, which may match anywhere in the name. The first rule
+// that matches decides. If its path ends in "/", that is the folder of the table, else it is the
+// table itself. The path of the pattern "*" is the folder of all tables that no rule matches.
 class VorlTableMappingRules {
  public:
   explicit VorlTableMappingRules(std::string_view mappingRulesValue);
 
   // Empty if no rule applies.
   std::string getTablePath(const std::string& tableName) const;
-  // Logs the rules but for "*", and counts them.
+  // Logs all rules except that for "*", and answers their number.
   int dumpAllRules() const;
 
  private:

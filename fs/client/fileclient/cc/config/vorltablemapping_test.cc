@@ -9,7 +9,7 @@ TEST(VorlTableMappingRules, MapsNames) {
   struct Case {
     const char* what;
     const char* value;
-    int rules;  // but for "*"
+    int rules;  // how many there are, without that for "*"
     const char* table;
     const char* path;
   };

@@ -4,8 +4,9 @@
 
 namespace vorl::fs {
 
-// Takes a URI vorlfs://host:port/path apart. The host is empty if it names
-// none, the port 7222. 0, EINVAL for anything else, or ENOMEM.
+// Finds the host and the port in a URI such as vorlfs://host:port/path. If it has no host, `host`
+// becomes empty; if it has no port, `port` becomes 7222. Answers 0, EINVAL for any other text, or
+// ENOMEM.
 int ParseVorlUri(const char* text, std::string* host, int* port);
 
 }  // namespace vorl::fs

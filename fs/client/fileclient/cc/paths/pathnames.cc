@@ -46,7 +46,8 @@ std::string Join(std::string dir, const char* path) {
   return dir.append(path);
 }
 
-// Throws if the process is too short of something to look the user up.
+// Answers the name of the process's user. Throws if the process is short of something that the
+// look-up needs, such as memory or a descriptor.
 std::string NameOfProcess() {
   HostUser user;
   const int err = FindUser(getuid(), &user);
@@ -56,7 +57,8 @@ std::string NameOfProcess() {
 
 std::string WithUserName(std::string path) {
   constexpr std::string_view Variable = "$USERNAME";
-  // Kept for good. After an exception the next call looks again.
+  // The name is kept for as long as the process lives. If NameOfProcess throws, the next call tries
+  // again.
   static const std::string& globalUsername = *new std::string(NameOfProcess());
   for (size_t at = 0; (at = path.find(Variable, at)) != path.npos; at += globalUsername.size()) {
     path.replace(at, Variable.size(), globalUsername);

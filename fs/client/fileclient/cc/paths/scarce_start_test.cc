@@ -18,7 +18,7 @@
 
 static bool findsUsers = true;
 
-// Takes the place of the system's.
+// Is called in place of the system's function. Fails while `findsUsers` is false.
 #pragma GCC visibility push(default)
 extern "C" int getpwuid_r(uid_t uid, passwd* entry, char* texts, size_t size, passwd** found) {
   const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, __func__));
@@ -75,7 +75,8 @@ TEST(AStartWithFewDescriptors, SpoilsNothing) {
   EXPECT_TRUE(failures > 0 && failures < MostThatItNeeds) << failures;
 }
 
-// Else relative paths would lead elsewhere for as long as the process lives.
+// If the user can't be looked up at the moment, no other directory may become the working
+// directory. Relative paths would lead there for as long as the process lives.
 TEST(AStartWithFewDescriptors, TakesNoOtherHomeDirectory) {
   findsUsers = false;
   EXPECT_EQ(setWorkingDirectory(HomeDirectory), -1);
