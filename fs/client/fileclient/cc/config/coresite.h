@@ -55,7 +55,7 @@ void ApplyProperties(const std::vector<ConfProperty>& properties, const ConfKey<
   }
 }
 
-// What most keys do with their value.
+// Functions for ConfKey::apply. Each sets one member of the options, as most keys need it.
 
 template <auto Member, class Options>
 bool SetIfTrue(Options& options, const char* value) {

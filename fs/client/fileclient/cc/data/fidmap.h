@@ -63,7 +63,8 @@ class Fidmap {
   void ForgetHoles(const Fid& fid);
 
  private:
-  // Primary fid and number of the entry: a file's entries stand together.
+  // The file's primary fid, and the number of the entry in the file. So the entries of one file
+  // stand next to each other in the map.
   using Key = std::tuple<uint32_t, uint32_t, uint32_t, uint64_t>;
   using Fids = std::array<Fid, MaxFids>;
 

@@ -56,7 +56,7 @@ class InodeTab {
     CreateOrUpdate(fid, nullptr, &attrMsg, false, true, true, nullptr, false, asked);
   }
   void Release(Inode* inode);
-  // The same, but null and an inode without references are ignored.
+  // Gives back a reference, like Release, but ignores null and an inode without references.
   void DecrementRef(Inode* inode);
   // Forgets a file. Without `force`, does so only if its inode isn't in use. With `force`, first
   // waits until the file's buffers are written.
@@ -66,7 +66,7 @@ class InodeTab {
 
   // The caller has a reference or a pin already.
   void Pin(Inode* inode);
-  // Null if the file isn't in this table.
+  // Pins the inode of a file and answers it. Null if the file isn't in this table.
   Inode* PinIfCached(const Fid& fid);
   void Unpin(Inode* inode);
 
@@ -113,8 +113,8 @@ class InodeTab {
 
   // Returns once all that was written to the file is on the server.
   int FlushBuffers(const Fid& fid);
-  // The same, but only for buffers that start at or below `size`. Cached pages from `size` on are
-  // then out of date.
+  // Returns once the buffers that start at or below `size` are on the server. Also marks the cached
+  // pages from `size` on as out of date.
   int FlushBuffers(const Fid& fid, uint64_t size);
 
   // Files that are removed while they are open.

@@ -33,8 +33,8 @@ class Shmem {
   // Null if no page is left.
   char* AllocPage();
   void FreePage(void* page);
-  // The same for read-ahead, which may have at most `numRAPages` of the pages at a time. None are
-  // reserved for it.
+  // Allocates a page for read-ahead, which may have at most `numRAPages` at a time. No pages are
+  // reserved for it. Null if there is none.
   char* AllocRAPage();
   void FreeRAPage(void* page);
 
@@ -47,9 +47,9 @@ class Shmem {
   // without a reply. They are never allocated again; their owner frees them as usual. A base may
   // lie anywhere in its page. Bases outside the pool are skipped.
   void Retire(std::span<const iovec> pages);
-  // The same for pages that their owner goes on using. Puts private memory with the same bytes at
-  // their addresses, so that the server no longer changes what the owner has there. False if there
-  // is no memory: then the owner must not use the pages any more.
+  // Retires pages that their owner goes on using. Puts private memory with the same bytes at their
+  // addresses, so that the server no longer changes what the owner has there. False if there is no
+  // memory: then the owner must not use the pages any more.
   bool Detach(std::span<const iovec> pages);
   // False if the system's pages are larger than those of this pool. Then Detach must not be called.
   static bool CanDetach();

@@ -8,9 +8,9 @@
 // later calls. Any thread may call.
 namespace vorl::fs {
 
-// Fills `n` vectors of `pageSize` bytes each.
+// Allocates `pageSize` bytes for each of the `n` vectors.
 void AllocRegIov(iovec* iov, int n, int pageSize = BlockSize);
-// Takes back every base that isn't null, and makes it null.
+// Frees all bases that aren't null, and sets them to null.
 void FreeRegIov(iovec* iov, int n);
 
 // Never answers null. Of the pages that it has made, the process keeps about 1000 when they are

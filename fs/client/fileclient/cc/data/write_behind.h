@@ -48,8 +48,8 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   // Hands over the open buffer if it has bytes from `first` to `last`. Answers true if it did so
   // and the writer pool is over its limit.
   bool HandOver(uint64_t first = 0, uint64_t last = UINT64_MAX);
-  // Does the same, and returns once all buffers with such bytes are written. Doesn't wait for
-  // writes that come later.
+  // Returns once all buffers with bytes from `first` to `last` are written. Hands the open buffer
+  // over for this. Doesn't wait for writes that come later.
   void WriteOut(uint64_t first, uint64_t last);
   // Hands over the open buffer if it was opened at this second of the steady clock, or earlier.
   void HandOverIfParkedBy(uint64_t second);
@@ -85,7 +85,7 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   int AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode);
   int AddInline(Piece* piece, IovCursor* source, const WriteMode& mode);
   void CountBuffer();
-  // The caller holds openMtx_.
+  // For both, the caller holds openMtx_. True if the writer pool is over its limit.
   bool HandOverOpenLocked();
   bool HandOverLocked(ClientWriteBuffer* wb);
   void Throttle(bool poolIsFull);

@@ -108,7 +108,8 @@ int64_t WithHandle(hdfsFS fs, Body body, CallKind kind = CallKind::Begins) {
   });
 }
 
-// The same for a function on a path: `body` gets the client and the absolute path.
+// Does the same as WithHandle, for a function on a path. `body` gets the client and the absolute
+// path.
 template <class Body>
 int64_t WithPath(hdfsFS fs, const char* path, Body body) {
   return WithHandle(fs, [&](ClusterClient* client) -> int64_t {
@@ -118,7 +119,8 @@ int64_t WithPath(hdfsFS fs, const char* path, Body body) {
   });
 }
 
-// The same for a function on a file: `body` gets the stream, which knows the client that opened it.
+// Does the same as WithHandle, for a function on an open file. `body` gets the file's stream, which
+// knows the client that opened it.
 template <class Body>
 int64_t WithStream(hdfsFS fs, hdfsFile file, Body body, CallKind kind = CallKind::Begins) {
   return WithHandle(

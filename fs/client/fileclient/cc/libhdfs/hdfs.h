@@ -172,8 +172,8 @@ hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path);
 hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries);
 void hdfsFreeFileInfo(hdfsFileInfo* hdfsInfo, int numEntries);
 
-/* An `owner` or `group` of NULL and a time of 0 or less leave the file's own as it is. If nothing
- * is left to change, the call fails with EINVAL. */
+/* What is NULL, or a time of 0 or less, isn't changed. If that leaves nothing to change, the call
+ * fails with EINVAL. */
 int hdfsChown(hdfsFS fs, const char* path, const char* owner, const char* group);
 int hdfsChmod(hdfsFS fs, const char* path, short mode);
 int hdfsUtime(hdfsFS fs, const char* path, tTime mtime, tTime atime);
@@ -238,7 +238,7 @@ hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int buffer
 int hdfsCreateDirectoryInternal(hdfsFS fs, const char* path, int* nameSizeInBytes, int mode);
 int hdfsCreateHardlink(hdfsFS fs, const char* oldPath, const char* newPath);
 int hdfsExistsCommon(hdfsFS fs, const char* path, bool skipCache);
-/* A `uid` or `gid` of -1 leaves the file's own as it is. */
+/* With -1 as `uid` or `gid`, the file keeps its owner or group. */
 int hdfsChown2(hdfsFS fs, const char* path, uid_t uid, gid_t gid);
 int hdfsUtimeMillis(hdfsFS fs, const char* path, int64_t mtime, int64_t atime);
 }

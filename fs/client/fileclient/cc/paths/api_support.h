@@ -81,7 +81,7 @@ int lookupOnServers(ClusterClient* clusterClient, const char* name);
 // Makes a file shorter. Answers EPERM if `newsize` is more than the file's size, and EBUSY if this
 // client has the file open.
 int truncate(ClusterClient* clusterClient, const char* name, uint64_t newsize);
-// The same for a file whose fid and attributes are known already.
+// Does the same as truncate, for a file whose fid and attributes are known already.
 int Shorten(ClusterClient* client, const FidMsg& fid, const ClientFileAttr& fattr,
             uint64_t newsize);
 // Changes the attributes that `mask` names. If `name` is a symbolic link, a `mode` of -1 means that

@@ -72,7 +72,7 @@ int FindHosts(ClusterClient* client, Inode* inode, const char* name, uint64_t st
   return 0;
 }
 
-// Null if memory is short.
+// Makes the lists that getBlockInfo answers. Null if there isn't enough memory.
 char*** NewHostLists(const std::vector<Hosts>& blocks) {
   std::unique_ptr<char**, void (*)(char***)> lists(new (std::nothrow) char**[blocks.size() + 1](),
                                                    freeHosts);

@@ -155,8 +155,8 @@ ClusterClient* TakeForgottenClient(const Origin& origin) {
   return nullptr;
 }
 
-// The same, and brings the client up to date. It needn't look for a new ticket, for
-// FindOrMakeClient has done that.
+// Takes a client from TakeForgottenClient, and brings it up to date. Its ticket is the newest one
+// already, for FindOrMakeClient has looked for that. Null if there is no such client.
 ClusterClient* RenewClient(const Origin& origin) {
   ClusterClient* const client = TakeForgottenClient(origin);
   if (!client) return nullptr;

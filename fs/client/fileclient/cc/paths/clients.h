@@ -29,12 +29,14 @@ void TellUnknownCluster(const char* cluster);
 // Connects to the cluster with this name in the clusters file.
 ClusterClient* GetClusterClient(const char* cluster, int* retErr);
 ClusterClient* connectCluster(const char* cluster);
-// The same. If it fails, it also writes out the log at once.
+// Connects to the cluster with this name in the clusters file. If that fails, writes out the log at
+// once.
 ClusterClient* connectCluster(const char* cluster, int* retErr);
 // Connects to the cluster with these hosts, as in "host1,host2:5181", or to the default cluster if
 // `hosts` is "default". Fails if there is no conf/dbclient.conf.
 VORL_EXPORT ClusterClient* connectVoduZOCluster(const char* hosts);
-// The same, but null stands for the default cluster, for which conf/dbclient.conf isn't needed.
+// Does the same as connectVoduZOCluster, but null stands for the default cluster. For that one,
+// conf/dbclient.conf isn't needed.
 ClusterClient* connectVoduZOClusterDefault(const char* hosts);
 // Connects to the cluster to which a vorlfs URI or an absolute path leads.
 VORL_EXPORT ClusterClient* connectPath(const char* uri);
@@ -49,8 +51,8 @@ constexpr int MaxFollows = 31;
 // The list of clients. If a client isn't in the list, its connections aren't counted, and nothing
 // here destroys it.
 
-// Counts one connection more, and puts the client into the list if it isn't there. Answers 0, or -1
-// for null.
+// Puts the client into the list, if it isn't there, and counts one more connection for it. Answers
+// 0, or -1 for null.
 int AddClient(ClusterClient* client);
 // Destroys a client of the list, even if it has connections. Answers 0, or -1 for null.
 int RemoveAndPurgeClient(ClusterClient* client);

@@ -21,10 +21,12 @@ int init(const char* user, const char* logFile, int maxstrlen);
 
 // Reads conf/dbclient.conf. -1 if it can't be opened.
 int getDbClientConf();
-// Null and 0 leave an option alone. `dbPutBufferMaxMemMb` has no effect.
+// Sets options of the clients. An argument of null or 0 leaves its option alone.
+// `dbPutBufferMaxMemMb` has no effect.
 void SetDBClientOptions(JNIEnv* env, GTrace* gt, int numThreads, int dbPutBufferMaxMemMb,
                         int rpcTimeout, const bool* doHardMount, const bool* skipCoreSiteXml);
-// Answers the number that was chosen before, 0 for none; or -1 with errno.
+// Sets the number of threads that write in the background. Answers the number that was set before,
+// 0 if none was, or -1 with errno.
 int setWriterThreads(int threads);
 void setJNIEnv(JNIEnv* env);
 

@@ -115,7 +115,7 @@ class InodePlus final : public ReadAheadStream {
 
   int64_t write(bool pwrite, const char* buf, uint64_t position, uint32_t len);
   int64_t writev(bool pwrite, const iovec* iov, int count, uint64_t position, uint32_t len);
-  // 0 or a positive code.
+  // Returns once all that was written is on the servers. Answers 0 or a positive error code.
   int flushBuffers();
 
   // The table's fid, if libdb has opened this stream for a table.

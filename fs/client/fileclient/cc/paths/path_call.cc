@@ -21,8 +21,8 @@ PathCall::PathCall(ClusterClient* client, std::string_view path) : client_(clien
   SetPath(path);
 }
 
-// The path cache finds a path by its text. So this removes what makes no difference, or a file
-// would be cached under several texts.
+// Removes needless slashes, "." and the own cluster's name. The path cache compares paths as texts,
+// and would else have one file under several of them.
 void PathCall::SetPath(std::string_view path) {
   std::string tidy;
   std::string_view last;
@@ -142,7 +142,7 @@ int PathCall::MakeDirectory(const NewDirs& dirs, FidMsg* fid) {
 Inode* PathCall::MakeLeaf(const FidMsg& dir, const ClientFileAttr& fattr, int* err,
                           ClientFileAttr* existing, bool isDevice, uint64_t* nameSizeInBytes) {
   // The new file's path may only be cached if the path cache has this very directory for parent().
-  // It hasn't if the path goes through a link, or if another directory has come to this path.
+  // That isn't so if the path goes through a link, or if another directory has come to this path.
   Fid cached;
   const bool isCached =
       client_->fidCache_->GetFidFromCache(parent(), &cached) && cached == Fid(dir);

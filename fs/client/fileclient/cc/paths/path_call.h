@@ -49,7 +49,7 @@ class PathCall {
 
   PathCall(ClusterClient* client, std::string_view path);
 
-  // 0 or a positive code.
+  // Does the operation. Answers 0 or a positive error code.
   int Run(const Steps& steps);
 
   // The steps use the methods below. What these answer changes when the path leads on into another

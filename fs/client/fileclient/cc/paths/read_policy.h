@@ -71,9 +71,9 @@ class WindowPolicy {
 
 // Sets how many streams of a mount may read ahead at a time. Before the first call, none may.
 void SetMaxReadAheadSessions(uint32_t sessions);
-// Counts one more stream that reads ahead. False if it would be one too many.
+// Call this before a stream of a mount reads ahead. False if too many do already.
 bool TakeReadAheadSession();
-// Counts one less, but never less than 0.
+// Call this when such a stream no longer reads ahead. Does nothing if no stream is counted.
 void ReturnReadAheadSession();
 
 }  // namespace vorl::fs

@@ -14,7 +14,7 @@ struct Stretch {
   uint64_t from, to;  // KiB
 };
 
-// "reader:start*count", in KiB.
+// Answers "reader:start*count", with the first two in KiB, or nothing if there is no window.
 std::string Show(uint64_t reader, const Windows& windows) {
   if (windows.count == 0) return "";
   return std::to_string(reader) + ":" + std::to_string(windows.start / K) + "*" +

@@ -321,8 +321,8 @@ bool InodePlus::IsCurrentLocked(const Page& page) const {
          (page.validLen_ == BlockSize && (page.pageId_ + 1) * BlockSize <= changes.minSeen);
 }
 
-// Takes free pages for a range that begins at the start of a page. Stops before the first page that
-// the cache has already, current or being filled.
+// Takes free pages for a range that begins at the start of a page. Stops before the first page of
+// the file that the cache has up to date already, or that is being filled.
 std::vector<Page*> InodePlus::AllocateLocked(uint64_t start, uint64_t len) {
   const Fid& fid = inode_->primaryFid();
   const uint64_t most = std::min(PagesTouched(start, len), MaxFillPages);
