@@ -370,15 +370,45 @@ int Assign(int64_t* offset) {
   return Poll(consumer, offset);
 }
 
-int Commit(const std::string& group, int64_t* cursor) {
+// The partitions that a consumer's callbacks have told of. Its end takes them back.
+struct Held {
+  ~Held() { Must(count == 0, "a consumer's end takes nothing back"); }
+  template <int Change>
+  static void Add(streams_topic_partition_t*, uint32_t count, void* held) {
+    static_cast<Held*>(held)->count += Change * static_cast<int>(count);
+  }
+
+  std::atomic<int> count = 0;
+};
+
+int Subscribe(int64_t* offset) {
+  Held held;
   Owned<streams_consumer_destroy> consumer;
+  TRY(NewConsumer(nullptr, &consumer.handle));
+  const char* topic = "/stream:poll";
+  TRY(streams_consumer_subscribe_topics(consumer, &topic, 1, Held::Add<1>, Held::Add<-1>, &held));
+  return Poll(consumer, offset);
+}
+
+void OnCommit(streams_topic_partition_t*, int64_t*, uint32_t, int32_t err, void* committed) {
+  static_cast<Answer*>(committed)->Come(err);
+}
+
+// The callback of the first commit may come as late as the consumer is destroyed.
+int Commit(const std::string& group, int64_t* cursor, Answer* first, bool* hasBegun) {
+  Owned<streams_topic_partition_destroy> partition;
+  Owned<streams_consumer_destroy> consumer;
+  TRY(streams_topic_partition_create("/stream:poll", 0, &partition.handle));
   TRY(NewConsumer(group.c_str(), &consumer.handle));
   const char* topic = "/stream:poll";
   TRY(streams_consumer_subscribe_topics(consumer, &topic, 1, nullptr, nullptr, nullptr));
   int64_t offset = -1;
   TRY(Poll(consumer, &offset));
-  TRY(streams_consumer_commit_all_sync(consumer));
-  *cursor = offset + 1;
+  TRY(streams_consumer_commit_all_async(consumer, OnCommit, first));
+  *hasBegun = true;
+  const int64_t next = offset + 1;
+  TRY(streams_consumer_commit_sync(consumer, &partition.handle, &next, 1));
+  *cursor = next;
   return 0;
 }
 
@@ -392,11 +422,12 @@ int64_t CommittedCursor(const std::string& group) {
   return cursor;
 }
 
+template <int (*Read)(int64_t* offset)>
 void SweepPoll() {
   int64_t offset;
   for (Sweep sweep; sweep.Next();) {
     offset = -1;
-    sweep.Run([&] { return Assign(&offset); });
+    sweep.Run([&] { return Read(&offset); });
     Must(offset <= 0, "the first message is passed over");
   }
   Must(offset == 0, "no message has come");
@@ -408,7 +439,10 @@ void SweepCommit() {
     // A new group, for a member that can't say farewell keeps its partitions for a while.
     const std::string group = std::to_string(getpid()) + "." + std::to_string(++turn);
     int64_t cursor = 0;
-    sweep.Run([&] { return Commit(group, &cursor); });
+    Answer first;
+    bool hasBegun = false;
+    sweep.Run([&] { return Commit(group, &cursor, &first, &hasBegun); });
+    Must(first.calls == hasBegun, "a consumer's end forgets a commit");
     Must(cursor == 0 || CommittedCursor(group) == cursor, "another cursor is stored");
   }
 }
@@ -423,11 +457,12 @@ void PrintTo(const Operation& operation, std::ostream* out) {
   *out << operation.name;
 }
 const Operation kOperations[] = {
-    {"connect", SweepConnect},    {"login", SweepLogin},     {"create", SweepWrite<true>},
-    {"write", SweepWrite<false>}, {"read", SweepRead},       {"names", SweepNames},
-    {"tables", SweepTables},      {"put", SweepPut<false>},  {"buffered_put", SweepPut<true>},
-    {"get", SweepRows<Get>},      {"scan", SweepRows<Scan>}, {"producer", SweepProducer},
-    {"send", SweepSend},          {"poll", SweepPoll},       {"commit", SweepCommit},
+    {"connect", SweepConnect},    {"login", SweepLogin},       {"create", SweepWrite<true>},
+    {"write", SweepWrite<false>}, {"read", SweepRead},         {"names", SweepNames},
+    {"tables", SweepTables},      {"put", SweepPut<false>},    {"buffered_put", SweepPut<true>},
+    {"get", SweepRows<Get>},      {"scan", SweepRows<Scan>},   {"producer", SweepProducer},
+    {"send", SweepSend},          {"poll", SweepPoll<Assign>}, {"subscribe", SweepPoll<Subscribe>},
+    {"commit", SweepCommit},
 };
 
 int SetUpCluster(Cluster& cluster) {

@@ -11,6 +11,7 @@
 #include "fs/client/quibra/cc/listener/listenerresultset.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/host/call_frame.h"
+#include "fs/common/host/persist.h"
 
 using namespace vorl::fs;
 
@@ -93,8 +94,10 @@ char* BytesOf(streams_consumer_record_t cr, int32_t offset, uint32_t size) {
   return const_cast<char*>(As<ListenerResultSetFeed>(cr)->parentResultSet_->BytesAt(offset, size));
 }
 
+// For a callback, which nobody repeats: so this waits until there is memory.
 std::vector<streams_topic_partition_t> HandlesOf(const FeedHandles& feeds) {
   std::vector<streams_topic_partition_t> handles;
+  Persist([&] { return handles.reserve(feeds.size()), 0; });
   for (const FeedHandle& feed : feeds) {
     handles.push_back(HandleOf<streams_topic_partition_t>(feed.get()));
   }
@@ -135,9 +138,7 @@ class ListenerCommitCallbackC final : public ListenerCommitCallback {
       cb_(const_cast<streams_topic_partition_t*>(feeds_), const_cast<int64_t*>(offsets_), numFeeds_,
           error, ctx_);
     } else {
-      // Without memory the function is called all the same, but with no partition.
-      std::vector<streams_topic_partition_t> handles;
-      CodeOf([&] { return handles = HandlesOf(feeds), 0; });
+      std::vector<streams_topic_partition_t> handles = HandlesOf(feeds);
       cb_(handles.data(), const_cast<int64_t*>(offsets.data()), handles.size(), error, ctx_);
     }
   }
