@@ -118,26 +118,33 @@ protoc -I"$dir" --cpp_out="$dir" own.proto
 cc -fno-pie -no-pie "$dir/first.c" "$dir/own.pb.cc" -o "$dir/same" "${flags[@]}" -lprotobuf -lstdc++
 "$dir/same" | cmp - "$dir/out"
 
-# Another release, whose functions come first.
+# Another release, whose functions come first. From 22 on one of them is missing, and the other would
+# end the process.
 cat > "$dir/other.cc" <<'CC'
+#include <google/protobuf/stubs/common.h>
 #include <google/protobuf/stubs/logging.h>
 #include <vorl/hdfs.h>
+#include <cstdlib>
 #include <stdexcept>
 namespace google::protobuf {
+#ifdef FROM_22
+void internal::VerifyVersion(int, int, const char*) { abort(); }
+#else
 LogHandler* SetLogHandler(LogHandler* handler) { return handler; }
-namespace internal {
-void VerifyVersion(int, int, const char*) { throw std::runtime_error("another release"); }
-}  // namespace internal
+void internal::VerifyVersion(int, int, const char*) { throw std::runtime_error("another release"); }
+#endif
 }  // namespace google::protobuf
 int main() { return hdfsConnect("default", 0) ? 0 : errno; }
 CC
-c++ "$dir/other.cc" -o "$dir/other" "${flags[@]}"
-if readelf -d "$lib/libvorlclient.so" | grep -q 'NEEDED.*libprotobuf'; then
-  "$dir/other" 2>"$dir/refusal" || [ $? = 79 ]
-  grep -q "another release come first, in $dir/other. .*VORL_PROTOBUF_SOURCE" "$dir/refusal"
-else
-  "$dir/other"
-fi
+for release in BEFORE_22 FROM_22; do
+  c++ -D$release "$dir/other.cc" -o "$dir/other" "${flags[@]}"
+  if readelf -d "$lib/libvorlclient.so" | grep -q 'NEEDED.*libprotobuf'; then
+    "$dir/other" 2>"$dir/refusal" || [ $? = 79 ]
+    grep -q "another release come first, in $dir/other. .*VORL_PROTOBUF_SOURCE" "$dir/refusal"
+  else
+    "$dir/other"
+  fi
+done
 
 # A daemon with a function of its own that has the name of one of the library's.
 cat > "$dir/daemon.c" <<'C'

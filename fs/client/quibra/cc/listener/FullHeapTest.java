@@ -180,6 +180,24 @@ public final class FullHeapTest {
     await("a commit's callback", called);
   }
 
+  static void rebalances() throws InterruptedException {
+    CountDownLatch assigned = new CountDownLatch(2);
+    QuibraJniListener.RebalanceCallback callback = new QuibraJniListener.RebalanceCallback() {
+      @Override
+      public void onPartitionsAssigned(NativeData partitions) {
+        assigned.countDown();
+      }
+      @Override
+      public void onPartitionsRevoked(NativeData partitions) {}
+    };
+    consumer.Unsubscribe(reader);
+    consumer.SubscribeTopics(reader, TOPIC, callback);
+    while (assigned.getCount() > 1) Thread.sleep(10);
+    consumer.Unsubscribe(reader);
+    whileFull(() -> consumer.SubscribeTopics(reader, TOPIC, callback));
+    await("a rebalance's callback", assigned);
+  }
+
   static void polls() {
     consumer.Seek(reader, TOPIC, FIRST, new long[] {Long.MAX_VALUE});
     send(Messages.of(100_000, new QuibraProducerResult(), new QuibraProducerResult()));
@@ -240,6 +258,7 @@ public final class FullHeapTest {
       records();
       commits();
       polls();
+      rebalances();
       producer.CloseProducer(sender);
       consumer.CloseListener(reader);
     }
