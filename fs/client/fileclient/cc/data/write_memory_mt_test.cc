@@ -3,6 +3,10 @@
 #include <dlfcn.h>
 #include <pthread.h>
 
+#include <atomic>
+#include <thread>
+
+#include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
@@ -137,6 +141,42 @@ TEST(WriteMemory, ATimeThatCantBeSetHoldsUpNobody) {
   allocationsLeft = INT64_MAX;
   EXPECT_EQ(rig.Flush(inode), 0);
   EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
+}
+
+struct Item final : WorkItem {
+  ServerName Server() override { return server; }
+  void Run(JNIEnv**) override {
+    while (isHung) std::this_thread::yield();
+    hasRun = true;
+  }
+  ServerName server = 1;
+  std::atomic<bool> isHung = false, hasRun = false;
+};
+
+TEST(WriteMemory, APoolStartsTheThreadsThatFailedOnceThereAreSome) {
+  const WriteRig rig({});
+  Item hung, waiting, last;
+  waiting.server = last.server = 2;
+  hung.isHung = true;
+  {
+    WorkerPool pool({});
+    getsThreads = false;
+    EXPECT_EQ(pool.Start(1, 1 << 20), EAGAIN);
+    getsThreads = true;
+    pool.Enq(&hung, 0);
+    EXPECT_TRUE(Eventually([&] { return !pool.HasQueued(); }));
+    // Its watcher, too, or the item that hangs would hold up all others.
+    getsThreads = false;
+    pool.Enq(&waiting, 0);
+    getsThreads = true;
+    pool.Enq(&last, 0);
+    EXPECT_TRUE(Eventually([&] {
+      ClientRig::clock().Advance(100);
+      return waiting.hasRun && last.hasRun;
+    }));
+    hung.isHung = false;
+  }
+  EXPECT_TRUE(hung.hasRun);
 }
 
 TEST(WriteMemory, ABufferThatCantBeEncryptedFails) {
