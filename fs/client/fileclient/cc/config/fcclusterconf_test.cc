@@ -314,6 +314,8 @@ TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
       {"dfs.umaskmode=077", [](Table& t) { return t.globalUmask == 077; }},
       {"dfs.umaskmode=077 dfs.umaskmode=000 dfs.umaskmode=u=rwx,g=,o=",
        [](Table& t) { return t.globalUmask == 077; }, 1},
+      {"dfs.umaskmode=0x3f dfs.umaskmode=0o77 dfs.umaskmode=088",
+       [](Table& t) { return t.globalUmask == 022; }, 3},
       {"FS.vorl.fuseshard.chunksize=268435456",
        [](Table& t) { return t.fuseChunkSize == 268435456; }},
       {"fs.vorl.fuseshard.chunksize=268435457 fs.vorl.fuseshard.chunksize=0",

@@ -8,14 +8,18 @@ namespace vorl::fs {
 namespace {
 
 constexpr int64_t BlockSizeUnit = 65536;
+constexpr char Blanks[] = " \t\r\n";
+
+bool IsBlank(const char* text) {
+  return text[strspn(text, Blanks)] == '\0';
+}
 
 // Takes only multiples of 64 KiB. With any other chunk size a file would refuse all writes, and a
 // directory would hand it on to its new files.
 bool SetBlockSize(SiteOptions& site, const char* value) {
   char* end;
   const int64_t size = strtoll(value, &end, 10);
-  const bool isNumber = end[strspn(end, " \t\r\n")] == '\0';
-  if (!isNumber || size <= 0 || size % BlockSizeUnit != 0) return false;
+  if (!IsBlank(end) || size <= 0 || size % BlockSizeUnit != 0) return false;
   site.chunkSize = size;
   site.chunkSizePresentInConf = true;
   return true;
@@ -23,11 +27,14 @@ bool SetBlockSize(SiteOptions& site, const char* value) {
 
 // The umask is a decimal number, so 18 stands for the usual 022. But a number that begins with 0 is
 // octal: users who write 077 mean that, and the decimal 77 would let everybody write to new files.
+// Of 0x3f or 0o77 only the 0 could be read, which changes nothing, so these values are refused.
 bool SetUmask(SiteOptions& site, const char* value) {
-  value += strspn(value, " \t\r\n");
+  value += strspn(value, Blanks);
+  const bool isOctal = *value == '0';
   char* end;
-  const long mask = strtol(value, &end, *value == '0' ? 8 : 10);
+  const long mask = strtol(value, &end, isOctal ? 8 : 10);
   if (end == value || mask < 0 || mask > INT_MAX) return false;
+  if (isOctal && !IsBlank(end)) return false;
   if (mask == 0) return true;
   site.globalUmask = mask;
   site.umaskPresentInConf = true;
