@@ -21,7 +21,7 @@ constexpr int FirstOwn = STDERR_FILENO + 1;
 
 struct File {
   bool isOpen = false;
-  bool isRegular = false;
+  mode_t type = 0;
   dev_t device = 0;
   ino_t inode = 0;
   bool operator==(const File&) const = default;
@@ -30,7 +30,7 @@ struct File {
 File FileAt(int descriptor) {
   struct stat status;
   if (fstat(descriptor, &status) != 0) return {};
-  return {true, S_ISREG(status.st_mode), status.st_dev, status.st_ino};
+  return {true, status.st_mode & S_IFMT, status.st_dev, status.st_ino};
 }
 
 // The standard streams as they were when the library was loaded. At that time, the program has
@@ -42,12 +42,14 @@ bool IsReplaced(int descriptor) {
 }
 
 // Whether the host has closed the standard streams, as daemons do, and then opened files of its
-// own, which got their numbers. A file in place of standard error alone doesn't tell, for a program
-// may well send its errors to a file; then standard output often goes there, too.
+// own, which got their numbers. A server may have opened sockets, of which the third is a client's.
+// A file in place of standard error alone doesn't tell, for a program may well send its errors to a
+// file; then standard output often goes there, too.
 bool HasOwnFilesThere() {
   const File error = FileAt(STDERR_FILENO);
-  return error.isRegular && IsReplaced(STDERR_FILENO) && FileAt(STDIN_FILENO).isRegular &&
-         IsReplaced(STDIN_FILENO) && FileAt(STDOUT_FILENO) != error;
+  return (error.type == S_IFREG || error.type == S_IFSOCK) && IsReplaced(STDERR_FILENO) &&
+         FileAt(STDIN_FILENO).type == error.type && IsReplaced(STDIN_FILENO) &&
+         FileAt(STDOUT_FILENO) != error;
 }
 
 bool MayGrow(int descriptor, size_t length) {

@@ -32,7 +32,8 @@ bool WriteAll(int descriptor, std::string_view text);
 // by now, which must get no lines. That is so if
 // - standard error was closed when the program or the library started,
 // - another file is there now, and is closed on exec, or
-// - other files are at 0 and 2 now, both regular, and the file at 1 isn't the one at 2.
+// - other files are at 0 and 2 now, both regular or both sockets, and the file at 1 isn't the one
+//   at 2.
 int StandardError();
 
 // Writes to standard error, for lines that don't go through the log. Doesn't use the host's

@@ -4,9 +4,11 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cctype>
 #include <cstdio>
 
 namespace vorl::fs {
@@ -24,15 +26,17 @@ TEST(StandardStreams, HaveNoDescriptorOfTheLibrarys) {
 }
 
 // Replaces the descriptors from 0 on, one for each character of `files`. A letter stands for a new
-// file, and the same letter for the same file. "-" stands for /dev/null, and "=" leaves the
-// descriptor as it is.
+// file, or a new socket if it is a capital, and the same letter for the same one. "-" stands for
+// /dev/null, and "=" leaves the descriptor as it is.
 void Replace(const char* files) {
   int own['z' + 1] = {};
   own[int{'-'}] = open("/dev/null", O_RDWR);
   for (int number = 0; files[number]; ++number) {
     int& file = own[static_cast<int>(files[number])];
     if (files[number] == '=') continue;
-    if (!file) file = memfd_create("own", 0);
+    if (!file) {
+      file = isupper(files[number]) ? socket(AF_UNIX, SOCK_STREAM, 0) : memfd_create("own", 0);
+    }
     dup2(file, number);
   }
 }
@@ -45,7 +49,11 @@ TEST(StandardStreams, AProgramsOwnFilesGetNoLines) {
   } kCases[] = {
       {"it closed the standard streams and opened three files", "abc", -1},
       {"it opened only two", "a=b", -1},
+      {"it is a server, and the third is a client", "A-B", -1},
+      {"a client hears its errors", "AAA", STDERR_FILENO},
+      {"it serves a client, and has a log", "AAb", STDERR_FILENO},
       {"it sends its errors to a file", "==a", STDERR_FILENO},
+      {"it reads another file", "a==", STDERR_FILENO},
       {"it is a daemon with a log", "-aa", STDERR_FILENO},
       {"it is a daemon with a log for errors", "--a", STDERR_FILENO},
       {"it reads a file, and has a log", "abb", STDERR_FILENO},
@@ -61,6 +69,17 @@ TEST(StandardStreams, AProgramsOwnFilesGetNoLines) {
     waitpid(program, &status, 0);
     EXPECT_EQ(status, 0) << test.what;
   }
+}
+
+TEST(StandardStreams, AFileThatAProgramWasStartedWithIsNotItsOwn) {
+  const pid_t program = fork();
+  if (program == 0) {
+    for (const int number : {STDIN_FILENO, STDERR_FILENO}) dup2(memfd_create("given", 0), number);
+    execl("/proc/self/exe", "test", "--gtest_filter=*.AProgramsOwnFilesGetNoLines", nullptr);
+  }
+  int status = -1;
+  waitpid(program, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(StandardStreams, NoFileGrowsBeyondTheLimit) {
