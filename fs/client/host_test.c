@@ -26,6 +26,12 @@ static const char* scene;
 static char items[ITEMS][ITEM_SIZE]; /* each begins with its name */
 static atomic_int failures;          /* that callbacks have told */
 
+/* In one scene the program ends as soon as it hears that all is sent. */
+static void note(int32_t err) {
+  if (err) failures = err;
+  if (strcmp(scene, "heard") == 0) exit(err);
+}
+
 /* Each answers 0 or an error. */
 struct face {
   const char* name;
@@ -82,7 +88,7 @@ static void on_end(int32_t err, void* handle, void* extra) {
 }
 static void on_put(int32_t err, hb_client_t sender, hb_put_t put, hb_result_t none, void* extra) {
   (void)sender, (void)none, (void)extra;
-  if (err) failures = err;
+  note(err);
   hb_mutation_destroy(put);
 }
 static void on_rows(int32_t err, hb_scanner_t scanner, hb_result_t* rows, size_t n, void* extra) {
@@ -141,7 +147,7 @@ static streams_topic_partition_t partition;
 
 static void on_record(int32_t err, streams_producer_record_t record, int id, int64_t at, void* x) {
   (void)id, (void)at, (void)x;
-  if (err) failures = err;
+  note(err);
   streams_producer_record_destroy(record);
 }
 
@@ -400,6 +406,7 @@ int main(int argc, char** argv) {
   if (strcmp(scene, "late") == 0) atexit(close_late);
   must(face->open(), "open");
   if (strcmp(scene, "late") == 0 || strcmp(scene, "unsent") == 0) return leave_unsent(), 0;
+  if (strcmp(scene, "heard") == 0) return send_items(0, 1), face->flush();
   if (strcmp(scene, "fork") == 0) return fork_in_between(), 0;
   if (strcmp(scene, "cancel") == 0) return cancel_senders(), 0;
   send_items(0, ITEMS);

@@ -9,8 +9,9 @@ trap 'kill "$STANDIN_PID"; rm -rf "$dir"' EXIT
 # Install roots: without a cluster; with one that doesn't answer; whose default cluster has a name
 # that can't be resolved; whose core-site.xml names one that can't be; whose first line doesn't count.
 site=hadoop/hadoop-2.7.0/etc/hadoop
-mkdir -p "$dir"/{none,silent,nameless,unclear,tabbed}/conf "$dir"/{silent,unclear}/$site
-touch "$dir"/{none,silent,nameless,unclear,tabbed}/conf/dbclient.conf
+mkdir -p "$dir"/{none,folder,silent,nameless,unclear,tabbed}/conf "$dir"/{silent,unclear}/$site
+touch "$dir"/{none,folder,silent,nameless,unclear,tabbed}/conf/dbclient.conf
+mkdir "$dir/folder/conf/vorl-clusters.conf"
 echo 'silent 127.0.0.1:1' > "$dir/silent/conf/vorl-clusters.conf"
 { echo 'prod rada.invalid'; cat "$VORL_HOME/conf/vorl-clusters.conf"; } \
   > "$dir/nameless/conf/vorl-clusters.conf"
@@ -36,11 +37,12 @@ play() {  # face, scene, install root, what its standard error must name
 
 plays=()
 for face in files tables streams; do
-  for scene in exit fork crowd signal closed late unsent; do
+  for scene in exit fork crowd signal closed late heard unsent; do
     play $face $scene & plays+=($!)
   done
   play $face cancel & plays+=($!)
   play $face lost none "$dir/none/conf/vorl-clusters.conf" & plays+=($!)
+  play $face lost folder "can't read $dir/folder/conf/vorl-clusters.conf" & plays+=($!)
   play $face lost silent 127.0.0.1:1 & plays+=($!)
   play $face lost nameless \
     "can't resolve rada.invalid of cluster prod. Look at $dir/nameless/conf/vorl-clusters.conf" &
@@ -55,7 +57,7 @@ for pid in "${plays[@]}"; do wait "$pid" || status=1; done
 
 # Only who leaves data unsent hears of it, once.
 for face in files tables streams; do
-  for scene in late:0 signal:0 unsent:1; do
+  for scene in late:0 heard:0 signal:0 unsent:1; do
     told=$(grep -c "unsent data.* for: $face\." "$dir/$face.${scene%:*}..log") || true
     [ "$told" = "${scene#*:}" ] || { echo "host_test: $face $scene is told of $told times" >&2; status=1; }
   done
