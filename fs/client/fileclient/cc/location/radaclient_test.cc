@@ -230,11 +230,13 @@ TEST_F(RadaClientTest, TellsOnceThatCallsWait) {
     bool hardMount;
     std::vector<Script> scripts;
     std::string lines;
+    int millisPerTry = 0;
   } kCases[] = {
       {"the cluster dies and comes back", true, {Script(8, Silent), {Silent}}, both},
       {"the same once more", true, {Script(8, Silent), {Silent}}, both},
       {"it is away for a second", true, {{Silent, 0}}, ""},
       {"one server answers", true, {{Silent}, {0}}, ""},
+      {"one server answers, the other hangs for seconds", true, {{Silent}, {0}}, "", 3000},
       {"nobody waits", false, {{Silent}, {Silent}}, ""},
   };
   for (auto c : kCases) {
@@ -251,6 +253,7 @@ TEST_F(RadaClientTest, TellsOnceThatCallsWait) {
     };
     int tries = 0;
     look([&](const RadaAttempt&) {
+      ManualClock::ForGood().Advance(c.millisPerTry);
       if (++tries == 5) look({});  // another client waits, too
     });
     std::string told;
