@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
+#include "fs/common/host/unsent_data.h"
 #include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
 
@@ -137,6 +138,20 @@ TEST(TablePools, SaysOnceAMinuteWhichBoundRefuses) {
       for (size_t at = 0; (at = log.find(bound, at)) != std::string::npos; ++at) ++lines;
       EXPECT_EQ(lines, 2) << bound << " in:\n" << log;
     }
+  });
+}
+
+TEST(TablePools, AMutationIsUnsentFromItsSendOn) {
+  WithSettings("", [](TableServers& servers) {
+    servers.MakeTable("/t");
+    Caller caller("/t");
+    {
+      const HeldWorkers held;
+      caller.Send(caller.NewIncrement("n"));
+      EXPECT_EQ(UnsentData::NumHolders(UnsentData::Tables), 1);
+    }
+    EXPECT_EQ(caller.inbox_.Take().err, 0);
+    EXPECT_EQ(UnsentData::NumHolders(UnsentData::Tables), 0);
   });
 }
 
