@@ -93,7 +93,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   // `timeout` of 0 it takes only what is there already.
   int Poll(ListenerResultSet* resultSet, uint64_t timeout);
   // Call this if a result can't be given to the application. The next polls bring its messages and
-  // errors again. If auto-commit has passed these messages, it is taken back.
+  // errors again. If auto-commit has already committed a position behind these messages, it commits
+  // the earlier one again.
   void Unread(const ListenerResultSet& resultSet);
   // Ends the polls that are waiting now, and no later one.
   void Wakeup();

@@ -44,7 +44,7 @@ struct ListenerTopicEntry {
   // unknown.
   Fid tableFid_;
   uint32_t topicUniq_ = 0;
-  int64_t updateSeqNum_ = 0;  // of the topic's record or assignment; commits have it
+  int64_t updateSeqNum_ = 0;  // of the topic's record or assignment; commits are written with it
 
   uint64_t numUpdates_ = 0;  // how many updates have been applied
   bool isOnUnknownList_ = false;
