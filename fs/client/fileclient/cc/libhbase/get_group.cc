@@ -13,7 +13,10 @@ namespace vorl::fs {
 
 ServerName VoduZOGetHandle::Group::Server() {
   if (!isSplit_) return NoServer;
-  if (!tablet_) return tablets().ServerOf(gets_.front()->key());
+  const std::string_view key = gets_.front()->key();
+  const ServerName rows = ServerOfRowsBefore(gets_.front()->vdbInode->inode, key, key);
+  if (rows != NoServer) return rows;
+  if (!tablet_) return tablets().ServerOf(key);
   return ServerOfCid{gets_.front()->vdbInode->inode->iTab()->client(), tablet_->fid.cid()}();
 }
 

@@ -31,6 +31,12 @@ void TellOfCells(const VorlCRowConstraint& rc) {
 
 }  // namespace
 
+ServerName ServerOfRowsBefore(Inode* inode, std::string_view start, std::string_view end) {
+  return VorlThreadPool::Normal().numSlowServers() > 0
+             ? inode->table().puts().ServerOfRange(start, end)
+             : NoServer;
+}
+
 std::unique_ptr<char[]> TablePathOf(std::string_view tableName) {
   std::unique_ptr<char[]> path(getTablePath(tableName.data(), tableName.size()));
   if (path) {

@@ -96,6 +96,10 @@ class RowOpHandle : public VoduZOOpHandle {
   int retriedFor_ = 0;          // which status, since its send
 };
 
+// A ServerName for a read that flushes this range of the table first. NoServer if no rows are
+// buffered there. NoServer, too, while no server is slow, for then the pool needs no exact name.
+ServerName ServerOfRowsBefore(Inode* inode, std::string_view start, std::string_view end);
+
 // The path for a table's name; or null, and a line in the log.
 std::unique_ptr<char[]> TablePathOf(std::string_view tableName);
 

@@ -88,17 +88,12 @@ int VoduZOScanHandle::Destroy(hb_scanner_destroy_cb callback, void* context) {
   return 0;
 }
 
-// Before a fetch, it waits for the rows that are buffered for the rest of its range. While no
-// server is slow, the pool doesn't care which of these it is.
 ServerName VoduZOScanHandle::Server() {
   if (!vdbInode) return NoServer;
-  TableState& table = vdbInode->inode->table();
   const std::string_view next = lastKey_.empty() ? vorlScan.startKey.view() : lastKey_;
-  if (scanNextCb && VorlThreadPool::Normal().numSlowServers() > 0) {
-    const ServerName rows = table.puts().ServerOfRange(next, vorlScan.stopKey.view());
-    if (rows != NoServer) return rows;
-  }
-  return table.tablets().ServerOf(next);
+  const ServerName rows =
+      scanNextCb ? ServerOfRowsBefore(vdbInode->inode, next, vorlScan.stopKey.view()) : NoServer;
+  return rows != NoServer ? rows : vdbInode->inode->table().tablets().ServerOf(next);
 }
 
 void VoduZOScanHandle::doWork() {

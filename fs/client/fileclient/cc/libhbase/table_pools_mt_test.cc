@@ -222,6 +222,18 @@ struct HalfHung {
     const FidMsg fid = servers_.MakeTable(path);
     while (ServerOf(fid, 0) == ServerOf(fid_, 0)) servers_.tables_.Move(fid, "r");
   }
+  void HangPutsOnly() {
+    hung_->Heal();
+    hung_->EndDelays();
+    hung_->Inject(DBServerProgramId, PutProc,
+                  {.times = 100'000, .delayMillis = standin::Fault::Long});
+  }
+  // A table on the server that has the first tablet.
+  const char* MakeNeighbour(const char* path) {
+    const FidMsg fid = servers_.MakeTable(path);
+    while (ServerOf(fid, 0) != ServerOf(fid_, 0)) servers_.tables_.Move(fid, "r");
+    return path;
+  }
   int ServerOf(const FidMsg& table, int tablet) {
     const uint32_t cid = servers_.tables_.Tablets(table)[tablet].fid().cid();
     int server = 0;
@@ -341,15 +353,8 @@ TEST(TablePools, PutsWithoutRoomAtTheirServerHoldOnlyPutsThereUp) {
     WithSettings("", [&](TableServers& servers) {
       constexpr int Waiting = 4 * WriteQueue::SoftLimit;  // more than all workers take at once
       HalfHung half(&servers);
-      half.hung_->Heal();
-      half.hung_->EndDelays();
-      half.hung_->Inject(DBServerProgramId, PutProc,
-                         {.times = 100'000, .delayMillis = standin::Fault::Long});
-      const FidMsg readable = servers.MakeTable("/readable");
-      while (half.ServerOf(readable, 0) != half.ServerOf(half.fid_, 0)) {
-        servers.tables_.Move(readable, "r");
-      }
-      Caller caller("/half"), reader("/readable");
+      half.HangPutsOnly();
+      Caller caller("/half"), reader(half.MakeNeighbour("/readable"));
       for (const char* key : {"a", "z"}) EXPECT_EQ(caller.Get(key), "");
       EXPECT_EQ(reader.Get("r"), "");
       Inbox waiting;
@@ -370,6 +375,50 @@ TEST(TablePools, PutsWithoutRoomAtTheirServerHoldOnlyPutsThereUp) {
       EXPECT_EQ(waiting.size(), 0u);
       half.Heal();
       for (int i = 0; i < Waiting; ++i) EXPECT_EQ(waiting.Take().err, 0);
+    });
+  }
+}
+
+// A get or a scan waits for the buffered rows before it. Meanwhile their server may
+// answer all else.
+TEST(TablePools, WhoWaitsForRowsBeforeItsOwnHoldsNoOthersUp) {
+  for (const std::string what : {"gets", "scans"}) {
+    WithSettings("", [&](TableServers& servers) {
+      SCOPED_TRACE(what);
+      constexpr int Waiting = 30;
+      HalfHung half(&servers);
+      half.HangPutsOnly();
+      Caller caller("/half"), reader(half.MakeNeighbour("/readable"));
+      for (const char* key : {"a", "z"}) EXPECT_EQ(caller.Get(key), "");
+      EXPECT_EQ(reader.Get("r"), "");
+      Inbox waiting;
+      hb_mutation_send(caller.client_, caller.NewPut("a", "v", /*bufferable=*/false), Inbox::OnRow,
+                       &waiting);
+      ASSERT_TRUE(half.hung_->WaitForDelayed(1));
+      std::vector<hb_scanner_t> scanners;
+      for (int i = 0; i < Waiting; ++i) {
+        if (what == "gets") {
+          hb_get_send(caller.client_, caller.NewGet("a"), Inbox::OnRow, &waiting);
+        } else {
+          scanners.push_back(caller.NewScanner());
+          hb_scanner_next(scanners.back(), Inbox::OnBatch, &waiting);
+        }
+        usleep(100);  // so that many workers begin
+      }
+      for (const char* key : {"r", "s"}) {
+        reader.SendGet(reader.NewGet(key));
+        // Whatever waits then is overdue.
+        for (int i = 0; i < 100 && reader.inbox_.size() == 0; ++i) {
+          World::Get().clock.Advance(WorkerPool::OverdueMillis / 10);
+          usleep(10'000);
+        }
+        EXPECT_EQ(reader.inbox_.size(), 1u);
+        if (reader.inbox_.size()) reader.inbox_.Take();
+      }
+      EXPECT_EQ(waiting.size(), 0u);
+      half.Heal();
+      for (int i = 0; i <= Waiting; ++i) EXPECT_EQ(waiting.Take().err, 0);
+      for (const hb_scanner_t scanner : scanners) EXPECT_EQ(caller.EndScanner(scanner), 0);
     });
   }
 }

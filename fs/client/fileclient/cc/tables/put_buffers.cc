@@ -31,10 +31,17 @@ bool IsWellFormed(ApiCommonPut* row, int64_t size) {
               encoded->crow->payloadlength());
 }
 
-// A ServerName for puts that find no room among the rows for this server. Reads from there don't
-// wait for that, so they have another name: the server's own, a pointer or an odd number.
-ServerName RowsFor(ServerName server) {
+// The server may answer all that doesn't wait for rows on their way to it. So these two have names
+// beside its own, which is a pointer or an odd number.
+
+// A ServerName for puts that find no room among the rows for this server.
+ServerName RoomAt(ServerName server) {
   return server | 2;
+}
+
+// A ServerName for reads that wait until this server has answered rows before them.
+ServerName AnswersOf(ServerName server) {
+  return server | 4;
 }
 
 // Its name and ':'. Empty if the key is no feed's.
@@ -65,16 +72,11 @@ void TellIfSlow(const SlowOperation& timer, const char* what, Inode* table) {
 
 // The oldest wanted one that is younger than `after`, but not than `last`. Null if there is none.
 template <class ByAge, class Condition>
-auto NextOf(const ByAge& live, const ByAge& inFlight, uint64_t after, uint64_t last,
-            Condition isWanted) {
-  typename ByAge::mapped_type next;
-  for (const ByAge* buffers : {&live, &inFlight}) {
-    const auto end = buffers->upper_bound(next ? next->number : last);
-    const auto found = std::find_if(buffers->upper_bound(after), end,
-                                    [&](const auto& entry) { return isWanted(*entry.second); });
-    if (found != end) next = found->second;
-  }
-  return next;
+auto NextOf(const ByAge& buffers, uint64_t after, uint64_t last, Condition isWanted) {
+  const auto end = buffers.upper_bound(last);
+  const auto found = std::find_if(buffers.upper_bound(after), end,
+                                  [&](const auto& entry) { return isWanted(*entry.second); });
+  return found == end ? nullptr : found->second;
 }
 
 // Tells whether a buffer may have rows in [start, end).
@@ -339,7 +341,7 @@ void PutBuffers::AwaitRoomAt(ServerName server) {
   const SlowOperation timer;
   GTRACE(Client, DEBUG, "Table %s, Waiting for background threads. Too many pending requests.",
          table_->name());
-  WorkerPool::GoOn(RowsFor(server));
+  WorkerPool::GoOn(RoomAt(server));
   g_WriteQueue.Wait(WriteQueue::Tables, server);
   Lock lock(mtx_);
   Wait(lock, &fewerAreBehind_, [&] { return FewAreBehindLocked(server); });
@@ -348,7 +350,7 @@ void PutBuffers::AwaitRoomAt(ServerName server) {
 
 uint64_t PutBuffers::ServerOfPut(std::string_view key) {
   const ServerName server = table_->table().tablets().ServerOf(key);
-  return HasRoomAt(server) ? ServerOfAll() : RowsFor(server);
+  return HasRoomAt(server) ? ServerOfAll() : RoomAt(server);
 }
 
 bool PutBuffers::FewAreBehindLocked(ServerName server) const {
@@ -446,6 +448,7 @@ void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition do
 void PutBuffers::WaitFor(Lock& lock, std::span<const Buffer> buffers) {
   const auto enough = callbackDepth > 0 ? DbClntPutBuffer::Answered : DbClntPutBuffer::Done;
   for (const Buffer& buffer : buffers) {
+    if (buffer->state < enough) WorkerPool::GoOn(AnswersOf(buffer->Server()));
     Wait(lock, &buffer->progress, [&] { return buffer->state >= enough; });
   }
 }
@@ -469,12 +472,8 @@ void PutBuffers::FlushRange(std::string_view key) {
   const auto holdsKey = [key](const DbClntPutBuffer& buffer) {
     return RangeHolds(buffer.startKey, buffer.endKey, key);
   };
-  // Each get comes here, and there may be thousands of live ones with other ranges.
-  const ByAge none;
-  const ByAge& live = putbufMap_.Lookup(key) ? live_ : none;
   Buffer next;
-  for (uint64_t done = 0; (next = NextOf(live, inFlight_, done, last, holdsKey));
-       done = next->number) {
+  for (uint64_t done = 0; (next = NextOf(inFlight_, done, last, holdsKey)); done = next->number) {
     WaitFor(lock, {&next, 1});
   }
 }
@@ -486,18 +485,18 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
   const uint64_t last = numbers_;
   HandOverAllLocked([](const DbClntPutBuffer&) { return true; });
   Buffer next;
-  for (uint64_t done = 0; (next = NextOf(live_, inFlight_, done, last, MeetsRange(start, end)));
+  for (uint64_t done = 0; (next = NextOf(inFlight_, done, last, MeetsRange(start, end)));
        done = next->number) {
-    WorkerPool::GoOn(next->Server());
     WaitFor(lock, {&next, 1});
   }
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
 }
 
+// Live rows don't count: the first flush hands them over, so later ones find them in flight.
 uint64_t PutBuffers::ServerOfRange(std::string_view start, std::string_view end) {
   const Lock lock(mtx_);
-  const Buffer first = NextOf(live_, inFlight_, 0, numbers_, MeetsRange(start, end));
-  return first ? first->Server() : NoServer;
+  const Buffer first = NextOf(inFlight_, 0, numbers_, MeetsRange(start, end));
+  return first ? AnswersOf(first->Server()) : NoServer;
 }
 
 int PutBuffers::FlushPutBuffers(uint64_t streamId) {

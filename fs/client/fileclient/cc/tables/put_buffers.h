@@ -62,8 +62,8 @@ class PutBuffers {
   // A ServerName for a put of this key, whose tablet is known: what PutRow would wait for. That is
   // room among the rows for the tablet's server if there is none, else among all of the table's.
   uint64_t ServerOfPut(std::string_view key);
-  // A ServerName for a flush of this range by DrainPutBuffers: the server of the first buffer that
-  // it would wait for, or NoServer.
+  // A ServerName for a read that flushes this range first: what its flush would wait for. NoServer
+  // if no rows of the range are on their way.
   uint64_t ServerOfRange(std::string_view start, std::string_view end);
 
   // For who puts many rows in a row: the flush-wait lock, to be passed as `flushLocked`.
