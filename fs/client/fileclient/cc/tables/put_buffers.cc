@@ -440,8 +440,12 @@ void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition do
     for (const auto& [name, buffers] : feeds_) StartFeedLocked(name);
   }
   WriteQueue::BlockingScope blocking;
-  // Not every writer is told of room, so each also looks by itself.
-  while (!changed->wait_for(lock, std::chrono::milliseconds(100), done)) continue;
+  if (changed == &room_) {
+    // Not every writer is told of room, so each also looks by itself.
+    while (!room_.wait_for(lock, std::chrono::milliseconds(100), done)) continue;
+  } else {
+    changed->wait(lock, done);
+  }
   waitingCallbacks_ -= inCallback;
 }
 
