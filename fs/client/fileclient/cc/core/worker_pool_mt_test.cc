@@ -342,6 +342,33 @@ TEST_F(WorkerPoolTest, AServerThatIsQuickAgainHasAllItsThreadsBackWhileOthersHan
   go.count_down();
 }
 
+// Else each time one thread less would be left for all slow servers.
+TEST_F(WorkerPoolTest, AServerThatIsSlowAgainAndAgainTakesNoThreadsFromOthers) {
+  constexpr ServerName Other = 3;
+  WorkerPool pool({.maxThreads = 2});
+  pool.Start(2, Stack);
+  for (int i = 0; i < 3; i++) {
+    SlowDown(&pool, 2, Hung);
+    std::latch end(1);
+    pool.Enq(On(Hung,
+                [&] {
+                  hanging++;
+                  end.wait();
+                  hanging--;
+                }),
+             0);
+    Until([&] { return hanging == 1; });
+    pool.Enq(On(Hung, [] {}), 0);
+    Until([&] { return !pool.IsSlow(Hung); });
+    end.count_down();
+    Until([&] { return hanging == 0; });
+  }
+  SlowDown(&pool, 2, Other);
+  std::latch together(2);
+  for (int i = 0; i < 2; i++) pool.Enq(On(Other, [&] { together.arrive_and_wait(); }), 0);
+  together.wait();
+}
+
 TEST_F(WorkerPoolTest, WhatIsQueuedFollowsItsDataToAnotherServer) {
   std::atomic<ServerName> server = Hung;
   std::latch moved(5);

@@ -639,12 +639,15 @@ TEST(PreEncodedRows, AreFlushedByStream) {
 TEST(PreEncodedRows, AStreamsFlushWaitsForThoseThatHaveLeft) {
   PutRig rig;
   Gate server;
-  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
+  const PutRecorder recorder(&rig, [&](size_t, PutResponse* reply) {
+    server.Pass();
+    reply->set_status(EACCES);
+  });
   rig.Put(Rows{rig.Telling("a", Sync)->PreEncoded(1)}, Send);
   auto flush = std::async([&] { return rig.puts().FlushPutBuffers(1); });
   EXPECT_EQ(std::future_status::timeout, flush.wait_for(AWhile));
   server.Open();
-  EXPECT_EQ(0, flush.get());
+  EXPECT_EQ(0, flush.get()) << "a failure that isn't this flush's";
 }
 
 TEST(Users, EachRowLeavesWithItsCallersIdentity) {
@@ -715,6 +718,24 @@ TEST(Users, AFlushLooksUpInItsOwnersName) {
   const auto lookups = rig.TableRequests<TabletLookupRequest>(TabletLookupProc);
   ASSERT_EQ(2u, lookups.size());
   EXPECT_EQ(1001u, lookups[1].creds().uid());
+}
+
+TEST(Users, AUserWhomACallbackBindsIsForgottenBehindIt) {
+  PutRig rig;
+  const PutRecorder recorder(&rig,
+                             [](size_t, PutResponse* reply) { reply->set_schemaversionold(true); });
+  {
+    const ThreadIdentity as(TestUser(1001));
+    const auto bind = [](int) {
+      constexpr gid_t Group = 1002;
+      ClusterClient::SetThreadLocalUserInfo(1002, &Group, 1, Group, nullptr, 0, 0);
+    };
+    rig.Put("a", Keep, {.type = ApiCommonPut::AsyncPut, .done = bind});
+  }
+  EXPECT_EQ(0, rig.Flush());
+  const auto refreshes = rig.TableRequests<ColumnFamilyScanRequest>(ColumnFamilyScanProc);
+  ASSERT_FALSE(refreshes.empty());
+  EXPECT_EQ(1001u, refreshes.back().creds().uid());
 }
 
 TEST(Callbacks, MayPutFlushAndClose) {

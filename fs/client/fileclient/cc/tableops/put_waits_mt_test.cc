@@ -112,6 +112,23 @@ TEST(Order, OfTwoLiveBuffersOnlyOneHasAKey) {
   EXPECT_EQ("a a,b b,c b", recorder.Keys());
 }
 
+// Else a key could be in both, and its rows leave in any order.
+TEST(Order, WritersThatBeginABufferSideBySideShareIt) {
+  PutRig rig;
+  const PutRecorder recorder(&rig);
+  rig.InjectIntoTables(TabletLookupProc, {.times = 2, .delayMillis = standin::Fault::Long});
+  auto puts = std::async(std::launch::async, [&] {
+    auto other = std::async(std::launch::async, [&] { rig.Put("a"); });
+    rig.Put("b");
+    other.get();
+  });
+  EXPECT_EQ(std::future_status::timeout, puts.wait_for(AWhile));
+  rig.EndDelaysUntil(puts);
+  for (const char* key : {"a", "b"}) rig.Put(key);
+  EXPECT_EQ(0, rig.Flush());
+  EXPECT_EQ("a,a,b,b", recorder.Keys());
+}
+
 TEST(Order, ARowGoesAgainBehindAnEarlierOneOfItsKey) {
   PutRig rig;
   const PutRecorder recorder(&rig, [](size_t number, PutResponse* reply) {
