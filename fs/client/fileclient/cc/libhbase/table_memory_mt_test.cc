@@ -12,13 +12,17 @@ namespace {
 // Like BYTES and CHARS, without a copy.
 #define TEXT(text) reinterpret_cast<const byte_t*>(text), strlen(text)
 
-// The codes of callbacks that come before this thread's send has returned.
-thread_local std::vector<int>* atOnce = nullptr;
+// The errors of callbacks that come before this thread's send has returned.
+thread_local std::vector<int>* refusals = nullptr;
 
 template <auto Callback, class... Arguments>
 void Sorted(int32_t err, Arguments... arguments) {
   allocationsLeft = INT64_MAX;  // callers may do anything in there
-  atOnce ? atOnce->push_back(err) : Callback(err, arguments...);
+  if (err != 0 && refusals) {
+    refusals->push_back(err);
+  } else {
+    Callback(err, arguments...);
+  }
 }
 
 class TableMemoryTest : public TableCallsTest {
@@ -28,10 +32,10 @@ class TableMemoryTest : public TableCallsTest {
   void SendInScarcity(const char* what, Send send) {
     InScarcity(what, [&] {
       std::vector<int> codes;
-      atOnce = &codes;
+      refusals = &codes;
       const int refusal = send();
       allocationsLeft = INT64_MAX;
-      atOnce = nullptr;
+      refusals = nullptr;
       EXPECT_EQ(refusal, 0);
       EXPECT_LE(codes.size(), 1u);
       return codes.empty() ? 0 : codes[0];
