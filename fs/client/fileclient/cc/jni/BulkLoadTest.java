@@ -90,7 +90,7 @@ public class BulkLoadTest {
     return ByteBuffer.allocateDirect(bytes.length).put(bytes);
   }
 
-  /** With other bytes before its array's offset, before its position and behind its limit. */
+  /** A heap buffer with `bytes` from its position to its limit, and other bytes around them. */
   static ByteBuffer heap(byte[] bytes) {
     return ByteBuffer.allocate(bytes.length + 9)
         .put(5, bytes)
@@ -123,7 +123,8 @@ public class BulkLoadTest {
                   .cell(2, "b", "x".repeat(70_000))
                   .cell(1, "a", 8, "dated")
                   .build()));
-      // The test's entry in CMakeLists.txt fails on a second line about these.
+      // Only the first delete of a whole row may be logged. CMakeLists.txt lets the test fail on a
+      // second line.
       equal("another delete", 0, load.append(new Puts(VorlPut.SYNC_DELETE_ROW, "l").build()));
       equal("encoded cells", 0, load.encoded(encoded("q", heap(CELL), direct(CELL)), encoded("r")));
       equal("close", 0, load.close());
@@ -188,7 +189,7 @@ public class BulkLoadTest {
     }
   }
 
-  /** `closed` is what the close answers: 0 if the load goes on without the row. */
+  /** `closed` is what closing the load answers: 0 if the load goes on without the bad row. */
   record BadRow(String what, int code, int closed, ToIntFunction<Load> call) {}
 
   static ToIntFunction<Load> changedPut(Consumer<VorlPut> change) {

@@ -31,7 +31,7 @@ public class JniChangesTest {
     }
   }
 
-  /** All below a directory, without its path. */
+  /** The files below a directory, without the directory's path. */
   static String below(String dir) {
     return String.join(" ", cluster.type("tree " + dir)).replace(dir + "/", "");
   }
@@ -164,7 +164,8 @@ public class JniChangesTest {
     int before = cluster.calls(FILES, procedure);
     cluster.fault(FILES, procedure, "lost");
     equal(what + " with a lost reply", 0, change.getAsInt());
-    // Who takes a name away looks first whether that is done.
+    // Before a native sends a rename or remove again, it looks whether the first request has done
+    // it.
     boolean looks = List.of(RENAME, UNLINK, RMDIR).contains(procedure);
     equal(what + ": sent", looks ? 1 : 2, cluster.calls(FILES, procedure) - before);
   }
@@ -275,7 +276,7 @@ public class JniChangesTest {
   }
 
   static void counts() {
-    // More than a page of a listing.
+    // These are more entries than fit into one page of a listing.
     for (int i = 0; i < 4100; i++) cluster.type(String.format("entry /count/a/b %s file", hex(i)));
     for (int i = 0; i < 5; i++) tree.link("/count/a/link" + i, "/outside");
     for (int i = 0; i < 4; i++) cluster.type("entry /count " + hex(i) + " device 1 2");

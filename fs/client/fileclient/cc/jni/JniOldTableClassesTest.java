@@ -7,7 +7,10 @@ import com.vorl.testing.Puts;
 import com.vorl.testing.Standin;
 import com.vorl.testing.Table;
 
-/** A platform whose named classes lack fields: the ones below come before testing/java/. */
+/**
+ * Some of the platform's Java classes lack fields: Java finds the ones below before those of
+ * testing/java/.
+ */
 public class JniOldTableClassesTest {
   public static void main(String[] arguments) {
     try (Standin cluster = new Standin("--servers", "1", "--table", "/t:f")) {

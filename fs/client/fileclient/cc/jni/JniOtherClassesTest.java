@@ -5,7 +5,10 @@ import static com.vorl.testing.Check.equal;
 import com.vorl.testing.Client;
 import com.vorl.testing.Standin;
 
-/** A platform whose classes differ from those of testing/java/: the ones below come first. */
+/**
+ * The platform's Java classes are others than expected: Java finds the ones below before those of
+ * testing/java/.
+ */
 public class JniOtherClassesTest {
   static class Sparse { int before, error, behind; }
 

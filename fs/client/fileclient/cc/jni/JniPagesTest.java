@@ -111,7 +111,8 @@ public class JniPagesTest {
                page.bbuf = ByteBuffer.allocateDirect(2 * PAGE);
                page.validLen++;
              }))) {
-      // Batches before it are sound, and must not be used either.
+      // The pages before the bad one would fill whole batches. They must not be read or written
+      // either.
       Page[] pages = pages(0, 70 * PAGE, false);
       c.spoil.accept(pages[69]);
       equal(c.what + ": write", -22, write(file, pages));
@@ -241,7 +242,7 @@ public class JniPagesTest {
     cluster.fault(FILES, READ, "lost");
     equal("a read with a lost reply", ~bytes.length, read(file, pages));
     cluster.type("heal");
-    shared.put(0, new byte[PAGE]); // as a server that is late might
+    shared.put(0, new byte[PAGE]); // a server might still do this after its reply was lost
     equal("its bytes", true, Arrays.equals(bytes, bytes(pages)));
     for (Page page : pages) page.releaseMemory(page.bbuf, true, page == pages[1]);
     equal("the share of read-ahead", SHARE, VorlClient.getNumAvailRAPages());
@@ -318,7 +319,10 @@ public class JniPagesTest {
 
     Model(Random random) { this.random = random; }
 
-    /** Near the end of a chunk or the primary part as often as anywhere else. */
+    /**
+     * Pages with random positions, half of which lie near the end of a chunk or of the primary
+     * part.
+     */
     Page[] somePages() {
       int offset = random.nextBoolean()
           ? random.nextInt(MOST)
@@ -377,8 +381,8 @@ public class JniPagesTest {
           vorl.mkdirs(
               client, "/" + compressed, COMPRESS, 0755, compressed, 0, null, false, false, null));
     }
-    // A file that is full has neither holes nor an end that moves, so each sees a few faults.
-    // They live side by side, for most faults make their file wait for seconds.
+    // A full file has no holes, and its end doesn't move any more. So each file sees only a few
+    // faults. All files are tested at the same time, for most faults make a file wait for seconds.
     final int faults = fromEnvironment("VORL_SOAK_FAULTS", 12);
     ExecutorService threads = Executors.newFixedThreadPool(16);
     List<Future<?>> files = new ArrayList<>();
@@ -391,7 +395,8 @@ public class JniPagesTest {
       for (Future<?> file : files) file.get();
     } catch (InterruptedException | ExecutionException failure) {
       failure.printStackTrace();
-      Runtime.getRuntime().halt(1); // while the others are still at work with the client
+      // Don't wait for the other threads, which still use the client.
+      Runtime.getRuntime().halt(1);
     }
     threads.shutdown();
     cluster.type("heal");
@@ -410,10 +415,10 @@ public class JniPagesTest {
     SecondaryFid chunk = new SecondaryFid();
     for (int i = 0, kind = random.nextInt(3); i < faults; i++, kind = (kind + 1) % 3) {
       int server = random.nextInt(3);
-      // One at a time is dead.
+      // At most one server is dead at a time.
       boolean kills = kind == 0 && oneIsDead.compareAndSet(false, true);
       for (int step = 0; step < 20; step++) {
-        // In mid-course, so that it meets buffers under way.
+        // The fault comes between the writes, so that some bytes are still buffered.
         if (step == 5 && kills) cluster.type("kill " + server);
         if (step == 5 && !kills) cluster.fault(FILES, kind == 1 ? WRITE : READ, "lost");
         if (random.nextBoolean()) model.write(file);

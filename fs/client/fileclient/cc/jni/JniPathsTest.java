@@ -36,7 +36,7 @@ public class JniPathsTest {
   static void bearNothing(long handle) throws Exception {
     Check.bearsNothing(VorlClient.class, handle, "CloseClient");
     Check.bearsNothing(Page.class);
-    // That one would talk to whatever listens on this host.
+    // Without arguments, this class's OpenClient would connect to any server on this host.
     if (handle != 0) Check.bearsNothing(KvStoreClient.class, handle, "CloseClient", "OpenClient");
   }
 
@@ -50,7 +50,9 @@ public class JniPathsTest {
   static final IntFunction<Object> NOTHING = error -> null;
   static final IntFunction<Object> RIGHTS = error -> error == 0 ? 1 : 0;
 
-  /** `leaf` is one of those that `make` knows, or new. */
+  /**
+   * `leaf` is the name that make() gives the file. There is no file with the name "new".
+   */
   record Native(String name, String leaf, int procedure, int tries, IntFunction<Object> result,
       Object resultOfNull, int errorOfNull, Call call) {
     boolean takesUser() {
@@ -129,7 +131,10 @@ public class JniPathsTest {
 
   static int made = 0;
 
-  /** In a directory of its own. As far as it can be, it is made behind the client's back. */
+  /**
+   * Makes a file in a new directory, and answers its path. Where possible, the client isn't used
+   * for it, so that it has cached nothing.
+   */
   static String make(String leaf) {
     String dir = "/case" + ++made, path = dir + "/" + leaf;
     cluster.type("entry " + dir + " 66 file");
@@ -233,7 +238,10 @@ public class JniPathsTest {
     equal("its parent's trail", "/vorl/far/a/b", error.trailpath);
   }
 
-  /** Each of these would succeed, for whom the thread served last. */
+  /**
+   * Natives that must bind their own user. If one doesn't, it succeeds here as the user of an
+   * earlier call.
+   */
   static void othersBindTheirUser() {
     String[] volume = cluster.type("volume bound /bound/mount").get(0).split(" ");
     cluster.type("volume loose");
@@ -275,7 +283,7 @@ public class JniPathsTest {
     equal("the file", "kept", tree.text("/open/f"));
   }
 
-  /** Another client has put new directories in the place of those that this one knows. */
+  /** Another client has replaced directories that this client has cached. */
   static void staleParents() {
     try (Client other = new Client()) {
       Runnable replace = () -> {

@@ -39,7 +39,7 @@ public class JniStatusTest {
     }
   }
 
-  /** As "name=value name=value". */
+  /** Compares fields of the status, which are given as "name=value name=value". */
   static void has(JNIFileStatus status, String fields) throws Exception {
     for (String field : fields.split(" ")) {
       String name = field.split("=")[0];
@@ -223,7 +223,10 @@ public class JniStatusTest {
     equal("remove without a name", -1, vorl.removexattr(client, "/x", null, null, null));
   }
 
-  /** Words are "TYPE:rule", ":rule", "N0" or "N1" for NoInherit, and the same with P. */
+  /**
+   * Encodes access control entries. A word is "TYPE:rule" or ":rule"; "N0" and "N1" set NoInherit,
+   * and "P0" and "P1" the field after it.
+   */
   static byte[] encode(String aces) {
     Proto message = new Proto();
     for (String word : aces.split(" ")) {

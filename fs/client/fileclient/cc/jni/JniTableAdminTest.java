@@ -129,7 +129,7 @@ public class JniTableAdminTest {
     return new Proto().add(1, new Proto().add(1, 1).add(2, who)).bytes();
   }
 
-  /** All of this procedure, as one text. */
+  /** All requests of this procedure that the servers have seen, as one text. */
   static String requests(int procedure) {
     return Row.text(
         HexFormat.of().parseHex(String.join("", cluster.type("requests " + procedure))));
@@ -336,7 +336,10 @@ public class JniTableAdminTest {
     stored("a store that is no table", 22);
   }
 
-  /** Calls it with this path, and sound arguments but for one. */
+  /**
+   * Calls a native with this path and sound arguments, except for argument `odd`, which is `value`.
+   * Answers the error that it has stored.
+   */
   static int errorOf(Method method, long client, String path, int odd, Object value)
       throws ReflectiveOperationException {
     Map<Class<?>, Object> sound = Map.of(long.class, client, String.class, "name", byte[].class,

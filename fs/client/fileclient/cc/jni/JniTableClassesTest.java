@@ -12,7 +12,7 @@ public class JniTableClassesTest {
     boolean haveIndexesSynced;
   }
 
-  /** Another order of fields, and no kin. */
+  /** A class of the program's own, which has the fields in another order. */
   static class OwnTracker {
     long padding = 7, estimatedWaitMs, jniPtr;
     boolean haveIndexesSynced;

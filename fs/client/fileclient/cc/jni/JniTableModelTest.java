@@ -41,7 +41,7 @@ public class JniTableModelTest {
   static final AtomicInteger batches = new AtomicInteger();
   static final Set<String> attempted = ConcurrentHashMap.newKeySet();
   static final Set<String> safe = ConcurrentHashMap.newKeySet();
-  /** Taken by a call that answered 0. */
+  /** Keys of rows that a successful call has taken. Those in `awaited` must get a callback. */
   static final Set<String> awaited = ConcurrentHashMap.newKeySet(),
                            unheard = ConcurrentHashMap.newKeySet();
   static final Map<String, Integer> chained = new ConcurrentHashMap<>();
@@ -57,7 +57,8 @@ public class JniTableModelTest {
     try (Standin cluster = new Standin(); Client client = new Client(options);
          Table t = Table.create(client, "/t", 1)) {
       table = t;
-      // First no row may be lost at all; then some are refused, and that must be told.
+      // In the first round no row may be lost. In the second, servers refuse some rows, and the
+      // client must report that.
       for (boolean refuses : new boolean[] {false, true}) {
         round(cluster, refuses);
         verify(refuses);
@@ -158,7 +159,10 @@ public class JniTableModelTest {
       if (type == SYNC_PUT && waits) written.addAll(keys);
     }
 
-    /** False after the one code that is borne, and after news of a lost put. */
+    /**
+     * Answers whether a call has succeeded. It may fail with the code `borne`, or with 5, by which
+     * the client reports a lost put; any other code fails the test.
+     */
     boolean passed(int err, int borne) {
       if (Math.abs(err) == 5)
         stickyErrors.incrementAndGet();
@@ -189,7 +193,7 @@ public class JniTableModelTest {
     for (Row row : table.scan(new VorlScan())) {
       equal(row.key() + " was put, and is seen once", true,
           attempted.contains(row.key()) && stored.add(row.key()));
-      // A put that was sent again has a second version.
+      // A row that was sent twice has two versions.
       equal(row.key(), valueOf(row.key()), row.cells().get(0).value());
     }
     for (String key : awaited) equal("chains with " + key, 1, chained.get(key));

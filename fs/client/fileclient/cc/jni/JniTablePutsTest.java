@@ -335,7 +335,10 @@ public class JniTablePutsTest {
     equal("that close", 0, closed.get());
   }
 
-  /** The last close of such a table ends its buffers, for which a flush is still waiting. */
+  /**
+   * A put's callback closes a table that is gone, while a flush waits for the table's put buffers.
+   * That last close ends the buffers.
+   */
   static void callbacksCloseWhatIsGone() {
     Table.create(client, "/gone", 1).close();
     for (int i = 0; i < 40; i++) {

@@ -47,12 +47,12 @@ public class JniTableRefusalsTest {
   static long scanner;
   static int witnesses;
 
-  /** A sound call, but for what a test puts in. */
+  /** Calls a native with sound arguments, apart from these three. */
   interface Call {
     long with(long clntPtr, long filePtr, VorlUserInfo user);
   }
 
-  /** Null: the native doesn't look. */
+  /** What a native answers in each case. Null if it doesn't check that. */
   record Native(String name, boolean ofDocuments, long noTable, Integer sticky, boolean takesUser,
       Integer otherKind, Call call) {}
 
@@ -143,7 +143,7 @@ public class JniTableRefusalsTest {
 
   static int requests() { return cluster.calls(Standin.TABLES, 1, 2, 3, 4, 5, 6, 8, 9, 10); }
 
-  /** Nothing leaves, and what was buffered before is unharmed. */
+  /** Checks that refused calls send no request, and don't harm a row that was buffered before. */
   static void withoutRequests(Runnable refusals) {
     String key = "witness " + witnesses++;
     int before = requests();
@@ -435,7 +435,7 @@ public class JniTableRefusalsTest {
     }
   }
 
-  /** A table that is gone is forgotten by all but check-and-put and the natives for documents. */
+  /** After ESTALE, all natives but check-and-put and those for documents forget the table. */
   static void staleTable() {
     for (Native n : NATIVES) {
       if (n.ofDocuments || List.of("GetScanner", "ScannerClose", "FreeArena").contains(n.name))

@@ -54,7 +54,7 @@ public class JniTableUpdatesTest {
     }
   }
 
-  /** A row that is still buffered, in a tablet that the client doesn't know. */
+  /** Makes a row whose last put is still buffered, and whose tablet the client doesn't know yet. */
   static String newRow() {
     String key = "k" + (100 + keys++);
     equal("put", 0, table.write(new Puts(SYNC_PUT, key).cell(2, "other", "x").build()));
@@ -151,7 +151,7 @@ public class JniTableUpdatesTest {
     }
   }
 
-  /** The request of a call that the servers refuse unread. */
+  /** Answers the request that a call sends. The servers refuse the call without reading it. */
   static Proto sent(int procedure, IntSupplier call) {
     List<String> before = cluster.type("requests " + procedure);
     cluster.fault(Standin.TABLES, procedure, "status=13");
@@ -201,7 +201,7 @@ public class JniTableUpdatesTest {
         .position(3);
   }
 
-  /** Its position is at its end, and means nothing. */
+  /** A direct buffer. Its position is at its end, for the natives must ignore that. */
   static ByteBuffer direct(byte[] bytes) {
     return ByteBuffer.allocateDirect(bytes.length).put(bytes);
   }
@@ -217,7 +217,7 @@ public class JniTableUpdatesTest {
         boolean passes = variant < 4, holds = passes || kind.compareTo(Kind.UPDATE) >= 0;
         String key = "k" + (100 + keys++), what = kind + " " + variant;
         VorlPut old = new Puts(SYNC_PUT, key).piece(1, slice(document('a', 0x31313131))).build();
-        // One that is still buffered must not come after its update.
+        // A row that is still buffered must reach the server before its update does.
         equal("put", 0, variant % 3 == 0 ? json.buffer(old) : json.write(old));
         cluster.type("split /j " + key);
 
@@ -225,7 +225,7 @@ public class JniTableUpdatesTest {
         Function<byte[], ByteBuffer> form = forms.get(variant >> 1 & 1);
         ByteBuffer[] records = {form.apply(document('a', 0x32323232))};
         byte[] filter = keyPrefix(passes ? "k" : "z");
-        // Of this native's condition on the heap, the whole array counts.
+        // If this native's condition lies in a heap buffer, the buffer's whole array counts.
         ByteBuffer whole = records[0].isDirect() ? direct(filter) : ByteBuffer.wrap(filter, 3, 1);
         VorlUpdateAndGet out = new VorlUpdateAndGet();
         out.status = 99;

@@ -54,7 +54,7 @@ public class JniTwoUsersTest {
       Page[] pages = Tree.pages(0, 10, false);
       equal("write", 0, VorlClient.writeRPC(client, file, pages, 0, false, user));
       Tree.release(pages);
-      // Another is bound when the bytes leave.
+      // getattr binds another user before the client sends the written bytes.
       equal("the owner", user == null ? me : user.userName,
           vorl.getattr(client, prefix + i, false, null, null, users.get((i + 1) % 2)).owner);
       tree.close(file);
@@ -88,7 +88,9 @@ public class JniTwoUsersTest {
     equal("its uid", other.uid, own.uid);
   }
 
-  /** A handle gives no rights: each call has those of its own user, with his groups. */
+  /**
+   * An open file's handle gives no rights: each call has the rights of its own user and his groups.
+   */
   static void bytesAreGuarded(VorlUserInfo owner, VorlUserInfo other) {
     long file = create("/all/guarded", 0640, null, owner);
     Page[] pages = Tree.pages(0, 10, false);

@@ -12,7 +12,7 @@
 namespace vorl::fs {
 
 // The scope of a native that administers a table: arguments, user, open, work, close, reply.
-// Once a step has failed, those behind it do nothing.
+// Once a step has failed, the later steps do nothing.
 //
 //   AdminCall call(env, clntPtr, errorValue);
 //   call.Need(path, "the ERROR line if it is missing");
@@ -25,7 +25,8 @@ class AdminCall : public JniCall {
 
   using JniCall::JniCall;
 
-  // These make it EINVAL for what is null, or doesn't parse.
+  // Need() fails the call with EINVAL if `argument` is null, and Parse() if `bytes` can't be
+  // parsed. Both then log the text that they are given, at ERROR.
   template <class Argument>
   void Need(const Argument& argument, Complaint missing) {
     if (!err() && !argument) Refuse(missing);
@@ -34,11 +35,13 @@ class AdminCall : public JniCall {
     if (!err() && !ParseJavaBytes(env(), bytes, message)) Refuse(unparsed);
   }
 
-  // With the outcome so far, like all below.
+  // Binds the calling user to the thread. Answers the outcome so far, 0 or a code, as OnTable() and
+  // OnTableWithFid() do.
   int BindUser(jobject userInfo) { return err() ? err() : Bind(userInfo); }
 
-  // `work` answers the outcome. The table is closed without a flush, which would take a
-  // sticky error from the writer whom it concerns.
+  // Opens the table, calls `work` and closes the table. What `work` answers is the outcome. The
+  // table is closed without a flush: a flush would report the error of an earlier put here, and the
+  // program that has put the row would never learn of it.
   template <class Work>
   int OnTable(const JavaString& path, jobject userInfo, Work work) {
     return BindUser(userInfo) ? err() : WorkOn(Open(path), work);
@@ -48,11 +51,12 @@ class AdminCall : public JniCall {
     return BindUser(userInfo) ? err() : WorkOn(OpenWithFid(fidText), work);
   }
 
-  // For a caller who is bound. Null with the outcome set.
+  // Call BindUser() first. Both answer null, and set the outcome, if the table can't be opened.
   Inode* Open(const JavaString& path);
   Inode* OpenWithFid(const JavaString& fidText);
 
-  // Null after a failure, and if Java has no room for it.
+  // Makes a Java array of `reply`. Answers null if a step has failed, or if Java has no memory for
+  // it.
   template <class Bytes>
   jbyteArray Reply(const Bytes& reply) {
     const jbyteArray bytes = err() ? nullptr : NewJavaBytes(env(), reply);

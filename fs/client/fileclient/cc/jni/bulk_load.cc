@@ -36,7 +36,8 @@ struct EncodedPutFields : JavaIds {
   const jfieldID nFamilies = Field("nFamilies", "I");
 };
 
-// What a loader's handle stands for. Java's threads take turns at it.
+// A bulk load that Java has open, and knows by its handle. Several threads may call, but they take
+// turns.
 class JavaLoad {
  public:
   explicit JavaLoad(const TableCall& call) : table_(call) {}
@@ -58,7 +59,7 @@ class JavaLoad {
   int AddPut(JNIEnv* env, jobject put);
   int AddEncoded(JNIEnv* env, jobject put);
   int FindRecord(JNIEnv* env, jobject buffer, int index, JavaSlice* record) const;
-  // Only this call learns of it: the load goes on.
+  // Logs the reason and answers `err`. Only this call fails: the load can go on.
   int Refuse(const char* reason, int err = EINVAL) const;
 
   std::string name() const { return table_.inode()->name(); }
@@ -66,7 +67,7 @@ class JavaLoad {
 
   const HeldTable table_;
 
-  std::mutex mtx_;  // guards all below, for the length of a call
+  std::mutex mtx_;  // guards all below; held for a whole call
   BulkLoader loader_;
   BulkLoadRow row_;
   bool warnedOfDeletes_ = false;
@@ -123,7 +124,7 @@ int JavaLoad::FindRecord(JNIEnv* env, jobject object, int index, JavaSlice* reco
   }
   const std::optional<JavaBuffer> buffer = JavaBuffer::Of(env, object);
   if (buffer && buffer->isDirect()) {
-    *record = buffer->all();  // whatever its position and limit: callers rely on that
+    *record = buffer->all();  // its position and limit don't count: callers rely on that
     return 0;
   }
   const std::optional<JavaSlice> rest = buffer ? buffer->Remaining(env) : std::nullopt;
@@ -191,7 +192,8 @@ int JavaLoad::AddEncoded(JNIEnv* env, jobject put) {
   return loader_.AppendRow(&row_);
 }
 
-// Declared before a native's TableCall: it may be the last to hold that call's table and client.
+// A native's pin on its load. Declare it before the native's TableCall, so that it is dropped
+// later: it may be the last to hold that call's table and client.
 using LoadPin = std::shared_ptr<JavaLoad>;
 
 int NoSuchLoad(const TableCall& call, const char* native) {
@@ -206,7 +208,7 @@ VORL_TABLE_TOOLS(jlong, GetBulkLoader)
  jobject userInfo) {
   TableCall call(env, Open, clntPtr, filePtr);
   if (call.CheckTable()) return 0;
-  if (const int err = call.Bind(userInfo)) return err;  // no handle has such a value
+  if (const int err = call.Bind(userInfo)) return err;  // no handle is equal to an error code
   GTRACE(JniCommon, DEBUG, "-- Enter JNI GetBulkLoader -- table %s fid = %llu.%llu.%llu",
          call.name(), FID_ARGS(call.fid()));
   if (jtableUuidForPuts) {
@@ -262,7 +264,7 @@ VORL_TABLE_TOOLS(jint, BulkLoaderClose)
   LoadPin load;
   const TableCall call(env, Close, clntPtr, filePtr);
   const int noTable = call.CheckTable();
-  // No later close would do better, so the load is given up.
+  // If the table is gone, the load is dropped nevertheless: no later close would succeed either.
   if (!noTable || call.IsGone()) load = LiveHandles<JavaLoad>::Remove(bulkLoaderPtr);
   if (noTable) return noTable;
   if (!load) return EINVAL;

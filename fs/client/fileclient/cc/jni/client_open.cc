@@ -33,13 +33,14 @@ struct JavaClients {
   std::unordered_map<jlong, std::shared_ptr<JavaClient>> open;  // guarded by mtx
 };
 
-// Java's threads go on while the process ends.
+// Never destroyed, for Java's threads go on while the process ends.
 JavaClients& Clients() {
   static JavaClients& clients = *new JavaClients;
   return clients;
 }
 
-// The text that tells which version to install is longer than what others log.
+// Starts the log with room for longer lines than usual: the text that tells which version to
+// install needs it.
 void StartTrace() {
   InitGT(nullptr, nullptr, 128);
 }
@@ -126,7 +127,8 @@ std::shared_ptr<ClusterClient> PinJavaClient(jlong clntPtr) {
   return {found->second, found->second->client};
 }
 
-// Classes that tell no version count as being of another.
+// The open of older Java classes, which don't tell their version. They count as being of another
+// version.
 VORL_CLIENT(jlong, OpenClient)
 (JNIEnv* env, jobject, jstring cluster, jlongArray ips, jstring auth, jboolean dontCache,
  jobject jclientInitParams) {

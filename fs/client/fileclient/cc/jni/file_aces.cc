@@ -16,8 +16,8 @@ constexpr auto ThisFile = TraceFile::JniFileAces;
 
 constexpr int AceNameLen = sizeof AceName - 1;
 
-// A type that the schema doesn't know is parsed as an unknown field, and the entry then
-// reads as AceRead.
+// Answers whether our schema lacks the entry's access type. Such a type is parsed as an unknown
+// field, and the entry then reads as AceRead.
 bool IsOfForeignType(const FileACE& ace) {
   using google::protobuf::internal::WireFormatLite;
   const std::string& unknown = ace.unknown_fields();
@@ -30,7 +30,8 @@ bool IsOfForeignType(const FileACE& ace) {
   return false;
 }
 
-// In the order of their types. The input's last of a type counts, else the first current.
+// Merges `input` into the file's current entries. For each type, the last entry of `input` counts,
+// else the first of `current`. The result is in the order of the types.
 FileACEs Merged(const FileACEs& input, const FileACEs& current) {
   std::map<int, const FileACE*> byType;
   for (int i = 0; i < input.aces_size(); ++i) {
@@ -49,18 +50,20 @@ FileACEs Merged(const FileACEs& input, const FileACEs& current) {
   return merged;
 }
 
-// Nothing keeps another writer from coming between this and the change.
+// Reads the file's current entries. Another client may change them before we write the merged ones:
+// nothing prevents that.
 int ReadCurrentAces(AttributeCall* call, FileACEs* current) {
   GetXAttrResponse stored;
   const int err = call->GetXAttrJNI(AceName, &stored, "setace: getxattr");
-  call->trailpath();  // Java gets none from here
-  // Only the server's own ENOENT says that there are none; a missing server's doesn't.
+  call->trailpath();  // clears it: Java gets no trail path from this step
+  // The file has no entries yet if the server itself answers ENOENT. The same error without a
+  // server's answer only means that no server was found.
   if (err) return call->Outcome(err == ENOENT && stored.status() == ENOENT ? 0 : err);
   if (current->ParseFromString(stored.value())) return 0;
   return call->Refuse("MergeCurrentFileAces failed, Current FileACEs could not be parsed", EIO);
 }
 
-// `hintPath` may be null.
+// Stores the entries `value`. `hintPath` may be null.
 int WriteAces(AttributeCall* call, const std::string& value, const char* hintPath) {
   ClusterClient* const client = call->client();
   PathCall path(client, call->name());

@@ -12,7 +12,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::JniFileAttributes;
 
-// In Java's mask. The file client has ServerMtimeBit there.
+// A bit of the mask that Java passes: the path is a fid. In the file client's own mask, the same
+// bit is ServerMtimeBit.
 constexpr jint PathIsFidBit = 1024;
 
 int GetCompressionId(JNIEnv* env, jstring jname, uint8_t* type) {
@@ -25,7 +26,8 @@ int GetCompressionId(JNIEnv* env, jstring jname, uint8_t* type) {
   return -1;
 }
 
-// What isn't named is -1, which the file client refuses to set.
+// Turns names into IDs. A user or group that isn't named becomes -1, which the file client refuses
+// to set.
 int TakeNames(JNIEnv* env, jstring user, jstring group, jstring compressionName,
               ClientFileAttr* fattr) {
   uid_t uid = -1;
@@ -184,7 +186,8 @@ VORL_CLIENT(jint, getuserpermission)
  jobject userInfo) {
   AttributeCall call("getuserpermission", env, clntPtr, path, errorValue);
   if (call.Begin(userInfo)) {
-    // Not -1, as from the others: that would read as every right.
+    // Begin() answers -1 if there is no path, and other natives return that. Here it would read as
+    // every right.
     if (!call.name()) call.Outcome(EINVAL);
     return 0;
   }

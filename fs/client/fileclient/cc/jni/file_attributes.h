@@ -23,14 +23,17 @@ class AttributeCall : public FileCall {
 
   const char* name() const { return name_.c_str(); }
 
-  // Checks the path and binds the user. Without a path it is -1, and nothing is stored.
+  // Checks the path and binds the user. Answers 0 or an error code, which Java finds in its error
+  // value, too. If Java gave no path, answers -1 and stores no error.
   int Begin(jobject userInfo);
 
   struct Manner {
-    // How the DEBUG line of a failure begins. Null: it is an ERROR line with the native's name.
+    // If `act` fails, the log gets a DEBUG line that begins with this text. If the text is null, it
+    // gets an ERROR line that begins with the native's name.
     const char* failure = nullptr;
     bool followsLink = false;
-    const char* lookUp = nullptr;  // for that of the look-up, if it isn't the native's name
+    // The same for the log line of a failed look-up. Null stands for the native's name.
+    const char* lookUp = nullptr;
   };
   int Act(const Manner& manner, const std::function<int(const FidMsg*)>& act);
   int GetXAttrJNI(const char* xname, GetXAttrResponse* response, const char* failure);

@@ -15,7 +15,8 @@
 // What the natives of the file system share.
 namespace vorl::fs {
 
-// The scope of such a native. Each check answers the outcome so far, so they make a chain:
+// The scope of one such native call, on its stack. Each check answers the outcome so far, 0 or a
+// code, so checks can be joined with ||:
 //
 //   FileCall call(env, clntPtr, errorValue);
 //   if (call.Require(name, "no name", "an empty name") || call.Bind(userInfo)) return call.err();
@@ -28,36 +29,41 @@ class FileCall : public JniCall {
   using JniCall::JniCall;
   using Text = TraceFormat<>;
 
-  // These fail with EINVAL, and log why.
+  // Refuse() sets the outcome to `err` and logs `why`. Require() refuses a text that Java left out,
+  // or that is empty, with EINVAL and the log line for that case.
 
   int Refuse(Text why, int err = EINVAL);
   int Require(const JavaString& text, Text missing, Text empty);
   int RequireNotEmpty(const JavaString& text, Text empty) { return Require(text, empty, empty); }
-  // For a path that is split into parent and name. The second drops no slash at the end,
-  // and takes neither "." nor ".." for a name.
+  // Call these before you split `path` into parent and name. RequireSlash() refuses a path without
+  // a slash. RequireName() also refuses a path that ends in a slash, in "." or in "..".
   int RequireSlash(const JavaString& path);
   int RequireName(const JavaString& path);
 
-  // As PathCall::Run, but a path that leaves the cluster is Java's to follow.
+  // Like PathCall::Run, but doesn't go on in another cluster if the path leads there: Java gets
+  // PathLeavesCluster and the rest of the path, and follows it itself.
   int Run(PathCall* path, PathCall::Steps steps);
-  // Null, or a file that is to be closed.
+  // Opens a file, which the caller has to close. Answers null, and sets the outcome, if that fails.
   Inode* Open(const JavaString& name, bool failIfNotRegular);
 };
 
-// For natives that store no error for it: logs `missing` and answers true.
+// Answers whether Java left `text` out, and if so, logs `missing`. Stores no error for Java, unlike
+// FileCall::Require().
 bool IsMissing(const JavaString& text, FileCall::Text missing);
 
 inline bool IsGone(int err) {
   return err == ENOENT || err == ESTALE;
 }
 
-// After a change whose path isn't known.
+// Empties the path cache. Call this after a change to a file whose path isn't known.
 void PurgeAllPaths(ClusterClient* client);
 
-// A slot of the class cache. A client of KvStoreClient hasn't filled it.
+// Answers the class in one slot of the class cache (jni_common.h), and fills the cache if it is
+// still empty: only VorlClient's natives fill it when they open a client, KvStoreClient's don't.
 jclass CachedClass(JNIEnv* env, const std::atomic<jclass>& slot);
 
-// The ids of a constructor; a missing one is told on standard error, too.
+// Answers the IDs of a class's constructor. If the class has no such constructor, answers null and
+// says so on standard error, too.
 template <class Record>
 const Record* ConstructorOf(JNIEnv* env, const std::atomic<jclass>& slot) {
   const Record* const ids = IdsOfClass<Record>(env, CachedClass(env, slot));
@@ -81,10 +87,11 @@ class AtExit {
   Work work_;
 };
 
-// For an exit line that JniCall::Announce can't write.
+// Logs a line when the scope ends. JniCall::Announce does that for lines with one text as argument.
 #define TRACE_AT_EXIT(...) const AtExit exitLine([&] { GTRACE(JniCommon, DEBUG, __VA_ARGS__); })
 
-// A path that goes on in another cluster is no error worth a line in the log.
+// Logs a failed step as an ERROR. If the path only goes on in another cluster, it logs the line as
+// DEBUG, for Java then follows the path there.
 #define TRACE_UNLESS_ELSEWHERE(err, ...)     \
   do {                                       \
     if ((err) == PathLeavesCluster) {        \
@@ -94,7 +101,8 @@ class AtExit {
     }                                        \
   } while (false)
 
-// The log line of a step of PathCall. Its arguments may name `err`.
+// Makes a function that logs a failed step, for PathCall::Steps. The arguments may use `err`, the
+// step's error code.
 #define ON_FAILURE(LEVEL, ...) [&](int err) { GTRACE(JniCommon, LEVEL, __VA_ARGS__); }
 
 }  // namespace vorl::fs

@@ -15,7 +15,8 @@ constexpr auto ThisFile = TraceFile::JniFileCreate;
 
 using NewDirs = PathCall::NewDirs;
 
-// One call of a native that creates a file. What isn't handed to Java is closed.
+// One call of a native that creates a file. The file is closed at the end if it wasn't handed to
+// Java.
 class Creation {
  public:
   Creation(ClusterClient* client, const NewDirs& like) : client_(client) {
@@ -23,7 +24,8 @@ class Creation {
     fattr.mode = like.mode;
     fattr.chunkSize = like.chunkSize;
   }
-  // Nothing was written, and a flush would take a table's error from its writer.
+  // Nothing was written here. If the file is a table, a flush would clear the error of an earlier
+  // put, and the program that has put the row would never learn of it.
   ~Creation() { client_->Close(inode, /*flush=*/false); }
   Creation(const Creation&) = delete;
   Creation& operator=(const Creation&) = delete;
@@ -46,8 +48,8 @@ class Creation {
   ClusterClient* const client_;
 };
 
-// Goes down from `dir` and makes what is missing. A name that is no directory is ENOTDIR, or
-// `atEnd` for the last.
+// Makes the directories of `path` that are missing below `dir`, and sets `dir` to the last one. If
+// a name is no directory, answers ENOTDIR, or `atEnd` if it is the last name.
 int MakePieces(ClusterClient* client, std::string_view path, const NewDirs& dirs, int atEnd,
                FidMsg* dir, bool* madeLast) {
   *madeLast = false;
@@ -68,7 +70,8 @@ int MakePieces(ClusterClient* client, std::string_view path, const NewDirs& dirs
   return 0;
 }
 
-// 0 without a file if `path` ends in a directory that it has made.
+// Creates the file `path` below the directory `pfidname`. If `path` ends in a slash, only makes the
+// directory, and answers 0 without a file.
 int CreateBelow(ClusterClient* client, const char* pfidname, const char* path, const NewDirs& dirs,
                 bool overwrite, Creation* creation) {
   FidMsg dir;
@@ -116,7 +119,7 @@ jlong CreateByFid(JNIEnv* env, jlong clntPtr, jstring pfidname, jstring filename
   return handle = creation.HandOut();
 }
 
-// The directory and the name that a new link to `srcName` gets.
+// Finds the directory and the name for a new link to `srcName`.
 int FindPlaceOfLink(PathCall* dst, const char* srcName, FidMsg* dir, const char** name) {
   ClientFileAttr attr;
   if (dst->LookUpAnew(/*resolveLast=*/true, dir, &attr) == 0) {
@@ -187,7 +190,7 @@ VORL_CLIENT(jlong, create)
     call.Outcome(kept);
     return 0;
   }
-  return creation.HandOut();  // with EEXIST, by which Java knows that the file was there
+  return creation.HandOut();  // the outcome is EEXIST: Java knows by it that the file was there
 }
 
 VORL_CLIENT(jlong, createFid)

@@ -1,4 +1,4 @@
-// Open files: from their opening, through their pages, to their close.
+// Opening, reading, writing and closing files.
 
 #include <climits>
 
@@ -19,7 +19,8 @@ constexpr size_t WriteBatchPages = 16;
 constexpr size_t ReadBatchPages = 64;
 constexpr jint ReadFailed = INT_MAX;
 
-// Null unless both are handles, and the file is that client's.
+// Answers the file of the handle `filePtr`. Null if a handle is 0, or if the file belongs to
+// another client.
 Inode* FileOf(const JniCall& call, jlong filePtr) {
   Inode* const inode = reinterpret_cast<Inode*>(filePtr);
   if (inode && inode->iTab()->client() == call.client()) return inode;
@@ -31,7 +32,7 @@ bool HasBytes(const Inode& inode) {
   return inode.valid() && inode.PlainAttrs().fileType == FTRegular;
 }
 
-// A file that Java can't be told of is closed again.
+// Makes the Java object for an open file. If that fails, closes the file.
 jobject HandOut(const JniCall& call, Inode* inode) {
   const jobject attributes = createInodeAttr(call.env(), inode);
   if (inode && !attributes) call.client()->Close(inode, /*flush=*/false);
@@ -63,7 +64,7 @@ struct SecondaryFidFields : JavaIds {
 
 // One call of readRPC.
 struct Reading {
-  // The bytes read, their complement at the file's end, or ReadFailed.
+  // Answers the number of bytes read, or its complement if the file ends there, or ReadFailed.
   jint Into(JavaPages* pages) {
     jint total = 0;
     while (!pages->AtEnd()) {
@@ -92,7 +93,7 @@ struct Reading {
   std::string name() const { return inode ? inode->name() : "for openFid2"; }
 
   ClusterClient* const client;
-  Inode* inode;  // without one, the first batch opens `file` in `dirFid`
+  Inode* inode;  // if null, the first batch opens `file` in `dirFid`
   const uint64_t intendReadTillOffset;
   const FidMsg* dirFid = nullptr;
   const char* file = nullptr;
@@ -216,7 +217,7 @@ VORL_CLIENT(jint, readRPC)
 
   const JavaString parent(env, pFidStr), file(env, jfile);
   const JavaLongs ips(env, ipsArr);
-  // Without its name, the parent's fid would be taken for the file's.
+  // Java had no memory for the name. Without it, the parent's fid would be taken for the file's.
   if (jfile && !file) return ReadFailed;
   FidMsg dirFid;
   if (parent) {

@@ -1,4 +1,4 @@
-// Directories as arrays of status objects.
+// Lists directories as arrays of status objects.
 
 #include <algorithm>
 #include <cstring>
@@ -13,9 +13,9 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::JniFileListing;
 
-// One call of either native.
+// One call of one of the natives that list a directory.
 struct Listing {
-  // With `knowsFid`, `dir` is the directory already.
+  // If `knowsFid` is set, `dir` is already the directory's fid. Else the path is looked up.
   template <class List>
   int Fetch(bool knowsFid, bool retries, List list) {
     PathCall path(call.client(), name.c_str());
@@ -96,7 +96,7 @@ VORL_CLIENT(jobjectArray, readdirlite)
   if (call.Bind(userInfo)) return nullptr;
 
   Listing listing = {"readdirlite", call, name, Fid(cid, cinum, uniq).ToMsg()};
-  // Read without its sign, a negative count is more than an array holds.
+  // ReaddirLite() would take a negative count for a huge one.
   const int most = std::max(count, 0);
   if (listing.Fetch(cid != 0, cid == 0, [&] {
         return call.client()->ReaddirLite(&listing.dir, name.c_str(), &listing.entries, showhidden,

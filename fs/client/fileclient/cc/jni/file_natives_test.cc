@@ -1,5 +1,5 @@
-// What a Java program can't arrange: the passing of minutes, and what only a server or a
-// later client would tell. Here the natives are called from C++, in a virtual machine.
+// Tests of the natives in situations that a Java program can't bring about: minutes pass, or a
+// server answers in an unusual way. The natives are called from C++, in a Java virtual machine.
 
 #include <dlfcn.h>
 #include <sys/stat.h>
@@ -13,7 +13,7 @@
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
 
-// The machine handles these signals itself, and never frees what it has.
+// The Java virtual machine handles these signals itself, and never frees its memory.
 extern "C" JNIEXPORT const char* __asan_default_options() {
   return "detect_leaks=0:handle_segv=0:handle_sigbus=0:handle_sigfpe=0:handle_sigill=0";
 }
@@ -150,7 +150,7 @@ TEST_F(FileNatives, AChangeThatWasNotHeardOfHitsNothingThatOthersHaveMade) {
   EXPECT_TRUE(files.Exists("/dir"));
   Heal();
 
-  // Nothing has gone because its server isn't known for a while.
+  // If no server is known for the file's container, that doesn't mean that the file is gone.
   const auto hideServers = [&](standin::Frame&) {
     client_->cidCache_.RemoveEntryForCid(files.FidOf("/").cid());
     cluster_.rada().Inject(RadaProgramId, rada::ContainerLookupProc,
@@ -243,7 +243,8 @@ TEST_F(FileNatives, APartHasThePathOfItsWhole) {
       reply->mutable_attr()->set_type(c.type);
       reply->mutable_attr()->set_subtype(c.subType);
       *reply->mutable_attr()->mutable_parent() = whole;
-      reply->mutable_attr()->mutable_parent()->set_cid(UINT32_MAX);  // its own container
+      // This value stands for the container of the file itself.
+      reply->mutable_attr()->mutable_parent()->set_cid(UINT32_MAX);
     });
     const JavaString path(
         env_, Java_com_vorl_fs_jni_VorlClient_getPathFromFid(env_, nullptr, Handle(client), nullptr,

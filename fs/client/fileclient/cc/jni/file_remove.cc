@@ -1,5 +1,6 @@
-// Removing and renaming. A request whose reply was lost is sent again, and then finds its
-// own work done: ENOENT or ESTALE. So each looks at what has become of its file.
+// Removing and renaming. If the reply to a request is lost, the request is sent again. The server
+// then answers ENOENT or ESTALE, since the work is already done. So after such an error, the
+// natives look at what has become of the file.
 
 #include "fs/client/fileclient/cc/jni/file_remove.h"
 
@@ -42,7 +43,7 @@ class Renaming {
     if (err) {
       TRACE_UNLESS_ELSEWHERE(err, "rename: File %s, LookupFid rpc error = %lld", dstName_, err);
     }
-    // Java is told where the destination's parent lies, without the name.
+    // Here Java gets the trail path of the destination's directory, without the last name.
     if (err == PathLeavesCluster) *src_.trail() = strdup(dst_.WalksTrail());
     return err;
   }
@@ -73,11 +74,11 @@ class Renaming {
            "targetFid %llu.%llu.%llu",
            srcName_, dstName_, FID_ARGS(srcDir_), FID_ARGS(dstDir_), FID_ARGS(file));
     const int err = client_->Rename(&srcDir_, &dstDir_, src_.leaf(), newName_, &file, &replyLost_);
-    // Also after a failure: a server may have acted without being heard.
+    // Purge also after a failure: a server may have renamed the file though its reply was lost.
     PathCall::Purge(client_, {&src_, &dst_});
     if (!IsGone(err)) return err;
 
-    dst_.Forget();  // the loop sees to the source's paths only
+    dst_.Forget();  // before a retry, PathCall::Run forgets only the source's path
     if (!target || FidOf(dstDir_, newName_) != target) return err;
     GTRACE(JniCommon, DEBUG,
            "rename: The rename RPC returned error code %i but the target FID %llu.%llu.%llu "
@@ -94,7 +95,7 @@ class Renaming {
   PathCall src_, dst_;
   bool replyLost_ = false;
 
-  // Of the attempt under way.
+  // These three belong to the current attempt.
   FidMsg srcDir_, dstDir_;
   const char* newName_ = nullptr;
 };
@@ -121,7 +122,7 @@ int Removal::Remove(bool recursive, bool batched) {
   if (err) {
     GTRACE(JniCommon, ERROR, "remove: File %s, rpc error, %s(%lld)", name_, STRERROR(err), err);
   }
-  path_.Purge(client);  // a failure may have taken part of a tree
+  path_.Purge(client);  // after a failure, too: a part of the tree may be gone
   client->itab_->Invalidate(target_, /*force=*/false);
   client->itab_->Invalidate(parent_, /*force=*/false);
   return call_->Outcome(err);
@@ -146,7 +147,7 @@ bool Removal::TookPlace(int err) {
   FidMsg fid = OwnFid(target_, fattr_).ToMsg();
   ClientFileAttr now;
   const int asked = call_->client()->DoGetAttr(&fid, &now);
-  // A file with other names lives on, with one fewer.
+  // A file that has other names (hard links) lives on, with one name less.
   const bool lostAName = asked == 0 && fattr_.fileType != FTDirectory && now.nlink < fattr_.nlink;
   if (asked != ESTALE && !lostAName) return false;
   GTRACE(JniCommon, DEBUG,

@@ -4,14 +4,15 @@
 
 namespace vorl::fs {
 
-// One name that a native is to remove: Find it, then Remove it. Both store their outcome.
+// One name that a native is to remove. Call Find(), then Remove(). Both store their outcome in
+// `call`.
 class Removal {
  public:
-  // `call` has its client, and `name` a slash.
+  // `call` must have a client, and `name` a slash.
   Removal(FileCall* call, const char* name)
       : call_(call), name_(name), path_(call->client(), name) {}
 
-  // Asks the server what the name is now. Follows no link at the end.
+  // Asks the server which file has the name now. If that is a link, the link itself is found.
   int Find();
   int fileType() const { return fattr_.fileType; }
   int Remove(bool recursive = false, bool batched = false);

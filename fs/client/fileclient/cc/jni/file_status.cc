@@ -127,7 +127,7 @@ jobject FileStatusMaker::createJNIFileStatusLite(std::string_view pathname,
   const jobject type = Word(TypeName(fattr.fileType));
   const JavaLocal<jstring> path(env_, NewJavaString(env_, pathname));
   if (!path) return nullptr;
-  // Java knows an entry without attributes by its zeros.
+  // An entry without attributes gets a fid of zeros. Java knows it by that.
   const Fid fid = fattr.valid ? fattr.fid : Fid();
   return env_->NewObject(lite_->type, lite_->JNIFileStatusCtor, FID_ARGS(fid), path.get(), type,
                          fattr.fileType == FTDirectory, fattr.fileType == FTRegular, fattr.mtime,
@@ -178,7 +178,8 @@ VORL_CLIENT(jobject, getattr)
       call.Bind(userInfo)) {
     return nullptr;
   }
-  // The walk brings the attributes, and starts anew by itself if a cached fid is stale.
+  // This look-up answers the attributes, too, and begins again by itself if a cached fid is out of
+  // date.
   PathCall path(call.client(), name.c_str());
   FidMsg fid;
   ClientFileAttr fattr;

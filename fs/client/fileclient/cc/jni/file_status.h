@@ -5,20 +5,22 @@
 
 #include "fs/client/fileclient/cc/jni/jni_common.h"
 
-// The objects in which Java learns of a file.
+// The Java objects that describe files.
 namespace vorl::fs {
 
 class Inode;
 struct ClientFileAttr;
 
-// Makes the JNIFileStatus objects of one native call, and each name in them only once.
-// Only the objects themselves are left as local references.
+// Makes the JNIFileStatus objects of one native call. Texts that many files share, such as the
+// owner's name, are made only once. Each answer is a local reference of the caller; no others are
+// left behind.
 class FileStatusMaker {
  public:
-  // Null or empty, `authority` is the client's.
+  // If `authority` is null or empty, the files get the client's own.
   FileStatusMaker(JNIEnv* env, ClusterClient* client, jstring authority);
 
-  // Both answer null if there is no such constructor, and with an exception pending.
+  // Both answer null if the Java class lacks the constructor, or with a Java exception pending. The
+  // first also asks the server where a symbolic link leads.
 
   // Asks for the target of a symbolic link.
   jobject createJNIFileStatus(std::string_view pathname, const ClientFileAttr& fattr,
@@ -42,10 +44,10 @@ class FileStatusMaker {
   std::unordered_map<const char*, JavaGlobal> words_;
 };
 
-// Null for null.
+// Makes an InodeAttributes object for an open file. Answers null if `inode` is null.
 jobject createInodeAttr(JNIEnv* env, Inode* inode);
-// Brings an InodeAttributes object up to date. Answers the file's size, or -1 if that is no
-// such object.
+// Brings the InodeAttributes object `iattr` up to date. Answers the file's size, or -1 if `iattr`
+// is no such object.
 jlong GetInodeAttrFieldIDs(JNIEnv* env, jobject iattr, Inode* inode);
 
 }  // namespace vorl::fs

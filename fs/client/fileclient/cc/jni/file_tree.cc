@@ -21,7 +21,7 @@ struct FileCounts {
   jlong vollinkCount = 0;
   jlong deviceCount = 0;
   jlong kvstoreCount = 0;
-  jlong size = 0;  // Java has a place for it, but it was never told
+  jlong size = 0;  // always 0; Java's class has a field for it
 };
 
 struct FileCountConstructor : JavaIds {
@@ -57,7 +57,8 @@ void UpdateFileTypeCounter(const ClientFileAttr& fattr, FileCounts* counts) {
   }
 }
 
-// Breadth first, with one page of a listing at a time.
+// Counts a directory tree by types of files. Goes through it breadth first, with one page of a
+// listing in memory at a time.
 class Census {
  public:
   explicit Census(ClusterClient* client) : client_(client) {}
@@ -106,7 +107,8 @@ class Census {
   std::vector<ClientFileAttr> page_;
 };
 
-// The file itself, or the one that it is a part of. Nothing for what has no path.
+// Answers the fid of the file whose path is asked for: `fid`, or the file that it is an inner part
+// of. Answers nothing if neither has a path.
 std::optional<Fid> FidWithPath(const Fid& fid, const ClientFileAttr& fattr) {
   const int subType = fattr.filesubType;
   bool isPart = false;

@@ -1,5 +1,5 @@
-// Waiting for a table's indexes. These natives take no user: a tracker asks for whom its
-// creating thread served last.
+// Waiting for a table's indexes. These natives take no user: a tracker asks the servers as the user
+// to whom its creating thread is bound.
 
 #include <memory>
 

@@ -11,7 +11,7 @@ namespace {
 
 using Hold = std::lock_guard<std::mutex>;
 
-// For a tablet that denies keys which its table's map still gives it.
+// How long to wait if a tablet refuses keys that lie in it according to the table's map.
 constexpr uint64_t SameTabletDelayMillis = 1000;
 
 }  // namespace
@@ -23,11 +23,12 @@ VorlJniIndexSyncStateTracker::~VorlJniIndexSyncStateTracker() {
     ending_ = true;  // no tracker joins from now on
     all.swap(trackers_);
   }
-  // Not under the lock, which a check may need before it can end.
+  // Abort() waits for a running check, and that may need the lock. So the lock isn't held here.
   for (const Entry& entry : all) entry.tracker->Abort();
 }
 
-// After an error, `pieces` has those up to there.
+// Cuts a range into pieces that each lie in one tablet. After an error, `pieces` has only those
+// before the tablet that couldn't be looked up.
 int VorlJniIndexSyncStateTracker::Cut(std::string_view startKey, std::string_view endKey,
                                       std::vector<Piece>* pieces) const {
   for (std::string start(startKey);;) {
@@ -75,7 +76,7 @@ int VorlJniIndexSyncStateTracker::addNewKeyRange(std::string_view startKey,
 }
 
 void VorlJniIndexSyncStateTracker::Start() {
-  // A copy: the first checks may add to the list meanwhile.
+  // This is a copy, since the first checks may already add trackers to the list.
   std::vector<Tracker> first;
   {
     Hold hold(mtx_);
@@ -84,7 +85,8 @@ void VorlJniIndexSyncStateTracker::Start() {
   Enqueue(first, /*waitIfQueueFull=*/true);
 }
 
-// The thread acts for the creator, as it does for every check, and so will the new ones.
+// During a check, this thread is bound to the user of the tracker's creator. So the new trackers
+// will ask as the same user.
 void VorlJniIndexSyncStateTracker::reenqueueKeyRange(TabletSyncStateTracker* range) {
   std::vector<Piece> pieces;
   int err = Cut(range->startKey, range->endKey, &pieces);
@@ -100,7 +102,8 @@ void VorlJniIndexSyncStateTracker::reenqueueKeyRange(TabletSyncStateTracker* ran
   {
     Hold hold(mtx_);
     if (ending_) return;
-    // One that is still in here stays on the list, for the end to wait for.
+    // Drops old trackers whose ranges have new ones. One that isn't aborted yet may still be in
+    // this function on another thread. It stays on the list, so that the destructor waits for it.
     std::erase_if(trackers_, [](const Entry& entry) {
       return entry.coveredAnew && entry.tracker->IsAborted();
     });

@@ -10,28 +10,30 @@
 
 namespace vorl::fs {
 
-// Watches ranges of a table's keys until its indexes have their rows up to some time,
-// with a tracker for each piece that lies in one tablet.
+// Watches ranges of a table's keys until the table's indexes have all rows that were written there
+// up to `maxPutTs`. Each piece of a range that lies in one tablet has a tracker of its own.
 //
-// Its creator adds the ranges and starts it; then any thread may ask. The writer pool
-// hands ranges back whose tablet has changed. The table stays pinned while this lives.
+// The creator adds the ranges and calls Start(). After that, any thread may call Check(). When a
+// tablet has been split or moved, the writer pool calls reenqueueKeyRange() for its piece. The
+// creator must keep the table pinned as long as this object lives.
 class VorlJniIndexSyncStateTracker final : public ApiCommonIndexSyncStateTracker {
  public:
   struct State {
     bool haveIndexesSynced = true;
-    int64_t estimatedWaitMs = INT64_MAX;  // the shortest of those that are pending
+    int64_t estimatedWaitMs = INT64_MAX;  // the shortest wait of all pending trackers
   };
 
   VorlJniIndexSyncStateTracker(Inode* inode, int64_t maxPutTs)
       : inode_(inode), maxPutTs_(maxPutTs) {}
-  // Waits for the checks under way.
+  // Waits for the checks that are under way.
   ~VorlJniIndexSyncStateTracker();
 
-  // An empty end is the table's. 0, or the error of a look-up.
+  // Adds a range. An empty `endKey` stands for the table's end. Answers 0, or the error of a failed
+  // look-up of the range's tablets.
   int addNewKeyRange(std::string_view startKey, std::string_view endKey);
-  // May wait while too many trackers do.
+  // Begins the checks. Waits while the queue of trackers is full.
   void Start();
-  // 0, or why some range is watched no longer.
+  // Fills `state` and answers 0, or the error that keeps a range from being watched any longer.
   int Check(State* state);
 
   void reenqueueKeyRange(TabletSyncStateTracker* range) override;
@@ -56,7 +58,7 @@ class VorlJniIndexSyncStateTracker final : public ApiCommonIndexSyncStateTracker
   Inode* const inode_;
   const int64_t maxPutTs_;
 
-  std::mutex mtx_;  // guards all below; taken before a tracker's
+  std::mutex mtx_;  // guards all below; lock it before a tracker's mutex
   std::vector<Entry> trackers_;
   int coverError_ = 0;
   bool ending_ = false;

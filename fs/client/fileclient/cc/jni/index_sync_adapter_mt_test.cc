@@ -46,7 +46,7 @@ class IndexSyncAdapter : public TableTest {
   bool ComesWithTime(const std::function<bool()>& holds) {
     return Eventually([&] { return clock().Advance(100), holds(); });
   }
-  // Those since the last time.
+  // The ranges that were checked since the last call.
   Ranges Checked() {
     Ranges all, fresh;
     for (const auto& check : TableRequests<TabletBucketReplTimeRequest>(CheckProc)) {
@@ -56,7 +56,8 @@ class IndexSyncAdapter : public TableTest {
     seen_ = all;
     return fresh;
   }
-  // Once all that is due has had its turn.
+  // The same, after every check that is due has been made: the new trackers here have to wait
+  // behind the older ones.
   Ranges CheckedAfterPasses() {
     for (int i = 0; i < 20; ++i) {
       VorlJniIndexSyncStateTracker other(table_, 0);
@@ -67,7 +68,7 @@ class IndexSyncAdapter : public TableTest {
     }
     return Checked();
   }
-  // In place of the servers' own answers.
+  // Makes the servers answer checks with `answer`.
   void Answer(std::function<void(const TabletBucketReplTimeRequest&, TabletBucketReplTimeResponse*)>
                   answer) {
     for (int i = 0; i < options_.servers; ++i) {

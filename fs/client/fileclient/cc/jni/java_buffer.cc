@@ -12,7 +12,7 @@ struct CapacityMethod : JavaIds {
   const jmethodID capacity = Method("capacity", "()I");
 };
 
-// -1 if it throws.
+// Calls a method of the buffer that answers an int. Answers -1 if it throws.
 jint Ask(JNIEnv* env, jobject buffer, jmethodID method) {
   const jint answer = env->CallIntMethod(buffer, method);
   return ClearJavaException(env) ? -1 : answer;

@@ -9,18 +9,18 @@
 
 namespace vorl::fs {
 
-// Bytes that are known to lie inside a Java array, or else at an address. Good for as long
-// as the local reference to the array, or the memory.
+// A range of bytes in a Java array or in plain memory, known to lie inside. Good for as long as the
+// local reference to the array, or as the memory.
 struct JavaSlice {
   static JavaSlice Of(std::string_view bytes) {
     return {nullptr, bytes.data(), 0, static_cast<jint>(bytes.size())};
   }
-  // These two have nothing for null, and for a range that isn't inside.
+  // OfWhole answers nothing for a null array, and Part nothing for a range that isn't inside.
   static std::optional<JavaSlice> OfWhole(JNIEnv* env, jobject byteArray);
   std::optional<JavaSlice> Part(int64_t start, int64_t count) const;
 
   void CopyTo(JNIEnv* env, char* place) const;
-  // Copies into `room` only what lies in an array.
+  // Answers the bytes. If they lie in a Java array, they are first copied into `room`.
   std::string_view View(JNIEnv* env, std::string* room) const;
 
   jbyteArray array = nullptr;
@@ -29,16 +29,17 @@ struct JavaSlice {
   jint length = 0;
 };
 
-// A ByteBuffer, direct or not. It holds a local reference, which is left to the caller's frame.
+// A Java ByteBuffer, direct or on the heap. Leaves a local reference to the heap buffer's array in
+// the caller's frame.
 class JavaBuffer {
  public:
-  // Nothing for null, and for a heap buffer that doesn't show its array.
+  // Answers nothing if `buffer` is null, or a heap buffer that doesn't show its array.
   static std::optional<JavaBuffer> Of(JNIEnv* env, jobject buffer);
 
   bool isDirect() const { return !all_.array; }
-  // From 0 to its capacity.
+  // The bytes from 0 to the buffer's capacity.
   const JavaSlice& all() const { return all_; }
-  // From its position to its limit.
+  // The bytes from the buffer's position to its limit.
   std::optional<JavaSlice> Remaining(JNIEnv* env) const;
 
  private:

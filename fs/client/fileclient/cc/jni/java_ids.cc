@@ -10,7 +10,7 @@ constexpr auto ThisFile = TraceFile::JniJavaIds;
 
 void LogMissing(const char* name, const char* missing) {
   if (missing) {
-    TraceFormat<> line("");  // not "%s", which would cut it
+    TraceFormat<> line("");  // as an argument of "%s", the text would be cut
     line.text = missing;
     GTRACE(JniCommon, ERROR, line);
   } else {
@@ -70,7 +70,8 @@ const JavaIds* JavaIdsCache::OfClass(JNIEnv* env, jclass type) {
   const JavaIds* ids = records_;
   while (ids && !env->IsSameObject(type, ids->type)) ids = ids->next_;
   if (!ids) {
-    // Two threads may each add one for the same class. They are alike.
+    // Two threads may each add a record for the same class. The records are alike, so that does no
+    // harm.
     JavaIds* const built = build_(env, type);
     while (!records_.compare_exchange_weak(built->next_, built)) continue;
     ids = built;

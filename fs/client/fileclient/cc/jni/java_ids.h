@@ -14,9 +14,9 @@
 //
 //   const PageFields* ids = IdsOf<PageFields>(env, page);
 //
-// An ID of one class would reach a wrong field in another, so there is a record for
-// each class that was seen. Records last as long as the process. Any thread may ask;
-// none waits for another, since a look-up may run a class's initialiser.
+// An ID of one class would reach a wrong field in another, so there is a record for each class that
+// was seen. Records last as long as the process. Any thread may ask for one. No lock is held
+// meanwhile, since a look-up may run a Java class's initialiser.
 namespace vorl::fs {
 
 class JavaIds {
@@ -28,12 +28,12 @@ class JavaIds {
   const jclass type;  // a global reference
 
  protected:
-  // The first that is missing is logged (`missing` is a literal), and makes the record unusable. No
-  // exception is left pending.
+  // These look up a member. If the class lacks it, that is logged, with the text `missing` (a
+  // literal) if there is one, and the record can't be used. No Java exception is left pending.
   jfieldID Field(const char* name, const char* signature, const char* missing = nullptr);
   jmethodID Method(const char* name, const char* signature, const char* missing = nullptr);
   jmethodID StaticMethod(const char* name, const char* signature);
-  // Null if the class doesn't have it.
+  // Null if the class doesn't have the field. The record can be used nevertheless.
   jfieldID OptionalField(const char* name, const char* signature);
 
  private:
@@ -42,13 +42,13 @@ class JavaIds {
   template <class Id>
   Id Required(Id id, const char* name, const char* missing);
 
-  JNIEnv* const env_;  // while the record is built
+  JNIEnv* const env_;  // used only while the record is built
   bool initSuccess;
-  bool complete_;  // no optional member is missing, so it is good for subclasses too
+  bool complete_;  // the class lacks no member, so the record fits its subclasses, too
   const JavaIds* next_ = nullptr;
 };
 
-// The records of one kind.
+// All records of one type: one for each Java class that was seen.
 class JavaIdsCache {
  public:
   using Build = JavaIds* (*)(JNIEnv* env, jclass type);
@@ -68,8 +68,9 @@ template <class Record>
 inline constinit JavaIdsCache javaIdsCache{
     [](JNIEnv* env, jclass type) -> JavaIds* { return new Record(env, type); }};
 
-// All three answer null for null, for a class that lacks a member, and while an
-// exception is pending.
+// IdsOf, IdsOfClass and IdsOfName answer the record for an object, for its class, and for a class's
+// name. They answer null for null, for a class that lacks a member, and while a Java exception is
+// pending.
 
 template <class Record>
 const Record* IdsOf(JNIEnv* env, jobject object) {
@@ -81,8 +82,8 @@ const Record* IdsOfClass(JNIEnv* env, jclass type) {
   return static_cast<const Record*>(javaIdsCache<Record>.OfClass(env, type));
 }
 
-// One name for each Record. The first time, ask on a thread of Java's: those of the
-// library don't see the program's class loader.
+// Always ask for the same name with the same Record. The first time, ask on a thread that Java has
+// started: on the library's own threads, Java doesn't find the program's classes.
 template <class Record>
 const Record* IdsOfName(JNIEnv* env, const char* name, const char* missing = nullptr) {
   return static_cast<const Record*>(javaIdsCache<Record>.OfName(env, name, missing));

@@ -157,7 +157,7 @@ int GetUserInfo(JNIEnv* env, ClusterClient* client, jobject userInfo) {
     GTRACE(JniCommon, ERROR, "GetUserInfo: Unable to decode the java VorlUserInfo object");
     return -1;
   }
-  // Not as whom the thread served last.
+  // Ask as the process's user, not as the user to whom this thread is bound.
   const ThreadIdentity process(nullptr);
   const int err = apiCommonGetUserInfo(client, &user);
   return user.ok() ? err : -1;
@@ -203,7 +203,7 @@ const char* TypeName(int type) {
 }
 
 const char* SubTypeName(int type, int subType) {
-  // From subtype 1 on. Java knows no name for spills and sorted buckets.
+  // The names begin with subtype 1. Java has no names for spills and sorted buckets.
   static constexpr const char* OfRegular[] = {"FSTRegBucket", "FSTRegCF", "FSTRegKeyMap"};
   static constexpr const char* OfKvStore[] = {
       "FSTKvTable",    "FSTKvTabletMap", "FSTKvSchema", "FSTKvTablet",      "FSTKvSegMap",

@@ -14,13 +14,14 @@
 #include "fs/common/trace/trace_format.h"
 #include "fs/common/trace/trace_tables.h"
 
-// What the natives of files, tables and streams share. None of it leaves an exception of
-// its own pending, but for a class that the first open can't find.
+// What the natives of files, tables and streams share. None of these functions leaves a Java
+// exception of its own pending, except CacheAndRefClass if a class is missing.
 namespace vorl::fs {
 
 class ClusterClient;
 
-// The classes. Found at the first open, and kept for the life of the process.
+// The Java classes that the natives use. They are found when the first client is opened, and kept
+// for the life of the process.
 
 extern std::atomic<jclass> JNIFileStatusClass;
 extern std::atomic<jclass> vorlblockLocationClass;
@@ -30,7 +31,7 @@ extern std::atomic<jclass> fsStatusClass;  // may stay null
 extern std::atomic<jclass> bytebufferClass;
 extern std::atomic<jclass> bufferClass;
 
-// 0, or 1 if Java lacks something.
+// Finds the classes above. Answers 0, or 1 if Java lacks a class or method that is needed.
 int CacheAndRefClass(JNIEnv* env);
 
 struct ByteBufferMethods : JavaIds {
@@ -49,7 +50,7 @@ struct ByteBufferMethods : JavaIds {
       Method("limit", "()I", "Could not find java ByteBuffer's limit() method.");
 };
 
-// A global reference. Any thread may use it, and let it go.
+// A global reference to a Java object. Any thread may use it and drop it.
 class JavaGlobal {
  public:
   JavaGlobal() = default;
@@ -63,39 +64,42 @@ class JavaGlobal {
 
   explicit operator bool() const { return ref_ != nullptr; }
   jobject get() const { return ref_; }
-  // Quicker with the calling thread's environment.
+  // Drops the reference. This is quicker if `env` is the calling thread's environment.
   void Reset(JNIEnv* env = nullptr);
 
  private:
   jobject ref_ = nullptr;
 };
 
-// The error-value object. Null, and a field that its class lacks, are passed over.
+// Java's error-value object, through which a native tells its error. If it is null, or if its class
+// lacks a field, nothing is stored there.
 
-// Stores `error` without its sign unless it is 0, the trail path if it is PathLeavesCluster, and
-// the fid in any case. Both may be null, and stay the caller's.
+// Stores the absolute value of `error` unless it is 0, `trailpath` if the error is
+// PathLeavesCluster, and `fid` in any case. `trailpath` and `fid` may be null, and stay the
+// caller's.
 void FillErrorAndTrailPath(JNIEnv* env, int error, jobject errorValue, const char* trailpath,
                            const FidMsg* fid);
-// Whether it was stored.
+// Stores the address of `inode`. Answers whether the object has a field for it.
 bool FillFilePtr(JNIEnv* env, jobject errorValue, const void* inode);
 
-// The calling user.
+// The user for whom Java calls.
 
-// Binds him to the thread, for later calls too; null is the process's user. 0, EACCES if he
-// is refused, or -1 if the object can't be read. After a failure nothing may be sent:
-// the thread still acts for whom it served last.
+// Binds the user to the thread, for later calls too. A null `userInfo` stands for the process's
+// user. Answers 0, EACCES if the user is refused, or -1 if the object can't be read. After a
+// failure nothing may be sent, for the thread still acts for the user of an earlier call.
 int SetThreadUser(JNIEnv* env, ClusterClient* client, jobject userInfo);
-// 0, or -1 for null.
+// Binds the user of these credentials. Answers 0, or -1 if they are null.
 int SetThreadUser(ClusterClient* client, const CredentialsMsg* usrCreds);
-// Fills the object with the ids of its name, or of the process's user if it isn't
-// impersonated. The thread's binding stays. 0, -1, or the look-up's error.
+// Stores user and group IDs in `userInfo`: those of the user whom it names if it is impersonated,
+// else those of the process's user. The thread stays bound to the user that it had. Answers 0, -1
+// if `userInfo` can't be read, or the error of the look-up.
 int GetUserInfo(JNIEnv* env, ClusterClient* client, jobject userInfo);
 
 // Names.
 
 jstring GetUserName(JNIEnv* env, int uid);
 jstring GetGroupName(JNIEnv* env, int gid);
-// 0, the look-up's error, or -1 without a text.
+// Both answer 0, the error of the look-up, or -1 if Java gave no name.
 int GetUid(JNIEnv* env, jstring user, uid_t* uid);
 int GetGid(JNIEnv* env, jstring group, gid_t* gid);
 
@@ -108,16 +112,17 @@ inline jstring GetSubTypeName(JNIEnv* env, int type, int subType) {
   return NewJavaString(env, SubTypeName(type, subType));
 }
 
-// Fids as text: "cid.cinum.uniq". The numbers may have signs, and anything may follow.
+// File IDs as text: "cid.cinum.uniq". In a text that is read, the numbers may have signs, and
+// anything may follow the last one.
 
 std::string FidText(const Fid& fid);
-// 0, or EINVAL with a log line; null too.
+// Answers 0, or EINVAL with a log line if `name` is null or no such text.
 int createFidFromStr(const char* name, FidMsg* fid);
-// For a path "/.vorl::fid::" and such a text.
+// Reads a path that consists of "/.vorl::fid::" and such a text. Answers false for any other path.
 bool getFidFromName(const char* s, size_t len, FidMsg* fid);
 
-// The scope of one native call, on its stack. When it ends, Java's error-value object
-// has the outcome.
+// The scope of one native call, on its stack. When it ends, it stores the outcome in Java's
+// error-value object.
 //
 //   JniCall call(env, clntPtr, errorValue);
 //   call.Announce(" -- Enter JNI getattr -- %s", " -- Exit JNI getattr -- %s", path.c_str());
@@ -134,7 +139,8 @@ class JniCall {
   JNIEnv* env() const { return env_; }
   ClusterClient* client() const { return client_; }
 
-  // Logs the one line now and the other at the end, as the caller's file.
+  // Logs `enter` now and `exit` when the call ends, both with `subject`. The lines name `file` and
+  // `line` as their source.
   using Line = TraceFormat<const char*>;
   void Announce(uint16_t file, Line enter, Line exit, const char* subject,
                 uint16_t line = __builtin_LINE());
@@ -143,14 +149,15 @@ class JniCall {
 
   int Outcome(int err) { return err_ = err; }
   int err() const { return err_; }
-  // EINVAL for a zero handle.
+  // Sets the outcome to EINVAL if Java passed 0 as the client's handle.
   int CheckClient();
-  // The same, then SetThreadUser.
+  // Calls CheckClient(), then SetThreadUser().
   int Bind(jobject userInfo);
 
-  // The place for a walk's trail path, emptied.
+  // Pass this to a walk such as LookupFid(). If the path leaves the cluster, the walk stores there
+  // where the path goes on. Forgets what an earlier walk has stored.
   char** trailpath();
-  // Java learns of it even if the call fails.
+  // Stores `fid` for Java, even if the call fails.
   void ReportFid(const Fid& fid) { fid_ = fid, hasFid_ = true; }
 
  private:
@@ -163,7 +170,7 @@ class JniCall {
   Fid fid_;
   bool hasFid_ = false;
 
-  // Only while such lines are recorded.
+  // The line that the destructor logs. Null if DEBUG lines aren't recorded.
   struct Exit {
     Line format;
     std::string subject;

@@ -25,7 +25,7 @@ constexpr auto ThisFile = TraceFile::JniKvstore;
 constexpr uint32_t LocalRootCid = 1;
 constexpr int LocalServerPort = 5660;
 
-// A bound of a scan; there is none for null, and for no bytes.
+// The start or the end of a scan. If Java passes null or no bytes, the scan is open at that side.
 class Bound {
  public:
   bool Parse(JNIEnv* env, jbyteArray bytes) {
@@ -141,7 +141,8 @@ KV_STORE_CLIENT(jbyteArray, lookup)(JNIEnv* env, jobject, jlong clntPtr, jstring
   Inode* const inode = call.Open(name, /*failIfNotRegular=*/false);
   if (!inode) return nullptr;
   const FidMsg fid = inode->primaryFid().ToMsg();
-  // A flush would take a table's error from its writer.
+  // If the file is a table, a flush would clear the error of an earlier put, and the program that
+  // has put the row would never learn of it.
   call.client()->Close(inode, /*flush=*/false);
   return NewJavaBytes(env, fid);
 }

@@ -9,14 +9,15 @@
 
 namespace vorl::fs {
 
-// No two handles of a process are alike, whatever their kind, and none is an error code.
+// Answers a new handle. No two handles of a process are alike, whatever their kind, and none is
+// equal to an error code.
 inline jlong NewJavaHandle() {
   static std::atomic<jlong> last{jlong{1} << 32};
   return last += 8;
 }
 
-// The objects of one kind that Java holds by a number. Whatever number it hands back,
-// the answer is a living object, pinned, or null. Any thread may ask.
+// The objects of one type that Java holds by a number, the handle. Whatever number Java passes,
+// Find() answers a living object, pinned, or null. Any thread may call.
 template <class T>
 class LiveHandles {
  public:
@@ -33,7 +34,7 @@ class LiveHandles {
     return found == table().objects.end() ? nullptr : found->second;
   }
 
-  // Of several who close a handle at once, one gets it.
+  // If several threads close a handle at once, only one of them gets the object.
   static std::shared_ptr<T> Remove(jlong handle) {
     std::lock_guard<std::mutex> hold(table().mtx);
     auto node = table().objects.extract(handle);
@@ -46,7 +47,7 @@ class LiveHandles {
     std::unordered_map<jlong, std::shared_ptr<T>> objects;  // guarded by mtx
   };
 
-  // Java's threads go on while the process ends.
+  // The table is never destroyed, for Java's threads go on while the process ends.
   static Table& table() {
     static Table& table = *new Table;
     return table;

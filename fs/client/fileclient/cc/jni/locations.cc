@@ -15,7 +15,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::JniLocations;
 
-// A sparse file may have more chunks than memory has room for their description.
+// The most pieces that are described in one call. A sparse file may have so many chunks that their
+// description doesn't fit into memory.
 constexpr uint64_t MostPieces = 1 << 24;
 
 struct BlockLocationConstructor : JavaIds {
@@ -29,7 +30,7 @@ std::string HostAndPort(const std::string& host, uint16_t port) {
   return host + ':' + std::to_string(port);
 }
 
-// Those of one container.
+// The servers of one container.
 struct Servers {
   int Find(ClusterClient* client, Inode* inode, uint64_t offset, FidMsg* fid) {
     const char* host = nullptr;
@@ -92,7 +93,7 @@ jobject createJNIBlockLocation(JNIEnv* env, const Servers& servers, const BlockP
   return location;
 }
 
-// As BlockPieces, but the last one isn't cut at the file's end.
+// Like BlockPieces(), but the last piece isn't cut at the file's end.
 std::vector<BlockPiece> PiecesForJava(const PlainFileAttr& file, uint64_t start, uint64_t len,
                                       bool usePrimaryFid) {
   usePrimaryFid |= file.chunkSize <= PrimaryPartSize;
@@ -208,7 +209,8 @@ VORL_CLIENT(jobjectArray, getBlockInfo)
     TRACE_UNLESS_ELSEWHERE(call.err(), "getBlockInfo failed, Could not open file %s", name.c_str());
     return nullptr;
   }
-  // A flush would take a table's error from its writer.
+  // If the file is a table, a flush would clear the error of an earlier put, and the program that
+  // has put the row would never learn of it.
   const AtExit close([&] { call.client()->Close(inode, /*flush=*/false); });
 
   if (inode->NumChunks(start, len, usePrimaryFid) > MostPieces) {

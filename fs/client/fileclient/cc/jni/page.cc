@@ -18,7 +18,8 @@ namespace {
 constexpr auto ThisFile = TraceFile::JniPage;
 
 constexpr jlong PageIdEnd = jlong{1} << 50;
-// The count of a read is an int, whose largest value tells of a failure.
+// The most pages in one call. A read answers the number of its bytes as an int, and the largest int
+// means a failure.
 constexpr size_t MostPages = INT32_MAX / BlockSize;
 
 struct PageFields : JavaIds {
@@ -35,18 +36,19 @@ struct BufferMethods : JavaIds {
   const jmethodID isReadOnly = Method("isReadOnly", "()Z");
 };
 
-// One that isn't may be a mapped file, where a write would end the process.
+// A buffer that isn't writable may be a mapped file: to write there would end the process.
 bool IsWritable(JNIEnv* env, jobject buffer) {
   const auto* ids = IdsOfName<BufferMethods>(env, "java/nio/Buffer");
   const bool readOnly = !ids || env->CallBooleanMethod(buffer, ids->isReadOnly);
   return !env->ExceptionCheck() && !readOnly;
 }
 
-// The spare pages that Java has. It may come with any direct buffer, and the heap would
-// not survive taking that for one of them. Any thread may call.
+// The pages outside shared memory that Java has. Java may pass any direct buffer to be released,
+// and to free one that isn't such a page would corrupt the heap. Any thread may call.
 class LentPages {
  public:
-  // `retired` is the page of the pool whose place it takes, if any.
+  // Answers a new page for Java. `retired` is null, or the page of the shared pool that it
+  // replaces.
   char* Lend(char* retired = nullptr) {
     char* const page = AllocOnePage();
     std::lock_guard<std::mutex> hold(mtx_);
@@ -54,7 +56,8 @@ class LentPages {
     return page;
   }
 
-  // Answers that page of the pool, which is still to be freed.
+  // Frees a page that Lend() has answered. Answers the page of the shared pool that it replaced, if
+  // any; the caller has to free that one.
   char* TakeBack(char* page) {
     std::unique_lock<std::mutex> lock(mtx_);
     const auto lent = retiredFor_.extract(page);
@@ -69,7 +72,7 @@ class LentPages {
   std::unordered_map<char*, char*> retiredFor_;  // guarded by mtx_
 };
 
-// Java's threads go on while the process ends.
+// Never destroyed, for Java's threads go on while the process ends.
 LentPages& lentPages = *new LentPages;
 
 void Release(char* page, bool allocatedForRA) {
@@ -185,7 +188,7 @@ PAGE(jint, releaseMemory)(JNIEnv* env, jobject, jobject bbuf, jboolean, jboolean
   return 0;
 }
 
-// Reads deliver plain bytes.
+// There is nothing to do: a read fills pages with bytes that are already decompressed.
 PAGE(jint, decompress)(JNIEnv*, jobject) {
   return 0;
 }

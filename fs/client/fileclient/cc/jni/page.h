@@ -9,26 +9,26 @@
 
 namespace vorl::fs {
 
-// The Page objects of one read or write, each read once and checked. Those without
-// valid bytes are left out. Lives on the native's stack.
+// The Java Page objects of one read or write. The constructor reads and checks each page once, and
+// leaves out pages without valid bytes. Lives on the native's stack.
 class JavaPages {
  public:
-  // Bytes that follow each other in the file, with one vector for each of its pages.
+  // Pages that follow each other in the file, with one vector for each.
   struct Batch {
     uint64_t offset;
     uint32_t length;
     std::span<const iovec> iov;
   };
 
-  // Those to read into end at a null, and their buffers must take bytes.
+  // With ToReadInto, the array ends at its first null, and the buffers must be writable.
   enum Use { ToWrite, ToReadInto };
   JavaPages(JNIEnv* env, jobjectArray pageArray, Use use);
-  // Pages that a server may still use get other memory.
+  // Gives new memory to each page whose old memory a server may still use.
   ~JavaPages();
   JavaPages(const JavaPages&) = delete;
   JavaPages& operator=(const JavaPages&) = delete;
 
-  // False if the array, or any page in it, is unfit.
+  // False if the array is null or too long, or if a page in it can't be used.
   explicit operator bool() const { return fit_; }
 
   bool AtEnd() const { return next_ == iov_.size(); }
@@ -46,7 +46,7 @@ class JavaPages {
   const jobjectArray pageArray_;
   bool fit_ = false;
   std::vector<iovec> iov_;
-  std::vector<Place> places_;  // of each vector
+  std::vector<Place> places_;  // where the page of each vector lies
   size_t next_ = 0;
 };
 

@@ -30,7 +30,7 @@ struct ObjectMethods : JavaIds {
   const jmethodID toString = Method("toString", "()Ljava/lang/String;");
 };
 
-// Clears the exception that is pending.
+// Clears the pending Java exception, and answers its text.
 std::string TakeException(JNIEnv* env) {
   const JavaLocal<> thrown(env, env->ExceptionOccurred());
   env->ExceptionClear();
@@ -202,8 +202,8 @@ void VorlJniAppend::processResponse(AppendResponse* reply) {
   const int count = std::min(reply->newvalues_size(), LengthOf(jniEnv_, keyvals));
   for (int i = 0; i < count; ++i) {
     const JavaLocal<> cell(jniEnv_, jniEnv_->GetObjectArrayElement(keyvals, i));
-    // The append has taken place, and its result comes only once. But a value may be larger than
-    // Java's whole heap.
+    // The append has taken place, and its new values can't be asked for again. So wait until Java
+    // has memory. But don't wait forever: a value may be larger than Java's whole heap.
     jbyteArray bytes = nullptr;
     int triesLeft = 100;
     AwaitJavaMemory([&] {

@@ -18,35 +18,39 @@ class JavaPuts;
 class JavaRow;
 struct PutFieldsInfo;
 
-// One row of a Java put or delete, checked and encoded when it is made. It is one block:
+// One row of a Java put or delete. Read() checks and encodes it. The row is one block of memory:
 //
 //   this object, a Family for each, the key, the uuid, the families' bytes
 //
-// So it needs its Java object no longer, unless it is told to report there. Its native's
-// until the put buffers take it; they delete it after its callback.
+// So it doesn't need the Java put any more, unless ReportTo() or AwaitDone() was called. The native
+// owns the row until the put buffers take it; they delete it after its callback.
 class VorlJniPut : public ApiCommonPut {
  public:
   struct Family {
     int32_t id;
     uint32_t len;
     const char* data;
-    DBTimeRange timeRange;  // without cells that leave their version to the server
+    // Of the cells' versions. A cell whose version the server is to set doesn't count.
+    DBTimeRange timeRange;
   };
 
-  // 0; EINVAL for a row that isn't sound, null included; E2BIG for one that is too large; ENOMEM.
+  // Reads a Java put. Answers 0, EINVAL if it is null or not sound, E2BIG if the row is too large,
+  // or ENOMEM.
   static int Read(JNIEnv* env, jobject put, bool isJson, std::unique_ptr<VorlJniPut>* row);
-  // The same for one of many, which has been begun.
+  // The same for one of many puts. Call `puts.BeginPut()` before.
   static int Read(const JavaPuts& puts, jobject put, bool isJson, std::unique_ptr<VorlJniPut>* row);
   ~VorlJniPut() override { VorlJniPut::releaseInternalReference(); }
   static void* operator new(size_t) = delete;
   static void operator delete(void* block) { FreeRowBlock(block); }
 
-  // Status and time go to this Java put, whose reference outlives the row.
+  // Makes the row store its status and timestamp in this Java put. The reference must outlive the
+  // row.
   void ReportTo(jobject put) { putObj_ = put; }
-  // For a row that is called back: keeps the Java put until then. 0 or ENOMEM.
+  // Call this for a row with a callback: it keeps the Java put until its done() has been called.
+  // Answers 0 or ENOMEM.
   int AwaitDone(jobject put);
 
-  // None if it deletes the whole row.
+  // Empty if the row is to be deleted as a whole.
   std::span<const Family> families() const { return families_; }
 
   StringRef* getTableUuid() override { return &tableUuid_; }
@@ -62,7 +66,7 @@ class VorlJniPut : public ApiCommonPut {
   const StringRef* getKey() override { return &key_; }
   void releaseKey() override {}
 
-  // EINVAL for a bulk load of a document, or of too many families.
+  // Answers EINVAL if a document, or too many families, are to go into a bulk load.
   int encodeRow(CompressedRow* crow, BulkLoadRow* brow, RowColEncoder* encoder, size_t start,
                 size_t* counter, bool isJson) override;
   int encodeRow(RowColEncoder* encoder, PageSink* sink, CheckAndPutRequest* request,
@@ -77,7 +81,7 @@ class VorlJniPut : public ApiCommonPut {
   void gatewayCallback(int status) override;
   bool shouldBeFreedDuringFlush() override { return true; }
 
-  // Only an append has cells of its own.
+  // Only for appends: see VorlJniAppend.
   int readKeyValues(RowConstraint*, AppendRequest*, bool) override { return EINVAL; }
   void processResponse(AppendResponse*) override {}
   ApiCommonKeyValue* getKeyValue(int) override { return nullptr; }
@@ -102,17 +106,17 @@ class VorlJniPut : public ApiCommonPut {
   bool globalRef_ = false;
 };
 
-// The row of an append. Its cells keep the caller's order, in which their new values come
-// back. It stays with its native.
+// The row of an append. Its cells keep the order that they have in Java, for the reply's new values
+// come in the same order. The native owns the row.
 class VorlJniAppend final : public VorlJniPut {
  public:
-  // As VorlJniPut::Read.
+  // Like VorlJniPut::Read.
   static int Read(JNIEnv* env, jobject put, bool isJson, std::unique_ptr<VorlJniAppend>* row);
 
-  // ENOMEM if Java had no room for the new values.
+  // ENOMEM if Java had no memory for the new values, else 0.
   int responseError() const { return responseError_; }
 
-  // Gives its cells away.
+  // Moves the row's cells into the request, so it works only once.
   int readKeyValues(RowConstraint* columns, AppendRequest* request, bool isJson) override;
   void processResponse(AppendResponse* reply) override;
 

@@ -17,7 +17,8 @@ constexpr auto ThisFile = TraceFile::JniPutCells;
 using Put = ApiCommonPut;
 constexpr char SyncDeleteColumns = 20;
 
-// Around a cell's bytes: the start of the map, two lengths, the token and the version.
+// The most bytes that the encoding adds to a cell: the start of the map, two lengths, the token and
+// the version.
 constexpr size_t MaxCellOverhead = 1 + 2 + 4 + 1 + 8;
 
 bool DeletesRow(char type) {
@@ -38,7 +39,8 @@ int Refuse(const char* why) {
   return EINVAL;
 }
 
-// The encoder's sink is a place to write at. For null it only makes room.
+// The encoder writes through this function. `place` points to the pointer to write at, which moves
+// on. If `bytes` is null, it only leaves room for them.
 void WriteAt(void* place, const uint8_t* bytes, uint64_t length) {
   char*& at = *static_cast<char**>(place);
   if (bytes) memcpy(at, bytes, length);
@@ -143,7 +145,7 @@ int JavaRow::ReadCell(int index, bool beginsFamily) {
   if (index >= MaxCellsHeld && !own.emplace(env_, 4)) return ClearJavaException(env_), ENOMEM;
   const jobject kv = env_->GetObjectArrayElement(keyvals, index);
   if (!kv) {
-    ClearJavaException(env_);  // beyond the end
+    ClearJavaException(env_);  // `index` lies beyond the array's end
     GTRACE(ApiCommon, ERROR, "Mismatch in number of key values received index = %lld", index);
     return EINVAL;
   }
@@ -154,7 +156,7 @@ int JavaRow::ReadCell(int index, bool beginsFamily) {
   return err;
 }
 
-// A delete has no value.
+// Finds a cell's qualifier and value in its Java object. A delete has no value.
 bool JavaRow::ReadSlices(jobject kv, bool needsQualifier, JavaSlice* qualifier, JavaSlice* value) {
   const auto whole = [&](jfieldID field) {
     return JavaSlice::OfWhole(env_, env_->GetObjectField(kv, field));
@@ -211,7 +213,7 @@ int JavaRow::ReadCellFields(jobject kv, bool beginsFamily, bool isHeld) {
   return 0;
 }
 
-// For what the encoder refuses, or would.
+// Logs that the encoder refuses a cell, or would refuse it, and answers EINVAL.
 int JavaRow::RefuseCell(int err) const {
   if (type == Put::AsyncDeleteColumns) {
     GTRACE(ApiCommon, ERROR, "Del async failed %lld", err);
@@ -297,7 +299,7 @@ int JavaRow::Encode(const Family& family, char** out, DBTimeRange* timeRange) {
   return err ? RefuseCell(err) : 0;
 }
 
-// Whatever Java says of `lastCell`: a column ends where the next name begins.
+// Java's field `lastCell` isn't read: a column ends where the next qualifier begins.
 int JavaRow::EncodePuts(std::span<Cell> cells, RowColEncoder* encoder, char** out) const {
   if (!std::is_sorted(cells.begin(), cells.end(), ComesBefore)) {
     std::stable_sort(cells.begin(), cells.end(), ComesBefore);

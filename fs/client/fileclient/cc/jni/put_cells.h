@@ -20,14 +20,16 @@ namespace vorl::fs {
 
 class RowColEncoder;
 
-// What puts have in common that one native reads in a row: the IDs of their fields, and a
-// frame for their references. For each put anew, these would cost as much as a small one.
+// What several puts have in common that one native call reads: the IDs of their fields, and a frame
+// for their local references. To make these anew for each put would cost as much as a small put
+// itself.
 class JavaPuts {
  public:
   explicit JavaPuts(JNIEnv* env)
       : env(env), putIds(PutFieldsInfo::GetInfo(env)), kvIds(KVFieldsInfo::GetInfo(env)) {}
 
-  // Before each put. The references of earlier ones may end. False if memory is short.
+  // Call this before each put is read. The local references of earlier puts may end. False if
+  // memory is short.
   bool BeginPut();
 
   JNIEnv* const env;
@@ -39,25 +41,25 @@ class JavaPuts {
   int putsInFrame_ = 0;
 };
 
-// A VorlPut while it is read and checked, each field once. Its values stay in their Java
-// arrays until it is known where they go.
+// A Java VorlPut that is being read and checked. Each field is read once. The values stay in their
+// Java arrays until Encode() copies them to where the row is built.
 //
-// On the stack of a native. A row of a few cells takes nothing from the heap.
+// Lives on the stack of a native. A row of a few cells takes nothing from the heap.
 class JavaRow {
  public:
   enum Kind {
-    Cells,     // in the layout of its type
-    Document,  // a piece for each family
-    Append,    // cells in either layout, each a column of its own
+    Cells,     // the cells of a put or delete
+    Document,  // encoded bytes for each family
+    Append,    // cells, each a column of its own
   };
 
   struct Cell {
     std::string_view qualifier;
-    JavaSlice value;  // of a document: a family's piece
+    JavaSlice value;  // in a document: all bytes of a family
     int64_t timestamp = 0;
     CellDelete::Kind deletes = CellDelete::UpToVersion;
   };
-  // One that has something to write.
+  // A column family for which the put has something to write.
   struct Family {
     int32_t id;
     size_t firstCell;
@@ -67,20 +69,22 @@ class JavaRow {
   JavaRow(const JavaPuts& puts, jobject put, Kind kind)
       : ids(puts.putIds), env_(puts.env), put_(put), kind_(kind), kvIds_(puts.kvIds) {}
 
-  // The cells from here on, and their bytes, are read in a frame of their own.
+  // A row keeps the values of at most this many cells in their Java arrays. The values of later
+  // cells are copied at once, for Java allows only so many local references.
   static constexpr int MaxCellsHeld = 256;
   static constexpr int MaxReferences = 3 * MaxCellsHeld + 16;
 
-  // These answer 0, EINVAL, E2BIG if it is too large, or ENOMEM.
-  int ReadHead();  // up to `rowTimeStamp`
+  // These answer 0, EINVAL, E2BIG if the row is too large, or ENOMEM.
+  int ReadHead();  // fills the members from `type` to `rowTimeStamp`
   int ReadFamilies();
 
   std::span<Cell> CellsOf(const Family& family) {
     return std::span(cells_).subspan(family.firstCell, family.numCells);
   }
-  // At most so many bytes come of all families.
+  // An upper limit for the bytes that Encode() writes for all families together.
   size_t EncodedBound() const;
-  // Writes at `*out`, and moves that on. 0, or EINVAL.
+  // Writes the family's encoded cells to `*out`, and moves `*out` to their end. Answers 0 or
+  // EINVAL.
   int Encode(const Family& family, char** out, DBTimeRange* timeRange);
 
  private:
@@ -96,7 +100,7 @@ class JavaRow {
   std::pmr::vector<Family> families{&scratch_};
   int numCells = 0;
   int64_t size = 0;                // of key, uuid, qualifiers and values
-  jobjectArray keyvals = nullptr;  // a reference of this object's frame
+  jobjectArray keyvals = nullptr;  // a local reference, good until the next JavaPuts::BeginPut()
 
  private:
   int ReadCellFamilies(std::span<const jint> familyIds);

@@ -16,7 +16,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::JniReadAdapters;
 
-// Not the smallest number: that is a bound like any other.
+// Java's value for "no lower bound". It isn't the smallest number, which is a bound like any other.
 constexpr int64_t NoMinStamp = -INT64_MAX;
 
 bool Refuse(const char* why) {
@@ -24,7 +24,8 @@ bool Refuse(const char* why) {
   return false;
 }
 
-// In the order that servers search, and without those that lie inside another.
+// Sorts field paths as the servers need them for their search, and drops paths that lie inside
+// others.
 void SortAndPrune(google::protobuf::RepeatedPtrField<std::string>* paths) {
   const auto isValid = [](const std::string& path) {
     return JsonFieldNameParser::IsValid(path.data(), path.size());
@@ -54,7 +55,8 @@ struct ResultRow {
   bool isDelete = false;
 };
 
-// `familyAt` tells the id and the length of each. 0, EINVAL without a result, or ENOMEM.
+// Stores a row in a Java VorlResult. `familyAt(i)` answers the ID and length of family i. Answers
+// 0, EINVAL if `result` is null, or ENOMEM.
 template <class FamilyAt>
 int FillResult(JNIEnv* env, const ResultFieldsInfo& ids, jobject result, const ResultRow& row,
                FamilyAt familyAt) {
@@ -101,7 +103,7 @@ auto FamilyIn(const Families& families) {
   };
 }
 
-// FillResult leaves its references to such a frame.
+// How many local references FillResult() leaves behind. Its callers make a frame for them.
 constexpr int ResultReferences = 8;
 
 }  // namespace

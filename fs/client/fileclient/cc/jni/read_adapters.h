@@ -9,9 +9,9 @@
 #include "fs/client/fileclient/cc/jni/table_fields.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
 
-// Java's read requests and results, as the operation layer wants them. Each is its native's,
-// for one call on its thread. A request is read and checked first: Read answers false, with
-// a log line, for one that isn't sound.
+// Adapters that show Java's read requests and results to the operation layer (tableops/). Each
+// belongs to one native call and its thread. Call a request's Read() first: it reads and checks the
+// Java object, and answers false, with a log line, if that isn't sound.
 namespace vorl::fs {
 
 class TableState;
@@ -21,7 +21,7 @@ class VorlJniRowConstraint final : public ApiCommonRowConstraint {
   using ApiCommonRowConstraint::ApiCommonRowConstraint;
 
   bool Read(JNIEnv* env, jobject constraint, const TableState& table);
-  // The one in a field of `object`.
+  // Reads the row constraint that a field of `object` holds.
   bool Read(JNIEnv* env, jobject object, jfieldID field, const TableState& table);
   int64_t numColumns() const;
 
@@ -64,7 +64,7 @@ class VorlJniRead : public Request {
   FilterMsg filter_;
 };
 
-// A key of its own. It can't be moved.
+// A copy of a row key that Java holds. It can't be moved, since ref() points into it.
 class OwnKey {
  public:
   OwnKey() = default;
@@ -84,8 +84,8 @@ class OwnKey {
 
 class VorlJniGet final : public VorlJniRead<ApiCommonGet> {
  public:
-  // `get` is that element of `gets`. It is fetched anew for its row, for a call may have
-  // more gets than local references.
+  // `get` is element `index` of `gets`. No reference to it is kept: when its row comes, it is
+  // fetched from `gets` again, since a call may have more gets than Java allows local references.
   bool Read(JNIEnv* env, jobjectArray gets, jsize index, jobject get, const TableState& table);
 
   Arena* getAllocator() override { return arenas_; }

@@ -61,7 +61,8 @@ void AddGateway(AdminCall* call, const IPPortFieldsInfo& ids, const Gateway& gat
   env->SetObjectArrayElement(array, index, object);
 }
 
-// After a failure half-way, those up to there.
+// Answers an array of IPPort objects. After a failure in mid-array, it holds the gateways up to
+// there.
 jobjectArray ListGateways(AdminCall* call, const char* file, const char* cluster, bool skipCache,
                           jobject jsource, jobject userInfo) {
   JNIEnv* const env = call->env();
@@ -90,7 +91,8 @@ jobjectArray ListGateways(AdminCall* call, const char* file, const char* cluster
 
 }  // namespace
 
-// Answers what the servers can do for this kind of replica, also after a failure.
+// Answers whether the servers support this kind of replica: direct copy, changelog or index. It
+// does so after a failure, too.
 VORL_CLIENT(jint, addtablereplica)
 (JNIEnv* env, jobject, jlong clntPtr, jstring jtpath, jbyteArray jreplicadesc,
  jbyteArray jautosetupinfo, jobject errorValue, jobject userInfo) {

@@ -13,7 +13,7 @@ namespace {
 constexpr size_t SmallestKept = 2 << 10, LargestKept = 1 << 20, MaxKeptBytes = 32 << 20;
 
 struct alignas(std::max_align_t) Head {
-  size_t size;  // with this head
+  size_t size;  // of the block, this head included
   Head* next;
 };
 
@@ -46,7 +46,8 @@ void* AllocRowBlock(size_t size) {
     std::lock_guard<std::mutex> hold(kept.mtx);
     const auto list = kept.bySize.find(size);
     if (list != kept.bySize.end()) return kept.TakeLocked(list) + 1;
-    // Sizes that are asked for no longer make way.
+    // Free a kept block of another size, or sizes that nobody asks for any more would fill the
+    // room.
     if (kept.bytes + size > MaxKeptBytes) free(kept.TakeLocked(kept.bySize.begin()));
   }
   void* const memory = malloc(size);

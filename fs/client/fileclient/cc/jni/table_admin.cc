@@ -25,7 +25,7 @@ std::vector<std::string> ReadSplitKeys(AdminCall* call, jobjectArray jsplitKeys)
   return keys;
 }
 
-// "host:port", or null.
+// Answers "host:port" of the container's master, or null if it isn't known.
 jstring MasterOf(const AdminCall& call, uint32_t cid) {
   const char* host = nullptr;
   uint16_t port = 0;
@@ -83,7 +83,7 @@ VORL_CLIENT(jlong, opentablewithfid)
   Inode* const table = call.OpenWithFid(fid);
   GTRACE(JniCommon, DEBUG, "-- Exit JNI OpenTable -- %s, inode %p, err %lld", fid.c_str(), table,
          call.err());
-  call.Outcome(0);  // its callers go by the handle alone
+  call.Outcome(0);  // Java looks only at the handle here, and not at the error
   return reinterpret_cast<jlong>(table);
 }
 
@@ -212,7 +212,7 @@ VORL_CLIENT(jbyteArray, gettableattr)
   return call.Reply(reply);
 }
 
-// Takes no user: it acts for whom the thread served last.
+// Takes no user, so it acts for the user to whom the thread is bound.
 VORL_CLIENT(jbyteArray, lookupkv)
 (JNIEnv* env, jobject, jlong clntPtr, jstring jpath, jbyteArray jkey, jobject errorValue) {
   AdminCall call(env, clntPtr, errorValue);

@@ -14,7 +14,8 @@ constexpr auto ThisFile = TraceFile::JniTableCall;
 
 PinnedTable::PinnedTable(Inode* inode) {
   if (!inode || !inode->valid() || !inode->IsTable()) return;
-  // By its fid, which is safe also for a table that is merely cached by now.
+  // The inode is looked up by its fid. That is safe even if the table was closed and is only cached
+  // now.
   Inode* const found = inode->iTab()->PinIfCached(inode->primaryFid());
   if (found == inode) {
     inode_ = inode;

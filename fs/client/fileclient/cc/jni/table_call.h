@@ -18,23 +18,25 @@
 // What the natives of VorlTableTools share.
 namespace vorl::fs {
 
-// Where one native differs from the others in their common steps. Callers rely on the signs.
+// How one native differs from the others in the steps that they share. Java programs rely on the
+// error codes and on their signs.
 struct TableNative {
   using FidLine = TraceFormat<uint32_t, uint32_t, uint32_t>;
   using SlowLine = TraceFormat<std::string, uint64_t>;
 
   int noTable = -EINVAL;
   int stickyError = -EIO;
-  bool dropsPath = true;  // after ESTALE
+  bool dropsPath = true;  // after ESTALE, the path cache forgets the table's path
   FidLine noTableLine = "Invalid table handle %llu.%llu.%llu";
   uint8_t noTableLevel = TraceLevel::ERROR;
   std::optional<SlowLine> slowLine = std::nullopt;
 };
 
-// Keeps a table's inode, also once Java has closed it. Its client must outlive it.
+// Keeps a table's inode alive, even if Java closes the table meanwhile. The client must outlive
+// this object.
 class PinnedTable {
  public:
-  // Empty unless the inode is valid, and a table's.
+  // Pins nothing unless `inode` is valid and a table's.
   explicit PinnedTable(Inode* inode);
   ~PinnedTable();
   PinnedTable(const PinnedTable&) = delete;
@@ -47,8 +49,8 @@ class PinnedTable {
   Inode* inode_ = nullptr;
 };
 
-// The scope of one native call on an open table, on its stack. The steps answer 0 or what
-// the native is to return, and it takes them in an order of its own:
+// The scope of one native call on an open table, on its stack. Each step answers 0, or the code
+// that the native has to return. A native calls the steps in the order that its callers know:
 //
 //   TableCall call(env, Increment, clntPtr, filePtr);
 //   if (const int err = call.CheckTable()) return err;
@@ -68,20 +70,22 @@ class TableCall {
   ClusterClient* client() const { return client_; }
   Inode* inode() const { return inode_; }
   TableState& table() const { return inode_->table(); }
-  // For log lines; these two bear a zero handle.
+  // For log lines. Both may be called even if Java passed 0 as a handle.
   std::string name() const { return inode_ ? inode_->name() : "(nil)"; }
   Fid fid() const { return inode_ ? inode_->primaryFid() : Fid(); }
 
   int CheckTable() const;
-  // Takes it: the caller is the only one to learn of it.
+  // Fails if a buffered put has failed since the last call. This clears the error, so the caller
+  // has to report it.
   int CheckStickyError() const;
   int Bind(jobject userInfo);
-  // The last three at once.
+  // Calls CheckTable(), CheckStickyError() and Bind().
   int Begin(jobject userInfo);
-  // With the operation's result, which it answers.
+  // Call this last, with the operation's result. Answers the code that the native has to return.
   int Finish(int err) const;
 
-  // The handle was good once, and no call on it will pass CheckTable again.
+  // True if the table is gone: its handle was good once, but CheckTable() will always refuse it
+  // now.
   bool IsGone() const { return client_ && inode_ && !inode_->valid(); }
 
  private:
@@ -89,13 +93,14 @@ class TableCall {
   const TableNative& native_;
   ClusterClient* const client_;
   Inode* const inode_;
-  const PinnedTable pinned_;  // `done` may close the table in mid-call
+  const PinnedTable pinned_;  // a put's done() may close the table during the call
   std::optional<SlowOperation> timer_;
 };
 
-// For what Java holds beyond a call: neither closeFile nor CloseClient ends what it needs.
+// Keeps a table and its client alive for an object that Java holds beyond one call, such as a
+// scanner. It can go on after closeFile and CloseClient.
 struct HeldTable {
-  // The call's table has passed its check.
+  // Call `call.CheckTable()` before; it must have answered 0.
   explicit HeldTable(const TableCall& call);
 
   explicit operator bool() const { return client && table; }

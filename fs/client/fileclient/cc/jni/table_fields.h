@@ -14,7 +14,8 @@ namespace vorl::fs {
 
 class FilterMsg;
 
-// Signatures name these four classes, so an object in their place is one of them.
+// Java's own method signatures name these four classes, so an object that Java passes is always one
+// of them. That is why the class is found by its name.
 
 struct KVFieldsInfo : JavaIds {
   static const KVFieldsInfo* GetInfo(JNIEnv* env) {
@@ -97,7 +98,8 @@ struct ResultFieldsInfo : JavaIds {
   const jfieldID FID_RESULTbbuf = Field("bbuf", "Ljava/nio/ByteBuffer;");
 };
 
-// The others are known by their fields alone. A null object has none.
+// An object of the other classes may be of any class that has these fields. GetInfo answers null if
+// the object is null.
 
 template <class Record>
 struct FieldsOfAnyClass : JavaIds {
@@ -164,24 +166,25 @@ struct IndexSyncStateTrackerFieldsInfo : FieldsOfAnyClass<IndexSyncStateTrackerF
             "IndexSyncStateTracker class from Java");
 };
 
-// Readers. A null array is an empty one.
+// Functions that read fields and arrays. A null array counts as an empty one.
 
 inline jsize LengthOf(JNIEnv* env, jarray array) {
   return array ? env->GetArrayLength(array) : 0;
 }
 std::string CopyJavaBytes(JNIEnv* env, jbyteArray bytes);
 std::string jniGetKey(JNIEnv* env, jobject object, jfieldID field);
-// False if the bytes are no filter.
+// Answers false if the field's bytes are no filter.
 bool jniGetFilterMsg(JNIEnv* env, jobject object, jfieldID field, FilterMsg* filter);
 
-// The first `count` elements, or false if it hasn't so many. Leaves a local reference.
+// Reads the first `count` elements of an array. False if it has fewer. Leaves a local reference to
+// the array.
 template <class Vector>
 bool ReadLeadingInts(JNIEnv* env, jobject object, jfieldID field, jint count, Vector* ints) {
   if (count <= 0) return count == 0;
   const auto array = static_cast<jintArray>(env->GetObjectField(object, field));
   if (!array) return false;
-  // To copy what isn't there throws, and copies nothing. So few elements need no look at the
-  // length, which would cost as much as the copy.
+  // GetIntArrayRegion throws, and copies nothing, if the array has fewer elements. So for a few
+  // elements we needn't ask for the length first, which would cost as much as the copy.
   constexpr jint Few = 16, Unread = INT32_MIN;
   if (count > Few && env->GetArrayLength(array) < count) return false;
   ints->assign(count, Unread);

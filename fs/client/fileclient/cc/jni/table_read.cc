@@ -31,7 +31,7 @@ constexpr TableNative Scan = {
     .slowLine = TableNative::SlowLine("Scan() operation for table %s took %lld ms")};
 constexpr TableNative Plain = {.noTableLevel = TraceLevel::DEBUG};
 
-// The replies of one GetRPC, until FreeArena.
+// Holds the replies of one GetRPC until Java calls FreeArena.
 struct JavaArenas {
   ~JavaArenas() { apiCommonFreeArenas(head); }
   Arena* head = nullptr;
@@ -41,7 +41,7 @@ struct JavaScanner {
   explicit JavaScanner(const TableCall& call) : held(call) {}
 
   const HeldTable held;
-  std::mutex mtx;  // for a whole step; guards all below
+  std::mutex mtx;  // held for a whole ScanNext; guards all below
   std::unique_ptr<Scanner> scanner;
 };
 
@@ -54,7 +54,7 @@ int RunGets(const TableCall& call, jobjectArray getArray, jsize count, bool shou
   for (jsize i = 0; i < count; ++i) {
     const JavaLocal<> get(env, env->GetObjectArrayElement(getArray, i));
     if (!get) {
-      // Those before it are still read.
+      // The gets before this one are still carried out.
       GTRACE(JniCommon, ERROR,
              "Mismatch in number of rows in a get request received for table %s fid %llu.%llu.%llu",
              call.name(), FID_ARGS(call.fid()));
@@ -85,8 +85,8 @@ struct ArraysMethods : JavaIds {
   const jmethodID asList = StaticMethod("asList", "([Ljava/lang/Object;)Ljava/util/List;");
 };
 
-// 0 if the first `count` elements are there, else -EINVAL, or ENOMEM. Java looks at a thousand of
-// them in the time that JNI takes for twenty.
+// Answers 0 if none of the first `count` elements is null, else -EINVAL, or ENOMEM. It asks a
+// method of Java, which looks at a thousand elements in the time that JNI takes for twenty.
 int CheckLeadingElements(JNIEnv* env, jobjectArray array, jsize count) {
   if (!array || env->GetArrayLength(array) < count) return -EINVAL;
   const auto* arrays = IdsOfName<ArraysMethods>(env, "java/util/Arrays");
@@ -174,7 +174,7 @@ VORL_TABLE_TOOLS(jlong, GetScanner)
            call.name());
     return 0;
   }
-  // Java may test for the code. No scanner has such a handle.
+  // Java programs may test for this error code. No scanner has such a handle.
   if (const int err = call.Bind(userInfo)) return err;
   GTRACE(JniCommon, DEBUG, "-- Enter JNI GetScanner -- table %s fid = %llu.%llu.%llu", call.name(),
          FID_ARGS(call.fid()));
@@ -190,7 +190,7 @@ VORL_TABLE_TOOLS(jlong, GetScanner)
 VORL_TABLE_TOOLS(jint, ScanNext)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong scannerPtr, jint numRows,
  jobjectArray resultsArray, jobject userInfo) {
-  // Before the call's scope: its pin may be the client's last.
+  // Declared before `call`, so that it is dropped later: it may be the last pin on the client.
   const std::shared_ptr<JavaScanner> open = LiveHandles<JavaScanner>::Find(scannerPtr);
   TableCall call(env, Scan, clntPtr, filePtr);
   if (const int err = call.CheckTable()) return err;
@@ -209,7 +209,7 @@ VORL_TABLE_TOOLS(jint, ScanNext)
 
 VORL_TABLE_TOOLS(jint, ScannerClose)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong scannerPtr) {
-  // Ends after the call's scope, and the client may end with it.
+  // Declared before `call`, so that it is dropped later: the client may end with it.
   std::shared_ptr<JavaScanner> closed;
   const TableCall call(env, Plain, clntPtr, filePtr);
   if (const int err = call.CheckTable()) {
@@ -235,7 +235,8 @@ VORL_TABLE_TOOLS(jbyteArray, GetSchema)
   return bytes;
 }
 
-// This and the next take no user: they refresh a schema for whom the thread served last.
+// GetColumnFamilyName and GetColumnFamilyId take no user: if they have to refresh the schema, they
+// ask as the user to whom the thread is bound.
 VORL_TABLE_TOOLS(jstring, GetColumnFamilyName)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jint id, jobject errorValue) {
   JniCall outcome(env, clntPtr, errorValue);

@@ -38,13 +38,13 @@ int ReadMutations(const TableCall& call, jobjectArray putArray, jsize count, Own
     if (const int err = VorlJniPut::Read(env, put, /*isJson=*/false, &rows->emplace_back())) {
       return err;
     }
-    // Only the first learns whether the condition held.
+    // Only the first put is told whether the condition held.
     if (i == 0) rows->front()->ReportTo(put.Release());
   }
   return 0;
 }
 
-// One of the three natives that change a document.
+// How the three natives that change a document differ.
 struct DocumentNative {
   template <class... More>
   using FidLine = TraceFormat<uint32_t, uint32_t, uint32_t, More...>;
@@ -52,7 +52,7 @@ struct DocumentNative {
   using TableLine = TraceFormat<std::string, uint32_t, uint32_t, uint32_t, More...>;
 
   TableNative steps;
-  bool isMutation;  // else the records replace the families
+  bool isMutation;  // if false, the records replace whole families
   TraceFormat<std::string> notJson;
   FidLine<const void*, int> badDirectKey;
   FidLine<int> badKey;
@@ -101,8 +101,8 @@ struct DocumentArguments {
   jobject muag;
 };
 
-// A call of one of them, on its stack. None takes a user: it acts for whom the thread
-// served last.
+// One call of such a native, on its stack. These natives take no user, so they act for the user to
+// whom the thread is bound.
 class DocumentCall {
  public:
   DocumentCall(JNIEnv* env, const DocumentNative& native, jlong clntPtr, jlong filePtr)
@@ -124,8 +124,8 @@ class DocumentCall {
   JNIEnv* const env_;
   const DocumentNative& native_;
   const TableCall call_;
-  std::deque<std::string> copies_;         // of heap buffers
-  std::vector<JavaGlobal> directBuffers_;  // their memory goes with them
+  std::deque<std::string> copies_;         // of the bytes in heap buffers
+  std::vector<JavaGlobal> directBuffers_;  // kept until the end, for their memory is used
 };
 
 int DocumentCall::CheckTableAndArguments(const DocumentArguments& java, bool hasOutcome) const {
@@ -148,7 +148,8 @@ int DocumentCall::CheckTableAndArguments(const DocumentArguments& java, bool has
   return 0;
 }
 
-// Empty for what can't be read. A direct buffer counts by its capacity, whatever its position.
+// Answers a buffer's bytes, or nothing if it can't be read. All bytes of a direct buffer count,
+// whatever its position and limit.
 StringRef DocumentCall::BytesOf(jobject buffer, HeapBytes heapBytes) {
   const LocalFrame frame(env_, 4);
   if (!frame) return ClearJavaException(env_), StringRef();
@@ -181,7 +182,7 @@ bool DocumentCall::RefuseMutation() const {
   return false;
 }
 
-// An empty record deletes its family. Only null may mean that.
+// Refuses an empty record. It would delete its family, and only null may mean that.
 bool DocumentCall::ReadRecords(jobjectArray buffers, std::vector<StringRef>* records) {
   if (!buffers) return true;
   const int count = records->size();
@@ -196,7 +197,7 @@ bool DocumentCall::ReadRecords(jobjectArray buffers, std::vector<StringRef>* rec
   return true;
 }
 
-// An empty one would be none.
+// Refuses an empty condition, for it would count as none.
 bool DocumentCall::ReadCondition(const DocumentArguments& java, StringRef* condition) {
   if (!java.condition) return true;
   *condition = BytesOf(java.condition, native_.isMutation ? Remaining : WholeArray);

@@ -28,14 +28,14 @@ constexpr TableNative CheckAndPut = {
     .noTableLine = "Invalid operation CheckAndPutOrDeleteRPC on %llu.%llu.%llu"};
 constexpr TableNative Flush = {};
 
-// Owns those that the put buffers haven't taken.
+// Rows on their way to the put buffers. Deletes those that the buffers haven't taken.
 struct Rows : std::vector<ApiCommonPut*> {
   ~Rows() {
     for (const ApiCommonPut* row : *this) delete row;
   }
 };
 
-// All are read before any is buffered.
+// Reads all rows. None is buffered before that, so a bad row stops them all.
 int ReadRows(const TableCall& call, jobjectArray putArray, jsize count, Rows* rows) {
   const bool isJson = call.table().json();
   rows->reserve(count);
@@ -69,11 +69,12 @@ int Put(const TableCall& call, jobjectArray putArray, jsize count, bool shouldBl
   if (const int err = ReadRows(call, putArray, count, &rows)) return err;
   const int err = call.Finish(
       apiCommonPutOrDelete(rows, call.inode(), call.client(), shouldFlush, shouldBlock, isRowMut));
-  // Behind another error, nobody would learn of it.
+  // Look for a sticky error only after success. Otherwise it would be cleared here, but not
+  // reported.
   return err ? err : call.CheckStickyError();
 }
 
-// These two natives tell of a bad row with a sign.
+// AppendRPC and CheckAndPutOrDeleteRPC answer -EINVAL for a bad row; PutOrDeleteRPC answers EINVAL.
 int RowRefusal(int err) {
   return err == EINVAL ? -EINVAL : err;
 }
@@ -100,13 +101,15 @@ VORL_TABLE_TOOLS(jint, PutOrDeleteRPC)
   return err;
 }
 
-// Also for a table that is gone: its writer has yet to learn why.
+// This works even if the table is gone: the program that has put the rows still has to learn why
+// they failed.
 VORL_TABLE_TOOLS(jint, FlushPuts)(JNIEnv* env, jclass, jlong clntPtr, jlong filePtr) {
   const TableCall call(env, Flush, clntPtr, filePtr);
   if (!clntPtr || !filePtr) return call.CheckTable();
   if (const int sticky = call.table().check_and_clear_periodic_flush()) return call.Finish(sticky);
   GTRACE(JniCommon, DEBUG, " -- Enter JNI FlushPuts -- table %s", call.name());
-  // The call has no pin on such a table, and its `done` is the likeliest to close it.
+  // If the table is gone, `call` doesn't pin it. But a put's done() is likely to close it during
+  // the flush, so pin it here.
   Inode* const inode = call.inode();
   const bool pinned = call.IsGone() && inode->iTab()->client()->putFlusher_->PinIfBuffered(inode);
   const int err = call.Finish(apiCommonFlushPuts(call.client(), inode));

@@ -13,7 +13,7 @@ constexpr auto ThisFile = TraceFile::JniTabletAdmin;
 
 constexpr int MaxTabletsListed = 50;
 
-// An index is opened by its fid, in place of its table.
+// Opens the index `indexFid` if it is given, else the table `path`, and calls `work`.
 template <class Work>
 void OnTableOrIndex(AdminCall* call, const JavaString& path, const JavaString& indexFid,
                     jobject userInfo, Work work) {
@@ -27,7 +27,7 @@ int GetFullTabletMap(Inode* table, const std::string& startKey, const std::strin
   return err;
 }
 
-// The range's share of the table, by the number of its tablets.
+// Estimates the range's share of the table by the number of its tablets.
 int EstimateRange(Inode* table, const std::string& startKey, const std::string& endKey,
                   TableBasicStats* stats) {
   *stats = table->table().getStats();
@@ -77,7 +77,7 @@ int TabletListing::Fill(ClusterClient* client, Inode* table, const char* native)
   if (const int err = client->GetTabletsRPC(table, startKey, MaxTabletsListed, &reply)) return err;
   clientStats().client.numtabletentriesfetched += reply.desc_size();
   for (TabletDesc& tablet : *reply.mutable_desc()) {
-    // Here an empty end key is no open end, and callers know it.
+    // In this native, an empty end key doesn't stand for the table's end. Callers know that.
     if (!needSpaceUsage || tablet.startkey() > endKey) break;
     TabletStatResponse stat;
     if (const int err = client->TabletStat(&tablet.fid(), &stat)) {
@@ -96,7 +96,7 @@ struct TabletNative {
   AdminCall::Complaint noFid, emptyFid;
 };
 
-// These natives take no user: they act for whom the thread served last.
+// These natives take no user, so they act for the user to whom the thread is bound.
 template <class Work>
 void OnTablet(const TabletNative& native, AdminCall* call, jstring fidname, Work work) {
   const JavaString text(call->env(), fidname);

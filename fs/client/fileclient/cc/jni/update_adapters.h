@@ -6,13 +6,14 @@
 
 #include "fs/client/fileclient/cc/jni/read_adapters.h"
 
-// Java's objects for the updates that answer more than a status. Each is its native's, for
-// one call on its thread.
+// Adapters for Java's objects of those updates that answer more than a status. Each belongs to one
+// native call and its thread.
 namespace vorl::fs {
 
 class VorlJniIncrement final : public ApiCommonIncrement {
  public:
-  // 0, -EINVAL for one that isn't sound, or ENOMEM if Java has no memory for the new values.
+  // Reads the Java object. Answers 0, -EINVAL if it isn't sound, or ENOMEM if Java has no memory
+  // for the new values.
   int Read(JNIEnv* env, jobject increment, const TableState& table);
 
   void encodeRowConstraintMsg(RowConstraint* columns, bool isJson, bool isQuibra) override;
@@ -20,7 +21,8 @@ class VorlJniIncrement final : public ApiCommonIncrement {
   void encodeIncDeltas(IncrementRequest* request) override;
   StringRef* getKey() override { return key_.ref(); }
   void releaseKey(StringRef*) override {}
-  // The status of the last cell that has failed; all new values are written even so.
+  // Stores all new values in the Java object, even if some cells have failed. Answers 0, or the
+  // status of the last cell that has failed.
   int processResponse(IncrementResponse* reply) override;
 
  private:
@@ -30,7 +32,7 @@ class VorlJniIncrement final : public ApiCommonIncrement {
   OwnKey key_;
   VorlJniRowConstraint constraint_{/*setMaxVersions=*/false};
   std::vector<jlong> deltas_;
-  jlongArray newValues_ = nullptr;  // made before anything changes
+  jlongArray newValues_ = nullptr;  // allocated before the increment is sent
 };
 
 class VorlJniUpdateAndGet final : public ApiCommonUpdateAndGet {
@@ -38,7 +40,7 @@ class VorlJniUpdateAndGet final : public ApiCommonUpdateAndGet {
   VorlJniUpdateAndGet(JNIEnv* env, jobject uagObj)
       : jniEnv_(env), uagObj_(uagObj), ids_(UpdateAndGetFieldsInfo::GetInfo(env, uagObj)) {}
 
-  // Else it must not be used.
+  // False if the Java object is null or lacks a field. Then no other method may be called.
   bool isSound() const { return ids_ != nullptr; }
 
   void setStatus(int status) override;

@@ -14,14 +14,15 @@ struct UGIFieldsInfo;
 
 // A Java user-info object, for one native call on its thread.
 //
-// A method that throws would answer 0 or false: root, or the process's user. So all that
-// decides whom a thread acts for is read at once, before anything can be bound.
+// If a method of the Java object throws, its answer reads as 0 or false, which would mean root or
+// the process's user. So the constructor reads all that decides for whom a thread acts, and ok()
+// must be checked before a user is bound.
 class VorlJniUserInfo final : public ApiCommonUserInfo {
  public:
   VorlJniUserInfo(JNIEnv* env, jobject userInfo);
 
-  // False for null, for a class that lacks a member, and once a method has thrown. Its
-  // exception is cleared, and nothing else may be asked.
+  // False if the Java object is null or lacks a member, or once a method of it has thrown. The
+  // exception is cleared then, and no other function here may be called.
   bool ok() const { return ugiFieldsInfo && !threw_; }
 
   bool isImpersonatedUser() override { return impersonated_; }
@@ -33,13 +34,13 @@ class VorlJniUserInfo final : public ApiCommonUserInfo {
   const char* getUserName() override;
   const char* getFullUserName() override;
 
-  // These tell the Java object; the getters above go on answering what it was.
+  // These change only the Java object. The getters above go on answering the old values.
   void setUserID(uid_t uid) override;
   int setGroupIDList(gid_t* gids, uint32_t count) override;
   int setEncryptedImpersonationMsg(const uint8_t* msg, int length) override;
 
  private:
-  // The usual ones need no allocation.
+  // A copy of a Java array. It allocates memory only for more than `Usual` elements.
   template <class T, size_t Usual>
   class Copy {
    public:
@@ -68,7 +69,8 @@ class VorlJniUserInfo final : public ApiCommonUserInfo {
   bool threw_ = false;
 
   bool impersonated_ = false;
-  uid_t uid_ = -1;  // this and the next two only of an impersonated user
+  // Only an impersonated user has these three.
+  uid_t uid_ = -1;
   Copy<gid_t, 64> groupIDList;
   Copy<uint8_t, 1024> encryptedImpersonationMsg;
   std::optional<std::string> userName;
