@@ -1,20 +1,21 @@
-/* Tables on a cluster, for C programs. An operation is built, sent, and answered by a
- * callback; docs/tables-c.md has an example, and what may surprise.
+/* Tables on a cluster, for C programs. A program builds an operation and sends it, and the
+ * library answers by calling a function of the program: the callback. docs/tables-c.md has an
+ * example, and tells what may surprise.
  *
  * Codes.  A function answers 0, an errno value, or one of the HB_ERROR codes. EINVAL (22) is
  * for a null or empty argument, a length above INT32_MAX and a handle of another kind. A function
- * that takes a callback answers EINVAL (22) if that is null, else 0: all other failures go to the
- * callback, which comes exactly once. ENOBUFS (105) means that too much is queued: send again
- * later. After ENOMEM (12) nothing has changed. A forked child gets ENOTCONN (107).
+ * that takes a callback answers EINVAL (22) if the callback is null, else 0: all other failures go
+ * to the callback, which comes exactly once. ENOBUFS (105) means that too much is queued: send
+ * again later. After ENOMEM (12) nothing has changed. A forked child gets ENOTCONN (107).
  *
- * Refusals.  An operation isn't sent without the table, row, column or time that its setter
- * has refused last: it is called back with EINVAL (22), until another one is accepted. That of
- * a mutation's column is a time, too.
+ * Refusals.  If a setter has refused a table, row, column or time, the operation isn't sent: its
+ * callback gets EINVAL (22). That ends once a setter has accepted another value of the same kind.
+ * An accepted column of a mutation also takes the place of a refused time.
  *
- * Threads.  Callbacks run on threads of the library, or on the caller's before the call
- * returns. They may call any function, and destroy what they are handed, but must neither wait
- * for another callback nor end their thread. A thread that has been cancelled ends as it calls the
- * next function that may wait, unless that flushes or destroys something.
+ * Threads.  A callback runs on a thread of the library, or on the thread that sends, before the
+ * send returns. It may call any function, and destroy what it is handed, but must neither wait
+ * for another callback nor end its thread. A thread that has been cancelled ends when it next calls
+ * a function that may wait, unless that function flushes or destroys something.
  * Connections, clients and admins may be shared by threads; all other objects are used by one
  * thread at a time.
  *
@@ -39,7 +40,7 @@ extern "C" {
 enum {
   HB_ERROR_NO_SCANNER = -10000,
   HB_ERROR_TABLE_DISABLED = -10001,
-  HB_ERROR_BAD_SOURCE = -10020, /* its path isn't valid, or it can't be opened */
+  HB_ERROR_BAD_SOURCE = -10020, /* the source table's path isn't valid, or can't be opened */
   HB_ERROR_BAD_REPLICA = -10021,
   HB_ERROR_NO_SUCH_UPSTREAM = -10022,
   HB_ERROR_NO_SUCH_REPLICA = -10023,
@@ -62,7 +63,7 @@ typedef void *hb_client_t, *vdb_client_t;
 typedef void *hb_admin_t, *vdb_admin_t;
 typedef void *hb_columndesc, *vdb_columndesc;
 typedef void *hb_get_t, *vdb_get_t;
-typedef void *hb_mutation_t, *vdb_mutation_t; /* any of the next four */
+typedef void *hb_mutation_t, *vdb_mutation_t; /* a put, delete, increment or append */
 typedef void *hb_put_t, *vdb_put_t;
 typedef void *hb_delete_t, *vdb_delete_t;
 typedef void *hb_increment_t, *vdb_increment_t;
@@ -84,23 +85,24 @@ typedef struct hb_cell_type {
   byte_t* value;
   size_t value_len;
   int64_t ts;     /* milliseconds; INT64_MAX in a mutation is the server's time */
-  int64_t flags_; /* these two are reserved */
+  int64_t flags_; /* flags_ and private_ are reserved */
   void* private_;
 } hb_cell_t;
 
 /* Connections and clients.
  *
- * These two, admins, scanners and results may be destroyed in any order. */
+ * Connections, clients, admins, scanners and results may be destroyed in any order. */
 
 /* `zk_quorum` is "host:port,..." of the cluster's location service; NULL and "default" are
- * the default cluster. `zk_root` isn't read. Nothing is borrowed. EPERM (1) if the cluster
- * can't be reached, or there is no conf/dbclient.conf. After a failure `*connection` is NULL,
- * unless it was the library's threads that couldn't be started: then it is to be destroyed. */
+ * the default cluster. `zk_root` isn't read. Both texts may go when the function returns. Answers
+ * EPERM (1) if the cluster can't be reached, or there is no conf/dbclient.conf. After a failure,
+ * destroy `*connection` unless it is NULL: a connection is made even if the library's threads can't
+ * be started. */
 int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
                              hb_connection_t* connection);
-/* While impersonation is off this succeeds too, and the connection works as the process's
- * own user: only a line in the log tells so. But once the process has had the right to act
- * for others and lost it, that user's operations end with EACCES (13). */
+/* Makes a connection that works as `user`. If impersonation is off, the connection works as the
+ * process's own user instead, and only a line in the log tells so. But if the process had the right
+ * to act for other users and has lost it, this connection's operations fail with EACCES (13). */
 int32_t hb_connection_create_as_user(const char* zk_quorum, const char* zk_root, const char* user,
                                      hb_connection_t* connection);
 int32_t hb_connection_destroy(hb_connection_t connection);
@@ -109,51 +111,52 @@ typedef void (*hb_client_flush_cb)(int32_t err, hb_client_t client, void* extra)
 typedef void (*hb_client_disconnection_cb)(int32_t err, hb_client_t client, void* extra);
 
 int32_t hb_client_create(hb_connection_t connection, hb_client_t* client);
-/* Sends what is buffered. Calls back after the callbacks of all mutations and flushes that
- * came before it on this client have returned; with 0, however these have fared. */
+/* Sends the rows that wait in buffers. Calls back once the callbacks of all earlier mutations and
+ * flushes of this client have returned. The code is 0 even if some of these have failed. */
 int32_t hb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra);
 /* Calls back after all the client's other callbacks. Then the client is gone. */
 int32_t hb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb, void* extra);
 
 /* Gets.
  *
- * A get borrows key, names, columns and filter until it is destroyed, and reads them from
- * each send to its callback. In that time it must not be changed, and can be neither sent
- * nor destroyed: EINVAL (22). */
+ * A get borrows its key, names, columns and filter until it is destroyed, and reads them between
+ * each send and its callback. In that time the get must not be changed, and it can be neither sent
+ * again nor destroyed: both fail with EINVAL (22). */
 
-/* The result is the receiver's to destroy. It is NULL after an error, and if there is no
- * such row. */
+/* `result` is NULL after an error, and if there is no such row. Otherwise you must destroy it. */
 typedef void (*hb_get_cb)(int32_t err, hb_client_t client, hb_get_t get, hb_result_t result,
                           void* extra);
 
 int32_t hb_get_create(const byte_t* row, size_t row_len, hb_get_t* get);
 int32_t hb_get_set_row(hb_get_t get, const byte_t* row, size_t row_len);
-/* A path, or a name that the rules of core-site.xml turn into one. */
+/* `table` is a path, or a name that the rules in core-site.xml turn into a path. */
 int32_t hb_get_set_table(hb_get_t get, const char* table, size_t table_len);
-/* Namespaces are only handed on to results. */
+/* The namespace doesn't change what is read. hb_result_get_namespace() gives it back. */
 int32_t hb_get_set_namespace(hb_get_t get, const char* name_space, size_t name_space_len);
-/* Without a qualifier the whole family, unless some of its columns are named as well: then
- * only these are read. Without any column the whole row. */
+/* Adds a column to read; without a qualifier, the whole family. If single columns of that family
+ * are added as well, only these are read. A get without columns reads the whole row. */
 int32_t hb_get_add_column(hb_get_t get, const char* family, size_t family_len,
                           const byte_t* qualifier, size_t qualifier_len);
-/* Such as "PrefixFilter('a') AND ValueFilter(=, 'binary:1')". EINVAL (22) leaves no filter. */
+/* A filter is a text such as "PrefixFilter('a') AND ValueFilter(=, 'binary:1')". After EINVAL (22)
+ * the get has no filter, not even an earlier one. */
 int32_t hb_get_set_filter(hb_get_t get, const byte_t* filter, int32_t filter_len);
-/* 1 at first. With 0 there is no row. */
+/* How many versions of each cell are read: 1 unless this is called. With 0 no row is found. */
 int32_t hb_get_set_num_versions(hb_get_t get, int32_t num_versions);
 int32_t hb_get_set_timestamp(hb_get_t get, int64_t ts);
-/* `max_ts` is left out. */
+/* Reads the versions from `min_ts` up to `max_ts`, which itself is left out. */
 int32_t hb_get_set_timerange(hb_get_t get, int64_t min_ts, int64_t max_ts);
 int32_t hb_get_send(hb_client_t client, hb_get_t get, hb_get_cb cb, void* extra);
 int32_t hb_get_destroy(hb_get_t get);
 
 /* Puts, deletes, increments and appends.
  *
- * A mutation borrows key, names, qualifiers and values until it is destroyed; of a cell
- * record it keeps only what that points at. From a send to its callback it must not be
- * changed, and can be neither sent nor destroyed: EINVAL (22). */
+ * A mutation borrows its key, names, qualifiers and values until it is destroyed. An hb_cell_t
+ * itself may go at once, but not the bytes that it points to. Between a send and its callback the
+ * mutation must not be changed, and it can be neither sent again nor destroyed: both fail with
+ * EINVAL (22). */
 
-/* An increment or append that the server has answered has a result with the new values,
- * which is the receiver's to destroy; also if one of its counters has failed. */
+/* `result` is NULL, unless the server has answered an increment or append: then it holds the new
+ * values, and you must destroy it. It may come with an error, if one of the counters has failed. */
 typedef void (*hb_mutation_cb)(int32_t err, hb_client_t client, hb_mutation_t mutation,
                                hb_result_t result, void* extra);
 
@@ -166,7 +169,7 @@ typedef enum {
 } hb_durability_t;
 
 int32_t hb_put_create(const byte_t* row, size_t row_len, hb_put_t* put);
-/* Of the whole row, until a column is added. */
+/* Deletes the whole row, unless a column is added. */
 int32_t hb_delete_create(const byte_t* row, size_t row_len, hb_delete_t* del);
 int32_t hb_increment_create(const byte_t* row, size_t row_len, hb_increment_t* increment);
 int32_t hb_append_create(const byte_t* row, size_t row_len, hb_append_t* append);
@@ -175,9 +178,10 @@ int32_t hb_mutation_set_row(hb_mutation_t mutation, const byte_t* row, size_t ro
 int32_t hb_mutation_set_table(hb_mutation_t mutation, const char* table, size_t table_len);
 int32_t hb_mutation_set_namespace(hb_mutation_t mutation, const char* name_space,
                                   size_t name_space_len);
-/* For puts and deletes. Unless this says no, they wait some seconds for company or a flush. */
+/* Only for puts and deletes. With true, as at first, the row may wait for some seconds, so that
+ * others travel with it; hb_client_flush() sends it earlier. With false it is sent at once. */
 int32_t hb_mutation_set_bufferable(hb_mutation_t mutation, bool bufferable);
-/* Always EOPNOTSUPP (95). */
+/* Always answers EOPNOTSUPP (95). */
 int32_t hb_mutation_set_durability(hb_mutation_t mutation, hb_durability_t durability);
 
 int32_t hb_put_add_column(hb_put_t put, const byte_t* family, size_t family_len,
@@ -186,19 +190,21 @@ int32_t hb_put_add_column(hb_put_t put, const byte_t* family, size_t family_len,
 int32_t hb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_len,
                              const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
                              size_t value_len, int64_t ts);
-/* Here qualifier and value may be empty. A cell's row isn't read. A put or delete with a
- * qualifier above 65,535 bytes is called back with EINVAL (22). */
+/* Unlike in the two functions above, qualifier and value may be empty. `cell->row` isn't read. A
+ * put or delete with a qualifier of more than 65,535 bytes is called back with EINVAL (22). */
 int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell);
 int32_t hb_append_add_column(hb_append_t append, const hb_cell_t* cell);
-/* A counter is a cell of 8 bytes, in the machine's order. The cell's value isn't read. */
+/* Adds `amount` to a counter, which is a cell of 8 bytes in the machine's byte order.
+ * `cell->value` isn't read. */
 int32_t hb_increment_add_column(hb_increment_t increment, const hb_cell_t* cell, int64_t amount);
 
-/* For a whole row: what isn't newer than this. */
+/* For a delete of a whole row: it deletes only the versions up to `ts`. */
 int32_t hb_delete_set_timestamp(hb_delete_t del, int64_t ts);
-/* The versions up to `ts`; without a qualifier those of the whole family. */
+/* Deletes the column's versions up to `ts`; without a qualifier, those of the whole family. */
 int32_t hb_delete_add_column(hb_delete_t del, const byte_t* family, size_t family_len,
                              const byte_t* qualifier, size_t qualifier_len, int64_t ts);
-/* Just that version. One delete can't have both kinds. */
+/* Deletes only the column's version `ts`. A delete to which one of these two functions has added a
+ * column refuses columns of the other with EINVAL (22). */
 int32_t hb_delete_add_column_exact(hb_delete_t del, const byte_t* family, size_t family_len,
                                    const byte_t* qualifier, size_t qualifier_len, int64_t ts);
 
@@ -208,11 +214,12 @@ int32_t hb_mutation_destroy(hb_mutation_t mutation);
 
 /* Scanners.
  *
- * A scanner borrows keys, names, columns and filter until it is destroyed. It can't be
- * changed once a next has been taken on, and takes one call at a time: both are EINVAL (22). */
+ * A scanner borrows its keys, names, columns and filter until it is destroyed. Once the first
+ * hb_scanner_next() has begun the scan, all setters answer EINVAL (22). Until the callback of an
+ * hb_scanner_next(), another one and hb_scanner_destroy() get EINVAL (22), too. */
 
-/* No results mean the end, or come with an error. Each is the receiver's to destroy; the
- * array is gone when the callback returns. */
+/* If `err` is 0 and there are no results, the scan is at its end. You must destroy each result; the
+ * array itself is gone when the callback returns. */
 typedef void (*hb_scanner_cb)(int32_t err, hb_scanner_t scanner, hb_result_t* results,
                               size_t num_results, void* extra);
 /* After EINVAL (22) the scanner is still there. */
@@ -223,56 +230,60 @@ int32_t hb_scanner_set_table(hb_scanner_t scanner, const char* table, size_t tab
 int32_t hb_scanner_set_namespace(hb_scanner_t scanner, const char* name_space,
                                  size_t name_space_len);
 int32_t hb_scanner_set_start_row(hb_scanner_t scanner, const byte_t* row, size_t row_len);
-/* It is left out, unless it is the start row too. */
+/* The scan ends before this row. Only if it is the start row as well, it is read. */
 int32_t hb_scanner_set_end_row(hb_scanner_t scanner, const byte_t* row, size_t row_len);
-/* As for a get. */
+/* Works as hb_get_set_num_versions(). */
 int32_t hb_scanner_set_num_versions(hb_scanner_t scanner, int8_t num_versions);
-/* Of one batch, which never has more than 100. With 0 there are no rows. */
+/* How many rows one callback gets at most: never more than 100. With 0 the scan finds no rows. */
 int32_t hb_scanner_set_num_max_rows(hb_scanner_t scanner, uint32_t max_rows);
-/* These four as for a get. */
+/* The next four functions work as those for a get. */
 int32_t hb_scanner_add_column(hb_scanner_t scanner, const byte_t* family, size_t family_len,
                               const byte_t* qualifier, size_t qualifier_len);
 int32_t hb_scanner_set_filter(hb_scanner_t scanner, const byte_t* filter, int32_t filter_len);
 int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
 int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
-/* EINVAL (22) once its client has gone. */
+/* Asks for the next rows. The callback gets EINVAL (22) if the scanner's client is gone. */
 int32_t hb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra);
-/* Without a callback it answers the code: EINVAL (22) while a next is under way. */
+/* `cb` may be NULL. Then the function itself answers EINVAL (22) if an hb_scanner_next() is under
+ * way. */
 int32_t hb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra);
 
 /* Results.
  *
- * Cells, all that they point at, and the array of hb_result_get_cells are the result's own,
- * and last until it is destroyed. Cells come family by family, by qualifier, newest first. */
+ * The result owns its cells, all that they point to, and the array of hb_result_get_cells(): they
+ * last until the result is destroyed. Cells are ordered by family, then by qualifier, then by time,
+ * the newest first. */
 
-/* These three hand back the pointers that the operation was given, which are good for as
- * long as the caller keeps them so. Only the key of a scanned row is the result's own. */
+/* The next three functions give back the very pointers that the program set in the operation: they
+ * are good for as long as the program keeps those bytes. Only the key of a scanned row belongs to
+ * the result. */
 int32_t hb_result_get_key(hb_result_t result, const byte_t** key, size_t* key_len);
 int32_t hb_result_get_table(hb_result_t result, const char** table, size_t* table_len);
 int32_t hb_result_get_namespace(hb_result_t result, const char** name_space,
                                 size_t* name_space_len);
 int32_t hb_result_get_cell_count(hb_result_t result, size_t* count);
-/* The newest version, or ENOENT (2). Nothing is borrowed. An empty qualifier is refused: only
- * hb_result_get_cells finds such a cell, among all others. */
+/* Finds the newest version of a column, or answers ENOENT (2). The names may go when the function
+ * returns. An empty qualifier is refused: look for such a cell among all cells of the result. */
 int32_t hb_result_get_cell(hb_result_t result, const byte_t* family, size_t family_len,
                            const byte_t* qualifier, size_t qualifier_len, const hb_cell_t** cell);
-/* ERANGE (34) behind the last. */
+/* Answers ERANGE (34) if the result has no cell of this index. The first has 0. */
 int32_t hb_result_get_cell_at(hb_result_t result, size_t index, const hb_cell_t** cell);
 int32_t hb_result_get_cells(hb_result_t result, const hb_cell_t*** cells, size_t* count);
 int32_t hb_result_destroy(hb_result_t result);
 
 /* Tables and their families.
  *
- * These calls wait for their answers, and borrow nothing. `name_space` isn't read. */
+ * The functions for tables wait for the servers' answers, and return them. No argument needs to
+ * outlive its call. `name_space` isn't read. */
 
 typedef void (*hb_admin_disconnection_cb)(int32_t err, hb_admin_t admin, void* extra);
 
 int32_t hb_admin_create(hb_connection_t connection, hb_admin_t* admin);
-/* Calls back after the admin's replication requests have. Without a callback it answers the
- * code of a failure. */
+/* Calls back after the callbacks of all the admin's replication requests. `cb` may be NULL: then
+ * the function itself answers the code of a failure. */
 int32_t hb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb cb, void* extra);
 
-/* The name is copied. */
+/* Describes a column family. Its name is copied. */
 int32_t hb_coldesc_create(const byte_t* family, size_t family_len, hb_columndesc* desc);
 int32_t hb_coldesc_set_maxversions(hb_columndesc desc, int32_t max_versions);
 int32_t hb_coldesc_set_minversions(hb_columndesc desc, int32_t min_versions);
@@ -280,27 +291,29 @@ int32_t hb_coldesc_set_ttl(hb_columndesc desc, int32_t seconds);
 int32_t hb_coldesc_set_inmemory(hb_columndesc desc, int32_t in_memory);
 int32_t hb_coldesc_destroy(hb_columndesc desc);
 
-/* If a family is refused, the table stays, with those before it. */
+/* If the servers refuse a family, the new table stays, with the families before that one. */
 int32_t hb_admin_table_create(hb_admin_t admin, const char* name_space, const char* table,
                               const hb_columndesc* families, size_t num_families);
-/* These two don't ask whether the path is a table. */
+/* The next two functions don't check that the path is a table: they find and delete files, too. */
 int32_t hb_admin_table_exists(hb_admin_t admin, const char* name_space, const char* table);
 int32_t hb_admin_table_delete(hb_admin_t admin, const char* name_space, const char* table);
 int32_t hb_admin_table_add_column_family(hb_admin_t admin, const char* name_space,
                                          const char* table, hb_columndesc family);
 int32_t hb_admin_table_modify_column_family(hb_admin_t admin, const char* name_space,
                                             const char* table, hb_columndesc family);
-/* Only a note of this connection, for as long as it keeps the table open: a disabled table
- * works as ever. The first answers 0 or HB_ERROR_TABLE_DISABLED. */
+/* To disable a table only sets a mark, which this connection keeps for as long as it has the table
+ * open: all operations on the table go on working. hb_admin_table_enabled() answers 0 or
+ * HB_ERROR_TABLE_DISABLED. */
 int32_t hb_admin_table_enabled(hb_admin_t admin, const char* name_space, const char* table);
 int32_t hb_admin_table_enable(hb_admin_t admin, const char* name_space, const char* table);
 int32_t hb_admin_table_disable(hb_admin_t admin, const char* name_space, const char* table);
 
 /* Replication.
  *
- * Paths are "/vorl/CLUSTER/PATH", or a path of the default cluster. A request borrows them
- * until its callback, a descriptor until it is destroyed. From a request to its callback a
- * descriptor must not be changed, and can't be destroyed: EINVAL (22). */
+ * A path is "/vorl/CLUSTER/PATH", or a path of the default cluster. A request borrows its paths
+ * until its callback, and a descriptor borrows them until it is destroyed. While a request with a
+ * descriptor is under way, the descriptor must not be changed, and destroying it fails with
+ * EINVAL (22). */
 
 typedef enum { off = 0, lzf = 2, lz4 = 3, zlib = 4 } hb_compression_type_t;
 typedef enum { COPY_IN_PROGRESS = 0, REPLICATING = 1 } hb_replication_state_t;
@@ -308,19 +321,19 @@ typedef enum { COPY_IN_PROGRESS = 0, REPLICATING = 1 } hb_replication_state_t;
 int32_t hb_create_repl_desc(hb_repl_desc_t* desc);
 int32_t hb_repl_desc_set_src(hb_repl_desc_t desc, const char* source);
 int32_t hb_repl_desc_set_replica(hb_repl_desc_t desc, const char* replica);
-/* For an edit: where the replica is from now on. */
+/* For hb_admin_repl_edit_replica(): the table that becomes the replica in place of the old one. */
 int32_t hb_repl_desc_set_newreplica(hb_repl_desc_t desc, const char* replica);
-/* "family" or "family:qualifier", which is copied; "" stands for all families. */
+/* `column` is "family" or "family:qualifier", and is copied. "" stands for all families. */
 int32_t hb_repl_desc_add_column(hb_repl_desc_t desc, const char* column, size_t column_len);
 int32_t hb_repl_desc_remove_column(hb_repl_desc_t desc, const char* column, size_t column_len);
 int32_t hb_repl_desc_clear_columns(hb_repl_desc_t desc);
-/* What isn't set isn't sent. */
+/* The next five functions set options of the replica. Only those that are set are sent. */
 int32_t hb_repl_desc_set_synchronous(hb_repl_desc_t desc, bool synchronous);
 int32_t hb_repl_desc_set_pause(hb_repl_desc_t desc, bool pause);
 int32_t hb_repl_desc_set_throttle(hb_repl_desc_t desc, bool throttle);
 int32_t hb_repl_desc_set_encryption(hb_repl_desc_t desc, bool encrypt);
 int32_t hb_repl_desc_set_compression(hb_repl_desc_t desc, hb_compression_type_t compression);
-/* For the automatic set-up; not both. */
+/* These two options are for hb_admin_repl_auto_setup(), which refuses both together. */
 int32_t hb_repl_desc_set_multimaster(hb_repl_desc_t desc, bool multimaster);
 int32_t hb_repl_desc_set_use_existing_replica(hb_repl_desc_t desc, bool use_existing);
 int32_t hb_repl_desc_destroy(hb_repl_desc_t desc);
@@ -331,7 +344,7 @@ typedef hb_repl_add_replica_cb hb_repl_auto_setup_cb, hb_repl_edit_replica_cb;
 
 int32_t hb_admin_repl_add_replica(hb_admin_t admin, hb_repl_desc_t desc, hb_repl_add_replica_cb cb,
                                   void* extra);
-/* HB_ERROR_NO_DIRECT_COPY hides whatever else the server has said. */
+/* HB_ERROR_NO_DIRECT_COPY comes in place of the server's own code, which may be 0 or an error. */
 int32_t hb_admin_repl_auto_setup(hb_admin_t admin, hb_repl_desc_t desc, hb_repl_auto_setup_cb cb,
                                  void* extra);
 int32_t hb_admin_repl_edit_replica(hb_admin_t admin, hb_repl_desc_t desc,
@@ -353,39 +366,43 @@ int32_t hb_admin_repl_pause_replica(hb_admin_t admin, const char* source, const 
 int32_t hb_admin_repl_resume_replica(hb_admin_t admin, const char* source, const char* replica,
                                      hb_repl_resume_replica_cb cb, void* extra);
 
-/* The iterator is gone when the callback returns. It is NULL if no server was asked. */
+/* `iterator` is gone when the callback returns. It is NULL if the request failed before a server
+ * was asked for the list. */
 typedef void (*hb_repl_list_replica_cb)(int32_t err, hb_admin_t admin, const char* source,
                                         hb_repl_desc_iter_t iterator, bool refresh, void* extra);
 typedef void (*hb_repl_list_upstream_cb)(int32_t err, hb_admin_t admin, const char* replica,
                                          hb_repl_desc_iter_t iterator, void* extra);
 
-/* With `refresh` the statistics are gathered anew. */
+/* With `refresh` the servers gather the replicas' statistics anew. */
 int32_t hb_admin_repl_list_replica(hb_admin_t admin, const char* source, bool refresh,
                                    hb_repl_list_replica_cb cb, void* extra);
 int32_t hb_admin_repl_list_upstream(hb_admin_t admin, const char* replica,
                                     hb_repl_list_upstream_cb cb, void* extra);
-/* The caller's to destroy; NULL at the end. */
+/* Gives a descriptor of the next replica or upstream in the list, which you must destroy, or NULL
+ * at the end of the list. */
 int32_t hb_repl_next_desc(hb_repl_desc_iter_t iterator, hb_repl_desc_t* desc);
 
-/* Whatever the getters hand out lasts as long as its descriptor. */
+/* What the functions below hand out lasts until the descriptor is destroyed. */
 
-/* The listed replica or upstream; of the caller's own descriptor, its source as it was set. */
+/* Gives the path of the listed replica or upstream. For a descriptor that the program has made
+ * itself, it gives the path of the source, as it was set. */
 int32_t hb_repl_desc_get_table(hb_repl_desc_t desc, char** table);
-/* Only of a listed one. */
+/* Answers EINVAL (22) for a descriptor that doesn't come from a list. */
 int32_t hb_repl_desc_get_uuid(hb_repl_desc_t desc, char** uuid);
 int32_t hb_repl_desc_get_replication_state(hb_repl_desc_t desc, hb_replication_state_t* state);
 int32_t hb_repl_desc_get_ispaused(hb_repl_desc_t desc, bool* paused);
-/* If a listing names none that is known here, `*compression` stays as it is. */
+/* `*compression` stays as it is if the servers name one that the library doesn't know. */
 int32_t hb_repl_desc_get_compression(hb_repl_desc_t desc, hb_compression_type_t* compression);
-/* These four are EINVAL (22) for an upstream. */
+/* The next four functions answer EINVAL (22) for an upstream. */
 int32_t hb_repl_desc_get_isthrottled(hb_repl_desc_t desc, bool* throttled);
 int32_t hb_repl_desc_get_isencrpted(hb_repl_desc_t desc, bool* encrypted);
 int32_t hb_repl_desc_get_issynchronous(hb_repl_desc_t desc, bool* synchronous);
 int32_t hb_repl_get_stats(hb_repl_desc_t desc, hb_repl_stats_t* stats);
-/* None stand for all. For a listed replica it opens the source, and waits for that. */
+/* An empty list stands for all columns. For a listed replica, this function opens the source table
+ * and waits for the servers. */
 int32_t hb_repl_get_column_list(hb_repl_desc_t desc, hb_repl_column_t** columns, size_t* count);
 int32_t hb_repl_desc_get_family(hb_repl_column_t column, char** family, size_t* family_len);
-/* NULL for a whole family. */
+/* `*qualifier` is NULL if the column stands for its whole family. */
 int32_t hb_repl_desc_get_qualifier(hb_repl_column_t column, char** qualifier,
                                    size_t* qualifier_len);
 
@@ -396,10 +413,10 @@ int32_t hb_repl_stats_get_bucketspending(hb_repl_stats_t stats, uint64_t* bucket
 int32_t hb_repl_stats_get_bytespending(hb_repl_stats_t stats, uint64_t* bytes);
 int32_t hb_repl_stats_get_putspending(hb_repl_stats_t stats, uint64_t* puts);
 int32_t hb_repl_stats_get_copy_table_percentage(hb_repl_stats_t stats, uint8_t* percentage);
-/* The first that the servers report; 0 for none. */
+/* The first error that the servers report, or 0 if they report none. */
 int32_t hb_repl_stats_get_error_code(hb_repl_stats_t stats, int32_t* code);
 
-/* The log: a program's own lines among the library's. */
+/* The log. A program can write lines of its own among those of the library. */
 
 typedef enum {
   HBASE_LOG_LEVEL_INVALID = 0,
@@ -411,29 +428,32 @@ typedef enum {
   HBASE_LOG_LEVEL_TRACE = 6
 } HBaseLogLevel;
 
-/* The level is only kept, for the program to filter by. INFO at first. */
+/* The library only stores this level, so that the program can filter its own lines by it. It is
+ * INFO at first. */
 void hb_log_set_level(HBaseLogLevel level);
 HBaseLogLevel hb_log_get_level(void);
-/* The stream is borrowed until another is set, and is made fully buffered. NULL keeps the
- * present one. From now on each line goes to it at once. */
+/* Has the log written to `stream`, which is borrowed until another stream is set, and is made fully
+ * buffered. NULL keeps the present stream. From now on each line is written at once. */
 void hb_log_set_stream(FILE* stream);
 /* The line is cut at 255 characters. */
 void hb_log_message(HBaseLogLevel level, int line, const char* file, const char* function,
                     const char* message);
-/* At most 4095 characters, good until this thread's next call. */
+/* Answers a text of at most 4095 characters. It is good until this thread calls the function
+ * again. */
 const char* hb_format_log_message(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-/* The vdb_ names. Those that differ in more than that: */
+/* The functions whose names begin with vdb_. The next five are declared one by one, because most of
+ * them have other arguments than their hb_ twins. */
 
 int32_t vdb_connection_create(const char* hosts, const char* dummy, vdb_connection_t* connection,
                               const char* user);
 int32_t vdb_mutation_set_durability(vdb_mutation_t mutation, bool durability);
 int32_t vdb_scanner_set_num_versions(vdb_scanner_t scanner, uint32_t num_versions);
 void vdb_log_set_stream(FILE* stream);
-/* Writes the line as it is. */
+/* Writes the line as it is, without time, level or place. */
 int vdb_log_message(const char* line);
 
-/* And all others, each with its number of arguments. */
+/* All other vdb_ functions: the hb_ twin, the vdb_ name and the number of arguments. */
 #define VORL_TABLES_TWINS(TWIN)                                                          \
   TWIN(hb_connection_destroy, vdb_connection_destroy, 1)                                 \
   TWIN(hb_client_create, vdb_client_create, 2)                                           \
@@ -561,7 +581,8 @@ VORL_TABLES_TWINS(VORL_TABLES_DECLARE)
 extern "C++" {
 namespace vorl {
 namespace db {
-/* Has a listing of replicas gather its statistics anew. */
+/* Has no effect: no request with a descriptor reads this mark. To have statistics gathered anew,
+ * pass `refresh` to hb_admin_repl_list_replica(). */
 int32_t vdb_repl_set_refreshnow(vdb_repl_desc_t desc, bool refresh);
 }  // namespace db
 }  // namespace vorl
