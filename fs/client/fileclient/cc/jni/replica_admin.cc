@@ -91,8 +91,8 @@ jobjectArray ListGateways(AdminCall* call, const char* file, const char* cluster
 
 }  // namespace
 
-// Answers whether the servers support this kind of replica: direct copy, changelog or index. It
-// does so after a failure, too.
+// Answers whether the servers support this kind of replica (direct copy, changelog or index) and
+// have it enabled. It does so after a failure, too.
 VORL_CLIENT(jint, addtablereplica)
 (JNIEnv* env, jobject, jlong clntPtr, jstring jtpath, jbyteArray jreplicadesc,
  jbyteArray jautosetupinfo, jobject errorValue, jobject userInfo) {

@@ -40,7 +40,7 @@ int apiCommonSetThreadUser(ClusterClient* clusterClient, ApiCommonUserInfo* user
              uid);
       return -EACCES;
   }
-  // Each length is known only once its bytes have been asked for.
+  // Ask for the bytes before their length: some callers' objects know the length only after that.
   const gid_t* const gids = userInfo->getGroupIDList();
   const auto* const message = reinterpret_cast<const char*>(userInfo->getEncryptedImpMsg());
   ClusterClient::SetThreadLocalUserInfo(uid, gids, userInfo->getNumGroupIDs(),
@@ -63,7 +63,8 @@ int apiCommonGetUserInfo(ClusterClient* clusterClient, ApiCommonUserInfo* userIn
   const bool impersonated = userInfo->isImpersonatedUser();
   CredentialsMsg creds;
   int err = clusterClient->AddCredentials(&creds, impersonated ? name : nullptr);
-  // Asking without a name would make the process's user of one whom nobody knows.
+  // Only ask again if there is another name: without a name, AddCredentials() would answer the
+  // process's user.
   if (const char* fullName = err && impersonated ? userInfo->getFullUserName() : nullptr) {
     err = clusterClient->AddCredentials(&creds, fullName);
   }

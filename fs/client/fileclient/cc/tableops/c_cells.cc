@@ -16,7 +16,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::TableopsCCells;
 
-// Each then points at its copy, which has a NUL behind it.
+// Copies the texts into one block of memory. Each text then points to its copy, which has a NUL
+// behind it.
 std::unique_ptr<char[]> CopyTogether(std::initializer_list<std::string_view*> texts) {
   size_t size = 0;
   for (const std::string_view* text : texts) size += text->size() + 1;
@@ -99,14 +100,14 @@ uint32_t VorlColumnFamily::Find(std::string_view qualifier) const {
 }
 
 void VorlCColumnFamily::addName(std::string_view qualifier) {
-  constexpr size_t Few = 16;  // are found sooner than hashed
+  constexpr size_t Few = 16;  // so few are searched faster than hashed
   if (kvs.size() >= Few && names_.empty()) {
     std::unordered_set<std::string_view> names;
     for (const VorlCKeyValue& cell : kvs) names.insert(cell.qualifier());
     names_.swap(names);
   }
   if (names_.empty() ? Find(qualifier) < kvs.size() : names_.contains(qualifier)) return;
-  // The cell's own name, for it may be a copy.
+  // This is the cell's own qualifier, which may be a copy of the caller's.
   const std::string_view added = addColVal(qualifier).qualifier();
   if (names_.empty()) return;
   try {

@@ -11,16 +11,16 @@
 #include "fs/common/assert.h"
 #include "fs/common/rowfmt/cells/parsed_row.h"
 
-// How C callers describe a row that they write or read: a constraint holds families, and
-// these hold cells. All of it belongs to one request, and to one thread at a time.
+// How C callers describe a row that they write or read: a constraint holds families, and families
+// hold cells. All these objects belong to one request. Only one thread at a time may use them.
 namespace vorl::fs {
 
 struct DBTimeRange;
 
-// The name of a family, for all results that have it.
+// A family's name, shared by all results that have the family.
 using SharedStringRef = std::shared_ptr<const std::string>;
 
-// Its qualifier and its value are borrowed, unless it has been told to copy them.
+// One cell. Its qualifier and value are borrowed, unless `copy` is set.
 class VorlCKeyValue final : public ApiCommonKeyValue {
  public:
   VorlCKeyValue(std::string_view name, std::string_view bytes, int64_t version, bool copy);
@@ -28,19 +28,20 @@ class VorlCKeyValue final : public ApiCommonKeyValue {
   VorlCKeyValue& operator=(VorlCKeyValue&&) = default;
 
   std::string_view qualifier() const { return qualifier_; }
-  // A number's bytes lie in the cell, so they move with it.
+  // If the value is a number, its bytes lie in this object. So the answer is good only until the
+  // cell moves.
   std::string_view value() const {
     return longValueSet ? std::string_view(reinterpret_cast<const char*>(&longValue), 8) : value_;
   }
-  // It is a copy from now on.
+  // Sets another value. From now on, the cell owns copies of its qualifier and value.
   void updateValue(const std::string& newValue) override;
-  // Writes it as a cell of a put. 0 or the encoder's status.
+  // Encodes the cell for a put. Answers 0 or the encoder's error.
   int readKeyValue(RowColEncoder* enc) const;
 
   int64_t ts;
   int64_t longValue = 0;
   bool longValueSet = false;
-  bool firstCell = true;  // of the run with its qualifier
+  bool firstCell = true;  // the first of the cells with its qualifier
   bool lastCell = true;
   bool deleteColumn = false;
 
@@ -50,10 +51,11 @@ class VorlCKeyValue final : public ApiCommonKeyValue {
   std::unique_ptr<char[]> copies_;
 };
 
-// A cell as a caller gets it. It points into its family, or with `doesCopyMem` into
-// `copies`.
+// A cell that a caller has asked for. Its texts point into the family's memory, or into `copies` if
+// `doesCopyMem` is set.
 struct VorlCCell {
-  // With `doesCopyMem`, for who has changed family, qualifier or value.
+  // Call this after you have changed family, qualifier or value. If `doesCopyMem` is set, it copies
+  // them.
   void CopyIfWanted();
 
   std::string_view row;
@@ -71,7 +73,8 @@ class VorlColumnFamily {
   virtual ~VorlColumnFamily() = default;
 
   virtual uint32_t getCellCount() const = 0;
-  // These leave the cell's row alone. 0, or ERANGE and ENOENT if there is no such cell.
+  // These fill `cell`, except for its row. They answer 0; if there is no such cell, getCellAt
+  // answers ERANGE, and getCell ENOENT.
   int getCellAt(uint32_t index, VorlCCell* cell) const;
   int getCell(std::string_view qualifier, VorlCCell* cell) const;
 
@@ -84,8 +87,8 @@ class VorlColumnFamily {
     familyRef_ = std::move(name);
   }
 
-  std::string_view family;  // borrowed, unless it was set
-  int id = 0;               // 0 until the table's schema has been asked
+  std::string_view family;  // borrowed, unless setFamily() has set it
+  int id = 0;               // 0 until it was looked up in the table's schema
 
  protected:
   struct CellBytes {
@@ -94,7 +97,8 @@ class VorlColumnFamily {
     int64_t ts;
   };
   virtual CellBytes CellAt(uint32_t index) const = 0;
-  // The first of this name, or the number of cells.
+  // Answers the index of the first cell with this qualifier, or the number of cells if there is
+  // none.
   virtual uint32_t Find(std::string_view qualifier) const;
 
  private:
@@ -105,23 +109,24 @@ class VorlCColumnFamily final : public VorlColumnFamily {
  public:
   uint32_t getCellCount() const override { return kvs.size(); }
 
-  // Good until the next one is added.
+  // Adds a cell. The answer is good until the next cell is added.
   VorlCKeyValue& addColVal(std::string_view qualifier, std::string_view value = {},
                            int64_t ts = kRowColDefaultVersion) {
     return kvs.emplace_back(qualifier, value, ts, copyValues);
   }
-  // Into the order of a cell stream; equal ones stay as they were added.
+  // Sorts the cells by qualifier and version, as the encoding needs them. Cells that are equal in
+  // both keep their order.
   void SortCells();
-  // As a stream of its own, for a put or a delete of this type. `timeRange`, unless it is
-  // null, is widened by the versions that were given. 0 or the encoder's status.
+  // Encodes the cells for a put or a delete of this type. Widens `timeRange`, unless it is null, so
+  // that it holds all versions that the caller has given. Answers 0 or the encoder's error.
   int EncodeCells(RowColEncoder* enc, DBTimeRange* timeRange, int type) const;
 
-  // Names a column to be read, once.
+  // Adds a column that is to be read, unless it is there already.
   void addName(std::string_view qualifier);
 
   std::vector<VorlCKeyValue> kvs;
   bool copyValues = false;
-  std::string_view jsonData;  // its piece of a document; borrowed
+  std::string_view jsonData;  // what the family holds of a document; borrowed
 
  private:
   CellBytes CellAt(uint32_t index) const override {
@@ -130,10 +135,11 @@ class VorlCColumnFamily final : public VorlColumnFamily {
   int EncodePuts(RowColEncoder* enc, int type, size_t* failed) const;
   int EncodeDeletes(RowColEncoder* enc, int type, size_t* failed) const;
 
-  std::unordered_set<std::string_view> names_;  // of the cells, once addName has made many
+  // The cells' qualifiers. Empty until addName() has added many.
+  std::unordered_set<std::string_view> names_;
 };
 
-// The cells of a row that a server has sent, where they lie.
+// The cells of a row that a server has sent. They point into the reply's memory.
 class VorlCRowcolColumnFamily final : public VorlColumnFamily {
  public:
   explicit VorlCRowcolColumnFamily(const ParsedRow& row);
@@ -145,11 +151,12 @@ class VorlCRowcolColumnFamily final : public VorlColumnFamily {
   uint32_t Find(std::string_view qualifier) const override;
 
   std::vector<CellBytes> cells_;
-  bool isSorted_ = true;  // by name, as servers send them
+  bool isSorted_ = true;  // by qualifier, as servers send them
 };
 
-// What can't be added for lack of memory leaves no trace: a family without cells could stand
-// for all that it has.
+// The families, columns and cells that a C caller reads or writes in a row. If there is no memory
+// for a cell, its new family isn't added either: a family without cells could stand for all its
+// cells.
 class VorlCRowConstraint final : public ApiCommonRowConstraint {
  public:
   static constexpr int64_t NoMinStamp = INT64_MIN + 1;
@@ -157,18 +164,19 @@ class VorlCRowConstraint final : public ApiCommonRowConstraint {
 
   VorlCRowConstraint() : ApiCommonRowConstraint(false) {}
 
-  // The one of this name, which is borrowed; made if there is none.
+  // Answers the family of this name, and adds it if there is none. The name is borrowed.
   VorlCColumnFamily& addFamily(std::string_view family);
-  // A new one, without a name.
+  // Adds a family without a name.
   VorlCColumnFamily& addFamilyById(int id);
-  // Names a column to be read, once; with an empty qualifier only its family.
+  // Adds a column that is to be read, unless it is there already. With an empty qualifier, adds
+  // only the family.
   VorlCColumnFamily& addColumn(std::string_view family, std::string_view qualifier);
-  // Good until the next one is added.
+  // Adds a cell. The answer is good until the next cell is added.
   VorlCKeyValue& addCell(std::string_view family, std::string_view qualifier,
                          std::string_view value, int64_t ts = kRowColDefaultVersion,
                          bool deleteColumn = false);
 
-  // Before it is sent, and once all families have their ids.
+  // Call this once all families have their IDs, and before the request is sent.
   void Sort();
   void encodeRowConstraintMsg(RowConstraint* message, bool isJson, bool isStream) override;
   void EncodeColumns(RowConstraint* message) const;
@@ -177,7 +185,7 @@ class VorlCRowConstraint final : public ApiCommonRowConstraint {
   std::vector<std::unique_ptr<VorlCColumnFamily>> columnFamilies;
   int64_t minStamp = NoMinStamp;
   int64_t maxStamp = NoMaxStamp;
-  int numVersions = 1;  // if setMaxVersions
+  int numVersions = 1;  // counts only if setMaxVersions is set
 
  private:
   template <class Fill>
@@ -185,7 +193,7 @@ class VorlCRowConstraint final : public ApiCommonRowConstraint {
 };
 
 bool sortColumnFamilyFunc(const VorlColumnFamily& l, const VorlColumnFamily& r);
-// By qualifier, then the newest first.
+// Orders cells by qualifier. Of cells with the same qualifier, the newest comes first.
 bool sortKeyValueFunc(const VorlCKeyValue& l, const VorlCKeyValue& r);
 
 }  // namespace vorl::fs

@@ -12,9 +12,9 @@ namespace vorl::fs {
 
 class Inode;
 
-// A row as a C caller gets it; one that is missing has no families.
+// A row that a C caller reads. If the row doesn't exist, it has no families.
 //
-// A scanned row is the result's own. That of a get lies in the get's arenas, which must
+// The result of a scan owns the row's bytes. For a get, they lie in the get's arenas, which must
 // outlive the result. Used by one thread at a time.
 class VorlCResult final : public ApiCommonResult {
  public:
@@ -22,31 +22,35 @@ class VorlCResult final : public ApiCommonResult {
 
   VorlCResult() { decoder.Init(&RowColToParsedRow, false); }
 
-  // 0, or -EINVAL for a family that can't be decoded; those before it stay.
+  // Reads the row of a get's reply. Answers 0, or -EINVAL if a family can't be decoded; the
+  // families before that one stay.
   int extractResult(const char* startRowBase, const GetResponse::Row& grow);
   int parseScannedRow(ScannedRow& srow, ParsedRow& prow, bool) override;
   int extractResult(const char*, const CompressedRow*) override { return 0; }
 
-  // For an append or increment: first its columns, then their new values. EINVAL unless each
-  // gets one.
+  // For an append or increment. First call populateFamilyQualifierNames() with its columns, then
+  // extractResult() with the reply, which has their new values. extractResult() answers EINVAL
+  // unless there is one value for each column.
   void populateFamilyQualifierNames(const VorlCRowConstraint& rc);
   int extractResult(const AppendResponse& resp);
-  // Else the status of the last cell that has failed; all have their numbers even so.
+  // If cells have failed, answers the status of the last of them. All cells get their new numbers
+  // nevertheless.
   int extractResult(const IncrementResponse& resp);
 
-  // Replies know families by their ids only. `known`, unless it is null, keeps the names
-  // for the next result. 0, or ENOMEM for a family that the table doesn't have.
+  // Looks up the families' names, for replies have only IDs. `known` keeps the names for the next
+  // result; it may be null. Answers 0, or ENOMEM if the table doesn't have one of the families.
   int populateFamilyNames(Inode* inode, FamilyNames* known);
 
-  // Cells are numbered through all families. 0, or ERANGE and ENOENT if there is no such cell.
+  // The cells of all families are numbered together. If there is no such cell, getCellAt answers
+  // ERANGE, and getCell ENOENT.
   uint32_t getCellCount() const;
   int getCellAt(uint32_t index, VorlCCell* cell) const;
   int getCell(std::string_view family, std::string_view qualifier, VorlCCell* cell) const;
 
-  std::string_view nsName;  // these three are borrowed, but for a scanned row's key
+  std::string_view nsName;  // these three are borrowed, except for a scanned row's key
   std::string_view tableName;
   std::string_view rowKey;
-  // Families are then VorlCColumnFamily, and have `jsonData` in place of cells.
+  // If set, the families are VorlCColumnFamily objects, and have `jsonData` in place of cells.
   bool isJson = false;
   std::vector<std::unique_ptr<VorlColumnFamily>> columnFamilies;  // in the reply's order
 
@@ -67,7 +71,7 @@ class VorlCGet final : public ApiCommonGet {
   void releaseFilterMsg(FilterMsg* filterMsg) override;
   StringRef* getKey() override { return &rowKey; }
   void releaseKey(StringRef*) override {}
-  // Only a caller with an arena reads documents.
+  // In a JSON table, the result has documents only if `userArena` isn't null.
   int setResult(const iovec* iov, const GetResponse::Row& grow, bool isJson,
                 Arena* userArena) override;
   void setEnv(void*) override {}
@@ -77,9 +81,9 @@ class VorlCGet final : public ApiCommonGet {
   std::string_view tableName;
   std::string_view nsName;
   VorlCRowConstraint rc;
-  std::unique_ptr<FilterSerializer> filtSer;  // one that has been parsed, or null
+  std::unique_ptr<FilterSerializer> filtSer;  // a parsed filter, or null
 
-  Arena* arena = nullptr;  // the caller's to free, with apiCommonFreeArenas
+  Arena* arena = nullptr;  // the caller frees it with apiCommonFreeArenas
   std::unique_ptr<VorlCResult> result;
 };
 

@@ -15,7 +15,7 @@ class VorlCIncrement final : public VorlCMutation, public ApiCommonIncrement {
   void encodeIncDeltas(IncrementRequest* request) override;
   StringRef* getKey() override { return &rowKey; }
   void releaseKey(StringRef*) override {}
-  // Leaves a result, also if a cell has failed.
+  // Sets `result`, even if a cell has failed.
   int processResponse(IncrementResponse* reply) override;
 
   StringRef rowKey;  // borrowed

@@ -20,17 +20,18 @@ class VorlCMutation {
   std::string_view nsName;
   char type = 0;
   VorlCRowConstraint rc;
-  std::unique_ptr<VorlCResult> result;  // if one was asked for
+  std::unique_ptr<VorlCResult> result;  // null unless the caller has asked for it
 
  protected:
-  // With this mutation's columns, which a reply is going to fill.
+  // Answers `result`, with the columns of this mutation. Their new values are to come from a reply.
   VorlCResult& StartResult(std::string_view rowKey);
 };
 
-// A put, delete or append of one row: of cells, of a document's pieces, or encoded already.
+// A put, delete or append of one row. The row has cells, or the pieces of a document, or bytes that
+// are encoded already.
 //
-// Its creator's until it is handed to the put buffers, then theirs until its callback. They
-// delete it if it has an `arow`, or if it is told so.
+// Its creator owns it, but must leave it alone from when the put buffers take it until its
+// callback. If it has an `arow`, or if `freedByBuffer` is set, the put buffers delete it then.
 class VorlCPut final : public VorlCMutation, public ApiCommonPut {
  public:
   using Callback = void (*)(int status, void* arg);
@@ -38,12 +39,12 @@ class VorlCPut final : public VorlCMutation, public ApiCommonPut {
   void setNeedResult(bool nr) override { ApiCommonPut::setNeedResult(nr); }
   int setRow(const char* rk, size_t rkLen) override;
   void setType(char putType) { type = putType; }
-  // It may delete this put.
+  // The callback may delete this put.
   void setCallBackMethod(Callback callback) { vdbCb_ = callback; }
   void setCallBackParam(void* arg) { cbParam_ = arg; }
-  // Whether its condition held.
+  // For a conditional put: whether its condition held.
   bool getStatus() const { return putExecuted_; }
-  // After a change of a put that has been sent before.
+  // Call this after you have changed a put that was sent before.
   void ForgetRowSize() { rowSize_ = 0; }
 
   StringRef* getTableUuid() override { return nullptr; }
@@ -79,9 +80,9 @@ class VorlCPut final : public VorlCMutation, public ApiCommonPut {
   bool shouldBeFreedDuringFlush() override { return arow || freedByBuffer; }
 
   StringRef key;               // borrowed
-  std::unique_ptr<ARow> arow;  // but not what it points at
+  std::unique_ptr<ARow> arow;  // owned, but not what it points to
   int64_t timestamp = kRowColDefaultVersion;
-  bool isJson = false;  // its families have `jsonData` in place of cells
+  bool isJson = false;  // if set, the families have `jsonData` in place of cells
   bool freedByBuffer = false;
 
  private:
@@ -103,9 +104,9 @@ class VorlCUpdateAndGet final : public ApiCommonUpdateAndGet {
   void setReplyLost() override { replyLost = true; }
 
   int updateStatus = 0;
-  int condStatus = 0;  // 0: it held
+  int condStatus = 0;  // 0 if the condition held
   bool replyLost = false;
-  bool wasBusy = false;  // by the last reply
+  bool wasBusy = false;  // whether the last reply said that the tablet was busy
 };
 
 }  // namespace vorl::fs

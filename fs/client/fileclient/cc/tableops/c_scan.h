@@ -30,8 +30,8 @@ class VorlCScan final : public ApiCommonScan {
   StringRef startKey;
   StringRef stopKey;
   VorlCRowConstraint rowConstraint;
-  uint32_t maxRows = 32768;                   // of one batch
-  std::unique_ptr<FilterSerializer> filtSer;  // one that has been parsed, or null
+  uint32_t maxRows = 32768;                   // in one batch
+  std::unique_ptr<FilterSerializer> filtSer;  // a parsed filter, or null
   VorlCResult::FamilyNames familyIdMap;
 };
 

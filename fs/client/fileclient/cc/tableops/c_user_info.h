@@ -37,7 +37,7 @@ class VorlCUserInfo final : public ApiCommonUserInfo {
 
  private:
   std::optional<std::string> userName;
-  uid_t uid = -1;  // not root, should it ever be bound unfilled
+  uid_t uid = -1;  // not 0 (root), in case a user is bound before it is filled
   std::vector<gid_t> gids;
   bool impersonatedUser;
   std::vector<uint8_t> encryptedImpersonationMsg;

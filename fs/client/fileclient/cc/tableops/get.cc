@@ -1,4 +1,4 @@
-// Gets with a request for each run of keys that lie in one tablet.
+// Gets with one request for each run of keys that lie in the same tablet.
 #include <google/protobuf/arena.h>
 
 #include <algorithm>
@@ -25,22 +25,23 @@ struct BatchedGetState : GetCall {
   using GetCall::GetCall;
 
   bool isChangelog = false;
-  std::atomic<int> error{0};  // stops all batches
+  std::atomic<int> error{0};  // an error stops all batches
 };
 
 // One request.
 struct BatchedGetOp {
   TabletRef tablet;
-  std::vector<int> getIdxs;          // for each key, its get
-  google::protobuf::Arena messages;  // hundreds of small pieces, of two threads
+  std::vector<int> getIdxs;  // for each key of the request, the index of its get
+  // An arena, since the messages have hundreds of small parts, which two threads allocate.
+  google::protobuf::Arena messages;
   GetRequest& getReq = *google::protobuf::Arena::CreateMessage<GetRequest>(&messages);
   GetResponse& getResp = *google::protobuf::Arena::CreateMessage<GetResponse>(&messages);
   FetchedRows rows;
   ArenaChain allocator;
 };
 
-// A run of keys, and the further requests that it takes until each has its row. Touched by
-// one thread at a time.
+// Reads a run of keys. If a reply lacks some of the rows, further requests follow until each key
+// has its row. Used by one thread at a time.
 class Batch {
  public:
   Batch(BatchedGetState* state, TabletRef tablet) : state_(*state) { NewOp(std::move(tablet)); }
@@ -49,7 +50,7 @@ class Batch {
     return waiting_.front().getIdxs.size() < MaxKeysInBatch && waiting_.front().tablet->Holds(key);
   }
   void Add(int index, const GetParts& parts);
-  // Never throws: it may be an item of the pool.
+  // Never throws, since a thread of the pool may run it.
   void Run();
   void Start() {
     work_.emplace([this] { Run(); },
@@ -72,7 +73,7 @@ class Batch {
 
   BatchedGetState& state_;
   std::list<BatchedGetOp> waiting_;
-  std::list<BatchedGetOp> answered_;  // gets point at these
+  std::list<BatchedGetOp> answered_;  // the gets' `batchOp`s point into these
   RetryPace pace_;
   std::optional<PoolWork> work_;
 };
@@ -208,7 +209,8 @@ int Batch::TakeRows(BatchedGetOp* op, int* taken) {
   return 0;
 }
 
-// For a key that didn't fit into the reply, or isn't in the tablet.
+// Puts a key into a further request, since its row didn't fit into the reply or isn't in the
+// tablet.
 int Batch::AskAgain(BatchedGetOp* op, int nr, int status) {
   GetRequest::Row* const row = op->getReq.mutable_keys(nr);
   GTRACE(ApiCommon, DEBUG,
@@ -243,7 +245,8 @@ int Batch::RowError(const BatchedGetOp& op, int nr, int status) const {
   return err;
 }
 
-// Each batch leaves as soon as it is complete, but for the first: that is this thread's.
+// Makes the batches. A thread of the pool runs each batch as soon as it is complete, except the
+// first, which this thread runs later.
 int MakeBatches(BatchedGetState* state, std::list<Batch>* batches) {
   const SlowOperation slow;
   for (size_t i = 0; i < state->gets.size(); ++i) {

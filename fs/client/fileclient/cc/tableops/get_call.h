@@ -10,34 +10,36 @@
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/common/stats.h"
 
-// What the two kinds of get have in common.
+// What apiCommonGet and apiCommonMultiTabletGet have in common.
 namespace vorl::fs {
 
 struct ArenaChainDeleter {
   void operator()(Arena* head) const { apiCommonFreeArenas(head); }
 };
-// An arena, and all behind it.
+// Owns an arena and all arenas behind it in its chain.
 using ArenaChain = std::unique_ptr<Arena, ArenaChainDeleter>;
 
 ArenaChain getNewArena(StatsCounter* made);
-// Takes as long as `front` is.
+// Puts all arenas of `front` before those of `chain`. It walks through `front`, so that should be
+// the shorter one.
 void Prepend(ArenaChain front, ArenaChain* chain);
 
-// One tablet's answer. The `batchOp` of a get points at this.
+// The rows that one tablet has answered. The `batchOp` of a get points to the FetchedRows that hold
+// its row.
 struct FetchedRows {
   const GetResponse* reply = nullptr;
   iovec iov = {};
 };
 
-// Of one call, on its stack. Its requests may run on any thread; all that they touch here is
-// `updateSchema`, and the `batchOp` of their own gets.
+// What the requests of one call share; it lives on the call's stack. The requests may run on any
+// thread. They change only `updateSchema` here, and the `batchOp` of their own gets.
 struct GetCall {
-  // No get has a row then.
+  // Resets the `batchOp` of all gets, so that none has a row yet.
   GetCall(std::vector<ApiCommonGet*>& vorlGets, bool flush, Inode* table, ClusterClient* cluster);
 
-  // Sends the puts that a get of this key is to see, if the caller wants that.
+  // If `shouldFlush` is set, sends the buffered puts of this key, so that a get sees them.
   void FlushFor(const StringRef& key) const;
-  // 0 also for one that has no row.
+  // Hands the get its row. Answers 0 also if no reply has brought a row for it.
   int Deliver(ApiCommonGet* get, Arena* userArena) const;
   void UpdateSchemaIfOld() const;
   void HandOver(ArenaChain arenas) const;
@@ -50,7 +52,7 @@ struct GetCall {
   std::atomic<bool> updateSchema{false};
 };
 
-// What a get asks for, for as long as this lives.
+// The parts of one get. They are released when this object ends.
 struct GetParts {
   explicit GetParts(ApiCommonGet* of)
       : get(of), filter(of->getFilterMsg()), key(of->getKey()), rc(of->getRowConstraint()) {}

@@ -143,7 +143,7 @@ TEST_F(Get, BelievesNoReply) {
     EXPECT_EQ(c.err, read.Run(table_)) << c.what;
     Heal();
   }
-  // It takes no bytes with it.
+  // A missing row has no bytes. So if the reply leaves it out, only the number of rows shows that.
   ForgeInTables<GetResponse>(GetProc, [](auto* r) { r->mutable_rows()->RemoveLast(); });
   EXPECT_EQ(-EINVAL, TestGets({"k0000", "missing"}).Run(table_));
   ForgeInTables<MultiTabletGetResponse>(
@@ -210,7 +210,7 @@ TEST_F(Get, OfManyTabletsLeavesWhatFailsToThePlainOne) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
     TestGets read(Fill(8, {"k0002", "k0004", "k0006"}));
-    for (VorlCGet& get : read.gets) get.setBatchOp(&read, 0);  // as from an earlier call
+    for (VorlCGet& get : read.gets) get.setBatchOp(&read, 0);  // as if left from an earlier call
     const int plainBefore = TableCalls(GetProc);
     InjectIntoTables(c.procedure, c.fault);
     ASSERT_EQ(0, read.Run(table_, true));
@@ -248,7 +248,8 @@ TEST_F(Get, IsMadeForItsCallerOnEveryThread) {
   }
   ThreadIdentity user(TestUser(1234));
   ASSERT_EQ(0, read.Run(table_, true));
-  servers_.Split(FidOf(table_), NumberedKey(220));  // which only the pool's batch notices
+  // Only the batch on the pool's thread will notice this split.
+  servers_.Split(FidOf(table_), NumberedKey(220));
   ASSERT_EQ(0, read.Run(table_));
   const auto expectUser = [](const auto& requests) {
     EXPECT_GE(requests.size(), 2u);

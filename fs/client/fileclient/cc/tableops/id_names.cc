@@ -28,7 +28,7 @@ IdName IdNames::Get(int id) {
            *name, id);
     return name;
   }
-  // May ask a directory server.
+  // This may ask a directory server, so the lock isn't held.
   const IdName name = std::make_shared<const std::string>(resolve_(id));
   const uint64_t now = Clock::Get().SteadyMillis();
   {

@@ -8,14 +8,15 @@
 
 namespace vorl::fs {
 
-// Never null. The id in digits if nobody has it.
+// A user's or group's name, never null. If the host knows no name for an ID, this is the ID in
+// digits.
 using IdName = std::shared_ptr<const std::string>;
 
-// What this host calls an id, as it did at most 30 seconds ago.
+// Answers the host's name for an ID. The answer may be up to 30 seconds old.
 IdName apiCommonGetUserName(int uid);
 IdName apiCommonGetGroupName(int gid);
 
-// The cache behind each of them. Any thread may use it.
+// The cache behind each of these two functions. Any thread may use it.
 class IdNames {
  public:
   enum Kind { Users, Groups };

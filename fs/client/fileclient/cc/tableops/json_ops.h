@@ -5,12 +5,12 @@
 
 #include "fs/common/rowfmt/documents/json_record.h"
 
-// Documents of JSON tables. A document is one row: its id is the key, and each family holds
-// the fields below its path that no family further down holds.
+// Documents of JSON tables. A document is one row: its ID is the row's key. Each family holds the
+// fields below its path, except those that another family further down holds.
 //
-// Records and arrays that are handed out lie in the caller's arena; an array has an entry
-// for each input. Mistakes of arguments and formats are told on standard output too.
-// Scanner::jsonScanNext reads a range.
+// Records and arrays that these functions answer lie in the caller's arena. An array has one entry
+// for each input. Wrong arguments and formats are also reported on standard output. To read a range
+// of documents, use Scanner::jsonScanNext.
 namespace vorl::fs {
 
 class FilterMsg;
@@ -19,15 +19,16 @@ class RowConstraint;
 
 inline constexpr char kJsonDefaultCF[] = "default";
 
-// One family's piece of a document, serialized. Borrowed.
+// What one family holds of a document, serialized. The bytes are borrowed.
 struct PerCFRowCol {
   int32_t cfid;
   StringRef cfRowCol;
 };
 
 struct JsonCoDec {
-  // Gives a record without a document the one that these pieces make, which points into
-  // them. EINVAL for a piece of a family that the table doesn't know.
+  // Makes a document of these pieces and gives it to `retJsonRec`, which must not have one yet. The
+  // document points into the pieces. Answers EINVAL if the table doesn't know the family of a
+  // piece.
   static int decode(Arena* arena, Inode* table, PerCFRowCol* const* pRowCol, int numRowCols,
                     JsonRecord* retJsonRec);
 };
@@ -38,43 +39,48 @@ struct FieldInFamily {
   StringRef cfName;   // the family's path, or "default"
   StringRef cfField;  // the field's path in the family's piece
 };
-// The answer may point into `path`.
+// Finds the family that holds the field `path`. The answer may point into `path`.
 int GetFamilyNameAndId(Arena* arena, Inode* table, const StringRef& path, FieldInFamily* field);
 
-// For a scan that wants only these fields.
+// Fills the constraint of a scan that reads only these fields.
 int getJsonRowConstraint(RowConstraint* constraint, Arena* arena, Inode* table,
                          const StringRef* fields, int nFields);
 
-// Sees no puts that are still buffered. `jsonRecOut` is all null at first, and stays so for
-// a missing document. Answers the code of the request, else that of the last document.
+// Reads documents. Doesn't see puts that are still buffered. `jsonRecOut` must hold only nulls; the
+// entry of a missing document stays null. Answers the error of the request, or else the code of the
+// last document.
 //
-// The records point into `ids`, and into further arenas at the end of the chain that `arena`
-// begins: the caller frees those, with apiCommonFreeArenas(arena->getNext()).
+// The records point into `ids`, and into arenas that are added at the end of the chain of `arena`.
+// The caller frees those with apiCommonFreeArenas(arena->getNext()).
 int jsonGet(Arena* arena, Inode* table, const StringRef* ids, int numIds, int** errOut,
             JsonRecord** jsonRecOut, const StringRef* fields = nullptr, int nFields = 0,
             bool isChangelog = false);
 
-// Results of jsonPut, and the places of their records. Calls come one at a time, on any
-// thread, perhaps before jsonPut returns. The one that completes the count may free the arena.
+// Gets results of jsonPut: `errors[i]` is that of record `indexes[i]`. The function is called
+// several times, but only once at a time, on any thread, and perhaps before jsonPut returns. The
+// call that brings the last result may free the arena.
 using cbJsonFunc = void (*)(void* ctx, int* errors, int* indexes, int count);
 
-// Buffers the documents. Whatever it answers, each record gets exactly one result; until then
-// its key and the arena must stay. Families for which a document has nothing stay as they are.
+// Buffers the documents. Whatever it answers, `cb` gets exactly one result for each record. Until
+// then, the record's key and the arena must stay. If a document has nothing for a family, the
+// family keeps what it holds of the old one.
 int jsonPut(Arena* arena, Inode* table, JsonRecord* const* jsonRecs, int numRecs, cbJsonFunc cb,
             void* ctx);
 
-// Returns once they are gone.
+// Deletes documents, and waits until the servers have done so.
 int jsonDelete(Arena* arena, Inode* table, const StringRef* ids, int numIds, int** errOut);
 
-// Record by record, each if its stored document passes its filter; `filters`, or any of them,
-// may be null. They answer the code of the last record. A delete needs a document too.
+// What may be in doubt after jsonCheckAndPut.
 struct PutDoubts {
-  // One that wasn't executed may have been made all the same: its reply was lost, and the one
-  // that came is to its repetition.
+  // A put that counts as not executed may have been made nevertheless: the reply to its first
+  // request was lost, and the answer is that to a repetition.
   bool replyLost = false;
-  // One has failed with EINVAL for no other reason than that its tablet was busy to the last.
+  // A put has failed with EINVAL only because its tablet was still busy at the last attempt.
   bool wasBusy = false;
 };
+// These write or delete one record after the other, each only if the stored document passes the
+// record's filter. `filters`, or an entry of it, may be null: then there is no condition. They
+// answer the code of the last record. For a delete, too, each record needs a document.
 int jsonCheckAndPut(Arena* arena, Inode* table, FilterMsg* const* filters,
                     JsonRecord* const* jsonRecs, int numRecs, int** retErrors, bool** putExecuted,
                     bool isChangelog = false, PutDoubts* doubts = nullptr);
@@ -82,7 +88,7 @@ int jsonCheckAndDelete(Arena* arena, Inode* table, FilterMsg* const* filters,
                        JsonRecord* const* jsonRecs, int numRecs, int** retErrors,
                        bool** deleteExecuted, bool isChangelog = false);
 
-// For both of their files.
+// Used by json_read.cc and json_write.cc.
 
 template <class T>
 T* NewZeroedArray(Arena* arena, int count) {

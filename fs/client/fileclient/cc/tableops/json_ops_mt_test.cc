@@ -28,7 +28,7 @@ void ListLeaves(const Document& doc, const std::string& prefix, std::set<std::st
   }
 }
 
-// Such as "a.b=1 c=2"; all values are strings.
+// The document as text, such as "a.b=1 c=2"; all values are strings.
 std::string TextOf(JsonRecord* record) {
   if (!record) return "none";
   std::set<std::string> leaves;
@@ -38,7 +38,7 @@ std::string TextOf(JsonRecord* record) {
   return text;
 }
 
-// What the callback of a put has been told.
+// The results that a put's callback has got.
 struct Results {
   static void Note(void* ctx, int* errors, int* indexes, int count) {
     auto* const self = static_cast<Results*>(ctx);
@@ -110,7 +110,7 @@ class Documents : public TableTest {
     EXPECT_EQ(err, errors[0]);
     return err ? "error " + std::to_string(err) : TextOf(record);
   }
-  // The records are read only once the scanner has gone.
+  // Reads the records only after the scanner was destroyed: they must not point into it.
   std::vector<std::string> Scan(const std::vector<std::string>& fields = {}, int* err = nullptr) {
     std::vector<JsonRecord*> records;
     RowConstraint constraint;
@@ -220,7 +220,7 @@ TEST_F(Documents, AreReadTogetherAndOutliveTheirSchema) {
   ASSERT_EQ(0, jsonGet(&arena_, table_, ids.data(), 3, &errors, records));
   AddFamily("z");
   ASSERT_EQ(0, table_->table().UpdateSchema());
-  EXPECT_EQ("none", Get("missing"));  // whose arenas come behind the others
+  EXPECT_EQ("none", Get("missing"));  // the arenas of this get come behind the others
   EXPECT_EQ("c=2", TextOf(records[0]));
   EXPECT_EQ("none", TextOf(records[1]));
   EXPECT_EQ("a.x=1", TextOf(records[2]));

@@ -1,4 +1,4 @@
-// Documents from their families' pieces.
+// Makes documents of the pieces that the families hold.
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -50,7 +50,7 @@ int FindFamily(Arena* arena, Inode* table, const TableSchema& schema, const Stri
   return 0;
 }
 
-// Paths within the pieces, by family.
+// The fields that are to be read: for each family's ID, their paths within the family's piece.
 using Projection = std::map<int, std::vector<std::string_view>>;
 
 int Project(Arena* arena, Inode* table, const StringRef* fields, int nFields, Projection* wanted) {
@@ -63,7 +63,7 @@ int Project(Arena* arena, Inode* table, const StringRef* fields, int nFields, Pr
     FieldInFamily field;
     if (const int err = FindFamily(arena, table, *schema, fields[i], &field)) return err;
     want(field.cfId, field.cfField.view());
-    // What other families hold of the field belongs to it too.
+    // Other families may hold parts of this field, and these are wanted, too.
     for (const auto& [familyPath, id] : schema->jsonPathToId) {
       if (!familyPath.empty() && LiesIn(familyPath, fields[i].view())) want(id, kdummyKeyName);
     }
@@ -103,7 +103,8 @@ void TellOfMissingValue(const Piece& piece, const std::vector<Piece>& all) {
   }
 }
 
-// Outer families first: one that came later would replace what lies in it.
+// Puts a document together. The outer families come first: if an outer one came later, it would
+// replace the inner ones.
 int Assemble(Arena* arena, std::vector<Piece> pieces, Document* root) {
   std::sort(pieces.begin(), pieces.end(),
             [](const Piece& a, const Piece& b) { return a.path < b.path; });
@@ -120,7 +121,8 @@ int Assemble(Arena* arena, std::vector<Piece> pieces, Document* root) {
       TellOfMissingValue(piece, pieces);
       return EINVAL;
     }
-    // Fields borrow their names from the path, and outlive the schema.
+    // The fields' names point into the path. So it is copied, for the document may outlive the
+    // schema.
     JsonFieldNameParser path(StringRef::CopyMem(StringRef(piece.path), arena));
     root->createOrInsertElement(&path, doc->GetKeyValueAtIndex(slot)->GetValue());
   }
@@ -138,7 +140,7 @@ int MakeRecord(Arena* arena, Inode* table, const StringRef& key, std::vector<Per
   return err;
 }
 
-// None for a missing row.
+// The pieces of a row. None if the row is missing.
 std::vector<PerCFRowCol> PiecesOf(const VorlCResult* result) {
   std::vector<PerCFRowCol> pieces;
   if (!result || !result->isJson) return pieces;
@@ -268,7 +270,7 @@ JsonRecord* Scanner::jsonScanNext(Arena* arena, int* err) {
   if (*err) printf("Scanner failed to get a row - error = %d\n", *err);
   if (rows.empty()) return nullptr;
 
-  // The document points into its pieces, and the next fetch frees the reply.
+  // The pieces are copied: the document points into them, and the next fetch frees the reply.
   const ScannedRow& row = rows.front();
   const StringRef key = StringRef::CopyMem(row.key(), arena);
   const char* next = StringRef::CopyMem({row.data + row.keyLength, row.rowLength}, arena).data_;

@@ -22,7 +22,8 @@ constexpr auto ThisFile = TraceFile::TableopsJsonUpdate;
 constexpr RowOperation JsonUpdate = {"UpdateAndGet"};
 constexpr int MaxAttempts = 16;
 
-// On the stack of its operation. The payload stays where the caller has it.
+// One such update, on the stack of its operation. The payload isn't copied: it points to the
+// caller's bytes.
 class DocumentUpdate {
  public:
   DocumentUpdate(ApiCommonUpdateAndGet* holder, Inode* inode, const StringRef& key)
@@ -32,7 +33,7 @@ class DocumentUpdate {
   }
 
   void AddRecord(int familyId, std::string_view record);
-  // E2BIG if it is too large.
+  // Completes the request. Answers 0, or E2BIG if the payload is too large.
   int Finish(std::string_view condition, bool isDelete, bool isMutation, bool isChangelog);
   int SetReadConstraint(const uint8_t* bytes, int size);
   void Flush() const { sender_.Flush(); }
@@ -99,7 +100,7 @@ std::string DocumentUpdate::ErrorText(int err) const {
                      reply_.has_accessresp() ? &reply_.accessresp() : nullptr);
 }
 
-// 0 once there is an answer for the row.
+// Sends the request. Answers 0 if the reply has an answer for the row.
 int DocumentUpdate::Attempt() {
   const int err = sender_.Send(&request_, &reply_, [&](const Fid& tablet) {
     bool replyLost = false;

@@ -1,4 +1,4 @@
-// Documents into their families' pieces, and these into the table.
+// Splits documents into the pieces that the families hold, and writes these to the table.
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -21,7 +21,8 @@ class Splitter {
  public:
   explicit Splitter(Inode* table);
 
-  // The pieces that aren't empty, in the order of their families' ids.
+  // Splits one document. `pieces` gets those that aren't empty, in the order of their families'
+  // IDs.
   int Split(Arena* arena, JsonRecord* record, std::vector<PerCFRowCol>* pieces);
 
  private:
@@ -38,7 +39,7 @@ Splitter::Splitter(Inode* table) : schema_(table->table().schema()) {
     }
     families_.push_back(family);
   }
-  // A family takes its field with all that is left in it, so inner ones choose first.
+  // A family takes its field with all that is still in it. So inner families must come first.
   std::sort(families_.begin(), families_.end(), [](const SerFamInfo& a, const SerFamInfo& b) {
     return a.jsonPath.size_ > b.jsonPath.size_;
   });
@@ -70,8 +71,8 @@ int Splitter::Split(Arena* arena, JsonRecord* record, std::vector<PerCFRowCol>* 
 
 // The puts of one call, and their results on the way to its callback.
 //
-// It deletes itself before it tells of the last result, so whoever has added a result may
-// touch it only while he knows of another that is still to come.
+// It deletes itself before it reports the last result. So if you have added a result, touch this
+// object only as long as you know of another result that is still missing.
 class JsonPutCBCommonCtx {
  public:
   JsonPutCBCommonCtx(Arena* arena, int numRecs, cbJsonFunc callback, void* ctx)
@@ -105,12 +106,12 @@ class JsonPutCBCommonCtx {
   std::deque<JsonPutCBCtx> puts_;
 
   std::mutex listLock_;  // guards all below
-  // In the order of their arrival. Each call gets the next slice.
+  // The results, in the order in which they came. Each call of the callback gets the next slice.
   int* const errList_;
   int* const doneIndexList_;
   int numDone_ = 0;
   int numTold_ = 0;
-  bool telling_ = false;  // who does will also tell of what comes meanwhile
+  bool telling_ = false;  // a thread calls the callback, and will do so for later results, too
 };
 
 ApiCommonPut* JsonPutCBCommonCtx::NewPut(int index, const StringRef& key,
@@ -181,14 +182,14 @@ int jsonCheckAndHelper(Arena* arena, Inode* table, FilterMsg* const* filters,
   std::vector<PerCFRowCol> pieces;
   int last = 0;
   for (int i = 0; i < numRecs; ++i) {
-    // Anew for each: the request before may have brought news of a family.
+    // Each record gets a new Splitter, since the request before may have brought a new schema.
     last = errors[i] = Splitter(table).Split(arena, jsonRecs[i], &pieces);
     if (last) {
       printf("ERROR %d during encoding @ %d. Ret col = %p\n", last, i, nullptr);
       continue;
     }
     const FilterMsg* const filter = filters ? filters[i] : nullptr;
-    // It wouldn't be serialized, and the change be made without a condition.
+    // Such a filter can't be serialized: the change would be made without a condition.
     if (filter && filter->ByteSizeLong() > INT32_MAX) {
       printf("ERROR during serialization of filter @ %d.\n", i);
       errors[i] = EINVAL;
@@ -216,7 +217,7 @@ int jsonPut(Arena* arena, Inode* table, JsonRecord* const* jsonRecs, int numRecs
   Splitter splitter(table);
   std::vector<PerCFRowCol> pieces;
   std::vector<ApiCommonPut*> rows;
-  std::vector<int> indexes;  // beside the rows
+  std::vector<int> indexes;  // the record's index for each row
   std::vector<std::pair<int, int>> failed;
   for (int i = 0; i < numRecs; ++i) {
     const int err = splitter.Split(arena, jsonRecs ? jsonRecs[i] : nullptr, &pieces);

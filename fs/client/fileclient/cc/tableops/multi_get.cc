@@ -1,5 +1,5 @@
-// Gets with a request for each server. It has one attempt: whatever goes wrong is left to
-// the plain get, which knows how to follow tablets and servers.
+// Gets with one request for many tablets of a server. Each request is tried only once. Gets that it
+// brings no row for are left to apiCommonGet, which can follow tablets to other servers.
 #include <cerrno>
 #include <list>
 #include <map>
@@ -21,7 +21,7 @@ constexpr auto ThisFile = TraceFile::TableopsMultiGet;
 
 constexpr int MaxKeysInRequest = 100;
 
-// A tablet's share of a request.
+// The gets of one tablet in a request.
 struct SingleGetForMultiTabletOp {
   Fid tablet;
   std::vector<int> getIdxs = {};
@@ -37,7 +37,7 @@ struct MultiTabletGetOp {
 
   RpcBinding* binding = nullptr;
   int totalRows = 0;
-  std::vector<SingleGetForMultiTabletOp> getOps;  // beside the request's own
+  std::vector<SingleGetForMultiTabletOp> getOps;  // one for each of multiTabletGetReq's `requests`
   MultiTabletGetRequest multiTabletGetReq;
   MultiTabletGetResponse multiTabletGetResp;
   ArenaChain allocator;
@@ -55,7 +55,7 @@ void MultiTabletGetOp::Add(const Fid& tablet, int index, std::string_view key) {
   ++totalRows;
 }
 
-// On the pool, too.
+// This may run on a thread of the pool.
 void MultiTabletGetOp::Run(GetCall* call) {
   if (CodeOf([&] { return Send(call), 0; })) {
     GTRACE(ApiCommon, ERROR, "No memory for a reply of table %s", call->inode->name());
@@ -135,7 +135,7 @@ class RequestMaker {
   std::list<MultiTabletGetOp>& ops_;
   std::map<RpcBinding* const*, Server> servers_;
 
-  // Of the last key.
+  // These belong to the last key.
   TabletRef tablet_;
   RpcBinding* const* bindings_ = nullptr;
   int numBindings_ = 0;

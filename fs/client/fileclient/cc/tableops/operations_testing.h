@@ -9,10 +9,10 @@
 #include "fs/client/fileclient/cc/tables/scanner.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
 
-// Table operations in one call each, with rows as texts.
+// Helpers for tests: each does a table operation in one call, and shows rows as texts.
 namespace vorl::fs {
 
-// Such as "f:a=1,f:b=2".
+// A row's cells as text, such as "f:a=1,f:b=2".
 inline std::string TextOf(VorlCResult* result, Inode* table) {
   if (!result || result->populateFamilyNames(table, nullptr) != 0) return "?";
   std::string text;
@@ -53,7 +53,7 @@ class TestScan final : public ApiCommonScan {
  public:
   explicit TestScan(const char* start = "", const char* stop = "") : start_(start), stop_(stop) {}
 
-  // To its end or its failure.
+  // Scans to the end, or until a call fails.
   int Run(Inode* table) {
     const std::unique_ptr<Scanner> scanner(
         apiCommonGetScanner(this, table, table->table().client()));
@@ -121,7 +121,7 @@ inline std::string NumberedKey(int number) {
   return "k" + std::to_string(10000 + number).substr(1);
 }
 
-// One that no request can be made for.
+// A user for whom no request can be made, for lack of groups.
 inline std::shared_ptr<const currentUserInfo> UserWithoutGroups() {
   auto user = std::make_shared<currentUserInfo>();
   user->userID = 1'999'999'123;

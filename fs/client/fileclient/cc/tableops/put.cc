@@ -1,4 +1,5 @@
-// Puts and deletes: into the table's buffers, and on from there if the caller says so.
+// Puts and deletes: rows go into the table's put buffers, which are sent at once if the caller
+// wants that.
 
 #include <cerrno>
 #include <memory>
@@ -27,7 +28,7 @@ int PutEach(std::vector<ApiCommonPut*>& rows, Inode* table, PutCall* call) {
              table->name(), i);
       continue;
     }
-    __builtin_prefetch(row->getKey()->data_);  // it is hashed after all this
+    __builtin_prefetch(row->getKey()->data_);  // PutRow() will hash the key
     const int64_t size = row->sizeEstimate();
     row->acquireGlobalReference();
     if (const int err = CodeOf([&] { return puts.PutRow(row, size, call); })) {
@@ -70,7 +71,7 @@ int PutTogether(std::vector<ApiCommonPut*>& rows, Inode* table, PutCall* call) {
 
   for (ApiCommonPut* part : parts) {
     part->acquireGlobalReference();
-    // A face may be able to fetch it on this thread only.
+    // Ask for the table's UUID now: some faces can fetch it only on this thread.
     part->getTableUuid();
   }
   const auto put = [&] { return table->table().puts().PutRowMut(key.view(), parts, sizes, call); };
@@ -84,7 +85,8 @@ int PutTogether(std::vector<ApiCommonPut*>& rows, Inode* table, PutCall* call) {
   return 0;
 }
 
-// For a call that has waited, but has another error to return.
+// Call this if a put has waited for its buffers, but returns another error. The buffers' errors
+// then fail the table's next put or flush.
 void MakeFailureSticky(const PutCall& call, Inode* table) {
   for (const auto& [buffer, withSyncRow] : call.buffers) {
     if (withSyncRow && buffer->flushError) {
@@ -99,8 +101,8 @@ int apiCommonPutOrDelete(std::vector<ApiCommonPut*>& rows, Inode* inode, Cluster
                          bool shouldFlush, bool shouldBlock, bool isRowMut) {
   GTRACE(ApiCommon, DEBUG, " -- Enter API PutOrDeleteRPC -- table %s", inode->name());
   PutCall call = {.blocks = shouldBlock};
-  // A callback may close the table before this call is through with it. Pins take a lock
-  // of the whole client, which a single row that is only buffered does without.
+  // A callback may close the table while this call still uses it, so the table is pinned. A pin
+  // takes a lock of the whole client, so a single row that is only buffered does without.
   const bool pins =
       shouldFlush || rows.size() > 1 || GTrace::Records(TraceModule::ApiCommon, TraceLevel::DEBUG);
   if (pins) inode->iTab()->Pin(inode);

@@ -1,4 +1,4 @@
-// Puts that find no memory, wherever they ask for some.
+// Tests of puts that find no memory. Each allocation of a put fails once.
 
 #include <atomic>
 #include <cstdlib>
@@ -14,7 +14,8 @@
 
 namespace {
 
-// Until one fails. There is memory again for the next, or who waits for his rows would for ever.
+// How many allocations of this thread succeed before one fails; -1 if none is to fail. After the
+// failure there is memory again, or a caller that waits for its rows would wait forever.
 thread_local constinit int allocationsLeft = -1;
 // The same for all threads of the library together.
 std::atomic<int> libraryAllocationsLeft = -1;
@@ -31,7 +32,8 @@ static void* AllocateIfAllowed(size_t size) {
 namespace vorl::fs {
 namespace {
 
-// Users share a range, take each other's keys, and fill buffers whose keys are under way.
+// Two users put rows into the same range, and use each other's keys. They also fill buffers whose
+// keys are just being sent.
 TEST_F(TableTest, APutWithoutMemoryIsRefusedOrStored) {
   struct Step {
     uid_t uid;
@@ -83,8 +85,9 @@ TEST_F(TableTest, APutWithoutMemoryIsRefusedOrStored) {
   EXPECT_GT(refused, 10);
 }
 
-// Its call is over by then, so nobody would send it soon. Its buffer has rows of others, too, and
-// has to wait for earlier ones with their keys.
+// A put that isn't to stay in its buffer may find no memory to send that. If its call then returned
+// 0, nothing would send the row soon. The buffer has other puts' rows, too, and has to wait for
+// earlier buffers with the same keys.
 TEST_F(TableTest, AnUnbufferedPutWithoutMemoryIsRefusedOrSent) {
   const standin::TableOptions options = {.families = {{"f"}}};
   Inode* const table = MakeTable("/t", options);
@@ -121,7 +124,8 @@ TEST_F(TableTest, AnUnbufferedPutWithoutMemoryIsRefusedOrSent) {
   }
 }
 
-// Closing a table and a get do so, and can't fail for it.
+// Closing a table and reading a row flush the put buffers, and must not fail because memory is
+// short.
 TEST_F(TableTest, AFlushThatFindsNoMemoryIsMadeAllTheSame) {
   const standin::TableOptions options = {.families = {{"f"}}};
   Inode* const table = MakeTable("/t", options);
@@ -142,7 +146,8 @@ TEST_F(TableTest, AFlushThatFindsNoMemoryIsMadeAllTheSame) {
   }
 }
 
-// The buffer that was made for its row goes the way of the others, without any.
+// If a put finds no memory, the buffer that was made for its row may stay empty. It must not count
+// as unsent.
 TEST_F(TableTest, APutWithoutMemoryLeavesNothingUnsent) {
   const standin::TableOptions options = {.families = {{"f"}}};
   Inode* const table = MakeTable("/t", options);

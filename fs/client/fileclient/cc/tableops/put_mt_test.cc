@@ -1,4 +1,4 @@
-// The put path from its entry to the servers.
+// Tests of puts, from the call to the servers.
 
 #include <gmock/gmock.h>
 #include <unistd.h>
@@ -31,7 +31,8 @@ using Rows = PutRig::Rows;
 
 constexpr char Sync = ApiCommonPut::SyncPut, Async = ApiCommonPut::AsyncPut,
                Buffered = ApiCommonPut::BufferedPut;
-// How long a thread is given to go wrong. On a slow machine it just gets away with it.
+// How long a test waits for a thread to do something wrong. On a slow machine this may be too short
+// to see a fault, but a correct thread never fails the test.
 constexpr auto AWhile = 50ms;
 
 const standin::TableOptions TwoTablets = {.families = {{"f"}}, .splitKeys = {"m"}};
@@ -65,11 +66,11 @@ TEST(Flush, WhatRepliesLeadTo) {
   struct Reply {
     std::vector<int> rows;
     int status = 0;
-    bool moves = false;  // the tablet
+    bool moves = false;  // whether the tablet moves
   };
   struct Case {
     const char* what;
-    std::vector<Reply> replies;  // all later ones take all rows
+    std::vector<Reply> replies;  // all later replies accept all rows
     std::string resent;
     std::vector<uint64_t> sleeps;
     int lookups;
@@ -191,7 +192,7 @@ TEST(Flush, GoesOnWhileAnotherTabletsServerHangs) {
   ASSERT_NE(serverOf("a"), serverOf("z"));
   standin::Node& hung = rig.cluster_.server(serverOf("a"));
   hung.Inject(DBServerProgramId, PutProc, {.times = 1000, .delayMillis = standin::Fault::Long});
-  // More than wait for one server: then its writers do.
+  // These are more rows than may wait for one server. So the thread that puts them has to wait.
   auto writer = std::async(std::launch::async, [&] {
     for (int i = 0; i < 4 * WriteQueue::SoftLimit; ++i) {
       EXPECT_EQ(0, rig.Put("a" + std::to_string(i), Send));
@@ -248,13 +249,14 @@ TEST(StickyError, IsForRowsThatNobodyElseHearsOf) {
     EXPECT_EQ(0, rig.Put("good", SendAndWait));
   }
 
-  // To block means nothing without a flush.
+  // `shouldBlock` has no effect without `shouldFlush`.
   rig.Refuse("bad");
   Rows rows = {new TestRow("bad")};
   EXPECT_EQ(0, apiCommonPutOrDelete(rows, rig.table_, rig.client_.get(), false, true, false));
   EXPECT_EQ(EACCES, rig.Flush());
 
-  // One who waits doesn't speak for his neighbour.
+  // A call that waits reports only its own row's failure. The row "neighbour" fails with it, and
+  // the next put has to report that.
   rig.Refuse("bad");
   rig.Put("neighbour");
   EXPECT_EQ(EACCES, rig.Put("bad", SendAndWait));
@@ -323,7 +325,7 @@ TEST(Close, AClientsEndSendsAllRowsAndThoseOfTheirCallbacks) {
   put("a", [&](int) { put("b", nullptr); });
   put("z", nullptr);
   client->Close(table, /*flush=*/false);
-  // Nothing but its buffers keeps the inode for this table now.
+  // Now only the put buffers keep the table's inode alive.
   client->itab_->Invalidate(rig.fid_, /*force=*/true);
   ClusterClient::PutClient(client.release());
   EXPECT_THAT(rig.Stored(), ElementsAre("a", "b", "z"));
@@ -419,7 +421,8 @@ TEST(Triggers, WritersWaitForAStalledServer) {
   EXPECT_EQ(20u, recorder.puts().size());
 }
 
-// None is left behind when the last answers come and nobody fills another buffer.
+// The put buffers are full, and threads wait for room. When the last answers come, all threads must
+// go on, for no later answer would wake them.
 TEST(Triggers, AllWritersGoOnWithTheirServer) {
   PutRig rig;
   const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
@@ -440,7 +443,7 @@ TEST(Triggers, AllWritersGoOnWithTheirServer) {
   EXPECT_EQ(0, rig.Flush());
 }
 
-// Though the rest of what is under way stays there.
+// The same if only one answer has come: all threads must go on whose rows have room now.
 TEST(Triggers, AllWritersForWhomThereIsRoomGoOn) {
   PutRig rig;
   const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
@@ -486,7 +489,7 @@ TEST(Triggers, AKeysFlushFindsRowsFromBeforeASplitOrMerge) {
     TabletRef tablet;
     rig.table_->table().tablets().GetTabletEntry("z", &tablet);
     rig.table_->table().tablets().InvalidateTabletEntry(*tablet);
-    // His buffer has the new range.
+    // This user's buffer has the tablet's new range.
     const ThreadIdentity other(TestUser(1234));
     rig.Put(merges ? "a" : "y");
     rig.puts().FlushRange("z");
@@ -567,7 +570,7 @@ TEST(Rows, EachSaysWhoFreesIt) {
   ASSERT_EQ(0, rig.Put(Rows{&mine}, SendAndWait));
   EXPECT_EQ(1, TestRow::alive);
 
-  // This one is gone before its neighbours are through.
+  // This row is deleted in its callback, while the rows around it are still in use.
   TestRow* brief = nullptr;
   brief = new TestRow("b", {.type = Async, .freedByFlush = false, .done = [&](int) {
                               brief->releaseInternalReference();
@@ -603,7 +606,8 @@ TEST(PreEncodedRows, ShareNoBufferWithOthers) {
   EXPECT_EQ(0, put("a"));
   EXPECT_EQ(0, put("b"));
   EXPECT_EQ(0, rig.Put("c"));
-  // Their failure is told, so that of "c" is the first to stick.
+  // The callbacks of "a" and "b" have got their failures. So the flush reports that of "c", for
+  // which no call has waited.
   EXPECT_THAT(rig.told_.Once(2), ElementsAre(Pair("a", EPERM), Pair("b", EPERM)));
   EXPECT_EQ(EPERM, rig.Flush());
   ASSERT_EQ("a,b c", recorder.Keys());
@@ -741,14 +745,14 @@ TEST(Users, AUserWhomACallbackBindsIsForgottenBehindIt) {
 TEST(Callbacks, MayPutFlushAndClose) {
   for (const standin::TableOptions& options : {TwoTablets, Stream()}) {
     PutRig rig(options);
-    // Each row fills a buffer, and each wait meets the limit.
+    // With this limit, each row fills a buffer, and each put has to wait for room.
     const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 1);
     for (int i = 0; i < 8; ++i) {
       int err;
       Inode* const table = rig.client_->OpenTable("/t", nullptr, &err);
       const std::string key = "f:" + std::to_string(i);
       const auto done = [&rig, key](int) {
-        // As soon as its put has returned, a row that the caller keeps is his to free.
+        // A row that the caller keeps may be freed as soon as its put has returned.
         const auto own = std::make_unique<TestRow>(key + "+", RowOptions{.freedByFlush = false});
         EXPECT_EQ(0, rig.Put(Rows{own.get()}, SendAndWait));
       };

@@ -1,4 +1,4 @@
-// What one thread did last to a row is what stands.
+// If one thread writes a row several times, the last write must be the one that stays.
 
 #include <deque>
 #include <map>
@@ -37,10 +37,10 @@ TEST_F(PutOrder, ADeleteWaitsForAPutThatIsHeldBack) {
   EXPECT_TRUE(servers_.Keys(fid_).empty());
 }
 
-// One thread, for two users, beside a plain map.
+// One thread writes for two users. Afterwards the table must hold the same as a plain map.
 class PutOrderModel : public PutOrder {
  protected:
-  // From 10 bytes to a megabyte.
+  // A new value of 10 bytes to a megabyte.
   std::string Value(Random& random) {
     size_t size = 10;
     for (int i = random() % 6; i > 0; --i) size *= 10;
@@ -75,7 +75,7 @@ class PutOrderModel : public PutOrder {
     try {
       (servers_.*changes.begin()[random() % 3])(fid_, NumberedKey(random() % Keys));
     } catch (const std::system_error&) {
-      // It starts a tablet already, or lies in the last.
+      // A tablet begins with this key already, or the key lies in the last tablet.
     }
     InjectIntoTables(PutProc, faults[random() % std::size(faults)]);
     const int every = 2 + random() % 5;

@@ -15,7 +15,7 @@
 // For tests of the put path from its entry to the servers, with two threads in the writer pool.
 namespace vorl::fs {
 
-// Holds up whoever passes, until it is opened.
+// Stops the threads that call Pass() until Open() is called.
 class Gate {
  public:
   void Pass() {
@@ -41,7 +41,7 @@ class Gate {
   bool open_ = false;
 };
 
-// What callbacks have told.
+// Collects what rows' callbacks report: each row's key and error code.
 class Told {
  public:
   using List = std::vector<std::pair<std::string, int>>;
@@ -75,7 +75,8 @@ struct TwoWriters {
   }
 };
 
-// No buffer leaves for its age, however long the client sleeps.
+// A table and its client, for tests of puts. No put buffer is sent because of its age, however long
+// the client sleeps.
 struct PutRig : TwoWriters, TableRig {
   using Rows = std::vector<ApiCommonPut*>;
   enum How { Keep, Send, SendAndWait };

@@ -1,4 +1,5 @@
-// Which rows wait for which: those of one key, and in a stream those of one feed.
+// Tests which rows wait for each other: those with the same key, and in a stream those of the same
+// feed.
 
 #include <gmock/gmock.h>
 #include <sys/resource.h>
@@ -22,13 +23,14 @@ using testing::Pair;
 using Rows = PutRig::Rows;
 
 constexpr char Async = ApiCommonPut::AsyncPut;
-// How long a thread is given to go wrong. On a slow machine it just gets away with it.
+// How long a test waits for a thread to do something wrong. On a slow machine this may be too short
+// to see a fault, but a correct thread never fails the test.
 constexpr auto AWhile = 50ms;
 
 TEST(Order, OnlyBuffersWithACommonKeyWaitForEachOther) {
   struct Case {
     const char* what;
-    const char* first;  // its keys
+    const char* first;  // the first buffer's keys
     const char* second;
     uid_t secondUser = 1001;
     bool encodedElsewhere = false;
@@ -50,7 +52,7 @@ TEST(Order, OnlyBuffersWithACommonKeyWaitForEachOther) {
     const PutRecorder recorder(&rig, [&](size_t number, PutResponse* reply) {
       if (number > 0) return;
       server.Pass();
-      reply->set_status(EPERM);  // that it has an answer is enough
+      reply->set_status(EPERM);  // the other buffer waits only for an answer, not for success
     });
     const auto put = [&](std::string_view keys, uid_t uid, bool isEncoded) {
       const ThreadIdentity as(TestUser(uid));
@@ -86,7 +88,7 @@ TEST(Order, CallbacksHoldNobodyUp) {
   EXPECT_EQ(0, rig.Flush());
 }
 
-// Each of them waits for those before it with a key of its own, and for no other.
+// Each buffer waits for the earlier ones that share a key with it, and for no others.
 TEST(Order, AWholeChainIsSentInItsOrder) {
   PutRig rig;
   Gate server;
@@ -112,7 +114,8 @@ TEST(Order, OfTwoLiveBuffersOnlyOneHasAKey) {
   EXPECT_EQ("a a,b b,c b", recorder.Keys());
 }
 
-// Else a key could be in both, and its rows leave in any order.
+// If two threads that put rows at the same time made two buffers, a key could be in both, and its
+// rows would be sent in any order.
 TEST(Order, WritersThatBeginABufferSideBySideShareIt) {
   PutRig rig;
   const PutRecorder recorder(&rig);
@@ -139,7 +142,7 @@ TEST(Order, ARowGoesAgainBehindAnEarlierOneOfItsKey) {
   EXPECT_EQ("a,b,b,b,c b,b,b", recorder.Keys());
 }
 
-// With many waiting threads nearly all of the processors' time would go there.
+// If each answer woke all waiting threads, nearly all of the processors' time would go there.
 TEST(Order, AnAnswerWakesOnlyTheThreadsThatWaitForIt) {
   PutRig rig;
   Gate server;
@@ -161,14 +164,15 @@ TEST(Order, AnAnswerWakesOnlyTheThreadsThatWaitForIt) {
   EXPECT_LT(wakes, Others / 2);
 }
 
-// Otherwise such rows would know no limit but that of their bytes.
+// Many rows wait for a server here. Callers that put more rows for it must wait, or the number of
+// waiting rows would have no limit but their bytes.
 TEST(Order, WritersToTheirServerWaitForThoseThatWait) {
   PutRig rig({.families = {{"f"}}, .splitKeys = {"m"}});  // its tablets are on two servers
   Gate server;
   const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
     if (number == 1) server.Pass();
   });
-  EXPECT_EQ(0, rig.Put("k", SendAndWait));  // from now on its server is known
+  EXPECT_EQ(0, rig.Put("k", SendAndWait));  // from now on, the client knows the key's server
   std::atomic<int> taken = 0;
   std::thread writer([&] {
     while (taken < WriteQueue::SoftLimit + 100 && rig.Put("k", Send) == 0) ++taken;

@@ -18,7 +18,7 @@ void RowSender::ForgetTablet() {
   pace_.Relocated();
 }
 
-// Whether to send again.
+// Looks up where the row has gone. Answers whether to send the request again.
 bool RowSender::FollowTablet(int* err) {
   if (!IsTabletStale(*err)) return false;
   pace_.Relocated();

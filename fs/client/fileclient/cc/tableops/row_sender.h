@@ -9,15 +9,16 @@
 
 namespace vorl::fs {
 
-// How an operation calls itself in the log.
+// How an operation is named in the log.
 struct RowOperation {
   const char* name;
   const char* prefix = "";
-  bool namesTable = true;  // also when it tells of a split
+  bool namesTable = true;  // whether the line about a split tablet names the table
 };
 
-// Brings the request of an operation on one row to that row's tablet, wherever it has gone.
-// On the operation's stack; its end refreshes the schema if a server has asked for that.
+// Sends the request of an operation on one row to the row's tablet, even if that has been split or
+// moved. Lives on the operation's stack. When it ends, it refreshes the table's schema if a server
+// has asked for that.
 class RowSender {
  public:
   RowSender(const RowOperation& operation, Inode* inode, const StringRef& key)
@@ -26,11 +27,13 @@ class RowSender {
     if (schemaIsOld_) table_.UpdateSchema();
   }
 
-  // Sends the puts that the server is to see first. Their failure is told to their writers.
+  // Sends the buffered puts of this row, so that the server sees them first. If they fail, the
+  // operation goes on: the failure is reported to the callers that have put the rows.
   void Flush() const { table_.puts().FlushRange(key_.view()); }
 
-  // Answers what `send(tablet)` did at last, or the code of a look-up. ESTALE means that the
-  // tablet is stale, and still the row's.
+  // Calls `send(tablet)`, again if the row has gone to another tablet. Answers what the last call
+  // of `send` did, or the error of a look-up. ESTALE means that the row's tablet is stale, and that
+  // there is no newer one.
   template <class Request, class Reply, class SendOnce>
   int Send(Request* request, Reply* reply, SendOnce send) {
     int err = Locate();
@@ -42,10 +45,10 @@ class RowSender {
     }
     return err;
   }
-  // The next request will look the row up anew.
+  // Forgets the row's tablet, so that the next Send() looks it up anew.
   void ForgetTablet();
 
-  // Whether the code of Send is that of a request.
+  // After Send() has failed: whether a request failed, and not a look-up.
   bool wasSent() const { return located_; }
   const Fid& tablet() const { return tablet_->fid; }
 

@@ -95,7 +95,7 @@ int SendAppend(ApiCommonPut* row, const StringRef& key, Inode* inode, bool shoul
   return 0;
 }
 
-// The row travels in the request itself.
+// Encodes the row into the request message itself, for this request has no payload.
 int AddRowToPut(ApiCommonPut* row, Inode* inode, CheckAndPutRequest* request) {
   if (row->isBufferedRequest()) {
     GTRACE(ApiCommon, ERROR,

@@ -41,7 +41,7 @@ std::string Condition(std::string_view text) {
   return FilterSerializer(text.data(), text.size()).parseFilter()->SerializeAsString();
 }
 
-// Each operation answers its code, and leaves in `seen_` what it has learnt.
+// Each operation answers its error code, and stores in `seen_` what else the caller learns.
 struct Operations : TableRig {
   using TableRig::TableRig;
 
@@ -146,7 +146,7 @@ const Operation AllOperations[] = {
 
 class RowOperations : public testing::Test, public Operations {
  protected:
-  // With the row's tablet known.
+  // Makes a table, and lets the client look up the row's tablet.
   void Prepare(const Operation& operation) {
     NewTable(operation.procedure == JsonUpdateAndGetProc);
     TabletRef tablet;

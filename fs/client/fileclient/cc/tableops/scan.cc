@@ -76,7 +76,7 @@ int apiCommonScanNext(std::vector<ApiCommonResult*>& results, Inode* inode, Scan
   int err = scanner->Next(results.size(), &rows);
   if (!err) {
     err = Deliver(rows, results, inode);
-    // The next call brings them again, so that nobody passes over them.
+    // The next call will deliver these rows again, so that no row is skipped.
     if (err) scanner->rowIterator_ -= std::exchange(rows, {}).size();
   } else if (inode->table().json() && std::abs(err) == EINVAL) {
     err = EAGAIN;  // the reader's idea of the families may be out of date

@@ -33,7 +33,8 @@ class Scan : public TableTest {
     ASSERT_EQ(0, scanner->InitInternal(client_.get(), table_, &none, &none, {}, false, false, true,
                                        maxBuffers, 65536));
   }
-  // Rows of the next reply, or -1.
+  // Answers the number of rows in the next reply, or -1 if the scanner answers another code than
+  // `err`.
   static int NextReply(Scanner* scanner, int err = 0) {
     std::span<ScannedRow> rows;
     return scanner->Next(100'000, &rows) == err ? rows.size() : -1;
@@ -99,7 +100,8 @@ TEST_F(Scan, FetchesAheadFromItsFourthReplyOn) {
   for (int i = 4; i <= 6; ++i) {
     rows += NextReply(&scanner);
     ASSERT_TRUE(ServerOfScans().WaitForCalls(DBServerProgramId, ScanProc, i + 1));
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));  // enough for one call too many
+    // Long enough to see a call too many.
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_LT(scanner.MemoryUsage(), 3 * 131072);
     EXPECT_EQ(i + 1, TableCalls(ScanProc));
   }
@@ -159,7 +161,8 @@ TEST_F(Scan, KeepsItsFailure) {
   EXPECT_EQ(5, TableCalls(ScanProc));
 }
 
-// The fetch that its consumer waits for hands over one reply, and goes on with the next.
+// If the scanner's caller waits for a slow fetch, the fetch hands over each reply as it comes, and
+// goes on with the next.
 TEST_F(Scan, WaitsForSlowRepliesOneByOne) {
   const std::vector<std::string> keys = Fill(150, 10'000);
   InjectIntoTables(ScanProc, {.times = INT32_MAX, .delayMillis = 10});
@@ -178,7 +181,7 @@ TEST_F(Scan, WaitsForSlowRepliesOneByOne) {
 
   ServerOfScans().Heal();
   InjectIntoTables(ScanProc, {.times = INT32_MAX, .delayMillis = 10});
-  Scanner left;  // in the middle of a fetch
+  Scanner left;  // this scanner ends in the middle of a fetch
   ASSERT_EQ(0, Begin(&left));
   for (int i = 0; i < 6; ++i) EXPECT_GT(NextReply(&left), 0);
 }
@@ -189,7 +192,7 @@ TEST_F(Scan, LeavesItsThreadToWorkThatWaitsForOne) {
   Scanner scanner;
   ASSERT_EQ(0, Begin(&scanner));
   std::latch end(1);
-  std::list<PoolWork> busy;  // on all threads but one
+  std::list<PoolWork> busy;  // work on all threads of the pool but one
   for (int i = 1; i < ClusterClientInitParams().numWriters; ++i) {
     busy.emplace_back([&] { end.wait(); });
   }
@@ -357,7 +360,8 @@ int NumberOfKey(Inode*, Arena*, ScannedRow* row) {
   return row->seq == 1 ? EILSEQ : 0;
 }
 
-// As "0 1! 2", with the rows whose `err` is set marked.
+// Takes all rows from the scanner's buffer, and answers their numbers, such as "0 1! 2". The mark
+// stands behind a row whose `err` is set.
 std::string Poll(Scanner* scanner, int* freed = nullptr) {
   std::string text;
   Scanner::BufferInfo* usedUp = nullptr;
@@ -404,7 +408,8 @@ TEST_F(Scan, OfAStreamGoesOnBehindItsLastRow) {
   EXPECT_EQ(held, freed);
 }
 
-// Rows with the same value in two families. Answers the memory that they take.
+// Gives the scanner a reply in which each row has the same value in two families. Answers the
+// memory that these rows take.
 int Feed(Scanner* scanner, const std::vector<std::string>& values, int missingBytes = 0) {
   ScanResponse reply;
   std::string bytes;

@@ -1,4 +1,4 @@
-// The faces' ways to tables and their families.
+// What the faces (C and Java) need to create, open and change tables and their families.
 
 #include <cerrno>
 #include <climits>
@@ -60,8 +60,8 @@ int apiCommonCreateTable(ClusterClient* client, const char* path, FidMsg* fid, c
       splitKeys ? client->CreatePreSplitTableRPC(name, &parent, user, mode, attr, aces, splitKeys,
                                                  numSplitKeys, fid, auditValue)
                 : client->CreateTableRPC(name, &parent, user, mode, attr, aces, fid, auditValue);
-  // The path may be known as that of another table, which has been renamed. After a failure too:
-  // then somebody else has made the new one.
+  // The path cache may still have another table at this path, which has been renamed. Drop that
+  // after a failure, too: then another client has made the new table.
   client->fidCache_->DeleteFidCacheEntry(path, nullptr);
   return err;
 }

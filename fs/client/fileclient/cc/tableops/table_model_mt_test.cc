@@ -1,4 +1,4 @@
-// Two users at one table while its cluster fails, against what the table should hold.
+// Two users work with one table while its servers fail. The test knows what the table should hold.
 
 #include <atomic>
 #include <deque>
@@ -18,12 +18,12 @@ namespace {
 using Random = std::mt19937;
 
 constexpr int Threads = 4, KeysEach = 12, StepsInARound = 25;
-// The length of a key tells whose it is.
+// The length of a key tells which user writes it.
 constexpr uid_t UserOf(size_t keyLength) {
   return 54'000 + keyLength;
 }
 
-// A put or a delete, and what its writer has been told.
+// A put or a delete, and the status that its callback has got.
 struct Write {
   static constexpr int Untold = -1;
 
@@ -40,18 +40,21 @@ struct Write {
   }
 
   TestPut row;
-  std::string text;  // of the row that it leaves
+  std::string text;  // what the row reads as after this write
   std::atomic<int> status{Untold};
 };
 
 // What a round has seen of failures.
 struct Outcome {
-  std::atomic<bool> failed{false};    // any row or call
-  std::atomic<bool> reported{false};  // a failure that nobody had waited for
-  std::atomic<bool> missing{false};   // a row that nobody had waited for
+  // Some row or call has failed.
+  std::atomic<bool> failed{false};
+  // A call has reported the failure of a row that no call had waited for.
+  std::atomic<bool> reported{false};
+  // A row is missing that no call had waited for.
+  std::atomic<bool> missing{false};
 };
 
-// One thread's rows, which lie between those of the others.
+// One thread and its rows. These lie between the rows of the other threads.
 class Writer {
  public:
   Writer(int number, Inode* table, Outcome* outcome) : table_(table), outcome_(*outcome) {
@@ -78,7 +81,8 @@ class Writer {
     }
   }
 
-  // Once nothing is under way. The next round starts from what the servers have.
+  // Call this once no request is under way. Compares the rows with what the servers hold; the next
+  // round starts from there.
   void Settle(standin::TableService& servers) {
     for (const std::string& key : keys_) {
       const auto value = servers.GetCell(TableRig::FidOf(table_), key, "f", "q");
@@ -129,7 +133,8 @@ class Writer {
     for (const std::string& key : keys_) Compare(key, seen[key]);
   }
 
-  // It must be what the last write left that succeeded, or one after it.
+  // The row must be as the last successful write has left it, or a later one: a write may have been
+  // made though its call failed.
   void Compare(const std::string& key, const std::string& text) {
     standin::Soak::Checked();
     Row& row = rows_[key];
@@ -162,7 +167,7 @@ class TableModel : public TableTest {
     try {
       (servers_.*changes.begin()[random() % 3])(FidOf(table_), key);
     } catch (const std::system_error&) {
-      // It starts a tablet already, or lies in the last.
+      // A tablet begins with this key already, or the key lies in the last tablet.
     }
   }
 
