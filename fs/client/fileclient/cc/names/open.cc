@@ -228,7 +228,7 @@ Inode* ClusterClient::OpenFidWithParams(const FidMsg* fid, const uint64_t* ipPor
   fattr.fileType = FTRegular;
   fattr.fid = *fid;
   Inode* const inode = TakeReference(itab_.get(), *fid, fattr, false, NoStamp, ret);
-  // If the file was open before, its inode may have an older size.
+  // If the file was open before, its inode may know a smaller size.
   if (inode) inode->set_filesize(fileSize);
   GTRACE(Client, DEBUG,
          "<OpenFid: Fid %llu.%llu.%llu, chunksize %llu,filesize %llu, allocated inode %p",
