@@ -53,7 +53,7 @@ class BulkLoadSpill final : public TableSchemaBase {
   int RefreshTablet();
 
   // Appends two spills to `halves`: one with the rows below `splitKey`, one with the others. A
-  // spill that would have no rows is left out. They have no files yet. See split.cc.
+  // spill that would have no rows is left out. The new spills have no files yet. See split.cc.
   int SplitSpill(const StringRef& splitKey, SpillList* halves);
 
   const SchemaFamily* FindFamily(int familyId) const override;

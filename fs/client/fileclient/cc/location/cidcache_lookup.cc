@@ -194,7 +194,7 @@ int CidCache::GetServerIndex(const ContainerLocation& location, bool isUpdate) c
 }
 
 // A read must go somewhere, even if none of the container's servers answered lately. Takes the
-// server that was marked as down first. So they take turns: else a dead server would hide those
+// server that has been down for longest. So they take turns: else a dead server would hide those
 // that have come back.
 int CidCache::ReviveServer(const ContainerLocation& location) {
   const uint16_t* const end = location.server + location.numReachable;
