@@ -9,14 +9,14 @@ namespace vorl::fs {
 // queues the item.
 class BatchItem {
  public:
-  uint64_t arrival = 0;  // its place in the order
+  uint64_t arrival = 0;  // its place in the order of all items
   bool isLarge = false;  // it shares its batch with no other item
 
  private:
   friend class Batch;
   friend class BatchQueue;
 
-  BatchItem* next_ = nullptr;  // in its batch
+  BatchItem* next_ = nullptr;  // the next item of its batch
   // Only a batch's first item uses these:
   BatchItem* nextBatch_ = nullptr;
   BatchItem* last_ = nullptr;
@@ -29,7 +29,7 @@ class Batch {
  public:
   // The next item; null if none is left.
   BatchItem* Pop() {
-    // All are away for a moment, so no item can go to two threads.
+    // For a moment no thread sees any item here, so no item can go to two threads.
     BatchItem* const first = first_.exchange(nullptr, std::memory_order_acquire);
     if (first) first_.store(first->next_, std::memory_order_release);
     return first;
@@ -39,7 +39,7 @@ class Batch {
     item->next_ = first_.exchange(nullptr, std::memory_order_acquire);
     first_.store(item, std::memory_order_release);
   }
-  // Takes away all that are left in `other`. This batch is empty before.
+  // Moves all items that are left in `other` to this batch, which must be empty.
   void TakeAll(Batch* other) {
     first_.store(other->first_.exchange(nullptr, std::memory_order_acquire),
                  std::memory_order_release);
@@ -51,21 +51,21 @@ class Batch {
   std::atomic<BatchItem*> first_{nullptr};
 };
 
-// Items in the order of their arrival. Small ones form batches as they come: to look for a batch
-// when one is taken would hold the owner's lock for long.
+// Items in the order of their arrival. Small items form batches when they are inserted. To look for
+// a batch only when one is taken would hold the owner's lock for long.
 //
 // Not thread-safe: the owner locks. It owns no item.
 class BatchQueue {
  public:
   bool empty() const { return !head_; }
-  // The arrival of the first item. The queue isn't empty.
+  // The arrival of the first item. The queue must not be empty.
   uint64_t firstArrival() const { return head_->arrival; }
 
-  // Puts the item behind those that arrived earlier, and into the last batch of these if that has
-  // fewer than `most` items and ends with an earlier one. Quick if the item is the latest, or the
-  // earliest.
+  // Puts the item behind those that arrived earlier. It joins their last batch if that has fewer
+  // than `most` items, and ends with an item that arrived earlier. Quick if the item is the latest,
+  // or the earliest.
   void Insert(BatchItem* item, int most);
-  // Moves the first batch to `taken`, which is empty. Answers the number of its items.
+  // Moves the first batch to `taken`, which must be empty. Answers the number of its items.
   int Take(Batch* taken);
 
  private:

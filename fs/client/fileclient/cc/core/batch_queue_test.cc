@@ -21,7 +21,7 @@ TEST(BatchQueue, FormsBatchesInTheOrderOfArrival) {
   const struct {
     const char* what;
     int most;
-    std::vector<int> inserted;  // a large item has a minus
+    std::vector<int> inserted;  // a negative number stands for a large item
     const char* batches;
   } cases[] = {
       {"nothing", 3, {}, ""},
@@ -58,7 +58,7 @@ TEST(BatchQueue, FormsBatchesInTheOrderOfArrival) {
     Batch none;
     EXPECT_EQ(queue.Take(&none), 0) << c.what;
 
-    // An emptied queue is as good as a new one.
+    // A queue can be used again once it was emptied.
     BatchItem again;
     queue.Insert(&again, 1);
     EXPECT_EQ(queue.Take(&none), 1) << c.what;

@@ -58,7 +58,8 @@ ClusterClient* ClusterClient::GetClient(JNIEnv* env, const char* clusterName, co
 }
 
 void ClusterClient::PutClient(ClusterClient* client) {
-  // Its end would wait for threads that stayed with the parent.
+  // In a forked child the client stays: its destructor would wait for threads that only the parent
+  // has.
   if (!IsForkedChild()) delete client;
 }
 
@@ -96,7 +97,7 @@ int ClusterClient::Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint3
 
   if (dataSecurityOn_) {
     ticketMonitor_ = std::make_unique<TicketMonitor>(this);
-    // Earlier clients may have left sessions of another user.
+    // Earlier clients may have left sessions that belong to another user.
     TicketMonitor::Look();
   }
 
@@ -143,7 +144,7 @@ ClusterClient::~ClusterClient() {
   FinishIndexSync();
   FinishWrites();
   ticketMonitor_.reset();
-  cidCache_.setHardMount(false);  // a look-up under way is to give up
+  cidCache_.setHardMount(false);  // so that a running look-up gives up
   GTRACE(Client, DEBUG, "ClusterClient object destroyed");
 }
 

@@ -87,7 +87,8 @@ struct SecondaryFid;
 
 class ClusterClient;
 
-// What the client holds of the rooms below. They define these.
+// The client owns an object of each of these classes. The functions make them; data/, names/ and
+// tables/ define both.
 InodeTab* NewInodeTab(ClusterClient* client);
 FidCache* NewFidCache(ClusterClient* client);
 Fidmap* NewFidmap();
@@ -106,28 +107,29 @@ struct RoomDeleter {
 // A process's client of one cluster. All front ends share it, and any thread may
 // use it.
 //
-// This is the front door: each group of methods is defined in the room that its
-// heading names, and the state of each topic is a class of that room.
+// This is the front door: the heading of each group of methods names the room that defines them,
+// and the state of each topic is a class of that room.
 //
-// Unless a method says otherwise it answers 0 or a positive error code, and acts
-// for the user that the calling thread is bound to; a `username` names another.
+// Unless a method says otherwise, it answers 0 or a positive error code. It acts for the user that
+// the calling thread is bound to, or for the user `username` if it has such an argument and that
+// isn't null.
 class ClusterClient final : public CidCacheOwner {
  public:
-  // Its life (core/client.cc).
+  // The life of a client (core/client.cc).
 
-  // A new client, or null with `retErr` set. The first call starts the library with
-  // `clientInitParams`, or with the defaults. `ips` are the location service's
-  // servers, as address << 32 | port. With `rootCid` or `fsIpAddr` there is no such
-  // service, but this one file server. `env`, `authority` and `retErr` may be null.
+  // Makes a client, or answers null with `retErr` set. The first call starts the library with
+  // `clientInitParams`, or with the defaults. `ips` are the location service's servers, as address
+  // << 32 | port. If `rootCid` or `fsIpAddr` is given, there is no location service but only this
+  // one file server. `env`, `authority` and `retErr` may be null.
   static ClusterClient* GetClient(JNIEnv* env, const char* clusterName, const uint64_t* ips,
                                   int numIps, uint32_t rootCid, uint32_t fsIpAddr, int fsPort,
                                   const char* fsHostname, _jstring* authority, bool dontCache,
                                   ClusterClientInitParams* clientInitParams, int* retErr,
                                   bool initRpcServer = true);
-  // Ends one, once all that was written is sent. Nobody else may be using it.
+  // Sends all that was written, and then ends the client. No other thread may be using it.
   static void PutClient(ClusterClient* client);
 
-  // The steps of these two. The name is null if only an address is known.
+  // GetClient and PutClient use these. `clusterName` is null if only an address is known.
   explicit ClusterClient(const char* clusterName);
   int Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint32_t fsIpAddr, int fsPort,
            const char* fsHostname, _jstring* authority, bool dontCache, bool setSeperateAuditPath);
@@ -135,25 +137,27 @@ class ClusterClient final : public CidCacheOwner {
   ClusterClient(const ClusterClient&) = delete;
   ClusterClient& operator=(const ClusterClient&) = delete;
 
-  // Of all clients' modules, by a level's name; null does nothing.
+  // Sets the trace level of all clients in this process. `level` is the level's name; null does
+  // nothing.
   static void SetTracing(const char* level);
   bool IsMarkedForDisconnect() const;
 
-  // Who is asking (core/credentials.cc).
+  // The user who asks (core/credentials.cc).
 
-  // Says for whom a request is made: the user that the thread acts for, else the
-  // process's own. 0 or an error code; then the request must not be sent, for
+  // Says for whom a request is made: for the user that the thread is bound to, else for the
+  // process's own. Answers 0 or an error code. After an error the request must not be sent, for
   // without an identity it would be made for root.
   int AddCredentials(CredentialsMsg* creds) const override;
-  // For the user of this name, if there is one. `sattr` gets him as its owner.
+  // The same, but for the user `username` if that isn't null. The user also becomes the owner in
+  // `sattr`, if that isn't null.
   int AddCredentials(CredentialsMsg* creds, const char* username,
                      SetattrMsg* sattr = nullptr) const;
-  // The identity of a name, or the process's for null. 0 or -1.
+  // Looks up the user `username`, or answers the process's user if that is null. Answers 0 or -1.
   int AddCredsForUsername(const char* username, currentUserInfo* user) const;
 
-  // Bind a user to the calling thread for its later calls; inside a ThreadIdentity,
-  // until that ends. Without memory the first throws, and the thread's later calls are refused
-  // until it has bound another.
+  // These bind a user to the calling thread for its later calls. Inside a ThreadIdentity, the user
+  // is bound only until that ends. If there is no memory, SetThreadLocalUserInfo throws, and the
+  // thread's later calls are refused until it has bound another user.
   static void SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDList, int num_groups,
                                      gid_t egid, const char* encryptedImpersonationMsg,
                                      int encryptedLen, uint32_t clientIp);
@@ -163,34 +167,40 @@ class ClusterClient final : public CidCacheOwner {
     return user ? user->userID : identity().clientUid;
   }
 
-  // A renewed ticket replaces it; the old one stays good while the client lives.
+  // The process's user. A new ticket may change it; the reference stays good while the client
+  // lives.
   const ProcessIdentity& identity() const { return *identity_.load(std::memory_order_acquire); }
-  // Takes it from the cluster's ticket.
+  // Takes identity() from the cluster's ticket.
   int UpdateCredentials();
 
   bool IsPartOfGroup(uid_t uid, gid_t gid) const;
-  // Whether the process may act for others at all, and for this one.
+  // The first answers whether the process may act for other users at all, and the second whether it
+  // may act for this one.
   bool ImpersonationEnabled() const;
   bool UserValidForOperation(uid_t userID, const char* userName);
   void CheckImpersonation();
-  // As whom requests are made for a user whom a caller has named. They are the process's own
-  // only if it has never had the right to act for others. Without the right, it is Nobody.
+  // Answers as whom requests are made for the user `userID`, whom a caller has named. If the
+  // process has never had the right to act for others, its own user is taken. If it has lost the
+  // right, the answer is Nobody: the request must be refused.
   enum class ActsAs { TheUser, TheProcess, Nobody };
   ActsAs WhoeverActsFor(uid_t userID);
 
   // The retry policy (core/retry.cc), for the loop of request.h.
 
-  // Acts on the outcome of an attempt, sleeps included. 0 is success and ENOSYS final;
-  // any other code asks for another attempt while `*numTries` is below MaxTries().
+  // Acts on the outcome of an attempt, and sleeps if a pause is needed. Answers 0 after a success.
+  // ENOSYS is final. Any other code asks for another attempt, as long as `*numTries` is below
+  // MaxTries().
   int HandleRpcReply(int err, int status, int progId, int procId, RpcBinding* binding, int serverId,
                      const Fid& fid, bool isUpdate, int* numTries);
   int MaxTries() const;
-  // Before each read and write: now and then the newer procedures get another try.
+  // Call this before each read and write. If a server didn't know the newer procedures, it makes
+  // the client try them again now and then.
   void CheckIfNewRpcsEnabled();
 
   // The location service (core/client.cc).
 
-  // `ipPorts` as address << 32 | port. Null if there are none.
+  // Remembers the servers of a container. `ipPorts` has them as address << 32 | port. Answers null
+  // if there are none.
   RpcBinding* AddIpsToCache(uint32_t cid, const uint64_t* ipPorts, int numIps);
   int getContainerInfo(const uint32_t* cids, int count, rada::ContainerLookupResponse* resp);
   int RegisterPosixClient(const char* fuseMount, int posixClientType, uint64_t* fsId,
@@ -199,35 +209,37 @@ class ClusterClient final : public CidCacheOwner {
 
   int clientClass() const override { return class_; }
   void SetClientClass(int clientClass) override { class_ = clientClass; }
-  std::string userName() const override;  // of the process's user
+  std::string userName() const override;  // the name of the process's user
 
   void SetZkConnectString(const std::string& text) override;
-  // Where the cluster's coordination service is, empty if nobody knows. Asks the location
-  // service, with `cached` at most every 30 minutes.
+  // Answers where the cluster's coordination service is, or an empty text if that isn't known. Asks
+  // the location service; with `cached`, at most every 30 minutes.
   std::string FetchZkConnectString(bool cached);
 
-  // Paths (names/walk.cc). With PathLeavesCluster a path leads into another cluster, and goes on
-  // there as `trailpath`, which is the caller's to free.
+  // Paths (names/walk.cc). PathLeavesCluster means that a path leads into another cluster.
+  // `trailpath` is then the path in that cluster, and the caller frees it.
 
-  // `end` is the path's last character, null for all of it. Without `startFid` the
-  // walk starts at the root, and uses the path cache.
+  // Finds the file at a path. `end` points to the path's last character; null stands for the end of
+  // the text. Without `startFid`, the walk starts at the root, and uses the path cache.
   int LookupFid(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
                 bool resolve_last, const FidMsg* startFid = nullptr,
                 ClientFileAttr* fattr = nullptr, const char* username = nullptr,
                 bool* attrFromCache = nullptr, bool isTable = false);
-  // The same. `req` and `resp`, unless null, are left as the last pass had them.
+  // The same. `req` and `resp` may be null. Otherwise they hold the walk's last request and reply
+  // afterwards.
   int PathWalk(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
                bool resolve_last, PathWalkPlusRequest* req, PathWalkPlusResponse* resp,
                const FidMsg* startFid, ClientFileAttr* fattr, const char* username,
                bool* attrFromCache, bool isTable, bool* metSymlink = nullptr);
-  // The directory that the text before the last "/" names.
+  // Finds the directory that the text before the last "/" names.
   int GetParentFid(const char* path, FidMsg* fid, ClientFileAttr* fattr);
   void GetRootFid(FidMsg* fid);
   // Replaces `f` with the root of its container.
   int GetRootInfo(FidMsg* f);
   int GetVolumeRootFidAndAttr(const char* volName, VolLinkAttributeType vtype, FidMsg* f,
                               ClientFileAttr* fattr, const FidMsg* pfid);
-  // Also ends the streams of who has the file open.
+  // Drops a path from the path cache, and the file's inode from the cache of inodes, even if the
+  // file is open.
   void DeletePathFromCache(const char* path);
 
   // Attributes and rights (names/attr.cc, xattr.cc).
@@ -235,15 +247,15 @@ class ClusterClient final : public CidCacheOwner {
   int GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username = nullptr,
               bool* inodeCreated = nullptr, bool isTable = false);
   int DoGetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username = nullptr);
-  // These two answer 1 if the cache can't tell.
+  // These two answer 1 if the cache doesn't know.
   int GetAttrFromCache(const FidMsg* fid, ClientFileAttr* fattr);
   int GetFileSizeFromCache(const FidMsg* fid, uint64_t* filesize);
-  // The server's.
+  // Asks the server.
   int GetFileSize(const FidMsg* fid, uint64_t* fileSize, const char* username = nullptr);
-  // Changes what `fattr->mask` names.
+  // Changes the attributes that `fattr->mask` names.
   int SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool perm,
               ClientFileAttr* retAttr = nullptr, bool flush = true);
-  // Adds the credentials, and touches no cache. `mask` is for the log.
+  // Sends the request with the caller's credentials. Changes no cache. `mask` is for the log.
   int DoSetAttr(SetattrRequest* req, SetattrResponse* resp, int mask);
   int GetUserPermission(const FidMsg* fid, int accessBitsIn, int* accessBitsOut);
   int hasAccess(const FidMsg* fid, int accessBits);
@@ -262,8 +274,8 @@ class ClusterClient final : public CidCacheOwner {
 
   int Readdir(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
               bool showVols, bool showHidden, bool dontCacheFids, bool needsChildAttrs);
-  // `isFuseCall` asks for one reply, "." and ".." included. Entries may be left out, so
-  // only `end` tells where that has led.
+  // With `isFuseCall`, reads only one reply, and includes "." and "..". Entries may be left out, so
+  // only `end` tells where the next call must begin.
   struct ListingEnd {
     uint64_t cookie;
     bool eod;
@@ -276,21 +288,20 @@ class ClusterClient final : public CidCacheOwner {
   int ReaddirLite(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
                   bool showHidden, int count, uint64_t cookie, bool allAttrs = false);
 
-  // Open files (names/create.cc, open.cc; data/). Each inode that is handed out is
-  // to be closed.
+  // Open files (names/create.cc, open.cc; data/). The caller must close each inode that it gets.
 
-  // A file that exists is opened instead, and comes with EEXIST. `parent_path` is the
-  // new file's whole path, for the path cache, or null. `nameSizeInBytes` receives
-  // the size of its container.
+  // Creates and opens a file. If it exists, opens that one, and sets `perror` to EEXIST.
+  // `parent_path` is the new file's whole path, for the path cache, or null. `nameSizeInBytes`
+  // receives the size of its container.
   Inode* Create(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,
                 const char* parent_path, int* perror, ClientFileAttr* respFattr,
                 uint64_t* nameSizeInBytes = nullptr, uint64_t purges = JustLookedUp);
-  // Opens nothing: always null.
+  // Creates a device. It isn't opened, so the answer is always null.
   Inode* CreateDevice(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,
                       const char* parent_path, int* perror, ClientFileAttr* respFattr,
                       uint64_t purges = JustLookedUp);
   int CreateKvStore(const FidMsg* parent, const char* file, const ClientFileAttr* fattr);
-  // A file without a name, which goes after two hours unless it has got one.
+  // Makes a file without a name. The server removes it after two hours unless it has got a name.
   int CreateDanglingWithTimeout(uint32_t cid, const FidMsg* parent, FileType ft, FileSubType fst,
                                 const CredentialsMsg* creds, FidMsg* retfid);
   // These write `ret` only when they fail. `ipPorts` are the servers of the fid's
@@ -299,81 +310,85 @@ class ClusterClient final : public CidCacheOwner {
   Inode* Open(const FidMsg* fid, int* ret, bool failIfNotRegular);
   Inode* OpenFid(const FidMsg* pfid, const char* file, const uint64_t* ipPorts, int numIps,
                  int* ret);
-  // Asks no server.
+  // Opens a file whose size the caller knows. Asks no server.
   Inode* OpenFidWithParams(const FidMsg* fid, const uint64_t* ipPorts, int numIps,
                            uint64_t chunkSize, uint64_t fileSize, int* ret);
-  // With `flush` it answers the file's write error. Without, what is buffered is sent in
-  // the background, and a failure is only logged.
+  // With `flush`, sends what is buffered and answers the file's write error. Without it, what is
+  // buffered is sent in the background, and a failure is only logged.
   int Close(Inode* inode, bool flush);
-  // Somebody else has truncated the file on the server.
+  // Call this after another program has truncated the file on the server. It brings this client's
+  // caches up to date.
   int LocalTruncate(const FidMsg* fid, const char* path, uint64_t size);
 
-  // Chunks (data/fidmap.cc). The first two are for the chunk map, and always ask.
+  // Chunks (data/fidmap.cc). Only the chunk map calls the first two. They always ask a server.
 
   int AllocateFid(Inode* inode, uint64_t chunkIndex, Fid* newFid);
-  // Sets a bit for each fid that it tells, 64 at most.
+  // Fetches the fids of up to 64 chunks. Sets a bit in `bitmap` for each fid that it has stored.
   int FetchFidsForChunks(Inode* inode, uint64_t chunkIndex, int nChunks, Fid* fids,
                          uint64_t* bitmap);
-  // Where the byte at `start` lies, as CidCache::GetHostsPortsForCid tells it, with
-  // its negative codes. Of a hole, and beyond the last chunk, no place is told.
+  // Finds the servers that hold the byte at `start`. Answers like CidCache::GetHostsPortsForCid,
+  // with its negative codes. In a hole, and behind the last chunk, there are no servers to answer.
   int GetFidMap(Inode* inode, uint64_t start, std::vector<std::string>* hostnames,
                 std::vector<uint16_t>* ports, const char** master, uint16_t* master_port,
                 FidMsg* fid);
 
   // Reading (data/read.cc, advise.cc).
 
-  // Answers the number of bytes, or a negative code. Vector k receives the range's
-  // part of its k-th page of the file, at its base. Unsent writes to the range are
-  // not seen: the caller waits for them first. `sfid` may be null.
+  // Answers the number of bytes read, or a negative code. Vector k receives, at its base, the
+  // range's part of its k-th page of the file. The read doesn't see writes to the range that aren't
+  // sent yet: the caller waits for them first. `sfid` may be null.
   //
-  // Without `inode` it reads `file` in `dirFid`, or with no name `dirFid` itself;
-  // `retInode`, if given, then receives the open file or null.
+  // If `inode` is null, reads the file `file` in the directory `dirFid`; if `file` is null, too,
+  // `dirFid` is the file itself. `retInode`, unless it is null, then receives the open file or
+  // null.
   //
-  // Vectors in the page pool may come back retired (shmem.h), also after success.
+  // Pages of the page pool may be retired afterwards (shmem.h), even after a success.
   int64_t ReadRPC(Inode* inode, uint64_t startOff, uint32_t reqLength,
                   uint64_t intendReadTillOffset, int iovlen, const iovec* iov, bool* eofp,
                   SecondaryFid* sfid, uint64_t* localBytesReadp, const FidMsg* dirFid = nullptr,
                   const char* file = nullptr, uint64_t dirChunkSize = 0,
                   Inode** retInode = nullptr);
-  // `type` is an AdviseFileType; a `length` of 0 reaches to the file's end. What
-  // servers say to it is no error.
+  // `type` is an AdviseFileType. A `length` of 0 reaches to the file's end. A server's refusal is
+  // no error.
   int AdviseFile(Inode* inode, int type, uint64_t startOff, uint64_t length);
 
-  // Writing (data/write.cc, write_rpc.cc). A file's first write error stays for as long
-  // as its inode, and is the answer of all that writes or flushes.
+  // Writing (data/write.cc, write_rpc.cc). The first write error of a file is kept as long as its
+  // inode, and all later writes and flushes answer it.
 
-  // Answers `length`, or a negative code. The vectors may be cut anywhere. The bytes
-  // are sent later, unless `flushInline` is set. With `useInCompressType` the three
-  // arguments behind it count in place of the file's own settings.
+  // Answers `length`, or a negative code. The vectors may have any lengths. The bytes are sent
+  // later, unless `flushInline` is set. With `useInCompressType`, the three arguments behind it
+  // count in place of the file's own settings.
   int WriteBuffered(Inode* inode, uint64_t startOff, int length, int numIov, const iovec* iov,
                     bool useInCompressType = false, bool canCompress = false,
                     uint8_t compressorType = 0, bool markCompressFailed = false,
                     bool flushInline = false);
-  // As InodeTab::FlushBuffers.
+  // Like InodeTab::FlushBuffers.
   int FlushBuffers(const FidMsg* fid);
   int FlushAndInvalidateReadPages(const FidMsg* fid, uint64_t size);
   int FlushBuffersNoWait(Inode* inode);
 
-  // For write buffers. `offsetInPrimary` is the request's place in the file. Pages of
-  // the pool may come back retired (shmem.h).
+  // Only write buffers call this. `offsetInPrimary` is the request's place in the file. Pages of
+  // the page pool may be retired afterwards (shmem.h).
   int DoWriteRPC(Inode* inode, WriteFileRequest* wreq, bool allpagesFromShm, int niov,
                  const iovec* iov, uint64_t offsetInPrimary, WriteFileResponse* wresp);
-  // Compressor::Compress into at most three vectors, from `outPos` in the first.
+  // Calls Compressor::Compress for at most three output vectors. The output begins at `outPos` in
+  // the first.
   static int Compress(unsigned compressorType, const void* inBuf, int inBufSz, const iovec* outVec,
                       int outVecCnt, int outPos, uint16_t* retLen, uint32_t* crc);
   static bool VerifyCRCWriteReq(const WriteFileRequest* wreq, int niov, const iovec* iov);
 
-  // Directories, links and removal (names/mkdir.cc, links.cc, remove.cc,
-  // remove_tree.cc). Who removes or renames purges the path cache himself.
+  // Directories, links and removal (names/mkdir.cc, links.cc, remove.cc, remove_tree.cc). After a
+  // removal or a rename, the caller has to purge the path cache.
 
-  // A directory that exists gives EEXIST and its fid; a link gives 0 and the fid that it
-  // leads to. Anything else gives EEXIST and leaves `childFid` alone. Of `mask`,
-  // CompressBit and ChunkSizeBit count.
+  // Makes a directory. If it exists already, answers EEXIST and its fid. If the name is a link,
+  // answers 0 and the fid that the link leads to. If the name is anything else, answers EEXIST and
+  // leaves `childFid` alone. Only CompressBit and ChunkSizeBit of `mask` count.
   int Mkdir(const FidMsg* parentFid, const char* name, int mask, int mode, FidMsg* childFid,
             bool compress, uint64_t chunkSize, char** trailpath,
             uint64_t* nameSizeInBytes = nullptr, ClientFileAttr* childAttr = nullptr);
-  // 0 if `parentName`, and in it `childName` unless that is null, is a directory in
-  // the end. What is none gives ENOTDIR on the way and EEXIST at the end.
+  // Makes the directory `parentName`, and in it `childName` unless that is null. Answers 0 also if
+  // they existed. If a name is no directory, answers EEXIST for the last name, and ENOTDIR for one
+  // before it.
   int TraverseAndCreateDirs(const char* parentName, const char* childName, char** trailpath,
                             int mask, int mode, FidMsg* returnFid, bool compress,
                             uint64_t chunkSize, bool createIntermediate,
@@ -384,20 +399,21 @@ class ClusterClient final : public CidCacheOwner {
                     FidMsg* childFid = nullptr, ClientFileAttr* childAttrs = nullptr);
   // Cuts the target to `len` - 1 bytes.
   int Readlink(const FidMsg* fid, char* path, int len);
-  // These take a name away. `file` is what the name itself is, volume links included, if the caller
-  // knows it: after a lost reply nothing happens to another one that has got the name since.
+  // These take a name away from a file. `file` is that file (for a volume link, the link itself and
+  // not what it leads to), or null if the caller doesn't know. With it, a request that is repeated
+  // after a lost reply can't hit another file that has got the name since.
 
   int Unlink(const FidMsg* parentFid, const char* name, const FidMsg* file = nullptr);
   int Rmdir(const FidMsg* parent, const char* name, const FidMsg* dir = nullptr);
-  // A mount looks the file up by itself. `replyLost`, which may be null, is set if the rename may
-  // have taken place, whatever the answer.
+  // In a FUSE mount, `file` doesn't count: Rename looks the file up itself. `replyLost`, which may
+  // be null, is set if the rename may have been done, whatever the answer.
   int Rename(const FidMsg* srcParentFid, const FidMsg* dstParentFid, const char* src,
              const char* dst, const FidMsg* file = nullptr, bool* replyLost = nullptr);
 
-  // Renames `path`, a name in that directory, to ".fuse" and that name.
+  // Renames `path`, a name in the directory `parentFid`, to ".fuse" followed by that name.
   int MakeHidden(const FidMsg* parentFid, const char* path);
-  // Remove a tree; with a null `name`, all that is in `parentFid`. They follow no
-  // link. The first stops at a failure, the second removes what it can.
+  // These remove a whole tree; if `name` is null, all that is in `parentFid`. They follow no link.
+  // Rmdirs stops at a failure, RmdirsBatched removes what it can.
   int Rmdirs(const FidMsg* parentFid, const char* name);
   int RmdirsBatched(const FidMsg* parentFid, const char* name);
 
@@ -407,30 +423,31 @@ class ClusterClient final : public CidCacheOwner {
                   const char* volName, const char* username, int mode);
   int UnmountVolume(const FidMsg* parentFid, const char* dirEntryName, const char* volName,
                     const char* username);
-  // The fid's path from the cluster's root, which is the caller's to free; or null.
+  // Answers the fid's path from the cluster's root, or null. The caller frees it.
   char* GetMountPath(const FidMsg* parentFid, const char* username);
   int createVolLink(const char* vName, const FidMsg* parentFid, const char* vLink, bool writeable,
                     bool hidden);
   int deleteVolLink(const FidMsg* parentFid, const char* vLink);
-  // An `expirationTime` of 0 is none.
+  // An `expirationTime` of 0 means that the snapshot doesn't expire.
   int createSnapshot(const char* vName, int volId, int rootCid, const char* sName,
                      bool mirrorSnapshot, int64_t expirationTime, const CredentialsMsg* userCreds);
   int createSnapshot(const char* vName, int volId, int rootCid, const char* sName,
                      bool mirrorSnapshot, int64_t expirationTime, const char* username);
   int GetNameContainerSize(const FidMsg* f, uint64_t* size);
-  // All pages, up to `maxKeys` entries unless that is 0. Either key may be null.
-  // Negative if no server was found.
+  // Reads all entries between two keys, or at most `maxKeys` unless that is 0. Either key may be
+  // null. The answer is negative if no server was found.
   int ScanKV(const FidMsg* kvfid, const char* name, const KvStoreKey* startKey,
              const KvStoreKey* endKey, int maxKeys, bool fromFsck, KvList* kvlist);
   int ScanKVBatch(const FidMsg* fid, const KvStoreKey* stKey, const KvStoreKey* enKey,
                   KvstoreScanResponse* scanResp);
   int LookupKV(const FidMsg* fid, const KvStoreKey* key, KvstoreLookupResponse* lookupResp);
 
-  // Tables (tables/). A code is negative if no server was found. What is kept of an
-  // open table is its inode's table().
+  // Tables (tables/). An error code is negative if no server was found. The state of an open table
+  // lies in its inode's table().
 
-  // Null with `err` set; else an inode with a schema, to be closed. `fattr` may be null,
-  // and is filled unless it is valid.
+  // Opens a table. Answers its inode, which has the table's schema and which the caller closes, or
+  // null with `err` set. OpenTableWithFid takes the attributes from `fattr` if they are valid
+  // there, else it fills `fattr`, which may be null.
   Inode* OpenTable(const char* path, char** trailpath, int* err);
   Inode* OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr, int* err);
   int FetchOpenTableAttrs(const FidMsg* table, bool wantAttrs, bool wantStats,
@@ -440,7 +457,8 @@ class ClusterClient final : public CidCacheOwner {
   int CreateTableRPC(const char* tableName, const FidMsg* parentFid, const char* userName, int mode,
                      const TableAttr* attr, const TableAces* aces, FidMsg* tableFid,
                      int auditValue = -1);
-  // Here `userName` only owns it. A failure half-way leaves a table without a name.
+  // Here `userName` only becomes the table's owner: the calling thread's user makes the table. If
+  // the call fails half-way, a table without a name may be left.
   int CreatePreSplitTableRPC(const char* tableName, const FidMsg* parentFid, const char* userName,
                              int mode, const TableAttr* attr, const TableAces* aces,
                              const StringRef* splitKeys, int numSplits, FidMsg* tableFid,
@@ -459,27 +477,29 @@ class ClusterClient final : public CidCacheOwner {
   int ModifyTableAttr(const FidMsg* table, const TableAttr* attr, const TableAces* aces,
                       bool genUuid, uint64_t* schemaVersion);
   int GetTableAttr(const FidMsg* table, bool wantUpstreams, GetTableSchemaResponse* resp);
-  // Tells each tablet, and waits for their answers. Failures are only logged.
+  // Tells each tablet to refresh its schema, and waits for the answers. Failures are only logged.
   void RefreshSchemaOnAllTablets(Inode* table, uint64_t schemaVersion);
 
-  // Up to `numFids` tablets, from the one that holds `key`.
+  // Answers up to `numFids` tablets, beginning with the one that holds `key`.
   int GetTabletsRPC(Inode* table, std::string_view key, int numFids, TabletLookupResponse* resp);
   int SplitTableRegion(const FidMsg* tablet, bool ignoreRegionTooSmall);
   int PackTableRegion(const FidMsg* tablet, int compactionType);
   int MergeTableRegion(const FidMsg* tablet);
   int TabletStat(const FidMsg* tablet, TabletStatResponse* resp);
-  // The requests go as they are. ESTALE and ERANGE come back at once.
+  // These requests are sent as they are, so the caller puts the credentials in. ESTALE and ERANGE
+  // are answered at once, without another try.
   int SendSegmentImportRequest(const FidMsg* tablet, const ImportSegmentRequest& req,
                                ImportSegmentResponse* resp);
   int SendBucketImportRequest(const FidMsg* tablet, const ImportBucketRequest& req,
                               ImportBucketResponse* resp);
-  // Of each gateway its addresses, as address << 32 | port. A null `clusterName` is this
-  // one. `source` may be null.
+  // Answers the addresses of each gateway, as address << 32 | port. A null `clusterName` stands for
+  // this cluster. `source` may be null.
   int GetGatewayIps(const char* clusterName, const char* file, bool skipCache,
                     std::vector<std::vector<uint64_t>>* gateways, int* source);
 
-  // Replicas, which include indexes and change logs, and upstreams. Places for a version
-  // or an answer may be null; answers are values of DirectCopyInfo, ChangelogInfo, SIInfo.
+  // Replicas, which include indexes and change logs, and upstreams. `schemaVersion` and the
+  // arguments for answers may be null. The answers of AddTableReplica are values of DirectCopyInfo,
+  // ChangelogInfo and SIInfo.
   int AddTableReplica(const FidMsg* table, const TableReplicaDesc& desc,
                       const TableReplAutoSetupInfo* setupInfo, uint64_t* schemaVersion,
                       int* directCopy = nullptr, int* changeLog = nullptr, int* index = nullptr);
@@ -493,38 +513,39 @@ class ClusterClient final : public CidCacheOwner {
   int AddTableUpstream(const FidMsg* table, const TableUpstreamDesc& desc, uint64_t* schemaVersion);
   int RemoveTableUpstream(const FidMsg* table, const TableUpstreamDesc& desc);
   int ListTableUpstreams(const FidMsg* table, TableUpstreamListResponse* resp);
-  // What is pending in all containers of the table's volume but its own.
+  // Adds to `report` what is still to be replicated from the containers of the table's volume,
+  // except for the table's own container.
   int GetTableReplicationStats(const FidMsg* table, TableActivity* report);
-  // Whether all indexes have the rows up to this time of the servers, and else how far
-  // they are behind.
+  // Answers in `synced` whether all indexes have the rows that were written up to this time of the
+  // servers. If not, `estimatedWaitMs` says how far they are behind.
   int HaveIndexesSynced(Inode* table, int64_t maxPutTs, bool* synced, int64_t* estimatedWaitMs);
 
   // Stream servers (tables/stream_rpc.cc, stream_fetch.cc). Codes are as for tables.
 
-  // These two send once; -ENOENT without a binding. `iovArray` is empty, and receives a buffer for
-  // each response that has bytes.
+  // These two send their request only once. They answer -ENOENT if `binding` is null. `iovArray`
+  // must be empty, and receives a buffer for each response that has bytes.
   int QuibraMessageFetchRPC(RpcBinding* binding, MessageFetchRequest* req,
                             MessageFetchResponse* resp, IovArray* iovArray);
   int QuibraHeartbeat(RpcBinding* binding, HeartbeatRequest* req, HeartbeatResponse* resp);
-  // To the tablet that holds `rowKey`, whose fid they add. ESTALE and ERANGE come back at once, and
-  // the next call looks the tablet up again.
+  // These send the request to the tablet that holds `rowKey`, and add the tablet's fid. ESTALE and
+  // ERANGE are answered at once, and the next call looks the tablet up again.
   int QuibraSubscription(Inode* inode, std::string_view rowKey, SubscriptionRequest* req,
                          SubscriptionResponse* resp);
   int QuibraSubscriptionAck(Inode* inode, std::string_view rowKey, SubscriptionUpdateAck* req);
   int QuibraJoinGroup(Inode* inode, std::string_view rowKey, JoinGroupRequest* req,
                       JoinGroupResponse* resp);
   int QuibraStatFeedsOnTablet(Inode* inode, const Fid& tabletFid, TopicFeedStatResponse* resp);
-  // Of the partition whose rows lie in this range, over all its tablets.
+  // Adds up the statistics of the partition whose rows lie in this range, over all its tablets.
   int QuibraTopicFeedStat(Inode* inode, std::string_view startKey, std::string_view endKey,
                           TopicFeedStatInfo* statp);
-  // EHOSTUNREACH if that server is down.
+  // Finds the master server of the fid's container. Answers EHOSTUNREACH if that server is down.
   int GetMasterServerId(const Fid& fid, RpcBinding** outBinding);
-  // Whether it is known to lie in a snapshot or mirror.
+  // Whether the file is known to lie in a snapshot or mirror.
   bool VerifySnapshotInode(Inode* inode);
 
   // State.
 
-  // All three are empty for a cluster without a name.
+  // These three are empty for a cluster without a name.
   const std::string clusterName_;
   const std::string clusterPath_;       // "/vorl/NAME"
   const std::string clusterPathSlash_;  // "/vorl/NAME/"
@@ -534,18 +555,19 @@ class ClusterClient final : public CidCacheOwner {
 
   // Fixed once the client is handed out.
   std::string rootVolumeName_;  // empty without a location service
-  bool dontCache_ = false;      // what the location service tells; false without one
+  // If set, the location service's answers aren't cached. Always false without such a service.
+  bool dontCache_ = false;
   bool dontCachePaths_ = false;
   bool setSeperateAuditPath_ = false;
-  _jstring* authority_ = nullptr;  // kept for Java
+  _jstring* authority_ = nullptr;  // a Java text, for the objects that describe files
 
   std::atomic<uint32_t> rootCid_{0};
   std::atomic<uint32_t> rootCidLastRefreshed_{0};  // seconds since the epoch
 
-  // Where it stands, seen from the cluster: bit 1 inside, bit 2 outside.
+  // On which side of the cluster's network the client is: 1 inside, 2 outside, 3 both.
   std::atomic<int> class_{1};
 
-  // Which generation of procedures the cluster's file servers know.
+  // These say which generation of procedures the cluster's file servers know.
   std::atomic<bool> useMCProc_{true};
   std::atomic<bool> useSUProc_{true};
   std::atomic<int> numOldRWProc_{0};
@@ -556,9 +578,11 @@ class ClusterClient final : public CidCacheOwner {
   std::atomic<bool> dbStreamsExtendedSupportEnabled_{false};
 
  private:
-  // These outlive the rooms below, which may make requests until they end.
+  // The objects of other rooms below may make requests until they end. So these members come first,
+  // and end last.
   std::mutex identityMtx_;
-  // All that it has had, so that readers need no lock. Guarded by identityMtx_.
+  // All values that identity() has had. They are kept, so that readers need no lock. Guarded by
+  // identityMtx_.
   std::list<ProcessIdentity> identities_;
   std::atomic<const ProcessIdentity*> identity_{nullptr};
 
@@ -567,7 +591,7 @@ class ClusterClient final : public CidCacheOwner {
   const std::unique_ptr<CidCache> location_;
 
  public:
-  CidCache& cidCache_;  // location_'s
+  CidCache& cidCache_;  // the object in location_
   const std::unique_ptr<InodeTab, RoomDeleter> itab_{NewInodeTab(this)};
   const std::unique_ptr<FidCache, RoomDeleter> fidCache_{NewFidCache(this)};
   const std::unique_ptr<Fidmap, RoomDeleter> fidmap_{NewFidmap()};
@@ -577,7 +601,7 @@ class ClusterClient final : public CidCacheOwner {
   const std::unique_ptr<UserLookups> userLookups_;
 
  private:
-  // At its end (tables/).
+  // The destructor calls these; tables/ defines them.
   void FinishPuts();
   void FinishIndexSync();
 
@@ -585,10 +609,10 @@ class ClusterClient final : public CidCacheOwner {
   void SetIdentity(ProcessIdentity identity);
   void FinishWrites();  // data/idle_flusher.cc
 
-  std::unique_ptr<TicketMonitor> ticketMonitor_;  // on a secure cluster
+  std::unique_ptr<TicketMonitor> ticketMonitor_;  // null unless the cluster is secure
 
   std::mutex zkMtx_;
-  std::string zkConnectString_;  // guarded by zkMtx_, as the next two
+  std::string zkConnectString_;  // guarded by zkMtx_, like the next two
   uint64_t zkFetchTime_ = 0;     // seconds since the epoch
   bool zkStringInit_ = false;
 };

@@ -16,7 +16,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::CoreClientIdentity;
 
-// Nobody knows his groups, so AddCredentials refuses him.
+// A user without groups, whom no host knows either. So AddCredentials refuses this user.
 const currentUserInfo nobody = {static_cast<uid_t>(-1), {}, currentUserInfo::NoGid, 0, {}};
 
 }  // namespace
@@ -24,7 +24,8 @@ const currentUserInfo nobody = {static_cast<uid_t>(-1), {}, currentUserInfo::NoG
 constinit thread_local ThreadIdentity* ThreadIdentity::innermost_ = nullptr;
 
 std::shared_ptr<const currentUserInfo>& ThreadIdentity::Innermost() noexcept {
-  // For users that are bound outside of all others. Bare memory, for it has no destructor.
+  // For a user that is bound outside of all ThreadIdentity objects. The object lies in bare memory,
+  // so that the thread's end doesn't destroy it.
   struct alignas(ThreadIdentity) Bare {
     std::byte bytes[sizeof(ThreadIdentity)];
   };
@@ -45,7 +46,7 @@ void ThreadIdentity::BindNobody() noexcept {
 
 ProcessIdentity ProcessIdentity::Read() {
   ProcessIdentity self{getuid(), getgid(), {getegid()}};
-  // Others may change the groups between the two calls.
+  // Another thread may change the groups between the two calls.
   std::vector<gid_t> groups(std::max(0, getgroups(0, nullptr)));
   groups.resize(std::max(0, getgroups(groups.size(), groups.data())));
   std::erase(groups, self.clientGids[0]);

@@ -12,12 +12,12 @@
 
 namespace vorl::fs {
 
-// Whom a thread acts for, if not for the process's own user.
+// A user for whom a thread acts, in place of the process's own user.
 struct currentUserInfo {
   static constexpr gid_t NoGid = -1;
 
   uid_t userID = 0;
-  std::vector<gid_t> groupIDList;  // empty: those that this host knows
+  std::vector<gid_t> groupIDList;  // if empty, the groups that this host knows count
   gid_t egid = NoGid;              // a further group
   uint32_t clientIp = 0;           // of the remote client that the thread serves; 0: none
   std::string encryptedImpersonationMsg;
@@ -25,12 +25,12 @@ struct currentUserInfo {
   bool operator==(const currentUserInfo&) const = default;
 };
 
-// Binds an identity to the calling thread until this object ends, which takes no memory. Nothing
-// else does but SetThreadLocalUserInfo. They nest: the innermost one counts, so these objects end
-// in the reverse order of their making, on the same thread.
+// Binds a user to the calling thread until this object ends. Needs no memory. Only
+// SetThreadLocalUserInfo binds users otherwise. These objects may be nested, and the innermost one
+// counts. So they must end in the reverse order, and on the same thread.
 class ThreadIdentity {
  public:
-  // Null for the process's own.
+  // A null `user` stands for the process's own.
   explicit ThreadIdentity(std::shared_ptr<const currentUserInfo> user) noexcept
       : user_(std::move(user)), outer_(innermost_) {
     innermost_ = this;
@@ -42,20 +42,20 @@ class ThreadIdentity {
   ThreadIdentity(const ThreadIdentity&) = delete;
   ThreadIdentity& operator=(const ThreadIdentity&) = delete;
 
-  // Work that is handed to another thread takes this along.
+  // Answers the user that is bound now. If you hand work to another thread, hand this on with it.
   static std::shared_ptr<const currentUserInfo> Current() noexcept {
     return innermost_ ? innermost_->user_ : nullptr;
   }
-  // The same for a look: good until the thread's identity changes.
+  // The same without a reference: good only until the thread's user changes.
   static const currentUserInfo* Peek() noexcept {
     return innermost_ ? innermost_->user_.get() : nullptr;
   }
 
  private:
   friend class ClusterClient;  // for SetThreadLocalUserInfo
-  // Takes the place of the innermost user, or is the thread's until it ends.
+  // Replaces the innermost user. If none is bound, the new one stays bound until the thread ends.
   static void Bind(std::shared_ptr<const currentUserInfo> user);
-  // The same for one who can make no request. Needs no memory.
+  // Binds a user who can make no request. Needs no memory.
   static void BindNobody() noexcept;
   static std::shared_ptr<const currentUserInfo>& Innermost() noexcept;
 
@@ -64,25 +64,28 @@ class ThreadIdentity {
   static constinit thread_local ThreadIdentity* innermost_;
 };
 
-// The user that this process runs as; on a secure cluster, that of its ticket.
+// The user that this process runs as; on a secure cluster, the user of its ticket.
 struct ProcessIdentity {
   static ProcessIdentity Read();
 
   uid_t clientUid = 0;
-  gid_t clientGid = 0;            // of what it creates
-  std::vector<gid_t> clientGids;  // the effective one first
-  // The ticket allows to act for some users only, which the location service checks.
+  gid_t clientGid = 0;            // the group of the files that the process creates
+  std::vector<gid_t> clientGids;  // the effective group comes first
+  // Whether the ticket allows the process to act only for some users. The location service checks
+  // that.
   bool scopedImpersonation = false;
 
   bool operator==(const ProcessIdentity&) const = default;
 };
 
-// Whose bytes or rows wait in a buffer. They leave in his name, with the groups and the grant
-// that he had; so a buffer takes more only from the same user, and under the same ticket.
+// The user whose bytes or rows wait in a buffer. They are sent for this user, with the groups and
+// the impersonation message from when the buffer was made. So the buffer takes more bytes only from
+// the same user, and under the same ticket.
 class BufferOwner {
  public:
   BufferOwner() = default;
-  // The calling thread's user. `process` is the client's identity(), as in IsCaller.
+  // The calling thread's user becomes the owner. `process` is the client's identity(), here and in
+  // IsCaller.
   explicit BufferOwner(const ProcessIdentity& process)
       : process_(&process), user_(ThreadIdentity::Current()) {}
 
@@ -91,15 +94,16 @@ class BufferOwner {
     return process_ == &process &&
            (caller == user_.get() || (caller && user_ && *caller == *user_));
   }
-  // For ThreadIdentity.
+  // Bind this user with a ThreadIdentity to act for the owner.
   const std::shared_ptr<const currentUserInfo>& user() const { return user_; }
 
  private:
-  const ProcessIdentity* process_ = nullptr;  // a client has one object for each of its own
+  const ProcessIdentity* process_ = nullptr;  // a client has one such object for each of its users
   std::shared_ptr<const currentUserInfo> user_;
 };
 
-// Ids by name. 0, EINVAL for a name that nobody has, or the error of the look-up.
+// These look up the ID of a name. They answer 0, EINVAL if there is no such name, or the error of
+// the look-up.
 int GetUid(const char* username, uid_t* uid);
 int GetGid(const char* groupname, gid_t* gid);
 

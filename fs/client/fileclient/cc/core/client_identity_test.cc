@@ -52,7 +52,7 @@ TEST(AddCredentials, TellWhomARequestIsMadeFor) {
     EXPECT_EQ(0x0a000001, creds.clientip());
     EXPECT_EQ("sealed", creds.encryptedimpersonationmsg());
 
-    // Others aren't concerned.
+    // Other threads aren't bound to this user.
     std::thread([&] { EXPECT_EQ(nullptr, ThreadIdentity::Current()); }).join();
     {
       ThreadIdentity inner(User(Somebody, {}));
@@ -125,7 +125,8 @@ TEST(HostUsers, AreNotRootWhenUnknown) {
   EXPECT_FALSE(client.IsPartOfGroup(Somebody, 0));
 }
 
-// Within a callback, say, whose user still counts then.
+// A program may end within a callback. Its exit handlers then still act for the callback's user,
+// and may bind others.
 TEST(ThreadIdentityDeathTest, IsThereForExitHandlers) {
   static const auto bound = std::make_shared<const currentUserInfo>();
   const auto act = [] {

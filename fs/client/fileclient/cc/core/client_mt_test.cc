@@ -19,10 +19,10 @@
 namespace vorl::fs {
 namespace {
 
-constexpr uid_t Stranger = 54321;  // whom the host doesn't know
+constexpr uid_t Stranger = 54321;  // a user that the host doesn't know
 constexpr gid_t NoGid = currentUserInfo::NoGid;
 
-// "uid gids... / owner:group", or the error.
+// The credentials of a request as "uid gids... / owner:group", or the error.
 std::string Creds(const ClusterClient& client, const char* username = nullptr) {
   CredentialsMsg creds;
   SetattrMsg sattr;
@@ -59,7 +59,7 @@ TEST_F(ClientTest, KeepsTheCoordinationTextForHalfAnHour) {
   EXPECT_TRUE(fetches(true));
   EXPECT_TRUE(fetches(false));
 
-  // The old one is better than none.
+  // If no server answers, the client goes on with the old text.
   for (const int procedure : {rada::GetZkConnectStringProc, rada::ClusterInfoProc}) {
     cluster_.rada().Inject(RadaProgramId, procedure, {.times = 100, .status = EACCES});
   }
@@ -212,7 +212,7 @@ TEST(ClientThread, IdlesUntilItsTimeOrItsWaking) {
   EXPECT_EQ(2, rounds);
 }
 
-// One test, for a process stays with its first ticket file.
+// This is one test, since a process keeps to the ticket file that it has read first.
 TEST(SecureClient, FollowsItsTicket) {
   ClientRig rig({.name = "secure", .secure = true});
   ClusterClient& client = *rig.client_;
@@ -258,8 +258,7 @@ TEST(SecureClient, FollowsItsTicket) {
   EXPECT_GE(shown, 1);
   EXPECT_LE(shown, 3) << "once for each version of the file that was seen, the empty one too";
 
-  // While a server takes its time with a ticket, the next one is noticed, and the
-  // client ends.
+  // While a server takes long to answer a new ticket, the client notices the next one, and can end.
   rada.Inject(SecureServerProgramId, RefreshTicketProc, {.delayMillis = standin::Fault::Long});
   write(lineFor(600'000));
   passRounds([&] { return refreshes() > shown; }, 200);
@@ -269,7 +268,8 @@ TEST(SecureClient, FollowsItsTicket) {
   ClusterClient::PutClient(rig.client_.release());
   rada.EndDelays();
 
-  // Its sessions outlive a client. The next one may belong to another user.
+  // A client's sessions stay when it ends. If the next client belongs to another user, it must log
+  // in again.
   const auto logins = [&] { return rada.Calls(SecureServerProgramId, ChallengeResponseProc); };
   const int loginsBefore = logins();
   EXPECT_TRUE(rig.Connect());

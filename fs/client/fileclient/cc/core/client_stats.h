@@ -6,9 +6,10 @@
 
 namespace vorl::fs {
 
-// The counters of this process. Any thread may count, also before the start.
+// The counters of this process. Any thread may count, even before the library has started.
 Stats& clientStats();
-// Moves them to where tools can read them. What was counted before is left behind.
+// From now on, the process counts in `stats`, where tools can read the counters. Earlier counts
+// aren't copied.
 void SetClientStats(Stats* stats);
 
 void ClientStatsRpcStart(uint16_t progId, uint16_t procId);

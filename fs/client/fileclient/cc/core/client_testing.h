@@ -16,15 +16,15 @@
 
 namespace vorl::fs {
 
-// A stand-in cluster and a client of it, on a hard mount. Time passes only by the
-// client's sleeps, and when a test says so. A name that has been secure stays so
-// for the process.
+// A stand-in cluster and a client of it, on a hard mount. Time passes only when the client sleeps,
+// or when a test says so. If a cluster's name was secure once, it stays secure in this process.
 struct ClientRig {
   explicit ClientRig(const standin::ClusterOptions& options = {})
       : options_(options), cluster_(options) {
     clock();
     EXPECT_EQ(0, StartClientProcess(nullptr, nullptr, true));
-    // The process has read the clusters file of its first rig only.
+    // At its start, the process has read only the clusters file of its first rig. So read this
+    // one's.
     ClusterConfParser(nullptr).FindEntry(options.name.c_str());
     client_ = Connect();
     clock().TakeSleeps();
@@ -45,7 +45,7 @@ struct ClientRig {
     return client;
   }
 
-  // Over all file servers.
+  // Answers how many such calls all file servers together have had.
 
   int Calls(int procedure, int program = FileServerProgramId) {
     int calls = 0;
@@ -54,7 +54,7 @@ struct ClientRig {
     }
     return calls;
   }
-  // Each server gets the fault, as often as it says.
+  // Gives the fault to each file server. Each server shows it as often as `fault` says.
   void Inject(int procedure, const standin::Fault& fault, int program = FileServerProgramId) {
     for (int i = 0; i < options_.servers; ++i) cluster_.server(i).Inject(program, procedure, fault);
   }
@@ -65,7 +65,8 @@ struct ClientRig {
   void Heal() {
     for (int i = 0; i < options_.servers; ++i) cluster_.server(i).Heal();
   }
-  // Server by server, each in their order of arrival.
+  // Answers the requests that the file servers have had: server by server, and for each in the
+  // order of their arrival.
   template <class Request>
   std::vector<Request> Requests(int procedure, int program = FileServerProgramId) {
     std::vector<Request> requests;
@@ -85,7 +86,7 @@ struct ClientRig {
 
 class ClientTest : public testing::Test, protected ClientRig {};
 
-// For ThreadIdentity: a user whose only group has his number.
+// A user for a ThreadIdentity. The user's only group has the same number.
 inline std::shared_ptr<const currentUserInfo> TestUser(uid_t uid) {
   auto user = std::make_shared<currentUserInfo>();
   user->userID = uid;

@@ -15,7 +15,7 @@ int ClientThread::Start(std::function<void()> run) {
   std::lock_guard<std::mutex> hold(mtx_);
   if (started_ || stopping_) return 0;
   startedAt_ = Clock::Get().SteadyMillis();
-  // After a round that has failed for lack of memory comes the next.
+  // If a round fails for lack of memory, the thread goes on with the next.
   const auto goOn = [run = std::move(run)] {
     while (CodeOf([&] { return run(), 0; })) continue;
   };
@@ -47,7 +47,8 @@ bool ClientThread::StayedInParent() const {
 
 void ClientThread::Stop() {
   if (StayedInParent()) {
-    // Their copies still tell of a thread that waits, and to end them would wait for it.
+    // In the child, these copies of the parent's objects look as if the thread waited for them, and
+    // their destructors would wait for the thread. So they are made anew.
     std::construct_at(&mtx_);
     std::construct_at(&wake_);
     std::construct_at(&thread_);

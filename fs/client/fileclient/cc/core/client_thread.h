@@ -18,25 +18,25 @@ namespace vorl::fs {
 //     while (thread_.Pause(1000)) DoRound();
 //   });
 //
-// Any thread may start or wake it; its owner stops it. A forked child doesn't have
-// the thread, and may do both without a wait.
+// Any thread may start or wake it. Only its owner stops it. A forked child doesn't have the thread:
+// Wake() and Stop() return at once there.
 class ClientThread {
  public:
   ~ClientThread() { Stop(); }
 
-  // 0 also if it runs already, or has been stopped: it starts at most once. After
-  // an error code it may be tried again.
+  // Starts the thread. Answers 0 also if it runs already or was stopped, for it starts at most
+  // once. After an error code you may try again.
   int Start(std::function<void()> run);
   bool started() const { return started_; }
 
-  // For the thread itself: idles for that long, or until it is woken. False when it
-  // is to end. The first pause counts from Start.
+  // Only the thread itself calls this. It waits for `millis`, or until Wake() is called. Answers
+  // false if the thread has to end. The first pause counts from Start().
   bool Pause(uint64_t millis);
   bool stopping() const { return stopping_; }
 
-  // Ends the pause that it is in, else its next.
+  // Ends the thread's current pause, or else its next one.
   void Wake();
-  // Waits for the round under way.
+  // Ends the thread. Waits for its current round.
   void Stop();
 
  private:
@@ -49,7 +49,7 @@ class ClientThread {
   std::atomic<bool> stopping_{false};
   bool woken_ = false;
   uint64_t startedAt_ = 0;  // 0 after the first pause
-  pid_t process_ = 0;       // that has started it
+  pid_t process_ = 0;       // the process that has started the thread
   BackgroundThread thread_;
 };
 

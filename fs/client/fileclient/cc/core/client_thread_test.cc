@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-// Tells when somebody idles. No time passes.
+// A clock on which no time passes. AwaitIdler() waits until a thread idles.
 class WatchedClock : public Clock {
  public:
   WatchedClock() { Set(this); }

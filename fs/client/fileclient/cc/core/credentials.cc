@@ -1,4 +1,4 @@
-// For whom a client's requests are made.
+// Decides for which user a client's requests are made.
 
 #include <algorithm>
 #include <span>
@@ -24,7 +24,8 @@ bool containsGid(gid_t gid, const Gids& gids) {
   return std::find(gids.begin(), gids.end(), gid) != gids.end();
 }
 
-// Answers the group of what the user creates, or NoGid if he has none.
+// Adds a user who isn't the process's own. Answers the group of files that the user creates, or
+// NoGid if the user has no group.
 gid_t AddOtherUser(const currentUserInfo& user, UidCache* uidCache, CredentialsMsg* creds) {
   creds->set_uid(user.userID);
   if (!user.groupIDList.empty()) {
@@ -124,7 +125,7 @@ void ClusterClient::SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDLis
   const std::span<const gid_t> gids(groupIDList, groupIDList ? std::max(num_groups, 0) : 0);
   const std::string_view message(encryptedImpersonationMsg,
                                  encryptedImpersonationMsg ? std::max(encryptedLen, 0) : 0);
-  // Faces bind before every call, and mostly whom they bound last.
+  // Faces bind a user before every call, and mostly it is the same one as before.
   const currentUserInfo* const bound = ThreadIdentity::Peek();
   if (bound && bound->userID == userID && std::ranges::equal(bound->groupIDList, gids) &&
       bound->egid == egid && bound->clientIp == clientIp &&
@@ -138,8 +139,8 @@ void ClusterClient::SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDLis
            userID, user.get());
     ThreadIdentity::Bind(std::move(user));
   } catch (...) {
-    // Callers may go on all the same. Their requests must go out neither for the process nor for
-    // the former user.
+    // Some callers go on after this failure. Their requests must be made neither for the process's
+    // user nor for the one who was bound before.
     ThreadIdentity::BindNobody();
     throw;
   }
@@ -148,8 +149,8 @@ void ClusterClient::SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDLis
 void ClusterClient::SetThreadLocalDefaultUserInfo() const {
   GTRACE(Client, DEBUG, "SetThreadLocalDefaultUserInfo: setting default user ID of %lld",
          identity().clientUid);
-  // Nobody, and not this client's user: the client of another cluster, or a renewed
-  // ticket, may have another.
+  // Binds no user, rather than this client's own: the process may have another user in another
+  // cluster, or after a new ticket.
   ThreadIdentity::Bind(nullptr);
 }
 
@@ -169,15 +170,16 @@ int ClusterClient::UpdateCredentials() {
   }
   const CredentialsMsg& holder = ticket.usercreds();
   if (!holder.has_uid()) {
-    // It would read as root's.
+    // Without a user ID, the identity would read as root's.
     GTRACE(Client, ERROR, "Failed to get ticket Info error %d", EINVAL);
     return EINVAL;
   }
   ProcessIdentity next = identity();
   if (next.clientUid != holder.uid()) {
-    // The next user has neither the groups nor the limits of the former one.
+    // The ticket now belongs to another user, who has neither the groups nor the limits of the
+    // former one.
     next = ProcessIdentity::Read();
-    // The shared pages belong to the process's real user.
+    // The pages of shared memory belong to the process's real user, so another one can't use them.
     if (next.clientUid != holder.uid()) configuredLocalIO = false;
     next.clientUid = holder.uid();
   }
@@ -217,7 +219,7 @@ void ClusterClient::CheckImpersonation() {
 
 ClusterClient::ActsAs ClusterClient::WhoeverActsFor(uid_t userID) {
   if (impersonation_->hasEverBeenEnabled()) {
-    constexpr char AnyName[] = "";  // everybody has one, if only his number
+    constexpr char AnyName[] = "";  // each user has a name, if only the ID in digits
     return UserValidForOperation(userID, AnyName) ? ActsAs::TheUser : ActsAs::Nobody;
   }
   const uid_t own = identity().clientUid;

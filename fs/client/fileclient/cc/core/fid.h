@@ -6,8 +6,8 @@
 
 namespace vorl::fs {
 
-// A file's identifier as records, caches and keys hold it: 12 plain bytes. It
-// reads like the message, FidMsg, and is made from one wherever it is asked for.
+// A file's identifier, as records, caches and keys hold it: 12 plain bytes. It has the same getters
+// as the message FidMsg, and a FidMsg turns into a Fid wherever one is needed.
 class Fid {
  public:
   constexpr Fid() = default;
@@ -45,7 +45,7 @@ inline bool FidEquals(const Fid& a, const Fid& b) {
   return a == b;
 }
 
-// For "%llu.%llu.%llu" in a trace line; of a Fid or a FidMsg.
+// The arguments for "%llu.%llu.%llu" in a trace line. `fid` is a Fid or a FidMsg.
 #define FID_ARGS(fid) (fid).cid(), (fid).cinum(), (fid).uniq()
 
 }  // namespace vorl::fs

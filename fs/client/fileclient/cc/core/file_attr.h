@@ -26,7 +26,7 @@ enum BitMask {
   AuditBit = 8192,
 };
 
-// Of a volume link.
+// The attributes that only a volume link has.
 struct ClientVolAttr {
   std::string volName;
   VolLinkAttributeType volLinkAttrType = VolLinkAttrTypeDefault;
@@ -42,7 +42,7 @@ struct PlainFileAttr {
   bool IsTable() const { return IsTableType(fileType, filesubType); }
 
   int32_t nlink = 0;
-  int32_t mask = 0;  // of BitMask
+  int32_t mask = 0;  // bits of BitMask
   int32_t replication = 0;
   uint64_t chunkSize = 0;  // 0: all of the file lies in its primary fid
   int32_t mode = 0;
@@ -60,7 +60,7 @@ struct PlainFileAttr {
   bool canCompress = true;
   bool hasAce = false;
   uint8_t compressorType = 0;  // a FileCompressionType
-  bool valid = false;          // filled from what a server said
+  bool valid = false;          // whether a server has told the attributes
   uint64_t nblocks = 0;
   bool wireSecurityEnabled = false;
   uint32_t major = 0;
@@ -84,7 +84,7 @@ inline void SetMillis(uint64_t millis, FileTimeMsg* time) {
   time->set_husec(millis % 1000 * 10);
 }
 
-// What the message lacks stays as it is; so does the fid.
+// Copies the attributes that the message has. All others stay as they are, and so does the fid.
 void GetAttrFromMsg(const AttrMsg& attr, PlainFileAttr* fattr);
 
 }  // namespace vorl::fs

@@ -1,4 +1,4 @@
-// Whom requests are made for while a process is short of memory: for nobody else.
+// While a process is short of memory, its requests must not be made for a wrong user.
 
 #include <dlfcn.h>
 #include <pthread.h>
@@ -13,7 +13,7 @@
 
 static thread_local constinit bool keepsValues = true;
 
-// Takes the place of the system's.
+// Replaces the system's function, so that it can fail.
 #pragma GCC visibility push(default)
 extern "C" int pthread_setspecific(pthread_key_t key, const void* value) noexcept {
   static const auto real =
@@ -32,7 +32,7 @@ void Bind(uid_t uid) {
                                         0);
 }
 
-// The uid of the thread's requests, or -1 if none would be sent.
+// Answers the user ID of the thread's requests, or -1 if none would be sent.
 int64_t UidOfRequests(const ClusterClient& client) {
   CredentialsMsg creds;
   return client.AddCredentials(&creds) ? -1 : int64_t{creds.uid()};

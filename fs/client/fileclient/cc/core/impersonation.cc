@@ -18,15 +18,15 @@ constexpr auto ThisFile = TraceFile::CoreImpersonation;
 constexpr char Switch[] = "VORL_IMPERSONATION_ENABLED";
 constexpr mode_t ProxyDirMode = 0755;
 
-// When a client of this process has last found the right on a plain cluster; 0: never.
+// When a client of this process last found that it may act for others on a plain cluster; 0: never.
 constinit std::atomic<uint64_t> lastGranted{0};
 
-// Printed in hexadecimal, it shows the mode's octal digits.
+// Answers a number that shows the mode's octal digits when it is printed in hexadecimal.
 unsigned OctalAsHex(mode_t mode) {
   return (mode & 07000) << 3 | (mode & 0700) << 2 | (mode & 070) << 1 | (mode & 07);
 }
 
-// Only root may be able to put files there.
+// Whether only root can put files into this directory.
 bool IsSoundProxyDir(const std::string& dir) {
   struct stat st;
   if (lstat(dir.c_str(), &st) != 0) {
@@ -123,7 +123,7 @@ bool Impersonation::UserValidForOperation(uid_t userID, const char* userName) {
     return false;
   }
   const uint64_t last = lastImpersonationCheck;
-  // Another client may have found meanwhile that the right is there.
+  // Another client may have found meanwhile that the process has the right now.
   const bool isNews = !ImpersonationEnabled && last <= lastGranted;
   if (isNews || Clock::Get().SteadyMillis() - last > RecheckMillis) CheckImpersonation();
   if (ImpersonationEnabled) return true;

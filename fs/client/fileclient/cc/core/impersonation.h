@@ -10,9 +10,9 @@ namespace vorl::fs {
 
 // Whether the process may act for other users on one cluster.
 //
-// On a secure cluster it may try, and the servers go by its ticket. On a plain one
-// it takes VORL_IMPERSONATION_ENABLED, and a file of its user's name in conf/proxy.
-// Either may be withdrawn, and come back.
+// On a secure cluster it may always try, and the servers decide by its ticket. On a plain cluster,
+// the environment variable VORL_IMPERSONATION_ENABLED must be set, and conf/proxy must have a file
+// with the name of the process's user. Each of these may go while the process runs, and come back.
 //
 // Part of a client; any thread may use it.
 class Impersonation {
@@ -20,12 +20,13 @@ class Impersonation {
   Impersonation(bool secure, uid_t clientUid);
 
   bool enabled() const { return ImpersonationEnabled; }
-  // Whether any client of the process has ever been able to. Then whoever isn't valid is
-  // refused; until then he gets the process's own rights.
+  // Whether any client of the process has ever had this right. If so, a user for whom the process
+  // may not act is refused. If not, such a user's requests are made with the process's own rights.
   bool hasEverBeenEnabled() const;
-  // Also true for a process that has never had the right, and doesn't ask for it.
+  // Whether the process may act for this user. Also true if the process has never had the right,
+  // and VORL_IMPERSONATION_ENABLED isn't set.
   bool UserValidForOperation(uid_t userID, const char* userName);
-  // Looks at once whether the right is there, on a plain cluster.
+  // On a plain cluster, checks now whether the process has the right.
   void CheckImpersonation();
 
  private:
@@ -33,7 +34,7 @@ class Impersonation {
 
   const bool secure_;
   const uid_t clientUid_;
-  std::atomic<bool> PerformImpersonationCheck{false};  // it is asked for
+  std::atomic<bool> PerformImpersonationCheck{false};  // VORL_IMPERSONATION_ENABLED is set
   std::atomic<bool> ImpersonationEnabled;
   std::atomic<uint64_t> lastImpersonationCheck{0};  // steady ms
 };

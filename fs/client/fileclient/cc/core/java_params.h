@@ -6,8 +6,8 @@
 
 namespace vorl::fs {
 
-// The options in a Java object whose fields are named as the record's. A field that
-// it lacks keeps its default; no exception is left behind.
+// Reads the options from a Java object, whose fields have the names of the record's members. If the
+// object lacks a field, the option keeps its default. No Java exception is left pending.
 ClusterClientInitParams ReadJavaInitParams(JNIEnv* env, jobject initObj);
 
 }  // namespace vorl::fs

@@ -15,11 +15,11 @@ namespace {
 
 std::atomic<JavaVM*> jvm{nullptr};
 
-// The machine would keep the record of a thread that ends while attached.
+// Detaches a thread when it ends. Otherwise Java would keep its record of the thread.
 constinit thread_local AtThreadEnd detach([] { jvm.load()->DetachCurrentThread(); });
 
-// A program may end its machine and go on. The machine then refuses all threads, with the error
-// that it also has for a full heap.
+// Whether the program has ended its virtual machine. The machine then refuses all threads, but with
+// the same error as for a full heap.
 bool HasEnded() {
   JavaVM* vm;
   jsize count = 1;

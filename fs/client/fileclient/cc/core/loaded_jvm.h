@@ -4,8 +4,8 @@
 
 namespace vorl::fs {
 
-// An entry point of the Java machine that the process has loaded; null without one. A machine is
-// never unloaded, so the function stays good.
+// Finds a function of the Java virtual machine that the process has loaded. Answers null if there
+// is none. The machine is never unloaded, so the function stays good.
 template <class Function>
 Function* OfLoadedJvm(const char* name) {
   void* const library = dlopen("libjvm.so", RTLD_LAZY | RTLD_NOLOAD);

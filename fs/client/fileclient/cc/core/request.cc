@@ -22,7 +22,8 @@ using google::protobuf::MessageLite;
 
 constexpr auto ThisFile = TraceFile::CoreRequest;
 
-// The client's switch for a procedure that old file servers lack, else null.
+// Answers the client's flag that tells whether its file servers know this procedure. Null if every
+// server knows it.
 const std::atomic<bool>* KnownFlag(const ClusterClient& client, const RequestPolicy& policy) {
   if (policy.program != FileServerProgramId) return nullptr;
   switch (policy.procedure) {
@@ -79,8 +80,8 @@ int RequestLoop::Run() {
       return steps ? steps->NoServer(err) : err;
     }
 
-    // What a worker's item knew before may have been only the container. Attempts that follow
-    // belong to the same wait.
+    // Tell the worker pool which server this thread waits for, since its item may have known only
+    // the container. This is done once: later attempts belong to the same wait.
     const bool asksMaster = isUpdate || policy.readsFromMaster;
     if (!std::exchange(isNamed, true)) {
       WorkerPool::GoOn(client.cidCache_.ServerOf(fid.cid(), asksMaster));
@@ -116,7 +117,7 @@ void RequestLoop::Transmit(Attempt* attempt) {
   replyLost |= attempt->lostReply();
   if (attempt->err) return;
   attempt->status = statusOf(*reply);
-  // Callers negate codes, and would take this one for a count of bytes.
+  // A caller that negates error codes would take a negative one for a number of bytes.
   if (attempt->status < 0) attempt->status = EPROTO;
 }
 
@@ -138,7 +139,8 @@ int RequestLoop::Judge(const Attempt& attempt, bool* again) {
   return result;
 }
 
-// Snapshots and mirrors may have no master, and tables ask it even to read.
+// Tables ask the master even to read, but snapshots and mirrors may have none. So an update there
+// is tried again as a read. Answers whether that is done now.
 bool RequestLoop::TurnsIntoRead() {
   if (!policy.ofTable || !isUpdate || !client.cidCache_.IsSnapOrMirror(fid.cid())) return false;
   isUpdate = false;

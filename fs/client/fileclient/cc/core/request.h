@@ -30,19 +30,19 @@ struct RequestPolicy {
   uint16_t program = FileServerProgramId;
   uint16_t procedure = 0;
   const char* name = "";  // of the procedure, for the trace
-  // What takes its place once a server hasn't known it; asked anew for each
-  // attempt. Without one, such a server's ENOSYS is final.
+  // The procedure that is called instead if a server hasn't known `procedure`; each attempt decides
+  // anew. If there is none, the ENOSYS of such a server is final.
   uint16_t olderProcedure = 0;
   const char* olderName = "";
 
   bool isUpdate = false;         // goes to the master, not to a near replica
-  bool readsFromMaster = false;  // goes there too, but fails as a read does
+  bool readsFromMaster = false;  // goes to the master, too, but a failure is treated as a read's
   bool checksAlive = true;       // nothing is sent to a server that is marked down
   int goodStatus = 0;            // a status that counts as success, too
-  // The operation tells of its attempts, their profile and a missing server itself.
+  // Set if the operation itself logs its attempts, their duration and a missing server.
   bool ownTexts = false;
-  // The ways of table servers' requests: an update that fails in a snapshot or mirror
-  // goes on as a read, ENOSYS is final, and the code of a missing server is negated.
+  // Set for requests to table servers. An update that fails in a snapshot or mirror is then tried
+  // again as a read, ENOSYS is final, and the code is negative if no server was found.
   bool ofTable = false;
 };
 
@@ -51,7 +51,7 @@ struct Attempt {
   RpcBinding* binding = nullptr;
   int serverId = 0;
 
-  // How it is sent. The loop fills in the procedure; the rest starts empty.
+  // How the request is sent. The loop fills in the procedure; the other members start empty.
   uint16_t procedure = 0;
   bool asksForPatience = false;  // rpc_thr.h
   std::span<const iovec> data = {};
@@ -59,29 +59,31 @@ struct Attempt {
   RpcIovSetupCallback setup = nullptr;
   void* setupArg = nullptr;
 
-  // How it ended.
-  int err = 0;           // of the send
-  bool hasLeft = false;  // then the server may have had the request
-  int status = 0;        // of the reply, if there is one
+  // How the attempt has ended.
+  int err = 0;           // the error of sending
+  bool hasLeft = false;  // if set, the server may have got the request
+  int status = 0;        // the reply's status, if there is a reply
   uint32_t replyDataLen = 0;
 
   int code() const { return err ? err : status; }
-  // The server may have acted without being heard.
+  // Whether the server may have done the work though no reply came.
   bool lostReply() const { return err && hasLeft && err != ENOSYS; }
 };
 
-// For requests that carry bulk data or take decisions of their own. All is called
-// on the sender's thread.
+// Steps that an operation adds to the loop, for requests that carry bulk data or have decisions of
+// their own. The sender's thread calls all of them.
 class RequestSteps {
  public:
-  // The server is known. An error ends the loop with nothing sent.
+  // Called when the attempt's server is known. If it answers an error, the loop ends with that, and
+  // nothing is sent.
   virtual int BeforeAttempt(Attempt*) { return 0; }
-  // Before the retry policy sees the attempt, which may be changed. True ends the
-  // loop with the attempt's code; no server is blamed.
+  // Called before the retry policy sees the attempt, and may change it. If it answers true, the
+  // loop ends with the attempt's code, and no server is blamed.
   virtual bool EndsWith(Attempt*) { return false; }
-  // After the policy has acted. `result` and `again` are its verdict, to be changed.
+  // Called after the retry policy has decided. It may change the policy's `result`, and in `again`
+  // whether there is another attempt.
   virtual void AfterPolicy(const Attempt&, int* /*result*/, bool* /*again*/) {}
-  // No server was found; answers the loop's result. By default that is `err`.
+  // Called if no server was found. Answers the loop's result, which is `err` by default.
   virtual int NoServer(int err) { return err; }
 
  protected:
@@ -90,33 +92,38 @@ class RequestSteps {
 
 // What differs from call to call.
 struct RequestOptions {
-  // The end of the profile line: `words`, then `of` or else `number` if it isn't -1.
+  // The end of the log line about the request's duration: `words`, then `of`, or else `number`
+  // unless that is -1.
   const char* words = "";
   const char* of = nullptr;
   int64_t number = -1;
 
   RequestSteps* steps = nullptr;
-  // Receives whether a server may have acted on the request without being heard: then the
-  // reply that came can be about its own work. One that answers with a refusal has changed nothing.
+  // If not null, receives whether a server may have done the work though its reply was lost. Then
+  // the reply that came in the end may only reflect the request's own work. A server that has
+  // answered with a refusal has changed nothing, and doesn't count.
   bool* replyLost = nullptr;
 };
 
-// Stands around requests with what callers have handed over and can't send again. If the
-// process's ticket is refused, those of a hard mount wait for a renewed one, where others end.
+// Create one of these around requests with buffered data, which callers have handed over and can't
+// send again. If the servers refuse the process's ticket, such requests wait for a new ticket on a
+// hard mount, where other requests fail.
 class SendsBuffered {
  public:
   SendsBuffered() { ++depth_; }
   ~SendsBuffered() { --depth_; }
   SendsBuffered(const SendsBuffered&) = delete;
 
-  // For the loop. Waits a while if `code` says so, and answers whether to try again.
+  // The request loop calls this after an error. If `code` says that the ticket is refused, waits a
+  // while and answers true: then the request is tried again.
   static bool AwaitTicket(const ClusterClient& client, int code, int* numTries);
 
  private:
   static constinit thread_local int depth_;
 };
 
-// For who sends the key of a payload along with it. Warns once if anybody can read it.
+// Call this if you send the key of a payload along with it. It warns once if the connection is a
+// plain one, where anybody can read the key.
 void NoteDataKeyOn(const RpcBinding& binding);
 
 using StatusOfReply = int (*)(const google::protobuf::MessageLite& reply);
@@ -124,9 +131,9 @@ int SendAny(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
             const google::protobuf::MessageLite& request, google::protobuf::MessageLite* reply,
             StatusOfReply statusOf, const RequestOptions& options);
 
-// Sends `request`, credentials included, about the container of `fid`, for as long
-// as the mount allows. 0 or a positive code, but see `ofTable`. A status that is final is that
-// code, and `reply` is then the one that brought it.
+// Sends `request`, which has its credentials already, to a server of the container of `fid`. Tries
+// again for as long as the mount allows. Answers 0 or a positive code, but see `ofTable`. If the
+// status of a reply is final, it is the answer, and `reply` is that reply.
 template <class Reply>
 int Send(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
          const google::protobuf::MessageLite& request, Reply* reply,

@@ -61,10 +61,12 @@ class Story : public ClientRig, private RequestSteps {
 
   const int cid_;
   GetRootRequest request_;
-  int sendResult_ = 0;  // in place of the real one
+  int sendResult_ = 0;  // if not 0, replaces the result of the send
   bool replyLost_ = false;
-  std::string verdicts_;                                      // of the policy, attempt by attempt
-  std::function<void(int attempts)> meanwhile_ = [](int) {};  // of those before
+  // The policy's verdict on each attempt.
+  std::string verdicts_;
+  // Called before each attempt, with the number of earlier ones.
+  std::function<void(int attempts)> meanwhile_ = [](int) {};
 
  private:
   int BeforeAttempt(Attempt* attempt) override {
@@ -264,7 +266,8 @@ TEST(RequestLoop, WaitsForALocationServiceThatCannotNameAMaster) {
        {.times = 2, .status = ENOENT},
        "0 ~ 0 ~ 0 ~ 0 ~ 0 = 0"},
       {"the same on a soft mount", false, {.times = 4, .status = ENOENT}, "0 ~ 0 ~ 0 = 11"},
-      // Its own rounds end with EAGAIN, after sleeps of their own.
+      // The client asks the location service several times, with sleeps in between, and gives up
+      // with EAGAIN.
       {"it is silent", false, {.times = 100, .drop = true}, "0 1s 1s 5s 1s 0 1s 0 = 11"},
   };
   for (const auto& c : cases) {
@@ -297,7 +300,7 @@ TEST(RequestLoop, LeavesAFailedReplicaAlone) {
 
 TEST(RequestLoop, TakesUpdatesAndSomeReadsToTheMaster) {
   Story story({0, 1});
-  // Reads avoid it from now on.
+  // From now on, reads avoid server 0.
   story.cluster_.server(0).Inject(28, GetRootProc, {.status = ENODEV});
   story.Tell(Read);
   EXPECT_EQ("1 = 0", story.Tell(Read));

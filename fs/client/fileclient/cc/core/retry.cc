@@ -1,4 +1,4 @@
-// What becomes of a request whose attempt didn't succeed.
+// Decides what happens to a request after an attempt that didn't succeed.
 
 #include <algorithm>
 
@@ -20,14 +20,15 @@ namespace {
 constexpr auto ThisFile = TraceFile::CoreRetry;
 constexpr int NoMasterForContainer = ESRCH;
 constexpr int ContainerNotOnNode = ENODEV;
-constexpr int UpdateAndGet = 8;  // of whichever program
+constexpr int UpdateAndGet = 8;  // the same number in each program
 constexpr int OldCallsBeforeNewTry = 8192;
 constexpr char Function[] = "HandleRpcReply";
 
 #define CALL_TEXT "%lld.%lld to %lld.%lld.%lld.%lld:%lld, fid %llu.%llu.%llu"
 #define CALL_ARGS program, procedure, PEER_ARGS(binding->GetPeer()), FID_ARGS(fid)
 
-// The decision about one attempt. Each method answers what HandleRpcReply does.
+// The decision about one attempt. Each method that answers an int answers what HandleRpcReply
+// returns.
 struct Verdict {
   int OnStatus(int code);
   int OnNoMaster();
@@ -41,7 +42,8 @@ struct Verdict {
   int OnUnknownProcedure();
   int OnFailedUpdate(int code, bool refused);
 
-  // False if a soft mount has tried enough. A hard one starts to count anew.
+  // Counts an attempt. Answers false if a soft mount has tried enough. A hard mount begins to count
+  // again.
   bool CountTry() {
     ++numTries;
     if (hard) {
@@ -71,7 +73,8 @@ struct Verdict {
            line, 100, 500);
     RadaRandomMilliBackoff(100, 500);
   }
-  // A location service that has just gone takes its time to come back.
+  // The first pauses are the longest, for a location service that has just gone needs time to come
+  // back.
   void DecreasingBackoff(int line) const {
     GTRACE(Client, INFO, "DecreasingBackoff in function %s at %d numTries %d isHardMount %d",
            Function, line, numTries, hard);
@@ -167,7 +170,8 @@ int Verdict::OnFailure(int code, bool refused) {
   return EAGAIN;
 }
 
-// 0 if the server should have known it, and so counts as failed.
+// Called if a server doesn't know the procedure. Answers 0 if it should: then the server counts as
+// failed.
 int Verdict::OnUnknownProcedure() {
   if (procedure == UpdateAndGet || program == DBServerProgramId) {
     GTRACE(Client, ERROR, "UpdateAndGetProc call %lld returns err %lld " CALL_TEXT ", upd %lld",
@@ -248,7 +252,7 @@ bool SendsBuffered::AwaitTicket(const ClusterClient& client, int code, int* numT
   }
   *numTries = (*numTries + 1) % client.MaxTries();
   RadaBackoff(*numTries, /*isHardMount=*/true);
-  // The client's monitor looks only now and then.
+  // Look for a new ticket now, since the client's TicketMonitor does so only every 30 seconds.
   Security::GetSecurityInstance()->TicketFileLoads();
   return true;
 }

@@ -3,21 +3,21 @@
 #include <atomic>
 #include <cstdint>
 
-// What all clients of the process go by. The start sets it from the option record.
+// The settings of all clients in this process. The start sets them from its options.
 namespace vorl::fs {
 
 template <class T>
 using Setting = std::atomic<T>;
 
-// Requests and who makes them.
-inline constinit Setting<int> slowOpsTraceThreshold{0};  // ms; 0: not told
+// Requests, and the users for whom they are made.
+inline constinit Setting<int> slowOpsTraceThreshold{0};  // ms; 0: slow requests aren't logged
 inline constinit Setting<bool> resolveUserAtServer{false};
 constexpr uint64_t DefaultUidCacheMillis = 1'800'000;
 inline constinit Setting<uint64_t> uidCacheTimeoutMillis{DefaultUidCacheMillis};  // 0: no cache
 inline constinit Setting<bool> isPrivilegedProcess{false};
 inline constinit Setting<bool> g_honorDisconnect{false};
 
-// By these, servers tell whose reads and scans follow each other.
+// By these IDs, servers know which reads and which scans come from the same process.
 inline constinit Setting<uint64_t> ReadaheadClientId{0};
 inline constinit Setting<uint64_t> ScanaheadClientId{0};
 
@@ -28,7 +28,7 @@ inline constinit Setting<bool> idleFlusherEnabled{true};
 inline constinit Setting<int> idleFlusherTimeout{3};  // seconds
 inline constinit Setting<bool> flushUnaligned{false};
 inline constinit Setting<bool> confFlushInline{false};
-// Inline writes are copied too, so that they can go through shared memory.
+// If set, inline writes are copied, too, so that they can go through shared memory.
 inline constinit Setting<bool> confFastLocalDirectIO{false};
 inline constinit Setting<bool> restrictFlushThreadStackSize{true};
 

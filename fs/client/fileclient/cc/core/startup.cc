@@ -37,7 +37,7 @@ constexpr int MinPoolPages = 2560;
 constexpr uint64_t MiB = 1 << 20;
 
 std::atomic<bool> clientInit{false};
-bool commonInitDone = false;  // guarded by clientInitMutex, as the next
+bool commonInitDone = false;  // guarded by clientInitMutex, like the next
 bool optionsApplied = false;
 
 int StartRpc(bool retryOnBindError) {
@@ -200,7 +200,8 @@ int hadoop_common_init(JNIEnv* env, Params* params) {
   ApplyTableOptions(*params);
   checkAndSetPrivilegedProcess();
   RecordJavaVm(env);
-  // What can be made only once comes last: without memory all this is tried again.
+  // The pools can be made only once, so they come last: if memory is short before, all of this is
+  // tried again.
   const int err = MakePagePool(params);
   StartWriterPool(params->numWriters);
   optionsApplied = true;

@@ -11,19 +11,20 @@ namespace vorl::fs {
 // Guards the start, and nothing else.
 extern std::mutex clientInitMutex;
 
-// Trace, RPC layer, statistics, cluster table and options, unless that is done.
-// `params` is null for the defaults. 0, or the RPC layer's negative code; then it may
-// be tried again. `env` may be null.
+// Starts the trace, the RPC layer, the statistics, the cluster table and the options, unless that
+// is done already. A null `params` stands for the defaults. Answers 0 or an error code; after an
+// error you may try again. `env` may be null.
 int StartClientProcess(JNIEnv* env, ClusterClientInitParams* params, bool initRpcServer);
 
-// Its steps, for who holds clientInitMutex. None repeats what has succeeded.
+// The steps of StartClientProcess. The caller must hold clientInitMutex. A step that has succeeded
+// once does nothing when it is called again.
 
-// 0 or the RPC layer's negative code.
+// Answers 0 or the RPC layer's negative code.
 int common_init(bool initRpcServer, bool retryOnBindError);
-// 0, or what the process is short of.
+// Answers 0, or the error code for what the process lacks, such as memory.
 int StartClusterTable();
-// Applies the first record that it is given. 0, or why there is no page pool; all
-// else works even so.
+// Applies the options of its first call. Answers 0, or the error for which there is no page pool;
+// everything else works nevertheless.
 int hadoop_common_init(JNIEnv* env, ClusterClientInitParams* params);
 // Sizes in pages.
 void getEnvShMemVariables(int defSize, int* finalSize, int* raSize);
@@ -32,7 +33,8 @@ void checkAndSetPrivilegedProcess();
 // Defined in data/.
 int StartPagePool(int numPages, int numRAPages);
 void StartWriterPool(int numWriters);
-// Holds clientInitMutex. A child that is forked meanwhile has it held for good, and must know.
+// Holds clientInitMutex. In a child that is forked meanwhile, the mutex stays locked for ever. So
+// this also makes IsForkedChild() answer true there.
 class StartLock {
  public:
   StartLock();
@@ -40,13 +42,16 @@ class StartLock {
   StartLock(const StartLock&) = delete;
   StartLock& operator=(const StartLock&) = delete;
 };
-// Of a process that had its pools, or was starting them. It has none of their threads, and the
-// shared pages are still its parent's: it must neither wait for the ones nor write to the others.
+// Answers whether the parent of this process had its pools, or was just starting them, when it
+// forked. The child has none of the pools' threads, and the shared pages still belong to the
+// parent. So the child must not wait for these threads, or write to these pages.
 bool IsForkedChild();
-// The same, for who refuses a call because of it: the first one tells the reason.
+// The same, for a caller that refuses its call because of it. The first time, it prints the reason
+// to standard error.
 bool RefusesForkedChild();
 
-// The time that three attempts may take together: 30 to 904 seconds. 0 or -1.
+// Sets the time that three attempts of a request may take together, from 30 to 904 seconds. Answers
+// 0 or -1.
 int SetRpcTimeout(int seconds);
 
 }  // namespace vorl::fs

@@ -22,7 +22,7 @@
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_binding.h"
 
-// So many more times, no port is to be had.
+// How many more calls of bind() fail, as if no port were free.
 static std::atomic<int> bindsToFail{0};
 
 extern "C" int bind(int sock, const sockaddr* address, socklen_t size) noexcept {
@@ -35,7 +35,7 @@ extern "C" int bind(int sock, const sockaddr* address, socklen_t size) noexcept 
 namespace vorl::fs {
 namespace {
 
-// The start happens once, so each test of it has a process of its own.
+// The library starts only once in a process, so each test of the start runs in a new one.
 void InNewProcess(void (*test)(standin::Cluster&), const standin::ClusterOptions& options = {}) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto run = [&] {
@@ -145,7 +145,7 @@ TEST(Start, PutsEachOptionInItsPlace) {
         .highPriThreadPoolThreads = 22,
     };
     ASSERT_TRUE(Get(cluster, &params));
-    // A face that comes later takes the steps one by one.
+    // A face that starts later calls the steps one by one.
     ClusterClientInitParams defaults;
     const std::lock_guard<std::mutex> hold(clientInitMutex);
     EXPECT_EQ(0, common_init(true, false));
@@ -192,7 +192,7 @@ TEST(Start, WaitsForAPortIfAskedToAndMayBeTriedAgain) {
   });
 }
 
-// So it is in a forked child, whose clients are on a hard mount.
+// A forked child has no RPC layer, and its clients are on a hard mount.
 TEST(Start, WithoutTheRpcLayerNoRequestWaitsForALocation) {
   InNewProcess([](standin::Cluster& cluster) {
     alarm(60);
@@ -238,7 +238,7 @@ TEST(Start, TakesTheUserFromTheTicketButNeverRootForNobody) {
     for (int i = 0; i < 4; ++i) passRound();
     EXPECT_EQ(54321, client->identity().clientUid);
 
-    // The monitor goes on trying, though the file stays as it is.
+    // The monitor tries again, though the ticket file hasn't changed.
     Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(ServerKey, "standin",
                                                                          ticketOf(54323));
     for (int i = 0; i < 2000 && client->identity().clientUid == 54321; ++i) passRound();
@@ -289,7 +289,8 @@ TEST(Start, NeedsNoLocationServiceForOneGivenServer) {
     }
     EXPECT_EQ(2, cluster.server(0).Calls(FileServerProgramId, PathWalkPlusProc)) << "no caches";
 
-    // Nobody could name another master.
+    // There is no location service that could name another master. So the client doesn't ask, and
+    // gives up.
     cluster.server(0).Inject(FileServerProgramId, GetRootProc, {.drop = true});
     EXPECT_EQ(ECONNRESET, Send(client.get(), {.procedure = GetRootProc, .isUpdate = true},
                                Fid::RootOf(1), request, &reply));

@@ -65,7 +65,7 @@ void TicketMonitor::Look() {
     isOfUse = true;
   }
   if (!isOfUse || process.shownLoads == loads) return;
-  // Nobody waits for the servers: one that hangs would hold up the next ticket.
+  // This doesn't wait for the servers: one that hangs would delay the next ticket.
   RpcBinding::RefreshTicketOnAllBinding();
   process.shownLoads = loads;
 }

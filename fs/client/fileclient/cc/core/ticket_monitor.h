@@ -8,8 +8,9 @@ namespace vorl::fs {
 
 class ClusterClient;
 
-// Notices a new ticket, and gives it to all clients and all bindings of the process. It may be
-// another user's: then no client may go on as the former user, for all share the bindings.
+// Notices a new ticket, and gives it to all clients and all bindings of the process. The ticket may
+// be another user's. Then no client may go on as the former user, for all clients share the
+// bindings.
 //
 // Owned by the client of a secure cluster.
 class TicketMonitor {

@@ -21,7 +21,8 @@ class UidCache {
   Groups getGroups(uid_t uid);
 
  private:
-  // A user whom nobody knows is asked for again soon, but not at each of his requests.
+  // How long a failed look-up is remembered. The host is asked again soon, but not at each request
+  // of an unknown user.
   static constexpr uint64_t UnknownMillis = 5000;
 
   struct UidEntry {

@@ -17,13 +17,14 @@
 
 namespace vorl::fs {
 
-// Looks up again who users are, on a thread of its own: the location service may not answer
-// for hours, and the host's directory neither.
+// Looks users up again on a thread of its own, for the location service or the host's directory may
+// not answer for hours.
 //
-// Part of a client, whose end waits for the look-up under way. Any thread may use it.
+// Part of a client, whose end waits for the current look-up. Any thread may use it.
 class UserLookups {
  public:
-  // They run one after the other. False if there is no thread for it.
+  // Queues a look-up. Look-ups run one after the other. Answers false if their thread can't be
+  // started.
   bool Enqueue(std::function<void()> lookup);
 
  private:
@@ -31,20 +32,21 @@ class UserLookups {
 
   std::mutex mtx_;
   std::deque<std::function<void()>> queue_;  // guarded by mtx_
-  ClientThread thread_;                      // ends first
+  ClientThread thread_;                      // the last member, so that it ends first
 };
 
-// Who a user is that a handle or connection has been made for. Groups change and grants
-// expire, so an answer is good for as long as users' groups are cached. Then he is looked up
-// anew, and the old answer holds until there is another.
+// The identity of the user for whom a handle or connection was made. Groups change and grants
+// expire, so an answer counts only as long as users' groups are cached. Then the user is looked up
+// again, and the old answer is used until the new one comes.
 //
-// His handle's; a look-up under way may outlive it. Any thread may use it.
+// Owned by the handle. A look-up that is running may outlive this object. Any thread may use it.
 template <class Answer>
 class NamedUser {
  public:
   using LookUp = std::function<std::shared_ptr<Answer>()>;  // null if it fails
 
-  // `first` is what `lookUp` has just answered. Both live as long as the client.
+  // `first` is what `lookUp` has just answered. `lookups` and `lookUp` must stay good as long as
+  // the client lives.
   NamedUser(UserLookups* lookups, std::shared_ptr<Answer> first, LookUp lookUp)
       : lookups_(lookups), state_(std::make_shared<State>()) {
     state_->lookUp = std::move(lookUp);
@@ -52,7 +54,7 @@ class NamedUser {
     state_->renewAt = Clock::Get().SteadyMillis() + LifetimeMillis();
   }
 
-  // Takes a few seconds at most.
+  // Answers the user's identity. Takes a few seconds at most.
   std::shared_ptr<Answer> Get() const {
     State& state = *state_;
     std::unique_lock<std::mutex> lock(state.mtx);
@@ -65,7 +67,8 @@ class NamedUser {
     }
     if (now < state.waitUntil) {
       const auto hasEnded = [&state] { return !state.isAsking; };
-      // Most end within this, and get it too where a test's clock lets no wait last.
+      // Most look-ups end within this time. It is real time, so that a test whose clock doesn't let
+      // threads wait gets the new answer, too.
       if (state.ended.wait_for(lock, std::chrono::milliseconds(500), hasEnded)) return state.answer;
       const uint64_t since = Clock::Get().SteadyMillis();
       Clock::Get().WaitFor(lock, state.ended, std::max(state.waitUntil, since) - since, hasEnded);
@@ -80,9 +83,9 @@ class NamedUser {
   struct State {
     LookUp lookUp;
     std::mutex mtx;                 // guards all below
-    std::condition_variable ended;  // a look-up
+    std::condition_variable ended;  // signals that a look-up has ended
     std::shared_ptr<Answer> answer;
-    uint64_t renewAt = 0;  // steady ms, as the next
+    uint64_t renewAt = 0;  // steady ms, like the next
     uint64_t waitUntil = 0;
     bool isAsking = false;
   };

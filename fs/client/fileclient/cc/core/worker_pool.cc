@@ -17,7 +17,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::CoreWorkerPool;
 
-// When others have waited that long for its berth, an item that knows its server is overdue.
+// How long an item that names its server may run before it is overdue, if other items wait for its
+// berth.
 constexpr uint64_t SlowMillis = 100;
 constexpr uint64_t NameAnewMillis = 3000;
 // For how long a slow server without any work is remembered.
@@ -34,22 +35,23 @@ ServerName ServerOf(WorkItem* item) {
   return server;
 }
 
-// Whoever waits for an item learns of its failure from the item itself.
+// A caller that waits for an item learns from the item itself that it has failed.
 void RunItem(WorkItem* item, JNIEnv** env) {
   if (const int err = CodeOf([&] { return item->Run(env), 0; })) {
     GTRACE(Client, ERROR, "Background work was given up: %s(%d)", STRERROR(err), err);
   }
 }
 
-// Nothing bounds the threads of items without a server, so these are left more time.
+// Answers how long an item may run before it is overdue. An item without a server gets more time,
+// since the number of threads for such items has no limit.
 uint64_t MostMillis(ServerName server) {
   return server == NoServer ? WorkerPool::OverdueMillis : SlowMillis;
 }
 
 }  // namespace
 
-// One thread. While it runs a batch it writes its atomics without the lock. The watcher writes none
-// of them, but may take away what is left of `batch`.
+// One thread. While it runs a batch, it writes its atomic members without the lock. The watcher
+// only reads them, but it may take away what is left of `batch`.
 struct WorkerPool::Worker : ListLink<WorkerPool>, ListLink<WorkerPool::Bell> {
   Worker(WorkerPool* pool, const Bell& bell) : pool(pool), bell(bell) {}
 
@@ -60,14 +62,14 @@ struct WorkerPool::Worker : ListLink<WorkerPool>, ListLink<WorkerPool::Bell> {
 
   WorkerPool* const pool;
   const Bell bell;
-  Berths* berths = nullptr;  // where it counts, or will when it isn't blocked any more
+  Berths* berths = nullptr;  // where this thread counts as running, unless it is blocked
   int lane = 0;
   bool isBlocked = false;
   bool hasBatch = false;
 
-  Batch batch;  // taken, and not begun
+  Batch batch;  // items that it has taken, but not begun
   std::atomic<ServerName> server{NoServer};
-  std::atomic<uint64_t> startedAt{0};  // of its item, in steady ms; 0: none has begun
+  std::atomic<uint64_t> startedAt{0};  // when its item began, in steady ms; 0: none has begun
 };
 
 thread_local constinit WorkerPool::Worker* WorkerPool::thisWorker_ = nullptr;
@@ -98,12 +100,12 @@ WorkerPool::BlockingScope::BlockingScope()
   pool->FindWorkerLocked(&waker);
 }
 
-// What it waited for says nothing of its own server.
+// The item's time starts anew, for this wait says nothing about the item's server.
 WorkerPool::BlockingScope::~BlockingScope() {
   if (!worker_) return;
   worker_->startedAt.store(Now(), std::memory_order_release);
   WorkerPool* const pool = worker_->pool;
-  Waker waker;  // an item that counted on the berth waits again
+  Waker waker;  // an item that was to have this berth waits again
   std::lock_guard lock(pool->mtx_);
   pool->numBlocked_--;
   worker_->isBlocked = false;
@@ -143,7 +145,8 @@ int WorkerPool::Start(int width, size_t stackBytes) {
   return err;
 }
 
-// It is counted already. If it fails, the next item to come tries again, or the watcher.
+// Starts a thread that numThreads_ includes already. If that fails, the next item that is enqueued
+// tries again, or the watcher does.
 int WorkerPool::StartWorker() {
   const int err = CodeOf([this] {
     const auto bell = std::make_shared<std::condition_variable>();
@@ -168,7 +171,7 @@ void WorkerPool::StartWatcher() {
   threadEnded_.notify_all();
 }
 
-// At least so many items could start now.
+// Answers how many items could start now. It may be a few more.
 int WorkerPool::StartableLocked(const Berths& berths) const {
   if (berths.isNaming) return 0;
   int queued = 0, starving = 0, running = 0;
@@ -190,9 +193,9 @@ int WorkerPool::StartableLocked() {
   return startable;
 }
 
-// A worker that left its berth is replaced only when an item is there that needs it. Of a pool
-// with batches one wake-up at a time is on its way, for it costs more than a small item: who is
-// woken passes it on if he leaves something behind.
+// Wakes or starts a worker if a queued item could start now. A pool with batches wakes only one
+// worker at a time, for that costs more than a small item. The woken worker wakes the next one if
+// it leaves items behind.
 void WorkerPool::FindWorkerLocked(Waker* waker) {
   if (width_ == 0) return;
   const int startable = StartableLocked();
@@ -281,14 +284,14 @@ void WorkerPool::GoOn(ServerName server) {
   if (thisWorker_) thisWorker_->Begin(server);
 }
 
-// Null unless it is slow.
+// Finds the berths of a slow server. Answers null if the server isn't slow.
 WorkerPool::Berths* WorkerPool::FindLocked(ServerName server) {
   Berths* slow = slow_.Front();
   while (slow && slow->server != server) slow = slow_.Next(slow);
   return slow;
 }
 
-// Where its overdue items go.
+// Finds the berths for the overdue items of this server.
 WorkerPool::Berths* WorkerPool::FindOrAddLocked(ServerName server) {
   if (server == NoServer) return &unnamed_;
   if (Berths* const known = FindLocked(server)) return known;
@@ -313,7 +316,8 @@ void WorkerPool::MoveLocked(Worker* worker, Berths* to) {
   if (!worker->isBlocked) CountLocked(*worker, 1);
 }
 
-// Takes what may start of the oldest lane.
+// Takes items for a worker if any may start now: the first batch of the lane whose first item
+// arrived earliest.
 bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
   if (StartableLocked(*berths) <= 0) return false;
   const bool hasRoom = berths->numRunning() < width_;
@@ -336,8 +340,8 @@ bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
   return true;
 }
 
-// False for a thread that is one too many. Some stay for the lanes that may need one when the
-// others hold all berths.
+// Waits for items and takes them. Answers false if there are too many threads, and this one has to
+// end. A few more than the width stay, for a lane may need one while the others hold all berths.
 bool WorkerPool::TakeLocked(Lock& lock, Worker* self) {
   for (;;) {
     if (TakeFromLocked(&common_, self)) return true;
@@ -350,14 +354,15 @@ bool WorkerPool::TakeLocked(Lock& lock, Worker* self) {
     self->bell->wait(lock);
     ListLink<Bell>* const place = self;
     if (place->linked()) {
-      place->Unlink();  // it has woken uncalled
+      place->Unlink();  // it has woken up by itself
     } else {
       numCalled_--;
     }
   }
 }
 
-// Unless the item belongs to other berths than those of its worker: then it is queued there.
+// Answers whether the worker may run the item in its berth. If the item belongs to other berths, it
+// is queued there.
 bool WorkerPool::StaysHere(Worker* self, WorkItem* item, ServerName server) {
   if (numSlow_.load(std::memory_order_relaxed) == 0) return true;
   Waker waker;
@@ -367,7 +372,7 @@ bool WorkerPool::StaysHere(Worker* self, WorkItem* item, ServerName server) {
   if (self->berths == home) return true;
   InsertLocked(home, self->lane, item);
   if (options_.numQueued) ++options_.numQueued();
-  // Else this worker is free at once.
+  // If the batch is empty, this worker itself looks for the next item at once.
   if (!self->batch.empty()) FindWorkerLocked(&waker);
   return false;
 }
@@ -379,7 +384,7 @@ void WorkerPool::Work(const Bell& bell) {
   Lock lock(mtx_);
   workers_.PushBack(&self);
   while (TakeLocked(lock, &self)) {
-    Waker waker;  // another lane may have counted on this thread, or there is more to do
+    Waker waker;  // another lane may have needed this thread, or more items could start
     FindWorkerLocked(&waker);
     if (!isWatching_ && self.hasBatch) WatchLocked(&waker);
     lock.unlock();
@@ -482,7 +487,7 @@ void WorkerPool::Watch() {
     }
     const uint64_t next = FindOverdueLocked(Now());
     NameAnewLocked(lock);
-    Waker waker;  // who comes finds the next
+    Waker waker;  // the worker that comes wakes the next
     FindWorkerLocked(&waker);
     lock.unlock();
     waker.Ring();
@@ -492,20 +497,20 @@ void WorkerPool::Watch() {
   }
 }
 
-// Something waits for a thread, or a slow server is to be forgotten.
+// Whether something waits for a thread, or a slow server has to be forgotten in time.
 bool WorkerPool::IsWatchNeededLocked() {
   if (common_.numQueued() > 0) return true;
   for (Berths* slow = slow_.Front(); slow; slow = slow_.Next(slow)) {
     if (!closing_ || slow->numQueued() > 0) return true;
   }
   for (Worker* worker = workers_.Front(); worker; worker = workers_.Next(worker)) {
-    if (worker->hasBatch) return true;  // a look may just have missed its `batch`
+    if (worker->hasBatch) return true;  // FindOverdueLocked() may just have missed its `batch`
   }
   return false;
 }
 
-// Overdue items leave their berths, and the rest of their workers' batches goes back. Answers
-// when the next may be overdue.
+// Moves overdue items to the berths of their servers, and puts the rest of their workers' batches
+// back into the queue. Answers when the next item may be overdue.
 uint64_t WorkerPool::FindOverdueLocked(uint64_t now) {
   uint64_t next = now + SlowMillis;
   for (Worker* worker = workers_.Front(); worker; worker = workers_.Next(worker)) {
@@ -536,8 +541,9 @@ uint64_t WorkerPool::FindOverdueLocked(uint64_t now) {
   return next;
 }
 
-// What is queued for slow servers, every few seconds. The items keep their places in the count,
-// and so their berths. A server that is forgotten meanwhile has none.
+// Every few seconds, asks the items in slow servers' queues for their servers again, and queues
+// them where they belong now. Meanwhile `numQueued` still includes them, so that their berths
+// aren't forgotten.
 void WorkerPool::NameAnewLocked(Lock& lock) {
   const auto isDue = [now = Now()](Berths* slow) {
     return slow->numQueued() > 0 && now - slow->namedAt >= NameAnewMillis;
@@ -552,7 +558,8 @@ void WorkerPool::NameAnewLocked(Lock& lock) {
   }
   slow->isNaming = true;
   lock.unlock();
-  // The last first: so each finds its place at once, though others have arrived meanwhile.
+  // The latest item is inserted first. So each one is the earliest of its queue then, and finds its
+  // place at once, though others have arrived meanwhile.
   Batch named[MaxLanes];
   for (int lane = 0; lane < MaxLanes; lane++) {
     for (Batch next; away[lane].Take(&next) > 0;) {

@@ -19,13 +19,14 @@ class StatsCounter;
 // anything that can hold work up, like the buffered rows of a table. Items that the same thing
 // would hold up have the same number.
 using ServerName = uint64_t;
-constexpr ServerName NoServer = 0;  // the item waits for nothing, for several, or can't tell
+// The item waits for nothing or for several things, or it doesn't know for what.
+constexpr ServerName NoServer = 0;
 
 // A piece of background work. A worker calls Run once; from then on the pool doesn't touch it.
 class WorkItem : private BatchItem {
  public:
-  // What Run will wait for first. The pool asks just before it calls Run, perhaps several times,
-  // on any thread and without its lock. The answer comes from what is at hand, without a wait.
+  // Answers what Run will wait for first. The pool asks just before it calls Run, perhaps several
+  // times, on any thread and without its lock. The answer must come at once, without a wait.
   virtual ServerName Server() = 0;
   // `*env` is the worker's Java environment, null until an item stores one there.
   virtual void Run(JNIEnv** env) = 0;
@@ -35,29 +36,32 @@ class WorkItem : private BatchItem {
 
  private:
   friend class WorkerPool;
-  ServerName namedAnew_ = NoServer;  // while it is away from its queue
+  // Used while the item is out of its queue, see NameAnewLocked().
+  ServerName namedAnew_ = NoServer;
 };
 
-// Threads that start items in the order of their arrival, and wait for servers in them.
+// Threads that run items, and wait for servers in them. Items start in the order of their arrival.
+// Each running item has a berth: the right to a thread.
 //
 //   Enq -> common berths, as many as the pool is wide -> done
 //            |  an item has run for 0.1 s: it is overdue, and its server slow
 //            v
 //          berths of that server, as many again, with a queue of their own
 //
-// So a server that hangs holds the others up for a moment, and one that is only slow is served
-// as fast as ever. An item without a server is overdue after a second, and just leaves its berth.
-// Once an item was quick and none is overdue, that server's threads have no other bound than the
-// width, and once its queue is empty, too, the server isn't slow any more. What is queued for it
-// names its server anew every few seconds, for data moves.
+// So a server that hangs delays the items of other servers only for a moment, and a server that is
+// only slow is served as fast as ever. An item without a server is overdue after a second, and just
+// leaves its berth. Once a slow server's item was quick and no other is overdue, only the width
+// limits the server's threads. Once its queue is empty, too, the server isn't slow any more. Items
+// in a slow server's queue are asked for their server again every few seconds, for data moves.
 //
-// Nobody looks for overdue items unless something waits for a berth.
+// The pool looks for overdue items only while something waits for a berth.
 //
-// Items are of lanes: kinds of work that could wait for something else than the server. A
-// lane of which no item is running gets a thread beyond the width, with each server.
+// Each item belongs to a lane, which is a kind of work. All running items of the other lanes may
+// wait for something that isn't a server. So a lane of which no item is running gets one berth
+// more, among the common ones and with each slow server.
 //
-// The pool lends no identity: an item that acts for somebody binds his. Any thread may call.
-// No other lock is taken under the pool's, so it may be used under any.
+// The pool binds no user to its threads: an item that acts for a user binds that user itself. Any
+// thread may call the pool, and under any lock, for the pool takes no other lock under its own.
 class WorkerPool {
   struct Worker;
 
@@ -66,20 +70,23 @@ class WorkerPool {
   static constexpr uint64_t OverdueMillis = 1000;
 
   struct Options {
-    int limit = 1000;  // of each lane's queue, common or a slow server's
-    // How many items of servers with overdue ones run at once; but each server has at least one.
+    int limit = 1000;  // the most items in a lane's queue, common or a slow server's
+    // How many items of servers with overdue items run at once. But each such server may run at
+    // least one.
     int maxThreads = 128;
-    // So many a worker takes at once, if they are small. What it hasn't begun when one of
-    // them is overdue goes back to the front of the queue.
+    // How many items a worker takes at once, if they are small. If one of them is overdue, those
+    // that the worker hasn't begun go back to the front of the queue.
     int batch = 1;
-    // Whether BlockingScopes count here. Not if no item waits for another of this pool.
+    // Whether BlockingScopes have an effect. Clear it if no item waits for another one of this
+    // pool.
     bool replacesBlocked = true;
-    StatsCounter& (*numQueued)() = nullptr;  // where the host's statistics count them
+    // If not null, counts the queued items in the process's statistics.
+    StatsCounter& (*numQueued)() = nullptr;
   };
 
-  // Stands around every wait for something that an item of the same pool brings about. On
-  // a worker it gives the berth back meanwhile; elsewhere it does nothing. It may be
-  // nested, and be entered under the caller's locks.
+  // Create one of these around every wait for something that an item of the same pool does. On a
+  // thread of the pool, it gives the berth back meanwhile, so that another item can run. On other
+  // threads it does nothing. BlockingScopes may be nested, and may begin under the caller's locks.
   class BlockingScope {
    public:
     BlockingScope();
@@ -91,8 +98,8 @@ class WorkerPool {
     Worker* const worker_;
   };
 
-  // Wakes or starts a worker when it goes out of scope. Who enqueues under a lock that the
-  // items want too declares it before that lock.
+  // Wakes or starts a worker when it goes out of scope. If you enqueue an item under a lock that
+  // items need, too, declare the Waker before that lock.
   class Waker {
    public:
     Waker() = default;
@@ -113,34 +120,35 @@ class WorkerPool {
   // Runs what is queued, and waits for the threads to end.
   ~WorkerPool();
 
-  // Starts `width` threads; what is queued by then runs. Answers the first error of a thread that
-  // didn't start. Then the caller may try again, which starts only the missing ones. Later items
-  // do so, too.
+  // Starts `width` threads, which run what is queued already. If threads don't start, answers the
+  // first error. The caller may then try again, which starts only the missing threads. Items that
+  // are enqueued later do that, too.
   int Start(int width, size_t stackBytes);
 
-  // Never waits. True: some queue is over its limit, and the caller is to Wait once he holds
-  // no locks.
+  // Queues an item. Never waits. True means that some queue is over its limit: then the caller
+  // should call Wait() once it holds no locks.
   bool Enq(WorkItem* item, int lane, Waker* waker);
   bool Enq(WorkItem* item, int lane) {
     Waker waker;
     return Enq(item, lane, &waker);
   }
-  // False, with nothing done, if that would put the common queue over the limit.
+  // The same, but if the common queue is at its limit, does nothing and answers false.
   bool EnqIfRoom(WorkItem* item, int lane, Waker* waker);
 
   // Whether more work for this server has to wait for room.
   bool IsFull(int lane, ServerName server);
   void Wait(int lane, ServerName server);
-  // An item waits for a berth: for one like that of the calling worker, else for a common one.
+  // Whether an item waits for a berth. On a worker of this pool, only berths like its own count:
+  // the common ones, or those of the same slow server. On other threads, the common ones count.
   bool HasQueued();
-  // For an item that takes one request after the other: now comes the next, and only if that
-  // takes too long is it overdue.
+  // Call this in an item that sends one request after another, before each of them. Then only a
+  // single request that takes too long makes the item overdue.
   static void GoOn(ServerName server);
   int numSlowServers() const { return numSlow_; }
   bool IsSlow(ServerName server);
 
-  // For a running item of a batch: the next one, if that would start now and `wanted`. The
-  // caller runs it.
+  // Call this in a running item of a batch. Answers the batch's next item if that could start now
+  // and `wanted` answers true for it. The caller then runs that item.
   template <class Wanted>
   static WorkItem* TakeNextIf(Wanted wanted) {
     WorkItem* const next = PopOfBatch();
@@ -148,10 +156,12 @@ class WorkerPool {
     ReturnToBatch(next);
     return nullptr;
   }
-  // For a running item that finds out what it consists of: each part is an item that names
-  // its own server, and takes `whole`'s place in the order. Any worker may begin it at once.
+  // Call this in a running item, `whole`, that has found out of which parts it consists. Each part
+  // is an item that names its own server, and is queued in the place of `whole`. Any worker may
+  // begin it at once.
   static void PutBack(WorkItem* part, const WorkItem& whole);
-  // The same for the last of them, if it can't start here and now. True: the caller runs it.
+  // Call this for the last part. If it can start here and now, answers true, and the caller runs
+  // it. If not, queues it like PutBack().
   static bool BeginPart(WorkItem* part, const WorkItem& whole);
 
  private:
@@ -160,8 +170,8 @@ class WorkerPool {
 
   struct Lane {
     BatchQueue queue;
-    int numQueued = 0;   // those included that are away to name their servers
-    int numRunning = 0;  // workers in an item, and not in a BlockingScope
+    int numQueued = 0;   // includes items that are out of the queue, see NameAnewLocked()
+    int numRunning = 0;  // workers that are in an item, and not in a BlockingScope
 
     bool starves() const { return !queue.empty() && numRunning == 0; }
   };
@@ -169,7 +179,7 @@ class WorkerPool {
     ServerName server = NoServer;
     bool hasOverdue = false;  // an item was overdue, and none has been quick since
     Lane lanes[MaxLanes];
-    bool isNaming = false;   // its items are away, to name their servers
+    bool isNaming = false;   // its items are out of the queue, see NameAnewLocked()
     uint64_t namedAt = 0;    // these two in steady ms
     uint64_t lastUseAt = 0;  // when an item of it last ended
 
@@ -213,30 +223,30 @@ class WorkerPool {
 
   const Options options_;
 
-  std::mutex mtx_;                // guards all below, and the workers but for their atomics
-  std::condition_variable room_;  // a queue is back at its limit
+  std::mutex mtx_;                // guards all below, and the workers' members that aren't atomic
+  std::condition_variable room_;  // signals that a queue is back at its limit
   std::condition_variable threadEnded_;
   Berths common_;
-  Berths unnamed_;                 // without a queue: overdue items that know no server
+  Berths unnamed_;                 // for overdue items that name no server; nothing is queued here
   List<Berths, WorkerPool> slow_;  // owned
-  std::atomic<int> numSlow_{0};    // the length of slow_, for who has no lock
+  std::atomic<int> numSlow_{0};    // the length of slow_, for threads without the lock
   uint64_t arrivals_ = 0;
   List<Worker, WorkerPool> workers_;
-  // Those that wait and haven't been called. The last is called first: its stack and its heap
-  // are still in the processor's caches.
+  // Workers that wait for work and haven't been woken. The last one to fall asleep is woken first:
+  // its stack and its heap are still in the processor's caches.
   List<Worker, Bell> sleepers_;
-  int numCalled_ = 0;  // who haven't looked yet
+  int numCalled_ = 0;  // workers that were woken, and haven't looked for work yet
 
   size_t stackBytes_ = 0;
   bool closing_ = false;
   int width_ = 0;
-  int numThreads_ = 0;  // those that are starting included
+  int numThreads_ = 0;  // includes threads that are still starting
   int numBlocked_ = 0;
-  int numRunning_ = 0;         // in all berths
-  int numOverdueRunning_ = 0;  // in those with `hasOverdue`
+  int numRunning_ = 0;         // running items in all berths
+  int numOverdueRunning_ = 0;  // running items in berths with `hasOverdue`
 
-  // With all workers waiting nothing happens by itself, so one more thread looks for overdue
-  // items while others wait for a thread. It starts when that first happens.
+  // If all workers wait, none of them can look for overdue items. So one more thread, the watcher,
+  // does that while items wait for a thread. It starts when that first happens.
   std::condition_variable watchBell_;
   bool hasWatcher_ = false;
   bool isWatching_ = false;

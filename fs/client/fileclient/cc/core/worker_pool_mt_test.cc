@@ -41,7 +41,7 @@ void Until(Condition condition) {
   while (!condition()) std::this_thread::yield();
 }
 
-// Time passes in the tests' steps only. The pool ends before the clock.
+// Time passes only when a test says so. The pool ends before the clock.
 struct WorkerPoolTest : testing::TestWithParam<int> {
   // Starts `count` items that hang, and makes them overdue.
   void Hang(WorkerPool* pool, int count, ServerName server, int lane = 0) {
@@ -59,7 +59,7 @@ struct WorkerPoolTest : testing::TestWithParam<int> {
     clock.Advance(WorkerPool::OverdueMillis);
   }
 
-  // Fills the pool with items that end late.
+  // Makes `server` slow: fills the pool with items for it that end only once they are overdue.
   void SlowDown(WorkerPool* pool, int width, ServerName server) {
     std::latch end(1), other(1);
     const int before = hanging;
@@ -110,12 +110,12 @@ TEST_P(WorkerPoolTest, AHungServerTakesNoBerthFromOthers) {
     Until([&] { return !pool.HasQueued(); });
     EXPECT_EQ(started, 4);
 
-    // Nor one from work of another kind that lies there.
+    // The hung server's items of another lane get a berth, too.
     std::latch otherLane(1);
     pool.Enq(On(Hung, [&] { otherLane.count_down(); }), (lane + 1) % WorkerPool::MaxLanes);
     otherLane.wait();
 
-    // From now on not even for a second.
+    // From now on, the hung server's items don't delay others at all.
     std::latch more(100);
     for (int i = 0; i < 100; i++) {
       pool.Enq(On(Hung, [&] { ran++; }), lane);
@@ -217,7 +217,8 @@ TEST_F(WorkerPoolTest, AServerThatIsQuickAgainSharesTheCommonBerths) {
     running++;
     again.wait();
   };
-  // The first may end before the workers of those that hung have come back.
+  // The server counts as quick only once the workers of the items that hung have come back. So try
+  // again until then.
   while (pool.numSlowServers() > 0) {
     std::latch quick(1);
     pool.Enq(On(Hung, [&] { quick.count_down(); }), 0);
@@ -311,7 +312,7 @@ TEST_F(WorkerPoolTest, AServerThatIsQuickAgainHasAllItsThreadsBackWhileOthersHan
   std::latch end(1), together(2);
   std::atomic<int> more = 0;
   WorkerPool pool({.maxThreads = 2});
-  const auto findOverdue = [&] {  // and run what waits for a berth
+  const auto findOverdue = [&] {  // and runs what waits for a berth
     std::latch well(1);
     pool.Enq(On(Well, [&] { well.count_down(); }), 0);
     well.wait();
@@ -342,7 +343,8 @@ TEST_F(WorkerPoolTest, AServerThatIsQuickAgainHasAllItsThreadsBackWhileOthersHan
   go.count_down();
 }
 
-// Else each time one thread less would be left for all slow servers.
+// When a server recovers, its running items must no longer count against `maxThreads`. Otherwise
+// slow servers would have one thread less each time.
 TEST_F(WorkerPoolTest, AServerThatIsSlowAgainAndAgainTakesNoThreadsFromOthers) {
   constexpr ServerName Other = 3;
   WorkerPool pool({.maxThreads = 2});
@@ -384,7 +386,8 @@ TEST_F(WorkerPoolTest, WhatIsQueuedFollowsItsDataToAnotherServer) {
   std::jthread writer([&] { pool.Wait(0, Hung); });
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
   server = Well;
-  // More than once: a worker may just be queueing one that still named the former server.
+  // Let time pass more than once: a worker may just be queueing an item that has still named the
+  // old server.
   Until([&] {
     clock.Advance(5000);
     return moved.try_wait();
@@ -432,7 +435,7 @@ TEST_F(WorkerPoolTest, AnItemHoldsOnlyTheBerthOfTheServerThatItWaitsFor) {
   clock.Advance(WorkerPool::OverdueMillis);
   next.wait();
 
-  // Without work none is remembered for ever.
+  // A slow server without work is forgotten after a while.
   go.count_down();
   Until([&] {
     clock.Advance(60'000);
@@ -440,7 +443,7 @@ TEST_F(WorkerPoolTest, AnItemHoldsOnlyTheBerthOfTheServerThatItWaitsFor) {
   });
 }
 
-// Else a server that takes 0.9 s for each answer would have all berths for good.
+// Otherwise a server that takes 0.9 s for each answer would keep all berths.
 TEST_F(WorkerPoolTest, AnItemIsOverdueSoonerIfItKnowsItsServer) {
   for (const auto& [server, isOverdue] : {std::pair(Hung, true), {NoServer, false}}) {
     std::latch started(1), end(1), done(1);
@@ -529,7 +532,8 @@ TEST_F(WorkerPoolTest, TheRestOfAnOverdueBatchGoesToOthers) {
   go.count_down();
 }
 
-// While it looks at the next item of its batch, nothing seems to wait.
+// While an item looks at the next one of its batch, the pool seems to have no waiting items. It
+// must look for overdue items nevertheless.
 TEST_F(WorkerPoolTest, AnItemThatHangsAfterALookAtTheNextIsReplaced) {
   std::latch hangs(1), done(1);
   WorkerPool pool({.batch = 2, .replacesBlocked = false});
@@ -601,7 +605,7 @@ TEST_F(WorkerPoolTest, APartOfASlowServersDoesntRunInAHealthyOnesBerth) {
   go.count_down();
 }
 
-// Servers that fall ill and recover under work of all kinds.
+// Items of all kinds run while servers become slow and recover.
 TEST_F(WorkerPoolTest, RunsEachItemOnce) {
   constexpr int Items = 3000;
   static StatsCounter numQueued;
@@ -636,7 +640,8 @@ TEST_F(WorkerPoolTest, RunsEachItemOnce) {
   }
 }
 
-// An item may have counted on the berth, and then nobody looked for overdue ones.
+// An item leaves a BlockingScope and then hangs. Another item may have been about to get its berth,
+// so the pool must look for overdue items again.
 TEST_F(WorkerPoolTest, WhoComesBackToHisBerthAndHangsIsReplaced) {
   std::latch hangs(1), done(1);
   WorkerPool pool({});
@@ -644,7 +649,7 @@ TEST_F(WorkerPoolTest, WhoComesBackToHisBerthAndHangsIsReplaced) {
   pool.Enq(On(Hung,
               [&] {
                 {
-                  WorkerPool::Waker waker;  // nobody looks before
+                  WorkerPool::Waker waker;  // wakes no worker before the scope has ended
                   const WorkerPool::BlockingScope blocking;
                   pool.Enq(On(Well, [&] { done.count_down(); }), 0, &waker);
                 }
@@ -659,7 +664,7 @@ TEST_F(WorkerPoolTest, WhoComesBackToHisBerthAndHangsIsReplaced) {
   go.count_down();
 }
 
-// With the lock, that would hold up everybody for seconds.
+// If items found their places slowly, the pool would hold its lock for seconds.
 TEST_F(WorkerPoolTest, ToNameAFullQueueAnewTakesNoLongerWhileOthersArrive) {
   constexpr int Items = 50'000;
   std::atomic<int> calls = 0;
@@ -672,7 +677,7 @@ TEST_F(WorkerPoolTest, ToNameAFullQueueAnewTakesNoLongerWhileOthersArrive) {
   WorkerPool pool({.limit = INT_MAX, .batch = 128});
   pool.Start(1, Stack);
   Hang(&pool, 1, Hung);
-  // Once by a worker, and then each time on the same thread.
+  // A worker asks each item once. After that, one thread asks all of them again and again.
   const auto name = [&] {
     const int call = ++calls - Items;
     if (call == 1) {
