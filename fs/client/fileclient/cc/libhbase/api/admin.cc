@@ -43,7 +43,7 @@ int32_t SetInFamily(vdb_columndesc handle, void (SchemaFamily::*set)(Value),
   return 0;
 }
 
-// Runs work(connection, path) as the connection's user. Its code comes back positive.
+// Runs work(connection, path) as the connection's user, and answers its code as a positive number.
 template <class Work>
 int32_t WithTable(vdb_admin_t handle, const char* tableName, Work work) {
   auto* const admin = As<VoduZOAdminHandle>(handle, "admin handle");
@@ -103,7 +103,7 @@ int CreateTable(Connection& connection, const char* path, const char* tableName,
   FidMsg table;
   int err = apiCommonCreateTable(client, path, &table, nullptr, TableMode, nullptr, nullptr,
                                  nullptr, 0, DefaultAudit);
-  // The path's last table may be open under it still, and have another name by now.
+  // The connection may still have another table open that was at this path before.
   connection.expireTable(path);
   if (err) GTRACE(LibHdfsApi, ERROR, "CreateTable failed with error: %s(%lld)", STRERROR(err), err);
   for (size_t i = 0; !err && i < families.size(); ++i) {
@@ -120,7 +120,7 @@ namespace vorl::bodies {
 int32_t vdb_admin_create(vdb_connection_t handle, vdb_admin_t* admin_ptr) {
   auto* const connection = As<Connection>(handle, "connection handle");
   if (!connection || IsNull(admin_ptr, "admin pointer")) return EINVAL;
-  if (const int err = VorlThreadPool::Init()) return err;  // nobody would call back
+  if (const int err = VorlThreadPool::Init()) return err;  // without workers no callback would come
   *admin_ptr = (new VoduZOAdminHandle(connection))->opaque();
   return 0;
 }

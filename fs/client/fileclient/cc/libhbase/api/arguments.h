@@ -8,20 +8,24 @@
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/common/trace/trace.h"
 
-// How the C functions check their arguments. Whoever refuses one has logged why.
+// How the C functions check their arguments. A check that refuses one has also written the reason
+// to the log: the quoted texts, in which WHAT is `what`.
 namespace vorl::fs {
 
 class FilterSerializer;
 
 // "WHAT is NULL"
 bool IsNull(const void* pointer, const char* what);
-// "WHAT len is too large", as that of a negative number is. None is, if the pointer is null.
+// "WHAT len is too large": above INT32_MAX, as a negative number is that was made a size_t. If
+// `bytes` is null, any length is good.
 bool IsTooLong(const void* bytes, size_t length, const char* what);
-// Both, or "WHAT len is 0"; with `lengthOf` in place of WHAT if there is one.
+// True if one of the two checks above is, or if the length is 0: "WHAT len is 0". That text has
+// `lengthOf` in place of `what`, unless it is null.
 bool IsEmpty(const void* bytes, size_t length, const char* what, const char* lengthOf = nullptr);
 // "WHAT cannot be negative"
 bool IsNegative(int64_t timestamp, const char* what = "timestamp");
-// No range can be made of just this one.
+// Refuses a negative time, and INT64_MAX: a single time becomes the range up to the next one, and
+// INT64_MAX has none.
 bool IsNoSingleTimestamp(int64_t timestamp);
 void TellOfOtherKind(const char* what);
 
@@ -30,7 +34,7 @@ bool IsNoCallback(Function* callback) {
   return !callback && IsNull(nullptr, "callback");
 }
 
-// Null if it is null, or of another kind.
+// The object behind a handle. Null if the handle is null, or of another kind.
 template <class Handle>
 Handle* As(void* opaque, const char* what) {
   if (IsNull(opaque, what)) return nullptr;
@@ -40,7 +44,7 @@ Handle* As(void* opaque, const char* what) {
   return nullptr;
 }
 
-// For a setter of this part.
+// Each setter of a part of an operation begins with this. `op` may be null, and is returned.
 template <class Handle>
 Handle* ToSet(Handle* op, VoduZOOpHandle::Part part) {
   if (op) op->BeginSetting(part);
@@ -51,18 +55,18 @@ inline std::string_view Bytes(const void* bytes, size_t length) {
   return {static_cast<const char*>(bytes), length};
 }
 
-// A family's: it ends at its first NUL, and needs none.
+// The name of a family: it ends at its first NUL, if it has one.
 inline std::string_view Name(const void* bytes, size_t length) {
   return Bytes(bytes, strnlen(static_cast<const char*>(bytes), length));
 }
 
 // Null if the text is no filter.
 std::unique_ptr<FilterSerializer> ParseFilter(const byte_t* text, int32_t length);
-// For a get or scan.
+// Adds a column to those that a get or scan reads.
 void AddColumnToRead(VorlCRowConstraint* rc, const void* family, size_t familyLength,
                      const byte_t* qualifier, size_t qualifierLength);
 
-// How a failed destruction is told: by its callback, or without one by the answer.
+// Reports a failed destruction: through its callback, or as the answer if it has none.
 template <class Function>
 int32_t Report(int err, Function* callback, void* handle, void* extra) {
   if (!err || !callback) return err;
@@ -70,7 +74,7 @@ int32_t Report(int err, Function* callback, void* handle, void* extra) {
   return 0;
 }
 
-// The send of a get or mutation, which `find` gives for `handle`.
+// Sends a get or mutation. `find` gives the object behind `handle`.
 int32_t SendRowOp(vdb_client_t client, void* handle, RowOpHandle* (*find)(void*), hb_get_cb cb,
                   void* extra);
 // Frees a get, mutation or descriptor, unless it is null or pending.

@@ -2,9 +2,9 @@
 
 #include "fs/client/fileclient/cc/libhbase/tables.h"
 
-// What the vdb_ functions do. forwarders.cc makes the C functions of them: it stands around
-// each with a frame, and gives it its names. One that ends with an exception has changed
-// nothing, and its caller is answered ENOMEM.
+// What the vdb_ functions do. forwarders.cc makes C functions of these bodies: it gives each its
+// hb_ and vdb_ names, and a frame that turns an exception into ENOMEM. So a body that throws must
+// have changed nothing.
 namespace vorl::bodies {
 
 #define VORL_TABLES_BODY(hb, vdb, arguments) decltype(::vdb) vdb;

@@ -21,7 +21,7 @@ constexpr auto ThisFile = TraceFile::ApiConnect;
 int LookUp(ClusterClient* client, const std::string& name,
            std::shared_ptr<ApiCommonUserInfo>* user) {
   *user = std::make_shared<VorlCUserInfo>(name.c_str(), /*impersonated=*/true);
-  // It is the process that asks who he is.
+  // The process itself asks for the user's ids, whatever user the thread is bound to.
   const ThreadIdentity asProcess(nullptr);
   const int err = std::abs(apiCommonGetUserInfo(client, user->get()));
   if (err) user->reset();
@@ -89,7 +89,7 @@ int32_t vdb_connection_create(const char* hosts, const char*, vdb_connection_t* 
 int32_t vdb_connection_destroy(vdb_connection_t handle) {
   auto* const connection = As<VoduZOConnectionHandle>(handle, "connection handle");
   if (!connection) return EINVAL;
-  // Its tables' buffers are the parent's, and nobody here would send them.
+  // The tables' buffers belong to the parent process, and a forked child has no threads for them.
   if (IsForkedChild()) return 0;
   connection->shutdown();
   FlushTraceOutput();
@@ -99,7 +99,7 @@ int32_t vdb_connection_destroy(vdb_connection_t handle) {
 int32_t vdb_client_create(vdb_connection_t handle, vdb_client_t* client_ptr) {
   auto* const connection = As<VoduZOConnectionHandle>(handle, "connection handle");
   if (!connection || IsNull(client_ptr, "client handle pointer")) return EINVAL;
-  if (const int err = VorlThreadPool::Init()) return err;  // nobody would call back
+  if (const int err = VorlThreadPool::Init()) return err;  // without workers no callback would come
   *client_ptr = VoduZOClientHandle::Create(connection)->opaque();
   return 0;
 }

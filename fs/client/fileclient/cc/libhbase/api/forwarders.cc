@@ -1,11 +1,11 @@
-// The C functions: the names and the frame of each body.
+// Defines the C functions: gives each body its names, and puts a frame around it.
 
 #include "fs/client/fileclient/cc/libhbase/api/bodies.h"
 #include "fs/common/host/c_function.h"
 
 namespace {
 
-// Building a row waits for nothing.
+// Functions that build a get or mutation wait for nothing. All others may wait.
 constexpr bool MayWait(std::string_view name) {
   if (name.ends_with("_send")) return true;
   for (std::string_view kind : {"get", "put", "delete", "increment", "append", "mutation"}) {

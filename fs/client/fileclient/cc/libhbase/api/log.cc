@@ -22,7 +22,8 @@ constexpr int MaxText = 4095;
 
 std::atomic<int> currentLevel{HBASE_LOG_LEVEL_INFO};
 
-// A C caller may pass any number, which the type can't hold in C++.
+// A C program may pass any number as a level. In C++ the enum may not hold all of them, so its
+// bytes are copied.
 int NumberOf(const HBaseLogLevel& level) {
   int number;
   static_assert(sizeof number == sizeof level);
@@ -39,7 +40,7 @@ const char* OrNil(const char* text) {
   return text ? text : "(nil)";
 }
 
-// Either may be the first call that the library gets.
+// The functions below may be the first that a program calls, so the log may not have begun yet.
 int StartTraceThatPrintsAtOnce() {
   const int err = InitGT(nullptr, nullptr, 64);
   if (!err) GT.load()->GetMyGT()->SetMode(GTraceSingleThread::Immediate);
@@ -101,7 +102,7 @@ void hb_log_set_level(HBaseLogLevel level) {
     currentLevel = number;
     return;
   }
-  // Readers of the log know this line by its place.
+  // Programs that read the log may look for this file name and line number.
   hb_log_message(HBASE_LOG_LEVEL_ERROR, 229, "log", "hb_log_set_level",
                  hb_format_log_message("Invalid log level: %d", number));
 }

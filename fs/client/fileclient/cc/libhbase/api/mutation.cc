@@ -13,7 +13,7 @@ constexpr auto ThisFile = TraceFile::ApiMutation;
 using Part = VoduZOOpHandle::Part;
 using Type = VDB_MUTATION_TYPE;
 
-// A column brings its own time.
+// A column brings a time of its own, so an accepted one takes the place of a refused time, too.
 constexpr int ColumnWithTime = Part::COLUMN | Part::TIME;
 
 int32_t Create(Type type, const byte_t* row, size_t length, vdb_mutation_t* out, const char* what) {
@@ -26,7 +26,8 @@ VoduZOMutationHandle* Any(vdb_mutation_t handle) {
   return As<VoduZOMutationHandle>(handle, "mutation handle");
 }
 
-// For who is going to set this part.
+// The mutation behind `handle`, for a function that is about to set `part`. Null if the mutation
+// isn't of this type.
 VoduZOMutationHandle* OfType(Type type, vdb_mutation_t handle, const char* what,
                              Part part = Part::COLUMN) {
   auto* const mutation = ToSet(As<VoduZOMutationHandle>(handle, what), part);
@@ -35,12 +36,12 @@ VoduZOMutationHandle* OfType(Type type, vdb_mutation_t handle, const char* what,
   return nullptr;
 }
 
-// Unlike others it may be empty.
+// Like IsEmpty(), but accepts a length of 0.
 bool IsBad(const void* bytes, size_t length, const char* what) {
   return length > 0 && IsEmpty(bytes, length, what);
 }
 
-// Null if the mutation or the cell won't do.
+// Adds the cell to the mutation. Null if `mutation` is null or the cell isn't valid.
 VorlCKeyValue* AddCell(VoduZOMutationHandle* mutation, const hb_cell_t* cell) {
   if (!mutation || IsNull(cell, "cell handle") || IsNegative(cell->ts, "cell timestamp") ||
       IsEmpty(cell->family, cell->family_len, "family name") ||

@@ -1,4 +1,4 @@
-// Replication descriptors: those that a caller fills, and those that a listing gives.
+// Replication descriptors: those that a program fills in, and those that it gets from a list.
 
 #include <cstdio>
 #include <functional>
@@ -38,7 +38,8 @@ int32_t SetPath(vdb_repl_desc_t handle, const char* Param::*field, const char* p
   return ToSet(handle) && !IsNull(path, what) ? Set(handle, field, path) : EINVAL;
 }
 
-// For who is going to change the columns, and to accept them. Null if an argument won't do.
+// Reads the column that a function is about to add or remove. That function must call Accept() in
+// the end. Null if an argument isn't valid.
 Descriptor* ReadColumn(vdb_repl_desc_t handle, const char* text, size_t size, ReplColumn* column) {
   Descriptor* const descriptor = ToSet(ToSet(handle), Descriptor::COLUMN);
   if (!descriptor || IsNull(text, "column pointer") || IsTooLong(text, size, "column")) {
@@ -95,7 +96,7 @@ void KeepPathAndUuid(const Desc& listed, TableDesc* tdc) {
   }
 }
 
-// The one whose turn it is.
+// Describes the entry of the list that is next.
 void Describe(const TableListResponse& listing, TableDesc* tdc) {
   tdc->of = listing.of;
   if (listing.of.uflag) {
@@ -121,7 +122,7 @@ void AddColumns(const std::string& family, const Qualifiers& qualifiers,
   for (const std::string& qualifier : qualifiers) add(qualifier);
 }
 
-// The servers know families by their ids, which only the source can name.
+// The servers list families by their ids. Only the source table has their names, so it is opened.
 int AddListedColumns(const TableDesc& tdc, TableDesc::ColumnList* list) {
   if (tdc.of.uflag) return 0;
   ReplTable source;
@@ -225,7 +226,8 @@ int32_t vdb_repl_add_col(vdb_repl_desc_t rp, const char* col, size_t col_size) {
   } else if (column.qualifier.value_or("").empty()) {
     descriptor->param.cfmap[column.family].clear();
   } else {
-    // First, for a family that is left without one is meant as a whole.
+    // Makes the set before it adds the family. If there were no memory for it afterwards, the
+    // family would stay without qualifiers, and that means the whole family.
     std::set<std::string> qualifiers = {*column.qualifier};
     descriptor->param.cfmap[column.family].merge(qualifiers);
   }

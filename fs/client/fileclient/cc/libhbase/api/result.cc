@@ -30,8 +30,8 @@ int32_t GetBytes(vdb_result_t handle, std::string_view VorlCResult::*field, cons
   return 0;
 }
 
-// Programs look for what many rows lack, so a family that isn't known costs a request now and then
-// only.
+// Programs may look for a family that the table doesn't have, in row after row. So the servers are
+// asked only if the cached schema has expired.
 int FindFamilyId(const CachedTable& table, std::string_view name, int* id) {
   if ((*id = KnownFamilyId(table->inode, name))) return 0;
   const ConnectionUser user(*table->connection);

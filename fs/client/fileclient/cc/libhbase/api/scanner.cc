@@ -33,7 +33,7 @@ int32_t SetBytes(VoduZOScanHandle* scanner, Field VorlCScan::*field, const void*
 int32_t SetBound(vdb_scanner_t handle, Part part, StringRef VorlCScan::*field, const byte_t* row,
                  size_t length, const char* what) {
   VoduZOScanHandle* const scanner = ScannerOf(handle);
-  // An empty one is refused too, but then its caller may well want no bound.
+  // An empty key is refused, too, but the scan may still be sent: the program may want no bound.
   if (length > 0) ToSet(scanner, part);
   const int32_t err = SetBytes(scanner, field, row, length, what);
   return err ? err : scanner->Accept(part);
