@@ -7,20 +7,23 @@
 
 namespace vorl::fs {
 
-// Counts the replication requests that were made through it, and ends after the last.
+// The admin behind an hb_admin_t. Counts its replication requests that are under way: once the
+// program has destroyed the admin, it ends after the last of them.
 //
-// Its caller's until its disconnection callback has returned. Any thread may use it.
+// The program may use it until the disconnection callback has returned. Any thread may use it.
 class VoduZOAdminHandle final : public HandleOfType<VDB_HANDLE_TYPE::ADMIN> {
  public:
   explicit VoduZOAdminHandle(VoduZOConnectionHandle* connection);
 
-  // 0; ENOBUFS, or EINVAL if its end has begun.
+  // Queues a replication request. Answers 0, ENOBUFS if the queue is full, or EINVAL if the admin's
+  // end has begun.
   int enqueueRepl(ClientAsyncHandle* request);
-  // After the request's callback. It may be the end of the admin.
+  // Call this after the request's callback. It may end the admin, so don't touch that afterwards.
   void ReplEnded();
-  // 0, or the code that the caller is to report. The callback may be null.
+  // Has the admin end once no request is under way. Answers 0, or the code that the caller must
+  // report. The callback may be null.
   int Destroy(hb_admin_disconnection_cb callback, void* context);
-  // Its end.
+  // Ends the admin: calls back, then deletes it.
   void doWork() override;
 
   const std::shared_ptr<VoduZOConnectionHandle> vdbConn;

@@ -18,11 +18,11 @@
 #include "fs/common/eventually_testing.h"
 #include "testing/cluster/tables/table_service.h"
 
-// The C functions for tables in one call each. The World's clock stands still, so no buffer
-// leaves unless somebody flushes it.
+// Helpers for tests of the C functions for tables, each of which takes several calls. The World's
+// clock stands still, so buffered rows are sent only if the test flushes them.
 namespace vorl::fs {
 
-// Callbacks, in their order. Its address is their `extra`.
+// Collects callbacks, in their order. The test passes the Inbox as their `extra`.
 class Inbox {
  public:
   struct Answer {
@@ -63,7 +63,7 @@ class Inbox {
     answers_.pop_front();
     return first;
   }
-  // The code of one that has come on this thread; else -1.
+  // The code of a callback that has come already, and on this thread; else -1.
   int TakeAtOnce() {
     if (size() == 0) return -1;
     const Answer answer = Take();
@@ -80,12 +80,12 @@ class Inbox {
   std::deque<Answer> answers_;
 };
 
-// Keeps the normal pool's workers from their work, so that what is sent stays queued.
+// Keeps the normal pool's workers busy, so that operations that are sent meanwhile stay queued.
 class HeldWorkers final : ClientAsyncHandle {
  public:
   explicit HeldWorkers(int count = numThreadPoolThreads) : wanted_(count) {
     std::unique_lock<std::mutex> lock(mtx_);
-    // One by one, or a single worker would take them all.
+    // Enqueues one item after the other: a single worker would take several at once.
     for (int i = 1; i <= count; ++i) {
       VorlThreadPool::EnqueueHandle(this, false);
       changed_.wait(lock, [&] { return held_ == i; });
@@ -120,7 +120,7 @@ inline std::string TextOf(const byte_t* bytes, size_t length) {
   return {reinterpret_cast<const char*>(bytes), length};
 }
 
-// Such as "row f:a=1,f:b=2", and the result is destroyed.
+// Writes a result as a text such as "row f:a=1,f:b=2", and destroys it.
 inline std::string Consume(hb_result_t result) {
   const hb_cell_t** cells = nullptr;
   size_t count = 0;
@@ -136,7 +136,7 @@ inline std::string Consume(hb_result_t result) {
   return text;
 }
 
-// "error N", then its results, divided by "; ".
+// Writes a callback's code, if it isn't 0, as "error N", and then its results, divided by "; ".
 inline std::string Consume(const Inbox::Answer& answer) {
   std::string text = answer.err ? "error " + std::to_string(answer.err) : "";
   for (const hb_result_t result : answer.results) {
@@ -149,7 +149,8 @@ inline std::string Consume(const Inbox::Answer& answer) {
 #define BYTES(text) Keep(text), std::string_view(text).size()
 #define CHARS(text) reinterpret_cast<const char*>(Keep(text)), std::string_view(text).size()
 
-// A connection with a client and an admin. What a test ends itself, it sets to null.
+// A connection with a client and an admin, which the destructor ends. A test that has ended one of
+// them itself must set that member to null.
 class Caller {
  public:
   explicit Caller(const std::string& table, const char* hosts = nullptr, const char* user = nullptr)
@@ -186,7 +187,7 @@ class Caller {
     return copy;
   }
 
-  // These are of table_.
+  // The next functions make operations on table_.
 
   hb_get_t NewGet(std::string_view key) {
     hb_get_t get = nullptr;
@@ -200,7 +201,7 @@ class Caller {
     EXPECT_EQ(hb_mutation_set_table(mutation, CHARS(table_)), 0);
     return mutation;
   }
-  // Of the column f:q.
+  // A put of `value` into the column f:q.
   hb_put_t NewPut(std::string_view key, std::string_view value, bool bufferable = true) {
     const hb_put_t put = NewMutation(hb_put_create, key);
     EXPECT_EQ(hb_put_add_column(put, BYTES("f"), BYTES("q"), BYTES(value)), 0);
@@ -223,7 +224,7 @@ class Caller {
     return scanner;
   }
 
-  // These leave their answers in inbox_.
+  // The next functions send, and don't wait. The callbacks come to inbox_.
 
   void SendGet(hb_get_t get) { EXPECT_EQ(hb_get_send(client_, get, Inbox::OnRow, &inbox_), 0); }
   void Send(hb_mutation_t mutation) {
@@ -231,7 +232,7 @@ class Caller {
   }
   void SendFlush() { EXPECT_EQ(hb_client_flush(client_, Inbox::OnEnd, &inbox_), 0); }
 
-  // These wait, and destroy what they are given.
+  // The next functions wait for the callback. All but Next() destroy what they are given.
 
   std::string Read(hb_get_t get) {
     SendGet(get);
@@ -258,7 +259,7 @@ class Caller {
     EXPECT_EQ(hb_scanner_destroy(scanner, Inbox::OnEnd, &inbox_), 0);
     return inbox_.Take().err;
   }
-  // Its batches, divided by " | ".
+  // All rows of the scan as a text, its batches divided by " | ".
   std::string Scan(hb_scanner_t scanner) {
     std::string text;
     for (bool more = true; more;) {
@@ -288,7 +289,7 @@ struct TableServers {
   explicit TableServers(standin::Cluster& of = World::Get().one) : cluster_(of) {}
   ~TableServers() { Heal(); }
 
-  // Each of them gets it.
+  // Gives the fault to each server.
   void Inject(int procedure, const standin::Fault& fault) {
     for (int i = 0; i < Count; ++i) cluster_.server(i).Inject(DBServerProgramId, procedure, fault);
   }
@@ -307,7 +308,7 @@ struct TableServers {
     for (int i = 0; i < Count; ++i) calls += cluster_.server(i).Calls(DBServerProgramId, procedure);
     return calls;
   }
-  // With the families f and g.
+  // Makes a table with the families f and g.
   FidMsg MakeTable(const std::string& path, std::vector<std::string> splitKeys = {}) {
     return tables_.Create(path, {.families = {{"f", 5}, {"g"}}, .splitKeys = std::move(splitKeys)});
   }

@@ -12,7 +12,7 @@
 namespace vorl::fs {
 namespace {
 
-// Drawn under a client's lock, so that its mutations and flushes are numbered in their order.
+// Called under a client's lock, so that its mutations and flushes are numbered in their order.
 uint64_t getNextSequenceNumber() {
   static constinit std::atomic<uint64_t> globalSequenceNumber{0};
   return globalSequenceNumber.fetch_add(1, std::memory_order_relaxed);
@@ -35,7 +35,7 @@ int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation,
   return err;
 }
 
-// It is queued without the lock, which the workers take for each read, too.
+// Queues the read without the client's lock, because workers take that lock for each read, too.
 int VoduZOClientHandle::EnqueueRead(VoduZOOpHandle* op) {
   {
     Lock lock(clientHandleMtx);
@@ -47,7 +47,8 @@ int VoduZOClientHandle::EnqueueRead(VoduZOOpHandle* op) {
   return ENOBUFS;
 }
 
-// A refused one must not have been counted: a flush might fire for its sake, within its send.
+// Counts a mutation only once it is queued, and holds the lock for both. Otherwise a flush could
+// wait for a mutation that is then refused, and would call back within this send.
 int VoduZOClientHandle::EnqueueMutation(VoduZOOpHandle* op) {
   VorlThreadPool::Waker waker;
   Lock lock(clientHandleMtx);
@@ -72,7 +73,8 @@ VoduZOClientHandle::FlushCallRecord& VoduZOClientHandle::RecordOfLocked(uint64_t
   return record != flushCalls.end() ? *record : last_;
 }
 
-// The records may fire meanwhile, and free the client.
+// Has the connection's buffered rows sent. Touches nothing of the client after the unlock: its
+// flushes may call back from then on, and free it.
 void VoduZOClientHandle::FlushAndLeave(Lock& lock) {
   const std::shared_ptr<VoduZOConnectionHandle> connection = vdbConn;
   lock.unlock();
@@ -117,7 +119,8 @@ int VoduZOClientHandle::enqueueFlushCall(hb_client_flush_cb callback, void* cont
   return 0;
 }
 
-// One thread at a time, so that they keep their order, and none runs when the client is freed.
+// Calls back for all flushes that are due, and then for the client's end. Only one thread at a time
+// does so: the flushes keep their order, and none is calling back when the client is freed.
 void VoduZOClientHandle::FireDueRecords(Lock& lock) {
   if (std::exchange(firing_, true)) return;
   while (!flushCalls.empty() && flushCalls.front().IsDue()) {

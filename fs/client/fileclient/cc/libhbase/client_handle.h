@@ -11,28 +11,34 @@ namespace vorl::fs {
 
 class VoduZOOpHandle;
 
-// Counts the operations that were sent on it, for its flushes and its own end.
+// The client behind an hb_client_t. Counts the operations that are sent on it, so that it knows
+// when a flush may call back, and when the client itself may end.
 //
-//   a mutation:  queued -> dequeued: in its table's buffers -> called back
-//   a flush:     hands the buffers over once its mutations are dequeued, and fires once they
-//                and the flush before it are called back. No thread waits for that.
+//   a mutation:  queued -> dequeued: in its table's buffers, or sent -> called back
+//   a flush:     waits for the mutations that were sent before it. Once they are all dequeued, it
+//                has the buffers sent. Once they and the flush before it have called back, it calls
+//                back, too. No thread waits for that.
 //
-// Its caller's until its disconnection callback has returned; after that only its scanners
-// know it. Any thread may use it.
+// The program may use it until the disconnection callback has returned. After that only the
+// client's scanners keep it alive. Any thread may use it.
 class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
                                  public std::enable_shared_from_this<VoduZOClientHandle> {
  public:
   static VoduZOClientHandle* Create(VoduZOConnectionHandle* connection);
 
-  // 0, and the operation may have ended already; ENOBUFS, or EINVAL if the client has gone.
-  // Without a table it counts for none.
+  // Queues an operation, which may have ended by the time this returns. Answers 0, ENOBUFS if too
+  // much is queued, or EINVAL if the client is gone. The operation counts among those that wait for
+  // `table`, unless that is null.
   int enqueueOperation(VoduZOOpHandle* op, bool isMutation, VoduZOTableInode* table);
   bool IsGone();
-  // Once for each send.
+  // A worker calls this once for each send of a mutation: when the mutation is in its table's
+  // buffers, or has been sent.
   void dequeueMutation(uint64_t sequenceNumber);
-  // After the operation's callback. This and the next may be the end of the client.
+  // Call this after the operation's callback. This function and enqueueFlushCall() may end the
+  // client, so don't touch it afterwards.
   void operationFlushed(bool isMutation, uint64_t sequenceNumber);
-  // 0, or EINVAL if it has gone or is asked to go a second time; then there is no callback.
+  // Begins a flush, or the client's end if `disconnect` is set. After an error nothing calls back.
+  // EINVAL means that the client is gone, or that its end has begun before.
   int enqueueFlushCall(hb_client_flush_cb callback, void* context, bool disconnect);
 
   const std::shared_ptr<VoduZOConnectionHandle> vdbConn;
@@ -40,7 +46,8 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
  private:
   using Lock = std::unique_lock<std::mutex>;
 
-  // It counts the mutations since the flush before it, which fires first.
+  // A flush that hasn't called back yet. It counts the mutations that were sent between the flush
+  // before it and itself. Flushes call back in their order.
   struct FlushCallRecord {
     bool AwaitsOnlyBuffers() const {
       return numEnqueuedMutations == 0 && numUnflushedMutations != 0;
@@ -63,15 +70,16 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
   void FlushAndLeave(Lock& lock);
   void FireDueRecords(Lock& lock);
 
-  // Guards all below. Taken before the pool's lock; held for no callback and no flush.
+  // Guards all below. Taken before the pool's lock, and never held during a callback or a flush.
   std::mutex clientHandleMtx;
   uint32_t numOutStandingAsyncRequests = 0;
-  uint32_t numQueuedMutations_ = 0;  // that no worker has begun yet
+  uint32_t numQueuedMutations_ = 0;  // those that are sent, but not dequeued yet
   std::deque<FlushCallRecord> flushCalls;
-  // Counts the mutations behind the last flush. Its callback is that of the disconnection.
+  // Counts the mutations since the last flush. Its callback is null until the client's end begins:
+  // then it is the disconnection callback.
   FlushCallRecord last_;
   bool firing_ = false;
-  std::shared_ptr<VoduZOClientHandle> callersPin_;  // null once it has gone
+  std::shared_ptr<VoduZOClientHandle> callersPin_;  // null once the client is gone
 };
 
 }  // namespace vorl::fs

@@ -23,11 +23,12 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::LibhbaseConnection;
 
-// Their end may be that of their connection.
+// Each of these tables pins its connection, so the connection may be deleted with the last one.
 void CloseTables(VoduZOTableCache::List tables) {
   for (const VoduZOTableInode& table : tables) {
     GTRACE(LibHdfsApi, DEBUG, "InodeFlusher: Closing Inode %s", table.name);
-    // A close that flushes would take the sticky error of others who share the inode.
+    // A close that flushes would take the table's sticky error, and others that have the table open
+    // would never learn of it.
     CodeOf([&] { return table.inode->DrainPutBuffers(), 0; });
     if (const int err = CodeOf(
             [&] { return table.connection->clusterClient->Close(table.inode, /*flush=*/false); })) {
@@ -44,7 +45,7 @@ CachedTable::~CachedTable() {
   for (uint64_t count = entry_->refCount; count > 1;) {
     if (entry_->refCount.compare_exchange_weak(count, count - 1)) return;
   }
-  // A thread that stayed in the parent may hold the lock.
+  // In a forked child the lock may be held by a thread that only the parent has.
   if (!IsForkedChild()) entry_->connection->releaseVorlTableInode(entry_);
 }
 
@@ -80,7 +81,8 @@ void VoduZOConnectionHandle::shutdown() {
     GTRACE(LibHdfsApi, WARN, "The connection is being closed while there are pending mutations");
     GTRACE(LibHdfsApi, WARN, "There are %d tables still ref'ed", referenced);
   }
-  // One that is only queued may stand behind the callback that has called this.
+  // Don't wait for a flusher that is only queued: it may have to wait for this very thread, if a
+  // callback has called this.
   connCV.wait(lock, [this] { return flusher_ != Flusher::Running; });
   vorlTableCache.ExpireAll();
   VoduZOTableCache::List unused = vorlTableCache.getOverflowInodes();
@@ -118,7 +120,8 @@ int VoduZOConnectionHandle::getVorlTableInode(const char* path, CachedTable* tab
 }
 
 int VoduZOConnectionHandle::FindOrOpen(const char* path, Lock& lock, CachedTable* table) {
-  // A failed open answers only who made it: the table may have come since it began.
+  // While another thread opens the path, wait for it. If it fails, this thread tries again: the
+  // table may have been created since the other one began.
   while (!(*table = vorlTableCache.Find(path)) && opening_.contains(path)) connCV.wait(lock);
   if (*table) return 0;
 
@@ -149,7 +152,8 @@ int VoduZOConnectionHandle::FindOrOpen(const char* path, Lock& lock, CachedTable
   return err;
 }
 
-// In the background, for no operation waits for this.
+// Runs on the thread of the put flusher, which must not wait for servers. So the writer pool makes
+// the checks.
 bool VoduZOConnectionHandle::CheckPaths() {
   Lock lock(connMutex);
   if (inShutDown) return false;
@@ -161,8 +165,8 @@ bool VoduZOConnectionHandle::CheckPaths() {
   return true;
 }
 
-// The new one is open before the old one goes: soon the path may lead nowhere for a moment, between
-// two renames.
+// Opens the new table before it drops the old one. If the path is renamed again, it may lead
+// nowhere for a moment, and an operation that had to open the table then would fail.
 bool VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
   const ConnectionUser user(*this);
   FidMsg now;
@@ -174,8 +178,8 @@ bool VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
   GTRACE(LibHdfsApi, INFO, "Another table is at %s now, opening that", check.path);
   int err;
   Inode* const inode = apiCommonOpenTable(clusterClient, check.path.c_str(), nullptr, &err);
-  // If the user may not open it, that is what his operations are to hear from now on. After any
-  // other failure the next check tries again.
+  // If the user may not open the new table, the old one is dropped all the same: from now on the
+  // user's operations must fail with EACCES. After any other failure the next check tries again.
   if (!inode && err != EACCES) return false;
   CachedTable entry;
   Lock lock(connMutex);
@@ -223,7 +227,7 @@ void VoduZOConnectionHandle::expireTable(const char* path) {
   path = WithoutOwnCluster(*clusterClient, path).data();
   Lock lock(connMutex);
   vorlTableCache.expireTable(path);
-  // Who is opening it may have found what was there before.
+  // A thread that is opening the path now may have found the table that was there before.
   if (const auto opening = opening_.find(path); opening != opening_.end()) opening->second = true;
 }
 
@@ -234,8 +238,8 @@ void VoduZOConnectionHandle::expireStaleInode(const CachedTable& table) {
   vorlTableCache.ExpireReplaced(stale);
 }
 
-// Whoever asks has been promised a callback already. What stays behind for lack of memory
-// leaves with the periodic flusher.
+// Reports no failure: its callers have promised a callback already. Rows that can't be handed over
+// for lack of memory are sent by the periodic flusher later.
 void VoduZOConnectionHandle::flushInodes() {
   const auto next = [this](const CachedTable& table) {
     Lock lock(connMutex);

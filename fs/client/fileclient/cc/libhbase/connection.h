@@ -16,44 +16,50 @@ namespace vorl::fs {
 class ApiCommonUserInfo;
 class ClusterClient;
 
-// Closes the tables that its connection no longer needs, off the operations' path.
+// Closes the tables that its connection no longer needs. A worker does this, so that no operation
+// has to wait for it.
 class VoduZOInodeFlusherHandle final : public HandleOfType<VDB_HANDLE_TYPE::INODE_FLUSHER> {
  public:
   void doWork() override;
 
-  std::shared_ptr<VoduZOConnectionHandle> vdbConn;  // while it is queued
+  std::shared_ptr<VoduZOConnectionHandle> vdbConn;  // set while this is queued
 };
 
-// A cluster, a user, and the tables that are open for him.
+// The connection behind an hb_connection_t: a cluster, a user, and the tables that are open for
+// this user.
 //
-// Its caller's until shutdown; it lives and works on for as long as anything pins it. Any
-// thread may use it. Codes are positive.
+// The program may use it until shutdown(). Even after that, it lives and works for as long as a
+// client, an admin or an open table pins it. Any thread may use it. All its codes are positive.
 class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNECTION>,
                                      public std::enable_shared_from_this<VoduZOConnectionHandle> {
  public:
   using User = NamedUser<ApiCommonUserInfo>;
 
-  // A null user is the process's.
+  // If `user` is null, the connection works as the process's own user.
   static VoduZOConnectionHandle* Create(ClusterClient* client, std::unique_ptr<const User> user);
   ~VoduZOConnectionHandle() override;
-  // Tables that are in use are closed at their last release.
+  // Ends the program's use of the connection, and closes its tables. A table that is still in use
+  // is closed when its last CachedTable goes.
   void shutdown();
 
-  // They are counted only to warn at the shutdown.
+  // Clients and admins are counted only so that shutdown() can warn of those that are left.
   void CountClients(int change);
   void CountAdmins(int change);
 
-  // Opens it if need be, as the user that the thread is bound to. While another table has taken
-  // the path over it may answer the old one, but not for much longer than a schema is good.
+  // Gives the open table at `path`, or opens it as the user that the thread is bound to. If another
+  // table has taken the path over, this may still give the old one, until CheckPath() notices. That
+  // takes some 10 seconds.
   int getVorlTableInode(const char* path, CachedTable* table);
-  // Whoever asks for it from now on opens it anew.
+  // From now on, getVorlTableInode() opens the table at `path` anew.
   void expireTable(const char* path);
-  // After an ESTALE: the next look-up asks the servers where the path leads.
+  // Call this after the servers have answered ESTALE for the table. The next getVorlTableInode()
+  // for its path asks the servers where the path leads.
   void expireStaleInode(const CachedTable& table);
-  // Looks where the path leads. True if that is another table, which is found from now on.
+  // Asks the servers where the path leads. True if that is another table than `check` names: from
+  // now on getVorlTableInode() gives that one.
   bool CheckPath(const PathCheck& check);
-  // Hands the buffered rows of all tables in use to the writer pool, and waits for none. The
-  // caller pins the connection.
+  // Hands the buffered rows of all tables in use to the writer pool, and doesn't wait until they
+  // are sent. The caller must pin the connection.
   void flushInodes();
 
   int isTableEnabled(const char* path, bool* enabled);
@@ -72,11 +78,12 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
       : clusterClient(client), vorlUserInfo(std::move(user)) {}
 
   int FindOrOpen(const char* path, Lock& lock, CachedTable* table);
-  // False once there is no more need.
+  // Starts a CheckPath() for each open table. Called every few seconds until it answers false,
+  // which it does after shutdown().
   bool CheckPaths();
   void QueueFlusherIfDueLocked();
   void RunFlusher();
-  // It may be the end of this object.
+  // Gives back one reference to the table. This may delete the connection.
   void releaseVorlTableInode(VoduZOTableInode* entry);
   int FindForFlag(const char* path, CachedTable* table);
 
@@ -85,7 +92,8 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   std::mutex connMutex;
   std::condition_variable connCV;  // an open or the flusher has ended
   VoduZOTableCache vorlTableCache;
-  std::map<std::string, bool, std::less<>> opening_;  // true: expired before it was open
+  // The paths that threads are opening. True: the path was expired meanwhile.
+  std::map<std::string, bool, std::less<>> opening_;
   int numClients = 0;
   int numAdmins = 0;
   bool inShutDown = false;
@@ -95,16 +103,16 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   std::once_flag checksPaths_;  // not guarded
 };
 
-// Binds a connection's user to the thread, for as long as it lives. It stands around all
-// that may send a request, and around no callback.
+// Binds a connection's user to the thread, for as long as this object lives. There must be one
+// around all code that may send a request, and none around a callback.
 class ConnectionUser {
  public:
-  // `client` is for requests to another cluster than the connection's. Who is himself on one
-  // of the two is so on both.
+  // `client` is for requests to another cluster than the connection's. They carry the user's
+  // identity if the process may act for the user on that cluster or on the connection's.
   explicit ConnectionUser(const VoduZOConnectionHandle& connection,
                           ClusterClient* client = nullptr);
 
-  // Unless it is 0, nothing may be sent. It has been logged.
+  // Unless this is 0, the user couldn't be bound, and nothing may be sent. The error is logged.
   int error() const { return error_; }
 
  private:
@@ -114,7 +122,7 @@ class ConnectionUser {
   const int error_;
 };
 
-// At the end of a connection, client or admin.
+// Writes the buffered part of the log out. Called at the end of a connection, client or admin.
 void FlushTraceOutput();
 
 }  // namespace vorl::fs

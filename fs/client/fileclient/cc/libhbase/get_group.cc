@@ -20,7 +20,7 @@ ServerName VoduZOGetHandle::Group::Server() {
   return ServerOfCid{gets_.front()->vdbInode->inode->iTab()->client(), tablet_->fid.cid()}();
 }
 
-// Without memory for the groups, all fail.
+// If there is no memory for the groups, all gets fail.
 void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets,
                                    const WorkItem& whole) {
   std::vector<Part> parts;
@@ -73,13 +73,14 @@ void VoduZOGetHandle::Group::doWork() {
     err = Read();
   }
   if (err) gets_.front()->Fail(err);
-  // How long the callbacks take says nothing of the server.
+  // From here on the program's callbacks run. Their time must not make the server look slow.
   WorkerPool::GoOn(NoServer);
   for (VoduZOGetHandle* get : gets_) get->RetryOrComplete();
   delete this;
 }
 
-// Those of others, which weren't known before, go their own way.
+// Looks up the tablet of the first get, and keeps only the gets of that tablet. The others are
+// queued as a new group.
 int VoduZOGetHandle::Group::KeepOneTablet() {
   const ConnectionUser user(*gets_.front()->vdbInode->connection);
   if (user.error()) return user.error();
@@ -94,7 +95,7 @@ int VoduZOGetHandle::Group::KeepOneTablet() {
   return 0;
 }
 
-// After a failure each runs alone, so that a bad row fails only its own get.
+// After a failure each get runs alone, so that a bad row fails only its own get.
 void VoduZOGetHandle::Group::PutBackAllButFirst() {
   for (size_t i = 1; i < gets_.size(); ++i) {
     Group* alone = nullptr;
@@ -104,7 +105,7 @@ void VoduZOGetHandle::Group::PutBackAllButFirst() {
   gets_.resize(1);
 }
 
-// A failure leaves no results.
+// After a failure no get of the group has a result.
 int VoduZOGetHandle::Group::Read() {
   const int err = CodeOf([this] { return ReadRows(); });
   if (!err) return 0;
@@ -115,13 +116,15 @@ int VoduZOGetHandle::Group::Read() {
   return err;
 }
 
-// They hold one entry, and so are of one connection. After 0 each has its outcome.
+// All gets of a group refer to the same VoduZOTableInode, and so have the same connection. If this
+// answers 0, each get has its own status and result.
 int VoduZOGetHandle::Group::ReadRows() {
   const CachedTable& table = gets_.front()->vdbInode;
   const ConnectionUser user(*table->connection);
   if (user.error()) return user.error();
 
-  // Neighbours share a request while their keys lie in one tablet.
+  // apiCommonGet() puts gets that follow each other into one request if their tablet is the same.
+  // So they are sorted by key.
   std::vector<ApiCommonGet*> byKey;
   byKey.reserve(gets_.size());
   for (VoduZOGetHandle* get : gets_) byKey.push_back(&get->vorlGet);

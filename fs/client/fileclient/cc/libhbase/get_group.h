@@ -8,18 +8,20 @@
 
 namespace vorl::fs {
 
-// Gets of one table that go on together, in the order of their sends. It deletes itself.
+// Gets of one table that a worker handles together, in the order of their sends. Deletes itself at
+// the end of doWork().
 class VoduZOGetHandle::Group final : public ClientAsyncHandle {
  public:
-  // `tablet` is null if it isn't known.
+  // `tablet` has the rows of all these gets; null if it isn't known. If `isSplit` is false, the
+  // gets may be of several known tablets, and doWork() first makes a group for each.
   explicit Group(std::vector<VoduZOGetHandle*>&& gets, TabletRef tablet = nullptr,
                  bool isSplit = true)
       : gets_(std::move(gets)), tablet_(std::move(tablet)), isSplit_(isSplit) {}
 
   ServerName Server() override;
   void doWork() override;
-  // Makes a group for each tablet that is known, and one for all others. Each is queued for
-  // its server, but the first runs here if it can.
+  // Makes a group for each known tablet, and one for the gets whose tablet isn't known. Queues
+  // these groups in place of `whole`, but runs the first one here if it may start at once.
   static void Split(const std::vector<VoduZOGetHandle*>& gets, const WorkItem& whole);
 
  private:

@@ -25,7 +25,7 @@ void VoduZOGetHandle::doWork() {
     auto* const get = dynamic_cast<VoduZOGetHandle*>(item);
     return get && get->vdbInode == vdbInode;
   };
-  // One is taken only once there is a place for it.
+  // Takes a get from the queue only once `gets` has a place for it: without memory none is lost.
   const int err = CodeOf([&] {
     for (WorkItem* next = this; next; next = WorkerPool::TakeNextIf(isOfTable)) {
       if (gets.empty()) gets.push_back(nullptr);

@@ -5,7 +5,7 @@
 
 namespace vorl::fs {
 
-// A get. Those of a table that follow each other travel in groups, one for each tablet.
+// A get. Gets of one table that follow each other in the queue travel in groups, one per tablet.
 class VoduZOGetHandle final : public RowOpHandle {
  public:
   static bool Is(const VoduZOHandle& handle) { return IsOp(handle, VDB_OPERATION_TYPE::GET); }
@@ -25,11 +25,11 @@ class VoduZOGetHandle final : public RowOpHandle {
   std::string_view key() const { return vorlGet.rowKey.view(); }
   void TakeRow(const std::shared_ptr<Arena>& reply, VorlCResult::FamilyNames* names);
   void Fail(int err);
-  // Before it has begun.
+  // Ends a get that can't run for lack of memory.
   void GiveUp(int err);
   void RetryOrComplete();
 
-  // From the read to the callback.
+  // The outcome, kept between the read and the callback.
   int status_ = 0;
   std::unique_ptr<VoduZOResultHandle> result_;
 };

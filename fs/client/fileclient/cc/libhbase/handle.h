@@ -3,13 +3,13 @@
 #include "fs/client/fileclient/cc/libhbase/tables.h"
 #include "fs/client/fileclient/cc/libhbase/thread_pool.h"
 
-// The objects behind the handles of tables.h, and who keeps whom alive:
+// The objects behind the handles of tables.h. Each keeps alive what its arrow points to:
 //
 //   scanner -> client -> connection <- admin, flusher, listed descriptor
 //                            ^
 //   operation, scanner, result -> cached table
 //
-// An operation that is under way is counted by its client or admin, which waits for it.
+// A client or admin counts its operations that are under way, and doesn't end before them.
 namespace vorl::fs {
 
 enum class VDB_HANDLE_TYPE {
@@ -35,7 +35,7 @@ class VoduZOHandle : public ClientAsyncHandle {
   void doWork() override {}
   virtual ~VoduZOHandle() = default;
 
-  // As callers know it.
+  // The handle that the program gets for this object.
   void* opaque() { return this; }
 
   const VDB_HANDLE_TYPE handleType;
@@ -44,7 +44,8 @@ class VoduZOHandle : public ClientAsyncHandle {
   explicit VoduZOHandle(VDB_HANDLE_TYPE type) : handleType(type) {}
 };
 
-// Each class that callers have handles of can tell its own.
+// The base of all classes that callers have handles of. Is() tells whether an object is of the
+// class.
 template <VDB_HANDLE_TYPE Type>
 class HandleOfType : public VoduZOHandle {
  public:

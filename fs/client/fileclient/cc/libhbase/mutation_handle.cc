@@ -43,7 +43,7 @@ void VoduZOMutationHandle::ResetForSend() {
   vorlMut->result.reset();
 }
 
-// A row that can't would fail its whole buffer, with the rows of others.
+// A row that can't be encoded would fail its whole put buffer, with the rows of other mutations.
 bool VoduZOMutationHandle::CanBeEncoded() {
   if (!IsPutOrDelete()) return true;
   for (const auto& family : rc().columnFamilies) {
@@ -59,8 +59,9 @@ void VoduZOMutationHandle::ResetForRun() {
   flushDone = false;
 }
 
-// A put or delete goes into its table's buffers. There it waits only for room, or for its tablet to
-// be looked up. While no server is slow, the pool doesn't care which of these it is.
+// A put or delete only goes into its table's buffers. For that its worker waits at most for room
+// there, or for a look-up of the row's tablet. While no server is slow, the pool needn't know which
+// of the two it is, and ServerOfAll() stands for both.
 ServerName VoduZOMutationHandle::Server() {
   if (flushDone) return NoServer;
   TableState& table = vdbInode->inode->table();
@@ -79,10 +80,11 @@ void VoduZOMutationHandle::doWork() {
   EndWaiting();
   bool buffered = false;
   int status = isRetry_ ? PrepareRetry() : 0;
-  // Else the first run's outcome stands.
+  // If no second run is possible, PrepareRetry() gives the first run's status again: that run's
+  // outcome stands, with its result.
   if (isRetry_ && status != flushErr) vorlMut->result.reset();
   if (status == 0) status = std::abs(CodeOf([&] { return Run(&buffered); }));
-  // A flush that waits for this row may have sent the buffers before its second run.
+  // A flush that waits for this row may have emptied the buffers before the row's second run.
   if (retryCount > 0 || (isRetry_ && buffered)) vdbClient->vdbConn->flushInodes();
   if (!isRetry_) vdbClient->dequeueMutation(sequenceNumber);
   if (buffered) return setMutationState(VDB_DEQUEUE_DONE);
@@ -90,7 +92,7 @@ void VoduZOMutationHandle::doWork() {
   setMutationState(VDB_DEQUEUE_DONE | RPC_FLUSH_DONE);
 }
 
-// A row that is `buffered` learns its status from its flush alone.
+// If `*buffered` is set, the answer doesn't count: PutOrDeleteCallBack() will get the row's status.
 int VoduZOMutationHandle::Run(bool* buffered) {
   const ConnectionUser user(*vdbClient->vdbConn);
   if (user.error()) return user.error();
@@ -111,7 +113,8 @@ int VoduZOMutationHandle::Run(bool* buffered) {
   return JudgeTableError(inode, err);
 }
 
-// On the writer pool, where no caller's code is to run and nothing to wait.
+// Runs on a thread of the writer pool, where no code of the program may run and nothing may wait.
+// So a worker of the high-priority pool does the rest.
 void VoduZOMutationHandle::PutOrDeleteCallBack(int status, void* handle) {
   auto* const mutation = static_cast<VoduZOMutationHandle*>(handle);
   mutation->flushErr = std::abs(status);

@@ -13,9 +13,9 @@ enum class VDB_MUTATION_TYPE { INVAL_MUT, PUT, APPEND, INCREMENT, DELETEX };
 
 // A put, delete, append or increment.
 //
-// A run is over when its worker is through with it and its status is known. For a row that
-// the put buffers have taken, two threads record these, in either order. The second decides:
-// it calls back, or queues the one retry.
+// A run of a mutation is over when two things have happened: its worker has finished, and its
+// status is known. If the put buffers have taken the row, two threads record these, in either
+// order. The thread that comes second then calls back, or queues the mutation to run again.
 class VoduZOMutationHandle final : public RowOpHandle {
  public:
   static bool Is(const VoduZOHandle& handle) { return IsOp(handle, VDB_OPERATION_TYPE::MUTATION); }
@@ -30,12 +30,12 @@ class VoduZOMutationHandle final : public RowOpHandle {
   bool IsPutOrDelete() const {
     return mutType == VDB_MUTATION_TYPE::PUT || mutType == VDB_MUTATION_TYPE::DELETEX;
   }
-  // Not of an increment.
+  // Not for an increment, whose `vorlMut` is no VorlCPut.
   VorlCPut& put() { return static_cast<VorlCPut&>(*vorlMut); }
 
   const VDB_MUTATION_TYPE mutType;
   std::variant<VorlCPut, VorlCIncrement> operation;  // in place, to save each row an allocation
-  VorlCMutation* const vorlMut;                      // points to it
+  VorlCMutation* const vorlMut;                      // points into `operation`
   bool bufferable = true;
 
  private:
@@ -50,9 +50,9 @@ class VoduZOMutationHandle final : public RowOpHandle {
   void setMutationState(uint32_t reached);
 
   std::atomic<uint32_t> mutState{INIT_STATE};
-  int32_t flushErr = 0;    // written before RPC_FLUSH_DONE
-  bool flushDone = false;  // it is queued only to record that
-  bool isRetry_ = false;   // the second run of this send
+  int32_t flushErr = 0;    // the run's status; written before RPC_FLUSH_DONE is recorded
+  bool flushDone = false;  // this mutation is queued only to record RPC_FLUSH_DONE
+  bool isRetry_ = false;   // this isn't the first run since the send
 };
 
 }  // namespace vorl::fs

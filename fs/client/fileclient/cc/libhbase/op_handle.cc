@@ -40,7 +40,7 @@ ServerName ServerOfRowsBefore(Inode* inode, std::string_view start, std::string_
 std::unique_ptr<char[]> TablePathOf(std::string_view tableName) {
   std::unique_ptr<char[]> path(getTablePath(tableName.data(), tableName.size()));
   if (path) {
-    normalize(path.get());  // all its spellings share what is open
+    normalize(path.get());  // so that all spellings of a path share one open table
   } else {
     GTRACE(LibHdfsApi, ERROR, "Table %s could not be interpretted as Vorl Table",
            tableName.data() ? tableName : "(nil)");
@@ -83,7 +83,8 @@ int OpenWithFamilies(VoduZOConnectionHandle* connection, const char* path, VorlC
 
 bool TakeNewFamilyIds(Inode* inode, uint64_t* schemaVersion, VorlCRowConstraint* rc) {
   TableState& table = inode->table();
-  // Also if the cached one is newer than the request: it may be from before the family's return.
+  // Always asks the servers. The cached schema may be newer than the operation's, and yet from a
+  // time when the family was deleted and not made anew.
   table.UpdateSchema();
   const SchemaRef schema = table.schema();
   if (std::exchange(*schemaVersion, schema->version) == schema->version) return false;
@@ -103,7 +104,9 @@ bool VoduZOOpHandle::HasRefusedPart() const {
   return refused_ != 0;
 }
 
-// Those that wait for a slow server have left the common queue, so that has room for others.
+// The bound of the pool's common queue isn't enough: operations that wait for a slow server leave
+// that queue, and make room for more. So each table has the same bound for the operations that wait
+// for it.
 bool VoduZOOpHandle::BeginWaiting(VoduZOTableInode* table) {
   if (!table) return true;
   const uint32_t bound = getMaxThreadPoolQueueSize();
@@ -158,7 +161,8 @@ int RowOpHandle::PrepareAndEnqueue() {
   }
   retriedFor_ = 0;
   int err = prepareForEnqueue(path.get());
-  // Only now, for a reader learns more from a table that isn't there.
+  // A get with a refused part fails only now: if its table can't be opened, the program learns more
+  // from that error.
   if (!err && HasRefusedPart()) err = EINVAL;
   if (!err) {
     ResetForSend();
@@ -194,7 +198,8 @@ bool RowOpHandle::TakeRetry(int status) {
   if (status == EINVAL) return isFirst;
   if (status != ESTALE) return false;
   if (std::exchange(retryCount, 1) != 0) {
-    CodeOf([this] { return vdbClient->vdbConn->expireStaleInode(vdbInode), 0; });  // for the next
+    // The next send must open the table anew.
+    CodeOf([this] { return vdbClient->vdbConn->expireStaleInode(vdbInode), 0; });
     return false;
   }
   GTRACE(LibHdfsApi, DEBUG, "First try for %s failed with error: %s(%lld)",

@@ -14,35 +14,37 @@ class VorlCRowConstraint;
 
 enum class VDB_OPERATION_TYPE { INVAL_OP, GET, SCAN, MUTATION, REPL };
 
-// What is sent, and answered by a callback.
+// An operation: the program sends it, and a callback answers it.
 //
-// Its caller's, but the library's while it is pending. That ends just before the callback,
-// which may destroy it or send it again: after that nothing of it is touched.
+// It belongs to the program, except while it is pending. That ends just before the callback, which
+// may destroy the operation or send it again: from then on the library touches nothing of it.
 class VoduZOOpHandle : public HandleOfType<VDB_HANDLE_TYPE::OP> {
  public:
-  // The first step of every send. False if it is pending already.
+  // The first step of every send. False if the operation is pending already.
   bool MarkPending() { return !pending_.exchange(true, std::memory_order_acquire); }
   void MarkIdle() { pending_.store(false, std::memory_order_release); }
 
-  // From its send until it begins it counts for this table, if it has one. False if there
-  // are so many that it isn't to be sent.
+  // Counts the operation among those that wait for `table`, until a worker begins it and calls
+  // EndWaiting(). Does nothing if `table` is null. False if so many wait for the table already that
+  // this operation must not be sent.
   bool BeginWaiting(VoduZOTableInode* table);
   void EndWaiting();
 
-  // What a caller sets. Without it the operation may do more than he wants, and he may not
-  // have looked at its setter's answer: so a part that was refused keeps it from being sent,
-  // until one like it is accepted. Each setter begins, and ends with 0 if it accepts.
+  // The parts of an operation that the program sets. An operation isn't sent while one of them is
+  // refused: without that part it might do more than the program wants, and the program may not
+  // have looked at the setter's answer. Each setter calls BeginSetting() first, which makes the
+  // part refused, and ends with Accept() if the value is good.
   enum Part : uint8_t { TABLE = 1, ROW = 2, END_ROW = 4, COLUMN = 8, TIME = 16 };
   void BeginSetting(Part part) { refused_ |= part; }
   int32_t Accept(int parts) {
     refused_ &= ~parts;
     return 0;
   }
-  // Whoever asks has it logged.
+  // Whether a part is refused. If so, this also writes a line to the log.
   bool HasRefusedPart() const;
 
   const VDB_OPERATION_TYPE opType;
-  uint64_t sequenceNumber = UINT64_MAX;  // of a mutation, among its client's flushes
+  uint64_t sequenceNumber = UINT64_MAX;  // a mutation's place among its client's flushes
 
  protected:
   explicit VoduZOOpHandle(VDB_OPERATION_TYPE type) : opType(type) {}
@@ -52,7 +54,7 @@ class VoduZOOpHandle : public HandleOfType<VDB_HANDLE_TYPE::OP> {
 
  private:
   std::atomic<bool> pending_{false};
-  uint8_t refused_ = 0;  // parts
+  uint8_t refused_ = 0;  // the refused parts, a bit for each
   VoduZOTableInode* waitsFor_ = nullptr;
 };
 
@@ -61,7 +63,7 @@ class RowOpHandle : public VoduZOOpHandle {
  public:
   using Callback = hb_get_cb;
 
-  // 0, or the code that the caller is to report.
+  // Answers 0, or the code that the caller must report.
   int Send(VoduZOClientHandle* client, Callback callback, void* context);
 
   virtual std::string_view tableName() = 0;
@@ -71,18 +73,19 @@ class RowOpHandle : public VoduZOOpHandle {
   using VoduZOOpHandle::VoduZOOpHandle;
 
   virtual void ResetForSend() {}
-  // Whether its cells have a form on the wire.
+  // False if a cell is too long for the wire format.
   virtual bool CanBeEncoded() { return true; }
-  // Whether this status is to be answered with a second run; then there is no third.
+  // Whether the operation must run again after this status: after EINVAL if that is the first
+  // failure of this send, and after ESTALE once in the operation's life.
   bool TakeRetry(int status);
-  // For that run. A failure is the operation's outcome; then the old table is still held.
+  // Call this before that run. A failure is the operation's outcome, and leaves vdbInode unchanged.
   int PrepareRetry();
   void Complete(int status, std::unique_ptr<VoduZOResultHandle> result);
 
-  // These two are set while it is pending.
+  // The next two are set while the operation is pending.
   VoduZOClientHandle* vdbClient = nullptr;
   CachedTable vdbInode;
-  int32_t retryCount = 0;  // of ESTALE, in all its life
+  int32_t retryCount = 0;  // runs that were repeated after ESTALE, in the operation's whole life
 
  private:
   bool isMutation() const { return opType == VDB_OPERATION_TYPE::MUTATION; }
@@ -92,8 +95,8 @@ class RowOpHandle : public VoduZOOpHandle {
 
   Callback callback_ = nullptr;
   void* userContext = nullptr;
-  uint64_t schemaVersion_ = 0;  // by which its families have their ids
-  int retriedFor_ = 0;          // which status, since its send
+  uint64_t schemaVersion_ = 0;  // of the schema from which the families have their ids
+  int retriedFor_ = 0;          // the last status that TakeRetry() got in this send
 };
 
 // A ServerName for a read that flushes this range of the table first. NoServer if no rows are
@@ -103,17 +106,20 @@ ServerName ServerOfRowsBefore(Inode* inode, std::string_view start, std::string_
 // The path for a table's name; or null, and a line in the log.
 std::unique_ptr<char[]> TablePathOf(std::string_view tableName);
 
-// By the schema at hand; 0 if that doesn't have it.
+// The id of a family, from the cached schema; 0 if that doesn't have the family.
 int KnownFamilyId(Inode* inode, std::string_view name);
-// Gives each family its id, as the user that the thread is bound to. 0 or ENOENT.
+// Sets the id of each family in `rc`. May ask the servers, as the user that the thread is bound to.
+// Answers 0 or ENOENT.
 int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowConstraint* rc);
-// Opens the table and does that. One that lacks a family may have been replaced, and is then opened
-// anew. `table` stays empty if nothing opens.
+// Opens the table at `path`, and sets the id of each family in `rc`. If the connection's open table
+// lacks a family, another table may have taken the path over: then that one is opened. `*table`
+// stays empty if no table can be opened.
 int OpenWithFamilies(VoduZOConnectionHandle* connection, const char* path, VorlCRowConstraint* rc,
                      CachedTable* table, uint64_t* schemaVersion);
-// After an EINVAL, which a family gives that was deleted and made anew: it has another id then.
-// So does a row that was put together with one of its. False if the schema is still of this
-// version, or has one of the families no more.
+// Call this after an EINVAL from the servers. They answer that if a family was deleted and made
+// anew, because its id has changed; rows that were sent together with such a row get the same
+// answer. Sets the new ids in `rc`. False if the schema still has version `*schemaVersion`, or
+// lacks one of the families now.
 bool TakeNewFamilyIds(Inode* inode, uint64_t* schemaVersion, VorlCRowConstraint* rc);
 
 }  // namespace vorl::fs

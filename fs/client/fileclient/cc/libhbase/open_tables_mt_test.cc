@@ -55,7 +55,7 @@ TEST_F(TableCalls, AnotherCallersStickyErrorStays) {
   const hb_put_t put = NewPut("r", "v");
   Send(put);
   ASSERT_TRUE(Eventually([] { return clientStats().client.thrpoolsize == 0; }));
-  HeldWorkers();  // they are through with the put
+  HeldWorkers();  // waits until they have run the put
   others->table().set_periodic_flush_failed(EACCES);
   SendFlush();
   EXPECT_EQ(inbox_.Take().err + inbox_.Take().err, 0);
@@ -105,13 +105,14 @@ class RenamedTables : public TableCalls {
     Heal();
     EndDelays();
   }
-  // Lets the connection begin to look where its table's path leads by now.
+  // Lets time pass until the connection begins to check where its table's path leads.
   void PassTime() {
     const int lookups = Lookups();
     World::Get().clock.Advance(TABLE_SCHEMA_TTL_MILLIS);
     EXPECT_TRUE(Eventually([&] { return Lookups() > lookups; }));
   }
-  // The same, and to end it: the next begins only then. Each takes two look-ups at most.
+  // Lets time pass until such a check has ended. A check takes two look-ups at most, and the next
+  // one begins only after it. So the third look-up shows the end of the first check.
   void PassTimeInVain() {
     const int lookups = Lookups();
     for (int i = 0; i < 100 && Lookups() < lookups + 3; ++i) {
@@ -209,7 +210,7 @@ TEST_F(RenamedTables, ALateLookBringsNoFormerTableBack) {
   EXPECT_EQ(Get("r"), "r f:q=newest");
 }
 
-// Else the user would go on with the old one, and hear of nothing.
+// If the user may not open the new table, operations must fail, and not go on with the old one.
 TEST_F(RenamedTables, ATableThatIsRefusedTakesThePathOverToo) {
   EXPECT_EQ(Get("r"), "r f:q=old");
   Replace();

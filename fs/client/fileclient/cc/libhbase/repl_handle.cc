@@ -46,18 +46,20 @@ void SetOptions(const VoduZOReplParam& param, TableReplicaDesc* desc) {
 
 enum Use { Unused, Parsed, Opened };
 
-// One request, from its paths to its code. Its tables are closed at its end.
+// Runs one request: opens its tables, asks the servers, and finds the code for the callback. The
+// tables are closed when this object goes.
 class ReplRun {
  public:
   struct Operation {
     Use source;
     Use replica;
-    // Fills in the description; null if there is none. 0 or the code to report.
+    // Fills in desc_ or upstream_ for the request; null if it needs neither. Answers 0, or the code
+    // for the callback.
     int (ReplRun::*describe)();
     int (ReplRun::*request)();
-    bool toReplica = false;  // the request goes there, and not to the source
+    bool toReplica = false;  // the request goes to the replica, not to the source
     bool changesSchema = false;
-    int status = 0;  // of the server's, which is reported as `code`
+    int status = 0;  // if the server answers this, the callback gets `code`
     int code = 0;
   };
   static const Operation Operations[];
@@ -102,7 +104,7 @@ class ReplRun {
   TableReplicaDesc desc_;
   TableUpstreamDesc upstream_;
 
-  const ReplTable* asked_ = nullptr;  // the one that the request goes to
+  const ReplTable* asked_ = nullptr;  // the table that the request goes to
   FidMsg fid_;
   uint64_t version_ = 0;
   bool lacksDirectCopy_ = false;
@@ -163,7 +165,8 @@ int ReplRun::Reach(ReplTable* table, const char* rawPath, Use use, const char* r
   return err;
 }
 
-// Each cluster has its own say on whether the process may act for the user.
+// Binds the user once more, for this table's cluster: each cluster decides for itself whether the
+// process may act for the user.
 int ReplRun::ReadSchema(const ReplTable& table, GetTableSchemaResponse* schema) {
   const ConnectionUser user(*connection_, table.client);
   if (user.error()) return user.error();
@@ -198,7 +201,7 @@ int ReplRun::AddColumnsAndOptions() {
 
 int ReplRun::DescribeNewReplica(bool checksBulkLoad) {
   GetTableSchemaResponse schema;
-  ReadSchema(source_, &schema);  // without it, no family is found
+  ReadSchema(source_, &schema);  // if this fails, no family is found below
   if (checksBulkLoad && schema.attr().bulkload()) {
     return Fail("Error source table bulkload flag is true", HB_ERROR_BULK_LOAD);
   }

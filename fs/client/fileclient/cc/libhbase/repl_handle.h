@@ -29,13 +29,13 @@ enum class VDB_REPL_OP_TYPE {
   SETUP_AUTO,
 };
 
-// As callers and as servers name them.
+// The compressions, as the program and as the servers name them.
 inline constexpr std::pair<hb_compression_type_t, FileCompressionType> ReplCompressions[] = {
     {off, FCT_OFF}, {lzf, FCT_LZF}, {lz4, FCT_LZ4}, {zlib, FCT_ZLIB}};
 
-// What a caller has set.
+// What the program has set in a descriptor, or given to a request.
 struct VoduZOReplParam {
-  const char* table = nullptr;  // these three are borrowed
+  const char* table = nullptr;  // the three texts are borrowed
   const char* replica = nullptr;
   const char* newreplica = nullptr;
   std::optional<bool> pause, sync, throttle, encrpt;
@@ -47,15 +47,15 @@ struct VoduZOReplParam {
   std::map<std::string, std::set<std::string>> cfmap;  // no qualifiers: the whole family
 };
 
-// The table that a listing is about.
+// The table whose replicas or upstreams are listed.
 struct ListedTable {
   std::shared_ptr<VoduZOConnectionHandle> connection;
   std::string cluster;
   std::string tbl;
-  bool uflag = false;  // its upstreams are listed, not its replicas
+  bool uflag = false;  // the upstreams are listed, not the replicas
 };
 
-// A listing's iterator, for the time of its callback.
+// A list of replicas or upstreams, with the program's place in it. Exists during the callback only.
 struct TableListResponse final : HandleOfType<VDB_HANDLE_TYPE::REPL_ITERATOR> {
   ListedTable of;
   TableReplicaListResponse rlistResp;
@@ -72,7 +72,7 @@ struct ReplColumn final : HandleOfType<VDB_HANDLE_TYPE::REPL_COLUMN> {
   std::optional<std::string> qualifier;
 };
 
-// An entry of a listing, and all that getters have handed out.
+// An entry of such a list, and all that the getters have handed out for it.
 struct TableDesc {
   struct ColumnList {
     std::deque<ReplColumn> columns;
@@ -86,17 +86,18 @@ struct TableDesc {
   std::string path;
   std::string uuid;
   std::deque<ColumnList> columnLists;  // one more whenever the columns have changed
-  bool columnsAreListed = false;       // the last of these is up to date
+  bool columnsAreListed = false;       // the last of columnLists is up to date
 };
 
-// A replication request. Three kinds are made with a caller's descriptor, which is this
-// same object; those of the others are the library's, and go when they have run.
+// A replication request, or the descriptor behind an hb_repl_desc_t. Three kinds of requests are
+// sent with a descriptor that the program has filled in: then this one object is both. For all
+// other requests the library makes an object, and deletes it when the request has run.
 class VoduZOReplHandle final : public VoduZOOpHandle {
  public:
   using Callback = std::variant<hb_repl_add_replica_cb, hb_repl_add_upstream_cb,
                                 hb_repl_list_replica_cb, hb_repl_list_upstream_cb>;
 
-  // All that a callback is handed, whichever its form.
+  // What the callback will be given. Which of these it gets depends on the kind of callback.
   struct Answer {
     void Report(int err, hb_repl_desc_iter_t iterator = nullptr) const;
 
@@ -113,12 +114,12 @@ class VoduZOReplHandle final : public VoduZOOpHandle {
 
   VoduZOReplHandle() : VoduZOOpHandle(VDB_OPERATION_TYPE::REPL) {}
 
-  // 0, or the code that the caller is to report.
+  // Answers 0, or the code that the caller must report.
   int Enqueue(VoduZOAdminHandle* admin, VDB_REPL_OP_TYPE type, const Answer& answer);
   void doWork() override;
 
   VoduZOReplParam param;
-  bool gFlag = false;  // it comes from a listing
+  bool gFlag = false;  // this descriptor comes from a list of replicas or upstreams
   TableDesc tdc;
 
  private:

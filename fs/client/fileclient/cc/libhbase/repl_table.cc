@@ -11,7 +11,8 @@
 
 namespace vorl::fs {
 
-// A flush would take the sticky error of others who share the inode.
+// Closes without a flush, which would take the table's sticky error: others that have the table
+// open would never learn of it.
 ReplTable::~ReplTable() {
   if (inode) client->Close(inode, /*flush=*/false);
 }

@@ -8,11 +8,11 @@
 
 namespace vorl::fs {
 
-// With its terminator, for a cluster's name and for a path in it.
+// The bytes that a buffer for a cluster's name or for a path needs, with the terminator.
 constexpr size_t ReplPathRoom = 4096;
 
-// A table of any cluster that replication is about, open for one request at most. Lives on
-// its user's stack.
+// A table that a replication request names, in any cluster. Lives on the stack, for one request at
+// most, and closes the table at its end.
 struct ReplTable {
   ReplTable() = default;
   ReplTable(const ReplTable&) = delete;
@@ -21,7 +21,8 @@ struct ReplTable {
   // "/vorl/CLUSTER/PATH", or a path of the default cluster. False if it names no table, or is
   // too long.
   bool Parse(const char* rawPath);
-  // As the connection's user. 0, why he can't be bound, or else `notOpened`.
+  // Opens the table as the connection's user. Answers 0, the error if this user can't be bound to
+  // the thread, or `notOpened` after any other failure.
   int Open(const VoduZOConnectionHandle& connection, int notOpened);
 
   std::string cluster;
@@ -36,7 +37,7 @@ namespace vorl::db {
 
 // ReplTable::Parse, into buffers of ReplPathRoom bytes. 0 or -1.
 VORL_EXPORT int vdb_set_cluster_table(const char* rawPath, char* cluster, char* path);
-// Opens it as the thread's user. The caller closes it.
+// Opens the table as the user that the thread is bound to. The caller must close `*inode`.
 VORL_EXPORT int vdb_set_client_inode(const char* cluster, const char* path,
                                      fs::ClusterClient** client, fs::Inode** inode);
 

@@ -8,7 +8,7 @@
 namespace vorl::fs {
 namespace {
 
-// The record's pointers aren't constant, for callers fill such records too.
+// The pointers in an hb_cell_t aren't constant, because programs fill in such records, too.
 void Point(std::string_view bytes, byte_t** pointer, size_t* length) {
   *pointer = reinterpret_cast<byte_t*>(const_cast<char*>(bytes.data()));
   *length = bytes.size();

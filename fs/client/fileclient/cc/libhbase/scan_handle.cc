@@ -42,7 +42,7 @@ int VoduZOScanHandle::Next(hb_scanner_cb callback, void* context) {
   return err;
 }
 
-// After a failure it may be changed, so nothing of this attempt is kept.
+// After a failure the program may still change the scanner, so nothing of this attempt is kept.
 int VoduZOScanHandle::StartAndEnqueue() {
   int err = vdbClient->IsGone() ? EINVAL : CodeOf([this] { return Start(); });
   scanStarted = err == 0;
@@ -98,7 +98,7 @@ ServerName VoduZOScanHandle::Server() {
 
 void VoduZOScanHandle::doWork() {
   EndWaiting();
-  VoduZOClientHandle* const client = vdbClient.get();  // it waits for this operation
+  VoduZOClientHandle* const client = vdbClient.get();  // doesn't end before this operation
   scanNextCb ? CallBackWithBatch() : destroy();
   client->operationFlushed(false, UINT64_MAX);
 }
@@ -120,7 +120,7 @@ int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
   if (failure_ || (failure_ = CodeOf([&] { return TakeBatch(batch); }))) {
     GTRACE(LibHdfsApi, ERROR, "Failed to scan rows of table %s. err=%s(%lld)", vdbInode->name,
            STRERROR(failure_), failure_);
-    // The next scanner finds what the path leads to now.
+    // The next scanner must open the table that is at the path now.
     if (failure_ == ESTALE) vdbClient->vdbConn->expireStaleInode(vdbInode);
   }
   return failure_;
@@ -132,7 +132,7 @@ int VoduZOScanHandle::TakeBatch(std::vector<hb_result_t>* batch) {
   if (std::abs(err) == EINVAL && BeginAnew()) err = FillRows(&count);
   if ((err = JudgeTableError(vdbInode->inode, err))) return std::abs(err);
   if (count > 0) lastKey_ = rows_[count - 1]->rowKey;
-  batch->reserve(count + 1);  // only a failure comes without an array
+  batch->reserve(count + 1);  // so that the callback gets an array even without rows
   std::vector<std::unique_ptr<VoduZOResultHandle>> results(count);
   for (int i = 0; i < count; ++i) {
     results[i] = std::make_unique<VoduZOResultHandle>(vdbInode, std::move(rows_[i]));
@@ -141,7 +141,8 @@ int VoduZOScanHandle::TakeBatch(std::vector<hb_result_t>* batch) {
   return 0;
 }
 
-// Once, and only if nobody has had a row yet.
+// Begins the scan anew, with the families' new ids. Does so only once, and only if no row has been
+// handed out yet.
 bool VoduZOScanHandle::BeginAnew() {
   Inode* const inode = vdbInode->inode;
   if (!lastKey_.empty() || std::exchange(beganAnew_, true) ||
@@ -172,7 +173,7 @@ int VoduZOScanHandle::FillRows(int* count) {
 
 void VoduZOScanHandle::destroy() {
   int status = CodeOf([this] { return ConnectionUser(*vdbClient->vdbConn).error(); });
-  // Whatever the user may do: a fetch may be under way in it.
+  // Closes the scanner even if the user can't be bound, because it may be fetching rows.
   if (const int err = scanner ? CodeOf([this] { return scanner->Close(); }) : 0) {
     GTRACE(LibHdfsApi, ERROR, "Failed to close the scanner: %s(%d)", STRERROR(err), err);
     status = std::abs(err);

@@ -12,7 +12,8 @@ namespace vorl::fs {
 
 class Scanner;
 
-// A scan. Each next is one operation of its client, and its destruction one more.
+// A scan. Its client counts each hb_scanner_next() as an operation, and hb_scanner_destroy() as
+// another one.
 class VoduZOScanHandle final : public VoduZOOpHandle {
  public:
   static bool Is(const VoduZOHandle& handle) { return IsOp(handle, VDB_OPERATION_TYPE::SCAN); }
@@ -20,7 +21,7 @@ class VoduZOScanHandle final : public VoduZOOpHandle {
   explicit VoduZOScanHandle(VoduZOClientHandle* client);
   ~VoduZOScanHandle() override;
 
-  // Both answer 0, or the code that the caller is to report.
+  // Both answer 0, or the code that the caller must report.
   int Next(hb_scanner_cb callback, void* context);
   int Destroy(hb_scanner_destroy_cb callback, void* context);
 
@@ -41,16 +42,17 @@ class VoduZOScanHandle final : public VoduZOOpHandle {
   void destroy();
 
   const std::shared_ptr<VoduZOClientHandle> vdbClient;
-  // From the start on. The scanner doesn't pin its table, so it goes first.
+  // The next two are set once the scan has begun. The scanner doesn't pin its table, so the scanner
+  // must be deleted first.
   CachedTable vdbInode;
   std::unique_ptr<Scanner> scanner;
-  std::vector<std::unique_ptr<VorlCResult>> rows_;  // null where one was handed out
-  std::string lastKey_;                             // that was handed out
-  int failure_ = 0;                                 // that has cost rows, and so ends the scan
-  uint64_t schemaVersion_ = 0;                      // by which its families have their ids
+  std::vector<std::unique_ptr<VorlCResult>> rows_;  // null where a row was handed out
+  std::string lastKey_;                             // of the last row that was handed out
+  int failure_ = 0;                                 // an error that has lost rows: the scan's end
+  uint64_t schemaVersion_ = 0;  // of the schema from which the families have their ids
   bool beganAnew_ = false;
 
-  hb_scanner_cb scanNextCb = nullptr;  // null: it is queued to be destroyed
+  hb_scanner_cb scanNextCb = nullptr;  // null if the scan is queued to be destroyed
   hb_scanner_destroy_cb scanDestroyCb = nullptr;
   void* userContext = nullptr;
 };

@@ -17,13 +17,14 @@ namespace vorl::fs {
 class Inode;
 class VoduZOConnectionHandle;
 
-// A look at whether a table's path still leads to it, which goes on for as long as this lives.
+// A check whether `path` still leads to `table`. It is under way while this object exists.
 struct PathCheck {
   const std::string path;
   const Fid table;
 };
 
-// One open of a table. Owned by its connection's cache, until that hands it out to be closed.
+// One open table of a connection. Owned by the connection's cache, until the cache hands it out to
+// be closed.
 struct VoduZOTableInode {
   using List = std::list<VoduZOTableInode>;
 
@@ -35,10 +36,10 @@ struct VoduZOTableInode {
   const std::string name;
   Inode* const inode;
   const int64_t expireTime;  // wall ms
-  // It leaves and reaches 0 only under connMutex.
+  // This count leaves 0 and gets back to 0 only under connMutex.
   std::atomic<uint64_t> refCount{1};
   std::atomic<uint32_t> numWaiting{0};  // operations that were sent, and haven't begun
-  // Not in the inode, which other connections share.
+  // False after hb_admin_table_disable(). Not in the inode, because other connections share that.
   std::atomic<bool> enabled{true};
 
   // Guarded by connMutex.
@@ -47,7 +48,8 @@ struct VoduZOTableInode {
   List::iterator place;
 };
 
-// A counted reference to such an entry, or to none. Not to be dropped under connMutex.
+// A counted reference to a VoduZOTableInode, or to none. Its destructor may take connMutex, so none
+// may go while that is held.
 class CachedTable {
  public:
   CachedTable() = default;
@@ -72,34 +74,35 @@ class CachedTable {
   VoduZOTableInode* entry_ = nullptr;
 };
 
-// The tables that a connection has open, by path. It opens and closes none itself.
+// The tables that a connection has open, by path. The cache itself opens and closes none.
 //
-// Part of its connection, and guarded by that one's connMutex.
+// Part of its connection, and guarded by the connection's connMutex.
 class VoduZOTableCache {
  public:
   using List = VoduZOTableInode::List;
 
-  // None if the path isn't there, or was opened too long ago.
+  // The open table at `path`. Empty if there is none, or if it was opened too long ago.
   CachedTable Find(std::string_view path);
   CachedTable Add(std::shared_ptr<VoduZOConnectionHandle> owner, std::string_view path,
                   Inode* inode);
   void Release(VoduZOTableInode* entry);
-  // The first, or the one behind `table`, which stays in its place meanwhile. Expired ones too:
-  // they may have rows in their buffers.
+  // For a walk through all tables in use: gives the one behind `table`, or the first if `table` is
+  // empty. Expired tables are among them, for they may have rows in their buffers.
   CachedTable NextRefed(const CachedTable& table);
   size_t referenced() const { return refList.size(); }
 
-  // It is found no more, and closed once nobody uses it.
+  // From now on Find() doesn't give this table, and it is closed once it has no references.
   void expireInode(VoduZOTableInode* entry);
   void expireTable(std::string_view path);
   void ExpireAll();
-  // For each table that is found, and has none under way.
+  // Makes a check for each table that Find() would give, unless one is under way.
   std::vector<std::shared_ptr<const PathCheck>> NewPathChecks();
-  // False if another operation has opened the new table already.
+  // Expires the table that `check` names. False if the cache has another table for the path by now,
+  // or none.
   bool ExpireReplaced(const PathCheck& check);
 
   bool shouldCleanupExcessInodes() const;
-  // Those that are to be closed.
+  // Takes the tables out that must be closed.
   List getOverflowInodes();
 
  private:
@@ -107,8 +110,8 @@ class VoduZOTableCache {
 
   std::map<std::string_view, VoduZOTableInode*> lookupMap;  // all that aren't expired
   List refList;
-  List unrefList;    // the last to be released first
-  List expiredList;  // and not referenced
+  List unrefList;    // not referenced; the one that was released last comes first
+  List expiredList;  // expired and not referenced
 };
 
 }  // namespace vorl::fs

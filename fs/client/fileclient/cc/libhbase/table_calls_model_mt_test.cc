@@ -1,4 +1,4 @@
-// Threads call at random, often from inside callbacks, while the servers misbehave.
+// Threads make random calls, often from inside callbacks, while the servers misbehave.
 
 #include <list>
 #include <random>
@@ -34,7 +34,7 @@ class Session {
 
   void Run() {
     for (int i = 0; i < 40; ++i) Step();
-    // No flush of its own: the client's end sees to the rows.
+    // Half of the clients end without a flush: then their end itself must send the buffered rows.
     if (Draw(2)) {
       End(client_, this);
     } else {
@@ -53,8 +53,8 @@ class Session {
     Kind kind;
     std::string key;
     int answers = 0;                  // counted as the callback returns
-    std::vector<const Call*> before;  // a flush's: what was sent when it was called
-    std::string last;                 // a scan's last key
+    std::vector<const Call*> before;  // of a flush: the calls that were sent before it
+    std::string last;                 // of a scan: its last key
   };
 
   static void End(hb_client_t client, void* self) {
@@ -72,7 +72,7 @@ class Session {
     if (kind == Flush) call.before = ordered_;
     return &call;
   }
-  // A later flush must wait for it.
+  // Notes that this call has been sent: later flushes must wait for it.
   void NoteSent(const Call* call) {
     std::lock_guard<std::mutex> hold(mtx_);
     ordered_.push_back(call);
@@ -190,7 +190,8 @@ TEST(TableCallsModel, EachCallbackComesOnceAndInItsOrder) {
   auto callers = std::make_unique<std::deque<Caller>>();
   for (int i = 0; i < 2; ++i) callers->emplace_back(Table);
   ClusterClient* const client = callers->front().clusterClient_;
-  // Retries let the clock run, and a flush that is missed must not be made up for.
+  // The clock runs on while requests are repeated. The periodic flusher must not run then, for it
+  // would send the rows that a faulty flush has left behind.
   PUT_BUFFER_PERIODIC_FLUSH_INTERVAL = 1 << 30;
 
   Ledger ledger;

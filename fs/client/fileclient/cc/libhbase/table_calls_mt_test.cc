@@ -113,7 +113,8 @@ TEST_F(TableCalls, ADeleteRemovesWhatItNames) {
   }
 }
 
-// Else a delete would take the whole row, and a read would answer more than was asked for.
+// If the refused part were just left out, a delete would take the whole row, and a read would
+// answer more than was asked for.
 TEST_F(TableCalls, NothingIsSentWithoutAPartThatWasRefused) {
   using Set = std::function<int(void*)>;
   const hb_cell_t cell = Cell("f", "n", "12345678");
@@ -292,7 +293,7 @@ TEST_F(TableCalls, AScanComesInBatches) {
 
 TEST_F(TableCalls, AScanNamesItsColumnsInTheServersOrder) {
   const hb_scanner_t scanner = NewScanner();
-  hb_scanner_set_start_row(scanner, BYTES(table_));  // to know its request by
+  hb_scanner_set_start_row(scanner, BYTES(table_));  // so that its request is found in the log
   hb_scanner_add_column(scanner, BYTES("g"), nullptr, 0);
   for (const char* name : {"b", "a"}) hb_scanner_add_column(scanner, BYTES("f"), BYTES(name));
   EXPECT_EQ(Scan(scanner), "");
@@ -319,7 +320,7 @@ TEST_F(TableCalls, AReadSeesWhatIsStillBuffered) {
     const hb_put_t put = NewPut("r", value);
     Inbox stored;
     hb_mutation_send(client_, put, Inbox::OnRow, &stored);
-    HeldWorkers();  // they are through with the put
+    HeldWorkers();  // waits until they have run the put
     EXPECT_EQ(scans ? Scan(NewScanner()) : Get("r"), "r f:q=" + value);
     EXPECT_EQ(stored.Take().err, 0);
     hb_mutation_destroy(put);
@@ -404,7 +405,7 @@ TEST_F(TableCalls, AFamilysNameStaysWithItsTable) {
   VorlCCell cell;
   cell.familyId = 2;
   ASSERT_EQ(db::populate_family_name(clusterClient_, table->inode, &cell), 0);
-  cell.familyId = 9;  // this brings another schema
+  cell.familyId = 9;  // unknown, so the client asks for the schema again
   EXPECT_EQ(db::populate_family_name(clusterClient_, table->inode, &cell), ENOMEM);
   EXPECT_EQ(cell.family, "g");
 }
@@ -461,7 +462,7 @@ TEST_F(TableCalls, GetsOfOtherTablesDontGoAlong) {
   hb_get_destroy(second);
 }
 
-// They share the inode, but a request is of one user.
+// Both connections share the inode, but a request is made for one user only.
 TEST_F(TableCalls, GetsOfOtherConnectionsDontGoAlong) {
   Caller other(table_);
   const hb_get_t mine = NewGet("r"), theirs = other.NewGet("r");

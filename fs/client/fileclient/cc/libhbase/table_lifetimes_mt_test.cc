@@ -20,7 +20,8 @@ TEST_F(TableCalls, AFlushWaitsForEarlierMutationsOnly) {
   SendFlush();
   EXPECT_EQ(inbox_.TakeAtOnce(), 0);
 
-  // The later put's row stays under way.
+  // The row of `later` goes to a table of its own: it must still be buffered when the two flushes
+  // before it call back.
   const FidMsg elsewhere = World::Get().one.tables().Create(table_ + "2", {.families = {{"f"}}});
   const hb_put_t later = NewPut("d", "4");
   hb_mutation_set_table(later, CHARS(table_ + "2"));
@@ -36,7 +37,8 @@ TEST_F(TableCalls, AFlushWaitsForEarlierMutationsOnly) {
   EXPECT_EQ(tables_.Keys(fid_).size(), 3u);
   EXPECT_EQ(tables_.Keys(elsewhere).size(), 0u);
 
-  // By now it is dequeued, and its table's entry has expired.
+  // By now a worker has put `later` into the buffers. The next flush must send it, though the
+  // connection's entry for its table has expired.
   const HeldWorkers last(1);
   inside().expireTable((table_ + "2").c_str());
   tables_.Inject(elsewhere, {.status = EACCES});
@@ -224,7 +226,7 @@ TEST_F(TableCalls, AConnectionEndsAfterItsRunningFlusher) {
   const int calls = Calls(PutProc);
   Inject(PutProc, {.delayMillis = Fault::Long});
   inside().expireTable(table_.c_str());
-  hb_admin_table_enabled(admin_, nullptr, "/none");  // any look-up queues it
+  hb_admin_table_enabled(admin_, nullptr, "/none");  // any look-up of a table queues the flusher
   EXPECT_TRUE(Eventually([&] { return Calls(PutProc) > calls; }));
 
   Inbox ended;
@@ -278,7 +280,7 @@ TEST_F(TableCalls, AResultNeedsNothingOfItsOperation) {
       answer = callers->inbox_.Take();
     }
     increments ? hb_mutation_destroy(op) : hb_get_destroy(op);
-    callers.reset();  // with the key and the names
+    callers.reset();  // this frees the key and the names, too
     EXPECT_EQ(Consume(answers[0]), key + " f:n=" + (increments ? "1" : "b") + std::string(7, 0));
     EXPECT_EQ(Consume(answers[1]), key + " f:n=b" + std::string(7, 0));
   }

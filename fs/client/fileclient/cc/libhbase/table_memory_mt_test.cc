@@ -17,7 +17,7 @@ thread_local std::vector<int>* refusals = nullptr;
 
 template <auto Callback, class... Arguments>
 void Sorted(int32_t err, Arguments... arguments) {
-  allocationsLeft = INT64_MAX;  // callers may do anything in there
+  allocationsLeft = INT64_MAX;  // the callback itself has enough memory
   if (err != 0 && refusals) {
     refusals->push_back(err);
   } else {
@@ -27,7 +27,8 @@ void Sorted(int32_t err, Arguments... arguments) {
 
 class TableMemoryTest : public TableCallsTest {
  protected:
-  // A send tells its callback of a failure, and then there is no other.
+  // Repeats `send` with ever more memory until it succeeds. A send that fails must answer 0, and
+  // give the error to one callback.
   template <class Send>
   void SendInScarcity(const char* what, Send send) {
     InScarcity(what, [&] {
@@ -97,7 +98,8 @@ TEST_F(TableMemoryTest, EverySendIsCalledBackOnce) {
     SendInScarcity("a flush",
                    [&] { return hb_client_flush(client_, Sorted<Inbox::OnEnd>, &inbox_); });
   }
-  inside().flushInodes();  // in place of the periodic flusher, to which they may have left the row
+  // Without memory a flush leaves the row to the periodic flusher, which doesn't run here.
+  inside().flushInodes();
   EXPECT_EQ(inbox_.Take().handle, put);
   for (int i = 0; i < Flushes; ++i) EXPECT_EQ(inbox_.Take().handle, client_);
   EXPECT_EQ(hb_mutation_destroy(put), 0);
@@ -114,7 +116,7 @@ TEST_F(TableMemoryTest, EverySendIsCalledBackOnce) {
   EXPECT_EQ(EndScanner(scanner), 0);
 }
 
-// The pool's only worker gets so many allocations for what comes next.
+// Allows the pool's only worker so many allocations for the items after this one.
 class Ration final : ClientAsyncHandle {
  public:
   explicit Ration(int64_t allocations) : allocations_(allocations) {
@@ -132,7 +134,7 @@ class Ration final : ClientAsyncHandle {
   std::binary_semaphore done_{0};
 };
 
-// Each operation is repeated with a larger ration, until its worker can do it.
+// Each operation is repeated with a larger ration, until the worker has enough memory for it.
 TEST(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
   InNewProcess([] {
     TableServers servers;
@@ -163,7 +165,7 @@ TEST(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
                 hb_mutation_send(caller.client_, increment, Sorted<Inbox::OnRow>, &caller.inbox_);
               }).substr(0, 6),
               "n f:n=");
-    // Whatever of them was refused, the table's buffers are whole.
+    // At whichever allocation this put fails, the table's buffers must stay usable.
     const hb_put_t put = caller.NewPut("p", "v");
     hb_mutation_set_bufferable(put, false);
     inRations([&] { hb_mutation_send(caller.client_, put, Sorted<Inbox::OnRow>, &caller.inbox_); });
@@ -180,7 +182,7 @@ TEST(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
       EXPECT_EQ(caller.EndScanner(scanner), 0);
     }
     EXPECT_EQ(rows.substr(rows.find("; ")), "; p f:q=v; r f:q=v");
-    // What is run again, after a look at the table.
+    // These gets fail at first, and run again after the table or its schema has been looked up.
     for (const auto& [status, outcome] : {std::pair(ESTALE, 0), std::pair(EINVAL, EINVAL)}) {
       for (int affordable = 0, err = ENOMEM; err != outcome; ++affordable) {
         const hb_get_t again = caller.NewGet("r");

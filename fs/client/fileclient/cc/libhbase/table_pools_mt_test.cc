@@ -1,4 +1,4 @@
-// What needs pools of its own, and so a process of its own.
+// Tests that need thread pools of their own. So each runs in a process of its own.
 
 #include <pthread.h>
 #include <sys/wait.h>
@@ -24,8 +24,8 @@ int BindUser(ClusterClient*, ApiCommonUserInfo*) asm("__real_" BIND_USER);
 int BindUserUnlessRefused(ClusterClient*, ApiCommonUserInfo*) asm("__wrap_" BIND_USER);
 
 static std::atomic<bool> refusesUsers;
-static std::atomic<ClusterClient*> refusingCluster;  // this one always does
-static std::atomic<bool> bindsUnknownUser;           // for whom there are no credentials
+static std::atomic<ClusterClient*> refusingCluster;  // refuses users even if refusesUsers is false
+static std::atomic<bool> bindsUnknownUser;           // binds a user who has no credentials
 int BindUserUnlessRefused(ClusterClient* client, ApiCommonUserInfo* user) {
   if (bindsUnknownUser) {
     constexpr uid_t Unknown = 4'000'000'000;
@@ -39,7 +39,7 @@ using ThreadStarter = int(pthread_t*, const pthread_attr_t*, void* (*)(void*), v
 ThreadStarter StartThread asm("__real_pthread_create");
 ThreadStarter StartThreadIfAnyIsLeft asm("__wrap_pthread_create");
 
-static std::atomic<int> numThreadsLeft = INT_MAX;  // for the library's pools
+static std::atomic<int> numThreadsLeft = INT_MAX;  // how many more threads can be started
 int StartThreadIfAnyIsLeft(pthread_t* thread, const pthread_attr_t* attributes,
                            void* (*start)(void*), void* argument) {
   if (numThreadsLeft-- > 0) return StartThread(thread, attributes, start, argument);
@@ -202,7 +202,8 @@ TEST(TablePools, RetriesNeverWaitForRoom) {
   });
 }
 
-// A table with a tablet on a server that hangs, and one on another. The second begins at "m".
+// A table with two tablets, the second of which begins at "m". The server of one tablet hangs, that
+// of the other tablet works.
 struct HalfHung {
   explicit HalfHung(TableServers* servers, int hungTablet = 0) : servers_(*servers) {
     fid_ = servers->MakeTable("/half", {"m"});
@@ -228,7 +229,7 @@ struct HalfHung {
     hung_->Inject(DBServerProgramId, PutProc,
                   {.times = 100'000, .delayMillis = standin::Fault::Long});
   }
-  // A table on the server that has the first tablet.
+  // Makes a table on the server that has the first tablet.
   const char* MakeNeighbour(const char* path) {
     const FidMsg fid = servers_.MakeTable(path);
     while (ServerOf(fid, 0) != ServerOf(fid_, 0)) servers_.tables_.Move(fid, "r");
@@ -276,7 +277,7 @@ TEST(TablePools, WhatWaitsForAHungServerFillsItsTablesQueueOnly) {
     EXPECT_EQ(other.Get("r"), "");
     Inbox hung;
     int sent = 0;
-    // One by one, so that each has a worker.
+    // Sends one get after the other, so that each keeps a worker busy.
     for (; sent < 10; ++sent) {
       hb_get_send(caller.client_, caller.NewGet("a"), Inbox::OnRow, &hung);
       ASSERT_TRUE(half.hung_->WaitForDelayed(sent + 1));
@@ -301,7 +302,8 @@ TEST(TablePools, WhatWaitsForAHungServerFillsItsTablesQueueOnly) {
   });
 }
 
-// A put waits for room among them, and a scan for the answers to those in the rest of its range.
+// The buffered rows of a tablet can't be sent, because its server hangs. So puts wait for room in
+// the buffers, and scans wait for the rows in the rest of their range. All else must go on.
 TEST(TablePools, WhoWaitsForATablesRowsHoldsNoOthersUp) {
   for (const bool byScans : {false, true}) {
     WithSettings("", [&](TableServers& servers) {
@@ -346,8 +348,8 @@ TEST(TablePools, WhoWaitsForATablesRowsHoldsNoOthersUp) {
   }
 }
 
-// Be it in the writer pool's queue, or behind others with their key. Reads from the same server go
-// on, too, for it answers them.
+// The server hangs for puts only. They wait in the writer pool's queue or, if they have the same
+// key, behind each other. Puts to other servers must go on, and reads from the same server, too.
 TEST(TablePools, PutsWithoutRoomAtTheirServerHoldOnlyPutsThereUp) {
   for (const bool haveOneKey : {false, true}) {
     WithSettings("", [&](TableServers& servers) {
@@ -365,7 +367,7 @@ TEST(TablePools, PutsWithoutRoomAtTheirServerHoldOnlyPutsThereUp) {
       }
       caller.Send(caller.NewPut("z", "v", /*bufferable=*/false));
       reader.SendGet(reader.NewGet("r"));
-      // Whatever waits then is overdue.
+      // Lets so much time pass that all items which still wait are overdue.
       for (int i = 0; i < 100 && caller.inbox_.size() + reader.inbox_.size() < 2; ++i) {
         World::Get().clock.Advance(WorkerPool::OverdueMillis / 10);
         usleep(10'000);
@@ -379,8 +381,8 @@ TEST(TablePools, PutsWithoutRoomAtTheirServerHoldOnlyPutsThereUp) {
   }
 }
 
-// A get or a scan waits for the buffered rows before it. Meanwhile their server may
-// answer all else.
+// A get or scan waits until the rows that were put before it are sent. Here their server hangs, but
+// for puts only: other reads from it must go on.
 TEST(TablePools, WhoWaitsForRowsBeforeItsOwnHoldsNoOthersUp) {
   for (const std::string what : {"gets", "scans"}) {
     WithSettings("", [&](TableServers& servers) {
@@ -407,7 +409,7 @@ TEST(TablePools, WhoWaitsForRowsBeforeItsOwnHoldsNoOthersUp) {
       }
       for (const char* key : {"r", "s"}) {
         reader.SendGet(reader.NewGet(key));
-        // Whatever waits then is overdue.
+        // Lets so much time pass that all items which still wait are overdue.
         for (int i = 0; i < 100 && reader.inbox_.size() == 0; ++i) {
           World::Get().clock.Advance(WorkerPool::OverdueMillis / 10);
           usleep(10'000);
@@ -448,7 +450,8 @@ TEST(TablePools, AFlushWaitsForNobody) {
   });
 }
 
-// Else what is left would wait for a worker that may itself wait for it.
+// A worker that leaves items in the queue must wake another worker: the item that it has taken may
+// wait for one of those that are left.
 TEST(TablePools, AWorkerThatLeavesSomethingWakesAnother) {
   WithSettings("fs.vorl.pool.threads=2\nfs.vorl.pool.batch.size=1\n", [](TableServers&) {
     struct Meeting {
@@ -526,8 +529,8 @@ TEST(TablePools, AConnectionFailsForItsReason) {
 TEST(TablePools, AStartThatLacksThreadsIsTriedAgain) {
   WithSettings("", [](TableServers& servers) {
     servers.MakeTable("/t");
-    ASSERT_NE(connectVoduZOCluster("default"), nullptr);  // it has threads of its own
-    for (const int some : {0, 4, 7}) {                    // of 10 and 2
+    ASSERT_NE(connectVoduZOCluster("default"), nullptr);  // starts the cluster client's own threads
+    for (const int some : {0, 4, 7}) {                    // the two pools need 10 and 2 threads
       hb_connection_t connection;
       hb_client_t client;
       numThreadsLeft = some;
@@ -535,7 +538,7 @@ TEST(TablePools, AStartThatLacksThreadsIsTriedAgain) {
       EXPECT_EQ(hb_client_create(connection, &client), EAGAIN);
       EXPECT_EQ(hb_connection_destroy(connection), 0);
     }
-    numThreadsLeft = 1;  // is missing
+    numThreadsLeft = 1;  // enough, for 11 of the 12 run by now
     Caller caller("/t");
     EXPECT_EQ(caller.Get("r"), "");
   });
@@ -576,7 +579,7 @@ TEST(TablePools, AForkedChildIsToldThatItHasNoWorkers) {
   });
 }
 
-// Every kind of call that sends a request.
+// Makes every kind of call that sends a request.
 void DoAllThatAsks(Caller& caller, const std::string& dir) {
   const std::string source = "/vorl/safe" + dir + "/t", replica = "/vorl/safe" + dir + "/u",
                     next = "/vorl/safe" + dir + "/v", own = dir + "/own";
@@ -603,7 +606,7 @@ void DoAllThatAsks(Caller& caller, const std::string& dir) {
   hb_repl_desc_destroy(desc);
   hb_admin_repl_list_replica(admin, source.c_str(), true, OnReplicas, &caller.inbox_);
   desc = caller.inbox_.Take().handle;
-  World::Get().clock.Advance(11'000);  // the source's schema is asked for again
+  World::Get().clock.Advance(11'000);  // so that the source's schema must be fetched again
   hb_repl_column_t* columns;
   size_t count;
   EXPECT_EQ(hb_repl_get_column_list(desc, &columns, &count), 0);
@@ -653,7 +656,7 @@ TEST(TablePools, EachRequestIsMadeForItsConnectionsUser) {
           if (request.program != DBServerProgramId && request.program != FileServerProgramId) {
             continue;
           }
-          // The other connections look where their own tables' paths lead.
+          // Skips requests by which other connections check where their tables' paths lead.
           if (request.procedure == PathWalkPlusProc &&
               request.message.find(dir.substr(1)) == std::string::npos) {
             continue;
@@ -685,7 +688,7 @@ TEST(TablePools, AConnectionsUserIsWhoeverHasTheNameByNow) {
     servers.MakeTable("/t");
     servers.cluster_.files().Change("/t", {.mode = 0777});
     const std::string hosts = "127.0.0.1:" + std::to_string(cluster.rada().port());
-    // "uid gid" of the latest get.
+    // Sends a get, and answers the "uid gid" in its request.
     const auto askedAs = [&](Caller& caller) {
       static int asked = 0;
       const std::string key = "r" + std::to_string(++asked);
@@ -763,7 +766,7 @@ TEST(TablePools, EachClusterHasItsOwnSayOnTheUser) {
   });
 }
 
-// A process may act for others on a secure cluster, and on the plain one not.
+// The process may act for other users on the secure cluster, but not on the plain one.
 TEST(TablePools, AUserIsNotTheProcessInAnotherCluster) {
   WithSettings("", [](TableServers&) {
     TableServers two(World::Get().two);
@@ -791,7 +794,7 @@ TEST(TablePools, AUserIsNotTheProcessInAnotherCluster) {
 TEST(TablePools, NothingIsSentForAUserWhoIsRefused) {
   WithSettings("", [](TableServers& servers) {
     const FidMsg fid = servers.MakeTable("/t");
-    // So many that the scanner is fetching ahead.
+    // So many rows that the scanner is still fetching ahead when it is destroyed.
     for (int i = 0; i < 100; ++i) {
       servers.tables_.PutCell(fid, std::to_string(100 + i), "f", "q", std::string(20'000, 'v'));
     }

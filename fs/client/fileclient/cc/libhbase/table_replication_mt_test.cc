@@ -82,7 +82,7 @@ class TableReplication : public TableCallsTest {
     return answer.err;
   }
 
-  // As the source's server has it.
+  // The description of the replica that the source's server has stored.
   TableReplicaDesc Stored() {
     TableReplicaListResponse list;
     clusterClient_->ListTableReplicas(&fid_, false, false, false, false, 0, &list);
@@ -107,7 +107,7 @@ class TableReplication : public TableCallsTest {
   std::vector<hb_repl_desc_t> listed_;
 };
 
-// What a getter gives, or its code.
+// What a getter gives, or "error" and its code.
 template <class Value>
 std::string Told(int32_t (*getter)(void*, Value*), void* handle) {
   Value value = {};
@@ -421,7 +421,7 @@ TEST_F(TableReplication, AnAdminEndsAfterItsRequests) {
 
   hb_admin_destroy(std::exchange(admin_, nullptr), Inbox::OnEnd, &other);
   EndConnection();
-  HeldWorkers(numThreadPoolThreads - 1);  // all that could be done is done
+  HeldWorkers(numThreadPoolThreads - 1);  // waits until all workers but one have nothing to do
   EXPECT_EQ(other.size(), 0u);
   EXPECT_TRUE(Eventually([&] { return EndDelays(), other.size() == 1; }));
   EXPECT_EQ(inbox_.size(), 1u);

@@ -20,7 +20,7 @@ TEST_F(TableCalls, AStaleTableIsRetriedOnceInAHandlesLife) {
   const struct {
     int procedure;
     void* op;
-    int tries = 2;  // of a request
+    int tries = 2;  // how often one run of the operation sends its request
   } kCases[] = {{GetProc, NewGet("r")},
                 {PutProc, NewPut("r", "v")},
                 {PutProc, NewPut("r", "v", false)},
@@ -30,7 +30,7 @@ TEST_F(TableCalls, AStaleTableIsRetriedOnceInAHandlesLife) {
       const int calls = Calls(c.procedure);
       Inject(c.procedure, {.times = c.tries, .status = ESTALE});
       c.procedure == GetProc ? SendGet(c.op) : Send(c.op);
-      // One that has been retried needs no flush.
+      // Only the first send needs a flush. An operation that has been retried once goes on without.
       Inbox flush;
       if (expected == 0) hb_client_flush(client_, Inbox::OnEnd, &flush);
       const Inbox::Answer answer = inbox_.Take();
@@ -85,12 +85,12 @@ TEST_F(TableCalls, ARetryFindsTheTableOfAVolumeThatWasMadeAnew) {
   };
   const auto remove = [&] {
     cluster_.files().Remove("/anew");
-    cluster_.AddVolume({.name = "anew"});  // in place of the other
+    cluster_.AddVolume({.name = "anew"});  // a new volume in place of the old one
   };
   const struct {
     const char* what;
     std::function<std::string(Caller&)> run;
-    std::string first, later;  // after the volume is back
+    std::string first, later;  // the first and all later answers once the volume is back
   } kCases[] = {
       {"get", [](Caller& c) { return c.Get("r"); }, "r f:q=new", "r f:q=new"},
       {"put", [](Caller& c) { return c.Apply(c.NewPut("s", "1")); }, "", ""},
@@ -176,7 +176,7 @@ TEST_F(TableCalls, AFamilyThatWasMadeAnewIsFoundByItsNewId) {
     hb_scanner_add_column(scanner, BYTES("f"), BYTES("q"));
     return Scan(scanner);
   };
-  // It shares its buffer with a row that has nothing to do with that family.
+  // Puts a row of that family, and with it a row of another family, which shares its buffer.
   const auto put = [this] {
     const hb_put_t mine = NewPut("r", "v"), other = NewMutation(hb_put_create, "s");
     hb_put_add_column(other, BYTES("g"), BYTES("q"), BYTES("v"));
@@ -215,7 +215,7 @@ TEST_F(TableCalls, AFamilyThatWasMadeAnewIsFoundByItsNewId) {
     Heal();
   }
 
-  // Somebody reads the schema while the family is missing.
+  // The client fetches the schema while the family is missing.
   CachedTable table;
   inside().getVorlTableInode(table_.c_str(), &table);
   Inject(PutProc, {.delayMillis = Fault::Long, .status = EINVAL});
@@ -231,7 +231,7 @@ TEST_F(TableCalls, AFamilyThatWasMadeAnewIsFoundByItsNewId) {
   EXPECT_EQ(late.get(), "");
   EXPECT_EQ(tables_.GetCell(fid_, "r", "f", "q"), "late");
 
-  // Who has had rows would get them again.
+  // A scan that has handed out rows can't begin anew, for the program would get them again.
   const auto fill = [this] {
     for (const char* row : {"a", "b", "c", "d"}) {
       tables_.PutCell(fid_, row, "f", "q", std::string(70'000, 'x'));

@@ -77,7 +77,7 @@ int VorlThreadPool::init(uint32_t numThreads, uint32_t qSize) {
   GTRACE(Client, DEBUG, "Initializing thread pool with %d threads, %d max queue size", numThreads,
          qSize);
   GTRACE(Client, DEBUG, "Thread Pool Batch Size: %d", maxThreadPoolBatchSize.load());
-  return Start(numThreads, DefaultStack);  // callers' code runs there, as on their own threads
+  return Start(numThreads, DefaultStack);  // for the program's callbacks, which run there
 }
 
 bool VorlThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker) {

@@ -8,7 +8,7 @@
 
 namespace vorl::fs {
 
-// What a pool runs, once for each time that it was queued. The pool never frees it.
+// An item of the pools below. It runs once each time that it is queued, and no pool ever frees it.
 class ClientAsyncHandle : public WorkItem {
  public:
   virtual void doWork() = 0;
@@ -21,7 +21,7 @@ class ClientAsyncHandle : public WorkItem {
   void Run(JNIEnv**) final { doWork(); }
 };
 
-// Of the normal pool's queue; 0 is no bound.
+// The bound of the normal pool's queue; 0 if it has none.
 uint32_t getMaxThreadPoolQueueSize();
 
 // Lets one log line a minute through, where a program that sends in a loop would cause thousands.
@@ -36,22 +36,23 @@ class OnceAMinute {
 // The workers behind the C functions for tables. The normal pool runs operations. The other
 // completes puts, and so goes on while all normal workers are busy.
 //
-// Both last until the process ends. Any thread may enqueue, and none ever waits for room:
-// it might be the one that has to make it.
+// Both last until the process ends. Any thread may enqueue, and none ever waits for room in a
+// queue: it might be the very thread that has to make room.
 class VorlThreadPool final : public WorkerPool {
  public:
   // Starts all their workers. If one can't be started, answers its error, and the next call starts
   // those that are missing.
   static int Init();
-  // An enqueuer who holds a lock that workers want too declares the waker first. Without
-  // `failIfQueueFull` the queue may grow beyond its bound.
+  // False if the queue is full and `failIfQueueFull` is set; without that, the queue may grow
+  // beyond its bound. If you hold a lock that the workers want, too, declare `waker` before that
+  // lock: it wakes a worker at the end of its scope.
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker);
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
     Waker waker;
     return EnqueueHandle(handle, failIfQueueFull, &waker);
   }
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
-  // The normal one, for what its operations ask of it.
+  // The normal pool, for operations that ask whether a server is slow.
   static WorkerPool& Normal() { return *instance; }
 
  private:
@@ -60,7 +61,7 @@ class VorlThreadPool final : public WorkerPool {
   static int StartBoth();
   int init(uint32_t numThreads, uint32_t qSize);
 
-  static inline std::mutex poolInitMutex;  // held while these two are made and started
+  static inline std::mutex poolInitMutex;  // held while the two pools are made and started
   static inline VorlThreadPool* instance = nullptr;
   static inline VorlThreadPool* highPriInstance = nullptr;
   static inline std::atomic<bool> bothHaveStarted = false;
