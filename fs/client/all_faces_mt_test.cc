@@ -1,4 +1,4 @@
-// Files, tables and streams in one process, for two users, on a secure cluster that fails.
+// One process uses files, tables and streams for two users, on a secure cluster that fails.
 
 #include <gtest/gtest.h>
 
@@ -32,7 +32,8 @@ using Random = std::mt19937;
 constexpr int Servers = 4, Rows = 24, Partitions = 2;
 constexpr const char* UserNames[] = {"nobody", "daemon"};
 
-// Pauses before a retry and the rounds of the ticket monitor pass a hundred times as fast.
+// A clock with which pauses before a retry, and the rounds of the ticket monitor, pass a hundred
+// times as fast.
 class HurriedClock : public Clock {
  public:
   timeval WallTime() override {
@@ -81,7 +82,8 @@ Ticket ProxyTicket() {
   return ticket;
 }
 
-// Nobody may write what is another's, the process's own user included.
+// Makes the cluster's files, tables and stream. A user may write only what belongs to that user;
+// this holds for the process's own user, too.
 int SetUpCluster(Cluster& cluster) {
   cluster.installRoot().Write("conf/dbclient.conf", "");
   cluster.installRoot().Write(Cluster::TicketFile,
@@ -102,7 +104,8 @@ int SetUpCluster(Cluster& cluster) {
   return 0;
 }
 
-// One for the process, like the library's start. What grows here is the library's.
+// The process has only one cluster, as the library starts only once. It runs in a process of its
+// own, so if this one's memory grows, that is the library's.
 standin::StandinProcess& Standin() {
   static standin::StandinProcess process({.servers = Servers, .secure = true});
   [[maybe_unused]] static const int once =
@@ -110,7 +113,7 @@ standin::StandinProcess& Standin() {
   return process;
 }
 
-// Each round it writes a new file, and removes the one before.
+// In each round, writes a new file and removes the one of the round before.
 class FileWriter {
  public:
   FileWriter(int user, int number)
@@ -118,7 +121,7 @@ class FileWriter {
   ~FileWriter() { EXPECT_EQ(0, hdfsDisconnect(fs_)); }
 
   void Write(uint32_t seed) {
-    // After a lost reply it is gone already.
+    // After a lost reply, the file may be gone already.
     if (seed_ && hdfsDelete(fs_, Path(user_, number_, *seed_).c_str(), 0) != 0) {
       EXPECT_EQ(ENOENT, errno);
     }
@@ -238,7 +241,7 @@ class RowWriter {
   std::atomic<int> stored_;
 };
 
-// With a consumer that follows it.
+// Writes messages, and has a consumer that reads them.
 class MessageWriter {
  public:
   explicit MessageWriter(int partition) {
@@ -275,7 +278,7 @@ class MessageWriter {
     EXPECT_EQ(0, streams_producer_flush(producer_));
   }
 
-  // What was sent again after a lost reply lies in between, with offsets of its own.
+  // Messages that were sent again after a lost reply lie in between, with offsets of their own.
   void Check() {
     std::map<int64_t, std::string> due;
     for (const Sent& sent : sent_) due[sent.offset] = sent.value;
@@ -325,7 +328,7 @@ class MessageWriter {
   int64_t next_ = 0;
 };
 
-// In the stand-in's process.
+// The functions from here on run in the stand-in cluster's process.
 
 void Reshape(Cluster& cluster, Random& random) {
   const bool isStream = random() % 3 == 0;
@@ -393,7 +396,8 @@ int Heal(Cluster& cluster, int dead) {
   return 0;
 }
 
-// A file's owner tells who made it, but root could write it too.
+// Answers how many writes were made for a wrong user, or -1 if there were none at all. A file's
+// owner only tells who has made it: root could write it, too.
 int WritesOfStrangers(Cluster& cluster) {
   const uid_t users[] = {UidOf(0), UidOf(1)};
   int writes = 0, strange = 0;

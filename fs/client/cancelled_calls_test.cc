@@ -1,5 +1,5 @@
-// A thread that has been cancelled ends in its next call, but gets through those that end
-// something.
+// A cancelled thread ends in its next call of the library. But functions that end something, such
+// as a close, run to their end first.
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
@@ -16,7 +16,7 @@ namespace {
 
 using Function = long(long, long, long, long, long, long, long, long);
 
-// Without arguments, which each function refuses.
+// Calls the function without sound arguments, which it refuses.
 __attribute__((no_sanitize("undefined"))) void* CallCancelled(void* function) {
   pthread_cancel(pthread_self());
   reinterpret_cast<Function*>(function)(0, 0, 0, 0, 0, 0, 0, 0);
@@ -35,8 +35,9 @@ struct Header {
   const char* name;
   const char* functions;
   const char* thatEndSomething;
-  const char* thatWaitForNothing;  // or refuse these arguments before they would
-  // Is a new function among the right ones? Then change the number.
+  const char* thatWaitForNothing;  // or that refuse these arguments before they would wait
+  // The number of all other functions. If you add a function, check that it belongs to the right
+  // group, and change this.
   int numOthers;
 };
 const Header kHeaders[] = {
@@ -65,7 +66,7 @@ TEST(CancelledCalls, EndTheThreadUnlessTheyEndSomething) {
     int numOthers = 0;
     for (const std::string& name : names) {
       void* const function = dlsym(library, name.c_str());
-      if (!function) continue;  // it is for C++
+      if (!function) continue;  // the function is only for C++
       const bool getsThrough = regex_search(name, ending) || regex_search(name, waitless);
       EXPECT_EQ(GetsThrough(function), getsThrough) << name;
       numOthers += !getsThrough;

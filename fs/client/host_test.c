@@ -1,5 +1,5 @@
-/* host_test FACE SCENE: the library in somebody else's process. host_test.sh runs each
- * scene with each face, on a cluster that has the table /table and the stream /stream. */
+/* host_test FACE SCENE: tests the library in a foreign program. host_test.sh runs each scene
+ * with each face, on a cluster that has the table /table and the stream /stream. */
 #define _GNU_SOURCE
 #include <errno.h>
 #include <netinet/in.h>
@@ -24,21 +24,22 @@ enum { ITEMS = 4000, ITEM_SIZE = 1000 };
 
 static const char* scene;
 static char items[ITEMS][ITEM_SIZE]; /* each begins with its name */
-static atomic_int failures;          /* that callbacks have told */
+static atomic_int failures;          /* the last error that a callback has got */
 
-/* In one scene the program ends as soon as it hears that all is sent. */
+/* Callbacks call this with their result. In the scene "heard", the program ends in the callback. */
 static void note(int32_t err) {
   if (err) failures = err;
   if (strcmp(scene, "heard") == 0) exit(err);
 }
 
-/* Each answers 0 or an error. */
+/* The library's functions for files, tables or streams. Each function here answers 0 or an
+ * error. */
 struct face {
   const char* name;
   int (*open)(void);
   int (*send)(int item);
   int (*flush)(void);
-  int (*read)(int count); /* exactly the first so many are there */
+  int (*read)(int count); /* 0 if the first `count` items are there, and no others */
   int (*close)(void);
 };
 
@@ -224,7 +225,7 @@ static void finish(int count) {
   must(face->close(), "close");
 }
 
-/* Whatever the parent's threads were holding stays held in there. */
+/* Runs in a forked child. Locks that other threads of the parent held stay locked there. */
 static void be_child(void) {
   char told[1000] = "";
   const int usual = dup(2), file = memfd_create("told", 0);
@@ -270,7 +271,8 @@ static void* open_once(void* unused) {
   return unused;
 }
 
-/* Each child is refused, or has been forked before the library was in use. None waits for ever. */
+/* A child may be refused, or it was forked before the library was in use. It must not wait for
+ * ever. */
 static void fork_while_it_starts(void) {
   enum { CHILDREN = 20 };
   pthread_t opener;
@@ -313,7 +315,7 @@ static void* flush_and_read_on(void* unused) {
   return unused;
 }
 
-/* main forks or returns while these are at it. */
+/* Starts threads that use the library while main() forks or returns. */
 static void go_on_in_threads(void) {
   pthread_t threads[2];
   must(pthread_create(&threads[0], NULL, send_on, NULL), "thread");
@@ -321,7 +323,8 @@ static void go_on_in_threads(void) {
   usleep(20 * 1000);
 }
 
-/* Also what listens, and who is let in there, keeps off. */
+/* The library's listening socket, and connections that it accepts, must not become standard
+ * streams either. */
 static void connect_without_streams(void) {
   struct sockaddr_in me = {.sin_family = AF_INET};
   socklen_t size = sizeof me;
@@ -366,7 +369,7 @@ static void* send_until_cancelled(void* unused) {
   return unused;
 }
 
-/* A thread that is cancelled in a call ends as it makes the next. */
+/* Cancels threads while they call the library. Each ends when it makes its next call. */
 static void cancel_senders(void) {
   while (sent < ITEMS) {
     pthread_t sender;
@@ -382,7 +385,8 @@ static void close_late(void) {
   must(face->flush() | face->close(), "close");
 }
 
-/* Its child ends with the same data, but doesn't have to send it. */
+/* Ends with unsent data. A forked child ends with the same data, too, but doesn't have to send
+ * it. */
 static void leave_unsent(void) {
   send_items(0, 1);
   if (fork() == 0) exit(0);
@@ -399,7 +403,7 @@ int main(int argc, char** argv) {
     sprintf(items[i], "%.8s%05d", scene, i);
   }
 
-  if (strcmp(scene, "lost") == 0) return face->open() == 0; /* no cluster is to be found */
+  if (strcmp(scene, "lost") == 0) return face->open() == 0; /* there is no cluster to find */
   if (strcmp(scene, "closed") == 0) return be_without_streams(), 0;
   if (strcmp(scene, "start") == 0) return fork_while_it_starts(), 0;
   if (strcmp(scene, "signal") == 0) interrupt_all_the_time();

@@ -55,7 +55,7 @@ play files plain tabbed "a tab, where only spaces separate" & plays+=($!)
 status=0
 for pid in "${plays[@]}"; do wait "$pid" || status=1; done
 
-# Only who leaves data unsent hears of it, once.
+# A program that ends with unsent data must print one warning about it, and any other program none.
 for face in files tables streams; do
   for scene in late:0 heard:0 signal:0 unsent:1; do
     told=$(grep -c "unsent data.* for: $face\." "$dir/$face.${scene%:*}..log") || true

@@ -1,4 +1,5 @@
-// Servers hang and slow down by turns, under work of all faces. What lies on the others goes on.
+// Servers hang or slow down, one after the other, while files, tables and streams are in use. Work
+// on the other servers must go on.
 
 #include <gmock/gmock.h>
 
@@ -32,10 +33,11 @@ using standin::Cluster;
 using standin::Fault;
 using standin::Soak;
 
-// Each server but the first, which has the root directory and stays well, is an island: a volume
-// with files, a table and a stream, of which nothing lies elsewhere.
+// The first server has the root directory, and stays well. Each other server is an island: it has a
+// volume with files, a table and a stream, and nothing of them lies on another server.
 constexpr int Islands = 3;
-// So much of each kind waits when its server hangs: more than any pool of threads is wide.
+// So many operations of each kind wait when their server hangs: more than a pool of threads is
+// wide.
 constexpr int Crowd = 12;
 constexpr size_t FileBytes = 1 << 20;
 
@@ -46,7 +48,7 @@ std::string RowKey(int row) {
   return "row" + std::to_string(100 + row);
 }
 char ByteAt(size_t offset) {
-  return offset >> 13;  // another one for each page
+  return offset >> 13;  // each page has another byte
 }
 
 int SetUpCluster(Cluster& cluster) {
@@ -74,7 +76,7 @@ int SetUpCluster(Cluster& cluster) {
   return 0;
 }
 
-// All that the server is asked from now on waits so long.
+// From now on, the server answers each request only after `millis`.
 int Delay(Cluster& cluster, int island, int millis) {
   for (const int program : {FileServerProgramId, DBServerProgramId, QuibraServerProgramId}) {
     for (int procedure = 1; procedure < 200; ++procedure) {
@@ -101,7 +103,7 @@ streams_config_t Settings(std::initializer_list<std::pair<const char*, const cha
   return config;
 }
 
-// How many of a crowd have been called back.
+// Counts how many operations have had their callback.
 class Answers {
  public:
   static void Count(void* self) { ++static_cast<Answers*>(self)->count_; }
@@ -124,7 +126,7 @@ class FileWork {
     hdfsDisconnect(fs_);
   }
 
-  // One file after the other, so that writes of all of them are under way at once.
+  // Writes to one file after the other, so that all of them have unsent bytes at once.
   void Write() {
     const int round = rounds_++;
     const hdfsFile file = written_[round % Crowd];
@@ -138,7 +140,7 @@ class FileWork {
     EXPECT_EQ(ToWrite, hdfsPwrite(fs_, file, 0, Written(round).data(), ToWrite));
   }
 
-  // By several at once.
+  // Several threads call this at once.
   void Read() {
     const hdfsFile file = Open("/read", O_RDONLY);
     std::string part(100'000, 0);
@@ -169,7 +171,7 @@ class FileWork {
   }
 
  private:
-  static constexpr int ToWrite = 80'000;  // more than waits for company
+  static constexpr int ToWrite = 80'000;  // so many bytes are sent without waiting for more
   static std::string Written(int round) { return std::string(ToWrite, 'a' + round % 26); }
 
   hdfsFile Open(const std::string& name, int flags) {
@@ -186,7 +188,7 @@ class FileWork {
 
 class TableWork {
  public:
-  // All islands get through `gets`.
+  // `gets` is one client for the gets of all islands.
   TableWork(int island, hb_connection_t connection, hb_client_t gets)
       : table_(Home(island) + "/table"), gets_(gets) {
     EXPECT_EQ(0, hb_client_create(connection, &puts_));
@@ -196,7 +198,7 @@ class TableWork {
     put_.Await(1);
   }
 
-  // Of a flush or of a client's end.
+  // The callback of a flush, and of a client's end.
   static void Done(int32_t, hb_client_t, void* answers) { Answers::Count(answers); }
 
   void Put() {
@@ -257,7 +259,7 @@ class TableWork {
   const hb_client_t gets_;
   hb_client_t puts_ = nullptr;
   Answers put_, got_;
-  std::atomic<int> stored_ = 0;  // what each row has at least
+  std::atomic<int> stored_ = 0;  // each row has at least this value
   int atLeast_ = 0;
 };
 
@@ -271,7 +273,7 @@ class StreamWork {
     const streams_config_t config = Settings({{"streams.buffer.max.time.ms", "1"}});
     EXPECT_EQ(0, streams_producer_create(config, &producer_));
     streams_config_destroy(config);
-    Send();  // makes the topic, for which a consumer would wait
+    Send();  // makes the topic, or a consumer would wait for it
   }
   ~StreamWork() {
     streams_producer_destroy(producer_);
@@ -295,7 +297,7 @@ class StreamWork {
     sent_.Await(Crowd);
   }
 
-  // With a consumer that is made for it.
+  // Reads the first messages with a new consumer.
   void ReadFirst() {
     const streams_config_t config = Settings({{"auto.offset.reset", "earliest"}});
     streams_consumer_t consumer;
@@ -317,7 +319,7 @@ class StreamWork {
   Answers sent_;
 };
 
-// One that follows the streams of all islands.
+// A consumer that reads the streams of all islands.
 class Follower {
  public:
   explicit Follower(std::list<StreamWork>& streams) {
@@ -357,13 +359,13 @@ class Follower {
   int64_t next_[Islands][Crowd] = {};
 };
 
-// One kind of work on one island, over and over.
+// One kind of work, which a thread does on one island over and over.
 struct Work {
   Work(const char* what, int island) : what(what), island(island) {}
 
   const char* const what;
   const int island;
-  std::atomic<int> done = 0;  // how often
+  std::atomic<int> done = 0;  // how often it was done
 
   void Count() {
     ++done;
@@ -402,7 +404,7 @@ class HungServers : public testing::Test {
     hb_connection_destroy(connection_);
   }
 
-  // Until all work has been done a few times more, on all islands but one.
+  // Waits until all work has been done a few more times, except on the island `sick`.
   void AwaitWork(int sick = -1) {
     const auto giveUp = std::chrono::steady_clock::now() + 90s;
     std::vector<int> enough;
@@ -426,7 +428,7 @@ class HungServers : public testing::Test {
     AwaitWork();
   }
 
-  // How often each kind of work is done in two seconds, on all islands but one.
+  // Answers how often each kind of work is done in two seconds on all islands except `sick`.
   std::map<std::string, int> Measure(int sick) const {
     std::map<std::string, int> rounds;
     const auto add = [&](int sign) {
@@ -440,9 +442,10 @@ class HungServers : public testing::Test {
     return rounds;
   }
 
-  // Those kinds of work on the others that aren't half as fast as before.
+  // Slows `sick` down. Answers which kinds of work become less than half as fast on the other
+  // islands.
   std::set<std::string> SlowedBy(int sick, int millis) {
-    constexpr int Few = 20;  // chance has too large a part in them
+    constexpr int Few = 20;  // with fewer rounds, the result depends too much on chance
     std::set<std::string> slowed;
     const auto before = Measure(sick);
     Disturb(sick, millis);
@@ -497,7 +500,7 @@ TEST_F(HungServers, HarmOnlyWhatLiesOnThem) {
       continue;
     }
     std::set<std::string> slowed = SlowedBy(sick, millis);
-    // On a busy machine that happens; but not again and again.
+    // On a busy machine, work may slow down by chance, but not again and again.
     for (int again = 0; again < 2 && !slowed.empty(); ++again) {
       const std::set<std::string> now = SlowedBy(sick, millis);
       std::erase_if(slowed, [&](const std::string& what) { return !now.count(what); });

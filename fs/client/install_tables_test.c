@@ -1,4 +1,4 @@
-/* What the installed functions for tables make of bad arguments, and their log. */
+/* Tests how the installed functions for tables answer bad arguments, and what they log. */
 #define _POSIX_C_SOURCE 200809L
 #include <vorl/tables.h>
 
@@ -11,10 +11,10 @@
 static FILE* log_stream;
 static int failures;
 
-static int called_back; /* the code, or Nobody */
+static int called_back; /* the code that a callback has got, or Nobody if none was called */
 enum { Nobody = 9999 };
 
-/* What has come since the last call. */
+/* Answers what was logged since the last call. */
 static const char* new_lines(void) {
   static char lines[8192];
   static off_t seen;
@@ -184,7 +184,7 @@ static void scanners(void) {
   REFUSED(hb_scanner_destroy(NULL, NULL, NULL), "scanner handle is NULL");
 }
 
-/* As strlen(line) - 1 is for an empty line. */
+/* A caller may pass strlen(line) - 1 as a length. For an empty line, that is -1. */
 static void negative_lengths(void) {
   const size_t less = -1;
   const char* const text = "len is too large";

@@ -72,13 +72,13 @@ new_cluster --stream /logs:4
 "$dir/produce" /logs:clicks 1000 | tee "$dir/produced"
 grep -qx '  1000 of 1000 acknowledged' "$dir/produced"
 cc "$source/examples/consume.c" -o "$dir/consume" "${flags[@]}"
-# The second goes on from the cursors of the first.
+# The second consumer goes on from the cursors of the first.
 for count in 400 600; do timeout 120 "$dir/consume" /logs:clicks group me $count; done >"$dir/consumed"
 [ "$(sort -u "$dir/consumed" | wc -l)" = 1000 ]
 
 cc -std=c99 -pedantic "$source/fs/client/install_tables_test.c" -o "$dir/tables" "${flags[@]}"
 cc "$source/examples/table_calls.c" -o "$dir/table_calls" "${flags[@]}"
-# The installed schemas give the classes that this build has compiled already.
+# The installed schemas must give the same classes as those that this build has compiled.
 mkdir "$dir/gen"
 (cd "$dir/usr/include/vorl" && protoc --cpp_out="$dir/gen" fs/proto/*.proto)
 for file in "$dir"/gen/fs/proto/*; do cmp "$file" "$build/gen/fs/proto/${file##*/}"; done
@@ -107,8 +107,9 @@ C
 cc -Wall -Werror "$dir/host.c" -o "$dir/host" -I"$dir/usr/include" -L"$lib" -lvorlclient
 LD_LIBRARY_PATH=$lib "$dir/host"
 
-# The same protobuf in a program: the full one, which has the lite one's functions too. Linked
-# to a fixed address, the program stands in for one that the library needs.
+# A program that uses the same release of protobuf. It links the full library, which has the lite
+# one's functions, too. Linked to a fixed address, the program's functions replace some that the
+# library needs.
 cat > "$dir/own.proto" <<'PROTO'
 syntax = "proto2";
 option optimize_for = LITE_RUNTIME;
@@ -118,8 +119,8 @@ protoc -I"$dir" --cpp_out="$dir" own.proto
 cc -fno-pie -no-pie "$dir/first.c" "$dir/own.pb.cc" -o "$dir/same" "${flags[@]}" -lprotobuf -lstdc++
 "$dir/same" | cmp - "$dir/out"
 
-# Another release, whose functions come first. From 22 on one of them is missing, and the other would
-# end the process.
+# A program with another release of protobuf, whose functions replace the library's. From release 22
+# on, one of these functions is missing, and the other would end the process.
 cat > "$dir/other.cc" <<'CC'
 #include <google/protobuf/stubs/common.h>
 #include <google/protobuf/stubs/logging.h>
@@ -146,7 +147,7 @@ for release in BEFORE_22 FROM_22; do
   fi
 done
 
-# A daemon with a function of its own that has the name of one of the library's.
+# A daemon that has a function of the same name as one of the library's.
 cat > "$dir/daemon.c" <<'C'
 #include <vorl/fuse_support.h>
 int lookup_ll(hdfsFS fs, const FuseFid* dir, const char* name, FuseFid* fid, FuseFileAttr* attr) {
@@ -166,7 +167,7 @@ cc -std=c99 -pedantic "$dir/daemon.c" -o "$dir/daemon" "${flags[@]}"
 "$dir/daemon"
 "$dir/usr/bin/vorl-mount" --help >/dev/null
 
-# Each header stands alone: as C++, and all but one as C.
+# Each header compiles alone: as C++, and all but one as C.
 for header in "$dir"/usr/include/*/*.h; do
   for language in c++ c; do
     [[ $language = c && $header = */table_writer.h ]] ||
@@ -187,9 +188,9 @@ cmake -S "$dir" -B "$dir/build" -DCMAKE_PREFIX_PATH="$dir/usr" >/dev/null
 cmake --build "$dir/build" >/dev/null
 "$dir/build/first_cmake" | cmp - "$dir/out"
 
-# Its threads outlive a dlclose.
+# The library's threads go on after a dlclose, so it must stay loaded.
 readelf -d "$lib/libvorlclient.so" | grep -q NODELETE || { echo "can be unloaded" >&2; exit 1; }
-# And a library that its host loads later can't take the place of one that it uses.
+# A library that the program loads later must not replace one that ours uses.
 readelf -d "$lib/libvorlclient.so" | grep -q BIND_NOW || { echo "is bound late" >&2; exit 1; }
 
 # No thread_local object has a destructor: glibc ends a process that has no memory to note it.
@@ -198,9 +199,9 @@ if nm -D --undefined-only "$lib/libvorlclient.so" | grep __cxa_thread_atexit; th
   exit 1
 fi
 
-# Messages, C++ templates and everything internal stay inside.
+# The library must not export messages, C++ templates and anything else that is internal.
 shown=$(nm -DC --defined-only "$lib/libvorlclient.so" | cut -d' ' -f3- | sed 's/[@(].*//')
-# These must be there, as must all that hdfs.h declares.
+# It must export these functions, and all that hdfs.h declares.
 named=(vorl_localtime_init SetTraceLevel JNI_CreateJavaVM JNI_GetCreatedJavaVMs
        GetFileSystem GetFSFromClient SetFSHandleType GetClientFromFS GetClientFromFs
        getVorlAccessBits vorl::fs::removeRecursive)
@@ -211,7 +212,7 @@ mapfile -tO "${#named[@]}" named < <(grep -oP '\b(hb|vdb)_\w+(?=\(|, \d\))' "$di
 mapfile -tO "${#named[@]}" named < <(grep -oP '^VORL_TABLE_WRITER \S+ \K\w+' "$dir/usr/include/vorl/table_writer.h" |
   sed 's/^/vorl::fs::/')
 named+=(vorl::db::{populate_family_name,vdb_set_client_inode,vdb_set_cluster_table})
-# And all that is for a mount.
+# It must also export the functions for a mount.
 mapfile -tO "${#named[@]}" named < <(echo convertToFidMsg
   grep -ohP '^\w+\** \K\w+(?=\()' "$dir"/usr/include/vorl/fuse_{api,support}.h)
 for name in "${named[@]}"; do

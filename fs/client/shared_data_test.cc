@@ -34,24 +34,25 @@ using standin::Soak;
 
 constexpr int Servers = 3, Members = 2, Partitions = 4, Rows = 20;
 
-// What the programs tell each other beside the cluster.
+// What the programs tell each other. They share this memory.
 struct Board {
-  std::atomic<bool> isNearlyOver = false;  // no table is to come any more
+  std::atomic<bool> isNearlyOver = false;  // if set, no new table is begun
   std::atomic<bool> isLastTable = false;
   std::atomic<bool> isOver = false;
   std::atomic<int> checked = 0;
-  std::atomic<int> turns = 0;       // files that were taken from the one who makes them
-  std::atomic<int64_t> logged = 0;  // bytes that the log has at least
-  std::atomic<int> readings = 0;    // of the log, to its end
+  std::atomic<int> turns = 0;       // how many files TakeFiles() has taken
+  std::atomic<int64_t> logged = 0;  // the log has at least so many bytes
+  std::atomic<int> readings = 0;    // how often ReadLog() has checked the log
   std::atomic<int> replaced = 0;    // the generation of the table that is in place
-  std::atomic<int> seen = 0;        // that its user sees
-  std::atomic<int64_t> delivered[Partitions] = {};  // what comes behind it is new to the group
+  std::atomic<int> seen = 0;        // the generation that UseTable() has read last
+  // The offset behind the last message that any member has read.
+  std::atomic<int64_t> delivered[Partitions] = {};
   std::atomic<int64_t> cursors[Partitions] = {};
-  std::atomic<int64_t> allCommitted = -1;  // where every cursor stays, while that is known
-  std::atomic<int> loner = -1;             // the member that has the group for itself
+  std::atomic<int64_t> allCommitted = -1;  // no cursor may be before this offset; -1: not known
+  std::atomic<int> loner = -1;             // the only member that may be in the group; -1: all may
   std::atomic<int> members = 0;
   std::atomic<int> commits[Members] = {};
-  std::atomic<int> looks = 0;  // at the cursors
+  std::atomic<int> looks = 0;  // how often LookAtCursors() has read all cursors
 };
 
 void Pause() {
@@ -67,7 +68,7 @@ void Await(const char* what, const Done& done) {
   }
 }
 
-// A process with a library of its own. The one that makes it must have none.
+// A process that starts the library for itself. The parent process must not have started it.
 class Program {
  public:
   explicit Program(const std::function<void()>& run) {
@@ -121,7 +122,7 @@ void Write(hdfsFS fs, const std::string& path, int flags, const std::string& tex
   EXPECT_EQ(0, hdfsCloseFile(fs, file));
 }
 
-// Makes /turn anew whenever it has gone.
+// Makes the file /turn again whenever it is gone.
 void MakeFiles(Board* board) {
   const hdfsFS fs = hdfsConnect("default", 0);
   for (int turn = 0; !board->isOver; Pause()) {
@@ -129,7 +130,7 @@ void MakeFiles(Board* board) {
   }
 }
 
-// Takes /turn away, by a rename or for good. None may be missing.
+// Renames or deletes /turn whenever it is there. Each file must come once, and in its order.
 void TakeFiles(Board* board) {
   const hdfsFS fs = hdfsConnect("default", 0);
   while (!board->isOver && !testing::Test::HasFailure()) {
@@ -151,14 +152,15 @@ void TakeFiles(Board* board) {
 
 void WriteLog(Board* board) {
   const hdfsFS fs = hdfsConnect("default", 0);
-  const std::string line(500, 'l');  // a page is full within the time that a reading takes
+  const std::string line(500, 'l');  // long enough to fill a page while the log is read
   for (; !board->isOver; std::this_thread::sleep_for(50ms)) {
     Write(fs, "/log", O_WRONLY | O_APPEND, line);
     board->logged += line.size();
   }
 }
 
-// Again and again, while it has the log open, too. What others append is seen after three seconds.
+// Reads the log again and again, and also keeps it open. Bytes that another program has appended
+// must be seen after three seconds.
 void ReadLog(Board* board) {
   const hdfsFS fs = hdfsConnect("default", 0);
   Await("the log", [&] { return board->logged > 0; });
@@ -212,7 +214,7 @@ class Table {
     hb_mutation_destroy(put);
   }
 
-  // -1 without such a row.
+  // Answers the row's value, or -1 if there is no such row.
   int Get(const std::string& key) {
     hb_get_t get;
     hb_get_create(AsBytes(key), key.size(), &get);
@@ -256,14 +258,15 @@ std::string RowKey(int row) {
   return "row" + std::to_string(row);
 }
 
-// Fills /next, over and over, and puts it in the place of /live.
+// Fills the table /next and renames it to /live, over and over.
 void ReplaceTable(Board* board) {
   const hdfsFS fs = hdfsConnect("default", 0);
   Table next("/next");
   for (int generation = 1; !board->isNearlyOver; ++generation) {
     next.Make();
     for (int row = 0; row < Rows; ++row) next.Put(RowKey(row), generation);
-    // Between the renames there is no table for who hasn't opened one.
+    // Between the two renames there is no table /live. So wait until the other program has opened
+    // it.
     if (generation == 2) Await("the table's user", [&] { return board->seen > 0; });
     const std::string old = "/old" + std::to_string(generation);
     const int err = generation > 1 ? hdfsRename(fs, "/live", old.c_str()) : 0;
@@ -310,7 +313,8 @@ class Consumer {
   streams_consumer_t handle_ = nullptr;
 };
 
-// Until it is to end, or to leave the group to another one.
+// Reads messages as a member of the group, until the test ends or this member has to leave the
+// group.
 void ReadAsMember(Board* board, int number) {
   const Consumer member("member" + std::to_string(number));
   const auto isIn = [=] { return board->loner == -1 || board->loner == number; };
@@ -329,7 +333,7 @@ void ReadAsMember(Board* board, int number) {
     streams_topic_partition_get_partition_id(from, &partition);
     EXPECT_EQ(0, streams_msg_get_offset(records[0], 0, &offset));
     streams_consumer_record_destroy(records[0]);
-    Pause();  // so that some are still to be read when this program is stopped
+    Pause();  // so that some messages are unread when this program is stopped
     ++board->checked;
     std::atomic<int64_t>& delivered = board->delivered[partition];
     EXPECT_LE(offset, delivered) << "messages of " << partition << " were skipped";
@@ -358,7 +362,7 @@ void LookAtCursors(Board* board) {
       const int64_t due = board->allCommitted;
       const int err = streams_consumer_committed(onlooker, partition, &cursor);
       EXPECT_TRUE(err == 0 || err == ENOMSG) << err;
-      // Unless others have gone on meanwhile.
+      // `due` was read first, so the cursor can't be before it.
       EXPECT_LE(due, cursor) << "the cursor of " << i << " has moved back";
       board->cursors[i] = cursor;
       streams_topic_partition_destroy(partition);
@@ -367,7 +371,7 @@ void LookAtCursors(Board* board) {
   }
 }
 
-// In the stand-in's process.
+// The functions from here on run in the stand-in cluster's process.
 
 int SetUpCluster(Cluster& cluster) {
   cluster.installRoot().Write("conf/dbclient.conf", "");
@@ -384,7 +388,8 @@ int Append(Cluster& cluster, int messages) {
   return 0;
 }
 
-// Who sends his request again comes late, when others have gone on.
+// Makes the servers lose the next reply. The repeated request then comes late, when other programs
+// have gone on.
 int LoseReply(Cluster& cluster, int procedure) {
   for (int i = 0; i < Servers; ++i) {
     cluster.server(i).Inject(FileServerProgramId, procedure, {.loseReply = true, .hangUp = true});
@@ -393,7 +398,7 @@ int LoseReply(Cluster& cluster, int procedure) {
   return 0;
 }
 
-// The rows of a generation that the table has.
+// Answers how many rows of this generation the table has.
 int CountRows(Cluster& cluster, int generation) {
   const FidMsg table = cluster.files().FidOf("/live");
   int rows = 0;

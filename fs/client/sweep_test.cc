@@ -1,4 +1,5 @@
-// Everyday operations, in which each call for memory, a descriptor or a thread fails once.
+// Tests everyday operations. Each place in the code that asks for memory, a descriptor or a thread
+// fails once.
 
 #include <grp.h>
 #include <gtest/gtest.h>
@@ -26,7 +27,7 @@ standin::StandinProcess* standin;
 #define TRY(call) \
   if (const int failure = (call)) return failure
 
-// To end something takes no memory, so that can't fail.
+// Ends its handle. That needs no memory, so it must not fail.
 template <auto End>
 struct Owned {
   ~Owned() { Must(!handle || End(handle) == 0, "a handle can't be destroyed"); }
@@ -35,7 +36,7 @@ struct Owned {
   void* handle = nullptr;
 };
 
-// What a callback has told.
+// The result that a callback has got.
 struct Answer {
   void Come(int code) {
     err = code;
@@ -75,7 +76,8 @@ int Connect() {
   return err;
 }
 
-// Whether the bytes are stored is told by the flush of an old file, and by the close of each.
+// Writes to a new or to an old file. Whether the bytes are stored, an old file's flush tells, and
+// the close of both.
 int Write(hdfsFS fs, const std::string& bytes, bool isNew, bool* isStored) {
   const hdfsFile file = hdfsOpenFile(fs, "/write", O_WRONLY, 0, 0, isNew ? ChunkSize : 0);
   if (!file) return errno;
@@ -346,7 +348,8 @@ int NewConsumer(const char* group, streams_consumer_t* consumer) {
   return streams_consumer_create(config, consumer);
 }
 
-// Where something has failed the message comes a second later: only a run without waits for it.
+// If something has failed, the message comes a second later. So this waits for the message only
+// while nothing has failed.
 int Poll(streams_consumer_t consumer, int64_t* offset) {
   while (sweep::isArmed) {
     streams_consumer_record_t* records;
@@ -370,7 +373,8 @@ int Assign(int64_t* offset) {
   return Poll(consumer, offset);
 }
 
-// The partitions that a consumer's callbacks have told of. Its end takes them back.
+// Counts the partitions that a consumer's callbacks have given. When the consumer ends, it must
+// take them back.
 struct Held {
   ~Held() { Must(count == 0, "a consumer's end takes nothing back"); }
   template <int Change>
@@ -394,7 +398,7 @@ void OnCommit(streams_topic_partition_t*, int64_t*, uint32_t, int32_t err, void*
   static_cast<Answer*>(committed)->Come(err);
 }
 
-// The callback of the first commit may come as late as the consumer is destroyed.
+// The callback of the first commit may come late: until the consumer is destroyed.
 int Commit(const std::string& group, int64_t* cursor, Answer* first, bool* hasBegun) {
   Owned<streams_topic_partition_destroy> partition;
   Owned<streams_consumer_destroy> consumer;
@@ -436,7 +440,8 @@ void SweepPoll() {
 void SweepCommit() {
   int turn = 0;
   for (Sweep sweep; sweep.Next();) {
-    // A new group, for a member that can't say farewell keeps its partitions for a while.
+    // Each run has a new group: if a member couldn't tell that it leaves, it keeps its partitions
+    // for a while.
     const std::string group = std::to_string(getpid()) + "." + std::to_string(++turn);
     int64_t cursor = 0;
     Answer first;
@@ -447,7 +452,7 @@ void SweepCommit() {
   }
 }
 
-// All of them.
+// The list of all operations.
 
 struct Operation {
   const char* name;
@@ -480,8 +485,8 @@ int SetUpCluster(Cluster& cluster) {
 class SweepTest : public testing::TestWithParam<Operation> {
  protected:
   static void SetUpTestSuite() {
-    // The C library keeps memory from the first of these calls on. If one fails for want of it,
-    // the process crashes.
+    // These calls make the C library allocate memory that it keeps. If that failed later, the
+    // process would crash.
     int count = 0;
     getpwuid(getuid());
     getgrouplist("root", 0, nullptr, &count);
@@ -493,7 +498,8 @@ class SweepTest : public testing::TestWithParam<Operation> {
 };
 
 TEST_P(SweepTest, EachPlaceFailsOnce) {
-  // Where a run succeeds all the same, only a new process comes by the same places again.
+  // If an operation succeeds though a place has failed, later places may not be reached in the same
+  // process. So start new processes until no new place fails.
   for (int before = -1; before < sweep::board->numFailed;) {
     before = sweep::board->numFailed;
     const std::string fault = sweep::RunInProcess([] {

@@ -43,21 +43,21 @@ struct Stack {
   int depth = 0;
 };
 
-// A place is a stack, on whichever thread. Its name is the same each time this program runs.
+// A place is a stack of calls, on any thread. Its name is the same each time this program runs.
 struct Place {
   uint32_t name = 0;
   Stack stack = {};
-  const char* function = "";  // of the system
-  int code = 0;               // that it has answered, or left in errno
+  const char* function = "";  // the system's function that failed there
+  int code = 0;               // the error code of that function
 };
 
 // Shared by this program and the processes that it starts.
 struct Board {
   uint32_t failed[1 << 14] = {};  // a hash table of the names of places
   int numFailed = 0;
-  Place last, before;    // the latest of the current process
-  char fault[200] = "";  // what has ended it
-  Stack end = {};        // where a signal has
+  Place last, before;    // the last two places that have failed in the current process
+  char fault[200] = "";  // what has ended the process
+  Stack end = {};        // where a signal has ended it
 };
 inline Board* const board =
     new (mmap(nullptr, sizeof(Board), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0))
@@ -67,7 +67,7 @@ inline Board* const board =
 inline const char* const chosen = getenv("VORL_SWEEP");
 
 inline std::atomic<bool> isArmed = false;  // the next new place is to fail
-inline std::mutex mtx;                     // held while that is chosen
+inline std::mutex mtx;                     // held while a place is chosen
 inline thread_local constinit bool isSpared = false;
 
 inline Stack TakeStack() {
@@ -82,7 +82,7 @@ inline std::string TextOf(uint32_t name) {
   return text;
 }
 
-// A hash of where its functions lie in their libraries.
+// Answers a hash of where the stack's functions lie in their libraries.
 inline uint32_t NameOf(const Stack& stack) {
   uint64_t name = 14695981039346656037u;
   for (int i = 0; i < stack.depth; ++i) {
@@ -94,14 +94,14 @@ inline uint32_t NameOf(const Stack& stack) {
   return name >> 32 | 1;
 }
 
-// False for a place that has failed before.
+// Notes that a place fails. Answers false if it has failed before.
 inline bool EnterLocked(uint32_t name) {
   size_t at = name % std::size(board->failed);
   while (board->failed[at] && board->failed[at] != name) ++at %= std::size(board->failed);
   return std::exchange(board->failed[at], name) != name;
 }
 
-// Whether `function` is to fail here and now. Then errno has the code.
+// Answers whether `function` has to fail now. If so, errno has the code.
 inline bool Fails(const char* function, int code) {
   if (!isArmed || isSpared) return false;
   isSpared = true;
@@ -123,7 +123,7 @@ inline bool Fails(const char* function, int code) {
 
 }  // namespace vorl::fs::sweep
 
-// These come before the C library's own, also for libraries.
+// These functions replace the C library's own, also in other libraries.
 extern "C" {
 #pragma GCC visibility push(default)
 void* __libc_malloc(size_t);
@@ -174,7 +174,7 @@ int open(const char* path, int flags, ...) {
 int pthread_create(pthread_t* thread, const pthread_attr_t* attr, void* (*run)(void*),
                    void* arg) noexcept {
   if (vorl::fs::sweep::Fails("pthread_create", EAGAIN)) return EAGAIN;
-  vorl::fs::sweep::isSpared = true;  // without memory it would answer EAGAIN, too
+  vorl::fs::sweep::isSpared = true;  // its own allocations don't fail: it would answer EAGAIN, too
   const int err = REAL(pthread_create)(thread, attr, run, arg);
   vorl::fs::sweep::isSpared = false;
   return err;
@@ -185,7 +185,7 @@ int pthread_create(pthread_t* thread, const pthread_attr_t* attr, void* (*run)(v
 
 namespace vorl::fs::sweep {
 
-// For what an operation hasn't kept. Ends its process.
+// Call this if an operation has broken a promise. Ends its process.
 [[noreturn]] inline void Fail(const char* what, int code) {
   snprintf(board->fault, sizeof board->fault, "%s: %s", what, strerror(abs(code)));
   _exit(1);
@@ -202,8 +202,8 @@ class Sweep {
 
   bool Next() const { return !isOver_; }
 
-  // Answers the code of `operation`: 0, or that of what has failed; 0 if nothing has. What it
-  // allocates itself can fail, too.
+  // Runs `operation`. It must answer 0, or the code of the place that has failed; if none has, it
+  // must answer 0. What `operation` itself allocates can fail, too.
   template <class Operation>
   int Run(const Operation& operation) {
     alarm(LimitSeconds);
@@ -217,7 +217,7 @@ class Sweep {
   }
 
  private:
-  // A put that is forgotten comes after 6 s, but that is a fault.
+  // Less than the 6 s after which a forgotten put would be sent: to need that is a fault.
   static constexpr int LimitSeconds = 5;
 
   const int anyFailure_;
@@ -225,7 +225,7 @@ class Sweep {
   int numIdleRuns_ = 0;
 };
 
-// The library's functions in there, a line for each, the innermost first.
+// Answers the library's functions in the stack, one in each line, the innermost first.
 inline std::string Describe(const Stack& stack) {
   std::string command, text;
   for (int i = 0; i < stack.depth; ++i) {
