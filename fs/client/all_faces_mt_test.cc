@@ -104,8 +104,8 @@ int SetUpCluster(Cluster& cluster) {
   return 0;
 }
 
-// The process has only one cluster, as the library starts only once. It runs in a process of its
-// own, so if this one's memory grows, that is the library's.
+// The process has only one cluster, as the library starts only once. The cluster runs in another
+// process, so that this one's memory grows only by what the library takes.
 standin::StandinProcess& Standin() {
   static standin::StandinProcess process({.servers = Servers, .secure = true});
   [[maybe_unused]] static const int once =

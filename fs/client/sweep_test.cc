@@ -76,8 +76,8 @@ int Connect() {
   return err;
 }
 
-// Writes to a new or to an old file. Whether the bytes are stored, an old file's flush tells, and
-// the close of both.
+// Writes to a new or an old file, and sets `isStored`. An old file's flush tells whether the bytes
+// are stored, and so does each file's close.
 int Write(hdfsFS fs, const std::string& bytes, bool isNew, bool* isStored) {
   const hdfsFile file = hdfsOpenFile(fs, "/write", O_WRONLY, 0, 0, isNew ? ChunkSize : 0);
   if (!file) return errno;

@@ -5,8 +5,8 @@
 
 namespace vorl::fs {
 
-// What a BatchQueue keeps on each of its items. The owner sets the first two members before he
-// queues the item.
+// What a BatchQueue keeps on each of its items. The queue's owner sets the first two members before
+// it queues the item.
 class BatchItem {
  public:
   uint64_t arrival = 0;  // its place in the order of all items
@@ -23,8 +23,8 @@ class BatchItem {
   int count_ = 0;
 };
 
-// Items that a thread has taken from a queue together, and hasn't begun yet. That thread takes
-// one after the other. Meanwhile any other thread may take away all that are left.
+// Items that a thread has taken from a queue together, and hasn't begun yet. That thread takes one
+// item after the other. Meanwhile, any other thread may take away all that are left.
 class Batch {
  public:
   // The next item; null if none is left.

@@ -397,7 +397,7 @@ class ClusterClient final : public CidCacheOwner {
            ClientFileAttr* attrs = nullptr);
   int createSymlink(const FidMsg* ParentFid, const char* target, const char* fname,
                     FidMsg* childFid = nullptr, ClientFileAttr* childAttrs = nullptr);
-  // Cuts the target to `len` - 1 bytes.
+  // Stores the link's target in `path`, cut to `len` - 1 bytes.
   int Readlink(const FidMsg* fid, char* path, int len);
   // These take a name away from a file. `file` is that file (for a volume link, the link itself and
   // not what it leads to), or null if the caller doesn't know. With it, a request that is repeated
@@ -553,7 +553,7 @@ class ClusterClient final : public CidCacheOwner {
   const bool securityEnabled_;
   const bool dataSecurityOn_;
 
-  // Fixed once the client is handed out.
+  // These don't change any more once GetClient() has answered the client.
   std::string rootVolumeName_;  // empty without a location service
   // If set, the location service's answers aren't cached. Always false without such a service.
   bool dontCache_ = false;

@@ -18,8 +18,9 @@ struct currentUserInfo {
 
   uid_t userID = 0;
   std::vector<gid_t> groupIDList;  // if empty, the groups that this host knows count
-  gid_t egid = NoGid;              // a further group
-  uint32_t clientIp = 0;           // of the remote client that the thread serves; 0: none
+  // If set, one more group of the user. Files that the user creates belong to it.
+  gid_t egid = NoGid;
+  uint32_t clientIp = 0;  // of the remote client that the thread serves; 0: none
   std::string encryptedImpersonationMsg;
 
   bool operator==(const currentUserInfo&) const = default;

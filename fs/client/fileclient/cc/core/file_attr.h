@@ -49,7 +49,7 @@ struct PlainFileAttr {
   int32_t keytype = 0;
   int32_t uid = 0;
   int32_t gid = 0;
-  uint64_t ctime = 0;  // ms since the epoch, as the next two
+  uint64_t ctime = 0;  // ms since the epoch, like the next two
   uint64_t mtime = 0;
   uint64_t atime = 0;
   uint64_t fileSize = 0;

@@ -9,9 +9,8 @@
 #include "fs/client/fileclient/cc/core/fid.h"
 #include "fs/rpc/incoming_message.h"
 
-// The one loop that every request about a container goes through: find a server,
-// send, let the retry policy judge, and again. An operation fills a request and
-// reads a reply:
+// The one loop that every request about a container goes through: find a server, send, let the
+// retry policy judge, and try again if it says so. An operation fills a request and reads a reply:
 //
 //   constexpr RequestPolicy Policy = {.procedure = UnlinkProc, .name = "UnlinkProc",
 //                                     .isUpdate = true};
@@ -29,7 +28,7 @@ class RpcBinding;
 struct RequestPolicy {
   uint16_t program = FileServerProgramId;
   uint16_t procedure = 0;
-  const char* name = "";  // of the procedure, for the trace
+  const char* name = "";  // the procedure's name, for the trace
   // The procedure that is called instead if a server hasn't known `procedure`; each attempt decides
   // anew. If there is none, the ENOSYS of such a server is final.
   uint16_t olderProcedure = 0;
@@ -53,7 +52,7 @@ struct Attempt {
 
   // How the request is sent. The loop fills in the procedure; the other members start empty.
   uint16_t procedure = 0;
-  bool asksForPatience = false;  // rpc_thr.h
+  bool asksForPatience = false;  // see rpc_thr.h
   std::span<const iovec> data = {};
   std::span<const iovec> replyData = {};
   RpcIovSetupCallback setup = nullptr;

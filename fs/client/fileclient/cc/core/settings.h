@@ -21,8 +21,9 @@ inline constinit Setting<bool> g_honorDisconnect{false};
 inline constinit Setting<uint64_t> ReadaheadClientId{0};
 inline constinit Setting<uint64_t> ScanaheadClientId{0};
 
-// The bytes of files.
-inline constinit Setting<bool> configuredLocalIO{true};  // through shared memory, where it can
+// The bytes of files. With `configuredLocalIO`, they go through shared memory where that is
+// possible.
+inline constinit Setting<bool> configuredLocalIO{true};
 inline constinit Setting<bool> aggregateWrites{true};
 inline constinit Setting<bool> idleFlusherEnabled{true};
 inline constinit Setting<int> idleFlusherTimeout{3};  // seconds

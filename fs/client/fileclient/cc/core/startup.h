@@ -30,7 +30,7 @@ int hadoop_common_init(JNIEnv* env, ClusterClientInitParams* params);
 void getEnvShMemVariables(int defSize, int* finalSize, int* raSize);
 void checkAndSetPrivilegedProcess();
 
-// Defined in data/.
+// These are defined in data/.
 int StartPagePool(int numPages, int numRAPages);
 void StartWriterPool(int numWriters);
 // Holds clientInitMutex. In a child that is forked meanwhile, the mutex stays locked for ever. So

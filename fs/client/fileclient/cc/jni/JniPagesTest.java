@@ -16,7 +16,7 @@ import java.util.function.Consumer;
 public class JniPagesTest {
   static final VorlClient vorl = new VorlClient();
   static final int KiB = 1024, PAGE = Page.SIZE, FAILED = Integer.MAX_VALUE;
-  static final int SHARE = 25; // VORL_CLIENT_RASHARE is 1
+  static final int SHARE = 25; // read-ahead pages, for VORL_CLIENT_RASHARE is 1 %
   static final Random random = new Random(fromEnvironment("VORL_SOAK_SEED", 1));
   static Standin cluster;
   static long client;

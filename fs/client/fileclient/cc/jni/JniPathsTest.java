@@ -8,7 +8,7 @@ import com.vorl.testing.*;
 import java.util.List;
 import java.util.function.IntFunction;
 
-/** Every native that takes a path, with everything that can happen to one. */
+/** Every native that takes a path, with everything that can happen to a path. */
 public class JniPathsTest {
   static final VorlClient vorl = new VorlClient();
   static final int UNTOUCHED = -7;
@@ -44,7 +44,7 @@ public class JniPathsTest {
     Object run(String path, ErrorValue error, VorlUserInfo user);
   }
 
-  /** What a native answers for success, 0, and for each error. */
+  /** These turn an error code, or 0 for success, into what a native answers. */
   static final IntFunction<Object> CODE = error -> error;
   static final IntFunction<Object> PRESENT = error -> error == 0;
   static final IntFunction<Object> NOTHING = error -> null;

@@ -224,8 +224,8 @@ public class JniStatusTest {
   }
 
   /**
-   * Encodes access control entries. A word is "TYPE:rule" or ":rule"; "N0" and "N1" set NoInherit,
-   * and "P0" and "P1" the field after it.
+   * Encodes access control entries. A word is "TYPE:rule" or ":rule". "N0" and "N1" set NoInherit,
+   * and "P0" and "P1" set PreserveModeBits.
    */
   static byte[] encode(String aces) {
     Proto message = new Proto();
@@ -277,7 +277,7 @@ public class JniStatusTest {
     equal("after both", null, vorl.getace(client, "/x", null, null));
   }
 
-  /** Each piece as "offset+length", with "?" if it has no fid. */
+  /** Answers each piece of the file as "offset+length", with "?" if it has no fid. */
   static String pieces(String path, long start, long length, boolean usePrimaryFid) {
     ErrorValue error = new ErrorValue();
     JNIBlockLocation[] pieces =

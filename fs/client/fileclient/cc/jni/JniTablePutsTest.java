@@ -369,7 +369,8 @@ public class JniTablePutsTest {
     Table old = Table.create(client, "/anew/t", 1);
     equal("put", 0, old.write(put));
     cluster.type("volume anew");
-    client.vorl.deleteVolLink(client.handle, "/anew", null); // gone, but its path is remembered
+    // The table is gone now, but the client still has its path cached.
+    client.vorl.deleteVolLink(client.handle, "/anew", null);
     cluster.type("volume anew /anew");
     equal("without another", 2, Math.abs(old.get(false, Table.getOf("k"))));
     Table.create(client, "/anew/t", 1).close();

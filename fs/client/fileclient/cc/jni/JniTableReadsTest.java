@@ -34,7 +34,7 @@ import java.util.function.IntSupplier;
 import java.util.function.Supplier;
 import java.util.stream.IntStream;
 
-/** Gets, scans, and for whom they are made. */
+/** Gets and scans, and the users for whom they are made. */
 public class JniTableReadsTest {
   static final int ROWS = 40000;
   static Standin cluster;

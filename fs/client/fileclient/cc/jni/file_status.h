@@ -19,10 +19,9 @@ class FileStatusMaker {
   // If `authority` is null or empty, the files get the client's own.
   FileStatusMaker(JNIEnv* env, ClusterClient* client, jstring authority);
 
-  // Both answer null if the Java class lacks the constructor, or with a Java exception pending. The
-  // first also asks the server where a symbolic link leads.
+  // Both answer null if the Java class lacks the constructor, or with a Java exception pending.
 
-  // Asks for the target of a symbolic link.
+  // If the file is a symbolic link, this one asks the server where it leads.
   jobject createJNIFileStatus(std::string_view pathname, const ClientFileAttr& fattr,
                               bool needSlashVorl);
   jobject createJNIFileStatusLite(std::string_view pathname, const ClientFileAttr& fattr);

@@ -113,7 +113,7 @@ std::vector<BlockPiece> PiecesForJava(const PlainFileAttr& file, uint64_t start,
   return pieces;
 }
 
-// One call of getBlockInfo, on a file that it has open.
+// One call of getBlockInfo. The native has opened the file, and closes it.
 struct BlockInfo {
   jobjectArray Describe(const std::vector<BlockPiece>& pieces) {
     JNIEnv* const env = call.env();
@@ -181,7 +181,7 @@ struct BlockInfo {
   FileCall& call;
   const char* const name;
   Inode* const inode;
-  const uint64_t end;  // of the range
+  const uint64_t end;  // the end of the range that Java asks for
   const bool needDiskBlocks;
   const PlainFileAttr file = inode->PlainAttrs();
   Servers primary = {};

@@ -30,7 +30,7 @@ class VorlJniPut : public ApiCommonPut {
     int32_t id;
     uint32_t len;
     const char* data;
-    // Of the cells' versions. A cell whose version the server is to set doesn't count.
+    // The range of the cells' versions. A cell whose version the server is to set doesn't count.
     DBTimeRange timeRange;
   };
 

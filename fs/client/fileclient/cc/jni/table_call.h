@@ -75,8 +75,8 @@ class TableCall {
   Fid fid() const { return inode_ ? inode_->primaryFid() : Fid(); }
 
   int CheckTable() const;
-  // Fails if a buffered put has failed since the last call. This clears the error, so the caller
-  // has to report it.
+  // Fails if a buffered put has failed since this was last asked. This clears the error, so the
+  // caller has to report it.
   int CheckStickyError() const;
   int Bind(jobject userInfo);
   // Calls CheckTable(), CheckStickyError() and Bind().

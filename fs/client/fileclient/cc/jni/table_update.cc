@@ -124,8 +124,8 @@ class DocumentCall {
   JNIEnv* const env_;
   const DocumentNative& native_;
   const TableCall call_;
-  std::deque<std::string> copies_;         // of the bytes in heap buffers
-  std::vector<JavaGlobal> directBuffers_;  // kept until the end, for their memory is used
+  std::deque<std::string> copies_;         // copies of the bytes in heap buffers
+  std::vector<JavaGlobal> directBuffers_;  // kept, for this call uses their memory
 };
 
 int DocumentCall::CheckTableAndArguments(const DocumentArguments& java, bool hasOutcome) const {

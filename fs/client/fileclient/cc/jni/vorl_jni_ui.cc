@@ -100,7 +100,7 @@ void VorlJniUserInfo::setUserID(uid_t uid) {
 
 int VorlJniUserInfo::Hand(jmethodID setter, jarray array) {
   const JavaLocal<jarray> made(jniEnv, array);
-  if (Threw()) return -1;  // there was no memory for it
+  if (Threw()) return -1;  // Java had no memory for the array
   jniEnv->CallVoidMethod(userInfo, setter, array);
   return Threw() ? -1 : 0;
 }

@@ -1,5 +1,6 @@
-// Gets with one request for many tablets of a server. Each request is tried only once. Gets that it
-// brings no row for are left to apiCommonGet, which can follow tablets to other servers.
+// Gets with one request for many tablets of a server. Each request is tried only once. If it
+// doesn't bring all rows, apiCommonGet reads the others, for that can follow tablets to other
+// servers.
 #include <cerrno>
 #include <list>
 #include <map>

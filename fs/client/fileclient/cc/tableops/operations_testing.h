@@ -106,7 +106,7 @@ struct TestPut {
     family.addColVal(qualifier, value, ts);
   }
 
-  // Leaves it in the table's buffers.
+  // Leaves the row in the table's put buffers.
   int Buffer(Inode* table) {
     std::vector<ApiCommonPut*> rows = {&put};
     return apiCommonPutOrDelete(rows, table, table->table().client(), false, false, false);
@@ -116,7 +116,7 @@ struct TestPut {
   VorlCPut put;
 };
 
-// "k0007"
+// Such as "k0007" for 7.
 inline std::string NumberedKey(int number) {
   return "k" + std::to_string(10000 + number).substr(1);
 }

@@ -85,8 +85,8 @@ TEST_F(TableTest, APutWithoutMemoryIsRefusedOrStored) {
   EXPECT_GT(refused, 10);
 }
 
-// A put that isn't to stay in its buffer may find no memory to send that. If its call then returned
-// 0, nothing would send the row soon. The buffer has other puts' rows, too, and has to wait for
+// A put with `shouldFlush` may find no memory to send its buffer. If its call then returned 0,
+// nothing would send the row soon. The buffer has other puts' rows, too, and has to wait for
 // earlier buffers with the same keys.
 TEST_F(TableTest, AnUnbufferedPutWithoutMemoryIsRefusedOrSent) {
   const standin::TableOptions options = {.families = {{"f"}}};

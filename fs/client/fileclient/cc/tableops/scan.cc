@@ -79,7 +79,7 @@ int apiCommonScanNext(std::vector<ApiCommonResult*>& results, Inode* inode, Scan
     // The next call will deliver these rows again, so that no row is skipped.
     if (err) scanner->rowIterator_ -= std::exchange(rows, {}).size();
   } else if (inode->table().json() && std::abs(err) == EINVAL) {
-    err = EAGAIN;  // the reader's idea of the families may be out of date
+    err = EAGAIN;  // the caller may know the table's families from an old schema
   } else {
     GTRACE(ApiCommon, ERROR, "Scanner failed to get %lld rows error = %lld", results.size(), err);
   }
