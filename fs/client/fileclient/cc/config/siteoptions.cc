@@ -27,7 +27,8 @@ bool SetBlockSize(SiteOptions& site, const char* value) {
 
 // The umask is a decimal number, so 18 stands for the usual 022. But a number that begins with 0 is
 // octal: users who write 077 mean that, and the decimal 77 would let everybody write to new files.
-// Of 0x3f or 0o77 only the 0 could be read, which changes nothing, so these values are refused.
+// Values such as 0x3f and 0o77 are refused: only their first digit could be read, and a umask of 0
+// changes nothing.
 bool SetUmask(SiteOptions& site, const char* value) {
   value += strspn(value, Blanks);
   const bool isOctal = *value == '0';

@@ -165,7 +165,8 @@ TEST(WriteMemory, APoolStartsTheThreadsThatFailedOnceThereAreSome) {
     getsThreads = true;
     pool.Enq(&hung, 0);
     EXPECT_TRUE(Eventually([&] { return !pool.HasQueued(); }));
-    // Its watcher, too, or the item that hangs would hold up all others.
+    // The pool can't start the thread that looks for hanging items either. This must start with the
+    // next item, or `hung` would hold up the other two.
     getsThreads = false;
     pool.Enq(&waiting, 0);
     getsThreads = true;
