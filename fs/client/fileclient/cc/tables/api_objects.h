@@ -10,8 +10,9 @@
 #include "fs/common/string_ref.h"
 #include "fs/proto/dbserver.pb.h"
 
-// What the faces hand to the table core. Unless a method says otherwise, it is called
-// on the thread that made the call.
+// The objects that the interfaces for C, C++ and Java hand to the code that reads and writes
+// tables: rows to put, rows to get and so on. Each interface implements these classes. Unless a
+// method says otherwise, it is called on the thread that has called the library.
 namespace vorl::fs {
 
 class PageSink;
@@ -28,7 +29,8 @@ class ApiCommonKeyValue {
   virtual void updateValue(const std::string& value) = 0;
 };
 
-// A row that was encoded elsewhere. Its vectors add up to its PayloadLength.
+// The bytes of a row that came already encoded. The lengths in `putVec` add up to the PayloadLength
+// in `crow`.
 struct ARow {
   CompressedRow* crow = nullptr;
   iovec* putVec = nullptr;
@@ -40,10 +42,10 @@ struct ARow {
 
 // One row of a put, delete, append or conditional update.
 //
-// Once a put buffer has taken it, a thread of the writer pool encodes it and tells how it
-// fared. An asynchronous or buffered row learns that through callBack, one that was
-// encoded elsewhere through gatewayCallback. The failure of any other is what its put
-// call returns, if that flushes and blocks; else it fails the table's next put or flush.
+// Once a put buffer has taken the row, a thread of the writer pool encodes it, sends it and reports
+// the outcome: through callBack for an asynchronous or buffered row, and through gatewayCallback
+// for a row that came already encoded. If any other row fails, its put call returns the error,
+// provided that the call flushes and blocks. If it doesn't, the table's next put or flush fails.
 class ApiCommonPut {
  public:
   enum Type : char {
@@ -62,53 +64,54 @@ class ApiCommonPut {
 
   virtual ~ApiCommonPut() = default;
 
-  // Null or empty if it has none. The other form makes a copy, for delete[].
+  // Null or empty if the row has none. The second form makes a copy, to be freed with delete[].
   virtual StringRef* getTableUuid() = 0;
   virtual void getTableUuid(StringRef* copy) = 0;
-  // Null unless it was encoded elsewhere.
+  // Null unless the row came already encoded.
   virtual ARow* getARow() = 0;
-  // Of an append: names its columns, and adds their values in the same order.
+  // For an append: adds its columns to `columns`, and their values in the same order to `request`.
   virtual int readKeyValues(RowConstraint* columns, AppendRequest* request, bool isJson) = 0;
   virtual void setTimeStamp(int64_t millis) = 0;
   virtual int64_t getTimeStamp() = 0;
   virtual char getType() = 0;
   virtual int getNumCells() = 0;
   virtual int getNumFamilies() = 0;
-  // Of key, qualifiers and values.
+  // The bytes of key, qualifiers and values together.
   virtual int64_t getRowSize() = 0;
-  virtual void getKey(StringRef* copy) = 0;  // for delete[]
+  virtual void getKey(StringRef* copy) = 0;  // the caller must delete[] the copy
   virtual const StringRef* getKey() = 0;     // good until releaseKey
   virtual void releaseKey() = 0;
 
-  // Writes the cells, and notes each family in `crow` or else in `blRow`. `*count` is
-  // how many bytes the encoder's sink has; it was `start` before the first family.
+  // Writes the cells to the encoder. Notes each family in `crow`, or if that is null, in `blRow`.
+  // `*count` is always the number of bytes in the encoder's sink. It is `start` at the beginning.
   virtual int encodeRow(CompressedRow* crow, BulkLoadRow* blRow, RowColEncoder* encoder,
                         size_t start, size_t* count, bool isJson) = 0;
   // The same for a check-and-put, whose families are noted in the request.
   virtual int encodeRow(RowColEncoder* encoder, PageSink* sink, CheckAndPutRequest* request,
                         bool isJson) = 0;
 
-  // The core needs the face's data behind the row no longer.
+  // Called when the program's data behind the row, such as a Java array, isn't needed any more.
   virtual void releaseInternalReference() = 0;
-  // From now on other threads may use it.
+  // Called before threads other than the caller's use the row.
   virtual void acquireGlobalReference() = 0;
-  // Called on the first of a chain, for all of it. It may use the table, and close it.
+  // Reports the outcome. Called only on the first row of a chain that setNext() has made, for all
+  // rows of the chain. It may use the table, and even close it.
   virtual void callBack(int err) = 0;
   virtual void gatewayCallback(int err) = 0;
   virtual void setNext(ApiCommonPut* next) = 0;
-  // 1 if its condition held.
+  // For a conditional update: 1 if its condition held.
   virtual void setStatus(int status) = 0;
   virtual ApiCommonKeyValue* getKeyValue(int index) = 0;
   virtual void releaseKeyValue(ApiCommonKeyValue* cell) = 0;
   virtual void releaseAllKeyValues() = 0;
-  // The Java environment of the thread that is about to encode it.
+  // Gives the Java environment of the thread that is about to encode the row.
   virtual void setEnv(void* env) = 0;
   virtual void processResponse(AppendResponse* reply) = 0;
   virtual void releaseAsyncBufferedInternalReference() {
     if (isCalledBack()) releaseInternalReference();
   }
-  // Asked of every row of a buffer before any callback. True: the buffer releases and
-  // deletes it after the callbacks. False: it is its owner's.
+  // Called for all rows of a put buffer before any of their callbacks. True: the buffer releases
+  // and deletes the row after the callbacks. False: the row belongs to the code that has put it.
   virtual bool shouldBeFreedDuringFlush() = 0;
 
   bool isAsyncRequest() {
@@ -126,9 +129,9 @@ class ApiCommonPut {
     const char type = getType();
     return type >= SyncDeleteRow && type <= BufferedDeleteRow;
   }
-  // Such a row is passed over.
+  // A row without cells isn't sent, unless it is a delete.
   bool isEmpty() { return getNumCells() == 0 && !(getType() & DeleteBit); }
-  // About as many bytes as it takes on the wire.
+  // About how many bytes the row takes on the wire.
   int64_t sizeEstimate() { return getNumFamilies() + int64_t{7} * getNumCells() + getRowSize(); }
 
   void setNeedResult(bool need) { needResult = need; }
@@ -150,23 +153,23 @@ class ApiCommonGet {
  public:
   virtual ~ApiCommonGet() = default;
 
-  // The first get of a call receives the chain of arenas that all results point into,
-  // for apiCommonFreeArenas.
+  // The results of a call all point into one chain of arenas. The first get of the call receives
+  // the chain, and the owner of that get must free it with apiCommonFreeArenas().
   virtual Arena* getAllocator() = 0;
   virtual void setAllocator(uint64_t arenas) = 0;
   virtual ApiCommonRowConstraint* getRowConstraint() = 0;  // never null
   virtual void releaseRowConstraint(ApiCommonRowConstraint* constraint) = 0;
-  virtual FilterMsg* getFilterMsg() = 0;  // null for none; released even then
+  virtual FilterMsg* getFilterMsg() = 0;  // null for no filter; released even then
   virtual void releaseFilterMsg(FilterMsg* filter) = 0;
   virtual StringRef* getKey() = 0;
   virtual void releaseKey(StringRef* key) = 0;
-  // The row's values lie in `payload`, from its Offset on.
+  // The row's values lie in `payload`, from the Offset in `row` on.
   virtual int setResult(const iovec* payload, const GetResponse::Row& row, bool isJson,
                         Arena* arena) = 0;
   virtual void setEnv(void* env) = 0;
   virtual void* getEnv() = 0;
 
-  // The core's note of where the answer lies; -1 while there is none.
+  // Where the code that reads rows has put this get's answer. The index is -1 while there is none.
   void* getBatchOp() const { return batchOp; }
   int getBatchIdx() const { return batchIdx; }
   void setBatchOp(void* op, int index) {
@@ -183,7 +186,7 @@ class ApiCommonScan {
 
   virtual ApiCommonRowConstraint* getRowConstraint() = 0;  // may be null
   virtual void releaseRowConstraint(ApiCommonRowConstraint* constraint) = 0;
-  virtual FilterMsg* getFilterMsg() = 0;  // null for none; released even then
+  virtual FilterMsg* getFilterMsg() = 0;  // null for no filter; released even then
   virtual void releaseFilterMsg(FilterMsg* filter) = 0;
   virtual StringRef* getStartKey() = 0;
   virtual StringRef* getStopKey() = 0;
@@ -209,14 +212,14 @@ class ApiCommonIncrement {
 
   virtual void encodeRowConstraintMsg(RowConstraint* columns, bool isJson, bool isQuibra) = 0;
   virtual int getNumColumns() = 0;
-  // An amount for each column, in their order.
+  // Adds an amount for each column to `request`, in the columns' order.
   virtual void encodeIncDeltas(IncrementRequest* request) = 0;
   virtual StringRef* getKey() = 0;
   virtual void releaseKey(StringRef* key) = 0;
   virtual int processResponse(IncrementResponse* reply) = 0;
 };
 
-// Learns how a conditional update of a document went.
+// Receives the outcome of a conditional update of a document.
 class ApiCommonUpdateAndGet {
  public:
   virtual ~ApiCommonUpdateAndGet() = default;
@@ -225,13 +228,14 @@ class ApiCommonUpdateAndGet {
   virtual void setConditionSuccess(bool held) = 0;
   virtual void setUpdateStatus(int status) = 0;
   virtual void setConditionStatus(int status) = 0;
-  // After every send, with its result. Anything but 0 takes that result's place.
+  // Called after every send, with its result `err`. Any answer but 0 takes the place of `err`.
   virtual int processResponse(UpdateAndGetResponse* reply, int err) = 0;
-  // A reply got lost: a server may have made it before the answer that came.
+  // Called if a reply got lost and the request was sent again. A server may have made the update
+  // the first time, and `reply` is the answer to the repetition.
   virtual void setReplyLost() {}
 };
 
-// The user that a face acts for.
+// The user for whom the requests are made.
 class ApiCommonUserInfo {
  public:
   virtual ~ApiCommonUserInfo() = default;
@@ -249,11 +253,11 @@ class ApiCommonUserInfo {
   virtual const char* getFullUserName() = 0;
 };
 
-// Owns the trackers of a key range.
+// Owns the trackers of a key range (index_sync.h).
 class ApiCommonIndexSyncStateTracker {
  public:
-  // The tracker's tablet has split or moved, and it is about to be aborted: its range
-  // needs new ones. Called on a thread of the writer pool.
+  // Called if the tracker's tablet has split or moved. The tracker will be aborted, and its range
+  // needs new ones. Runs on a thread of the writer pool.
   virtual void reenqueueKeyRange(TabletSyncStateTracker* tracker) = 0;
 
  protected:

@@ -5,13 +5,13 @@
 
 namespace vorl::fs {
 
-// A reference to a table for the length of some other business. It is closed without a
-// flush, which would take a sticky error from those whom it concerns.
+// A reference to an open table, for as long as this object lives. Closes the table without a flush,
+// which would take its sticky error: others that have the table open would never learn of it.
 class BorrowedTable {
  public:
-  // Takes over a reference; null is none.
+  // Takes over the caller's reference. `inode` may be null.
   explicit BorrowedTable(Inode* inode) : inode_(inode) {}
-  // Asks no server, so the inode may have no attributes.
+  // Opens the table without asking a server, so the inode may have no attributes.
   BorrowedTable(ClusterClient* client, const Fid& fid)
       : inode_(client->itab_->CreateOrUpdate(fid, nullptr, nullptr, /*getRef=*/true, false, false,
                                              nullptr, /*isTable=*/true)) {}

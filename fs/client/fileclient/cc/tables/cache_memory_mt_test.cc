@@ -1,4 +1,4 @@
-// What the client keeps of a table is whole or not there, whichever allocation fails.
+// Whichever allocation fails, what the client caches of a table is complete or not there at all.
 
 #include "fs/client/fileclient/cc/tables/table_testing.h"
 #include "fs/common/host/call_frame.h"
@@ -7,7 +7,7 @@
 namespace vorl::fs {
 namespace {
 
-// The next caller would wait for ever for the one that has found no memory.
+// If a fetch without memory stayed marked as running, the next caller would wait for ever.
 TEST_F(TableTest, ATabletMapIsFetchedAgain) {
   Inode* const table = MakeTable("/t", {.families = {{"f"}}, .splitKeys = {"m"}});
   int tablets = 0;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::TablesCachedInfo;
 
-// Answers how many bytes that were.
+// Answers how many bytes it has freed.
 uint64_t ClearCachedInfo(TableState& table) {
   const uint64_t bytes = table.tabletMap().bytes() + table.indexInfo().bytes();
   if (bytes == 0) return 0;

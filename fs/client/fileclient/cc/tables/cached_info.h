@@ -3,14 +3,14 @@
 #include <atomic>
 #include <cstdint>
 
-// A client's tablet maps and index lists share one budget. Under pressure, those of
-// tables that nobody uses go first.
+// The tablet maps and index lists that a client caches share one budget of memory. If it runs
+// short, those of tables that aren't in use go first.
 namespace vorl::fs {
 
 class Inode;
 class InodeTab;
 
-// Bytes that count against the budget for as long as this lives.
+// Bytes that count against the budget for as long as this object lives.
 class CountedBytes {
  public:
   explicit CountedBytes(InodeTab* itab) : itab_(itab) {}
@@ -26,11 +26,13 @@ class CountedBytes {
   std::atomic<uint64_t> bytes_{0};
 };
 
-// The caller of these holds no lock.
+// Hold no lock when you call the next two functions.
 
-// Whether nothing more may be cached. Then one unused table gives back what it has.
+// Whether the budget is exceeded, so that nothing more may be cached. If so, this also clears what
+// is cached of one table that isn't in use.
 bool TableCacheCheckMax(Inode* table);
-// After something was cached.
+// Call this after something was cached. If too much is cached, clears what is cached of tables that
+// aren't in use.
 void CheckAndReleaseCacheMemory(InodeTab* itab);
 
 }  // namespace vorl::fs

@@ -25,8 +25,8 @@ TableCreateRequest NewTable(const FidMsg& parent, const SetattrMsg& sattr, const
   return request;
 }
 
-// A tablet from each key to the next. Each is told the container of the one before, so
-// that neighbours lie apart.
+// Makes a tablet from each split key to the next. Each request names the container of the tablet
+// before it, so that neighbours lie in different containers.
 int CraftTablets(ClusterClient* client, const FidMsg& parent, const TableCreateResponse& table,
                  const TableAttr* attr, const StringRef* splitKeys, int numSplits) {
   TabletCraftRequest request;

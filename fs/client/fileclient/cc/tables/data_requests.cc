@@ -24,21 +24,21 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::TablesDataRequests;
 
-// How the senders differ.
+// What differs between the functions that send requests.
 struct Sender {
   const char* name;
   uint16_t procedure;
   enum Way {
-    Writes,   // only ever to the master
-    Reads,    // to the master; in a snapshot or mirror, to whoever has it
-    Updates,  // the same; ESTALE and ERANGE come back at once
-    Asks,     // to any replica; ESTALE and ERANGE come back at once
+    Writes,   // sends only to the master
+    Reads,    // sends to the master; for a snapshot or mirror, to any replica
+    Updates,  // like Reads, but returns at once after ESTALE and ERANGE
+    Asks,     // sends to any replica, and returns at once after ESTALE and ERANGE
   } way;
-  const char* failing = name;  // in the line on a missing server
-  const char* slow = nullptr;  // in the line on a slow request, if it has one
+  const char* failing = name;  // the name in the log line about a missing server
+  const char* slow = nullptr;  // the name in the log line about a slow request; null for no line
 };
 
-// One request of a sender, on its caller's stack.
+// One request of such a function. Lives on the function's stack.
 class DataRequest final : public RequestSteps {
  public:
   DataRequest(const Sender& sender, Inode* table, const Fid& tablet)
@@ -48,7 +48,8 @@ class DataRequest final : public RequestSteps {
 
   ClusterClient* client() const { return table_->iTab()->client(); }
 
-  // Sends `payload` along, sealed with a key of its own if the table asks for that.
+  // Has `payload` sent with the request. If the table asks for encryption, encrypts it with a new
+  // key, which `setKey` puts into the request.
   template <class SetKey>
   int Carry(std::span<const iovec> payload, SetKey setKey) {
     payload_ = payload;
@@ -140,7 +141,8 @@ class DataRequest final : public RequestSteps {
   RpcBinding* server_ = nullptr;
 };
 
-// A request without payload, for the thread's user. `is` stands before its error's text.
+// Sends a request without payload, for the user that the thread is bound to. In the log, `is`
+// stands before the error's text.
 template <class Request, class Reply>
 int SendPlain(const Sender& sender, const char* is, Inode* table, const Fid& tablet,
               Request* request, Reply* reply) {
@@ -187,7 +189,7 @@ ReplyPayload::Allocate From(Arena* arena) {
   };
 }
 
-// Cuts the payload into the parts of the single tablets.
+// Checks the payload, and cuts it into a part for each tablet.
 int OpenParts(const MultiTabletGetResponse& reply, ReplyPayload* payload, Arena* arena,
               std::vector<iovec>* parts) {
   std::optional<uint64_t> total = 0;
@@ -285,7 +287,7 @@ int DBScanRPC(Inode* table, const Fid& tablet, ScanRequest* request, ScanRespons
   DataRequest call({"DBScanRPC", ScanProc, Sender::Reads, "Scan", "ScanRPC"}, table, tablet);
   tablet.CopyTo(request->mutable_tablet());
   *bindings = nullptr;
-  // Answers the old one.
+  // Makes a new `*buffer`, and answers the old one.
   const auto replace = [&](size_t bytes) {
     std::unique_ptr<char[]> old(std::exchange(*buffer, new (std::nothrow) char[bytes]));
     *bufferSize = *buffer ? bytes : 0;

@@ -99,7 +99,8 @@ TEST(ConditionalRows, Refusals) {
   EXPECT_EQ(EDOM, prepare({&broken}, ""));
 }
 
-// A table with the rows "a" and "b", and a call of each sender. Reads keep their bytes.
+// A table with the rows "a" and "b", and a call of each function that sends requests. Those that
+// read keep the bytes that have come.
 struct Senders : TableRig {
   explicit Senders(bool secure = false)
       : TableRig({.name = secure ? "secure" : "standin",
@@ -368,7 +369,7 @@ Forgery InRows(int procedure, std::function<void(GetResponse*)> change) {
       [change](MultiTabletGetResponse* reply) { change(reply->mutable_responses(0)); });
 }
 
-// Of the reply's first row.
+// Changes the values of the first row in a reply.
 Forgery InValues(int procedure, std::function<void(Values*)> change) {
   if (procedure == ScanProc) {
     return standin::Change<ScanResponse>(
@@ -378,7 +379,7 @@ Forgery InValues(int procedure, std::function<void(Values*)> change) {
                 [change](GetResponse* reply) { change(reply->mutable_rows(0)->mutable_values()); });
 }
 
-// Two of them make 2^32, and so nothing in 32 bits.
+// Adds a value of 2^31 bytes. Two of them have 2^32 bytes, which is 0 in a sum of 32 bits.
 void AddHalfOfAll(Values* values) {
   FamilyValueIndex* const value = values->Add();
   value->set_id(2);

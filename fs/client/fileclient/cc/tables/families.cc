@@ -12,7 +12,7 @@ namespace {
 constexpr auto ThisFile = TraceFile::TablesFamilies;
 constexpr int MaxFamilies = 64;
 
-// The change has been made, whatever becomes of this.
+// Refreshes the schema after a change. The change has been made, so a failure here is only logged.
 void RefreshSchema(ClusterClient* client, const FidMsg& fid, const char* change) {
   if (const BorrowedTable table(client, fid); table) {
     table->UpdateSchema();
@@ -118,7 +118,7 @@ int ClusterClient::ListColumnFamily(const FidMsg* table, bool wantAces, bool wan
     GTRACE(Client, ERROR, "ColumnFamilyScan failed, error %s(%lld)", STRERROR(err), err);
   } else {
     GTRACE(Client, DEBUG, "ColumnFamilyScan: success");
-    // Older servers send the bare families.
+    // Older servers send only the families, without their attributes.
     if (resp->cfattrlist().empty()) {
       for (const SchemaFamily& family : resp->sflist()) {
         *resp->add_cfattrlist()->mutable_schfamily() = family;

@@ -65,7 +65,7 @@ void IndexInfoCache::UpdateIndexInfoCache(uid_t user, const TableReplicaListResp
 }
 
 void IndexInfoCache::StoreLocked(uid_t user, const TableReplicaListResponse& reply) {
-  std::vector<Index> list;  // kept only if it is whole
+  std::vector<Index> list;  // goes into the cache only once it is complete
   for (const TableReplicaDesc& replica : reply.replicas()) {
     if (!replica.has_siinfo()) continue;
     Index& index = indexIdToInfo_[replica.idx()];

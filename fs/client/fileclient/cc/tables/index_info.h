@@ -15,17 +15,19 @@ namespace vorl::fs {
 class TableReplicaDesc;
 class TableReplicaListResponse;
 
-// A table's secondary indexes, as each user was shown them under the present schema.
+// Caches the list of a table's secondary indexes, as the servers gave it to each user. The lists
+// are cleared when the schema changes.
 //
 // Part of a TableState. Any thread may use it.
 class IndexInfoCache {
  public:
   explicit IndexInfoCache(Inode* table);
 
-  // False, with an empty reply, if this user has no list.
+  // False, with an empty reply, if no list is cached for this user.
   bool GetCachedIndexInfo(uid_t user, TableReplicaListResponse* reply);
 
-  // To be noted before a listing is asked for: one that a clearing has overtaken isn't kept.
+  // Take this number before you ask the servers for a list, and pass it to UpdateIndexInfoCache().
+  // If the cache has been cleared in between, the list isn't kept.
   uint64_t generation();
   void UpdateIndexInfoCache(uid_t user, const TableReplicaListResponse& reply, uint64_t generation);
   void ClearCachedIndexInfo();

@@ -62,14 +62,14 @@ int64_t TabletSyncStateTracker::EstimatedWaitMs() const {
   Hold hold(mtx_);
   if (replicaCaughtUp_ || minReplTs_ >= maxPutTs) return 0;
   const uint64_t lag = static_cast<uint64_t>(maxPutTs) - minReplTs_;
-  // Microseconds against milliseconds; callers go by these figures.
+  // This compares microseconds with milliseconds. Callers rely on these figures, so it stays.
   return static_cast<uint64_t>(waitIntervalUS_) < lag ? waitIntervalUS_ / 2000 : lag;
 }
 
 void TabletSyncStateTracker::Abort() {
   Lock lock(mtx_);
   shouldAbort_ = true;
-  // The client drops one that waits, and its pin, in its next pass.
+  // If the tracker waits, the client drops it in its next Pass(), and gives the table's pin back.
   if (state_ < Checking) EndLocked(Aborted);
   if (state_ != Checking) return;
   WriteQueue::BlockingScope blocking;
@@ -94,13 +94,13 @@ TabletSyncStateTracker::State TabletSyncStateTracker::BeginCheckIfDue(uint64_t n
   return state_;
 }
 
-// For a check that has found no memory. The next one begins as soon as it can.
+// Call this if a check had no memory. The next check begins as soon as possible.
 void TabletSyncStateTracker::GiveCheckUp() {
   Hold hold(mtx_);
   if (state_ == Checking) EndLocked(shouldAbort_ ? Aborted : Waiting);
 }
 
-// True if it is to be checked again.
+// Checks once. True if the tracker must be checked again later.
 bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
   TabletBucketReplTimeRequest request;
   tablet_->fid.CopyTo(request.mutable_tabletfid());
@@ -147,7 +147,7 @@ void IndexSyncTrackers::StartCheck(Trackers::iterator place) {
   StartOnPool({.server = server, .user = tracker.user_}, [this, place] { Check(place); });
 }
 
-// On the pool. The tracker is in checking_ until its end.
+// Runs on the writer pool. The tracker is in checking_ until this ends.
 void IndexSyncTrackers::Check(Trackers::iterator place) {
   const Tracker tracker = *place;
   GTRACE(Client, DEBUG, "CheckTabletSyncState op %p", tracker.get());
@@ -194,7 +194,7 @@ void IndexSyncTrackers::EnqueueTabletSyncStateTracker(Tracker tracker, bool wait
   thread_.Wake();
 }
 
-// Has those checked that are due, and drops those that have ended.
+// Starts the checks that are due, and drops the trackers that have ended.
 void IndexSyncTrackers::Pass() {
   const uint64_t now = Clock::Get().SteadyMillis();
   Trackers ended;
@@ -208,7 +208,8 @@ void IndexSyncTrackers::Pass() {
       if (state != TabletSyncStateTracker::Checking) {
         ended.splice(ended.end(), waiting_, place);
       } else if (CodeOf([&] { return StartCheck(place), 0; }) == 0) {
-        checking_.splice(checking_.end(), waiting_, place);  // its check needs the lock to end
+        // The check may run already, but needs this lock before it touches the lists.
+        checking_.splice(checking_.end(), waiting_, place);
       } else {
         (*place)->GiveCheckUp();
         continue;

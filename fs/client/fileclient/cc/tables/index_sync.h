@@ -17,14 +17,15 @@ namespace vorl::fs {
 class ApiCommonIndexSyncStateTracker;
 class Inode;
 
-// Asks now and then whether the indexes have a tablet's rows up to some time.
+// Asks the server now and then whether the indexes have all rows of a tablet up to `maxPutTs`.
 //
-// Shared by its owner, who enqueues it once, and by the client. The client pins its table
-// meanwhile. Once it is done or aborted it calls its owner no more, and it may outlive
-// both. Any thread may use it.
+// Shared by its owner, which enqueues it once, and by the client, which pins the table until the
+// tracker is done or aborted. After that the tracker doesn't call its owner any more, and may
+// outlive both. Any thread may use it.
 class TabletSyncStateTracker {
  public:
-  // Its checks are made for the calling thread's user, the first after `delayMillis`.
+  // The server is asked for the user that the calling thread is bound to, first after
+  // `delayMillis`. `parent` is the owner.
   TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncStateTracker* parent, std::string startKey,
                          std::string endKey, TabletRef tablet, int64_t maxPutTs,
                          uint64_t delayMillis = 0);
@@ -32,10 +33,11 @@ class TabletSyncStateTracker {
   const TabletEntry& tablet() const { return *tablet_; }
   bool IsDone() const;
   bool IsAborted() const;
-  // Of the last check; its owner sees it already when he gets the range back.
+  // The error of the last check. It is set before the owner's reenqueueKeyRange() is called.
   int err() const;
   int64_t EstimatedWaitMs() const;
-  // Waits for a check under way, which on a hard mount waits for its server.
+  // Ends the tracker. Waits for a check that is under way; on a hard mount that may take until its
+  // server is back.
   void Abort();
 
   const std::string startKey;
@@ -76,9 +78,10 @@ class IndexSyncTrackers {
   using Tracker = std::shared_ptr<TabletSyncStateTracker>;
   static constexpr size_t MAX_ENQUEUED_TRACKERS = 1000;  // in the process
 
-  // The caller has the tracker's table open. After Finish it is aborted at once.
+  // The caller must have the tracker's table open. After Finish() the tracker is aborted at once.
   void EnqueueTabletSyncStateTracker(Tracker tracker, bool waitIfQueueFull);
-  // Aborts all, and waits for the checks under way. Those still queued send nothing.
+  // Aborts all trackers, and waits for the checks that are under way. Checks that are still queued
+  // send nothing.
   void Finish();
 
  private:
@@ -88,7 +91,7 @@ class IndexSyncTrackers {
   void StartCheck(Trackers::iterator place);
   void Check(Trackers::iterator place);
 
-  // Guarded by the shared lock. A tracker goes from one to the other and back without memory.
+  // Both lists are guarded by the shared lock. A tracker moves between them without needing memory.
   Trackers waiting_;
   Trackers checking_;
   std::atomic<bool> closing_{false};

@@ -14,7 +14,7 @@
 #include "fs/common/eventually_testing.h"
 #include "fs/common/replaced_new_testing.h"
 
-// One allocation of the library's threads fails, once so many have succeeded.
+// After so many more allocations in threads of the library, one of them fails.
 static std::atomic<int> allocationsLeft = -1;
 static void* AllocateIfAllowed(size_t size) {
   const bool fails = allocationsLeft >= 0 && IsLibraryThread() && allocationsLeft-- == 0;
@@ -35,13 +35,13 @@ bool Ends(const Tracker& tracker) {
   return Eventually([&] { return tracker->IsDone() || tracker->IsAborted(); });
 }
 
-// On a slow machine it may hold wrongly, but never fail wrongly.
+// On a slow machine this may be true although the work isn't stuck. It is never wrongly false.
 bool IsStuck(const std::future<void>& work) {
   return work.wait_for(50ms) == std::future_status::timeout;
 }
 
-// Owns trackers as a face would: one for each tablet, and new ones after a split. The
-// table's index is behind by a row.
+// Owns trackers as the library's interfaces do: one for each tablet, and new ones after a split.
+// The table's index lacks one row.
 class IndexSync : public TableTest, protected ApiCommonIndexSyncStateTracker {
  protected:
   IndexSync() {
@@ -74,14 +74,14 @@ class IndexSync : public TableTest, protected ApiCommonIndexSyncStateTracker {
     return successors_;
   }
 
-  // Returns once the client has looked at its trackers at the present time.
+  // Returns once the client has checked all trackers that are due at the clock's present time.
   void MakePass() { ASSERT_TRUE(Ends(Track("~", INT64_MIN))); }
   std::vector<TabletBucketReplTimeRequest> Checks() {
     auto checks = TableRequests<TabletBucketReplTimeRequest>(CheckProc);
     std::erase_if(checks, [](const auto& check) { return check.startkey() == "~"; });
     return checks;
   }
-  // Until its first answer has been taken in.
+  // Makes a tracker, and returns once the answer to its first check has been handled.
   Tracker TrackUntilItWaits() {
     const Tracker tracker = Track("");
     EXPECT_TRUE(Eventually([&] { return tracker->EstimatedWaitMs() == 300; }));
@@ -139,7 +139,7 @@ TEST_F(IndexSync, AnswersBecomeEstimates) {
 }
 
 TEST_F(IndexSync, ChecksComeEverMoreRarely) {
-  // Each answer brings the index on by one.
+  // With each answer the index is one millisecond further.
   const auto answered = std::make_shared<std::atomic<int>>(0);
   for (int i = 0; i < options_.servers; ++i) {
     cluster_.server(i).Handle<TabletBucketReplTimeRequest, TabletBucketReplTimeResponse>(
@@ -195,7 +195,7 @@ TEST_F(IndexSync, ASplitHandsTheRangeBackAndAllIsAskedAsTheCreator) {
   for (const auto& check : Checks()) ranges.emplace_back(check.startkey(), check.endkey());
   EXPECT_THAT(ranges, UnorderedElementsAre(Pair("c", ""), Pair("c", "m"), Pair("m", "")));
 
-  // Nobody wakes the thread for these.
+  // The thread must come back to these trackers by itself: nothing wakes it.
   servers_.ReleaseReplication(fid_);
   EXPECT_TRUE(Eventually([&] {
     clock().Advance(100);
@@ -273,7 +273,7 @@ TEST_F(IndexSync, TheClientsEndAbortsAll) {
   EXPECT_TRUE(fresh->IsAborted());
 }
 
-// The client's end, too, comes whichever allocation has failed.
+// Whichever allocation fails, the tracker must end, and so must the client afterwards.
 TEST_F(IndexSync, ATrackerEndsThoughItsCheckFindsNoMemory) {
   for (int allocation = 0, left = -1; left < 0; ++allocation) {
     allocationsLeft = allocation;
@@ -302,7 +302,8 @@ TEST_F(IndexSync, ChecksThatAreQueuedAtTheEndAreNotSent) {
 }
 
 TEST_F(IndexSync, OwnersWaitWhileTooManyTrackersDo) {
-  // Those of the workers may not be back on the list yet.
+  // The queue is full only if it has more than the maximum. Trackers that workers have just checked
+  // may not be back in it yet, so there are some more.
   std::vector<Tracker> many(IndexSyncTrackers::MAX_ENQUEUED_TRACKERS + 1 + WriteQueue::MaxThreads);
   for (Tracker& tracker : many) tracker = Track("");
   for (const Tracker& tracker : many) {

@@ -15,21 +15,22 @@ struct DbClntPutBuffer;
 // Maps a row key's hash to the put buffer that was entered last with that key. Two keys with one
 // hash pass for the same. Not thread-safe: the PutBuffers that owns this map locks.
 //
-// Only Reserve needs memory. A buffer has room for its keys before it is entered with them, and
-// until it has left.
+// Only Reserve() needs memory. Call it for a buffer before Enter(), and Release() after Leave().
 //
-// Hundreds of thousands of keys come and go under the lock, a buffer's at a time. So they lie in
-// one array, each at its place or soon behind it. The array is made of spare pages, for memory that
-// is new to the process takes longer than all else that is done with a key. Without a reservation
-// there is no array, for a process may have thousands of tables open.
+// Hundreds of thousands of keys come and go under the lock, all keys of a buffer at once. So this
+// must be fast: the keys lie in one array, each at the place that its hash names or soon behind it.
+// The array is made of spare pages, for new memory from the system would cost more time than all
+// else that is done with a key. Without a reservation there is no array, for a process may have
+// thousands of tables open.
 class KeyHolders {
  public:
-  // Null if there is none.
+  // Null if no buffer was entered with this key.
   DbClntPutBuffer* Find(uint64_t key) const {
     return slots_.size() == 0 ? nullptr : slots_[PlaceOf(key)].holder;
   }
 
-  // Makes room for so many keys of a buffer. `room` is for how many it has some already.
+  // Makes room for `keys` keys of a buffer. `*room` is the number of keys for which this buffer has
+  // room, and is updated.
   void Reserve(size_t keys, size_t* room) {
     if (keys <= *room) return;
     const size_t all = reserved_ + keys - *room;
@@ -43,8 +44,8 @@ class KeyHolders {
     if (reserved_ == 0) slots_ = Slots();
   }
 
-  // `keys` has them by number, as an array does. Calls `before` with each other holder whose
-  // place it takes.
+  // Makes `holder` the buffer of each of these keys. `keys` has size() and operator[]. Calls
+  // `before` with each other buffer that had one of the keys until now.
   template <class Keys, class Before = void (*)(DbClntPutBuffer*)>
   void Enter(
       const Keys& keys, DbClntPutBuffer* holder, Before before = [](DbClntPutBuffer*) {}) {
@@ -55,7 +56,7 @@ class KeyHolders {
     });
   }
 
-  // Removes those keys whose place no other buffer has taken.
+  // Removes those of the keys that belong to `holder`, and not to a buffer that was entered later.
   template <class Keys>
   void Leave(const Keys& keys, const DbClntPutBuffer* holder) {
     ForEachPlace(keys, [&](size_t place, uint64_t) {
@@ -66,7 +67,7 @@ class KeyHolders {
  private:
   struct Slot {
     uint64_t key;
-    DbClntPutBuffer* holder;  // null: it is free
+    DbClntPutBuffer* holder;  // null if the slot is free
   };
 
   class Slots {
@@ -74,7 +75,7 @@ class KeyHolders {
     static constexpr size_t InPage = 512;
 
     Slots() = default;
-    // All of them free, in whole pages.
+    // Makes at least `size` free slots, in whole pages.
     explicit Slots(size_t size);
     Slots(Slots&& other) noexcept : pages_(std::exchange(other.pages_, {})) {}
     Slots& operator=(Slots other) noexcept {
@@ -92,7 +93,7 @@ class KeyHolders {
 
   size_t mask() const { return slots_.size() - 1; }
 
-  // Where the key is, or else would go.
+  // The number of the slot where the key is, or would go.
   size_t PlaceOf(uint64_t key) const {
     size_t i = key & mask();
     while (slots_[i].holder && slots_[i].key != key) i = (i + 1) & mask();
@@ -101,7 +102,7 @@ class KeyHolders {
 
   template <class Keys, class Visit>
   void ForEachPlace(const Keys& keys, Visit visit) {
-    constexpr size_t Ahead = 8;  // on their way from memory
+    constexpr size_t Ahead = 8;  // so many slots are fetched from memory before they are used
     for (size_t i = 0; i < keys.size(); ++i) {
       if (i + Ahead < keys.size()) PrefetchToWrite(&slots_[keys[i + Ahead] & mask()]);
       visit(PlaceOf(keys[i]), keys[i]);
@@ -115,7 +116,8 @@ class KeyHolders {
     }
   }
 
-  // Those behind it that aren't at their place move up, or they would no longer be found.
+  // Frees a slot. Keys behind it that aren't at the place that their hash names move up, or
+  // PlaceOf() would no longer find them.
   void Remove(size_t hole) {
     for (size_t i = (hole + 1) & mask(); slots_[i].holder; i = (i + 1) & mask()) {
       const size_t place = slots_[i].key & mask();
@@ -125,7 +127,8 @@ class KeyHolders {
     slots_[hole].holder = nullptr;
   }
 
-  Slots slots_;  // a power of two, at most half of them reserved, and fewer after it has grown
+  // Their number is a power of two. At most half of them are reserved, and a quarter after Grow().
+  Slots slots_;
   size_t reserved_ = 0;
 };
 

@@ -13,12 +13,12 @@ namespace {
 
 TEST(KeyHolders, AreThoseOfAPlainMap) {
   std::mt19937 random(1);
-  char buffers[8];  // never looked into
+  char buffers[8];  // only their addresses are used
   std::vector<uint64_t> keysOf[std::size(buffers)];
   size_t roomOf[std::size(buffers)] = {};
   KeyHolders holders;
   std::map<uint64_t, DbClntPutBuffer*> expected;
-  const auto key = [&] {  // many want the same place, some of them the last one
+  const auto key = [&] {  // many of these keys have the same place, some of them the last one
     const uint64_t number = random() % 2000;
     return number << 32 | (number % 3 ? number % 64 : ~uint32_t{0});
   };

@@ -12,7 +12,7 @@ double CpuMicros() {
 }
 
 struct ManyBuffers : TableTest {
-  // What a get's flush costs its thread, while each tablet's buffer has a row.
+  // The processor time that a get's flush takes, while all other tablets have a buffered row each.
   double MicrosOfFlush(int tablets) {
     constexpr int Flushes = 1000;
     const auto key = [](int n) { return std::to_string(10'000 + n); };

@@ -51,7 +51,8 @@ Inode* ClusterClient::OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr,
 Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
   GTRACE(Client, DEBUG, "-- Enter OpenTable -- path %s, clusterclient %p", path, this);
   for (bool first = true;; first = false) {
-    // Who opens a table may keep it for good, so the one that had the path seconds ago won't do.
+    // The caller may keep this table open for good. So the cached answer is dropped: another table
+    // may have taken the path over some seconds ago.
     fidCache_->DeleteFidCacheEntry(path, nullptr);
     FidMsg fid;
     ClientFileAttr fattr;
@@ -98,7 +99,7 @@ int JudgeTableError(Inode* table, std::string_view path, int err) {
 int JudgeTableError(Inode* table, int err) {
   if (err != -ENOENT) return err;
   const std::string name = table->name();
-  // One that was cut is of no use, nor the bare one that a rename leaves.
+  // A name may have been cut, and after a rename it is no path any more. Such names are of no use.
   const bool isPath = name.size() < LongestName && name.starts_with('/');
   return isPath ? JudgeTableError(table, name, err) : err;
 }

@@ -11,7 +11,7 @@
 
 namespace vorl::fs {
 
-// A payload that grows, in spare pages. For one thread.
+// A payload that grows, in spare pages. Used by one thread at a time.
 class PageSink {
  public:
   PageSink() = default;
@@ -24,18 +24,18 @@ class PageSink {
   static void Print(void* sink, const uint8_t* bytes, uint64_t length) {
     static_cast<PageSink*>(sink)->AddBytes(bytes, length);
   }
-  // By bytes that somebody else will write.
+  // Adds `length` bytes, which the caller writes later.
   void Grow(size_t length) { AddBytes(nullptr, length); }
 
   size_t size() const { return size_; }
-  // For rows, which watch it grow while they are encoded.
+  // A pointer to the size, for ApiCommonPut::encodeRow(), which reads it while the payload grows.
   size_t* count() { return &size_; }
 
-  // Just its bytes. Good until it grows.
+  // The payload, without the unused rest of its last page. Good until the payload grows.
   std::span<const iovec> iov() const { return pages_; }
   std::vector<iovec> Slice(size_t start, size_t end) const;
   std::string Copy(size_t start, size_t end) const;
-  // The row checksum of the bytes from `start` on, aligned on that.
+  // The checksum of a row whose bytes go from `start` to the payload's end.
   uint32_t ComputeCRC(size_t start) const;
 
  private:

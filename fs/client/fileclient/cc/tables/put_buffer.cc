@@ -29,7 +29,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::TablesPutBuffer;
 
-// By key; rows of one key keep their order.
+// Sorts rows by key. Rows of one key keep their order.
 void SortRows(std::vector<DbClntPutBuffer::Row>* rows) {
   struct Sorted {
     uint64_t head;  // the key's first bytes decide most comparisons
@@ -53,7 +53,7 @@ void SortRows(std::vector<DbClntPutBuffer::Row>* rows) {
   for (size_t i = 0; i < sorted.size(); ++i) (*rows)[i] = sorted[i].row;
 }
 
-// A worker keeps the descriptors of its rows from one flush to the next.
+// Each worker keeps its request for the next flush, with the memory for the rows' descriptors.
 constinit thread_local PutRequest* keptRequest = nullptr;
 constinit thread_local AtThreadEnd freeRequest([] { delete std::exchange(keptRequest, nullptr); });
 
@@ -66,7 +66,7 @@ struct BatchedPutOp {
   PutRequest* request = nullptr;
 };
 
-// Gets the rows of a buffer to their servers. On the flushing thread's stack.
+// Sends the rows of a buffer to their servers. Lives on the stack of the thread that does so.
 class Flush {
  public:
   explicit Flush(DbClntPutBuffer* buffer)
@@ -81,7 +81,7 @@ class Flush {
   int Send(const BatchedPutOp& op);
   int CheckRowStatuses(const BatchedPutOp& op) const;
   int Split(const BatchedPutOp& op);
-  // Of one of its rows, which begins there in the payload.
+  // The key of the op's row number `row`, which begins at `offset` in the payload.
   std::string KeyOf(const BatchedPutOp& op, int row, size_t offset) const;
   TabletCache::Followed Relocate(BatchedPutOp* op, int status);
   int RequestFailed(const BatchedPutOp& op, int err) const;
@@ -91,16 +91,16 @@ class Flush {
   Inode* const inode_;
   TableState& table_;
   PageSink payload_;
-  // Lists take no memory before they hold something.
+  // The next two are lists, because an empty list needs no memory.
   std::list<BatchedPutOp> ops_;     // still to be sent
-  std::list<PutRequest> requests_;  // of the ops that splits have made
+  std::list<PutRequest> requests_;  // of the ops that Split() has made
   PutResponse reply_;
   RetryPace pace_;
   bool schemaIsOld_ = false;
 };
 
 int Flush::Run(JNIEnv* env) {
-  if (buffer_.rows.empty()) return 0;  // there was no memory for its first
+  if (buffer_.rows.empty()) return 0;  // there was no memory for its first row
   std::unique_ptr<PutRequest> request(std::exchange(keptRequest, nullptr));
   if (!request) request = std::make_unique<PutRequest>();
   request->Clear();
@@ -111,7 +111,8 @@ int Flush::Run(JNIEnv* env) {
     ops_.push_back({0, 0, payload_.size(), buffer_.tablet, request.get()});
   }
   for (; err == 0 && !ops_.empty(); ops_.pop_front()) err = Finish(&ops_.front());
-  // After a failure it may be half made for want of memory, and can't even be cleared.
+  // After a failure the request isn't kept: if memory has run short, it may be half made, and can't
+  // even be cleared.
   if (err == 0 && freeRequest.Arm()) keptRequest = request.release();
   err = JudgeTableError(inode_, err);
   if (err == ESTALE) table_.client()->fidCache_->ForgetStale(inode_->name(), table_.fid());
@@ -131,7 +132,8 @@ int Flush::PreparePutRequest(JNIEnv* env, PutRequest* request) {
   return err;
 }
 
-// Until the server has taken its rows, or the others are ops of their own.
+// Sends an op until the server has taken its rows. If it has taken only some, Split() makes new ops
+// of the others.
 int Flush::Finish(BatchedPutOp* op) {
   for (;;) {
     if (const int err = Send(*op); err == ESTALE) {
@@ -183,7 +185,7 @@ int Flush::Send(const BatchedPutOp& op) {
   return err;
 }
 
-// After 0 there is a status for each row, and it is 0, EAGAIN or ERANGE.
+// If this answers 0, the reply has a status for each row, which is 0, EAGAIN or ERANGE.
 int Flush::CheckRowStatuses(const BatchedPutOp& op) const {
   const Fid& tablet = op.tablet->fid;
   if (reply_.rowstatus_size() != op.request->compressedrows_size()) {
@@ -216,8 +218,9 @@ int Flush::CheckRowStatuses(const BatchedPutOp& op) const {
   return 0;
 }
 
-// Each run of rows that weren't written becomes an op. Its first row tells where to. A row
-// that was written goes along behind an earlier one of its key, which would undo it.
+// Makes a new op of each run of rows that weren't written. The run's first row tells to which
+// tablet it goes. If a row was written, but an earlier row of the same key wasn't, both are sent
+// again: alone, the earlier one would undo the later one.
 int Flush::Split(const BatchedPutOp& op) {
   BatchedPutOp* run = nullptr;
   size_t offset = op.startOffset, lastStart = offset;
@@ -272,10 +275,10 @@ std::string Flush::TextOf(int err) const {
                      reply_.has_accessresp() ? &reply_.accessresp() : nullptr);
 }
 
-// Who is to be told, and who to be freed. A row that isn't the buffer's may be gone as
-// soon as it has been told, or as soon as its put call has the answer.
+// Finds out which rows get callbacks and which must be freed. That has to be known before the first
+// callback and before NoteAnswer(): afterwards, rows that don't belong to the buffer may be gone.
 //
-// It needs no memory, for that may be what the flush was short of.
+// Needs no memory, because the flush may have failed for lack of it.
 class Completion {
  public:
   Completion(std::span<DbClntPutBuffer::Row> rows, bool isGateway) : isGateway_(isGateway) {
@@ -308,8 +311,8 @@ class Completion {
   }
 
  private:
-  std::span<const DbClntPutBuffer::Row> rows_;   // still to be told something, or freed
-  std::span<const DbClntPutBuffer::Row> owned_;  // the first of them
+  std::span<const DbClntPutBuffer::Row> rows_;   // those that get a gatewayCallback, or are freed
+  std::span<const DbClntPutBuffer::Row> owned_;  // the first part of rows_: those that are freed
   const bool isGateway_;
   ApiCommonPut* chain_ = nullptr;
 };
@@ -340,7 +343,7 @@ void DbClntPutBuffer::MakeRoom(std::span<ApiCommonPut* const> more) {
   }
 }
 
-// A usual row changes only what lies together.
+// An ordinary row changes only the three members that share a cache line.
 void DbClntPutBuffer::AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits) {
   rows.push_back(row);
   bytesUsed += size;
@@ -368,11 +371,11 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
     err = CodeOf([&] { return flush.Run(*env); });
     schemaIsOld = flush.schemaIsOld();
   }
-  if (err == ENOMEM) FreeSparePages();  // its payload's
+  if (err == ENOMEM) FreeSparePages();  // those of the flush's payload are among them
   const Completion completion(rows, isGateway);
   owner->NoteAnswer(this, err);
   {
-    // Whatever user a callback binds stays inside.
+    // If a callback binds another user to this thread, that ends with this block.
     const ThreadIdentity forCallbacks(writer.user());
     completion.CallBack(err);
   }

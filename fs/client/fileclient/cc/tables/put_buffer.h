@@ -20,23 +20,23 @@ class PutBuffers;
 // The rows of one user for one range of keys, which leave as one request unless the
 // server takes only some.
 //
-// Shared by its table's PutBuffers, whose lock guards it, and by those who wait for it.
-// From its handing over until it is done, its rows are the flushing thread's. As long as
-// it isn't done it pins its table.
+// Shared by its table's PutBuffers, whose lock guards it, and by the threads that wait for it. From
+// HandedOver until Done, its rows belong to the thread that sends them. It pins its table until it
+// is Done.
 struct DbClntPutBuffer final : WriteBuffer {
   enum State {
     Live,        // takes rows
-    HandedOver,  // in the writer pool, or behind older ones
-    Answered,    // `flushError` stands; callbacks run
+    HandedOver,  // in the writer pool, or waits for older buffers
+    Answered,    // `flushError` is set; callbacks run
     Done,
   };
 
   struct Row {
     ApiCommonPut* put;
-    uint64_t key;  // its hash
+    uint64_t key;  // the hash of the row's key
   };
 
-  // As KeyHolders takes them.
+  // The hashes of the rows' keys, in the form that KeyHolders wants.
   struct Keys {
     size_t size() const { return rows.size(); }
     uint64_t operator[](size_t i) const { return rows[i].key; }
@@ -44,12 +44,13 @@ struct DbClntPutBuffer final : WriteBuffer {
     std::span<const Row> rows;
   };
 
-  // For rows of the calling thread's user.
+  // Makes a buffer for rows of the user that the calling thread is bound to.
   explicit DbClntPutBuffer(PutBuffers* owner);
 
-  // Whether a row of this size, kind and caller has to go into another.
+  // Whether a row must go into another buffer: because of its size, because another caller puts it,
+  // or because only one of them came already encoded.
   bool shouldFlush(uint64_t needed, size_t descriptor, bool encodedElsewhere) const;
-  // After this, adding these can't fail for lack of memory, nor noting followers.
+  // After this, memory can't run short when these rows are added, or when `followers` grows.
   void MakeRoom(std::span<ApiCommonPut* const> more);
   void AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits);
 
@@ -57,7 +58,7 @@ struct DbClntPutBuffer final : WriteBuffer {
   void Free(JNIEnv* env) override;
   ServerName Server() override;
 
-  // None of a feed's, whose buffers leave one at a time anyway.
+  // Empty for a buffer of a feed: such buffers leave one at a time anyway, whatever their keys.
   Keys keys() const { return {feed.empty() ? std::span(rows) : std::span<const Row>()}; }
 
   PutBuffers* const owner;
@@ -66,35 +67,36 @@ struct DbClntPutBuffer final : WriteBuffer {
   TabletRef tablet;
   std::string startKey;
   std::string endKey;
-  std::string feed;  // in a stream: what its keys begin with, if they are a feed's
-  // For how many keys it has room in the maps of its PutBuffers.
+  std::string feed;  // in a stream: the text with which all keys begin, if they are of one feed
+  // For how many keys this buffer has room in keysUnderWay_ and sharedKeys_ of its PutBuffers.
   size_t roomUnderWay = 0;
   size_t roomInShared = 0;
-  uint64_t number = 0;  // rises with the buffers of a table
+  uint64_t number = 0;  // a younger buffer of the same table has a higher one
   uint64_t ctime = 0;   // steady ms
 
-  // What each put changes travels from one writer's processor to the next, and so lies in one
-  // line of their caches.
+  // Every put changes the next three members. They lie in one cache line, because that has to
+  // travel from the processor of one writer to that of the next.
   alignas(64) std::vector<Row> rows;
   uint64_t bytesUsed = 0;
-  size_t descriptorBytes = 0;  // what its rows may take of the request's message
+  size_t descriptorBytes = 0;  // the most that the rows take of the request's message
 
   State state = Live;
-  bool started = false;      // the pool has it
-  bool sharesRange = false;  // with those of other users
-  // Younger ones with a key of its own, until it is answered; and how many it is behind. Each
-  // follower has taken the place of a key, so there are never more than rows.
+  bool started = false;      // for a buffer of a feed: the writer pool has it
+  bool sharesRange = false;  // other users have buffers for the same range of keys
+  // The younger buffers that wait until this one is answered, because they have a key in common
+  // with it. Each has taken over one of its keys in keysUnderWay_, so this never outgrows `rows`.
   std::vector<DbClntPutBuffer*> followers;
-  int numBefore = 0;
-  ServerName behindAt = NoServer;  // where PutBuffers counts it while it waits for them
-  int sizeClass = 0;               // while it is live; and its place there
+  int numBefore = 0;               // for how many older buffers this one waits
+  ServerName behindAt = NoServer;  // the server at which PutBuffers counts it while it waits
+  // While this is Live: its list in liveBySize_ of its PutBuffers, and its place there.
+  int sizeClass = 0;
   std::list<DbClntPutBuffer*>::iterator inSizeClass;
   bool hasLargeRow = false;
-  bool isGateway = false;      // its rows were encoded elsewhere
-  bool hasUnheardRow = false;  // of whose failure nobody would learn
+  bool isGateway = false;      // the rows came already encoded
+  bool hasUnheardRow = false;  // has a row whose failure no caller would learn of
   std::vector<uint64_t> streams;
   int flushError = 0;
-  std::condition_variable progress;  // it was answered, or is done
+  std::condition_variable progress;  // this buffer has become Answered or Done
 };
 
 }  // namespace vorl::fs

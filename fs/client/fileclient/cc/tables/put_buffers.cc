@@ -31,8 +31,9 @@ bool IsWellFormed(ApiCommonPut* row, int64_t size) {
               encoded->crow->payloadlength());
 }
 
-// The server may answer all that doesn't wait for rows on their way to it. So these two have names
-// beside its own, which is a pointer or an odd number.
+// A server that is slow to take rows may still answer everything else at once. So operations that
+// wait for rows use names of their own, and not the server's. That is a pointer, or a pointer plus
+// 1: the two bits below are free.
 
 // A ServerName for puts that find no room among the rows for this server.
 ServerName RoomAt(ServerName server) {
@@ -44,13 +45,14 @@ ServerName AnswersOf(ServerName server) {
   return server | 4;
 }
 
-// Its name and ':'. Empty if the key is no feed's.
+// The name of the key's feed, with a ':'. Empty if the key belongs to no feed.
 std::string_view FeedOf(std::string_view key) {
   const size_t colon = key.find(':');
   return key.substr(0, colon == 0 || colon == std::string_view::npos ? 0 : colon + 1);
 }
 
-// The keys of a feed end before its name and ';'.
+// Limits a new buffer to the feed of `key`, if it has one. All keys of a feed begin with its name
+// and ':', so they lie before its name and ';', the next character.
 void CutToFeed(std::string_view key, DbClntPutBuffer* buffer) {
   buffer->feed = FeedOf(key);
   if (buffer->feed.empty()) return;
@@ -70,7 +72,7 @@ void TellIfSlow(const SlowOperation& timer, const char* what, Inode* table) {
   }
 }
 
-// The oldest wanted one that is younger than `after`, but not than `last`. Null if there is none.
+// The oldest wanted buffer with a number above `after` and not above `last`. Null without one.
 template <class ByAge, class Condition>
 auto NextOf(const ByAge& buffers, uint64_t after, uint64_t last, Condition isWanted) {
   const auto end = buffers.upper_bound(last);
@@ -151,7 +153,7 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
   return 0;
 }
 
-// The answer is good for as long as the lock is held.
+// Finds or makes the buffer for a row. The answer is good for as long as the lock is held.
 const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& lock, int* err) {
   const uid_t uid = table_->iTab()->client()->GetThreadLocalUserId();
   if (unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD) CheckMemoryLimits(lock);
@@ -177,14 +179,14 @@ const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& l
   return InsertLocked(std::move(fresh), wanted.keyHash);
 }
 
-// One that won't do is handed over.
+// Finds the live buffer for a row. If the user has one that can't take the row, hands it over.
 const PutBuffers::Buffer* PutBuffers::SearchLocked(const Wanted& wanted, uid_t uid) {
   HandOverOthersWithLocked(wanted.keyHash, uid);
   const std::vector<Buffer>* const range = putbufMap_.Lookup(wanted.key);
   if (!range) return nullptr;
   for (const Buffer& buffer : *range) {
     if (buffer->creds.uid() != uid) continue;
-    // Among rows without a feed, a message could be overtaken.
+    // Rows of a feed need a buffer of their own: only then do messages arrive in their order.
     const bool ofItsFeed = !table_->table().quibra() || buffer->feed == FeedOf(wanted.key);
     const bool isFull =
         buffer->shouldFlush(wanted.size, wanted.descriptor, wanted.encodedElsewhere);
@@ -218,7 +220,8 @@ int PutBuffers::CreatePutBuffer(std::string_view key, Buffer* made) {
 
 const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHash) {
   const std::string &start = buffer->startKey, &end = buffer->endKey;
-  // Ranges of other extents are those of tablets that have split or merged since.
+  // Hands over buffers whose ranges overlap this one's, but aren't the same: they were made for
+  // tablets that have split or merged since.
   auto range = putbufMap_.Find(start);
   for (; putbufMap_.Meets(range, start, end); range = putbufMap_.Find(start)) {
     if (range->first == start && range->second.endKey == end) break;
@@ -227,7 +230,7 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHa
   if (buffer->feed.empty()) JoinOthersLocked(buffer.get(), keyHash);
 
   buffer->ctime = Clock::Get().SteadyMillis();
-  // What needs memory comes first, or is undone.
+  // Steps that need memory come first. If one of them fails, those before it are undone.
   buffer->number = numbers_ + 1;
   ByAge byAge = {{buffer->number, buffer}};
   std::list<DbClntPutBuffer*> bySize = {buffer.get()};
@@ -254,7 +257,8 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHa
   return &putbufMap_.Lookup(start)->back();
 }
 
-// Whose range it is to share. Only then do live buffers' keys have to be looked for.
+// If other users have buffers for the range of this new one, enters the keys of all of them in
+// sharedKeys_. Only in such a range could several live buffers have the same key.
 void PutBuffers::JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
   const std::vector<Buffer>* const others = putbufMap_.Lookup(buffer->startKey);
   if (!others) return;
@@ -321,15 +325,15 @@ void PutBuffers::CheckMemoryLimits(Lock& lock) {
   TellIfSlow(timer, "Waiting for flushedPutBytes to go below PUT_BUFFER_MEMORY_THRESHOLD", table_);
 }
 
-// Or nearly so. In a class the oldest is as a rule the largest.
+// The largest live buffer, or nearly the largest: the oldest one of its size class.
 DbClntPutBuffer* PutBuffers::LargestLocked() const {
   return std::find_if(std::rbegin(liveBySize_), std::rend(liveBySize_),
                       [](const auto& sizeClass) { return !sizeClass.empty(); })
       ->front();
 }
 
-// Buffers that wait for a server are in the writer pool's queue for it, or still behind others with
-// their keys. Either may have so many that threads which write there have to wait, and no others.
+// Buffers for a server wait in the writer pool's queue, or for older buffers with the same keys. If
+// too many wait in one of these two ways, only threads that write to this server must wait.
 bool PutBuffers::HasRoomAt(ServerName server) {
   if (g_WriteQueue.IsFull(WriteQueue::Tables, server)) return false;
   const Lock lock(mtx_);
@@ -358,7 +362,7 @@ bool PutBuffers::FewAreBehindLocked(ServerName server) const {
   return behind == numBehind_.end() || behind->second <= WriteQueue::SoftLimit;
 }
 
-// One that finds no memory for this isn't counted.
+// Counts a buffer that waits for older ones. Without memory it isn't counted.
 void PutBuffers::CountBehindLocked(DbClntPutBuffer* buffer) {
   CodeOf([&] {
     const ServerName server = buffer->Server();
@@ -368,17 +372,19 @@ void PutBuffers::CountBehindLocked(DbClntPutBuffer* buffer) {
   });
 }
 
-// All that it was behind are answered.
+// Gives a buffer to the writer pool once all older ones that it waited for are answered.
 void PutBuffers::StartFollowerLocked(DbClntPutBuffer* buffer) {
   if (const auto behind = numBehind_.find(buffer->behindAt); behind != numBehind_.end()) {
-    // All who wait are woken, once: they wait for different servers.
+    // Wakes all threads that wait, for each may wait for another server. Does so only when the
+    // count gets back to the limit.
     if (--behind->second == WriteQueue::SoftLimit) fewerAreBehind_.notify_all();
     if (behind->second == 0) numBehind_.erase(behind);
   }
   g_WriteQueue.Enq(buffer, WriteQueue::Tables);
 }
 
-// Nothing if it has been already. Older ones of its feed go along.
+// Hands over a live buffer, and the older ones of its feed before it. Does nothing if the buffer
+// isn't live any more.
 void PutBuffers::HandOverLocked(Buffer buffer) {
   if (buffer->state != DbClntPutBuffer::Live) return;
   if (!buffer->feed.empty()) {
@@ -411,8 +417,9 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   }
 }
 
-// The next of a feed waits for the callbacks of the last, so that these come in order,
-// too; but not while a callback waits.
+// Gives the next buffer of a feed to the writer pool, once the callbacks of the one before it have
+// returned: so these come in order, too. If a callback itself waits for rows, an answer is enough,
+// or that callback might wait for ever.
 void PutBuffers::StartFeedLocked(const std::string& name) {
   for (const Buffer& buffer : feeds_[name]) {
     if (buffer->state == DbClntPutBuffer::Answered && waitingCallbacks_ > 0) continue;
@@ -423,7 +430,7 @@ void PutBuffers::StartFeedLocked(const std::string& name) {
   }
 }
 
-// Each takes only older ones along, so the next is still there.
+// HandOverLocked() may take older buffers along, but no younger ones. So `next` stays valid.
 template <class Condition>
 void PutBuffers::HandOverAllLocked(Condition condition) {
   for (auto next = live_.begin(); next != live_.end();) {
@@ -441,7 +448,7 @@ void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition do
   }
   WriteQueue::BlockingScope blocking;
   if (changed == &room_) {
-    // Not every writer is told of room, so each also looks by itself.
+    // Not every waiting writer is woken when there is room, so each one also looks by itself.
     while (!room_.wait_for(lock, std::chrono::milliseconds(100), done)) continue;
   } else {
     changed->wait(lock, done);
@@ -461,7 +468,8 @@ int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
   Lock lock(mtx_);
   for (const PutCall::Touched& touched : call.buffers) HandOverLocked(touched.buffer);
   if (!call.blocks) return 0;
-  // Until then the rows are the buffers', whatever memory there is.
+  // Waits for all of them, even after an error or without memory: until they are answered, the rows
+  // belong to the buffers.
   for (const PutCall::Touched& touched : call.buffers) WaitFor(lock, {&touched.buffer, 1});
   for (const PutCall::Touched& touched : call.buffers) {
     if (touched.buffer->flushError) return touched.buffer->flushError;
@@ -496,7 +504,7 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
 }
 
-// Live rows don't count: the first flush hands them over, so later ones find them in flight.
+// Rows in live buffers don't count: the first flush hands them over, and later ones find them then.
 uint64_t PutBuffers::ServerOfRange(std::string_view start, std::string_view end) {
   const Lock lock(mtx_);
   const Buffer first = NextOf(inFlight_, 0, numbers_, MeetsRange(start, end));
@@ -554,8 +562,8 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
     if (--follower->numBefore == 0) StartFollowerLocked(follower);
   }
   buffer->progress.notify_all();
-  // An answer makes room for one more buffer, which one writer fills. If all were woken each
-  // time, they would share it, and wait again.
+  // An answer makes room for the rows of one more buffer, which one writer fills. If all writers
+  // were woken each time, they would share that room, and soon wait again.
   const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
   if (flushedPutBytes_ <= limit / 2) {
     room_.notify_all();

@@ -30,7 +30,7 @@ struct PutCall {
     bool withSyncRow;
   };
 
-  bool blocks = false;  // and so learns how its rows fared
+  bool blocks = false;  // waits for the servers' answers, and so learns of its rows' errors
   std::vector<Touched> buffers = {};
 };
 
@@ -38,15 +38,17 @@ struct PutCall {
 //
 //   PutRow -> a live buffer -> handed over -> the writer pool -> answered -> called back
 //
-// A buffer is handed over when it is full, old, the largest of too many, or asked for.
-// Handing over never waits, and needs no memory: a row that is taken can leave. Buffers travel side
-// by side, but rows of one key in the order in which they were put: a key is in one live buffer
-// only, and a buffer leaves once all are answered that were handed over before it with a key of its
-// own. So nobody waits in a circle. The buffers of one feed of a stream leave one at a time, oldest
-// first.
+// A buffer is handed over when it is full or old, when a flush asks for it, or when it is the
+// largest of a table with too many bytes in its buffers. Handing over never waits, and needs no
+// memory, so every row that was taken can be sent.
 //
-// A wait is for the buffers that existed when it began, and their callbacks. Inside a
-// callback it ends with their answers, for one of them may be the caller's own.
+// Buffers are sent side by side, but rows of one key must arrive in the order in which they were
+// put. So a key is in one live buffer only, and a buffer that was handed over waits until all older
+// ones with one of its keys are answered. Since buffers wait only for older ones, they can't block
+// each other. The buffers of one feed of a stream are sent one at a time, the oldest first.
+//
+// A flush waits for the buffers that existed when it began, and for their callbacks. Within a
+// callback it waits only for their answers, because the callback may belong to one of them.
 //
 // Part of a TableState. Any thread may use it. Its lock is taken before that of the
 // client's PutFlusher, the open-file table's and the writer pool's.
@@ -59,44 +61,47 @@ class PutBuffers {
   Inode* table() const { return table_; }
   // A ServerName for work that waits for rows of all the table, whichever servers they are for.
   uint64_t ServerOfAll() const { return reinterpret_cast<uintptr_t>(this); }
-  // A ServerName for a put of this key, whose tablet is known: what PutRow would wait for. That is
-  // room among the rows for the tablet's server if there is none, else among all of the table's.
+  // A ServerName for a put of this key, whose tablet is known: it stands for what PutRow() would
+  // wait for. That is room among the rows for the tablet's server, if there is none. Otherwise it
+  // is room among all rows of the table.
   uint64_t ServerOfPut(std::string_view key);
-  // A ServerName for a read that flushes this range first: what its flush would wait for. NoServer
-  // if no rows of the range are on their way.
+  // A ServerName for a read that flushes this range first: it stands for what the flush would wait
+  // for. NoServer if no rows of the range are on their way.
   uint64_t ServerOfRange(std::string_view start, std::string_view end);
 
-  // For who puts many rows in a row: the flush-wait lock, to be passed as `flushLocked`.
-  // A put may let go of it for a while.
+  // Call this once if you put many rows one after the other, and pass the lock to each PutRow() as
+  // `flushLocked`. PutRow() may release it for a while.
   Lock LockForPuts() { return Lock(mtx_); }
 
-  // Takes the row, unless it answers EIO for the table's sticky error, E2BIG if it is too
-  // large, EINVAL, or why there is no buffer for it. `call` may be null.
+  // Takes the row and answers 0, or doesn't take it and answers EIO for the table's sticky error,
+  // E2BIG if the row is too large, EINVAL if it is malformed, or the error that kept a buffer from
+  // being made. `call` may be null.
   int PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked = nullptr);
-  // All of these rows of one key, in one buffer, or none: EIO or E2BIG as above, EINVAL,
-  // else ENOMEM.
+  // Takes all these rows of one key into one buffer, or none of them. Answers 0; EIO, E2BIG or
+  // EINVAL for the same reasons as PutRow(); or ENOMEM for any other.
   int PutRowMut(std::string_view key, std::span<ApiCommonPut* const> rows,
                 std::span<const int64_t> sizes, PutCall* call);
 
-  // Hands the call's buffers over. If it blocks: the first of their errors.
+  // Hands the call's buffers over. If the call blocks, also waits for them, and answers the first
+  // of their errors.
   int FlushSpecificPutBuffers(const PutCall& call);
-  // Sends and waits for all users' rows that may have this key.
+  // Sends all users' rows that may have this key, and waits for them.
   void FlushRange(std::string_view key);
-  // Sends all rows, and waits for those that may have a key in [start, end). An empty end is that
-  // of the table. The sticky error stays for whom it concerns.
+  // Sends all rows, and waits for those that may have a key in [start, end). An empty `end` is the
+  // end of the table. Doesn't take the table's sticky error, which is for the next put or flush.
   void DrainPutBuffers(std::string_view start = {}, std::string_view end = {});
-  // Sends and waits for the rows of one stream of rows that were encoded elsewhere. The first
-  // error of those buffers that hadn't left yet.
+  // Sends the rows of one stream of rows that came already encoded, and waits for them. Answers the
+  // first error of those buffers that were live when the call began.
   int FlushPutBuffers(uint64_t streamId);
-  // Waits for nothing.
+  // Hands over all buffers of this age, and waits for nothing.
   void HandOverOlderThan(uint64_t millis);
 
-  // For the buffers.
+  // The next two functions are called by the buffers themselves.
 
   void NoteAnswer(DbClntPutBuffer* buffer, int err);
-  // It may be the end of the buffer, of this object and of the client.
+  // The buffer is done. This may free the buffer, this object and the client.
   void MarkPutBufferClean(DbClntPutBuffer* buffer);
-  // Stands around the callbacks of rows.
+  // One of these is on the thread's stack while it runs the callbacks of rows.
   struct InCallback {
     InCallback();
     ~InCallback();
@@ -127,8 +132,8 @@ class PutBuffers {
   const Buffer* InsertLocked(Buffer buffer, uint64_t keyHash);
   void JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash);
   void HandOverOthersWithLocked(uint64_t keyHash, uid_t uid);
-  // For these rows to be added, and to leave. Without memory the table stays as it is, and the
-  // caller keeps them.
+  // Gets all memory that is needed to add these rows and to send them. If there isn't enough, this
+  // throws, the table stays as it is, and the rows still belong to the caller.
   void MakeRoomLocked(const Buffer& buffer, std::span<ApiCommonPut* const> rows, PutCall* call);
   void AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call);
   void CheckMemoryLimits(Lock& lock);
@@ -149,24 +154,26 @@ class PutBuffers {
 
   Inode* const table_;
 
-  // Guards all below, and the buffers. What each put changes lies beside it, and apart from what
-  // each only reads.
+  // Guards all below, and the buffers. What every put changes lies in the mutex's cache line. What
+  // every put only reads lies in others.
   alignas(64) std::mutex mtx_;
-  uint64_t unflushedPutBytes_ = 0;  // of the live ones
+  uint64_t unflushedPutBytes_ = 0;  // of live buffers
 
-  alignas(64) uint64_t flushedPutBytes_ = 0;  // of those without an answer
+  alignas(64) uint64_t flushedPutBytes_ = 0;  // of buffers that were handed over and have no answer
   std::condition_variable room_;              // flushedPutBytes_ has room for one more writer
-  std::condition_variable fewerAreBehind_;    // at some server
+  std::condition_variable fewerAreBehind_;    // a count in numBehind_ is back at its limit
   uint64_t numbers_ = 0;
-  RangeMap<std::vector<Buffer>> putbufMap_;  // the live ones, one for each user
+  RangeMap<std::vector<Buffer>> putbufMap_;  // live buffers by range, in each one for each user
   ByAge live_;
-  std::list<DbClntPutBuffer*> liveBySize_[17];  // 8 KiB each, but for the last
-  ByAge inFlight_;                              // handed over, and not done
-  KeyHolders keysUnderWay_;                     // of those without an answer
-  KeyHolders sharedKeys_;                       // of live ones in ranges of several users
-  // By server: how many were handed over, and wait for others with their keys.
+  // Live buffers by size, in steps of 8 KiB. The last list has all larger ones.
+  std::list<DbClntPutBuffer*> liveBySize_[17];
+  ByAge inFlight_;           // buffers that were handed over and aren't done
+  KeyHolders keysUnderWay_;  // of buffers that were handed over and have no answer
+  KeyHolders sharedKeys_;    // of live buffers in ranges where several users have one
+  // For each server: how many buffers were handed over, and wait for older ones with the same keys.
   std::map<uint64_t, int> numBehind_;
-  std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;  // oldest first
+  // The buffers of each feed, the oldest first.
+  std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;
   int waitingCallbacks_ = 0;
 };
 

@@ -55,7 +55,7 @@ int RowWriter::Add(ApiCommonPut* row, CompressedRow* crow) {
                                            payload_->count(), isJson_)) {
     return err;
   }
-  // The estimate was the row's own.
+  // The row was let in by its estimate, which may have been too small.
   if (payload_->size() - start > MaxRowSize) return E2BIG;
   crow->set_payloadlength(payload_->size() - start);
   crow->set_crc(payload_->ComputeCRC(start));

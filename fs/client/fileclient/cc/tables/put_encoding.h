@@ -18,15 +18,16 @@
 // PayloadLength and Crc cover both.
 namespace vorl::fs {
 
-// Of a row's size estimate, and of those of a row mutation or a buffer together.
+// The limit for a row's size estimate, and for the sum of the estimates in a row mutation or buffer
 constexpr int64_t MaxRowSize = 0x7ffffffe;
-// What a message may hold of keys or CompressedRows, with room for its other fields.
+// The limit for the bytes of keys or CompressedRows in a message. It leaves room for other fields.
 constexpr size_t MaxRowsInMessage = MaxMsgLen - (64 << 10);
 
-// The most that its CompressedRow takes of a message.
+// The most bytes that the row's CompressedRow can take in a message.
 size_t DescriptorSize(ApiCommonPut* row);
 
-// A row's families, with arguments as for its encodeRow. The row isn't released.
+// Encodes a row's families, or notes that it deletes the whole row. The arguments are those of
+// ApiCommonPut::encodeRow(). Doesn't release the row.
 int ParseRowNoReleaseRef(ApiCommonPut* row, CompressedRow* crow, BulkLoadRow* blRow,
                          RowColEncoder* encoder, size_t start, size_t* count, bool isJson);
 
@@ -43,8 +44,8 @@ class RowWriter {
   RowColEncoder encoder_;
 };
 
-// The mutations of one conditional update, and its serialized condition behind them. EINVAL
-// without any, E2BIG if they are too large. The rows aren't released.
+// Encodes the mutations of a conditional update, and appends its serialized condition. Answers
+// EINVAL if there are no mutations, and E2BIG if they are too large. Doesn't release the rows.
 int PrepareCompressedRowWithCond(std::string_view key, std::string_view condition,
                                  std::span<ApiCommonPut* const> puts,
                                  UpdateAndGetRequest::RowWithCondition* row, bool isJson,

@@ -89,7 +89,7 @@ void PutFlusher::DoChores() {
     chores.swap(chores_);
   }
   chores.remove_if([](const Chore& chore) {
-    bool goesOn = true;  // without memory, too: the next round may find some
+    bool goesOn = true;  // stays true if memory runs short: the next round may find some
     CodeOf([&] { return goesOn = chore(), 0; });
     return !goesOn;
   });

@@ -13,25 +13,27 @@ namespace vorl::fs {
 
 class Inode;
 
-// Knows which tables of a client have put buffers, and hands over those that are old.
+// Knows which tables of a client have put buffers, and hands over the buffers that are old.
 //
 // Owned by its client. Any thread may call. Its lock is taken before the open-file
 // table's.
 class PutFlusher {
  public:
-  // Its thread, unless that runs already.
+  // Starts the flusher's thread, unless it runs already.
   void StartPeriodicFlusher();
-  // What the thread does besides, as often as schemas grow old, until it answers false. It waits
-  // for no server.
+  // The thread also calls each chore every TABLE_SCHEMA_TTL_MILLIS, until the chore answers false.
+  // A chore must not wait for a server.
   using Chore = std::function<bool()>;
   void AddChore(Chore chore);
-  // Sends all rows and waits for them, also those that their callbacks put.
+  // Ends the thread, sends all rows and waits for them, also for those that their callbacks put.
   void Finish();
 
-  // In between, the table is pinned. After the second the client may be gone.
+  // Call these two when a put buffer of the table begins and ends. In between, the table is pinned.
+  // After BufferEnded() the client may be gone.
   void BufferBegun(Inode* table);
   void BufferEnded(Inode* table);
-  // For a table that can't be found by its fid any more. False if it has no buffer.
+  // Pins a table that can't be found by its fid any more. If it has no put buffer, does nothing and
+  // answers false.
   bool PinIfBuffered(Inode* table);
 
  private:

@@ -19,9 +19,9 @@ namespace vorl::fs {
 struct RowOptions {
   char type = ApiCommonPut::SyncPut;
   std::string value = "v";
-  int cells = 1;            // as it tells
-  int64_t claimedSize = 0;  // its estimate, in place of the true one
-  int encodeError = 0;      // ENOMEM is thrown
+  int cells = 1;            // what getNumCells() answers
+  int64_t claimedSize = 0;  // unless 0, the size estimate in place of the true one
+  int encodeError = 0;      // what encodeRow() answers; for ENOMEM it throws bad_alloc
   bool freedByFlush = true;
   std::string uuid = {};
   std::function<void(int err)> done = nullptr;  // for either kind of callback
@@ -39,7 +39,7 @@ class TestRow final : public ApiCommonPut {
   }
   ~TestRow() override { --alive; }
 
-  // Makes it one that was encoded elsewhere, as the delete of its row.
+  // Makes this a row that comes already encoded, and deletes its whole row.
   TestRow* PreEncoded(uint64_t streamId) {
     crow_.set_isdelete(true);
     crow_.set_timestamp(Timestamp);
@@ -140,7 +140,7 @@ class PutRecorder {
     PutRequest request;
     std::string payload;
   };
-  // Gets the put's number, from 0, and a reply that takes all rows.
+  // Called for each put, with its number from 0 on. The reply accepts all rows, and may be changed.
   using Answer = std::function<void(size_t number, PutResponse* reply)>;
 
   explicit PutRecorder(ClientRig* rig, Answer answer = nullptr) {
@@ -164,7 +164,7 @@ class PutRecorder {
     std::lock_guard lock(state_->mtx);
     return state_->puts;
   }
-  // Such as "a,b c": the keys, put by put.
+  // The keys of all puts, such as "a,b c": a and b came in one put, c in the next.
   std::string Keys() const {
     std::string text;
     for (const Put& put : puts()) {

@@ -9,8 +9,8 @@
 
 namespace vorl::fs {
 
-// Ranges of keys hold their start and end before their end. Keys compare as unsigned
-// bytes. An empty end is the end of all keys, so ["", "") is all of them.
+// A range of keys includes its start, but not its end. Keys compare as unsigned bytes. An empty end
+// is the end of all keys, so ["", "") has all of them.
 
 inline bool IsBeforeEnd(std::string_view key, std::string_view end) {
   return end.empty() || key < end;
@@ -20,13 +20,13 @@ inline bool RangeHolds(std::string_view start, std::string_view end, std::string
   return start <= key && IsBeforeEnd(key, end);
 }
 
-// Whether a range of keys meets [start, end). [k, k) meets the range that holds k.
+// Whether a range has keys in common with [start, end). Even [k, k) meets the range that holds k.
 inline bool RangeMeets(std::string_view rangeStart, std::string_view rangeEnd,
                        std::string_view start, std::string_view end) {
   return IsBeforeEnd(start, rangeEnd) && (rangeStart <= start || IsBeforeEnd(rangeStart, end));
 }
 
-// Ranges that don't meet, each with a value, in their order. Its owner locks.
+// Ranges without common keys, in their order, each with a value. Not thread-safe: its owner locks.
 template <class T>
 class RangeMap {
  public:
@@ -34,40 +34,40 @@ class RangeMap {
     std::string endKey;
     T value;
   };
-  // By start key.
+  // Maps each range's start to its end and value.
   using Ranges = std::map<std::string, RangeMapValue, std::less<>>;
   using Iterator = typename Ranges::iterator;
 
-  // 0, or EEXIST if it meets another.
+  // Answers 0, or EEXIST if the new range meets one in the map.
   int Insert(std::string_view start, std::string_view end, T value) {
     if (FindFirstInRange(start, end)) return EEXIST;
     ranges_.emplace(start, RangeMapValue{std::string(end), std::move(value)});
     return 0;
   }
 
-  // Only the range with just these keys.
+  // Removes the range that has exactly this start and end. False if there is none.
   bool Remove(std::string_view start, std::string_view end) {
     const Iterator range = ranges_.find(start);
     if (range == ranges_.end() || range->second.endKey != end) return false;
     ranges_.erase(range);
     return true;
   }
-  // Answers the next.
+  // Answers the next range.
   Iterator Remove(Iterator range) { return ranges_.erase(range); }
   void Clear() { ranges_.clear(); }
 
-  // Of the range that holds the key; null if none does.
+  // The value of the range that holds the key; null if none does.
   T* Lookup(std::string_view key) {
     const Iterator range = Find(key);
     return range != end() && range->first <= key ? &range->second.value : nullptr;
   }
-  // Of the first that meets this one. [k, k) meets the range that holds k.
+  // The value of the first range that meets [start, end); null if none does.
   T* FindFirstInRange(std::string_view start, std::string_view end) {
     const Iterator range = Find(start);
     return Meets(range, start, end) ? &range->second.value : nullptr;
   }
 
-  // The range that holds the key, else the first behind it.
+  // The range that holds the key. If none does, the first range behind the key.
   Iterator Find(std::string_view key) {
     const Iterator behind = ranges_.upper_bound(key);
     if (behind == ranges_.begin()) return behind;

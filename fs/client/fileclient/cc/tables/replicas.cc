@@ -1,4 +1,5 @@
-// Where a table's rows go to, and where they come from.
+// Requests about a table's replicas, to which its rows are copied, and its upstreams, from which
+// rows come.
 
 #include <cerrno>
 
@@ -13,7 +14,7 @@ namespace {
 constexpr auto ThisFile = TraceFile::TablesReplicas;
 constexpr int MaxOfAKind = 64;
 
-// Tells of an operation's start and end.
+// Logs the start and the end of an operation.
 class Operation {
  public:
   Operation(const char* name, const FidMsg& table) : name_(name), table_(table) {
@@ -25,7 +26,7 @@ class Operation {
 
   void Rename(const char* name) { name_ = name; }
 
-  // Answers `err`.
+  // Logs the outcome, and answers `err`.
   int Ended(int err, const char* success) const {
     if (err) {
       GTRACE(Client, ERROR, "%s failed, error %s(%lld)", name_, STRERROR(err), err);
@@ -81,7 +82,7 @@ int ClusterClient::AddTableReplica(const FidMsg* table, const TableReplicaDesc& 
   *request.mutable_desc() = desc;
   if (setupInfo) {
     *request.mutable_autosetupinfo() = *setupInfo;
-    // Who replicates is for the server to say.
+    // The server itself decides as which user it replicates.
     request.mutable_autosetupinfo()->clear_repluser();
   }
   TableReplicaAddResponse reply;
@@ -143,7 +144,7 @@ int ClusterClient::ListTableReplicas(const FidMsg* table, bool wantStats,
   GTRACE(Client, DEBUG, "wantStats is %d, getSindexes is %d, refreshNow is %d", wantStats,
          getSindexes, refreshNow);
   const uid_t user = GetThreadLocalUserId();
-  // A table that doesn't open only loses its cache.
+  // If the table can't be opened, this works without its cache.
   int err = 0;
   const BorrowedTable cached(getSindexes ? OpenTableWithFid(table, nullptr, &err) : nullptr);
   const uint64_t generation = cached ? cached->indexInfo().generation() : 0;
@@ -164,7 +165,8 @@ int ClusterClient::ListTableReplicas(const FidMsg* table, bool wantStats,
                                        : "TableReplicaList: RPC successful")) {
     return err;
   }
-  // An unchecked listing would later answer one that wants the check.
+  // A list that was made without the permission check isn't cached, because a later call that wants
+  // the check would get it.
   if (cached && !skipFieldsReadPermCheck) {
     cached->indexInfo().UpdateIndexInfoCache(user, *resp, generation);
   }

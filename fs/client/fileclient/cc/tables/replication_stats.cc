@@ -1,4 +1,4 @@
-// How far a table's replicas are behind. Each container knows its own share.
+// Asks how far a table's replicas are behind. Each container of the volume knows its own share.
 
 #include "fs/client/fileclient/cc/tables/replication_stats.h"
 
@@ -29,7 +29,7 @@ TableReplicaStatus* FindSameReplica(const TableReplicaStatus& status, Statuses* 
 }
 
 void Merge(const TableReplicaStatus& status, TableReplicaStatus* sum) {
-  // 0 stands for nothing pending.
+  // A time of 0 says that nothing is pending.
   const uint32_t a = sum->minpendingts(), b = status.minpendingts();
   sum->set_minpendingts(a == 0 ? b : b == 0 ? a : std::min(a, b));
   sum->set_maxpendingts(std::max(sum->maxpendingts(), status.maxpendingts()));
@@ -65,7 +65,7 @@ int GetTableReplicationStatsOnCid(ClusterClient* client, const FidMsg& table, ui
   return err;
 }
 
-// Asks all containers of a page at once.
+// Asks all containers of a page at the same time.
 int AskContainers(ClusterClient* client, const FidMsg& table,
                   const rada::VolumeContainersMapResponse& page, TableActivity* report) {
   struct Question {

@@ -5,11 +5,11 @@ namespace vorl::fs {
 class TableActivity;
 class TableReplicaListResponse;
 
-// Adds one container's report to those of others.
+// Adds `current`, the report of one container, to `aggregate`, the sum of the others' reports.
 void MergeTableActivityReports(const TableActivity& current, TableActivity* aggregate);
 
-// Replaces the statuses of a listing, which are those of the table's own container, by
-// the `merged` ones of all others, and what only the own one knows.
+// `listing` comes with the replicas' statuses from the table's own container. Replaces these by
+// `merged`, the sum for all other containers, but keeps the errors and how far the copying is.
 void ReplaceReplicaStatuses(const TableActivity& merged, TableReplicaListResponse* listing);
 
 }  // namespace vorl::fs

@@ -15,10 +15,10 @@ class GetResponse;
 class Key;
 class ScanResponse;
 
-// Where rows from a server enter. Behind these checks every offset and length lies
-// within the payload, and every family has an id.
+// Checks the rows that come from a server. After these checks every offset and length lies within
+// the payload, and every family has an id.
 struct ReplyRows {
-  // How many bytes the rows say they have. Nothing if they contradict themselves.
+  // How many bytes the rows of a reply claim to have. Nothing if the reply contradicts itself.
   static std::optional<uint64_t> LengthOf(const GetResponse& reply);
   static std::optional<uint64_t> LengthOf(const ScanResponse& reply);
 };
@@ -26,19 +26,20 @@ struct ReplyRows {
 // Receives the bytes that really come with a reply.
 class ReplyPayload {
  public:
-  // Room for so many bytes, or null. Called on the RPC thread, too.
+  // Gives memory for so many bytes, or null. May be called on the RPC thread.
   using Allocate = std::function<char*(size_t)>;
 
   explicit ReplyPayload(Allocate allocate) : allocate_(std::move(allocate)) {}
 
-  // Before each attempt.
+  // Call this before each attempt.
   void Expect(Attempt* attempt);
-  // After a success: decrypts if there is a key, into room of `forPlain`, and holds the
-  // length against the rows' claim. 0, EIO or ENOMEM; `sender` is for the log.
+  // Call this after the attempt that has succeeded. Checks that as many bytes have come as the rows
+  // have `claimed`. If `key` isn't null, decrypts them into memory from `forPlain`. Answers 0, EIO
+  // or ENOMEM. `sender` is for the log.
   int Open(const Key* key, std::optional<uint64_t> claimed, const Allocate& forPlain,
            const char* sender);
 
-  // The last reply found no memory, which the RPC layer takes for a bad one.
+  // Whether there was no memory for the last reply. The RPC layer reports that as a bad reply.
   bool outOfMemory() const { return outOfMemory_; }
 
   const iovec& bytes() const { return bytes_; }

@@ -7,7 +7,7 @@
 
 namespace vorl::fs {
 
-// A row of a scan. All that it points at belongs to the reply that brought it.
+// A row of a scan. All that it points to belongs to the reply that brought it.
 struct ScannedRow {
   StringRef key() const { return {data, keyLength}; }
 
@@ -17,9 +17,9 @@ struct ScannedRow {
   int32_t* fIds = nullptr;
   int32_t* fLengths = nullptr;
   int32_t families = 0;
-  int32_t err = 0;  // of its decompression, or of the decoder
+  int32_t err = 0;  // the error of its decompression, or of the decoder
 
-  // For the decoder and the consumer of a stream.
+  // Only the decoder and the consumer of a stream use the next members.
   StringRef topic;
   int32_t feedId = 0;
   int64_t seq = 0;

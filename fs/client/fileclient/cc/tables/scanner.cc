@@ -133,7 +133,7 @@ int Scanner::FetchLocked(NextKeyFunction nextKey, RowDecoder decoder, int* sizeA
   for (;;) {
     *scanReq_.mutable_filter() = filter_;
     const int err = CallLocked(buffer.get());
-    if (scanFinished_) return 0;  // it is being closed
+    if (scanFinished_) return 0;  // the scanner is being closed
     if (err) return err;
     if (scanResp_.has_nextkey() && scanResp_.nextkey() <= scanReq_.startkey()) {
       return FailureLocked(EIO, scanReq_.tablet());
@@ -167,7 +167,7 @@ int Scanner::FetchLocked(NextKeyFunction nextKey, RowDecoder decoder, int* sizeA
   return 0;
 }
 
-// One reply of the tablet that holds the start key, wherever that has gone.
+// Gets one reply from the tablet that holds the start key, even if that has just split or moved.
 int Scanner::CallLocked(BufferInfo* buffer) {
   TableState& table = inode_->table();
   TabletRef tablet;
@@ -209,7 +209,7 @@ int Scanner::CallLocked(BufferInfo* buffer) {
   return ECANCELED;
 }
 
-// Tells it, and answers the scan's code for it. Callers rely on the signs.
+// Logs a failure, and answers the code that the scan ends with. Callers rely on the codes' signs.
 int Scanner::FailureLocked(int err, const Fid& tablet) const {
   switch (err) {
     case EINVAL:
@@ -241,10 +241,10 @@ void Scanner::CountLocked(const ScanResponse& resp, uint64_t bytes) {
   expectedSize_ = resp.rows().empty() ? 0 : bytes;
 }
 
-// Moves the start key behind the reply.
+// Moves the start key behind the rows of the reply.
 //
-// A scan without an end stays within its range, whatever keys a reply shows: one that had
-// left it would never bring a row again.
+// A scan without an end must stay within its range, whatever keys a reply has: once outside, it
+// would never find a row again.
 void Scanner::AdvanceLocked(const ScanResponse& resp, const std::vector<ScannedRow>& rows,
                             NextKeyFunction nextKey) {
   const auto isAhead = [this](std::string_view key) {
@@ -330,26 +330,29 @@ ScannedRow* Scanner::CurrentRow() const {
   return binfo_ && rowIterator_ < binfo_->rows_.size() ? &binfo_->rows_[rowIterator_] : nullptr;
 }
 
-// On the consumer's thread, and while no fetch is under way: fetches on the pool would wait for the
-// pool. Waits only for rows that the scan may still come to, for others may lie on a hung server.
+// Has buffered rows sent, so that the next fetch finds them. Runs on the consumer's thread while no
+// fetch is under way: a fetch on the pool would wait for other work of the same pool. Waits only
+// for rows that the scan may still come to, for others may lie on a hung server.
 void Scanner::FlushBeforeFetch() {
   if (!shouldFlush_ || scanFinished_) return;
   GTRACE(Client, DEBUG, "Scanner FetchData: Flush before fetch for table %s", name());
   inode_->table().puts().DrainPutBuffers(scanReq_.startkey(), scanReq_.endkey());
 }
 
-// On the pool. To end and be started anew for each reply would cost two wake-ups more, in
-// which the server is idle. So it goes on for as long as the consumer is the faster one.
+// Runs on the writer pool, and goes on for as long as the consumer waits for replies. To start a
+// new job for each reply would cost two more wake-ups, during which the server is idle.
 void Scanner::FetchAhead() {
   do {
     FetchData(nullptr, nullptr, nullptr, nullptr);
   } while (HandOver());
 }
 
-// False if the job ends: the consumer finds the reply in the queue, or why there is none.
+// Passes the fetched reply to the consumer, if that waits for it and the job may go on. False if
+// the job must end: then the consumer finds the reply in the queue, or the error in fetchererr_.
 bool Scanner::HandOver() {
   std::unique_lock<std::mutex> lock(fetchMutex_);
-  // A flush belongs to the consumer's thread, and a worker to whoever waits for one.
+  // The job also ends if the next fetch needs a flush, for which the consumer's thread is there,
+  // and if other work waits for a thread of the pool.
   const bool goesOn = fetcherHead_ && !scanFinished_ && !shouldFlush_ && !g_WriteQueue.HasQueued();
   std::unique_lock<std::mutex> handOverLock(handOverMutex_);
   const bool taken = goesOn && std::exchange(consumerWaits_, false);
@@ -361,7 +364,7 @@ bool Scanner::HandOver() {
   return taken;
 }
 
-// Null if the job ends.
+// Waits for the next reply from the running job. Null if the job ends instead.
 Scanner::BufferInfo* Scanner::AwaitHandOver() {
   const WriteQueue::BlockingScope blocking;
   std::unique_lock<std::mutex> lock(handOverMutex_);

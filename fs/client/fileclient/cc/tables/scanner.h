@@ -23,17 +23,18 @@ class ClusterClient;
 class JsonRecord;
 class RpcBinding;
 
-// Reads a range of keys, tablet after tablet, as the user who began it. From its fourth
-// reply on, it fetches the next one while its consumer is busy with the last.
+// Reads a range of keys, tablet after tablet, as the user who began the scan. From the fourth reply
+// on, it fetches the next reply while its consumer is still busy with the last one.
 //
-// One thread at a time consumes and closes. A table's consumer calls Next. A stream's has
-// other threads bring the replies, and polls. Its table stays open until Close has returned.
+// One thread at a time consumes the rows and closes the scanner. For a table, that thread calls
+// Next(). For a stream, other threads fetch the replies, and the consumer takes the rows with
+// GetRowFromBuffer(). The table must stay open until Close() has returned.
 class Scanner {
  public:
   // One reply.
   struct BufferInfo {
     std::unique_ptr<char[]> buffer_;
-    uint64_t size_ = 0;  // as it came
+    uint64_t size_ = 0;  // the bytes that came, before they were decompressed
     uint64_t totalMemUsage_ = 0;
     Arena scratchMem_{ArenaDbg::TagPrefetchScanner};
     std::vector<ScannedRow> rows_;
@@ -41,69 +42,73 @@ class Scanner {
   };
   // Sets `next` to the key behind `key`, from new[].
   using NextKeyFunction = void (*)(const StringRef& key, StringRef* next);
-  // Its answer is the row's `err`. What it makes may lie in the arena.
+  // Decodes a row. The answer becomes the row's `err`. What this allocates may lie in the arena.
   using RowDecoder = int (*)(Inode* inode, Arena* arena, ScannedRow* row);
 
   Scanner() = default;
   ~Scanner() { Close(); }
 
-  // The stop key is left out, unless it is the start key too; an empty one is the table's
-  // end. An error means that it can't be told who is asking.
+  // The scan ends before the stop key, but if that is the start key, too, it reads this one row. An
+  // empty stop key is the table's end. After an error the user's credentials are missing.
   int Init(ClusterClient* client, Inode* inode, const StringRef* startKey, const StringRef* stopKey,
            const RowConstraint& constraint, bool shouldFlush, bool shouldDecompress);
   int InitInternal(ClusterClient* client, Inode* inode, const StringRef* startKey,
                    const StringRef* stopKey, const RowConstraint& constraint, bool shouldFlush,
                    bool shouldDecompress, bool streamsConsumer, int maxNFetcherBuffer,
                    unsigned long maxFetcherBufferSize);
-  // Waits for a fetch that is under way. All rows are gone then. Always 0.
+  // Waits for a fetch that is under way, and frees all rows. Always answers 0.
   int Close();
 
-  // Up to `numRows` rows of one reply, good until the next call; none at the end. An error
-  // comes without rows, and again at each later call.
+  // Gives up to `numRows` rows of one reply, which are good until the next call, or none at the
+  // end. An error comes without rows, and again at each later call.
   int Next(int numRows, std::span<ScannedRow>* rows);
   int Next(int numRows, ScannedRow* rows, int* retRows);
-  // tableops/json_read.cc. All of the record lies in the arena. Null at the end, and after
-  // a failure: `err` tells them apart.
+  // Gives the next row as a document, which lies in the arena. Null at the end and after a failure:
+  // `err` tells which. Defined in tableops/json_read.cc.
   JsonRecord* jsonScanNext(Arena* arena, int* err = nullptr);
 
-  // For streams. Any argument but the reply and its payload may be null.
+  // The next functions are for streams. Any argument but the reply and its payload may be null.
 
-  // One reply with rows, unless enough are waiting. With `nextKey` the scan has no end: it
-  // goes on behind the last row. A failure is left in fetchererr_.
+  // Fetches one reply with rows, unless enough replies wait for the consumer. With `nextKey` the
+  // scan has no end: it goes on behind the last row. An error is stored in fetchererr_.
   void FetchData(bool* needsRefill, NextKeyFunction nextKey, RowDecoder decoder,
                  int* sizeAddedToBuffer);
-  // The same with an answer to scanReq_ that came another way. A payload with rows is taken
-  // over; it is from new[]. One that doesn't fit the reply is the error EIO.
+  // Does the same with a reply to scanReq_ that the caller has fetched together with others. If the
+  // reply has rows, takes over the payload, which must be from new[]. If the payload doesn't fit
+  // the reply, the error is EIO.
   void UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bool* needsRefill,
                              NextKeyFunction nextKey, RowDecoder decoder, int* sizeAddedToBuffer);
-  // Never waits. The row is null if none is at hand; who takes it advances rowIterator_.
-  // Replies that are used up go to the head of `usedUp`, for the caller to delete.
+  // Gives the next row, or null if none has been fetched yet, and never waits. If you take the row,
+  // advance rowIterator_. Replies that are used up go to the head of the list `*usedUp`, for the
+  // caller to delete.
   int GetRowFromBuffer(ScannedRow** row, int* bufferMemFreed, BufferInfo** usedUp);
   int MemoryUsage();
-  // For another reply. Under the same rules as the fields that it compares.
+  // Whether there is room for another reply. Call it only when you may use the fields below that
+  // fetchMutex_ guards.
   bool HasRoom() const;
   ClusterClient* getClient() const { return client_; }
 
   FilterMsg filter_;  // set before the first fetch; then it gathers the servers' state
   uint64_t clientId_ = 0;
 
-  // The consumer's own.
+  // Only the consumer uses these two: the reply that it reads, and the next row there.
   BufferInfo* binfo_ = nullptr;
   uint32_t rowIterator_ = 0;
 
-  std::atomic<int> fetchererr_{0};  // the first one stays
+  std::atomic<int> fetchererr_{0};  // the first error stays
 
-  // Held for a whole fetch, its calls included. Guards the fields down to `private`.
+  // Held for a whole fetch, also while it waits for a server. Guards the fields down to `private`.
   //
-  // A stream's consumer uses them without it too, for by its own rule nobody fetches then: the
-  // work that has taken a partition, between its fetches; else whoever holds listenerMtx_.
+  // Streams also use these fields without the mutex, when no fetch can run: a work item that has
+  // taken a partition does so between its fetches. If no work item has it, a thread that holds
+  // listenerMtx_ may do so.
   std::mutex fetchMutex_;
   ScanRequest scanReq_;
   int numFetcherBuffer_ = 0;
   int maxNFetcherBuffer_ = 0;
   uint64_t fetcherBufferSize_ = 0;
   uint64_t maxFetcherBufferSize_ = 0;
-  int nemptyscans_ = 0;  // in a row
+  int nemptyscans_ = 0;  // the number of replies without rows since the last one with rows
   int expectedSize_ = 0;
   RpcBinding* const* lastBindings_ = nullptr;
   int numBindings_ = 0;
@@ -136,10 +141,10 @@ class Scanner {
   bool shouldDecompress_ = false;
   bool isIndex_ = false;
 
-  std::optional<PoolWork> fetchJob_;  // the consumer's
+  std::optional<PoolWork> fetchJob_;  // used by the consumer only
   std::atomic<bool> scanFinished_{false};
 
-  // Between the consumer and his running job.
+  // The members down to handedOver_ pass replies from the running fetchJob_ to the consumer.
   std::mutex handOverMutex_;  // taken after fetchMutex_
   std::condition_variable handOver_;
   bool consumerWaits_ = false;

@@ -1,4 +1,4 @@
-// The rows of a scan's reply: found where they lie, decompressed and decoded.
+// Finds the rows in a scan's reply, decompresses them and decodes them.
 
 #include <algorithm>
 #include <cerrno>
@@ -17,8 +17,8 @@ int32_t* AllocateInts(Arena* arena, int count) {
   return static_cast<int32_t*>(arena->AllocateAligned(count * sizeof(int32_t)));
 }
 
-// 0 if nothing is compressed. A value that fails is copied as it is, so it needs the
-// larger of its sizes.
+// How many bytes the decompressed rows need; 0 if nothing is compressed. A value that can't be
+// decompressed is copied as it is, so each value gets room for the larger of its two sizes.
 uint64_t RoomToDecompress(const std::vector<ScannedRow>& rows) {
   uint64_t room = CompressChunkSize;
   bool any = false;
@@ -41,7 +41,7 @@ uint64_t RoomToDecompress(const std::vector<ScannedRow>& rows) {
 int DecompressRows(Scanner::BufferInfo* buffer) {
   const uint64_t room = RoomToDecompress(buffer->rows_);
   if (room == 0) return 0;
-  // The sizes are the rows' own claim.
+  // These sizes stand in the rows themselves, and may be far too large.
   std::unique_ptr<char[]> plain(room <= INT32_MAX ? new (std::nothrow) char[room] : nullptr);
   if (!plain) return ENOMEM;
 
@@ -70,7 +70,7 @@ int DecompressRows(Scanner::BufferInfo* buffer) {
 
 }  // namespace
 
-// The reply has been held against its payload.
+// The caller has checked that the reply fits its payload.
 int Scanner::PopulateFetchedRows(const ScanResponse& resp, BufferInfo* buffer,
                                  RowDecoder decoder) const {
   buffer->rows_.reserve(resp.rows_size());
@@ -89,7 +89,7 @@ int Scanner::PopulateFetchedRows(const ScanResponse& resp, BufferInfo* buffer,
     }
     next += row.keyLength + row.rowLength;
   }
-  // Before the decoder, whose results point into the rows.
+  // Decompresses before the decoder runs, because its results point into the rows.
   if (shouldDecompress_ && inode_->table().quibra()) {
     if (const int err = DecompressRows(buffer)) return err;
   }

@@ -1,4 +1,4 @@
-// A table's schema, and keeping it current.
+// A table's schema, and how it is kept current.
 
 #include "fs/client/fileclient/cc/tables/schema.h"
 
@@ -124,7 +124,7 @@ int TableState::UpdateSchema() {
   return 0;
 }
 
-// Unless another thread has been faster.
+// Makes `schema` the table's schema, unless another thread has installed it or a newer one by now.
 void TableState::Install(SchemaRef schema, const TableAttr& attr) {
   Hold hold(mtx_);
   if (schema_->loaded && schema_->version >= schema->version) return;

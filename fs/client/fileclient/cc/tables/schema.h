@@ -11,13 +11,13 @@
 
 namespace vorl::fs {
 
-// One version of a table's schema. Never changed: who holds it sees one version
-// throughout, whatever the table does meanwhile.
+// One version of a table's schema. It is never changed: when the table's schema changes, another
+// object takes its place, and a SchemaRef still gives the old version.
 struct TableSchema {
   TableSchema() = default;
   TableSchema(const ColumnFamilyScanResponse& scan, const TableAttr& attr);
 
-  // Null for one that it doesn't have.
+  // Both answer null if there is no such family.
   const SchemaFamily* FindFamily(uint32_t id) const;
   const SchemaFamily* FindFamily(std::string_view name) const;
 
@@ -26,15 +26,15 @@ struct TableSchema {
   std::vector<SchemaFamily> families;  // in the server's order
   std::string serialized;              // the server's whole answer, for Java
 
-  // Of a JSON table only.
+  // The next four members are only for JSON tables.
   std::map<uint32_t, std::string> cfIdToJsonPath;
   std::map<std::string, uint32_t, std::less<>> jsonPathToId;
   std::vector<uint32_t> sortedCFIds;
-  std::vector<uint32_t> clientCompressionTypes;  // beside these, if the client compresses
+  std::vector<uint32_t> clientCompressionTypes;  // of sortedCFIds; empty unless clients compress
 };
 using SchemaRef = std::shared_ptr<const TableSchema>;
 
-// As the document of a family, this deletes it.
+// If a family's document is these three bytes, the family's data is deleted.
 inline constexpr std::string_view jsondeleteCFBuf{"\x00\x14\x00", 3};
 
 }  // namespace vorl::fs

@@ -1,5 +1,5 @@
-// The message fetch. The rows of each partition are received into a buffer of their own, which
-// the partition's scanner takes over.
+// Fetches messages from the servers of streams. The rows of each partition come into a buffer of
+// their own, which the partition's scanner takes over.
 #include <cerrno>
 #include <memory>
 #include <new>
@@ -20,7 +20,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::TablesStreamFetch;
 
-// On the caller's stack. The RPC thread fills it while he waits.
+// Lives on the stack of the thread that waits for the reply. Meanwhile the RPC thread fills it in.
 struct SetupMessageFetchIovArg {
   int MakeRoom(int64_t numBytesPendingOnWire);
   int Decrypt(RpcBinding* binding);
@@ -28,10 +28,10 @@ struct SetupMessageFetchIovArg {
   const MessageFetchRequest* const req;
   const MessageFetchResponse* const resp;
   IovArray* const iovArray;
-  iovec iov = {};  // of an encrypted payload
+  iovec iov = {};  // where an encrypted payload is received
   std::unique_ptr<char[]> encryptedBuffer = {};
   uint64_t unencryptedLen = 0;
-  std::optional<int> verdict = {};  // of MakeRoom
+  std::optional<int> verdict = {};  // what MakeRoom() has answered
 };
 
 int SetupMessageFetchIovArg::MakeRoom(int64_t numBytesPendingOnWire) {
@@ -66,7 +66,8 @@ int SetupMessageFetchIovArg::MakeRoom(int64_t numBytesPendingOnWire) {
   return 0;
 }
 
-// A reply that is refused gets no room, which fails its call.
+// Called by the RPC thread before it receives a reply's payload. If MakeRoom() refuses the reply,
+// the payload gets no room, and the call fails.
 void SetupMessageFetchIovCB(void* cbarg, int numBytesPendingOnWire, int* niovs, iovec** iovp) {
   auto* const arg = static_cast<SetupMessageFetchIovArg*>(cbarg);
   arg->verdict = arg->MakeRoom(numBytesPendingOnWire);

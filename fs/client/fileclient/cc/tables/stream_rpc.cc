@@ -1,4 +1,4 @@
-// Requests to stream servers, but for the fetch of messages.
+// All requests to stream servers except the fetch of messages.
 
 #include <algorithm>
 #include <cerrno>
@@ -17,7 +17,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::TablesStreamRpc;
 
-// ESTALE and ERANGE come back at once: another server wouldn't know better.
+// Ends a request at once after ESTALE and ERANGE: another server would answer the same.
 class EndsIfStale final : public RequestSteps {
   bool EndsWith(Attempt* attempt) override {
     return attempt->err == 0 && IsTabletStale(attempt->status);
@@ -46,8 +46,9 @@ int FindTablet(Inode* inode, std::string_view key, const char* sender, TabletRef
   return TellOfLookup(inode->table().tablets().GetTabletEntry(key, tablet), sender);
 }
 
-// A request of a consumer group. `tabletFid` is its field for the tablet. ESTALE says that the
-// table is gone, and ERANGE that the tablet has moved: then the next request finds it.
+// Sends a request of a consumer group to the tablet that holds `rowKey`. `tabletFid` is the
+// request's field for the tablet. Answers ESTALE if the table is gone, and ERANGE if the tablet has
+// moved: then the next call finds it.
 template <class Request, class Reply>
 int SendByKey(QuibraProg procedure, const char* sender, Inode* inode, std::string_view rowKey,
               FidMsg* tabletFid, Request* request, Reply* reply) {
@@ -84,7 +85,7 @@ int SendStat(Inode* inode, const Fid& tablet, TopicFeedStatRequest* request,
                       reply);
 }
 
-// Asks the tablet that holds the request's start key, wherever it has gone.
+// Asks the tablet that holds the request's start key, even if that has just split or moved.
 int StatFrom(Inode* inode, TopicFeedStatRequest* request, TopicFeedStatResponse* reply,
              TabletRef* tablet) {
   constexpr const char* Sender = "QuibraTopicFeedStat";
@@ -117,7 +118,7 @@ int StatFrom(Inode* inode, TopicFeedStatRequest* request, TopicFeedStatResponse*
   }
 }
 
-// Tablets come in the order of their keys.
+// Adds the figures of the next tablet. Tablets must come in the order of their keys.
 void AddUp(const TopicFeedStatInfo& part, TopicFeedStatInfo* sum) {
   sum->set_physicalsize(sum->physicalsize() + part.physicalsize());
   sum->set_logicalsize(sum->logicalsize() + part.logicalsize());

@@ -19,7 +19,7 @@ namespace {
 using rada::VolumeContainersMapResponse;
 using testing::ElementsAre;
 
-// Such as "[,m) [m,)".
+// The ranges of the tablets, such as "[,m) [m,)".
 std::string Ranges(const TabletLookupResponse& tablets) {
   std::string text;
   for (const TabletDesc& desc : tablets.desc()) {
@@ -220,7 +220,8 @@ TEST_F(TableTest, OneFetchesTheFullMapWhileOthersWait) {
   const auto ask = [&] { EXPECT_EQ("[,)", AllTablets(table)); };
   auto one = std::async(std::launch::async, ask), other = std::async(std::launch::async, ask);
   while (TableCalls(TabletLookupProc) == 0) std::this_thread::yield();
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the other is on his way
+  // Gives the other thread the time to begin its call, too.
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
   EndDelaysUntil(one);
   EndDelaysUntil(other);
   EXPECT_EQ(1, TableCalls(TabletLookupProc));
@@ -317,7 +318,7 @@ TEST_F(TableTest, WhoHoldsASchemaSeesOneVersion) {
   EXPECT_NE("", table.GetSerializedSchemaBytes(old->version));
   EXPECT_EQ("", table.GetSerializedSchemaBytes(table.schemaVersion()));
 
-  // The failure of rows stays for whom it concerns.
+  // Changes to a family must not take the sticky error of rows, which is for the next put or flush.
   table.set_periodic_flush_failed(EACCES);
   family.Clear();
   family.mutable_schfamily()->set_name("renamed");
@@ -524,7 +525,7 @@ TEST_F(TableTest, ReplicasAndUpstreamsAreKeptAsTheCaller) {
   EXPECT_EQ(EIO, client_->GetTableReplicationStats(&fid, &report));
 }
 
-// Callers get a code; only the log says why.
+// The caller gets only a code, so the log must give the reason.
 TEST_F(TableTest, TheLogTellsWhyAReplicaWasRefused) {
   constexpr char Plain[] = "VoduZO", Index[] = "voduzo.si", ChangeLog[] = "ChangeLog";
   const struct {
@@ -668,7 +669,7 @@ TEST_F(TableTest, AnOpenBringsWhatTheDataPathGoesBy) {
   EXPECT_THAT(table->schema()->clientCompressionTypes,
               ElementsAre(table->schema()->families.at(0).compression()));
 
-  // One that fails leaves the failure of rows for whom it concerns.
+  // An open that fails must not take the sticky error of rows, which is for the next put or flush.
   table->set_periodic_flush_failed(EACCES);
   clock().Advance(TABLE_SCHEMA_TTL_MILLIS + 1);
   InjectIntoTables(ColumnFamilyScanProc, {.status = EPERM});

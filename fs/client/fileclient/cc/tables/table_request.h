@@ -23,7 +23,7 @@ constexpr RequestPolicy TableRequest(uint16_t procedure, const char* name, bool 
           .ofTable = true};
 }
 
-// Sends it in the name of the thread's user.
+// Adds the credentials of the user that the thread is bound to, and sends the request.
 template <class Request, class Reply>
 int SendAsCaller(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
                  Request* request, Reply* reply, const RequestOptions& options = {}) {
@@ -39,9 +39,9 @@ inline bool IsTabletStale(int err) {
 // Slows down a loop that follows tablets, or is told to try again.
 class RetryPace {
  public:
-  // A row has got through.
+  // Call this when a row has got through: the next pauses are short again.
   void Progress() { *this = {}; }
-  // After a tablet was found stale. The first such round in a row goes on at once.
+  // Call this after a tablet was found stale. Pauses, but not the first time since Progress().
   void Relocated() {
     if (std::exchange(relocated_, true)) Pause();
   }
@@ -53,7 +53,7 @@ class RetryPace {
   int millis_ = 0;
 };
 
-// Times an operation, if slow ones are to be told.
+// Times an operation, if slow ones must be logged.
 class SlowOperation {
  public:
   // 0 unless it has been slow.

@@ -18,9 +18,9 @@ namespace vorl::fs {
 
 // All that a client keeps of one table: `inode->table()`.
 //
-// Owned by the inode, and there for as long as that stands for this table. Its end may
-// come under the open-file table's mutex, so no lock that it takes then is held while
-// that is called. Any thread that has a reference to the inode, or a pin, may use it.
+// Owned by the inode, for as long as the inode stands for this table. The destructor may run under
+// the open-file table's mutex. So never call the open-file table with a lock that the destructor
+// takes. Any thread that has a reference to the inode, or a pin, may use this object.
 class TableState {
  public:
   explicit TableState(Inode* inode);
@@ -46,33 +46,35 @@ class TableState {
 
   // Totals as of the last refresh of the schema.
   TableBasicStats getStats() const;
-  // Gives each tablet an equal share of them.
+  // Gives each tablet in `resp` an equal share of these totals.
   void PopulateTabletStats(TabletLookupResponse* resp) const;
 
   // The schema (schema.cc).
 
-  // Never null; an open table's is loaded.
+  // Never null. Loaded once the table is open.
   SchemaRef schema() const;
   uint64_t schemaVersion() const { return schemaVersion_; }
   uint64_t schemaVersionPri() const { return schemaVersionPri_; }
   bool needsSchemaRefresh() const;
   int UseCachedOrGetSchema();
-  // Asks the server. After an error all is as it was.
+  // Asks the server for the schema. After an error the old one stays.
   int UpdateSchema();
-  // These two refresh it once for a family that it lacks. 0, or ENOENT with the id 0.
+  // If the schema lacks the family, the next two functions refresh it once. GetFamilyId() answers
+  // 0, or ENOENT and sets `*id` to 0.
   int GetFamilyId(const char* name, uint32_t* id);
   std::optional<std::string> GetFamilyName(uint32_t id);
-  // The same, good for as long as this object; or null.
+  // Like GetFamilyName(), but the text lasts as long as this object. Null without such a family.
   const std::string* GetKeptFamilyName(uint32_t id);
-  // Empty unless there is a newer one.
+  // Empty unless the schema is newer than `callersVersion`.
   std::string GetSerializedSchemaBytes(uint64_t callersVersion) const;
-  // What is known after a refresh, even if that fails.
+  // Refreshes the schema, with `useCached` only if it has expired. Then answers the schema, which
+  // is the old one if the refresh has failed.
   std::string GetFreshSerializedSchemaBytes(bool useCached);
 
   // The sticky error: the failure of rows that nobody waited for.
 
   void set_periodic_flush_failed(int err) { periodicFlushError_ = err; }
-  // Only who hands it to his caller takes it.
+  // Answers the sticky error and clears it. So whatever calls this must report the error.
   int check_and_clear_periodic_flush();
 
  private:

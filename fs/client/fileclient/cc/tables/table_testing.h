@@ -14,7 +14,7 @@
 
 namespace vorl::fs {
 
-// Sets a setting of the process for a test's time.
+// Changes a setting of the process for as long as this object lives.
 template <class T>
 struct Changed {
   Changed(Setting<T>& setting, std::type_identity_t<T> value)
@@ -46,7 +46,7 @@ struct TableRig : ClientRig {
     if (inode) open_.push_back(inode);
     return inode;
   }
-  // Made by the servers, and opened.
+  // Makes a table on the servers, and opens it.
   Inode* MakeTable(const std::string& path,
                    const standin::TableOptions& options = {.families = {{"f"}}}) {
     servers_.Create(path, options);
@@ -63,7 +63,7 @@ struct TableRig : ClientRig {
     InjectIntoTables(procedure,
                      {.times = times, .forge = standin::Change<Reply>(std::move(change))});
   }
-  // Also those of calls that are still on their way.
+  // Ends the delays of calls until `work` is done, also of calls that reach the servers later.
   void EndDelaysUntil(const std::future<void>& work) {
     do {
       for (int i = 0; i < options_.servers; ++i) cluster_.server(i).EndDelays();

@@ -1,4 +1,4 @@
-// Requests about single tablets, and for a cluster's gateways.
+// Requests about single tablets, and about a cluster's gateways.
 
 #include <cerrno>
 
@@ -12,7 +12,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::TablesTabletAdmin;
 
-// `excused` may turn a failure into success.
+// Sends a request that changes a tablet. A failure for which `excused` is true counts as success.
 template <class Reply, class Request>
 int ChangeRegion(ClusterClient* client, uint16_t procedure, const char* name, const FidMsg& tablet,
                  Request request, bool (*excused)(int err, const Reply&) = nullptr) {
@@ -46,7 +46,7 @@ constexpr RequestPolicy Unchecked(uint16_t procedure, const char* name) {
   return policy;
 }
 
-// The caller has to look its tablet up again.
+// Ends a request at once after ESTALE and ERANGE: the caller has to look the tablet up again.
 struct StaleTabletEnds final : RequestSteps {
   bool EndsWith(Attempt* attempt) override {
     return attempt->err == 0 && IsTabletStale(attempt->status);

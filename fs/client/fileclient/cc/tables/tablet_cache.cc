@@ -22,7 +22,7 @@ constexpr uint64_t UsageLifetimeMillis = 15'000;
 
 using Hold = std::lock_guard<std::mutex>;
 
-// A tablet's place in the cache. Guarded by its table's lock, but for what Ages uses.
+// A tablet's place in the cache. Guarded by its table's lock, but for the members that Ages uses.
 struct Cached : ListLink<Cached> {
   Cached(TabletRef tablet, std::weak_ptr<TabletCache::Tablets> owner);
   ~Cached();
@@ -33,13 +33,15 @@ struct Cached : ListLink<Cached> {
 
   const TabletRef tablet;
   const std::weak_ptr<TabletCache::Tablets> owner;
-  std::atomic<bool> used{false};  // since it last went to the young end
+  std::atomic<bool> used{false};  // used since it last went to the young end of Ages
   std::optional<SpaceUsage> usage;
   uint64_t usageTime = 0;
 };
 
-// All cached tablets of the process, by age. A hit only marks its tablet, which then
-// gets another round when its turn comes. Taken after a table's lock.
+// All cached tablets of the process, by age. A tablet that is found in the cache is only marked as
+// used. When it becomes the oldest, it goes back to the young end instead of being evicted.
+//
+// The lock is taken after a table's lock.
 struct Ages {
   static Ages& Get() {
     static Ages& ages = *new Ages;
@@ -53,8 +55,8 @@ struct Ages {
   }
 
   std::mutex gTabletMtx;
-  List<Cached, Cached> oldestFirst;  // guarded by gTabletMtx, as the next
-  int64_t lruItems = 0;
+  List<Cached, Cached> oldestFirst;  // guarded by gTabletMtx
+  int64_t lruItems = 0;              // guarded by gTabletMtx
 };
 
 Cached::Cached(TabletRef tablet, std::weak_ptr<TabletCache::Tablets> owner)
@@ -87,7 +89,8 @@ struct TabletCache::Tablets {
     Hold hold(mtx);
     return FindLocked(tablet) && map.Remove(tablet.startKey, tablet.endKey);
   }
-  // Also if it has grown or shrunk meanwhile: who is given the same fid again gives up.
+  // Removes every entry with this tablet's fid, even if the tablet has grown or shrunk meanwhile. A
+  // caller that still got the same fid would give up.
   bool Invalidate(const TabletEntry& tablet) {
     Hold hold(mtx);
     ++invalidations;
@@ -105,7 +108,8 @@ struct TabletCache::Tablets {
 
 namespace {
 
-// `added` has had no time to be used, and is not the one to go.
+// Evicts the oldest unused tablet if the cache is full. But never `added`: nothing can have used
+// that yet.
 void UpdateLRU(const TabletRef& added) {
   Ages& ages = Ages::Get();
   std::unique_lock<std::mutex> lock(ages.gTabletMtx);
@@ -127,8 +131,8 @@ void UpdateLRU(const TabletRef& added) {
   if (owner) owner->Remove(*tablet);
 }
 
-// `invalidations` is the count from before the look-up. One that an invalidation has
-// overtaken isn't kept: it may bring back the very tablet that has gone.
+// Adds a tablet that was looked up. `invalidations` is the count from before the look-up. If it has
+// changed since, the tablet isn't kept: it may be the very one that was invalidated.
 void Add(const std::shared_ptr<TabletCache::Tablets>& tablets, Inode* table,
          const TabletRef& tablet, std::optional<uint64_t> invalidations) {
   const std::string &start = tablet->startKey, &end = tablet->endKey;
@@ -177,7 +181,7 @@ int TabletCache::GetTabletEntry(std::string_view key, TabletRef* tablet, bool is
   return 0;
 }
 
-// Without a tablet the table's own server is asked for that first.
+// If the tablet isn't cached, the request first waits for the table's own server, which knows it.
 uint64_t TabletCache::ServerOf(std::string_view key) {
   const TabletRef tablet = FindCached(key);
   const uint32_t cid = (tablet ? tablet->fid : table_->primaryFid()).cid();

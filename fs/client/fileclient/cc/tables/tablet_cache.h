@@ -28,7 +28,7 @@ struct TabletEntry {
 };
 using TabletRef = std::shared_ptr<const TabletEntry>;
 
-// Asks the table's server. EIO for an answer without a tablet that holds the key.
+// Asks the table's server which tablet holds `key`. EIO if the answer has no such tablet.
 int LookupTabletRPC(Inode* table, std::string_view key, TabletEntry* te, bool isIncrBL);
 
 // The tablets of one table that requests have needed lately. All tables of the process
@@ -44,27 +44,31 @@ class TabletCache {
   // its partitions. `usage`, if it is wanted, is at most 15 seconds old.
   int GetTabletEntry(std::string_view key, TabletRef* tablet, bool isIncrBL = false,
                      SpaceUsage* usage = nullptr);
-  // Null if it would have to be looked up.
+  // The tablet that holds `key`, or null if it isn't cached.
   TabletRef FindCached(std::string_view key);
-  // Whom a request for `key` waits for, as far as the caches know; see CidCache::ServerOf.
+  // The server that a request for `key` would wait for, as far as the caches know. The number is
+  // that of CidCache::ServerOf().
   uint64_t ServerOf(std::string_view key);
-  // In place of all that it meets.
+  // Adds a tablet, in place of all cached ones that have keys in common with it.
   void AddTabletEntry(const TabletRef& tablet);
-  // After ESTALE or ERANGE. If another tablet is known for its keys by now, that stays.
+  // Call this after a tablet has answered ESTALE or ERANGE. Forgets it; but if another tablet is
+  // cached for its keys by now, that one stays.
   void InvalidateTabletEntry(const TabletEntry& tablet);
 
   struct Followed {
-    int err = 0;           // of the look-up; the tablet is still the old one
-    bool isFinal = false;  // after ESTALE, the same one again: asking it once more is no use
+    int err = 0;  // the error of the look-up; after one, `*tablet` is still the old tablet
+    // The look-up gives the same tablet that has just answered ESTALE: don't ask it once more.
+    bool isFinal = false;
   };
   // Forgets a tablet that has answered `status`, ESTALE or ERANGE, to a request for `key`, and
   // finds the one that holds the key now.
   Followed FollowTablet(int status, std::string_view key, TabletRef* tablet);
 
-  // Appends the tablets from `startKey` on. 0 if they reach the table's end, else -1.
+  // Appends the cached tablets from `startKey` on. 0 if they reach the table's end without a gap,
+  // else -1.
   int GetCachedTabletEntries(std::string_view startKey, bool needSpaceUsage,
                              TabletLookupResponse* resp);
-  // For the tablet that holds `key`, unless what is known of it is fresh.
+  // Stores the usage of the tablet that holds `key`, unless the stored one is still fresh.
   void UpdateTabletEntrySpaceUsage(std::string_view key, const SpaceUsage& usage);
 
   size_t Count();
@@ -75,7 +79,8 @@ class TabletCache {
   int GetSpaceUsage(const TabletEntry& tablet, bool wasCached, SpaceUsage* usage);
 
   Inode* const table_;
-  const std::shared_ptr<Tablets> tablets_;  // an eviction may hold on to it for a moment
+  // Shared, because a thread that evicts a tablet may still use it when this object goes.
+  const std::shared_ptr<Tablets> tablets_;
 };
 
 }  // namespace vorl::fs

@@ -1,4 +1,4 @@
-// Asking where a table's tablets are.
+// Asks the servers where a table's tablets are.
 
 #include "fs/client/fileclient/cc/tables/tablet_lookup.h"
 
@@ -15,7 +15,7 @@ namespace {
 constexpr auto ThisFile = TraceFile::TablesTabletLookup;
 constexpr int TabletsInAPage = 50;
 
-// `numFids` 0 isn't sent, and means one.
+// Asks for `numFids` tablets from `key` on. If `numFids` is 0, it isn't sent, and one tablet comes.
 int SendLookup(Inode* table, std::string_view key, int numFids, TabletLookupResponse* reply) {
   ClusterClient* const client = table->iTab()->client();
   TabletLookupRequest request;
@@ -43,7 +43,7 @@ int LookupPartitionRPC(Inode* table, TabletEntry* te) {
   ClusterClient* const client = table->iTab()->client();
   GTRACE(Client, DEBUG, " -- Enter LookupPartitionRPC : table name=%s, tablet fid = %llu.%llu.%llu",
          table->name(), FID_ARGS(te->fid));
-  // Only a master knows partitions, and these need none.
+  // Only a master knows partitions. A snapshot or mirror may have no master, but needs none.
   if (int id, err; client->cidCache_.IsSnapOrMirror(te->fid.cid()) &&
                    !client->cidCache_.GetBinding(te->fid.cid(), true, &id, &err)) {
     return 0;

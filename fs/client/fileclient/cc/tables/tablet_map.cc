@@ -52,7 +52,7 @@ struct PrefetchedTabletMap::Map {
   }
 
   std::vector<FullTabletMapEntry> tablets;
-  // Of its first page: a later one would vouch for tablets that have changed since.
+  // The version of the first page. A later page may be newer than the tablets on the first one.
   uint64_t version = 0;
   uint64_t bytes = 0;
 };
@@ -82,7 +82,8 @@ int PrefetchedTabletMap::GetFullTabletMap(std::string_view startKey, std::string
   lock.unlock();
   const int err = CodeOf([&] { return Fetch(&map); });
   lock.lock();
-  // What made somebody clear it may have come after the first page.
+  // If the map was cleared during the fetch, the reason for that may be newer than the first page.
+  // So the new map isn't kept.
   SetLocked(err || clearedMeanwhile_ ? nullptr : map);
   lastUpdateTime_ = Clock::Get().SteadyMillis();
   fetching_ = false;
@@ -102,7 +103,7 @@ int PrefetchedTabletMap::GetFullTabletMap(std::string_view startKey, std::string
   return err;
 }
 
-// `map` is the old one, or null, and stays if it is still right.
+// Fetches the map. `*map` is the old one or null, and stays if its version is still the latest.
 int PrefetchedTabletMap::Fetch(std::shared_ptr<const Map>* map) {
   const Fid& fid = table_->primaryFid();
   if (TableCacheCheckMax(table_)) {

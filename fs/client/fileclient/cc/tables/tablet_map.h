@@ -13,8 +13,8 @@ namespace vorl::fs {
 
 class TabletLookupResponse;
 
-// All tablets of a table, for who lists them or estimates a scan. Fetched by one thread
-// while the others wait, and believed for TABLET_MAP_TTL_MILLIS.
+// All tablets of a table, for code that lists them or estimates a scan. One thread fetches them
+// while others wait for it, and they are good for TABLET_MAP_TTL_MILLIS.
 //
 // Part of a TableState. Any thread may use it.
 class PrefetchedTabletMap {
@@ -27,7 +27,8 @@ class PrefetchedTabletMap {
                        TabletLookupResponse* resp);
 
   void ClearTabletMap();
-  // A server has told the version of its map, or that it has none.
+  // Call this when a server has told the version of its map, or that it has none. In the second
+  // case, or if the cached map is older, that is cleared.
   void ClearIfOlderThan(std::optional<uint64_t> version);
 
   uint64_t bytes() const { return counted_.bytes(); }
