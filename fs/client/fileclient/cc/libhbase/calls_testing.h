@@ -41,7 +41,7 @@ class Inbox {
     EXPECT_EQ(err != 0, rows == nullptr);
     static_cast<Inbox*>(inbox)->Add({err, scanner, std::vector<hb_result_t>(rows, rows + n)});
   }
-  // For a flush, and for all that is destroyed.
+  // The callback for flushes, and for the end of clients, admins and scanners.
   static void OnEnd(int32_t err, void* handle, void* inbox) {
     static_cast<Inbox*>(inbox)->Add({err, handle});
   }

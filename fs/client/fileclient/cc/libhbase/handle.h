@@ -44,8 +44,8 @@ class VoduZOHandle : public ClientAsyncHandle {
   explicit VoduZOHandle(VDB_HANDLE_TYPE type) : handleType(type) {}
 };
 
-// The base of all classes that programs have handles of. Is() tells whether an object is of the
-// class that it is called on.
+// The base of all classes that programs have handles of. X::Is(object) tells whether the object is
+// an X.
 template <VDB_HANDLE_TYPE Type>
 class HandleOfType : public VoduZOHandle {
  public:

@@ -58,7 +58,7 @@ class VoduZOOpHandle : public HandleOfType<VDB_HANDLE_TYPE::OP> {
   VoduZOTableInode* waitsFor_ = nullptr;
 };
 
-// What gets and mutations share: their send, their one retry and their completion.
+// What gets and mutations share: their send, their retries and their completion.
 class RowOpHandle : public VoduZOOpHandle {
  public:
   using Callback = hb_get_cb;
@@ -103,7 +103,7 @@ class RowOpHandle : public VoduZOOpHandle {
 // buffered there. NoServer, too, while no server is slow, for then the pool needs no exact name.
 ServerName ServerOfRowsBefore(Inode* inode, std::string_view start, std::string_view end);
 
-// The path for a table's name; or null, and a line in the log.
+// The path for a table's name. If the name has none, answers null and writes a line to the log.
 std::unique_ptr<char[]> TablePathOf(std::string_view tableName);
 
 // The id of a family, from the cached schema; 0 if that doesn't have the family.

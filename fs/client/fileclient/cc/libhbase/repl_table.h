@@ -18,8 +18,8 @@ struct ReplTable {
   ReplTable(const ReplTable&) = delete;
   ~ReplTable();
 
-  // "/vorl/CLUSTER/PATH", or a path of the default cluster. False if it names no table, or is
-  // too long.
+  // Sets `cluster` and `path`. `rawPath` is "/vorl/CLUSTER/PATH", or a path of the default cluster.
+  // False if it names no table, or is too long.
   bool Parse(const char* rawPath);
   // Opens the table as the connection's user. Answers 0, the error if this user can't be bound to
   // the thread, or `notOpened` after any other failure.

@@ -77,7 +77,7 @@ TEST_F(TableCalls, FlushesFireOneAtATimeAndBeforeTheClientsEnd) {
   hb_client_destroy(client_, Inbox::OnEnd, &ended);
   EXPECT_EQ(ended.TakeAtOnce(), EINVAL);
   hb_mutation_destroy(inbox_.Take().handle);
-  usleep(20'000);  // for a mistake to show
+  usleep(20'000);  // a callback that comes too early would come now
   EXPECT_EQ(flushed.size() + ended.size(), 0u);
 
   slow.leave.set_value();
@@ -234,7 +234,7 @@ TEST_F(TableCalls, AConnectionEndsAfterItsRunningFlusher) {
     EndConnection();
     ended.Add({OpenCount(fid_)});
   });
-  usleep(20'000);  // for a mistake to show
+  usleep(20'000);  // a connection that ended too early would end now
   EXPECT_EQ(ended.size(), 0u);
   EXPECT_TRUE(Eventually([&] { return EndDelays(), ended.size() == 1; }));
   ending.join();

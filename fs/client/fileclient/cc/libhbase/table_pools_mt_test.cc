@@ -794,7 +794,7 @@ TEST(TablePools, AUserIsNotTheProcessInAnotherCluster) {
 TEST(TablePools, NothingIsSentForAUserWhoIsRefused) {
   WithSettings("", [](TableServers& servers) {
     const FidMsg fid = servers.MakeTable("/t");
-    // So many rows that the scanner is still fetching ahead when it is destroyed.
+    // So many rows that the scanner fetches ahead.
     for (int i = 0; i < 100; ++i) {
       servers.tables_.PutCell(fid, std::to_string(100 + i), "f", "q", std::string(20'000, 'v'));
     }

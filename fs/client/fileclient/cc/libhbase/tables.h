@@ -244,8 +244,7 @@ int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
 int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
 /* Asks for the next rows. The callback gets EINVAL (22) if the scanner's client is gone. */
 int32_t hb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra);
-/* `cb` may be NULL. Then the function itself answers EINVAL (22) if an hb_scanner_next() is under
- * way. */
+/* `cb` may be NULL. Then the function itself answers EINVAL (22) during an hb_scanner_next(). */
 int32_t hb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra);
 
 /* Results.
@@ -301,8 +300,8 @@ int32_t hb_admin_table_add_column_family(hb_admin_t admin, const char* name_spac
                                          const char* table, hb_columndesc family);
 int32_t hb_admin_table_modify_column_family(hb_admin_t admin, const char* name_space,
                                             const char* table, hb_columndesc family);
-/* To disable a table only sets a mark, which this connection keeps for as long as it has the table
- * open: all operations on the table go on working. hb_admin_table_enabled() answers 0 or
+/* Disabling a table only sets a mark, which this connection keeps for as long as it has the table
+ * open. All operations on the table go on working. hb_admin_table_enabled() answers 0 or
  * HB_ERROR_TABLE_DISABLED. */
 int32_t hb_admin_table_enabled(hb_admin_t admin, const char* name_space, const char* table);
 int32_t hb_admin_table_enable(hb_admin_t admin, const char* name_space, const char* table);
@@ -438,8 +437,7 @@ void hb_log_set_stream(FILE* stream);
 /* The line is cut at 255 characters. */
 void hb_log_message(HBaseLogLevel level, int line, const char* file, const char* function,
                     const char* message);
-/* Answers a text of at most 4095 characters. It is good until this thread calls the function
- * again. */
+/* The text has at most 4095 characters, and is good until this thread calls the function again. */
 const char* hb_format_log_message(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 /* The functions whose names begin with vdb_. The next five are declared one by one, because most of

@@ -33,8 +33,8 @@ class OnceAMinute {
   std::atomic<uint64_t> nextMillis_{0};
 };
 
-// The workers behind the C functions for tables. The normal pool runs operations. The other
-// completes puts, and so goes on while all normal workers are busy.
+// The workers behind the C functions for tables. The normal pool runs operations. The high-priority
+// pool only completes puts, so that this goes on while all normal workers are busy.
 //
 // Both last until the process ends. Any thread may enqueue, and none ever waits for room in a
 // queue: it might be the very thread that has to make room.

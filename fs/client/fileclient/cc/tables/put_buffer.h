@@ -17,8 +17,8 @@ namespace vorl::fs {
 
 class PutBuffers;
 
-// The rows of one user for one range of keys, which leave as one request unless the
-// server takes only some.
+// The rows of one user for one range of keys. They are sent in one request, unless the server takes
+// only some of them.
 //
 // Shared by its table's PutBuffers, whose lock guards it, and by the threads that wait for it. From
 // HandedOver until Done, its rows belong to the thread that sends them. It pins its table until it

@@ -32,8 +32,8 @@ bool IsWellFormed(ApiCommonPut* row, int64_t size) {
 }
 
 // A server that is slow to take rows may still answer everything else at once. So operations that
-// wait for rows use names of their own, and not the server's. That is a pointer, or a pointer plus
-// 1: the two bits below are free.
+// wait for rows use names of their own, and not the server's. A server's name is a pointer, or a
+// pointer plus 1, so the bits that are set below are free.
 
 // A ServerName for puts that find no room among the rows for this server.
 ServerName RoomAt(ServerName server) {

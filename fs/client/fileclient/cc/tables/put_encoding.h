@@ -18,7 +18,7 @@
 // PayloadLength and Crc cover both.
 namespace vorl::fs {
 
-// The limit for a row's size estimate, and for the sum of the estimates in a row mutation or buffer
+// The limit for the size estimate of a row, and for the sum of those in a row mutation or buffer.
 constexpr int64_t MaxRowSize = 0x7ffffffe;
 // The limit for the bytes of keys or CompressedRows in a message. It leaves room for other fields.
 constexpr size_t MaxRowsInMessage = MaxMsgLen - (64 << 10);

@@ -31,7 +31,7 @@ class TestRow final : public ApiCommonPut {
  public:
   static constexpr int64_t Timestamp = 7;
   static inline std::atomic<int> alive{0};
-  static inline std::atomic<int> references{0};  // acquired and not released
+  static inline std::atomic<int> references{0};  // rows that were acquired and not released
 
   explicit TestRow(std::string key, RowOptions options = {})
       : key_(std::move(key)), options_(std::move(options)) {

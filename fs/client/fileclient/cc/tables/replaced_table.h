@@ -21,7 +21,7 @@ int LookUpAnew(ClusterClient* client, std::string_view path, FidMsg* now,
 // Only -ENOENT needs a closer look. It says that the table's container has no server: either for
 // the time being, or for good, because its volume was removed. So this looks `path` up anew, as the
 // user that the thread is bound to. If it leads into another container by now, the table is gone. A
-// table that was only renamed isn't: the table that has its path now lies in the same container.
+// table that was only renamed isn't gone: the one that has its path now lies in the same container.
 //
 // `path` must lead into the table's cluster.
 int JudgeTableError(Inode* table, std::string_view path, int err);

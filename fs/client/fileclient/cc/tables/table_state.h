@@ -35,7 +35,7 @@ class TableState {
   IndexInfoCache& indexInfo() { return indexInfo_; }
   PutBuffers& puts() { return puts_; }
 
-  // What kind of table it is; known once it has a schema.
+  // The kind of the table, which is known once its schema is loaded.
 
   bool json() const { return json_; }
   bool quibra() const { return quibra_; }  // a stream

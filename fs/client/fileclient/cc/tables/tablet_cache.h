@@ -14,7 +14,7 @@ class Inode;
 class SpaceUsage;
 class TabletLookupResponse;
 
-// Where a tablet was when it was looked up. Never changed, and shared by all who use it.
+// Where a tablet was when it was looked up. Never changed, so that threads can share it.
 struct TabletEntry {
   bool Holds(std::string_view key) const { return RangeHolds(startKey, endKey, key); }
   bool IsSameAs(const TabletEntry& other) const {
@@ -40,8 +40,9 @@ class TabletCache {
   explicit TabletCache(Inode* table);
   ~TabletCache();
 
-  // The tablet that holds `key`, looked up if need be: with `isIncrBL`, together with
-  // its partitions. `usage`, if it is wanted, is at most 15 seconds old.
+  // Gives the tablet that holds `key`, and looks it up if it isn't cached. With `isIncrBL` the
+  // look-up also brings the tablet's partitions. `usage` may be null; its figures are at most 15
+  // seconds old.
   int GetTabletEntry(std::string_view key, TabletRef* tablet, bool isIncrBL = false,
                      SpaceUsage* usage = nullptr);
   // The tablet that holds `key`, or null if it isn't cached.

@@ -21,8 +21,8 @@ class PrefetchedTabletMap {
  public:
   explicit PrefetchedTabletMap(Inode* table);
 
-  // The tablets that cover [startKey, endKey]; an empty end is the table's. ENOMEM while the
-  // client has cached too much.
+  // Gives the tablets that cover [startKey, endKey]. An empty `endKey` is the end of the table.
+  // Answers ENOMEM while the client has cached too much.
   int GetFullTabletMap(std::string_view startKey, std::string_view endKey,
                        TabletLookupResponse* resp);
 
