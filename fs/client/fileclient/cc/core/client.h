@@ -174,8 +174,8 @@ class ClusterClient final : public CidCacheOwner {
   int UpdateCredentials();
 
   bool IsPartOfGroup(uid_t uid, gid_t gid) const;
-  // The first answers whether the process may act for other users at all, and the second whether it
-  // may act for this one.
+  // ImpersonationEnabled answers whether the process may act for other users at all, and
+  // UserValidForOperation whether it may act for this user.
   bool ImpersonationEnabled() const;
   bool UserValidForOperation(uid_t userID, const char* userName);
   void CheckImpersonation();

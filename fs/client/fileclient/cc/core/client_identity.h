@@ -26,9 +26,9 @@ struct currentUserInfo {
   bool operator==(const currentUserInfo&) const = default;
 };
 
-// Binds a user to the calling thread until this object ends. Needs no memory. Only
-// SetThreadLocalUserInfo binds users otherwise. These objects may be nested, and the innermost one
-// counts. So they must end in the reverse order, and on the same thread.
+// Binds a user to the calling thread until this object ends. Allocates no memory. Apart from this
+// class, only SetThreadLocalUserInfo binds users. These objects may be nested, and the innermost
+// one counts. So they must end in the reverse order, and on the same thread.
 class ThreadIdentity {
  public:
   // A null `user` stands for the process's own.

@@ -258,7 +258,8 @@ TEST(SecureClient, FollowsItsTicket) {
   EXPECT_GE(shown, 1);
   EXPECT_LE(shown, 3) << "once for each version of the file that was seen, the empty one too";
 
-  // While a server takes long to answer a new ticket, the client notices the next one, and can end.
+  // The client shows each new ticket to its servers. While a server takes long to answer that, the
+  // client must still notice the next ticket, and be able to end.
   rada.Inject(SecureServerProgramId, RefreshTicketProc, {.delayMillis = standin::Fault::Long});
   write(lineFor(600'000));
   passRounds([&] { return refreshes() > shown; }, 200);

@@ -23,8 +23,8 @@ struct ClientRig {
       : options_(options), cluster_(options) {
     clock();
     EXPECT_EQ(0, StartClientProcess(nullptr, nullptr, true));
-    // At its start, the process has read only the clusters file of its first rig. So read this
-    // one's.
+    // The process reads the clusters file by itself only once, for its first rig. So read this
+    // rig's file here.
     ClusterConfParser(nullptr).FindEntry(options.name.c_str());
     client_ = Connect();
     clock().TakeSleeps();

@@ -219,7 +219,7 @@ void ClusterClient::CheckImpersonation() {
 
 ClusterClient::ActsAs ClusterClient::WhoeverActsFor(uid_t userID) {
   if (impersonation_->hasEverBeenEnabled()) {
-    constexpr char AnyName[] = "";  // each user has a name, if only the ID in digits
+    constexpr char AnyName[] = "";  // the check only wants to know that there is a name
     return UserValidForOperation(userID, AnyName) ? ActsAs::TheUser : ActsAs::Nobody;
   }
   const uid_t own = identity().clientUid;

@@ -12,7 +12,8 @@ namespace vorl::fs {
 //
 // On a secure cluster it may always try, and the servers decide by its ticket. On a plain cluster,
 // the environment variable VORL_IMPERSONATION_ENABLED must be set, and conf/proxy must have a file
-// with the name of the process's user. Each of these may go while the process runs, and come back.
+// with the name of the process's user. The variable, the directory and the file are checked again
+// now and then, so the right may come and go while the process runs.
 //
 // Part of a client; any thread may use it.
 class Impersonation {

@@ -117,7 +117,7 @@ void RequestLoop::Transmit(Attempt* attempt) {
   replyLost |= attempt->lostReply();
   if (attempt->err) return;
   attempt->status = statusOf(*reply);
-  // A caller that negates error codes would take a negative one for a number of bytes.
+  // A caller that negates error codes would take a negative status for a number of bytes.
   if (attempt->status < 0) attempt->status = EPROTO;
 }
 

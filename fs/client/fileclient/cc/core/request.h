@@ -29,8 +29,9 @@ struct RequestPolicy {
   uint16_t program = FileServerProgramId;
   uint16_t procedure = 0;
   const char* name = "";  // the procedure's name, for the trace
-  // The procedure that is called instead if a server hasn't known `procedure`; each attempt decides
-  // anew. If there is none, the ENOSYS of such a server is final.
+  // Only for a procedure that old file servers lack (KnownFlag in request.cc lists them): the one
+  // to call instead, once a server hasn't known `procedure`. If this is 0, the request then fails
+  // with ENOSYS.
   uint16_t olderProcedure = 0;
   const char* olderName = "";
 
@@ -99,8 +100,9 @@ struct RequestOptions {
 
   RequestSteps* steps = nullptr;
   // If not null, receives whether a server may have done the work though its reply was lost. Then
-  // the reply that came in the end may only reflect the request's own work. A server that has
-  // answered with a refusal has changed nothing, and doesn't count.
+  // the last reply, an EEXIST for example, may only show what an earlier attempt of the same
+  // request has done. A server that has answered with a refusal has changed nothing, and doesn't
+  // count.
   bool* replyLost = nullptr;
 };
 
@@ -113,8 +115,9 @@ class SendsBuffered {
   ~SendsBuffered() { --depth_; }
   SendsBuffered(const SendsBuffered&) = delete;
 
-  // The request loop calls this after an error. If `code` says that the ticket is refused, waits a
-  // while and answers true: then the request is tried again.
+  // The request loop calls this after an attempt has failed with `code`. If the servers have
+  // refused the ticket, and this request has to wait for a new one, sleeps a while and answers
+  // true: then the request is tried again.
   static bool AwaitTicket(const ClusterClient& client, int code, int* numTries);
 
  private:

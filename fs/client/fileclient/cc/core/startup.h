@@ -23,8 +23,8 @@ int StartClientProcess(JNIEnv* env, ClusterClientInitParams* params, bool initRp
 int common_init(bool initRpcServer, bool retryOnBindError);
 // Answers 0, or the error code for what the process lacks, such as memory.
 int StartClusterTable();
-// Applies the options of its first call. Answers 0, or the error for which there is no page pool;
-// everything else works nevertheless.
+// Applies the options of its first call. Answers 0, or an error code if the page pool couldn't be
+// made. Everything else works without that pool.
 int hadoop_common_init(JNIEnv* env, ClusterClientInitParams* params);
 // Sizes in pages.
 void getEnvShMemVariables(int defSize, int* finalSize, int* raSize);
@@ -46,8 +46,8 @@ class StartLock {
 // forked. The child has none of the pools' threads, and the shared pages still belong to the
 // parent. So the child must not wait for these threads, or write to these pages.
 bool IsForkedChild();
-// The same, for a caller that refuses its call because of it. The first time, it prints the reason
-// to standard error.
+// The same, for a function that refuses to work in such a child. The first time, this also prints
+// the reason to standard error.
 bool RefusesForkedChild();
 
 // Sets the time that three attempts of a request may take together, from 30 to 904 seconds. Answers

@@ -17,7 +17,8 @@ class UidCache {
  public:
   using Groups = std::shared_ptr<const std::vector<gid_t>>;
 
-  // The primary group first. Null for a user that the host doesn't know.
+  // Answers the user's groups, the primary group first. Answers null if the host doesn't know the
+  // user.
   Groups getGroups(uid_t uid);
 
  private:

@@ -105,7 +105,7 @@ WorkerPool::BlockingScope::~BlockingScope() {
   if (!worker_) return;
   worker_->startedAt.store(Now(), std::memory_order_release);
   WorkerPool* const pool = worker_->pool;
-  Waker waker;  // an item that was to have this berth waits again
+  Waker waker;  // for an item that was to have this berth, and has to wait again
   std::lock_guard lock(pool->mtx_);
   pool->numBlocked_--;
   worker_->isBlocked = false;
@@ -171,7 +171,7 @@ void WorkerPool::StartWatcher() {
   threadEnded_.notify_all();
 }
 
-// Answers how many items could start now. It may be a few more.
+// Answers how many queued items could start now. The true number may be a little higher.
 int WorkerPool::StartableLocked(const Berths& berths) const {
   if (berths.isNaming) return 0;
   int queued = 0, starving = 0, running = 0;
@@ -194,8 +194,8 @@ int WorkerPool::StartableLocked() {
 }
 
 // Wakes or starts a worker if a queued item could start now. A pool with batches wakes only one
-// worker at a time, for that costs more than a small item. The woken worker wakes the next one if
-// it leaves items behind.
+// worker at a time, for to wake one costs more than to run a small item. The woken worker wakes the
+// next one if it leaves items behind.
 void WorkerPool::FindWorkerLocked(Waker* waker) {
   if (width_ == 0) return;
   const int startable = StartableLocked();
@@ -341,7 +341,8 @@ bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
 }
 
 // Waits for items and takes them. Answers false if there are too many threads, and this one has to
-// end. A few more than the width stay, for a lane may need one while the others hold all berths.
+// end. A few more than the width stay, for a lane may need a thread while the other lanes hold all
+// berths.
 bool WorkerPool::TakeLocked(Lock& lock, Worker* self) {
   for (;;) {
     if (TakeFromLocked(&common_, self)) return true;
@@ -487,7 +488,7 @@ void WorkerPool::Watch() {
     }
     const uint64_t next = FindOverdueLocked(Now());
     NameAnewLocked(lock);
-    Waker waker;  // the worker that comes wakes the next
+    Waker waker;  // wakes one worker, which then wakes the next
     FindWorkerLocked(&waker);
     lock.unlock();
     waker.Ring();

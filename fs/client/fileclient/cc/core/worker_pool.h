@@ -51,8 +51,9 @@ class WorkItem : private BatchItem {
 // So a server that hangs delays the items of other servers only for a moment, and a server that is
 // only slow is served as fast as ever. An item without a server is overdue after a second, and just
 // leaves its berth. Once a slow server's item was quick and no other is overdue, only the width
-// limits the server's threads. Once its queue is empty, too, the server isn't slow any more. Items
-// in a slow server's queue are asked for their server again every few seconds, for data moves.
+// limits the server's threads. Once its queue is empty, too, the server isn't slow any more. Every
+// few seconds, the pool asks the items in a slow server's queue for their server again, since their
+// data may have moved to another one.
 //
 // The pool looks for overdue items only while something waits for a berth.
 //
@@ -71,8 +72,8 @@ class WorkerPool {
 
   struct Options {
     int limit = 1000;  // the most items in a lane's queue, common or a slow server's
-    // How many items of servers with overdue items run at once. But each such server may run at
-    // least one.
+    // The most items that run at once for all servers with overdue items together. But each of
+    // these servers always gets at least one thread.
     int maxThreads = 128;
     // How many items a worker takes at once, if they are small. If one of them is overdue, those
     // that the worker hasn't begun go back to the front of the queue.

@@ -443,7 +443,8 @@ TEST_F(WorkerPoolTest, AnItemHoldsOnlyTheBerthOfTheServerThatItWaitsFor) {
   });
 }
 
-// Otherwise a server that takes 0.9 s for each answer would keep all berths.
+// If every item had a full second until it is overdue, a server that takes 0.9 s for each answer
+// would keep all berths.
 TEST_F(WorkerPoolTest, AnItemIsOverdueSoonerIfItKnowsItsServer) {
   for (const auto& [server, isOverdue] : {std::pair(Hung, true), {NoServer, false}}) {
     std::latch started(1), end(1), done(1);
@@ -570,7 +571,7 @@ TEST_F(WorkerPoolTest, PartsOfAnItemRunSideBySide) {
     if (WorkerPool::BeginPart(last, *whole)) last->Run(nullptr);
   });
   pool.Start(3, Stack);
-  std::this_thread::sleep_for(std::chrono::milliseconds(5));  // until they sleep
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));  // until the workers sleep
   pool.Enq(whole, 0);
   all.wait();
 }
