@@ -396,8 +396,9 @@ int Heal(Cluster& cluster, int dead) {
   return 0;
 }
 
-// Answers how many writes were made for a wrong user, or -1 if there were none at all. A file's
-// owner only tells who has made it: root could write it, too.
+// Answers how many writes were made for a wrong user, or -1 if there were none at all. To check the
+// owners of the files wouldn't be enough: that only shows who has made a file, and root could have
+// written to it.
 int WritesOfStrangers(Cluster& cluster) {
   const uid_t users[] = {UidOf(0), UidOf(1)};
   int writes = 0, strange = 0;

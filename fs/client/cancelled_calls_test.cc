@@ -16,7 +16,7 @@ namespace {
 
 using Function = long(long, long, long, long, long, long, long, long);
 
-// Calls the function without sound arguments, which it refuses.
+// Calls the function with zeros as its arguments, which it refuses.
 __attribute__((no_sanitize("undefined"))) void* CallCancelled(void* function) {
   pthread_cancel(pthread_self());
   reinterpret_cast<Function*>(function)(0, 0, 0, 0, 0, 0, 0, 0);
@@ -31,11 +31,13 @@ bool GetsThrough(void* function) {
   return result != PTHREAD_CANCELED;
 }
 
+// A header of the library. The texts are regular expressions for the names of its functions.
 struct Header {
   const char* name;
   const char* functions;
   const char* thatEndSomething;
-  const char* thatWaitForNothing;  // or that refuse these arguments before they would wait
+  // Functions that never wait, or that refuse the zeros before they would wait.
+  const char* thatWaitForNothing;
   // The number of all other functions. If you add a function, check that it belongs to the right
   // group, and change this.
   int numOthers;

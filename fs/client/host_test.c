@@ -271,8 +271,8 @@ static void* open_once(void* unused) {
   return unused;
 }
 
-/* A child may be refused, or it was forked before the library was in use. It must not wait for
- * ever. */
+/* Forks while another thread starts the library. The library may refuse to work in a child, but no
+ * call there may wait for ever. */
 static void fork_while_it_starts(void) {
   enum { CHILDREN = 20 };
   pthread_t opener;
@@ -323,8 +323,8 @@ static void go_on_in_threads(void) {
   usleep(20 * 1000);
 }
 
-/* The library's listening socket, and connections that it accepts, must not become standard
- * streams either. */
+/* The program has no standard streams. The library's listening socket, and the connections that it
+ * accepts, must not get their numbers. */
 static void connect_without_streams(void) {
   struct sockaddr_in me = {.sin_family = AF_INET};
   socklen_t size = sizeof me;
@@ -342,7 +342,7 @@ static void connect_without_streams(void) {
   exit(0);
 }
 
-/* The program was started without standard streams, and its own files have their numbers. */
+/* The program was started without standard streams, and its own files have the streams' numbers. */
 static void be_without_streams(void) {
   int own[3];
   struct stat status;

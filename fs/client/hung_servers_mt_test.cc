@@ -36,8 +36,8 @@ using standin::Soak;
 // The first server has the root directory, and stays well. Each other server is an island: it has a
 // volume with files, a table and a stream, and nothing of them lies on another server.
 constexpr int Islands = 3;
-// So many operations of each kind wait when their server hangs: more than a pool of threads is
-// wide.
+// When a server hangs, this number of operations of each kind wait for it. That is more than a pool
+// has threads.
 constexpr int Crowd = 12;
 constexpr size_t FileBytes = 1 << 20;
 

@@ -43,7 +43,7 @@ struct Board {
   std::atomic<int> turns = 0;       // how many files TakeFiles() has taken
   std::atomic<int64_t> logged = 0;  // the log has at least so many bytes
   std::atomic<int> readings = 0;    // how often ReadLog() has checked the log
-  std::atomic<int> replaced = 0;    // the generation of the table that is in place
+  std::atomic<int> replaced = 0;    // the generation of the table /live
   std::atomic<int> seen = 0;        // the generation that UseTable() has read last
   // The offset behind the last message that any member has read.
   std::atomic<int64_t> delivered[Partitions] = {};

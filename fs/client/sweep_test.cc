@@ -27,7 +27,8 @@ standin::StandinProcess* standin;
 #define TRY(call) \
   if (const int failure = (call)) return failure
 
-// Ends its handle. That needs no memory, so it must not fail.
+// Holds a handle of the C interface, and ends it with the function `End`. That needs no memory, so
+// it must not fail.
 template <auto End>
 struct Owned {
   ~Owned() { Must(!handle || End(handle) == 0, "a handle can't be destroyed"); }
@@ -215,7 +216,7 @@ int Put(hb_client_t client, const std::string& value, bool isBuffered) {
   TRY(hb_mutation_set_bufferable(put, isBuffered));
   Answer stored;
   TRY(hb_mutation_send(client, put, OnRow, &stored));
-  // A flush that fails leaves the row to the next one.
+  // If a flush fails, the next flush must store the row.
   if (isBuffered && Flush(client) != 0) Must(Flush(client) == 0, "can't flush");
   Must(!isBuffered || stored.calls == 1, "a flush has ended before its put");
   return stored.Await();
@@ -293,7 +294,7 @@ int Send(streams_producer_t producer, const std::string& value, Answer* stored) 
   TRY(streams_producer_record_create(partition, "key", 3, value.data(), value.size(),
                                      &record.handle));
   TRY(streams_producer_send(producer, record, OnRecord, stored));
-  // A flush that fails leaves the record to the next one.
+  // If a flush fails, the next flush must store the record.
   if (streams_producer_flush(producer) != 0) {
     Must(streams_producer_flush(producer) == 0, "can't flush");
   }
@@ -373,8 +374,8 @@ int Assign(int64_t* offset) {
   return Poll(consumer, offset);
 }
 
-// Counts the partitions that a consumer's callbacks have given. When the consumer ends, it must
-// take them back.
+// Counts the partitions that a consumer has. Its callbacks report each partition that it gets or
+// loses. When the consumer ends, they must have reported the loss of all.
 struct Held {
   ~Held() { Must(count == 0, "a consumer's end takes nothing back"); }
   template <int Change>
@@ -398,7 +399,8 @@ void OnCommit(streams_topic_partition_t*, int64_t*, uint32_t, int32_t err, void*
   static_cast<Answer*>(committed)->Come(err);
 }
 
-// The callback of the first commit may come late: until the consumer is destroyed.
+// The callback of the first commit may come after the second commit, but not after the consumer's
+// end.
 int Commit(const std::string& group, int64_t* cursor, Answer* first, bool* hasBegun) {
   Owned<streams_topic_partition_destroy> partition;
   Owned<streams_consumer_destroy> consumer;

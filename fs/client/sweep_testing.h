@@ -63,7 +63,7 @@ inline Board* const board =
     new (mmap(nullptr, sizeof(Board), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0))
         Board;
 
-// To repeat a fault: only the places with these names fail.
+// If set, only the places with these names fail. This repeats a fault.
 inline const char* const chosen = getenv("VORL_SWEEP");
 
 inline std::atomic<bool> isArmed = false;  // the next new place is to fail
@@ -174,7 +174,8 @@ int open(const char* path, int flags, ...) {
 int pthread_create(pthread_t* thread, const pthread_attr_t* attr, void* (*run)(void*),
                    void* arg) noexcept {
   if (vorl::fs::sweep::Fails("pthread_create", EAGAIN)) return EAGAIN;
-  vorl::fs::sweep::isSpared = true;  // its own allocations don't fail: it would answer EAGAIN, too
+  // The real function's own allocations don't fail: it would answer the same code then.
+  vorl::fs::sweep::isSpared = true;
   const int err = REAL(pthread_create)(thread, attr, run, arg);
   vorl::fs::sweep::isSpared = false;
   return err;
@@ -197,13 +198,13 @@ inline void Must(bool isKept, const char* otherwise) {
 // The runs of one operation, in one process.
 class Sweep {
  public:
-  // A run may also answer `anyFailure`, if that isn't 0.
+  // If `anyFailure` isn't 0, the operation may answer this code for any failure.
   explicit Sweep(int anyFailure = 0) : anyFailure_(anyFailure) {}
 
   bool Next() const { return !isOver_; }
 
-  // Runs `operation`. It must answer 0, or the code of the place that has failed; if none has, it
-  // must answer 0. What `operation` itself allocates can fail, too.
+  // Runs `operation`. It must answer 0, or the error code with which a place has failed in this
+  // run. What `operation` itself allocates can fail, too.
   template <class Operation>
   int Run(const Operation& operation) {
     alarm(LimitSeconds);
@@ -217,7 +218,8 @@ class Sweep {
   }
 
  private:
-  // Less than the 6 s after which a forgotten put would be sent: to need that is a fault.
+  // A run that takes longer fails. The limit is below 6 s, since a put that the library has
+  // forgotten would still be sent after that time.
   static constexpr int LimitSeconds = 5;
 
   const int anyFailure_;
@@ -252,8 +254,9 @@ inline void OnSignal(int number) {
   _exit(1);
 }
 
-// Runs `operation` in a process of its own, which must be the first here to use the library.
-// Answers nothing, or how the process has failed. No place fails again in a later process.
+// Runs `operation` in a process of its own. The calling process must not have used the library.
+// Answers an empty text, or how the new process has failed. A place that has failed once doesn't
+// fail again in later processes.
 template <class Operation>
 std::string RunInProcess(const Operation& operation) {
   board->last = board->before = {};
