@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <future>
 #include <random>
 #include <string>
 #include <string_view>
@@ -10,6 +12,8 @@
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/common/eventually_testing.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace vorl::fs {
@@ -101,6 +105,64 @@ struct WriteRig : ClientRig {
   }
 
   standin::FileTree& files_ = cluster_.files();
+};
+
+template <class Work>
+auto Aside(Work work) {
+  return std::async(std::launch::async, work);
+}
+
+// On a slow machine it may hold wrongly, but never fail wrongly.
+template <class T>
+bool IsStuck(const std::future<T>& work) {
+  return work.wait_for(std::chrono::milliseconds(50)) == std::future_status::timeout;
+}
+
+class Writes : public testing::Test, protected WriteRig {
+ protected:
+  static constexpr int Program = FileServerProgramId;
+
+  Writes() : WriteRig({.servers = 1}) { client_->cidCache_.setHardMount(false); }
+
+  standin::Node& server() { return cluster_.server(); }
+  int Sent() { return Calls(FileWriteMCProc); }
+  // Those since the last call.
+  std::vector<WriteFileRequest> TakeRequests() {
+    std::vector<WriteFileRequest> all = Requests<WriteFileRequest>(FileWriteMCProc);
+    all.erase(all.begin(), all.begin() + std::exchange(seen_, all.size()));
+    return all;
+  }
+
+  // The server holds this write back until EndDelays.
+  void WriteHeld(Inode* inode, uint64_t offset, std::string_view bytes) {
+    Inject(FileWriteMCProc, {.delayMillis = standin::Fault::Long});
+    ASSERT_EQ(Write(inode, offset, bytes), 0);
+    ASSERT_EQ(client_->FlushBuffersNoWait(inode), 0);
+    ASSERT_TRUE(server().WaitForDelayed(1));
+  }
+  // The server answers this write once the promise is kept, or gone.
+  std::promise<void> WriteUnanswered(Inode* inode, uint64_t offset, std::string_view bytes) {
+    std::promise<void> answer;
+    const auto wait = [go = answer.get_future().share()](standin::Frame&) { go.wait(); };
+    Inject(FileWriteMCProc, {.delayMillis = 1, .forge = wait});
+    const int before = Sent();
+    EXPECT_EQ(Write(inode, offset, bytes) | client_->FlushBuffersNoWait(inode), 0);
+    EXPECT_TRUE(server().WaitForCalls(Program, FileWriteMCProc, before + 1));
+    return answer;
+  }
+  // Writes at 64 KiB leave its time to the client: they don't go to its last chunk.
+  Inode* MakeLong(const std::string& path) {
+    files_.MakeFile(path, "", {.mode = 0666, .chunkSize = 128 * K});
+    files_.Write(path, 256 * K, "end");
+    return Open(path);
+  }
+  std::vector<SetattrRequest> TimesSet() { return Requests<SetattrRequest>(SetattrSUProc); }
+  template <class Holds>
+  bool TicksUntil(Holds holds) {
+    return Eventually([&] { return holds() || (clock().Advance(1000), false); });
+  }
+
+  size_t seen_ = 0;
 };
 
 }  // namespace vorl::fs

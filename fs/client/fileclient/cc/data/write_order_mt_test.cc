@@ -1,0 +1,272 @@
+// In which order written bytes reach the servers, and which writes, reads and flushes wait for it.
+
+#include <latch>
+#include <thread>
+
+#include "fs/client/fileclient/cc/data/write_testing.h"
+#include "fs/client/fileclient/cc/data/writequeue.h"
+
+namespace vorl::fs {
+namespace {
+
+using standin::Fault;
+using namespace std::chrono_literals;
+
+TEST_F(Writes, OldBytesNeverOverwriteNewOnes) {
+  const struct {
+    const char* what;
+    uint64_t offset, length;  // the held write has 4 bytes at 128 KiB
+    bool flushInline = false;
+    bool extends = false;
+  } cases[] = {
+      {"its first byte", 128 * K - 3, 4},
+      {"its last byte", 128 * K + 3, 4},
+      {"inline", 128 * K + 1, 1, true},
+      {"the second cluster of an open buffer", 120 * K, 16 * K, false, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const std::string path = std::string("/") + c.what, bytes = Noise(c.length);
+    Inode* const inode = Make(path);
+    WriteHeld(inode, 128 * K, "old!");
+    const int before = Sent();
+    if (c.extends) Write(inode, c.offset - 1, "x");
+    auto later = Aside([&] { return Write(inode, c.offset, bytes, c.flushInline) | Flush(inode); });
+    EXPECT_TRUE(IsStuck(later));
+    EXPECT_EQ(Sent(), before);
+    server().EndDelays();
+    EXPECT_EQ(later.get(), 0);
+    EXPECT_TRUE(files_.Read(path, c.offset, c.length) == bytes);
+  }
+}
+
+TEST_F(Writes, ABufferWaitsForEachEarlierOneWithItsBytes) {
+  Inode* const inode = Make("/f");
+  std::promise<void> high = WriteUnanswered(inode, 4, "hh"), low = WriteUnanswered(inode, 0, "ll");
+  EXPECT_EQ(inode->MaxBufPosition(nullptr), 6u);
+  ASSERT_EQ(Write(inode, 5, "H") | Write(inode, 1, "both") | Write(inode, 0, "L"), 0);
+  low.set_value();
+  inode->CheckIfReadOverlapsWrite(client_.get(), 0, 0, nullptr);
+  std::this_thread::sleep_for(50ms);
+  EXPECT_EQ(Sent(), 3);
+  high.set_value();
+  EXPECT_EQ(Read(inode, 0, 9), "LbothH");
+}
+
+TEST_F(Writes, AForgottenInodeLeavesNoOldBytesBehind) {
+  Inode* const forgotten = Make("/f");
+  ASSERT_EQ(Write(forgotten, 0, "old"), 0);
+  client_->itab_->Invalidate(forgotten->primaryFid(), true);
+  ASSERT_EQ(Write(Open("/f"), 0, "new", true), 0);
+  EXPECT_EQ(client_->Close(forgotten, true), 0);
+  EXPECT_EQ(files_.Read("/f"), "new");
+}
+
+TEST_F(Writes, AnInlineWriteSendsTheOpenBufferFirst) {
+  Inode* const inode = Make("/f");
+  ASSERT_EQ(Write(inode, 0, "a"), 0);
+  ASSERT_EQ(Write(inode, 2, "b", true), 0);
+  EXPECT_EQ(files_.Read("/f"), std::string("a\0b", 3));
+}
+
+TEST_F(Writes, FlushesAndReadsWaitForTheirBytesOnly) {
+  Inode* const inode = Make("/f");
+  WriteHeld(inode, 100, "held");
+  const auto barrier = [&](uint64_t first, uint64_t last) {
+    return Aside(
+        [=, this] { inode->CheckIfReadOverlapsWrite(client_.get(), first, last, nullptr); });
+  };
+  // Its neighbours travel beside it.
+  ASSERT_EQ(Write(inode, 104, "b"), 0);
+  barrier(104, 200).get();
+  ASSERT_EQ(Write(inode, 99, "a"), 0);
+  ASSERT_EQ(Flush(inode, 98), 0);
+  EXPECT_EQ(Sent(), 2);
+  ASSERT_EQ(Flush(inode, 99), 0);
+  EXPECT_EQ(files_.Read("/f", 99), std::string("a\0\0\0\0b", 6));
+  EXPECT_EQ(inode->MaxBufPosition(nullptr), 104u);
+
+  auto flush = Aside([&] { return Flush(inode, 100); });
+  auto first = barrier(0, 100), last = barrier(103, 200);
+  EXPECT_TRUE(IsStuck(flush) && IsStuck(first) && IsStuck(last));
+  server().EndDelays();
+  EXPECT_EQ(flush.get(), 0);
+  bool present = true;
+  EXPECT_EQ(inode->MaxBufPosition(&present), 0u);
+  EXPECT_FALSE(present);
+}
+
+TEST_F(Writes, LaterWritesDontHoldUpAFlush) {
+  Inode* const inode = Make("/f");
+  Inject(FileWriteMCProc, {.times = 2, .delayMillis = Fault::Long});
+  ASSERT_EQ(Write(inode, 0, "a"), 0);
+  auto flush = Aside([&] { return Flush(inode); });
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  ASSERT_EQ(Write(inode, 0, "b"), 0);
+  client_->FlushBuffersNoWait(inode);
+  server().EndDelays();
+  EXPECT_EQ(flush.wait_for(60s), std::future_status::ready);
+  ASSERT_TRUE(server().WaitForCalls(Program, FileWriteMCProc, 2) && server().WaitForDelayed(1));
+  EXPECT_EQ(files_.Read("/f"), "a");
+  server().EndDelays();
+}
+
+TEST_F(Writes, ABarrierTellsTheVersionFromBeforeItsWait) {
+  Inode* const inode = Make("/f");
+  Inject(FileWriteMCProc, {.delayMillis = Fault::Long});
+  ASSERT_EQ(Write(inode, 0, "a"), 0);
+  uint64_t version = 0;
+  auto barrier = Aside([&] { inode->CheckIfReadOverlapsWrite(client_.get(), 0, 9, &version); });
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  ASSERT_EQ(Write(inode, 5, "b"), 0);
+  server().EndDelays();
+  barrier.get();
+  EXPECT_EQ(version + 1, inode->changes().version);
+}
+
+TEST_F(Writes, AGapBelowAnUnsentWriteReadsAsZeros) {
+  Inode* const inode = Make("/f", {.chunkSize = 128 * K});
+  ASSERT_EQ(Write(inode, 1024 * K, "a"), 0);
+  for (const uint64_t offset : {0 * K, 60 * K, 512 * K}) {
+    EXPECT_TRUE(Read(inode, offset, 10 * K) == std::string(10 * K, 0)) << offset;
+  }
+  char page[100];
+  const iovec iov = {page, sizeof page};
+  const FidMsg root = files_.FidOf("/");
+  bool eof;
+  uint64_t local;
+  EXPECT_EQ(client_->ReadRPC(nullptr, 0, 100, 0, 1, &iov, &eof, nullptr, &local, &root, "f"), 100);
+  EXPECT_EQ(Sent(), 0);
+}
+
+TEST_F(Writes, AReadByNameSeesTheBufferThatOvertakesItsReply) {
+  for (const bool closed : {false, true}) {
+    const std::string name = closed ? "closed" : "open";
+    Inode* const inode = Make("/" + name);
+    WriteHeld(inode, 0, "new");
+    if (closed) client_->Close(inode, false);
+    const auto isWritten = [&] { return closed ? !inode->valid() : !inode->HasUnwrittenBuffers(); };
+    Inject(FileReadMCProc, {.delayMillis = 1, .forge = [&](standin::Frame&) {
+                              server().EndDelays();
+                              EXPECT_TRUE(Eventually(isWritten));
+                            }});
+    char bytes[10] = {};
+    const iovec iov = {bytes, 9};
+    const FidMsg root = files_.FidOf("/");
+    bool eof;
+    uint64_t local;
+    client_->ReadRPC(nullptr, 0, 9, 0, 1, &iov, &eof, nullptr, &local, &root, name.c_str());
+    EXPECT_STREQ(bytes, "new") << name;
+  }
+}
+
+TEST_F(Writes, AWriterWaitsBehindTooManyBuffers) {
+  Inode* const inode = Make("/f");
+  WriteHeld(inode, 0, "a");
+  for (int i = 1; i < NumWBufToWaitBehind; i++) ASSERT_EQ(Write(inode, 0, "b"), 0);
+  auto oneMore = Aside([&] { return Write(inode, 0, "c"); });
+  EXPECT_TRUE(IsStuck(oneMore));
+  server().EndDelays();
+  EXPECT_EQ(oneMore.get() | Flush(inode), 0);
+  EXPECT_EQ(files_.Read("/f"), "c");
+}
+
+TEST_F(Writes, AWriterWaitsBehindAFullPool) {
+  Inode* const inode = Make("/f");
+  std::latch go(1);
+  const auto wait = [](JNIEnv*, void* latch, int) { static_cast<std::latch*>(latch)->wait(); };
+  std::vector<AsyncReqBuffer*> items(WriteQueue::SoftLimit + WriteQueue::MaxThreads);
+  for (AsyncReqBuffer*& item : items) {
+    item = g_WriteQueue.ScheduleAsyncRequest(wait, &go, WriteQueue::Files);
+  }
+  auto write = Aside([&] { return Write(inode, 0, "a") | Write(inode, 2, "b"); });
+  EXPECT_TRUE(IsStuck(write));
+  go.count_down();
+  EXPECT_EQ(write.get(), 0);
+  for (AsyncReqBuffer* item : items) {
+    item->WaitOnCompletion();
+    item->Free(nullptr);
+  }
+}
+
+TEST(WritesToTwoServers, GoOnWhileOneHangs) {
+  WriteRig rig({.servers = 2});
+  rig.cluster_.AddVolume({.name = "v", .mountDir = "/v"}, {1});
+  std::vector<Inode*> files;
+  for (int i = 0; i < 30; i++) files.push_back(rig.Make("/v/" + std::to_string(i)));
+  Inode* const well = rig.Make("/f");
+  rig.cluster_.server(1).Inject(FileServerProgramId, FileWriteMCProc,
+                                {.times = 1000, .delayMillis = Fault::Long});
+  for (Inode* file : files) {
+    EXPECT_EQ(rig.Write(file, 0, "a"), 0);
+    EXPECT_EQ(rig.client_->FlushBuffersNoWait(file), 0);
+  }
+  ASSERT_TRUE(rig.cluster_.server(1).WaitForDelayed(8));
+  auto write = Aside([&] { return rig.Write(well, 0, "b") | rig.Flush(well); });
+  EXPECT_TRUE(IsStuck(write));
+  rig.clock().Advance(WorkerPool::OverdueMillis);
+  EXPECT_EQ(write.wait_for(60s), std::future_status::ready);
+
+  rig.cluster_.server(1).Heal();
+  rig.cluster_.server(1).EndDelays();
+  EXPECT_EQ(write.get(), 0);
+}
+
+TEST(WritesToTwoServers, OnlyWritersOfTheHungOneWaitForRoom) {
+  WriteRig rig({.servers = 2});
+  rig.cluster_.AddVolume({.name = "v", .mountDir = "/v"}, {1});
+  Inode* const well = rig.Make("/f");
+  rig.cluster_.server(1).Inject(FileServerProgramId, FileWriteMCProc,
+                                {.times = 10'000, .delayMillis = Fault::Long});
+  // More than two queues take: on their way into the server's own, buffers count for neither.
+  constexpr int Files = 40, WritesOfEach = 100;
+  std::vector<Inode*> files;
+  for (int i = 0; i < Files; i++) files.push_back(rig.Make("/v/" + std::to_string(i)));
+  // Each a buffer of its own.
+  auto writer = Aside([&] {
+    int err = 0;
+    for (int i = 0; i < Files * WritesOfEach; i++) {
+      err |= rig.Write(files[i / WritesOfEach], 2 * (i % WritesOfEach), "a");
+    }
+    return err;
+  });
+  const auto isFull = [](ServerName server) {
+    return g_WriteQueue.IsFull(WriteQueue::Files, server);
+  };
+  ASSERT_TRUE(Eventually([&] { return isFull(NoServer); }));
+  rig.clock().Advance(WorkerPool::OverdueMillis);
+  EXPECT_EQ(rig.Write(well, 0, "b") | rig.Write(well, 2, "c") | rig.Flush(well), 0);
+  const ServerName hung = rig.client_->cidCache_.ServerOf(files[0]->primaryFid().cid(), true);
+  ASSERT_TRUE(Eventually([&] { return isFull(hung) && !isFull(NoServer); }));
+  auto flush = Aside([&] { return rig.client_->FlushBuffersNoWait(files[0]); });
+  EXPECT_TRUE(IsStuck(writer) && IsStuck(flush));
+
+  rig.cluster_.server(1).Heal();
+  rig.cluster_.server(1).EndDelays();
+  EXPECT_EQ(writer.get() | flush.get(), 0);
+}
+
+TEST_F(Writes, AllWorkersMayFlushAtOnce) {
+  struct Job {
+    WriteRig* test;
+    Inode* inode;
+    AsyncReqBuffer* item = nullptr;
+  };
+  std::vector<Job> jobs;
+  for (int i = 0; i < 32; i++) jobs.push_back({this, Make("/" + std::to_string(i))});
+  for (Job& job : jobs) {
+    const auto work = [](JNIEnv*, void* arg, int) {
+      const Job& mine = *static_cast<Job*>(arg);
+      EXPECT_EQ(mine.test->Write(mine.inode, 0, "a") | mine.test->Flush(mine.inode), 0);
+    };
+    job.item = g_WriteQueue.ScheduleAsyncRequest(work, &job, WriteQueue::Files);
+  }
+  for (Job& job : jobs) {
+    job.item->WaitOnCompletion();
+    job.item->Free(nullptr);
+  }
+  EXPECT_EQ(Sent(), 32);
+}
+
+}  // namespace
+}  // namespace vorl::fs
