@@ -16,7 +16,8 @@ bool ShareColumn(const CellDelete& a, const CellDelete& b) {
   return a.kind != CellDelete::WholeFamily && a.qualifier == b.qualifier;
 }
 
-// RowColEncoder::BuildRowDelete ends the stream, so this writes a delete with more behind it.
+// Writes a delete of the whole family that isn't the stream's last entry.
+// RowColEncoder::BuildRowDelete can't do that, for it ends the stream.
 int PutFamilyDeleteBeforeMore(int64_t ts, RowColEncoder* out) {
   uint8_t token[RowColTimeForm::kMaxTokenSz];
   const uint8_t* end =

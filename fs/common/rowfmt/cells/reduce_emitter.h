@@ -10,8 +10,11 @@ namespace vorl::fs {
 // What a merge tells about the row that it wrote.
 struct RowMeta {
   bool hasCompressedTimes_ = false;  // the row's times are compact
-  bool hasDeletes_ = false;          // for a document: it is nothing but a delete
-  bool replHasDeletes_ = false;      // for a copy with some fields only: it has deletes
+  // Cells: whether any delete was written. Documents: whether the row was deleted, and no later
+  // version has created it again.
+  bool hasDeletes_ = false;
+  // Set only if Options::getDeletes is: whether the result has deleted fields.
+  bool replHasDeletes_ = false;
 };
 
 // Writes the cell stream of a merge. Payloads go from the inputs straight to the callback. Each

@@ -23,8 +23,8 @@ struct RowColParseCtx {
   enum State : uint8_t {
     kInit,
     kFoundBaseTS,
-    kFoundField,  // `field` is the column that begins
-    kFoundValue,  // `value` and `rctime` are its next value, or a delete
+    kFoundField,  // `field` is the column that begins here
+    kFoundValue,  // `value` and `rctime` are the next value or delete
     kFinished,
   };
 
@@ -95,8 +95,9 @@ class RowColDecoder {
                                      JsonParserCallbacks** callbacks, uint32_t numCallbacks,
                                      Document** out);
 
-  // The first reads just the stamps of a serialized document. The second makes a document that has
-  // these stamps and no fields (rowcol_decoder_json.cc).
+  // DecodeRowIndexHeader reads just the stamps of a serialized document.
+  // DecodeJsonDocFromRowIndexHeader makes a document that has these stamps and no fields
+  // (rowcol_decoder_json.cc).
   static int DecodeRowIndexHeader(const void* bytes, uint32_t length, RowIndexHeader* out);
   static Document* DecodeJsonDocFromRowIndexHeader(Arena* arena, const RowIndexHeader& header);
 

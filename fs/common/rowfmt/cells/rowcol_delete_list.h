@@ -32,7 +32,7 @@ class RowColDeleteList {
   // Tells which deletes have to be kept.
   struct FoldLimits {
     int64_t minCellTS = INT64_MIN;     // deletes of this version or older ones have expired
-    int64_t minEntryTS = 0;            // deletes entered then or before have expired; 0: no limit
+    int64_t minEntryTS = 0;            // deletes entered up to this time have expired; 0: none
     bool supportsMultiDelAll = false;  // if not, only the newest DeleteTypeAll is kept
   };
 

@@ -65,8 +65,8 @@ int RowColEncoder::PutBinary(const void* bytes, uint64_t length) {
   return -1;
 }
 
-// One call for what stands before the payload and one for the payload: the
-// callbacks cost more than the few bytes that they take.
+// Calls the callback only twice: with all that stands in front of the payload, and with the
+// payload. A call takes longer than copying these few bytes together.
 int RowColEncoder::WriteValue(RowColValType type, int lengthSize, const void* payload,
                               uint64_t length) {
   if (state_ != kWritingValues) return -1;

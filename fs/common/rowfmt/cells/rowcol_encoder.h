@@ -27,14 +27,14 @@ class RowColEncoder {
   void Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime, bool isJson,
             bool storeFullTs, Arena*);
 
-  // Call this before the next family. Its times are raw again.
+  // Call this before the next family. That family's times will be raw, whatever Init was told.
   void Reset();
 
   // Deletes the whole family up to this version. No column may follow.
   int BuildRowDelete(int64_t version);
 
-  // Answers -1 if the name is too long. If it is the first column's, the start of the map has been
-  // written all the same.
+  // Begins a column. Answers -1 if the name is too long. If this was to be the first column, the
+  // byte that starts the columns has been written all the same.
   int PutColumn(const void* name, uint64_t length);
 
   int PutValue(int64_t version, bool isLast) {

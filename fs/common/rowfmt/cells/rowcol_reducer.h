@@ -37,12 +37,14 @@ class RowColReducer {
   static constexpr int64_t ReducerMinVersion = INT64_MIN;
 
   struct Options {
-    int familyId = 0;                          // for the filter
-    int64_t minCellTS = ReducerMinVersion;     // older values only make up minNumValues
-    int64_t maxCellTS = INT64_MAX;             // newer values, and those of this time, are ignored
-    int64_t reqMinCellTS = ReducerMinVersion;  // older values count as values, but aren't written
-    int64_t minDelEntryTS = 0;                 // forget deletes entered then or before; 0: none
-    int minNumValues = 0;                      // the least number of values to keep of each column
+    int familyId = 0;  // for the filter
+    // Older values are kept only while their column has fewer than minNumValues values.
+    int64_t minCellTS = ReducerMinVersion;
+    int64_t maxCellTS = INT64_MAX;  // newer values, and those of this time, are ignored
+    // Older values aren't written, but they count for minNumValues and maxNumValues.
+    int64_t reqMinCellTS = ReducerMinVersion;
+    int64_t minDelEntryTS = 0;  // drop deletes entered up to this time; 0: drop none
+    int minNumValues = 0;       // the least number of values to keep of each column
     int maxNumValues = INT32_MAX;
     std::span<const StringRef> fields = {};  // only these columns, in ascending order; none: all
     bool keepDeletes = false;                // write the deletes that still matter
@@ -57,7 +59,9 @@ class RowColReducer {
     bool insertionOrder = false;  // number the fields in the order of their creation
     bool isFinalReduce = false;   // for a reader: paths may pick elements of arrays
     bool readAllCFs = false;      // also keep documents without a wanted field
-    bool getDeletes = false;      // for a copy with these `fields` only: delete those that are gone
+    // Set this if the result goes to a copy of the row that has only these `fields`. If one of them
+    // no longer exists, the result then deletes it in the copy.
+    bool getDeletes = false;
 
     // For a secondary index: an empty root, which gets the values of `fields`. The name of each is
     // the number that the index has given it, from `fieldPathIndex`.
@@ -70,8 +74,10 @@ class RowColReducer {
   // Call these after InitRCReducer. What they are given must outlive the merge.
   void SetFilterKeyValueCB(PushDownFilterCB cb, void* arg);
   void SetJsonFilterCB(const JsonReducerCallbacks* callbacks) { jsonFilterCB_ = callbacks; }
-  void SetTimeRange(DBTimeRange* range) { cellTSRange_ = range; }          // of all that is written
-  void SetMaxEntryTm(RowColEntryTime* entryTm) { maxEntryTm_ = entryTm; }  // of all that is read
+  // `range` then covers the timestamps of all that the merge has written.
+  void SetTimeRange(DBTimeRange* range) { cellTSRange_ = range; }
+  // `entryTm` becomes the newest entry time that the merge has read, if it is older.
+  void SetMaxEntryTm(RowColEntryTime* entryTm) { maxEntryTm_ = entryTm; }
 
   // Writes the merged cell stream, or nothing if no cell is left. 0, or -1 when an input is
   // malformed: then what has been written is of no use.

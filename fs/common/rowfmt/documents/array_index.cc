@@ -17,8 +17,9 @@ uint8_t PositionCode(uint8_t length) {
 
 }  // namespace
 
-// The key as it is written: a place becomes a position, as wide as the array needs and without a
-// stamp.
+// Answers the key that is written for this element. If the element has only a place in its array,
+// the place is written as the position: in as many bytes as the array's largest place needs, and
+// without a stamp.
 ArrayIndexDescriptor ArrayIndexDescriptor::AsWritten(uint32_t numElements) const {
   if (!assocIndexAsAbsIndex_) return *this;
   const auto place = static_cast<uint32_t>(index_.time_);

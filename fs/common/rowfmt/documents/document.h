@@ -231,7 +231,7 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   // made when they are missing; a path through any other value changes nothing.
   // A malformed path changes what lies before the mistake.
   void createOrInsertElement(JsonFieldNameParser* path, DocValue* value);
-  // For a field that is new: doesn't look for an old one.
+  // Call this only if the document has no field at the path: AddElement doesn't look for one.
   int AddElement(JsonFieldNameParser* path, DocValue* value);
   int DeleteElement(JsonFieldNameParser* path);
 
@@ -327,8 +327,8 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   static StringRef CompressSerializedDoc(const StringRef& doc, uint32_t compressionType,
                                          Arena* arena);
 
-  // These undo it. 0 or an error code. Give DecompressSerializedDoc room for 8192 bytes more than
-  // the size that ComputeSizePostUncompression tells.
+  // These uncompress such a document. They answer 0 or an error code. Give DecompressSerializedDoc
+  // room for 8192 bytes more than the size that ComputeSizePostUncompression tells.
   static int ComputeSizePostUncompression(const StringRef& doc, bool* compressed, uint32_t* size);
   static int DecompressSerializedDoc(const StringRef& doc, uint8_t* out, uint32_t outSize,
                                      uint32_t* used);
@@ -354,7 +354,8 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
     uint32_t bufOffset_;  // of its body
   };
 
-  // Puts a value that isn't set yet at the path. Null when there can't be one.
+  // Puts a value that isn't set yet at the path, and answers it. Answers null if the path can't
+  // have a value.
   DocValue* NewValueAt(const StringRef& path);
 
   bool IsBehindLast(const DocKeyValue& child) const {

@@ -63,10 +63,11 @@ void SetStamps(const Fate& fate, TimeDescriptor* node) {
   node->SetDeleteTime(fate.deleted);
 }
 
-// Finds out what the versions of a field come to. Moves those that still count to the front, and
-// the one in which the field was created before them all.
+// Finds out what the merge of a field's versions gives. Moves the versions that still count to the
+// front of the list. The first of them is then the one in which the field was created.
 Fate Judge(std::vector<Version>* versions, const TimeAndUniq& deletedAround) {
-  TimeAndUniq set[3], changed[3];  // when this was done last, for each kind
+  // When a value of each kind was last set, and when fields inside it were last changed.
+  TimeAndUniq set[3], changed[3];
   Fate fate;
   fate.deleted = deletedAround;
   for (const Version& version : *versions) {
@@ -85,7 +86,7 @@ Fate Judge(std::vector<Version>* versions, const TimeAndUniq& deletedAround) {
     fate.kind = changed[kArray] > changed[kDocument] ? kArray : kDocument;
   } else {
     fate.kind = set[kArray] == lastSet ? kArray : set[kDocument] == lastSet ? kDocument : kScalar;
-    // A change inside an array makes an array of what isn't one.
+    // If an array's elements were changed after the field was last set, the field becomes an array.
     if (changed[kArray] > lastSet) fate.kind = kArray;
     for (const Kind kind : {kScalar, kDocument, kArray}) {
       if (kind != fate.kind) TakeNewer(set[kind], &fate.deleted);
@@ -212,10 +213,11 @@ class DocumentMerge {
   int Run(std::vector<Document*> docs, Document** merged);
 
  private:
-  // A document that takes part, and how far its fields have been merged.
+  // One of the documents that are being merged. Its fields in front of `next` have been merged
+  // already.
   struct Input {
     Document* doc;
-    bool hasDeletes;  // anywhere in the version
+    bool hasDeletes;  // whether the whole version has deletes, even outside `doc`
     uint32_t next = 0;
 
     DocKeyValue* NextField();
@@ -456,7 +458,7 @@ void DocumentMerge::MergeField(const Projection& wanted) {
   const bool isAllWanted = wanted.below.empty();
   DocKeyValue* merged = nullptr;
   if (!fate.created.IsValid() && !options_.keepDeletes) {
-    // The field isn't there, or there are only changes inside a value that isn't there.
+    // The field was deleted, or was only changed inside a value that no version has set.
   } else if (fate.numLeft && fate.kind != kScalar) {
     return MergeNested(fate, wanted);
   } else if (isForCopy_ && !isAllWanted) {
@@ -530,15 +532,15 @@ void DocumentMerge::CloseLevel() {
   EndField(field, level.field.input);
 }
 
-// Whether the merged document becomes a part of the result. It may, even without fields.
+// Whether the merged document becomes a part of the result. Even a document without fields may.
 bool DocumentMerge::HasPlace(const Level& level) const {
   if (level.merged->GetNumChild() || level.wanted->below.empty()) return true;
   return (options_.keepDeletes || (options_.isFinalReduce && options_.readAllCFs)) &&
          (!isForCopy_ || level.deleted.IsValid());
 }
 
-// Copies the wanted parts of a merged document or array. An index is a place among the elements
-// that are left, and becomes the key.
+// Copies the wanted parts of a merged document or array. An index in a wanted path counts the
+// elements that the merged array has. The copy of an element gets its index as its key.
 Document* DocumentMerge::Pick(const Document& from, const Projection& wanted) const {
   Document* picked = Document::Alloc(arena_, from.IsRoot(), from.IsArray());
   for (const Projection& below : wanted.below) {

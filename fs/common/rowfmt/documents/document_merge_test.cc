@@ -220,7 +220,7 @@ TEST(DocumentMerge, HasTheWantedFields) {
                           c.paths[0] != "g[]")
         << c.what;
   }
-  // An index is a place in the merged array.
+  // In a wanted path, an index counts the elements of the merged array: a[2] is its third one.
   EXPECT_EQ(Merged(kFinal, {"+1 a+1=[0+1=1 1+1=2 2+1=3]", "~2 a~2=[1-2 3+2=4]"}, {"a[2]"}).text,
             "+1~2 a+1~2=[2+2=4]");
 }
@@ -408,7 +408,7 @@ class RowChanges {
       Row* inside = field && !field->number ? field : nullptr;
       if (inside || !isSet) return name + '~' + now + "={" + ChangeField(inside, now, isSet) + '}';
     }
-    // The delete stamp is for the fields that a document held there before.
+    // The delete stamp deletes older fields: the field's former value may have been a document.
     if (isSet) return name + '+' + now + '-' + now + NewValue(&doc->fields[name], now);
     if (field) doc->fields.erase(name);
     return name + '-' + now;

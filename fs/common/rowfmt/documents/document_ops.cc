@@ -96,16 +96,17 @@ Document* NestedIn(const DocKeyValue& field) {
 constexpr uint8_t Create = TimeDescriptor::CreateTime, Update = TimeDescriptor::UpdateTime,
                   Delete = TimeDescriptor::DeleteTime, None = 0;
 
-// A way to put a value at a path: how existing fields are found, and the stamps
-// that each node gets.
+// A way to put a value at a path: how existing fields are found, and which stamps are set in each
+// node on the way.
 struct InsertRule {
   const char* parseError;
-  // Null: all fields are new, none is looked for.
+  // Finds an existing field. If this is null, none is looked for, and all fields on the path are
+  // added.
   int32_t (Component::*find)(const Document&) const;
   uint8_t root;
-  uint8_t passed;        // a field that the path goes through
-  uint8_t made;          // a missing field on the way, which is made
-  uint8_t madeDocument;  // the document in such a field
+  uint8_t passed;        // an existing field that the path goes through
+  uint8_t made;          // a field that is added on the way
+  uint8_t madeDocument;  // the document or array in an added field
   uint8_t target;        // the field at the path's end
 };
 
@@ -193,7 +194,7 @@ int Insert(Document* doc, JsonFieldNameParser* path, DocValue** value, const Ins
       const bool isArray = component.type == JsonFieldTypeArray;
       Document* nested = Document::Alloc(doc->GetArena(), false, isArray);
       nested->SetTimesValid(rule.madeDocument);
-      // Arrays that a path makes have no order number: 0.
+      // An array that is added on the way gets no order number: the number stays 0.
       field = Append(doc, component, nested->AsDocValue(), rule.made, !isArray);
     }
     doc = NestedIn(*field);
@@ -209,7 +210,8 @@ int32_t Document::FindElement(const char* name, uint32_t length) const {
   return FindFirst(*this, [&](const DocKeyValue& child) { return NameOf(child) == wanted; });
 }
 
-// Associative keys say nothing about places: there the slot is the index.
+// Associative keys don't tell an element's place in the array. In an array with such keys, the
+// index is the number of the slot.
 int32_t Document::FindElement(uint32_t index) const {
   if (!isArray_) return -1;
   const DocKeyValue* first = ChildAt(*this, FindFirst(*this, [](auto&) { return true; }));

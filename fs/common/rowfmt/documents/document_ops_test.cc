@@ -169,7 +169,7 @@ TEST(DocumentOps, ElementsByTheirKeys) {
   EXPECT_EQ(array->FindElement(0), -1);
   EXPECT_EQ(array->FindElement("2", 1), -1);
 
-  // With associative keys an index is a place.
+  // If the elements have associative keys, FindElement takes the index as the number of the slot.
   Document* list = Document::Alloc(&arena, false, true);
   ArrayIndexDescriptor key = {.index_ = {100, 1}, .type_ = ArrayIndexTypeAssociative};
   for (uint8_t position : {7, 9}) {

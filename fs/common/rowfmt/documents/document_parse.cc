@@ -15,7 +15,8 @@ namespace {
 constexpr uint32_t kWindow = 1 + KeyValueSizeDescriptor::kMaxSize + TimeDescriptor::kMaxSize +
                              ArrayIndexDescriptor::kMaxSize + sizeof(uint64_t);
 
-// `parse` gets where to begin and returns the end, or null for malformed bytes.
+// Calls `parse` on a copy of the last bytes, which has zeros behind them. `parse` gets the place to
+// begin at, and answers the end of what it has read, or null if the bytes are malformed.
 template <class Parse>
 [[gnu::noinline]] int ParseNearTheEnd(ByteReader* in, const Parse& parse) {
   uint8_t copy[kWindow] = {};

@@ -176,7 +176,7 @@ uint64_t Document::MeasureBody(DocumentSerializeContext* ctx) {
   for (uint32_t i = 0; i < GetNumChild(); ++i) {
     DocKeyValue* child = GetKeyValueAtIndex(i);
     if (!child) continue;
-    if (child->isArrayElement_ != isArray_) return ctx->Fail();  // no reader would expect it
+    if (child->isArrayElement_ != isArray_) return ctx->Fail();  // no reader accepts such a child
     size += child->GetRowColSerializedSize(ctx);
   }
   ctx->numElementsInArray = numElementsOutside;
@@ -199,7 +199,7 @@ int Document::RowColSerializeWithCtx(ByteWriter* out, DocumentSerializeContext* 
   if (!isFullyDecoded_) return WriteStored(out, *ctx);
   if (!ctx->measured_ && GetRowColSerializedSizeWithCtx(ctx) == 0) return EINVAL;
   GatheredWriter gathered(out);
-  // A body is compressed after it has been written.
+  // The header says that the body isn't compressed: CompressSerializedDoc does that later.
   if (const int err = WriteHeader(&gathered, *ctx, false)) return err;
   RowIndexInfo* const rowIndex = ctx->rowIndexInfo;
   if (rowIndex) rowIndex->Start(*this, ctx->storeFullTs_);

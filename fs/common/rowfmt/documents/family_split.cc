@@ -71,8 +71,8 @@ bool HasFields(const Document& doc) {
   return false;
 }
 
-// The document that a family other than the default one stores. Without a subtree it has no field,
-// which deletes all that was stored before.
+// The document that a family other than the default one stores. If `subtree` is null, the document
+// has no field. It then deletes all that the family has stored.
 Document* FamilyDocument(Arena* arena, DocValue* subtree) {
   Document* doc = Document::Alloc(arena, true, false);
   doc->SetUpdateTimeValid();

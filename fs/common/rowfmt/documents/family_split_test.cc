@@ -71,7 +71,7 @@ TEST(FamilySplit, Buffers) {
     }
     // This writes a second document, for writing sorts a document, and `doc` must come unsorted.
     const std::string before = Serialize(DocumentWith(&arena, paths), false);
-    // The second put of a document is like the first.
+    // The first put must not change the document, so the second one gives the same buffers.
     for (int put = 1; put <= 2; ++put) {
       ASSERT_EQ(getPerFamilySerBuffers(&arena, doc, families), 0);
       for (size_t i = 0; i < families.size(); ++i) {
@@ -101,7 +101,7 @@ TEST(FamilySplit, KnownBytes) {
   EXPECT_EQ(all.serBuf.ToString(), Serialize(doc, false));
 }
 
-// For example, a caller may have fetched a document and put it into another one.
+// A caller may fetch a document and put it into another one. Its fields haven't been decoded then.
 TEST(FamilySplit, LooksIntoDocumentsThatNobodyReadYet) {
   Arena arena;
   const std::string stored = Serialize(DocumentWith(&arena, "b.x c"), false);
@@ -128,7 +128,7 @@ TEST(FamilySplit, AFailureLeavesTheDocumentWhole) {
   EXPECT_EQ(Fields(*doc), "a{x1}b2");
 
   families[1].jsonPath = StringRef("c");
-  Add(doc, "unset");  // so the document can't be written
+  Add(doc, "unset");  // a field without a value, so the document can't be written
   EXPECT_EQ(getPerFamilySerBuffers(&arena, doc, families), EINVAL);
   EXPECT_EQ(Fields(*doc->getValue(StringRef("a"))->GetDocument()), "x1");
   EXPECT_EQ(getPerFamilySerBuffers(&arena, nullptr, families), EINVAL);

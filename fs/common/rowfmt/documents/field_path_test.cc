@@ -109,7 +109,7 @@ TEST(FieldPath, Order) {
 TEST(FieldPath, Inside) {
   const struct {
     const char *path, *inside;
-    int order;  // 0: it is inside
+    int order;  // 0: `path` lies at or inside `inside`
   } kCases[] = {
       {"a.b.c", "a.b", 0}, {"a.b", "a.b", 0},  {"a[1]", "a", 0},   {"a.b", "a.b.c", -1},
       {"ab", "a", 1},      {"a.b", "a.c", -1}, {"a[1]", "a.1", 0}, {"a[2]", "a[10]", 1},

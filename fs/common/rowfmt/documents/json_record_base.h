@@ -20,7 +20,7 @@ class JsonRecordBase {
   virtual void set(const StringRef& path, const std::string& text) = 0;
   virtual void set(const StringRef& path, const StringRef& text) = 0;
   virtual void set(const StringRef& path, JsonRecordBase* record) = 0;
-  void set(const StringRef& path, const char* text) = delete;  // it would be a bool
+  void set(const StringRef& path, const char* text) = delete;  // C++ would convert it to bool
   virtual void setArray(const StringRef& path, JsonValue** values, int32_t count) = 0;
   virtual JsonValue* getValue(const StringRef& path) = 0;
   virtual const BinaryValue* getBytes(const StringRef& path) = 0;

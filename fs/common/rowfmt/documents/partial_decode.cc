@@ -100,7 +100,7 @@ int PartialParse::ParseFields() {
   return 0;
 }
 
-// kPartialInput when the input ends within the field.
+// Answers kPartialInput if the input ends within the field.
 int PartialParse::ParseField() {
   ctx_.parentTs = around_.empty() ? &ctx_.rowTs : &around_.back()->GetUpdateTime();
   ctx_.depth = static_cast<uint32_t>(around_.size());

@@ -7,14 +7,14 @@
 // takes the last one that isn't behind those fields.
 namespace vorl::fs {
 
-// One such read. All that it refers to belongs to the caller.
+// One read of a part of a document. All that this record refers to belongs to the caller.
 struct PartialReadInfo {
-  StringRef buf = {};                       // what was read
-  uint32_t readOffset = 0;                  // where it begins in the document
-  const RowIndexEntry* startRIE = nullptr;  // the entry that it begins at; none at 0
-  StringRef startKey = {};                  // its key
+  StringRef buf = {};                       // the bytes that were read
+  uint32_t readOffset = 0;                  // where these bytes begin in the document
+  const RowIndexEntry* startRIE = nullptr;  // the index entry of this offset; null at offset 0
+  StringRef startKey = {};                  // the key of that entry
   const RowIndexHeader* rowIdxHdr = nullptr;
-  bool skipRead = false;  // the bytes are those of the read before: `buf` isn't set
+  bool skipRead = false;  // this read has the same bytes as the one before, and `buf` isn't set
 };
 
 // The number of levels down to the field with this key: the root, the documents around the field,

@@ -43,7 +43,7 @@ class RowIndexInfo {
 
   Arena arena_;
   std::vector<DocKeyValue*> qualifierChain_;  // the fields being written, outermost first
-  uint32_t saveAfterOffset_ = 0;              // of the last entry
+  uint32_t saveAfterOffset_ = 0;              // the last entry's offset, or 0
 };
 
 // SetStamps puts a node's stamps into an index entry, as a reader of the document will see them:

@@ -28,7 +28,7 @@ TEST(RowIndex, HasAnEntryEvery64KiB) {
     std::vector<std::string> keys;
   } kCases[] = {
       {"small", [](Document* root) { AddText(root, "a", 100); }, {}},
-      {"a field at 65536",  // 2 bytes of header, 7 in front of the text
+      {"a field at 65536",  // the header takes 2 bytes, and 7 stand in front of the text
        [](Document* root) {
          AddText(root, "a", 65536 - 9);
          AddText(root, "b", 100);

@@ -142,7 +142,7 @@ uint32_t TimeDescriptor::FullSize(const TimeAndUniq& parent) const {
   for (const TimeAndUniq& stamp : *stamps_) {
     if (KindOf(stamp, parent) == Explicit) size += StampCodes::Choose(stamp, parent).Size();
   }
-  return size ? 1 + 2 + size : 1;  // an explicit stamp differs, so it takes bytes
+  return size ? 1 + 2 + size : 1;  // `size` is 0 only if no stamp is explicit
 }
 
 uint8_t* TimeDescriptor::WriteFull(uint8_t* out, const TimeAndUniq& parent) const {

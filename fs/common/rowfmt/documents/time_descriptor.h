@@ -41,7 +41,7 @@ struct TimeAndUniq {
   friend auto operator<=>(const TimeAndUniq&, const TimeAndUniq&) = default;
 };
 
-// "Set, but the time isn't known here": the server replaces it.
+// Says that a stamp is set, but that this process doesn't know the time: the server puts it in.
 inline constexpr TimeAndUniq kPlaceholderStamp{1, 0};
 
 // The stamp that a reader will see when `stamp` is written relative to `parent`.
@@ -182,7 +182,8 @@ class TimeDescriptor {
   const uint8_t* Parse(const uint8_t* p, const TimeAndUniq& parent, Siblings* siblings);
 
   const Stamps* stamps_ = &kMarked.at[0];
-  uint8_t kinds_ = 0;  // which stamps are set, as written without full time-stamps
+  // Which stamps are set: the byte `kinds` as it is written without full time-stamps.
+  uint8_t kinds_ = 0;
   bool ownsStamps_ = false;
 };
 
