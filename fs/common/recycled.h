@@ -69,7 +69,9 @@ class Recycled {
   // destructors of the thread's C++ objects have run.
   struct ThreadsPieces {
     Bundle* bundle;
-    int untilNextLook;  // allocations until the thread asks the depot again, which was empty
+    // The depot was empty when the thread last asked it for a bundle. It asks again after this many
+    // allocations.
+    int untilNextLook;
     bool hasEnded;
   };
 

@@ -55,7 +55,8 @@ int Start(std::function<void()> run, size_t stackBytes, int detachState, pthread
   pthread_attr_init(&attributes);
   pthread_attr_setdetachstate(&attributes, detachState);
   if (stackBytes == DefaultStack) pthread_attr_getstacksize(&attributes, &stackBytes);
-  // The system puts the thread-local storage into the stack, and the host may have much.
+  // The system puts the thread's thread-local storage into its stack. The host program may have so
+  // much of it that too little stack would be left.
   pthread_attr_setstacksize(&attributes, stackBytes + ThreadLocalBytes());
 
   const SignalsBlocked blocked;

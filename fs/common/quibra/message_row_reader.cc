@@ -23,7 +23,8 @@ class PlainFields {
  public:
   explicit PlainFields(const ByteReader& in) : in_(in) {}
 
-  // The head of a field, whose value follows.
+  // Reads the head of a field, up to its value. Answers false if the next field has another type or
+  // name.
   bool Field(FIELDTYPE type, char name, uint32_t* valueSize) {
     return Head(type, /*isArrayElement=*/false, valueSize, [name](const uint8_t* p, uint32_t size) {
       uint32_t order, none;
@@ -32,7 +33,7 @@ class PlainFields {
     });
   }
 
-  // The head of a document in an array.
+  // Reads the head of a document in an array.
   bool Element() {
     uint32_t size;
     return Head(FIELD_TYPE_DOCUMENT, /*isArrayElement=*/true, &size,
@@ -41,7 +42,7 @@ class PlainFields {
                 });
   }
 
-  // Null bytes if they aren't all there.
+  // Takes the next `size` bytes as a value. If fewer are left, the value's pointer is null.
   template <class Value>
   Value Take(uint32_t size) {
     return {in_.Take(size), size};

@@ -11,9 +11,9 @@ namespace vorl::fs {
 // The messages of a row. They point into the row's bytes and into the arena.
 struct RowMessages {
   int64_t timestamp = 0;
-  StringValue producer = {nullptr, 0};  // null: the row names none
+  StringValue producer = {nullptr, 0};  // null if the row names no producer
   uint32_t numMsgs = 0;
-  BinaryValue* keys = nullptr;  // empty for a message without one
+  BinaryValue* keys = nullptr;  // a message without a key has an empty one
   BinaryValue* values = nullptr;
 };
 

@@ -36,7 +36,7 @@ class QuibraKeyFormat {
 
   // Messages.
 
-  // `appendByte` adds the count's placeholder.
+  // With `appendByte` the key ends with the two zero bytes that stand in place of the count.
   static std::string EncodeMsgKey(std::string_view topic, int feedId, uint32_t topicUniq,
                                   int64_t seq = SeqInfinity, bool appendByte = false);
   static std::string EncodeFeedId(int feedId);
@@ -46,10 +46,10 @@ class QuibraKeyFormat {
                                  uint32_t* topicUniqp, std::string_view* seqPrefixp, int64_t* seqp);
   static bool DecodeSeqPrefix(std::string_view mkey, std::string_view* topicp, int* feedIdp,
                               uint32_t* topicUniqp, std::string_view* topicFeedp);
-  // The prefix is empty if there is none.
+  // Sets an empty prefix if the key has none.
   static bool DecodePartitionKey(std::string_view pkey, std::string_view* seqPrefix);
   static bool DecodeFeedId(std::string_view key, int* feedId);
-  // 0 for a key without a count.
+  // Answers 0 if the key has no count.
   static uint32_t DecodeMsgCount(std::string_view mkey);
 
   // The key that lies `incNumSeq` offsets further on in the same partition, without a count. If
@@ -62,7 +62,7 @@ class QuibraKeyFormat {
   static uint32_t DecodeCount(std::string_view text);
   // The number of characters that a count takes.
   static int EncodeGetNumBytes(uint32_t count);
-  // The same, or -1 unless the key ends with the placeholder.
+  // The same, but answers -1 if the key doesn't end with the placeholder of a count.
   static int VerifyBytesForMsgCountKey(std::string_view rowKey, uint32_t numRecords);
 
   // Topics, assignments and cursors.

@@ -112,7 +112,9 @@ class GTraceSingleThread {
   TraceMemory oldMemory_;  // the memory from before a resize, until it has been printed
   uint64_t dropped_ = 0;
   bool isPrinting_ = false;
-  bool isLate_ = false;  // a thread has waited in vain for the one that prints
+  // A thread has waited a second for its turn to print, in vain. Until the printing thread is done,
+  // the others don't wait that long again.
+  bool isLate_ = false;
   std::condition_variable printed_;
   // All members below belong to the thread whose turn it is to print.
   TracePrinter printer_;

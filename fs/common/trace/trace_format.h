@@ -143,7 +143,7 @@ void StringsMustStandTogetherBeforeOrAfterTheNumbers();
 // The format of a log line with arguments of the types `Args`: a literal.
 template <class... Args>
 struct TraceFormat {
-  // The last one only keeps the array from being empty.
+  // The Number at the end isn't an argument's. It only keeps the array from being empty.
   static constexpr TraceKind Kinds[] = {TraceKindOf<Args>()..., TraceKind::Number};
   static constexpr uint8_t Pattern = TracePatternOf(Kinds, sizeof...(Args));
 
