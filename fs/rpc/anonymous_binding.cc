@@ -40,8 +40,8 @@ RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHe
     options.natIp = peerIp;
     ip = ips[0];
   }
-  // Copied, for `hdr` doesn't last: PlaceFor may close a connection, which lets others send, and
-  // that overwrites the header.
+  // The port is copied, for `hdr` doesn't last: PlaceFor may close a connection, which lets others
+  // send, and that overwrites the header.
   const uint16_t port = hdr.port();
   // If the binding is full of old connections, PlaceFor closes them, perhaps together with the
   // binding, and the second attempt finds a place.

@@ -54,7 +54,8 @@ struct RpcBinding::Challenge {
   static void Finish(void* arg, int err) {
     const std::unique_ptr<Challenge> challenge(static_cast<Challenge*>(arg));
     RpcBinding* binding = challenge->call.callBinding;
-    // If this isn't so, the connection has been closed, and the server is asked on another one.
+    // The answer counts only if the challenge's connection is still open. If it has been closed,
+    // the server is asked on another one.
     if (binding->challenged_ && binding->challenged_->myConnId() == challenge->connId) {
       binding->Authenticated(challenge.get(), err);
     }

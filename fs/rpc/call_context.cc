@@ -37,8 +37,8 @@ void RpcCallContext::Dispatch() {
 }
 
 bool RpcCallContext::ParseRequest(google::protobuf::MessageLite* msg) const {
-  // In two steps: ParseFromArray would report a missing field on standard error, where no limit on
-  // log lines holds.
+  // This parses in two steps, for ParseFromArray would report a missing field on standard error,
+  // where no limit on log lines holds.
   return msg->ParsePartialFromArray(request.msg(), static_cast<int>(request.msgLen())) &&
          msg->IsInitialized();
 }

@@ -98,8 +98,8 @@ void RpcBinding::Connection::Send(RpcWorkArea* wa) {
   wa->conn = this;
   if (const int err = RpcServer::Get()->Try([this, wa] { return Frame(wa); })) {
     sequence_ -= !wa->isReply_;  // so the next request gets this number
-    // Otherwise the peer would wait for the reply. E2BIG: the longest replies are too long once
-    // they are encrypted.
+    // If a reply can't be sent, the connection is closed, or the peer would go on waiting for it.
+    // E2BIG: the longest replies are too long once they are encrypted.
     if (wa->isReply_ && (err == ENOMEM || err == E2BIG)) {
       CloseConnection(err == ENOMEM ? ENOBUFS : err);
     }

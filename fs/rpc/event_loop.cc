@@ -46,7 +46,7 @@ void RpcServer::Turn(bool mayWait) {
     if (auto* incoming = static_cast<Incoming*>(events[i].data.ptr)) {
       HandleEvent(incoming, events[i].events);
     } else {
-      // Cleared before the queue is looked at, or a wake-up gets lost.
+      // This comes before the thread looks at its queue. Otherwise a wake-up could get lost.
       poked_ = false;
     }
   }
@@ -164,7 +164,8 @@ void RpcServer::CloseStalled() {
     const uint64_t waited = RpcBindingInstance::Get().timer.era() - incoming->lastByteEra();
     if (waited <= CallTimer::Ticks(RpcBinding::TimeoutMillis())) return;
     waiting_.PopFront();
-    // If this isn't so, the section has arrived meanwhile, or more of it waits to be read.
+    // The socket stays open if the whole section has arrived by now, or if more of it waits to be
+    // read.
     if (incoming->isInMidSection() && !incoming->isUnfinished()) incoming->Close(ETIMEDOUT);
   }
 }

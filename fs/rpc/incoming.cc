@@ -66,8 +66,8 @@ void Incoming::MarkClosed() {
   ListLink<UnfinishedSockets>::Unlink();
   ListLink<WaitingSockets>::Unlink();
   server_->accounts().Close(account_.get());
-  // Freed now and not with this object: other sockets may need the memory before this round of
-  // events is over.
+  // These are freed now and not with this object, for other sockets may need the memory before this
+  // round of events is over.
   request_ = nullptr;
   introduction_ = nullptr;
   charge_ = {};
@@ -419,7 +419,9 @@ void Incoming::TakeData(RpcWorkArea* wa, IovCursor place) {
   call_ = wa;
   wa->incoming_ = this;
   Expect(Piece::Bulk, left_, place);
-  DataArrived(false);  // reads the data that has come meanwhile: no event will tell of it
+  // Some of the data may have arrived before this call. No event will tell of it any more, so it is
+  // read now.
+  DataArrived(false);
 }
 
 void Incoming::DropData() {
@@ -440,7 +442,8 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
               static_cast<unsigned long long>(hdr.sequence()), binding->epoch(), hdr.epoch(),
               sock_);
   }
-  // A second reply doesn't count either, whether the first is still arriving or has arrived.
+  // A second reply to the same call doesn't count either, whether the first is still arriving or
+  // has arrived.
   if (!wa || wa->incoming_ || wa->responseReceived_) return;
   RPC_TRACE(2, ">ReplyArrived %d.%d.%d.%d:%d %d.%d e:%u seq:%llu len:%d mtr:%llu\n",
             IP_ARGS(conn_->ip_), binding->port_, program, procedure, hdr.epoch(),

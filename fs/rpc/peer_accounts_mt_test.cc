@@ -279,7 +279,8 @@ TEST(PeerAccounts, WhoHoldsMostIsClosed) {
   }
 }
 
-// Otherwise strangers that come in one round of events would together reach the last bound.
+// If closed sockets gave their memory back only at the end of a round of events, strangers that
+// come in one round would together reach the last bound.
 TEST(PeerAccounts, ClaimsOfClosedSocketsAreFreeAtOnce) {
   WithServer([] {
     std::deque<Peer> peers;

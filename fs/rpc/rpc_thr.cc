@@ -48,8 +48,8 @@ class RpcThrWorkArea {
     return Wait();
   }
 
-  // Only waits. For a caller that has given this record to the RPC thread itself, and can't be
-  // cancelled since then.
+  // Only waits until the RPC thread calls Wakeup. Use this if you have handed this record to the
+  // RPC thread yourself; your thread must not be cancelled from then on.
   int Wait() {
     VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);  // it would wait for itself
     while (sem_wait(&done_) != 0) {

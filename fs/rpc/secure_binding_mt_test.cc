@@ -351,7 +351,7 @@ TEST_F(SecureBindingTest, CallsThatWaitForALoginGoOutAsTheNextUser) {
     SetUser(uid);
     StartRefresh();
   };
-  // The RPC thread does all of this before it looks at the socket.
+  // The RPC thread runs each of the functions below to its end before it looks at the socket.
   StartedCall connecting, framed, authenticating;
   OnRpcThread([&] {
     binding->NewCall(&connecting);

@@ -228,7 +228,8 @@ void RetrieveServerKey(RpcBinding* const* radas, int count, const char* clusterN
   if (err == ENOENT && ticketWillDo && FindsTicket(ServerKey, clusterName)) return done(0);
   if (err) return done(err);
   const std::string cluster = clusterName;
-  // Found out here, as the RPC thread reads no files.
+  // This is found out here and not in `install`, for that runs on the RPC thread, which reads no
+  // files.
   const bool isDefault = IsDefaultCluster(cluster);
   KeyRetriever::Question question = {"GetServerKeyRequest", rada::GetServerKeyProc, {}, {}};
   *question.request.mutable_creds() = creds;
@@ -247,7 +248,7 @@ Done CallBack(CallbackFunc callback, void* arg) {
     GlobalDispatchWA wa = {};
     std::shared_ptr<Step> self = {};  // keeps the step alive while it is queued
   };
-  // Allocated now, for there may be no memory when the answer comes.
+  // The step is allocated now, for there may be no memory when the answer comes.
   const auto step = std::make_shared<Step>(Step{callback, arg});
   return [step, qid = MyCpuQid()](int err) {
     if (qid == 0 || qid == MyCpuQid()) return step->callback(step->arg, err);
@@ -266,7 +267,7 @@ int SecurityHelper::PopulateVorlServerKeyAwait(RpcBinding* const* radas, int num
                                                const char* clusterName) {
   if (!Session::IsNeeded(clusterName) || HasTicket(ServerKey, clusterName)) return 0;
   VORL_ASSERT(MyCpuQid() != CpuQ_Rpc);
-  // Shared, as the RPC thread may still be in set_value when this one goes on.
+  // The promise is shared: the RPC thread may still be in set_value when this thread goes on.
   const auto result = std::make_shared<std::promise<int>>();
   RetrieveServerKey(radas, numOfBindings, clusterName, true,
                     [=](int err) { result->set_value(err); });

@@ -135,7 +135,8 @@ int RpcServer::Start(uint16_t port, const std::string& clusterName, bool disable
   RpcServer* server = nullptr;
   const auto make = [&] {
     RpcBindingInstance::Get();  // the RPC thread must find it made
-    // The threads first, for a server can't be taken back once others have seen it.
+    // This starts the threads before it makes the server. If a thread can't be started, no server
+    // may exist: other threads would see it at once, so it couldn't be destroyed.
     for (const auto run : {&RpcServer::AcceptRequests, &RpcServer::Run}) {
       if (const int err = StartThread(run, made)) return err;
     }
@@ -184,9 +185,9 @@ void RpcServer::AcceptRequests() {
     if (sock >= 0) {
       AcceptNewConnection(sock);
     } else if (const int err = errno; err == EAGAIN) {
-      // Waits in poll and not in accept4: that would reserve a descriptor for the next peer all the
-      // while. If this took the number of a closed standard stream, the host program could neither
-      // open nor dup2 anything there.
+      // This thread waits in poll and not in accept4, for accept4 reserves a descriptor for the
+      // next peer while it waits. If that had the number of a closed standard stream, the host
+      // program could neither open nor dup2 anything there.
       pollfd peer = {.fd = listenSock_, .events = POLLIN, .revents = 0};
       poll(&peer, 1, -1);
     } else if (err != EINTR) {

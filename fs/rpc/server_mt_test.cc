@@ -85,7 +85,7 @@ extern "C" int getifaddrs(ifaddrs** first) noexcept {
 }
 extern "C" void freeifaddrs(ifaddrs*) noexcept {}
 
-// Otherwise ThreadSanitizer lets each child process sleep a second at its end.
+// Without this, ThreadSanitizer lets each child process sleep a second at its end.
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_options() {
   return "atexit_sleep_ms=0";
 }

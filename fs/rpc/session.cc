@@ -80,8 +80,8 @@ bool Session::isKeyOld() const {
 
 bool Session::IsOver() const {
   if (!hasPeerExpired()) return false;
-  // The second case: the key was renewed after the ticket had expired, by the other session that
-  // shares it.
+  // The second condition holds if the key was renewed after the ticket had expired. The other
+  // session that shares the key may do that.
   return isKeyOld() || peer_->ticket().expirytime() < keys_->usedSince;
 }
 

@@ -119,7 +119,8 @@ void RpcBinding::RefreshTicketOnAllBinding(CallbackFunc done, void* arg) {
 
 void RpcBinding::RefreshTicket(const std::function<void(int err)>& done) {
   if (CodeOf([this, &done] { return ShowNewTicket(done); }) == 0) return;
-  // There was no memory for this. A new login shows the new ticket too, and can wait for memory.
+  // There was no memory to show the new ticket on this connection. A new login shows the new ticket
+  // too, and can wait for memory.
   EndLogin();
   done(0);
 }

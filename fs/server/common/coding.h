@@ -52,7 +52,7 @@ inline const char* GetVarint32Ptr(const char* from, const char* limit, uint32_t*
   return nullptr;
 }
 
-// For numbers that this process has written itself, so that none can be cut
+// Use this only for numbers that this process has written itself: it doesn't notice if one is cut
 // off.
 inline const char* GetVarint32Ptr(const char* from, uint32_t* value) {
   const char* end = GetVarint32Ptr(from, from + MaxVarint32, value);

@@ -22,7 +22,9 @@ uint32_t Sum(const uint8_t* p, uint8_t* to, uint64_t position, size_t length) {
   const auto take = [&](size_t at, size_t size = Step) {
     Vector v = Load(p + at, size);
     if constexpr (Copies) {
-      asm("" : "+x"(v));  // sums and stores the same reading of the memory
+      // Without this, the compiler may read the memory twice, for the sum and for the copy. Another
+      // thread may change it in between.
+      asm("" : "+x"(v));
       memcpy(to + at, &v, size);
     }
     return v;

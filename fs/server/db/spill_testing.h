@@ -88,7 +88,9 @@ struct TestSpill {
   SpillWriter writer;
   bool isNewFile = false;
   std::string file;
-  std::vector<SpillWriteRegion> regions;  // those with bytes; their vectors are no longer valid
+  // The regions that have been written, without those that had no bytes. Their `iovs` are no longer
+  // valid.
+  std::vector<SpillWriteRegion> regions;
 };
 
 // Makes bytes of a text such as "00ff 10".
