@@ -116,7 +116,7 @@ class Peer {
     owner_ = New(RD_KAFKA_PRODUCER, {{"test.mock.num.brokers", "3"}});
     rd_kafka_mock_topic_create(rd_kafka_handle_mock_cluster(owner_), "t", Partitions, 1);
     rd_kafka_topic_t* const topic = rd_kafka_topic_new(owner_, "t", nullptr);
-    // Otherwise the peer might learn of the topic only a second later.
+    // Makes the peer ask for the topic now. It might learn of it only a second later otherwise.
     const rd_kafka_metadata_t* known;
     Must(!rd_kafka_metadata(owner_, 0, topic, &known, 60'000), "the peer has no topic");
     rd_kafka_metadata_destroy(known);

@@ -62,7 +62,8 @@ class Bench {
   void Put(size_t thread = 0, size_t threads = 1);
   void Get(size_t count);
   void Scan();
-  // Measures what Java does for `line`, after enough rounds to have compiled it, beside `here`.
+  // Measures Java's work for the command `line` beside the same work in C++, `here`. First runs the
+  // command a few times, so that the JVM has compiled its code.
   void Row(const char* what, double thousands, const std::string& line,
            const std::function<void()>& here);
   template <class Work>

@@ -28,7 +28,7 @@ void Must(bool done, const char* what) {
   exit(1);
 }
 
-// The simplest cache that one would write.
+// The peer of the library's cache: the simplest one that does the same.
 class LockedMap {
  public:
   void Add(uint32_t cid, RpcBinding* binding) { bindings_[cid] = binding; }

@@ -129,7 +129,8 @@ struct Bench {
   }
 
   void CallsForNames() {
-    // Now and then the kernel asks for the directory's attributes, too.
+    // The smallest count is the right one: now and then the kernel asks for the directory's
+    // attributes, too.
     int fewest = INT_MAX;
     for (int i = 0; i < 5; ++i) {
       const int before = AllCalls();

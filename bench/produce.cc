@@ -103,7 +103,7 @@ class Peer {
     Must((producer_ = rd_kafka_new(RD_KAFKA_PRODUCER, conf, why, sizeof why)), why);
     rd_kafka_mock_topic_create(rd_kafka_handle_mock_cluster(producer_), "t", partitions, 1);
     topic_ = rd_kafka_topic_new(producer_, "t", nullptr);
-    // Otherwise the peer might learn of the topic only a second later.
+    // Makes the peer ask for the topic now. It might learn of it only a second later otherwise.
     const rd_kafka_metadata_t* known;
     Must(!rd_kafka_metadata(producer_, 0, topic_, &known, 60'000), "the peer has no topic");
     rd_kafka_metadata_destroy(known);
@@ -225,7 +225,8 @@ class Bench {
     QuibraConfig config;
     config.metadataMaxAgeMillis_ = 0;
     std::atomic<bool> allAreKnown = false;
-    // Counts the calls from the end of one whole pass to the end of the next.
+    // The producer reads the records of all topics again and again. This counts the calls to table
+    // servers during one such pass.
     std::string last;
     const auto observer = [&](std::span<const TopicNews> news) {
       if (!allAreKnown || calls > 0) return;

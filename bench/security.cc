@@ -59,7 +59,7 @@ class Peer {
   const uint8_t* const key_;
 };
 
-// What the RPC thread does with the sections of a frame.
+// Measures how the RPC thread encrypts and decrypts the sections of a frame.
 void SectionRows(vorl::bench::Table* table, const Key& key, int size) {
   Cipher cipher;
   cipher.SetKey(key);
@@ -79,7 +79,7 @@ void SectionRows(vorl::bench::Table* table, const Key& key, int size) {
              [&] { Keep(peer.Decrypt(sealed.data(), size, text.data())); });
 }
 
-// What the file client does with data, in its pages of 8 KiB.
+// Measures how the file client encrypts and decrypts data, in its pages of 8 KiB.
 void DataRows(vorl::bench::Table* table, const Key& key, int size, const char* name) {
   constexpr size_t PageSize = 8192;
   Peer peer(key);

@@ -53,10 +53,10 @@ class Table {
     Print(what, unit, amount / best[0], amount / best[1]);
   }
 
-  // For a benchmark that measures itself. Prints both figures, of which the larger is the better.
+  // Prints two figures that the benchmark has measured without Row(). Larger ones are better.
   void Print(const char* what, const char* unit, double ours, double theirs) {
     if (instant_) {
-      printf("  runs: %s\n", what);  // a single run measures nothing
+      printf("  runs: %s\n", what);  // the figures of a single run mean nothing
     } else {
       printf("%-44s %9.4g %-4s %9.4g %-4s %6.2fx\n", what, ours, unit, theirs, unit, ours / theirs);
     }

@@ -1,5 +1,5 @@
-// What a log line costs. Lines go to /dev/null, through 2 MiB of buffer on either side. A call that
-// finds the buffer full waits until it is written.
+// What a log line costs, beside spdlog. Both write to /dev/null, each through a buffer of 2 MiB. A
+// call that finds the buffer full waits until there is room.
 #include "fs/common/trace/trace.h"
 
 #include <spdlog/async.h>

@@ -87,8 +87,8 @@ bool IsNewToThisProcess(int port) {
   return true;
 }
 
-// Returns a free port, or 0 if the caller should try again: the port is used already when it could
-// be bound but not listened at, and it has to be new to this process.
+// Returns a free port that no node of this process had lately. Returns 0 if the system has offered
+// another one, or if another process was quicker to listen there: then the caller should try again.
 int FreePort(const std::string& ip) {
   const int sock = Listen(ip, 0);
   if (sock < 0) return 0;
@@ -166,8 +166,8 @@ class Node::Connection : public std::enable_shared_from_this<Connection> {
   uint32_t ticketUid_ = 0;
   std::shared_ptr<Session> session_;
 
-  // A thread that has answered a call waits a moment for the next: making one takes as long as many
-  // calls.
+  // A thread that has answered a call waits a moment for the next call, because making a new thread
+  // takes as long as many calls.
   std::mutex spareMtx_;  // guards all below; no lock is taken under it
   std::condition_variable spareWake_;
   std::deque<std::function<void()>> forSpares_;
@@ -226,7 +226,8 @@ void Node::Connection::Serve() {
   ShutDown();
 }
 
-// The header of such a request can't be read, so the reply names no call: it is for the connection.
+// Refuses a request with a bad ticket. The request's header can't be read, so the reply names no
+// call: it is for the whole connection.
 bool Node::Connection::RefuseTicket(Frame* request) {
   if (!wire_.ReadBulk(request)) return false;
   node_->Complain("a ticket that doesn't count");
@@ -332,8 +333,9 @@ void Node::Connection::Send(Frame* reply, const Fault& fault) {
 
 Node::Node(const NodeOptions& options) : serverKey_(options.serverKey) {
   if (IsSecure()) ServeClients(this, serverKey_);
-  // A port that is free at the first address may be taken at another, so this tries several.
-  // Listeners ask for the port by its number: only then do they keep it while the node is stopped.
+  // A port that is free at the first address may be taken at another, so this tries several ports.
+  // Each listener is bound to a port that is chosen before, not to port 0: only so does it keep its
+  // port while the node is stopped.
   constexpr int Attempts = 100;
   for (int i = 0; listeners_.empty(); ++i) {
     const int port = options.port ? options.port : FreePort(options.addresses.at(0));

@@ -143,7 +143,7 @@ class Node {
   // Adds `text` to Complaints(). The client's connection stays open.
   void Complain(const std::string& text);
 
-  // For handlers that take their time. Returns false as soon as the node stops.
+  // Handlers wait with this method. Returns false as soon as the node stops.
   bool Sleep(int millis) const;
 
   // Lets the next calls of a procedure go wrong. A fault that was injected earlier comes first, as

@@ -133,7 +133,7 @@ std::shared_ptr<StreamFetches::Listener> StreamFetches::Hear(int server,
   }
   const std::shared_ptr<Listener>& listener = listeners_[id];
   listener->lastHeard = now;
-  // Repeated until a notification fetch has got it.
+  // Every reply has this flag until a notification fetch has got it.
   if (!listener->hasBeenGreeted) reply->set_isnewlistener(true);
   listener->hasBeenGreeted |= request.isnotificationrpc();
 

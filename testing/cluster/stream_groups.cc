@@ -55,8 +55,8 @@ class StreamGroups::Assignments {
       const auto topic = topics_.find(ack.topic());
       if (topic == topics_.end() || !topic->second.shares.count(request.listenerid())) continue;
       Share& share = topic->second.shares[request.listenerid()];
-      // If the number is above all that this member was sent, it belongs to an earlier topic of the
-      // same name. For a missing topic there is no number.
+      // An acknowledged number above all that this member was sent belongs to an earlier topic of
+      // the same name. While the topic is missing, acknowledgements have no number.
       if (!share.told || (topic->second.uniq != 0 && ack.assignseqnum() > *share.told)) continue;
       std::erase_if(share.losing,
                     [&](const auto& loss) { return loss.second <= ack.assignseqnum(); });

@@ -69,8 +69,9 @@ FuseFid FidOfEntry(const ReadDirEntry& entry) {
           entry.uniq};
 }
 
-// Returns what the kernel is told of an entry. The dots get no more than a name, for the kernel
-// counts no look-up for them. So do ".dfs_attributes" and entries without a file type.
+// Returns what the kernel is told of an entry. The entries "." and ".." get no id, because the
+// kernel counts no look-up for them. ".dfs_attributes" and entries without a file type get none,
+// either.
 fuse_entry_param Introduce(const ReadDirEntry& entry, double nameIsValid) {
   const std::string_view name = entry.filename;
   if (name != "." && name != ".." && name != ".dfs_attributes" && (entry.stbuf.st_mode & S_IFMT)) {

@@ -99,7 +99,7 @@ int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) 
 // Checks access-control expressions. The kernel can't do that: it knows only mode bits, and shares
 // its pages among all users.
 int CheckExpressions(const Node& node, int flags, fetch_loc_t from) {
-  constexpr int OpenToExecute = 040;  // the kernel's own flag
+  constexpr int OpenToExecute = 040;  // the kernel's flag for programs that it runs
   if (node.isAttributeFile) return 0;
   FuseFileAttr attr = {};
   if (getattr_ll(fs, &node.fid, &attr, from) != 0) return errno;
@@ -177,9 +177,9 @@ int Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* 
 int Write(fuse_req_t req, fuse_ino_t, const char* bytes, size_t size, off_t offset,
           fuse_file_info* info) {
   const File& file = *HandleOf<File>(info);
-  // An append goes to the file's present end: the kernel gives the one that it saw when it last
-  // asked. Mapped pages come without the flag, for they have their place. So have the parts of a
-  // direct write, which come side by side.
+  // An append goes to the file's present end: `offset` is the end that the kernel saw when it last
+  // asked. But mapped pages, for which the kernel doesn't set O_APPEND, and the parts of a direct
+  // write, which come at the same time, belong at `offset`.
   if ((info->flags & O_APPEND) && !(info->flags & O_DIRECT)) {
     FuseFileAttr attr = {};
     if (getattr_ll(fs, &file.fid, &attr, DEFAULT) != 0) return errno;

@@ -90,7 +90,7 @@ class Model : public testing::Test {
   }
 
   static void Compare(const Slot& slot, size_t offset, size_t length) {
-    // Otherwise the kernel would answer from its own pages.
+    // Makes the kernel ask the mount again, and not answer from its own pages.
     posix_fadvise(slot.file[0], 0, 0, POSIX_FADV_DONTNEED);
     Both<std::string> bytes = {std::string(length, 0), std::string(length, 0)};
     Alike(slot, "read", [&](int s) { return pread(slot.file[s], &bytes[s][0], length, offset); });
@@ -160,7 +160,8 @@ class Model : public testing::Test {
     Alike(*from, "rename",
           [&](int s) { return rename(from->path[s].c_str(), to->path[s].c_str()); });
     Alike(*from, "size", [&](int s) { return SizeOf(from->file[s]); });
-    // The file has the name of `to` now, and the next thread that locks `to` may rename onto it.
+    // `from` has the file open that has the name of `to` now. Threads that lock only `to` may
+    // change this file from here on.
     Close(from);
   }
 
@@ -195,9 +196,9 @@ class Model : public testing::Test {
     });
   }
 
-  // With `losesAReply`, one reply is lost with its connection, and so are all others under way
-  // there. The mount sends their requests again. A second rename or unlink rightly fails, so such a
-  // round has none.
+  // With `losesAReply`, a server closes a connection in place of a reply, and all other replies
+  // that are under way on this connection are lost, too. The mount sends their requests again. A
+  // second rename or unlink rightly fails, so such a round has none.
   void Round(Random& random, bool losesAReply) {
     std::vector<std::thread> threads;
     for (int i = 0; i < Threads; ++i) {
@@ -226,8 +227,8 @@ class Model : public testing::Test {
     }
   }
 
-  // In a process of its own: a thread that unmaps a file waits for the daemon, and meanwhile no
-  // thread of the same process can get memory.
+  // The cluster has a process of its own: a thread that unmaps a file waits for the mount's daemon,
+  // and meanwhile no thread of the same process can get memory.
   bench::StandinProcess standin_{{.servers = Servers}};
   std::array<int, 3> containers_;
   std::optional<Mount> mount_;

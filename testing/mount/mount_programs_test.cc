@@ -18,7 +18,8 @@ using namespace fs;
 constexpr int Servers = 3;
 constexpr uint32_t Nobody = 65534;
 
-// For the scripts, which start in the mount. $L is an empty local folder.
+// Stands in front of each script that Run() gets. Scripts start in the mount; $L is an empty local
+// folder.
 constexpr char Helpers[] = R"sh(
   trap 'echo "failed: $BASH_COMMAND" >&2' ERR
   is() { [ "$1" = "$2" ] || { echo "'$1' should be '$2'" >&2; false; }; }
@@ -372,7 +373,7 @@ TEST_F(Programs, ARemovedFileLastsUntilItsRelease) {
   ASSERT_TRUE(master().WaitForDelayed(1));
   std::thread server([&] {
     EXPECT_TRUE(master().WaitForCalls(FileServerProgramId, RmdirProc, before + 1));
-    // Time for a second rmdir that would come too early.
+    // Gives the mount time for a second rmdir, which would come too early.
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     master().EndDelays();
   });

@@ -82,7 +82,7 @@ int SetAttributes(fuse_req_t req, fuse_ino_t id, struct stat* wanted, int toSet,
   const int mask = MaskOf(toSet);
   int code = set(mask);
   // A user who may write may set the times to now, but servers let only the owner set the time of
-  // access. So try again without that one.
+  // access. So try again without the time of access.
   if (code == EPERM && (toSet & FUSE_SET_ATTR_ATIME_NOW)) code = set(mask & ~VORL_ATTR_ATIME);
   if (code == 0) fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
   return code;

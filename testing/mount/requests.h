@@ -38,7 +38,7 @@ inline int CodeOf(int64_t result) {
 struct Node {
   FuseFid fid;
   bool isAttributeFile;  // ".dfs_attributes", which no server knows
-  FuseFid directory;     // of the attribute file
+  FuseFid directory;     // that the attribute file describes
   uint64_t lookups = 0;  // guarded by nodesMtx in requests.cc
 };
 
@@ -78,7 +78,7 @@ inline uint64_t NumberOf(Handle* handle) {
   return reinterpret_cast<uintptr_t>(handle);
 }
 
-// Makes the thread's next calls for this user.
+// From now on the library treats this thread's calls as calls of this user.
 inline int ActFor(const fuse_ctx& user) {
   return CodeOf(fusePopulateUserInfo(fs, user.uid, user.gid, 0));
 }

@@ -199,8 +199,8 @@ class Registration {
       if (stopped_) return;
       dismissed_ = !goesOn;
       if (dismissed_) fuse_session_exit(session);
-      // Sent again at each turn: the server's thread misses a signal that comes just before it
-      // waits.
+      // This signal is sent again at each turn: the thread that serves requests misses a signal
+      // that comes just before it waits.
       if (fuse_session_exited(session)) pthread_kill(server, Signals::WakingUp);
     }
   }

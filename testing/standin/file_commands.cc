@@ -32,7 +32,7 @@ void PutValue(Words& words, const Stage& stage, std::ostream&) {
   if (!files.Exists(path)) files.MakeKvFile(path, VarKey);
   KvStoreKey key;
   key.set_type(files.Stat(path).keytype());
-  if (key.type() == InvalidKey) key.set_type(VarKey);  // a table takes any type of key
+  if (key.type() == InvalidKey) key.set_type(VarKey);  // the file takes any type of key
   if (key.type() == UintKey) key.set_intkey(Words::NumberOf(text));
   if (key.type() == LongKey) key.set_longkey(Words::NumberOf(text));
   if (key.type() == VarKey) key.set_varkey(text);

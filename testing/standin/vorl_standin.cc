@@ -300,8 +300,8 @@ void TakeCommands(const sigset_t& signals, const Stage& stage, bool driven) {
 int main(int argc, char** argv) {
   const Arguments arguments = Parse(argc, argv);
 
-  // Blocked before other threads start, which inherit that. A thread that doesn't block them could
-  // get such a signal and end the process at once.
+  // Block these signals before other threads start, which then block them, too. A thread that
+  // doesn't could get such a signal and end the process at once.
   const sigset_t signals = SignalsThatEnd();
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
   // In the background, a read from the terminal now fails instead of stopping this program. What is

@@ -75,8 +75,8 @@ public class JniSecureRpcTest {
         () -> JNISecurity.BlacklistAndCloseConnections(new int[3], new long[2], false));
 
     JNISecurity.BlacklistAndCloseConnections(users, now, false);
-    // Otherwise the next call might fail with the old connection, before the server sees its
-    // ticket.
+    // The next call needs a new connection, on which the server looks at its ticket. On the old one
+    // it might fail before that.
     RpcNative.closeBinding(binding);
     Check.fails(VorlSecurityException.class,
         "Unable to communicate with 127.0.0.1:" + port

@@ -23,9 +23,9 @@
 namespace vorl::fs {
 namespace {
 
-// Reads the options in the clusters file. A new binding has to know whether its cluster is secure,
-// and so has the RPC layer when it starts. Nothing else may have read the file by then. If it
-// doesn't exist yet, the next call tries again.
+// Reads the options in the clusters file, unless an earlier call has read them. A new binding has
+// to know whether its cluster is secure, and so has the RPC layer when it starts. In a program that
+// uses only RpcNative, nothing else reads these options.
 void LearnClusterOptions() {
   static std::mutex mtx;
   static bool learnt = false;

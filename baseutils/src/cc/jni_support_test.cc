@@ -57,8 +57,9 @@ TEST(JavaText, TakesBothKindsOfUtf8) {
   }
 }
 
-// A cluster without its name would be a plain one, a server without its programs
-// would refuse all calls, and a ticket without its lists would serve anybody.
+// If a method took an argument that it can't read for a missing one, a secure cluster would lose
+// its name and be called in the clear, a server would lose its programs and refuse all calls, and a
+// ticket would lose its lists and serve anybody.
 TEST(Natives, DontTakeWhatTheyCantReadForNothing) {
   PoorJava java;
   EXPECT_LT(Java_com_vorl_fs_jni_RpcNative_init(&java.env, nullptr, 0, &java.string), 0);

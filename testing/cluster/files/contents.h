@@ -61,9 +61,9 @@ class Contents {
   // Returns how often the file was resized.
   uint64_t resizes() const;
 
-  // For a caller that has found a chunk under the tree's lock. It passes the number that resizes()
-  // returned then. If the file was resized since, the chunk may be gone: then these two do nothing,
-  // and return nothing or false.
+  // If you have found a chunk under the tree's lock, pass these two the number that resizes()
+  // returned then. If the file was resized since, the chunk may be gone: then they do nothing, and
+  // return nothing or false.
   std::optional<View> Look(uint64_t offset, uint64_t count, std::optional<uint64_t> resizes) const;
   bool Apply(Patch* patch, std::optional<uint64_t> resizes);
 

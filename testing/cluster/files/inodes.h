@@ -104,8 +104,8 @@ class Caller {
   // Root owns everything.
   bool Owns(const Inode& inode) const { return IsRoot() || uid() == inode.attr.uid(); }
   bool May(Right right, const Inode& inode) const;
-  // For a file's bytes. Without `checkOwner` the owner always may: the kernel has checked the
-  // owner's rights when the file was opened.
+  // Whether the user may read or write the file's bytes. Without `checkOwner` the owner always may:
+  // the kernel has checked the owner's rights when the file was opened.
   bool May(Right right, const Inode& inode, bool checkOwner) const {
     return (!checkOwner && Owns(inode)) || May(right, inode);
   }

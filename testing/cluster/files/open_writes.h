@@ -43,8 +43,8 @@ class OpenWrites {
   // Notes that a write is under way. Sets `collides` if another one to some of its bytes is, too.
   std::shared_ptr<Write> Begin(const WriteFileRequest& request, const std::string& payload,
                                bool* collides);
-  // Runs `apply`, unless another copy of the write has happened. `apply` returns whether it has
-  // written the bytes. Returns true if the write has happened by now.
+  // Runs `apply`, unless the write has happened already, by another copy of its request. `apply`
+  // returns whether it has written the bytes. Returns true if the write has happened by now.
   bool ApplyOnce(Write* write, const std::function<bool()>& apply);
 
  private:

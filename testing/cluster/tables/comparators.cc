@@ -59,14 +59,14 @@ BytesTest MakeBytesTest(const FilterComparatorProto& comparison) {
   const std::string& state = comparison.comparator().serializedcomparator();
   if (!IsAboutValue(comparison)) return nullptr;
   if (name == BinaryComparator || name == PrefixComparator) {
-    BinaryComparatorProto binary;  // the prefix's message has the same first field
+    BinaryComparatorProto binary;  // PrefixComparator's has the same first field
     if (!binary.ParseFromString(state)) return nullptr;
     const size_t length = name == BinaryComparator ? std::string::npos : binary.comparable().size();
     return [op, length, operand = binary.comparable()](std::string_view stored) {
       return Satisfies(op, stored.substr(0, length).compare(operand));
     };
   }
-  // The null comparator stands for nothing, and whatever is stored is more than that.
+  // The null comparator has no value to compare with. Whatever is stored counts as greater.
   if (name == NullComparator) return [op](std::string_view) { return Satisfies(op, 1); };
   if (op != EQUAL && op != NOT_EQUAL) return nullptr;
   if (name == RegexComparator) return MatchesPattern(state, op == EQUAL);

@@ -111,7 +111,8 @@ int MergeDocument(const Schema& schema, const SchemaFamily& family, const TimeAn
   if (!doc || StampFields(stamp, doc) != 0) return EINVAL;
   StampNode(stamp, doc);
   doc->SetRowTs(stamp);
-  // Otherwise the merge would take this document whole, with changes inside parts that don't exist.
+  // Without this mark the merge would take the document whole, with changes inside parts that don't
+  // exist.
   doc->SetHasDeletes(true);
   std::vector<Document*> versions = {doc};
   if (!old.empty()) versions.push_back(ParseDocument(old, true, &arena));

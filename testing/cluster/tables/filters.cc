@@ -133,7 +133,8 @@ class Wrapper : public Filter {
   bool IsDone() const override { return ended_ || inner_->IsDone(); }
   FilterMsg Save() const override {
     SkipFilterProto state;  // the message of WHILE has the same field
-    // A WHILE filter's message has no `Done`. A page filter for no rows says the same.
+    // A WHILE filter's message has no field that says that the filter has ended. A page filter for
+    // no rows stands for that.
     *state.mutable_filter() = ended_ ? Envelope(PageId, PageFilterProto()) : inner_->Save();
     return Envelope(ends_ ? WhileId : SkipId, state);
   }

@@ -120,8 +120,8 @@ class Visit {
 // encrypted, and returns the reply's status.
 int Scan(const TableServer& server, const ScanRequest& request, const CredentialsMsg& creds,
          ScanResponse* reply, std::string* payload);
-// Whether rows of this tablet must be encrypted. Ask before you read them: the tablet may move
-// after that.
+// Whether rows of this tablet must be encrypted. Call this before you read the rows: once the
+// tablet has moved, the answer is false.
 bool IsWireSecure(const Tables& tables, const FidMsg& tablet);
 // Encrypts the payload with a new key, which it puts into `key`. Returns the payload's new length.
 uint32_t SealPayload(Key* key, std::string* payload);

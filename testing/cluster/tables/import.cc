@@ -10,7 +10,7 @@ struct Offer {
   const FidMsg& file;
   const std::string& startKey;
   const std::string& endKey;
-  const SpillMapEntry* entry;  // null if only the file has it
+  const SpillMapEntry* entry;  // as the request has it; null if it has none
 };
 
 bool WasImported(Tables* tables, const FidMsg& file) {

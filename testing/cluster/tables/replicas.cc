@@ -75,7 +75,7 @@ int AddReplica(Tables* tables, Table* table, const TableReplicaAddRequest& reque
   int error = Add(request.desc(), &next.lastReplica, &list);
   if (error == 0 && isIndex) error = MakeIndexTable(tables, *table, request.creds(), &list.back());
   if (error != 0) return error;
-  list.back().set_rstate(REPLICA_STATE_REPLICATING);  // there is no copy to wait for
+  list.back().set_rstate(REPLICA_STATE_REPLICATING);  // no rows have to be copied first
   reply->set_schemavn(Commit(tables, table, std::move(next)));
   reply->set_dcinfo(DC_ENABLED);
   reply->set_cloginfo(CLOG_ENABLED);
@@ -96,7 +96,7 @@ int EditReplica(Tables* tables, Table* table, const TableReplicaEditRequest& req
 
   TableReplicaDesc change = request.replica();
   change.clear_idx();
-  change.clear_siinfo();  // an index stays what it was made for
+  change.clear_siinfo();  // an edit can't change what an index is for
   if (!change.qualifiers().empty()) replica->clear_qualifiers();
   replica->MergeFrom(change);
   if (request.allowallcfs()) replica->clear_qualifiers();

@@ -110,7 +110,7 @@ int ModifyAttr(Tables* tables, Table* table, const AttrModifyRequest& request,
 }
 
 int Refresh(Tables*, Tablet*, const SchemaRefreshRequest&, SchemaRefreshResponse*) {
-  return 0;  // tablets get each schema as it is made
+  return 0;  // tablets have the latest schema already
 }
 
 // Changes a family as a create or modify request says, and leaves the rest of it.

@@ -102,8 +102,8 @@ class TableServers : public testing::Test {
     }
     return text;
   }
-  // Returns a document as a client sends it. Which stamps `text` has counts, but not their numbers:
-  // the server puts its own stamp in their place.
+  // Returns a document as a client sends it. The numbers of the stamps in `text` don't matter, only
+  // where there is a stamp: the server puts its own stamp there.
   static std::string Doc(const std::string& text) {
     Arena arena;
     Document* doc = VersionText::Read(text, &arena);

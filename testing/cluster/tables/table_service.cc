@@ -243,7 +243,7 @@ void TableService::Heal(const FidMsg& table) {
 void TableService::HoldReplication(const FidMsg& table) {
   const Held held(*tables_, table);
   if (held->heldAt < 0) held->heldAt = held->lastPutTs.load();
-  // Otherwise a put in this very millisecond would seem to have been replicated.
+  // If the clock stood still, a put in this very millisecond would seem to have been replicated.
   AdvanceClock(1);
 }
 

@@ -356,7 +356,8 @@ TEST_F(TableServers, UpdateCellsAllOrNone) {
 // Calls all procedures on rows, for the row "k" of one tablet.
 class RowProcedures : public TableServers {
  protected:
-  // Calls all procedures and returns their statuses. A status of a single row is negative.
+  // Calls all procedures and returns their statuses. If a call succeeds but its reply has an error
+  // for the row, the result is that error with a minus sign.
   std::vector<int> CallAll() {
     const auto named = [&](auto request) {
       request.set_key("k");

@@ -126,8 +126,8 @@ int Put(const TableServer& server, const PutRequest& request, PutResponse* reply
   for (const CompressedRow& row : request.compressedrows()) {
     reply->add_rowstatus(putRow(row, reply->rowstatus_size()));
   }
-  // A put that has written nothing gets the time of the last one that has: replication would never
-  // reach its own.
+  // A put that has written nothing gets the time of the last put that has written a row:
+  // replication would never reach a time without a row.
   reply->set_putts(std::min<int64_t>(visit.now(), visit.tablet().table->lastPutTs));
   if (!visit.schema().attr.isquibratable()) return 0;
   reply->set_dbstreamsextendedsupportenabled(server.tables->extendedStreamSupport);

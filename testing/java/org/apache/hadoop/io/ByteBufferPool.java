@@ -2,7 +2,7 @@ package org.apache.hadoop.io;
 
 import java.nio.ByteBuffer;
 
-/** Memory for reads that can't be served in place. */
+/** Gives buffers to reads that must copy the bytes. */
 public interface ByteBufferPool {
   ByteBuffer getBuffer(boolean direct, int length);
 }
