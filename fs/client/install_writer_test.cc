@@ -25,7 +25,7 @@ int main() {
   GetTableSchemaResponse schema;
   CHECK(GetTableAttr(client, table, &schema) == 0 && schema.uuid().size() == 16);
 
-  // This request deletes a row. The checksum of four bytes is these bytes.
+  // This request deletes the row "gone". The checksum of four bytes is these bytes, as a number.
   char key[] = "gone";
   uint32_t crc;
   memcpy(&crc, key, sizeof crc);

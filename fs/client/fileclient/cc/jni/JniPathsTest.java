@@ -51,7 +51,8 @@ public class JniPathsTest {
   static final IntFunction<Object> RIGHTS = error -> error == 0 ? 1 : 0;
 
   /**
-   * `leaf` is the name that make() gives the file. There is no file with the name "new".
+   * `leaf` is the name of the file that make() prepares for the native. With the name "new", there
+   * is no such file: the native itself makes it.
    */
   record Native(String name, String leaf, int procedure, int tries, IntFunction<Object> result,
       Object resultOfNull, int errorOfNull, Call call) {

@@ -362,7 +362,10 @@ public class JniTablePutsTest {
     }
   }
 
-  /** An open table is gone only if its path leads to another one. */
+  /**
+   * The volume of an open table is removed. The table's natives answer 2 (ENOENT) until its path
+   * leads to another table, and 116 (ESTALE) from then on.
+   */
   static void volumeMadeAnew() {
     VorlPut put = new Puts(SYNC_PUT, "k").cell(1, "q", "v").build();
     cluster.type("volume anew /anew");
