@@ -13,7 +13,8 @@ namespace {
 
 using standin::Fault;
 
-// Random changes in two volumes, held against a tree in memory, while servers fail.
+// Makes random changes in two volumes while servers fail, and compares the volumes with a tree in
+// memory.
 class Model : public Changes {
  protected:
   Model() : Changes(3) {
@@ -34,7 +35,8 @@ class Model : public Changes {
     return dirs[Below(dirs.size())];
   }
 
-  // Takes `path` and all below it out of the model; answers them by their tails.
+  // Takes `path` and all below it out of the model. Answers what it has taken, by the rests of the
+  // paths behind `path`.
   std::map<std::string, FileType> Take(const std::string& path) {
     std::map<std::string, FileType> taken;
     std::erase_if(tree_, [&](const auto& entry) {
@@ -59,7 +61,7 @@ class Model : public Changes {
     cluster_.KillServer(dead_ = Below(3));
   }
 
-  // A request whose reply was lost may meet its own work.
+  // If a reply was lost, the repeated request may find its own work, and fail with `orElse`.
   static void ExpectDone(int err, int orElse) { EXPECT_TRUE(err == 0 || err == orElse) << err; }
 
   void Make(const FidMsg& dir, const std::string& dirPath, const std::string& name) {

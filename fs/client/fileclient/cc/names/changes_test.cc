@@ -201,8 +201,8 @@ TEST_F(Changes, LinksAndRenames) {
   EXPECT_STREQ(target, "tar");
 }
 
-// Locks are taken by links. If all clients link the same file, or to the same path, nobody can tell
-// who has made the link.
+// Programs use links as locks. If all clients link the same file, or to the same path, a client
+// can't tell whether it has made the link itself.
 TEST_F(Changes, ALinkWhoseReplyGotLostMayBeAnothers) {
   const FidMsg file = files_.MakeFile("/f");
   ClientFileAttr attr;

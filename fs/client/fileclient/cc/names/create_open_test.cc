@@ -105,7 +105,7 @@ TEST_F(Changes, TheClustersOwnPathStaysItsRoot) {
   EXPECT_EQ(Fid(fid_), Fid(root_));
   EXPECT_EQ(files_.List("/vorl"), Names{});
 
-  // Written like this, the path does lead into /vorl.
+  // With two slashes, the path does lead into /vorl.
   ASSERT_EQ(Mkdirs("/vorl//standin/x"), 0);
   EXPECT_EQ(Lookup("/x"), ENOENT);
   ASSERT_EQ(List("/vorl"), 0);
@@ -280,11 +280,11 @@ TEST_F(Changes, EveryWayToOpenFindsTheSameFileAndKeepsItsUnsentBytes) {
   EXPECT_EQ(first->fileSize(), 100);
   EXPECT_EQ(got.fileSize, 100);
 
-  // Once they are written, the server has the last word again.
+  // Once the buffered bytes are written, the server's size counts again.
   first->BufferEnded();
   client_->Close(client_->Open(&fid, &err, true), false);
   EXPECT_EQ(first->fileSize(), 0);
-  // But a caller can have heard of more.
+  // But a caller can know of more bytes, and passes the size.
   client_->Close(client_->OpenFidWithParams(&fid, nullptr, 0, 0, 7, &err), false);
   EXPECT_EQ(first->fileSize(), 7);
   client_->Close(first, false);

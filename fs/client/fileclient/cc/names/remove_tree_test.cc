@@ -61,7 +61,7 @@ TEST_F(Changes, RemovalSendsOnlyPlainNamesAndGoesPageByPage) {
     EXPECT_EQ(Calls(UnlinkProc) - before, 1);
   }
 
-  // The first page is full of names that stay.
+  // The first page of the listing is full of files that can't be removed.
   for (int i = 0; i < 400; ++i) files_.MakeFile("/t/" + std::to_string(i) + std::string(250, 'n'));
   Inject(UnlinkProc, {.times = 300, .status = EACCES});
   const FidMsg top = files_.FidOf("/t");

@@ -59,7 +59,7 @@ TEST_F(Changes, AMountPathHasItsLimits) {
     const char* what;
     std::string within;
     int times;
-    size_t length;  // 0: no path
+    size_t length;  // 0: the call answers no path
     int calls;
   } cases[] = {
       {"just fits", std::string(4093, '/'), 1, 4095, 2},
@@ -93,8 +93,8 @@ TEST_F(Changes, OnlyItsOwnUnfinishedSnapshotIsDeletedAndTakenAgain) {
     const char* what;
     bool resent;
     int otherVerifier;
-    int unfinished;  // so many replies
-    int deletion;    // its status
+    int unfinished;  // so many replies say that the snapshot isn't finished
+    int deletion;    // the status of the deletion
     int code;
     int deletions;
   } cases[] = {
