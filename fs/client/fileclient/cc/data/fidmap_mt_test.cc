@@ -69,11 +69,11 @@ TEST_F(ChunkMap, BelievesAHoleForAMinute) {
   files().Write("/f", Chunk, "x");
   clock().Advance(59'999);
   EXPECT_EQ(FidAt(inode, Chunk).cid(), 0u);
-  FidAt(inode, 9 * Chunk, Fidmap::IsUpdate);  // which tells nothing of that hole
+  FidAt(inode, 9 * Chunk, Fidmap::IsUpdate);  // the reply tells nothing about the hole
   clock().Advance(1);
   EXPECT_EQ(FidAt(inode, Chunk), Fid(files().FidAt("/f", Chunk)));
 
-  // Its own writes it knows at once.
+  // The chunk map knows at once which holes this client has filled itself.
   const Fid allocated = FidAt(inode, 2 * Chunk, Fidmap::IsUpdate);
   EXPECT_NE(allocated.cid(), 0u);
   memo_ = nullptr;
@@ -184,7 +184,7 @@ TEST_F(ChunkMap, ForgetsATruncatedFileAndNoOther) {
   EXPECT_EQ(fetchesForBoth(), 1);
   EXPECT_EQ(FidAt(inodes[0], 100 * Chunk).cid(), 0u);
 
-  // One that fails may have happened.
+  // A truncation that fails may have been done even so.
   Forge<SetattrResponse>(SetattrSUProc, [](SetattrResponse* reply) { reply->set_status(EIO); });
   EXPECT_EQ(client_->SetAttr(&fid, &change, true), EIO);
   EXPECT_EQ(fetchesForBoth(), 1);

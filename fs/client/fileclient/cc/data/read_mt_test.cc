@@ -22,7 +22,7 @@ using standin::Fault;
 using standin::Frame;
 
 TEST_F(Reads, GiveTheFilesBytesEveryWay) {
-  // Chunks 2 and 4 are holes; the last of them was made by a truncation.
+  // Chunks 2 and 4 are holes. Chunk 4 was made by a truncation.
   constexpr uint64_t Size = 4 * Chunk + 10000;
   const struct {
     const char* what;
@@ -73,7 +73,7 @@ TEST_F(Reads, GiveTheFilesBytesEveryWay) {
       for (const Range& range : c.requests) asked += range.second;
       EXPECT_EQ(result.local, way.local ? asked : 0);
     }
-    // The last page is compressed though the file ends in it.
+    // The last page is compressed, too, though the file ends within it.
     for (const uint64_t chunkSize : {Chunk, uint64_t{0}}) {
       standin::FileOptions options = way.file;
       options.chunkSize = chunkSize;
@@ -102,7 +102,7 @@ TEST_F(Reads, FindZerosBelowAnUnsentWrite) {
     iovec iov = {&byte, 1};
     ASSERT_EQ(client_->WriteBuffered(inode, 8 * Chunk, 1, 1, &iov, false, false, 0, false, false),
               1);
-    // The primary part answers short, and the chunk map ends.
+    // The server has only three bytes in the primary part, and knows no chunks.
     const FidMsg root = files().FidOf("/");
     const Result result =
         ReadInto({1, 3 * Chunk}, byName ? nullptr : inode, 1, 3 * Chunk, &root, name.c_str());
@@ -366,7 +366,7 @@ TEST_F(Reads, FindAChunkThatHasBeenReplaced) {
   EXPECT_EQ(Read(inode, Chunk, 3).bytes, "new");
   EXPECT_EQ(memo.cinum, files().FidAt("/f", Chunk).cinum());
 
-  // And again, just after the client has heard where it is.
+  // Replace the chunk again, each time just after the client has asked for its fid.
   const auto replace = [&] {
     files().Truncate("/f", 0);
     files().Write("/f", Chunk, "newer");
@@ -384,7 +384,8 @@ TEST_F(Reads, BelieveNoForgedReply) {
     r->mutable_blockinfo(block)->set_length(r->blockinfo(block).length() + by);
     bulk->resize(bulk->size() + by);
   };
-  // Block 1 is the first page that the range covers whole; its checksum fits again.
+  // Replaces the bytes of block 1, the first page that the range covers as a whole, and makes its
+  // checksum fit the new bytes.
   const auto replaceBlock1 = [](Reply* r, std::string* bulk, const std::string& bytes) {
     bulk->replace(r->blockinfo(0).length(), r->blockinfo(1).length(), bytes);
     r->mutable_blockinfo(1)->set_length(bytes.size());

@@ -23,7 +23,7 @@ namespace vorl::fs {
 
 constexpr uint64_t K = 1024, Chunk = 128 * K;
 
-// Every third page doesn't compress.
+// Answers bytes of which every third page can't be compressed.
 inline std::string Bytes(size_t size) {
   std::string bytes(size, 0);
   std::minstd_rand random(size);
@@ -33,7 +33,8 @@ inline std::string Bytes(size_t size) {
   return bytes;
 }
 
-// A heap block for each page's share, so that the sanitizer sees a byte too many.
+// Memory for a read, with a heap block for each page. So the sanitizer notices if a read writes
+// behind the end of a page.
 struct Vectors {
   Vectors(uint64_t offset, uint64_t length) {
     for (uint64_t k = 0; k < PagesTouched(offset, length); k++) {
@@ -100,7 +101,7 @@ class Reads : public testing::Test, protected ClientRig {
     return ReadInto({offset, length}, inode, offset, length);
   }
 
-  // Those that have come since the last call.
+  // Answers the requests that the server has got since the last call of this function.
   template <class Request = ReadFileRequest>
   std::vector<Request> TakeRequests(int procedure = FileReadMCProc) {
     const std::vector<standin::Request> log = server().Log();

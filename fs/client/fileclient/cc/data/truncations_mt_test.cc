@@ -62,7 +62,7 @@ TEST_F(Writes, ATruncationTakesBackWhatTheServerHadMadeBefore) {
   ASSERT_TRUE(Eventually([&] { return files_.Stat("/f").size() == 103; }));
   server().EndDelays();
   EXPECT_TRUE(IsStuck(truncate));
-  // These bytes come later in any case.
+  // These bytes are written after the truncation in any case.
   ASSERT_EQ(Write(inode, 20, "d"), 0);
   answer.set_value();
   EXPECT_EQ(truncate.get(), 0);
@@ -70,7 +70,7 @@ TEST_F(Writes, ATruncationTakesBackWhatTheServerHadMadeBefore) {
 }
 
 TEST_F(Writes, ATruncationMayCountThoughNobodyHasHeardOfIt) {
-  enum Who { Truncater, Opener, Creator };  // is told the size
+  enum Who { Truncater, Opener, Creator };  // which call hears the new size from the server
   const FidMsg root = files_.FidOf("/");
   for (const bool acts : {true, false}) {
     for (const Who asks : {Truncater, Opener, Creator}) {
@@ -84,7 +84,7 @@ TEST_F(Writes, ATruncationMayCountThoughNobodyHasHeardOfIt) {
       EXPECT_NE(Truncate(inode, 1), 0);
       EXPECT_GT(inode->changes().version, version);
       Heal();
-      // A buffer that is under way has the size never lowered, as a rule.
+      // While a buffer is unwritten, replies don't lower the file's size, but here one must.
       ASSERT_EQ(Write(inode, 3, "d"), 0);
       if (asks == Opener) Open(path);
       if (ClientFileAttr wanted, there; asks == Creator) {
@@ -137,7 +137,7 @@ TEST_F(Writes, ASizeThatNobodyCouldAskForIsAskedForByWhoOpensTheFile) {
   Inject(GetattrProc, {.times = 99, .status = EACCES});
   EXPECT_EQ(Truncate(inode, 1), 0);
   Heal();
-  // What others have cut off since doesn't come back.
+  // Another client truncates the file. The bytes that it has cut off must not count again.
   EXPECT_EQ(Write(inode, 0, "hello") | Flush(inode), 0);
   files_.Truncate("/f", 3);
   Open("/f");

@@ -29,7 +29,7 @@ TEST_F(Writes, AnOpenBufferIsSentThreeSecondsAfterItsFirstByte) {
   std::this_thread::sleep_for(50ms);
   ASSERT_EQ(Write(inode, 1, "b"), 0);
   EXPECT_EQ(Sent(), 0);
-  // The thread may begin its pause only now; then it needs another second.
+  // The flusher's thread may begin its pause only now. Then it needs another second.
   clock().Advance(1000);
   for (int i = 0; i < 2000 && Sent() == 0; i++) std::this_thread::sleep_for(1ms);
   clock().Advance(1000);
@@ -59,7 +59,7 @@ TEST_F(Writes, OneTimeIsSetForManyWrites) {
   EXPECT_TRUE(TimesSet()[0].sattr().setservermtime() && TimesSet()[0].sattr().setserverctime());
   EXPECT_EQ(inode->Attrs().mtime / 1000, 4'000'000'000u);
 
-  // A flush waits for one that the thread is sending.
+  // A flush waits for a time that the flusher's thread is sending.
   Inject(SetattrSUProc, {.delayMillis = Fault::Long});
   ASSERT_EQ(Write(inode, 64 * K, "a", true), 0);
   ASSERT_TRUE(TicksUntil([&] { return Calls(SetattrSUProc) == 2; }) && server().WaitForDelayed(1));
@@ -190,7 +190,7 @@ TEST_F(Writes, AnOpenThatTheLastWriteOvertakesKnowsTheSize) {
   Inode* const again = client_->Open(&fid, &err, true);
   EXPECT_EQ(again->fileSize(), 5u);
 
-  // A later one believes the server.
+  // At a later open, the size that the server tells counts.
   ASSERT_EQ(client_->Close(again, true), 0);
   files_.Truncate("/f", 2);
   EXPECT_EQ(client_->Open(&fid, &err, true)->fileSize(), 2u);

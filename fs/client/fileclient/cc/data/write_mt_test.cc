@@ -15,8 +15,8 @@ namespace {
 
 using standin::Fault;
 
-// "offset+count:" and its blocks: the length of a raw one, with "!" if compression has
-// failed, or "c"; "*n" for repeats.
+// Shows a request as "offset+count:" and its blocks. A raw block is shown by its length, with "!"
+// if it couldn't be compressed, and a compressed one by "c". "*n" stands for n equal blocks.
 std::string Shape(const WriteFileRequest& request) {
   std::vector<std::pair<std::string, int>> runs;
   for (const WriteRequestBlockInfo& block : request.blockinfo()) {
@@ -164,7 +164,7 @@ TEST_F(Writes, OnlyPagesOfThePoolAreNamed) {
   std::vector<iovec> all(shmem.GetNumAvailPages() - 1);
   ASSERT_TRUE(shmem.AllocIov(all.data(), all.size()));
   EXPECT_EQ(piecesInPool(false), 0);
-  // The pool runs dry within a buffer.
+  // The page pool has pages for the first bytes of a buffer, but not for the rest.
   EXPECT_EQ(Write(inode, 24 * K, "a"), 0);
   EXPECT_EQ(Write(inode, 24 * K + 1, bytes), 0);
   EXPECT_EQ(Flush(inode), 0);
@@ -345,14 +345,14 @@ TEST_F(Writes, AChunkThatIsGoneOrRefused) {
   EXPECT_EQ(Write(inode, 64 * K, "new", true), 0);
   EXPECT_EQ(files_.Read("/f", 64 * K), "new");
 
-  // That error is the call's, and doesn't stay.
+  // If a write gets no chunk for its bytes, this write fails, but the file keeps no error.
   Inject(AllocateFidProc, {.status = EDQUOT});
   ASSERT_EQ(Write(inode, 0, "a"), 0);
   EXPECT_EQ(Write(inode, 1 << 30, "b"), EDQUOT);
   EXPECT_EQ(files_.Read("/f", 0, 1), "a");
   EXPECT_EQ(Flush(inode), 0);
 
-  // This one comes for bytes that have been taken.
+  // If the chunk is refused after the write has taken the bytes, the file keeps the error.
   ASSERT_EQ(Write(inode, 64 * K, "c"), 0);
   files_.Truncate("/f", 0);
   Inject(AllocateFidProc, {.status = EDQUOT});
@@ -367,9 +367,9 @@ TEST_F(Writes, BytesThatChangeUnderAWriteAreNotSentAgain) {
   Inject(FileWriteMCProc, {.delayMillis = Fault::Long, .status = ServerAsksToRetry});
   auto write = Aside([&] { return Write(inode, 3, bytes, true); });
   ASSERT_TRUE(server().WaitForDelayed(1));
-  Make("/other");  // a call through the RPC thread, which has then finished with the bytes
+  Make("/other");  // its requests pass the RPC thread, which has then finished with the bytes
   bytes[9000]++;
-  clock().Advance(0);  // its lock shows the sanitizer that the check comes after the change
+  clock().Advance(0);  // the clock's lock shows the sanitizer that the check comes after the change
   server().EndDelays();
   EXPECT_EQ(write.get(), EIO);
   EXPECT_EQ(Sent(), 3);
@@ -412,7 +412,7 @@ TEST_F(Writes, BytesAndTimeGoUnderTheirWritersName) {
   ASSERT_EQ(Truncate(inode, 0), 0);
   EXPECT_EQ(who(TimesSet().at(1).creds()), ann);
 
-  // Another user's bytes start a buffer of their own.
+  // The bytes of another user begin a new buffer.
   ASSERT_EQ(Write(inode, 0, "a"), 0);
   const auto inAnotherGroup = user(200);
   inAnotherGroup->egid++;

@@ -76,7 +76,7 @@ TEST_F(Writes, FlushesAndReadsWaitForTheirBytesOnly) {
     return Aside(
         [=, this] { inode->CheckIfReadOverlapsWrite(client_.get(), first, last, nullptr); });
   };
-  // Its neighbours travel beside it.
+  // Writes next to the held bytes don't wait for these.
   ASSERT_EQ(Write(inode, 104, "b"), 0);
   barrier(104, 200).get();
   ASSERT_EQ(Write(inode, 99, "a"), 0);
@@ -218,11 +218,12 @@ TEST(WritesToTwoServers, OnlyWritersOfTheHungOneWaitForRoom) {
   Inode* const well = rig.Make("/f");
   rig.cluster_.server(1).Inject(FileServerProgramId, FileWriteMCProc,
                                 {.times = 10'000, .delayMillis = Fault::Long});
-  // More than two queues take: on their way into the server's own, buffers count for neither.
+  // The files have more buffers than two queues take. While a buffer moves from the common queue to
+  // that of the slow server, it counts for neither.
   constexpr int Files = 40, WritesOfEach = 100;
   std::vector<Inode*> files;
   for (int i = 0; i < Files; i++) files.push_back(rig.Make("/v/" + std::to_string(i)));
-  // Each a buffer of its own.
+  // The bytes don't adjoin, so each gets a buffer of its own.
   auto writer = Aside([&] {
     int err = 0;
     for (int i = 0; i < Files * WritesOfEach; i++) {

@@ -112,7 +112,8 @@ auto Aside(Work work) {
   return std::async(std::launch::async, work);
 }
 
-// On a slow machine it may hold wrongly, but never fail wrongly.
+// Whether `work` is still waiting. On a slow machine this may be true though the work isn't stuck.
+// So a test that expects true never fails by mistake.
 template <class T>
 bool IsStuck(const std::future<T>& work) {
   return work.wait_for(std::chrono::milliseconds(50)) == std::future_status::timeout;
@@ -126,21 +127,23 @@ class Writes : public testing::Test, protected WriteRig {
 
   standin::Node& server() { return cluster_.server(); }
   int Sent() { return Calls(FileWriteMCProc); }
-  // Those since the last call.
+  // Answers the write requests that have come since the last call of this function.
   std::vector<WriteFileRequest> TakeRequests() {
     std::vector<WriteFileRequest> all = Requests<WriteFileRequest>(FileWriteMCProc);
     all.erase(all.begin(), all.begin() + std::exchange(seen_, all.size()));
     return all;
   }
 
-  // The server holds this write back until EndDelays.
+  // Writes, and waits until the server has the request. The server carries it out only at
+  // EndDelays.
   void WriteHeld(Inode* inode, uint64_t offset, std::string_view bytes) {
     Inject(FileWriteMCProc, {.delayMillis = standin::Fault::Long});
     ASSERT_EQ(Write(inode, offset, bytes), 0);
     ASSERT_EQ(client_->FlushBuffersNoWait(inode), 0);
     ASSERT_TRUE(server().WaitForDelayed(1));
   }
-  // The server answers this write once the promise is kept, or gone.
+  // Writes, and waits until the server has the request. The server carries it out at once, but only
+  // replies when the promise is fulfilled or destroyed.
   std::promise<void> WriteUnanswered(Inode* inode, uint64_t offset, std::string_view bytes) {
     std::promise<void> answer;
     const auto wait = [go = answer.get_future().share()](standin::Frame&) { go.wait(); };
@@ -150,7 +153,8 @@ class Writes : public testing::Test, protected WriteRig {
     EXPECT_TRUE(server().WaitForCalls(Program, FileWriteMCProc, before + 1));
     return answer;
   }
-  // Writes at 64 KiB leave its time to the client: they don't go to its last chunk.
+  // Makes a file with several chunks. A write at 64 KiB doesn't go to the last one, so the server
+  // leaves the file's modification time to the client.
   Inode* MakeLong(const std::string& path) {
     files_.MakeFile(path, "", {.mode = 0666, .chunkSize = 128 * K});
     files_.Write(path, 256 * K, "end");

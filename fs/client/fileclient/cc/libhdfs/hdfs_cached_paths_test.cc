@@ -96,7 +96,8 @@ TEST_F(Paths, AChangeHitsNothingThatHasMovedAway) {
         << &change - kOfFile;
   }
 
-  // However busy the path of its directory is.
+  // A change in a directory must not hit one that has moved away either, even if the directory's
+  // path is in constant use and so stays in the path cache.
   const std::function<int()> kInDirectory[] = {
       [&] { return hdfsDelete(fs_, "d/f", 0); },
       [&] { return hdfsRename(fs_, "d/f", "g"); },
@@ -124,7 +125,8 @@ TEST_F(Paths, ARenameWhoseReplyIsLostLeavesNoPathCached) {
   for (const int code : {0, EACCES}) {
     files_.MakeFile(Path("d/f"), "F");
     EXPECT_EQ(hdfsExists(fs_, "d/f"), 0);
-    // Then nobody learns that it took place.
+    // With a `code`, the look-ups after the lost reply fail, too. So the client can't learn that
+    // the rename took place.
     const auto refuseLookUps = [&](standin::Frame&) {
       if (code) Inject(PathWalkPlusProc, {.times = 99, .status = code});
     };
@@ -168,7 +170,7 @@ TEST_F(Paths, ADirectoryThatIsRenamedMeanwhileLeavesNoOldPathBehind) {
     const char* what;
     std::function<void()> change;
     const char* gone;
-    bool isCached = false;  // the directory, so that the first request is for the name in it
+    bool isCached = false;  // the path cache has "d", so the first request is for the name in it
   } kCases[] = {
       {"a listing", [&] { List(fs_, Path("d")); }, "d/f"},
       {"a new file", [&] { TestFile(fs_, "d/new", O_WRONLY).Write("new"); }, "d/new"},
@@ -177,7 +179,7 @@ TEST_F(Paths, ADirectoryThatIsRenamedMeanwhileLeavesNoOldPathBehind) {
   const auto moveAway = [&](standin::Frame&) {
     EXPECT_EQ(hdfsRename(fs_, Path("d").c_str(), Path("moved").c_str()), 0);
     EXPECT_EQ(hdfsExists(fs_, Path("moved/f").c_str()), 0);
-    // Another one comes to its path.
+    // Another directory gets the old path.
     EXPECT_EQ(hdfsCreateDirectory(fs_, Path("d").c_str()), 0);
   };
   for (const auto& c : kCases) {
@@ -201,7 +203,7 @@ TEST_F(Paths, AChangeThatWasNotHeardOfIsNotStartedAnewOnWhatOthersHaveMade) {
     std::function<void()> others;
     int code;
     const char* left;
-    bool replaces = true;  // the server's renames do
+    bool replaces = true;  // the server replaces a file when it renames another to its name
   } kCases[] = {
       {"a rename", RenameProc, rename, [&] { make("log"); }, 0, "log=theirs log.1=ours"},
       {"a rename whose file has moved on", RenameProc, rename,
@@ -251,7 +253,8 @@ TEST_F(Paths, AfterOwnChangesAPathLeadsToWhatIsThere) {
     for (const char* name : {"d/f", "other", "kept"}) hdfsDelete(fs_, name, 0);
     TestFile(fs_, "d/f", O_WRONLY).Write("old");
     TestFile(fs_, "other", O_WRONLY).Write("new");
-    // So the old file stays good, and no server tells of the change.
+    // With this link the old file still exists after the change. If the path cache led to it, no
+    // server would answer ESTALE.
     EXPECT_EQ(hdfsCreateHardlink(fs_, "d/f", "kept"), 0);
     EXPECT_EQ(change(), 0);
     EXPECT_EQ(TestFile(fs_, "d/f", O_RDONLY).Read(9), "new");

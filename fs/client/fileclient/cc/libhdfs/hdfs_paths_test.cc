@@ -137,9 +137,9 @@ TEST_F(Paths, RenameAndRemove) {
   constexpr char Before[] = "d/ d/g=G e/ f=F h=H hard=F lf@ lnk@ ro/ ro/r=R";
   const struct {
     const char* from;
-    const char* to;  // null: a removal; "-r": a recursive one
+    const char* to;  // the new name; null to remove `from`, and "-r" to remove it recursively
     int code;
-    const char* after = nullptr;  // null: as before
+    const char* after = nullptr;  // what is there in the end; null if nothing has changed
   } kCases[] = {
       {"f", "new", 0, "d/ d/g=G e/ h=H hard=F lf@ lnk@ new=F ro/ ro/r=R"},
       {"f", "h", 0, "d/ d/g=G e/ h=F hard=F lf@ lnk@ ro/ ro/r=R"},
@@ -346,7 +346,7 @@ TEST_F(Paths, RecordsAndHosts) {
 
   EXPECT_THAT(List(fs_, dir_ + std::string(4095 - dir_.size() - 4, '/')), ElementsAre("errno 36"));
 
-  // A hole has the hosts of the file's own container.
+  // For a hole, hdfsGetHosts answers the hosts of the container with the file's first part.
   files_.MakeFile(Path("sparse"), {}, {.chunkSize = 1 << 30});
   files_.Write(Path("sparse"), uint64_t{5} << 30, "x");
   char*** const hosts = hdfsGetHosts(fs_, "sparse", 0, INT64_MAX);
@@ -366,7 +366,7 @@ TEST(BlockPieces, OneForEachChunk) {
   const struct {
     uint64_t start, len, size, chunk;
     bool usePrimaryFid;
-    const char* pieces;  // offset+span@asked
+    const char* pieces;  // each as "offset+span@reqOff", in KiB
   } kCases[] = {
       {0, 999, 300, 128, false, "0+128@64 128+128@128 256+44@256 "},
       {0, 200, 300, 128, true, "0+64@0 64+64@64 128+72@128 "},

@@ -11,7 +11,7 @@
 
 namespace vorl::fs {
 
-// 0, or the errno of a failure.
+// Answers 0, or errno if the call with this result has failed.
 inline int Code(int64_t result) {
   return result < 0 ? errno : 0;
 }
@@ -19,7 +19,7 @@ inline int Code(const void* result) {
   return result ? 0 : errno;
 }
 
-// All below `dir`: "d/ d/f=bytes link@".
+// Lists all that is below `dir`, as in "d/ d/f=bytes link@".
 inline std::string Show(const standin::FileTree& files, const std::string& dir) {
   std::string text;
   for (const std::string& path : files.ListAll(dir)) {
@@ -49,7 +49,7 @@ class Paths : public HdfsTest {
  protected:
   Paths() { hdfsSetWorkingDirectory(fs_, dir_.c_str()); }
 
-  // A handle whose requests are that user's.
+  // Answers a handle whose requests run as the user `uid`.
   hdfsFS As(uid_t uid) {
     ClusterClient::SetThreadLocalUserInfo(uid, &uid, 1, currentUserInfo::NoGid, nullptr, 0, 0);
     other_ = {.clnt = client_, .type = FUSE};

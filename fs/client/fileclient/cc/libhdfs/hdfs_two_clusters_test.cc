@@ -12,7 +12,7 @@ using path_calls::List;
 using standin::FileTree;
 using testing::ElementsAre;
 
-// In a process of its own, so that both clusters are fresh and give out equal fids.
+// Runs in a process of its own. So both clusters are new, and give equal fids to their files.
 TEST(TwoClustersDeathTest, ALinkLeadsToTheSecondAlone) {
   InNewProcess([] {
     World world;
@@ -38,7 +38,7 @@ TEST(TwoClustersDeathTest, ALinkLeadsToTheSecondAlone) {
     EXPECT_THAT(List(fs, "/far/x"), ElementsAre("/far/x/made"));
     EXPECT_THAT(List(fs, "/root"), testing::Contains("/root/d"));
 
-    // These would take a fid of the second cluster to the first.
+    // These calls would send a fid of the second cluster to the first one, so they are refused.
     EXPECT_EQ(removeRecursive(fs->clnt, "/root/d"), PathLeavesCluster);
     EXPECT_EQ(createSymlink(fs->clnt, "/", "/far/new", false, 0, 0755), PathLeavesCluster);
     EXPECT_EQ(Code(hdfsCreateHardlink(fs, "/far/f", "/d/new")), PathLeavesCluster);

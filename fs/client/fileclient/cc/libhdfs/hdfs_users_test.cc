@@ -42,11 +42,12 @@ TEST(TwoUsersDeathTest, EachRequestCarriesItsHandlesUser) {
       const TestFile in(asReader, "/d/f", O_RDWR | O_APPEND), out(asWriter, "/d/copy", O_WRONLY);
       ASSERT_TRUE(in.stream().raEnabled());
       hdfsSeek(asWriter, in, 0);
-      // The cache is filled as its opener, whoever reads.
+      // The stream's cache is filled with the rights of the user who opened it, whichever user
+      // reads.
       for (char buf[50000]; const tSize got = hdfsRead(asWriter, in, buf, sizeof buf);) {
         ASSERT_EQ(hdfsWrite(asWriter, out, buf, got), got);
       }
-      ASSERT_EQ(hdfsDisconnect(asWriter), 0);  // a file may be closed later
+      ASSERT_EQ(hdfsDisconnect(asWriter), 0);  // its files may still be closed
     }
     EXPECT_EQ(ThreadIdentity::Peek(), nullptr);
     EXPECT_TRUE(cluster.files().Read("/d/copy") == bytes);
@@ -57,7 +58,7 @@ TEST(TwoUsersDeathTest, EachRequestCarriesItsHandlesUser) {
     EXPECT_THAT(readers, ElementsAre(reader.uid));
     EXPECT_THAT(writers, ElementsAre(writer.uid));
 
-    // Also what goes around the cache, for want of one.
+    // A stream without a cache reads with its opener's rights, too.
     const hdfsFS mount = hdfsConnect("127.0.0.1", cluster.rada().port());
     const StreamOptions direct = {.mounted = true, .direct = true};
     std::unique_ptr<InodePlus> uncached;
@@ -70,7 +71,7 @@ TEST(TwoUsersDeathTest, EachRequestCarriesItsHandlesUser) {
     AddUsers<ReadFileRequest>(cluster, FileReadMCProc, &readers);
     EXPECT_THAT(readers, ElementsAre(reader.uid));
 
-    // The thread's own user counts for a mount's handle, and for no other.
+    // The user who is bound to the thread only counts for calls on the handle of a mount.
     const hdfsFS own = hdfsConnect("127.0.0.1", cluster.rada().port());
     ClusterClient::SetThreadLocalUserInfo(writer.uid, nullptr, 0, -1, nullptr, 0, 0);
     hdfsCreateDirectory(own, "/d/process");
@@ -85,7 +86,7 @@ TEST(TwoUsersDeathTest, EachRequestCarriesItsHandlesUser) {
 }
 
 TEST_F(Paths, AClientIsMadeForTheProcessWhoeverConnects) {
-  // No request can be made for one whose groups nobody knows.
+  // Requests for this user would fail, for his groups aren't known.
   auto stranger = std::make_shared<currentUserInfo>();
   stranger->userID = 4242;
   const ThreadIdentity guard(stranger);
