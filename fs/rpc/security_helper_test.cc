@@ -299,7 +299,7 @@ TEST_F(SecurityHelperTest, EndsWithoutMemoryForAnyStep) {
                                              Outcome::Set, &outcome);
     const int err = Await(outcome);
     wasRefused = g_untilRefused.exchange(0) == 0;
-    // EROFS: the one server that it may ask couldn't be asked.
+    // If there was no memory to ask the only server, the error is EROFS: no server could answer.
     EXPECT_TRUE(err == 0 || (wasRefused && (err == ENOMEM || err == EROFS)))
         << err << " at " << nth;
   }

@@ -56,7 +56,7 @@ inline std::string CellStream(const std::string& text) {
 // Collects what a decoder reads, in the text form above.
 struct CellTeller {
   std::string text;
-  std::string time;  // of the current value
+  std::string time;  // the current value's time
 
   void Say(const std::string& word) { text += (text.empty() ? "" : " ") + word; }
 

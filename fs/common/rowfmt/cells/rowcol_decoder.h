@@ -36,7 +36,7 @@ struct RowColParseCtx {
     RowColValType type = kRowColMap;
     bool isLast = false;
     uint8_t binOffset = 0;          // size of the length in front of binary data
-    const uint8_t* data = nullptr;  // the payload, that length included
+    const uint8_t* data = nullptr;  // the payload, with the length in front of binary data
     uint64_t dataLen = 0;
   };
 

@@ -76,9 +76,9 @@ class RowColEncoder {
   PrinterCB printCB_ = nullptr;
   void* printCBArg_ = nullptr;
   RowColTimeForm timeForm_;
-  RowColTime rctime_;  // of the next value
+  RowColTime rctime_;  // the next value's time
   State state_ = kInit;
-  bool isLastValue_ = false;  // of the next value: it ends its column
+  bool isLastValue_ = false;  // whether the next value is its column's last
 
   bool isJson_ = false;
   bool storeFullTs_ = false;

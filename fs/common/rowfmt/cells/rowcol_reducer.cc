@@ -96,7 +96,7 @@ class CellMerge {
   RowColDeleteList rowDeletes_;
   RowColDeleteList columnDeletes_;
   RowColDeleteList folded_;
-  int numValues_ = 0;  // of the column, so far
+  int numValues_ = 0;  // how many values the current column has so far
 };
 
 int CellMerge::Run(std::span<const StringRef> bufs, std::span<const RowColTime> defTS,

@@ -40,7 +40,7 @@ class RowColReducer {
     int familyId = 0;  // for the filter
     // Older values are kept only while their column has fewer than minNumValues values.
     int64_t minCellTS = ReducerMinVersion;
-    int64_t maxCellTS = INT64_MAX;  // newer values, and those of this time, are ignored
+    int64_t maxCellTS = INT64_MAX;  // values of this time or newer ones are ignored
     // Older values aren't written, but they count for minNumValues and maxNumValues.
     int64_t reqMinCellTS = ReducerMinVersion;
     int64_t minDelEntryTS = 0;  // drop deletes entered up to this time; 0: drop none

@@ -46,7 +46,7 @@ inline constexpr int64_t kRowColDefaultVersion = INT64_MAX;
 
 // When a value or a delete was written.
 struct RowColTime {
-  static constexpr int kMaxBufSz = 21;  // of a compact time
+  static constexpr int kMaxBufSz = 21;  // the most bytes that a compact time takes
 
   int64_t entryTS_ = 0;   // when the server stored it; 0 when not known
   int64_t cellTS_ = 0;    // the version, as users see it

@@ -83,10 +83,10 @@ class JsonValue {
   virtual void SetArray(JsonRecordBase* record) = 0;
   virtual void SetDocument(JsonRecordBase* record) = 0;
   virtual void SetBool(bool v) = 0;
-  virtual int64_t INT64Value() const = 0;  // of any integer type
+  virtual int64_t INT64Value() const = 0;  // for a value of any integer type
   virtual bool BoolValue() const = 0;
   virtual void GetStringValue(StringValue* out) const = 0;
-  virtual void GetBinaryValue(BinaryValue* out) const = 0;  // of a string too
+  virtual void GetBinaryValue(BinaryValue* out) const = 0;  // for strings, too
   virtual Document* GetDocument() const = 0;
 };
 
@@ -148,7 +148,7 @@ class DocValue final : public JsonValue {
   void SetArray(JsonRecordBase* record) override;
 
   int64_t INT64Value() const override;
-  double DoubleValue() const;  // of any number but a decimal
+  double DoubleValue() const;  // for a value of any number type but DECIMAL
   bool BoolValue() const override { return Get(FIELD_TYPE_BOOL).v_bool; }
   int64_t DateValue() const { return Get(FIELD_TYPE_DATE).v_date; }
   int64_t TimeValue() const { return Get(FIELD_TYPE_TIME).v_time; }

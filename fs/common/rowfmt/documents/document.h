@@ -390,8 +390,8 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   // The NameBit of every child; if a name's bit is clear, no child has the name.
   uint64_t names_ = 0;
   RootTimeDescriptor rootTimeDescriptor_;
-  uint32_t bodySize_ = 0;                 // as it was measured last
-  uint32_t uncompressedDocBodySize_ = 0;  // of a compressed body
+  uint32_t bodySize_ = 0;                 // the body's size, when it was last measured
+  uint32_t uncompressedDocBodySize_ = 0;  // the uncompressed size of a compressed body
   bool isRoot_;
   bool isArray_;
   bool sorted_ = false;

@@ -21,7 +21,7 @@ struct DocumentSerializeContext {
 
   TimeAndUniq rowTs;
   const TimeAndUniq* parentTs = &rowTs;  // what time descriptors are relative to
-  uint32_t numElementsInArray = 0;       // of the array being handled
+  uint32_t numElementsInArray = 0;       // length of the array that is being handled
   uint32_t depth = 0;                    // documents around the one being handled
 
   RowIndexInfo* rowIndexInfo = nullptr;  // built along with a write
@@ -34,7 +34,7 @@ struct DocumentSerializeContext {
   bool fullDecode_ = true;
   bool isArrayInDocPath_ = false;  // what is being written lies inside an array
   bool hasDeletes_ = false;        // a deleted field was met
-  bool measured_ = false;          // the sizes kept in the document are of this context
+  bool measured_ = false;          // the document has been measured with this context
   bool failed_ = false;            // measuring: the document can't be written
 
   // For functions that measure: answers the size 0 for a document that can't be written.

@@ -97,7 +97,7 @@ constexpr uint8_t Create = TimeDescriptor::CreateTime, Update = TimeDescriptor::
                   Delete = TimeDescriptor::DeleteTime, None = 0;
 
 // A way to put a value at a path: how existing fields are found, and which stamps are set in each
-// node on the way.
+// node on the way (the members below `find`).
 struct InsertRule {
   const char* parseError;
   // Finds an existing field. If this is null, none is looked for, and all fields on the path are

@@ -22,7 +22,7 @@ inline bool isDefaultPath(const char*, uint32_t length) {
 // What a put does to a family.
 enum class SerAction {
   Unknown,
-  NoAction,   // the document has nothing for it
+  NoAction,   // nothing is put into this family
   SetBuffer,  // stores the subtree
   DeleteCF,   // deletes what is stored: the path to the subtree ends at another value
 };

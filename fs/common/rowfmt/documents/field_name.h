@@ -16,7 +16,7 @@ inline uint64_t NamePrefix(const char* name, uint32_t length) {
     return __builtin_bswap32(bytes);
   };
   if (length >= 8) return uint64_t{load(0)} << 32 | load(4);
-  if (length >= 4) {  // the last four bytes, without those that the first four have
+  if (length >= 4) {  // adds the last four bytes, without those that are among the first four
     const uint64_t last = load(length - 4);
     return uint64_t{load(0)} << 32 | static_cast<uint32_t>(last << 8 * (8 - length));
   }

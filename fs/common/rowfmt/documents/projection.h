@@ -11,7 +11,7 @@ namespace vorl::fs {
 //
 // The names point into the paths, which have to stay.
 struct Projection {
-  std::string_view name;          // of the field; of an element, its index
+  std::string_view name;          // the field's name, or an element's index
   bool isElement = false;         // of an array
   std::vector<Projection> below;  // what is wanted inside the field; none: all of it
 
