@@ -195,7 +195,7 @@ public class JniSecurityTest {
     return message;
   }
 
-  /** Returns what message() was given. Takes up to 16383 bytes. */
+  /** Returns the content of a message's first field, which may have up to 16383 bytes. */
   private static byte[] firstField(byte[] message) {
     boolean isLong = message[1] < 0;
     int start = isLong ? 3 : 2;

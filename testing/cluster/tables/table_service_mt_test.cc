@@ -139,7 +139,8 @@ TEST_F(TableServers, FillInTheirOwnTime) {
   EXPECT_EQ(Get("k"), "1(a " + future + "=y)");
 }
 
-// A model of one family that keeps three versions, and the newest of them for ever.
+// A model of one family. It keeps three versions of each column, and each version for the time Ttl,
+// but the newest for ever.
 struct PlainCells {
   static constexpr int64_t Hour = 3'600'000;
   // Cells are some full hours old, so none is nearer than half an hour to its end.
