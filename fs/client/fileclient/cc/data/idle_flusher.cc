@@ -18,7 +18,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::DataIdleFlusher;
 constexpr uint64_t TickMillis = 1000;
-constexpr uint64_t MtimeDelaySeconds = 3;  // a time is sent after more than these
+constexpr uint64_t MtimeDelaySeconds = 3;  // a time is sent once it has waited for longer
 constexpr uint64_t Ever = UINT64_MAX;
 
 uint64_t NowSeconds() {

@@ -118,7 +118,7 @@ class PageCache {
 
   std::mutex cacheMtx_;                // taken before the page pools' locks
   std::condition_variable cacheCond_;  // a page has become available
-  std::vector<Page*> hTable_;          // of the pages that have been used
+  std::vector<Page*> hTable_;          // finds the pages that have been used
   List<Page, Page> lru_;               // the available pages; the front one is reused next
   int availPages_;
 };

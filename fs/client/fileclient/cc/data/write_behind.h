@@ -97,7 +97,7 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   ClusterClient* const client_;
   Inode* const inode_;
   std::atomic<int> wbufErr_{0};
-  std::atomic<int> wbufCount_{0};  // open and handed over
+  std::atomic<int> wbufCount_{0};  // the open buffer, and those that are handed over
   std::atomic<uint32_t> lastCid_{0};
 
   // Lock order: openMtx_, then one of orderMtx_, the IdleFlusherList's and the inode's; the
@@ -111,8 +111,8 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
 
   std::mutex orderMtx_;
   std::condition_variable written_;
-  List<ClientWriteBuffer, ClientWriteBuffer>
-      handedOver_;           // in the order of their numbers; guarded by orderMtx_
+  // In the order of their numbers; guarded by orderMtx_.
+  List<ClientWriteBuffer, ClientWriteBuffer> handedOver_;
   uint64_t highestPos_ = 0;  // no buffer in handedOver_ ends behind it; guarded by orderMtx_
 
   IdleFlusherList::Entry parked_{this};

@@ -144,7 +144,7 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
   iovec compressIOV_[MaxPages];  // the buffer's pages; those from the page pool come first
   int ncompressiov_ = 0;
   int npoolPages_ = 0;
-  bool compressedPagesFromShm_ = true;  // all its bytes lie in the pool
+  bool compressedPagesFromShm_ = true;  // all bytes of the buffer lie in the page pool
 
   iovec sendIOV_[MaxSendIov];  // a range in the buffer's own pages never crosses from page to page
 };

@@ -67,7 +67,7 @@ class AsyncReqBuffer final : public WriteBuffer {
 class WriteQueue : public WorkerPool {
  public:
   enum Lane { Files, Tables, Streams, NumLanes };
-  static constexpr int SoftLimit = 1000;  // of each queue
+  static constexpr int SoftLimit = 1000;  // items in each queue
   static constexpr int MaxThreads = 128;
 
   WriteQueue();

@@ -20,7 +20,7 @@ struct hadoopRzBuffer {
   jobject byteBuffer = nullptr;  // null at the end of the file
   const void* ptr = nullptr;
   int32_t length = 0;
-  std::unique_ptr<jbyte[]> copy = nullptr;  // of the bytes, if they lie in a Java array
+  std::unique_ptr<jbyte[]> copy = nullptr;  // holds the bytes, if Java has them in an array
 };
 
 namespace {

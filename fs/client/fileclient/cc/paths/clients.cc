@@ -52,7 +52,7 @@ struct Origin {
 
 struct Connections {
   uint64_t numConnected_ = 0;
-  uint64_t disconnectedTime_ = 0;  // steady ms, of the last release
+  uint64_t disconnectedTime_ = 0;  // when a connection was last released, in steady ms
   Origin origin;
 };
 using ClientList = std::unordered_map<ClusterClient*, Connections>;

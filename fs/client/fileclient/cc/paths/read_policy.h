@@ -62,7 +62,8 @@ class WindowPolicy {
   const uint64_t chunksz_;
   uint64_t raPos_ = 0;
   uint64_t raWindow_ = 1;  // one more than the current window's number
-  uint16_t raMap_ = 0;     // low byte: blocks read of that window; high byte: of the next
+  uint16_t raMap_ = 0;  // the blocks that were read: of the current window in the low byte, of the
+                        // next in the high byte
   uint8_t setBits_ = 0;
   int raHits_ = 0;
   int raMisses_ = 0;
