@@ -85,8 +85,8 @@ struct ByteWriter {
   }
 };
 
-// A piece of memory that AppendBytes, a PrinterCB, fills. A piece that doesn't fit is dropped, and
-// so are all later ones.
+// A buffer of fixed size. AppendBytes, a PrinterCB, appends each piece of a row to it, and drops a
+// piece that doesn't fit, and all later ones.
 struct BufferSink {
   uint8_t* data;
   uint32_t capacity;

@@ -191,8 +191,9 @@ int Document::ParseField(ByteReader* in, DocumentSerializeContext* ctx, Siblings
 
 int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
   if (isRoot_) ctx->hasDeletes_ = false;
-  const bool hasOthers = GetNumChild() > 0;  // fields of the row's other families
-  names_ = ~uint64_t{0};                     // finding out each name's bit would cost too much
+  const bool hasOthers = GetNumChild() > 0;  // whether it has fields of the row's other families
+  // Sets the bits of all names: finding out which ones the document has would take too long.
+  names_ = ~uint64_t{0};
   const bool quiet = !ctx->targetKey.empty();
   Siblings siblings;
   while (in->Left() && in->buf[in->i] != FIELD_TYPE_EOD) {

@@ -323,8 +323,8 @@ TEST(Document, PresetStampsStayWhenTheHeaderHasNone) {
   EXPECT_EQ(doc->GetKeyValueAtIndex(0)->GetUpdateTime(), kRow);
 }
 
-// A row's families may come in any order: then the root has fields before its own
-// family is read.
+// A row's families may come in any order. So the root may have other families' fields before its
+// own family is read into it.
 TEST(Document, ReadsBesideTheFieldsThatItHas) {
   Arena arena;
   Document* doc = NewRoot(&arena);

@@ -29,7 +29,7 @@ inline uint64_t NamePrefix(const char* name, uint32_t length) {
 
 // Picks one of 64 bits for a name. Different names mostly get different bits.
 inline uint64_t NameBit(const char* name, uint32_t length) {
-  uint32_t last = 0;  // names differ at their ends
+  uint32_t last = 0;  // the last bytes of the name, for most names differ there
   if (length >= sizeof(last)) {
     memcpy(&last, name + length - sizeof(last), sizeof(last));
   } else {

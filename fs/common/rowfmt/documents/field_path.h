@@ -86,8 +86,9 @@ class JsonFieldNameComparator {
   static int Compare(const char* path1, uint32_t length1, const char* path2, uint32_t length2,
                      int32_t* result);
 
-  // Whether path1 lies at or inside path2; if not, *result orders the two.
-  // Indexes count as names here.
+  // Sets *canInclude to whether path1 lies at or inside path2. If it doesn't, *result is negative
+  // or positive as path1 sorts before or after path2. Here an index counts as a name: a[1] is the
+  // same as a.1.
   static int CanIncludeField(const char* path1, uint32_t length1, const char* path2,
                              uint32_t length2, bool* canInclude, int32_t* result);
 };
