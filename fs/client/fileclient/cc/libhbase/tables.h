@@ -9,13 +9,14 @@
  * again later. After ENOMEM (12) nothing has changed. A forked child gets ENOTCONN (107).
  *
  * Refusals.  If a setter has refused a table, row, column or time, the operation isn't sent: its
- * callback gets EINVAL (22). That ends once a setter has accepted another value of the same kind.
- * An accepted column of a mutation also takes the place of a refused time.
+ * callback gets EINVAL (22). It can be sent as soon as a setter has accepted another value of the
+ * same kind. In a mutation, an accepted column also makes up for a refused time.
  *
  * Threads.  A callback runs on a thread of the library, or on the thread that sends, before the
- * send returns. It may call any function, and destroy what it is handed, but must neither wait
- * for another callback nor end its thread. A thread that has been cancelled ends when it next calls
- * a function that may wait, unless that function flushes or destroys something.
+ * send returns. It may call any function, and destroy what it is handed. It must neither wait for
+ * another callback nor end its thread, and a C++ callback must not throw an exception.
+ * A thread that has been cancelled ends when it next calls a function that may wait, unless that
+ * function flushes or destroys something.
  * Connections, clients and admins may be shared by threads; all other objects are used by one
  * thread at a time.
  *
@@ -37,6 +38,7 @@
 extern "C" {
 #endif
 
+/* docs/errors.md tells what to do about each of these codes. */
 enum {
   HB_ERROR_NO_SCANNER = -10000,
   HB_ERROR_TABLE_DISABLED = -10001,
@@ -48,7 +50,7 @@ enum {
   HB_ERROR_NO_SUCH_COLUMN = -10025,
   HB_ERROR_REPLICA_EXISTS = -10026,
   HB_ERROR_UPSTREAM_EXISTS = -10027,
-  HB_ERROR_NOT_SUPPORTED = -10028, /* by the servers */
+  HB_ERROR_NOT_SUPPORTED = -10028, /* the servers don't know the request */
   HB_ERROR_SAME_TABLE = -10029,
   HB_ERROR_BULK_LOAD = -10030,
   HB_ERROR_DESCRIPTOR_BUSY = -10031,
@@ -84,7 +86,7 @@ typedef struct hb_cell_type {
   size_t qualifier_len;
   byte_t* value;
   size_t value_len;
-  int64_t ts;     /* milliseconds; INT64_MAX in a mutation is the server's time */
+  int64_t ts;     /* milliseconds; in a mutation, INT64_MAX stands for the server's time */
   int64_t flags_; /* flags_ and private_ are reserved */
   void* private_;
 } hb_cell_t;
@@ -105,6 +107,7 @@ int32_t hb_connection_create(const char* zk_quorum, const char* zk_root,
  * to act for other users and has lost it, this connection's operations fail with EACCES (13). */
 int32_t hb_connection_create_as_user(const char* zk_quorum, const char* zk_root, const char* user,
                                      hb_connection_t* connection);
+/* The program must not use the connection after this, but its clients and admins go on working. */
 int32_t hb_connection_destroy(hb_connection_t connection);
 
 typedef void (*hb_client_flush_cb)(int32_t err, hb_client_t client, void* extra);
@@ -114,7 +117,8 @@ int32_t hb_client_create(hb_connection_t connection, hb_client_t* client);
 /* Sends the rows that wait in buffers. Calls back once the callbacks of all earlier mutations and
  * flushes of this client have returned. The code is 0 even if some of these have failed. */
 int32_t hb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra);
-/* Calls back after all the client's other callbacks. Then the client is gone. */
+/* Sends the rows that wait in buffers. Calls back once all other callbacks of this client have
+ * returned. When this last callback returns, the client is gone. */
 int32_t hb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb, void* extra);
 
 /* Gets.
@@ -142,8 +146,9 @@ int32_t hb_get_add_column(hb_get_t get, const char* family, size_t family_len,
 int32_t hb_get_set_filter(hb_get_t get, const byte_t* filter, int32_t filter_len);
 /* How many versions of each cell are read: 1 unless this is called. With 0 no row is found. */
 int32_t hb_get_set_num_versions(hb_get_t get, int32_t num_versions);
+/* Reads only the versions with exactly this time. */
 int32_t hb_get_set_timestamp(hb_get_t get, int64_t ts);
-/* Reads the versions from `min_ts` up to `max_ts`, which itself is left out. */
+/* Reads only the versions from `min_ts` up to `max_ts`, which itself is left out. */
 int32_t hb_get_set_timerange(hb_get_t get, int64_t min_ts, int64_t max_ts);
 int32_t hb_get_send(hb_client_t client, hb_get_t get, hb_get_cb cb, void* extra);
 int32_t hb_get_destroy(hb_get_t get);
@@ -175,36 +180,42 @@ int32_t hb_increment_create(const byte_t* row, size_t row_len, hb_increment_t* i
 int32_t hb_append_create(const byte_t* row, size_t row_len, hb_append_t* append);
 
 int32_t hb_mutation_set_row(hb_mutation_t mutation, const byte_t* row, size_t row_len);
+/* `table` is a path, or a name that the rules in core-site.xml turn into a path. */
 int32_t hb_mutation_set_table(hb_mutation_t mutation, const char* table, size_t table_len);
+/* The namespace doesn't change what is written. */
 int32_t hb_mutation_set_namespace(hb_mutation_t mutation, const char* name_space,
                                   size_t name_space_len);
-/* Only for puts and deletes. With true, as at first, the row may wait for some seconds, so that
- * others travel with it; hb_client_flush() sends it earlier. With false it is sent at once. */
+/* Only for puts and deletes. If `bufferable` is true, as it is at first, the library may keep the
+ * row for some seconds, to send it together with other rows; hb_client_flush() sends it earlier. If
+ * it is false, the row is sent at once. */
 int32_t hb_mutation_set_bufferable(hb_mutation_t mutation, bool bufferable);
 /* Always answers EOPNOTSUPP (95). */
 int32_t hb_mutation_set_durability(hb_mutation_t mutation, hb_durability_t durability);
 
+/* Adds a cell, which gets the server's time. Neither qualifier nor value may be empty. */
 int32_t hb_put_add_column(hb_put_t put, const byte_t* family, size_t family_len,
                           const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
                           size_t value_len);
+/* Adds a cell with the time `ts`, in milliseconds. Neither qualifier nor value may be empty. */
 int32_t hb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_len,
                              const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
                              size_t value_len, int64_t ts);
-/* Unlike in the two functions above, qualifier and value may be empty. `cell->row` isn't read. A
- * put or delete with a qualifier of more than 65,535 bytes is called back with EINVAL (22). */
+/* Adds a cell, whose qualifier and value may be empty. `cell->row` isn't read. If a put or delete
+ * has a qualifier of more than 65,535 bytes, it isn't sent: its callback gets EINVAL (22). */
 int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell);
+/* Appends `cell->value` to the value that the column has. `cell->row` isn't read. */
 int32_t hb_append_add_column(hb_append_t append, const hb_cell_t* cell);
 /* Adds `amount` to a counter, which is a cell of 8 bytes in the machine's byte order.
  * `cell->value` isn't read. */
 int32_t hb_increment_add_column(hb_increment_t increment, const hb_cell_t* cell, int64_t amount);
 
-/* For a delete of a whole row: it deletes only the versions up to `ts`. */
+/* Has the delete of a whole row delete only the versions up to `ts`. */
 int32_t hb_delete_set_timestamp(hb_delete_t del, int64_t ts);
 /* Deletes the column's versions up to `ts`; without a qualifier, those of the whole family. */
 int32_t hb_delete_add_column(hb_delete_t del, const byte_t* family, size_t family_len,
                              const byte_t* qualifier, size_t qualifier_len, int64_t ts);
-/* Deletes only the column's version `ts`. A delete to which one of these two functions has added a
- * column refuses columns of the other with EINVAL (22). */
+/* Deletes only the column's version `ts`. One delete can't have columns from this function and from
+ * hb_delete_add_column(): once one of the two has added a column, the other answers EINVAL (22). */
 int32_t hb_delete_add_column_exact(hb_delete_t del, const byte_t* family, size_t family_len,
                                    const byte_t* qualifier, size_t qualifier_len, int64_t ts);
 
@@ -215,36 +226,46 @@ int32_t hb_mutation_destroy(hb_mutation_t mutation);
 /* Scanners.
  *
  * A scanner borrows its keys, names, columns and filter until it is destroyed. Once the first
- * hb_scanner_next() has begun the scan, all setters answer EINVAL (22). Until the callback of an
- * hb_scanner_next(), another one and hb_scanner_destroy() get EINVAL (22), too. */
+ * hb_scanner_next() has begun the scan, all setters answer EINVAL (22). Until hb_scanner_next() has
+ * called back, a second hb_scanner_next() and an hb_scanner_destroy() fail with EINVAL (22). */
 
 /* If `err` is 0 and there are no results, the scan is at its end. You must destroy each result; the
  * array itself is gone when the callback returns. */
 typedef void (*hb_scanner_cb)(int32_t err, hb_scanner_t scanner, hb_result_t* results,
                               size_t num_results, void* extra);
-/* After EINVAL (22) the scanner is still there. */
+/* If `err` is EINVAL (22), the scanner hasn't been destroyed. */
 typedef void (*hb_scanner_destroy_cb)(int32_t err, hb_scanner_t scanner, void* extra);
 
 int32_t hb_scanner_create(hb_client_t client, hb_scanner_t* scanner);
+/* `table` is a path, or a name that the rules in core-site.xml turn into a path. */
 int32_t hb_scanner_set_table(hb_scanner_t scanner, const char* table, size_t table_len);
+/* The namespace doesn't change what is read. hb_result_get_namespace() gives it back. */
 int32_t hb_scanner_set_namespace(hb_scanner_t scanner, const char* name_space,
                                  size_t name_space_len);
+/* The scan begins with this row, or with the first row behind it. */
 int32_t hb_scanner_set_start_row(hb_scanner_t scanner, const byte_t* row, size_t row_len);
-/* The scan ends before this row. Only if it is the start row as well, it is read. */
+/* The scan ends before this row. But if the start row is the same, the scan reads this one row. */
 int32_t hb_scanner_set_end_row(hb_scanner_t scanner, const byte_t* row, size_t row_len);
-/* Works as hb_get_set_num_versions(). */
+/* How many versions of each cell are read: 1 unless this is called. With 0 no row is found. */
 int32_t hb_scanner_set_num_versions(hb_scanner_t scanner, int8_t num_versions);
-/* How many rows one callback gets at most: never more than 100. With 0 the scan finds no rows. */
+/* How many rows one callback gets at most: 100 unless this sets fewer. With 0 the scan finds no
+ * rows. */
 int32_t hb_scanner_set_num_max_rows(hb_scanner_t scanner, uint32_t max_rows);
-/* The next four functions work as those for a get. */
+/* Adds a column to read; without a qualifier, the whole family. If single columns of that family
+ * are added as well, only these are read. A scan without columns reads whole rows. */
 int32_t hb_scanner_add_column(hb_scanner_t scanner, const byte_t* family, size_t family_len,
                               const byte_t* qualifier, size_t qualifier_len);
+/* A filter is a text such as "PrefixFilter('a') AND ValueFilter(=, 'binary:1')". After EINVAL (22)
+ * the scan has no filter, not even an earlier one. */
 int32_t hb_scanner_set_filter(hb_scanner_t scanner, const byte_t* filter, int32_t filter_len);
+/* Reads only the versions with exactly this time. */
 int32_t hb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts);
+/* Reads only the versions from `min_ts` up to `max_ts`, which itself is left out. */
 int32_t hb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts);
 /* Asks for the next rows. The callback gets EINVAL (22) if the scanner's client is gone. */
 int32_t hb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra);
-/* `cb` may be NULL. Then the function itself answers EINVAL (22) during an hb_scanner_next(). */
+/* Ends the scan and frees the scanner. `cb` may be NULL: then the function itself answers the code
+ * of a failure. */
 int32_t hb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra);
 
 /* Results.
@@ -253,9 +274,9 @@ int32_t hb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void*
  * last until the result is destroyed. Cells are ordered by family, then by qualifier, then by time,
  * the newest first. */
 
-/* The next three functions give back the very pointers that the program set in the operation: they
- * are good for as long as the program keeps those bytes. Only the key of a scanned row belongs to
- * the result. */
+/* The next three functions don't copy: they give back the pointers that the program set in the get,
+ * mutation or scanner. So the program must still have those bytes. Only the key of a scanned row
+ * belongs to the result. */
 int32_t hb_result_get_key(hb_result_t result, const byte_t** key, size_t* key_len);
 int32_t hb_result_get_table(hb_result_t result, const char** table, size_t* table_len);
 int32_t hb_result_get_namespace(hb_result_t result, const char** name_space,
@@ -265,15 +286,17 @@ int32_t hb_result_get_cell_count(hb_result_t result, size_t* count);
  * returns. An empty qualifier is refused: look for such a cell among all cells of the result. */
 int32_t hb_result_get_cell(hb_result_t result, const byte_t* family, size_t family_len,
                            const byte_t* qualifier, size_t qualifier_len, const hb_cell_t** cell);
-/* Answers ERANGE (34) if the result has no cell of this index. The first has 0. */
+/* The first cell has the index 0. Answers ERANGE (34) if the result has fewer cells. */
 int32_t hb_result_get_cell_at(hb_result_t result, size_t index, const hb_cell_t** cell);
+/* Gives an array with a pointer to each cell. */
 int32_t hb_result_get_cells(hb_result_t result, const hb_cell_t*** cells, size_t* count);
 int32_t hb_result_destroy(hb_result_t result);
 
 /* Tables and their families.
  *
- * The functions for tables wait for the servers' answers, and return them. No argument needs to
- * outlive its call. `name_space` isn't read. */
+ * The functions hb_admin_table_... have no callback: they wait for the servers, and return 0 or the
+ * error. `table` is a path, or a name that the rules in core-site.xml turn into a path.
+ * `name_space` isn't read. No argument needs to outlive its call. */
 
 typedef void (*hb_admin_disconnection_cb)(int32_t err, hb_admin_t admin, void* extra);
 
@@ -290,11 +313,13 @@ int32_t hb_coldesc_set_ttl(hb_columndesc desc, int32_t seconds);
 int32_t hb_coldesc_set_inmemory(hb_columndesc desc, int32_t in_memory);
 int32_t hb_coldesc_destroy(hb_columndesc desc);
 
-/* If the servers refuse a family, the new table stays, with the families before that one. */
+/* Creates a table with these families. If the servers refuse a family, the new table stays, with
+ * the families before that one. */
 int32_t hb_admin_table_create(hb_admin_t admin, const char* name_space, const char* table,
                               const hb_columndesc* families, size_t num_families);
-/* The next two functions don't check that the path is a table: they find and delete files, too. */
+/* Answers 0 if there is a table at the path, but also if there is a file or directory. */
 int32_t hb_admin_table_exists(hb_admin_t admin, const char* name_space, const char* table);
+/* Deletes the table. If the path leads to a file, deletes that. */
 int32_t hb_admin_table_delete(hb_admin_t admin, const char* name_space, const char* table);
 int32_t hb_admin_table_add_column_family(hb_admin_t admin, const char* name_space,
                                          const char* table, hb_columndesc family);
@@ -320,13 +345,14 @@ typedef enum { COPY_IN_PROGRESS = 0, REPLICATING = 1 } hb_replication_state_t;
 int32_t hb_create_repl_desc(hb_repl_desc_t* desc);
 int32_t hb_repl_desc_set_src(hb_repl_desc_t desc, const char* source);
 int32_t hb_repl_desc_set_replica(hb_repl_desc_t desc, const char* replica);
-/* For hb_admin_repl_edit_replica(): the table that becomes the replica in place of the old one. */
+/* Names the table that hb_admin_repl_edit_replica() makes the replica in place of the old one. */
 int32_t hb_repl_desc_set_newreplica(hb_repl_desc_t desc, const char* replica);
 /* `column` is "family" or "family:qualifier", and is copied. "" stands for all families. */
 int32_t hb_repl_desc_add_column(hb_repl_desc_t desc, const char* column, size_t column_len);
 int32_t hb_repl_desc_remove_column(hb_repl_desc_t desc, const char* column, size_t column_len);
 int32_t hb_repl_desc_clear_columns(hb_repl_desc_t desc);
-/* The next five functions set options of the replica. Only those that are set are sent. */
+/* The next five functions set options of the replica. A request sends only options that the program
+ * has set. */
 int32_t hb_repl_desc_set_synchronous(hb_repl_desc_t desc, bool synchronous);
 int32_t hb_repl_desc_set_pause(hb_repl_desc_t desc, bool pause);
 int32_t hb_repl_desc_set_throttle(hb_repl_desc_t desc, bool throttle);
@@ -341,11 +367,16 @@ typedef void (*hb_repl_add_replica_cb)(int32_t err, hb_admin_t admin, hb_repl_de
                                        void* extra);
 typedef hb_repl_add_replica_cb hb_repl_auto_setup_cb, hb_repl_edit_replica_cb;
 
+/* Adds the replica to the source table's list. Its counterpart is hb_admin_repl_add_upstream(),
+ * which adds the source to the replica's list. */
 int32_t hb_admin_repl_add_replica(hb_admin_t admin, hb_repl_desc_t desc, hb_repl_add_replica_cb cb,
                                   void* extra);
-/* HB_ERROR_NO_DIRECT_COPY comes in place of the server's own code, which may be 0 or an error. */
+/* Has the servers set up the replica and copy the table by themselves. If the server doesn't say
+ * that it copies tables, the callback gets HB_ERROR_NO_DIRECT_COPY in place of the server's own
+ * code, which may be 0 or an error. */
 int32_t hb_admin_repl_auto_setup(hb_admin_t admin, hb_repl_desc_t desc, hb_repl_auto_setup_cb cb,
                                  void* extra);
+/* Gives an existing replica the columns and options of the descriptor. */
 int32_t hb_admin_repl_edit_replica(hb_admin_t admin, hb_repl_desc_t desc,
                                    hb_repl_edit_replica_cb cb, void* extra);
 
@@ -381,7 +412,8 @@ int32_t hb_admin_repl_list_upstream(hb_admin_t admin, const char* replica,
  * at the end of the list. */
 int32_t hb_repl_next_desc(hb_repl_desc_iter_t iterator, hb_repl_desc_t* desc);
 
-/* What the functions below hand out lasts until the descriptor is destroyed. */
+/* The texts, columns and statistics that the next functions give last until the descriptor is
+ * destroyed. */
 
 /* Gives the path of the listed replica or upstream. For a descriptor that the program has made
  * itself, it gives the path of the source, as it was set. */
@@ -390,9 +422,10 @@ int32_t hb_repl_desc_get_table(hb_repl_desc_t desc, char** table);
 int32_t hb_repl_desc_get_uuid(hb_repl_desc_t desc, char** uuid);
 int32_t hb_repl_desc_get_replication_state(hb_repl_desc_t desc, hb_replication_state_t* state);
 int32_t hb_repl_desc_get_ispaused(hb_repl_desc_t desc, bool* paused);
-/* `*compression` stays as it is if the servers name one that the library doesn't know. */
+/* `*compression` stays as it is for an upstream, and if the servers name a compression that the
+ * library doesn't know. */
 int32_t hb_repl_desc_get_compression(hb_repl_desc_t desc, hb_compression_type_t* compression);
-/* The next four functions answer EINVAL (22) for an upstream. */
+/* The next four functions answer EINVAL (22) if the descriptor is that of an upstream. */
 int32_t hb_repl_desc_get_isthrottled(hb_repl_desc_t desc, bool* throttled);
 int32_t hb_repl_desc_get_isencrpted(hb_repl_desc_t desc, bool* encrypted);
 int32_t hb_repl_desc_get_issynchronous(hb_repl_desc_t desc, bool* synchronous);
@@ -412,7 +445,7 @@ int32_t hb_repl_stats_get_bucketspending(hb_repl_stats_t stats, uint64_t* bucket
 int32_t hb_repl_stats_get_bytespending(hb_repl_stats_t stats, uint64_t* bytes);
 int32_t hb_repl_stats_get_putspending(hb_repl_stats_t stats, uint64_t* puts);
 int32_t hb_repl_stats_get_copy_table_percentage(hb_repl_stats_t stats, uint8_t* percentage);
-/* The first error that the servers report, or 0 if they report none. */
+/* Gives the first error that the servers report, or 0 if they report none. */
 int32_t hb_repl_stats_get_error_code(hb_repl_stats_t stats, int32_t* code);
 
 /* The log. A program can write lines of its own among those of the library. */
@@ -431,8 +464,9 @@ typedef enum {
  * INFO at first. */
 void hb_log_set_level(HBaseLogLevel level);
 HBaseLogLevel hb_log_get_level(void);
-/* Has the log written to `stream`, which is borrowed until another stream is set, and is made fully
- * buffered. NULL keeps the present stream. From now on each line is written at once. */
+/* From now on the library writes each line of its log to `stream` at once. NULL keeps the present
+ * stream. The stream is borrowed until another one is set. It becomes fully buffered unless it is
+ * stdout or stderr, so the last lines may reach its file only after an fflush(). */
 void hb_log_set_stream(FILE* stream);
 /* The line is cut at 255 characters. */
 void hb_log_message(HBaseLogLevel level, int line, const char* file, const char* function,
