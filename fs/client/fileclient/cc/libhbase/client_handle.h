@@ -73,7 +73,7 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
   // Guards all below. Taken before the pool's lock, and never held during a callback or a flush.
   std::mutex clientHandleMtx;
   uint32_t numOutStandingAsyncRequests = 0;
-  uint32_t numQueuedMutations_ = 0;  // those that are sent, but not dequeued yet
+  uint32_t numQueuedMutations_ = 0;  // sent by the program, but not taken by a worker yet
   std::deque<FlushCallRecord> flushCalls;
   // Counts the mutations since the last flush. Its callback is null until the client's end begins:
   // then it is the disconnection callback.

@@ -27,8 +27,8 @@ constexpr auto ThisFile = TraceFile::LibhbaseConnection;
 void CloseTables(VoduZOTableCache::List tables) {
   for (const VoduZOTableInode& table : tables) {
     GTRACE(LibHdfsApi, DEBUG, "InodeFlusher: Closing Inode %s", table.name);
-    // A close that flushes would take the table's sticky error, and others that have the table open
-    // would never learn of it.
+    // A close that flushes would take the table's sticky error, which is for the next put or flush
+    // of whatever else in this process has the table open.
     CodeOf([&] { return table.inode->DrainPutBuffers(), 0; });
     if (const int err = CodeOf(
             [&] { return table.connection->clusterClient->Close(table.inode, /*flush=*/false); })) {

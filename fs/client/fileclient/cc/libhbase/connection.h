@@ -55,8 +55,8 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   // Call this after the servers have answered ESTALE for the table. The next getVorlTableInode()
   // for its path asks the servers where the path leads.
   void expireStaleInode(const CachedTable& table);
-  // Asks the servers where the path leads. True if that is another table than `check` names: from
-  // now on getVorlTableInode() gives that one.
+  // Asks the servers where the path leads. True if another table has taken the place of the one in
+  // `check`: from now on getVorlTableInode() gives the new table.
   bool CheckPath(const PathCheck& check);
   // Hands the buffered rows of all tables in use to the writer pool, and doesn't wait until they
   // are sent. The caller must pin the connection.

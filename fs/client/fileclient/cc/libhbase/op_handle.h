@@ -78,7 +78,8 @@ class RowOpHandle : public VoduZOOpHandle {
   // Whether the operation must run again after this status: after EINVAL if that is the first
   // failure of this send, and after ESTALE once in the operation's life.
   bool TakeRetry(int status);
-  // Call this before that run. A failure is the operation's outcome, and leaves vdbInode unchanged.
+  // Call this before the operation runs again. If this fails, its code is the operation's outcome,
+  // and vdbInode is unchanged.
   int PrepareRetry();
   void Complete(int status, std::unique_ptr<VoduZOResultHandle> result);
 

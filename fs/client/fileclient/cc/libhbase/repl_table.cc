@@ -11,8 +11,8 @@
 
 namespace vorl::fs {
 
-// Closes without a flush, which would take the table's sticky error: others that have the table
-// open would never learn of it.
+// Closes the table without a flush. A flush would take the table's sticky error, which is for the
+// next put or flush of whatever else in this process has the table open.
 ReplTable::~ReplTable() {
   if (inode) client->Close(inode, /*flush=*/false);
 }

@@ -48,8 +48,8 @@ struct VoduZOTableInode {
   List::iterator place;
 };
 
-// A counted reference to a VoduZOTableInode, or to none. Its destructor may take connMutex, so none
-// may go while that is held.
+// A counted reference to a VoduZOTableInode, or to none. The destructor may take connMutex, so
+// don't destroy a CachedTable while you hold that mutex.
 class CachedTable {
  public:
   CachedTable() = default;
@@ -102,13 +102,14 @@ class VoduZOTableCache {
   bool ExpireReplaced(const PathCheck& check);
 
   bool shouldCleanupExcessInodes() const;
-  // Takes the tables out that must be closed.
+  // Takes tables out of the cache, and leaves it to the caller to close them: all that are expired
+  // and not referenced, and if too many are open, also those that were released first.
   List getOverflowInodes();
 
  private:
   bool shouldCleanupUnrefedInodes() const;
 
-  std::map<std::string_view, VoduZOTableInode*> lookupMap;  // all that aren't expired
+  std::map<std::string_view, VoduZOTableInode*> lookupMap;  // all tables that aren't expired
   List refList;
   List unrefList;    // not referenced; the one that was released last comes first
   List expiredList;  // expired and not referenced

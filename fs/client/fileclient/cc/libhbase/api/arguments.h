@@ -16,16 +16,16 @@ class FilterSerializer;
 
 // "WHAT is NULL"
 bool IsNull(const void* pointer, const char* what);
-// "WHAT len is too large": above INT32_MAX, as a negative number is that was made a size_t. If
-// `bytes` is null, any length is good.
+// "WHAT len is too large": the length is above INT32_MAX, for example because the program has
+// passed a negative number. If `bytes` is null, any length is good.
 bool IsTooLong(const void* bytes, size_t length, const char* what);
-// True if one of the two checks above is, or if the length is 0: "WHAT len is 0". That text has
-// `lengthOf` in place of `what`, unless it is null.
+// True if IsNull() or IsTooLong() is, or if the length is 0: "WHAT len is 0". In this last text,
+// WHAT is `lengthOf`, unless that is null.
 bool IsEmpty(const void* bytes, size_t length, const char* what, const char* lengthOf = nullptr);
 // "WHAT cannot be negative"
 bool IsNegative(int64_t timestamp, const char* what = "timestamp");
-// Refuses a negative time, and INT64_MAX: a single time becomes the range up to the next one, and
-// INT64_MAX has none.
+// True for a negative time, and for INT64_MAX: a single time `t` is sent as the range from t to
+// t + 1, and INT64_MAX + 1 doesn't exist.
 bool IsNoSingleTimestamp(int64_t timestamp);
 void TellOfOtherKind(const char* what);
 
@@ -44,7 +44,8 @@ Handle* As(void* opaque, const char* what) {
   return nullptr;
 }
 
-// Each setter of a part of an operation begins with this. `op` may be null, and is returned.
+// Every function that sets a part of an operation calls this first. Answers `op`, which may be
+// null.
 template <class Handle>
 Handle* ToSet(Handle* op, VoduZOOpHandle::Part part) {
   if (op) op->BeginSetting(part);
