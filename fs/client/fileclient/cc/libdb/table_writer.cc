@@ -47,7 +47,7 @@ int Put(PutBuffers& buffers, uint64_t streamId, const MultiPutOne& row, PutBuffe
   put->arow =
       std::make_unique<ARow>(ARow{row.crow, row.iov, row.niov, streamId, row.cb, row.cbarg});
   const int err = buffers.PutRow(put.get(), put->getRowSize(), nullptr, lock);
-  if (!err) put.release();  // the row's buffer deletes it
+  if (!err) put.release();  // the put buffer that has taken the row deletes it
   return std::abs(err);
 }
 
@@ -84,8 +84,8 @@ InodePlus* OpenTableWithFid(ClusterClient* clusterClient, FidMsg* fid, int* perr
   return HandleOf(inode, err, perr);
 }
 
-// Doesn't close the table with a flush: that would take the saved error away from others who share
-// the inode.
+// Closes the table without a flush. A flush would take the table's sticky error, which is for the
+// next put or flush of whatever else in this process has the table open.
 void CloseInode(ClusterClient*, InodePlus* inode) {
   if (CheckForRows(inode) != 0) return;
   inode->inode()->DrainPutBuffers();

@@ -32,8 +32,8 @@ class GetTableSchemaResponse;
 // These two connect to a cluster. They answer a client, which stays until the process ends. After a
 // failure they answer null and set errno.
 
-// `hosts` is "host:port,..." of the cluster's location service, or "default". It needs the file
-// conf/dbclient.conf.
+// `hosts` is "host:port,..." of the cluster's location service, or "default". Fails if there is no
+// file conf/dbclient.conf.
 VORL_TABLE_WRITER ClusterClient* connectVoduZOCluster(const char* hosts);
 // `uri` is a vorlfs URI or an absolute path.
 VORL_TABLE_WRITER ClusterClient* connectPath(const char* uri);
@@ -51,7 +51,7 @@ VORL_TABLE_WRITER void CloseInode(ClusterClient* clusterClient, InodePlus* inode
 
 // The answer is valid until the table is closed.
 VORL_TABLE_WRITER FidMsg* GetPrimaryFid(InodePlus* inodep);
-// Answers 0 if the table has no such family.
+// Answers the family's id, or 0 if the table has no such family.
 VORL_TABLE_WRITER int GetFamilyId(ClusterClient* clusterClient, InodePlus* inodep,
                                   const char* cfName);
 VORL_TABLE_WRITER int ListColumnFamily(ClusterClient* clusterClient, InodePlus* inodep,
@@ -61,8 +61,9 @@ VORL_TABLE_WRITER int GetTableAttr(ClusterClient* clusterClient, InodePlus* inod
 
 // A row for PutMultiRows. The vectors `iov` hold its key, which must lie in the first one, and then
 // its families: together as many bytes as the PayloadLength of `crow`. `crow`, `iov` and the bytes
-// must stay valid until the callback `cb`. That comes once, and only its status tells whether the
-// row is stored. It comes on a thread of the library, unless PutMultiRows refuses the row.
+// must stay valid until the callback `cb`. The callback comes once, and only its status tells
+// whether the row is stored. It runs on a thread of the library, unless PutMultiRows refuses the
+// row. It must not throw an exception.
 struct MultiPutOne {
   CompressedRow* crow;
   iovec* iov;
@@ -73,13 +74,13 @@ struct MultiPutOne {
 
 // Takes a row into the table's buffers. Its parameters are those of MultiPutOne. If the row is
 // refused, it gets no callback, and the answer is EINVAL (22) if it isn't as described there, E2BIG
-// (7) if it is too large, or EIO (5) if earlier rows of the table have failed and no caller has
-// heard of it. `fakePut` isn't read.
+// (7) if it is too large, or EIO (5) if earlier rows of the table have failed and no call has
+// reported that yet. `fakePut` isn't read.
 VORL_TABLE_WRITER int PutRow(ClusterClient* clusterClient, InodePlus* inodep, uint64_t streamId,
                              CompressedRow* crow, iovec* iov, int niov, bool fakePut,
                              void (*cb)(void* arg, int status), void* cbarg);
-// Takes the rows in their order, and stops at one that is refused. That row and all behind it are
-// called back with the code, on this thread, before the function answers it.
+// Takes the rows in their order, and stops at the first row that is refused. Calls back for this
+// row and for all rows behind it, on the calling thread, with the same code that it then answers.
 VORL_TABLE_WRITER int PutMultiRows(ClusterClient* clusterClient, InodePlus* inodep,
                                    uint64_t streamId, MultiPutOne* putList, int listSz,
                                    bool fakePut);
