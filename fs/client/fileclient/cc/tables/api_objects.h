@@ -86,7 +86,7 @@ class ApiCommonPut {
   // `*count` is always the number of bytes in the encoder's sink. It is `start` at the beginning.
   virtual int encodeRow(CompressedRow* crow, BulkLoadRow* blRow, RowColEncoder* encoder,
                         size_t start, size_t* count, bool isJson) = 0;
-  // The same for a check-and-put, whose families are noted in the request.
+  // Writes the cells of a check-and-put to the encoder, and notes each family in `request`.
   virtual int encodeRow(RowColEncoder* encoder, PageSink* sink, CheckAndPutRequest* request,
                         bool isJson) = 0;
 
@@ -159,7 +159,8 @@ class ApiCommonGet {
   virtual void setAllocator(uint64_t arenas) = 0;
   virtual ApiCommonRowConstraint* getRowConstraint() = 0;  // never null
   virtual void releaseRowConstraint(ApiCommonRowConstraint* constraint) = 0;
-  virtual FilterMsg* getFilterMsg() = 0;  // null for no filter; released even then
+  // Null if there is no filter. Even then, the caller passes the answer to releaseFilterMsg().
+  virtual FilterMsg* getFilterMsg() = 0;
   virtual void releaseFilterMsg(FilterMsg* filter) = 0;
   virtual StringRef* getKey() = 0;
   virtual void releaseKey(StringRef* key) = 0;
@@ -186,7 +187,8 @@ class ApiCommonScan {
 
   virtual ApiCommonRowConstraint* getRowConstraint() = 0;  // may be null
   virtual void releaseRowConstraint(ApiCommonRowConstraint* constraint) = 0;
-  virtual FilterMsg* getFilterMsg() = 0;  // null for no filter; released even then
+  // Null if there is no filter. Even then, the caller passes the answer to releaseFilterMsg().
+  virtual FilterMsg* getFilterMsg() = 0;
   virtual void releaseFilterMsg(FilterMsg* filter) = 0;
   virtual StringRef* getStartKey() = 0;
   virtual StringRef* getStopKey() = 0;

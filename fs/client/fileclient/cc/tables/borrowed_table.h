@@ -5,8 +5,9 @@
 
 namespace vorl::fs {
 
-// A reference to an open table, for as long as this object lives. Closes the table without a flush,
-// which would take its sticky error: others that have the table open would never learn of it.
+// A reference to an open table, for as long as this object lives. Closes the table without a flush:
+// a flush would take the table's sticky error, which is for the next put or flush of whatever else
+// in this process has the table open.
 class BorrowedTable {
  public:
   // Takes over the caller's reference. `inode` may be null.

@@ -28,8 +28,9 @@ class CountedBytes {
 
 // Hold no lock when you call the next two functions.
 
-// Whether the budget is exceeded, so that nothing more may be cached. If so, this also clears what
-// is cached of one table that isn't in use.
+// Call this before you cache something of `table`. True if the client's budget is exceeded: then
+// cache nothing. In this case the function also clears what is cached of one table that isn't in
+// use, so that a later call finds room.
 bool TableCacheCheckMax(Inode* table);
 // Call this after something was cached. If too much is cached, clears what is cached of tables that
 // aren't in use.

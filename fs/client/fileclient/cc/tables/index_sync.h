@@ -24,7 +24,7 @@ class Inode;
 // outlive both. Any thread may use it.
 class TabletSyncStateTracker {
  public:
-  // The server is asked for the user that the calling thread is bound to, first after
+  // The checks are made as the user that the calling thread is bound to. The first one comes after
   // `delayMillis`. `parent` is the owner.
   TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncStateTracker* parent, std::string startKey,
                          std::string endKey, TabletRef tablet, int64_t maxPutTs,

@@ -86,8 +86,10 @@ struct DbClntPutBuffer final : WriteBuffer {
   // The younger buffers that wait until this one is answered, because they have a key in common
   // with it. Each has taken over one of its keys in keysUnderWay_, so this never outgrows `rows`.
   std::vector<DbClntPutBuffer*> followers;
-  int numBefore = 0;               // for how many older buffers this one waits
-  ServerName behindAt = NoServer;  // the server at which PutBuffers counts it while it waits
+  int numBefore = 0;  // for how many older buffers this one waits
+  // While this buffer waits for older ones: the server under which numBehind_ of its PutBuffers
+  // counts it.
+  ServerName behindAt = NoServer;
   // While this is Live: its list in liveBySize_ of its PutBuffers, and its place there.
   int sizeClass = 0;
   std::list<DbClntPutBuffer*>::iterator inSizeClass;

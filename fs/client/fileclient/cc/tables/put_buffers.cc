@@ -504,7 +504,8 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
 }
 
-// Rows in live buffers don't count: the first flush hands them over, and later ones find them then.
+// Looks only at buffers that were handed over. A flush doesn't find rows that still wait in live
+// buffers at their server: it hands these buffers over itself, and later calls of this see them.
 uint64_t PutBuffers::ServerOfRange(std::string_view start, std::string_view end) {
   const Lock lock(mtx_);
   const Buffer first = NextOf(inFlight_, 0, numbers_, MeetsRange(start, end));

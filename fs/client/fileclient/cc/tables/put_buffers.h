@@ -62,8 +62,8 @@ class PutBuffers {
   // A ServerName for work that waits for rows of all the table, whichever servers they are for.
   uint64_t ServerOfAll() const { return reinterpret_cast<uintptr_t>(this); }
   // A ServerName for a put of this key, whose tablet is known: it stands for what PutRow() would
-  // wait for. That is room among the rows for the tablet's server, if there is none. Otherwise it
-  // is room among all rows of the table.
+  // wait for. If too many rows wait for the tablet's server, PutRow() waits until there are fewer.
+  // Otherwise it waits at most for room among all rows of the table.
   uint64_t ServerOfPut(std::string_view key);
   // A ServerName for a read that flushes this range first: it stands for what the flush would wait
   // for. NoServer if no rows of the range are on their way.

@@ -49,7 +49,7 @@ class Scanner {
   ~Scanner() { Close(); }
 
   // The scan ends before the stop key, but if that is the start key, too, it reads this one row. An
-  // empty stop key is the table's end. After an error the user's credentials are missing.
+  // empty stop key is the table's end. Fails only if the user has no credentials.
   int Init(ClusterClient* client, Inode* inode, const StringRef* startKey, const StringRef* stopKey,
            const RowConstraint& constraint, bool shouldFlush, bool shouldDecompress);
   int InitInternal(ClusterClient* client, Inode* inode, const StringRef* startKey,
@@ -73,9 +73,9 @@ class Scanner {
   // scan has no end: it goes on behind the last row. An error is stored in fetchererr_.
   void FetchData(bool* needsRefill, NextKeyFunction nextKey, RowDecoder decoder,
                  int* sizeAddedToBuffer);
-  // Does the same with a reply to scanReq_ that the caller has fetched together with others. If the
-  // reply has rows, takes over the payload, which must be from new[]. If the payload doesn't fit
-  // the reply, the error is EIO.
+  // Like FetchData(), but takes a reply to scanReq_ that the caller has fetched itself, in one
+  // request for several scanners. If the reply has rows, takes over the payload, which must be from
+  // new[]. If the payload doesn't fit the reply, the error is EIO.
   void UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bool* needsRefill,
                              NextKeyFunction nextKey, RowDecoder decoder, int* sizeAddedToBuffer);
   // Gives the next row, or null if none has been fetched yet, and never waits. If you take the row,
