@@ -64,8 +64,9 @@ bool IsListed(ClusterClient* client);
 
 // Starts a thread that destroys clients 60 minutes after their last connection has ended. After 30
 // minutes such a client gives up its hard mount: its requests may then fail, instead of waiting for
-// a server. From this call on, a client from which any caller has disconnected isn't handed out
-// again. Answers 0 or an error code.
+// a server. From this call on, a client from which any caller has disconnected isn't shared with
+// new callers. It may serve them once its last connection has ended, and its caches are emptied
+// then. Answers 0 or an error code.
 int StartStaleClientCleaner(int intervalSeconds);
 
 }  // namespace vorl::fs

@@ -141,7 +141,7 @@ int StartLocked(const char* logFile, int maxstrlen) {
   if (const int err = StartClusterTable()) return err;
   hadoop_common_init(nullptr, &params);  // fails without a page pool, but all else works then
 
-  // If some of these threads can't be started, streams do with fewer.
+  // If one of these threads can't be started, streams work without read-ahead.
   ReadAheadRunner().Start(params.maxRAThreads > 0 ? params.maxRAThreads : DefaultRAThreads);
   if (WorkingDirectory().empty() && setWorkingDirectory(HomeDirectory) != 0) return errno;
   const int interval = Startup().staleClientCleanInt;
