@@ -50,8 +50,8 @@ class RowColReducer {
     bool keepDeletes = false;                // write the deletes that still matter
     bool compressTime = false;               // write compact times
 
-    // Documents: `fields` are paths, and of the limits above only minCellTS and
-    // minDelEntryTS count.
+    // Documents: `fields` are paths, and of the limits above only minCellTS and minDelEntryTS
+    // count. A delete of exactly minDelEntryTS is kept here.
     //
     // A document that was last changed before minCellTS has expired. But it is kept if a document
     // that hasn't expired was created at most this many ms after that change.
