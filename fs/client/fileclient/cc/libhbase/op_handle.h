@@ -113,8 +113,8 @@ int KnownFamilyId(Inode* inode, std::string_view name);
 // Answers 0 or ENOENT.
 int populate_family_ids(ClusterClient* clusterClient, Inode* inode, VorlCRowConstraint* rc);
 // Opens the table at `path`, and sets the id of each family in `rc`. If the connection's open table
-// lacks a family, another table may have taken the path over: then that one is opened. `*table`
-// stays empty if no table can be opened.
+// lacks a family, another table may have taken the path over: this then opens the new table.
+// `*table` stays empty if no table can be opened.
 int OpenWithFamilies(VoduZOConnectionHandle* connection, const char* path, VorlCRowConstraint* rc,
                      CachedTable* table, uint64_t* schemaVersion);
 // Call this after an EINVAL from the servers. They answer that if a family was deleted and made

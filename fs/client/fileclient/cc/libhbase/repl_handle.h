@@ -72,7 +72,7 @@ struct ReplColumn final : HandleOfType<VDB_HANDLE_TYPE::REPL_COLUMN> {
   std::optional<std::string> qualifier;
 };
 
-// An entry of such a list, and all that the getters have handed out for it.
+// An entry of a TableListResponse, and all that the getters have handed out for it.
 struct TableDesc {
   struct ColumnList {
     std::deque<ReplColumn> columns;

@@ -40,8 +40,8 @@ class OnceAMinute {
 // queue: it might be the very thread that has to make room.
 class VorlThreadPool final : public WorkerPool {
  public:
-  // Starts all their workers. If one can't be started, answers its error, and the next call starts
-  // those that are missing.
+  // Starts the workers of both pools. If one can't be started, answers the error, and the next call
+  // starts the workers that are missing.
   static int Init();
   // False if the queue is full and `failIfQueueFull` is set; without that, the queue may grow
   // beyond its bound. If you hold a lock that the workers want, too, declare `waker` before that

@@ -371,7 +371,7 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
     err = CodeOf([&] { return flush.Run(*env); });
     schemaIsOld = flush.schemaIsOld();
   }
-  if (err == ENOMEM) FreeSparePages();  // those of the flush's payload are among them
+  if (err == ENOMEM) FreeSparePages();  // the payload of the flush has become spare pages by now
   const Completion completion(rows, isGateway);
   owner->NoteAnswer(this, err);
   {

@@ -40,7 +40,7 @@ ServerName RoomAt(ServerName server) {
   return server | 2;
 }
 
-// A ServerName for reads that wait until this server has answered rows before them.
+// A ServerName for reads that wait until this server has answered rows that were put earlier.
 ServerName AnswersOf(ServerName server) {
   return server | 4;
 }
@@ -72,7 +72,7 @@ void TellIfSlow(const SlowOperation& timer, const char* what, Inode* table) {
   }
 }
 
-// The oldest wanted buffer with a number above `after` and not above `last`. Null without one.
+// The oldest wanted buffer with a number above `after` and not above `last`. Null if there is none.
 template <class ByAge, class Condition>
 auto NextOf(const ByAge& buffers, uint64_t after, uint64_t last, Condition isWanted) {
   const auto end = buffers.upper_bound(last);
@@ -179,7 +179,8 @@ const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& l
   return InsertLocked(std::move(fresh), wanted.keyHash);
 }
 
-// Finds the live buffer for a row. If the user has one that can't take the row, hands it over.
+// Finds the live buffer for a row. If the user has a live buffer for the row's range that can't
+// take the row, hands that buffer over, and answers null.
 const PutBuffers::Buffer* PutBuffers::SearchLocked(const Wanted& wanted, uid_t uid) {
   HandOverOthersWithLocked(wanted.keyHash, uid);
   const std::vector<Buffer>* const range = putbufMap_.Lookup(wanted.key);
@@ -417,9 +418,10 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   }
 }
 
-// Gives the next buffer of a feed to the writer pool, once the callbacks of the one before it have
-// returned: so these come in order, too. If a callback itself waits for rows, an answer is enough,
-// or that callback might wait for ever.
+// Gives the next buffer of a feed to the writer pool once the callbacks of the buffer before it
+// have returned, so that callbacks come in order, too. But while a callback itself waits for rows,
+// the next buffer leaves as soon as the one before it is answered: otherwise that callback might
+// wait for ever.
 void PutBuffers::StartFeedLocked(const std::string& name) {
   for (const Buffer& buffer : feeds_[name]) {
     if (buffer->state == DbClntPutBuffer::Answered && waitingCallbacks_ > 0) continue;

@@ -101,7 +101,7 @@ class PutBuffers {
   void NoteAnswer(DbClntPutBuffer* buffer, int err);
   // The buffer is done. This may free the buffer, this object and the client.
   void MarkPutBufferClean(DbClntPutBuffer* buffer);
-  // One of these is on the thread's stack while it runs the callbacks of rows.
+  // A thread has an InCallback on its stack while it runs the callbacks of rows.
   struct InCallback {
     InCallback();
     ~InCallback();

@@ -347,7 +347,7 @@ void Scanner::FetchAhead() {
   } while (HandOver());
 }
 
-// Passes the fetched reply to the consumer, if that waits for it and the job may go on. False if
+// Passes the fetched reply to the consumer, if the consumer waits and the job may go on. False if
 // the job must end: then the consumer finds the reply in the queue, or the error in fetchererr_.
 bool Scanner::HandOver() {
   std::unique_lock<std::mutex> lock(fetchMutex_);

@@ -57,7 +57,7 @@ class TabletCache {
   void InvalidateTabletEntry(const TabletEntry& tablet);
 
   struct Followed {
-    int err = 0;  // the error of the look-up; after one, `*tablet` is still the old tablet
+    int err = 0;  // of the look-up; after an error, `*tablet` is still the old tablet
     // The look-up gives the same tablet that has just answered ESTALE: don't ask it once more.
     bool isFinal = false;
   };

@@ -27,8 +27,8 @@ class PrefetchedTabletMap {
                        TabletLookupResponse* resp);
 
   void ClearTabletMap();
-  // Call this when a server has told the version of its map, or that it has none. In the second
-  // case, or if the cached map is older, that is cleared.
+  // Call this with the version of a server's map, or with std::nullopt if the server says that it
+  // has no map. Clears the cached map if it is older, or if the server has none.
   void ClearIfOlderThan(std::optional<uint64_t> version);
 
   uint64_t bytes() const { return counted_.bytes(); }
