@@ -148,8 +148,9 @@ int Fidmap::Fill(ClusterClient* client, Inode* inode, uint64_t offset, uint64_t 
   const uint64_t now = Clock::Get().SteadyMillis();
   if (isUpdate) {
     entry->ForgetIfExpired();
-    if (entry->valid == 0)
-      entry->entryCTime = now;  // not otherwise, or its holes would count for longer
+    // If the entry knows other chunks, it keeps its age. Else the holes among them would count for
+    // longer than FidEntryTimeout.
+    if (entry->valid == 0) entry->entryCTime = now;
     entry->fids[idx] = fids[idx];
     entry->valid |= BitOf(idx);
   } else {

@@ -39,8 +39,9 @@ class Fidmap {
   static constexpr size_t FidLruSz = 16384;
   static constexpr uint64_t FidEntryTimeout = 60;  // seconds
   // While a request is on its way, a truncation can replace the fid of its chunk, and the server
-  // answers ESTALE. The request is then repeated with the new fid: once, and after that as often as
-  // this, if the fid has changed each time.
+  // answers ESTALE. The request is then repeated once, with the chunk's present fid. If it gets
+  // ESTALE again, it is repeated up to MaxReplacements times more, as long as the fid has changed
+  // each time.
   static constexpr int MaxReplacements = 10;
 
   // Finds the fid that holds the byte at `offset`. Answers 0 or an error code. With `isUpdate` a

@@ -65,8 +65,8 @@ class Inode : public ListLink<Inode> {
   // The next two methods never lower a value.
   void UpdateFattrMTime(const AttrMsg& attr);
   void set_filesize(uint64_t size);
-  // The time of the table's last update, for the table client. An inode that is made later starts
-  // with no lower one.
+  // The time of the table's last update, for the table client. If the table gets a new inode later,
+  // that starts with the same time or a higher one.
   uint64_t lastUpdateTime() const;
   void RaiseLastUpdateTime(uint64_t time);
 

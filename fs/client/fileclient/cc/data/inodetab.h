@@ -137,8 +137,9 @@ class InodeTab {
   bool IsMarkedForDelete(const Fid& fid);
   // Whether the file is in use, and has a hidden name.
   bool IsHidden(const Fid& fid);
-  // Call this when another client has removed or hidden the file's name. Any name that this client
-  // notes, now or later, then belongs to another link, and must not be removed. The caller has a
+  // Call this when another client has removed the file's name, or has hidden the file. From then on
+  // this client removes no name when the file is closed: a name that the file still has belongs to
+  // another hard link. Changes nothing if this client has hidden the file itself. The caller has a
   // reference.
   void HiddenElsewhere(Inode* inode);
 

@@ -69,8 +69,8 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   // `*lock`: until the caller unlocks it, no write changes the file's size, and the caller can set
   // it.
   uint64_t Truncated(std::unique_lock<std::mutex>* lock);
-  // Waits until the buffers that have crossed the last truncation are written. False if there were
-  // none.
+  // Waits until all buffers that have crossed the last truncation are written. False if no buffer
+  // has crossed it.
   bool AwaitCrossed();
   // The offset behind the last byte that was written after the last truncation, or 0 if there is
   // none. Locks `*lock` like Truncated.

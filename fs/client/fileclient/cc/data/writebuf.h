@@ -26,8 +26,8 @@ class ClusterClient;
 class FileWrites;
 class Inode;
 
-// A write is cut at the multiples of this offset in the fid, and added in these parts, its
-// clusters.
+// A write is cut into clusters, at the multiples of this offset in the fid. The clusters are added
+// to a buffer one by one.
 constexpr uint32_t ClusterSize = 65536;
 
 // How a buffer takes the bytes of one write.

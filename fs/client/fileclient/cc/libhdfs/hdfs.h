@@ -5,6 +5,9 @@
  * closes, disconnects or frees something. A path is absolute, relative to the working directory,
  * or a URI vorlfs://host/path, whose host is ignored. What has been closed, disconnected or freed
  * must not be used again.
+ *
+ * The cluster cuts a file into chunks. Chunks and the names of files lie in containers, and each
+ * container lies on some of the cluster's hosts.
  */
 #ifndef VORL_HDFS_H
 #define VORL_HDFS_H
@@ -54,7 +57,7 @@ typedef struct {
 struct hdfsReadStatistics {
   uint64_t totalBytesRead;
   uint64_t totalLocalBytesRead; /* the part of totalBytesRead that came through shared memory */
-  uint64_t totalShortCircuitBytesRead;
+  uint64_t totalShortCircuitBytesRead; /* always 0, like totalZeroCopyBytesRead */
   uint64_t totalZeroCopyBytesRead;
 };
 
@@ -65,8 +68,9 @@ extern "C" {
 
 /* Connecting.
  *
- * `host` is "default" for the default cluster, or a host of a cluster's location service. It can't
- * be the cluster's name. Port 0 stands for any port that the clusters file gives this host.
+ * `host` is a host of a cluster's location service, not the cluster's name. "default" stands for
+ * the default cluster: the first one in the clusters file, conf/vorl-clusters.conf, unless
+ * core-site.xml names another. Port 0 stands for any port that the clusters file gives this host.
  *
  * All handles of one cluster share a client with its caches. Only a handle from a function with
  * NewInstance has a client of its own.
@@ -130,15 +134,18 @@ tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer,
 int hdfsFlush(hdfsFS fs, hdfsFile file);
 int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos);
 tOffset hdfsTell(hdfsFS fs, hdfsFile file);
-/* The file's size, INT_MAX at most. */
+/* Answers the size of the whole file, wherever the stream's position is; INT_MAX at most. */
 int hdfsAvailable(hdfsFS fs, hdfsFile file);
 
 /* Both answer 0 for a file that was opened with O_RDWR. */
 int hdfsFileIsOpenForRead(hdfsFile file);
 int hdfsFileIsOpenForWrite(hdfsFile file);
+/* For a file from hdfsOpenFile, hdfsFileUsesDirectRead answers 0, and hdfsFileDisableDirectRead has
+ * no effect. */
 int hdfsFileUsesDirectRead(hdfsFile file);
 void hdfsFileDisableDirectRead(hdfsFile file);
 
+/* Sets `*stats` to a new record, to be freed with hdfsFileFreeReadStatistics. */
 int hdfsFileGetReadStatistics(hdfsFile file, struct hdfsReadStatistics** stats);
 int64_t hdfsReadStatisticsGetRemoteBytesRead(const struct hdfsReadStatistics* stats);
 void hdfsFileFreeReadStatistics(struct hdfsReadStatistics* stats);
@@ -150,6 +157,8 @@ int hdfsExists(hdfsFS fs, const char* path);
 int hdfsExists2(hdfsFS fs, const char* path);
 /* Makes the directory and its missing parents. Answers 0 also if the directory exists already. */
 int hdfsCreateDirectory(hdfsFS fs, const char* path);
+/* `nameSizeInBytes` receives the size of the container that holds the directory's name, or 0 if no
+ * server has told it. It may be NULL. */
 int hdfsCreateDirectory2(hdfsFS fs, const char* path, int* nameSizeInBytes);
 int hdfsDelete(hdfsFS fs, const char* path, int recursive);
 /* If `newPath` is a file, it is replaced. If it is a directory, `oldPath` moves into it. Neither of
@@ -172,16 +181,17 @@ hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path);
 hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries);
 void hdfsFreeFileInfo(hdfsFileInfo* hdfsInfo, int numEntries);
 
-/* What is NULL, or a time of 0 or less, isn't changed. If that leaves nothing to change, the call
- * fails with EINVAL. */
+/* An owner or a group of NULL stands for no change, and so does a time of 0 or less. If a call
+ * would change nothing, it fails with EINVAL. */
 int hdfsChown(hdfsFS fs, const char* path, const char* owner, const char* group);
 int hdfsChmod(hdfsFS fs, const char* path, short mode);
 int hdfsUtime(hdfsFS fs, const char* path, tTime mtime, tTime atime);
 
 int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, const char* value,
                  int valueLen);
-/* Copies the value to `val`, without a zero behind it, and answers its length. With NULL and 0 for
- * `val` and `size`, it only answers the length. */
+/* Copies the value to `val`, without a zero behind it, and answers its length. Fails with ERANGE if
+ * the value is longer than `size`. With NULL and 0 for `val` and `size`, it only answers the
+ * length. */
 int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_t size);
 
 /* Answers a list with one entry for each chunk that the range touches. Each entry is the list of
@@ -204,8 +214,8 @@ int hdfsMove(hdfsFS srcFS, const char* src, hdfsFS dstFS, const char* dst);
 int hdfsSetReplication(hdfsFS fs, const char* path, short replication);
 
 /* The functions from here to hadoopRzBufferFree need a Java machine with Hadoop's classes in the
- * process, and fail with EINTERNAL without one. Their `file` must hold a Java stream: a file from
- * hdfsOpenFile is refused. */
+ * process, and fail with EINTERNAL without one. Their `file` must hold a Java stream, which no
+ * function here opens: a file from hdfsOpenFile is refused. */
 
 /* Both read a key of Hadoop's configuration, and answer 0 or an errno value. For a key that isn't
  * set, hdfsConfGetStr sets `*val` to NULL, and hdfsConfGetInt leaves `*val` as it is. */

@@ -139,7 +139,7 @@ TEST_F(Paths, RenameAndRemove) {
     const char* from;
     const char* to;  // the new name; null to remove `from`, and "-r" to remove it recursively
     int code;
-    const char* after = nullptr;  // what is there in the end; null if nothing has changed
+    const char* after = nullptr;  // all files afterwards, as Show() lists them; null: as before
   } kCases[] = {
       {"f", "new", 0, "d/ d/g=G e/ h=H hard=F lf@ lnk@ new=F ro/ ro/r=R"},
       {"f", "h", 0, "d/ d/g=G e/ h=F hard=F lf@ lnk@ ro/ ro/r=R"},

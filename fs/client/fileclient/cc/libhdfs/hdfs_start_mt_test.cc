@@ -28,7 +28,7 @@ namespace {
 using standin::Cluster;
 using standin::Fault;
 
-// `properties` as "key=value key=value".
+// Writes core-site.xml with these properties, which are given as "key=value key=value".
 void WriteCoreSite(const TestInstallRoot& root, std::string_view properties) {
   std::string xml = "<configuration>";
   while (!properties.empty()) {

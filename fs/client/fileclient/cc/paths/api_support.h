@@ -61,9 +61,9 @@ int getModeBits(int mode);
 // that is to be removed or renamed must end in a name: "/", "." and ".." give EINVAL.
 
 int remove(ClusterClient* clusterClient, const char* name, bool recursive);
-// Removes all that is in a directory, which may be "/". Leaves entries that it can't remove, and
-// answers 0 even so. Follows no link into another cluster. Sets errno to each error code that it
-// answers.
+// Empties a directory, which may be "/", but doesn't remove the directory itself. Leaves entries
+// that it can't remove, and answers 0 even so. Follows no link into another cluster. Sets errno to
+// each error code that it answers.
 VORL_EXPORT int removeRecursive(ClusterClient* clusterClient, const char* path);
 // If `dstp` is a file, it is replaced. If it is a directory, the source moves into it; then `dstp`
 // may also end in "." or "..".

@@ -30,8 +30,8 @@ void SetDBClientOptions(JNIEnv* env, GTrace* gt, int numThreads, int dbPutBuffer
 int setWriterThreads(int threads);
 void setJNIEnv(JNIEnv* env);
 
-// Does the same as SetRpcTimeout, and keeps the start from setting the time in core-site.xml
-// instead. Answers 0, or -1 with errno.
+// Does the same as SetRpcTimeout. If core-site.xml has another time, the start ignores that one.
+// Answers 0, or -1 with errno.
 int SetRpcTimeoutForGood(int seconds);
 
 // What the start has read and made. Use this only after init() has succeeded.

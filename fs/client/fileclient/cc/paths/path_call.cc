@@ -172,7 +172,8 @@ void PathCall::Purge(ClusterClient* client, const std::vector<PathCall*>& calls)
   std::vector<FidCache::ChangedPath> changed;
   for (const PathCall* call : calls) {
     // If the walk went through a link, the file is cached under another path, which isn't known
-    // here. The empty path stands for all paths. purges_ counts for the call's own client only.
+    // here. So drop all paths, for which the empty path stands. The call's purges_ is from its own
+    // client's path cache, and tells nothing about that of another client.
     changed.push_back({call->direct() ? call->path() : "",
                        call->client_ == client ? call->purges_ : FidCache::JustNow});
   }

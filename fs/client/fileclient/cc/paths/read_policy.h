@@ -30,13 +30,14 @@ class SequentialPolicy {
 
  private:
   const uint64_t chunksz_;
-  uint64_t raPos_ = 0;  // the start of the last window
+  uint64_t raPos_ = 0;  // the start of the last window that this policy has asked for
   uint64_t prevPageOff_ = 0;
   int raHits_ = 3;
 };
 
-// For a mount, whose kernel sends the requests of one reader in any order: notes which
-// blocks of 128 KiB have been read in the current MiB and the next.
+// For a mount, whose kernel sends the requests of one reader in any order. Notes which blocks of
+// 128 KiB have been read in the current window and in the next one. These windows are of 1 MiB, and
+// so are larger than those of `Windows`.
 class WindowPolicy {
  public:
   struct Advice {
@@ -61,7 +62,7 @@ class WindowPolicy {
 
   const uint64_t chunksz_;
   uint64_t raPos_ = 0;
-  uint64_t raWindow_ = 1;  // one more than the current window's number
+  uint64_t raWindow_ = 1;  // the number of the next window
   uint16_t raMap_ = 0;  // the blocks that were read: of the current window in the low byte, of the
                         // next in the high byte
   uint8_t setBits_ = 0;

@@ -163,11 +163,13 @@ int64_t InodePlus::ReadThroughCache(Reading* reading) {
   return reading->done;
 }
 
-// Tells sequential_ which pages the reader needs, and queues the windows that it asks for. It is
-// told of a page one window before the reader gets there, so that the windows arrive in time. This
-// goes for pages that the present read will reach, and for all pages once the reader goes on and
-// sequential_ has asked for windows. A read that lends pages doesn't tell of pages behind its end,
-// for the cache has no room for them while pages are lent.
+// Tells sequential_ which pages the reader needs, and queues the windows that sequential_ asks for.
+// Tells it of each page one window before the reader gets to that page, so that the windows arrive
+// in time.
+//
+// At first it is only told of pages that the present read will reach. Once it has asked for
+// windows, it is also told of pages behind this read's end, until the reader jumps. A read that
+// lends pages never tells of those, for the cache has no room for them while pages are lent.
 void InodePlus::AnnouncePages(const Reading& reading) {
   const uint64_t reader = reading.position + reading.done;
   const bool goesFurther = readsAhead_ && !reading.lent;
