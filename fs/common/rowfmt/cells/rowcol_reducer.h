@@ -82,8 +82,8 @@ class RowColReducer {
   // Writes the merged cell stream, or nothing if no cell is left. 0, or -1 when an input is
   // malformed: then what has been written is of no use.
   //
-  // `defTS` is empty or has a time for each input, which gives what the input's raw times don't
-  // tell. `meta` may be null.
+  // `defTS` is empty, or has one time for each input. Where the cells of that input have raw times,
+  // it gives what these don't tell (see RowColParseCtx). `meta` may be null.
   int Reduce(std::span<const StringRef> bufs, std::span<const RowColTime> defTS, RowMeta* meta,
              PrinterCB cb, void* cbarg) const;
 

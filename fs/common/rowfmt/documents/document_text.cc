@@ -12,7 +12,7 @@ namespace {
 // The room that must be left before a document or field is printed: enough for all of its own text
 // except long names, which are cut.
 constexpr uint32_t kRoomToBegin = 512;
-constexpr uint32_t kRoomToGoOn = 128;  // the same for each further child
+constexpr uint32_t kRoomToGoOn = 128;  // the room that must be left before each child
 
 // Appends text to a buffer, and cuts it at the buffer's end.
 class TextWriter {

@@ -274,7 +274,7 @@ TEST_F(BulkLoad, ActsOnEachAnswer) {
     Sleeps sleeps = {};
     Change change = nullptr;  // happens to the table once the spill has its tablet
     const char* at = "";
-    int moreIfIncremental = 0;  // so many more requests
+    int moreIfIncremental = 0;  // how many requests more an incremental load sends
   } kCases[] = {
       {"0", {}, 0, 1, 1},
       {"16 six times", times(6, {EBUSY}), 0, 7, 1, Sleeps(6, 20'000)},

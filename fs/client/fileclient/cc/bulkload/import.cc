@@ -21,7 +21,7 @@ constexpr auto ThisFile = TraceFile::BulkloadImport;
 constexpr int TabletIsBusy = EBUSY;
 constexpr int StartsElsewhere = ERANGE;
 constexpr int TabletIsGone = ESTALE;
-// The tablet can't take the file. If a key comes with this, the rows from there on belong to
+// The tablet can't take the file. If the answer has a key, the rows from that key on belong to
 // another tablet.
 constexpr int FileWontDo = EBADFD;
 
@@ -81,7 +81,7 @@ class Import {
 
   Fid tablet_;              // the tablet of this round
   bool gotOn_ = false;      // this round has imported, moved or split a spill
-  bool relocated_ = false;  // this round has tried to move a spill
+  bool relocated_ = false;  // this round has looked up a spill's tablet again
   std::optional<uint64_t> nextPause_;
 };
 
@@ -298,8 +298,8 @@ int Import::Split(BulkLoadSpill* spill, const std::string& key) {
   return 0;
 }
 
-// If a round has changed nothing, the next one follows at once. If that hasn't either, this sleeps
-// before each further round.
+// Sleeps after a round that has changed nothing, unless it is the first such round in a row. A
+// round that has only met busy tablets has slept already.
 int Import::PauseUnlessGettingOn() {
   if (gotOn_) nextPause_.reset();
   if (gotOn_ || !relocated_) return 0;

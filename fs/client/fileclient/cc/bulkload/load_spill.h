@@ -26,7 +26,7 @@ class BulkLoadSpill final : public TableSchemaBase {
 
   // Adds a row that has been checked. `times` are the time ranges of its values.
   void AppendRow(const BulkLoadRow& row, const DBTimeRange* times);
-  // Whether `key` belongs to the tablet that the spill is for. It must be above the keys in the
+  // Whether `key` belongs to the tablet that the spill is for. `key` must be above the keys in the
   // spill.
   bool IsKeyInSpill(const StringRef& key) const {
     return maxAllowedKey_.empty() || key.view() < maxAllowedKey_;

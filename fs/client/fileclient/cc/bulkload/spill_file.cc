@@ -42,7 +42,7 @@ class BlockCounter {
 }  // namespace
 
 int BulkLoadSpill::WriteToFile() {
-  FlushFile();  // an earlier file goes when the server's timer ends
+  FlushFile();  // closes an earlier file, which the server removes by itself
   bool createNewSpill;
   int err = spillWriter_.Init(&spill_, &familyInfoBuilder_, {.uuid = StringRef(loader_->uuid())},
                               &createNewSpill);

@@ -98,7 +98,7 @@ bool SetComparison(const std::string& op, const std::string& comparator,
 
 // ---- These fill the messages of the filters. They get as many arguments as FilterKind says.
 
-// For filters without fields, which may have any arguments.
+// For filters whose message has no fields. Their arguments are ignored.
 template <class Message>
 bool FillNothing(const Args&, Message*) {
   return true;

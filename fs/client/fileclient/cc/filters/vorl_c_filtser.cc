@@ -10,8 +10,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::FiltersVorlCFiltser;
 
-// Filters within filters are built and freed by recursion. So many levels need little of a Java
-// thread's stack.
+// The most filters within each other. They are built and freed by recursion, and 1000 levels need
+// little of a Java thread's stack.
 constexpr int kMaxDepth = 1000;
 
 using Filter = std::unique_ptr<VorlCFilter>;

@@ -27,7 +27,8 @@ int64_t Lend(InodePlus* stream, uint64_t offset, uint32_t length, bool skips, Le
     *readMode = FromCache;
     const int64_t bytes = stream->readvll(offset, length, lent);
     if (bytes < 0 || bytes == length) return bytes;
-    // The cached page with the end may be older than the size that is known.
+    // The file may have grown since its last page was cached. The read is complete only if it has
+    // come to the end that is known now.
     if (!lent->cutShort && offset + bytes >= stream->inode()->fileSize()) return bytes;
     stream->dropPages(lent->pages, lent->count, /*pread=*/false);
   }

@@ -114,8 +114,8 @@ inline Need Writes(hdfsFile file) {
           "For a write operation, file->type should be OUTPUT_STREAM"};
 }
 
-// Runs `transfer` with the stream. That answers a count or a negative code; this answers the count,
-// or -1 with errno set.
+// Runs `transfer` with the stream, and answers the count that `transfer` answers. If that is a
+// negative code instead, answers -1 with errno set.
 template <class Transfer>
 ssize_t Count(Half half, hdfsFS fs, hdfsFile file, Needs needs, Transfer transfer) {
   return MinusOne(Check(half, needs)) ? -1 : WithStream(fs, file, transfer);
@@ -162,7 +162,7 @@ void TakeOpenSize(ClusterClient* client, ClientFileAttr* fattr);
 // Makes the options for a stream, all but its `accessBits`. The access mode 3 opens it for reading.
 StreamOptions OptionsOfMount(int flags);
 
-// What the start has set (session.cc).
+// What the functions that start the library set (session.cc).
 
 extern constinit std::atomic<uint32_t> libIndex;
 // The key of the statistics segment, which the first registration attaches.

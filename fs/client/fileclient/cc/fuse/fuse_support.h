@@ -124,8 +124,8 @@ int rename_ll(hdfsFS fs, const FuseFid* srcParent, const char* srcName, const Fu
  * its last close. Its hidden name is ".fuse" and its name, or if that is taken or too long, ".fuse"
  * and its fid. */
 
-/* [mixed] `child` is the fid of what has the name. If it is NULL, that must be a file, and it isn't
- * hidden even if it is open. */
+/* [mixed] `child` is the fid of what has the name. If `child` is NULL, the name must belong to a
+ * file, which isn't hidden even if it is open. */
 int remove_ll(hdfsFS fs, const FuseFid* parent, const char* name, const FuseFid* child,
               bool recursive);
 /* [-1] The single steps of a removal. Hide and mark a file in either order. If the file isn't open,
@@ -159,8 +159,8 @@ int flush_ll(hdfsFS fs, hdfsFile file);
 int flush_ino_ll(hdfsFS fs, const FuseFid* fid);
 /* 1 if bytes of the file are still to be sent, else 0. */
 int inode_has_pending_bufs(hdfsFS fs, const FuseFid* fid);
-/* [-1] Closes a stream. It is gone even if this fails. Unlike fuseCloseFile, this gives no
- * read-ahead session back. */
+/* [-1] Closes a stream. The stream is gone even if this fails. Its read-ahead session stays taken:
+ * the daemon gives it back with closeRASession. */
 int closefile_ll(hdfsFS fs, hdfsFile file, bool flush);
 /* [-1] Does the same as fuseSetPrimary. */
 int set_primary_ll(hdfsFS fs, hdfsFile file, uint8_t primary);

@@ -144,7 +144,8 @@ int MakeDirectory(ClusterClient* client, FuseFid parent, const char* name, Clien
   ClientFileAttr entry;
   int err = std::abs(client->Mkdir(Msg(&parent), name, wanted.mask, wanted.mode, &child,
                                    wanted.canCompress, wanted.chunkSize, nullptr, nullptr, &entry));
-  // If a link has the name, Mkdir has followed it, wherever that has led.
+  // If a link has the name, Mkdir has followed it, and `err` is about the link's target. But for
+  // the caller the name is taken.
   if (entry.valid && entry.fileType != FTDirectory) err = EEXIST;
   if (err == 0) {
     *fid = FuseFidOf(child);

@@ -26,8 +26,8 @@ int Find(ClusterClient* client, const FidMsg* dir, const char* name, FidMsg* fid
 int Hide(ClusterClient* client, const FidMsg* dir, const char* name) {
   FidMsg file, found;
   if (const int err = Find(client, dir, name, &file)) return err;
-  // The hidden name may be taken, perhaps by the last file of this name. A rename would replace
-  // that.
+  // The hidden name may be taken, perhaps by an earlier file that had the same name. A rename would
+  // replace that file.
   const std::string hidden = HiddenPrefix + std::string(name);
   const int err = hidden.size() > NAME_MAX ? 0 : Find(client, dir, hidden.c_str(), &found);
   if (err == ENOENT) return client->MakeHidden(dir, name);
@@ -74,8 +74,8 @@ int Remove(ClusterClient* client, const FuseFid* parent, const char* name, const
     GTRACE(LibHdfsApiSupport, DEBUG,
            "remove: Dir %s, in parent %llu.%llu.%llu doing non-recursive rmdir", name,
            FUSE_FID_ARGS(parent));
-    // The name belongs to the volume's link, and `fattr` describes the volume's root. So the fid
-    // isn't passed.
+    // If a volume is mounted here, the name belongs to the volume's link, but `fattr` describes the
+    // volume's root. So the fid isn't passed.
     const FidMsg self = IsRoot(fattr.fid) ? FidMsg() : fattr.fid.ToMsg();
     err = client->Rmdir(dir, name, &self);
   }

@@ -13,7 +13,7 @@ namespace {
 constexpr auto ThisFile = TraceFile::FuseSecondary;
 
 void Truncated(ClusterClient* client, const FuseFid* fid, uint64_t size) {
-  // Before LocalTruncate, for it needs the old end.
+  // IncrementVersion needs the file's old end, which LocalTruncate replaces.
   client->itab_->IncrementVersion(FidOf(fid), size);
   client->LocalTruncate(Msg(fid), nullptr, size);
   client->itab_->OutdateAttrs(FidOf(fid));

@@ -85,7 +85,8 @@ void CidCache::HandleEnodevForCid(uint32_t cid, RpcBinding* binding, bool isUpda
   cidTab_.Change(cid, [&](ContainerLocation* location) {
     if (location->noDelete) return true;
     location->SetRefusedBy(serverId);
-    // As long as the location sticks to the master, no other replica will be asked.
+    // A location that sticks to the master never sends a request to another replica. If the master
+    // doesn't have the container, such a location is of no use.
     if (location->SticksToMaster() && location->master == serverId) return false;
     if (location->ShouldRemoveEntry(isUpdate, serverId, servers_)) return false;
     location->receivedEnodev = true;

@@ -17,14 +17,14 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::LocationCidcacheLookup;
 
-// A server that was marked as down counts as alive again if the location service still lists it
-// after so many seconds.
+// How many seconds a server stays marked as down although the location service reaches it. After
+// that it counts as alive again.
 constexpr uint32_t ReturnSeconds = 300;
-// For so many seconds a mirror is taken to have no master. Updates fail meanwhile, so the time is
-// short.
+// How many seconds a mirror is taken to have no master, once the location service has said so.
+// Updates fail during this time, so it is short.
 constexpr uint32_t MasterlessSeconds = 1;
-// After so many tries a read on a soft mount fails, if not even the location service reaches a
-// server that has the container.
+// How many times a read on a soft mount is tried while not even the location service reaches a
+// server that has the container. Then the read fails.
 constexpr int SoftMountTries = 3;
 
 constexpr RadaPolicy LookupPolicy = {

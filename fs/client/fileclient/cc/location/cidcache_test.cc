@@ -214,7 +214,7 @@ TEST(CidCache, ALocationThatComesAgainStaysPinnedAndSticking) {
   EXPECT_EQ(lookups, rig.Lookups());
 }
 
-// The container moves from 1, 0 and 2 to 3, and all of them stay alive.
+// The container moves from the servers 1, 0 and 2 to server 3. All four stay alive.
 TEST(CidCache, FindsAContainerThatHasMoved) {
   using Step = std::function<void(User&, int cid)>;
   const Step pin = [](User& user, int cid) { user.cache.setNoDelete(cid, true); };

@@ -27,7 +27,7 @@ struct ContainerLocation {
   // When each server said that it doesn't have the container; 0: never.
   uint32_t lastEnodev[MaxReplicas] = {};
   uint8_t numServers = 0;
-  uint8_t numReachable = 0;          // the location service reached so many, which come first
+  uint8_t numReachable = 0;          // how many the location service reached; these come first
   bool valid = false;                // false while a thread asks for the location
   bool noDelete = false;             // pinned: doesn't expire, and failures don't remove it
   bool isSnap = false;               // belongs to a snapshot

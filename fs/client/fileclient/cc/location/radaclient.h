@@ -164,8 +164,8 @@ class RadaClient {
 
   // Other processes of this host leave a hint which servers they didn't reach (unreachableradas.h).
   // Init sets both of these by that hint.
-  Radas hinted_;  // the servers that it names: tried last, so this client may not have asked them
-  bool uselessHint_ = false;  // it named all servers, so it was ignored
+  Radas hinted_;  // the servers in the hint: tried last, so this client may not have asked them
+  bool uselessHint_ = false;  // the hint named all servers, so it was ignored
 
   std::atomic<uint32_t> radaConfLastCheckedTime_{0};
   std::mutex rereadMtx_;  // held while the clusters file is read and new servers are tried

@@ -9,12 +9,12 @@
 namespace vorl::fs {
 namespace {
 
-// What a server says of itself. Its addresses are 10.0.N.x from inside and 20.0.N.x from outside,
-// with another N in each test.
+// What a server says of itself. Its internal addresses are 10.0.N.x, its external ones 20.0.N.x.
+// Each test has another N.
 struct Record {
   std::vector<int> ports;  // of the internal addresses
   std::vector<int> secondary;
-  std::vector<int> externalPorts;  // two external addresses, if any
+  std::vector<int> externalPorts;  // unless empty, the server has two external addresses
 };
 
 Server ServerOf(const Record& record, int number) {
@@ -104,7 +104,7 @@ TEST(ServerTable, RowsBelongToOneTable) {
     EXPECT_EQ(i, one.AddServer(ServerOf({{i}, {}, {}}, 100), 1));
     rows.push_back(one.Get(i));
   }
-  // The other table counts the same servers the other way round.
+  // The other table gets the same servers in reverse, so it gives them other row numbers.
   for (int i = 100; i >= 1; --i) {
     EXPECT_EQ(101 - i, other.AddServer(ServerOf({{i}, {}, {}}, 100), 1));
   }

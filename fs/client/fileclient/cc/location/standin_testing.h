@@ -18,8 +18,8 @@
 
 namespace vorl::fs {
 
-// Lets 100 ms pass for the RPC thread. It ends calls that take too long by the tests' clock, but it
-// sleeps by the real one, so this wakes it.
+// Moves the tests' clock on by 100 ms, and wakes the RPC thread. That thread reads the tests' clock
+// to find calls that have taken too long, but between two looks it sleeps by the real clock.
 inline void PassRpcTime() {
   constexpr uint32_t Nobody = INADDR_LOOPBACK;
   static RpcBinding* const binding = RpcBinding::GetBindingTo(1, &Nobody, 1, "");

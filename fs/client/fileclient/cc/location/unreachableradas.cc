@@ -28,7 +28,7 @@ constexpr char FileName[] = "unreachableRadas";
 constexpr mode_t ForAll = 0777;
 constexpr int64_t MaxAgeSeconds = 600;
 
-// Other processes read at most so many characters of a line, and so many servers.
+// Other processes read no more characters of a line than this, and no more servers.
 constexpr size_t MaxLineLength = 1023;
 constexpr size_t MaxRadas = 12;
 constexpr size_t MaxFileLength = 64 << 10;

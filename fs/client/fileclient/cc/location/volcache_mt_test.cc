@@ -180,7 +180,7 @@ TEST_F(VolCacheTest, FollowsLinksOfMirrorsToMirrors) {
   }
 }
 
-// What `count` threads get that all look up the same volume at the same time.
+// Lets `count` threads look up the same volume at the same time. Answers what each of them got.
 std::vector<int> FindTogether(LocatingClient* client, int count) {
   std::vector<int> found(count);
   std::vector<std::thread> threads;

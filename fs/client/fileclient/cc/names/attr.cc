@@ -241,7 +241,8 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   bool replyLost = false;
   ClientFileAttr before;  // empty if this client doesn't know them for sure
   if (truncates && !unwritten) itab_->FillFattrFromInodeCache(*fid, &before, /*isFuse=*/true);
-  // A truncation that cuts nothing off isn't repeated, whatever others have appended.
+  // If there is nothing to cut off, all bytes that lie behind `fileSize` after a lost reply come
+  // from other clients. So the truncation isn't repeated then, however many bytes these are.
   const bool cuts = mask != TruncateBit || !before.valid || fattr->fileSize < before.fileSize;
   CutsOnce once(this, *fid, fattr->fileSize, cuts ? before.fileSize : UINT64_MAX, &reply);
   int err = SendSetattr(this, &request, &reply, mask, &replyLost, truncates ? &once : nullptr);
@@ -257,7 +258,8 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   if (!reply.has_attr()) return EINVAL;
 
   if (truncates) {
-    itab_->IncrementVersion(*fid, fattr->fileSize);  // before Truncated, for it needs the old end
+    // IncrementVersion needs the file's old end, which Truncated replaces.
+    itab_->IncrementVersion(*fid, fattr->fileSize);
     itab_->Truncated(*fid, fattr->fileSize);
   } else if (mask & (ModeBit | UserBit | GroupBit)) {
     itab_->IncrementVersion(*fid, 0);

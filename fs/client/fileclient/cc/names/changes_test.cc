@@ -201,8 +201,8 @@ TEST_F(Changes, LinksAndRenames) {
   EXPECT_STREQ(target, "tar");
 }
 
-// Programs use links as locks. If all clients link the same file, or to the same path, a client
-// can't tell whether it has made the link itself.
+// Programs use links as locks. If all clients make their links to the same file, a client whose
+// reply got lost can't tell whether the link is its own or another client's.
 TEST_F(Changes, ALinkWhoseReplyGotLostMayBeAnothers) {
   const FidMsg file = files_.MakeFile("/f");
   ClientFileAttr attr;
@@ -212,7 +212,7 @@ TEST_F(Changes, ALinkWhoseReplyGotLostMayBeAnothers) {
   }
   EXPECT_EQ(client_->Link(&file, &root_, "hard", &attr), EEXIST);
   EXPECT_EQ(client_->createSymlink(&root_, "/f", "soft", &fid_, &attr), EEXIST);
-  // A client that links a file of its own sees by this that the lock is its own.
+  // If each client links a file of its own, the link count tells it that it has the lock.
   ASSERT_EQ(client_->GetAttr(&(fid_ = file), &attr), 0);
   EXPECT_EQ(attr.nlink, 2);
 }

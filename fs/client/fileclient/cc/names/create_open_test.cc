@@ -284,7 +284,7 @@ TEST_F(Changes, EveryWayToOpenFindsTheSameFileAndKeepsItsUnsentBytes) {
   first->BufferEnded();
   client_->Close(client_->Open(&fid, &err, true), false);
   EXPECT_EQ(first->fileSize(), 0);
-  // But a caller can know of more bytes, and passes the size.
+  // But a caller of OpenFidWithParams may know of more bytes, and passes the size.
   client_->Close(client_->OpenFidWithParams(&fid, nullptr, 0, 0, 7, &err), false);
   EXPECT_EQ(first->fileSize(), 7);
   client_->Close(first, false);

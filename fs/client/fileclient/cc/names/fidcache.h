@@ -164,8 +164,9 @@ class FidCache {
   Buckets<FidEntry, &FidEntry::next, NumBuckets> fidtable_;
   bool someByLink_ = false;
   List<FidEntry, FidEntry> lru_;  // the entry that wasn't used for longest is in front
-  std::array<std::string, PurgesKept> purged_;  // the texts of the last purges, as a ring
-  std::atomic<PurgeCount> purges_{0};           // read without the mutex, too
+  // A ring buffer with the last purges: the texts with which the purged paths began.
+  std::array<std::string, PurgesKept> purged_;
+  std::atomic<PurgeCount> purges_{0};  // read without the mutex, too
 };
 
 }  // namespace vorl::fs

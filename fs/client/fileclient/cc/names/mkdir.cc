@@ -168,7 +168,7 @@ class Descent {
   const NewDirs dirs_;
   FidMsg dir_;
   std::string path_;    // of dir_, without a slash at its end
-  bool caches_ = true;  // whether path_ is cached; no more behind a symbolic link
+  bool caches_ = true;  // whether to cache path_; false behind a symbolic link
   PurgeCount purges_ = 0;
 };
 

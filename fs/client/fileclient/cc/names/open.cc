@@ -71,8 +71,8 @@ int ExtendTrail(char** trailpath, const char* rest) {
   return *trailpath ? PathLeavesCluster : ENOMEM;
 }
 
-// Looks a name up in its directory if the path cache has that: this saves the walk from the root.
-// Answers nothing if such a walk is needed.
+// Looks up the last name of `file` in its directory, if the path cache knows that directory. This
+// saves the walk from the root. Answers nothing if such a walk is needed.
 std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file, char** trailpath,
                                         FidMsg* fid, ClientFileAttr* fattr) {
   const char* const slash = strrchr(file, '/');

@@ -46,8 +46,8 @@ TakesName::TakesName(ClusterClient* client, const CredentialsMsg& creds, const F
 int TakesName::BeforeAttempt(Attempt*) {
   if (!replyLost_) return 0;
   std::optional<Fid> now;
-  // Without an answer the request is sent, and finds out by itself. But EAGAIN says that a soft
-  // mount has tried enough.
+  // If this look-up fails, the request is sent all the same: its reply will tell whether the name
+  // was still there. But EAGAIN says that a soft mount has tried enough.
   if (const int err = AskMaster(client_, creds_, dir_, name_, &now)) return err == EAGAIN ? err : 0;
   if (!file_) file_ = now;
   hasGone_ = !now || now != file_;

@@ -70,7 +70,7 @@ class TreeRemoval {
         : parent(in), named(called), name(called ? called : "") {}
 
     const FidMsg parent;
-    const bool named;  // false: the level is `parent` itself, which stays
+    const bool named;  // false: the level is `parent` itself, which isn't removed
     const std::string name;
     std::optional<FidMsg> dir;  // set once the directory has been entered
     FidMsg self;                // what has the name: for a mount the link, not `dir`

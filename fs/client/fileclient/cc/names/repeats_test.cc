@@ -84,7 +84,7 @@ TEST_F(Repeats, HitNothingThatOthersHaveMade) {
     files_.MakeFile("/log");
   };
   const Fault notDone = Unheard([] {}, EIO);
-  // Neither answer to a look-up says that the name has gone.
+  // If a look-up fails in one of these ways, that doesn't mean that the name has gone.
   const Fault noWord = {.status = ENOENT}, refused = {.status = EACCES};
   const struct {
     const char* what;
@@ -323,7 +323,7 @@ TEST_F(Repeats, AskTheMasterAlone) {
   ours_ = files_.MakeFile("/log");
   standin::Node& master = cluster_.server(Master);
   const auto asked = [&] { return master.Calls(FileServerProgramId, PathWalkPlusProc); };
-  // From now on other look-ups go to the other servers.
+  // After this answer, the client sends its ordinary look-ups to the other servers.
   master.Inject(FileServerProgramId, PathWalkPlusProc, {.status = ENODEV});
   FidMsg fid;
   ASSERT_EQ(client_->LookupFid("log", nullptr, nullptr, &fid, false, &root_), 0);

@@ -172,7 +172,7 @@ char* ClusterClient::GetMountPath(const FidMsg* parentFid, const char* username)
     GetPathForFidResponse reply;
     int err = Send(this, Policy, *current, request, &reply, {.words = "GetPathForFid"});
     GTRACE(Client, DEBUG, "MakeRpcCall returns: %lld", err);
-    // If it had a NUL in it, the caller would get the path of something else.
+    // If the path had a NUL in it, the caller would take its first part for the whole.
     if (err || reply.pathname().find('\0') != std::string::npos) return nullptr;
     if (path.size() + reply.pathname().size() >= MountPathSize) {
       GTRACE(Client, ERROR, "mount path longer than %lld characters", MountPathSize);

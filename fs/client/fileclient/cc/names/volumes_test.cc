@@ -93,7 +93,7 @@ TEST_F(Changes, OnlyItsOwnUnfinishedSnapshotIsDeletedAndTakenAgain) {
     const char* what;
     bool resent;
     int otherVerifier;
-    int unfinished;  // so many replies say that the snapshot isn't finished
+    int unfinished;  // how many replies say that the snapshot isn't finished
     int deletion;    // the status of the deletion
     int code;
     int deletions;

@@ -66,12 +66,12 @@ struct Walk {
   ClientFileAttr* const fattr;
   const char* const username = nullptr;
   const bool isTable = false;
-  const bool entersVolumes = true;  // false: it ends at a volume link that has the last name
+  const bool entersVolumes = true;  // false: if the last name is a volume link, the walk ends there
 
   int symLinks = 0;
   int volLinks = 0;
   int crossings = 0;
-  bool byLink = false;  // it went through a volume link that is no mount
+  bool byLink = false;  // the walk went through a volume link that is no mount
   WriteStamp asked = NoStamp;
   VolLinkRef volAttr = {};
 
@@ -269,8 +269,8 @@ bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* retur
     return true;
   }
   client->fidCache_->DeleteFidCacheEntry(path, nullptr);
-  // This ends all streams on the file, so an ENOENT isn't enough for it: the container may just
-  // have no server for the moment.
+  // Invalidate ends all streams on the file. After an ENOENT that would be wrong, for the container
+  // may just have no server for the moment.
   if (err == ESTALE) client->itab_->Invalidate(fid, /*force=*/true);
   return false;
 }

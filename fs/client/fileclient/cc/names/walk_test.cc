@@ -276,7 +276,7 @@ TEST_F(Paths, StayCachedWhileTheyAreUsed) {
 }
 
 TEST_F(Paths, OnlyAFileThatIsGoneLosesItsStreams) {
-  client_->isFuseClient_ = true;  // such a client asks anew for open files, too
+  client_->isFuseClient_ = true;  // asks the server again even for the attributes of open files
   Inode* const inode = Open("/a/b/f");
   const auto letAttributesExpire = [&] {
     clock().Advance(2000);
