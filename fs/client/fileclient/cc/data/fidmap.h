@@ -77,9 +77,10 @@ class Fidmap {
     Key key;
     uint64_t entryCTime = 0;  // steady ms
     uint64_t valid = 0;       // a bit for each of `fids`
-    bool filling = false;     // a thread asks the server, others wait for it
-    bool overtaken = false;   // while it asked, fids became invalid, and the reply may have them
-    bool opened = false;      // while it asked, the file was opened: its reply may have old holes
+    bool filling = false;     // a thread is asking a server for the fids, and others wait for it
+    // Both are set while such a request is on its way, for its reply may then be out of date.
+    bool overtaken = false;  // fids have become invalid, and the reply may still have them
+    bool opened = false;  // the file was opened, and the reply may have holes that are filled now
     Fids fids;
   };
 

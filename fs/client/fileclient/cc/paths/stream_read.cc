@@ -317,7 +317,7 @@ bool InodePlus::IsCurrentLocked(const Page& page) const {
   if (page.state_ != Page::Valid) return false;
   if (Clock::Get().WallSeconds() - page.fetchTime_ > CurrentForSeconds) return false;
   // A page that isn't full also tells where the file ends. So it is out of date after any change,
-  // also after one behind it.
+  // even one behind the page.
   const Inode::Changes changes = inode_->changes();
   return page.version_ == changes.version ||
          (page.validLen_ == BlockSize && (page.pageId_ + 1) * BlockSize <= changes.minSeen);
