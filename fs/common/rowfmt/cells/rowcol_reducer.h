@@ -76,7 +76,7 @@ class RowColReducer {
   void SetJsonFilterCB(const JsonReducerCallbacks* callbacks) { jsonFilterCB_ = callbacks; }
   // `range` then covers the timestamps of all that the merge has written.
   void SetTimeRange(DBTimeRange* range) { cellTSRange_ = range; }
-  // `entryTm` becomes the newest entry time that the merge has read, if it is older.
+  // If the merge reads an entry time that is newer than `entryTm`, it stores that time there.
   void SetMaxEntryTm(RowColEntryTime* entryTm) { maxEntryTm_ = entryTm; }
 
   // Writes the merged cell stream, or nothing if no cell is left. 0, or -1 when an input is

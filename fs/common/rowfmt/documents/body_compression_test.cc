@@ -49,7 +49,8 @@ std::string DocumentOf(uint32_t size) {
   Document* doc = Document::Alloc(&arena, true, false);
   DocValue* value = Add(doc, "t");
   value->SetUtf8(&arena, StringRef("", 0));
-  // The length of the text takes more bytes the longer it is.
+  // The number in front of a long text takes more bytes than that of a short one. So this shortens
+  // the text until the body has the right size.
   std::string text = Text(size), bytes;
   while (true) {
     value->SetUtf8(&arena, StringRef(std::string_view(text)));

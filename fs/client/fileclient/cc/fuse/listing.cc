@@ -29,7 +29,7 @@ struct Listing {
   bool fromCookie = true;
   bool childAttrs = true;
   uint32_t bytes = 0;    // the size of a reply
-  uint32_t entries = 0;  // the most in a reply; 0: the client's choice
+  uint32_t entries = 0;  // the most entries in a reply; 0: the client's choice
 
   uint64_t cookie = 0;  // moves behind each entry that is written
   int written = 0;

@@ -42,7 +42,8 @@ bool IsOwnSnapshot(const char* vName, const SnapVolumeV2Request& request,
            vName, request.snapname());
     return false;
   }
-  // Two calls within 100 us have the same verifier.
+  // The verifier alone doesn't prove it: two calls within 100 us have the same. But only a request
+  // whose reply was lost can meet its own snapshot.
   return replyLost;
 }
 
