@@ -23,7 +23,7 @@ using testing::ElementsAre;
 constexpr int Streams = QuibraServerProgramId;
 constexpr int Always = 1 << 30;
 
-// Only heartbeats and failures make it ask again.
+// A member of the group "g". Only heartbeats and failures make it ask the group's server again.
 class Member : public TestConsumer {
  public:
   explicit Member(const std::string& name, Settings settings = {})
@@ -47,7 +47,7 @@ class Member : public TestConsumer {
     told_ += sign;
     for (streams_topic_partition_t tp : tps) told_ += std::to_string(PartitionIdOf(tp));
   }
-  // What its callbacks have heard, once that is as long as `expected`.
+  // Compares what the rebalance callbacks have got, once that is as long as `expected`.
   testing::AssertionResult WasTold(const std::string& expected) {
     std::string told;
     Eventually([&] {
@@ -91,7 +91,7 @@ class Groups : public ListenerTest {
     const int before = Calls(Streams, procedure);
     return Eventually([&] { return Calls(Streams, procedure) >= before + count; });
   }
-  // As the group's next member would find it.
+  // A partition's cursor, as the group's next member would find it.
   int64_t Cursor(int partition) {
     return TestConsumer({{"group.id", "g"}}).Committed(TestPartition(topic_, partition));
   }
@@ -111,13 +111,15 @@ class Groups : public ListenerTest {
       }
     }
   }
-  // Until EndDelays, the member's further requests wait behind this one.
+  // Holds up a request of this member at the server. Until EndDelays(), its further requests wait
+  // behind this one.
   void HoldUpRequestsOf(const Member& member) {
     MetaServer().Inject(Streams, ListenerSubscriptionProc, {.delayMillis = Fault::Long});
     member.Refresh();
     ASSERT_TRUE(MetaServer().WaitForDelayed(1));
   }
-  // Until EndDelays. It then brings only partition 0 of "t", under this number.
+  // Holds up a heartbeat until EndDelays(). Its reply then assigns only partition 0 of "t", under
+  // the number `seq`.
   void HoldUpAHeartbeat(int64_t seq) {
     const auto forge = [seq, tablet = MetaTablet()](HeartbeatResponse* reply) {
       reply->Clear();
@@ -152,7 +154,7 @@ TEST_F(Groups, ASecondMemberGoesOnFromWhatTheFirstCommitsAsItLetsGo) {
     free(names);
     EXPECT_EQ(EDEADLK, streams_consumer_unsubscribe(a));
     EXPECT_FALSE(a.Poll(0)) << "what is committed here is the last word";
-    // However long it takes: heartbeats go on, and the partition is nobody else's yet.
+    // However long the callback takes, heartbeats go on, and the partition goes to nobody else.
     EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 8));
     EXPECT_EQ("a", Owners());
     EXPECT_EQ(0, a.Commit(tps[0], a.Position(tps[0])));
@@ -168,7 +170,7 @@ TEST_F(Groups, ASecondMemberGoesOnFromWhatTheFirstCommitsAsItLetsGo) {
   EXPECT_TRUE(b.WasTold("+1"));
   EXPECT_EQ("ab", Owners());
 
-  // Closing neither commits nor calls back, and frees the partition at once.
+  // A close neither commits nor runs callbacks, and frees the partition at once.
   b.Destroy();
   EXPECT_EQ("3 4", a.Next(2));
   EXPECT_TRUE(a.WasTold("+01-1+1"));
@@ -226,7 +228,8 @@ TEST_F(Groups, AnExpiredMemberGoesOnWhereOthersHaveLeftOff) {
   EXPECT_EQ(9, Cursor(0));
 }
 
-// Started anew without a cursor, it would read all again, or with "latest" skip the rest.
+// If the partition was started anew without its cursor, the member would read all messages again,
+// or with "latest" skip the rest.
 TEST_F(Groups, AMemberWhoseCursorHasGoneGoesOn) {
   Append(0, 9);
   Member a("a");
@@ -251,7 +254,7 @@ TEST_F(Groups, AMemberWhoseCursorHasGoneGoesOn) {
   EXPECT_TRUE(a.WasTold("+01-1+1"));
 }
 
-// Else its next owner would start after what has come since.
+// Otherwise the next owner would start behind the messages that have come since.
 TEST_F(Groups, NoPartitionChangesHandsWhileItsFirstStartIsBeingStored) {
   const uint64_t moment = ListenerImpl::momentMillis.exchange(Always);
   const Member::Settings latest = {{"auto.offset.reset", "latest"}, {"enable.auto.commit", "true"}};
@@ -268,7 +271,8 @@ TEST_F(Groups, NoPartitionChangesHandsWhileItsFirstStartIsBeingStored) {
   ListenerImpl::momentMillis = moment;
 }
 
-// Sent again with a higher number, it would be refused because of itself.
+// When the commit is sent again, it must not be refused because of the cursor that its first try
+// has written.
 TEST_F(Groups, ACommitWhoseReplyIsLostIsKnownAgainAfterARebalance) {
   const TestPartition first(topic_, 0);
   Member a("a");
@@ -361,7 +365,7 @@ TEST_F(Groups, AFailedUnsubscriptionLeavesNobodyDeafAndIsMadeUpFor) {
   Inject(Streams, ListenerSubscriptionProc, {.times = Always, .status = EIO});
   ASSERT_EQ(0, streams_consumer_unsubscribe(a));
   ASSERT_TRUE(a.Has(0));
-  // Heartbeats would keep its partitions from the others.
+  // There are no heartbeats meanwhile, for they would keep the partitions from the other members.
   EXPECT_TRUE(Eventually([this] {
     const int beats = Calls(Streams, ListenerHeartbeatProc);
     return MoreCalls(ListenerSubscriptionProc, 3) && beats == Calls(Streams, ListenerHeartbeatProc);
@@ -373,7 +377,7 @@ TEST_F(Groups, AFailedUnsubscriptionLeavesNobodyDeafAndIsMadeUpFor) {
   Append(0, 1);
   EXPECT_EQ("0", a.Next());
 
-  // It isn't made up for once the topic is wanted again.
+  // A failed unsubscription isn't made up for if the topic has been subscribed again.
   Inject(Streams, ListenerSubscriptionProc, {.status = EIO});
   ASSERT_EQ(0, a.Subscribe({topic_}));
   ASSERT_TRUE(a.WasTold("+01-01+01-01+01"));
@@ -425,7 +429,7 @@ TEST_F(Groups, AContainerWithoutServersTakesNoPartitionAway) {
     ASSERT_EQ(0, a.Subscribe({topic_}));
     EXPECT_EQ("0", a.Next());
     ASSERT_TRUE(a.WasTold("+01"));
-    // Or their fetches would look for servers too.
+    // The partitions are paused, for their fetches would look for servers, too.
     const TestPartition first(topic_, 0), second(topic_, 1);
     const streams_topic_partition_t both[] = {first, second};
     ASSERT_EQ(0, streams_consumer_pause(a, both, 2));
@@ -468,7 +472,7 @@ TEST_F(Groups, TheScanFindsAMissingTopicThatNoHeartbeatBrings) {
   EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 2));
   EXPECT_EQ(1, Calls(Streams, ListenerSubscriptionProc)) << "it is still missing";
 
-  // Nor does the server say that it is new.
+  // The server doesn't say either that the topic is new.
   Forge<SubscriptionResponse>(Streams, ListenerSubscriptionProc, [](SubscriptionResponse* reply) {
     reply->mutable_subscriptions(0)->clear_newtopic();
   });
@@ -525,7 +529,7 @@ TEST_F(Groups, FollowsATopicThatComesGrowsAndIsMadeAnew) {
   streams_.AddTopic(fid_, "late", 2);
   EXPECT_TRUE(a.WasTold("+0+1"));
 
-  // Its numbers start from 1 again.
+  // The topic is made anew, and its numbers start from 1 again.
   groups_.CutOff("a", true);
   streams_.DeleteTopic(fid_, "late");
   streams_.AddTopic(fid_, "late", 1);
@@ -547,7 +551,7 @@ TEST_F(Groups, FollowsAStreamThatComesMovesAndIsMadeAnew) {
   Append(0, 2);
   EXPECT_EQ("0 1", a.Next(2));
 
-  // The group is forgotten, and heartbeats must go to the new place.
+  // The new server doesn't know the group, and heartbeats must go to that server.
   tables_.Move(fid_, "");
   const Fid moved = MetaTablet();
   ASSERT_TRUE(Eventually([&] {
@@ -604,7 +608,7 @@ TEST_F(Groups, AHeartbeatThatWasOvertakenIsDropped) {
   Clock::Get().SleepFor(3 * Group::HeartbeatMillis);
   EXPECT_EQ(sent, Calls(Streams, ListenerHeartbeatProc)) << "one at a time";
 
-  // Neither does it hold up a change of the assignment.
+  // The heartbeat that hangs doesn't hold up a change of the assignment either.
   streams_.AddTopic(fid_, "t", 3);
   a.Refresh();
   ASSERT_TRUE(a.WasTold("+01+2"));
@@ -612,7 +616,7 @@ TEST_F(Groups, AHeartbeatThatWasOvertakenIsDropped) {
   EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 4));
   EXPECT_TRUE(a.WasTold("+01+2"));
 
-  // Whatever its number, it says nothing about a later subscription.
+  // Whatever its number is, a late heartbeat doesn't count for a later subscription.
   HoldUpAHeartbeat(99);
   ASSERT_EQ(0, a.Subscribe({topic_}));
   ASSERT_TRUE(a.WasTold("+01+2-012+012"));
@@ -622,7 +626,7 @@ TEST_F(Groups, AHeartbeatThatWasOvertakenIsDropped) {
 }
 
 TEST_F(Groups, AHeartbeatsNewsAreForTheirStreamAlone) {
-  // More than there are servers, so that some share their heartbeats.
+  // There are more streams than servers, so some streams share their heartbeats.
   std::vector<FidMsg> streams;
   std::vector<std::string> topics;
   std::string told;
@@ -698,7 +702,7 @@ TEST_F(Groups, AsksAgainAfterElevenMisses) {
     Heal();
   }
   EXPECT_TRUE(Eventually([this] { return Calls(Streams, ListenerSubscriptionProc) == 2; }));
-  // A server that doesn't know it is asked at once.
+  // A server that doesn't know the member is asked at once.
   Inject(Streams, ListenerHeartbeatProc, {.status = ENOENT});
   EXPECT_TRUE(Eventually([this] { return Calls(Streams, ListenerSubscriptionProc) == 3; }));
   EXPECT_TRUE(a.WasTold("+01"));
@@ -722,7 +726,7 @@ TEST_F(Groups, ACallbackMayDestroyItsMember) {
   }
 }
 
-// Joins again when it is told to.
+// A join callback that joins again when it is told to.
 struct Joiner : QuibraJoinCallback {
   explicit Joiner(Group* group) : group(group) {}
 
@@ -769,7 +773,7 @@ TEST_F(Groups, MembersJoinAndHearOfElections) {
   EXPECT_TRUE(Eventually([&] { return first->members == 1; }));
   ASSERT_EQ(STATUS_OK, Joiner::Join(second).joinstatus());
   EXPECT_TRUE(Eventually([&] { return first->members == 2 && second->members == 2; }));
-  // With a wrong generation it would have to join again.
+  // If their heartbeats had a wrong generation, the members would have to join again.
   EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 8));
   EXPECT_EQ(2, first->elections);
 

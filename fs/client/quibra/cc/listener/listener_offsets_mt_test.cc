@@ -28,7 +28,7 @@ class Offsets : public ListenerTest {
     snprintf(key, sizeof key, "\3ctt:%08xp%03xGg", uniq, partition);
     return key;
   }
-  // Of the group "g".
+  // Stores a cursor of the group "g".
   void PutCursor(int partition, const std::map<std::string, int64_t>& fields) {
     Arena arena;
     Document* const root = Document::Alloc(&arena, true, false);
@@ -42,7 +42,7 @@ class Offsets : public ListenerTest {
     ASSERT_EQ(0, root->RowColSerialize(&out, false));
     tables_.Put(fid_, CursorKey(partition), {{"cursors", std::string(bytes, sink.count)}});
   }
-  // -1 without.
+  // A field of the stored cursor, or -1 if there is none.
   int64_t Stored(int partition, const char* path = "v.c", int uniq = 1) {
     const std::string bytes = tables_.Get(fid_, CursorKey(partition, uniq))["cursors"];
     Arena arena;
@@ -68,7 +68,8 @@ class Offsets : public ListenerTest {
     unknownOnly ? subscriptions.ScanUnknownTopics()
                 : subscriptions.RefreshTopicSubscriptions(nullptr);
   }
-  // "+01" and "-01" for the callbacks with these partitions.
+  // Notes the rebalance callbacks: "+01" if the partitions 0 and 1 are assigned, "-01" if they are
+  // revoked.
   void Note(TestConsumer* consumer) {
     const auto note = [this](char sign, std::span<streams_topic_partition_t> tps) {
       std::string event(1, sign);
@@ -89,7 +90,8 @@ class Offsets : public ListenerTest {
   std::vector<std::string> events_;
 };
 
-// What commit callbacks were told: "0=5 1=7 E0".
+// What commit callbacks were told, as in "0=5 1=7 E0": each partition with its offset, and the
+// error.
 struct Commits {
   static void Done(streams_topic_partition_t* tps, int64_t* offsets, uint32_t count, int32_t error,
                    void* arg) {
@@ -170,7 +172,8 @@ TEST_F(Offsets, WhereItStarts) {
                                             : 0);
           const int start = c.start == End ? stored : c.start;
           int64_t position = consumer.Position(tp);
-          if (fails && position != start) position = consumer.Position(tp);  // it met the fault
+          // The first call may have met the fault.
+          if (fails && position != start) position = consumer.Position(tp);
           EXPECT_EQ(start, position);
           Append(0, 1);
           std::string first = consumer.Next();
@@ -203,7 +206,7 @@ TEST_F(Offsets, NoPartitionStartsWithoutItsCursor) {
   PutCursor(0, {{"c", 4}});
   for (const int status : {ENOSYS, EACCES}) {
     TestConsumer consumer({{"auto.offset.reset", "latest"}, {"group.id", "g"}});
-    Inject(Tables, GetProc, {});  // the topic's record
+    Inject(Tables, GetProc, {});  // this one reads the topic's record
     Inject(Tables, GetProc, {.times = Always, .status = status});
     ASSERT_EQ(0, consumer.Assign(topic_, {0}));
     EXPECT_EQ(-status, consumer.Position(tp_));
@@ -228,13 +231,14 @@ TEST_F(Offsets, NoPartitionStartsWithoutItsCursor) {
   EXPECT_EQ(-EINVAL, consumer.Committed(tp_));
 }
 
-// Which is -ENOENT from a table, while ENOENT tells a program that there is no cursor, or no topic.
+// If a container has no server, a table answers -ENOENT. The application must not get that as
+// ENOENT, which tells that there is no cursor, or no topic.
 TEST_F(Offsets, AContainerWithoutAServerIsNoMissingCursor) {
   AddTopic(1);
   Append(0, 2);
   PutCursor(0, {{"c", 1}});
   TestConsumer consumer({{"auto.offset.reset", "none"}, {"group.id", "g"}});
-  Inject(Tables, GetProc, {});  // the topic's record
+  Inject(Tables, GetProc, {});  // this one reads the topic's record
   Inject(Tables, GetProc, {.times = Always, .status = ENOSYS});
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
   cluster_.rada().Inject(
@@ -264,7 +268,7 @@ TEST_F(Offsets, ASeekWinsOverACursorThatIsBeingRead) {
     SCOPED_TRACE(status);
     ForgetCalls();
     TestConsumer consumer({{"group.id", "g"}});
-    Inject(Tables, GetProc, {});  // the topic's record
+    Inject(Tables, GetProc, {});  // this one reads the topic's record
     Inject(Tables, GetProc, {.times = 2, .delayMillis = Fault::Long, .status = status});
     ASSERT_EQ(0, consumer.Assign(topic_, {0}));
     auto position = std::async(std::launch::async, [&] { return consumer.Position(tp_); });
@@ -362,7 +366,7 @@ TEST_F(Offsets, AGroupStoresItsCursorsOnCondition) {
   PutCursor(0, {{"c", 1}, {"aS", 8}});
   EXPECT_EQ(0, consumer.Commit(tp_, 5));
   EXPECT_EQ(3, consumer.Committed(tp_));
-  // Nor as its first.
+  // After a seek, the commit counts as the partition's first one, but isn't written either.
   EXPECT_EQ(0, streams_consumer_seek(consumer, tp_, 0));
   EXPECT_EQ(0, consumer.Commit(tp_, 5));
   EXPECT_EQ(1, Stored(0));
@@ -397,7 +401,7 @@ TEST_F(Offsets, ACommitTellsItsErrorAndEachRowHasItsOwn) {
     EXPECT_THAT(commits.Take(1), ElementsAre(told));
   }
 
-  // One that fails may have been written.
+  // A commit that fails may have been written all the same.
   Forge<UpdateAndGetResponse>(Tables, JsonUpdateAndGetProc,
                               [](UpdateAndGetResponse* reply) { reply->clear_rows(); });
   EXPECT_NE(0, consumer.Commit(tp_, 0));
@@ -406,7 +410,7 @@ TEST_F(Offsets, ACommitTellsItsErrorAndEachRowHasItsOwn) {
   EXPECT_EQ(1, Stored(0));
 }
 
-// A mirror has no master, and takes no cursor.
+// A mirror has no master server, and so it can't store a cursor.
 TEST_F(Offsets, AMirrorIsReadWithoutCommits) {
   cluster_.files().MakeVolume(path_, path_.substr(1));
   const std::string stream = path_ + "/s";
@@ -460,7 +464,8 @@ TEST_F(Offsets, CommitsTakeEffectInTheOrderOfTheirCalls) {
   EXPECT_EQ(9, Stored(0));
 }
 
-// Also if the consumer has given the partition up meanwhile, and has it again.
+// The order holds also if the consumer has given the partition up between two commits, and has got
+// it again.
 TEST_F(Offsets, AnEarlierAssignmentsCommitComesFirst) {
   AddTopic(1);
   Append(0, 9);
@@ -478,7 +483,8 @@ TEST_F(Offsets, AnEarlierAssignmentsCommitComesFirst) {
   EXPECT_EQ(5, Stored(0));
 }
 
-// Its caller may end the process next.
+// When a synchronous commit of all returns, the application may end the process. So it has to wait
+// for a commit of the same offsets that is under way.
 TEST_F(Offsets, ACommitOfAllWaitsForTheSameOneUnderWay) {
   AddTopic(1);
   Append(0, 3);
@@ -539,7 +545,7 @@ TEST_F(Offsets, CommitsByItselfWhatWasPolled) {
   EXPECT_TRUE(Eventually([&] { return Stored(0) == 3; }));
 }
 
-// A group with "latest", as all consumers start at first.
+// Groups with "latest", which is the default of consumers.
 
 class GroupStarts : public Offsets {
  protected:
@@ -635,7 +641,7 @@ TEST_F(GroupStarts, OnlyMembersWithAutoCommitStoreItUnasked) {
     int64_t position = -1;
     EXPECT_TRUE(Eventually([&] { return (position = consumer.Position(partition)) >= 0; }));
     EXPECT_EQ(start, Stored(0));
-    // Asked for, it is stored with what was polled.
+    // If the application asks for a commit of all, the start is stored, too.
     EXPECT_EQ(0, streams_consumer_commit_all_sync(consumer));
     const bool starts = isMember && !settings.count("auto.offset.reset");
     EXPECT_EQ(starts ? 3 : -1, Stored(0));
@@ -799,7 +805,7 @@ TEST_F(Offsets, AStreamThatIsMadeAnewIsReadAnew) {
   EXPECT_EQ("0", consumer.Next());
   EXPECT_EQ(-1, Stored(0));
 
-  // Now only its fetches can tell.
+  // Now only the fetches can tell that the stream has gone.
   cluster_.files().Remove(path_);
   EXPECT_TRUE(Eventually([&] {
     for (int i = 0; i < StreamWorld::Servers; ++i) streams_.fetches().ForgetListeners(i);
