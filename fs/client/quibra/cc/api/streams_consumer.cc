@@ -94,7 +94,8 @@ char* BytesOf(streams_consumer_record_t cr, int32_t offset, uint32_t size) {
   return const_cast<char*>(As<ListenerResultSetFeed>(cr)->parentResultSet_->BytesAt(offset, size));
 }
 
-// For a callback, which nobody repeats: so this waits until there is memory.
+// The C handles of these partitions, for a callback. Waits until there is memory for them, because
+// a callback that fails isn't called again.
 std::vector<streams_topic_partition_t> HandlesOf(const FeedHandles& feeds) {
   std::vector<streams_topic_partition_t> handles;
   Persist([&] { return handles.reserve(feeds.size()), 0; });
