@@ -144,8 +144,8 @@ class QuibraClient : public QuibraMagic {
 
   virtual bool isChangelog() const { return false; }
   const QuibraConfig& config() const { return config_; }
-  // The name of the client's user on the default cluster. It is the client id if the settings have
-  // none. ENOENT if there is no default cluster.
+  // Gives the name of the client's user on the default cluster. Producers and consumers take it for
+  // their "client.id" if the settings have none. ENOENT if there is no default cluster.
   int GetOwnUserName(std::string* name) const;
 
   // Open streams (openstreams.cc).
@@ -211,8 +211,8 @@ class QuibraClient : public QuibraMagic {
   int QuibraSubscriptionRequest(std::string_view streamName, SubscriptionRequest* req,
                                 SubscriptionResponse* resp, int* cause = nullptr);
   int QuibraSubscriptionAck(std::string_view streamName, SubscriptionUpdateAck* req);
-  // Sends the request for the consumer's default stream. `resp` tells every failure as a
-  // JoinStatus.
+  // Sends the request to the server of the consumer's default stream. `resp` tells every failure as
+  // a JoinStatus.
   void QuibraJoinGroupRequest(JoinGroupRequest* req, JoinGroupResponse* resp);
 
  protected:

@@ -20,8 +20,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::CcTopicmeta;
 
-// A change gives up after so many failed conditions in a row, if the stored record stayed the same
-// all the time.
+// A change gives up after this number of failed conditions in a row, if the stored record stayed
+// the same all the time.
 constexpr int MostLostPuts = 10;
 
 // A request to create a topic.

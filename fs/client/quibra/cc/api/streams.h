@@ -10,7 +10,7 @@
  * creates a producer or consumer.
  *
  * A thread that has been cancelled (pthread_cancel) ends when it calls its next function of a
- * producer or consumer. Only a function that flushes or destroys something does its work first. A
+ * producer or consumer. But a function that flushes or destroys something does its work first. A
  * callback must not end its thread.
  */
 #ifndef VORL_STREAMS_H
@@ -91,10 +91,12 @@ typedef void (*streams_producer_cb)(int32_t err, streams_producer_record_t recor
 
 /* `config` may be NULL. */
 int streams_producer_create(streams_config_t config, streams_producer_t* producer);
-/* Sends the records that still wait, and returns after the last callback. In a callback of this
- * producer it returns at once, and the other records' callbacks run later; also in another callback
- * that one of this producer's callbacks is waiting for. Once it has begun, streams_producer_send
- * answers EINVAL (22) and doesn't run the record's callback. */
+/* Sends the records that still wait, and returns after the last callback. Once this function has
+ * begun, streams_producer_send answers EINVAL (22) and doesn't run the record's callback.
+ *
+ * In a callback of this producer the function returns at once, and the other records' callbacks run
+ * later. The same happens in a callback of another producer or consumer, if a callback of this
+ * producer is waiting for that callback to end. */
 int streams_producer_destroy(streams_producer_t producer);
 
 /* Nothing is copied: key, value and `tp` must live, unchanged, until the record's callback has
@@ -102,7 +104,8 @@ int streams_producer_destroy(streams_producer_t producer);
 int streams_producer_record_create(streams_topic_partition_t tp, const void* key, uint32_t key_size,
                                    const void* value, uint32_t value_size,
                                    streams_producer_record_t* record);
-/* These three give what the record was created with. It still belongs to the caller. */
+/* These three functions give what the record was created with. Key, value and topic partition still
+ * belong to the caller. */
 int streams_producer_record_get_key(streams_producer_record_t record, const void** key,
                                     uint32_t* key_size);
 int streams_producer_record_get_value(streams_producer_record_t record, const void** value,
@@ -126,8 +129,9 @@ int streams_producer_record_destroy(streams_producer_record_t record);
 int streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
                           streams_producer_cb callback, void* ctx);
 /* Waits until the callbacks of all records that were sent before have run. Answers 0 even if
- * records have failed. In a callback of this producer it answers EDEADLK (35) instead; also in
- * another callback that one of this producer's callbacks is waiting for. */
+ * records have failed. In a callback of this producer the function doesn't wait, but answers
+ * EDEADLK (35). The same happens in a callback of another producer or consumer, if a callback of
+ * this producer is waiting for that callback to end. */
 int streams_producer_flush(streams_producer_t producer);
 
 /* The number of a topic's partitions. Creates a missing topic, as a send does. The number may be
@@ -141,6 +145,11 @@ int streams_producer_send_buffer_get_size(streams_producer_t producer, int* coun
 /* Consuming. Any thread may use a consumer, also several threads at once. The consumer reads as the
  * process's user.
  *
+ * A rebalance callback gets partitions of one topic. `assign_cb` gets those that are new to the
+ * consumer, or if it has no "group.id", all that it reads of the topic now. `revoke_cb` gets those
+ * that the consumer is about to give up. A commit callback gets the partitions of the commit with
+ * their cursors, and the first error of these partitions, or 0.
+ *
  * The handles and arrays that a callback gets are valid until it returns. A rebalance callback may
  * call all functions of its consumer, but those that subscribe, assign or unsubscribe answer
  * EDEADLK (35) there. Any callback may destroy its consumer. */
@@ -152,10 +161,14 @@ typedef void (*streams_commit_cb)(streams_topic_partition_t* partitions, int64_t
 /* `config` may be NULL. Answers EAGAIN (11) if the system has no threads left for the consumer. */
 int streams_consumer_create(streams_config_t config, streams_consumer_t* consumer);
 /* Commits nothing. Polls that are waiting end with EINVAL (22), and so do asynchronous commits that
- * haven't begun. When this function returns, no callback of the consumer is running on another
- * thread, and none starts any more. It is different in a callback that another callback of the same
- * consumer is waiting for: there the function returns at once, and the consumer's last callbacks
- * run later. */
+ * haven't begun. If the consumer has no "group.id" and isn't destroyed in one of its callbacks,
+ * `revoke_cb` runs once more for each topic, but the consumer's functions answer EINVAL (22) there.
+ * When this function returns, no callback of the consumer is running on another thread, and none
+ * starts any more.
+ *
+ * There is one exception: you call the function in a callback, and a callback of this consumer on
+ * another thread is waiting for that callback to end. Then the function returns at once, and the
+ * consumer's last callbacks run later. */
 int streams_consumer_destroy(streams_consumer_t consumer);
 int streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer, bool* is_part_of_group);
 
@@ -288,8 +301,8 @@ int streams_consumer_list_groups(streams_consumer_t consumer, const char* stream
                                  const char* group_name, int timeout_ms, uint32_t* num_groups,
                                  uint32_t* assignmentSize, streams_assign_list_t* assignVector);
 
-/* These functions read one entry of such a list. The texts, and the array of the group's members,
- * belong to the entry. */
+/* These functions read one entry of a list that streams_consumer_list_groups has given. The texts,
+ * and the array of the group's members, belong to the entry. */
 
 int streams_assign_info_get_stream(streams_assign_list_t assignInfoVec, int32_t index,
                                    char** stream, uint32_t* stream_size);

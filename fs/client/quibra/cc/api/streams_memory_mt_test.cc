@@ -103,7 +103,8 @@ TEST_F(StreamMemoryTest, RecordsAreCalledBackOnceAndArriveOnce) {
 // the record, so the send must not answer the error.
 TEST_F(StreamMemoryTest, AProducerWithoutAFlusherCallsBackOnceToo) {
   streams_producer_t first = nullptr, producer = nullptr;
-  ASSERT_EQ(streams_producer_create(nullptr, &first), 0);  // starts the threads that all share
+  // This producer starts the threads that all producers share.
+  ASSERT_EQ(streams_producer_create(nullptr, &first), 0);
   getsThreads = false;
   ASSERT_EQ(streams_producer_create(nullptr, &producer), 0);
   streams_topic_partition_t tp = nullptr;

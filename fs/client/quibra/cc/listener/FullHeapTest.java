@@ -124,7 +124,7 @@ public final class FullHeapTest {
     equal("its value", "vv", Row.text(append.keyvals[0].value));
   }
 
-  /** Messages of so many bytes each, one for each result. */
+  /** The arguments of a send: for each result, one message to the first partition of "/s:t". */
   record Messages(byte[] bytes, int[] ends, int[] partitions, QuibraProducerResult... results) {
     static Messages of(int length, QuibraProducerResult... results) {
       byte[] bytes = new byte[results.length * (4 + length)];

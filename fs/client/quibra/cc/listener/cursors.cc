@@ -144,7 +144,7 @@ int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offse
 
 namespace {
 
-// Whether the partition's start is to be the group's start, too. Not if the application has
+// Whether the partition's start is to be the group's start, too. It isn't if the application has
 // assigned the partition itself: such a consumer may only want to look at what the group does.
 bool StartsGroup(const ListenerImpl& listener, const FeedBuffer& feed) {
   return feed.parentTopic_->type_ == LG_TOPIC_SUBSCRIPTION && !feed.snapshotFeed_ &&

@@ -70,8 +70,8 @@ struct StartQuery {
 void GetStartOffsets(ListenerImpl* listener, std::span<StartQuery> queries);
 
 // Whether the partition's start has to be stored as the group's cursor before a message is read.
-// With "latest" and auto-commit it has: the next owner must go on from there, or it would start at
-// a later end, and skip the messages in between.
+// That is so with "latest" and auto-commit: the next owner must go on from this start, or it would
+// start at a later end, and skip the messages in between.
 bool StoresStart(const ListenerImpl& listener, const FeedBuffer& feed);
 
 }  // namespace vorl::fs

@@ -15,7 +15,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ListenerFeedbuffer;
 
-// A partition isn't fetched while so many buffers, or so many bytes, wait behind the buffer that
+// A partition isn't fetched while this number of buffers, or of bytes, waits behind the buffer that
 // poll is reading.
 constexpr int MaxFetchedBuffers = 8;
 constexpr unsigned long MaxFetchedBytes = 64 << 10;

@@ -95,7 +95,7 @@ struct FeedBuffer : ListLink<ForFetching>,
   std::string lastDamagedKey_;  // damaged rows up to this one have been reported
   int64_t commitOff_ = -1;
   CommitCtx* lastCommit_ = nullptr;  // its last commit that hasn't ended yet
-  bool hasCommitted_ = false;        // or has begun to commit
+  bool hasCommitted_ = false;        // true once its first commit has begun
   bool commitInDoubt_ = false;       // the last commit failed, but may have been written
 
   // Fetching.

@@ -411,8 +411,8 @@ void FetchScheduler::FailLocked(FeedBuffer* feed, int err) {
 void FetchScheduler::FilledLocked(FeedBuffer* feed, int64_t bytes, int err) {
   feed->heldBytes_ += bytes;
   curBufferMemoryInUse_ += bytes;
-  // If poll has nothing else of this partition, this moves it on to the new reply, which makes room
-  // for the next.
+  // If poll has taken all earlier rows of this partition, NextRowLocked() moves on to the new
+  // reply. That makes room for one more.
   const bool hasRows = NextRowLocked(feed);
   if (err) {
     FailLocked(feed, CauseOf(err));

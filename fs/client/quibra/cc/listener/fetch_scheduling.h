@@ -76,8 +76,8 @@ class FetchScheduler {
   void SetPollingLocked(FeedBuffer* feed, bool enabled);
 
   void ScheduleLocked();
-  // Runs one of these steps. If there is no memory for it, RepairLocked() makes up for it after a
-  // while.
+  // Runs a step of this class's work. If there is no memory for it, RepairLocked() makes up for it
+  // after a while.
   template <class Step>
   void GoOnLocked(Step step) {
     if (CodeOf([&step] { return step(), 0; })) listener_->RepairLaterLocked();
@@ -120,15 +120,15 @@ class FetchScheduler {
   bool HasMemoryForLocked(bool isFetching) const;
   // Takes the partition off the list that it is on, and notes what it waits for now.
   static void MarkLocked(FeedBuffer* feed, FeedsListType type);
-  // Puts a partition that is on no list where it belongs.
+  // If the partition is on no list, puts it on the list where it belongs.
   void PlaceLocked(FeedBuffer* feed);
-  // The same, also for a partition that rests or is inactive. Notices from before don't count for
-  // it any more.
+  // The same, also for a partition that rests or is inactive. From now on, the reply to an earlier
+  // request can't make the partition inactive any more.
   void ActivateLocked(FeedBuffer* feed);
   // Call this when a fetch has brought nothing for the partition: now it rests. The rest counts
   // from `askedAt`, for the server may have waited already.
   void IdleLocked(FeedBuffer* feed, uint64_t askedAt);
-  // Call this when the partition's scanner has taken a reply of so many bytes, or has failed.
+  // Call this when the partition's scanner has taken a reply of this size, or has failed.
   void FilledLocked(FeedBuffer* feed, int64_t bytes, int err);
   // Calls `visit` for the partitions that a notice names.
   template <class Visit>

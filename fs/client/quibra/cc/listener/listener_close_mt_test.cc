@@ -19,7 +19,7 @@ using standin::Fault;
 using testing::ElementsAre;
 
 constexpr int Tables = DBServerProgramId, Streams = QuibraServerProgramId;
-const std::string Full(QuibraSendBuffer::FlushSize, 'v');  // so much is flushed at once
+const std::string Full(QuibraSendBuffer::FlushSize, 'v');  // is flushed at once
 
 class Closing : public ListenerTest {
  protected:
@@ -55,7 +55,8 @@ TEST_F(Closing, AHundredAtOnceWhilePollsWaitAndFetchesHang) {
     TestConsumer& consumer = consumers.emplace_back(TestConsumer::Settings{
         {"group.id", i % 2 ? "g" : ""}, {"buffer.memory", i % 3 ? "" : "0"}});
     ASSERT_EQ(0, consumer.Assign(topic_, {0, 1}));
-    // The poll may begin only after the destroy, so the handle has to stay valid.
+    // Perhaps the poll doesn't begin before the consumer is destroyed, so this keeps the handle
+    // valid.
     polls.push_back(std::async(std::launch::async, [pin = Pinned(consumer), &consumer]() mutable {
       streams_consumer_record_t* records;
       uint32_t count;

@@ -249,7 +249,7 @@ TEST_F(Hanging, LatestStartsThereHoweverLateTheCursorIs) {
   HeldReply end;
   const int server = Split(standin::PartitionPrefix("t", 0, 1));
   cluster_.server(server).Inject(Streams, TopicFeedStatProc, end.Hold());
-  Inject(Tables, GetProc, {});  // this one reads the topic's record
+  Inject(Tables, GetProc, {});  // the first get isn't delayed: it reads the topic's record
   Inject(Tables, GetProc, {.delayMillis = Fault::Long});
   TestConsumer consumer({{"group.id", "g"}, {"auto.offset.reset", "latest"}});
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));

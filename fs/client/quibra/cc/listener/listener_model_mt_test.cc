@@ -215,7 +215,7 @@ class ListenerModel : public ListenerTest {
     }
   }
 
-  // Waits until at most the records of so many rounds are still to come.
+  // Waits until the records of at most `rounds` rounds are still to come.
   void KeepUp(Reading* reading, size_t rounds) {
     EXPECT_TRUE(Eventually([&] {
       std::lock_guard<std::mutex> hold(reading->mtx);

@@ -126,7 +126,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   // lock held, and acts for no user. It may block without holding up other work of the pool. May be
   // called with the lock held.
   void RunOnPool(std::function<void()> work);
-  // The same for `work` that is a single request to `server`. The pool runs only so many of these
+  // The same for `work` that is a single request to `server`. The pool limits how many of these run
   // at once for each server.
   void AskOnPool(const ServerOfCid& server, std::function<void()> work);
   // Runs `due`, with the lock held, when the steady clock shows `millis`. After Close() it doesn't
@@ -229,8 +229,9 @@ class SubscriptionTurn {
   SubscriptionTurn& operator=(const SubscriptionTurn&) = delete;
 
   // If this isn't 0, it isn't the thread's turn. EINVAL: the consumer is closed. EDEADLK: the
-  // thread is in a rebalance callback, or in a callback that one waits for. Close() doesn't wait
-  // for the end of a turn, so the consumer may be closed at any time during it.
+  // thread is in a rebalance callback, or in a callback that a rebalance callback is waiting for.
+  // Close() doesn't wait for the end of a turn, so the consumer may be closed at any time during
+  // it.
   int error() const { return error_; }
 
  private:

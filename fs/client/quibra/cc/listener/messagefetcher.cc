@@ -17,7 +17,8 @@ using Slot = FetcherWorkItem::Slot;
 
 constexpr int MaxHelpers = MessageFetcher::kMaxParallelRpcs - 1;
 constexpr int MaxRestMillis = FetchScheduler::MaxRestMillis;
-// So many replies without rows are usual: notices, and the first of each partition.
+// Up to this number, replies without rows are usual: they bring notices, or are the first for a
+// partition.
 constexpr int FreeFruitlessReplies = 4;
 
 // How many bytes the partition's next reply will probably have. A new partition counts for a whole
@@ -323,7 +324,8 @@ void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
   }
 }
 
-// Puts the partitions that no notice has placed where they belong. Those without new messages rest.
+// Some of the item's partitions are on no list, because no notice has put them on one. This lets
+// those without new messages rest, and puts each of the others on the list where it belongs.
 void MessageFetcher::PlaceOrRestLocked(const FetcherWorkItem& wi) {
   const bool replyWasFull = std::any_of(wi.slots_.begin(), wi.slots_.end(), [](const Slot& slot) {
     return slot.outcome == Slot::Progress;

@@ -71,12 +71,12 @@ class MessageFetcher {
   std::unique_ptr<FetcherWorkItem> mainWI_;  // null without a thread
   std::condition_variable mainCV_;
   std::vector<std::unique_ptr<FetcherWorkItem>> helpers_;  // made as they are needed
-  int numFetching_ = 0;                                    // work items with partitions
+  int numFetching_ = 0;                                    // how many work items have partitions
   uint32_t bindingIdx_ = 0;
 
-  // Notices, by which the server tells that partitions have become active or inactive. After a
-  // failure, a notice of the opposite may be lost. So those of requests from before trustedFromSeq_
-  // don't count.
+  // Notices, by which the server tells that partitions have become active or inactive. If a request
+  // has failed, the notice that a partition is active again may be lost. So a notice that it is
+  // inactive doesn't count if its request was made before trustedFromSeq_.
   uint64_t notificationRpcSeq_ = 0;
   bool notificationThreadInError_ = false;
   uint64_t trustedFromSeq_ = 0;

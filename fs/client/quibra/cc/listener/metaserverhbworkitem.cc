@@ -169,8 +169,8 @@ JoinGroupResponse Group::Join(const JoinGroupDesc& desc,
     listener_->SetListenerIdLocked(reply.memberid());
     joinCallback_.swap(callback);
   }
-  // The server is looked up at each join, because the reason to join again may be that there is
-  // another one.
+  // The server is looked up at each join. The consumer may be joining again because the group has
+  // another server now.
   if (InitJoinerHBWorkItem(nullptr) == 0) return reply;
   const ListenerLock lock = listener_->Lock();
   if (!joinServer_.first) reply.set_joinstatus(STREAM_UNAVAILABLE);

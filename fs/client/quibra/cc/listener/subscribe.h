@@ -57,7 +57,7 @@ class Subscriptions {
   // Call this if the stream's table has answered ESTALE. The stream is opened afresh, and its
   // topics are read again.
   void NoteStaleStreamLocked(const StreamRef& sinfo);
-  // Looks on the pool for topics that were missing so far.
+  // Asks the servers again for the topics that were missing so far, on threads of the writer pool.
   void ScanUnknownTopics();
   // Opens a stream. Answers 0, or the true cause of a failure.
   int OpenStream(const std::string& streamName, StreamRef* sinfo);
@@ -132,7 +132,7 @@ class Subscriptions {
   int subscribePending_ = 0;
   struct Refresh {
     bool isRunning = false;
-    std::optional<uint64_t> next = {};  // another refresh is to follow in so many ms
+    std::optional<uint64_t> next = {};  // in how many ms another refresh is to follow
   };
   uint64_t numChanges_ = 0;                         // of the subscription
   std::map<std::string, Refresh> refreshes_;        // planned or running

@@ -31,7 +31,9 @@ BufferPool::BufferPool(int64_t bufferMemory)
 
 // If several threads try at the same time, each may go beyond the limit by one grant.
 bool BufferPool::TryGrant(uint64_t size) {
-  PrefetchToWrite(&poolSz_);  // otherwise the load and the addition each fetch it
+  // Fetches the cache line of poolSz_ once for both steps. Otherwise the load would fetch it for
+  // reading, and the addition once more for writing.
+  PrefetchToWrite(&poolSz_);
   if (poolSz_.load(std::memory_order_relaxed) + size > maxSz_) return false;
   poolSz_.fetch_add(size, std::memory_order_relaxed);
   return true;

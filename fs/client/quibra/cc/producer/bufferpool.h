@@ -24,8 +24,8 @@ class BufferPool {
   // The bytes that are claimed. They include what is left of the advances, which is less than a
   // 256th of the pool.
   uint64_t BytesUsed() const { return poolSz_; }
-  // When so many bytes can be flushed, the producer flushes them. While less is claimed, any claim
-  // fits.
+  // When this number of bytes can be flushed, the producer flushes them. While less is claimed, any
+  // claim fits.
   uint64_t forceFlushThreshSz() const { return forceFlushThreshSz_; }
 
  private:

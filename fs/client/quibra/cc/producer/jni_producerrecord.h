@@ -79,8 +79,8 @@ class ProducerJavaData {
   // result.
   jobject ResultOf(JNIEnv* env, const ProducerRecordJNI& record) const;
 
-  // Call this once so many records are done with. After the last one the object deletes itself.
-  // `env` may be null.
+  // Call this when `records` of the records are done with. After the last one the object deletes
+  // itself. `env` may be null.
   void DecRefCount(JNIEnv* env, int records);
 
  private:

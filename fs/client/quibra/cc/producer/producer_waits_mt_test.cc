@@ -86,7 +86,8 @@ TEST(ProducerPool, CountsSmallClaimsOfManyThreadsOnce) {
   EXPECT_GE(pool.BytesUsed(), claimed);
   pool.ReleaseClaim(claimed);
   EXPECT_LT(pool.BytesUsed(), Memory / 256u);
-  // So there is room for three of the largest claims. Without it they would wait here for ever.
+  // Now the pool has room for three of the largest claims. If it hadn't, this loop would wait for
+  // ever.
   for (int i = 0; i < 3; ++i) pool.GetClaimForRecord(UINT64_MAX, true);
 }
 
@@ -289,7 +290,7 @@ TEST_P(ProducerWaits, HoldSendersBackWhileTheWriterPoolsQueueIsFull) {
 
   auto sender = Aside([&] { return producer.Send(t_, 1, Full).refusal; });
   EXPECT_TRUE(StillWaits(sender));
-  // The callback's send is not held back.
+  // The full queue holds the sender back, but not the send in the callback.
   first.open = true;
   EXPECT_TRUE(second.WaitUntilReached());
   second.open = others.open = true;

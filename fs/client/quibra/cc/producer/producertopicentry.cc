@@ -14,8 +14,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::Producertopicentry;
 
-// So many records without a key go to one partition before the next has its turn: as many as fill a
-// batch.
+// Records without a key go to one partition until it has got this number of them, which fills a
+// batch. Then the next partition has its turn.
 constexpr uint64_t StickyRun = QuibraKeyFormat::MaxMsgsPerRow;
 
 // Chooses by chance where a producer begins, so that not all begin with the same partition.

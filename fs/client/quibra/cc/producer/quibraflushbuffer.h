@@ -53,9 +53,9 @@ class QuibraFlushBuffer final : public WriteBuffer {
   const uint64_t size_;
   const int err_;
 
-  size_t settled_ = 0;  // so many batches have their result
+  size_t settled_ = 0;  // how many batches have their result
   bool needsMetadataRefresh_ = false;
-  int misdirected_ = 0;  // so many puts, one after the other, went to the wrong tablet
+  int misdirected_ = 0;  // how many puts in a row went to the wrong tablet
   uint64_t backOffMillis_ = 0;
 };
 

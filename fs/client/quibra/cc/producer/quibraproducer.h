@@ -68,8 +68,8 @@ class QuibraProducer final : public QuibraClient,
   // null.
   int Send(ProducerRecordCommon* record, JNIEnv* env = nullptr);
   // Waits until all records that were accepted before have been called back, and answers 0 whatever
-  // their results are. Answers EDEADLK in one of this producer's callbacks, or in one that they
-  // wait for.
+  // their results are. Answers EDEADLK in one of this producer's callbacks, and in any other
+  // callback that one of them is waiting for.
   int Flush();
   // Refuses further calls, and waits for those under way and for all records, but not for a topic
   // that is being read again. Where Flush() would answer EDEADLK, Close() returns at once, and the

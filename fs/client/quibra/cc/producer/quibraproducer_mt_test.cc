@@ -148,7 +148,8 @@ TEST_F(Producer, ChoosesByIndexByKeyOrInTurn) {
 
 TEST_F(Producer, PutsAFlushSizeAtATimeAndAsksNothingElse) {
   AddStream();
-  // In the smaller pool such a record claims only a quarter of its size.
+  // With a "buffer.memory" of "0" the pool is so small that each of these records claims only a
+  // quarter of its size.
   for (const char* memory : {"33554432", "0"}) {
     TestProducer producer({{"buffer.memory", memory}});
     producer.Deliver(t_);
@@ -602,7 +603,8 @@ TEST_F(Producer, KeepsATopicThatIsInUse) {
     producer.Deliver(t_);
     return !news.Of(Topic("idle")).empty();
   }));
-  // Now there is a pass at which the topic holds no records.
+  // Now the producer looks for idle topics while `t_` holds no records. It must not forget the
+  // topic, which was in use until now.
   clock().Advance(5000);
   GiveItAChance();
   EXPECT_THAT(news.Of(t_), ElementsAre());

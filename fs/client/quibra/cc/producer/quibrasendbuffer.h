@@ -39,7 +39,7 @@ struct TopicIdentity {
 class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
  public:
   static constexpr uint64_t FlushSize = 128 << 10;
-  // If a buffer holds so many bytes, a sender waits before it begins another batch.
+  // If a buffer holds this number of bytes, a sender waits before it begins another batch.
   static constexpr uint64_t WaitSize = 1 << 20;
 
   QuibraSendBuffer(QuibraProducer* producer, std::shared_ptr<const TopicIdentity> topic,
@@ -67,7 +67,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   // Waits until all records that came before the mark have been called back.
   void WaitForFlush(int64_t mark);
 
-  // A flush calls this before it runs the callbacks of so many records.
+  // A flush calls this before it runs the callbacks of `numRecords` records.
   void NoteAnswered(uint64_t numRecords);
   // A flush calls this after its last callback.
   void FlusherDone(int64_t firstSeqnum, uint64_t size);

@@ -100,8 +100,8 @@ void ProducerTopics::PruneIdleTopics() {
   AddNewsLocked(std::move(pruned));
 }
 
-// Takes the topics that are to be read from their list. If a stream's topics are just being read,
-// the list keeps those of this stream.
+// Takes topics off the list of those whose records are to be read again. A topic stays on the list
+// while topics of its stream are just being read.
 ProducerTopics::StreamTopics ProducerTopics::TakeTopicsToRefresh(bool refreshAll) {
   StreamTopics streams;
   Hold hold(topicHashMapMtx_);
