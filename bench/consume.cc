@@ -37,7 +37,7 @@ double Now() {
   return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-// Calls `next` so many times. Returns the seconds from the first call to the last.
+// Calls `next` `count` times. Returns the seconds from the first call to the last.
 template <class Next>
 double FirstToLast(int count, const Next& next) {
   next();

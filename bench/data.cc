@@ -47,7 +47,7 @@ std::string NewFile(StandinProcess* server, FileCompressionType compressor) {
   return path(files);
 }
 
-// Delays each write by so many milliseconds. 0 ends the delays.
+// Delays each write by `millis` milliseconds. 0 ends the delays.
 void DelayWrites(StandinProcess* server, int millis) {
   server->Run([millis](standin::Cluster& cluster) {
     cluster.server().Heal();

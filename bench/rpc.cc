@@ -324,7 +324,7 @@ class Grpc {
   std::shared_ptr<grpc::Channel> channel_;
 };
 
-// Makes so many calls on each of the threads.
+// Makes `calls` calls on each of `threads` threads.
 void Together(int threads, int calls, const std::function<void(int thread)>& call) {
   std::vector<std::thread> callers;
   for (int i = 0; i < threads; ++i) {

@@ -171,7 +171,7 @@ class FileWork {
   }
 
  private:
-  static constexpr int ToWrite = 80'000;  // so many bytes are sent without waiting for more
+  static constexpr int ToWrite = 80'000;  // bytes; enough to be sent without waiting for more
   static std::string Written(int round) { return std::string(ToWrite, 'a' + round % 26); }
 
   hdfsFile Open(const std::string& name, int flags) {

@@ -41,7 +41,7 @@ struct Board {
   std::atomic<bool> isOver = false;
   std::atomic<int> checked = 0;
   std::atomic<int> turns = 0;       // how many files TakeFiles() has taken
-  std::atomic<int64_t> logged = 0;  // the log has at least so many bytes
+  std::atomic<int64_t> logged = 0;  // how many bytes the log has at least
   std::atomic<int> readings = 0;    // how often ReadLog() has checked the log
   std::atomic<int> replaced = 0;    // the generation of the table /live
   std::atomic<int> seen = 0;        // the generation that UseTable() has read last

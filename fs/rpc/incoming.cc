@@ -107,7 +107,7 @@ void Incoming::ReadAll() {
 }
 
 // Reads the piece that is arriving and whatever comes behind it, with a single system call. If the
-// piece is longer than `most`, reads only so much of it.
+// piece is longer than `most`, reads only `most` bytes of it.
 ssize_t Incoming::Read(uint64_t most, uint64_t* asked) {
   constexpr int MaxVectors = 1024;  // the system's limit
   iovec iov[MaxVectors];

@@ -247,7 +247,7 @@ TEST_F(RpcThrTest, RawReply) {
             0);
   EXPECT_EQ(reply, std::string("\x08\x07"));
 
-  request = "\x0a\x02\x18\x07";  // generation 7, so many bytes of data
+  request = "\x0a\x02\x18\x07";  // generation 7, for which 7 bytes of data come
   reply = "none";
   EXPECT_EQ(RpcThr::SendRawRequest(binding_, FileServerProgramId, GetattrProc, request.data(),
                                    request.size(), take, &reply),

@@ -43,7 +43,7 @@ struct Fault {
   static constexpr int Long = 3'600'000;  // a delay that lasts until Node::EndDelays
 
   int times = 1;        // how many calls it hits
-  int delayMillis = 0;  // the node first waits so long; other calls go on
+  int delayMillis = 0;  // how long the node waits first; other calls go on
   bool early = false;   // answered at once, before the request's bulk data is read
 
   // In place of the handler, one of:

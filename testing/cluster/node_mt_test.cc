@@ -15,7 +15,7 @@
 #include "testing/cluster/plain_client.h"
 #include "testing/cluster/seal.h"
 
-// So many calls of listen() fail, as if another process had taken the port since bind().
+// How many more calls of listen() fail, as if another process had taken the port since bind().
 static std::atomic<int> portsToLose{0};
 
 extern "C" int listen(int sock, int backlog) noexcept {

@@ -59,8 +59,8 @@ class StreamService {
   std::optional<StreamTopic> FindTopic(const FidMsg& stream, const std::string& name) const;
   // Writes the topic's record, and replaces an older one.
   void PutTopic(const FidMsg& stream, const std::string& name, const StreamTopic& topic);
-  // Makes a topic with so many partitions. A deleted topic is made anew; one that exists gets this
-  // number of partitions.
+  // Makes a topic with this number of partitions. A deleted topic is made anew; one that exists
+  // gets this number, too.
   void AddTopic(const FidMsg& stream, const std::string& name, int partitions);
   void DeleteTopic(const FidMsg& stream, const std::string& name);
 

@@ -12,7 +12,7 @@ namespace vorl::fs {
 // with only a length, the list makes its buffers itself.
 class IovArray {
  public:
-  static constexpr int kMinIovs = 8;  // so many entries need no allocation
+  static constexpr int kMinIovs = 8;  // up to this number, entries need no allocation
 
   IovArray() = default;
   ~IovArray();

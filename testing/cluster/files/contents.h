@@ -13,7 +13,7 @@
 namespace vorl::fs::standin {
 
 constexpr size_t PageLen = 8192;
-// So many bytes at a file's start lie under its own fid, and chunks hold the rest. In a file
+// The number of bytes at a file's start that lie under its own fid. Chunks hold the rest. In a file
 // without chunks, its own fid holds all bytes.
 constexpr uint64_t PrimaryLen = 65536;
 constexpr uint64_t MaxFileSize = INT64_MAX;

@@ -20,7 +20,7 @@ class FileData;
 // It has to outlive its nodes, like all services.
 class FileService {
  public:
-  // A scan of a key-value file or a directory answers so many pairs at a time.
+  // A scan of a key-value file or a directory answers at most this number of pairs at a time.
   static constexpr int ScanPageLen = 4;
 
   explicit FileService(FileTree* tree);

@@ -3,7 +3,7 @@
 namespace vorl::fs::standin {
 namespace {
 
-// So many bytes of the payload are compared to recognise a copy. Checksums alone tell too little:
+// How many bytes of the payload are compared to recognise a copy. Checksums alone tell too little:
 // any page full of one letter has the checksum 0.
 constexpr size_t SampleLen = 256;
 

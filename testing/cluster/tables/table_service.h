@@ -118,8 +118,8 @@ class TableService {
   int64_t Now() const;
   void AdvanceClock(int64_t millis);
 
-  // Once a get's reply holds so many bytes, the rest of its rows get EFBIG. The limit is 4 MiB at
-  // first.
+  // Once a get's reply holds this number of bytes, the rest of its rows get EFBIG. The limit is
+  // 4 MiB at first.
   void SetGetReplyLimit(uint64_t bytes);
   void SetExtendedStreamSupport(bool enabled);
   void SetGateways(const std::vector<IPPort>& gateways);

@@ -38,7 +38,7 @@ class Shmem {
   char* AllocRAPage();
   void FreeRAPage(void* page);
 
-  // Allocates `n` pages. If there aren't so many, allocates none and answers false.
+  // Allocates `n` pages. If fewer are free, allocates none and answers false.
   bool AllocIov(iovec* iov, int n);
   // Frees the pages up to the first null base, and sets their bases to null.
   void FreeIov(iovec* iov, int n);

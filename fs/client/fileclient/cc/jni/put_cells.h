@@ -70,7 +70,7 @@ class JavaRow {
       : ids(puts.putIds), env_(puts.env), put_(put), kind_(kind), kvIds_(puts.kvIds) {}
 
   // A row keeps the values of at most this many cells in their Java arrays. The values of later
-  // cells are copied at once, for Java allows only so many local references.
+  // cells are copied at once, for Java allows only a limited number of local references.
   static constexpr int MaxCellsHeld = 256;
   static constexpr int MaxReferences = 3 * MaxCellsHeld + 16;
 

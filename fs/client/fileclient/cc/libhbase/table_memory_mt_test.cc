@@ -116,7 +116,7 @@ TEST_F(TableMemoryTest, EverySendIsCalledBackOnce) {
   EXPECT_EQ(EndScanner(scanner), 0);
 }
 
-// Allows the pool's only worker so many allocations for the items after this one.
+// Limits how many allocations the pool's only worker can make for the items after this one.
 class Ration final : ClientAsyncHandle {
  public:
   explicit Ration(int64_t allocations) : allocations_(allocations) {

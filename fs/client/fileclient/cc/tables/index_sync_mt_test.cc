@@ -14,7 +14,8 @@
 #include "fs/common/eventually_testing.h"
 #include "fs/common/replaced_new_testing.h"
 
-// After so many more allocations in threads of the library, one of them fails.
+// How many more allocations in threads of the library succeed before one fails. Below 0, none
+// fails.
 static std::atomic<int> allocationsLeft = -1;
 static void* AllocateIfAllowed(size_t size) {
   const bool fails = allocationsLeft >= 0 && IsLibraryThread() && allocationsLeft-- == 0;

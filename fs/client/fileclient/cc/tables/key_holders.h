@@ -102,7 +102,7 @@ class KeyHolders {
 
   template <class Keys, class Visit>
   void ForEachPlace(const Keys& keys, Visit visit) {
-    constexpr size_t Ahead = 8;  // so many slots are fetched from memory before they are used
+    constexpr size_t Ahead = 8;  // how many keys before its use a slot is fetched from memory
     for (size_t i = 0; i < keys.size(); ++i) {
       if (i + Ahead < keys.size()) PrefetchToWrite(&slots_[keys[i + Ahead] & mask()]);
       visit(PlaceOf(keys[i]), keys[i]);

@@ -26,7 +26,7 @@ struct ReplyRows {
 // Receives the bytes that really come with a reply.
 class ReplyPayload {
  public:
-  // Gives memory for so many bytes, or null. May be called on the RPC thread.
+  // Gives memory for this number of bytes, or null. May be called on the RPC thread.
   using Allocate = std::function<char*(size_t)>;
 
   explicit ReplyPayload(Allocate allocate) : allocate_(std::move(allocate)) {}
