@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -35,7 +36,8 @@ inline int ForkDuring(const std::function<void()>& work) {
   if (child == 0) {
     alarm(10);
     work();
-    _exit(0);
+    // Not _exit: the thread sanitizer would call `other` leaked there if it had ended by the fork.
+    syscall(SYS_exit_group, 0);
   }
   other.join();
   int status = -1;
