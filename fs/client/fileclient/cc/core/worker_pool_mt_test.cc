@@ -347,6 +347,7 @@ TEST_F(WorkerPoolTest, AServerThatIsQuickAgainHasAllItsThreadsBackWhileOthersHan
 // slow servers would have one thread less each time.
 TEST_F(WorkerPoolTest, AServerThatIsSlowAgainAndAgainTakesNoThreadsFromOthers) {
   constexpr ServerName Other = 3;
+  std::latch together(2);
   WorkerPool pool({.maxThreads = 2});
   pool.Start(2, Stack);
   for (int i = 0; i < 3; i++) {
@@ -366,7 +367,6 @@ TEST_F(WorkerPoolTest, AServerThatIsSlowAgainAndAgainTakesNoThreadsFromOthers) {
     Until([&] { return hanging == 0; });
   }
   SlowDown(&pool, 2, Other);
-  std::latch together(2);
   for (int i = 0; i < 2; i++) pool.Enq(On(Other, [&] { together.arrive_and_wait(); }), 0);
   together.wait();
 }
