@@ -34,7 +34,7 @@ class Committer {
   // These two answer the first error of a row; without `sync`, the callback gets that error
   // instead. If another member owns a partition by now, its row isn't written, which is no error.
   // Partitions that the consumer doesn't read are skipped. The callback may be null. It isn't
-  // called if an asynchronous commit is refused.
+  // called if an asynchronous commit is refused, unless the consumer has no group.
   int CommitFeeds(FeedSpan feeds, std::span<const int64_t> offsets, bool sync, Callback callback);
   // Commits the positions of all partitions that have advanced. Without `sync`, a position isn't
   // written again if a commit of the same position is still under way. The result of that commit
