@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -121,10 +122,13 @@ void Send(int sock, const std::string& bytes) {
   EXPECT_EQ(send(sock, bytes.data(), bytes.size(), MSG_NOSIGNAL), ssize_t(bytes.size()));
 }
 
+// Answers all that comes until the socket has been silent for a while.
 std::string Received(int sock) {
   std::string all, some(1 << 20, 0);
+  pollfd silent = {sock, POLLIN, 0};
   for (int idle = 0; idle < 3; ++idle) {
     Turn();
+    poll(&silent, 1, /*milliseconds=*/50);
     ssize_t got;
     while ((got = recv(sock, some.data(), some.size(), MSG_DONTWAIT)) > 0) {
       all.append(some, 0, got);
