@@ -1,8 +1,5 @@
 // Files of a process that is short of memory.
 
-#include <dlfcn.h>
-#include <pthread.h>
-
 #include <atomic>
 #include <thread>
 
@@ -14,17 +11,7 @@
 #include "fs/common/eventually_testing.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/scarce_memory_testing.h"
-
-static thread_local constinit bool getsThreads = true;
-
-extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
-                                                             const pthread_attr_t* attr,
-                                                             void* (*run)(void*),
-                                                             void* arg) noexcept {
-  if (!getsThreads) return EAGAIN;
-  const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-  return real(thread, attr, run, arg);
-}
+#include "fs/common/scarce_threads_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -118,9 +105,9 @@ TEST(WriteMemory, AReadThatFindsNoneSpoilsNoLaterOne) {
 TEST(WriteMemory, AnIdleFlusherThatFoundNoThreadStartsAtALaterWrite) {
   WriteRig rig({});
   Inode* const inode = rig.Make("/file");
-  getsThreads = false;
+  threadsLeft = 0;
   EXPECT_EQ(rig.Write(inode, 0, "a"), 0);
-  getsThreads = true;
+  threadsLeft = -1;
   EXPECT_EQ(rig.Write(inode, 100, "b"), 0);
   EXPECT_TRUE(Eventually([&] {
     ClientRig::clock().Advance(1000);
@@ -160,16 +147,16 @@ TEST(WriteMemory, APoolStartsTheThreadsThatFailedOnceThereAreSome) {
   hung.isHung = true;
   {
     WorkerPool pool({});
-    getsThreads = false;
+    threadsLeft = 0;
     EXPECT_EQ(pool.Start(1, 1 << 20), EAGAIN);
-    getsThreads = true;
+    threadsLeft = -1;
     pool.Enq(&hung, 0);
     EXPECT_TRUE(Eventually([&] { return !pool.HasQueued(); }));
     // The pool can't start the thread that looks for hanging items either. This must start with the
     // next item, or `hung` would hold up the other two.
-    getsThreads = false;
+    threadsLeft = 0;
     pool.Enq(&waiting, 0);
-    getsThreads = true;
+    threadsLeft = -1;
     pool.Enq(&last, 0);
     EXPECT_TRUE(Eventually([&] {
       ClientRig::clock().Advance(100);

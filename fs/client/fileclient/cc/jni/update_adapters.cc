@@ -16,8 +16,9 @@ int VorlJniIncrement::Read(JNIEnv* env, jobject increment, const TableState& tab
   jniEnv_ = env;
   incObj_ = increment;
   ids_ = IncFieldsInfo::GetInfo(env, increment);
-  if (!ids_ || !constraint_.Read(env, increment, ids_->FID_INCRrowConstraint, table))
+  if (!ids_ || !constraint_.Read(env, increment, ids_->FID_INCRrowConstraint, table)) {
     return -EINVAL;
+  }
   const JavaLocal<jlongArray> deltas(env, env->GetObjectField(increment, ids_->FID_INCRdeltas));
   const jsize count = LengthOf(env, deltas);
   if (count == 0 || count != constraint_.numColumns()) {

@@ -1,26 +1,9 @@
 // The C functions for streams in a process that is short of memory.
 
-#include <dlfcn.h>
-#include <pthread.h>
-
 #include "fs/client/quibra/cc/api/streams.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/common/scarce_memory_testing.h"
-
-namespace {
-
-thread_local constinit bool getsThreads = true;
-
-}  // namespace
-
-extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread,
-                                                             const pthread_attr_t* attr,
-                                                             void* (*run)(void*),
-                                                             void* arg) noexcept {
-  if (!getsThreads) return EAGAIN;
-  const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-  return real(thread, attr, run, arg);
-}
+#include "fs/common/scarce_threads_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -105,12 +88,12 @@ TEST_F(StreamMemoryTest, AProducerWithoutAFlusherCallsBackOnceToo) {
   streams_producer_t first = nullptr, producer = nullptr;
   // This producer starts the threads that all producers share.
   ASSERT_EQ(streams_producer_create(nullptr, &first), 0);
-  getsThreads = false;
+  threadsLeft = 0;
   ASSERT_EQ(streams_producer_create(nullptr, &producer), 0);
   streams_topic_partition_t tp = nullptr;
   ASSERT_EQ(streams_topic_partition_create(Topic("t").c_str(), 0, &tp), 0);
   SendInScarcity(producer, tp, 30);
-  getsThreads = true;
+  threadsLeft = -1;
   EXPECT_EQ(streams_producer_destroy(producer), 0);
   EXPECT_EQ(streams_producer_destroy(first), 0);
   EXPECT_EQ(streams_topic_partition_destroy(tp), 0);

@@ -1,6 +1,4 @@
 // Consumers and producers that are made while the system has few threads left.
-#include <dlfcn.h>
-#include <pthread.h>
 
 #include <chrono>
 #include <functional>
@@ -10,25 +8,7 @@
 #include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/client/quibra/cc/producer/producer_testing.h"
-
-namespace {
-
-// How many more threads the calling thread may start; below 0, any number.
-thread_local int threadsLeft = -1;
-
-}  // namespace
-
-// Visible, so that the C++ library's threads come through here too.
-extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread,
-                                                                     const pthread_attr_t* attr,
-                                                                     void* (*run)(void*),
-                                                                     void* arg) noexcept {
-  if (threadsLeft == 0) return EAGAIN;
-  if (threadsLeft > 0) --threadsLeft;
-  static const auto real =
-      reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-  return real(thread, attr, run, arg);
-}
+#include "fs/common/scarce_threads_testing.h"
 
 namespace vorl::fs {
 namespace {
