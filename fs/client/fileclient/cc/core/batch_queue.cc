@@ -6,9 +6,11 @@ namespace vorl::fs {
 
 void BatchQueue::Insert(BatchItem* item, int most) {
   BatchItem* before = tail_;
-  if (before && before->arrival > item->arrival) {
-    before = nullptr;
-    for (BatchItem* next = head_; next->arrival < item->arrival; next = next->nextBatch_) {
+  const bool isLatest = !before || before->arrival <= item->arrival;
+  if (!isLatest) {
+    before = lastPlace_ && lastPlace_->arrival < item->arrival ? lastPlace_ : nullptr;
+    for (BatchItem* next = before ? before->nextBatch_ : head_; next->arrival < item->arrival;
+         next = next->nextBatch_) {
       before = next;
     }
   }
@@ -17,12 +19,14 @@ void BatchQueue::Insert(BatchItem* item, int most) {
       before->last_->arrival < item->arrival) {
     before->last_ = before->last_->next_ = item;
     before->count_++;
+    if (!isLatest) lastPlace_ = before;
     return;
   }
   item->last_ = item;
   item->count_ = 1;
   item->nextBatch_ = std::exchange(before ? before->nextBatch_ : head_, item);
   if (before == tail_) tail_ = item;
+  if (!isLatest) lastPlace_ = item;
 }
 
 int BatchQueue::Take(Batch* taken) {
@@ -30,6 +34,7 @@ int BatchQueue::Take(Batch* taken) {
   if (!first) return 0;
   head_ = first->nextBatch_;
   if (!head_) tail_ = nullptr;
+  if (lastPlace_ == first) lastPlace_ = nullptr;
   taken->first_.store(first, std::memory_order_release);
   return first->count_;
 }

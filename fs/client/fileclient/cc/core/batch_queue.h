@@ -63,7 +63,7 @@ class BatchQueue {
 
   // Puts the item behind those that arrived earlier. It joins their last batch if that has fewer
   // than `most` items, and ends with an item that arrived earlier. Quick if the item is the latest,
-  // or the earliest.
+  // the earliest, or arrived soon after the last one that was neither.
   void Insert(BatchItem* item, int most);
   // Moves the first batch to `taken`, which must be empty. Answers the number of its items.
   int Take(Batch* taken);
@@ -71,6 +71,9 @@ class BatchQueue {
  private:
   BatchItem* head_ = nullptr;  // the first item of the first batch
   BatchItem* tail_ = nullptr;  // the first item of the last batch
+  // The first item of the batch that last got an item which wasn't the latest. The next such item
+  // mostly belongs right behind it. Null if that batch was taken.
+  BatchItem* lastPlace_ = nullptr;
 };
 
 }  // namespace vorl::fs

@@ -4,6 +4,8 @@
 
 #include <cstdlib>
 #include <deque>
+#include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -62,6 +64,29 @@ TEST(BatchQueue, FormsBatchesInTheOrderOfArrival) {
     BatchItem again;
     queue.Insert(&again, 1);
     EXPECT_EQ(queue.Take(&none), 1) << c.what;
+  }
+}
+
+TEST(BatchQueue, BeginsWithTheEarliestItemWhateverCameBetween) {
+  for (const int most : {1, 3}) {
+    std::mt19937 random(1);
+    BatchQueue queue;
+    std::deque<BatchItem> items;
+    std::multiset<uint64_t> queued;
+    for (int i = 0; i < 20000; i++) {
+      if (queued.size() < 50 && random() % 5 < 3) {
+        BatchItem& item = items.emplace_back();
+        item.arrival = 100 + i - random() % 3 * 40;  // two of three overtake others
+        queued.insert(item.arrival);
+        queue.Insert(&item, most);
+      } else if (!queued.empty()) {
+        ASSERT_EQ(queue.firstArrival(), *queued.begin());
+        Batch batch;
+        queue.Take(&batch);
+        while (const BatchItem* const item = batch.Pop()) queued.erase(queued.find(item->arrival));
+      }
+    }
+    EXPECT_EQ(queue.empty(), queued.empty());
   }
 }
 

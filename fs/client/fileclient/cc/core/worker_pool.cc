@@ -226,10 +226,10 @@ void WorkerPool::InsertLocked(Berths* berths, int laneNumber, WorkItem* item) {
   lane.queue.Insert(item, berths == &common_ ? options_.batch : 1);
 }
 
-bool WorkerPool::Enq(WorkItem* item, int lane, Waker* waker) {
+bool WorkerPool::Enq(WorkItem* item, int lane, Waker* waker, Turn turn) {
   if (options_.numQueued) ++options_.numQueued();
   std::lock_guard lock(mtx_);
-  item->arrival = ++arrivals_;
+  item->arrival = ++arrivals_ - (turn == Early ? HeadStart : 0);
   InsertLocked(&common_, lane, item);
   FindWorkerLocked(waker);
   bool isFull = common_.lanes[lane].numQueued > options_.limit;

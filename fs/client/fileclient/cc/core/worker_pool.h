@@ -40,8 +40,9 @@ class WorkItem : private BatchItem {
   ServerName namedAnew_ = NoServer;
 };
 
-// Threads that run items, and wait for servers in them. Items start in the order of their arrival.
-// Each running item has a berth: the right to a thread.
+// Threads that run items, and wait for servers in them. Items start in the order of their arrival,
+// but those that a thread waits for may overtake others. Each running item has a berth: the right
+// to a thread.
 //
 //   Enq -> common berths, as many as the pool is wide -> done
 //            |  an item has run for 0.1 s: it is overdue, and its server slow
@@ -69,6 +70,15 @@ class WorkerPool {
  public:
   static constexpr int MaxLanes = 3;
   static constexpr uint64_t OverdueMillis = 1000;
+
+  // When an item starts.
+  enum Turn {
+    InTurn,
+    // As if it had arrived `HeadStart` items earlier. For an item that a thread waits for: it
+    // overtakes what nobody waits for, but can't keep that from starting for ever.
+    Early,
+  };
+  static constexpr uint64_t HeadStart = 1000;
 
   struct Options {
     int limit = 1000;  // the most items in a lane's queue, common or a slow server's
@@ -128,10 +138,10 @@ class WorkerPool {
 
   // Queues an item. Never waits. True means that some queue is over its limit: then the caller
   // should call Wait() once it holds no locks.
-  bool Enq(WorkItem* item, int lane, Waker* waker);
-  bool Enq(WorkItem* item, int lane) {
+  bool Enq(WorkItem* item, int lane, Waker* waker, Turn turn = InTurn);
+  bool Enq(WorkItem* item, int lane, Turn turn = InTurn) {
     Waker waker;
-    return Enq(item, lane, &waker);
+    return Enq(item, lane, &waker, turn);
   }
   // The same, but if the common queue is at its limit, does nothing and answers false.
   bool EnqIfRoom(WorkItem* item, int lane, Waker* waker);
@@ -231,7 +241,7 @@ class WorkerPool {
   Berths unnamed_;                 // for overdue items that name no server; nothing is queued here
   List<Berths, WorkerPool> slow_;  // owned
   std::atomic<int> numSlow_{0};    // the length of slow_, for threads without the lock
-  uint64_t arrivals_ = 0;
+  uint64_t arrivals_ = HeadStart;  // so that the first items can have a head start, too
   List<Worker, WorkerPool> workers_;
   // Workers that wait for work and haven't been woken. The last one to fall asleep is woken first:
   // its stack and its heap are still in the processor's caches.

@@ -150,6 +150,24 @@ TEST_F(WorkerPoolTest, ASlowServersItemsStartInOrderAndAsManyAsThePoolIsWide) {
   EXPECT_EQ(next, 500);
 }
 
+TEST_F(WorkerPoolTest, AnEarlyItemOvertakesAThousandOthersAndNoEarlyOne) {
+  std::string started;
+  {
+    WorkerPool pool({});
+    const auto enq = [&](char name, WorkerPool::Turn turn) {
+      pool.Enq(On(Well, [&started, name] { started += name; }), 0, turn);
+    };
+    enq('a', WorkerPool::InTurn);
+    enq('B', WorkerPool::Early);
+    enq('C', WorkerPool::Early);
+    for (uint64_t i = 0; i < WorkerPool::HeadStart; i++) enq('.', WorkerPool::InTurn);
+    enq('D', WorkerPool::Early);
+    pool.Start(1, Stack);
+  }
+  std::erase(started, '.');
+  EXPECT_EQ(started, "BCaD");
+}
+
 TEST_F(WorkerPoolTest, TellsWhoseQueueIsFull) {
   WorkerPool pool({.limit = 10});
   pool.Start(2, Stack);
