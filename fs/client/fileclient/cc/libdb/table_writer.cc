@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/tableops/c_put.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/host/call_frame.h"
+#include "fs/common/host/call_host.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -131,7 +132,7 @@ int PutMultiRows(ClusterClient*, InodePlus* inodep, uint64_t streamId, MultiPutO
     while (taken < listSz && !(err = Put(buffers, streamId, putList[taken], &lock))) ++taken;
   }
   for (int i = taken; i < listSz; ++i) {
-    if (putList[i].cb) putList[i].cb(putList[i].cbarg, err);
+    if (putList[i].cb) CallHost(putList[i].cb, putList[i].cbarg, err);
   }
   return err;
 }

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <deque>
+#include <stdexcept>
 
 #include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
@@ -112,6 +113,23 @@ TEST_F(TableWriter, ARefusedRowEndsItsList) {
     EXPECT_EQ(rows[0].status + rows[1].status, 0);
     EXPECT_EQ(tables_.Keys(fid_), (std::vector<std::string>{"a", "b"}));
   }
+}
+
+TEST_F(TableWriter, ACallbackThatThrowsHoldsUpNoOther) {
+  EncodedRow rows[] = {EncodedRow("a"), EncodedRow("b"), EncodedRow("c")};
+  std::vector<MultiPutOne> list;
+  for (EncodedRow& row : rows) {
+    list.push_back(row.one());
+    list.back().cb = [](void* noted, int err) {
+      EncodedRow::Note(noted, err);
+      throw std::runtime_error("the disk is full");
+    };
+  }
+  EXPECT_EQ(PutMultiRows(client_, table_, 1, list.data(), 3, false), 0);
+  EXPECT_EQ(Flush(client_, table_, 1), 0);
+  for (EncodedRow& row : rows) EXPECT_EQ(row.status.exchange(EncodedRow::NotCalledBack), 0);
+  EXPECT_EQ(PutMultiRows(nullptr, nullptr, 1, list.data(), 3, false), EINVAL);
+  for (EncodedRow& row : rows) EXPECT_EQ(row.status, EINVAL);
 }
 
 TEST_F(TableWriter, AForkedChildIsToldThatNobodyWouldSendItsRows) {

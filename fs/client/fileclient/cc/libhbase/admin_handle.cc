@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/common/host/call_host.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -55,7 +56,7 @@ void VoduZOAdminHandle::QueueEndIfDue(Lock& lock) {
 void VoduZOAdminHandle::doWork() {
   vdbConn->CountAdmins(-1);
   FlushTraceOutput();
-  if (disconnectCb) disconnectCb(0, opaque(), userContext);
+  if (disconnectCb) CallHost(disconnectCb, 0, opaque(), userContext);
   delete this;
 }
 

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/common/assert.h"
 #include "fs/common/host/call_frame.h"
+#include "fs/common/host/call_host.h"
 #include "fs/common/host/unsent_data.h"
 
 namespace vorl::fs {
@@ -127,7 +128,7 @@ void VoduZOClientHandle::FireDueRecords(Lock& lock) {
     const FlushCallRecord record = flushCalls.front();
     flushCalls.pop_front();
     lock.unlock();
-    record.callback(0, opaque(), record.userContext);
+    CallHost(record.callback, 0, opaque(), record.userContext);
     lock.lock();
   }
   firing_ = false;
@@ -138,7 +139,7 @@ void VoduZOClientHandle::FireDueRecords(Lock& lock) {
   lock.unlock();
   vdbConn->CountClients(-1);
   FlushTraceOutput();
-  record.callback(0, opaque(), record.userContext);
+  CallHost(record.callback, 0, opaque(), record.userContext);
 }
 
 }  // namespace vorl::fs

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/call_frame.h"
+#include "fs/common/host/call_host.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -238,8 +239,8 @@ void RowOpHandle::Complete(int status, std::unique_ptr<VoduZOResultHandle> resul
   const uint64_t number = sequenceNumber;
   vdbInode = {};
   MarkIdle();
-  callback(status, client->opaque(), handle, result ? result.release()->opaque() : nullptr,
-           context);
+  CallHost(callback, status, client->opaque(), handle,
+           result ? result.release()->opaque() : nullptr, context);
   client->operationFlushed(wasMutation, number);
 }
 

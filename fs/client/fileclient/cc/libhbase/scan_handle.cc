@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/call_frame.h"
+#include "fs/common/host/call_host.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -111,7 +112,7 @@ void VoduZOScanHandle::CallBackWithBatch() {
   void* const context = userContext;
   void* const handle = opaque();
   MarkIdle();
-  callback(err, handle, err ? nullptr : batch.data(), batch.size(), context);
+  CallHost(callback, err, handle, err ? nullptr : batch.data(), batch.size(), context);
 }
 
 int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
@@ -180,7 +181,7 @@ void VoduZOScanHandle::destroy() {
   }
   scanner.reset();
   vdbInode = {};
-  if (scanDestroyCb) scanDestroyCb(status, opaque(), userContext);
+  if (scanDestroyCb) CallHost(scanDestroyCb, status, opaque(), userContext);
   delete this;
 }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <future>
+#include <stdexcept>
 
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
@@ -192,6 +193,54 @@ TEST_F(TableCalls, CallbacksMayDestroyEverything) {
   }
   inbox_.Take();
   EXPECT_EQ(OpenCount(fid_), 0);
+}
+
+// Passes the answer on to an Inbox, and then throws an exception.
+template <auto Callback, class... Arguments>
+void ThenThrow(Arguments... arguments) {
+  Callback(arguments...);
+  throw std::runtime_error("the disk is full");
+}
+
+TEST_F(TableCalls, WhatFollowsACallbackThatThrowsStillHappens) {
+  constexpr auto onRow = [](auto... rest) { ThenThrow<Inbox::OnRow>(rest...); };
+  constexpr auto onBatch = [](auto... rest) { ThenThrow<Inbox::OnBatch>(rest...); };
+  constexpr auto onEnd = [](auto... rest) { ThenThrow<Inbox::OnEnd>(rest...); };
+  constexpr auto onPaths = [](int32_t err, hb_admin_t admin, auto, auto, void* inbox) {
+    ThenThrow<Inbox::OnEnd>(err, admin, inbox);
+  };
+  const hb_scanner_t scanner = NewScanner(), unused = NewScanner();
+  int thrown = 0;
+  const auto take = [&](int count, const std::string& text) {
+    for (thrown += count; count > 0; --count) EXPECT_EQ(Consume(inbox_.Take()), text);
+  };
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(hb_get_send(client_, nullptr, onRow, &inbox_), 0);
+  take(1, "error 22");
+  {
+    const HeldWorkers held;  // so that one worker answers all these gets
+    for (int i = 0; i < 3; ++i) hb_get_send(client_, NewGet("r"), onRow, &inbox_);
+  }
+  take(3, "");
+  hb_mutation_send(client_, NewPut("r", "v"), onRow, &inbox_);
+  for (int i = 0; i < 2; ++i) hb_client_flush(client_, onEnd, &inbox_);
+  take(3, "");
+  hb_scanner_next(scanner, onBatch, &inbox_);
+  take(1, "r f:q=v");
+  for (const hb_scanner_t each : {scanner, unused}) hb_scanner_destroy(each, onEnd, &inbox_);
+  take(2, "");
+  hb_admin_repl_pause_replica(admin_, "", "", onPaths, &inbox_);
+  take(1, "error " + std::to_string(HB_ERROR_BAD_SOURCE));
+  hb_admin_destroy(std::exchange(admin_, nullptr), onEnd, &inbox_);
+  hb_client_destroy(std::exchange(client_, nullptr), onEnd, &inbox_);
+  take(2, "");
+  HeldWorkers();  // until the workers have left these callbacks
+  EndConnection();
+  EXPECT_EQ(OpenCount(fid_), 0);
+  const std::string lines = testing::internal::GetCapturedStderr();
+  for (size_t at = 0; (at = lines.find("the disk is full", at)) != std::string::npos; ++at)
+    --thrown;
+  EXPECT_EQ(thrown, 0) << "each has its line:\n" << lines;
 }
 
 TEST_F(TableCalls, AConnectionEndsBeforeItsQueuedFlusher) {

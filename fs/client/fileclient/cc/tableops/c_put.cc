@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/bulkload/bulk_load_row.h"
 #include "fs/client/fileclient/cc/tables/page_sink.h"
+#include "fs/common/host/call_host.h"
 #include "fs/common/rowfmt/cells/rowcol_encoder.h"
 #include "fs/common/trace/trace.h"
 
@@ -117,7 +118,7 @@ void VorlCPut::callBack(int status) {
 
 void VorlCPut::gatewayCallback(int status) {
   VORL_ASSERT(arow);
-  if (arow->cb) arow->cb(arow->cbarg, std::abs(status));
+  if (arow->cb) CallHost(arow->cb, arow->cbarg, std::abs(status));
 }
 
 int VorlCUpdateAndGet::processResponse(UpdateAndGetResponse* reply, int) {

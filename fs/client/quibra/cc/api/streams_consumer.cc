@@ -11,6 +11,7 @@
 #include "fs/client/quibra/cc/listener/listenerresultset.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/common/host/call_frame.h"
+#include "fs/common/host/call_host.h"
 #include "fs/common/host/persist.h"
 
 using namespace vorl::fs;
@@ -116,7 +117,7 @@ class ListenerRebalanceCallbackC final : public ListenerRebalanceCallback {
 
  private:
   void Call(streams_rebalance_cb cb, const FeedHandles& feeds) const {
-    if (cb) cb(HandlesOf(feeds).data(), feeds.size(), ctx_);
+    if (cb) CallHost(cb, HandlesOf(feeds).data(), feeds.size(), ctx_);
   }
 
   const streams_rebalance_cb assignCb_;
@@ -136,11 +137,12 @@ class ListenerCommitCallbackC final : public ListenerCommitCallback {
   void OnCommitCompletion(const FeedHandles& feeds, std::span<const int64_t> offsets,
                           int error) override {
     if (feeds.empty()) {
-      cb_(const_cast<streams_topic_partition_t*>(feeds_), const_cast<int64_t*>(offsets_), numFeeds_,
-          error, ctx_);
+      CallHost(cb_, const_cast<streams_topic_partition_t*>(feeds_), const_cast<int64_t*>(offsets_),
+               numFeeds_, error, ctx_);
     } else {
       std::vector<streams_topic_partition_t> handles = HandlesOf(feeds);
-      cb_(handles.data(), const_cast<int64_t*>(offsets.data()), handles.size(), error, ctx_);
+      CallHost(cb_, handles.data(), const_cast<int64_t*>(offsets.data()), handles.size(), error,
+               ctx_);
     }
   }
 

@@ -4,6 +4,7 @@
 #include <future>
 #include <latch>
 #include <list>
+#include <stdexcept>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/paths/init.h"
@@ -176,6 +177,30 @@ TEST_F(Closing, ACommitCallbackMayCommitAndDestroy) {
   ASSERT_TRUE(Eventually([] { return ListenerImpl::NumListeners() == 0; }));
   // The last commit may have been written before the end.
   EXPECT_THAT(results, ElementsAre(0, 0, testing::AnyOf(0, EINVAL), -1));
+}
+
+TEST_F(Closing, ACallbackThatThrowsHoldsUpNothing) {
+  AddTopic(1);
+  std::atomic<int> calls = 0;
+  const auto fail = [&] {
+    ++calls;
+    throw std::runtime_error("the disk is full");
+  };
+  TestProducer producer;
+  for (int i = 0; i < 3; ++i) producer.Send(topic_, 0, "v", "", fail);
+  EXPECT_EQ(0, producer.Flush());
+  EXPECT_NE(0, producer.Send(topic_, 1, "v", "", fail).refusal);
+  EXPECT_EQ(4, calls);
+
+  TestConsumer consumer;
+  consumer.onAssign = consumer.onRevoke = [&](auto) { fail(); };
+  ASSERT_EQ(0, consumer.Subscribe({topic_}));
+  EXPECT_EQ("0 1 2", consumer.Next(3));
+  Done done = [&](int) { fail(); };
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(0, CommitLater(consumer, &done));
+  EXPECT_TRUE(Eventually([&] { return calls == 7; }));
+  consumer.Destroy();
+  EXPECT_EQ(8, calls);
 }
 
 TEST_F(Closing, DestroyWaitsForTheCommitUnderWayAndRefusesTheRest) {

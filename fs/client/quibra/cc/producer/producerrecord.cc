@@ -2,6 +2,7 @@
 
 #include "fs/client/quibra/cc/api/handles.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
+#include "fs/common/host/call_host.h"
 #include "fs/common/prefetch.h"
 
 namespace vorl::fs {
@@ -15,7 +16,7 @@ void ProducerRecordC::CallBack(int err, int partition, int64_t offset) {
   void* const ctx = ctx_;
   const auto handle = HandleOf<streams_producer_record_t>(this);
   inUse_.store(false, std::memory_order_release);
-  cb(err, handle, partition, offset, ctx);
+  CallHost(cb, err, handle, partition, offset, ctx);
 }
 
 void ProducerRecordC::DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) {
