@@ -11,6 +11,8 @@
 namespace vorl::fs {
 namespace {
 
+constinit thread_local bool t_isOfLibrary = false;
+
 // Blocks the signals of the calling thread while this object lives. A thread that is made meanwhile
 // starts with them blocked.
 class SignalsBlocked {
@@ -31,6 +33,7 @@ class SignalsBlocked {
 
 void* RunAndDelete(void* function) {
   const std::unique_ptr<std::function<void()>> run(static_cast<std::function<void()>*>(function));
+  t_isOfLibrary = true;
   (*run)();
   return nullptr;
 }
@@ -68,6 +71,10 @@ int Start(std::function<void()> run, size_t stackBytes, int detachState, pthread
 }
 
 }  // namespace
+
+bool IsThreadOfLibrary() {
+  return t_isOfLibrary;
+}
 
 int StartBackgroundThread(std::function<void()> run, BackgroundThread* thread) {
   pthread_t id;

@@ -39,4 +39,7 @@ int StartBackgroundThread(std::function<void()> run, BackgroundThread* thread);
 constexpr size_t DefaultStack = 0;
 int StartDetachedThread(std::function<void()> run, size_t stackBytes);
 
+// Whether the calling thread was started by one of these functions.
+bool IsThreadOfLibrary();
+
 }  // namespace vorl::fs

@@ -3,7 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/startup.h"
-#include "fs/common/host/call_host.h"
+#include "fs/client/fileclient/cc/libhbase/call_back.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -19,9 +19,10 @@ VoduZOAdminHandle::VoduZOAdminHandle(VoduZOConnectionHandle* connection)
 }
 
 int VoduZOAdminHandle::enqueueRepl(ClientAsyncHandle* request) {
+  const bool failIfFull = FullQueuesRefuseSend();
   Lock lock(adminHandleMtx);
   if (IsEndingLocked()) return EINVAL;
-  if (!VorlThreadPool::EnqueueHandle(request, /*failIfQueueFull=*/true)) return ENOBUFS;
+  if (!VorlThreadPool::EnqueueHandle(request, failIfFull)) return ENOBUFS;
   ++numOutStandingAsyncRequests;
   return 0;
 }
@@ -56,7 +57,7 @@ void VoduZOAdminHandle::QueueEndIfDue(Lock& lock) {
 void VoduZOAdminHandle::doWork() {
   vdbConn->CountAdmins(-1);
   FlushTraceOutput();
-  if (disconnectCb) CallHost(disconnectCb, 0, opaque(), userContext);
+  if (disconnectCb) CallBack(disconnectCb, 0, opaque(), userContext);
   delete this;
 }
 

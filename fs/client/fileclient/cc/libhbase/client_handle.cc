@@ -4,10 +4,10 @@
 #include <atomic>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/libhbase/call_back.h"
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/common/assert.h"
 #include "fs/common/host/call_frame.h"
-#include "fs/common/host/call_host.h"
 #include "fs/common/host/unsent_data.h"
 
 namespace vorl::fs {
@@ -30,32 +30,34 @@ VoduZOClientHandle* VoduZOClientHandle::Create(VoduZOConnectionHandle* connectio
 
 int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation,
                                          VoduZOTableInode* table) {
-  if (!op->BeginWaiting(table)) return ENOBUFS;
-  const int err = isMutation ? EnqueueMutation(op) : EnqueueRead(op);
+  // A scan's end is no send: if it is refused, the calling thread itself ends the scan.
+  const bool failIfFull = !table || FullQueuesRefuseSend();
+  if (!op->BeginWaiting(table, failIfFull)) return ENOBUFS;
+  const int err = isMutation ? EnqueueMutation(op, failIfFull) : EnqueueRead(op, failIfFull);
   if (err) op->EndWaiting();
   return err;
 }
 
 // Queues the read without the client's lock, because workers take that lock for each read, too.
-int VoduZOClientHandle::EnqueueRead(VoduZOOpHandle* op) {
+int VoduZOClientHandle::EnqueueRead(VoduZOOpHandle* op, bool failIfQueueFull) {
   {
     Lock lock(clientHandleMtx);
     if (!callersPin_) return EINVAL;
     ++numOutStandingAsyncRequests;
   }
-  if (VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true)) return 0;
+  if (VorlThreadPool::EnqueueHandle(op, failIfQueueFull)) return 0;
   operationFlushed(false, op->sequenceNumber);
   return ENOBUFS;
 }
 
 // Counts a mutation only once it is queued, and holds the lock for both. Otherwise a flush could
 // wait for a mutation that is then refused, and would call back within this send.
-int VoduZOClientHandle::EnqueueMutation(VoduZOOpHandle* op) {
+int VoduZOClientHandle::EnqueueMutation(VoduZOOpHandle* op, bool failIfQueueFull) {
   VorlThreadPool::Waker waker;
   Lock lock(clientHandleMtx);
   if (!callersPin_) return EINVAL;
   op->sequenceNumber = getNextSequenceNumber();
-  if (!VorlThreadPool::EnqueueHandle(op, /*failIfQueueFull=*/true, &waker)) return ENOBUFS;
+  if (!VorlThreadPool::EnqueueHandle(op, failIfQueueFull, &waker)) return ENOBUFS;
   ++numOutStandingAsyncRequests;
   ++last_.numEnqueuedMutations;
   if (numQueuedMutations_++ == 0) UnsentData::Note(UnsentData::Tables, true);
@@ -128,7 +130,7 @@ void VoduZOClientHandle::FireDueRecords(Lock& lock) {
     const FlushCallRecord record = flushCalls.front();
     flushCalls.pop_front();
     lock.unlock();
-    CallHost(record.callback, 0, opaque(), record.userContext);
+    CallBack(record.callback, 0, opaque(), record.userContext);
     lock.lock();
   }
   firing_ = false;
@@ -139,7 +141,7 @@ void VoduZOClientHandle::FireDueRecords(Lock& lock) {
   lock.unlock();
   vdbConn->CountClients(-1);
   FlushTraceOutput();
-  CallHost(record.callback, 0, opaque(), record.userContext);
+  CallBack(record.callback, 0, opaque(), record.userContext);
 }
 
 }  // namespace vorl::fs

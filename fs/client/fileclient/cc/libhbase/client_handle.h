@@ -28,7 +28,7 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
 
   // Queues an operation, which may have ended by the time this returns. Answers 0, ENOBUFS if too
   // much is queued, or EINVAL if the client is gone. The operation counts among those that wait for
-  // `table`, unless that is null.
+  // `table`. That is null for the end of a scan.
   int enqueueOperation(VoduZOOpHandle* op, bool isMutation, VoduZOTableInode* table);
   bool IsGone();
   // A worker calls this once for each send of a mutation: when the mutation is in its table's
@@ -64,8 +64,8 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
   explicit VoduZOClientHandle(VoduZOConnectionHandle* connection)
       : vdbConn(connection->shared_from_this()) {}
 
-  int EnqueueRead(VoduZOOpHandle* op);
-  int EnqueueMutation(VoduZOOpHandle* op);
+  int EnqueueRead(VoduZOOpHandle* op, bool failIfQueueFull);
+  int EnqueueMutation(VoduZOOpHandle* op, bool failIfQueueFull);
   FlushCallRecord& RecordOfLocked(uint64_t sequenceNumber);
   void FlushAndLeave(Lock& lock);
   void FireDueRecords(Lock& lock);

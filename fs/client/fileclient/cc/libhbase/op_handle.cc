@@ -4,6 +4,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/libhbase/call_back.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
@@ -11,7 +12,6 @@
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/call_frame.h"
-#include "fs/common/host/call_host.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -108,10 +108,10 @@ bool VoduZOOpHandle::HasRefusedPart() const {
 // The bound of the pool's common queue isn't enough: operations that wait for a slow server leave
 // that queue, and make room for more. So each table has the same bound for the operations that wait
 // for it.
-bool VoduZOOpHandle::BeginWaiting(VoduZOTableInode* table) {
+bool VoduZOOpHandle::BeginWaiting(VoduZOTableInode* table, bool failIfFull) {
   if (!table) return true;
   const uint32_t bound = getMaxThreadPoolQueueSize();
-  if (table->numWaiting++ >= bound && bound != 0) {
+  if (table->numWaiting++ >= bound && bound != 0 && failIfFull) {
     --table->numWaiting;
     static constinit OnceAMinute line;
     if (line.IsDue()) {
@@ -239,7 +239,7 @@ void RowOpHandle::Complete(int status, std::unique_ptr<VoduZOResultHandle> resul
   const uint64_t number = sequenceNumber;
   vdbInode = {};
   MarkIdle();
-  CallHost(callback, status, client->opaque(), handle,
+  CallBack(callback, status, client->opaque(), handle,
            result ? result.release()->opaque() : nullptr, context);
   client->operationFlushed(wasMutation, number);
 }

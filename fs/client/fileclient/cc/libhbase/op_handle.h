@@ -25,9 +25,9 @@ class VoduZOOpHandle : public HandleOfType<VDB_HANDLE_TYPE::OP> {
   void MarkIdle() { pending_.store(false, std::memory_order_release); }
 
   // Counts the operation among those that wait for `table`, until a worker begins it and calls
-  // EndWaiting(). Does nothing if `table` is null. False if so many wait for the table already that
-  // this operation must not be sent.
-  bool BeginWaiting(VoduZOTableInode* table);
+  // EndWaiting(). Does nothing if `table` is null. False if `failIfFull` is set and so many wait
+  // for the table already that this operation must not be sent.
+  bool BeginWaiting(VoduZOTableInode* table, bool failIfFull);
   void EndWaiting();
 
   // The parts of an operation that the program sets. An operation isn't sent while one of them is

@@ -6,11 +6,11 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/libhbase/call_back.h"
 #include "fs/client/fileclient/cc/libhbase/repl_table.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/host/call_frame.h"
-#include "fs/common/host/call_host.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -283,13 +283,13 @@ int ReplRun::ListUpstreams() {
 
 void VoduZOReplHandle::Answer::Report(int err, hb_repl_desc_iter_t iterator) const {
   if (const auto* const withDescriptor = std::get_if<hb_repl_add_replica_cb>(&cb)) {
-    CallHost(*withDescriptor, err, admin, descriptor, userContext);
+    CallBack(*withDescriptor, err, admin, descriptor, userContext);
   } else if (const auto* const withPaths = std::get_if<hb_repl_add_upstream_cb>(&cb)) {
-    CallHost(*withPaths, err, admin, table, replica, userContext);
+    CallBack(*withPaths, err, admin, table, replica, userContext);
   } else if (const auto* const withReplicas = std::get_if<hb_repl_list_replica_cb>(&cb)) {
-    CallHost(*withReplicas, err, admin, table, iterator, refreshnow, userContext);
+    CallBack(*withReplicas, err, admin, table, iterator, refreshnow, userContext);
   } else {
-    CallHost(std::get<hb_repl_list_upstream_cb>(cb), err, admin, replica, iterator, userContext);
+    CallBack(std::get<hb_repl_list_upstream_cb>(cb), err, admin, replica, iterator, userContext);
   }
 }
 

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/libhbase/call_back.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
@@ -12,7 +13,6 @@
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/call_frame.h"
-#include "fs/common/host/call_host.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -112,7 +112,7 @@ void VoduZOScanHandle::CallBackWithBatch() {
   void* const context = userContext;
   void* const handle = opaque();
   MarkIdle();
-  CallHost(callback, err, handle, err ? nullptr : batch.data(), batch.size(), context);
+  CallBack(callback, err, handle, err ? nullptr : batch.data(), batch.size(), context);
 }
 
 int VoduZOScanHandle::ReadBatch(std::vector<hb_result_t>* batch) {
@@ -181,7 +181,7 @@ void VoduZOScanHandle::destroy() {
   }
   scanner.reset();
   vdbInode = {};
-  if (scanDestroyCb) CallHost(scanDestroyCb, status, opaque(), userContext);
+  if (scanDestroyCb) CallBack(scanDestroyCb, status, opaque(), userContext);
   delete this;
 }
 

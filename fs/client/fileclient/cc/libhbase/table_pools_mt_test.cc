@@ -8,6 +8,7 @@
 #include <atomic>
 #include <climits>
 #include <filesystem>
+#include <latch>
 
 #include "fs/client/fileclient/cc/libhbase/table_pools_testing.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
@@ -66,6 +67,92 @@ TEST(TablePools, AFullQueueRefusesSendsButNoEnd) {
     for (int i = 0; i < 5; ++i) EXPECT_EQ(caller.Scan(caller.NewScanner()), "r f:q=v");
     caller.EndConnection();
     EXPECT_EQ(caller.OpenCount(fid), 0);
+  });
+}
+
+// Sends an operation again as often as it is refused.
+struct SentAgain {
+  template <class... Arguments>
+  static void Answer(int32_t err, Arguments... arguments) {
+    void* const extra = std::get<sizeof...(arguments) - 1>(std::tuple(arguments...));
+    auto* const self = static_cast<SentAgain*>(extra);
+    if (err != ENOBUFS) {
+      ++self->answers;
+    } else if (++self->refusals < 3) {
+      self->send(self);
+    }
+  }
+
+  std::function<void(void* self)> send;
+  int refusals = 0;
+  std::atomic<int> answers{0};
+};
+
+// The program's own threads pause before that, but no worker does: it has to make the room.
+TEST(TablePools, WhatWasRefusedMayBeSentAgainAtOnce) {
+  WithSettings(Small, [](TableServers& servers) {
+    servers.MakeTable("/t");
+    for (const bool onWorker : {false, true}) {
+      Caller caller("/t");
+      const hb_get_t get = caller.NewGet("r");
+      const hb_put_t put = caller.NewPut("r", "v");
+      const hb_scanner_t scanner = caller.NewScanner();
+      constexpr auto answer = [](auto... arguments) { SentAgain::Answer(arguments...); };
+      SentAgain sends[] = {
+          {[&](void* self) { hb_get_send(caller.client_, get, answer, self); }},
+          {[&](void* self) { hb_mutation_send(caller.client_, put, answer, self); }},
+          {[&](void* self) { hb_scanner_next(scanner, answer, self); }},
+          {[&](void* self) {
+            hb_admin_repl_pause_replica(caller.admin_, "/t", "/u", answer, self);
+          }},
+      };
+      std::latch allAreSent(1);
+      std::function<void()> sendAll = [&] {
+        for (int i = 0; i < 4; ++i) caller.SendGet(caller.NewGet("r"));
+        World::Get().clock.TakeSleeps();
+        for (SentAgain& each : sends) {
+          each.send(&each);
+          EXPECT_EQ(each.refusals, 1);
+        }
+        const std::vector<uint64_t> sleeps = World::Get().clock.TakeSleeps();
+        EXPECT_EQ(std::count(sleeps.begin(), sleeps.end(), 1u), onWorker ? 0 : 4);
+        EXPECT_EQ(clientStats().client.thrpoolsize, 8u);
+        allAreSent.count_down();
+      };
+      {
+        const HeldWorkers held(onWorker ? 1 : 2);
+        const auto run = [](int32_t, hb_client_t, void*, hb_result_t, void* work) {
+          (*static_cast<std::function<void()>*>(work))();
+        };
+        onWorker ? (void)hb_get_send(caller.client_, caller.NewGet("r"), run, &sendAll) : sendAll();
+        allAreSent.wait();
+        caller.SendFlush();
+      }
+      for (int i = 0; i < 5; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+      EXPECT_EQ(sends[1].answers, 1) << "the flush has waited for the put";
+      for (SentAgain& each : sends) EXPECT_TRUE(Eventually([&] { return each.answers == 1; }));
+      EXPECT_EQ(caller.EndScanner(scanner), 0);
+    }
+  });
+}
+
+// If a scan's end entered the full queue, a program that begins scans and gives them up could fill
+// its memory.
+TEST(TablePools, AScanThatIsRefusedEndsAtOnce) {
+  WithSettings(Small, [](TableServers& servers) {
+    servers.MakeTable("/t");
+    Caller caller("/t");
+    {
+      const HeldWorkers held;
+      for (int i = 0; i < 4; ++i) caller.SendGet(caller.NewGet("r"));
+      const auto giveUp = [](int32_t err, hb_scanner_t scanner, hb_result_t*, size_t, void* inbox) {
+        EXPECT_EQ(err, ENOBUFS);
+        hb_scanner_destroy(scanner, Inbox::OnEnd, inbox);
+      };
+      hb_scanner_next(caller.NewScanner(), giveUp, &caller.inbox_);
+      EXPECT_EQ(caller.inbox_.TakeAtOnce(), 0);
+    }
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
   });
 }
 

@@ -6,7 +6,8 @@
  * for a null or empty argument, a length above INT32_MAX and a handle of another kind. A function
  * that takes a callback answers EINVAL (22) if the callback is null, else 0: all other failures go
  * to the callback, which comes exactly once. ENOBUFS (105) means that too much is queued: send
- * again later. After ENOMEM (12) nothing has changed. A forked child gets ENOTCONN (107).
+ * again later, or right in the callback. After ENOMEM (12) nothing has changed. A forked child gets
+ * ENOTCONN (107).
  *
  * Refusals.  If a setter has refused a table, row, column or time, the operation isn't sent: its
  * callback gets EINVAL (22). It can be sent as soon as a setter has accepted another value of the

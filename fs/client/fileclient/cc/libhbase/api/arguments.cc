@@ -61,7 +61,7 @@ int32_t SendRowOp(vdb_client_t client, void* handle, RowOpHandle* (*find)(void*)
   auto* const sender = As<VoduZOClientHandle>(client, "client handle");
   RowOpHandle* const op = sender ? find(handle) : nullptr;
   if (const int err = op ? op->Send(sender, cb, extra) : EINVAL) {
-    CallHost(cb, err, client, handle, nullptr, extra);
+    CallBack(cb, err, client, handle, nullptr, extra);
   }
   return 0;
 }

@@ -5,8 +5,8 @@
 #include <memory>
 #include <string_view>
 
+#include "fs/client/fileclient/cc/libhbase/call_back.h"
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
-#include "fs/common/host/call_host.h"
 #include "fs/common/trace/trace.h"
 
 // How the C functions check their arguments. A check that refuses one has also written the reason
@@ -72,7 +72,7 @@ void AddColumnToRead(VorlCRowConstraint* rc, const void* family, size_t familyLe
 template <class Function>
 int32_t Report(int err, Function* callback, void* handle, void* extra) {
   if (!err || !callback) return err;
-  CallHost(callback, err, handle, extra);
+  CallBack(callback, err, handle, extra);
   return 0;
 }
 

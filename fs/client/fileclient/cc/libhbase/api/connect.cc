@@ -57,7 +57,7 @@ int32_t EnqueueFlushCall(vdb_client_t handle, hb_client_flush_cb cb, void* extra
   const int err = !client                ? EINVAL
                   : RefusesForkedChild() ? ENOTCONN
                                          : client->enqueueFlushCall(cb, extra, disconnect);
-  if (err) CallHost(cb, err, handle, extra);
+  if (err) CallBack(cb, err, handle, extra);
   return 0;
 }
 

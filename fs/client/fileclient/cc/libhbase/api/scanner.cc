@@ -125,7 +125,7 @@ int32_t vdb_scanner_next(vdb_scanner_t handle, hb_scanner_cb cb, void* extra) {
   if (IsNoCallback(cb)) return EINVAL;
   auto* const scanner = ScannerOf(handle);
   if (const int err = scanner ? scanner->Next(cb, extra) : EINVAL) {
-    CallHost(cb, err, handle, nullptr, 0, extra);
+    CallBack(cb, err, handle, nullptr, 0, extra);
   }
   return 0;
 }
