@@ -181,8 +181,8 @@ int WorkerPool::StartableLocked(const Berths& berths) const {
     running += lane.numRunning;
   }
   const int startable = std::max(std::min(queued, width_ - running), starving);
-  if (!berths.hasOverdue) return startable;
-  const int allowed = options_.maxThreads - numOverdueRunning_;
+  if (berths.server == NoServer) return startable;
+  const int allowed = options_.maxThreads - numSlowRunning_[berths.hasOverdue];
   return std::min(startable, std::max(allowed, running == 0 ? 1 : 0));
 }
 
@@ -307,7 +307,7 @@ WorkerPool::Berths* WorkerPool::FindOrAddLocked(ServerName server) {
 void WorkerPool::CountLocked(const Worker& worker, int change) {
   worker.berths->lanes[worker.lane].numRunning += change;
   numRunning_ += change;
-  if (worker.berths->hasOverdue) numOverdueRunning_ += change;
+  if (worker.berths->server != NoServer) numSlowRunning_[worker.berths->hasOverdue] += change;
 }
 
 void WorkerPool::MoveLocked(Worker* worker, Berths* to) {
@@ -347,7 +347,9 @@ bool WorkerPool::TakeLocked(Lock& lock, Worker* self) {
   for (;;) {
     if (TakeFromLocked(&common_, self)) return true;
     for (Berths* slow = slow_.Front(); slow; slow = slow_.Next(slow)) {
-      if (TakeFromLocked(slow, self)) return true;
+      if (!TakeFromLocked(slow, self)) continue;
+      slow_.PushBack(slow);  // another slow server is next, for they share their threads
+      return true;
     }
     const int kept = std::max(width_ - common_.numRunning(), MaxLanes);
     if (closing_ || NumFreeLocked() > kept) return false;
@@ -414,9 +416,12 @@ void WorkerPool::EndLocked(Worker* self) {
   if (berths->server == NoServer || startedAt == 0) return;
 
   const uint64_t now = berths->lastUseAt = Now();
+  const bool isIdle = berths->numQueued() == 0;
+  // Without one of these, nothing would change. HasOverdueLocked() looks through all workers.
+  if (!berths->hasOverdue && !isIdle) return;
   if (now - startedAt >= SlowMillis || HasOverdueLocked(*berths, now)) return;
   SetOverdueLocked(berths, false);
-  if (berths->numQueued() == 0) ForgetLocked(berths);
+  if (isIdle) ForgetLocked(berths);
 }
 
 bool WorkerPool::HasOverdueLocked(const Berths& slow, uint64_t now) {
@@ -430,9 +435,10 @@ bool WorkerPool::HasOverdueLocked(const Berths& slow, uint64_t now) {
 }
 
 void WorkerPool::SetOverdueLocked(Berths* slow, bool hasOverdue) {
-  if (slow->hasOverdue == hasOverdue) return;
+  const int running = slow->numRunning();
+  numSlowRunning_[slow->hasOverdue] -= running;
   slow->hasOverdue = hasOverdue;
-  numOverdueRunning_ += hasOverdue ? slow->numRunning() : -slow->numRunning();
+  numSlowRunning_[hasOverdue] += running;
 }
 
 void WorkerPool::ForgetLocked(Berths* slow) {

@@ -50,11 +50,14 @@ class WorkItem : private BatchItem {
 //          berths of that server, as many again, with a queue of their own
 //
 // So a server that hangs delays the items of other servers only for a moment, and a server that is
-// only slow is served as fast as ever. An item without a server is overdue after a second, and just
-// leaves its berth. Once a slow server's item was quick and no other is overdue, only the width
-// limits the server's threads. Once its queue is empty, too, the server isn't slow any more. Every
-// few seconds, the pool asks the items in a slow server's queue for their server again, since their
-// data may have moved to another one.
+// only slow is served as fast as ever, unless dozens are slow: all servers with overdue items share
+// `maxThreads` threads. An item without a server is overdue after a second, and just leaves its
+// berth.
+//
+// Once a slow server's item was quick and no other is overdue, the server shares as many threads
+// with the other servers of which this is true, for they may all hang again at once. Once its queue
+// is empty, too, the server isn't slow any more. Every few seconds, the pool asks the items in a
+// slow server's queue for their server again, since their data may have moved to another one.
 //
 // The pool looks for overdue items only while something waits for a berth.
 //
@@ -82,8 +85,8 @@ class WorkerPool {
 
   struct Options {
     int limit = 1000;  // the most items in a lane's queue, common or a slow server's
-    // The most items that run at once for all servers with overdue items together. But each of
-    // these servers always gets at least one thread.
+    // The most items that run at once for all servers with overdue items together, and also for all
+    // other slow servers together. But each slow server always gets at least one thread.
     int maxThreads = 128;
     // How many items a worker takes at once, if they are small. If one of them is overdue, those
     // that the worker hasn't begun go back to the front of the queue.
@@ -253,8 +256,8 @@ class WorkerPool {
   int width_ = 0;
   int numThreads_ = 0;  // includes threads that are still starting
   int numBlocked_ = 0;
-  int numRunning_ = 0;         // running items in all berths
-  int numOverdueRunning_ = 0;  // running items in berths with `hasOverdue`
+  int numRunning_ = 0;          // running items in all berths
+  int numSlowRunning_[2] = {};  // running items of slow servers: without and with `hasOverdue`
 
   // If all workers wait, none of them can look for overdue items. So one more thread, the watcher,
   // does that while items wait for a thread. It starts when that first happens.

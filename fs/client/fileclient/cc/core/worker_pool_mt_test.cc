@@ -325,6 +325,41 @@ TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
   go.count_down();
 }
 
+// All these servers may hang again at once. Then each of their threads waits for them.
+TEST_F(WorkerPoolTest, SlowServersThatAreQuickAgainShareABoundAndTakeTurns) {
+  constexpr ServerName First = 3, Second = 4;
+  std::latch firstEnd(1), quickEnds[] = {std::latch(1), std::latch(1)};
+  std::atomic<int> started = 0, ofSecond = 0, quick = 0;
+  WorkerPool pool({.maxThreads = 4});
+  const std::function<void()> useFirst = [&] {
+    started++;
+    firstEnd.wait();
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+    if (ofSecond < 3) pool.Enq(On(First, useFirst), 0);  // so that its queue never gets empty
+  };
+  const auto useSecond = [&] { ofSecond++, started++, go.wait(); };
+  pool.Start(3, Stack);
+  for (const ServerName server : {First, Second}) SlowDown(&pool, 3, server);
+  for (const ServerName server : {First, Second}) {
+    std::latch& quickEnd = quickEnds[server - First];
+    const int before = started, quickBefore = quick;
+    pool.Enq(On(server, [&] { quick++, quickEnd.wait(); }), 0);
+    Until([&] { return quick > quickBefore; });
+    for (int i = 0; i < 100; i++) {
+      pool.Enq(server == First ? On(server, useFirst) : On(server, useSecond), 0);
+    }
+    Until([&] { return started == before + 2 && !pool.HasQueued(); });
+    quickEnd.count_down();
+    if (server == First) Until([&] { return started == 3; });
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(started, 5);
+
+  firstEnd.count_down();
+  Until([&] { return ofSecond == 3; });
+  go.count_down();
+}
+
 TEST_F(WorkerPoolTest, AServerThatIsQuickAgainHasAllItsThreadsBackWhileOthersHang) {
   constexpr ServerName Once = 3, Other = 4;
   std::latch end(1), together(2);
