@@ -1,10 +1,12 @@
 #include "fs/client/fileclient/cc/data/read_rpc.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/kept_messages.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/client/fileclient/cc/data/same_host.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
@@ -25,6 +27,10 @@ constexpr RequestPolicy Policy = {.procedure = FileReadMCProc,
                                   .olderName = "FileReadProc",
                                   .checksAlive = false};
 
+using ThreadsMessages = KeptMessages<ReadFileRequest, ReadFileResponse>;
+// A thread keeps no messages that have described more pages than this, for they are too large.
+constexpr size_t MostPagesKept = 128;
+
 // Whether a server on this host can write into the caller's own pages. They must be in the page
 // pool, and the server writes each byte at the offset that it has in its page of the file.
 bool ServerCanFill(std::span<const iovec> iov, uint32_t offsetInPage) {
@@ -40,11 +46,17 @@ bool ServerCanFill(std::span<const iovec> iov, uint32_t offsetInPage) {
 
 }  // namespace
 
+ReadCall::ReadCall() {
+  ThreadsMessages::Take(&request_, &reply_);
+}
+
 ReadCall::~ReadCall() {
   if (!poolPages_.empty()) shmem.FreeIov(poolPages_.data(), poolPages_.size());
+  if (mayKeepMessages_ && mostPages_ <= MostPagesKept) ThreadsMessages::Keep(&request_, &reply_);
 }
 
 ReadFileRequest* ReadCall::NewRequest() {
+  mayKeepMessages_ = false;
   request_.Clear();
   return &request_;
 }
@@ -55,6 +67,7 @@ std::string ReadCall::name() const {
 
 int ReadCall::Run(ClusterClient* client, std::span<const iovec> iov, const Options& options) {
   iov_ = iov;
+  mostPages_ = std::max(mostPages_, iov.size());
   options_ = options;
   request_.set_clientid(ReadaheadClientId);
   request_.set_checkpermsforowner(true);
@@ -66,6 +79,7 @@ int ReadCall::Run(ClusterClient* client, std::span<const iovec> iov, const Optio
   const int err = SendAndPlace(client);
   receiver_.ReleasePages();
   ReleasePoolPages();
+  mayKeepMessages_ = err == 0;
   if (err && !(err == ESTALE && options.staleEndsIt)) {
     GTRACE(Client, ERROR,
            "Read failed for file %s, error %s(%lld), off %lld len %lld for fid %llu.%llu.%llu",

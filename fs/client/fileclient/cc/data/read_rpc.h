@@ -18,7 +18,7 @@ class Inode;
 // reads. After a success or ESTALE it can be used again, for the next piece.
 class ReadCall final : private RequestSteps {
  public:
-  ReadCall() = default;
+  ReadCall();
   ~ReadCall();
   ReadCall(const ReadCall&) = delete;
 
@@ -59,6 +59,8 @@ class ReadCall final : private RequestSteps {
 
   Options options_;
   std::span<const iovec> iov_;
+  bool mayKeepMessages_ = false;
+  size_t mostPages_ = 0;  // the most pages of one request
   bool mayBeLocal_ = false;
   uint32_t payloadLen_ = 0;
 

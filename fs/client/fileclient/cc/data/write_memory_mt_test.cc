@@ -102,6 +102,45 @@ TEST(WriteMemory, AReadThatFindsNoneSpoilsNoLaterOne) {
   EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
 }
 
+TEST(WriteMemory, AnInlineWriteThatFindsNoneSpoilsNoLaterOne) {
+  WriteRig rig({});
+  const std::string bytes = Noise(60 * BlockSize);
+  const auto write = [&](int affordable) {
+    const std::string path = "/" + std::to_string(affordable);
+    Inode* const inode = rig.Make(path);
+    allocationsLeft = affordable;
+    const int err = CodeOf([&] { return rig.Write(inode, 0, bytes, /*flushInline=*/true); });
+    allocationsLeft = INT64_MAX;
+    rig.client_->Close(inode, /*flush=*/true);
+    EXPECT_TRUE(err || rig.files_.Read(path, 0, bytes.size()) == bytes);
+    return err;
+  };
+  // On a new thread, which has no messages from earlier calls.
+  Aside([&] {
+    int affordable = 0;
+    while (write(affordable) == ENOMEM) ++affordable;
+    EXPECT_EQ(write(INT_MAX), 0);
+  }).get();
+}
+
+TEST(WriteMemory, AThreadAllocatesTheMessagesForManyBlocksOnlyOnce) {
+  constexpr int Blocks = 60;
+  WriteRig rig({});
+  const std::string bytes = Noise(Blocks * BlockSize);
+  Inode* const inode = rig.Make("/file");
+  const auto allocations = [](auto call) {
+    allocationsLeft = INT64_MAX;
+    EXPECT_EQ(call(), 0);
+    return INT64_MAX - std::exchange(allocationsLeft, INT64_MAX);
+  };
+  const auto write = [&] { return rig.Write(inode, 0, bytes, /*flushInline=*/true); };
+  const auto read = [&] { return rig.Read(inode, 0, bytes.size()) == bytes ? 0 : EIO; };
+  EXPECT_EQ(write() | read(), 0);
+  EXPECT_LT(allocations(write), Blocks);
+  EXPECT_LT(allocations(read), Blocks);
+  EXPECT_EQ(rig.client_->Close(inode, /*flush=*/true), 0);
+}
+
 TEST(WriteMemory, AnIdleFlusherThatFoundNoThreadStartsAtALaterWrite) {
   WriteRig rig({});
   Inode* const inode = rig.Make("/file");

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/data/idle_flusher.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
+#include "fs/client/fileclient/cc/data/kept_messages.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/data/write_behind.h"
@@ -26,6 +27,9 @@ namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::DataWritebuf;
+
+using ThreadsMessages =
+    KeptMessages<google::protobuf::RepeatedPtrField<WriteRequestBlockInfo>, WriteFileResponse>;
 
 // Beyond these a buffer takes no further cluster.
 constexpr uint32_t FullOnTheWire = 65536;
@@ -355,6 +359,8 @@ int ClientWriteBuffer::FlushWriteBuffer() {
   Inode* const inode = file_->inode();
   ClusterClient* const client = file_->client();
   const ThreadIdentity asItsWriter(writer_.user());
+  WriteFileResponse reply;
+  ThreadsMessages::Take(writeReq_.mutable_blockinfo(), &reply);
   CompleteRequest();
   for (int repeats = 0;; ++repeats) {
     if (const int err = file_->error()) return err;
@@ -363,7 +369,6 @@ int ClientWriteBuffer::FlushWriteBuffer() {
            "%lld, niov %lld",
            inode->name(), offsetInPrimary_, contents_.count, FID_ARGS(writeReq_.fid()),
            writeReq_.offset(), contents_.wirelen, contents_.nsendiov);
-    WriteFileResponse reply;
     int err = client->DoWriteRPC(inode, &writeReq_, compressedPagesFromShm_, contents_.nsendiov,
                                  sendIOV_, offsetInPrimary_, &reply);
     if (err == 0) break;
@@ -381,6 +386,7 @@ int ClientWriteBuffer::FlushWriteBuffer() {
          "%lld, niov %lld",
          inode->name(), offsetInPrimary_, contents_.count, FID_ARGS(writeReq_.fid()),
          writeReq_.offset(), contents_.wirelen, contents_.nsendiov);
+  ThreadsMessages::Keep(writeReq_.mutable_blockinfo(), &reply);
   return 0;
 }
 
