@@ -17,6 +17,9 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::DataWriteBehind;
 
+// If a file has more unwritten buffers than this, its next ones overtake no others.
+constexpr int MostEarly = 16;
+
 }  // namespace
 
 void FileWrites::Fail(int err) {
@@ -154,7 +157,15 @@ bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
   handedOver_.PushBack(wb);
   if (wb->blockers_ > 0 || wb->inline_) return false;
   lock.unlock();
-  return g_WriteQueue.Enq(wb, WriteQueue::Files);
+  return Enq(wb);
+}
+
+// Puts a buffer on the writer pool. A small file doesn't wait there for the many buffers of large
+// ones. Its buffers overtake these even if no thread waits for them, for most are handed over
+// before the file's writer begins to wait.
+bool FileWrites::Enq(ClientWriteBuffer* wb) {
+  return g_WriteQueue.Enq(wb, WriteQueue::Files,
+                          wbufCount_ <= MostEarly ? WriteQueue::Early : WriteQueue::InTurn);
 }
 
 void FileWrites::CountBuffer() {
@@ -167,7 +178,7 @@ void FileWrites::MarkBufferClean(ClientWriteBuffer* wb) {
     ClientWriteBuffer* later = wb->blocking_ ? handedOver_.Next(wb) : nullptr;
     for (; later; later = handedOver_.Next(later)) {
       if (!later->Overlaps(wb->startPos(), wb->endPos())) continue;
-      if (--later->blockers_ == 0 && !later->inline_) g_WriteQueue.Enq(later, WriteQueue::Files);
+      if (--later->blockers_ == 0 && !later->inline_) Enq(later);
     }
     wb->Unlink();
     if (--wbufCount_ == 0) UnsentData::Note(UnsentData::Files, false);

@@ -88,6 +88,7 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   // For both, the caller holds openMtx_. True if the writer pool is over its limit.
   bool HandOverOpenLocked();
   bool HandOverLocked(ClientWriteBuffer* wb);
+  bool Enq(ClientWriteBuffer* wb);
   void Throttle(bool poolIsFull);
   void WaitUntilWritten(uint64_t youngest, uint64_t first, uint64_t last);
   template <class Done>

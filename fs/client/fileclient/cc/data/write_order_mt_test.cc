@@ -1,5 +1,6 @@
 // In which order written bytes reach the servers, and which writes, reads and flushes wait for it.
 
+#include <algorithm>
 #include <latch>
 #include <thread>
 
@@ -60,6 +61,24 @@ TEST_F(Writes, AForgottenInodeLeavesNoOldBytesBehind) {
   ASSERT_EQ(Write(Open("/f"), 0, "new", true), 0);
   EXPECT_EQ(client_->Close(forgotten, true), 0);
   EXPECT_EQ(files_.Read("/f"), "new");
+}
+
+TEST_F(Writes, ASmallFileDoesntWaitForAllBuffersOfALargeOne) {
+  constexpr int PoolWidth = 8, Buffers = 100;
+  Inode *const large = Make("/large"), *const small = Make("/small");
+  Inject(FileWriteMCProc, {.times = PoolWidth, .delayMillis = Fault::Long});
+  // Each of these writes begins a new buffer, for it doesn't adjoin the last one.
+  for (int i = 0; i < Buffers; i++) ASSERT_EQ(Write(large, i * 2 * BlockSize, "x"), 0);
+  ASSERT_TRUE(server().WaitForDelayed(PoolWidth));
+  ASSERT_EQ(Write(small, 0, "x") | client_->FlushBuffersNoWait(small), 0);
+  server().EndDelays();
+  EXPECT_EQ(Flush(small) | Flush(large), 0);
+
+  const std::vector<WriteFileRequest> requests = TakeRequests();
+  const auto place = std::find_if(requests.begin(), requests.end(), [&](const auto& request) {
+    return Fid(request.fid()) == small->primaryFid();
+  });
+  EXPECT_LT(place - requests.begin(), Buffers / 2);
 }
 
 TEST_F(Writes, AnInlineWriteSendsTheOpenBufferFirst) {
