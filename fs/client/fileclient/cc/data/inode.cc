@@ -58,15 +58,22 @@ void Inode::SetName(std::string_view name) {
 }
 
 uint64_t Inode::SizeAfterReplyLocked(uint64_t told, WriteStamp asked) const {
-  if (asked != NoStamp && asked < lastTruncated_) return fattr_.fileSize;
-  if (unwritten_ > 0 || asked < lastWritten_) return std::max(told, fattr_.fileSize);
-  return told;
+  const bool isDated = asked != NoStamp;
+  if (isDated && asked < lastTruncated_) return fattr_.fileSize;
+  const bool mayBeOlder = asked < lastWritten_ || (isDated && asked < lastRaised_);
+  return unwritten_ > 0 || mayBeOlder ? std::max(told, fattr_.fileSize) : told;
+}
+
+void Inode::SetSizeLocked(uint64_t size) {
+  if (size > fattr_.fileSize) lastRaised_ = ++iTab_->stamp_;
+  fattr_.fileSize = size;
 }
 
 void Inode::SetAttrs(const ClientFileAttr& fattr, bool touch, WriteStamp asked) {
   const uint32_t now = touch ? Clock::Get().WallSeconds() : 0;
   Hold hold(sizeLock_);
-  const uint64_t size = SizeAfterReplyLocked(fattr.fileSize, asked);
+  SetSizeLocked(SizeAfterReplyLocked(fattr.fileSize, asked));
+  const uint64_t size = fattr_.fileSize;
   fattr_ = fattr;
   fattr_.fid = primaryFid_;
   fattr_.fileSize = size;
@@ -77,8 +84,8 @@ void Inode::SetAttrs(const ClientFileAttr& fattr, bool touch, WriteStamp asked) 
 void Inode::SetAttrsFromMsg(const AttrMsg& attr, bool touch, WriteStamp asked) {
   const uint32_t now = touch ? Clock::Get().WallSeconds() : 0;
   Hold hold(sizeLock_);
-  const uint64_t size =
-      attr.has_size() ? SizeAfterReplyLocked(attr.size(), asked) : fattr_.fileSize;
+  if (attr.has_size()) SetSizeLocked(SizeAfterReplyLocked(attr.size(), asked));
+  const uint64_t size = fattr_.fileSize;
   GetAttrFromMsg(attr, &fattr_);
   fattr_.fid = primaryFid_;
   fattr_.fileSize = size;
@@ -98,7 +105,7 @@ void Inode::UpdateFattrMTimeLocked(const AttrMsg& attr) {
 
 void Inode::set_filesize(uint64_t size) {
   Hold hold(sizeLock_);
-  fattr_.fileSize = std::max(fattr_.fileSize, size);
+  SetSizeLocked(std::max(fattr_.fileSize, size));
 }
 
 uint64_t Inode::lastUpdateTime() const {

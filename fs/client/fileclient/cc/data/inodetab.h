@@ -78,8 +78,9 @@ class InodeTab {
                               bool* usable = nullptr);
   // Answers 0 and the size if the file is in use, else 1.
   int FileSizeFromCache(const Fid& fid, uint64_t* size);
-  // Call this when a server has `told` the size of a file. Answers the size that counts: if the
-  // server may not have had all of this client's writes, that is the cached one.
+  // Call this when a server has `told` the size of a file. Answers the size that counts. That is
+  // the cached one if the server may not have had all of this client's writes, or if another reply
+  // may be newer.
   uint64_t SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp asked);
   // Fills `fattr` with the attributes that a server has `told`, and with the size that counts.
   void TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked, ClientFileAttr* fattr);

@@ -193,7 +193,7 @@ TEST_F(OpenFiles, NoReplyTakesUnsentBytesFromTheSize) {
   EXPECT_EQ(inode->fileSize(), 5u);
 }
 
-TEST_F(OpenFiles, NoSizeIsOlderThanThisClientsOwnChange) {
+TEST_F(OpenFiles, NoSizeIsOlderThanWhatThisClientKnows) {
   FidMsg file, found;
   ClientFileAttr attr;
   std::vector<ClientFileAttr> listed;
@@ -228,6 +228,11 @@ TEST_F(OpenFiles, NoSizeIsOlderThanThisClientsOwnChange) {
   const auto write = [&](uint64_t end) { open->BufferBegun(), open->set_filesize(end); };
   const auto close = [&] { client_->Close(std::exchange(open, nullptr), false); };
   const auto cut = [&] { client_->LocalTruncate(&file, nullptr, 2); };
+  const auto hearOf = [&](uint64_t size) {
+    AttrMsg attrs;
+    attrs.set_size(size);
+    itab_.CacheThisInode(file, attrs, itab_.Stamp());
+  };
   const auto nothing = [] {};
   const struct {
     const char* what;
@@ -239,6 +244,8 @@ TEST_F(OpenFiles, NoSizeIsOlderThanThisClientsOwnChange) {
       {"written and closed", [&] { write(100); }, [&] { open->BufferEnded(), close(); }, 100},
       {"written long ago, then cut by another", [&] { write(100), open->BufferEnded(); }, nothing,
        5},
+      {"written by another, as a faster reply tells", nothing, [&] { hearOf(100); }, 100},
+      {"written by another, then cut", [&] { hearOf(100); }, nothing, 5},
       {"cut", nothing, cut, 2},
       {"cut and closed", nothing, [&] { cut(), close(); }, 2},
       {"cut while not cached", close, cut, 2},
