@@ -100,8 +100,11 @@ int Reader::ReadOpenFile(Inode* inode, SecondaryFid* sfid) {
            "request starts at offset %lld",
            inode->name(), size, at_);
   }
-  while (at_ < std::min(end_, size)) {
-    const uint64_t length = std::min(end_ - at_, MaxRequestLen - at_ % BlockSize);
+  // Read no further, though the server may have more: what another client is writing there may end
+  // in the middle of a record.
+  const uint64_t end = std::min(end_, size);
+  while (at_ < end) {
+    const uint64_t length = std::min(end - at_, MaxRequestLen - at_ % BlockSize);
     const Piece piece = FirstPiece(at_, length, chunkSize);
     if (const int err = ReadPiece(inode, piece, sfid)) return err;
     ZerosUpTo(std::min(piece.end(), unsentEnd));

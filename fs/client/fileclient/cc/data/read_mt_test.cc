@@ -73,7 +73,8 @@ TEST_F(Reads, GiveTheFilesBytesEveryWay) {
       for (const Range& range : c.requests) asked += range.second;
       EXPECT_EQ(result.local, way.local ? asked : 0);
     }
-    // The last page is compressed, too, though the file ends within it.
+    // A mount asks for whole pages, so the last one is compressed, too, though the file ends in it.
+    client_->isFuseClient_ = true;
     for (const uint64_t chunkSize : {Chunk, uint64_t{0}}) {
       standin::FileOptions options = way.file;
       options.chunkSize = chunkSize;
@@ -81,6 +82,7 @@ TEST_F(Reads, GiveTheFilesBytesEveryWay) {
       EXPECT_TRUE(Read(inode, 0, 2 * Chunk).bytes == Bytes(Chunk + 5000)) << path;
       EXPECT_EQ(TakeRanges().size(), chunkSize ? 3u : 1u);
     }
+    client_->isFuseClient_ = false;
   }
   EXPECT_EQ(shmem.GetNumAvailPages(), freePages);
 }
@@ -163,6 +165,23 @@ TEST_F(Reads, ShareNoPagesWithAServerThatMayBeElsewhere) {
   binding->peerLocal_ = false;
   EXPECT_EQ(Read(inode, 0, 3).local, 0u);
   binding->peerLocal_ = true;
+}
+
+TEST_F(Reads, EndWhereTheFileDidWhenItWasOpened) {
+  const std::string bytes = Bytes(Chunk + 5000);
+  for (const uint64_t size : {uint64_t{0}, uint64_t{5000}, Chunk + 1000}) {
+    const std::string path = "/" + std::to_string(size);
+    Inode* inode = Make(path, bytes.substr(0, size));
+    files().Write(path, 0, bytes);
+    const Result result = Read(inode, 0, bytes.size());
+    EXPECT_TRUE(result.bytes == bytes.substr(0, size) && result.eof) << size;
+    uint64_t asked = 0;
+    for (const Range& range : TakeRanges()) asked += range.second;
+    EXPECT_EQ(asked, size);
+    EXPECT_EQ(Open(path), inode);
+    EXPECT_TRUE(Read(inode, 0, bytes.size()).bytes == bytes) << size;
+    TakeRanges();
+  }
 }
 
 TEST_F(Reads, OfAMountGoBeyondTheCachedSize) {

@@ -58,7 +58,7 @@ class Stream : public HdfsTest {
   }
 
   // How many bytes of the file the client has asked the servers for since the last call of this
-  // function.
+  // function, in whole pages.
   uint64_t Fetched() {
     const uint64_t before = std::exchange(fetched_, 0);
     std::set<std::pair<uint32_t, uint32_t>> fids;
@@ -72,7 +72,7 @@ class Stream : public HdfsTest {
         ReadFileRequest request;
         if (call.procedure != FileReadMCProc || !request.ParseFromString(call.message)) continue;
         if (fids.contains({request.fid().cid(), request.fid().cinum()}))
-          fetched_ += request.count();
+          fetched_ += PagesTouched(request.offset(), request.count()) * BlockSize;
       }
     }
     return fetched_ - before;
