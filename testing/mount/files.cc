@@ -137,6 +137,9 @@ int Create(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, fus
   int code =
       create_ll(fs, FidOf(parent), name, O_EXCL, 0, mode, nullptr, nullptr, &node.fid, &attr);
   NoteChange();
+  // The kernel may know the file's size from a listing, or from before another host has written to
+  // the file. The program would read no further. So let the kernel ask for the size again.
+  fuse_lowlevel_notify_inval_inode(session, id, -1, 0);
   // Another host has made the file first. After ESTALE, the kernel looks the name up again and
   // checks access.
   if (code == EEXIST && !(info->flags & O_EXCL)) return ESTALE;

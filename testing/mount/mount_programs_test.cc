@@ -5,6 +5,8 @@
 #include <sys/mman.h>
 #include <sys/xattr.h>
 
+#include <sstream>
+
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/cluster.h"
 #include "testing/cluster/mounts.h"
@@ -187,6 +189,40 @@ TEST_F(Programs, WhomAnExpressionRefusesHasNoPartInWhatTheKernelKeeps) {
   ASSERT_EQ(Run("cat d/f >/dev/null"), 0);
   answer(PathWalkPlusProc, {.times = 99, .status = EACCES});
   EXPECT_EQ(Run("refused 'Permission denied' nobody cat d/f"), 0);
+}
+
+TEST_F(Programs, AnOpenSeesAllThatAnotherHostHasAppended) {
+  const std::string log = mount_.path() + "/logs/log", listed = mount_.path() + "/listed";
+  std::string text = "line\n";
+  for (const char* path : {"/logs/log", "/listed"}) files_.MakeFile(path, text);
+  const auto append = [&](const std::string& line) {
+    for (const char* path : {"/logs/log", "/listed"}) files_.Write(path, text.size(), line);
+    text += line;
+  };
+  const auto read = [](const std::string& path) {
+    std::ostringstream bytes;
+    bytes << std::ifstream(path).rdbuf();
+    return bytes.str();
+  };
+  const int follower = Open("/logs/log", O_RDONLY);
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(read(log), text) << "somebody has it open";
+    ASSERT_EQ(Run("ls -l >/dev/null"), 0);
+    append("more\n");
+    EXPECT_EQ(read(listed), text) << "the kernel knows its size from the listing";
+  }
+
+  // A size that a look-up has told holds for the open file, too. `tail -f` would take a smaller one
+  // for a new beginning.
+  EXPECT_EQ(read(log), text);
+  append("last\n");
+  struct stat seen, followed;
+  ASSERT_EQ(stat(log.c_str(), &seen), 0);
+  EXPECT_EQ(seen.st_size, std::ssize(text));
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  ASSERT_EQ(fstat(follower, &followed), 0);
+  EXPECT_EQ(followed.st_size, std::ssize(text));
+  close(follower);
 }
 
 TEST_F(Programs, AFileThatGrowsWhileItIsListedKeepsItsSize) {

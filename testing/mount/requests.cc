@@ -26,6 +26,7 @@ int ErrnoOf(int code) {
 }  // namespace
 
 hdfsFS fs = nullptr;
+fuse_session* session = nullptr;
 
 void SetRoot(const FuseFid& fid) {
   root.fid = fid;

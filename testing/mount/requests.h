@@ -21,8 +21,9 @@ namespace vorl::mount {
 
 constexpr double ValidSeconds = 1;  // for how long the kernel keeps names and attributes
 
-// Set before the first request.
+// Both are set before the first request.
 extern hdfsFS fs;
+extern fuse_session* session;
 
 // Arguments of fuseLogging().
 constexpr int LogOfRequests = 2, LogOfMain = 7;

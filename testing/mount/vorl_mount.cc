@@ -259,7 +259,7 @@ int main(int argc, char** argv) {
   static Registration& registration = *new Registration(arguments.directory);
 
   // If there is no session, libfuse itself has printed why.
-  fuse_session* const session = NewSession(arguments);
+  session = NewSession(arguments);
   if (!session) return 1;
   Signals::Handle(session);
   if (fuse_session_mount(session, arguments.directory.c_str()) != 0) return 1;

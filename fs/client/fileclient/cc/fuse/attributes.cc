@@ -3,6 +3,7 @@
 #include <cinttypes>
 #include <cstdio>
 
+#include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/fuse/face.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/server_attr.h"
@@ -126,7 +127,11 @@ int lookupattr(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr) {
 
 void TakeOpenSize(ClusterClient* client, ClientFileAttr* fattr) {
   FidMsg fid = fattr->fid.ToMsg();
+  const uint64_t told = fattr->fileSize;
   if (client->GetFileSizeFromCache(&fid, &fattr->fileSize) != 0) return;
+  // Another client has made the file longer. The client's own streams have to know it, too: so ask
+  // the server, however young the cached attributes are.
+  if (told > fattr->fileSize) client->itab_->OutdateAttrs(fattr->fid);
   // Replies to other requests don't refresh what is known of an open file. Without this, the file
   // would never be seen to grow.
   if (client->GetAttr(&fid, nullptr) == 0) client->GetFileSizeFromCache(&fid, &fattr->fileSize);

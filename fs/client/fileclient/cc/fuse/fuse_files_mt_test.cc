@@ -264,6 +264,13 @@ TEST_F(FuseTest, AnOpenFileTellsItsOwnSizeButSeesOthersAppend) {
   files_.Write(Path("f"), 3, " two");
   EXPECT_TRUE(lookup_ll(fs_, &here_, "f", &fid_, &attr_) == 0 && stat_.st_size == 7);
   EXPECT_EQ(file.Read(), "one two") << "the cached page ends sooner";
+
+  // The server's reply counts at once if it tells a larger size, and the client's streams see it.
+  files_.Write(Path("f"), 7, " three");
+  EXPECT_EQ(SizeOf(fs_, fid), 7) << "from the cache";
+  EXPECT_TRUE(lookup_ll(fs_, &here_, "f", &fid_, &attr_) == 0 && stat_.st_size == 13);
+  EXPECT_EQ(SizeOf(fs_, fid), 13);
+  EXPECT_EQ(file.Read(), "one two three");
 }
 
 TEST_F(FuseTest, AReadIsShortOnlyAtTheEnd) {
