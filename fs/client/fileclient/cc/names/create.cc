@@ -137,7 +137,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   }
   // The path of a link stands for what the link leads to, so the path cache doesn't get it.
   if (parent_path && attr.type() != FTSymlink && attr.type() != FTVolLink) {
-    fidCache_->CreateFidCacheEntry(parent_path, reply.child(), purges);
+    fidCache_->CreateFidCacheEntry(parent_path, reply.child(), purges, nullptr, *parent);
   }
   TellContainerSize(reply, nameSizeInBytes);
   GTRACE(Client, DEBUG, "<Create: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
@@ -188,7 +188,9 @@ Inode* ClusterClient::CreateDevice(const FidMsg* parent, const char* file,
   }
   TellAttrs(attr, reply.child(), respFattr);
   itab_->CacheThisInode(reply.child(), attr);
-  if (parent_path) fidCache_->CreateFidCacheEntry(parent_path, reply.child(), purges);
+  if (parent_path) {
+    fidCache_->CreateFidCacheEntry(parent_path, reply.child(), purges, nullptr, *parent);
+  }
   GTRACE(Client, DEBUG, "<CreateDevice: File %s, ppath %s, pfid %llu.%llu.%llu", file, ppath,
          FID_ARGS(*parent));
   return nullptr;

@@ -194,8 +194,8 @@ TEST_F(Changes, AnOpenSeesAllThatOthersHaveWrittenBefore) {
   }
   client_->Close(first, false);
   first = open();
-  EXPECT_EQ(Calls(GetattrProc), 5) << "one for each open";
-  EXPECT_EQ(Calls(PathWalkPlusProc), 1);
+  EXPECT_EQ(Calls(PathWalkPlusProc), 1 + 5) << "one for each open";
+  EXPECT_EQ(Calls(GetattrProc), 0);
 
   files_.Remove("/f");
   const Fid successor = files_.MakeFile("/f");
@@ -205,6 +205,71 @@ TEST_F(Changes, AnOpenSeesAllThatOthersHaveWrittenBefore) {
   EXPECT_TRUE(first->valid()) << "its streams go on";
   client_->Close(second, false);
   client_->Close(first, false);
+}
+
+TEST_F(Changes, AnOpenFindsTheFileThatHasTheName) {
+  files_.MakeVolume("/vol", "projects");
+  const auto open = [&](const char* path) {
+    int err = 0;
+    Inode* const inode = client_->Open(path, &err, true, nullptr);
+    if (!inode) return Fid(0, err, 0);
+    client_->Close(inode, false);
+    return inode->primaryFid();
+  };
+  const struct {
+    const char* what;
+    std::function<void()> enter;
+  } ways[] = {
+      {"looked up", [&] { Lookup("/vol/d/f"); }},
+      {"opened", [&] { open("/vol/d/f"); }},
+      {"opened where the directory is cached", [&] { Lookup("/vol/d"), open("/vol/d/f"); }},
+      {"listed", [&] { List("/vol/d"); }},
+      {"made",
+       [&] {
+         const FidMsg dir = files_.FidOf("/vol/d");
+         ClientFileAttr wanted, got;
+         int err;
+         files_.Remove("/vol/d/f");
+         client_->Close(client_->Create(&dir, "f", &wanted, "/vol/d/f", &err, &got), false);
+       }},
+  };
+  const auto moveAway = [&] { files_.Rename("/vol/d/f", "/vol/d/f.1"); };
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    const char* found;  // the path of the file that an open finds, or null for none
+  } changes[] = {
+      {"nothing", [] {}, "/vol/d/f"},
+      {"moved away", moveAway, nullptr},
+      {"replaced", [&] { moveAway(), files_.MakeFile("/vol/d/f"); }, "/vol/d/f"},
+      {"replaced by a link", [&] { moveAway(), files_.MakeSymlink("/vol/d/f", "/vol/d/f.1"); },
+       "/vol/d/f.1"},
+      {"moved away from a directory that has moved",
+       [&] {
+         files_.Rename("/vol/d", "/vol/e");
+         files_.Rename("/vol/e/f", "/vol/f");
+         files_.MakeFile("/vol/d/f");
+       },
+       "/vol/d/f"},
+  };
+  for (const auto& way : ways) {
+    for (const auto& change : changes) {
+      SCOPED_TRACE(testing::Message() << way.what << ", " << change.what);
+      files_.MakeFile("/vol/d/f");
+      way.enter();
+      ASSERT_TRUE(Cached("/vol/d/f"));
+      change.change();
+      const int walks = Calls(PathWalkPlusProc), others = Calls(GetattrProc);
+      EXPECT_EQ(open("/vol/d/f"),
+                change.found ? Fid(files_.FidOf(change.found)) : Fid(0, ENOENT, 0));
+      if (&change == changes) {
+        EXPECT_EQ(Calls(PathWalkPlusProc) - walks, 1);
+        EXPECT_EQ(Calls(GetattrProc), others);
+      }
+      for (const std::string& name : files_.List("/vol")) files_.Remove("/vol/" + name);
+      Purge("");
+    }
+  }
 }
 
 TEST_F(Changes, AnOpenSeesAllOfAFileWhosePathAnotherThreadEnters) {

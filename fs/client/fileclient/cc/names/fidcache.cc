@@ -49,21 +49,23 @@ FidCache::FidEntry* FidCache::FindLocked(std::string_view path, uint64_t hash) c
   });
 }
 
-bool FidCache::GetFidFromCache(std::string_view path, Fid* fid, VolLinkRef* link) {
+bool FidCache::GetFidFromCache(std::string_view path, Fid* fid, VolLinkRef* link, Fid* dir) {
   if (client_->dontCachePaths_) return false;
   path = WithoutOwnCluster(*client_, path);
   const uint64_t hash = NameHash(path);
   const uid_t uid = client_->GetThreadLocalUserId();
+  const auto answer = [&](const FidEntry& entry) {
+    *fid = entry.fid;
+    if (link) *link = entry.link;
+    if (dir) *dir = entry.dir;
+    return true;
+  };
   {
     const uint32_t now = Clock::Get().WallSeconds();
     Hold inBucket(fidtable_.LockOf(hash % NumBuckets));
     const FidEntry* const entry = FindLocked(path, hash);
     if (!entry || entry->uid != uid) return false;
-    if (entry->lastTouched == now) {
-      *fid = entry->fid;
-      if (link) *link = entry->link;
-      return true;
-    }
+    if (entry->lastTouched == now) return answer(*entry);
   }
 
   Hold hold(fidcacheMutex_);
@@ -75,9 +77,7 @@ bool FidCache::GetFidFromCache(std::string_view path, Fid* fid, VolLinkRef* link
     return false;
   }
   TouchLocked(entry, now);
-  *fid = entry->fid;
-  if (link) *link = entry->link;
-  return true;
+  return answer(*entry);
 }
 
 void FidCache::TouchLocked(FidEntry* entry, uint32_t now) {
@@ -87,7 +87,7 @@ void FidCache::TouchLocked(FidEntry* entry, uint32_t now) {
 }
 
 void FidCache::EnterWalked(std::string_view path, const Fid& fid, PurgeCount since, VolLinkRef link,
-                           bool byLink) {
+                           bool byLink, const Fid& dir) {
   if (client_->dontCachePaths_ || path.size() > MaxPathLen) return;
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
@@ -96,26 +96,26 @@ void FidCache::EnterWalked(std::string_view path, const Fid& fid, PurgeCount sin
   if (byLink && since != purges_) return;
   someByLink_ |= byLink;
   const uint32_t now = Clock::Get().WallSeconds();
-  EnterLocked(path, fid, {uid, now, now, since}, std::move(link));
+  EnterLocked(path, fid, {uid, now, now, since, dir}, std::move(link));
 }
 
 void FidCache::CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since,
-                                   VolLinkRef link) {
+                                   VolLinkRef link, const Fid& dir) {
   if (client_->dontCachePaths_ || path.size() > MaxPathLen) return;
   const std::string_view dirname = path.substr(0, std::min(path.rfind('/'), path.size()));
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
-  EnterLocked(path, fid, FoundInLocked(dirname, uid, since), std::move(link));
+  EnterLocked(path, fid, FoundInLocked(dirname, uid, since, dir), std::move(link));
 }
 
 void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children,
-                                     PurgeCount since) {
+                                     PurgeCount since, const Fid& dir) {
   if (client_->dontCachePaths_ || children.empty()) return;
   while (dirname.ends_with('/')) dirname.remove_suffix(1);
   std::string path = std::string(dirname) + '/';
   const uid_t uid = client_->GetThreadLocalUserId();
   Hold hold(fidcacheMutex_);
-  const Finding finding = FoundInLocked(dirname, uid, since);
+  const Finding finding = FoundInLocked(dirname, uid, since, dir);
   for (const Child& child : children) {
     path.resize(dirname.size() + 1);
     path += child.name;
@@ -123,12 +123,12 @@ void FidCache::CreateFidCacheEntries(std::string_view dirname, std::span<const C
   }
 }
 
-FidCache::Finding FidCache::FoundInLocked(std::string_view dirname, uid_t uid,
-                                          PurgeCount since) const {
+FidCache::Finding FidCache::FoundInLocked(std::string_view dirname, uid_t uid, PurgeCount since,
+                                          const Fid& dir) const {
   const uint32_t now = Clock::Get().WallSeconds();
   dirname = WithoutOwnCluster(*client_, dirname);
-  const FidEntry* const dir = FindLocked(dirname, NameHash(dirname));
-  return {uid, now, dir && dir->uid == uid ? dir->checked : now, since};
+  const FidEntry* const known = FindLocked(dirname, NameHash(dirname));
+  return {uid, now, known && known->uid == uid ? known->checked : now, since, dir};
 }
 
 void FidCache::NotePurgeLocked(std::string_view prefix) {
@@ -149,7 +149,7 @@ bool FidCache::MayBePurgedLocked(std::string_view path, PurgeCount since) const 
 
 void FidCache::EnterLocked(std::string_view path, const Fid& fid, const Finding& finding,
                            VolLinkRef link) {
-  const auto [uid, now, checked, since] = finding;
+  const auto [uid, now, checked, since, dir] = finding;
   if (now - checked >= MaxAge) return;
   // This path stands for the root, whatever else has that name in /vorl.
   if (NamesOwnCluster(*client_, path)) return;
@@ -159,7 +159,7 @@ void FidCache::EnterLocked(std::string_view path, const Fid& fid, const Finding&
   if (path.ends_with("/..") || path.find("/../") != path.npos) return;
   const uint64_t hash = NameHash(path);
   if (FidEntry* const old = FindLocked(path, hash)) {
-    if (old->fid == fid && old->uid == uid && !link) {
+    if (old->fid == fid && old->dir == dir && old->uid == uid && !link) {
       old->checked = std::max(old->checked, checked);
       return TouchLocked(old, now);
     }
@@ -184,6 +184,7 @@ void FidCache::EnterLocked(std::string_view path, const Fid& fid, const Finding&
   entry.path = place->first;
   entry.hash = hash;
   entry.fid = fid;
+  entry.dir = dir;
   entry.uid = uid;
   entry.checked = checked;
   entry.link = std::move(link);

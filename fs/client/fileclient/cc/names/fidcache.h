@@ -57,29 +57,34 @@ class FidCache {
 
   explicit FidCache(ClusterClient* client) : client_(client) {}
 
-  // Answers false if the cache has no live entry for this path and user. `link` may be null.
-  bool GetFidFromCache(std::string_view path, Fid* fid, VolLinkRef* link = nullptr);
+  // Answers false if the cache has no live entry for this path and user. `link` and `dir` may be
+  // null. `dir` receives the directory that had the path's last name, or an empty fid if that isn't
+  // known.
+  bool GetFidFromCache(std::string_view path, Fid* fid, VolLinkRef* link = nullptr,
+                       Fid* dir = nullptr);
   // Note this number before you resolve a path, and pass it as `since` when you enter the path. If
   // the path was renamed and purged meanwhile, the reply is out of date, and the path isn't
   // entered. JustNow turns this check off.
   PurgeCount Purges() const { return purges_; }
   static constexpr PurgeCount JustNow = UINT64_MAX;
   // Enters a path after a walk from the root. Set `byLink` if the walk went through a volume link:
-  // then the file has another path, by the mount of its volume.
+  // then the file has another path, by the mount of its volume. `dir` is the directory that has the
+  // path's last name, where the next open looks this name up. Without `dir`, that open walks from
+  // the root.
   void EnterWalked(std::string_view path, const Fid& fid, PurgeCount since, VolLinkRef link,
-                   bool byLink);
+                   bool byLink, const Fid& dir = {});
   // CreateFidCacheEntry and CreateFidCacheEntries enter files that were found or made in their
   // directory, without a walk from the root. The directory itself may have come from this cache, so
   // the way to it counts as checked when the directory's entry says so. They leave out a path that
-  // is too long for a walk, like EnterWalked.
+  // is too long for a walk, like EnterWalked. `dir` is the same as there.
   void CreateFidCacheEntry(std::string_view path, const Fid& fid, PurgeCount since = JustNow,
-                           VolLinkRef link = nullptr);
+                           VolLinkRef link = nullptr, const Fid& dir = {});
   struct Child {
     std::string_view name;
     Fid fid;
   };
   void CreateFidCacheEntries(std::string_view dirname, std::span<const Child> children,
-                             PurgeCount since = JustNow);
+                             PurgeCount since = JustNow, const Fid& dir = {});
   // Removes an entry. Answers true if it was still live, and then fills `fid`, which may be null.
   bool DeleteFidCacheEntry(std::string_view path, Fid* fid);
   // Call this before you change the file or directory at `path`. Drops its entry if the servers
@@ -126,6 +131,7 @@ class FidCache {
     std::string_view path;  // the key at `place`
     uint64_t hash = 0;
     Fid fid;
+    Fid dir;
     uid_t uid = 0;
     uint32_t checked = 0;
     VolLinkRef link;
@@ -134,15 +140,17 @@ class FidCache {
     FidEntry* next = nullptr;
   };
 
-  // For which user a path was found, and when.
+  // For which user a path was found, when, and in which directory.
   struct Finding {
     uid_t uid;
     uint32_t now;
     uint32_t checked;
     PurgeCount since;
+    Fid dir;
   };
 
-  Finding FoundInLocked(std::string_view dirname, uid_t uid, PurgeCount since) const;
+  Finding FoundInLocked(std::string_view dirname, uid_t uid, PurgeCount since,
+                        const Fid& dir) const;
   FidEntry* FindLocked(std::string_view path, uint64_t hash) const;
   void TouchLocked(FidEntry* entry, uint32_t now);
   void EnterLocked(std::string_view path, const Fid& fid, const Finding& finding,

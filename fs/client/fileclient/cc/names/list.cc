@@ -203,7 +203,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
         cidCache_.AddSnapMapEntry(entry.node().cid(), dirFid->cid());
       }
     }
-    if (!children.empty()) fidCache_->CreateFidCacheEntries(dirname, children, purges);
+    if (!children.empty()) fidCache_->CreateFidCacheEntries(dirname, children, purges, *dirFid);
     roomInCache -= children.size();
   } while (!isFuseCall && !pages.reply.eod());
 

@@ -103,7 +103,7 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
     return client->LookupFid(slash + 1, nullptr, trailpath, fid, true, &parent, fattr);
   VolLinkRef link;
   if (fattr->volAttr) link = std::make_shared<ClientVolAttr>(*fattr->volAttr);
-  client->fidCache_->CreateFidCacheEntry(file, *fid, purges, std::move(link));
+  client->fidCache_->CreateFidCacheEntry(file, *fid, purges, std::move(link), parent);
   return 0;
 }
 
@@ -118,17 +118,20 @@ int FetchAttrs(ClusterClient* client, FidMsg* fid, ClientFileAttr* fattr) {
 
 int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fid,
            ClientFileAttr* fattr) {
-  Fid cached;
-  VolLinkRef link;
-  if (client->fidCache_->GetFidFromCache(file, &cached, &link)) {
-    // Cached attributes won't do, however young: another client may have written to the file since,
-    // and this stream would end where the file did before.
-    cached.CopyTo(fid);
-    const int err = FetchAttrs(client, fid, fattr);
-    if (err == 0 && link) fattr->volAttr = *link;
-    if (err == 0 || err == EAGAIN) return err;  // a soft mount has tried enough
-    // The path leads to nothing, or to another file by now. Streams on the old file go on.
+  Fid cached, dir;
+  if (client->fidCache_->GetFidFromCache(file, &cached, nullptr, &dir)) {
+    int err = ENOENT;
+    if (const char* const slash = strrchr(file, '/'); slash && dir.cid() != 0) {
+      // Ask the server, whatever is cached: another client may have written to the file since, or
+      // renamed it and made a new one under this name.
+      const FidMsg parent = dir.ToMsg();
+      err = client->LookupFid(slash + 1, nullptr, nullptr, fid, false, &parent, fattr);
+    }
+    if (err == 0 && Fid(*fid) == cached) return 0;
+    if (err == EAGAIN) return err;  // a soft mount has tried enough
+    // The path leads to another file by now, or to nothing. Streams on the old file go on.
     client->fidCache_->DeleteFidCacheEntry(file, nullptr);
+    *fattr = {};
   } else {
     GTRACE(Client, DEBUG, ">Open: file %s not found in cache", file);
     if (const auto err = LookupInCachedParent(client, file, trailpath, fid, fattr)) return *err;

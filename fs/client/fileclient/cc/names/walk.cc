@@ -48,6 +48,7 @@ struct Walk {
   int SendPass();
   const PathWalkComponentResult& last() const { return resp.presult(resp.presult_size() - 1); }
   bool StoppedAtLastName() const { return resp.presult_size() == req.pathcomponents_size(); }
+  Fid DirOfLastName() const;
   int Arrive(FidMsg* returnFid);
   int FollowSymLink();
   int LeaveCluster();
@@ -109,7 +110,7 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
         if (!startFid && !username) {
           GTRACE(Client, DEBUG, "PathWalk: Adding %s Fid %llu.%llu.%llu to Fidcache", path,
                  FID_ARGS(*returnFid));
-          client.fidCache_->EnterWalked(path, *returnFid, purges, volAttr, byLink);
+          client.fidCache_->EnterWalked(path, *returnFid, purges, volAttr, byLink, DirOfLastName());
         }
         GTRACE(Client, DEBUG, "PathWalk: WalkDone File %s, resp fid %llu.%llu.%llu", path,
                FID_ARGS(*returnFid));
@@ -159,6 +160,14 @@ int Walk::SendPass() {
   }
   const int results = resp.presult_size();
   return results > 0 && results <= req.pathcomponents_size() && last().has_node() ? 0 : EINVAL;
+}
+
+// Answers the directory in which the last pass has found the path's last name. Empty if that isn't
+// known, or if the pass has ended at ".", as behind a volume link.
+Fid Walk::DirOfLastName() const {
+  if (*req.pathcomponents().rbegin() == ".") return {};
+  const int results = resp.presult_size();
+  return results > 1 ? resp.presult(results - 2).node() : req.parent();
 }
 
 int Walk::Arrive(FidMsg* returnFid) {
