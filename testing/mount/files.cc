@@ -8,6 +8,7 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "requests.h"
@@ -19,6 +20,9 @@ constexpr size_t PageSize = 8192;  // the library's page size
 
 struct File : Handle {
   File(fuse_req_t req, const FuseFid& fid) : Handle(req), fid(fid) {}
+  ~File() {
+    if (stream) fuseCloseFile(fs, stream);
+  }
 
   const FuseFid fid;
   hdfsFile stream = nullptr;  // none for ".dfs_attributes"
@@ -44,7 +48,8 @@ int Close(File* file) {
     std::unique_lock lock(file->lendingMtx);
     file->returned.wait(lock, [&] { return file->lending == 0; });
   }
-  const int code = file->stream ? CodeOf(fuseCloseFile(fs, file->stream)) : 0;
+  const hdfsFile stream = std::exchange(file->stream, nullptr);
+  const int code = stream ? CodeOf(fuseCloseFile(fs, stream)) : 0;
   std::lock_guard hold(opensMtx);
   const auto place = opens.find(file->fid);
   place->second.files.erase(file);
@@ -79,8 +84,8 @@ int DescribeDirectory(const Node& node, int flags, std::string* text) {
   return 0;
 }
 
-// Opens a file to which the kernel has granted access.
-int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) {
+// Opens a file to which the kernel has granted access. If this fails, nothing of it stays.
+int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) try {
   auto file = std::make_unique<File>(req, node.fid);
   if (node.isAttributeFile) {
     if (const int code = DescribeDirectory(node, flags, &file->text)) return code;
@@ -91,9 +96,14 @@ int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) 
   }
   info->noflush = (flags & O_ACCMODE) == O_RDONLY;
   info->fh = NumberOf(file.get());
+  // Merging needs no memory, so `opens` never gets an entry without a file.
+  std::set<File*> entered = {file.get()};
   std::lock_guard hold(opensMtx);
-  opens[node.fid].files.insert(file.release());
+  opens[node.fid].files.merge(entered);
+  file.release();
   return 0;
+} catch (const std::bad_alloc&) {
+  return ENOMEM;
 }
 
 // Checks access-control expressions. The kernel can't do that: it knows only mode bits, and shares
@@ -127,6 +137,9 @@ int Open(fuse_req_t req, fuse_ino_t id, fuse_file_info* info) {
     Close(HandleOf<File>(info));
     return code;
   }
+  // The kernel may know the file's size from a listing, or from before another host has written to
+  // the file. The program would read no further. So let the kernel ask for the size again.
+  fuse_lowlevel_notify_inval_inode(session, id, -1, 0);
   if (fuse_reply_open(req, info) != 0) Close(HandleOf<File>(info));
   return 0;
 }
@@ -137,19 +150,17 @@ int Create(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, fus
   int code =
       create_ll(fs, FidOf(parent), name, O_EXCL, 0, mode, nullptr, nullptr, &node.fid, &attr);
   NoteChange();
-  // The kernel may know the file's size from a listing, or from before another host has written to
-  // the file. The program would read no further. So let the kernel ask for the size again.
-  fuse_lowlevel_notify_inval_inode(session, id, -1, 0);
   // Another host has made the file first. After ESTALE, the kernel looks the name up again and
   // checks access.
   if (code == EEXIST && !(info->flags & O_EXCL)) return ESTALE;
-  if (code || (code = OpenNode(req, node, info->flags & ~O_TRUNC, info))) return code;
+  if (code) return code;
   const fuse_entry_param entry =
       Remember(node, attr.stbuf, ValidityOfName(*FidOf(parent), node, attr.stbuf));
-  if (fuse_reply_create(req, &entry, info) == 0) return 0;
-  Close(HandleOf<File>(info));
+  code = OpenNode(req, node, info->flags & ~O_TRUNC, info);
+  if (code == 0 && fuse_reply_create(req, &entry, info) == 0) return 0;
+  if (code == 0) Close(HandleOf<File>(info));
   Forget(entry.ino, 1);
-  return 0;
+  return code;
 }
 
 int Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {

@@ -471,6 +471,22 @@ TEST_F(Programs, ASignalFlushesAndClosesWhatIsOpen) {
   close(gone);
 }
 
+TEST_F(Programs, AnOpenThatFailsForWantOfMemoryLeavesNothing) {
+  Mount poor("poor", VORL_MOUNT_SHORT_OF_MEMORY);
+  int failed = 0;
+  for (int i = 0; i < 60; ++i) {
+    const std::string name = "/" + std::to_string(i);
+    files_.MakeFile(name);
+    kill(poor.pid(), SIGUSR2);
+    for (const int flags : {O_RDONLY, O_CREAT | O_WRONLY}) {
+      const int file = open((poor.path() + name + (flags ? "new" : "")).c_str(), flags, 0644);
+      file < 0 ? ++failed : close(file);
+    }
+  }
+  EXPECT_GT(failed, 0);
+  EXPECT_EQ(poor.Stop(), 0);
+}
+
 TEST_F(Programs, ASecondSignalEndsAMountThatWaitsForItsCluster) {
   master().Inject(FileServerProgramId, PathWalkPlusProc, {.delayMillis = standin::Fault::Long});
   master().Inject(FileServerProgramId, LookupProc, {.delayMillis = standin::Fault::Long});
