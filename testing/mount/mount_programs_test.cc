@@ -487,6 +487,15 @@ TEST_F(Programs, AnOpenThatFailsForWantOfMemoryLeavesNothing) {
   EXPECT_EQ(poor.Stop(), 0);
 }
 
+TEST_F(Programs, ASignalThatTheMountWasStartedToIgnoreDoesNotEndIt) {
+  Mount background("background", "env --ignore-signal=HUP --ignore-signal=INT " VORL_MOUNT);
+  for (const int one : {SIGHUP, SIGINT}) kill(background.pid(), one);
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  EXPECT_EQ(waitpid(background.pid(), nullptr, WNOHANG), 0);
+  EXPECT_EQ(Shell("touch " + background.path() + "/f"), 0);
+  EXPECT_EQ(background.Stop(), 0);
+}
+
 TEST_F(Programs, ASecondSignalEndsAMountThatWaitsForItsCluster) {
   master().Inject(FileServerProgramId, PathWalkPlusProc, {.delayMillis = standin::Fault::Long});
   master().Inject(FileServerProgramId, LookupProc, {.delayMillis = standin::Fault::Long});
@@ -513,6 +522,18 @@ TEST_F(Programs, TheDaemonDoesWhatTheLocationServiceSays) {
   standin::AskToShutDown(&cluster_);
   EXPECT_EQ(mount_.WaitForEnd(), 1);
   EXPECT_FALSE(mount_.IsThere());
+}
+
+TEST_F(Programs, AMountThatCannotRegisterAgainFlushesFirst) {
+  const int file = Open("/f", O_CREAT | O_WRONLY);
+  ASSERT_EQ(write(file, "buffered", 8), 8);
+  const std::string name = cluster_.installRoot().path() + "/hostname";
+  ASSERT_EQ(rename(name.c_str(), (name + ".away").c_str()), 0);
+  standin::AskToRegisterAgain(&cluster_);
+  EXPECT_EQ(mount_.WaitForEnd(), 1);
+  EXPECT_EQ(files_.Read("/f"), "buffered");
+  close(file);
+  EXPECT_EQ(Shell(VORL_MOUNT " " + mount_.path() + " 2>/dev/null"), 1) << "it can't start, either";
 }
 
 class SecurePrograms : public Programs {

@@ -39,8 +39,13 @@ struct Arguments {
   std::string directory;
 };
 
-[[noreturn]] void Fail(const std::string& what, int code) {
+void Report(const std::string& what, int code) {
   fuseLogging(LogOfMain, __LINE__, Fatal, "%s: %s", what.c_str(), strerror(code));
+}
+
+// Only for the start. Later, programs have written bytes that must still be flushed.
+[[noreturn]] void Fail(const std::string& what, int code) {
+  Report(what, code);
   exit(1);
 }
 
@@ -114,7 +119,13 @@ class Signals {
       fuse_session_exit(session_);
       sem_post(&arrived_);
     };
-    for (const int one : Ending) sigaction(one, &action, nullptr);
+    for (const int one : Ending) {
+      // After `nohup`, a logout mustn't end the mount; nor a Ctrl-C for the script that has started
+      // it in the background.
+      struct sigaction inherited;
+      sigaction(one, nullptr, &inherited);
+      if (inherited.sa_handler != SIG_IGN) sigaction(one, &action, nullptr);
+    }
     std::thread(EndAtOnceIfAsked).detach();
   }
   // Call this before the session is destroyed.
@@ -177,9 +188,12 @@ class Registration {
     const int code =
         fuseRegister(fs, directory_.c_str(), 0, &id_, &shutdown, false, HeartbeatSeconds);
     if (code == 0 && !shutdown) return true;
-    if (code == ENOENT) Fail("The mount needs this host's name, in $VORL_HOME/hostname", code);
-    fuseLogging(LogOfMain, __LINE__, Fatal, "The cluster refuses the mount at %s, error %d",
-                directory_.c_str(), code);
+    if (code == ENOENT) {
+      Report("The mount needs this host's name, in $VORL_HOME/hostname", code);
+    } else {
+      fuseLogging(LogOfMain, __LINE__, Fatal, "The cluster refuses the mount at %s, error %d",
+                  directory_.c_str(), code);
+    }
     return false;
   }
   bool Beat() {
