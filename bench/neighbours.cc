@@ -10,14 +10,15 @@
 
 #include <algorithm>
 #include <atomic>
+#include <barrier>
 #include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <random>
-#include <semaphore>
 #include <string>
 #include <thread>
 #include <vector>
@@ -71,12 +72,20 @@ class Answer {
   }
   void Give(int err) {
     Must(err == 0, "an operation has failed");
-    given_.release();
+    std::lock_guard lock(mtx_);
+    given_++;
+    changed_.notify_one();
   }
-  void Await() { given_.acquire(); }
+  void Await() {
+    std::unique_lock lock(mtx_);
+    changed_.wait(lock, [this] { return given_ > 0; });
+    given_--;
+  }
 
  private:
-  std::counting_semaphore<> given_{0};
+  std::mutex mtx_;
+  std::condition_variable changed_;
+  int given_ = 0;
 };
 
 // The handles that all operations share, as in most programs.
@@ -409,29 +418,23 @@ const std::vector<Operation>& AllOperations() {
 // Threads that do an operation again and again.
 class Crowd {
  public:
+  // All threads have begun when this returns.
   Crowd(const Operation& operation, const std::string& object, int first, int count)
-      : name_(operation.name) {
+      : name_(operation.name), together_(count + 1), running_(count) {
     for (int i = 0; i < count; i++) {
-      running_++;
       threads_.emplace_back([&, object, number = first + i] {
         const Call& call = Prepared(operation, object, number);
-        prepared_.release();
-        begun_.wait(false);
+        together_.arrive_and_wait();
         Repeat(call);
       });
     }
-    for (int i = 0; i < count; i++) prepared_.acquire();
+    together_.arrive_and_wait();
   }
   ~Crowd() { End(); }
 
-  void Begin() {
-    begun_ = true;
-    begun_.notify_all();
-  }
   // Waits until the last operations have returned. Ends the program if one never does.
   void End() {
     ended_ = true;
-    Begin();
     std::unique_lock lock(mtx_);
     if (!changed_.wait_for(lock, Patience, [this] { return running_ == 0; })) {
       printf("never returns: %s\n", name_);
@@ -476,11 +479,11 @@ class Crowd {
   }
 
   const char* const name_;
-  std::counting_semaphore<> prepared_{0};
-  std::atomic<bool> begun_ = false, ended_ = false;
-  std::mutex mtx_;  // guards all below
+  std::barrier<> together_;
+  std::atomic<bool> ended_ = false;
+  std::mutex mtx_;  // guards all below but the threads
   std::condition_variable changed_;
-  int running_ = 0;
+  int running_;
   int done_ = 0;
   double took_ = 0, longest_ = 0;  // seconds
   std::vector<std::jthread> threads_;
@@ -516,15 +519,13 @@ void Prepare(StandinProcess* standin) {
 
 // Measures a pair, or an operation alone.
 void Measure(Pair* pair, Clock::duration time) {
-  std::unique_ptr<Crowd> neighbours;
+  std::optional<Crowd> neighbours;
   if (pair->neighbour) {
-    neighbours = std::make_unique<Crowd>(*pair->neighbour, pair->onSameObject ? "/0" : "/1", 1,
-                                         pair->neighbour->crowd);
-    neighbours->Begin();
+    neighbours.emplace(*pair->neighbour, pair->onSameObject ? "/0" : "/1", 1,
+                       pair->neighbour->crowd);
     std::this_thread::sleep_for(time / 4);
   }
   Crowd one(*pair->operation, "/0", 0, 1);
-  one.Begin();
   std::this_thread::sleep_for(time);
   one.End();
   pair->beside = one.perSecond();
