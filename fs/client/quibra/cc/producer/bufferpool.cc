@@ -16,6 +16,7 @@ constexpr int64_t MinPoolSz = 10240;
 constexpr double ForceFlushShare = 0.7;
 constexpr uint64_t Reserve = 1000;
 constexpr uint64_t AdvancesInPool = 4096;
+constexpr uint64_t Patience = 8;
 
 }  // namespace
 
@@ -69,6 +70,7 @@ uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait) {
   std::unique_lock<std::mutex> lock(poolMutex_);
   if (claimWaiters_.empty() && TryGrant(want)) return want;
   BufferPoolClaimWaiter waiter = {want};
+  if (claimWaiters_.empty()) releasedSz_ = 0;
   claimWaiters_.push_back(&waiter);
   hasWaiters_ = true;
   const WriteQueue::BlockingScope blocking;
@@ -76,12 +78,27 @@ uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait) {
   return want;
 }
 
+// Callbacks never wait for room. If they go on claiming as much as is released, there is never any.
+// So the first in line also gets its claim once eight times as much has been released while it was
+// waiting. That is still little enough for the pool to shrink to its limit when the callbacks end.
+bool BufferPool::GrantFirstLocked(uint64_t size) {
+  if (TryGrant(size)) {
+    releasedSz_ = 0;
+    return true;
+  }
+  if (releasedSz_ < Patience * size) return false;
+  releasedSz_ -= Patience * size;
+  poolSz_ += size;
+  return true;
+}
+
 void BufferPool::ReleaseClaim(uint64_t claim) {
   GTRACE(StreamsClient, DEBUG, "ReleaseBatchClaim: size %lu", claim);
   std::lock_guard<std::mutex> hold(poolMutex_);
   poolSz_ -= claim;
   if (claimWaiters_.empty()) return;
-  while (!claimWaiters_.empty() && TryGrant(claimWaiters_.front()->sz)) {
+  releasedSz_ += claim;
+  while (!claimWaiters_.empty() && GrantFirstLocked(claimWaiters_.front()->sz)) {
     claimWaiters_.front()->granted = true;
     claimWaiters_.front()->cv.notify_one();
     claimWaiters_.pop_front();

@@ -44,6 +44,7 @@ class BufferPool {
 
   bool TryGrant(uint64_t size);
   bool TryAdvance(uint64_t size);
+  bool GrantFirstLocked(uint64_t size);
 
   const uint64_t maxSz_;
   const uint64_t forceFlushThreshSz_;
@@ -54,6 +55,7 @@ class BufferPool {
   alignas(64) std::atomic<uint64_t> poolSz_{0};      // lowered under poolMutex_
   std::mutex poolMutex_;                             // innermost
   std::deque<BufferPoolClaimWaiter*> claimWaiters_;  // guarded by poolMutex_; the oldest first
+  uint64_t releasedSz_ = 0;  // guarded by poolMutex_; the bytes released for the first in line
 
   Advance advances_[Advances];
 };

@@ -91,6 +91,26 @@ TEST(ProducerPool, CountsSmallClaimsOfManyThreadsOnce) {
   for (int i = 0; i < 3; ++i) pool.GetClaimForRecord(UINT64_MAX, true);
 }
 
+TEST(ProducerPool, LetsASenderInThoughCallbacksTakeAllRoom) {
+  BufferPool pool(0);
+  for (int i = 0; i < 5; ++i) pool.GetClaimForRecord(2048, true);
+  auto first = Aside([&] { return pool.GetClaimForRecord(100, true); });
+  EXPECT_TRUE(StillWaits(first));
+  auto second = Aside([&] { return pool.GetClaimForRecord(100, true); });
+  EXPECT_TRUE(StillWaits(second));
+  const auto callBack = [&] {
+    pool.GetClaimForRecord(400, false);
+    pool.ReleaseClaim(400);
+  };
+  for (auto* waiter : {&first, &second}) {
+    callBack();
+    EXPECT_TRUE(StillWaits(*waiter));
+    callBack();
+    EXPECT_EQ(waiter->get(), 100u);
+  }
+  EXPECT_EQ(pool.BytesUsed(), 10440u);
+}
+
 TEST_P(ProducerWaits, HoldSendersBackButNoCallback) {
   const struct {
     const char* memory;
@@ -120,6 +140,73 @@ TEST_P(ProducerWaits, HoldSendersBackButNoCallback) {
     EXPECT_EQ(again, 20);
   }
   EXPECT_EQ(Values("t").size(), 100u);
+}
+
+TEST_P(ProducerWaits, LetSendersInThoughCallbacksTakeAllRoom) {
+  struct Endless {
+    static void SendAgain(int32_t, streams_producer_record_t record, int, int64_t, void* self) {
+      Endless& endless = *static_cast<Endless*>(self);
+      if (endless.goesOn) streams_producer_send(endless.producer, record, SendAgain, self);
+    }
+    streams_producer_t producer;
+    std::atomic<bool> goesOn = true;
+  };
+  const std::pair<const char*, std::string> limits[] = {{"10240", std::string(2048, 'v')},
+                                                        {"33554432", Full}};
+  streams_topic_partition_t tp;
+  streams_topic_partition_create(t_.c_str(), 0, &tp);
+  for (const auto& [memory, value] : limits) {
+    TestProducer producer(With(memory));
+    Endless endless = {producer.handle()};
+    std::vector<streams_producer_record_t> records(8);
+    std::latch isFull(1);
+    // In a callback, no send waits.
+    producer.Send(t_, 1, "v", "", [&] {
+      for (streams_producer_record_t& record : records) {
+        streams_producer_record_create(tp, nullptr, 0, value.data(), value.size(), &record);
+        streams_producer_send(endless.producer, record, Endless::SendAgain, &endless);
+      }
+      isFull.count_down();
+    });
+    producer.Flush();
+    isFull.wait();
+    std::vector<std::future<void>> senders;
+    for (int i = 0; i < 4; ++i) {
+      senders.push_back(Aside([&] {
+        for (int i = 0; i < 4; ++i) producer.Send(t_, 0, value);
+      }));
+    }
+    EXPECT_TRUE(Eventually([&] { return std::ranges::all_of(senders, IsDone<void>); })) << memory;
+    endless.goesOn = false;
+    senders.clear();
+    producer->Close();
+    for (const streams_producer_record_t record : records) streams_producer_record_destroy(record);
+  }
+  streams_topic_partition_destroy(tp);
+}
+
+TEST_P(ProducerWaits, HoldManySendersBack) {
+  TestProducer producer(With("33554432"));
+  Gate first, rest;
+  std::atomic<int> accepted = 0;
+  std::vector<std::future<void>> senders;
+  for (int i = 0; i < 20; ++i) {
+    if (i == 8) {
+      EXPECT_TRUE(Eventually([&] { return accepted == 8; }));
+    }
+    senders.push_back(Aside([&, i] {
+      producer.Send(t_, 0, Full, "", (i < 8 ? first : rest).Stop());
+      ++accepted;
+    }));
+  }
+  GiveItAChance();
+  EXPECT_EQ(accepted, 8);
+  first.open = true;
+  EXPECT_TRUE(Eventually([&] { return accepted == 16; }));
+  GiveItAChance();
+  EXPECT_EQ(accepted, 16);
+  rest.open = true;
+  senders.clear();
 }
 
 TEST_P(ProducerWaits, FlushForEveryEarlierRecord) {

@@ -41,12 +41,19 @@ uint64_t QuibraSendBuffer::Server() const {
 bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, bool canWait) {
   std::unique_lock<std::mutex> lock = LockSoon(&mtx_);
   const auto needsBatch = [this] { return batches_.empty() || batches_.back().NeedToFlush(); };
-  if (totalSize_ >= WaitSize && canWait && !refuses_ && needsBatch()) {
+  const auto hasRoom = [&] { return totalSize_ < WaitSize || refuses_ || !needsBatch(); };
+  if (canWait && !hasRoom()) {
     GTRACE(StreamsClient, DEBUG,
            "AddRecord: waiting on flushers, flushPendingSize_ %ld, totalSize_ %ld, numBatches_ %d",
            flushPendingSize_, totalSize_, batches_.size());
     const WriteQueue::BlockingScope blocking;
-    cv_.wait(lock, [this] { return totalSize_ < WaitSize || refuses_; });
+    // Callbacks never wait here. If they go on sending as much as they are called for, there is
+    // never room. So this thread also goes on once all that is here now has been called back, and
+    // all that other senders like it have added since.
+    const int64_t mark = numTotalBatches_;
+    cv_.wait(lock, [&] {
+      return hasRoom() || (!inFlush_.empty() && inFlush_.front() > std::max(mark, newestBounded_));
+    });
   }
   if (refuses_) return false;
 
@@ -54,7 +61,10 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
   // All that takes memory comes first: once a record is taken, its callback has to run.
   if (totalSize_ == 0) EnterBucketsLocked(0, /*holdsRecords=*/true);
   if (batches_.empty()) batches_.reserve(numLastFlushed_);
-  if (needsBatch()) batches_.emplace_back(++numTotalBatches_);
+  if (needsBatch()) {
+    batches_.emplace_back(++numTotalBatches_);
+    if (canWait) newestBounded_ = numTotalBatches_;
+  }
   batches_.back().AddRecordToBatch(record, claim);
   if (numUnsent_++ == 0) UnsentData::Note(UnsentData::Streams, true);
   flushPendingSize_ += record->size();

@@ -118,6 +118,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
 
   // Sequence numbers of batches.
   int64_t numTotalBatches_ = 0;
+  int64_t newestBounded_ = 0;     // the newest one begun by a sender that waits for room
   int64_t flushUpToSeqnum_ = 0;   // all up to this one are to be flushed soon
   int64_t idleSeqnum_ = 0;        // the newest one at the last FlushIdle()
   std::vector<int64_t> inFlush_;  // the first one of each unfinished flush
