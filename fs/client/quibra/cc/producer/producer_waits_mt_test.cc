@@ -1,8 +1,10 @@
 // When senders, flushes and callbacks wait for each other, and when they must not. The writer pool
 // has two threads.
+#include <deque>
 #include <future>
 #include <latch>
 
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/quibra/cc/producer/producer_testing.h"
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
@@ -247,6 +249,36 @@ TEST_F(ProducerOrder, LetsNoLaterPutEndAFlush) {
   EXPECT_EQ(flush.get(), 0);
   later.open = true;
   producer.Flush();
+}
+
+TEST_P(ProducerWaits, OvertakeOthersWithAFlushButNotTheirOwnRequests) {
+  TestProducer producer(With("33554432"));
+  streams_topic_partition_t tp;
+  streams_topic_partition_create(t_.c_str(), 0, &tp);
+  producer.Send(tp);
+  producer.Flush();
+  const auto buffer = As<QuibraTopicFeed>(tp)->GetCachedSendBufferWithRefCount();
+  for (const bool hasOlderRequest : {false, true}) {
+    // Both threads of the pool are busy, and 10 items wait. Then one thread goes on.
+    Gate busy[2];
+    std::deque<PoolWork> others;
+    const auto start = [&](auto work) {
+      others.emplace_back(work, PoolTerms{WriteQueue::Streams});
+    };
+    for (Gate& gate : busy) start(gate.Stop());
+    EXPECT_TRUE(busy[0].WaitUntilReached() && busy[1].WaitUntilReached());
+    const Sent* last = nullptr;
+    std::atomic<int> numFirst = 0;
+    for (int i = 0; i < 10; ++i) start([&] { numFirst += last->calls == 0; });
+    if (hasOlderRequest) producer.Send(tp, Full);
+    last = &producer.Send(tp);
+    const int64_t mark = buffer->BeginFlush();
+    busy[0].open = true;
+    buffer->WaitForFlush(mark);
+    EXPECT_EQ(numFirst, hasOlderRequest ? 10 : 0);
+    busy[1].open = true;
+  }
+  streams_topic_partition_destroy(tp);
 }
 
 // Records are sent on the pool's own threads, as a callback of a consumer might do it. Such a
