@@ -339,7 +339,8 @@ void Committer::ReportLaterLocked() {
 
 void Committer::ReportFirstLocked(ListenerLock& lock) {
   CommitRef first = std::move(toReport_.extract(toReport_.begin()).mapped());
-  ReportLocked(lock, first.get());
+  // Whatever becomes of this callback, the next ones have to follow.
+  CodeOf([&] { return ReportLocked(lock, first.get()), 0; });
   lock.unlock();
   first.reset();
   lock.lock();

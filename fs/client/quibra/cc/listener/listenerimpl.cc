@@ -22,6 +22,7 @@ constexpr auto ThisFile = TraceFile::Listenerimpl;
 
 constexpr int64_t ShortestPeriodMillis = 100;  // if the settings say 0 or less
 constexpr int64_t LongestPeriodMillis = int64_t{1} << 40;
+constexpr uint64_t ShortageMillis = 100;  // after this time there may be memory again
 
 std::atomic<int> numListeners{0};
 
@@ -212,13 +213,12 @@ void ListenerImpl::AtLocked(uint64_t millis, std::function<void()> due) {
 }
 
 void ListenerImpl::RepairLaterLocked() {
-  repairAt_ = std::min(repairAt_, Clock::Get().SteadyMillis() + RetryMillis);
+  repairAt_ = std::min(repairAt_, Clock::Get().SteadyMillis() + ShortageMillis);
   timerCV_.notify_all();
 }
 
 void ListenerImpl::PauseLocked(ListenerLock& lock) {
-  constexpr uint64_t PauseMillis = 100;
-  Clock::Get().WaitFor(lock, genericCV_, PauseMillis,
+  Clock::Get().WaitFor(lock, genericCV_, ShortageMillis,
                        [this, wasClosed = closed_] { return closed_ != wasClosed; });
 }
 
