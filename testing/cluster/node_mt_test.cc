@@ -164,41 +164,41 @@ TEST(Node, SpeaksTheSecureFormOfIt) {
 TEST(Node, DoesWhatAFaultSays) {
   struct Case {
     const char* what;
-    Fault fault;
     std::string reply;
+    Fault fault;
     bool acts;
     bool closes;
   };
   const Case kCases[] = {
-      {"status", {.status = 5}, kStatus5, false, false},
-      {"unknown procedure", {.refuse = 2}, kUnknownProcedure, false, false},
-      {"bad ticket", {.refuse = 3}, kBadTicket, false, false},
-      {"dropped connection", {.drop = true}, "", false, true},
-      {"lost reply", {.loseReply = true}, "", true, false},
-      {"lost reply and connection", {.loseReply = true, .hangUp = true}, "", true, true},
-      {"reply and close together", {.hangUp = true}, kReply, true, true},
+      {"status", kStatus5, {.status = 5}, false, false},
+      {"unknown procedure", kUnknownProcedure, {.refuse = 2}, false, false},
+      {"bad ticket", kBadTicket, {.refuse = 3}, false, false},
+      {"dropped connection", "", {.drop = true}, false, true},
+      {"lost reply", "", {.loseReply = true}, true, false},
+      {"lost reply and connection", "", {.loseReply = true, .hangUp = true}, true, true},
+      {"reply and close together", kReply, {.hangUp = true}, true, true},
       {"another sequence",
-       {.forge = [](Frame& reply) { reply.header.set_sequence(9); }},
        Nth(9, kReply),
+       {.forge = [](Frame& reply) { reply.header.set_sequence(9); }},
        true,
        false},
       {"another status",
-       {.forge = Change<GetRootResponse>([](GetRootResponse* reply) { reply->set_status(5); })},
        WithBulk(kStatus5, "DATA"),
+       {.forge = Change<GetRootResponse>([](GetRootResponse* reply) { reply->set_status(5); })},
        true,
        false},
       {"closed in mid-reply",
-       {.garble = [](std::string& bytes) { bytes.resize(20); }, .hangUp = true},
        kReply.substr(0, 20),
+       {.garble = [](std::string& bytes) { bytes.resize(20); }, .hangUp = true},
        true,
        true},
       {"replayed",
-       {.garble = [](std::string& bytes) { bytes += bytes; }},
        kReply + kReply,
+       {.garble = [](std::string& bytes) { bytes += bytes; }},
        true,
        false},
-      {"byte by byte", {.oneByOne = true}, kReply, true, false},
-      {"late", {.delayMillis = 10}, kReply, true, false},
+      {"byte by byte", kReply, {.oneByOne = true}, true, false},
+      {"late", kReply, {.delayMillis = 10}, true, false},
   };
   Node node;
   std::atomic<int> acted{0};

@@ -77,10 +77,10 @@ bool PartitionScans::StartOfServerLocked(ServerName name, Server* server) {
     feed->fetcher_->AddToActiveFeedsLocked(feed);
     return true;
   }
-  const auto scan = std::make_shared<Scan>(
-      Scan{{feed->shared_from_this(), feed->epoch_, feed->getNextSeqNum(), feed->scanner_},
-           feed->NextKey(),
-           name});
+  const auto scan = std::make_shared<Scan>();
+  scan->slot = {feed->shared_from_this(), feed->epoch_, feed->getNextSeqNum(), feed->scanner_};
+  scan->key = feed->NextKey();
+  scan->server = name;
   std::list<Scan*> started{scan.get()};
   listener_->RunOnPool([this, scan] { Run(scan.get()); });
   running_.splice(running_.end(), started);
