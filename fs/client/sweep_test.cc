@@ -3,6 +3,7 @@
 
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <pwd.h>
 
 #include <ostream>
@@ -454,6 +455,105 @@ void SweepCommit() {
   }
 }
 
+constexpr int Partitions = 2;  // of the topic "poll"; the first one has a message
+
+int MakeMessage(Cluster& cluster, const char* path) {
+  const FidMsg stream = cluster.AddStream(path);
+  cluster.streams().AddTopic(stream, "poll", Partitions);
+  cluster.streams().Append(stream, "poll", 0, {{"", "value"}});
+  return 0;
+}
+
+// A consumer that reads on after each failure.
+struct Reader {
+  Held held;
+  Owned<streams_consumer_destroy> consumer;
+};
+
+int ReadPartition(Reader* reader, const char* topic) {
+  Owned<streams_topic_partition_destroy> partition;
+  TRY(streams_topic_partition_create(topic, 0, &partition.handle));
+  reader->held.count = Partitions;  // that isn't called back
+  return streams_consumer_assign_partitions(reader->consumer, &partition.handle, 1);
+}
+
+int ReadTopic(Reader* reader, const char* topic) {
+  return streams_consumer_subscribe_topics(reader->consumer, &topic, 1, Held::Add<1>, Held::Add<-1>,
+                                           &reader->held);
+}
+
+int SeekToBeginning(Reader* reader, const char* topic) {
+  Owned<streams_topic_partition_destroy> partition;
+  TRY(streams_topic_partition_create(topic, 0, &partition.handle));
+  return streams_consumer_seek(reader->consumer, partition, 0);
+}
+
+// Answers 0 when the topic's only message has come.
+int TakeMessage(Reader* reader, const char*) {
+  streams_consumer_record_t* records;
+  uint32_t count = 0;
+  TRY(streams_consumer_poll(reader->consumer, 1, &records, &count));
+  if (count == 0) return EAGAIN;
+  const Owned<streams_consumer_record_destroy> record = {records[0]};
+  int32_t err = 0;
+  TRY(streams_consumer_record_get_error(record, &err));
+  return err;
+}
+
+int AwaitCallback(Reader* reader, const char*) {
+  if (reader->held.count == Partitions) return 0;
+  usleep(1000);
+  return EAGAIN;
+}
+
+// After a failure, a consumer tries again a second later. So many consumers do that at once.
+template <int (*Begin)(Reader*, const char* topic), bool IsMember>
+void SweepReaders() {
+  constexpr int Readers = 30;
+  for (int before = -1, round = 0; before < sweep::board->numFailed; ++round) {
+    before = sweep::board->numFailed;
+    struct Name {
+      char stream[30];
+    } name;
+    snprintf(name.stream, sizeof name.stream, "/stream.%d.%d", getpid(), round);
+    standin->Run([name](Cluster& cluster) { return MakeMessage(cluster, name.stream); });
+    const std::string topic = std::string(name.stream) + ":poll";
+
+    Reader readers[Readers];
+    for (Reader& reader : readers) {
+      const std::string group = std::to_string(getpid()) + "." + std::to_string(round) + "." +
+                                std::to_string(&reader - readers);
+      NewConsumer(IsMember ? group.c_str() : nullptr, &reader.consumer.handle);
+    }
+    // They take turns, for some wait a second once poll has told of an error.
+    const auto run = [&](int (*step)(Reader*, const char* topic)) {
+      bool isDone[Readers] = {};
+      for (int numLeft = Readers, numFailed = -1; numLeft > 0;) {
+        if (std::exchange(numFailed, sweep::board->numFailed) < sweep::board->numFailed) alarm(20);
+        for (int i = 0; i < Readers; ++i) {
+          if (!isDone[i]) numLeft -= isDone[i] = step(&readers[i], topic.c_str()) == 0;
+        }
+      }
+    };
+    sweep::isArmed = sweep::staysArmed = true;
+    run(Begin);
+    run(TakeMessage);
+    // Now the library has to find the messages anew.
+    standin->Run([name](Cluster& cluster) {
+      cluster.tables().Split(cluster.files().FidOf(name.stream), "\3p");
+      return 0;
+    });
+    run(SeekToBeginning);
+    run(TakeMessage);
+    run(AwaitCallback);
+    sweep::isArmed = sweep::staysArmed = false;
+    // The end of an assignment isn't called back, nor is the end of a member.
+    if (IsMember || Begin == ReadPartition) {
+      for (Reader& reader : readers) reader.held.count = 0;
+    }
+  }
+}
+
 // The list of all operations.
 
 struct Operation {
@@ -464,12 +564,25 @@ void PrintTo(const Operation& operation, std::ostream* out) {
   *out << operation.name;
 }
 const Operation kOperations[] = {
-    {"connect", SweepConnect},    {"login", SweepLogin},       {"create", SweepWrite<true>},
-    {"write", SweepWrite<false>}, {"read", SweepRead},         {"names", SweepNames},
-    {"tables", SweepTables},      {"put", SweepPut<false>},    {"buffered_put", SweepPut<true>},
-    {"get", SweepRows<Get>},      {"scan", SweepRows<Scan>},   {"producer", SweepProducer},
-    {"send", SweepSend},          {"poll", SweepPoll<Assign>}, {"subscribe", SweepPoll<Subscribe>},
+    {"connect", SweepConnect},
+    {"login", SweepLogin},
+    {"create", SweepWrite<true>},
+    {"write", SweepWrite<false>},
+    {"read", SweepRead},
+    {"names", SweepNames},
+    {"tables", SweepTables},
+    {"put", SweepPut<false>},
+    {"buffered_put", SweepPut<true>},
+    {"get", SweepRows<Get>},
+    {"scan", SweepRows<Scan>},
+    {"producer", SweepProducer},
+    {"send", SweepSend},
+    {"poll", SweepPoll<Assign>},
+    {"subscribe", SweepPoll<Subscribe>},
     {"commit", SweepCommit},
+    {"assign_again", SweepReaders<ReadPartition, false>},
+    {"subscribe_again", SweepReaders<ReadTopic, false>},
+    {"join_again", SweepReaders<ReadTopic, true>},
 };
 
 int SetUpCluster(Cluster& cluster) {
@@ -477,10 +590,8 @@ int SetUpCluster(Cluster& cluster) {
   cluster.files().MakeFile("/read", Bytes(0), {.chunkSize = ChunkSize});
   const FidMsg table = cluster.tables().Create("/table", {.families = {{"f"}}});
   cluster.tables().PutCell(table, "get", "f", "q", "value");
-  const FidMsg stream = cluster.AddStream("/stream");
-  cluster.streams().AddTopic(stream, "send", 1);
-  cluster.streams().AddTopic(stream, "poll", 1);
-  cluster.streams().Append(stream, "poll", 0, {{"", "value"}});
+  MakeMessage(cluster, "/stream");
+  cluster.streams().AddTopic(cluster.files().FidOf("/stream"), "send", 1);
   return 0;
 }
 
@@ -493,6 +604,8 @@ class SweepTest : public testing::TestWithParam<Operation> {
     getpwuid(getuid());
     getgrouplist("root", 0, nullptr, &count);
     sweep::TakeStack();
+    // What is used after it has been freed, or before it is set, shall have an effect.
+    mallopt(M_PERTURB, 0x5a);
     standin = new standin::StandinProcess({.servers = 1});
     standin->Run(+SetUpCluster);
   }

@@ -66,8 +66,9 @@ inline Board* const board =
 // If set, only the places with these names fail. This repeats a fault.
 inline const char* const chosen = getenv("VORL_SWEEP");
 
-inline std::atomic<bool> isArmed = false;  // the next new place is to fail
-inline std::mutex mtx;                     // held while a place is chosen
+inline std::atomic<bool> isArmed = false;     // the next new place is to fail
+inline std::atomic<bool> staysArmed = false;  // after that, each other new place is to fail, too
+inline std::mutex mtx;                        // held while a place is chosen
 inline thread_local constinit bool isSpared = false;
 
 inline Stack TakeStack() {
@@ -111,7 +112,7 @@ inline bool Fails(const char* function, int code) {
   std::unique_lock<std::mutex> lock(mtx);
   const bool fails = isArmed && isChosen && EnterLocked(name);
   if (fails) {
-    isArmed = false;
+    isArmed = staysArmed.load();
     ++board->numFailed;
     board->before = std::exchange(board->last, {name, stack, function, code});
   }

@@ -269,11 +269,17 @@ void FetchScheduler::StartRounds(const StreamRef& sinfo) {
     }
     lock.unlock();
     for (auto other = std::next(servers.begin()); other != servers.end(); ++other) {
-      listener_->RunOnPool(
-          [this, queries = other->second] { LookUpStarts(queries, /*isFirst=*/false); });
+      LookUpLater(std::move(other->second));
     }
     goesOn = LookUpStarts(servers.begin()->second, /*isFirst=*/true);
   }
+}
+
+// Once this is queued, nothing takes memory before LookUpStarts() takes care of the partitions.
+void FetchScheduler::LookUpLater(std::vector<StartQuery> queries) {
+  listener_->RunOnPool([this, queries = std::move(queries)]() mutable {
+    LookUpStarts(std::move(queries), /*isFirst=*/false);
+  });
 }
 
 // Answers whether the caller has to begin the stream's next round.
@@ -334,9 +340,7 @@ void FetchScheduler::PassLateRoundLocked(uint64_t number) {
     servers[ServerOfCursor(*listener_, *query.feed)()].emplace_back(query.feed.get());
   }
   if (servers.size() < 2) return WatchRoundLocked(number);
-  for (const auto& [name, queries] : servers) {
-    listener_->RunOnPool([this, queries = queries] { LookUpStarts(queries, /*isFirst=*/false); });
-  }
+  for (auto& [name, queries] : servers) LookUpLater(std::move(queries));
 }
 
 void FetchScheduler::StartFailedLocked(FeedBuffer* feed, int err) {
@@ -405,7 +409,9 @@ void FetchScheduler::AddTopicFeedToFeedWithErrorListLocked(FeedHandle feed, int 
 void FetchScheduler::FailLocked(FeedBuffer* feed, int err) {
   feed->error_ = err;
   AddFeedToHasDataListLocked(feed);
-  if (err == ESTALE) listener_->subscriptions().NoteStaleStreamLocked(feed->sinfo_);
+  if (err != ESTALE) return;
+  // If there is no memory for this, the partition's next attempt brings the same error.
+  CodeOf([&] { return listener_->subscriptions().NoteStaleStreamLocked(feed->sinfo_), 0; });
 }
 
 void FetchScheduler::FilledLocked(FeedBuffer* feed, int64_t bytes, int err) {

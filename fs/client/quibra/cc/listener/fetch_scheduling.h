@@ -158,6 +158,7 @@ class FetchScheduler {
   void WakeRestedLocked();
   void FetchStartOffsets(const StreamRef& sinfo);
   void StartRounds(const StreamRef& sinfo);
+  void LookUpLater(std::vector<StartQuery> queries);
   bool LookUpStarts(std::vector<StartQuery> queries, bool isFirst);
   void WatchRoundLocked(uint64_t number);
   void PassLateRoundLocked(uint64_t number);

@@ -3,20 +3,24 @@
 #include <atomic>
 #include <cstdlib>
 
+#include "fs/client/quibra/cc/api/consumer_calls.h"
+#include "fs/client/quibra/cc/listener/commit.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/common/replaced_new_testing.h"
 
 namespace {
 
-std::atomic<bool> isScarce{false};
+// These count the allocations of the library's threads.
 std::atomic<uint64_t> allocations{0};
+std::atomic<uint64_t> every{0};  // 2: every second one fails; 0: none
+std::atomic<uint64_t> only{0};   // the number of one that fails
 
 }  // namespace
 
 static void* AllocateIfAllowed(size_t size) {
-  constexpr int Every = 1009;
-  const bool fails = isScarce && IsLibraryThread() && ++allocations % Every == 0;
-  return fails ? nullptr : malloc(size);
+  if (!IsLibraryThread()) return malloc(size);
+  const uint64_t number = ++allocations, nth = every;
+  return number == only || (nth && number % nth == 0) ? nullptr : malloc(size);
 }
 
 namespace vorl::fs {
@@ -28,7 +32,7 @@ TEST_F(ListenerMemory, EveryMessageComesOnceAndInOrder) {
   constexpr int Partitions = 6, Rounds = 200;
   AddTopic(Partitions);
   TestConsumer consumer({{"group.id", "g"}, {"enable.auto.commit", "true"}});
-  isScarce = true;
+  every = 1009;
   ASSERT_EQ(0, consumer.Subscribe({topic_}));
   int64_t next[Partitions] = {};
   for (int round = 1; round <= Rounds; ++round) {
@@ -42,7 +46,39 @@ TEST_F(ListenerMemory, EveryMessageComesOnceAndInOrder) {
       --missing;
     }
   }
-  isScarce = false;
+  every = 0;
+}
+
+TEST_F(ListenerMemory, EachPartitionIsAssignedOnce) {
+  constexpr int Partitions = 3;
+  AddTopic(Partitions);
+  for (uint64_t nth = 1; allocations >= only; ++nth) {
+    TestConsumer consumer({{"group.id", "g" + std::to_string(nth)}});
+    std::atomic<int> numHeld{0};
+    consumer.onAssign = [&](auto partitions) { numHeld += partitions.size(); };
+    consumer.onRevoke = [&](auto partitions) { numHeld -= partitions.size(); };
+    allocations = 0;
+    only = nth;
+    ASSERT_EQ(0, consumer.Subscribe({topic_}));
+    ASSERT_TRUE(Eventually([&] { return numHeld == Partitions; })) << nth << ": " << numHeld;
+  }
+  only = 0;
+}
+
+TEST_F(ListenerMemory, ACallbackThatFindsNoneStopsNoOther) {
+  static std::atomic<int> calls{0};
+  struct Failing : ListenerCommitCallback {
+    void OnCommitCompletion(const FeedHandles&, std::span<const int64_t>, int) override {
+      ++calls;
+      throw std::bad_alloc();
+    }
+  };
+  AddTopic(1);
+  TestConsumer consumer({{"group.id", "g"}});
+  for (int i = 1; i <= 3; ++i) {
+    ASSERT_EQ(0, Pinned(consumer)->commits().CommitAll(false, std::make_unique<Failing>()));
+    EXPECT_TRUE(Eventually([i] { return calls == i; }));
+  }
 }
 
 }  // namespace

@@ -64,8 +64,9 @@ void Group::CatchUpLocked(Stream* stream) {
   if (queue.workInProgress) return;
   if (!queue.leaving.empty()) EnqueueSubscriptionWorkItemLocked(UNSUBSCRIBE_TOPICS, streamName);
   const auto owesAck = [](const auto& entry) { return entry.second.unacknowledged.has_value(); };
-  if (std::exchange(queue.askAgain, false)) {
+  if (queue.askAgain) {
     listener_->subscriptions().RefreshLaterLocked(streamName, 0);
+    queue.askAgain = false;
   } else if (std::any_of(queue.topics.begin(), queue.topics.end(), owesAck)) {
     EnqueueSubscriptionWorkItemLocked(PROCESS_UPDATE, streamName);
   }

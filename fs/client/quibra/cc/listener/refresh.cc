@@ -1,6 +1,7 @@
 // Keeps the partitions that a consumer reads in line with its topics.
 #include <algorithm>
 #include <cerrno>
+#include <new>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -65,10 +66,24 @@ void Subscriptions::RefreshLaterLocked(const std::string& streamName, uint64_t d
     if (isRunning) next = std::min(delayMillis, next.value_or(delayMillis));
     return;
   }
-  const auto run = [this, streamName] { RunRefresh(streamName); };
-  listener_->AtLocked(Clock::Get().SteadyMillis() + delayMillis,
-                      [this, run] { listener_->RunOnPool(run); });
-  refreshes_.try_emplace(streamName);
+  const auto noted = refreshes_.try_emplace(streamName).first;
+  const int err = CodeOf([&] {
+    const auto run = [this, streamName] { RunRefresh(streamName); };
+    listener_->AtLocked(Clock::Get().SteadyMillis() + delayMillis,
+                        [this, run] { listener_->RunOnPool(run); });
+    return 0;
+  });
+  if (!err) return;
+  refreshes_.erase(noted);
+  throw std::bad_alloc();
+}
+
+void Subscriptions::SurelyRefreshLaterLocked(ListenerLock& lock, const std::string& streamName,
+                                             uint64_t delayMillis) {
+  while (!listener_->closedLocked() &&
+         CodeOf([&] { return RefreshLaterLocked(streamName, delayMillis), 0; })) {
+    listener_->PauseLocked(lock);
+  }
 }
 
 void Subscriptions::RunRefresh(const std::string& streamName) {
@@ -79,7 +94,7 @@ void Subscriptions::RunRefresh(const std::string& streamName) {
   lock.lock();
   std::optional<uint64_t> next = refreshes_.extract(streamName).mapped().next;
   if (err && !next) next = ListenerImpl::RetryMillis;
-  if (next) RefreshLaterLocked(streamName, *next);
+  if (next) SurelyRefreshLaterLocked(lock, streamName, *next);
 }
 
 void Subscriptions::RefreshAllLater() {
@@ -105,9 +120,9 @@ void Subscriptions::NoteStaleStreamLocked(const StreamRef& sinfo) {
   if (staleStreams_.count(sinfo.get())) return;
   listener_->RunOnPool([this, sinfo] {
     listener_->CloseStream(sinfo, ESTALE);
-    const ListenerLock lock = listener_->Lock();
+    ListenerLock lock = listener_->Lock();
     staleStreams_.erase(sinfo.get());
-    RefreshLaterLocked(sinfo->streamName_, 0);
+    SurelyRefreshLaterLocked(lock, sinfo->streamName_, 0);
   });
   staleStreams_.insert(sinfo.get());
 }
@@ -328,21 +343,27 @@ void Subscriptions::Apply(const SubscriptionTurn& turn, const StreamRef& sinfo,
     }
   }
   if (listener_->closedLocked() || topic.dropped_) return;
+
+  FeedHandles assigned;
+  const size_t most = topic.feeds_.size() + change.added.size();
+  assigned.reserve(most);
+  topic.feeds_.reserve(most);
+  for (const FeedRef& feed : change.added) {
+    GTRACE(StreamsListener, INFO, "Subscribing %s to topic %s partition %d",
+           listener_->listenerIdLocked(), topic.streamTopicName_, feed->feedInfo_->topicFeedID());
+    if (CodeOf([&] { return fetching.AddLocked(feed), 0; })) {
+      // The callback wouldn't tell of those that are there already.
+      for (const FeedHandle& added : assigned) fetching.RemoveLocked(fetching.FindLocked(*added));
+      topic.feeds_.resize(topic.feeds_.size() - assigned.size());
+      throw std::bad_alloc();
+    }
+    topic.feeds_.push_back(feed->feedInfo_);
+    assigned.push_back(feed->feedInfo_);
+  }
   topic.tableFid_ = sinfo->fid_;
   topic.topicUniq_ = update.topicUniq;
   topic.updateSeqNum_ = update.updateSeqNum;
   topic.isOnUnknownList_ = topic.wasMissing_ = false;
-
-  FeedHandles assigned;
-  assigned.reserve(change.added.size());
-  topic.feeds_.reserve(topic.feeds_.size() + change.added.size());
-  for (const FeedRef& feed : change.added) {
-    GTRACE(StreamsListener, INFO, "Subscribing %s to topic %s partition %d",
-           listener_->listenerIdLocked(), topic.streamTopicName_, feed->feedInfo_->topicFeedID());
-    fetching.AddLocked(feed);
-    topic.feeds_.push_back(feed->feedInfo_);
-    assigned.push_back(feed->feedInfo_);
-  }
   fetching.ScheduleLocked();
   if (assigned.empty() || !(callback = rebalanceCallback_)) return;
   // Without a group the application is told all partitions of a topic that has grown.

@@ -111,6 +111,11 @@ class Subscriptions {
   void FetchTopicsForRegexAndSubscribe();
 
   // refresh.cc
+
+  // For threads whose failure nobody would make up for. While there is no memory to plan the
+  // refresh, pauses and tries again, until the consumer is closed.
+  void SurelyRefreshLaterLocked(ListenerLock& lock, const std::string& streamName,
+                                uint64_t delayMillis);
   void RunRefresh(const std::string& streamName);
   void RefreshMetadataFromServer(const SubscriptionTurn* turn, const std::string& streamName,
                                  std::span<const TopicRef> topics, bool foundOnly);
