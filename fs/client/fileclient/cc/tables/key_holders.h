@@ -38,9 +38,9 @@ class KeyHolders {
     reserved_ = all;
     *room = keys;
   }
-  // Takes the room of a buffer back.
-  void Release(size_t* room) {
-    reserved_ -= std::exchange(*room, 0);
+  // Takes the room of a buffer back, but leaves it room for `keys` keys.
+  void Release(size_t* room, size_t keys = 0) {
+    reserved_ -= std::exchange(*room, keys) - keys;
     if (reserved_ == 0) slots_ = Slots();
   }
 

@@ -61,5 +61,19 @@ TEST(KeyHolders, HaveNoMemoryWithoutAReservation) {
   EXPECT_LT(mallinfo2().uordblks, before + 1000);
 }
 
+// A buffer gets room for more rows than will come.
+TEST(KeyHolders, GrowOnlyForTheRoomThatIsKept) {
+  FreeSparePages();
+  const size_t before = mallinfo2().uordblks;
+  KeyHolders holders;
+  size_t rooms[100] = {};
+  for (size_t& room : rooms) {
+    holders.Reserve(1000, &room);
+    holders.Release(&room, /*keys=*/10);
+  }
+  EXPECT_LT(mallinfo2().uordblks, before + 100'000);
+  for (size_t& room : rooms) holders.Release(&room);
+}
+
 }  // namespace
 }  // namespace vorl::fs

@@ -399,6 +399,9 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
     older->followers.push_back(buffer.get());
     ++buffer->numBefore;
   });
+  // This buffer gets no more rows, so its spare room goes back. Otherwise the table of keys would
+  // outgrow the processor's caches.
+  keysUnderWay_.Release(&buffer->roomUnderWay, buffer->keys().size());
   if (buffer->sharesRange) sharedKeys_.Leave(buffer->keys(), buffer.get());
   sharedKeys_.Release(&buffer->roomInShared);
   std::vector<Buffer>* const range = putbufMap_.Lookup(buffer->startKey);
