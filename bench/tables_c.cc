@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <deque>
 #include <mutex>
 #include <random>
 #include <string>
@@ -79,6 +80,40 @@ struct Rows {
   const std::string value;
   std::vector<std::string> keys;
   Inode* inode;
+};
+
+// Puts of other rows than those of a Rows, each of which is sent again as soon as it is stored.
+class EndlessPuts {
+ public:
+  EndlessPuts(hb_client_t client, const Rows& rows, int count) : left_(count) {
+    for (int i = 0; i < count; ++i) {
+      const std::string& key = keys_.emplace_back("put " + std::to_string(i));
+      hb_put_t put;
+      hb_put_create(Bytes(key), key.size(), &put);
+      hb_mutation_set_table(put, rows.path.data(), rows.path.size());
+      hb_put_add_column(put, Bytes("f"), 1, Bytes("q"), 1, Bytes("v"), 1);
+      hb_mutation_set_bufferable(put, false);
+      hb_mutation_send(client, put, Stored, this);
+    }
+  }
+  ~EndlessPuts() {
+    ends_ = true;
+    ended_.Await();
+  }
+
+ private:
+  static void Stored(int32_t err, hb_client_t client, hb_put_t put, hb_result_t, void* of) {
+    Must(err == 0, "a put has failed");
+    auto* const puts = static_cast<EndlessPuts*>(of);
+    if (!puts->ends_) return void(hb_mutation_send(client, put, Stored, of));
+    hb_mutation_destroy(put);
+    if (--puts->left_ == 0) Signal::Raise(0, nullptr, &puts->ended_);
+  }
+
+  std::deque<std::string> keys_;
+  std::atomic<int> left_;
+  std::atomic<bool> ends_ = false;
+  Signal ended_;
 };
 
 class Bench {
@@ -206,6 +241,13 @@ void Bench::Gets() {
   table_.Row(
       "one get at a time, awaited | direct (0.625x)", "k/s", 1e-3, [&] { Get(rows, 1, 1); },
       [&] { GetDirectly(rows, 0); });
+  table_.Row(
+      "gets beside 100 puts | gets alone (0.33x)", "k/s", count / 1e3,
+      [&] {
+        const EndlessPuts puts(client_, rows, 100);
+        Get(rows, count, Many(300));
+      },
+      [&] { Get(rows, count, Many(300)); });
 }
 
 void Bench::Puts(const char* what, size_t count, size_t rowBytes) {

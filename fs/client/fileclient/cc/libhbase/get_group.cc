@@ -14,8 +14,10 @@ namespace vorl::fs {
 ServerName VoduZOGetHandle::Group::Server() {
   if (!isSplit_) return NoServer;
   const std::string_view key = gets_.front()->key();
-  const ServerName rows = ServerOfRowsBefore(gets_.front()->vdbInode->inode, key, key);
-  if (rows != NoServer) return rows;
+  if (waitsForPuts_) {
+    const ServerName rows = ServerOfRowsBefore(gets_.front()->vdbInode->inode, key, key);
+    if (rows != NoServer) return rows;
+  }
   if (!tablet_) return tablets().ServerOf(key);
   return ServerOfCid{gets_.front()->vdbInode->inode->iTab()->client(), tablet_->fid.cid()}();
 }
@@ -26,7 +28,9 @@ void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets,
   std::vector<Part> parts;
   const int err = CodeOf([&] {
     parts = FindParts(gets);
-    for (Part& part : parts) part.group = new Group(std::move(part.gets), part.tablet);
+    for (Part& part : parts) {
+      part.group = new Group(std::move(part.gets), part.tablet, part.waitsForPuts);
+    }
     return 0;
   });
   if (err) {
@@ -42,18 +46,20 @@ void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets,
 
 std::vector<VoduZOGetHandle::Group::Part> VoduZOGetHandle::Group::FindParts(
     const std::vector<VoduZOGetHandle*>& gets) {
-  TabletCache& tablets = gets.front()->vdbInode->inode->table().tablets();
+  TableState& table = gets.front()->vdbInode->inode->table();
   std::vector<Part> parts;
   for (VoduZOGetHandle* get : gets) {
-    const auto isItsOwn = [get](const Part& part) {
-      return part.tablet && part.tablet->Holds(get->key());
+    const bool waitsForPut = table.puts().BeginFlushOf(get->key());
+    const auto find = [&](auto isItsTablet) {
+      return std::find_if(parts.begin(), parts.end(), [&](const Part& part) {
+        return part.waitsForPuts == waitsForPut && isItsTablet(part.tablet);
+      });
     };
-    auto part = std::find_if(parts.begin(), parts.end(), isItsOwn);
+    auto part = find([get](const TabletRef& t) { return t && t->Holds(get->key()); });
     if (part == parts.end()) {
-      TabletRef tablet = tablets.FindCached(get->key());
-      if (!tablet)
-        part = std::find_if(parts.begin(), parts.end(), [](auto& p) { return !p.tablet; });
-      if (part == parts.end()) part = parts.insert(part, {std::move(tablet)});
+      TabletRef tablet = table.tablets().FindCached(get->key());
+      if (!tablet) part = find([](const TabletRef& t) { return !t; });
+      if (part == parts.end()) part = parts.insert(part, {std::move(tablet), waitsForPut});
     }
     part->gets.push_back(get);
   }
@@ -90,7 +96,8 @@ int VoduZOGetHandle::Group::KeepOneTablet() {
       std::stable_partition(gets_.begin() + 1, gets_.end(),
                             [&](VoduZOGetHandle* get) { return tablet->Holds(get->key()); });
   if (others == gets_.end()) return 0;
-  WorkerPool::PutBack(new Group({others, gets_.end()}, nullptr, /*isSplit=*/false), *this);
+  WorkerPool::PutBack(new Group({others, gets_.end()}, nullptr, waitsForPuts_, /*isSplit=*/false),
+                      *this);
   gets_.erase(others, gets_.end());
   return 0;
 }
@@ -99,7 +106,8 @@ int VoduZOGetHandle::Group::KeepOneTablet() {
 void VoduZOGetHandle::Group::PutBackAllButFirst() {
   for (size_t i = 1; i < gets_.size(); ++i) {
     Group* alone = nullptr;
-    const int err = CodeOf([&] { return alone = new Group({gets_[i]}), 0; });
+    const int err =
+        CodeOf([&] { return alone = new Group({gets_[i]}, nullptr, waitsForPuts_), 0; });
     err ? gets_[i]->GiveUp(err) : WorkerPool::PutBack(alone, *this);
   }
   gets_.resize(1);
@@ -131,7 +139,7 @@ int VoduZOGetHandle::Group::ReadRows() {
   std::sort(byKey.begin(), byKey.end(), [](ApiCommonGet* a, ApiCommonGet* b) {
     return static_cast<VorlCGet*>(a)->rowKey < static_cast<VorlCGet*>(b)->rowKey;
   });
-  if (const int err = apiCommonGet(byKey, /*shouldFlush=*/true, table->inode,
+  if (const int err = apiCommonGet(byKey, /*shouldFlush=*/waitsForPuts_, table->inode,
                                    table->connection->clusterClient, nullptr, false)) {
     return std::abs(JudgeTableError(table->inode, err));
   }

@@ -12,21 +12,27 @@ namespace vorl::fs {
 // the end of doWork().
 class VoduZOGetHandle::Group final : public ClientAsyncHandle {
  public:
-  // `tablet` has the rows of all these gets; null if it isn't known. If `isSplit` is false, the
-  // gets may be of several known tablets, and doWork() first makes a group for each.
-  explicit Group(std::vector<VoduZOGetHandle*>&& gets, TabletRef tablet = nullptr,
-                 bool isSplit = true)
-      : gets_(std::move(gets)), tablet_(std::move(tablet)), isSplit_(isSplit) {}
+  // `tablet` has the rows of all these gets; null if it isn't known. If `waitsForPuts` is false, no
+  // put of these rows was under way when the gets were sent. If `isSplit` is false, the gets may be
+  // of several known tablets, and doWork() first makes a group for each.
+  Group(std::vector<VoduZOGetHandle*>&& gets, TabletRef tablet, bool waitsForPuts,
+        bool isSplit = true)
+      : gets_(std::move(gets)),
+        tablet_(std::move(tablet)),
+        waitsForPuts_(waitsForPuts),
+        isSplit_(isSplit) {}
 
   ServerName Server() override;
   void doWork() override;
-  // Makes a group for each known tablet, and one for the gets whose tablet isn't known. Queues
-  // these groups in place of `whole`, but runs the first one here if it may start at once.
+  // Makes a group for each known tablet, and one for the gets whose tablet isn't known. Gets whose
+  // own rows are being put have to wait for that, and get groups of their own. Queues all groups in
+  // place of `whole`, but runs the first one here if it may start at once.
   static void Split(const std::vector<VoduZOGetHandle*>& gets, const WorkItem& whole);
 
  private:
   struct Part {
     TabletRef tablet;
+    bool waitsForPuts;
     std::vector<VoduZOGetHandle*> gets = {};
     Group* group = nullptr;
   };
@@ -42,6 +48,7 @@ class VoduZOGetHandle::Group final : public ClientAsyncHandle {
 
   std::vector<VoduZOGetHandle*> gets_;
   const TabletRef tablet_;
+  const bool waitsForPuts_;
   const bool isSplit_;
 };
 

@@ -231,6 +231,31 @@ TEST(TablePools, WhoWaitsForRowsBeforeItsOwnHoldsNoOthersUp) {
   }
 }
 
+// The server stores no rows, but answers gets. Here three gets come together.
+TEST(TablePools, AGetWaitsForPutsOfItsOwnRowOnly) {
+  for (const bool isBuffered : {false, true}) {
+    WithSettings("", [&](TableServers& servers) {
+      HalfHung half(&servers);
+      half.HangPutsOnly();
+      Caller caller("/half");
+      EXPECT_EQ(caller.Get("a"), "");
+      Inbox waiting;
+      hb_mutation_send(caller.client_, caller.NewPut("a", "v", isBuffered), Inbox::OnRow, &waiting);
+      HeldWorkers();
+      {
+        const HeldWorkers held;
+        hb_get_send(caller.client_, caller.NewGet("a"), Inbox::OnRow, &waiting);
+        for (const char* key : {"b", "c"}) caller.SendGet(caller.NewGet(key));
+      }
+      for (int i = 0; i < 2; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+      EXPECT_EQ(waiting.size(), 0u);
+      half.Heal();
+      // The answer to the put is an empty text. It may come before or after that to the get.
+      EXPECT_EQ(Consume(waiting.Take()) + Consume(waiting.Take()), "a f:q=v");
+    });
+  }
+}
+
 TEST(TablePools, AFlushWaitsForNobody) {
   WithSettings("", [](TableServers& servers) {
     HalfHung half(&servers);

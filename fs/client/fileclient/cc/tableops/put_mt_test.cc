@@ -26,7 +26,6 @@ using testing::AllOf;
 using testing::Each;
 using testing::ElementsAre;
 using testing::Pair;
-using testing::UnorderedElementsAre;
 using Rows = PutRig::Rows;
 
 constexpr char Sync = ApiCommonPut::SyncPut, Async = ApiCommonPut::AsyncPut,
@@ -462,7 +461,7 @@ TEST(Triggers, AllWritersForWhomThereIsRoomGoOn) {
   EXPECT_EQ(0, rig.Flush());
 }
 
-TEST(Triggers, AKeysFlushIsForAllUsersOfItsRangeAndNoOther) {
+TEST(Triggers, AKeysFlushIsForThatKeyWhoeverHasPutIt) {
   PutRig rig(TwoTablets);
   Gate callback;
   rig.Put("x", Send, {.type = Async, .done = [&](int) { callback.Pass(); }});
@@ -473,12 +472,33 @@ TEST(Triggers, AKeysFlushIsForAllUsersOfItsRangeAndNoOther) {
     const ThreadIdentity other(TestUser(1234));
     rig.Put("b");
   }
-  rig.puts().FlushRange("c");
-  EXPECT_THAT(rig.Stored(), ElementsAre("a", "b", "x"));
-
-  auto flush = std::async([&] { rig.puts().FlushRange("z"); });
-  EXPECT_EQ(std::future_status::timeout, flush.wait_for(AWhile));
+  const std::pair<const char*, std::vector<std::string>> steps[] = {
+      {"c", {"x"}}, {"x", {"x"}}, {"b", {"b", "x"}}, {"a", {"a", "b", "x"}}, {"z", {"a", "b", "x"}},
+  };
+  for (const auto& [key, stored] : steps) {
+    rig.puts().FlushRange(key);
+    EXPECT_EQ(stored, rig.Stored()) << key;
+  }
+  rig.Put("z");  // joins "y", and the flush of "z" above has looked through their buffer
+  rig.puts().FlushRange("z");
+  EXPECT_THAT(rig.Stored(), ElementsAre("a", "b", "x", "y", "z"));
   callback.Open();
+}
+
+TEST(Triggers, AKeysFlushWaitsForAllPutsOfTheKeyAndForNoOther) {
+  PutRig rig;
+  Gate other, key;
+  const PutRecorder recorder(
+      &rig, [&](size_t number, PutResponse*) { (number == 0 ? other : key).Pass(); });
+  rig.Put("other", Send);
+  other.WaitForArrivals(1);
+  for (int i = 0; i < 3; ++i) rig.Put("key", Send);
+  auto flush = std::async([&] { rig.puts().FlushRange("key"); });
+  EXPECT_EQ(std::future_status::timeout, flush.wait_for(AWhile));
+  key.Open();
+  flush.get();
+  EXPECT_EQ("other key key key", recorder.Keys());
+  other.Open();
 }
 
 TEST(Triggers, AKeysFlushFindsRowsFromBeforeASplitOrMerge) {
@@ -493,7 +513,7 @@ TEST(Triggers, AKeysFlushFindsRowsFromBeforeASplitOrMerge) {
     const ThreadIdentity other(TestUser(1234));
     rig.Put(merges ? "a" : "y");
     rig.puts().FlushRange("z");
-    EXPECT_THAT(rig.Stored(), UnorderedElementsAre(merges ? "a" : "y", "z"));
+    EXPECT_THAT(rig.Stored(), testing::Contains("z"));
   }
 }
 

@@ -239,7 +239,7 @@ TEST_F(RowOperations, ComeBehindBufferedPutsIfTheyAskTo) {
   for (const Operation& operation : std::span(AllOperations).subspan(3)) {
     for (const bool flush : {false, true}) {
       Prepare(operation);
-      TestPut row("s", "", "", ApiCommonPut::BufferedDeleteRow);
+      TestPut row(RowKey, "", "", ApiCommonPut::BufferedDeleteRow);
       const int putsBefore = TableCalls(PutProc);
       ASSERT_EQ(0, row.Buffer(table_));
       flush_ = flush;

@@ -291,8 +291,8 @@ TEST_F(Scan, WaitsForBufferedPutsInItsRange) {
     const char* stop;
     bool waits;
   } cases[] = {
-      {"", "k0002", false}, {"k0001", "k0001", false}, {"k0002", "k0002", true},
-      {"", "k0003", true},  {"k0003", "", true},       {"", "", true},
+      {"", "k0003", false},     {"k0002", "k0002", false}, {"k0003", "k0003", true},
+      {"k00030", "k01", false}, {"k0003", "", true},       {"", "", true},
   };
   for (const auto& c : cases) {
     std::future<void> work = std::async(std::launch::async, [&] {

@@ -355,6 +355,24 @@ void DbClntPutBuffer::AddRow(const Row& row, uint64_t size, size_t descriptor, b
   }
 }
 
+void DbClntPutBuffer::FitRangeToRows() {
+  if (rows.empty()) return;
+  std::string_view least = rows.front().put->getKey()->view(), greatest = least;
+  for (const Row& row : rows) {
+    const std::string_view key = row.put->getKey()->view();
+    if (key < least) least = key;
+    if (greatest < key) greatest = key;
+  }
+  CodeOf([&] {
+    startKey = least;
+    std::string end;
+    end.reserve(greatest.size() + 1);
+    end.append(greatest).push_back('\0');  // the first key behind the greatest
+    endKey = std::move(end);
+    return 0;
+  });
+}
+
 ServerName DbClntPutBuffer::Server() {
   return ServerOfCid{owner->table()->iTab()->client(), tablet->fid.cid()}();
 }

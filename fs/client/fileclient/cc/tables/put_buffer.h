@@ -53,6 +53,8 @@ struct DbClntPutBuffer final : WriteBuffer {
   // After this, memory can't run short when these rows are added, or when `followers` grows.
   void MakeRoom(std::span<ApiCommonPut* const> more);
   void AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits);
+  // Narrows startKey and endKey to the keys that this buffer has. Without memory they stay wider.
+  void FitRangeToRows();
 
   int FlushWrite(JNIEnv** env) override;
   void Free(JNIEnv* env) override;
@@ -65,12 +67,13 @@ struct DbClntPutBuffer final : WriteBuffer {
   const BufferOwner writer;
   CredentialsMsg creds;
   TabletRef tablet;
+  // All its keys are in this range. While this is Live, it is the range of the tablet or feed.
   std::string startKey;
   std::string endKey;
   std::string feed;  // in a stream: the text with which all keys begin, if they are of one feed
-  // For how many keys this buffer has room in keysUnderWay_ and sharedKeys_ of its PutBuffers.
+  // For how many keys this buffer has room in keysUnderWay_ and liveKeys_ of its PutBuffers.
   size_t roomUnderWay = 0;
-  size_t roomInShared = 0;
+  size_t roomInLive = 0;
   uint64_t number = 0;  // a younger buffer of the same table has a higher one
   uint64_t ctime = 0;   // steady ms
 
@@ -81,8 +84,8 @@ struct DbClntPutBuffer final : WriteBuffer {
   size_t descriptorBytes = 0;  // the most that the rows take of the request's message
 
   State state = Live;
-  bool started = false;      // for a buffer of a feed: the writer pool has it
-  bool sharesRange = false;  // other users have buffers for the same range of keys
+  bool started = false;    // for a buffer of a feed: the writer pool has it
+  bool isIndexed = false;  // liveKeys_ of its PutBuffers has its keys while this is Live
   // The younger buffers that wait until this one is answered, because they have a key in common
   // with it. Each has taken over one of its keys in keysUnderWay_, so this never outgrows `rows`.
   std::vector<DbClntPutBuffer*> followers;

@@ -258,23 +258,29 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHa
   return &putbufMap_.Lookup(start)->back();
 }
 
-// If other users have buffers for the range of this new one, enters the keys of all of them in
-// sharedKeys_. Only in such a range could several live buffers have the same key.
+// Enters all keys of these live buffers in liveKeys_. Keys that the buffers get later are entered
+// one by one.
+void PutBuffers::IndexLocked(std::span<const Buffer> buffers) {
+  for (const Buffer& buffer : buffers) {
+    if (buffer->isIndexed) continue;
+    liveKeys_.Reserve(buffer->rows.capacity(), &buffer->roomInLive);
+    liveKeys_.Enter(buffer->keys(), buffer.get());
+    buffer->isIndexed = true;
+  }
+}
+
+// If other users have buffers for the range of this new one, several live buffers could get the
+// same key. So the keys of all of them are entered in liveKeys_.
 void PutBuffers::JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
   const std::vector<Buffer>* const others = putbufMap_.Lookup(buffer->startKey);
   if (!others) return;
-  buffer->sharesRange = true;
-  for (const Buffer& other : *others) {
-    if (other->sharesRange) continue;
-    sharedKeys_.Reserve(other->rows.capacity(), &other->roomInShared);
-    sharedKeys_.Enter(other->keys(), other.get());
-    other->sharesRange = true;
-  }
+  IndexLocked(*others);
+  buffer->isIndexed = true;
   HandOverOthersWithLocked(keyHash, buffer->creds.uid());
 }
 
 void PutBuffers::HandOverOthersWithLocked(uint64_t keyHash, uid_t uid) {
-  const DbClntPutBuffer* const holder = sharedKeys_.Find(keyHash);
+  const DbClntPutBuffer* const holder = liveKeys_.Find(keyHash);
   if (holder && holder->creds.uid() != uid) HandOverLocked(live_.at(holder->number));
 }
 
@@ -283,7 +289,7 @@ void PutBuffers::MakeRoomLocked(const Buffer& buffer, std::span<ApiCommonPut* co
   buffer->MakeRoom(rows);
   const size_t keys = buffer->rows.capacity();
   if (buffer->feed.empty()) keysUnderWay_.Reserve(keys, &buffer->roomUnderWay);
-  if (buffer->sharesRange) sharedKeys_.Reserve(keys, &buffer->roomInShared);
+  if (buffer->isIndexed) liveKeys_.Reserve(keys, &buffer->roomInLive);
   if (!call) return;
   const auto isBuffer = [&](const PutCall::Touched& t) { return t.buffer == buffer; };
   if (std::none_of(call->buffers.rbegin(), call->buffers.rend(), isBuffer)) {
@@ -293,7 +299,7 @@ void PutBuffers::MakeRoomLocked(const Buffer& buffer, std::span<ApiCommonPut* co
 
 void PutBuffers::AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call) {
   buffer->AddRow({row.put, row.keyHash}, row.size, row.descriptor, call && call->blocks);
-  if (buffer->sharesRange) sharedKeys_.Enter(std::span(&row.keyHash, 1), buffer.get());
+  if (buffer->isIndexed) liveKeys_.Enter(std::span(&row.keyHash, 1), buffer.get());
   if (unflushedPutBytes_ + flushedPutBytes_ == 0) UnsentData::Note(UnsentData::Tables, true);
   unflushedPutBytes_ += row.size;
   const int sizeClass = std::min<uint64_t>(buffer->bytesUsed >> 13, std::size(liveBySize_) - 1);
@@ -402,11 +408,12 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   // This buffer gets no more rows, so its spare room goes back. Otherwise the table of keys would
   // outgrow the processor's caches.
   keysUnderWay_.Release(&buffer->roomUnderWay, buffer->keys().size());
-  if (buffer->sharesRange) sharedKeys_.Leave(buffer->keys(), buffer.get());
-  sharedKeys_.Release(&buffer->roomInShared);
+  if (buffer->isIndexed) liveKeys_.Leave(buffer->keys(), buffer.get());
+  liveKeys_.Release(&buffer->roomInLive);
   std::vector<Buffer>* const range = putbufMap_.Lookup(buffer->startKey);
   std::erase(*range, buffer);
   if (range->empty()) putbufMap_.Remove(buffer->startKey, buffer->endKey);
+  buffer->FitRangeToRows();
   inFlight_.insert(live_.extract(buffer->number));
   liveBySize_[buffer->sizeClass].erase(buffer->inSizeClass);
   unflushedPutBytes_ -= buffer->bytesUsed;
@@ -463,9 +470,23 @@ void PutBuffers::Wait(Lock& lock, std::condition_variable* changed, Condition do
 
 void PutBuffers::WaitFor(Lock& lock, std::span<const Buffer> buffers) {
   const auto enough = callbackDepth > 0 ? DbClntPutBuffer::Answered : DbClntPutBuffer::Done;
-  for (const Buffer& buffer : buffers) {
-    if (buffer->state < enough) WorkerPool::GoOn(AnswersOf(buffer->Server()));
-    Wait(lock, &buffer->progress, [&] { return buffer->state >= enough; });
+  for (const Buffer& buffer : buffers) WaitUntil(lock, *buffer, enough);
+}
+
+// The caller keeps the buffer alive.
+void PutBuffers::WaitUntil(Lock& lock, DbClntPutBuffer& buffer, int state) {
+  if (buffer.state < state) WorkerPool::GoOn(AnswersOf(buffer.Server()));
+  Wait(lock, &buffer.progress, [&] { return buffer.state >= state; });
+}
+
+// Waits for those buffers under way that may have rows in [start, end), up to the one with the
+// number `last`.
+void PutBuffers::WaitForRange(Lock& lock, std::string_view start, std::string_view end,
+                              uint64_t last) {
+  Buffer next;
+  for (uint64_t done = 0; (next = NextOf(inFlight_, done, last, MeetsRange(start, end)));
+       done = next->number) {
+    WaitFor(lock, {&next, 1});
   }
 }
 
@@ -484,15 +505,38 @@ int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
 
 void PutBuffers::FlushRange(std::string_view key) {
   Lock lock(mtx_);
-  const uint64_t last = numbers_;
-  while (const auto* range = putbufMap_.Lookup(key)) HandOverLocked(range->front());
-  const auto holdsKey = [key](const DbClntPutBuffer& buffer) {
-    return RangeHolds(buffer.startKey, buffer.endKey, key);
-  };
-  Buffer next;
-  for (uint64_t done = 0; (next = NextOf(inFlight_, done, last, holdsKey)); done = next->number) {
-    WaitFor(lock, {&next, 1});
+  // Buffers of a feed don't enter their keys. So in a stream this sends the whole range of the key.
+  if (table_->table().quibra()) {
+    const uint64_t last = numbers_;
+    HandOverRangeLocked(key);
+    return WaitForRange(lock, key, key, last);
   }
+  const Buffer latest = HandOverKeyLocked(key);
+  if (latest) WaitUntil(lock, *latest, DbClntPutBuffer::Answered);
+}
+
+bool PutBuffers::BeginFlushOf(std::string_view key) {
+  const Lock lock(mtx_);
+  return table_->table().quibra() || HandOverKeyLocked(key);
+}
+
+void PutBuffers::HandOverRangeLocked(std::string_view key) {
+  while (const auto* range = putbufMap_.Lookup(key)) HandOverLocked(range->front());
+}
+
+// Hands over the live buffer that has this key. Answers the youngest buffer with the key that has
+// no answer yet: it is sent after all older ones. Null if there is none.
+PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
+  const uint64_t hash = HashOf(key);
+  if (const std::vector<Buffer>* const range = putbufMap_.Lookup(key)) {
+    if (CodeOf([&] { return IndexLocked(*range), 0; })) {
+      HandOverRangeLocked(key);  // there is no memory to find out which buffer has the key
+    } else if (const DbClntPutBuffer* const holder = liveKeys_.Find(hash)) {
+      HandOverLocked(live_.at(holder->number));
+    }
+  }
+  const DbClntPutBuffer* const latest = keysUnderWay_.Find(hash);
+  return latest ? inFlight_.at(latest->number) : nullptr;
 }
 
 void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
@@ -501,11 +545,7 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
          table_->name(), inFlight_.size());
   const uint64_t last = numbers_;
   HandOverAllLocked([](const DbClntPutBuffer&) { return true; });
-  Buffer next;
-  for (uint64_t done = 0; (next = NextOf(inFlight_, done, last, MeetsRange(start, end)));
-       done = next->number) {
-    WaitFor(lock, {&next, 1});
-  }
+  WaitForRange(lock, start, end, last);
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
 }
 
@@ -513,8 +553,11 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
 // buffers at their server: it hands these buffers over itself, and later calls of this see them.
 uint64_t PutBuffers::ServerOfRange(std::string_view start, std::string_view end) {
   const Lock lock(mtx_);
-  const Buffer first = NextOf(inFlight_, 0, numbers_, MeetsRange(start, end));
-  return first ? AnswersOf(first->Server()) : NoServer;
+  const bool isKey = start == end && !start.empty() && !table_->table().quibra();
+  DbClntPutBuffer* const found = isKey
+                                     ? keysUnderWay_.Find(HashOf(start))
+                                     : NextOf(inFlight_, 0, numbers_, MeetsRange(start, end)).get();
+  return found ? AnswersOf(found->Server()) : NoServer;
 }
 
 int PutBuffers::FlushPutBuffers(uint64_t streamId) {

@@ -66,7 +66,7 @@ class PutBuffers {
   // Otherwise it waits at most for room among all rows of the table.
   uint64_t ServerOfPut(std::string_view key);
   // A ServerName for a read that flushes this range first: it stands for what the flush would wait
-  // for. NoServer if no rows of the range are on their way.
+  // for. NoServer if no rows of the range are on their way. [k, k) stands for the key k alone.
   uint64_t ServerOfRange(std::string_view start, std::string_view end);
 
   // Call this once if you put many rows one after the other, and pass the lock to each PutRow() as
@@ -85,8 +85,12 @@ class PutBuffers {
   // Hands the call's buffers over. If the call blocks, also waits for them, and answers the first
   // of their errors.
   int FlushSpecificPutBuffers(const PutCall& call);
-  // Sends all users' rows that may have this key, and waits for them.
+  // Sends all users' rows with this key, and waits until the servers have answered them. Rows with
+  // other keys are only sent if they share a buffer with one of these.
   void FlushRange(std::string_view key);
+  // The same, but doesn't wait. False if there is nothing to wait for. In a stream this does
+  // nothing, and answers true.
+  bool BeginFlushOf(std::string_view key);
   // Sends all rows, and waits for those that may have a key in [start, end). An empty `end` is the
   // end of the table. Doesn't take the table's sticky error, which is for the next put or flush.
   void DrainPutBuffers(std::string_view start = {}, std::string_view end = {});
@@ -130,6 +134,7 @@ class PutBuffers {
   const Buffer* SearchLocked(const Wanted& wanted, uid_t uid);
   int CreatePutBuffer(std::string_view key, Buffer* buffer);
   const Buffer* InsertLocked(Buffer buffer, uint64_t keyHash);
+  void IndexLocked(std::span<const Buffer> buffers);
   void JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash);
   void HandOverOthersWithLocked(uint64_t keyHash, uid_t uid);
   // Gets all memory that is needed to add these rows and to send them. If there isn't enough, this
@@ -145,12 +150,16 @@ class PutBuffers {
   void StartFollowerLocked(DbClntPutBuffer* buffer);
 
   void HandOverLocked(Buffer buffer);
+  void HandOverRangeLocked(std::string_view key);
+  Buffer HandOverKeyLocked(std::string_view key);
   template <class Condition>
   void HandOverAllLocked(Condition condition);
   void StartFeedLocked(const std::string& feed);
   template <class Condition>
   void Wait(Lock& lock, std::condition_variable* changed, Condition done);
   void WaitFor(Lock& lock, std::span<const Buffer> buffers);
+  void WaitUntil(Lock& lock, DbClntPutBuffer& buffer, int state);
+  void WaitForRange(Lock& lock, std::string_view start, std::string_view end, uint64_t last);
 
   Inode* const table_;
 
@@ -169,7 +178,8 @@ class PutBuffers {
   std::list<DbClntPutBuffer*> liveBySize_[17];
   ByAge inFlight_;           // buffers that were handed over and aren't done
   KeyHolders keysUnderWay_;  // of buffers that were handed over and have no answer
-  KeyHolders sharedKeys_;    // of live buffers in ranges where several users have one
+  // Of live buffers in ranges where several users have one, or where a read has looked for a key.
+  KeyHolders liveKeys_;
   // For each server: how many buffers were handed over, and wait for older ones with the same keys.
   std::map<uint64_t, int> numBehind_;
   // The buffers of each feed, the oldest first.
