@@ -501,6 +501,40 @@ TEST(Triggers, AKeysFlushWaitsForAllPutsOfTheKeyAndForNoOther) {
   other.Open();
 }
 
+TEST(Triggers, WhatAThreadWaitsForOvertakes) {
+  const struct {
+    const char* what;
+    const char* key;
+    How how;
+    bool isRead;
+    bool overtakes;
+  } cases[] = {
+      {"nobody waits", "k", Send, false, false},
+      {"its put waits", "k", SendAndWait, false, true},
+      {"a read waits", "k", Keep, true, true},
+      {"a read waits, and the row is being put already", "a", Send, true, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    PutRig rig;
+    Gate first, others;
+    const PutRecorder recorder(
+        &rig, [&](size_t number, PutResponse*) { (number < 2 ? first : others).Pass(); });
+    for (const char* key : {"a", "b"}) rig.Put(key, Send);
+    first.WaitForArrivals(2);  // both threads of the pool are busy
+    for (const char* key : {"1", "2", "3", "4"}) rig.Put(key, Send);
+    auto put = std::async(std::launch::async, [&] { return rig.Put(c.key, c.how); });
+    if (c.how != SendAndWait) put.wait();
+    while (c.how != Keep && !rig.puts().ServerOfRange(c.key, c.key)) std::this_thread::yield();
+    if (c.isRead) rig.puts().BeginFlushOf(c.key);
+    first.Open();
+    others.WaitForArrivals(2);
+    const std::vector<PutRecorder::Put> sent = recorder.puts();
+    EXPECT_EQ(c.overtakes, sent[2].Keys()[0] == c.key || sent[3].Keys()[0] == c.key);
+    others.Open();
+  }
+}
+
 TEST(Triggers, AKeysFlushFindsRowsFromBeforeASplitOrMerge) {
   for (const bool merges : {true, false}) {
     PutRig rig(TwoTablets);

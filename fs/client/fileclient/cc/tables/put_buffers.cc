@@ -387,7 +387,11 @@ void PutBuffers::StartFollowerLocked(DbClntPutBuffer* buffer) {
     if (--behind->second == WriteQueue::SoftLimit) fewerAreBehind_.notify_all();
     if (behind->second == 0) numBehind_.erase(behind);
   }
-  g_WriteQueue.Enq(buffer, WriteQueue::Tables);
+  EnqueueLocked(buffer);
+}
+
+void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer) {
+  g_WriteQueue.Enq(buffer, WriteQueue::Tables, buffer->turn);
 }
 
 // Hands over a live buffer, and the older ones of its feed before it. Does nothing if the buffer
@@ -424,7 +428,7 @@ void PutBuffers::HandOverLocked(Buffer buffer) {
   } else if (buffer->numBefore > 0) {
     CountBehindLocked(buffer.get());
   } else {
-    g_WriteQueue.Enq(buffer.get(), WriteQueue::Tables);
+    EnqueueLocked(buffer.get());
   }
 }
 
@@ -436,7 +440,7 @@ void PutBuffers::StartFeedLocked(const std::string& name) {
   for (const Buffer& buffer : feeds_[name]) {
     if (buffer->state == DbClntPutBuffer::Answered && waitingCallbacks_ > 0) continue;
     if (buffer->state == DbClntPutBuffer::HandedOver && !std::exchange(buffer->started, true)) {
-      g_WriteQueue.Enq(buffer.get(), WriteQueue::Tables);
+      EnqueueLocked(buffer.get());
     }
     return;
   }
@@ -492,7 +496,10 @@ void PutBuffers::WaitForRange(Lock& lock, std::string_view start, std::string_vi
 
 int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
   Lock lock(mtx_);
-  for (const PutCall::Touched& touched : call.buffers) HandOverLocked(touched.buffer);
+  for (const PutCall::Touched& touched : call.buffers) {
+    if (call.blocks) touched.buffer->turn = WorkerPool::Early;
+    HandOverLocked(touched.buffer);
+  }
   if (!call.blocks) return 0;
   // Waits for all of them, even after an error or without memory: until they are answered, the rows
   // belong to the buffers.
@@ -524,19 +531,23 @@ void PutBuffers::HandOverRangeLocked(std::string_view key) {
   while (const auto* range = putbufMap_.Lookup(key)) HandOverLocked(range->front());
 }
 
-// Hands over the live buffer that has this key. Answers the youngest buffer with the key that has
-// no answer yet: it is sent after all older ones. Null if there is none.
+// Call this for a thread that needs the key. Hands over the live buffer that has it. Answers the
+// youngest buffer with the key that has no answer yet: it is sent after all older ones. Null if
+// there is none.
 PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
   const uint64_t hash = HashOf(key);
   if (const std::vector<Buffer>* const range = putbufMap_.Lookup(key)) {
     if (CodeOf([&] { return IndexLocked(*range), 0; })) {
       HandOverRangeLocked(key);  // there is no memory to find out which buffer has the key
-    } else if (const DbClntPutBuffer* const holder = liveKeys_.Find(hash)) {
+    } else if (DbClntPutBuffer* const holder = liveKeys_.Find(hash)) {
+      holder->turn = WorkerPool::Early;
       HandOverLocked(live_.at(holder->number));
     }
   }
-  const DbClntPutBuffer* const latest = keysUnderWay_.Find(hash);
-  return latest ? inFlight_.at(latest->number) : nullptr;
+  DbClntPutBuffer* const latest = keysUnderWay_.Find(hash);
+  if (!latest) return nullptr;
+  latest->turn = WorkerPool::Early;  // has an effect if it still waits for older ones
+  return inFlight_.at(latest->number);
 }
 
 void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {

@@ -148,6 +148,7 @@ class PutBuffers {
   bool FewAreBehindLocked(uint64_t server) const;
   void CountBehindLocked(DbClntPutBuffer* buffer);
   void StartFollowerLocked(DbClntPutBuffer* buffer);
+  void EnqueueLocked(DbClntPutBuffer* buffer);
 
   void HandOverLocked(Buffer buffer);
   void HandOverRangeLocked(std::string_view key);
