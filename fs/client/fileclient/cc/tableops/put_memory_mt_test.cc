@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
+#include "fs/client/fileclient/cc/tables/put_testing.h"
 #include "fs/common/host/unsent_data.h"
 #include "fs/common/replaced_new_testing.h"
 
@@ -31,6 +32,38 @@ static void* AllocateIfAllowed(size_t size) {
 
 namespace vorl::fs {
 namespace {
+
+// This test comes first, for the pool's threads keep the messages of successful flushes. Later,
+// they would need no memory for one.
+TEST_F(TableTest, RowsAreCalledBackOnceWhicheverThreadFindsNoMemory) {
+  const standin::TableOptions options = {.families = {{"f"}}};
+  Inode* const table = MakeTable("/t", options);
+  for (int allocation = 0, left = -1; left < 0; ++allocation) {
+    std::atomic<int> calls = 0, failures = 0;
+    const std::string value = std::to_string(allocation);
+    const auto row = [&](const char* key, char type) {
+      return new TestRow(key, {.type = type, .value = value, .done = [&](int err) {
+                                 if (err) ++failures;
+                                 ++calls;
+                               }});
+    };
+    std::vector<ApiCommonPut*> rows = {row("a", ApiCommonPut::AsyncPut),
+                                       row("b", ApiCommonPut::AsyncPut),
+                                       row("c", ApiCommonPut::SyncPut)};
+    libraryAllocationsLeft = allocation;
+    ASSERT_EQ(0, apiCommonPutOrDelete(rows, table, nullptr, /*shouldFlush=*/true,
+                                      /*shouldBlock=*/false, /*isRowMut=*/false));
+    table->DrainPutBuffers();
+    table->table().check_and_clear_periodic_flush();  // or the next put reports that "c" was lost
+    left = libraryAllocationsLeft.exchange(-1);
+    ASSERT_EQ(2, calls) << allocation;
+    ASSERT_EQ(0, TestRow::references) << allocation;
+    ASSERT_EQ(0, TestRow::alive) << allocation;
+    if (failures == 0) {
+      ASSERT_EQ(value, servers_.GetCell(FidOf(table), "b", "f", "q")) << allocation;
+    }
+  }
+}
 
 // Two users put rows into the same range, and use each other's keys. They also fill buffers whose
 // keys are just being sent.
@@ -162,38 +195,6 @@ TEST_F(TableTest, APutWithoutMemoryLeavesNothingUnsent) {
     left = std::exchange(allocationsLeft, -1);
     table->DrainPutBuffers();
     ASSERT_EQ(0, UnsentData::NumHolders(UnsentData::Tables)) << allocation;
-  }
-}
-
-TEST_F(TableTest, RowsAreCalledBackOnceWhicheverThreadFindsNoMemory) {
-  const standin::TableOptions options = {.families = {{"f"}}};
-  Inode* const table = MakeTable("/t", options);
-  for (int allocation = 0, left = -1; left < 0; ++allocation) {
-    struct Told {
-      std::atomic<int> calls = 0, failures = 0;
-    } told;
-    std::deque<TestPut> puts;
-    std::vector<ApiCommonPut*> rows;
-    const std::string value = std::to_string(allocation);
-    for (const char* key : {"a", "b"}) {
-      VorlCPut& row = puts.emplace_back(key, "q", value, ApiCommonPut::AsyncPut).put;
-      row.setCallBackParam(&told);
-      row.setCallBackMethod([](int err, void* param) {
-        auto* const told = static_cast<Told*>(param);
-        if (err) ++told->failures;
-        ++told->calls;
-      });
-      rows.push_back(&row);
-    }
-    libraryAllocationsLeft = allocation;
-    ASSERT_EQ(0, apiCommonPutOrDelete(rows, table, nullptr, /*shouldFlush=*/true,
-                                      /*shouldBlock=*/false, /*isRowMut=*/false));
-    table->DrainPutBuffers();
-    left = libraryAllocationsLeft.exchange(-1);
-    ASSERT_EQ(2, told.calls) << allocation;
-    if (told.failures == 0) {
-      ASSERT_EQ(value, servers_.GetCell(FidOf(table), "b", "f", "q")) << allocation;
-    }
   }
 }
 

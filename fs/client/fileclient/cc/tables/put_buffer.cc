@@ -76,7 +76,7 @@ class Flush {
   bool schemaIsOld() const { return schemaIsOld_; }
 
  private:
-  int PreparePutRequest(JNIEnv* env, PutRequest* request);
+  int PreparePutRequest(JNIEnv* env, std::unique_ptr<PutRequest>* request);
   int Finish(BatchedPutOp* op);
   int Send(const BatchedPutOp& op);
   int CheckRowStatuses(const BatchedPutOp& op) const;
@@ -102,9 +102,7 @@ class Flush {
 int Flush::Run(JNIEnv* env) {
   if (buffer_.rows.empty()) return 0;  // there was no memory for its first row
   std::unique_ptr<PutRequest> request(std::exchange(keptRequest, nullptr));
-  if (!request) request = std::make_unique<PutRequest>();
-  request->Clear();
-  int err = PreparePutRequest(env, request.get());
+  int err = PreparePutRequest(env, &request);
   if (err) {
     GTRACE(Client, ERROR, "Failed to prepare put request for table %s", inode_->name());
   } else {
@@ -119,13 +117,20 @@ int Flush::Run(JNIEnv* env) {
   return err;
 }
 
-int Flush::PreparePutRequest(JNIEnv* env, PutRequest* request) {
+// Makes `*request` if it is null, and fills it.
+int Flush::PreparePutRequest(JNIEnv* env, std::unique_ptr<PutRequest>* request) {
+  // Even if the flush fails, the rows need this for their callbacks.
   for (const auto& row : buffer_.rows) row.put->setEnv(env);
-  int err = CodeOf([this] { return SortRows(&buffer_.rows), 0; });
+  int err = CodeOf([&] {
+    if (!*request) *request = std::make_unique<PutRequest>();
+    (*request)->Clear();
+    SortRows(&buffer_.rows);
+    return 0;
+  });
   RowWriter writer(&payload_, table_.json());
   for (const auto& [row, key] : buffer_.rows) {
     if (!err) {
-      err = CodeOf([&, row = row] { return writer.Add(row, request->add_compressedrows()); });
+      err = CodeOf([&, row = row] { return writer.Add(row, (*request)->add_compressedrows()); });
     }
     if (!buffer_.isGateway && !row->isCalledBack()) row->releaseInternalReference();
   }

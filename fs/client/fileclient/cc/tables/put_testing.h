@@ -5,6 +5,7 @@
 #include <functional>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -87,6 +88,7 @@ class TestRow final : public ApiCommonPut {
   bool shouldBeFreedDuringFlush() override { return options_.freedByFlush; }
   void setNext(ApiCommonPut* next) override { next_ = static_cast<TestRow*>(next); }
   void callBack(int err) override {
+    EXPECT_EQ(std::this_thread::get_id(), envThread_) << key_;
     for (TestRow* row = this; row;) std::exchange(row, row->next_)->Done(err);
   }
   void gatewayCallback(int err) override {
@@ -101,7 +103,7 @@ class TestRow final : public ApiCommonPut {
   ApiCommonKeyValue* getKeyValue(int) override { return nullptr; }
   void releaseKeyValue(ApiCommonKeyValue*) override {}
   void releaseAllKeyValues() override {}
-  void setEnv(void*) override {}
+  void setEnv(void*) override { envThread_ = std::this_thread::get_id(); }
   void processResponse(AppendResponse*) override {}
 
   CompressedRow crow_;
@@ -119,6 +121,7 @@ class TestRow final : public ApiCommonPut {
   iovec bytes_ = {key_.data(), key_.size()};
   ARow encoded_;
   TestRow* next_ = nullptr;
+  std::thread::id envThread_;  // Java can only be called through the calling thread's environment
   bool referenced_ = false;
 };
 
