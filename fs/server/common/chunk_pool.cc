@@ -25,6 +25,9 @@ char* ChunkPool::Take() {
     return chunk;
   }
   if (chunkSize_ > SlabSize - usedOfSlab_) {
+    slabs_.reserve(slabs_.size() + 1);
+    // GiveBack needs no memory, for this has room for all chunks.
+    free_.reserve((slabs_.size() + 1) * (SlabSize / chunkSize_));
     void* const slab =
         mmap(nullptr, SlabSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (slab == MAP_FAILED) throw std::bad_alloc();

@@ -24,15 +24,17 @@ void FixedIOVWriter::CopyInSlow(const char* bytes, size_t n) {
 
 void FixedIOVWriter::NextChunk() {
   VORL_ASSERT(allocSz_ > 0);
-  if (++curIdx_ == maxNVecs_) {
+  if (curIdx_ + 1 == maxNVecs_) {
     auto* grown = new iovec[2 * maxNVecs_];
     std::copy_n(vecs_, maxNVecs_, grown);
     if (vecs_ != inlineVecs_) delete[] vecs_;
     vecs_ = grown;
     maxNVecs_ *= 2;
+    curVec_ = &vecs_[curIdx_];
   }
-  curVec_ = &vecs_[curIdx_];
-  *curVec_ = {pool_ ? pool_->Take() : new char[allocSz_], 0};
+  // The chunk counts only now, for there may have been no memory for it.
+  vecs_[curIdx_ + 1] = {pool_ ? pool_->Take() : new char[allocSz_], 0};
+  curVec_ = &vecs_[++curIdx_];
 }
 
 void FixedIOVWriter::ReleaseMem() {

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
@@ -65,6 +66,7 @@ int BulkLoader::Init(ClusterClient* client, Inode* table, const StringRef& uuid)
   }
   if (const int err = ReadTable()) return Fail(err);
   DeriveSizes();
+  workers_.reserve(numWorkerThreads_);  // so that no worker is started that can't be joined
   while (workers_.size() < numWorkerThreads_) {
     BackgroundThread worker;
     if (const int err = StartBackgroundThread([this] { WorkerThread(); }, &worker)) {
@@ -190,10 +192,14 @@ int BulkLoader::Sleep(uint64_t millis) {
   return svderr_;
 }
 
-// When an import ends, no worker is woken: the one that has finished it takes up the spills that
-// have gathered meanwhile.
 void BulkLoader::WorkerThread() {
   const ThreadIdentity asCaller(user_);
+  UpdateSavedError(CodeOf([this] { return WriteAndImport(), 0; }));
+}
+
+// When an import ends, no worker is woken: the one that has finished it takes up the spills that
+// have gathered meanwhile.
+void BulkLoader::WriteAndImport() {
   std::unique_lock lock(lock_);
   while (!svderr_) {
     if (flushPendingList_.empty() && !HasBatchLocked()) {

@@ -88,6 +88,7 @@ class BulkLoader {
   void AppendToFlushPendingList(std::unique_ptr<BulkLoadSpill> spill);
 
   void WorkerThread();
+  void WriteAndImport();
   bool HasBatchLocked() const;
   void WritePendingSpills(std::unique_lock<std::mutex>& lock);
   void ImportBatch(std::unique_lock<std::mutex>& lock);
