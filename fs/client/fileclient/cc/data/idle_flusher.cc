@@ -71,17 +71,20 @@ void IdleFlusherList::RunIdleFlusher() {
 }
 
 void IdleFlusherList::Drain() {
-  HandOverParkedBy(Ever);
-  WaitUntilSent();
+  SendAll();
   JoinOnIdleFlusherThread();
-  HandOverMtimesQueuedBy(Ever);
-  WaitUntilSent();
 }
 
-void IdleFlusherList::WaitUntilSent() {
-  std::unique_lock lock(mtx_);
+void IdleFlusherList::SendAll() {
   const WriteQueue::BlockingScope blocking;
-  ended_.wait(lock, [this] { return numUnsent_ == 0; });
+  std::unique_lock lock(mtx_);
+  while (numUnsent_ > 0 || mTimes_.Front()) {
+    lock.unlock();
+    HandOverParkedBy(Ever);
+    HandOverMtimesQueuedBy(Ever);
+    lock.lock();
+    ended_.wait(lock, [this] { return numUnsent_ == 0 || parked_.Front(); });
+  }
 }
 
 // Enters the file even while idle flushing is off, for Drain() must find its buffer.
@@ -89,6 +92,7 @@ void IdleFlusherList::Append(FileWrites* file) {
   std::lock_guard lock(mtx_);
   file->parked_.since = NowSeconds();
   parked_.PushBack(&file->parked_);
+  ended_.notify_all();
 }
 
 void IdleFlusherList::Remove(FileWrites* file) {

@@ -64,6 +64,8 @@ class IdleFlusherList {
   // If a time is queued for the file, sends it now. Returns once it has been sent.
   void SendMtimeOf(FileWrites* file);
 
+  // Sends all that is left, also what is written meanwhile.
+  void SendAll();
   // Sends all that is left, and ends the thread. Call this when nothing writes through the client
   // any more.
   void Drain();
@@ -75,13 +77,12 @@ class IdleFlusherList {
   void RunIdleFlusher();
   void HandOverParkedBy(uint64_t second);
   void HandOverMtimesQueuedBy(uint64_t second);
-  void WaitUntilSent();
   std::shared_ptr<FileWrites> ParkedBy(uint64_t second);
   void SendMtime(FileWrites* file, const char* from);
   void SendFromPool(MTimeNode* node);
 
   std::mutex mtx_;                 // guards all but the thread
-  std::condition_variable ended_;  // numUnsent_ has become 0, or a time has been sent
+  std::condition_variable ended_;  // numUnsent_ is 0, a time has been sent, or parked_ has grown
   int64_t numUnsent_ = 0;          // buffers, and times on the pool
   List<Entry, Entry> parked_;      // files with an open buffer; the oldest in front
   List<Entry, Entry> mTimes_;      // times that are queued; the oldest in front

@@ -215,6 +215,18 @@ TEST_F(Writes, AClientsEndSendsAll) {
   EXPECT_EQ(TimesSet().size(), 2u);
 }
 
+TEST_F(Writes, SendingAllIncludesWhatIsWrittenMeanwhile) {
+  idleFlusherEnabled = false;
+  WriteHeld(MakeLong("/f"), 64 * K, "held");
+  auto send = Aside([&] { client_->idleFlusherList_->SendAll(); });
+  EXPECT_TRUE(IsStuck(send));
+  ASSERT_EQ(Write(MakeLong("/g"), 64 * K, "later"), 0);
+  server().EndDelays();
+  send.get();
+  EXPECT_EQ(files_.Read("/g", 64 * K, 5), "later");
+  EXPECT_EQ(TimesSet().size(), 2u);
+}
+
 TEST_F(Writes, AClientsEndNeedsNoMemoryToSendATime) {
   ASSERT_EQ(Write(MakeLong("/f"), 64 * K, "a", true), 0);
   largestBlock = 0;

@@ -42,6 +42,7 @@ class JavaLoad {
  public:
   explicit JavaLoad(const TableCall& call) : table_(call) {}
 
+  const HeldTable* table() const { return &table_; }
   int Init(const StringRef& uuid) {
     return table_ ? loader_.Init(table_.client.get(), table_.inode(), uuid) : EINVAL;
   }
@@ -196,6 +197,10 @@ int JavaLoad::AddEncoded(JNIEnv* env, jobject put) {
 // later: it may be the last to hold that call's table and client.
 using LoadPin = std::shared_ptr<JavaLoad>;
 
+const HeldTable* TableOf(const LoadPin& load) {
+  return load ? load->table() : nullptr;
+}
+
 int NoSuchLoad(const TableCall& call, const char* native) {
   GTRACE(JniCommon, DEBUG, "JNI %s, Invalid bulkLoaderId for table %s", native, call.name());
   return EINVAL;
@@ -233,7 +238,7 @@ VORL_TABLE_TOOLS(jint, BulkLoaderAppend)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong bulkLoaderPtr, jobjectArray putArray,
  jobject userInfo) {
   const LoadPin load = LiveHandles<JavaLoad>::Find(bulkLoaderPtr);
-  TableCall call(env, Append, clntPtr, filePtr);
+  TableCall call(env, Append, clntPtr, filePtr, TableOf(load));
   if (const int err = call.CheckTable()) return err;
   if (!load) return NoSuchLoad(call, "BulkLoaderAppend");
   if (const int err = call.Bind(userInfo)) return err;
@@ -253,7 +258,7 @@ VORL_TABLE_TOOLS(jint, BulkLoaderAppend)
 VORL_TABLE_TOOLS(jint, BulkLoaderAppendEncoded)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong bulkLoaderPtr, jobjectArray putArray) {
   const LoadPin load = LiveHandles<JavaLoad>::Find(bulkLoaderPtr);
-  const TableCall call(env, AppendEncoded, clntPtr, filePtr);
+  const TableCall call(env, AppendEncoded, clntPtr, filePtr, TableOf(load));
   if (const int err = call.CheckTable()) return err;
   if (!load) return NoSuchLoad(call, "BulkLoaderAppendEncoded");
   return putArray ? load->AppendEncoded(env, putArray) : EINVAL;
@@ -261,13 +266,14 @@ VORL_TABLE_TOOLS(jint, BulkLoaderAppendEncoded)
 
 VORL_TABLE_TOOLS(jint, BulkLoaderClose)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong bulkLoaderPtr) {
-  LoadPin load;
-  const TableCall call(env, Close, clntPtr, filePtr);
+  const LoadPin load = LiveHandles<JavaLoad>::Find(bulkLoaderPtr);
+  const TableCall call(env, Close, clntPtr, filePtr, TableOf(load));
   const int noTable = call.CheckTable();
   // If the table is gone, the load is dropped nevertheless: no later close would succeed either.
-  if (!noTable || call.IsGone()) load = LiveHandles<JavaLoad>::Remove(bulkLoaderPtr);
+  const bool isClosed =
+      (!noTable || call.IsGone()) && LiveHandles<JavaLoad>::Remove(bulkLoaderPtr) != nullptr;
   if (noTable) return noTable;
-  if (!load) return EINVAL;
+  if (!isClosed) return EINVAL;
   GTRACE(JniCommon, DEBUG,
          "-- Enter JNI BulkLoaderClose -- table %s fid = %llu.%llu.%llu bulkLoader=%p", call.name(),
          FID_ARGS(call.fid()), bulkLoaderPtr);

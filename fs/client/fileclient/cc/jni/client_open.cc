@@ -2,6 +2,7 @@
 
 #include "fs/client/fileclient/cc/jni/client_open.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
@@ -10,9 +11,15 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/java_params.h"
+#include "fs/client/fileclient/cc/core/startup.h"
+#include "fs/client/fileclient/cc/data/idle_flusher.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
+#include "fs/client/fileclient/cc/jni/client_hold.h"
+#include "fs/client/fileclient/cc/jni/live_handles.h"
 #include "fs/client/fileclient/cc/jni/natives.h"
 #include "fs/client/fileclient/cc/tableops/api_user.h"
+#include "fs/client/fileclient/cc/tables/put_flusher.h"
+#include "fs/common/host/background_thread.h"
 #include "fs/common/host/build_version.h"
 #include "fs/common/trace/trace.h"
 
@@ -21,16 +28,9 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::JniClientOpen;
 
-struct JavaClient {
-  ~JavaClient() { ClusterClient::PutClient(client); }
-
-  ClusterClient* client = nullptr;
-  JavaGlobal authority;
-};
-
 struct JavaClients {
   std::mutex mtx;
-  std::unordered_map<jlong, std::shared_ptr<JavaClient>> open;  // guarded by mtx
+  std::unordered_map<jlong, JavaClient*> open;  // guarded by mtx
 };
 
 // Never destroyed, for Java's threads go on while the process ends.
@@ -98,14 +98,51 @@ bool VersionsMatch(JNIEnv* env, jstring buildVersion, jstring patchVersion) {
 
 }  // namespace
 
+struct JavaClient {
+  JavaClient(ClusterClient* of, JavaGlobal name) : client(of), authority(std::move(name)) {}
+  ~JavaClient() { ClusterClient::PutClient(client); }
+
+  ClusterClient* const client;
+  const JavaGlobal authority;
+  std::atomic<int> holds{1};  // each ClientHold is one, and so is the open handle
+  bool isClosing = false;     // guarded by the list's mutex
+};
+
+ClientHold::ClientHold(jlong clntPtr) {
+  std::lock_guard<std::mutex> lock(Clients().mtx);
+  const auto found = Clients().open.find(clntPtr);
+  if (found != Clients().open.end()) Take(found->second);
+}
+
+ClientHold::ClientHold(const ClusterClient* client) {
+  std::lock_guard<std::mutex> lock(Clients().mtx);
+  for (const auto& [handle, open] : Clients().open) {
+    if (open->client != client) continue;
+    Take(open);
+    return;
+  }
+}
+
+void ClientHold::Take(JavaClient* open) {
+  if (open->isClosing && !InDone::IsOnStack()) return;
+  ++open->holds;
+  open_ = open;
+  client_ = open->client;
+}
+
+ClientHold::~ClientHold() {
+  if (!open_ || --open_->holds > 0) return;
+  // If there is no thread for it, the client stays. Its own threads still send what is buffered.
+  StartDetachedThread([open = open_] { delete open; }, DefaultStack);
+}
+
 jlong HandClientToJava(ClusterClient* client, JavaGlobal authority) {
   if (!client) return 0;
-  auto opened = std::make_shared<JavaClient>();
-  opened->client = client;
-  opened->authority = std::move(authority);
-  const jlong clntPtr = reinterpret_cast<jlong>(client);
-  std::lock_guard<std::mutex> hold(Clients().mtx);
-  Clients().open.emplace(clntPtr, std::move(opened));
+  const jlong clntPtr = NewJavaHandle();
+  auto opened = std::make_unique<JavaClient>(client, std::move(authority));
+  std::lock_guard<std::mutex> lock(Clients().mtx);
+  Clients().open.emplace(clntPtr, opened.get());
+  opened.release();
   return clntPtr;
 }
 
@@ -116,15 +153,20 @@ jlong OpenAnswer(jlong clntPtr) {
 
 void CloseJavaClient(jlong clntPtr) {
   std::unique_lock<std::mutex> lock(Clients().mtx);
-  const auto endsWithoutTheLock = Clients().open.extract(clntPtr);
-  lock.unlock();
-}
-
-std::shared_ptr<ClusterClient> PinJavaClient(jlong clntPtr) {
-  std::lock_guard<std::mutex> hold(Clients().mtx);
   const auto found = Clients().open.find(clntPtr);
-  if (found == Clients().open.end()) return nullptr;
-  return {found->second, found->second->client};
+  if (found == Clients().open.end() || found->second->isClosing) return;
+  JavaClient* const closed = found->second;
+  closed->isClosing = true;
+  lock.unlock();
+  // Until all is sent, the handle stays good for the done() of the rows.
+  if (!IsForkedChild()) {
+    closed->client->putFlusher_->SendAll();
+    closed->client->idleFlusherList_->SendAll();
+  }
+  lock.lock();
+  Clients().open.erase(clntPtr);
+  lock.unlock();
+  if (--closed->holds == 0) delete closed;
 }
 
 // The open of older Java classes, which don't tell their version. They count as being of another
@@ -160,7 +202,7 @@ VORL_CLIENT(void, CloseClient)(JNIEnv*, jobject, jlong clntPtr) {
 }
 
 VORL_CLIENT(jint, GetUserInfo)(JNIEnv* env, jobject, jlong clusterPtr, jobject userInfo) {
-  return GetUserInfo(env, reinterpret_cast<ClusterClient*>(clusterPtr), userInfo);
+  return GetUserInfo(env, ClientHold(clusterPtr).get(), userInfo);
 }
 
 VORL_CLIENT(jint, initSpoofedUser)

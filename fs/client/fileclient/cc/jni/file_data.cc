@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/jni/file_call.h"
 #include "fs/client/fileclient/cc/jni/file_status.h"
 #include "fs/client/fileclient/cc/jni/page.h"
+#include "fs/client/fileclient/cc/jni/pinned_inode.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace vorl::fs {
@@ -19,11 +20,11 @@ constexpr size_t WriteBatchPages = 16;
 constexpr size_t ReadBatchPages = 64;
 constexpr jint ReadFailed = INT_MAX;
 
-// Answers the file of the handle `filePtr`. Null if a handle is 0, or if the file belongs to
-// another client.
+// Answers the file of the handle `filePtr`. Null if it is 0, if the call's client isn't open, or if
+// the file belongs to another client.
 Inode* FileOf(const JniCall& call, jlong filePtr) {
   Inode* const inode = reinterpret_cast<Inode*>(filePtr);
-  if (inode && inode->iTab()->client() == call.client()) return inode;
+  if (inode && call.client() && inode->iTab()->client() == call.client()) return inode;
   GTRACE(JniCommon, ERROR, "A native method was called without an open file of its client");
   return nullptr;
 }
@@ -171,8 +172,9 @@ VORL_CLIENT(jint, writeRPC)
  jboolean flushToServer, jobject userInfo) {
   JniCall call(env, clntPtr);
   Inode* const inode = FileOf(call, filePtr);
+  const PinnedInode pinned(inode);
   if (!inode) return -EINVAL;
-  if (!HasBytes(*inode)) {
+  if (!pinned || !HasBytes(*inode)) {
     GTRACE(JniCommon, DEBUG, "JNI writeRPC, Invalid inode: %llu.%llu.%llu",
            FID_ARGS(inode->primaryFid()));
     return -EINVAL;
@@ -199,8 +201,8 @@ VORL_CLIENT(jint, readRPC)
  jobject errorValue, jobject iattr, jobject userInfo) {
   JniCall call(env, clntPtr);
   if (call.CheckClient()) return ReadFailed;
-  Reading reading = {call.client(), filePtr ? FileOf(call, filePtr) : nullptr,
-                     static_cast<uint64_t>(intendReadTillOffset)};
+  const PinnedInode pinned(filePtr ? FileOf(call, filePtr) : nullptr);
+  Reading reading = {call.client(), pinned.inode(), static_cast<uint64_t>(intendReadTillOffset)};
   GTRACE(JniCommon, DEBUG, " -- Enter JNI readRPC -- %s ", reading.name());
   if (filePtr && !(reading.inode && HasBytes(*reading.inode))) {
     GTRACE(JniCommon, DEBUG, " -- Exit JNI readRPC -- %s, Invalid inode", reading.name());
@@ -248,6 +250,7 @@ VORL_CLIENT(jint, flushJniBuffers)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong flushToPos) {
   const JniCall call(env, clntPtr);
   Inode* const inode = FileOf(call, filePtr);
+  const PinnedInode pinned(inode);
   if (!inode) return EINVAL;
   GTRACE(JniCommon, DEBUG, " -- Enter JNI flushJniBuffers -- %s",
          inode->name().empty() ? "(nil)" : inode->name());
@@ -262,6 +265,7 @@ VORL_CLIENT(jint, adviseFile)
   if (type != DontNeed) return 0;
   JniCall call(env, clntPtr);
   Inode* const inode = FileOf(call, filePtr);
+  const PinnedInode pinned(inode);
   if (!inode) return EINVAL;
   GTRACE(JniCommon, DEBUG, " -- Enter JNI advise DONTNEED-- %s", inode->name());
   if (call.Bind(userInfo)) return call.err();

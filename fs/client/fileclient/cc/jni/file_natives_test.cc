@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
+#include "fs/client/fileclient/cc/jni/client_open.h"
 #include "fs/client/fileclient/cc/jni/jni_common.h"
 #include "fs/client/fileclient/cc/jni/natives.h"
 #include "fs/proto/fileserver.pb.h"
@@ -49,8 +50,9 @@ class FileNatives : public ClientTest {
   }
   static void TearDownTestSuite() { vm_->DestroyJavaVM(); }
 
+  // Java never closes the handle, so the test stays the client's owner.
   static jlong Handle(const std::unique_ptr<ClusterClient>& client) {
-    return reinterpret_cast<jlong>(client.get());
+    return HandClientToJava(client.get());
   }
   static jobject New(const char* className) {
     return env_->AllocObject(env_->FindClass(className));

@@ -194,8 +194,10 @@ VORL_CLIENT(jobject, getattr)
       .createJNIFileStatus(name.c_str(), fattr, needSlashVorl);
 }
 
-VORL_CLIENT(jlong, getAttrs)(JNIEnv* env, jclass, jlong, jlong filePtr, jobject inoAttr) {
-  Inode* const inode = reinterpret_cast<Inode*>(filePtr);
+// Works without a client's handle, too.
+VORL_CLIENT(jlong, getAttrs)(JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jobject inoAttr) {
+  const ClientHold client(clntPtr);
+  Inode* const inode = clntPtr && !client ? nullptr : reinterpret_cast<Inode*>(filePtr);
   GTRACE(JniCommon, DEBUG, " -- Enter JNI inode getAttrs -- %s ", inode ? inode->name() : "(null)");
   if (!inode) {
     GTRACE(JniCommon, ERROR, "getAttrs: null inode");

@@ -257,12 +257,12 @@ void JniCall::Announce(uint16_t file, Line enter, Line exit, const char* subject
 
 int JniCall::CheckClient() {
   if (client_) return err_;
-  GTRACE(JniCommon, ERROR, "A native method was called without a client");
+  GTRACE(JniCommon, ERROR, "A native method was called without an open client");
   return Outcome(EINVAL);
 }
 
 int JniCall::Bind(jobject userInfo) {
-  return CheckClient() ? err_ : Outcome(SetThreadUser(env_, client_, userInfo));
+  return CheckClient() ? err_ : Outcome(SetThreadUser(env_, client(), userInfo));
 }
 
 char** JniCall::trailpath() {

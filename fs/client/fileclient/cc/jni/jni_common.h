@@ -9,6 +9,7 @@
 
 #include "baseutils/src/cc/jni_support.h"
 #include "fs/client/fileclient/cc/core/fid.h"
+#include "fs/client/fileclient/cc/jni/client_hold.h"
 #include "fs/client/fileclient/cc/jni/java_ids.h"
 #include "fs/client/fileclient/cc/jni/live_handles.h"
 #include "fs/common/trace/trace_format.h"
@@ -131,13 +132,14 @@ bool getFidFromName(const char* s, size_t len, FidMsg* fid);
 class JniCall {
  public:
   JniCall(JNIEnv* env, jlong clntPtr, jobject errorValue = nullptr)
-      : env_(env), client_(reinterpret_cast<ClusterClient*>(clntPtr)), errorValue_(errorValue) {}
+      : env_(env), client_(clntPtr), errorValue_(errorValue) {}
   ~JniCall();
   JniCall(const JniCall&) = delete;
   JniCall& operator=(const JniCall&) = delete;
 
   JNIEnv* env() const { return env_; }
-  ClusterClient* client() const { return client_; }
+  // Null if Java has no open client with the handle that it has passed.
+  ClusterClient* client() const { return client_.get(); }
 
   // Logs `enter` now and `exit` when the call ends, both with `subject`. The lines name `file` and
   // `line` as their source.
@@ -149,7 +151,7 @@ class JniCall {
 
   int Outcome(int err) { return err_ = err; }
   int err() const { return err_; }
-  // Sets the outcome to EINVAL if Java passed 0 as the client's handle.
+  // Sets the outcome to EINVAL if client() is null.
   int CheckClient();
   // Calls CheckClient(), then SetThreadUser().
   int Bind(jobject userInfo);
@@ -162,7 +164,7 @@ class JniCall {
 
  private:
   JNIEnv* const env_;
-  ClusterClient* const client_;
+  const ClientHold client_;
   const jobject errorValue_;
 
   int err_ = 0;

@@ -6,6 +6,7 @@
 
 #include "baseutils/src/cc/await_java_memory.h"
 #include "fs/client/fileclient/cc/bulkload/bulk_load_row.h"
+#include "fs/client/fileclient/cc/jni/client_hold.h"
 #include "fs/client/fileclient/cc/jni/put_cells.h"
 #include "fs/common/rowfmt/cells/rowcol_encoder.h"
 #include "fs/common/trace/trace.h"
@@ -148,6 +149,7 @@ void VorlJniPut::callBack(int status) {
   }
   setStatus(status);
   GTRACE(ApiCommon, DEBUG, "JniCallBack start %lld", status);
+  const InDone inDone;
   jniEnv_->CallVoidMethod(putObj_, putFieldsInfo_->JMID_done);
   if (jniEnv_->ExceptionCheck()) {
     const std::string thrown = TakeException(jniEnv_);

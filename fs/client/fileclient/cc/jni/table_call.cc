@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/jni/table_call.h"
 
-#include "fs/client/fileclient/cc/jni/client_open.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/common/errors.h"
@@ -12,21 +11,17 @@ constexpr auto ThisFile = TraceFile::JniTableCall;
 
 }  // namespace
 
-PinnedTable::PinnedTable(Inode* inode) {
-  if (!inode || !inode->valid() || !inode->IsTable()) return;
-  // The inode is looked up by its fid. That is safe even if the table was closed and is only cached
-  // now.
-  Inode* const found = inode->iTab()->PinIfCached(inode->primaryFid());
-  if (found == inode) {
-    inode_ = inode;
-  } else if (found) {
-    found->iTab()->Unpin(found);
-  }
-}
-
-PinnedTable::~PinnedTable() {
-  if (inode_) inode_->iTab()->Unpin(inode_);
-}
+TableCall::TableCall(JNIEnv* env, const TableNative& native, jlong clntPtr, jlong filePtr,
+                     const HeldTable* held)
+    : env_(env),
+      native_(native),
+      hold_(clntPtr),
+      client_(!hold_ && clntPtr && held && held->inode() == reinterpret_cast<Inode*>(filePtr)
+                  ? held->client.get()
+                  : hold_.get()),
+      isClosed_(clntPtr && !client_),
+      inode_(client_ ? reinterpret_cast<Inode*>(filePtr) : nullptr),
+      pinned_(inode_) {}
 
 int TableCall::CheckTable() const {
   if (pinned_) return 0;
@@ -64,7 +59,6 @@ int TableCall::Finish(int err) const {
   return err;
 }
 
-HeldTable::HeldTable(const TableCall& call)
-    : client(PinJavaClient(reinterpret_cast<jlong>(call.table().client()))), table(call.inode()) {}
+HeldTable::HeldTable(const TableCall& call) : client(call.table().client()), table(call.inode()) {}
 
 }  // namespace vorl::fs

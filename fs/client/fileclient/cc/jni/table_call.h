@@ -3,11 +3,11 @@
 #include <jni.h>
 
 #include <cerrno>
-#include <memory>
 #include <optional>
 #include <string>
 
 #include "fs/client/fileclient/cc/jni/jni_common.h"
+#include "fs/client/fileclient/cc/jni/pinned_inode.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 
@@ -32,22 +32,13 @@ struct TableNative {
   std::optional<SlowLine> slowLine = std::nullopt;
 };
 
-// Keeps a table's inode alive, even if Java closes the table meanwhile. The client must outlive
-// this object.
-class PinnedTable {
- public:
-  // Pins nothing unless `inode` is valid and a table's.
-  explicit PinnedTable(Inode* inode);
-  ~PinnedTable();
-  PinnedTable(const PinnedTable&) = delete;
-  PinnedTable& operator=(const PinnedTable&) = delete;
-
-  explicit operator bool() const { return inode_ != nullptr; }
-  Inode* inode() const { return inode_; }
-
- private:
-  Inode* inode_ = nullptr;
+// The same for a table. Pins nothing if `inode` is anything else.
+struct PinnedTable : PinnedInode {
+  explicit PinnedTable(Inode* inode)
+      : PinnedInode(inode && inode->valid() && inode->IsTable() ? inode : nullptr) {}
 };
+
+struct HeldTable;
 
 // The scope of one native call on an open table, on its stack. Each step answers 0, or the code
 // that the native has to return. A native calls the steps in the order that its callers know:
@@ -59,18 +50,17 @@ class PinnedTable {
 //   return call.Finish(apiCommonIncrement(..., call.inode(), call.client(), ...));
 class TableCall {
  public:
-  TableCall(JNIEnv* env, const TableNative& native, jlong clntPtr, jlong filePtr)
-      : env_(env),
-        native_(native),
-        client_(reinterpret_cast<ClusterClient*>(clntPtr)),
-        inode_(reinterpret_cast<Inode*>(filePtr)),
-        pinned_(client_ ? inode_ : nullptr) {}
+  // `held` is what the scanner or load that Java has passed holds, if there is one. With it, the
+  // call works even if Java has closed the client.
+  TableCall(JNIEnv* env, const TableNative& native, jlong clntPtr, jlong filePtr,
+            const HeldTable* held = nullptr);
 
   JNIEnv* env() const { return env_; }
+  // These two are null if Java has no open client with the handle that it has passed.
   ClusterClient* client() const { return client_; }
   Inode* inode() const { return inode_; }
   TableState& table() const { return inode_->table(); }
-  // For log lines. Both may be called even if Java passed 0 as a handle.
+  // For log lines. Both may be called even if inode() is null.
   std::string name() const { return inode_ ? inode_->name() : "(nil)"; }
   Fid fid() const { return inode_ ? inode_->primaryFid() : Fid(); }
 
@@ -84,14 +74,16 @@ class TableCall {
   // Call this last, with the operation's result. Answers the code that the native has to return.
   int Finish(int err) const;
 
-  // True if the table is gone: its handle was good once, but CheckTable() will always refuse it
-  // now.
-  bool IsGone() const { return client_ && inode_ && !inode_->valid(); }
+  // True if the table is gone, or its client closed: its handle was good once, but CheckTable()
+  // will always refuse it now.
+  bool IsGone() const { return isClosed_ || (inode_ && !inode_->valid()); }
 
  private:
   JNIEnv* const env_;
   const TableNative& native_;
+  const ClientHold hold_;
   ClusterClient* const client_;
+  const bool isClosed_;
   Inode* const inode_;
   const PinnedTable pinned_;  // a put's done() may close the table during the call
   std::optional<SlowOperation> timer_;
@@ -106,7 +98,7 @@ struct HeldTable {
   explicit operator bool() const { return client && table; }
   Inode* inode() const { return table.inode(); }
 
-  const std::shared_ptr<ClusterClient> client;
+  const ClientHold client;
   const PinnedTable table;
 };
 

@@ -190,9 +190,9 @@ VORL_TABLE_TOOLS(jlong, GetScanner)
 VORL_TABLE_TOOLS(jint, ScanNext)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong scannerPtr, jint numRows,
  jobjectArray resultsArray, jobject userInfo) {
-  // Declared before `call`, so that it is dropped later: it may be the last pin on the client.
+  // Declared before `call`, so that it is dropped later: it may be the last to hold the client.
   const std::shared_ptr<JavaScanner> open = LiveHandles<JavaScanner>::Find(scannerPtr);
-  TableCall call(env, Scan, clntPtr, filePtr);
+  TableCall call(env, Scan, clntPtr, filePtr, open ? &open->held : nullptr);
   if (const int err = call.CheckTable()) return err;
   if (const int err = call.CheckStickyError()) return err;
   if (!open) return RefuseScanner(call);
@@ -209,16 +209,15 @@ VORL_TABLE_TOOLS(jint, ScanNext)
 
 VORL_TABLE_TOOLS(jint, ScannerClose)
 (JNIEnv* env, jclass, jlong clntPtr, jlong filePtr, jlong scannerPtr) {
-  // Declared before `call`, so that it is dropped later: the client may end with it.
-  std::shared_ptr<JavaScanner> closed;
-  const TableCall call(env, Plain, clntPtr, filePtr);
+  // Declared before `call`, so that it is dropped later: it may be the last to hold the client.
+  const std::shared_ptr<JavaScanner> open = LiveHandles<JavaScanner>::Find(scannerPtr);
+  const TableCall call(env, Plain, clntPtr, filePtr, open ? &open->held : nullptr);
   if (const int err = call.CheckTable()) {
-    if (call.IsGone()) closed = LiveHandles<JavaScanner>::Remove(scannerPtr);
+    if (call.IsGone()) LiveHandles<JavaScanner>::Remove(scannerPtr);
     return err;
   }
   if (const int err = call.CheckStickyError()) return err;
-  closed = LiveHandles<JavaScanner>::Remove(scannerPtr);
-  return closed ? 0 : RefuseScanner(call);
+  return LiveHandles<JavaScanner>::Remove(scannerPtr) ? 0 : RefuseScanner(call);
 }
 
 VORL_TABLE_TOOLS(jbyteArray, GetSchema)
@@ -272,7 +271,8 @@ VORL_TABLE_TOOLS(jint, GetColumnFamilyId)
 }
 
 VORL_TABLE_TOOLS(jboolean, HasSecondaryIndex)(JNIEnv*, jclass, jlong clntPtr, jlong filePtr) {
-  return clntPtr && filePtr && reinterpret_cast<Inode*>(filePtr)->table().hasSecondaryIndex();
+  const ClientHold client(clntPtr);
+  return client && filePtr && reinterpret_cast<Inode*>(filePtr)->table().hasSecondaryIndex();
 }
 
 }  // namespace vorl::fs

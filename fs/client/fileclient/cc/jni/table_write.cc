@@ -105,7 +105,7 @@ VORL_TABLE_TOOLS(jint, PutOrDeleteRPC)
 // they failed.
 VORL_TABLE_TOOLS(jint, FlushPuts)(JNIEnv* env, jclass, jlong clntPtr, jlong filePtr) {
   const TableCall call(env, Flush, clntPtr, filePtr);
-  if (!clntPtr || !filePtr) return call.CheckTable();
+  if (!call.inode()) return call.CheckTable();
   if (const int sticky = call.table().check_and_clear_periodic_flush()) return call.Finish(sticky);
   GTRACE(JniCommon, DEBUG, " -- Enter JNI FlushPuts -- table %s", call.name());
   // If the table is gone, `call` doesn't pin it. But a put's done() is likely to close it during

@@ -99,6 +99,10 @@ void PutFlusher::DoChores() {
 
 void PutFlusher::Finish() {
   thread_.Stop();
+  SendAll();
+}
+
+void PutFlusher::SendAll() {
   WriteQueue::BlockingScope blocking;
   std::unique_lock<std::mutex> lock(mtx_);
   while (pins_ > 0) {

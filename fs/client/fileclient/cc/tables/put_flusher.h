@@ -25,7 +25,9 @@ class PutFlusher {
   // A chore must not wait for a server.
   using Chore = std::function<bool()>;
   void AddChore(Chore chore);
-  // Ends the thread, sends all rows and waits for them, also for those that their callbacks put.
+  // Sends all rows and waits for them, also for those that are put meanwhile.
+  void SendAll();
+  // Ends the thread, and then does the same.
   void Finish();
 
   // Call these two when a put buffer of the table begins and ends. In between, the table is pinned.
