@@ -119,25 +119,27 @@ protoc -I"$dir" --cpp_out="$dir" own.proto
 cc -fno-pie -no-pie "$dir/first.c" "$dir/own.pb.cc" -o "$dir/same" "${flags[@]}" -lprotobuf -lstdc++
 "$dir/same" | cmp - "$dir/out"
 
-# A program with another release of protobuf, whose functions replace the library's. From release 22
-# on, one of these functions is missing, and the other would end the process.
+# A program with another release of protobuf, whose functions replace the library's. Release 22 has
+# removed SetLogHandler, and its VerifyVersion would end the process. Release 26 has changed the
+# parameters of VerifyVersion, so the library finds both in its own protobuf.
 cat > "$dir/other.cc" <<'CC'
-#include <google/protobuf/stubs/common.h>
+#include <google/protobuf/message_lite.h>
 #include <google/protobuf/stubs/logging.h>
 #include <vorl/hdfs.h>
 #include <cstdlib>
 #include <stdexcept>
 namespace google::protobuf {
+bool MessageLite::ParsePartialFromArray(const void*, int) { abort(); }
 #ifdef FROM_22
 void internal::VerifyVersion(int, int, const char*) { abort(); }
-#else
+#elif defined(BEFORE_22)
 LogHandler* SetLogHandler(LogHandler* handler) { return handler; }
 void internal::VerifyVersion(int, int, const char*) { throw std::runtime_error("another release"); }
 #endif
 }  // namespace google::protobuf
 int main() { return hdfsConnect("default", 0) ? 0 : errno; }
 CC
-for release in BEFORE_22 FROM_22; do
+for release in BEFORE_22 FROM_22 FROM_26; do
   c++ -D$release "$dir/other.cc" -o "$dir/other" "${flags[@]}"
   if readelf -d "$lib/libvorlclient.so" | grep -q 'NEEDED.*libprotobuf'; then
     "$dir/other" 2>"$dir/refusal" || [ $? = 79 ]
