@@ -69,7 +69,7 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
     }
     RpcBinding* const rada = radas_.GetCurrentRadaBinding(progress.toMaster);
     const int numRadas = radas_.size();
-    const bool briefly = !policy.takesTime && progress.passedOver < numRadas;
+    const bool briefly = !policy.takesTime && numRadas > 1 && progress.passedOver < numRadas;
     const uint64_t askedMillis = Clock::Get().SteadyMillis();
     const int err = SendReqToRADA(rada, policy.procedure, request, reply, briefly);
     const int answer = err ? 0 : status();

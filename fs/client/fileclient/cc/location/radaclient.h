@@ -52,8 +52,8 @@ struct RadaPolicy {
   // ENOSYS means that the server is still starting, and they go on to the next one.
   bool mayBeUnknown = false;
   // The server needs time for the request, so it may be silent for long. Other requests are
-  // answered in milliseconds: they go on to the next server after seconds of silence, until all
-  // servers have had their turn.
+  // answered in milliseconds: if there are several servers, they go on to the next one after
+  // seconds of silence, until all have had their turn.
   bool takesTime = false;
 
   // What a soft mount answers once all servers have been tried. 0: the last server's error or

@@ -204,7 +204,7 @@ TEST_F(RadaClientTest, PassesOverWhoHangs) {
       {"the next one serves soon", 100, {{Hangs}, {0}}, "A B = 0", once},
       {"work may last", 1, {{Hangs}, {0}}, "A 1 B = 0", report},
       {"all had their turn", 1, {{Hangs}, {Hangs, 0}}, "A B A 1 B = 0"},
-      {"nobody else to ask", 1, {{Hangs, Hangs, 0}}, "A A 1 A = 0"},
+      {"nobody else to ask", 1, {{Hangs, Hangs, 0}}, "A 1 A 1 A = 0"},
   };
   const int usual = RpcBinding::timeoutSeconds_;
   for (const auto& c : kCases) {
