@@ -161,6 +161,9 @@ static int stream_open(void) {
   streams_config_set(config, "auto.offset.reset", "earliest");
   streams_config_set(config, "streams.parallel.flushers.per.partition", "false");
   if (strcmp(scene, "lost") == 0) streams_config_set(config, "fs.vorl.hardmount", "false");
+  if (strcmp(scene, "unsent") == 0) {
+    streams_config_set(config, "streams.buffer.max.time.ms", "90000");
+  }
   int err = streams_producer_create(config, &producer);
   if (!err) err = streams_producer_get_num_partitions(producer, topic, &partitions);
   if (!err) err = streams_topic_partition_create(topic, 0, &partition);
@@ -393,6 +396,24 @@ static void leave_unsent(void) {
   wait(NULL);
 }
 
+/* Standard error is a full pipe that nobody reads. Neither a forked child's call nor the end of a
+ * program with unsent data may wait for a reader. */
+static void be_unheard(void) {
+  int ends[2], status;
+  must(pipe(ends), "pipe");
+  fcntl(ends[1], F_SETFL, O_NONBLOCK);
+  while (write(ends[1], "x", 1) == 1) continue;
+  fcntl(ends[1], F_SETFL, 0);
+  dup2(ends[1], 2);
+  if (fork() == 0) {
+    alarm(60);
+    _exit(!(face->send(0) | face->flush()));
+  }
+  alarm(60);
+  if (wait(&status) < 0 || status != 0) _exit(1);
+  send_items(0, 1);
+}
+
 int main(int argc, char** argv) {
   if (argc != 3) return 2;
   for (face = faces; strcmp(face->name, argv[1]) != 0;) face++;
@@ -411,6 +432,7 @@ int main(int argc, char** argv) {
   must(face->open(), "open");
   if (strcmp(scene, "late") == 0 || strcmp(scene, "unsent") == 0) return leave_unsent(), 0;
   if (strcmp(scene, "heard") == 0) return send_items(0, 1), face->flush();
+  if (strcmp(scene, "unheard") == 0) return be_unheard(), 0;
   if (strcmp(scene, "fork") == 0) return fork_in_between(), 0;
   if (strcmp(scene, "cancel") == 0) return cancel_senders(), 0;
   send_items(0, ITEMS);

@@ -37,7 +37,7 @@ play() {  # face, scene, install root, what its standard error must name
 
 plays=()
 for face in files tables streams; do
-  for scene in exit fork crowd signal closed late heard unsent; do
+  for scene in exit fork crowd signal closed late heard unheard unsent; do
     play $face $scene & plays+=($!)
   done
   play $face cancel & plays+=($!)

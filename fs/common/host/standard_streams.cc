@@ -134,4 +134,9 @@ void VTellHost(const char* format, va_list arguments) {
   LogAfterwards::Write({text, std::min(length, sizeof text - 1)});
 }
 
+void TellHostDirectly(std::string_view line) {
+  const int error = StandardError();
+  if (AwaitReader(error, /*isStuck=*/false)) WriteAll(error, line);
+}
+
 }  // namespace vorl::fs

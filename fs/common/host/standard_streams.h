@@ -26,6 +26,9 @@ int ReadTextFile(const std::string& path, std::string* text);
 // Writes the whole text, or answers false if that fails. No signal ends the host: if the text would
 // make a file longer than the process may (ulimit -f), the file stays as it is, and a write to a
 // pipe without a reader just fails. Safe in a forked child.
+//
+// Waits for ever if a pipe or a terminal is full and nobody reads it. So call AwaitReader first, or
+// one of the functions below.
 bool WriteAll(int descriptor, std::string_view text);
 
 // Answers the descriptor of standard error, or -1 if the host may use its number for another file
@@ -41,5 +44,10 @@ int StandardError();
 // that nobody reads would hold up the exit.
 [[gnu::format(printf, 1, 2)]] void TellHost(const char* format, ...);
 [[gnu::format(printf, 1, 0)]] void VTellHost(const char* format, va_list arguments);
+
+// Writes a line to standard error from a forked child or a process that is exiting, for it takes no
+// lock and no memory. If the line has no room there, waits for a reader for a second, and then
+// drops the line.
+void TellHostDirectly(std::string_view line);
 
 }  // namespace vorl::fs

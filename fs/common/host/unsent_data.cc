@@ -2,7 +2,7 @@
 
 #include <pthread.h>
 
-#include <string>
+#include <cstdio>
 
 #include "fs/common/host/standard_streams.h"
 
@@ -15,15 +15,21 @@ struct UnsentDataReport {
 
   static void Write() {
     constexpr const char* Names[] = {"files", "tables", "streams"};
-    std::string which;
+    char which[32] = "";
+    int length = 0;
     for (const UnsentData::Kind kind :
          {UnsentData::Files, UnsentData::Tables, UnsentData::Streams}) {
       if (UnsentData::NumHolders(kind) <= 0) continue;
-      which += (which.empty() ? "" : ", ") + std::string(Names[kind]);
+      length += sprintf(which + length, "%s%s", length > 0 ? ", " : "", Names[kind]);
     }
-    if (which.empty()) return;
-    WriteAll(StandardError(), "The program has ended with unsent data, which may be lost, for: " +
-                                  which + ". Close or flush all before the end\n");
+    if (length == 0) return;
+    char line[200];
+    snprintf(
+        line, sizeof line,
+        "The program has ended with unsent data, which may be lost, for: %s. Close or flush all "
+        "before the end\n",
+        which);
+    TellHostDirectly(line);
   }
 };
 

@@ -49,11 +49,10 @@ bool IsForkedChild() {
 bool RefusesForkedChild() {
   static std::atomic<bool> told{false};
   if (!forked || told.exchange(true)) return forked;
-  // Write the text directly. The functions that format or log take locks, and in a forked child any
-  // lock may be locked for ever.
-  WriteAll(StandardError(),
-           "The library was in use before this process was forked, and can't be used here: connect "
-           "after the fork\n");
+  // The functions that log take locks, and in a forked child any lock may be locked for ever.
+  TellHostDirectly(
+      "The library was in use before this process was forked, and can't be used here: connect "
+      "after the fork\n");
   return true;
 }
 
