@@ -2,6 +2,7 @@
  * with each face, on a cluster that has the table /table and the stream /stream. */
 #define _GNU_SOURCE
 #include <errno.h>
+#include <link.h>
 #include <netinet/in.h>
 #include <pthread.h>
 #include <semaphore.h>
@@ -295,6 +296,63 @@ static void fork_while_it_starts(void) {
   pthread_join(opener, NULL);
 }
 
+static atomic_int stuck; /* threads that hold a lock of the C library for good */
+
+static void stay(void) {
+  stuck++;
+  while (1) pause();
+}
+static int stay_here(struct dl_phdr_info* library, size_t size, void* unused) {
+  (void)library, (void)size, (void)unused;
+  stay();
+  return 0;
+}
+static void* list_libraries(void* unused) {
+  dl_iterate_phdr(stay_here, unused);
+  return NULL;
+}
+
+static __thread volatile int registers;
+static void nothing(void) {}
+static void* register_for_the_exit(void* unused) {
+  registers = 1;
+  while (1) atexit(nothing);
+  return unused;
+}
+/* atexit() calls this one now and then, and holds its lock meanwhile. */
+void* calloc(size_t count, size_t size) {
+  extern void* __libc_calloc(size_t, size_t);
+  if (registers) stay();
+  return __libc_calloc(count, size);
+}
+
+static void* set_options(void* unused) {
+  while (1) (void)(hdfsSetRpcTimeout(60) + hdfsSetThreads(4));
+  return unused;
+}
+
+/* Forks before the library is in use, but while other threads hold locks or set options. The
+ * children can use the library. */
+static void fork_before_it_starts(void) {
+  enum { CHILDREN = 5 };
+  pthread_t thread;
+  int status;
+  must(pthread_create(&thread, NULL, list_libraries, NULL), "thread");
+  must(pthread_create(&thread, NULL, register_for_the_exit, NULL), "thread");
+  must(pthread_create(&thread, NULL, set_options, NULL), "thread");
+  while (stuck < 2) usleep(1000);
+  for (int i = 0; i < CHILDREN; i++) {
+    if (fork() == 0) {
+      alarm(60);
+      must(face->open(), "open in a child");
+      must(face->send(0) | face->flush(), "send in a child");
+      _exit(0);
+    }
+    must(wait(&status) < 0 || status != 0, "a child");
+  }
+  _exit(0); /* exit() would wait for the lock */
+}
+
 static volatile sig_atomic_t signals;
 
 static void on_signal(int number) {
@@ -427,6 +485,7 @@ int main(int argc, char** argv) {
   if (strcmp(scene, "lost") == 0) return face->open() == 0; /* there is no cluster to find */
   if (strcmp(scene, "closed") == 0) return be_without_streams(), 0;
   if (strcmp(scene, "start") == 0) return fork_while_it_starts(), 0;
+  if (strcmp(scene, "early") == 0) return fork_before_it_starts(), 0;
   if (strcmp(scene, "signal") == 0) interrupt_all_the_time();
   if (strcmp(scene, "late") == 0) atexit(close_late);
   must(face->open(), "open");

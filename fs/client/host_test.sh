@@ -1,10 +1,17 @@
 #!/usr/bin/env bash
 # host_test.sh PROGRAM STANDIN: runs host_test.c with every face in every scene.
 set -euo pipefail
-program=$1
+program=$1 standin=$2
 dir=$(mktemp -d)
-eval "$("$2" --table /table:f --stream /stream </dev/null 2>/dev/null &)"
-trap 'kill "$STANDIN_PID"; rm -rf "$dir"' EXIT
+clusters=
+trap 'kill $clusters; rm -rf "$dir"' EXIT
+new_cluster() {  # its options
+  eval "$("$standin" --table /table:f --stream /stream "$@" </dev/null 2>/dev/null &)"
+  clusters+=" $STANDIN_PID"
+}
+new_cluster --secure
+ln -s "$VORL_HOME" "$dir/secure"
+new_cluster
 
 # Install roots: without a cluster; with one that doesn't answer; whose default cluster has a name
 # that can't be resolved; whose core-site.xml names one that can't be; whose first line doesn't count.
@@ -41,6 +48,7 @@ for face in files tables streams; do
     play $face $scene & plays+=($!)
   done
   play $face cancel & plays+=($!)
+  play $face early secure & plays+=($!)
   play $face lost none "$dir/none/conf/vorl-clusters.conf" & plays+=($!)
   play $face lost folder "can't read $dir/folder/conf/vorl-clusters.conf" & plays+=($!)
   play $face lost silent 127.0.0.1:1 & plays+=($!)

@@ -53,6 +53,11 @@ size_t ThreadLocalBytes() {
   return bytes;
 }
 
+// Counted once, when this library is loaded: in a forked child, dl_iterate_phdr may wait for ever
+// for a lock. Libraries that the program loads later don't count, for their thread-local storage
+// lies outside of the stacks.
+const size_t threadLocalBytes = ThreadLocalBytes();
+
 int Start(std::function<void()> run, size_t stackBytes, int detachState, pthread_t* thread) {
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
@@ -60,7 +65,7 @@ int Start(std::function<void()> run, size_t stackBytes, int detachState, pthread
   if (stackBytes == DefaultStack) pthread_attr_getstacksize(&attributes, &stackBytes);
   // The system puts the thread's thread-local storage into its stack. The host program may have so
   // much of it that too little stack would be left.
-  pthread_attr_setstacksize(&attributes, stackBytes + ThreadLocalBytes());
+  pthread_attr_setstacksize(&attributes, stackBytes + threadLocalBytes);
 
   const SignalsBlocked blocked;
   auto* function = new (std::nothrow) std::function<void()>(std::move(run));

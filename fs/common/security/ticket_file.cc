@@ -27,6 +27,10 @@ constexpr size_t MaxFileLen = 16 << 20;
 constexpr size_t MaxTicketEntryLen = 65535;
 constexpr size_t MaxKeyEntryLen = 255;
 
+// Crypto++ makes this object when it is first needed, and registers a destructor for the exit. That
+// has to happen when the library is loaded: in a forked child, the registration may wait for ever.
+[[maybe_unused]] const CryptoPP::BufferedTransformation& bitBucket = CryptoPP::TheBitBucket();
+
 struct File {
   std::string text;
   FileVersion version;

@@ -1,12 +1,14 @@
 #include "fs/common/trace/trace.h"
 
 #include <pthread.h>
+#include <sys/single_threaded.h>
 
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <mutex>
@@ -45,11 +47,29 @@ constinit GTrace::Threshold GTrace::traceLevel[256];
 
 namespace {
 
+// The trace that InitGT has made itself, until its last lines are printed. The host may have
+// destroyed a trace of its own when the process exits.
+constinit std::atomic<GTrace*> unfinished{nullptr};
+
+void PrintLastLines(int exitStatus, void*) {
+  if (GTrace* const trace = unfinished.exchange(nullptr)) trace->PrintAtExit(exitStatus);
+}
+
+// The process calls this function after all others that are to run when it exits, if it loads this
+// library at its start. If one of the host's functions ends the process by _exit, that is too late.
+// So InitGT registers the function once more.
+const int registered = on_exit(PrintLastLines, nullptr);
+
+// False in a child that was forked while its parent had other threads: one of them may have held
+// the lock of on_exit(), which then stays locked in the child.
+constinit bool mayRegister = true;
+
 // A forked child stops using its parent's trace: the parent prints the lines in it, and a thread
 // that the child doesn't have may hold any of its locks. This is registered when the library is
 // loaded, for the process may be forked just as it starts its trace.
 const int watching = pthread_atfork(nullptr, nullptr, [] {
-  GT = nullptr;
+  GT = unfinished = nullptr;
+  mayRegister &= __libc_single_threaded;
   std::construct_at(&startMtx);
 });
 
@@ -194,13 +214,8 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
     header.program = "fileclient";
     header.startTime = Clock::Get().WallTime();
     for (GTraceSingleThread& buffer : started->Buffers()) buffer.SetHeader(header);
-    gt = started.release();
-    // Only for a trace that was made here: the host may destroy its own before the process exits.
-    on_exit(
-        [](int status, void*) {
-          if (GTrace* const trace = GT) trace->PrintAtExit(status);
-        },
-        nullptr);
+    unfinished = gt = started.release();
+    if (mayRegister) on_exit(PrintLastLines, nullptr);
   }
   for (int module = 0; module < TraceModule::Count; ++module) {
     if (earlyLevels[module]) TakeHostsLevel(module, *earlyLevels[module]);

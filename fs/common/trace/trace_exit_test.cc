@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <functional>
+#include <thread>
 
 #include "fs/common/eventually_testing.h"
 #include "fs/common/fork_testing.h"
@@ -60,6 +61,14 @@ void LogAndExit(int status, const char* logFile = nullptr) {
 TEST(TraceAtExit, StandardErrorGetsTheLinesOfAFailure) {
   EXPECT_THAT(Program([] { LogAndExit(3); }).told, HasSubstr("last words\n"));
   EXPECT_THAT(Program([] { LogAndExit(0); }).told, IsEmpty());
+}
+
+TEST(TraceAtExit, AFunctionOfTheHostsMayEndTheProcess) {
+  const Program program([] {
+    on_exit([](int status, void*) { _exit(status); }, nullptr);
+    LogAndExit(3);
+  });
+  EXPECT_THAT(program.told, HasSubstr("last words\n"));
 }
 
 TEST(TraceAtExit, ALogFileGetsTheRestInAnyCase) {
@@ -139,6 +148,21 @@ TEST(TraceAtExit, AForkedChildLeavesTheLinesToItsParent) {
   });
   EXPECT_THAT(program.told, Not(HasSubstr("by the parent")));
   EXPECT_EQ(program.status, 0) << "another thread may hold the lock of its buffer";
+}
+
+TEST(TraceAtExit, AChildOfAThreadedProcessHasLastLinesOfItsOwn) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer's own locks may be held for good in the child";
+#endif
+  const Program program([] {
+    std::thread([] { pause(); }).detach();
+    if (fork() == 0) LogAndExit(3);
+    int status;
+    wait(&status);
+    _exit(WEXITSTATUS(status));
+  });
+  EXPECT_EQ(program.status, W_EXITCODE(3, 0));
+  EXPECT_THAT(program.told, HasSubstr("last words\n"));
 }
 
 TEST(TraceAtExit, AForkedChildMayStartATraceThatItsParentWasJustStarting) {

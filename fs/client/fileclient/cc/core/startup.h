@@ -33,8 +33,8 @@ void checkAndSetPrivilegedProcess();
 // These are defined in data/.
 int StartPagePool(int numPages, int numRAPages);
 void StartWriterPool(int numWriters);
-// Holds clientInitMutex. In a child that is forked meanwhile, the mutex stays locked for ever. So
-// this also makes IsForkedChild() answer true there.
+// Holds clientInitMutex for a step of the start. A child that is forked meanwhile finds that step
+// half done, so IsForkedChild() answers true there. To set an option, lock just the mutex.
 class StartLock {
  public:
   StartLock();

@@ -3,6 +3,7 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <memory>
 
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/startup.h"
@@ -19,7 +20,12 @@ constinit std::atomic<int> inUse{0};
 bool forked = false;  // set right after the fork, when the child has a single thread
 // This is registered when the library is loaded, not when it starts: a program may fork while one
 // of its threads connects.
-const int watching = pthread_atfork(nullptr, nullptr, [] { forked |= inUse > 0; });
+const int watching = pthread_atfork(nullptr, nullptr, [] {
+  forked |= inUse > 0;
+  // A thread of the parent may hold the mutex just to set an option, which leaves nothing half
+  // made.
+  std::construct_at(&clientInitMutex);
+});
 
 }  // namespace
 

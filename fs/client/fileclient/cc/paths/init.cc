@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -36,6 +37,9 @@ std::atomic<bool> started{false};
 bool optionsRead = false;
 bool g_skipCoreSiteXml = false;
 int hdfsNumWriterThreads = 0;  // 0: not chosen
+// Made when the library is loaded. If a thread made it when it first needs it, a child that is
+// forked meanwhile would wait for that thread for ever.
+StartupOptions& startupOptions = *new StartupOptions;
 
 template <auto Member>
 bool SetAnyNumber(Params& params, const char* value) {
@@ -171,8 +175,7 @@ void SetRpcTimeoutLocked(int seconds) {
 }  // namespace
 
 StartupOptions& Startup() {
-  static StartupOptions& options = *new StartupOptions;
-  return options;
+  return startupOptions;
 }
 
 RARunner& ReadAheadRunner() {
@@ -231,7 +234,7 @@ int setWriterThreads(int threads) {
     errno = EINVAL;
     return -1;
   }
-  const StartLock hold;
+  const std::lock_guard<std::mutex> hold(clientInitMutex);
   const int previous = hdfsNumWriterThreads;
   if (!started) SetWriterThreadsLocked(threads);
   return previous;
@@ -243,13 +246,15 @@ void setJNIEnv(JNIEnv* env) {
 }
 
 int SetRpcTimeoutForGood(int seconds) {
-  const StartLock hold;
-  if (SetRpcTimeout(seconds) != 0) {
-    errno = EINVAL;
-    return -1;
+  int result;
+  {
+    const LogAfterwards afterwards;
+    const std::lock_guard<std::mutex> hold(clientInitMutex);
+    result = SetRpcTimeout(seconds);
+    if (result == 0 && !started) SetRpcTimeoutLocked(seconds);
   }
-  if (!started) SetRpcTimeoutLocked(seconds);
-  return 0;
+  if (result != 0) errno = EINVAL;
+  return result;
 }
 
 int getTableOpenThresholdSec() {
