@@ -50,8 +50,8 @@ struct PutCall {
 // A flush waits for the buffers that existed when it began, and for their callbacks. Within a
 // callback it waits only for their answers, because the callback may belong to one of them.
 //
-// Part of a TableState. Any thread may use it. Its lock is taken before that of the
-// client's PutFlusher, the open-file table's and the writer pool's.
+// Part of a TableState. Any thread may use it. Its lock is taken before those of the client's
+// PutFlusher, the open-file table, the writer pool, and the CidCache's CidTable and SnapMap.
 class PutBuffers {
  public:
   using Lock = std::unique_lock<std::mutex>;
