@@ -189,7 +189,7 @@ int ClusterClient::UpdateCredentials() {
     next.clientGid = holder.gids(0);
     next.clientGids.assign(holder.gids().begin(), holder.gids().end());
   }
-  next.scopedImpersonation |=
+  next.scopedImpersonation =
       !ticket.impersonateduids().empty() || !ticket.impersonatedgids().empty();
   GTRACE(Client, DEBUG, "Default uid set to secure uid = %llu", next.clientUid);
   SetIdentity(std::move(next));

@@ -266,6 +266,10 @@ TEST(Start, LeavesTheNextUserNothingOfTheFormerOne) {
     next.mutable_usercreds()->set_uid(54322);
     EXPECT_EQ((ProcessIdentity{54321, 5001, {5001}, true}), logIn(former));
     EXPECT_FALSE(configuredLocalIO) << "the shared pages are another user's";
+    former.clear_impersonateduids();
+    EXPECT_FALSE(logIn(former).scopedImpersonation) << "renewed without the limit";
+    former.add_impersonateduids(77);
+    EXPECT_TRUE(logIn(former).scopedImpersonation);
     EXPECT_EQ((ProcessIdentity{54322, self.clientGid, self.clientGids, false}), logIn(next));
     EXPECT_EQ("54322", client->userName());
   };
