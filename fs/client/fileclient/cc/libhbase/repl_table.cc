@@ -15,6 +15,7 @@ namespace vorl::fs {
 // next put or flush of whatever else in this process has the table open.
 ReplTable::~ReplTable() {
   if (inode) client->Close(inode, /*flush=*/false);
+  if (client) ReleaseConnection(client);
 }
 
 bool ReplTable::Parse(const char* rawPath) {
@@ -33,7 +34,9 @@ int ReplTable::Open(const VoduZOConnectionHandle& connection, int notOpened) {
   if (!(client = GetClusterClient(cluster.c_str(), nullptr))) return notOpened;
   const ConnectionUser user(connection, client);
   if (user.error()) return user.error();
-  return db::vdb_set_client_inode(cluster.c_str(), path.c_str(), &client, &inode) ? notOpened : 0;
+  int err = 0;
+  inode = apiCommonOpenTable(client, path.c_str(), nullptr, &err);
+  return inode ? 0 : notOpened;
 }
 
 }  // namespace vorl::fs

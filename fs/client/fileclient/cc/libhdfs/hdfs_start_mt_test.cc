@@ -394,6 +394,33 @@ TEST(Cleaner, SparesAClientWithAnOpenStream) {
   });
 }
 
+TEST(Cleaner, EndsAClientThatOnlyLinksLeadTo) {
+  InNewProcess([] {
+    ManualClock& clock = ManualClock::ForGood();
+    Cluster two({.name = "two"}), one({.name = "one", .otherClusters = {"two"}});
+    one.installRoot().Write("conf/vorl-clusters.conf",
+                            one.ClustersFileLine() + two.ClustersFileLine());
+    WriteCoreSite(one.installRoot(), "fs.vorl.stale.client.cleanup.interval=1");
+    two.files().MakeFile("/f", "text");
+    two.files().MakeSymlink("/back", "/vorl/one");
+    const hdfsFS fs = hdfsConnect("default", 0);
+    const auto follow = [&] { return hdfsExists(fs, "/vorl/two/f"); };
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(follow(), 0);
+    EXPECT_EQ(hdfsExists(fs, "/vorl/two/back/vorl"), 0);
+    ClusterClient* const behind = ccp.load()->LookupCluster("two")->client_;
+    ASSERT_TRUE(behind && behind != fs->clnt);
+
+    clock.Advance(30 * 60'000);
+    EXPECT_TRUE(Eventually([&] { return !behind->cidCache_.isHardMount(); }));
+    EXPECT_EQ(follow(), 0);
+    EXPECT_TRUE(behind->cidCache_.isHardMount()) << "in use again";
+    clock.Advance(60 * 60'000);
+    EXPECT_TRUE(Eventually([&] { return !IsListed(behind); }));
+    EXPECT_TRUE(IsListed(fs->clnt));
+    EXPECT_EQ(follow(), 0) << "by a new client";
+  });
+}
+
 TEST(Cleaner, WaitsForNoServer) {
   InNewProcess([] {
     Cluster cluster;

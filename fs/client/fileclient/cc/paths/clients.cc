@@ -77,7 +77,8 @@ ClusterClient* CountCachedClient(FCClusterConfEntry* cce) {
   ClusterClient* const client = cce->client_;
   if (!client) return nullptr;
   if (client->IsMarkedForDisconnect()) return cce->client_ = nullptr;
-  ++Clients()[client].numConnected_;
+  // The cleaner may have taken the hard mount from a client without connections.
+  if (Clients()[client].numConnected_++ == 0) client->cidCache_.setHardMount(!disableHardMount);
   return client;
 }
 

@@ -43,7 +43,8 @@ VORL_EXPORT ClusterClient* connectPath(const char* uri);
 
 // Call this when a path has led out of the cluster of `*client`. `trail` is the URI or path where
 // it goes on. Replaces `*client` with the client of that cluster, and `*path` with the path there.
-// Answers 0, or PathLeavesCluster if that cluster can't be reached or may not be used.
+// Answers 0, or PathLeavesCluster if that cluster can't be reached or may not be used. After a 0
+// the caller has to release the new client's connection.
 int FollowTrail(const char* trail, ClusterClient** client, std::string* path);
 // How often one operation may go on in another cluster. If it had to once more, it ends with ELOOP.
 constexpr int MaxFollows = 31;

@@ -59,10 +59,17 @@ int PathCall::Run(const Steps& steps) {
   }
 }
 
+PathCall::~PathCall() {
+  free(trail_);
+  if (followed()) ReleaseConnection(client_);
+}
+
 int PathCall::Follow() {
-  if (++follows_ > MaxFollows) return ELOOP;
+  if (follows_ == MaxFollows) return ELOOP;
+  ClusterClient* const former = client_;
   std::string there;
   if (const int err = FollowTrail(trail_, &client_, &there)) return err;
+  if (follows_++ > 0) ReleaseConnection(former);
   if (trailLacksLeaf_) there.append("/").append(leaf());
   SetPath(there);
   return 0;

@@ -112,14 +112,14 @@ class PathCall {
 
   PathCall(const PathCall&) = delete;
   PathCall& operator=(const PathCall&) = delete;
-  ~PathCall() { free(trail_); }
+  ~PathCall();
 
  private:
   void SetPath(std::string_view path);
   int Walk(const char* path, bool resolveLast, FidMsg* fid, ClientFileAttr* fattr);
   int Follow();
 
-  ClusterClient* client_;
+  ClusterClient* client_;  // once a path was followed, this call has a connection of this client
   std::string path_;
   uint64_t purges_ = 0;
   char* trail_ = nullptr;
