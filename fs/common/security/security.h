@@ -104,6 +104,8 @@ class Security {
   // read so far, or 0 until a look-up has needed the file. If the number is higher than at an
   // earlier call, there may be a renewed ticket.
   uint64_t TicketFileLoads();
+  // The same number as of now: this never reads the file. Any thread may call it.
+  uint64_t TicketFileLoadsSoFar() const { return ticketFile_.Loads(); }
   std::string GetUserTicketFileLocation() const { return ticketFile_.DefaultLocation(); }
 
   // These read a ticket file or a key file, and answer codes as in ticket_file.h. Once

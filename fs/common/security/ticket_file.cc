@@ -286,9 +286,4 @@ bool UserTicketFile::IsInUse() const {
   return !location_.empty();
 }
 
-uint64_t UserTicketFile::Loads() const {
-  std::lock_guard<std::mutex> hold(mtx_);
-  return loads_;
-}
-
 }  // namespace vorl::fs

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <atomic>
 #include <cstdint>
 #include <ctime>
 #include <mutex>
@@ -73,8 +74,8 @@ class UserTicketFile {
 
   // Whether Choose has succeeded or Refresh has been called yet.
   bool IsInUse() const;
-  // How many versions of the file have been read.
-  uint64_t Loads() const;
+  // How many versions of the file have been read. Takes no lock, so any thread may call this.
+  uint64_t Loads() const { return loads_; }
 
  private:
   void CountAsReadLocked(const FileVersion& version);
@@ -87,7 +88,7 @@ class UserTicketFile {
   bool mayBePlanted_ = false;  // it lies in the shared folder, so others may have made it
   std::optional<FileVersion> lastRead_;
   std::optional<FileVersion> complainedOf_;
-  uint64_t loads_ = 0;
+  std::atomic<uint64_t> loads_{0};
 };
 
 }  // namespace vorl::fs

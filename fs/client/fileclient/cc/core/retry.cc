@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/location/backoff.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/clock.h"
@@ -259,6 +260,7 @@ bool SendsBuffered::AwaitTicket(const ClusterClient& client, int code, int* numT
 
 int ClusterClient::HandleRpcReply(int err, int status, int progId, int procId, RpcBinding* binding,
                                   int serverId, const Fid& fid, bool isUpdate, int* numTries) {
+  if (securityEnabled_) TicketMonitor::LookIfFileWasRead();
   Verdict verdict = {*this, progId, procId, binding, serverId, fid, isUpdate, *numTries};
   const int code = err ? err : status;
   if (IsOfTicket(code)) return verdict.OnTicket(code);

@@ -1,10 +1,13 @@
 #include "fs/client/fileclient/cc/core/ticket_monitor.h"
 
+#include <atomic>
 #include <mutex>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_binding.h"
@@ -13,6 +16,9 @@ namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::CoreTicketMonitor;
+
+// Security::TicketFileLoads() at the last look that has ended.
+constinit std::atomic<uint64_t> lookedAtLoads{0};
 
 }  // namespace
 
@@ -64,10 +70,20 @@ void TicketMonitor::Look() {
     }
     isOfUse = true;
   }
-  if (!isOfUse || process.shownLoads == loads) return;
-  // This doesn't wait for the servers: one that hangs would delay the next ticket.
-  RpcBinding::RefreshTicketOnAllBinding();
-  process.shownLoads = loads;
+  if (isOfUse && process.shownLoads != loads) {
+    // This doesn't wait for the servers: one that hangs would delay the next ticket.
+    RpcBinding::RefreshTicketOnAllBinding();
+    process.shownLoads = loads;
+  }
+  // Set last, so that requests which end meanwhile wait for the clients' new user. It is also set
+  // if a client can't use the ticket. Then the monitors try again, and not each request.
+  lookedAtLoads = loads;
+}
+
+void TicketMonitor::LookIfFileWasRead() noexcept {
+  if (Security::GetSecurityInstance()->TicketFileLoadsSoFar() == lookedAtLoads) return;
+  // In a forked child, a thread that only the parent has may hold the lock.
+  if (!IsForkedChild()) CodeOf([] { return Look(), 0; });
 }
 
 }  // namespace vorl::fs

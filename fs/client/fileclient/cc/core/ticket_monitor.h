@@ -22,6 +22,10 @@ class TicketMonitor {
   // Looks for a new ticket now. Each monitor does it every 30 seconds; call it before you hand
   // out a client. Any thread may do so. It may read a file, but waits for no server.
   static void Look();
+  // Does the same if the ticket file has been read anew since the last look, and else costs next to
+  // nothing. Call it after each request. If the request needed a new connection, that has logged in
+  // with the newest ticket, and the next request must name that ticket's user.
+  static void LookIfFileWasRead() noexcept;
 
  private:
   static constexpr uint64_t PeriodMillis = 30'000;

@@ -19,8 +19,10 @@
 #include "fs/common/security/security.h"
 #include "fs/common/take_token.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/proto/quibraserver.pb.h"
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_binding.h"
+#include "fs/server/common/iov_array.h"
 
 namespace vorl::fs {
 namespace {
@@ -359,6 +361,68 @@ bool Eventually(const std::function<bool()>& holds) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
   return holds();
+}
+
+TEST(Login, CountsForServersThatAreAskedForTheFirstTime) {
+  InNewProcess([] {
+    Cluster cluster({.servers = 1, .secure = true});
+    uint32_t user = 0, sessionOf = 0;
+    cluster.server().Handle<PathWalkPlusRequest, PathWalkPlusResponse>(
+        FileServerProgramId, PathWalkPlusProc,
+        [&](const PathWalkPlusRequest& request, PathWalkPlusResponse* reply, standin::Call& call) {
+          user = request.creds().uid();
+          sessionOf = call.session->uid();
+          reply->set_status(user == sessionOf ? ENOENT : EACCES);
+        });
+    const auto logIn = [&](uint32_t uid, const std::string& name = "standin") {
+      Ticket ticket;
+      ticket.mutable_usercreds()->set_uid(uid);
+      std::string line = cluster.TicketFileLine(cluster.MakeTicket(ticket));
+      cluster.installRoot().Write(Cluster::TicketFile, line.replace(0, line.find(' '), name));
+    };
+    const auto restart = [&] {
+      cluster.server().Stop();
+      cluster.server().Start();
+    };
+    logIn(4001);
+    const hdfsFS fs = hdfsConnect("default", 0);
+    ASSERT_EQ(hdfsExists(fs, "/file"), -1);
+    ASSERT_EQ(user, 4001u);
+    RpcBinding* server = nullptr;
+    ASSERT_EQ(fs->clnt->GetMasterServerId(Fid::RootOf(1), &server), 0);
+    uint32_t next = 4001;
+    // The first request was made for the former user. It may be refused.
+    const std::function<void()> firstRequests[] = {
+        [&] { hdfsExists(fs, "/first"); },
+        [&] {
+          HeartbeatRequest request;
+          HeartbeatResponse reply;
+          fs->clnt->QuibraHeartbeat(server, &request, &reply);
+        },
+        [&] {
+          MessageFetchRequest request;
+          MessageFetchResponse reply;
+          IovArray payload;
+          EXPECT_EQ(fs->clnt->AddCredentials(request.mutable_creds()), 0);
+          fs->clnt->QuibraMessageFetchRPC(server, &request, &reply, &payload);
+        }};
+    for (const auto& request : firstRequests) {
+      logIn(++next);
+      restart();
+      request();
+      EXPECT_EQ(hdfsExists(fs, "/second"), -1);
+      EXPECT_EQ(errno, ENOENT);
+      EXPECT_EQ(user, next);
+      EXPECT_EQ(sessionOf, next);
+    }
+
+    // A ticket file without this cluster changes nothing.
+    logIn(5000, "another");
+    restart();
+    for (int i = 0; i < 3; ++i) hdfsExists(fs, "/third");
+    EXPECT_EQ(errno, ENOENT);
+    EXPECT_EQ(user, next);
+  });
 }
 
 TEST(Cleaner, SparesAClientWithAnOpenStream) {

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/tables/reply_rows.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
@@ -107,6 +108,7 @@ int ClusterClient::QuibraMessageFetchRPC(RpcBinding* binding, MessageFetchReques
   int err = RpcThr::SendRequestWithIovSetupCB(binding, QuibraServerProgramId, MessageFetchProc, req,
                                               resp, SetupMessageFetchIovCB, &arg);
   ClientStatsRpcEnd(QuibraServerProgramId, MessageFetchProc);
+  if (securityEnabled_) TicketMonitor::LookIfFileWasRead();
   if (err == 0) err = resp->status();
   if (err == 0 && !arg.verdict) arg.verdict = arg.MakeRoom(0);
   if ((err == 0 || err == EPROTO) && arg.verdict.value_or(0)) {

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
@@ -155,6 +156,7 @@ int ClusterClient::QuibraHeartbeat(RpcBinding* binding, HeartbeatRequest* req,
   int err = RpcThr::SendRequest(binding, QuibraServerProgramId, ListenerHeartbeatProc, req, 0,
                                 nullptr, resp);
   ClientStatsRpcEnd(QuibraServerProgramId, ListenerHeartbeatProc);
+  if (securityEnabled_) TicketMonitor::LookIfFileWasRead();
   if (err == 0) err = resp->status();
   if (err) {
     GTRACE(Client, DEBUG, "Failed to send heartbeat to binding %p, %lld.%lld.%lld.%lld:%lld err %s",
