@@ -9,6 +9,9 @@
 #include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/jni/jni_common.h"
+#include "fs/client/fileclient/cc/jni/vorl_jni_ui.h"
+#include "fs/client/fileclient/cc/tableops/api_user.h"
+#include "fs/client/fileclient/cc/tableops/c_user_info.h"
 #include "fs/common/host/background_thread.h"
 #include "fs/common/host/persist.h"
 #include "fs/common/host/user_database.h"
@@ -55,6 +58,20 @@ class JavaUser {
     JNIEnv* const env = GetJniEnv();
     return env ? AsCode(GetUserInfo(env, cluster, object_)) : EINVAL;
   }
+  // Answers who the user is in a cluster, and leaves the object alone. Null if that isn't known.
+  std::shared_ptr<ApiCommonUserInfo> FindIn(ClusterClient* cluster) const {
+    JNIEnv* const env = GetJniEnv();
+    if (!env) return nullptr;
+    VorlJniUserInfo user(env, object_);
+    if (!user.ok()) return nullptr;
+    if (!user.isImpersonatedUser()) return std::make_shared<VorlCUserInfo>(nullptr, false);
+    const ThreadIdentity process(nullptr);
+    for (const char* name : {user.getUserName(), user.getFullUserName()}) {
+      auto found = std::make_shared<VorlCUserInfo>(name, /*impersonated=*/true);
+      if (apiCommonGetUserInfo(cluster, found.get()) == 0) return found;
+    }
+    return nullptr;
+  }
 
  private:
   const jobject object_;
@@ -77,7 +94,9 @@ QuibraClient::QuibraClient(const QuibraConfig* config, int32_t magic, JNIEnv* en
     if (!userCreds->has_uid()) initError_ = EINVAL;
   } else if (env && userInfo) {
     userInfo_ = std::make_shared<const JavaUser>(env, userInfo);
-    ClusterClient* const cluster = GetDefaultClusterClient();
+    userElsewhere_ = std::make_unique<UserOfClusters<ApiCommonUserInfo>>(
+        [user = userInfo_](ClusterClient* cluster) { return user->FindIn(cluster); });
+    ClusterClient* const cluster = usersCluster_ = GetDefaultClusterClient();
     initError_ = !userInfo_->object() ? ENOMEM : cluster ? ResolveUser(cluster) : 0;
   }
 }
@@ -107,6 +126,7 @@ void QuibraClient::CloseClient() {
   // Without this error, a call that comes too late would be sent as the process's user.
   initError_ = EINVAL;
   user_ = nullptr;
+  userElsewhere_ = nullptr;
   userInfo_ = nullptr;
 }
 
@@ -125,12 +145,22 @@ int QuibraClient::ResolveUser(ClusterClient* cluster) const {
 
 int QuibraClient::BindUser(ClusterClient* cluster) const {
   if (initError_) return initError_;
+  if (!userInfo_) return Bind({.creds = userCreds_.get()}, cluster);
+  ClusterClient* users = usersCluster_;
+  if (!users && usersCluster_.compare_exchange_strong(users, cluster)) users = cluster;
+  if (users != cluster) return BindUserElsewhere(cluster);
   // If the client was made while there was no default cluster, its Java object still holds root's
   // uid.
-  if (userInfo_ && !userResolved_) {
+  if (!userResolved_) {
     if (const int err = ResolveUser(cluster)) return err;
   }
-  return Bind({userCreds_.get(), userInfo_ ? user_->Get()->object() : nullptr}, cluster);
+  return Bind({.userInfo = user_->Get()->object()}, cluster);
+}
+
+int QuibraClient::BindUserElsewhere(ClusterClient* cluster) const {
+  if (!cluster->MayNameOthers()) return 0;  // the thread acts for the process's user already
+  const std::shared_ptr<ApiCommonUserInfo> user = userElsewhere_->Get(cluster);
+  return user ? AsCode(-apiCommonSetThreadUser(cluster, user.get())) : EACCES;
 }
 
 int QuibraClient::GetOwnUserName(std::string* name) const {

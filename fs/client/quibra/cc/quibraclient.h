@@ -34,8 +34,11 @@ class SubscriptionResponse;
 class SubscriptionUpdateAck;
 class TableUpstreamDesc;
 class TopicFeedStatInfo;
+class ApiCommonUserInfo;
 template <class Answer>
 class NamedUser;
+template <class Answer>
+class UserOfClusters;
 
 // An open stream. When the last StreamRef to it goes, its table is closed, which may take a remote
 // call: so hold no lock when you let go of one. A stream may outlive the client that has opened it.
@@ -249,6 +252,7 @@ class QuibraClient : public QuibraMagic {
   friend class UserScope;
 
   int BindUser(ClusterClient* cluster) const;
+  int BindUserElsewhere(ClusterClient* cluster) const;
   int ResolveUser(ClusterClient* cluster) const;
   StreamRef FindOpenStream(std::string_view normalizedName);
   int OpenStreamOn(ClusterClient* cluster, std::string_view streamName, bool canCache,
@@ -259,6 +263,11 @@ class QuibraClient : public QuibraMagic {
                             bool* replyLost);
 
   std::shared_ptr<const JavaUser> userInfo_;
+  // The Java object holds what this cluster says of the user: the default cluster, or else the
+  // first one that the client has used.
+  mutable std::atomic<ClusterClient*> usersCluster_{nullptr};
+  // What the other clusters say.
+  std::unique_ptr<UserOfClusters<ApiCommonUserInfo>> userElsewhere_;
   // The Java user. Looks him up again now and then, because groups change and grants expire. Set by
   // the first look-up that succeeds, together with userResolved_.
   mutable std::unique_ptr<const NamedUser<const JavaUser>> user_;

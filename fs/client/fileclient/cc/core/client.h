@@ -162,10 +162,14 @@ class ClusterClient final : public CidCacheOwner {
                                      gid_t egid, const char* encryptedImpersonationMsg,
                                      int encryptedLen, uint32_t clientIp);
   void SetThreadLocalDefaultUserInfo() const;
-  uid_t GetThreadLocalUserId() const {
-    const currentUserInfo* user = ThreadIdentity::Peek();
-    return user ? user->userID : identity().clientUid;
-  }
+  uid_t GetThreadLocalUserId() const;
+  // Call this before something begins on this cluster for the thread's user. A user whom a caller
+  // has named may be looked up here, so hold no lock. Answers EACCES if the cluster doesn't know
+  // that user, or if the process has lost the right to act for others.
+  int AdmitThreadsUser();
+  // Answers the user that the thread is bound to, or null if this client's requests are made for
+  // the process's own user.
+  const currentUserInfo* PeekThreadsUser() const;
 
   // The process's user. A new ticket may change it; the reference stays good while the client
   // lives.
@@ -179,6 +183,9 @@ class ClusterClient final : public CidCacheOwner {
   bool ImpersonationEnabled() const;
   bool UserValidForOperation(uid_t userID, const char* userName);
   void CheckImpersonation();
+  // Whether requests may name other users at all: to a secure cluster always, and to a plain one
+  // once the process has had the right to act for others. It stays true if that right is lost.
+  bool MayNameOthers() const;
   // Answers as whom requests are made for the user `userID`, whom a caller has named. If the
   // process has never had the right to act for others, its own user is taken. If it has lost the
   // right, the answer is Nobody: the request must be refused.
@@ -578,8 +585,8 @@ class ClusterClient final : public CidCacheOwner {
   std::atomic<bool> dbStreamsExtendedSupportEnabled_{false};
 
  private:
-  // The objects of other rooms below may make requests until they end. So these members come first,
-  // and end last.
+  // The objects of other rooms below may make requests until they end. So all members down to
+  // userLookups_ come first, and end last.
   std::mutex identityMtx_;
   // All values that identity() has had. They are kept, so that readers need no lock. Guarded by
   // identityMtx_.
@@ -592,13 +599,13 @@ class ClusterClient final : public CidCacheOwner {
 
  public:
   CidCache& cidCache_;  // the object in location_
+  const std::unique_ptr<UserLookups> userLookups_;
   const std::unique_ptr<InodeTab, RoomDeleter> itab_{NewInodeTab(this)};
   const std::unique_ptr<FidCache, RoomDeleter> fidCache_{NewFidCache(this)};
   const std::unique_ptr<Fidmap, RoomDeleter> fidmap_{NewFidmap()};
   const std::unique_ptr<IdleFlusherList, RoomDeleter> idleFlusherList_{NewIdleFlusherList()};
   const std::unique_ptr<PutFlusher, RoomDeleter> putFlusher_{NewPutFlusher()};
   const std::unique_ptr<IndexSyncTrackers, RoomDeleter> indexSyncTrackers_{NewIndexSyncTrackers()};
-  const std::unique_ptr<UserLookups> userLookups_;
 
  private:
   // The destructor calls these; tables/ defines them.
@@ -607,6 +614,8 @@ class ClusterClient final : public CidCacheOwner {
 
   int PopulateServerTicketAndKey(const uint64_t* ips, int numIps);
   void SetIdentity(ProcessIdentity identity);
+  int FindThreadsUser(std::shared_ptr<const currentUserInfo>* known,
+                      const currentUserInfo** user) const;
   void FinishWrites();  // data/idle_flusher.cc
 
   std::unique_ptr<TicketMonitor> ticketMonitor_;  // null unless the cluster is secure

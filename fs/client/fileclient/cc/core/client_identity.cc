@@ -17,7 +17,7 @@ namespace {
 constexpr auto ThisFile = TraceFile::CoreClientIdentity;
 
 // A user without groups, whom no host knows either. So AddCredentials refuses this user.
-const currentUserInfo nobody = {static_cast<uid_t>(-1), {}, currentUserInfo::NoGid, 0, {}};
+const currentUserInfo nobody = {currentUserInfo::Nobody, {}, currentUserInfo::NoGid, 0, {}};
 
 }  // namespace
 

@@ -12,9 +12,14 @@
 
 namespace vorl::fs {
 
+class ClusterClient;
+template <class Answer>
+class UserOfClusters;
+
 // A user for whom a thread acts, in place of the process's own user.
 struct currentUserInfo {
   static constexpr gid_t NoGid = -1;
+  static constexpr uid_t Nobody = -1;
 
   uid_t userID = 0;
   std::vector<gid_t> groupIDList;  // if empty, the groups that this host knows count
@@ -23,7 +28,24 @@ struct currentUserInfo {
   uint32_t clientIp = 0;  // of the remote client that the thread serves; 0: none
   std::string encryptedImpersonationMsg;
 
-  bool operator==(const currentUserInfo&) const = default;
+  // Set for a user whom a caller has named. Each cluster numbers its users itself. So the members
+  // above stay empty then, and each client looks up who has this name in its cluster.
+  std::shared_ptr<UserOfClusters<const currentUserInfo>> named = nullptr;
+  std::string name = {};
+  // Whether plain clusters are asked for the named user, too. If not, the process's own user takes
+  // this one's place there, because the process has never had the right to act for others.
+  bool onPlainClusters = false;
+
+  bool IsNamed() const { return named != nullptr; }
+  bool IsSameUser(const currentUserInfo& other) const {
+    return userID == other.userID && name == other.name && onPlainClusters == other.onPlainClusters;
+  }
+  // Two callers may have named the same user, so `named` doesn't count here.
+  bool operator==(const currentUserInfo& other) const {
+    return IsSameUser(other) && groupIDList == other.groupIDList && egid == other.egid &&
+           clientIp == other.clientIp &&
+           encryptedImpersonationMsg == other.encryptedImpersonationMsg;
+  }
 };
 
 // Binds a user to the calling thread until this object ends. Allocates no memory. Apart from this
@@ -79,22 +101,17 @@ struct ProcessIdentity {
   bool operator==(const ProcessIdentity&) const = default;
 };
 
-// The user whose bytes or rows wait in a buffer. They are sent for this user, with the groups and
-// the impersonation message from when the buffer was made. So the buffer takes more bytes only from
-// the same user, and under the same ticket.
+// The user whose bytes or rows wait in a buffer. They are sent for this user. Unless the user is a
+// named one, the groups and the impersonation message are those from when the buffer was made. So
+// the buffer takes more bytes only from the same user, and under the same ticket.
 class BufferOwner {
  public:
   BufferOwner() = default;
-  // The calling thread's user becomes the owner. `process` is the client's identity(), here and in
-  // IsCaller.
-  explicit BufferOwner(const ProcessIdentity& process)
-      : process_(&process), user_(ThreadIdentity::Current()) {}
+  // The calling thread's user becomes the owner. `client` is the one that will send the buffer,
+  // here and in IsCaller.
+  explicit BufferOwner(const ClusterClient& client);
 
-  bool IsCaller(const ProcessIdentity& process) const {
-    const currentUserInfo* const caller = ThreadIdentity::Peek();
-    return process_ == &process &&
-           (caller == user_.get() || (caller && user_ && *caller == *user_));
-  }
+  bool IsCaller(const ClusterClient& client) const;
   // Bind this user with a ThreadIdentity to act for the owner.
   const std::shared_ptr<const currentUserInfo>& user() const { return user_; }
 

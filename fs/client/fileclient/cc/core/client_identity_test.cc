@@ -10,6 +10,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/common/host/user_database.h"
 #include "fs/common/security/cluster_options.h"
 
@@ -85,6 +86,48 @@ TEST(AddCredentials, FollowWhatAFaceHasBound) {
   currentUserInfo process;
   ASSERT_EQ(0, client.AddCredsForUsername(nullptr, &process));
   EXPECT_THAT(creds.gids(), testing::ElementsAreArray(process.groupIDList));
+}
+
+TEST(AddCredentials, AskEachClientWhoANamedUserIs) {
+  SetClusterConfParsingDone();
+  ClusterClient here("here"), there("there");
+  std::shared_ptr<const currentUserInfo> answer;
+  int asked = 0;
+  currentUserInfo ann = *User(currentUserInfo::Nobody, {});
+  ann.name = "ann";
+  ann.named = std::make_shared<UserOfClusters<const currentUserInfo>>([&](ClusterClient* client) {
+    ++asked;
+    return client == &here ? answer : nullptr;
+  });
+  CredentialsMsg creds;
+  {
+    const ThreadIdentity onSecureClusters(std::make_shared<const currentUserInfo>(ann));
+    EXPECT_EQ(0, here.AdmitThreadsUser());
+    EXPECT_EQ(0, here.AddCredentials(&creds));
+    EXPECT_EQ(getuid(), creds.uid());
+    EXPECT_EQ(getuid(), here.GetThreadLocalUserId());
+    EXPECT_EQ(0, asked);
+  }
+  ann.onPlainClusters = true;
+  const ThreadIdentity everywhere(std::make_shared<const currentUserInfo>(ann));
+  EXPECT_EQ(EACCES, here.AdmitThreadsUser());
+  EXPECT_EQ(EACCES, here.AddCredentials(&creds));
+  EXPECT_FALSE(creds.has_uid());
+  EXPECT_EQ(currentUserInfo::Nobody, here.GetThreadLocalUserId());
+
+  answer = User(Somebody, {7});
+  EXPECT_EQ(EACCES, here.AddCredentials(&creds)) << "this never asks, for it may be under a lock";
+  EXPECT_EQ(1, asked);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(0, here.AdmitThreadsUser());
+    EXPECT_EQ(0, here.AddCredentials(&creds));
+    EXPECT_EQ(Somebody, creds.uid());
+    EXPECT_THAT(creds.gids(), ElementsAre(7));
+    EXPECT_EQ(Somebody, here.GetThreadLocalUserId());
+  }
+  EXPECT_EQ(2, asked);
+  EXPECT_EQ(EACCES, there.AdmitThreadsUser());
+  EXPECT_EQ(EACCES, there.AddCredentials(&creds));
 }
 
 TEST(ProcessIdentityDeathTest, IsTheRealUserWithTheEffectiveGroupFirst) {

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/impersonation.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/uidcache.h"
+#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/thread_id.h"
@@ -72,11 +73,14 @@ int ClusterClient::AddCredentials(CredentialsMsg* creds, const char* username,
                                   SetattrMsg* sattr) const {
   creds->Clear();
   const ProcessIdentity& process = identity();
-  const currentUserInfo* user = ThreadIdentity::Peek();
+  const currentUserInfo* user = nullptr;
+  std::shared_ptr<const currentUserInfo> known;
   currentUserInfo named;
   if (username) {
     if (AddCredsForUsername(username, &named) != 0) return EINVAL;
     user = &named;
+  } else if (const int err = FindThreadsUser(&known, &user)) {
+    return err;
   }
 
   gid_t gid = process.clientGid;
@@ -127,9 +131,9 @@ void ClusterClient::SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDLis
                                  encryptedImpersonationMsg ? std::max(encryptedLen, 0) : 0);
   // Faces bind a user before every call, and mostly it is the same one as before.
   const currentUserInfo* const bound = ThreadIdentity::Peek();
-  if (bound && bound->userID == userID && std::ranges::equal(bound->groupIDList, gids) &&
-      bound->egid == egid && bound->clientIp == clientIp &&
-      bound->encryptedImpersonationMsg == message) {
+  if (bound && !bound->IsNamed() && bound->userID == userID &&
+      std::ranges::equal(bound->groupIDList, gids) && bound->egid == egid &&
+      bound->clientIp == clientIp && bound->encryptedImpersonationMsg == message) {
     return;
   }
   try {
@@ -152,6 +156,52 @@ void ClusterClient::SetThreadLocalDefaultUserInfo() const {
   // Binds no user, rather than this client's own: the process may have another user in another
   // cluster, or after a new ticket.
   ThreadIdentity::Bind(nullptr);
+}
+
+const currentUserInfo* ClusterClient::PeekThreadsUser() const {
+  const currentUserInfo* const user = ThreadIdentity::Peek();
+  const bool isTheProcess = user && user->IsNamed() && !user->onPlainClusters && !securityEnabled_;
+  return isTheProcess ? nullptr : user;
+}
+
+// Finds the IDs that the thread's requests to this cluster carry. Sets `*user` to null for those of
+// the process's own user. `known` keeps `*user` alive. Asks nobody, for the caller may hold a lock.
+int ClusterClient::FindThreadsUser(std::shared_ptr<const currentUserInfo>* known,
+                                   const currentUserInfo** user) const {
+  *user = PeekThreadsUser();
+  if (!*user || !(*user)->IsNamed()) return 0;
+  *known = (*user)->named->Last(*this);
+  if (!*known) {
+    GTRACE(Client, ERROR, "User %s isn't known in cluster %s", (*user)->name, clusterName_);
+    return EACCES;
+  }
+  *user = known->get();
+  return 0;
+}
+
+uid_t ClusterClient::GetThreadLocalUserId() const {
+  std::shared_ptr<const currentUserInfo> known;
+  const currentUserInfo* user;
+  if (FindThreadsUser(&known, &user)) return currentUserInfo::Nobody;
+  return user ? user->userID : identity().clientUid;
+}
+
+int ClusterClient::AdmitThreadsUser() {
+  const currentUserInfo* const user = PeekThreadsUser();
+  if (!user || !user->IsNamed()) return 0;
+  const std::shared_ptr<const currentUserInfo> known = user->named->Get(this);
+  if (!known) return EACCES;
+  return MayNameOthers() && WhoeverActsFor(known->userID) == ActsAs::Nobody ? EACCES : 0;
+}
+
+BufferOwner::BufferOwner(const ClusterClient& client)
+    : process_(&client.identity()),
+      user_(client.PeekThreadsUser() ? ThreadIdentity::Current() : nullptr) {}
+
+bool BufferOwner::IsCaller(const ClusterClient& client) const {
+  const currentUserInfo* const caller = client.PeekThreadsUser();
+  return process_ == &client.identity() &&
+         (caller == user_.get() || (caller && user_ && *caller == *user_));
 }
 
 void ClusterClient::SetIdentity(ProcessIdentity identity) {
@@ -217,8 +267,12 @@ void ClusterClient::CheckImpersonation() {
   impersonation_->CheckImpersonation();
 }
 
+bool ClusterClient::MayNameOthers() const {
+  return impersonation_->hasEverBeenEnabled();
+}
+
 ClusterClient::ActsAs ClusterClient::WhoeverActsFor(uid_t userID) {
-  if (impersonation_->hasEverBeenEnabled()) {
+  if (MayNameOthers()) {
     constexpr char AnyName[] = "";  // the check only wants to know that there is a name
     return UserValidForOperation(userID, AnyName) ? ActsAs::TheUser : ActsAs::Nobody;
   }

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_identity.h"
+#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/scarce_memory_testing.h"
 #include "fs/common/security/cluster_options.h"
@@ -101,6 +102,30 @@ TEST(IdentityMemory, WhoCantBeBoundMakesNoRequestAsAnother) {
     EXPECT_EQ(err, 0) << c.what;
     EXPECT_GT(affordable, 1) << "nothing was refused";
     std::thread([&] { serveBob(INT64_MAX, false); }).join();
+  }
+}
+
+TEST(IdentityMemory, ANamedUserWhoCantBeLookedUpMakesNoRequest) {
+  SetClusterConfParsingDone();
+  int err = ENOMEM;
+  for (int64_t affordable = 0; err; ++affordable) {
+    ASSERT_LT(affordable, 50);
+    ClusterClient client("anywhere");
+    currentUserInfo ann;
+    ann.userID = currentUserInfo::Nobody;
+    ann.name = "ann";
+    ann.onPlainClusters = true;
+    ann.named = std::make_shared<UserOfClusters<const currentUserInfo>>([](ClusterClient*) {
+      return std::make_shared<const currentUserInfo>(currentUserInfo{Ann, {Ann}, 0, 0, ""});
+    });
+    const ThreadIdentity identity(std::make_shared<const currentUserInfo>(ann));
+    allocationsLeft = affordable;
+    err = CodeOf([&] { return client.AdmitThreadsUser(); });
+    allocationsLeft = INT64_MAX;
+    EXPECT_EQ(UidOfRequests(client), err ? int64_t{-1} : Ann) << affordable;
+    EXPECT_TRUE(err == 0 || err == ENOMEM);
+    EXPECT_EQ(client.AdmitThreadsUser(), 0);
+    EXPECT_EQ(UidOfRequests(client), Ann) << "there is memory again";
   }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -10,6 +11,7 @@
 #include <mutex>
 #include <utility>
 
+#include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_thread.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/common/clock.h"
@@ -23,6 +25,9 @@ namespace vorl::fs {
 // Part of a client, whose end waits for the current look-up. Any thread may use it.
 class UserLookups {
  public:
+  // Tells clients apart. A new client may get the address of one that has gone.
+  const uint64_t number = ++lastNumber;
+
   // Queues a look-up. Look-ups run one after the other. Answers false if their thread can't be
   // started.
   bool Enqueue(std::function<void()> lookup);
@@ -30,6 +35,7 @@ class UserLookups {
  private:
   void Run();
 
+  static inline constinit std::atomic<uint64_t> lastNumber{0};
   std::mutex mtx_;
   std::deque<std::function<void()>> queue_;  // guarded by mtx_
   ClientThread thread_;                      // the last member, so that it ends first
@@ -54,6 +60,11 @@ class NamedUser {
     state_->renewAt = Clock::Get().SteadyMillis() + LifetimeMillis();
   }
 
+  // Answers the last look-up's answer, and begins no other.
+  std::shared_ptr<Answer> Last() const {
+    std::lock_guard<std::mutex> hold(state_->mtx);
+    return state_->answer;
+  }
   // Answers the user's identity. Takes a few seconds at most.
   std::shared_ptr<Answer> Get() const {
     State& state = *state_;
@@ -62,7 +73,9 @@ class NamedUser {
     if (now < state.renewAt) return state.answer;
     if (!state.isAsking) {
       state.waitUntil = now + PatienceMillis;
-      state.isAsking = lookups_->Enqueue([state = state_] { Renew(*state); });
+      CodeOf([&] {
+        return state.isAsking = lookups_->Enqueue([state = state_] { Renew(*state); }), 0;
+      });
       if (!state.isAsking) state.renewAt = now + RetryMillis;
     }
     if (now < state.waitUntil) {
@@ -108,6 +121,61 @@ class NamedUser {
 
   UserLookups* const lookups_;
   const std::shared_ptr<State> state_;
+};
+
+// The same user in each cluster that a handle or connection reaches. One cluster's answer would be
+// somebody else in another, so each client asks its own cluster, when it first needs to know.
+//
+// Owned by the handle, and by all that is still done for the user. Any thread may use it.
+template <class Answer>
+class UserOfClusters {
+ public:
+  using Ask = std::function<std::shared_ptr<Answer>(ClusterClient*)>;  // null if it fails
+
+  explicit UserOfClusters(Ask ask) : ask_(std::move(ask)) {}
+  ~UserOfClusters() {
+    for (const Known* known = known_; known;) delete std::exchange(known, known->next);
+  }
+  UserOfClusters(const UserOfClusters&) = delete;
+
+  // Answers who the user is in the client's cluster. Hold no lock, for this may ask. Null if the
+  // cluster doesn't know the user: then the next call asks again.
+  std::shared_ptr<Answer> Get(ClusterClient* client) {
+    if (const Known* const known = Find(*client)) return known->user.Get();
+    std::shared_ptr<Answer> first = ask_(client);
+    if (first) Enter(client, first);
+    return first;
+  }
+  // Answers what Get() has answered last, and asks nobody. Null if that has never found the user.
+  std::shared_ptr<Answer> Last(const ClusterClient& client) const {
+    const Known* const known = Find(client);
+    return known ? known->user.Last() : nullptr;
+  }
+
+ private:
+  struct Known {
+    const uint64_t client;  // UserLookups::number
+    const NamedUser<Answer> user;
+    const Known* next;
+  };
+
+  const Known* Find(const ClusterClient& client) const {
+    const Known* known = known_.load(std::memory_order_acquire);
+    while (known && known->client != client.userLookups_->number) known = known->next;
+    return known;
+  }
+  void Enter(ClusterClient* client, std::shared_ptr<Answer> first) {
+    UserLookups* const lookups = client->userLookups_.get();
+    auto* const known =
+        new Known{lookups->number,
+                  {lookups, std::move(first), [ask = ask_, client] { return ask(client); }},
+                  known_};
+    while (!known_.compare_exchange_weak(known->next, known)) continue;
+  }
+
+  const Ask ask_;
+  // A list that only grows, so that each request can read it without a lock.
+  std::atomic<const Known*> known_{nullptr};
 };
 
 }  // namespace vorl::fs

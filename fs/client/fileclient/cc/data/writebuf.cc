@@ -74,7 +74,7 @@ int ClientWriteBuffer::Start(std::shared_ptr<FileWrites> file, const Piece& piec
   Inode* const inode = file->inode();
   ClusterClient* const client = file->client();
   // Note the owner before the credentials are added, for the ticket may be renewed in between.
-  writer_ = BufferOwner(client->identity());
+  writer_ = BufferOwner(*client);
   if (const int err = client->AddCredentials(writeReq_.mutable_creds())) {
     GTRACE(Client, ERROR,
            "CreateNewBuffer: table: %s, failed to add credentials, rc %lld for fid %llu.%llu.%llu",
@@ -123,7 +123,7 @@ bool ClientWriteBuffer::FlushRequired(const Piece& piece) const {
   } else if (len + contents_.prebuflen + contents_.count > MaxCount) {
     GTRACE(Client, DEBUG, "FlushRequired: larger write");
   } else {
-    return !writer_.IsCaller(file_->client()->identity());
+    return !writer_.IsCaller(*file_->client());
   }
   return true;
 }

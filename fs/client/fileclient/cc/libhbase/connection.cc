@@ -55,7 +55,7 @@ void VoduZOInodeFlusherHandle::doWork() {
 }
 
 VoduZOConnectionHandle* VoduZOConnectionHandle::Create(ClusterClient* client,
-                                                       std::unique_ptr<const User> user) {
+                                                       std::unique_ptr<User> user) {
   auto* const connection = new VoduZOConnectionHandle(client, std::move(user));
   connection->callersPin_.reset(connection);
   return connection;
@@ -278,10 +278,15 @@ ConnectionUser::ConnectionUser(const VoduZOConnectionHandle& connection, Cluster
 }
 
 int ConnectionUser::Bind(const VoduZOConnectionHandle& connection, ClusterClient* client) {
-  const auto user = connection.vorlUserInfo ? connection.vorlUserInfo->Get() : nullptr;
-  int err = apiCommonSetThreadUser(client ? client : connection.clusterClient, user.get());
-  if (!err && client && user && !ThreadIdentity::Peek()) {
-    err = apiCommonSetThreadUser(connection.clusterClient, user.get());
+  ClusterClient* const own = connection.clusterClient;
+  if (!client) client = own;
+  const bool isNamed =
+      connection.vorlUserInfo && (client == own || client->MayNameOthers() || own->MayNameOthers());
+  const auto user = isNamed ? connection.vorlUserInfo->Get(client) : nullptr;
+  if (isNamed && !user) return EACCES;
+  int err = apiCommonSetThreadUser(client, user.get());
+  if (!err && client != own && user && !ThreadIdentity::Peek()) {
+    err = apiCommonSetThreadUser(own, user.get());
   }
   return std::abs(err);
 }

@@ -33,10 +33,10 @@ class VoduZOInodeFlusherHandle final : public HandleOfType<VDB_HANDLE_TYPE::INOD
 class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNECTION>,
                                      public std::enable_shared_from_this<VoduZOConnectionHandle> {
  public:
-  using User = NamedUser<ApiCommonUserInfo>;
+  using User = UserOfClusters<ApiCommonUserInfo>;
 
   // If `user` is null, the connection works as the process's own user.
-  static VoduZOConnectionHandle* Create(ClusterClient* client, std::unique_ptr<const User> user);
+  static VoduZOConnectionHandle* Create(ClusterClient* client, std::unique_ptr<User> user);
   ~VoduZOConnectionHandle() override;
   // Ends the program's use of the connection, and closes its tables. A table that is still in use
   // is closed when its last CachedTable goes.
@@ -66,7 +66,7 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   int setTableEnabled(const char* path, bool enabled);
 
   ClusterClient* const clusterClient;
-  const std::unique_ptr<const User> vorlUserInfo;
+  const std::unique_ptr<User> vorlUserInfo;
 
  private:
   friend class CachedTable;
@@ -74,7 +74,7 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
   using Lock = std::unique_lock<std::mutex>;
   enum class Flusher { Idle, Queued, Running };
 
-  VoduZOConnectionHandle(ClusterClient* client, std::unique_ptr<const User> user)
+  VoduZOConnectionHandle(ClusterClient* client, std::unique_ptr<User> user)
       : clusterClient(client), vorlUserInfo(std::move(user)) {}
 
   int FindOrOpen(const char* path, Lock& lock, CachedTable* table);
@@ -107,8 +107,9 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
 // around all code that may send a request, and none around a callback.
 class ConnectionUser {
  public:
-  // `client` is for requests to another cluster than the connection's. They carry the user's
-  // identity if the process may act for the user on that cluster or on the connection's.
+  // `client` is for requests to another cluster than the connection's. They are made for the user
+  // whom that cluster knows by the name, if the process may act for others there or on the
+  // connection's cluster. Hold no lock, for the user may have to be looked up.
   explicit ConnectionUser(const VoduZOConnectionHandle& connection,
                           ClusterClient* client = nullptr);
 

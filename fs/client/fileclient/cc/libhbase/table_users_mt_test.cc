@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <set>
 #include <span>
 
 #include "fs/client/fileclient/cc/libhbase/table_pools_testing.h"
@@ -252,6 +253,60 @@ TEST(TablePools, AUserIsNotTheProcessInAnotherCluster) {
       }
     }
     EXPECT_GT(seen, 0);
+  });
+}
+
+TEST(TablePools, AReplicasClusterIsAskedForItsOwnUser) {
+  WithSettings("", [](TableServers&) {
+    World& world = World::Get();
+    ASSERT_TRUE(connectCluster("safe"));
+    resolveUserAtServer = true;
+    const std::pair<standin::Cluster*, uint32_t> numbers[] = {
+        {&world.one, 4001}, {&world.two, 4002}, {&world.safe, 4003}};
+    for (const auto& [cluster, uid] : numbers) {
+      cluster->location().AddUser({"alice", uid, {uid}});
+      TableServers(*cluster).MakeTable("/r");
+      cluster->files().Change("/r", {.mode = 0777});
+    }
+    world.one.location().AddUser({"bob", 6001, {6001}});
+    world.safe.location().AddUser({"bob", 6003, {6003}});
+    const struct {
+      const char* user;
+      standin::Cluster& home;
+      standin::Cluster& asked;
+      const char* table;
+      int err;
+      uint32_t uid;
+    } kCases[] = {
+        {"alice", world.safe, world.two, "/vorl/two/r", 0, 4002},
+        {"alice", world.one, world.safe, "/vorl/safe/r", 0, 4003},
+        {"alice", world.one, world.two, "/vorl/two/r", 0, getuid()},
+        {"bob", world.one, world.two, "/vorl/two/r", 0, getuid()},
+        {"bob", world.safe, world.two, "/vorl/two/r", EACCES, 0},
+    };
+    for (const auto& c : kCases) {
+      SCOPED_TRACE(&c - kCases);
+      const std::string hosts = "127.0.0.1:" + std::to_string(c.home.rada().port());
+      Caller caller("", hosts.c_str(), c.user);
+      const auto requests = [&] {
+        std::multiset<uint32_t> users;
+        for (int i = 0; i < TableServers::Count; ++i) {
+          for (const standin::Request& call : c.asked.server(i).Log()) {
+            TableReplicaListRequest request;
+            if (call.program != DBServerProgramId) continue;
+            if (call.procedure != TableReplicaListProc) continue;
+            request.ParseFromString(call.message);
+            users.insert(request.creds().uid());
+          }
+        }
+        return users;
+      };
+      std::multiset<uint32_t> expected = requests();
+      if (!c.err) expected.insert(c.uid);
+      hb_admin_repl_list_replica(caller.admin_, c.table, false, OnReplicas, &caller.inbox_);
+      EXPECT_EQ(caller.inbox_.Take().err, c.err);
+      EXPECT_EQ(requests(), expected);
+    }
   });
 }
 

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
@@ -40,7 +41,8 @@ std::unordered_set<hdfsFS>& LiveHandles() {
   return handles;
 }
 
-// Finds the user's id, groups and grant. Null if there is no such user.
+// Finds the id, groups and grant that the user has in the client's cluster. Null if there is no
+// such user.
 std::shared_ptr<const currentUserInfo> LookUp(ClusterClient* client, const std::string& name) {
   // The request for this runs as the process's own user, not as the one whom this thread acts for.
   const ThreadIdentity asProcess(nullptr);
@@ -50,16 +52,20 @@ std::shared_ptr<const currentUserInfo> LookUp(ClusterClient* client, const std::
 
 // Lets the handle's calls run as the user `name`. Answers 0 or a negative error code.
 int NameUser(ClusterClient* client, const std::string& name, hdfs_internal* handle) {
-  auto user = LookUp(client, name);
-  constexpr uid_t Nobodys = -1;
-  const auto actsAs = client->WhoeverActsFor(user ? user->userID : Nobodys);
-  if (!user) {
-    if (actsAs == ClusterClient::ActsAs::TheProcess) return 0;
+  currentUserInfo user;
+  user.userID = currentUserInfo::Nobody;
+  user.named = std::make_shared<UserOfClusters<const currentUserInfo>>(
+      [name](ClusterClient* asked) { return LookUp(asked, name); });
+  user.name = name;
+  const auto known = user.named->Get(client);
+  const auto actsAs = client->WhoeverActsFor(known ? known->userID : currentUserInfo::Nobody);
+  if (!known && actsAs != ClusterClient::ActsAs::TheProcess) {
     return REFUSE("Unable to add creds of user %s to the client", name);
   }
   if (actsAs == ClusterClient::ActsAs::Nobody) return -EACCES;
-  handle->user = std::make_unique<const hdfs_internal::User>(
-      client->userLookups_.get(), std::move(user), [client, name] { return LookUp(client, name); });
+  handle->userOnSecure = std::make_shared<const currentUserInfo>(user);
+  user.onPlainClusters = true;
+  handle->user = std::make_shared<const currentUserInfo>(std::move(user));
   return 0;
 }
 
@@ -118,17 +124,8 @@ bool vorl::fs::IsConnected(hdfsFS fs) {
   return LiveHandles().contains(fs);
 }
 
-int vorl::fs::GetUserOf(hdfsFS fs, std::shared_ptr<const currentUserInfo>* user) {
-  *user = fs->user->Get();
-  switch (fs->clnt->WhoeverActsFor((*user)->userID)) {
-    case ClusterClient::ActsAs::TheProcess:
-      user->reset();
-      return 0;
-    case ClusterClient::ActsAs::Nobody:
-      return EACCES;
-    default:
-      return 0;
-  }
+std::shared_ptr<const currentUserInfo> vorl::fs::UserOf(hdfsFS fs) {
+  return fs->clnt->MayNameOthers() ? fs->user : fs->userOnSecure;
 }
 
 hdfsFS GetFSFromClient(ClusterClient* clnt, const char* user) {

@@ -4,9 +4,9 @@
 #include <memory>
 #include <string>
 
+#include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/core/startup.h"
-#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
 #include "fs/common/host/call_frame.h"
@@ -22,8 +22,10 @@ struct hdfs_internal {
   // The user whom the caller named when it connected. The handle's calls run as this user, also
   // in other clusters that its paths lead to. Null if they run as the process's own user: that
   // may be a different one in each cluster, for the process has a ticket for each.
-  using User = vorl::fs::NamedUser<const vorl::fs::currentUserInfo>;
-  std::unique_ptr<const User> user = nullptr;
+  std::shared_ptr<const vorl::fs::currentUserInfo> user = nullptr;
+  // Takes the place of `user` as long as the process has never had the right to act for others on
+  // plain clusters, and the handle is for one. It is the same user, but only on secure clusters.
+  std::shared_ptr<const vorl::fs::currentUserInfo> userOnSecure = nullptr;
   // The calls on a mount's handle (FUSE) run as the user whom the calling thread acts for.
   hdfsHandleType type = C_CLIENT;
 };
@@ -85,26 +87,29 @@ int64_t Answer(Body body) {
 // False once hdfsDisconnect has freed `fs`. Then none of its members may be read.
 bool IsConnected(hdfsFS fs);
 
-// Finds the user whom the handle's calls run as, for a handle with a `user`. Sets null for the
-// process's own user. Answers 0, or EACCES while the process has lost the right to act for others.
-int GetUserOf(hdfsFS fs, std::shared_ptr<const currentUserInfo>* user);
+// Answers the user whom the handle's calls run as. Null stands for the process's own.
+std::shared_ptr<const currentUserInfo> UserOf(hdfsFS fs);
 
 // Whether a call begins something, which needs the right to act for the handle's user, or ends
 // something: a file may be flushed and closed even if the process has lost that right.
 enum class CallKind { Begins, Ends };
 
+// Runs `body` as the handle's user. `asked` is the client that it begins with.
+template <class Body>
+int64_t AsUserOf(hdfsFS fs, ClusterClient* asked, CallKind kind, Body body) {
+  if (fs->type == FUSE) return body();
+  const ThreadIdentity asUser(UserOf(fs));
+  const int refused = CodeOf([asked] { return asked->AdmitThreadsUser(); });
+  return refused && kind == CallKind::Begins ? -refused : body();
+}
+
 // `body` gets the client, and runs as the handle's user.
 template <class Body>
-int64_t WithHandle(hdfsFS fs, Body body, CallKind kind = CallKind::Begins) {
+int64_t WithHandle(hdfsFS fs, Body body) {
   return Answer([&]() -> int64_t {
     ClusterClient* const client = GetClientFromFS(fs);
     if (!client) return -EINVAL;
-    if (fs->type == FUSE) return body(client);
-    std::shared_ptr<const currentUserInfo> user;
-    const int err = fs->user ? GetUserOf(fs, &user) : 0;
-    if (err && kind == CallKind::Begins) return -err;
-    const ThreadIdentity asUser(std::move(user));
-    return body(client);
+    return AsUserOf(fs, client, CallKind::Begins, [&]() -> int64_t { return body(client); });
   });
 }
 
@@ -119,17 +124,15 @@ int64_t WithPath(hdfsFS fs, const char* path, Body body) {
   });
 }
 
-// Does the same as WithHandle, for a function on an open file. `body` gets the file's stream, which
-// knows the client that opened it.
+// Does the same as WithHandle, for a function on an open file. `body` gets the file's stream. The
+// file may lie in another cluster than the handle's.
 template <class Body>
 int64_t WithStream(hdfsFS fs, hdfsFile file, Body body, CallKind kind = CallKind::Begins) {
-  return WithHandle(
-      fs,
-      [&](ClusterClient*) -> int64_t {
-        InodePlus* const stream = StreamOf(file);
-        return stream ? body(stream) : -EINVAL;
-      },
-      kind);
+  return Answer([&]() -> int64_t {
+    InodePlus* const stream = GetClientFromFS(fs) ? StreamOf(file) : nullptr;
+    if (!stream) return -EINVAL;
+    return AsUserOf(fs, stream->client(), kind, [&]() -> int64_t { return body(stream); });
+  });
 }
 
 }  // namespace vorl::fs

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_paths_testing.h"
 #include "fs/common/host/user_database.h"
 
@@ -63,7 +64,7 @@ TEST(TwoUsersDeathTest, EachRequestCarriesItsHandlesUser) {
     const StreamOptions direct = {.mounted = true, .direct = true};
     std::unique_ptr<InodePlus> uncached;
     {
-      const ThreadIdentity opener(asReader->user->Get());
+      const ThreadIdentity opener(asReader->user);
       uncached = open(mount->clnt, "/d/f", nullptr, &direct);
     }
     char byte;
@@ -100,7 +101,7 @@ TEST_F(Paths, AHandleKeepsAllThatTheClusterSaysOfItsUser) {
   const hdfsFS fs = hdfsConnectAsUser("127.0.0.1", cluster.rada().port(), "remote");
   resolveUserAtServer = false;
   ASSERT_TRUE(fs && fs->user);
-  EXPECT_EQ(*fs->user->Get(),
+  EXPECT_EQ(*fs->user->named->Get(fs->clnt),
             (currentUserInfo{
                 .userID = 77, .groupIDList = {5, 6}, .encryptedImpersonationMsg = "sealed"}));
   hdfsDisconnect(fs);
@@ -108,7 +109,7 @@ TEST_F(Paths, AHandleKeepsAllThatTheClusterSaysOfItsUser) {
   const hdfsFS own =
       hdfsConnectAsUser("127.0.0.1", cluster.rada().port(), GetUserName(getuid()).c_str());
   ASSERT_TRUE(own && own->user);
-  EXPECT_EQ(own->user->Get()->userID, getuid()) << "in other clusters, too";
+  EXPECT_EQ(own->user->named->Get(own->clnt)->userID, getuid()) << "in other clusters, too";
   hdfsDisconnect(own);
 }
 

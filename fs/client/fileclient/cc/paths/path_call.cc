@@ -72,7 +72,7 @@ int PathCall::Follow() {
   if (follows_++ > 0) ReleaseConnection(former);
   if (trailLacksLeaf_) there.append("/").append(leaf());
   SetPath(there);
-  return 0;
+  return client_->AdmitThreadsUser();
 }
 
 char** PathCall::trail() {

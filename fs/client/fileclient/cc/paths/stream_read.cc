@@ -294,7 +294,7 @@ Page* InodePlus::getDataIntoCache(uint64_t position, const Reading& reading,
 std::shared_ptr<const currentUserInfo> InodePlus::RenewOpener() {
   std::lock_guard<std::mutex> hold(openerMtx_);
   const currentUserInfo* const reader = ThreadIdentity::Peek();
-  if (reader && opener_ && reader->userID == opener_->userID) opener_ = ThreadIdentity::Current();
+  if (reader && opener_ && reader->IsSameUser(*opener_)) opener_ = ThreadIdentity::Current();
   return opener_;
 }
 

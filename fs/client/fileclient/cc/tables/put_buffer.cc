@@ -325,10 +325,10 @@ class Completion {
 }  // namespace
 
 DbClntPutBuffer::DbClntPutBuffer(PutBuffers* owner)
-    : owner(owner), writer(owner->table()->table().client()->identity()) {}
+    : owner(owner), writer(*owner->table()->table().client()) {}
 
 bool DbClntPutBuffer::shouldFlush(uint64_t needed, size_t descriptor, bool encodedElsewhere) const {
-  if (!writer.IsCaller(owner->table()->table().client()->identity())) return true;
+  if (!writer.IsCaller(*owner->table()->table().client())) return true;
   if (encodedElsewhere != isGateway) return true;
   if (descriptorBytes + descriptor > MaxRowsInMessage || bytesUsed + needed > MaxRowSize) {
     return true;

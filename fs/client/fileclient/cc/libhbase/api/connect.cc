@@ -18,22 +18,21 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ApiConnect;
 
-int LookUp(ClusterClient* client, const std::string& name,
-           std::shared_ptr<ApiCommonUserInfo>* user) {
-  *user = std::make_shared<VorlCUserInfo>(name.c_str(), /*impersonated=*/true);
+std::shared_ptr<ApiCommonUserInfo> LookUp(ClusterClient* client, const std::string& name) {
+  auto user = std::make_shared<VorlCUserInfo>(name.c_str(), /*impersonated=*/true);
   // The process itself asks for the user's ids, whatever user the thread is bound to.
   const ThreadIdentity asProcess(nullptr);
-  const int err = std::abs(apiCommonGetUserInfo(client, user->get()));
-  if (err) user->reset();
-  return err;
+  return apiCommonGetUserInfo(client, user.get()) ? nullptr : user;
 }
 
 int ResolveUser(ClusterClient* client, const std::string& name,
-                std::unique_ptr<const VoduZOConnectionHandle::User>* user) {
-  std::shared_ptr<ApiCommonUserInfo> info;
-  if (const int err = LookUp(client, name, &info)) {
+                std::unique_ptr<VoduZOConnectionHandle::User>* user) {
+  *user = std::make_unique<VoduZOConnectionHandle::User>(
+      [name](ClusterClient* asked) { return LookUp(asked, name); });
+  const auto info = (*user)->Get(client);
+  if (!info) {
     GTRACE(LibHdfsApi, ERROR, "Unable to get user id for the user %s", name);
-    return err;
+    return EINVAL;
   }
   const uid_t uid = info->getUserID(), own = client->identity().clientUid;
   if (client->WhoeverActsFor(uid) == ClusterClient::ActsAs::TheProcess) {
@@ -42,12 +41,6 @@ int ResolveUser(ClusterClient* client, const std::string& name,
   } else if (uid != own) {
     GTRACE(LibHdfsApi, DEBUG, "Process user %d is impersonating user %d(%s)", own, uid, name);
   }
-  *user = std::make_unique<const VoduZOConnectionHandle::User>(
-      client->userLookups_.get(), std::move(info), [client, name] {
-        std::shared_ptr<ApiCommonUserInfo> anew;
-        LookUp(client, name, &anew);
-        return anew;
-      });
   return 0;
 }
 
@@ -74,7 +67,7 @@ int32_t vdb_connection_create(const char* hosts, const char*, vdb_connection_t* 
     GTRACE(LibHdfsApi, ERROR, "Failed to connect to VoduZO");
     return EPERM;
   }
-  std::unique_ptr<const VoduZOConnectionHandle::User> userInfo;
+  std::unique_ptr<VoduZOConnectionHandle::User> userInfo;
   if (const int err = user ? ResolveUser(client, user, &userInfo) : 0) return err;
 
   *conn_ptr = VoduZOConnectionHandle::Create(client, std::move(userInfo))->opaque();
