@@ -131,9 +131,9 @@ void ClusterClient::SetThreadLocalUserInfo(uid_t userID, const gid_t* groupIDLis
                                  encryptedImpersonationMsg ? std::max(encryptedLen, 0) : 0);
   // Faces bind a user before every call, and mostly it is the same one as before.
   const currentUserInfo* const bound = ThreadIdentity::Peek();
-  if (bound && !bound->IsNamed() && bound->userID == userID &&
-      std::ranges::equal(bound->groupIDList, gids) && bound->egid == egid &&
-      bound->clientIp == clientIp && bound->encryptedImpersonationMsg == message) {
+  if (bound && bound->userID == userID && std::ranges::equal(bound->groupIDList, gids) &&
+      bound->egid == egid && bound->clientIp == clientIp &&
+      bound->encryptedImpersonationMsg == message) {
     return;
   }
   try {

@@ -246,6 +246,9 @@ int ClusterClient::MaxTries() const {
 constinit thread_local int SendsBuffered::depth_ = 0;
 
 bool SendsBuffered::AwaitTicket(const ClusterClient& client, int code, int* numTries) {
+  // The location service may have refused the request because of a login, too. Then there is no
+  // attempt that HandleRpcReply() could judge.
+  if (client.securityEnabled_) TicketMonitor::LookIfFileWasRead();
   if (depth_ == 0 || !IsOfTicket(code) || !client.cidCache_.isHardMount()) return false;
   if (*numTries == 0) {
     GTRACE(Client, ERROR, "Buffered data waits for a new ticket for cluster %s: %s(%lld)",

@@ -9,6 +9,7 @@
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
@@ -415,6 +416,16 @@ TEST(Login, CountsForServersThatAreAskedForTheFirstTime) {
       EXPECT_EQ(user, next);
       EXPECT_EQ(sessionOf, next);
     }
+
+    // The location service is asked anew, and refuses the former user.
+    logIn(++next);
+    cluster.rada().Stop();
+    cluster.rada().Start();
+    cluster.rada().Inject(RadaProgramId, rada::ContainerLookupProc, {.status = EACCES});
+    FidMsg unknown = Fid::RootOf(4000).ToMsg();
+    ClientFileAttr attr;
+    EXPECT_NE(fs->clnt->GetAttr(&unknown, &attr), 0);
+    EXPECT_EQ(fs->clnt->identity().clientUid, next);
 
     // A ticket file without this cluster changes nothing.
     logIn(5000, "another");

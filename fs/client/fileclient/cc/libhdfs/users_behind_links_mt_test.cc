@@ -215,6 +215,23 @@ TEST(UsersBehindLinksDeathTest, KeepTheirRightsInAllThatGoesOnForThem) {
   });
 }
 
+TEST(UsersBehindLinksDeathTest, ShareTheProcesssBuffersOnAPlainCluster) {
+  InNewProcess([] {
+    Clusters clusters;
+    Cluster& two = clusters.world.two;
+    const TestFile file(clusters.first, "/to/two/d/f", O_WRONLY);
+    for (const char* user : {"alice", "bob", "nobody knows", "alice"}) {
+      const hdfsFS fs = clusters.Connect(clusters.world.one, user);
+      EXPECT_EQ(hdfsWrite(fs, file, "x", 1), 1);
+    }
+    EXPECT_EQ(hdfsFlush(clusters.first, file), 0);
+    EXPECT_EQ(two.files().Read("/d/f"), "xxxx");
+    int writes = 0;
+    for (int i = 0; i < 3; ++i) writes += two.server(i).Calls(FileServerProgramId, FileWriteMCProc);
+    EXPECT_EQ(writes, 1);
+  });
+}
+
 // A user whose number is the process's own in the first cluster isn't the process in the next one.
 TEST(UsersBehindLinksDeathTest, ArentTheProcessBecauseOfANumber) {
   InNewProcess([] {
