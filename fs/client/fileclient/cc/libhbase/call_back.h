@@ -18,6 +18,8 @@ inline constinit thread_local bool t_maySendAgain = false;
 // that gets ENOBUFS, sends enter the queues even if these are full.
 template <class Callback, class... Arguments>
 void CallBack(Callback* callback, int32_t err, Arguments... arguments) {
+  // In such a callback only a server answers ENOBUFS. It may answer the next send in the same way.
+  if (t_maySendAgain && err == ENOBUFS) err = EAGAIN;
   const bool before = std::exchange(t_maySendAgain, t_maySendAgain || err == ENOBUFS);
   CallHost(callback, err, arguments...);
   t_maySendAgain = before;

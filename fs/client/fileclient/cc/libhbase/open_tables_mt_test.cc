@@ -31,6 +31,20 @@ TEST_F(TableCalls, ATableIsOpenedOnceUntilItIsOld) {
   EXPECT_TRUE(Eventually([&] { return OpenCount(fid_) == 1; }));
 }
 
+// The callback of a send that ENOBUFS has refused sends again, and so on.
+TEST_F(TableCalls, AServerWithoutRoomDoesntNestCallbacksWithoutEnd) {
+  struct SendsAgain {
+    static void OnRow(int32_t err, hb_client_t client, hb_get_t get, hb_result_t, void* codes) {
+      static_cast<std::vector<int>*>(codes)->push_back(err);
+      if (err == ENOBUFS) hb_get_send(client, get, OnRow, codes);
+    }
+  };
+  Inject(ColumnFamilyScanProc, {.times = 100, .status = ENOBUFS});
+  std::vector<int> codes;
+  hb_get_send(client_, NewGet("r"), SendsAgain::OnRow, &codes);
+  EXPECT_EQ(codes, (std::vector<int>{ENOBUFS, EAGAIN}));
+}
+
 TEST_F(TableCalls, ASlowOpenHoldsUpOnlyWhoWantsThatTable) {
   Get("r");
   const std::string slow = table_ + "2";
