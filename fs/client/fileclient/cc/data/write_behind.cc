@@ -17,8 +17,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::DataWriteBehind;
 
-// If a file has more unwritten buffers than this, its next ones overtake no others.
-constexpr int MostEarly = 16;
+// Only a file with at most so many unwritten buffers is small.
+constexpr int BuffersOfSmallFile = 16;
 
 }  // namespace
 
@@ -143,7 +143,11 @@ bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
   wb->number_ = ++numHandedOver_;
   if (!wb->inline_) endSinceTruncation_ = std::max(endSinceTruncation_, wb->endPos() + 1);
   lastCid_ = wb->writeReq_.fid().cid();
-  if (handedOver_.empty()) highestPos_ = 0;
+  if (handedOver_.empty()) {
+    highestPos_ = 0;
+    isLarge_ = false;
+  }
+  if (wbufCount_ > BuffersOfSmallFile) isLarge_ = true;
   // A buffer that begins behind all others, as when a file grows, has no byte in common with them.
   ClientWriteBuffer* earlier = wb->startPos() > highestPos_ ? nullptr : handedOver_.Front();
   for (; earlier; earlier = handedOver_.Next(earlier)) {
@@ -164,8 +168,7 @@ bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
 // ones. Its buffers overtake these even if no thread waits for them, for most are handed over
 // before the file's writer begins to wait.
 bool FileWrites::Enq(ClientWriteBuffer* wb) {
-  return g_WriteQueue.Enq(wb, WriteQueue::Files,
-                          wbufCount_ <= MostEarly ? WriteQueue::Early : WriteQueue::InTurn);
+  return g_WriteQueue.Enq(wb, WriteQueue::Files, isLarge_ ? WriteQueue::InTurn : WriteQueue::Early);
 }
 
 void FileWrites::CountBuffer() {

@@ -110,6 +110,11 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   uint64_t youngestCrossed_ = 0;
   uint64_t endSinceTruncation_ = 0;  // doesn't count the open buffer
 
+  // Whether the file has had many unwritten buffers at once, and some still are. While it's set,
+  // new buffers overtake no others: they would overtake the file's own, too, and readers would find
+  // zeros in front of them. Changed only under both openMtx_ and orderMtx_.
+  bool isLarge_ = false;
+
   std::mutex orderMtx_;
   std::condition_variable written_;
   // In the order of their numbers; guarded by orderMtx_.

@@ -81,6 +81,36 @@ TEST_F(Writes, ASmallFileDoesntWaitForAllBuffersOfALargeOne) {
   EXPECT_LT(place - requests.begin(), Buffers / 2);
 }
 
+// A reader of a growing file would find zeros in place of the buffers that were overtaken.
+TEST_F(Writes, AFilesBuffersDontOvertakeItsEarlierOnes) {
+  constexpr int PoolWidth = 8, Early = 16, Late = 8;
+  Inode *const large = Make("/large"), *const growing = Make("/growing");
+  const auto write = [&](Inode* inode, int first, int last) {
+    for (int i = first; i <= last; i++) ASSERT_EQ(Write(inode, 2 * i, "x"), 0);
+  };
+  // The server holds all threads of the pool: before the early buffers of both files, and then
+  // before the late ones of `growing`. Each write but the last hands a buffer over.
+  Inject(FileWriteMCProc, {.times = PoolWidth, .delayMillis = Fault::Long});
+  write(large, 0, 100);
+  ASSERT_TRUE(server().WaitForDelayed(PoolWidth));
+  write(growing, 0, Early + Late);
+  Inject(FileWriteMCProc, {.times = 2 * Early - PoolWidth});
+  Inject(FileWriteMCProc, {.times = PoolWidth, .delayMillis = Fault::Long});
+  server().EndDelays();
+  ASSERT_TRUE(server().WaitForDelayed(PoolWidth));
+  TakeRequests();
+  write(growing, Early + Late + 1, Early + Late + 4);
+  server().EndDelays();
+  EXPECT_EQ(Flush(growing) | Flush(large), 0);
+
+  const std::vector<WriteFileRequest> requests = TakeRequests();
+  const auto next = std::find_if(requests.begin(), requests.end(), [&](const auto& request) {
+    return Fid(request.fid()) == growing->primaryFid();
+  });
+  ASSERT_NE(next, requests.end());
+  EXPECT_LT(next->offset(), 2 * (Early + Late));
+}
+
 TEST_F(Writes, AnInlineWriteSendsTheOpenBufferFirst) {
   Inode* const inode = Make("/f");
   ASSERT_EQ(Write(inode, 0, "a"), 0);
