@@ -58,22 +58,16 @@ void Inode::SetName(std::string_view name) {
 }
 
 uint64_t Inode::SizeAfterReplyLocked(uint64_t told, WriteStamp asked) const {
-  const bool isDated = asked != NoStamp;
-  if (isDated && asked < lastTruncated_) return fattr_.fileSize;
-  const bool mayBeOlder = asked < lastWritten_ || (isDated && asked < lastRaised_);
-  return unwritten_ > 0 || mayBeOlder ? std::max(told, fattr_.fileSize) : told;
-}
-
-void Inode::SetSizeLocked(uint64_t size) {
-  if (size > fattr_.fileSize) lastRaised_ = ++iTab_->stamp_;
-  fattr_.fileSize = size;
+  if (asked != NoStamp && asked < std::max(lastTruncated_, lastAsked_)) return fattr_.fileSize;
+  if (unwritten_ > 0 || asked < lastWritten_) return std::max(told, fattr_.fileSize);
+  return told;
 }
 
 void Inode::SetAttrs(const ClientFileAttr& fattr, bool touch, WriteStamp asked) {
   const uint32_t now = touch ? Clock::Get().WallSeconds() : 0;
   Hold hold(sizeLock_);
-  SetSizeLocked(SizeAfterReplyLocked(fattr.fileSize, asked));
-  const uint64_t size = fattr_.fileSize;
+  const uint64_t size = SizeAfterReplyLocked(fattr.fileSize, asked);
+  lastAsked_ = std::max(lastAsked_, asked);
   fattr_ = fattr;
   fattr_.fid = primaryFid_;
   fattr_.fileSize = size;
@@ -84,8 +78,11 @@ void Inode::SetAttrs(const ClientFileAttr& fattr, bool touch, WriteStamp asked) 
 void Inode::SetAttrsFromMsg(const AttrMsg& attr, bool touch, WriteStamp asked) {
   const uint32_t now = touch ? Clock::Get().WallSeconds() : 0;
   Hold hold(sizeLock_);
-  if (attr.has_size()) SetSizeLocked(SizeAfterReplyLocked(attr.size(), asked));
-  const uint64_t size = fattr_.fileSize;
+  uint64_t size = fattr_.fileSize;
+  if (attr.has_size()) {
+    size = SizeAfterReplyLocked(attr.size(), asked);
+    lastAsked_ = std::max(lastAsked_, asked);
+  }
   GetAttrFromMsg(attr, &fattr_);
   fattr_.fid = primaryFid_;
   fattr_.fileSize = size;
@@ -105,7 +102,7 @@ void Inode::UpdateFattrMTimeLocked(const AttrMsg& attr) {
 
 void Inode::set_filesize(uint64_t size) {
   Hold hold(sizeLock_);
-  SetSizeLocked(std::max(fattr_.fileSize, size));
+  fattr_.fileSize = std::max(fattr_.fileSize, size);
 }
 
 uint64_t Inode::lastUpdateTime() const {

@@ -19,10 +19,9 @@ class InodeTab;
 class TableState;
 struct currentUserInfo;
 
-// Counts what has changed the sizes of files in a client: buffers that it has written, its
-// truncations, and replies that have told a larger size (InodeTab::Stamp). If you note it before a
-// request, it tells later whether the file size in the reply may be older than the size that the
-// client knows.
+// Orders a client's requests for attributes, the buffers that it has written, and its truncations
+// (InodeTab::Stamp). If you note it before a request, it tells later whether the file size in the
+// reply may be older than the size that the client knows.
 using WriteStamp = uint64_t;
 // Stands for attributes of unknown age. If the client has written to a file, they never lower the
 // file's size.
@@ -143,7 +142,6 @@ class Inode : public ListLink<Inode> {
   };
 
   uint64_t SizeAfterReplyLocked(uint64_t told, WriteStamp asked) const;
-  void SetSizeLocked(uint64_t size);
   void UpdateFattrMTimeLocked(const AttrMsg& attr);
   void NoteChangeFromLocked(uint64_t offset);
 
@@ -184,9 +182,9 @@ class Inode : public ListLink<Inode> {
   uint32_t unwritten_ = 0;
   WriteStamp lastWritten_ = NoStamp;
   WriteStamp lastTruncated_ = NoStamp;
-  // When this client last heard that the file is longer than it knew. A reply to a request that was
-  // sent earlier doesn't lower the size: the server may have answered that request first.
-  WriteStamp lastRaised_ = NoStamp;
+  // When the reply that has told the size was asked for. Replies to earlier requests don't change
+  // the size, even if they arrive later: the server may have answered them first.
+  WriteStamp lastAsked_ = NoStamp;
   bool sizeIsUnsure_ = false;
 };
 

@@ -40,7 +40,7 @@ class InodeTab {
 
   // Note this before a request whose reply brings attributes, and pass it as `asked` along with
   // these.
-  WriteStamp Stamp() const { return stamp_; }
+  WriteStamp Stamp() { return ++stamp_; }
 
   // Finds the inode of a file, or makes it. A new inode takes over the attributes, from `attrMsg`
   // if both are given. One that exists takes them over only with `updateIfCreated`. With `getRef`

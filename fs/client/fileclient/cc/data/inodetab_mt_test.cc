@@ -245,6 +245,7 @@ TEST_F(OpenFiles, NoSizeIsOlderThanWhatThisClientKnows) {
       {"written long ago, then cut by another", [&] { write(100), open->BufferEnded(); }, nothing,
        5},
       {"written by another, as a faster reply tells", nothing, [&] { hearOf(100); }, 100},
+      {"cut by another, as a faster reply tells", nothing, [&] { hearOf(3); }, 3},
       {"written by another, then cut", [&] { hearOf(100); }, nothing, 5},
       {"cut", nothing, cut, 2},
       {"cut and closed", nothing, [&] { cut(), close(); }, 2},
