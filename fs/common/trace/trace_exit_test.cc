@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <functional>
 #include <thread>
 
@@ -141,10 +142,16 @@ TEST(TraceAtExit, AForkedChildLeavesTheLinesToItsParent) {
     on_exit([](int status, void*) { _exit(status); }, nullptr);
     InitGT(nullptr, nullptr, 64);
     GTRACE(Cidcache, ERROR, "by the parent");
-    if (fork() == 0) exit(GT ? 1 : 0);
-    int status;
-    wait(&status);
-    _exit(status != 0);
+    // A child that tried to print the lines would wait a second for a thread that it lacks.
+    for (int i = 0; i < 10; ++i) {
+      const auto start = std::chrono::steady_clock::now();
+      if (fork() == 0) exit(GT ? 1 : 0);
+      int status;
+      wait(&status);
+      if (status != 0) break;
+      if (std::chrono::steady_clock::now() - start < std::chrono::seconds(1)) _exit(0);
+    }
+    _exit(1);
   });
   EXPECT_THAT(program.told, Not(HasSubstr("by the parent")));
   EXPECT_EQ(program.status, 0) << "another thread may hold the lock of its buffer";
