@@ -328,7 +328,7 @@ public class JniStatusTest {
         vorl.getBlockInfo(client, "/sparse", 0, 1, false, false, null)[0].cinum);
     equal("blocks of the primary and a hole", List.of(4L, 0L),
         List.of(pieces[0].diskBlocks, pieces[3].diskBlocks));
-    equal("the file and its three chunks are asked", 4, asked);
+    equal("the three chunks are asked", 3, asked);
     equal("a hole's servers", pieces[0].names, pieces[3].names);
     equal("the master", pieces[0].hosts[0] + ":" + cluster.type("port 0").get(0), pieces[0].master);
     equal("it is one of them", true, List.of(pieces[0].names).contains(pieces[0].master));
