@@ -1,5 +1,6 @@
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <sys/stat.h>
 
 #include <chrono>
@@ -381,9 +382,13 @@ TEST(Login, CountsForServersThatAreAskedForTheFirstTime) {
       std::string line = cluster.TicketFileLine(cluster.MakeTicket(ticket));
       cluster.installRoot().Write(Cluster::TicketFile, line.replace(0, line.find(' '), name));
     };
-    const auto restart = [&] {
-      cluster.server().Stop();
-      cluster.server().Start();
+    const auto restart = [](standin::Node& node, const RpcBinding& binding) {
+      node.Stop();
+      // A request looks for a new ticket only if the client knows by then that it has to connect.
+      while (binding.connectState() == RpcBinding::Connected) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      }
+      node.Start();
     };
     logIn(4001);
     const hdfsFS fs = hdfsConnect("default", 0);
@@ -409,7 +414,7 @@ TEST(Login, CountsForServersThatAreAskedForTheFirstTime) {
         }};
     for (const auto& request : firstRequests) {
       logIn(++next);
-      restart();
+      restart(cluster.server(), *server);
       request();
       EXPECT_EQ(hdfsExists(fs, "/second"), -1);
       EXPECT_EQ(errno, ENOENT);
@@ -419,8 +424,8 @@ TEST(Login, CountsForServersThatAreAskedForTheFirstTime) {
 
     // The location service is asked anew, and refuses the former user.
     logIn(++next);
-    cluster.rada().Stop();
-    cluster.rada().Start();
+    const uint16_t port = cluster.rada().port();
+    restart(cluster.rada(), *fs->clnt->cidCache_.rada().GetBindingTo({INADDR_LOOPBACK}, port));
     cluster.rada().Inject(RadaProgramId, rada::ContainerLookupProc, {.status = EACCES});
     FidMsg unknown = Fid::RootOf(4000).ToMsg();
     ClientFileAttr attr;
@@ -429,7 +434,7 @@ TEST(Login, CountsForServersThatAreAskedForTheFirstTime) {
 
     // A ticket file without this cluster changes nothing.
     logIn(5000, "another");
-    restart();
+    restart(cluster.server(), *server);
     for (int i = 0; i < 3; ++i) hdfsExists(fs, "/third");
     EXPECT_EQ(errno, ENOENT);
     EXPECT_EQ(user, next);
