@@ -51,14 +51,14 @@ TEST(JavaUser, IsWhomEachClusterKnowsByTheName) {
           standin::TicketFileLine("second", second.MakeTicket(), fileKey.str()));
   JNIEnv* const env = StartJava();
   ASSERT_TRUE(env);
-  const auto user = [&](const char* name) {
+  const auto user = [&](const char* name, bool impersonated = true) {
     const jclass type = env->FindClass("com/vorl/fs/jni/VorlUserInfo");
     const jobject object = env->AllocObject(type);
     for (const char* field : {"userName", "fullUserName"}) {
       env->SetObjectField(object, env->GetFieldID(type, field, "Ljava/lang/String;"),
                           env->NewStringUTF(name));
     }
-    env->SetBooleanField(object, env->GetFieldID(type, "impersonated", "Z"), true);
+    env->SetBooleanField(object, env->GetFieldID(type, "impersonated", "Z"), impersonated);
     return object;
   };
   const auto asked = [](const QuibraClient& client, const char* stream) {
@@ -87,6 +87,10 @@ TEST(JavaUser, IsWhomEachClusterKnowsByTheName) {
     EXPECT_EQ(asked(alice, "/vorl/plain/s"), process) << "the process can't act for her there";
   }
   EXPECT_EQ(second.rada().Calls(RadaProgramId, rada::ResolveUserProc), before + 1);
+
+  // Java passes such an object for the process's own user, too. Then its name doesn't count.
+  const QuibraClient self(nullptr, QuibraMagic::ProducerMagic, env, user("alice", false), nullptr);
+  EXPECT_EQ(asked(self, "/vorl/second/s"), process);
 
   const QuibraClient carol(nullptr, QuibraMagic::ProducerMagic, env, user("carol"), nullptr);
   ASSERT_EQ(carol.initError(), 0);

@@ -307,6 +307,14 @@ TEST(TablePools, AReplicasClusterIsAskedForItsOwnUser) {
       EXPECT_EQ(caller.inbox_.Take().err, c.err);
       EXPECT_EQ(requests(), expected);
     }
+
+    // A client that is given up is only taken again if these requests have left no connection to
+    // it. The cleaner also ends no other ones.
+    g_honorDisconnect = true;
+    ClusterClient* const two = connectCluster("two");
+    ReleaseConnection(two);
+    two->disconnected_ = true;
+    EXPECT_EQ(connectCluster("two"), two);
   });
 }
 
