@@ -119,11 +119,6 @@ tOffset DiskStatus(hdfsFS fs, bool used) {
 
 }  // namespace
 
-bool vorl::fs::IsConnected(hdfsFS fs) {
-  Hold hold(handlesMtx);
-  return LiveHandles().contains(fs);
-}
-
 std::shared_ptr<const currentUserInfo> vorl::fs::UserOf(hdfsFS fs) {
   return fs->clnt->MayNameOthers() ? fs->user : fs->userOnSecure;
 }

@@ -84,6 +84,22 @@ tSize Write(hdfsFS fs, hdfsFile file, bool pwrite, tOffset position, const void*
   });
 }
 
+// Does the same as WithStream, for a function that flushes or closes a file. The bytes that wait
+// are sent for those who wrote them. So the handle's user isn't looked up, and needs no right.
+//
+// `fs` may be disconnected already: some programs do that first, for Hadoop's libhdfs doesn't look
+// at `fs` when it closes a file. The stream itself keeps its client and the user who opened it.
+template <class Body>
+int64_t ToEndStream(hdfsFS fs, hdfsFile file, Body body) {
+  return Answer([&]() -> int64_t {
+    if (!fs) return REFUSE("NULL fs");
+    InodePlus* const stream = StreamOf(file);
+    if (!stream) return -EINVAL;
+    const ThreadIdentity asOpener(stream->opener());
+    return body(stream);
+  });
+}
+
 // Answers a question about the record `file` alone. This works for Java streams too, and needs no
 // Java machine.
 template <class Query>
@@ -144,22 +160,12 @@ hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, sh
   return hdfsOpenFile2(fs, path, flags, bufferSize, replication, blocksize, nullptr);
 }
 
-// `fs` may be disconnected already: some programs do that first, for Hadoop's libhdfs doesn't look
-// at `fs` here. The stream itself keeps what closing it needs, its client and the user who opened
-// it.
 int hdfsCloseFile(hdfsFS fs, hdfsFile file) {
   const NoCancellation untilItIsClosed;
-  const auto close = [&](InodePlus* stream) {
+  return ToEndStream(fs, file, [&](InodePlus* stream) {
     const int err = stream->closeFile(/*flush=*/true);
     DeleteFileHandle(file);
     return -err;
-  };
-  if (!fs || IsConnected(fs)) return WithStream(fs, file, close, CallKind::Ends);
-  return Answer([&]() -> int64_t {
-    InodePlus* const stream = StreamOf(file);
-    if (!stream) return -EINVAL;
-    const ThreadIdentity asOpener(stream->opener());
-    return close(stream);
   });
 }
 
@@ -187,13 +193,10 @@ tSize hdfsPwrite(hdfsFS fs, hdfsFile file, tOffset position, const void* buffer,
 
 int hdfsFlush(hdfsFS fs, hdfsFile file) {
   const NoCancellation untilItIsFlushed;
-  return WithStream(
-      fs, file,
-      [&](InodePlus* stream) {
-        if (file->type & OUTPUT_STREAM) return -stream->flushBuffers();
-        return REFUSE("For a flush operation, file->type should be OUTPUT_STREAM");
-      },
-      CallKind::Ends);
+  return ToEndStream(fs, file, [&](InodePlus* stream) {
+    if (file->type & OUTPUT_STREAM) return -stream->flushBuffers();
+    return REFUSE("For a flush operation, file->type should be OUTPUT_STREAM");
+  });
 }
 
 int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos) {

@@ -84,23 +84,16 @@ int64_t Answer(Body body) {
   return -1;
 }
 
-// False once hdfsDisconnect has freed `fs`. Then none of its members may be read.
-bool IsConnected(hdfsFS fs);
-
 // Answers the user whom the handle's calls run as. Null stands for the process's own.
 std::shared_ptr<const currentUserInfo> UserOf(hdfsFS fs);
 
-// Whether a call begins something, which needs the right to act for the handle's user, or ends
-// something: a file may be flushed and closed even if the process has lost that right.
-enum class CallKind { Begins, Ends };
-
 // Runs `body` as the handle's user. `asked` is the client that it begins with.
 template <class Body>
-int64_t AsUserOf(hdfsFS fs, ClusterClient* asked, CallKind kind, Body body) {
+int64_t AsUserOf(hdfsFS fs, ClusterClient* asked, Body body) {
   if (fs->type == FUSE) return body();
   const ThreadIdentity asUser(UserOf(fs));
-  const int refused = CodeOf([asked] { return asked->AdmitThreadsUser(); });
-  return refused && kind == CallKind::Begins ? -refused : body();
+  const int refused = asked->AdmitThreadsUser();
+  return refused ? -refused : body();
 }
 
 // `body` gets the client, and runs as the handle's user.
@@ -109,7 +102,7 @@ int64_t WithHandle(hdfsFS fs, Body body) {
   return Answer([&]() -> int64_t {
     ClusterClient* const client = GetClientFromFS(fs);
     if (!client) return -EINVAL;
-    return AsUserOf(fs, client, CallKind::Begins, [&]() -> int64_t { return body(client); });
+    return AsUserOf(fs, client, [&]() -> int64_t { return body(client); });
   });
 }
 
@@ -127,11 +120,11 @@ int64_t WithPath(hdfsFS fs, const char* path, Body body) {
 // Does the same as WithHandle, for a function on an open file. `body` gets the file's stream. The
 // file may lie in another cluster than the handle's.
 template <class Body>
-int64_t WithStream(hdfsFS fs, hdfsFile file, Body body, CallKind kind = CallKind::Begins) {
+int64_t WithStream(hdfsFS fs, hdfsFile file, Body body) {
   return Answer([&]() -> int64_t {
     InodePlus* const stream = GetClientFromFS(fs) ? StreamOf(file) : nullptr;
     if (!stream) return -EINVAL;
-    return AsUserOf(fs, stream->client(), kind, [&]() -> int64_t { return body(stream); });
+    return AsUserOf(fs, stream->client(), [&]() -> int64_t { return body(stream); });
   });
 }
 

@@ -158,6 +158,17 @@ TEST(UsersBehindLinksDeathTest, GetNoRightsBeforeTheyAreKnown) {
     world.safe.rada().Inject(RadaProgramId, rada::ResolveUserProc, {.status = ENOENT});
     EXPECT_EQ(Ask(alice, world.safe, "/to/safe"), "errno 13");
     EXPECT_EQ(Ask(alice, world.safe, "/to/safe"), "5003") << "it was only for a moment";
+
+    // Bob isn't looked up only to flush and close alice's file, for the location service may hang.
+    const hdfsFS bob = clusters.Connect(world.one, "bob");
+    const int known = lookUps();
+    const hdfsFile file = hdfsOpenFile(alice, "/to/safe/d/alices", O_WRONLY, 0, 0, 0);
+    EXPECT_EQ(hdfsWrite(alice, file, "1", 1), 1);
+    EXPECT_EQ(hdfsFlush(bob, file), 0);
+    EXPECT_EQ(hdfsWrite(alice, file, "2", 1), 1);
+    EXPECT_EQ(hdfsCloseFile(bob, file), 0);
+    EXPECT_EQ(lookUps(), known);
+    EXPECT_EQ(world.safe.files().Read("/d/alices"), "12");
   });
 }
 
