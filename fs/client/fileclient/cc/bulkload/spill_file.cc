@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/bulkload/load_spill.h"
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/write_behind.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -80,7 +81,10 @@ int BulkLoadSpill::CreateFile() {
 
   int err = EINVAL;
   spillInode_ = client->OpenFidWithParams(&file, nullptr, 0, /*chunkSize=*/0, /*fileSize=*/0, &err);
-  if (spillInode_) return 0;
+  if (spillInode_) {
+    spillInode_->writes()->isOfLoad = true;
+    return 0;
+  }
   GTRACE(BulkLoadClient, ERROR,
          "Failed to open dangling spill with error %s(%lld) for spillfid %llu.%llu.%llu tabletfid "
          "%llu.%llu.%llu",

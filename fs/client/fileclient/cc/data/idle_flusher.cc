@@ -39,18 +39,22 @@ void ClusterClient::FinishWrites() {
   idleFlusherList_->Drain();
 }
 
-void IdleFlusherList::BufferBegun() {
+int64_t& IdleFlusherList::CountOf(const FileWrites& file) {
+  return file.isOfLoad ? numOfLoads_ : numUnsent_;
+}
+
+void IdleFlusherList::BufferBegun(const FileWrites& file) {
   // The thread starts with the first write, for a client that never writes doesn't need it. If it
   // couldn't be started then, this tries again.
   if (!thread_.started()) StartIdleFlusherThread();
   std::lock_guard lock(mtx_);
-  ++numUnsent_;
+  ++CountOf(file);
 }
 
-void IdleFlusherList::BufferEnded() {
+void IdleFlusherList::BufferEnded(const FileWrites& file) {
   std::lock_guard lock(mtx_);
   // Notify under the lock: the thread that is woken may destroy the client, and this object.
-  if (--numUnsent_ == 0) ended_.notify_all();
+  if (--CountOf(file) == 0) ended_.notify_all();
 }
 
 void IdleFlusherList::StartIdleFlusherThread() {
@@ -72,6 +76,12 @@ void IdleFlusherList::RunIdleFlusher() {
 
 void IdleFlusherList::Drain() {
   SendAll();
+  {
+    // The loads have ended and closed their files, but a last buffer may still use this object.
+    std::unique_lock lock(mtx_);
+    const WriteQueue::BlockingScope blocking;
+    ended_.wait(lock, [this] { return numOfLoads_ == 0; });
+  }
   JoinOnIdleFlusherThread();
 }
 
@@ -144,7 +154,7 @@ void IdleFlusherList::HandOverMtimesQueuedBy(uint64_t second) {
     if (node.onPool) continue;
     node.onPool = file->shared_from_this();
     node.cid = file->inode()->primaryFid().cid();
-    ++numUnsent_;
+    ++CountOf(*file);
     g_WriteQueue.Enq(&node, WriteQueue::Files);
   }
 }
@@ -162,7 +172,7 @@ void IdleFlusherList::SendFromPool(MTimeNode* node) {
   const std::shared_ptr<FileWrites> file = std::move(node->onPool);
   lock.unlock();
   SendMtime(file.get(), "idle flusher");
-  BufferEnded();
+  BufferEnded(*file);
 }
 
 void IdleFlusherList::SendMtime(FileWrites* file, const char* from) {

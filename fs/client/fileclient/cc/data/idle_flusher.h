@@ -48,8 +48,8 @@ class IdleFlusherList {
 
   // Each write buffer calls BufferBegun before it can be sent, and BufferEnded once it is written
   // or given up. The client isn't destroyed in between.
-  void BufferBegun();
-  void BufferEnded();
+  void BufferBegun(const FileWrites& file);
+  void BufferEnded(const FileWrites& file);
 
   // Append is called when the file has got an open buffer, and Remove when it has none any more.
   // The caller holds the file's openMtx_.
@@ -64,7 +64,8 @@ class IdleFlusherList {
   // If a time is queued for the file, sends it now. Returns once it has been sent.
   void SendMtimeOf(FileWrites* file);
 
-  // Sends all that is left, also what is written meanwhile.
+  // Sends all that is left, also what is written meanwhile. Doesn't wait for the files of bulk
+  // loads.
   void SendAll();
   // Sends all that is left, and ends the thread. Call this when nothing writes through the client
   // any more.
@@ -80,10 +81,12 @@ class IdleFlusherList {
   std::shared_ptr<FileWrites> ParkedBy(uint64_t second);
   void SendMtime(FileWrites* file, const char* from);
   void SendFromPool(MTimeNode* node);
+  int64_t& CountOf(const FileWrites& file);
 
   std::mutex mtx_;                 // guards all but the thread
-  std::condition_variable ended_;  // numUnsent_ is 0, a time has been sent, or parked_ has grown
-  int64_t numUnsent_ = 0;          // buffers, and times on the pool
+  std::condition_variable ended_;  // a count is 0, a time has been sent, or parked_ has grown
+  int64_t numUnsent_ = 0;          // buffers, and times on the pool, but none of bulk loads
+  int64_t numOfLoads_ = 0;         // those of bulk loads
   List<Entry, Entry> parked_;      // files with an open buffer; the oldest in front
   List<Entry, Entry> mTimes_;      // times that are queued; the oldest in front
 

@@ -42,6 +42,10 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   int error() const { return wbufErr_.load(std::memory_order_acquire); }
   void Fail(int err);
 
+  // Set this before the first write if the file belongs to a bulk load: its bytes are worth nothing
+  // before the load ends, so closing the client doesn't wait for them.
+  bool isOfLoad = false;
+
   // Takes the bytes of `piece`, which lie in one fid, from `source`. Answers 0 or an error code.
   int Add(Piece piece, IovCursor* source, const WriteMode& mode);
 

@@ -100,7 +100,7 @@ int ClientWriteBuffer::Start(std::shared_ptr<FileWrites> file, const Piece& piec
 
 void ClientWriteBuffer::Pin() {
   Inode* const inode = file_->inode();
-  file_->client()->idleFlusherList_->BufferBegun();
+  file_->client()->idleFlusherList_->BufferBegun(*file_);
   inode->iTab()->Pin(inode);
   inode->BufferBegun();
 }
@@ -332,7 +332,7 @@ int ClientWriteBuffer::FlushWrite(JNIEnv**) {
   inode->BufferEnded();
   inode->iTab()->Unpin(inode);
   file_->MarkBufferClean(this);
-  ofClient->BufferEnded();
+  ofClient->BufferEnded(*file_);
   return err;
 }
 

@@ -1,4 +1,5 @@
 import static com.vorl.fs.jni.VorlPut.ASYNC_PUT;
+import static com.vorl.fs.jni.VorlPut.SYNC_PUT;
 import static com.vorl.testing.Check.equal;
 
 import com.vorl.fs.jni.*;
@@ -23,6 +24,7 @@ public class JniCloseTest {
       reader = client;
       table = open;
       aCloseWaitsForNoCall();
+      aCloseWaitsForNoLoad();
       aCloseSendsAll();
       theLastCallWaitsForNoCallback();
       busyClients();
@@ -59,6 +61,25 @@ public class JniCloseTest {
     cluster.type("release");
     equal("the held call", 0, held.join());
     equal("mkdirs after the last call", 22, mkdirs(closed, "/late"));
+  }
+
+  /** A bulk load goes on after its client is closed. */
+  static void aCloseWaitsForNoLoad() throws Exception {
+    Client closed = new Client();
+    Table own = new Table(closed, "/t");
+    long load = VorlTableTools.GetBulkLoader(own.client, own.handle, null, null);
+    VorlPut[] puts = {new Puts(SYNC_PUT, "loaded").cell(1, "q", "v").build()};
+    equal("append", 0, VorlTableTools.BulkLoaderAppend(own.client, own.handle, load, puts, null));
+    int before = cluster.calls(Standin.FILES, Tree.WRITE);
+    cluster.fault(Standin.FILES, Tree.WRITE, "held");
+    CompletableFuture<Integer> end = CompletableFuture.supplyAsync(
+        () -> VorlTableTools.BulkLoaderClose(own.client, own.handle, load));
+    while (cluster.calls(Standin.FILES, Tree.WRITE) == before) Thread.sleep(1);
+    closed.close();
+    equal("the load ends before the close", false, end.isDone());
+    cluster.type("release");
+    equal("the load", 0, end.join());
+    equal("its row", "1:q=v", table.row("loaded").values());
   }
 
   /** All that was buffered is sent, though a call of another thread keeps the client alive. */
