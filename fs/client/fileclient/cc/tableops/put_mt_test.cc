@@ -535,6 +535,13 @@ TEST(Triggers, WhatAThreadWaitsForOvertakes) {
   }
 }
 
+TEST(Triggers, AKeysFlushFindsEachRowOfAMutation) {
+  PutRig rig;
+  rig.Put(Rows{new TestRow("a"), new TestRow("b")}, Keep, /*isRowMut=*/true);
+  rig.puts().FlushRange("b");
+  EXPECT_THAT(rig.Stored(), ElementsAre("a", "b"));
+}
+
 TEST(Triggers, AKeysFlushFindsRowsFromBeforeASplitOrMerge) {
   for (const bool merges : {true, false}) {
     PutRig rig(TwoTablets);

@@ -146,8 +146,10 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
   }
   MakeRoomLocked(*buffer, rows, call);
   for (size_t i = 0; i < rows.size(); ++i) {
+    // Each row has its own hash: should a caller pass rows with other keys, reads still find them.
     AddLocked(*buffer,
-              {rows[i], wanted.keyHash, static_cast<uint64_t>(sizes[i]), DescriptorSize(rows[i])},
+              {rows[i], HashOf(rows[i]->getKey()->view()), static_cast<uint64_t>(sizes[i]),
+               DescriptorSize(rows[i])},
               call);
   }
   return 0;
