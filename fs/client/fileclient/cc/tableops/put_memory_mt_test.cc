@@ -164,9 +164,10 @@ TEST_F(TableTest, AFlushThatFindsNoMemoryIsMadeAllTheSame) {
   Inode* const table = MakeTable("/t", options);
   const std::function<void()> flushes[] = {[&] { table->DrainPutBuffers(); },
                                            [&] { table->table().puts().FlushRange("a"); }};
+  int puts = 0;
   for (const auto& flush : flushes) {
     for (int allocation = 0, left = -1; left < 0; ++allocation) {
-      const std::string value = std::to_string(allocation);
+      const std::string value = std::to_string(++puts);
       TestPut put("a", "q", value, ApiCommonPut::AsyncPut);
       std::vector<ApiCommonPut*> rows = {&put.put};
       ASSERT_EQ(0, apiCommonPutOrDelete(rows, table, nullptr, /*shouldFlush=*/false,
