@@ -249,10 +249,15 @@ bool WorkerPool::EnqIfRoom(WorkItem* item, int lane, Waker* waker) {
   return true;
 }
 
-bool WorkerPool::IsFullLocked(int lane, ServerName server) {
+// Answers whether one of the two queues is over its limit, and still has items that had arrived
+// when `arrivals_` was `mark`.
+bool WorkerPool::IsFullLocked(int lane, ServerName server, uint64_t mark) {
+  const auto isFull = [&](const Berths* berths) {
+    const Lane& own = berths->lanes[lane];
+    return own.numQueued > options_.limit && (berths->isNaming || own.queue.firstArrival() <= mark);
+  };
   const Berths* const slow = FindLocked(server);
-  return common_.lanes[lane].numQueued > options_.limit ||
-         (slow && slow->lanes[lane].numQueued > options_.limit);
+  return isFull(&common_) || (slow && isFull(slow));
 }
 
 bool WorkerPool::IsFull(int lane, ServerName server) {
@@ -270,7 +275,8 @@ void WorkerPool::Wait(int lane, ServerName server) {
   if (!IsFull(lane, server)) return;
   const BlockingScope blocking;
   Lock lock(mtx_);
-  room_.wait(lock, [&] { return !IsFullLocked(lane, server); });
+  // Callbacks queue new items without a wait. If they do that without end, there is never room.
+  room_.wait(lock, [&, mark = arrivals_] { return !IsFullLocked(lane, server, mark); });
 }
 
 bool WorkerPool::HasQueued() {
@@ -327,10 +333,15 @@ bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
     if (!oldest || lane.queue.firstArrival() < oldest->queue.firstArrival()) oldest = &lane;
   }
   self->startedAt.store(0, std::memory_order_relaxed);
+  const uint64_t first = oldest->queue.firstArrival();
   const int taken = oldest->queue.Take(&self->batch);
   const bool wasFull = oldest->numQueued > options_.limit;
   oldest->numQueued -= taken;
-  if (wasFull && oldest->numQueued <= options_.limit) room_.notify_all();
+  // While the queue stays full, to look once in a thousand items is enough.
+  if (wasFull && (oldest->numQueued <= options_.limit ||
+                  oldest->queue.firstArrival() / HeadStart != first / HeadStart)) {
+    room_.notify_all();
+  }
   if (options_.numQueued) options_.numQueued() -= taken;
 
   self->berths = berths;

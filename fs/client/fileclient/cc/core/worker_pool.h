@@ -151,6 +151,7 @@ class WorkerPool {
 
   // Whether more work for this server has to wait for room.
   bool IsFull(int lane, ServerName server);
+  // Waits until there is room, or until all that was queued before has started.
   void Wait(int lane, ServerName server);
   // Whether an item waits for a berth. On a worker of this pool, only berths like its own count:
   // the common ones, or those of the same slow server. On other threads, the common ones count.
@@ -213,7 +214,7 @@ class WorkerPool {
   void EndLocked(Worker* self);
 
   void InsertLocked(Berths* berths, int lane, WorkItem* item);
-  bool IsFullLocked(int lane, ServerName server);
+  bool IsFullLocked(int lane, ServerName server, uint64_t mark = UINT64_MAX);
   Berths* FindLocked(ServerName server);
   Berths* FindOrAddLocked(ServerName server);
   void CountLocked(const Worker& worker, int change);

@@ -202,6 +202,19 @@ TEST_F(WorkerPoolTest, TellsWhoseQueueIsFull) {
   go.count_down();
 }
 
+TEST_F(WorkerPoolTest, AWaitForRoomEndsThoughItemsQueueOthersWithoutEnd) {
+  std::atomic<bool> goesOn = true;
+  std::function<void()> queueAnother;
+  WorkerPool pool({.limit = 10});
+  queueAnother = [&] {
+    if (goesOn) pool.Enq(On(Well, queueAnother), 0);
+  };
+  for (int i = 0; i < 20; i++) queueAnother();
+  pool.Start(2, Stack);
+  pool.Wait(0, Well);
+  goesOn = false;
+}
+
 TEST_F(WorkerPoolTest, RefusesWhatHasNoRoomIfAskedTo) {
   std::latch ran(3);
   WorkerPool pool({.limit = 2});
