@@ -139,7 +139,8 @@ class Writer {
     standin::Soak::Checked();
     Row& row = rows_[key];
     for (Write& write : row.writes) {
-      // A read waits until the servers have answered a row, and the row's callback comes soon after.
+      // A read waits until the servers have answered a row, and the row's callback comes soon
+      // after.
       while (write.status == Write::Untold && write.row.put.isCalledBack()) {
         std::this_thread::yield();
       }
