@@ -49,10 +49,17 @@ enum Kind { Files, Tables, Streams };
 struct Operation {
   Kind kind;
   const char* name;
-  int crowd;  // how many threads do it at once when it is the neighbour
+  int crowd;  // how many are under way at once when it is the neighbour
   // Makes the Call of one thread. Threads have different numbers.
   std::function<Call(const std::string& object, int number)> prepare;
 };
+
+// In a crowd of more, each thread has a dozen under way. A hundred threads would measure how long a
+// thread waits for a processor.
+constexpr int Dozen = 12;
+int ThreadsOf(const Operation& operation) {
+  return operation.crowd > Dozen ? operation.crowd / Dozen : operation.crowd;
+}
 
 double Seconds(Clock::duration time) {
   return std::chrono::duration<double>(time).count();
@@ -206,19 +213,21 @@ void Import(const std::string& table, int firstRow, int count) {
 }
 
 void Get(const std::string& table, int row) {
-  const std::string key = Key(row);
+  struct Read {
+    static void Done(int32_t err, hb_client_t, hb_get_t get, hb_result_t row, void* self) {
+      const std::unique_ptr<Read> own(static_cast<Read*>(self));
+      if (row) hb_result_destroy(row);
+      hb_get_destroy(get);
+      own->answer.Give(err);
+    }
+    const std::string key;
+    Answer& answer = Answer::OfThisThread();
+  };
+  auto* const own = new Read{Key(row)};
   hb_get_t get;
-  hb_get_create(Bytes(key), key.size(), &get);
+  hb_get_create(Bytes(own->key), own->key.size(), &get);
   hb_get_set_table(get, table.data(), table.size());
-  hb_get_send(
-      My().tables, get,
-      [](int32_t err, hb_client_t, hb_get_t get, hb_result_t row, void* answer) {
-        if (row) hb_result_destroy(row);
-        hb_get_destroy(get);
-        static_cast<Answer*>(answer)->Give(err);
-      },
-      &Answer::OfThisThread());
-  Answer::OfThisThread().Await();
+  hb_get_send(My().tables, get, Read::Done, own);
 }
 
 void Scan(const std::string& table, int firstRow, int count) {
@@ -299,6 +308,16 @@ class Consumer {
   streams_consumer_t consumer_;
 };
 
+// `begin` sends a request that gives an Answer. Thread 0 sends one at a time, and the threads of a
+// crowd send a dozen.
+template <class Begin>
+Call Awaited(int thread, Begin begin) {
+  return [begin, count = thread == 0 ? 1 : Dozen]() mutable {
+    for (int i = 0; i < count; i++) begin();
+    for (int i = 0; i < count; i++) Answer::OfThisThread().Await();
+  };
+}
+
 // An object is "/0" or "/1". It stands for a directory, a table and a stream.
 std::string TableOf(const std::string& object) {
   return object + "/table";
@@ -342,27 +361,23 @@ const std::vector<Operation>& AllOperations() {
            hdfsFreeFileInfo(names, count);
          };
        }},
-      {Tables, "get", 100,
+      {Tables, "get", 96,
        [](auto& o, int i) {
-         return [=, row = i]() mutable { Get(TableOf(o), row = (row + 7) % Rows); };
+         return Awaited(i, [=, row = i]() mutable { Get(TableOf(o), row = (row + 7) % Rows); });
        }},
-      {Tables, "put", 100,
+      {Tables, "put", 96,
        [](auto& o, int i) {
-         return [=, n = 0]() mutable {
-           Put(TableOf(o), Rows + i * 100 + n++ % 100, false);
-           Answer::OfThisThread().Await();
-         };
+         return Awaited(
+             i, [=, n = 0]() mutable { Put(TableOf(o), Rows + i * 100 + n++ % 100, false); });
        }},
       {Tables, "import 1,000 rows", 4,
        [](auto& o, int i) { return [=] { Import(TableOf(o), (i + 1) * 100'000, 1000); }; }},
-      {Tables, "increment", 100,
+      {Tables, "increment", 96,
        [](auto& o, int i) {
-         return [=] {
-           Increment(TableOf(o), 50'000 + i);
-           Answer::OfThisThread().Await();
-         };
+         return Awaited(
+             i, [=, n = 0]() mutable { Increment(TableOf(o), 50'000 + i * 100 + n++ % 100); });
        }},
-      {Tables, "scan 100 rows", 20,
+      {Tables, "scan 100 rows", 8,
        [](auto& o, int i) { return [=] { Scan(TableOf(o), i % 9 * 100, 100); }; }},
       {Streams, "send and flush", 8,
        [](auto& o, int i) {
@@ -522,7 +537,7 @@ void Measure(Pair* pair, Clock::duration time) {
   std::optional<Crowd> neighbours;
   if (pair->neighbour) {
     neighbours.emplace(*pair->neighbour, pair->onSameObject ? "/0" : "/1", 1,
-                       pair->neighbour->crowd);
+                       ThreadsOf(*pair->neighbour));
     std::this_thread::sleep_for(time / 4);
   }
   Crowd one(*pair->operation, "/0", 0, 1);

@@ -26,7 +26,8 @@ import java.util.stream.IntStream;
 
 /** The natives of a bulk load. */
 public class BulkLoadTest {
-  static final int EINVAL = 22, BULK_LOAD = 9, SCHEMA = 22, SEGMENTS = 106, BUCKET = 108;
+  static final int EINVAL = 22, BULK_LOAD = 9, SCHEMA = 22, SEGMENTS = 106, BUCKET = 108,
+                   CREATE_DANGLING = 44;
   // The cell q=v with the timestamp 5.
   static final byte[] CELL = HexFormat.of().parseHex("84010071900500000000000000"
       + "0176");
@@ -328,7 +329,9 @@ public class BulkLoadTest {
       Load load = new Load(table);
       equal("a row", 0, load.append(put("a")));
       equal("remove", 0, remover.vorl.remove(remover.handle, "/removed", false, false, null, null));
+      cluster.fault(Standin.FILES, CREATE_DANGLING, "held"); // no worker is to notice it first
       equal("one for the next tablet", 116, load.append(put("b")));
+      cluster.type("release");
       equal("the table is known to be gone", EINVAL, load.append(put("c")));
       equal("close", -EINVAL, load.close());
       equal("so is the loader", EINVAL, new Load(other, load.handle).close());
