@@ -15,6 +15,11 @@ std::atomic<int> signals, untilRefused;  // 1: the next `new` is refused
 
 }  // namespace
 
+// The other kinds of `new` stay the address sanitizer's, so it would find fault with the mixture.
+extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() {
+  return "alloc_dealloc_mismatch=0";
+}
+
 void* operator new(size_t size) {
   const bool refused = untilRefused > 0 && --untilRefused == 0;
   void* const memory = refused ? nullptr : malloc(size);

@@ -36,7 +36,7 @@ TEST_F(TableCalls, AServerWithoutRoomDoesntNestCallbacksWithoutEnd) {
   struct SendsAgain {
     static void OnRow(int32_t err, hb_client_t client, hb_get_t get, hb_result_t, void* codes) {
       static_cast<std::vector<int>*>(codes)->push_back(err);
-      if (err == ENOBUFS) hb_get_send(client, get, OnRow, codes);
+      err == ENOBUFS ? hb_get_send(client, get, OnRow, codes) : hb_get_destroy(get);
     }
   };
   Inject(ColumnFamilyScanProc, {.times = 100, .status = ENOBUFS});

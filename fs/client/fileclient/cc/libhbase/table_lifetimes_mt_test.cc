@@ -209,6 +209,8 @@ TEST_F(TableCalls, WhatFollowsACallbackThatThrowsStillHappens) {
   constexpr auto onPaths = [](int32_t err, hb_admin_t admin, auto, auto, void* inbox) {
     ThenThrow<Inbox::OnEnd>(err, admin, inbox);
   };
+  const hb_get_t gets[] = {NewGet("r"), NewGet("r"), NewGet("r")};
+  const hb_put_t put = NewPut("r", "v");
   const hb_scanner_t scanner = NewScanner(), unused = NewScanner();
   int thrown = 0;
   const auto take = [&](int count, const std::string& text) {
@@ -219,10 +221,10 @@ TEST_F(TableCalls, WhatFollowsACallbackThatThrowsStillHappens) {
   take(1, "error 22");
   {
     const HeldWorkers held;  // so that one worker answers all these gets
-    for (int i = 0; i < 3; ++i) hb_get_send(client_, NewGet("r"), onRow, &inbox_);
+    for (const hb_get_t get : gets) hb_get_send(client_, get, onRow, &inbox_);
   }
   take(3, "");
-  hb_mutation_send(client_, NewPut("r", "v"), onRow, &inbox_);
+  hb_mutation_send(client_, put, onRow, &inbox_);
   for (int i = 0; i < 2; ++i) hb_client_flush(client_, onEnd, &inbox_);
   take(3, "");
   hb_scanner_next(scanner, onBatch, &inbox_);
@@ -235,6 +237,8 @@ TEST_F(TableCalls, WhatFollowsACallbackThatThrowsStillHappens) {
   hb_client_destroy(std::exchange(client_, nullptr), onEnd, &inbox_);
   take(2, "");
   HeldWorkers();  // until the workers have left these callbacks
+  for (const hb_get_t get : gets) hb_get_destroy(get);
+  hb_mutation_destroy(put);
   EndConnection();
   EXPECT_EQ(OpenCount(fid_), 0);
   const std::string lines = testing::internal::GetCapturedStderr();

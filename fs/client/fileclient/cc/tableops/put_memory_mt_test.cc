@@ -176,6 +176,7 @@ TEST_F(TableTest, AFlushThatFindsNoMemoryIsMadeAllTheSame) {
       flush();
       left = std::exchange(allocationsLeft, -1);
       ASSERT_EQ(value, servers_.GetCell(FidOf(table), "a", "f", "q"));
+      table->DrainPutBuffers();  // until `put` has been called back
     }
   }
 }

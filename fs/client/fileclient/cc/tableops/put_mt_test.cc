@@ -499,6 +499,7 @@ TEST(Triggers, AKeysFlushWaitsForAllPutsOfTheKeyAndForNoOther) {
   flush.get();
   EXPECT_EQ("other key key key", recorder.Keys());
   other.Open();
+  rig.puts().DrainPutBuffers();  // until no request needs the gates
 }
 
 TEST(Triggers, WhatAThreadWaitsForOvertakes) {
@@ -532,6 +533,8 @@ TEST(Triggers, WhatAThreadWaitsForOvertakes) {
     const std::vector<PutRecorder::Put> sent = recorder.puts();
     EXPECT_EQ(c.overtakes, sent[2].Keys()[0] == c.key || sent[3].Keys()[0] == c.key);
     others.Open();
+    put.wait();
+    rig.puts().DrainPutBuffers();  // until no request needs the gates
   }
 }
 

@@ -157,8 +157,9 @@ TEST_P(ProducerWaits, LetSendersInThoughCallbacksTakeAllRoom) {
                                                         {"33554432", Full}};
   streams_topic_partition_t tp;
   streams_topic_partition_create(t_.c_str(), 0, &tp);
-  for (const auto& [memory, value] : limits) {
-    TestProducer producer(With(memory));
+  for (const auto& limit : limits) {
+    const std::string& value = limit.second;
+    TestProducer producer(With(limit.first));
     Endless endless = {producer.handle()};
     std::vector<streams_producer_record_t> records(8);
     std::latch isFull(1);
@@ -178,7 +179,8 @@ TEST_P(ProducerWaits, LetSendersInThoughCallbacksTakeAllRoom) {
         for (int i = 0; i < 4; ++i) producer.Send(t_, 0, value);
       }));
     }
-    EXPECT_TRUE(Eventually([&] { return std::ranges::all_of(senders, IsDone<void>); })) << memory;
+    EXPECT_TRUE(Eventually([&] { return std::ranges::all_of(senders, IsDone<void>); }))
+        << limit.first;
     endless.goesOn = false;
     senders.clear();
     producer->Close();
@@ -188,8 +190,8 @@ TEST_P(ProducerWaits, LetSendersInThoughCallbacksTakeAllRoom) {
 }
 
 TEST_P(ProducerWaits, HoldManySendersBack) {
-  TestProducer producer(With("33554432"));
   Gate first, rest;
+  TestProducer producer(With("33554432"));
   std::atomic<int> accepted = 0;
   std::vector<std::future<void>> senders;
   for (int i = 0; i < 20; ++i) {
