@@ -263,14 +263,14 @@ TEST_P(ProducerWaits, OvertakeOthersWithAFlushButNotTheirOwnRequests) {
   for (const bool hasOlderRequest : {false, true}) {
     // Both threads of the pool are busy, and 10 items wait. Then one thread goes on.
     Gate busy[2];
-    std::deque<PoolWork> others;
+    const Sent* last = nullptr;
+    std::atomic<int> numFirst = 0;
+    std::deque<PoolWork> others;  // its end waits for all of them
     const auto start = [&](auto work) {
       others.emplace_back(work, PoolTerms{WriteQueue::Streams});
     };
     for (Gate& gate : busy) start(gate.Stop());
     EXPECT_TRUE(busy[0].WaitUntilReached() && busy[1].WaitUntilReached());
-    const Sent* last = nullptr;
-    std::atomic<int> numFirst = 0;
     for (int i = 0; i < 10; ++i) start([&] { numFirst += last->calls == 0; });
     if (hasOlderRequest) producer.Send(tp, Full);
     last = &producer.Send(tp);
