@@ -483,6 +483,7 @@ TEST(Triggers, AKeysFlushIsForThatKeyWhoeverHasPutIt) {
   rig.puts().FlushRange("z");
   EXPECT_THAT(rig.Stored(), ElementsAre("a", "b", "x", "y", "z"));
   callback.Open();
+  rig.puts().DrainPutBuffers();  // until no callback needs the gate
 }
 
 TEST(Triggers, AKeysFlushWaitsForAllPutsOfTheKeyAndForNoOther) {
