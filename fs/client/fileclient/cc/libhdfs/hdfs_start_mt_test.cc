@@ -503,6 +503,7 @@ TEST(Cleaner, EndsAClientThatOnlyLinksLeadTo) {
 
 TEST(Cleaner, WaitsForNoServer) {
   InNewProcess([] {
+    ManualClock& clock = ManualClock::ForGood();
     Cluster cluster;
     WriteCoreSite(cluster.installRoot(), "fs.vorl.stale.client.cleanup.interval=1");
     const hdfsFS hung = hdfsConnectNewInstance("default", 0);
@@ -515,7 +516,7 @@ TEST(Cleaner, WaitsForNoServer) {
     for (const hdfsFS fs : {hung, hdfsConnectNewInstance("default", 0)}) {
       ClusterClient* const client = fs->clnt;
       EXPECT_EQ(hdfsDisconnect(fs), 0);
-      ManualClock::ForGood().Advance(60 * 60'000);
+      clock.Advance(60 * 60'000);
       EXPECT_TRUE(Eventually([&] { return !IsListed(client); }));
     }
   });
