@@ -8,6 +8,11 @@
 #include <cstdlib>
 #include <functional>
 
+// Without this, ThreadSanitizer lets each child process sleep a second at its end.
+extern "C" [[gnu::used, gnu::visibility("default")]] inline const char* __tsan_default_options() {
+  return "atexit_sleep_ms=0";
+}
+
 namespace vorl::fs {
 
 // Runs a test in a child process, for a process can start its RPC layer only once. The caller must

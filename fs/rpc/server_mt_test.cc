@@ -85,11 +85,6 @@ extern "C" int getifaddrs(ifaddrs** first) noexcept {
 }
 extern "C" void freeifaddrs(ifaddrs*) noexcept {}
 
-// Without this, ThreadSanitizer lets each child process sleep a second at its end.
-extern "C" [[gnu::visibility("default")]] const char* __tsan_default_options() {
-  return "atexit_sleep_ms=0";
-}
-
 // How a process starts its RPC layer and listens.
 namespace vorl::fs {
 namespace {
