@@ -69,11 +69,15 @@ LogAfterwards::~LogAfterwards() {
 void LogAfterwards::Write(std::string_view lines) {
   // If there is no memory to keep the lines, they are dropped.
   if (t_afterwards && CodeOf([lines] { return t_afterwards->append(lines), 0; }) == 0) return;
-  if (!t_afterwards && IsTaken()) {
-    WriteAll(StandardError(), lines);
-  } else {
-    g_dropped += std::count(lines.begin(), lines.end(), '\n');
+  // If a pipe has any room, it has room for a page. So no piece waits for a reader.
+  constexpr size_t Page = 4096;
+  while (!t_afterwards && !lines.empty() && IsTaken()) {
+    const size_t wholeLines = lines.rfind('\n', Page - 1) + 1;
+    const std::string_view piece = lines.substr(0, wholeLines > 0 ? wholeLines : Page);
+    WriteAll(StandardError(), piece);
+    lines.remove_prefix(piece.size());
   }
+  g_dropped += std::count(lines.begin(), lines.end(), '\n');
 }
 
 void LogWithoutWaiting() {

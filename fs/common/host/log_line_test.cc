@@ -69,9 +69,13 @@ TEST(LogLine, WaitsASecondForAPipeThatNobodyReads) {
   std::string text(1 << 20, '\0');
   EXPECT_LT(0, read(ends[0], text.data(), text.size()));
   LogLine("next\n");
+  text.resize(read(ends[0], text.data(), text.size()));
+  {
+    const LogAfterwards atOnce;  // more lines than the pipe holds
+    for (int i = 0; i < 1000; ++i) TellHost("%0199d\n", i);
+  }
   dup2(usual, STDERR_FILENO);
   EXPECT_LE(seconds, 10);
-  text.resize(read(ends[0], text.data(), text.size()));
   EXPECT_THAT(text, testing::MatchesRegex("....-..-.. ..:..:..,.... .20 lines dropped. next\n"));
   for (const int end : {usual, ends[0], ends[1]}) close(end);
 }
