@@ -10,6 +10,7 @@ import java.util.concurrent.CompletableFuture;
 import java.util.concurrent.CountDownLatch;
 import java.util.concurrent.TimeUnit;
 import java.util.concurrent.atomic.AtomicInteger;
+import java.util.concurrent.locks.ReentrantLock;
 
 /** Closes clients that other threads, and the callbacks of puts, are still using. */
 public class JniCloseTest {
@@ -127,21 +128,22 @@ public class JniCloseTest {
         return false;
       }
     };
+    ReentrantLock lock = new ReentrantLock();
     CompletableFuture<Integer> status = new CompletableFuture<>();
     VorlPut[] puts = {new Puts(ASYNC_PUT, "last")
                           .cell(1, "q", "v")
                           .done(put -> {
-                            synchronized (closed) {
-                              status.complete(put.status);
-                            }
-  })
-                          .build()
-};
+                            lock.lock();
+                            status.complete(put.status);
+                            lock.unlock();
+                          })
+                          .build()};
     CompletableFuture<Integer> last = CompletableFuture.supplyAsync(() -> {
-      synchronized (closed) {
-        return VorlTableTools.PutOrDeleteRPC(
-            own.client, own.handle, puts, false, false, false, slow);
-    }
+      lock.lock();
+      int err =
+          VorlTableTools.PutOrDeleteRPC(own.client, own.handle, puts, false, false, false, slow);
+      lock.unlock();
+      return err;
     });
     isCalled.await();
     closed.close();
@@ -149,53 +151,52 @@ public class JniCloseTest {
     equal("the put", 0, last.get(20, TimeUnit.SECONDS));
     equal("its status", 0, status.get(20, TimeUnit.SECONDS));
     equal("its row", "1:q=v", table.row("last").values());
-    }
+  }
 
-    /** Each row that was taken is called back. */
-    static void busyClients() throws Exception {
-      for (int round = 0; round < 20; round++) {
-        Client closed = new Client();
-        Table own = new Table(closed, "/t");
-        AtomicInteger taken = new AtomicInteger(), calledBack = new AtomicInteger();
-        List<CompletableFuture<Void>> threads = new ArrayList<>();
-        for (int thread = 0; thread < 6; thread++) {
-          String name = "busy" + thread;
-          threads.add(CompletableFuture.runAsync(() -> {
-            for (int i = 0, err = 0; err == 0; i++) {
-              err = own.buffer(new Puts(ASYNC_PUT, name + i % 100)
-                                   .cell(1, "q", "v")
-                                   .done(put -> {
-                                     VorlTableTools.GetRPC(own.client, own.handle,
-                                         new Object[] {Table.getOf(name)}, false, false, null);
-                                     for (; put != null; put = put.next)
-                                       calledBack.incrementAndGet();
-                                   })
-                                   .build());
-              if (err == 0) taken.incrementAndGet();
-              closed.vorl.getattr(closed.handle, "/file", false, null, null, null);
-              if (err != 0) equal("the end of " + name, 22, err);
-            }
-          }, task -> new Thread(task).start()));
-        }
-        Thread.sleep(round);
-        closed.close();
-        for (CompletableFuture<Void> thread : threads) thread.join();
-        // The last rows may have come after the close, from calls that had begun before.
-        for (int i = 0; i < 1000 && calledBack.get() < taken.get(); i++) Thread.sleep(10);
-        equal("rows that are called back", taken.get(), calledBack.get());
+  /** Each row that was taken is called back. */
+  static void busyClients() throws Exception {
+    for (int round = 0; round < 20; round++) {
+      Client closed = new Client();
+      Table own = new Table(closed, "/t");
+      AtomicInteger taken = new AtomicInteger(), calledBack = new AtomicInteger();
+      List<CompletableFuture<Void>> threads = new ArrayList<>();
+      for (int thread = 0; thread < 6; thread++) {
+        String name = "busy" + thread;
+        threads.add(CompletableFuture.runAsync(() -> {
+          for (int i = 0, err = 0; err == 0; i++) {
+            err = own.buffer(new Puts(ASYNC_PUT, name + i % 100)
+                                 .cell(1, "q", "v")
+                                 .done(put -> {
+                                   VorlTableTools.GetRPC(own.client, own.handle,
+                                       new Object[] {Table.getOf(name)}, false, false, null);
+                                   for (; put != null; put = put.next) calledBack.incrementAndGet();
+                                 })
+                                 .build());
+            if (err == 0) taken.incrementAndGet();
+            closed.vorl.getattr(closed.handle, "/file", false, null, null, null);
+            if (err != 0) equal("the end of " + name, 22, err);
+          }
+        }, task -> new Thread(task).start()));
       }
+      Thread.sleep(round);
+      closed.close();
+      for (CompletableFuture<Void> thread : threads) thread.join();
+      // The last rows may have come after the close, from calls that had begun before.
+      for (int i = 0; i < 1000 && calledBack.get() < taken.get(); i++) Thread.sleep(10);
+      equal("rows that are called back", taken.get(), calledBack.get());
     }
+  }
 
-    static void aFileClosesUnderAWrite() {
-      Tree tree = new Tree(reader.handle);
-      Page[] pages = Tree.pages(0, 64 * Page.SIZE, false);
-      for (int round = 0; round < 200; round++) {
-        long file = tree.create("/file" + round, -1);
-        CompletableFuture<Integer> write = CompletableFuture.supplyAsync(
-            () -> VorlClient.writeRPC(reader.handle, file, pages, 0, false, null));
-        equal("closeFile", 0, VorlClient.closeFile(reader.handle, file));
-        int result = write.join(); // it may have begun after the close
-        equal("the write", result == 0 ? 0 : -22, result);
-      }
+  static void aFileClosesUnderAWrite() {
+    Tree tree = new Tree(reader.handle);
+    Page[] pages = Tree.pages(0, 64 * Page.SIZE, false);
+    for (int round = 0; round < 200; round++) {
+      long file = tree.create("/file" + round, -1);
+      CompletableFuture<Integer> write = CompletableFuture.supplyAsync(
+          () -> VorlClient.writeRPC(reader.handle, file, pages, 0, false, null));
+      equal("closeFile", 0, VorlClient.closeFile(reader.handle, file));
+      int result = write.join(); // it may have begun after the close
+      equal("the write", result == 0 ? 0 : -22, result);
     }
-    }
+  }
+}
