@@ -91,7 +91,7 @@ int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) 
     if (const int code = DescribeDirectory(node, flags, &file->text)) return code;
   } else {
     file->stream = open_ll(fs, &node.fid, flags, 0, nullptr, nullptr, 0);
-    if (flags & O_TRUNC) NoteChange();
+    NoteChange();  // another host may have changed the file: listings from before tell an old size
     if (!file->stream) return errno;
   }
   info->noflush = (flags & O_ACCMODE) == O_RDONLY;

@@ -260,6 +260,11 @@ TEST_F(Programs, AListingThatIsUnderWayBringsNoOldSize) {
   };
   EXPECT_EQ(sizeAfter(anotherHostWrites), 3);
   EXPECT_EQ(sizeAfter([&] { EXPECT_EQ(truncate(last.c_str(), 7), 0); }), 7);
+  const auto programOpensWhatHasGrown = [&] {
+    files_.Write("/dir/last", 7, "two");
+    close(Open("/dir/last", O_RDONLY));
+  };
+  EXPECT_EQ(sizeAfter(programOpensWhatHasGrown), 10);
 }
 
 TEST_F(Programs, AListingThatFailsDoesNotPassForAWholeOne) {

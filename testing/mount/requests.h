@@ -60,8 +60,8 @@ double ValidityOfName(const FuseFid& directory, const Node& node, const struct s
 fuse_entry_param Remember(const Node& node, const struct stat& attr, double nameIsValid);
 void Forget(fuse_ino_t id, uint64_t lookups);
 
-// Call NoteChange() after each change that is made through the mount, before its reply. Changes()
-// returns how many there were.
+// Call NoteChange() after each change that is made through the mount, and after each open, before
+// the reply. Changes() returns how many there were.
 void NoteChange();
 uint64_t Changes();
 
