@@ -73,6 +73,7 @@ struct PlainFileAttr {
 struct ClientFileAttr : PlainFileAttr {
   std::string name;
   std::optional<ClientVolAttr> volAttr;
+  uint64_t asked = 0;  // when a server was asked for the size (WriteStamp in data/inode.h)
 };
 
 // On the wire, time is seconds and units of 100 microseconds.

@@ -380,6 +380,7 @@ void InodeTab::TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
                          ClientFileAttr* fattr) {
   GetAttrFromMsg(told, fattr);
   fattr->fid = fid;
+  fattr->asked = asked;
   if (told.has_size()) fattr->fileSize = SizeAfterReply(fid, told.size(), asked);
 }
 

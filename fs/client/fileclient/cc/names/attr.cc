@@ -20,23 +20,27 @@ namespace {
 constexpr auto ThisFile = TraceFile::NamesAttr;
 
 int SendGetattr(ClusterClient* client, const FidMsg& fid, const char* username, const char* words,
-                GetattrResponse* reply, bool fromMaster = false) {
+                GetattrResponse* reply, bool fromMaster = false, RequestSteps* steps = nullptr) {
   const RequestPolicy Policy = {
       .procedure = GetattrProc, .name = "GetattrProc", .readsFromMaster = fromMaster};
   GetattrRequest request;
   *request.mutable_node() = fid;
   if (const int err = client->AddCredentials(request.mutable_creds(), username)) return err;
-  if (const int err = Send(client, Policy, fid, request, reply, {.words = words})) return err;
+  if (const int err = Send(client, Policy, fid, request, reply, {.words = words, .steps = steps})) {
+    return err;
+  }
   if (!reply->has_attr()) return EINVAL;
   GTRACE(Client, DEBUG, "mtime = %llu", reply->attr().mtime().sec());
   return 0;
 }
 
 // Asks the server for the attributes of `fid`. If the caller knows only container and number of the
-// inode, fills in its generation, too.
-int FetchAttr(ClusterClient* client, FidMsg* fid, const char* username, GetattrResponse* reply) {
+// inode, fills in its generation, too. `asked` receives when the server was asked.
+int FetchAttr(ClusterClient* client, FidMsg* fid, const char* username, GetattrResponse* reply,
+              WriteStamp* asked) {
   GTRACE(Client, DEBUG, "<DoGetAttr: fid %llu.%llu.%llu", FID_ARGS(*fid));
-  const int err = SendGetattr(client, *fid, username, "Getattr", reply);
+  NotesSending sending(client->itab_.get(), asked);
+  const int err = SendGetattr(client, *fid, username, "Getattr", reply, false, &sending);
   if (err == 0 && fid->uniq() == 0) fid->set_uniq(reply->attr().childuniq());
   GTRACE(Client, DEBUG, "<Exit DoGetAttr: fid %llu.%llu.%llu err %d", FID_ARGS(*fid), err);
   return err;
@@ -157,9 +161,9 @@ int ClusterClient::GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* usern
     GTRACE(Client, DEBUG, ">Getattr: attributes filled from cache");
     return 0;
   }
-  const WriteStamp asked = itab_->Stamp();
+  WriteStamp asked = NoStamp;
   GetattrResponse reply;
-  if (const int err = FetchAttr(this, fid, username, &reply)) return err;
+  if (const int err = FetchAttr(this, fid, username, &reply, &asked)) return err;
   const AttrMsg& attr = reply.attr();
   itab_->CreateOrUpdate(*fid, nullptr, &attr, /*getRef=*/false, /*touch=*/true,
                         /*updateIfCreated=*/true, inodeCreated,
@@ -169,18 +173,18 @@ int ClusterClient::GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* usern
 }
 
 int ClusterClient::DoGetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username) {
-  const WriteStamp asked = itab_->Stamp();
+  WriteStamp asked = NoStamp;
   GetattrResponse reply;
-  if (const int err = FetchAttr(this, fid, username, &reply)) return err;
+  if (const int err = FetchAttr(this, fid, username, &reply, &asked)) return err;
   itab_->TellAttrs(*fid, reply.attr(), asked, fattr);
   return 0;
 }
 
 void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated) {
   FidMsg node = fid.ToMsg();
-  const WriteStamp asked = client->itab_->Stamp();
+  WriteStamp asked = NoStamp;
   GetattrResponse reply;
-  if (FetchAttr(client, &node, nullptr, &reply) != 0) {
+  if (FetchAttr(client, &node, nullptr, &reply, &asked) != 0) {
     if (truncated) client->itab_->DoubtSize(fid);
     return;
   }
@@ -192,8 +196,9 @@ void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated) {
 
 int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr) {
   FidMsg node = fid.ToMsg();
+  WriteStamp asked = NoStamp;
   GetattrResponse reply;
-  if (const int err = FetchAttr(client, &node, nullptr, &reply)) return err;
+  if (const int err = FetchAttr(client, &node, nullptr, &reply, &asked)) return err;
   GetAttrFromMsg(reply.attr(), fattr);
   fattr->fid = node;
   return 0;

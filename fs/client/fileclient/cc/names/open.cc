@@ -53,9 +53,9 @@ Inode* Fail(int err, int* ret) {
 }
 
 Inode* TakeReference(InodeTab* itab, const FidMsg& fid, const ClientFileAttr& fattr,
-                     bool replaceAttrs, WriteStamp asked, int* ret) {
+                     bool replaceAttrs, int* ret) {
   InodeRef inode(itab->CreateOrUpdate(fid, &fattr, nullptr, /*getRef=*/true, /*touch=*/false,
-                                      replaceAttrs, nullptr, false, asked));
+                                      replaceAttrs, nullptr, false, fattr.asked));
   if (!inode) return Fail(ENFILE, ret);
   if (replaceAttrs && inode->IsSizeUnsure()) RefreshAttrs(itab->client(), fid, /*truncated=*/true);
   return inode.release();
@@ -109,10 +109,9 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
 
 // Asks the server for the attributes, whatever is cached.
 int FetchAttrs(ClusterClient* client, FidMsg* fid, ClientFileAttr* fattr) {
-  const WriteStamp asked = client->itab_->Stamp();
   if (const int err = client->DoGetAttr(fid, fattr)) return err;
   client->itab_->CreateOrUpdate(*fid, fattr, nullptr, /*getRef=*/false, /*touch=*/true,
-                                /*updateIfCreated=*/true, nullptr, false, asked);
+                                /*updateIfCreated=*/true, nullptr, false, fattr->asked);
   return 0;
 }
 
@@ -154,7 +153,6 @@ Inode* ClusterClient::Open(const char* file, int* ret, bool failIfNotRegular, ch
   GTRACE(Client, DEBUG, ">Open: file %s", file);
   FidMsg fid;
   ClientFileAttr fattr;
-  const WriteStamp asked = itab_->Stamp();
   if (const int err = Lookup(this, file, trailpath, &fid, &fattr)) {
     TRACE_FAILED_LOOKUP(err, "Open failed for file %s, LookupFid error %s(%lld)", file,
                         STRERROR(err), err);
@@ -166,7 +164,7 @@ Inode* ClusterClient::Open(const char* file, int* ret, bool failIfNotRegular, ch
     return Fail(EINVAL, ret);
   }
   fattr.name = file;
-  Inode* const inode = TakeReference(itab_.get(), fid, fattr, true, asked, ret);
+  Inode* const inode = TakeReference(itab_.get(), fid, fattr, true, ret);
   GTRACE(Client, DEBUG, "<Open: File %s, chunksize %llu, allocated inode %p", file, fattr.chunkSize,
          inode);
   return inode;
@@ -176,7 +174,6 @@ Inode* ClusterClient::Open(const FidMsg* fid, int* ret, bool failIfNotRegular) {
   GTRACE(Client, DEBUG, ">Open: file %llu.%llu.%llu", FID_ARGS(*fid));
   FidMsg node = *fid;
   ClientFileAttr fattr;
-  const WriteStamp asked = itab_->Stamp();
   if (const int err = FetchAttrs(this, &node, &fattr)) {
     GTRACE(Client, ERROR, "GetAttr failed error %s(%lld) when trying to open file %llu.%llu.%llu",
            STRERROR(err), err, FID_ARGS(node));
@@ -190,7 +187,7 @@ Inode* ClusterClient::Open(const FidMsg* fid, int* ret, bool failIfNotRegular) {
   char name[40];
   snprintf(name, sizeof name, "%u.%u.%u", FID_ARGS(node));
   fattr.name = name;
-  Inode* const inode = TakeReference(itab_.get(), node, fattr, true, asked, ret);
+  Inode* const inode = TakeReference(itab_.get(), node, fattr, true, ret);
   GTRACE(Client, DEBUG, "<Open: File %llu.%llu.%llu, chunksize %llu, allocated inode %p",
          FID_ARGS(node), fattr.chunkSize, inode);
   return inode;
@@ -203,7 +200,6 @@ Inode* ClusterClient::OpenFid(const FidMsg* pfid, const char* file, const uint64
   AddIpsToCache(pfid->cid(), ipPorts, numIps);
   FidMsg fid;
   ClientFileAttr fattr;
-  const WriteStamp asked = itab_->Stamp();
   if (const int err = LookupFid(file, nullptr, nullptr, &fid, false, pfid, &fattr)) {
     TRACE_FAILED_LOOKUP(err, "OpenFid failed for file %s, LookupFid error %s(%lld)", file,
                         STRERROR(err), err);
@@ -214,7 +210,7 @@ Inode* ClusterClient::OpenFid(const FidMsg* pfid, const char* file, const uint64
            NameOfType(fattr.fileType));
     return Fail(EINVAL, ret);
   }
-  Inode* const inode = TakeReference(itab_.get(), fid, fattr, true, asked, ret);
+  Inode* const inode = TakeReference(itab_.get(), fid, fattr, true, ret);
   GTRACE(Client, DEBUG, "<OpenFid: file %s, pfid %llu.%llu.%llu, allocated inode %p", file,
          FID_ARGS(*pfid), inode);
   return inode;
@@ -230,7 +226,7 @@ Inode* ClusterClient::OpenFidWithParams(const FidMsg* fid, const uint64_t* ipPor
   fattr.fileSize = fileSize;
   fattr.fileType = FTRegular;
   fattr.fid = *fid;
-  Inode* const inode = TakeReference(itab_.get(), *fid, fattr, false, NoStamp, ret);
+  Inode* const inode = TakeReference(itab_.get(), *fid, fattr, false, ret);
   // If the file was open before, its inode may know a smaller size.
   if (inode) inode->set_filesize(fileSize);
   GTRACE(Client, DEBUG,

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/rada.pb.h"
 
@@ -337,6 +338,30 @@ TEST_F(Repeats, AskTheMasterAlone) {
   master.Inject(FileServerProgramId, SetattrSUProc, Unheard());
   EXPECT_EQ(CutLog(), 0);
   EXPECT_EQ(master.Calls(FileServerProgramId, GetattrProc), 1);
+}
+
+TEST_F(Repeats, TellTheSizeThatTheFileHasByThen) {
+  const FidMsg log = files_.MakeFile("/log", "text");
+  int err = 0;
+  const std::function<Inode*()> byPath = [&] { return client_->Open("/log", &err, true, nullptr); };
+  const std::function<Inode*()> byFid = [&] { return client_->Open(&log, &err, true); };
+  // A reply to another thread tells the old size, and then another client empties the file.
+  const auto others = [&] {
+    if (files_.Stat("/log").size() == 0) return;
+    client_->itab_->CacheThisInode(log, files_.Stat("/log"), client_->itab_->Stamp());
+    files_.Truncate("/log", 0);
+  };
+  Inode* const reader = byPath();
+  for (const auto& [procedure, open] :
+       {std::pair{PathWalkPlusProc, byPath}, {GetattrProc, byFid}}) {
+    files_.Write("/log", 0, "text");
+    Inject(procedure, Unheard(others));
+    Inode* const writer = open();
+    ASSERT_EQ(err, 0);
+    EXPECT_EQ(writer->fileSize(), 0u) << procedure;
+    client_->Close(writer, false);
+  }
+  client_->Close(reader, false);
 }
 
 }  // namespace

@@ -1,11 +1,27 @@
 #pragma once
 
+#include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
+
 namespace vorl::fs {
 
-class ClusterClient;
-class Fid;
-class FidMsg;
 struct ClientFileAttr;
+
+// For a request whose reply tells a file's size. Notes in `asked` when the request was sent. If it
+// is repeated, only the last time counts: the reply may be newer than those to requests that were
+// sent in between.
+class NotesSending final : public RequestSteps {
+ public:
+  NotesSending(InodeTab* itab, WriteStamp* asked) : itab_(itab), asked_(asked) {}
+  int BeforeAttempt(Attempt*) override {
+    *asked_ = itab_->Stamp();
+    return 0;
+  }
+
+ private:
+  InodeTab* const itab_;
+  WriteStamp* const asked_;
+};
 
 // Does the same as ClusterClient::DoGetAttr, but answers the size that the server has, without the
 // bytes that this client still has to send.

@@ -153,9 +153,10 @@ int Walk::SendPass() {
   GTRACE(Client, DEBUG, "Pathwalk of %s started, pfid %llu.%llu.%llu", path,
          FID_ARGS(req.parent()));
   resp.Clear();
-  asked = client.itab_->Stamp();
-  if (const int err = Send(&client, Policy, req.parent(), req, &resp,
-                           {.words = "PathWalkPlus path ", .of = path.c_str()})) {
+  NotesSending sending(client.itab_.get(), &asked);
+  if (const int err =
+          Send(&client, Policy, req.parent(), req, &resp,
+               {.words = "PathWalkPlus path ", .of = path.c_str(), .steps = &sending})) {
     return err;
   }
   const int results = resp.presult_size();
