@@ -503,6 +503,26 @@ TEST(Triggers, AKeysFlushWaitsForAllPutsOfTheKeyAndForNoOther) {
   rig.puts().DrainPutBuffers();  // until no request needs the gates
 }
 
+TEST(Triggers, AKeysFlushSendsOtherRowsAlongIfTheyWouldWaitForLong) {
+  PutRig rig;
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
+  const struct {
+    const char* other;
+    int age;
+    bool isSent;
+  } steps[] = {{"nothing is under way", 0, true}, {"young", 9, false}, {"old", 1, true}};
+  for (const auto& step : steps) {
+    rig.Put(step.other);
+    rig.clock().Advance(step.age);
+    rig.puts().FlushRange("key");  // doesn't wait for the server
+    EXPECT_EQ(step.isSent, rig.puts().ServerOfRange(step.other, step.other) != NoServer)
+        << step.other;
+  }
+  server.Open();
+  rig.puts().DrainPutBuffers();  // until no request needs the gate
+}
+
 TEST(Triggers, WhatAThreadWaitsForOvertakes) {
   const struct {
     const char* what;

@@ -20,6 +20,10 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::TablesPutBuffers;
 
+// How long a live buffer stays at most if other rows of its range are read while the table has
+// buffers under way.
+constexpr uint64_t BesideReadsMillis = 10;
+
 thread_local int callbackDepth = 0;
 
 bool IsWellFormed(ApiCommonPut* row, int64_t size) {
@@ -544,6 +548,11 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
     } else if (DbClntPutBuffer* const holder = liveKeys_.Find(hash)) {
       holder->turn = WorkerPool::Early;
       HandOverLocked(live_.at(holder->number));
+    } else if (inFlight_.empty() ||
+               Clock::Get().SteadyMillis() - range->front()->ctime >= BesideReadsMillis) {
+      // Nobody waits for these rows here. But a program that reads and puts in turn may wait for
+      // their callbacks, and these would come seconds later.
+      HandOverRangeLocked(key);
     }
   }
   DbClntPutBuffer* const latest = keysUnderWay_.Find(hash);

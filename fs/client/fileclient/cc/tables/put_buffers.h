@@ -86,7 +86,7 @@ class PutBuffers {
   // of their errors.
   int FlushSpecificPutBuffers(const PutCall& call);
   // Sends all users' rows with this key, and waits until the servers have answered them. Rows with
-  // other keys are only sent if they share a buffer with one of these.
+  // other keys are only sent if they share a buffer with one of these, or would wait for long.
   void FlushRange(std::string_view key);
   // The same, but doesn't wait. False if there is nothing to wait for. In a stream this does
   // nothing, and answers true.
