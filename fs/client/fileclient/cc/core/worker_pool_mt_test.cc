@@ -343,8 +343,9 @@ TEST_F(WorkerPoolTest, SlowServersThatAreQuickAgainShareABoundAndTakeTurns) {
   constexpr ServerName First = 3, Second = 4;
   std::latch firstEnd(1), quickEnds[] = {std::latch(1), std::latch(1)};
   std::atomic<int> started = 0, ofSecond = 0, quick = 0;
+  std::function<void()> useFirst;
   WorkerPool pool({.maxThreads = 4});
-  const std::function<void()> useFirst = [&] {
+  useFirst = [&] {
     started++;
     firstEnd.wait();
     std::this_thread::sleep_for(std::chrono::microseconds(100));
