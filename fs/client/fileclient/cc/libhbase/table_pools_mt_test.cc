@@ -161,21 +161,20 @@ TEST(TablePools, SaysOnceAMinuteWhichBoundRefuses) {
     servers.MakeTable("/t");
     Caller caller("/t");
     const hb_get_t refused = caller.NewGet("r");
-    std::string log;
-    {
-      const HeldWorkers held;
-      for (int i = 0; i < 4; ++i) caller.SendGet(caller.NewGet("r"));
-      testing::internal::CaptureStderr();
-      for (const int millis : {0, 59'000, 1'000}) {
-        World::Get().clock.Advance(millis);
+    testing::internal::CaptureStderr();
+    for (const int millis : {0, 59'000, 1'000}) {
+      World::Get().clock.Advance(millis);
+      {
+        const HeldWorkers held;
+        for (int i = 0; i < 4; ++i) caller.SendGet(caller.NewGet("r"));
         caller.SendGet(refused);
         hb_admin_repl_pause_replica(caller.admin_, "/t", "/u", OnPaths, &caller.inbox_);
         for (int i = 0; i < 2; ++i) EXPECT_EQ(caller.inbox_.TakeAtOnce(), ENOBUFS);
       }
-      GT.load()->Flush();
-      log = testing::internal::GetCapturedStderr();
+      for (int i = 0; i < 4; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
     }
-    for (int i = 0; i < 4; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+    GT.load()->Flush();
+    const std::string log = testing::internal::GetCapturedStderr();
     for (const char* bound : {"table /t are refused with 105: 4 ", "105: 4 wait for a thread"}) {
       int lines = 0;
       for (size_t at = 0; (at = log.find(bound, at)) != std::string::npos; ++at) ++lines;
