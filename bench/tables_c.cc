@@ -57,13 +57,16 @@ class Signal {
   bool raised_ = false;
 };
 
-// A table of three tablets, and rows with random keys for it.
+// A table of three tablets or one, and rows with random keys for it.
 struct Rows {
-  Rows(StandinProcess* standin, ClusterClient* client, size_t count, size_t rowBytes)
+  Rows(StandinProcess* standin, ClusterClient* client, size_t count, size_t rowBytes,
+       bool isSplit = true)
       : path("/t" + std::to_string(++tables)), value(rowBytes - KeyLength - 1, 'v') {
-    standin->Run([number = tables](standin::Cluster& cluster) {
+    standin->Run([number = tables, isSplit](standin::Cluster& cluster) {
+      std::vector<std::string> splitKeys;
+      if (isSplit) splitKeys = {"55", "aa"};
       return Fid(cluster.tables().Create("/t" + std::to_string(number),
-                                         {.families = {{"f"}}, .splitKeys = {"55", "aa"}}));
+                                         {.families = {{"f"}}, .splitKeys = splitKeys}));
     });
     int err;
     Must(inode = client->OpenTable(path.c_str(), nullptr, &err), "no table");
@@ -241,13 +244,16 @@ void Bench::Gets() {
   table_.Row(
       "one get at a time, awaited | direct (0.625x)", "k/s", 1e-3, [&] { Get(rows, 1, 1); },
       [&] { GetDirectly(rows, 0); });
+  // In one tablet, for gets and puts of different tablets hardly meet.
+  const Rows tablet(&standin_, direct_, Many(10'000), 100, /*isSplit=*/false);
+  PutDirectly(tablet);
   table_.Row(
       "gets beside 100 puts | gets alone (0.33x)", "k/s", count / 1e3,
       [&] {
-        const EndlessPuts puts(client_, rows, 100);
-        Get(rows, count, Many(300));
+        const EndlessPuts puts(client_, tablet, 100);
+        Get(tablet, count, Many(300));
       },
-      [&] { Get(rows, count, Many(300)); });
+      [&] { Get(tablet, count, Many(300)); });
 }
 
 void Bench::Puts(const char* what, size_t count, size_t rowBytes) {
