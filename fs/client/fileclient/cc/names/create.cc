@@ -95,13 +95,15 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   request.set_needrespattrs(true);
   if (nameSizeInBytes) request.set_needcontainersize(true);
 
-  const WriteStamp asked = itab_->Stamp();
+  WriteStamp asked = NoStamp;
+  NotesSending sending(itab_.get(), &asked);
   purges = std::min(purges, fidCache_->Purges());
   CreateResponse reply;
   bool replyLost = false;
   int err = Send(this, FileUpdate(CreateProc, "CreateProc"), *parent, request, &reply,
                  {.words = ProfileText("Create File %s", file),
                   .of = ProfileText(", ppath %s", ppath),
+                  .steps = &sending,
                   .replyLost = &replyLost});
   if (err != 0 && err != EEXIST) return fail(err);
   if (!reply.has_postchildattr()) {

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/progress.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -55,9 +56,9 @@ struct Pages {
     if (!request.has_creds()) {
       if (const int err = client->AddCredentials(request.mutable_creds())) return err;
     }
-    asked = client->itab_->Stamp();
+    NotesSending sending(client->itab_.get(), &asked);
     if (const int err = Send(client, Policy, request.parent(), request, &reply,
-                             {.words = "Readdir name ", .of = dirname})) {
+                             {.words = "Readdir name ", .of = dirname, .steps = &sending})) {
       return err;
     }
     const uint64_t before = request.cookie();

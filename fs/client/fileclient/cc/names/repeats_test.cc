@@ -345,6 +345,12 @@ TEST_F(Repeats, TellTheSizeThatTheFileHasByThen) {
   int err = 0;
   const std::function<Inode*()> byPath = [&] { return client_->Open("/log", &err, true, nullptr); };
   const std::function<Inode*()> byFid = [&] { return client_->Open(&log, &err, true); };
+  const std::function<Inode*()> byCreating = [&] {
+    ClientFileAttr attr;
+    Inode* const inode = client_->Create(&root_, "log", &attr, nullptr, &err, &attr);
+    err = err == EEXIST ? 0 : EIO;
+    return inode;
+  };
   // A reply to another thread tells the old size, and then another client empties the file.
   const auto others = [&] {
     if (files_.Stat("/log").size() == 0) return;
@@ -353,7 +359,7 @@ TEST_F(Repeats, TellTheSizeThatTheFileHasByThen) {
   };
   Inode* const reader = byPath();
   for (const auto& [procedure, open] :
-       {std::pair{PathWalkPlusProc, byPath}, {GetattrProc, byFid}}) {
+       {std::pair{PathWalkPlusProc, byPath}, {GetattrProc, byFid}, {CreateProc, byCreating}}) {
     files_.Write("/log", 0, "text");
     Inject(procedure, Unheard(others));
     Inode* const writer = open();
