@@ -244,16 +244,19 @@ void Bench::Gets() {
   table_.Row(
       "one get at a time, awaited | direct (0.625x)", "k/s", 1e-3, [&] { Get(rows, 1, 1); },
       [&] { GetDirectly(rows, 0); });
-  // In one tablet, for gets and puts of different tablets hardly meet.
+  const auto besidePuts = [&](const char* what, const Rows& of) {
+    table_.Row(
+        what, "k/s", count / 1e3,
+        [&] {
+          const EndlessPuts puts(client_, of, 100);
+          Get(of, count, Many(300));
+        },
+        [&] { Get(of, count, Many(300)); });
+  };
   const Rows tablet(&standin_, direct_, Many(10'000), 100, /*isSplit=*/false);
   PutDirectly(tablet);
-  table_.Row(
-      "gets beside 100 puts | gets alone (0.33x)", "k/s", count / 1e3,
-      [&] {
-        const EndlessPuts puts(client_, tablet, 100);
-        Get(tablet, count, Many(300));
-      },
-      [&] { Get(tablet, count, Many(300)); });
+  besidePuts("gets beside 100 puts | gets alone (0.33x)", tablet);
+  besidePuts("  the same in three tablets", rows);
 }
 
 void Bench::Puts(const char* what, size_t count, size_t rowBytes) {
