@@ -1,40 +1,84 @@
 #include "fs/client/fileclient/cc/core/batch_queue.h"
 
+#include <iterator>
 #include <utility>
 
 namespace vorl::fs {
 
+void BatchQueue::Line::PushFront(BatchItem* group) {
+  group->behind_ = std::exchange(first, group);
+  if (!last) last = group;
+}
+
+void BatchQueue::Line::PushBack(BatchItem* group) {
+  group->behind_ = nullptr;
+  (last ? last->behind_ : first) = group;
+  last = group;
+}
+
+BatchItem* BatchQueue::Line::PopFront() {
+  BatchItem* const group = first;
+  first = group->behind_;
+  if (!first) last = nullptr;
+  return group;
+}
+
+// Finds the pointer to the flow's first item, or the null pointer that ends its bucket.
+BatchItem** BatchQueue::PlaceOf(const void* flow) {
+  const uint64_t hash = reinterpret_cast<uintptr_t>(flow) * 0x9E3779B97F4A7C15;
+  BatchItem** place = &flows_[(hash >> 32) % std::size(flows_)];
+  while (*place && (*place)->flow != flow) place = &(*place)->inBucket_;
+  return place;
+}
+
 void BatchQueue::Insert(BatchItem* item, int most) {
-  BatchItem* before = tail_;
-  const bool isLatest = !before || before->arrival <= item->arrival;
-  if (!isLatest) {
-    before = lastPlace_ && lastPlace_->arrival < item->arrival ? lastPlace_ : nullptr;
-    for (BatchItem* next = before ? before->nextBatch_ : head_; next->arrival < item->arrival;
-         next = next->nextBatch_) {
-      before = next;
-    }
-  }
-  item->next_ = nullptr;
-  if (before && before->count_ < most && !before->isLarge && !item->isLarge &&
-      before->last_->arrival < item->arrival) {
-    before->last_ = before->last_->next_ = item;
-    before->count_++;
-    if (!isLatest) lastPlace_ = before;
-    return;
-  }
+  item->next_ = item->inBucket_ = nullptr;
   item->last_ = item;
   item->count_ = 1;
-  item->nextBatch_ = std::exchange(before ? before->nextBatch_ : head_, item);
-  if (before == tail_) tail_ = item;
-  if (!isLatest) lastPlace_ = item;
+  if (item->isPart) {
+    item->flow = nullptr;
+    newcomers_.PushFront(item);
+  } else if (item->flow) {
+    BatchItem** const place = PlaceOf(item->flow);
+    if (BatchItem* const first = *place) {
+      first->last_ = first->last_->next_ = item;
+    } else {
+      *place = item;
+      (item->isIdle ? served_ : newcomers_).PushBack(item);
+    }
+  } else if (BatchItem* const batch = newcomers_.last;
+             batch && !batch->flow && !batch->isPart && batch->count_ < most) {
+    batch->last_ = batch->last_->next_ = item;
+    batch->count_++;
+  } else {
+    newcomers_.PushBack(item);
+  }
+}
+
+int BatchQueue::PutBack(Batch* rest) {
+  BatchItem* const first = rest->first_.exchange(nullptr, std::memory_order_acquire);
+  if (!first) return 0;
+  first->last_ = first;
+  first->count_ = 1;
+  for (; first->last_->next_; first->last_ = first->last_->next_) first->count_++;
+  newcomers_.PushFront(first);
+  return first->count_;
 }
 
 int BatchQueue::Take(Batch* taken) {
-  BatchItem* const first = head_;
-  if (!first) return 0;
-  head_ = first->nextBatch_;
-  if (!head_) tail_ = nullptr;
-  if (lastPlace_ == first) lastPlace_ = nullptr;
+  if (empty()) return 0;
+  const bool ofServed = !newcomers_.first || (servedAreNext_ && served_.first);
+  servedAreNext_ = !ofServed;
+  BatchItem* const first = (ofServed ? served_ : newcomers_).PopFront();
+  if (first->flow) {
+    BatchItem** const place = PlaceOf(first->flow);
+    *place = first->inBucket_;
+    if (BatchItem* const next = std::exchange(first->next_, nullptr)) {
+      next->last_ = first->last_;
+      next->inBucket_ = std::exchange(*place, next);
+      served_.PushBack(next);
+    }
+  }
   taken->first_.store(first, std::memory_order_release);
   return first->count_;
 }

@@ -5,22 +5,26 @@
 
 namespace vorl::fs {
 
-// What a BatchQueue keeps on each of its items. The queue's owner sets the first two members before
-// it queues the item.
+// What a BatchQueue keeps on each of its items. The queue's owner sets the first three members
+// before it queues the item, and doesn't change them until the item has left the queue.
 class BatchItem {
  public:
-  uint64_t arrival = 0;  // its place in the order of all items
-  bool isLarge = false;  // it shares its batch with no other item
+  // Whose work this is: any address that nobody else uses. An item without a flow is on its own.
+  const void* flow = nullptr;
+  bool isIdle = false;  // nobody waits for it
+  // The item is a part of one that has had its turn. It starts before all others, without a flow.
+  bool isPart = false;
 
  private:
   friend class Batch;
   friend class BatchQueue;
 
-  BatchItem* next_ = nullptr;  // the next item of its batch
-  // Only a batch's first item uses these:
-  BatchItem* nextBatch_ = nullptr;
+  BatchItem* next_ = nullptr;  // the next item of its batch or flow
+  // Only the first item of a batch or flow uses these:
   BatchItem* last_ = nullptr;
-  int count_ = 0;
+  int count_ = 0;                  // of a batch
+  BatchItem* behind_ = nullptr;    // the first item of the next batch or flow in the line
+  BatchItem* inBucket_ = nullptr;  // the first item of another flow with the same hash
 };
 
 // Items that a thread has taken from a queue together, and hasn't begun yet. That thread takes one
@@ -51,29 +55,48 @@ class Batch {
   std::atomic<BatchItem*> first_{nullptr};
 };
 
-// Items in the order of their arrival. Small items form batches when they are inserted. To look for
-// a batch only when one is taken would hold the owner's lock for long.
+// Items that start by turns: each flow starts one item in each turn, in the order of arrival.
 //
-// Not thread-safe: the owner locks. It owns no item.
+//   Insert -> newcomers: flows that had nothing queued -> Take -> done
+//             served: the rest of a flow that has had a turn -^
+//
+// While both lines have something, they start items alternately. So a flow with a single item waits
+// only for others of that kind, however much the busy flows have queued, and these share the rest.
+//
+// Small items without a flow form batches when they are inserted. To look for a batch only when one
+// is taken would hold the owner's lock for long.
+//
+// Not thread-safe: the owner locks. It owns no item, and needs no memory for them.
 class BatchQueue {
  public:
-  bool empty() const { return !head_; }
-  // The arrival of the first item. The queue must not be empty.
-  uint64_t firstArrival() const { return head_->arrival; }
+  bool empty() const { return !newcomers_.first && !served_.first; }
 
-  // Puts the item behind those that arrived earlier. It joins their last batch if that has fewer
-  // than `most` items, and ends with an item that arrived earlier. Quick if the item is the latest,
-  // the earliest, or arrived soon after the last one that was neither.
+  // Puts the item behind those of its flow. If the flow has none here, it joins the newcomers, or
+  // if the item is idle, the served flows. An item without a flow joins the newcomers' last batch
+  // if that has fewer than `most` items.
   void Insert(BatchItem* item, int most);
-  // Moves the first batch to `taken`, which must be empty. Answers the number of its items.
+  // Takes back what is left of a batch, which then comes first. Answers the number of its items.
+  int PutBack(Batch* rest);
+  // Moves the first batch, or one item of a flow, to `taken`, which must be empty. Answers the
+  // number of items.
   int Take(Batch* taken);
 
  private:
-  BatchItem* head_ = nullptr;  // the first item of the first batch
-  BatchItem* tail_ = nullptr;  // the first item of the last batch
-  // The first item of the batch that last got an item which wasn't the latest. The next such item
-  // mostly belongs right behind it. Null if that batch was taken.
-  BatchItem* lastPlace_ = nullptr;
+  // Batches and flows, each linked by its first item.
+  struct Line {
+    void PushFront(BatchItem* group);
+    void PushBack(BatchItem* group);
+    BatchItem* PopFront();
+
+    BatchItem* first = nullptr;
+    BatchItem* last = nullptr;
+  };
+
+  BatchItem** PlaceOf(const void* flow);
+
+  Line newcomers_, served_;
+  bool servedAreNext_ = false;
+  BatchItem* flows_[256] = {};  // the first items of all flows, by their hashes
 };
 
 }  // namespace vorl::fs

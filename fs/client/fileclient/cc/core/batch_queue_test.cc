@@ -2,112 +2,126 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
+#include <cctype>
 #include <deque>
 #include <random>
-#include <set>
 #include <string>
-#include <vector>
+#include <string_view>
 
 namespace vorl::fs {
 namespace {
 
+struct Item : BatchItem {
+  std::string name;
+};
+
 std::string Rest(Batch* batch) {
-  std::string arrivals;
-  while (const BatchItem* const item = batch->Pop()) arrivals += std::to_string(item->arrival);
-  return arrivals;
+  std::string names;
+  while (BatchItem* const item = batch->Pop()) names += static_cast<Item*>(item)->name;
+  return names;
 }
 
-// Each item is named by its arrival, one digit.
-TEST(BatchQueue, FormsBatchesInTheOrderOfArrival) {
+std::string TakeAll(BatchQueue* queue) {
+  std::string batches;
+  Batch batch;
+  while (const int count = queue->Take(&batch)) {
+    const std::string names = Rest(&batch);
+    EXPECT_EQ(names.size(), count);
+    batches += (batches.empty() ? "" : " ") + names;
+  }
+  EXPECT_TRUE(queue->empty());
+  return batches;
+}
+
+TEST(BatchQueue, LetsFlowsTakeTurnsAndFormsBatchesOfTheOthers) {
   const struct {
     const char* what;
     int most;
-    std::vector<int> inserted;  // a negative number stands for a large item
-    const char* batches;
+    std::string_view inserted;  // a letter is a flow, an upper-case one idle; '*' is a part
+    std::string_view taken;
   } cases[] = {
-      {"nothing", 3, {}, ""},
-      {"a batch is full", 2, {1, 2, 3, 4, 5}, "12 34 5 "},
-      {"each alone", 1, {1, 2, 3}, "1 2 3 "},
-      {"a large item among small ones", 3, {1, 2, -3, 4, 5}, "12 3 45 "},
-      {"older ones come back, one by one", 3, {7, 8, 1, 2, 3, 4}, "123 4 78 "},
-      {"older ones come back, the last first", 1, {7, 4, 3, 2, 1}, "1 2 3 4 7 "},
-      {"a late one between two batches", 2, {1, 2, 6, 7, 4}, "12 4 67 "},
-      {"a late one fills up the batch before it", 3, {1, 2, -6, 4}, "124 6 "},
-      {"a late one from the midst of a batch", 3, {1, 3, 2, 4}, "13 24 "},
-      {"a part takes the place of the whole", 3, {2, 3, -1, -1}, "1 1 23 "},
+      {"nothing", 3, "", ""},
+      {"batches", 2, "12345", "12 34 5"},
+      {"a part comes first, and alone", 3, "12*3", "* 123"},
+      {"a part that is last", 3, "*12", "* 12"},
+      {"flows form no batches", 3, "1a2b", "1 a 2 b"},
+      {"a flow that is alone", 1, "aaa", "a a a"},
+      {"each newcomer waits for one busy flow at most", 1, "aaaaabcd", "a a b a c a d a"},
+      {"busy flows take turns", 1, "aaabbbccc", "a a b a c b c b c"},
+      {"nobody waits for these", 1, "ABCde", "d A e B C"},
+      {"an idle item behind others of its flow", 1, "aAb", "a A b"},
   };
+  const char flows[128] = {};
   for (const auto& c : cases) {
     BatchQueue queue;
-    std::deque<BatchItem> items;
-    for (const int arrival : c.inserted) {
-      BatchItem& item = items.emplace_back();
-      item.arrival = std::abs(arrival);
-      item.isLarge = arrival < 0;
+    std::deque<Item> items;
+    for (const char name : c.inserted) {
+      Item& item = items.emplace_back();
+      item.name = name;
+      item.isPart = name == '*';
+      item.isIdle = isupper(name);
+      if (isalpha(name)) item.flow = &flows[tolower(name)];
       queue.Insert(&item, c.most);
     }
-    std::string batches;
-    while (!queue.empty()) {
-      const std::string first = std::to_string(queue.firstArrival());
-      Batch batch;
-      const size_t count = queue.Take(&batch);
-      const std::string taken = Rest(&batch);
-      EXPECT_EQ(taken.size(), count) << c.what;
-      EXPECT_EQ(taken.substr(0, 1), first) << c.what;
-      batches += taken + ' ';
-    }
-    EXPECT_EQ(batches, c.batches) << c.what;
-    Batch none;
-    EXPECT_EQ(queue.Take(&none), 0) << c.what;
+    EXPECT_EQ(TakeAll(&queue), c.taken) << c.what;
 
-    // A queue can be used again once it was emptied.
-    BatchItem again;
+    Item again;  // the queue can be used again once it was emptied
     queue.Insert(&again, 1);
-    EXPECT_EQ(queue.Take(&none), 1) << c.what;
+    Batch batch;
+    EXPECT_EQ(queue.Take(&batch), 1) << c.what;
   }
 }
 
-TEST(BatchQueue, BeginsWithTheEarliestItemWhateverCameBetween) {
-  for (const int most : {1, 3}) {
-    std::mt19937 random(1);
-    BatchQueue queue;
-    std::deque<BatchItem> items;
-    std::multiset<uint64_t> queued;
-    for (int i = 0; i < 20000; i++) {
-      if (queued.size() < 50 && random() % 5 < 3) {
-        BatchItem& item = items.emplace_back();
-        item.arrival = 100 + i - random() % 3 * 40;  // two of three overtake others
-        queued.insert(item.arrival);
-        queue.Insert(&item, most);
-      } else if (!queued.empty()) {
-        ASSERT_EQ(queue.firstArrival(), *queued.begin());
-        Batch batch;
-        queue.Take(&batch);
-        while (const BatchItem* const item = batch.Pop()) queued.erase(queued.find(item->arrival));
-      }
+// Far more flows than the queue has buckets for.
+TEST(BatchQueue, StartsTheItemsOfEachFlowInTheirOrder) {
+  constexpr int Flows = 1000;
+  std::mt19937 random(1);
+  BatchQueue queue;
+  std::deque<Item> items;
+  std::deque<BatchItem*> queued[Flows];
+  size_t numQueued = 0;
+  for (int i = 0; i < 100'000; i++) {
+    if (random() % 2) {
+      const int flow = random() % (i % 1000 ? Flows : 3);
+      Item& item = items.emplace_back();
+      item.flow = &queued[flow];
+      item.isIdle = random() % 2;
+      queued[flow].push_back(&item);
+      queue.Insert(&item, 3);
+      numQueued++;
+    } else if (Batch batch; queue.Take(&batch)) {
+      BatchItem* const item = batch.Pop();
+      auto* const flow = static_cast<std::deque<BatchItem*>*>(const_cast<void*>(item->flow));
+      ASSERT_EQ(item, flow->front());
+      flow->pop_front();
+      numQueued--;
     }
-    EXPECT_EQ(queue.empty(), queued.empty());
+    ASSERT_EQ(queue.empty(), numQueued == 0);
   }
 }
 
 TEST(Batch, GivesUpItsRestAtAnyTime) {
-  BatchItem items[3];
+  Item items[4];
   BatchQueue queue;
-  for (int i = 0; i < 3; i++) {
-    items[i].arrival = i;
-    queue.Insert(&items[i], 3);
+  for (int i = 0; i < 4; i++) {
+    items[i].name = std::to_string(i);
+    queue.Insert(&items[i], 4);
   }
-  Batch batch, rest;
+  Batch batch;
   queue.Take(&batch);
   EXPECT_EQ(batch.Pop(), &items[0]);
   BatchItem* const next = batch.Pop();
   batch.PushFront(next);
   EXPECT_EQ(batch.Pop(), next);
-  rest.TakeAll(&batch);
+  Item later;
+  later.name = "l";
+  queue.Insert(&later, 1);
+  EXPECT_EQ(queue.PutBack(&batch), 2);
   EXPECT_TRUE(batch.empty());
   batch.PushFront(next);
   EXPECT_EQ(Rest(&batch), "1") << "what was behind it has gone";
-  EXPECT_EQ(Rest(&rest), "2");
+  EXPECT_EQ(queue.PutBack(&batch), 0);
+  EXPECT_EQ(TakeAll(&queue), "23 l");
 }
 
 }  // namespace

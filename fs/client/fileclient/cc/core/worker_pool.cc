@@ -226,15 +226,14 @@ void WorkerPool::InsertLocked(Berths* berths, int laneNumber, WorkItem* item) {
   lane.queue.Insert(item, berths == &common_ ? options_.batch : 1);
 }
 
-bool WorkerPool::Enq(WorkItem* item, int lane, Waker* waker, Turn turn) {
+bool WorkerPool::Enq(WorkItem* item, int lane, Waker* waker) {
   if (options_.numQueued) ++options_.numQueued();
   std::lock_guard lock(mtx_);
-  item->arrival = ++arrivals_ - (turn == Early ? HeadStart : 0);
   InsertLocked(&common_, lane, item);
   FindWorkerLocked(waker);
-  bool isFull = common_.lanes[lane].numQueued > options_.limit;
+  bool isFull = IsFullLocked(&common_, lane);
   for (Berths* slow = slow_.Front(); slow && !isFull; slow = slow_.Next(slow)) {
-    isFull = slow->lanes[lane].numQueued > options_.limit;
+    isFull = IsFullLocked(slow, lane);
   }
   return isFull;
 }
@@ -243,26 +242,14 @@ bool WorkerPool::EnqIfRoom(WorkItem* item, int lane, Waker* waker) {
   const Lock lock = LockSoon(&mtx_);
   if (common_.lanes[lane].numQueued >= options_.limit) return false;
   if (options_.numQueued) ++options_.numQueued();
-  item->arrival = ++arrivals_;
   InsertLocked(&common_, lane, item);
   FindWorkerLocked(waker);
   return true;
 }
 
-// Answers whether one of the two queues is over its limit, and still has items that had arrived
-// when `arrivals_` was `mark`.
-bool WorkerPool::IsFullLocked(int lane, ServerName server, uint64_t mark) {
-  const auto isFull = [&](const Berths* berths) {
-    const Lane& own = berths->lanes[lane];
-    return own.numQueued > options_.limit && (berths->isNaming || own.queue.firstArrival() <= mark);
-  };
-  const Berths* const slow = FindLocked(server);
-  return isFull(&common_) || (slow && isFull(slow));
-}
-
 bool WorkerPool::IsFull(int lane, ServerName server) {
   std::lock_guard lock(mtx_);
-  return IsFullLocked(lane, server);
+  return IsFullLocked(&common_, lane) || IsFullLocked(FindLocked(server), lane);
 }
 
 bool WorkerPool::IsSlow(ServerName server) {
@@ -275,8 +262,17 @@ void WorkerPool::Wait(int lane, ServerName server) {
   if (!IsFull(lane, server)) return;
   const BlockingScope blocking;
   Lock lock(mtx_);
-  // Callbacks queue new items without a wait. If they do that without end, there is never room.
-  room_.wait(lock, [&, mark = arrivals_] { return !IsFullLocked(lane, server, mark); });
+  const auto wait = [&](auto find) {
+    const Berths* const full = find();
+    if (!IsFullLocked(full, lane)) return;
+    // Callbacks queue new items without a wait. If they do that without end, there is never room.
+    room_.wait(lock, [&, end = full->lanes[lane].End()] {
+      const Berths* const berths = find();
+      return !IsFullLocked(berths, lane) || berths->lanes[lane].numStarted >= end;
+    });
+  };
+  wait([this] { return &common_; });
+  wait([&] { return FindLocked(server); });
 }
 
 bool WorkerPool::HasQueued() {
@@ -322,30 +318,30 @@ void WorkerPool::MoveLocked(Worker* worker, Berths* to) {
   if (!worker->isBlocked) CountLocked(*worker, 1);
 }
 
-// Takes items for a worker if any may start now: the first batch of the lane whose first item
-// arrived earliest.
+// Takes items for a worker if any may start now. If several lanes have equally few running items,
+// they take turns.
 bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
   if (StartableLocked(*berths) <= 0) return false;
   const bool hasRoom = berths->numRunning() < width_;
-  Lane* oldest = nullptr;
-  for (Lane& lane : berths->lanes) {
+  Lane* next = nullptr;
+  for (int i = 1; i <= MaxLanes; i++) {
+    Lane& lane = berths->lanes[(berths->lastLane + i) % MaxLanes];
     if (hasRoom ? lane.queue.empty() : !lane.starves()) continue;
-    if (!oldest || lane.queue.firstArrival() < oldest->queue.firstArrival()) oldest = &lane;
+    if (!next || lane.numRunning < next->numRunning) next = &lane;
   }
   self->startedAt.store(0, std::memory_order_relaxed);
-  const uint64_t first = oldest->queue.firstArrival();
-  const int taken = oldest->queue.Take(&self->batch);
-  const bool wasFull = oldest->numQueued > options_.limit;
-  oldest->numQueued -= taken;
-  // While the queue stays full, to look once in a thousand items is enough.
-  if (wasFull && (oldest->numQueued <= options_.limit ||
-                  oldest->queue.firstArrival() / HeadStart != first / HeadStart)) {
+  const int taken = next->queue.Take(&self->batch);
+  const bool wasFull = IsFullLocked(berths, next - berths->lanes);
+  const uint64_t before = std::exchange(next->numStarted, next->numStarted + taken);
+  next->numQueued -= taken;
+  // While the queue stays full, to wake those that wait once in a thousand items is enough.
+  if (wasFull && (next->numQueued <= options_.limit || next->numStarted / 1000 != before / 1000)) {
     room_.notify_all();
   }
   if (options_.numQueued) options_.numQueued() -= taken;
 
   self->berths = berths;
-  self->lane = oldest - berths->lanes;
+  self->lane = berths->lastLane = next - berths->lanes;
   self->hasBatch = taken > 1;
   CountLocked(*self, 1);
   return true;
@@ -469,10 +465,9 @@ void WorkerPool::ReturnToBatch(WorkItem* item) {
   thisWorker_->batch.PushFront(item);
 }
 
-void WorkerPool::PutBack(WorkItem* part, const WorkItem& whole) {
+void WorkerPool::PutBack(WorkItem* part) {
   WorkerPool* const pool = thisWorker_->pool;
-  part->arrival = whole.arrival;
-  part->isLarge = true;
+  part->isPart = true;
   const ServerName server = ServerOf(part);
   Waker waker;
   std::lock_guard lock(pool->mtx_);
@@ -482,9 +477,8 @@ void WorkerPool::PutBack(WorkItem* part, const WorkItem& whole) {
   pool->FindWorkerLocked(&waker);
 }
 
-bool WorkerPool::BeginPart(WorkItem* part, const WorkItem& whole) {
-  part->arrival = whole.arrival;
-  part->isLarge = true;
+bool WorkerPool::BeginPart(WorkItem* part) {
+  part->isPart = true;
   const ServerName server = ServerOf(part);
   if (!thisWorker_->pool->StaysHere(thisWorker_, part, server)) return false;
   thisWorker_->Begin(server);
@@ -539,12 +533,10 @@ uint64_t WorkerPool::FindOverdueLocked(uint64_t now) {
       next = std::min(next, due);
       continue;
     }
-    Batch rest;
-    rest.TakeAll(&worker->batch);
-    while (WorkItem* const item = Pop(&rest)) {
-      InsertLocked(&common_, worker->lane, item);
-      if (options_.numQueued) ++options_.numQueued();
-    }
+    Lane& lane = common_.lanes[worker->lane];
+    const int rest = lane.queue.PutBack(&worker->batch);
+    lane.numQueued += rest;
+    if (options_.numQueued) options_.numQueued() += rest;
     Berths* const home = FindOrAddLocked(server);
     home->lastUseAt = now;
     if (home != &unnamed_) SetOverdueLocked(home, true);
@@ -560,45 +552,49 @@ uint64_t WorkerPool::FindOverdueLocked(uint64_t now) {
 }
 
 // Every few seconds, asks the items in slow servers' queues for their servers again, and queues
-// them where they belong now. Meanwhile `numQueued` still includes them, so that their berths
-// aren't forgotten.
+// them where they belong now.
 void WorkerPool::NameAnewLocked(Lock& lock) {
-  const auto isDue = [now = Now()](Berths* slow) {
-    return slow->numQueued() > 0 && now - slow->namedAt >= NameAnewMillis;
-  };
-  Berths* slow = slow_.Front();
-  while (slow && !isDue(slow)) slow = slow_.Next(slow);
-  if (!slow) return;
-
-  BatchQueue away[MaxLanes];
-  for (int lane = 0; lane < MaxLanes; lane++) {
-    away[lane] = std::exchange(slow->lanes[lane].queue, {});
-  }
-  slow->isNaming = true;
-  lock.unlock();
-  // The latest item is inserted first. So each one is the earliest of its queue then, and finds its
-  // place at once, though others have arrived meanwhile.
-  Batch named[MaxLanes];
-  for (int lane = 0; lane < MaxLanes; lane++) {
-    for (Batch next; away[lane].Take(&next) > 0;) {
-      while (WorkItem* const item = Pop(&next)) {
-        item->namedAnew_ = ServerOf(item);
-        named[lane].PushFront(item);
-      }
+  const auto nextDue = [this] {
+    const uint64_t now = Now();
+    Berths* slow = slow_.Front();
+    while (slow && (slow->numQueued() == 0 || now - slow->namedAt < NameAnewMillis)) {
+      slow = slow_.Next(slow);
     }
+    return slow;
+  };
+  while (Berths* const slow = nextDue()) {
+    slow->isNaming = true;
+    for (int lane = 0; lane < MaxLanes; lane++) {
+      if (slow->lanes[lane].numQueued > 0) NameLaneAnewLocked(lock, slow, lane);
+    }
+    slow->isNaming = false;
+    slow->namedAt = Now();
+    room_.notify_all();
+  }
+}
+
+// Releases the lock while it asks the items. Meanwhile `numQueued` still includes them, so that
+// their berths aren't forgotten.
+void WorkerPool::NameLaneAnewLocked(Lock& lock, Berths* slow, int laneNumber) {
+  Lane& lane = slow->lanes[laneNumber];
+  BatchQueue away = std::exchange(lane.queue, {}), stay, leave;
+  Batch next;
+  lock.unlock();
+  while (away.Take(&next) > 0) {
+    WorkItem* const item = Pop(&next);
+    item->namedAnew_ = ServerOf(item);
+    (item->namedAnew_ == slow->server ? stay : leave).Insert(item, 1);
   }
   lock.lock();
-  slow->isNaming = false;
-  slow->namedAt = Now();
-  for (int lane = 0; lane < MaxLanes; lane++) {
-    while (WorkItem* const item = Pop(&named[lane])) {
-      slow->lanes[lane].numQueued--;
-      Berths* const home = FindLocked(item->namedAnew_);
-      InsertLocked(home ? home : &common_, lane, item);
-    }
+  // What has arrived meanwhile goes behind the items that stay.
+  BatchQueue late = std::exchange(lane.queue, stay);
+  while (late.Take(&next) > 0) lane.queue.Insert(Pop(&next), 1);
+  while (leave.Take(&next) > 0) {
+    WorkItem* const item = Pop(&next);
+    lane.numQueued--;
+    Berths* const home = FindLocked(item->namedAnew_);
+    InsertLocked(home ? home : &common_, laneNumber, item);
   }
-  room_.notify_all();
-  NameAnewLocked(lock);
 }
 
 }  // namespace vorl::fs

@@ -31,18 +31,22 @@ class WorkItem : private BatchItem {
   // `*env` is the worker's Java environment, null until an item stores one there.
   virtual void Run(JNIEnv** env) = 0;
 
+  // Flows take turns, so an item's flow is whose work it is: its file's, its table's, its
+  // producer's, or that of the thread that waits for it. Set these two before you queue the item.
+  using BatchItem::flow;
+  using BatchItem::isIdle;
+
  protected:
   ~WorkItem() = default;
 
  private:
   friend class WorkerPool;
-  // Used while the item is out of its queue, see NameAnewLocked().
+  // Used while the item is out of its queue, see NameLaneAnewLocked().
   ServerName namedAnew_ = NoServer;
 };
 
-// Threads that run items, and wait for servers in them. Items start in the order of their arrival,
-// but those that a thread waits for may overtake others. Each running item has a berth: the right
-// to a thread.
+// Threads that run items, and wait for servers in them. The items' flows take turns, see
+// BatchQueue. Each running item has a berth: the right to a thread.
 //
 //   Enq -> common berths, as many as the pool is wide -> done
 //            |  an item has run for 0.1 s: it is overdue, and its server slow
@@ -61,9 +65,10 @@ class WorkItem : private BatchItem {
 //
 // The pool looks for overdue items only while something waits for a berth.
 //
-// Each item belongs to a lane, which is a kind of work. All running items of the other lanes may
-// wait for something that isn't a server. So a lane of which no item is running gets one berth
-// more, among the common ones and with each slow server.
+// Each item belongs to a lane, which is a kind of work. A free berth goes to the lane of which the
+// fewest items are running. All running items of the other lanes may wait for something that isn't
+// a server. So a lane of which no item is running gets one berth more, among the common ones and
+// with each slow server.
 //
 // The pool binds no user to its threads: an item that acts for a user binds that user itself. Any
 // thread may call the pool, and under any lock, for the pool takes no other lock under its own.
@@ -73,15 +78,6 @@ class WorkerPool {
  public:
   static constexpr int MaxLanes = 3;
   static constexpr uint64_t OverdueMillis = 1000;
-
-  // When an item starts.
-  enum Turn {
-    InTurn,
-    // As if it had arrived `HeadStart` items earlier. For an item that a thread waits for: it
-    // overtakes what nobody waits for, but can't keep that from starting for ever.
-    Early,
-  };
-  static constexpr uint64_t HeadStart = 1000;
 
   struct Options {
     int limit = 1000;  // the most items in a lane's queue, common or a slow server's
@@ -141,18 +137,20 @@ class WorkerPool {
 
   // Queues an item. Never waits. True means that some queue is over its limit: then the caller
   // should call Wait() once it holds no locks.
-  bool Enq(WorkItem* item, int lane, Waker* waker, Turn turn = InTurn);
-  bool Enq(WorkItem* item, int lane, Turn turn = InTurn) {
+  bool Enq(WorkItem* item, int lane, Waker* waker);
+  bool Enq(WorkItem* item, int lane) {
     Waker waker;
-    return Enq(item, lane, &waker, turn);
+    return Enq(item, lane, &waker);
   }
   // The same, but if the common queue is at its limit, does nothing and answers false.
   bool EnqIfRoom(WorkItem* item, int lane, Waker* waker);
 
   // Whether more work for this server has to wait for room.
   bool IsFull(int lane, ServerName server);
-  // Waits until there is room, or until all that was queued before has started.
+  // Waits until there is room, or until as many items have started as are queued now.
   void Wait(int lane, ServerName server);
+  // The flow of what the calling thread waits for.
+  static const void* FlowOfThisThread() { return &thisWorker_; }
   // Whether an item waits for a berth. On a worker of this pool, only berths like its own count:
   // the common ones, or those of the same slow server. On other threads, the common ones count.
   bool HasQueued();
@@ -171,13 +169,13 @@ class WorkerPool {
     ReturnToBatch(next);
     return nullptr;
   }
-  // Call this in a running item, `whole`, that has found out of which parts it consists. Each part
-  // is an item that names its own server, and is queued in the place of `whole`. Any worker may
-  // begin it at once.
-  static void PutBack(WorkItem* part, const WorkItem& whole);
+  // Call this in a running item that has found out of which parts it consists. Each part is an item
+  // that names its own server. It starts before all that is queued, and any worker may begin it at
+  // once.
+  static void PutBack(WorkItem* part);
   // Call this for the last part. If it can start here and now, answers true, and the caller runs
   // it. If not, queues it like PutBack().
-  static bool BeginPart(WorkItem* part, const WorkItem& whole);
+  static bool BeginPart(WorkItem* part);
 
  private:
   using Bell = std::shared_ptr<std::condition_variable>;
@@ -185,16 +183,20 @@ class WorkerPool {
 
   struct Lane {
     BatchQueue queue;
-    int numQueued = 0;   // includes items that are out of the queue, see NameAnewLocked()
-    int numRunning = 0;  // workers that are in an item, and not in a BlockingScope
+    int numQueued = 0;        // includes items that are out of the queue, see NameLaneAnewLocked()
+    int numRunning = 0;       // workers that are in an item, and not in a BlockingScope
+    uint64_t numStarted = 0;  // items that workers have taken from the queue, ever
 
+    // What numStarted will be once as many items have started as are queued now.
+    uint64_t End() const { return numStarted + numQueued; }
     bool starves() const { return !queue.empty() && numRunning == 0; }
   };
   struct Berths : ListLink<WorkerPool> {
     ServerName server = NoServer;
     bool hasOverdue = false;  // an item was overdue, and none has been quick since
     Lane lanes[MaxLanes];
-    bool isNaming = false;   // its items are out of the queue, see NameAnewLocked()
+    int lastLane = 0;        // the one of which an item has started last
+    bool isNaming = false;   // its items are out of the queue, see NameLaneAnewLocked()
     uint64_t namedAt = 0;    // these two in steady ms
     uint64_t lastUseAt = 0;  // when an item of it last ended
 
@@ -214,7 +216,9 @@ class WorkerPool {
   void EndLocked(Worker* self);
 
   void InsertLocked(Berths* berths, int lane, WorkItem* item);
-  bool IsFullLocked(int lane, ServerName server, uint64_t mark = UINT64_MAX);
+  bool IsFullLocked(const Berths* berths, int lane) const {
+    return berths && berths->lanes[lane].numQueued > options_.limit;
+  }
   Berths* FindLocked(ServerName server);
   Berths* FindOrAddLocked(ServerName server);
   void CountLocked(const Worker& worker, int change);
@@ -235,6 +239,7 @@ class WorkerPool {
   bool IsWatchNeededLocked();
   uint64_t FindOverdueLocked(uint64_t now);
   void NameAnewLocked(Lock& lock);
+  void NameLaneAnewLocked(Lock& lock, Berths* slow, int laneNumber);
 
   const Options options_;
 
@@ -245,7 +250,6 @@ class WorkerPool {
   Berths unnamed_;                 // for overdue items that name no server; nothing is queued here
   List<Berths, WorkerPool> slow_;  // owned
   std::atomic<int> numSlow_{0};    // the length of slow_, for threads without the lock
-  uint64_t arrivals_ = HeadStart;  // so that the first items can have a head start, too
   List<Worker, WorkerPool> workers_;
   // Workers that wait for work and haven't been woken. The last one to fall asleep is woken first:
   // its stack and its heap are still in the processor's caches.

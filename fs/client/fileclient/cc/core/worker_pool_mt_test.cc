@@ -150,22 +150,53 @@ TEST_F(WorkerPoolTest, ASlowServersItemsStartInOrderAndAsManyAsThePoolIsWide) {
   EXPECT_EQ(next, 500);
 }
 
-TEST_F(WorkerPoolTest, AnEarlyItemOvertakesAThousandOthersAndNoEarlyOne) {
+TEST_F(WorkerPoolTest, FlowsTakeTurns) {
+  const char flows[128] = {};
   std::string started;
   {
     WorkerPool pool({});
-    const auto enq = [&](char name, WorkerPool::Turn turn) {
-      pool.Enq(On(Well, [&started, name] { started += name; }), 0, turn);
-    };
-    enq('a', WorkerPool::InTurn);
-    enq('B', WorkerPool::Early);
-    enq('C', WorkerPool::Early);
-    for (uint64_t i = 0; i < WorkerPool::HeadStart; i++) enq('.', WorkerPool::InTurn);
-    enq('D', WorkerPool::Early);
+    for (const char name : std::string(1000, 'a') + "bbbbbc") {
+      WorkItem* const item = On(Well, [&started, name] { started += name; });
+      item->flow = &flows[static_cast<int>(name)];
+      pool.Enq(item, 0);
+    }
     pool.Start(1, Stack);
   }
-  std::erase(started, '.');
-  EXPECT_EQ(started, "BCaD");
+  EXPECT_EQ(started.substr(0, 15), "aabacbabababaaa");
+}
+
+TEST_F(WorkerPoolTest, ABerthGoesToTheLaneWithTheFewestRunningItems) {
+  std::atomic<int> running[2] = {};
+  WorkerPool pool({});
+  for (const int lane : {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1}) {
+    pool.Enq(On(Well,
+                [&, lane] {
+                  running[lane]++;
+                  go.wait();
+                }),
+             lane);
+  }
+  pool.Start(8, Stack);
+  Until([&] { return running[0] + running[1] == 8; });
+  EXPECT_EQ(running[0], 4);
+  go.count_down();
+}
+
+// Only one item of this server may run, so none of any lane is running when a berth is free.
+TEST_F(WorkerPoolTest, LanesTakeTurnsAtASlowServer) {
+  std::latch done(1);
+  WorkerPool pool({.maxThreads = 1});
+  pool.Start(1, Stack);
+  SlowDown(&pool, 1, Hung);
+  Hang(&pool, 1, Hung);
+  std::function<void()> again = [&] {
+    if (!done.try_wait()) pool.Enq(On(Hung, again), 0);
+  };
+  for (int i = 0; i < 3; i++) again();
+  pool.Enq(On(Hung, [&] { done.count_down(); }), 1);
+  Until([&] { return !pool.HasQueued(); });
+  go.count_down();
+  done.wait();
 }
 
 TEST_F(WorkerPoolTest, TellsWhoseQueueIsFull) {
@@ -627,15 +658,14 @@ TEST_F(WorkerPoolTest, AnItemThatHangsAfterALookAtTheNextIsReplaced) {
 TEST_F(WorkerPoolTest, PartsOfAnItemRunSideBySide) {
   std::latch together(3), all(3);
   WorkerPool pool({.batch = 100, .replacesBlocked = false});
-  WorkItem* whole = nullptr;
   const auto meet = [&] {
     together.arrive_and_wait();
     all.count_down();
   };
-  whole = On(NoServer, [&] {
-    for (int i = 0; i < 2; i++) WorkerPool::PutBack(On(Well, meet), *whole);
+  WorkItem* const whole = On(NoServer, [&] {
+    for (int i = 0; i < 2; i++) WorkerPool::PutBack(On(Well, meet));
     WorkItem* const last = On(Well, meet);
-    if (WorkerPool::BeginPart(last, *whole)) last->Run(nullptr);
+    if (WorkerPool::BeginPart(last)) last->Run(nullptr);
   });
   pool.Start(3, Stack);
   std::this_thread::sleep_for(std::chrono::milliseconds(5));  // until the workers sleep
@@ -645,11 +675,9 @@ TEST_F(WorkerPoolTest, PartsOfAnItemRunSideBySide) {
 
 TEST_F(WorkerPoolTest, APartTakesThePlaceOfTheWhole) {
   std::string order;
-  WorkItem* whole = nullptr;
   {
     WorkerPool pool({});
-    whole = On(Well, [&] { WorkerPool::PutBack(On(Well, [&] { order += "part "; }), *whole); });
-    pool.Enq(whole, 0);
+    pool.Enq(On(Well, [&] { WorkerPool::PutBack(On(Well, [&] { order += "part "; })); }), 0);
     pool.Enq(On(Well, [&] { order += "next"; }), 0);
     pool.Start(1, Stack);
   }
@@ -662,12 +690,12 @@ TEST_F(WorkerPoolTest, APartOfASlowServersDoesntRunInAHealthyOnesBerth) {
   WorkerPool pool({});
   pool.Start(3, Stack);
   Hang(&pool, 3, Hung);
-  WorkItem* whole = nullptr;
-  whole = On(NoServer, [&] {
-    EXPECT_FALSE(WorkerPool::BeginPart(On(Hung, [&] { ran++; }), *whole));
-    looked.count_down();
-  });
-  pool.Enq(whole, 0);
+  pool.Enq(On(NoServer,
+              [&] {
+                EXPECT_FALSE(WorkerPool::BeginPart(On(Hung, [&] { ran++; })));
+                looked.count_down();
+              }),
+           0);
   looked.wait();
   EXPECT_EQ(ran, 0);
   go.count_down();

@@ -17,9 +17,6 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::DataWriteBehind;
 
-// Only a file with at most so many unwritten buffers is small.
-constexpr int BuffersOfSmallFile = 16;
-
 }  // namespace
 
 void FileWrites::Fail(int err) {
@@ -143,11 +140,7 @@ bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
   wb->number_ = ++numHandedOver_;
   if (!wb->inline_) endSinceTruncation_ = std::max(endSinceTruncation_, wb->endPos() + 1);
   lastCid_ = wb->writeReq_.fid().cid();
-  if (handedOver_.empty()) {
-    highestPos_ = 0;
-    isLarge_ = false;
-  }
-  if (wbufCount_ > BuffersOfSmallFile) isLarge_ = true;
+  if (handedOver_.empty()) highestPos_ = 0;
   // A buffer that begins behind all others, as when a file grows, has no byte in common with them.
   ClientWriteBuffer* earlier = wb->startPos() > highestPos_ ? nullptr : handedOver_.Front();
   for (; earlier; earlier = handedOver_.Next(earlier)) {
@@ -161,14 +154,7 @@ bool FileWrites::HandOverLocked(ClientWriteBuffer* wb) {
   handedOver_.PushBack(wb);
   if (wb->blockers_ > 0 || wb->inline_) return false;
   lock.unlock();
-  return Enq(wb);
-}
-
-// Puts a buffer on the writer pool. A small file doesn't wait there for the many buffers of large
-// ones. Its buffers overtake these even if no thread waits for them, for most are handed over
-// before the file's writer begins to wait.
-bool FileWrites::Enq(ClientWriteBuffer* wb) {
-  return g_WriteQueue.Enq(wb, WriteQueue::Files, isLarge_ ? WriteQueue::InTurn : WriteQueue::Early);
+  return g_WriteQueue.Enq(wb, WriteQueue::Files);
 }
 
 void FileWrites::CountBuffer() {
@@ -181,7 +167,9 @@ void FileWrites::MarkBufferClean(ClientWriteBuffer* wb) {
     ClientWriteBuffer* later = wb->blocking_ ? handedOver_.Next(wb) : nullptr;
     for (; later; later = handedOver_.Next(later)) {
       if (!later->Overlaps(wb->startPos(), wb->endPos())) continue;
-      if (--later->blockers_ == 0 && !later->inline_) Enq(later);
+      if (--later->blockers_ == 0 && !later->inline_) {
+        g_WriteQueue.Enq(later, WriteQueue::Files);
+      }
     }
     wb->Unlink();
     if (--wbufCount_ == 0) UnsentData::Note(UnsentData::Files, false);
@@ -214,7 +202,9 @@ bool FileWrites::HandOver(uint64_t first, uint64_t last) {
 
 void FileWrites::HandOverIfParkedBy(uint64_t second) {
   std::lock_guard lock(openMtx_);
-  if (wbuf_ && parked_.since <= second) HandOverOpenLocked();
+  if (!wbuf_ || parked_.since > second) return;
+  wbuf_->isIdle = true;
+  HandOverOpenLocked();
 }
 
 void FileWrites::WriteOut(uint64_t first, uint64_t last) {

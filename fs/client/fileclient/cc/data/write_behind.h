@@ -92,7 +92,6 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   // For both, the caller holds openMtx_. True if the writer pool is over its limit.
   bool HandOverOpenLocked();
   bool HandOverLocked(ClientWriteBuffer* wb);
-  bool Enq(ClientWriteBuffer* wb);
   void Throttle(bool poolIsFull);
   void WaitUntilWritten(uint64_t youngest, uint64_t first, uint64_t last);
   template <class Done>
@@ -113,11 +112,6 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   uint64_t numTruncations_ = 0;
   uint64_t youngestCrossed_ = 0;
   uint64_t endSinceTruncation_ = 0;  // doesn't count the open buffer
-
-  // Whether the file has had many unwritten buffers at once, and some still are. While it's set,
-  // new buffers overtake no others: they would overtake the file's own, too, and readers would find
-  // zeros in front of them. Changed only under both openMtx_ and orderMtx_.
-  bool isLarge_ = false;
 
   std::mutex orderMtx_;
   std::condition_variable written_;

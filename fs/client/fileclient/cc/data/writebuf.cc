@@ -95,6 +95,7 @@ int ClientWriteBuffer::Start(std::shared_ptr<FileWrites> file, const Piece& piec
   inline_ = mode.doInline;
   compressedPagesFromShm_ = !mode.direct;
   file_ = std::move(file);
+  flow = file_.get();
   return 0;
 }
 

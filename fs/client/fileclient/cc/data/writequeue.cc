@@ -79,6 +79,7 @@ void WriteQueue::Init(int numThreads, bool restrictStackSize) {
 AsyncReqBuffer* WriteQueue::ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg, Lane lane,
                                                  const ServerOfCid& server) {
   auto* request = new AsyncReqBuffer(fn, arg, server);
+  request->flow = FlowOfThisThread();
   Enq(request, lane);
   return request;
 }

@@ -23,8 +23,7 @@ ServerName VoduZOGetHandle::Group::Server() {
 }
 
 // If there is no memory for the groups, all gets fail.
-void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets,
-                                   const WorkItem& whole) {
+void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets) {
   std::vector<Part> parts;
   const int err = CodeOf([&] {
     parts = FindParts(gets);
@@ -38,10 +37,10 @@ void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets,
     for (VoduZOGetHandle* get : gets) get->GiveUp(err);
     return;
   }
-  for (size_t i = 1; i < parts.size(); ++i) WorkerPool::PutBack(parts[i].group, whole);
+  for (size_t i = 1; i < parts.size(); ++i) WorkerPool::PutBack(parts[i].group);
   Group* const first = parts[0].group;
   parts.clear();
-  if (WorkerPool::BeginPart(first, whole)) first->doWork();
+  if (WorkerPool::BeginPart(first)) first->doWork();
 }
 
 std::vector<VoduZOGetHandle::Group::Part> VoduZOGetHandle::Group::FindParts(
@@ -68,7 +67,7 @@ std::vector<VoduZOGetHandle::Group::Part> VoduZOGetHandle::Group::FindParts(
 
 void VoduZOGetHandle::Group::doWork() {
   if (!isSplit_) {
-    Split(gets_, *this);
+    Split(gets_);
     return delete this;
   }
   int err = !tablet_ && gets_.size() > 1 ? CodeOf([this] { return KeepOneTablet(); }) : 0;
@@ -96,8 +95,7 @@ int VoduZOGetHandle::Group::KeepOneTablet() {
       std::stable_partition(gets_.begin() + 1, gets_.end(),
                             [&](VoduZOGetHandle* get) { return tablet->Holds(get->key()); });
   if (others == gets_.end()) return 0;
-  WorkerPool::PutBack(new Group({others, gets_.end()}, nullptr, waitsForPuts_, /*isSplit=*/false),
-                      *this);
+  WorkerPool::PutBack(new Group({others, gets_.end()}, nullptr, waitsForPuts_, /*isSplit=*/false));
   gets_.erase(others, gets_.end());
   return 0;
 }
@@ -108,7 +106,7 @@ void VoduZOGetHandle::Group::PutBackAllButFirst() {
     Group* alone = nullptr;
     const int err =
         CodeOf([&] { return alone = new Group({gets_[i]}, nullptr, waitsForPuts_), 0; });
-    err ? gets_[i]->GiveUp(err) : WorkerPool::PutBack(alone, *this);
+    err ? gets_[i]->GiveUp(err) : WorkerPool::PutBack(alone);
   }
   gets_.resize(1);
 }

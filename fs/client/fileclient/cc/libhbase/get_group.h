@@ -26,8 +26,8 @@ class VoduZOGetHandle::Group final : public ClientAsyncHandle {
   void doWork() override;
   // Makes a group for each known tablet, and one for the gets whose tablet isn't known. Gets whose
   // own rows are being put have to wait for that, and get groups of their own. Queues all groups in
-  // place of `whole`, but runs the first one here if it may start at once.
-  static void Split(const std::vector<VoduZOGetHandle*>& gets, const WorkItem& whole);
+  // front, but runs the first one here if it may start at once.
+  static void Split(const std::vector<VoduZOGetHandle*>& gets);
 
  private:
   struct Part {

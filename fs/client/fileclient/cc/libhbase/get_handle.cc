@@ -36,7 +36,7 @@ void VoduZOGetHandle::doWork() {
   });
   if (gets.empty()) return GiveUp(err);
   if (!err) gets.pop_back();
-  Group::Split(gets, *this);
+  Group::Split(gets);
 }
 
 void VoduZOGetHandle::GiveUp(int err) {

@@ -523,37 +523,46 @@ TEST(Triggers, AKeysFlushSendsOtherRowsAlongIfTheyWouldWaitForLong) {
   rig.puts().DrainPutBuffers();  // until no request needs the gate
 }
 
-TEST(Triggers, WhatAThreadWaitsForOvertakes) {
+TEST(Triggers, WhatAThreadWaitsForDoesntWaitForAllOthers) {
+  const auto read = [](PutBuffers& puts, const char* key) { puts.BeginFlushOf(key); };
+  const auto scan = [](PutBuffers& puts, const char* key) { puts.DrainPutBuffers(key, "l"); };
   const struct {
     const char* what;
     const char* key;
     How how;
-    bool isRead;
-    bool overtakes;
+    std::function<void(PutBuffers&, const char*)> then;
+    bool blocks;
+    bool isEarly;
   } cases[] = {
-      {"nobody waits", "k", Send, false, false},
-      {"its put waits", "k", SendAndWait, false, true},
-      {"a read waits", "k", Keep, true, true},
-      {"a read waits, and the row is being put already", "a", Send, true, true},
+      {"nobody waits", "k", Send, {}, false, false},
+      {"its put waits", "k", SendAndWait, {}, true, true},
+      {"a read waits", "k", Keep, read, false, true},
+      {"a read waits, and the row is being put already", "a", Send, read, false, true},
+      {"a scan waits", "k", Keep, scan, true, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
     PutRig rig;
-    Gate first, others;
+    Gate gates[3];  // each holds both threads of the pool, the last one until the end
     const PutRecorder recorder(
-        &rig, [&](size_t number, PutResponse*) { (number < 2 ? first : others).Pass(); });
+        &rig, [&](size_t number, PutResponse*) { gates[std::min<size_t>(number / 2, 2)].Pass(); });
     for (const char* key : {"a", "b"}) rig.Put(key, Send);
-    first.WaitForArrivals(2);  // both threads of the pool are busy
+    gates[0].WaitForArrivals(2);
     for (const char* key : {"1", "2", "3", "4"}) rig.Put(key, Send);
-    auto put = std::async(std::launch::async, [&] { return rig.Put(c.key, c.how); });
-    if (c.how != SendAndWait) put.wait();
-    while (c.how != Keep && !rig.puts().ServerOfRange(c.key, c.key)) std::this_thread::yield();
-    if (c.isRead) rig.puts().BeginFlushOf(c.key);
-    first.Open();
-    others.WaitForArrivals(2);
+    auto put = std::async(std::launch::async, [&] {
+      rig.Put(c.key, c.how);
+      if (c.then) c.then(rig.puts(), c.key);
+    });
+    if (!c.blocks) put.wait();
+    while (!rig.puts().ServerOfRange(c.key, c.key)) std::this_thread::yield();
+    for (int i = 0; i < 2; ++i) {
+      gates[i].Open();
+      gates[i + 1].WaitForArrivals(2);
+    }
     const std::vector<PutRecorder::Put> sent = recorder.puts();
-    EXPECT_EQ(c.overtakes, sent[2].Keys()[0] == c.key || sent[3].Keys()[0] == c.key);
-    others.Open();
+    const auto isWanted = [&](const auto& request) { return request.Keys()[0] == c.key; };
+    EXPECT_EQ(c.isEarly, std::any_of(sent.begin() + 2, sent.begin() + 6, isWanted));
+    gates[2].Open();
     put.wait();
     rig.puts().DrainPutBuffers();  // until no request needs the gates
   }

@@ -84,8 +84,10 @@ struct DbClntPutBuffer final : WriteBuffer {
   size_t descriptorBytes = 0;  // the most that the rows take of the request's message
 
   State state = Live;
-  WorkerPool::Turn turn = WorkerPool::InTurn;  // Early once a thread waits for this buffer
-  bool started = false;                        // for a buffer of a feed: the writer pool has it
+  // The flow of a thread that waits for this buffer, if any. It counts if that thread came before
+  // the writer pool got the buffer.
+  const void* waiter = nullptr;
+  bool started = false;    // for a buffer of a feed: the writer pool has it
   bool isIndexed = false;  // liveKeys_ of its PutBuffers has its keys while this is Live
   // The younger buffers that wait until this one is answered, because they have a key in common
   // with it. Each has taken over one of its keys in keysUnderWay_, so this never outgrows `rows`.

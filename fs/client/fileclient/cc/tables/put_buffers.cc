@@ -397,16 +397,19 @@ void PutBuffers::StartFollowerLocked(DbClntPutBuffer* buffer) {
 }
 
 void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer) {
-  g_WriteQueue.Enq(buffer, WriteQueue::Tables, buffer->turn);
+  buffer->flow = buffer->waiter ? buffer->waiter : this;
+  buffer->isIdle &= !buffer->waiter;
+  g_WriteQueue.Enq(buffer, WriteQueue::Tables);
 }
 
-// Hands over a live buffer, and the older ones of its feed before it. Does nothing if the buffer
-// isn't live any more.
-void PutBuffers::HandOverLocked(Buffer buffer) {
+// Hands over a live buffer, and the older ones of its feed before it. Only notes the `waiter` if
+// the buffer isn't live any more.
+void PutBuffers::HandOverLocked(Buffer buffer, const void* waiter) {
+  if (waiter) buffer->waiter = waiter;
   if (buffer->state != DbClntPutBuffer::Live) return;
   if (!buffer->feed.empty()) {
     const std::deque<Buffer>& feed = feeds_[buffer->feed];
-    for (auto older = feed.begin(); *older != buffer; ++older) HandOverLocked(*older);
+    for (auto older = feed.begin(); *older != buffer; ++older) HandOverLocked(*older, waiter);
   }
   GTRACE(Client, DEBUG, "Removing from putbufMap for table %s: startKey %s, endKey %s",
          table_->name(), Printable(buffer->startKey), Printable(buffer->endKey));
@@ -454,10 +457,10 @@ void PutBuffers::StartFeedLocked(const std::string& name) {
 
 // HandOverLocked() may take older buffers along, but no younger ones. So `next` stays valid.
 template <class Condition>
-void PutBuffers::HandOverAllLocked(Condition condition) {
+void PutBuffers::HandOverAllLocked(Condition condition, const void* waiter) {
   for (auto next = live_.begin(); next != live_.end();) {
     const Buffer& buffer = (next++)->second;
-    if (condition(*buffer)) HandOverLocked(buffer);
+    if (condition(*buffer)) HandOverLocked(buffer, waiter);
   }
 }
 
@@ -503,8 +506,7 @@ void PutBuffers::WaitForRange(Lock& lock, std::string_view start, std::string_vi
 int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
   Lock lock(mtx_);
   for (const PutCall::Touched& touched : call.buffers) {
-    if (call.blocks) touched.buffer->turn = WorkerPool::Early;
-    HandOverLocked(touched.buffer);
+    HandOverLocked(touched.buffer, call.blocks ? WorkerPool::FlowOfThisThread() : nullptr);
   }
   if (!call.blocks) return 0;
   // Waits for all of them, even after an error or without memory: until they are answered, the rows
@@ -546,8 +548,7 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
     if (CodeOf([&] { return IndexLocked(*range), 0; })) {
       HandOverRangeLocked(key);  // there is no memory to find out which buffer has the key
     } else if (DbClntPutBuffer* const holder = liveKeys_.Find(hash)) {
-      holder->turn = WorkerPool::Early;
-      HandOverLocked(live_.at(holder->number));
+      HandOverLocked(live_.at(holder->number), WorkerPool::FlowOfThisThread());
     } else if (inFlight_.empty() ||
                Clock::Get().SteadyMillis() - range->front()->ctime >= BesideReadsMillis) {
       // Nobody waits for these rows here. But a program that reads and puts in turn may wait for
@@ -557,7 +558,7 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
   }
   DbClntPutBuffer* const latest = keysUnderWay_.Find(hash);
   if (!latest) return nullptr;
-  latest->turn = WorkerPool::Early;  // has an effect if it still waits for older ones
+  latest->waiter = WorkerPool::FlowOfThisThread();
   return inFlight_.at(latest->number);
 }
 
@@ -566,6 +567,7 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
   GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, numPutBuffers = %lld",
          table_->name(), inFlight_.size());
   const uint64_t last = numbers_;
+  HandOverAllLocked(MeetsRange(start, end), WorkerPool::FlowOfThisThread());
   HandOverAllLocked([](const DbClntPutBuffer&) { return true; });
   WaitForRange(lock, start, end, last);
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
@@ -598,7 +600,9 @@ int PutBuffers::FlushPutBuffers(uint64_t streamId) {
   const auto wereLive = std::find_if(buffers.begin(), buffers.end(), [](const Buffer& buffer) {
     return buffer->state == DbClntPutBuffer::Live;
   });
-  std::for_each(wereLive, buffers.end(), [this](const Buffer& buffer) { HandOverLocked(buffer); });
+  std::for_each(wereLive, buffers.end(), [this](const Buffer& buffer) {
+    HandOverLocked(buffer, WorkerPool::FlowOfThisThread());
+  });
   WaitFor(lock, buffers);
   const auto failed = std::find_if(wereLive, buffers.end(),
                                    [](const Buffer& buffer) { return buffer->flushError; });
@@ -609,7 +613,9 @@ int PutBuffers::FlushPutBuffers(uint64_t streamId) {
 void PutBuffers::HandOverOlderThan(uint64_t millis) {
   Lock lock(mtx_);
   const uint64_t now = Clock::Get().SteadyMillis();
-  const auto isOld = [&](const DbClntPutBuffer& buffer) { return now - buffer.ctime >= millis; };
+  const auto isOld = [&](DbClntPutBuffer& buffer) {
+    return buffer.isIdle = now - buffer.ctime >= millis;
+  };
   HandOverAllLocked(isOld);
 }
 

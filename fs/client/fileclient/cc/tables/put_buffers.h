@@ -150,11 +150,11 @@ class PutBuffers {
   void StartFollowerLocked(DbClntPutBuffer* buffer);
   void EnqueueLocked(DbClntPutBuffer* buffer);
 
-  void HandOverLocked(Buffer buffer);
+  void HandOverLocked(Buffer buffer, const void* waiter = nullptr);
   void HandOverRangeLocked(std::string_view key);
   Buffer HandOverKeyLocked(std::string_view key);
   template <class Condition>
-  void HandOverAllLocked(Condition condition);
+  void HandOverAllLocked(Condition condition, const void* waiter = nullptr);
   void StartFeedLocked(const std::string& feed);
   template <class Condition>
   void Wait(Lock& lock, std::condition_variable* changed, Condition done);

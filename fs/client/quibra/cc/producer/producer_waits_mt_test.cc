@@ -253,7 +253,7 @@ TEST_F(ProducerOrder, LetsNoLaterPutEndAFlush) {
   producer.Flush();
 }
 
-TEST_P(ProducerWaits, OvertakeOthersWithAFlushButNotTheirOwnRequests) {
+TEST_P(ProducerWaits, EndSoonWhateverOthersHaveQueued) {
   TestProducer producer(With("33554432"));
   streams_topic_partition_t tp;
   streams_topic_partition_create(t_.c_str(), 0, &tp);
@@ -277,7 +277,7 @@ TEST_P(ProducerWaits, OvertakeOthersWithAFlushButNotTheirOwnRequests) {
     const int64_t mark = buffer->BeginFlush();
     busy[0].open = true;
     buffer->WaitForFlush(mark);
-    EXPECT_EQ(numFirst, hasOlderRequest ? 10 : 0);
+    EXPECT_LE(numFirst, 5);
     busy[1].open = true;
   }
   streams_topic_partition_destroy(tp);

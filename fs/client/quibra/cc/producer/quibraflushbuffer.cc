@@ -85,7 +85,11 @@ QuibraFlushBuffer::QuibraFlushBuffer(std::shared_ptr<QuibraSendBuffer> sendBuffe
     : sendBuffer_(std::move(sendBuffer)),
       producer_(sendBuffer_->producer()),
       size_(size),
-      err_(err) {}
+      err_(err) {
+  // Of all its partitions together: each mostly has a single request, and a thousand of them would
+  // all pass for work that comes alone.
+  flow = producer_;
+}
 
 void QuibraFlushBuffer::Begin(std::vector<ProducerRecordBatch> batches) {
   batches_ = std::move(batches);

@@ -95,18 +95,13 @@ void QuibraSendBuffer::EnterBucketsLocked(uint64_t flushable, bool holdsRecords)
 bool QuibraSendBuffer::Enqueue(const NewFlushes& flushes) {
   bool queueIsFull = false;
   for (QuibraFlushBuffer* flush : flushes) {
-    queueIsFull = g_WriteQueue.Enq(flush, WriteQueue::Streams, flushes.turn);
+    queueIsFull = g_WriteQueue.Enq(flush, WriteQueue::Streams);
   }
   return queueIsFull;
 }
 
 // Batches for which there is no memory stay here, and go with a later flush.
 void QuibraSendBuffer::MakeDueFlushesLocked(NewFlushes* flushes) {
-  // What a thread waits for overtakes the work of others, but no older request of this partition:
-  // that one would be stored behind it.
-  if (inFlush_.empty() && !batches_.empty() && batches_.front().seqnum_ <= awaitedSeqnum_) {
-    flushes->turn = WriteQueue::Early;
-  }
   while (MayFlushLocked()) {
     const bool isAskedFor = batches_.front().seqnum_ <= flushUpToSeqnum_;
     const uint64_t unready = batches_.back().NeedToFlush() ? 0 : batches_.back().size_;
@@ -177,7 +172,6 @@ int64_t QuibraSendBuffer::BeginFlush() {
   std::unique_lock<std::mutex> lock(mtx_);
   const int64_t mark = numTotalBatches_;
   GTRACE(StreamsClient, DEBUG, "Flush: flush up to seqnum %lu", mark);
-  awaitedSeqnum_ = mark;
   FlushUpToLocked(mark, &flushes);
   const bool stays = inFlush_.empty() && !batches_.empty();
   lock.unlock();

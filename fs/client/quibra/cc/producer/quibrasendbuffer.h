@@ -92,9 +92,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   }
   // Flushes that count as under way, but still have to be queued. That is done without the lock,
   // because it wakes a thread, and senders would have to wait meanwhile.
-  struct NewFlushes : std::vector<QuibraFlushBuffer*> {
-    WriteQueue::Turn turn = WriteQueue::InTurn;
-  };
+  using NewFlushes = std::vector<QuibraFlushBuffer*>;
   static bool Enqueue(const NewFlushes& flushes);
   void MakeDueFlushesLocked(NewFlushes* flushes);
   void MakeFlushLocked(FlushType type, NewFlushes* flushes);
@@ -123,7 +121,6 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   int64_t numTotalBatches_ = 0;
   int64_t newestBounded_ = 0;     // the newest one begun by a sender that waits for room
   int64_t flushUpToSeqnum_ = 0;   // all up to this one are to be flushed soon
-  int64_t awaitedSeqnum_ = 0;     // the newest one at the last BeginFlush()
   int64_t idleSeqnum_ = 0;        // the newest one at the last FlushIdle()
   std::vector<int64_t> inFlush_;  // the first one of each unfinished flush
 
