@@ -2,11 +2,11 @@
 //
 // Measures how often a thread does an operation in a second, first alone, then while a crowd does
 // another operation, both on the same object (a file, a directory, a table, a topic) and on another
-// one. Then prints the pairs in which the operation is slowed down most, and all pairs in which it
-// once took more than 0.2 seconds. Ends with 1 if an operation never returns.
+// one. Then prints the pairs in which the operation is slowed down most, and marks those in which
+// it is slowed down more than 10 times. Ends with 1 if an operation never returns.
 //
-// Shared processors, queues at the stand-in and the one connection to a server explain most factors
-// up to 30.
+// The servers take 5 ms for each request. So an operation mostly waits for them, and a large factor
+// means that the library lets it wait for the crowd, not that the processors are busy.
 
 #include <algorithm>
 #include <atomic>
@@ -17,8 +17,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
-#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -26,11 +24,16 @@
 #include "bench/standin_process.h"
 #include "fs/client/fileclient/cc/libhbase/tables.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
+#include "fs/client/fileclient/cc/paths/clients.h"
+#include "fs/client/fileclient/cc/tableops/api_common.h"
+#include "fs/client/fileclient/cc/tableops/c_put.h"
+#include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/quibra/cc/api/streams.h"
 #include "testing/cluster/stream_service.h"
 #include "testing/cluster/tables/table_service.h"
 
 using namespace std::chrono_literals;
+using namespace vorl::fs;
 using vorl::bench::Must;
 using vorl::bench::StandinProcess;
 using Clock = std::chrono::steady_clock;
@@ -38,8 +41,9 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 constexpr int KiB = 1 << 10, MiB = 1 << 20;
-constexpr int Rows = 1000, Names = 1000;
+constexpr int Rows = 1000, Names = 1000, Partitions = 1000;
 constexpr auto Patience = 20s;  // an operation that takes longer never returns
+constexpr double Limit = 10;    // a pair with a larger factor is marked
 
 // Does an operation once, and returns when it is done.
 using Call = std::function<void()>;
@@ -49,17 +53,11 @@ enum Kind { Files, Tables, Streams };
 struct Operation {
   Kind kind;
   const char* name;
-  int crowd;  // how many are under way at once when it is the neighbour
+  int crowd;  // how many threads do it when it is the neighbour; 0 if it never is
   // Makes the Call of one thread. Threads have different numbers.
   std::function<Call(const std::string& object, int number)> prepare;
+  bool isMeasured = true;  // if not, it is only a neighbour
 };
-
-// In a crowd of more, each thread has a dozen under way. A hundred threads would measure how long a
-// thread waits for a processor.
-constexpr int Dozen = 12;
-int ThreadsOf(const Operation& operation) {
-  return operation.crowd > Dozen ? operation.crowd / Dozen : operation.crowd;
-}
 
 double Seconds(Clock::duration time) {
   return std::chrono::duration<double>(time).count();
@@ -101,10 +99,11 @@ struct Handles {
     hb_connection_t connection;
     Must(fs && hb_connection_create(nullptr, nullptr, &connection) == 0 &&
              hb_client_create(connection, &tables) == 0 &&
-             streams_producer_create(nullptr, &producer) == 0,
+             streams_producer_create(nullptr, &producer) == 0 && cluster,
          "can't connect");
   }
   const hdfsFS fs = hdfsConnect("default", 0);
+  ClusterClient* const cluster = connectVoduZOCluster("default");
   hb_client_t tables;
   streams_producer_t producer;
 };
@@ -138,14 +137,12 @@ Call Read(const std::string& object, int length) {
   };
 }
 
-Call Write(const std::string& object, int number, int length, bool flushes) {
-  const auto buffer = std::make_shared<std::string>(length, 'w');
-  const hdfsFile file = Open(object + "/written", O_WRONLY);
-  return [=, at = 0]() mutable {
-    const int begin = number * 16 * MiB;
-    Must(hdfsPwrite(My().fs, file, begin + at, buffer->data(), length) == length, "can't write");
-    Must(!flushes || hdfsFlush(My().fs, file) == 0, "can't flush");
-    at = (at + length) % (16 * MiB);
+Call WriteAndFlush(const std::string& object, int length) {
+  return [=, file = Open(object + "/written", O_WRONLY), at = 0]() mutable {
+    const std::string bytes(length, 'w');
+    Must(hdfsPwrite(My().fs, file, at, bytes.data(), length) == length, "can't write");
+    Must(hdfsFlush(My().fs, file) == 0, "can't flush");
+    at = (at + length) % MiB;
   };
 }
 
@@ -155,83 +152,64 @@ std::string Key(int number) {
   return key;
 }
 
-// A mutation borrows the bytes that it gets, so each has its own until its callback.
-struct Mutation {
-  static void Done(int32_t err, hb_client_t, hb_mutation_t mutation, hb_result_t row, void* self) {
-    const std::unique_ptr<Mutation> own(static_cast<Mutation*>(self));
+const std::string& Value() {
+  static const std::string value(1000, 'v');
+  return value;
+}
+
+// Sends a mutation and waits for its callback.
+void Await(const std::string& table, hb_mutation_t mutation) {
+  const auto done = [](int32_t err, hb_client_t, hb_mutation_t own, hb_result_t row, void* answer) {
     if (row) hb_result_destroy(row);
-    hb_mutation_destroy(mutation);
-    own->answer.Give(err);
-  }
-  void Send(const std::string& table, hb_mutation_t mutation) {
-    hb_mutation_set_table(mutation, table.data(), table.size());
-    hb_mutation_send(My().tables, mutation, Done, this);
-  }
-
-  const std::string key;
-  Answer& answer = Answer::OfThisThread();
-  hb_cell_t cell = {};
-};
-
-void Put(const std::string& table, int row, bool buffered) {
-  static const std::string value(100, 'v');
-  auto* const own = new Mutation{Key(row)};
-  hb_put_t put;
-  hb_put_create(Bytes(own->key), own->key.size(), &put);
-  hb_put_add_column(put, Bytes("f"), 1, Bytes("q"), 1, Bytes(value), value.size());
-  hb_mutation_set_bufferable(put, buffered);
-  own->Send(table, put);
-}
-
-void Increment(const std::string& table, int row) {
-  auto* const own = new Mutation{Key(row)};
-  hb_increment_t increment;
-  hb_increment_create(Bytes(own->key), own->key.size(), &increment);
-  static byte_t family[] = {'f'}, qualifier[] = {'n'};
-  own->cell.row = const_cast<byte_t*>(Bytes(own->key));
-  own->cell.row_len = own->key.size();
-  own->cell.family = family;
-  own->cell.qualifier = qualifier;
-  own->cell.family_len = own->cell.qualifier_len = 1;
-  own->cell.ts = INT64_MAX;
-  hb_increment_add_column(increment, &own->cell, 1);
-  own->Send(table, increment);
-}
-
-void FlushPuts() {
-  hb_client_flush(
-      My().tables,
-      [](int32_t err, hb_client_t, void* answer) { static_cast<Answer*>(answer)->Give(err); },
-      &Answer::OfThisThread());
+    hb_mutation_destroy(own);
+    static_cast<Answer*>(answer)->Give(err);
+  };
+  hb_mutation_set_table(mutation, table.data(), table.size());
+  hb_mutation_send(My().tables, mutation, done, &Answer::OfThisThread());
   Answer::OfThisThread().Await();
 }
 
-void Import(const std::string& table, int firstRow, int count) {
-  for (int i = 0; i < count; i++) Put(table, firstRow + i, true);
-  FlushPuts();
-  for (int i = 0; i < count; i++) Answer::OfThisThread().Await();
+void Put(const std::string& table, int row) {
+  const std::string key = Key(row);
+  hb_put_t put;
+  hb_put_create(Bytes(key), key.size(), &put);
+  hb_put_add_column(put, Bytes("f"), 1, Bytes("q"), 1, Bytes(Value()), Value().size());
+  hb_mutation_set_bufferable(put, false);
+  Await(table, put);
+}
+
+void Increment(const std::string& table, int row) {
+  std::string key = Key(row);
+  hb_increment_t increment;
+  hb_increment_create(Bytes(key), key.size(), &increment);
+  byte_t family[] = {'f'}, qualifier[] = {'n'};
+  hb_cell_t cell = {};
+  cell.row = reinterpret_cast<byte_t*>(key.data());
+  cell.row_len = key.size();
+  cell.family = family;
+  cell.qualifier = qualifier;
+  cell.family_len = cell.qualifier_len = 1;
+  cell.ts = INT64_MAX;
+  hb_increment_add_column(increment, &cell, 1);
+  Await(table, increment);
 }
 
 void Get(const std::string& table, int row) {
-  struct Read {
-    static void Done(int32_t err, hb_client_t, hb_get_t get, hb_result_t row, void* self) {
-      const std::unique_ptr<Read> own(static_cast<Read*>(self));
-      if (row) hb_result_destroy(row);
-      hb_get_destroy(get);
-      own->answer.Give(err);
-    }
-    const std::string key;
-    Answer& answer = Answer::OfThisThread();
-  };
-  auto* const own = new Read{Key(row)};
+  const std::string key = Key(row);
   hb_get_t get;
-  hb_get_create(Bytes(own->key), own->key.size(), &get);
+  hb_get_create(Bytes(key), key.size(), &get);
   hb_get_set_table(get, table.data(), table.size());
-  hb_get_send(My().tables, get, Read::Done, own);
+  const auto done = [](int32_t err, hb_client_t, hb_get_t own, hb_result_t row, void* answer) {
+    if (row) hb_result_destroy(row);
+    hb_get_destroy(own);
+    static_cast<Answer*>(answer)->Give(err);
+  };
+  hb_get_send(My().tables, get, done, &Answer::OfThisThread());
+  Answer::OfThisThread().Await();
 }
 
-void Scan(const std::string& table, int firstRow, int count) {
-  struct Rows {
+void ScanRows(const std::string& table) {
+  struct Batch {
     static void Take(int32_t err, hb_scanner_t scanner, hb_result_t* rows, size_t n, void* self) {
       auto* const answer = static_cast<Answer*>(self);
       for (size_t i = 0; i < n; i++) hb_result_destroy(rows[i]);
@@ -242,15 +220,65 @@ void Scan(const std::string& table, int firstRow, int count) {
           answer);
     }
   };
-  const std::string begin = Key(firstRow), end = Key(firstRow + count);
+  const std::string begin = Key(0), end = Key(Rows);
   hb_scanner_t scanner;
   hb_scanner_create(My().tables, &scanner);
   hb_scanner_set_table(scanner, table.data(), table.size());
   hb_scanner_set_start_row(scanner, Bytes(begin), begin.size());
   hb_scanner_set_end_row(scanner, Bytes(end), end.size());
-  hb_scanner_next(scanner, Rows::Take, &Answer::OfThisThread());
+  hb_scanner_next(scanner, Batch::Take, &Answer::OfThisThread());
   Answer::OfThisThread().Await();
 }
+
+// A table as Java's natives use it: the calling thread waits within the library.
+class SyncTable {
+ public:
+  explicit SyncTable(const std::string& path) {
+    int err = 0;
+    Must(inode_ = My().cluster->OpenTable(path.c_str(), nullptr, &err), "can't open a table");
+  }
+
+  // Returns when a server has the row.
+  void Put(int row) const { Send(row, true); }
+  void Import(int firstRow, int count) const {
+    for (int i = 0; i < count; i++) Send(firstRow + i, false);
+    Must(apiCommonFlushPuts(My().cluster, inode_) == 0, "can't flush");
+  }
+  // Reads every third row, for these lie in all tablets.
+  void Get(int count) const {
+    std::vector<std::string> keys(count);
+    std::vector<VorlCGet> gets(count);
+    std::vector<ApiCommonGet*> all;
+    for (int i = 0; i < count; i++) {
+      keys[i] = Key(3 * i);
+      gets[i].rowKey = StringRef(keys[i]);
+      all.push_back(&gets[i]);
+    }
+    Must(apiCommonGet(all, true, inode_, My().cluster, nullptr, false) == 0, "can't get");
+    apiCommonFreeArenas(gets[0].arena);
+  }
+
+ private:
+  void Send(int number, bool waits) const {
+    struct Row {
+      std::string key;
+      VorlCPut put = {};
+    };
+    auto* const row = new Row{Key(number)};
+    row->put.key = StringRef(row->key);
+    row->put.type = ApiCommonPut::AsyncPut;
+    row->put.rc.addFamilyById(1).addColVal("q", Value());
+    row->put.setCallBackParam(row);
+    row->put.setCallBackMethod([](int err, void* self) {
+      Must(err == 0, "a put has failed");
+      delete static_cast<Row*>(self);
+    });
+    std::vector<ApiCommonPut*> rows = {&row->put};
+    Must(apiCommonPutOrDelete(rows, inode_, My().cluster, waits, waits, false) == 0, "can't put");
+  }
+
+  Inode* inode_;
+};
 
 streams_topic_partition_t Partition(const std::string& topic, int number) {
   streams_topic_partition_t partition;
@@ -258,11 +286,14 @@ streams_topic_partition_t Partition(const std::string& topic, int number) {
   return partition;
 }
 
-void Send(streams_producer_t producer, streams_topic_partition_t partition, int count) {
+// Sends `count` messages, to one partition after the other.
+void Send(streams_producer_t producer, const std::vector<streams_topic_partition_t>& partitions,
+          int count) {
   static const std::string value(100, 'v');
   for (int i = 0; i < count; i++) {
     streams_producer_record_t record;
-    streams_producer_record_create(partition, nullptr, 0, value.data(), value.size(), &record);
+    streams_producer_record_create(partitions[i % partitions.size()], nullptr, 0, value.data(),
+                                   value.size(), &record);
     const auto stored = [](int32_t err, streams_producer_record_t record, int, int64_t, void* of) {
       streams_producer_record_destroy(record);
       static_cast<Answer*>(of)->Give(err);
@@ -308,16 +339,6 @@ class Consumer {
   streams_consumer_t consumer_;
 };
 
-// `begin` sends a request that gives an Answer. Thread 0 sends one at a time, and the threads of a
-// crowd send a dozen.
-template <class Begin>
-Call Awaited(int thread, Begin begin) {
-  return [begin, count = thread == 0 ? 1 : Dozen]() mutable {
-    for (int i = 0; i < count; i++) begin();
-    for (int i = 0; i < count; i++) Answer::OfThisThread().Await();
-  };
-}
-
 // An object is "/0" or "/1". It stands for a directory, a table and a stream.
 std::string TableOf(const std::string& object) {
   return object + "/table";
@@ -329,21 +350,24 @@ constexpr int OldPartition = 8;  // has messages from the start; others get new 
 
 const std::vector<Operation>& AllOperations() {
   static const std::vector<Operation> all = {
-      {Files, "read 4 KiB", 8, [](auto& o, int) { return Read(o, 4 * KiB); }},
+      {Files, "read 4 KiB", 0, [](auto& o, int) { return Read(o, 4 * KiB); }},
       {Files, "read 1 MiB", 8, [](auto& o, int) { return Read(o, MiB); }},
-      {Files, "write 1 MiB", 8, [](auto& o, int i) { return Write(o, i, MiB, false); }},
-      {Files, "write 100 B and flush", 8, [](auto& o, int i) { return Write(o, i, 100, true); }},
-      {Files, "write a small file", 8,
+      {Files, "write 100 B and flush", 0, [](auto& o, int) { return WriteAndFlush(o, 100); }},
+      {Files, "write a file of 16 MiB", 4,
+       [](auto& o, int i) {
+         return [=] { WriteFile(o + "/new/large" + std::to_string(i), 16 * MiB); };
+       }},
+      {Files, "write a small file", 20,
        [](auto& o, int i) {
          return [=, n = 0]() mutable {
            WriteFile(o + "/new/" + std::to_string(i) + "." + std::to_string(n++ % 100), 10);
          };
        }},
-      {Files, "open and close", 8,
+      {Files, "open and close", 0,
        [](auto& o, int) {
          return [=] { hdfsCloseFile(My().fs, Open(o + "/written", O_RDONLY)); };
        }},
-      {Files, "rename", 8,
+      {Files, "rename", 0,
        [](auto& o, int i) {
          std::string from = o + "/new/a" + std::to_string(i), to = o + "/new/b" + std::to_string(i);
          WriteFile(from, 10);
@@ -361,68 +385,87 @@ const std::vector<Operation>& AllOperations() {
            hdfsFreeFileInfo(names, count);
          };
        }},
-      {Tables, "get", 96,
+      {Tables, "get", 20,
        [](auto& o, int i) {
-         return Awaited(i, [=, row = i]() mutable { Get(TableOf(o), row = (row + 7) % Rows); });
+         return [=, row = i]() mutable { Get(TableOf(o), row = (row + 7) % Rows); };
        }},
-      {Tables, "put", 96,
+      {Tables, "get 300 rows of 3 tablets", 0,
+       [](auto& o, int) { return [table = SyncTable(TableOf(o))] { table.Get(300); }; }},
+      {Tables, "asynchronous put", 0,
        [](auto& o, int i) {
-         return Awaited(
-             i, [=, n = 0]() mutable { Put(TableOf(o), Rows + i * 100 + n++ % 100, false); });
+         return [=, n = 0]() mutable { Put(TableOf(o), Rows + i * 100 + n++ % 100); };
        }},
-      {Tables, "import 1,000 rows", 4,
-       [](auto& o, int i) { return [=] { Import(TableOf(o), (i + 1) * 100'000, 1000); }; }},
-      {Tables, "increment", 96,
+      {Tables, "synchronous put", 20,
        [](auto& o, int i) {
-         return Awaited(
-             i, [=, n = 0]() mutable { Increment(TableOf(o), 50'000 + i * 100 + n++ % 100); });
+         return [table = SyncTable(TableOf(o)), i, n = 0]() mutable {
+           table.Put(5000 + i * 100 + n++ % 100);
+         };
        }},
-      {Tables, "scan 100 rows", 8,
-       [](auto& o, int i) { return [=] { Scan(TableOf(o), i % 9 * 100, 100); }; }},
-      {Streams, "send and flush", 8,
+      {Tables, "put 100 rows and flush", 0,
+       [](auto& o, int) { return [table = SyncTable(TableOf(o))] { table.Import(10'000, 100); }; }},
+      {Tables, "import 10,000 rows", 4,
        [](auto& o, int i) {
-         return [=, to = Partition(TopicOf(o), i % 8)] { Send(My().producer, to, 1); };
+         return [table = SyncTable(TableOf(o)), i] { table.Import((i + 1) * 100'000, 10'000); };
+       },
+       /*isMeasured=*/false},
+      {Tables, "increment", 0,
+       [](auto& o, int i) {
+         return [=, n = 0]() mutable { Increment(TableOf(o), 50'000 + i * 100 + n++ % 100); };
+       }},
+      {Tables, "scan 1,000 rows", 8, [](auto& o, int) { return [=] { ScanRows(TableOf(o)); }; }},
+      {Streams, "send and flush", 0,
+       [](auto& o, int i) {
+         return [=, to = Partition(TopicOf(o), i % 8)] { Send(My().producer, {to}, 1); };
        }},
       {Streams, "send 1,000 messages", 8,
        [](auto& o, int i) {
-         return [=, to = Partition(TopicOf(o), i % 8)] { Send(My().producer, to, 1000); };
+         return [=, to = Partition(TopicOf(o), i % 8)] { Send(My().producer, {to}, 1000); };
        }},
-      {Streams, "send with a new producer", 8,
+      {Streams, "fill 1,000 partitions", 1,
+       [](auto& o, int) {
+         streams_producer_t producer;
+         Must(streams_producer_create(nullptr, &producer) == 0, "no producer");
+         std::vector<streams_topic_partition_t> all;
+         for (int i = 0; i < Partitions; i++) all.push_back(Partition(o + "/stream:wide", i));
+         return [=] { Send(producer, all, Partitions); };
+       },
+       /*isMeasured=*/false},
+      {Streams, "send with a new producer", 0,
        [](auto& o, int i) {
          return [=, to = Partition(TopicOf(o), i % 8)] {
            streams_producer_t producer;
            Must(streams_producer_create(nullptr, &producer) == 0, "no producer");
-           Send(producer, to, 1);
+           Send(producer, {to}, 1);
            streams_producer_destroy(producer);
          };
        }},
       {Streams, "poll an old message", 8,
        [](auto& o, int) {
          const auto consumer = std::make_shared<Consumer>(Partition(TopicOf(o), OldPartition));
-         return [=, n = 0]() mutable {
-           if (++n % Rows == 0) consumer->SeekToBeginning();
+         return [=] {
+           consumer->SeekToBeginning();
            consumer->Poll();
          };
        }},
       {Streams, "send a message and poll it", 8,
        [](auto& o, int i) {
          const auto partition = Partition(o + "/stream:own" + std::to_string(i), 0);
-         Send(My().producer, partition, 1);  // makes the topic
+         Send(My().producer, {partition}, 1);  // makes the topic
          const auto consumer = std::make_shared<Consumer>(partition);
          consumer->Poll();
          return [=] {
-           Send(My().producer, partition, 1);
+           Send(My().producer, {partition}, 1);
            consumer->Poll();
          };
        }},
-      {Streams, "commit", 8,
+      {Streams, "commit", 0,
        [](auto& o, int i) {
          const auto consumer = std::make_shared<Consumer>(Partition(TopicOf(o), OldPartition),
                                                           "group" + std::to_string(i));
          consumer->Poll();
          return [=, n = 0]() mutable { consumer->Commit(1 + n++ % Rows); };
        }},
-      {Streams, "poll with a new consumer", 4,
+      {Streams, "poll with a new consumer", 0,
        [](auto& o, int) {
          return [=, from = Partition(TopicOf(o), OldPartition)] { Consumer(from).Poll(); };
        }},
@@ -459,7 +502,7 @@ class Crowd {
   }
 
   // Both are valid after End().
-  double perSecond() const { return done_ / std::max(took_, 1e-6); }
+  double perSecond() const { return done_ / took_; }
   double longest() const { return longest_; }
 
  private:
@@ -479,12 +522,12 @@ class Crowd {
     auto last = begin;
     int done = 0;
     double longest = 0;
-    while (!ended_) {
+    do {
       call();
       const auto now = Clock::now();
       longest = std::max(longest, Seconds(now - std::exchange(last, now)));
       done++;
-    }
+    } while (!ended_);
     std::lock_guard lock(mtx_);
     done_ += done;
     took_ = std::max(took_, Seconds(last - begin));
@@ -504,14 +547,27 @@ class Crowd {
   std::vector<std::jthread> threads_;
 };
 
-struct Pair {
-  double factor() const { return alone / beside; }
+struct Speed {
+  auto operator<=>(const Speed&) const = default;
 
-  const Operation* operation;
-  const Operation* neighbour;
-  bool onSameObject;
-  double alone = 0, beside = 0;  // a second
-  double longest = 0;            // seconds
+  double perSecond = 0;
+  double longest = 0;  // seconds
+};
+
+// Lets one thread do an operation for `time`, but at least once.
+Speed Measure(const Operation& operation, Clock::duration time) {
+  Crowd one(operation, "/0", 0, 1);
+  std::this_thread::sleep_for(time);
+  one.End();
+  return {one.perSecond(), one.longest()};
+}
+
+struct Pair {
+  double factor() const { return alone.perSecond / beside.perSecond; }
+
+  const char* operation;
+  std::string neighbours;
+  Speed alone, beside;
 };
 
 void Prepare(StandinProcess* standin) {
@@ -520,39 +576,59 @@ void Prepare(StandinProcess* standin) {
       const std::string path = second ? "/1" : "/0";
       for (int i = 0; i < Names; i++) cluster.files().MakeFile(path + "/many/" + std::to_string(i));
       cluster.files().MakeDir(path + "/new");
-      cluster.tables().Create(path + "/table", {.families = {{"f"}}});
+      cluster.tables().Create(path + "/table",
+                              {.families = {{"f"}}, .splitKeys = {"000333", "000666"}});
       const auto stream = cluster.AddStream(path + "/stream");
       cluster.streams().AddTopic(stream, "topic", OldPartition + 1);
+      cluster.streams().AddTopic(stream, "wide", Partitions);
       return 0;
     });
     WriteFile(object + "/big", 48 * MiB);
     WriteFile(object + "/written", 0);
-    Import(TableOf(object), 0, Rows);
-    Send(My().producer, Partition(TopicOf(object), OldPartition), 2 * Rows);
+    SyncTable(TableOf(object)).Import(0, Rows);
+    Send(My().producer, {Partition(TopicOf(object), OldPartition)}, 2 * Rows);
   }
 }
 
-// Measures a pair, or an operation alone.
-void Measure(Pair* pair, Clock::duration time) {
-  std::optional<Crowd> neighbours;
-  if (pair->neighbour) {
-    neighbours.emplace(*pair->neighbour, pair->onSameObject ? "/0" : "/1", 1,
-                       ThreadsOf(*pair->neighbour));
-    std::this_thread::sleep_for(time / 4);
-  }
-  Crowd one(*pair->operation, "/0", 0, 1);
-  std::this_thread::sleep_for(time);
-  one.End();
-  pair->beside = one.perSecond();
-  pair->longest = one.longest();
+// From now on, the server takes 5 ms for each request.
+void DelayReplies(StandinProcess* standin) {
+  standin->Run([](StandinProcess::Cluster& cluster) {
+    for (const int program : {FileServerProgramId, DBServerProgramId, QuibraServerProgramId}) {
+      for (int procedure = 0; procedure < 256; procedure++) {
+        cluster.server().Inject(program, procedure, {.times = INT32_MAX, .delayMillis = 5});
+      }
+    }
+    return 0;
+  });
 }
 
-std::vector<Pair> AllPairs() {
-  std::vector<Pair> pairs;
+std::vector<Pair> MeasureAll(bool instant) {
+  const Clock::duration time = instant ? 0ms : 100ms;
+  std::vector<const Operation*> measured;
+  std::map<const Operation*, Speed> alone;
   for (const Operation& operation : AllOperations()) {
-    for (const Operation& neighbour : AllOperations()) {
-      pairs.push_back({&operation, &neighbour, false});
-      if (operation.kind == neighbour.kind) pairs.push_back({&operation, &neighbour, true});
+    if (!operation.isMeasured) continue;
+    measured.push_back(&operation);
+    Speed& best = alone[&operation];
+    for (int round = 0; round < 3; round++) best = std::max(best, Measure(operation, time));
+  }
+
+  std::vector<Pair> pairs;
+  for (const Operation& neighbour : AllOperations()) {
+    if (neighbour.crowd == 0) continue;
+    for (const bool onSameObject : {true, false}) {
+      if (instant && !onSameObject) break;
+      const std::string name =
+          std::to_string(neighbour.crowd) + " x " + neighbour.name + (onSameObject ? ", same" : "");
+      const Crowd neighbours(neighbour, onSameObject ? "/0" : "/1", 1, neighbour.crowd);
+      std::this_thread::sleep_for(time);  // until their work queues
+      for (const Operation* operation : measured) {
+        if (onSameObject && operation->kind != neighbour.kind) continue;
+        Pair pair = {operation->name, name, alone[operation], Measure(*operation, time)};
+        // Perhaps the machine was busy just then.
+        if (pair.factor() > Limit) pair.beside = std::max(pair.beside, Measure(*operation, time));
+        pairs.push_back(pair);
+      }
     }
   }
   return pairs;
@@ -560,17 +636,16 @@ std::vector<Pair> AllPairs() {
 
 void Print(std::vector<Pair>* pairs) {
   constexpr size_t Worst = 30;
-  constexpr double LongSeconds = 0.2;
   std::ranges::sort(*pairs, std::greater(), &Pair::factor);
   printf("%-27s %-38s %9s %9s %8s %9s\n", "operation", "beside", "alone/s", "beside/s", "slower",
          "longest");
   for (size_t i = 0; i < pairs->size(); i++) {
     const Pair& pair = (*pairs)[i];
-    if (i >= Worst && pair.longest < LongSeconds) continue;
-    const std::string beside = std::to_string(pair.neighbour->crowd) + " x " +
-                               pair.neighbour->name + (pair.onSameObject ? ", same" : "");
-    printf("%-27s %-38s %9.0f %9.1f %7.0fx %7.3f s\n", pair.operation->name, beside.c_str(),
-           pair.alone, pair.beside, pair.factor(), pair.longest);
+    const bool isSlow = pair.factor() > Limit;
+    if (i >= Worst && !isSlow) break;
+    printf("%-27s %-38s %9.1f %9.1f %7.1fx %7.3f s%s\n", pair.operation, pair.neighbours.c_str(),
+           pair.alone.perSecond, pair.beside.perSecond, pair.factor(), pair.beside.longest,
+           isSlow ? "  SLOW" : "");
   }
 }
 
@@ -578,24 +653,10 @@ void Print(std::vector<Pair>* pairs) {
 
 int main(int argc, char** argv) {
   const bool instant = argc > 1 && std::string(argv[1]) == "--instant";
-  const Clock::duration time = instant ? 5ms : 100ms;
   StandinProcess standin({.servers = 1});
   Prepare(&standin);
-
-  std::vector<Pair> pairs = AllPairs();
-  std::shuffle(pairs.begin(), pairs.end(), std::mt19937());
-  if (instant) pairs.resize(10);
-  std::map<const Operation*, double> alone;
-  for (Pair& pair : pairs) {
-    Pair single = {pair.operation, nullptr, false};
-    double& best = alone[pair.operation];
-    for (int rounds = best > 0 ? 0 : 3; rounds > 0; rounds--) {
-      Measure(&single, time);
-      best = std::max(best, single.beside);
-    }
-    Measure(&pair, time);
-    pair.alone = best;
-  }
+  if (!instant) DelayReplies(&standin);
+  std::vector<Pair> pairs = MeasureAll(instant);
   if (instant) {
     printf("neighbours, for an instant\n  runs: %zu pairs\n", pairs.size());
   } else {
