@@ -523,7 +523,7 @@ TEST(Triggers, AKeysFlushSendsOtherRowsAlongIfTheyWouldWaitForLong) {
   rig.puts().DrainPutBuffers();  // until no request needs the gate
 }
 
-TEST(Triggers, WhatAThreadWaitsForDoesntWaitForAllOthers) {
+TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
   const auto read = [](PutBuffers& puts, const char* key) { puts.BeginFlushOf(key); };
   const auto scan = [](PutBuffers& puts, const char* key) { puts.DrainPutBuffers(key, "l"); };
   const struct {
@@ -532,13 +532,14 @@ TEST(Triggers, WhatAThreadWaitsForDoesntWaitForAllOthers) {
     How how;
     std::function<void(PutBuffers&, const char*)> then;
     bool blocks;
-    bool isEarly;
+    bool isSentAlready = false;
   } cases[] = {
-      {"nobody waits", "k", Send, {}, false, false},
-      {"its put waits", "k", SendAndWait, {}, true, true},
-      {"a read waits", "k", Keep, read, false, true},
-      {"a read waits, and the row is being put already", "a", Send, read, false, true},
-      {"a scan waits", "k", Keep, scan, true, true},
+      {"its put", "k", Send, {}, false},
+      {"its put, and waits", "k", SendAndWait, {}, true},
+      {"a read", "k", Keep, read, false},
+      {"a read, and the row is being put already", "a", Keep, read, false},
+      {"a read, and another thread puts the row again", "a", Send, read, false, true},
+      {"a scan", "k", Keep, scan, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
@@ -549,8 +550,9 @@ TEST(Triggers, WhatAThreadWaitsForDoesntWaitForAllOthers) {
     for (const char* key : {"a", "b"}) rig.Put(key, Send);
     gates[0].WaitForArrivals(2);
     for (const char* key : {"1", "2", "3", "4"}) rig.Put(key, Send);
+    if (c.isSentAlready) rig.Put(c.key, c.how);
     auto put = std::async(std::launch::async, [&] {
-      rig.Put(c.key, c.how);
+      if (!c.isSentAlready) rig.Put(c.key, c.how);
       if (c.then) c.then(rig.puts(), c.key);
     });
     if (!c.blocks) put.wait();
@@ -561,7 +563,7 @@ TEST(Triggers, WhatAThreadWaitsForDoesntWaitForAllOthers) {
     }
     const std::vector<PutRecorder::Put> sent = recorder.puts();
     const auto isWanted = [&](const auto& request) { return request.Keys()[0] == c.key; };
-    EXPECT_EQ(c.isEarly, std::any_of(sent.begin() + 2, sent.begin() + 6, isWanted));
+    EXPECT_TRUE(std::any_of(sent.begin() + 2, sent.begin() + 6, isWanted));
     gates[2].Open();
     put.wait();
     rig.puts().DrainPutBuffers();  // until no request needs the gates

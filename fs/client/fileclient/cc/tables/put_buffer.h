@@ -84,8 +84,8 @@ struct DbClntPutBuffer final : WriteBuffer {
   size_t descriptorBytes = 0;  // the most that the rows take of the request's message
 
   State state = Live;
-  // The flow of a thread that waits for this buffer, if any. It counts if that thread came before
-  // the writer pool got the buffer.
+  // The flow of the thread that last asked for this buffer's rows, if any did. It counts only if
+  // that was before the writer pool got the buffer.
   const void* waiter = nullptr;
   bool started = false;    // for a buffer of a feed: the writer pool has it
   bool isIndexed = false;  // liveKeys_ of its PutBuffers has its keys while this is Live
