@@ -44,6 +44,25 @@ void ThreadIdentity::BindNobody() noexcept {
   Innermost() = std::shared_ptr<const currentUserInfo>(std::shared_ptr<void>(), &nobody);
 }
 
+void LastingUser::Begin() {
+  std::lock_guard<std::mutex> hold(mtx_);
+  user_ = ThreadIdentity::Current();
+}
+
+std::shared_ptr<const currentUserInfo> LastingUser::Renew() {
+  const currentUserInfo* const caller = ThreadIdentity::Peek();
+  std::lock_guard<std::mutex> hold(mtx_);
+  if (caller && user_ && caller != user_.get() && caller->IsSameUser(*user_)) {
+    user_ = ThreadIdentity::Current();
+  }
+  return user_;
+}
+
+std::shared_ptr<const currentUserInfo> LastingUser::Present() const {
+  std::lock_guard<std::mutex> hold(mtx_);
+  return user_;
+}
+
 ProcessIdentity ProcessIdentity::Read() {
   ProcessIdentity self{getuid(), getgid(), {getegid()}};
   // Another thread may change the groups between the two calls.

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -85,6 +86,27 @@ class ThreadIdentity {
   std::shared_ptr<const currentUserInfo> user_;
   ThreadIdentity* const outer_;
   static constinit thread_local ThreadIdentity* innermost_;
+};
+
+// The user who began something that may outlast his grant: an open file, a scan or a load. All that
+// belongs to it is done for this user, whichever user's thread makes it go on. His groups change
+// and his grant expires, so his present ones are taken over whenever he comes back to it himself.
+//
+// Any thread may use it.
+class LastingUser {
+ public:
+  // The calling thread's user becomes this one.
+  void Begin();
+  // Call this wherever a user makes the work go on. If the calling thread acts for this user, takes
+  // over the groups and the grant that the thread has for him. Answers what Present() does.
+  std::shared_ptr<const currentUserInfo> Renew();
+  // Bind this with a ThreadIdentity to act for the user. Null stands for the process's own user.
+  // A thread that works on for long should ask again between two requests.
+  std::shared_ptr<const currentUserInfo> Present() const;
+
+ private:
+  mutable std::mutex mtx_;                       // no other lock is taken under it
+  std::shared_ptr<const currentUserInfo> user_;  // guarded by mtx_
 };
 
 // The user that this process runs as; on a secure cluster, the user of its ticket.

@@ -39,8 +39,8 @@ InodePlus::InodePlus(ClusterClient* client, Inode* inode)
       inode_(inode),
       chunksz_(inode->chunkSize()),
       sequential_(chunksz_),
-      opener_(ThreadIdentity::Current()),
       windows_(chunksz_) {
+  opener_.Begin();
   HoldConnection(client_);
 }
 

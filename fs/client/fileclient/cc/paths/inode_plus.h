@@ -9,6 +9,7 @@
 #include <span>
 #include <vector>
 
+#include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/data/read_ahead.h"
 #include "fs/client/fileclient/cc/paths/read_policy.h"
 
@@ -18,7 +19,6 @@ class ClusterClient;
 class FidMsg;
 class Inode;
 class PageCache;
-struct currentUserInfo;
 
 // What a stream is open for: 1 stands for reading, 2 for writing.
 enum hdfsStreamType {
@@ -75,7 +75,7 @@ class InodePlus final : public ReadAheadStream {
   Inode* inode() const { return inode_; }
   hdfsStreamType type() const { return io_type_; }
   // The user who opened the stream. Null stands for the process's own user.
-  std::shared_ptr<const currentUserInfo> opener() { return RenewOpener(); }
+  std::shared_ptr<const currentUserInfo> opener() { return opener_.Renew(); }
   bool raEnabled() const { return raEnabled_; }
   int cachePages() const;
   // Whether reads should go around the cache.
@@ -155,7 +155,6 @@ class InodePlus final : public ReadAheadStream {
   int RecheckEnd(uint64_t position);
   Page* getDataIntoCache(uint64_t position, const Reading& reading,
                          std::unique_lock<PageCache>& lock);
-  std::shared_ptr<const currentUserInfo> RenewOpener();
   void FillIfQueued(const Page& page, std::unique_lock<PageCache>& lock);
   uint64_t BytesFrom(uint64_t position) const;
   bool IsCurrentLocked(const Page& page) const;
@@ -199,8 +198,7 @@ class InodePlus final : public ReadAheadStream {
   bool readsAhead_ = false;  // sequential_ has asked for windows since the reader's last jump
   SequentialPolicy sequential_;
 
-  std::mutex openerMtx_;                           // no other lock is taken under it
-  std::shared_ptr<const currentUserInfo> opener_;  // guarded by openerMtx_
+  LastingUser opener_;  // the cache is filled with this user's rights, whichever user reads
 
   std::mutex raLock_;     // no other lock is taken under it
   WindowPolicy windows_;  // guarded by raLock_

@@ -247,7 +247,7 @@ int64_t InodePlus::ReadRestWithoutPage(Reading* reading) {
     reading->lent->cutShort = true;
     return 0;
   }
-  const ThreadIdentity asOpener(RenewOpener());
+  const ThreadIdentity asOpener(opener_.Renew());
   const int64_t bytes =
       ReadAroundCache(reading->buf + reading->done, at, reading->len - reading->done);
   if (bytes < 0) return bytes;
@@ -287,15 +287,6 @@ Page* InodePlus::getDataIntoCache(uint64_t position, const Reading& reading,
   lock.lock();
   // This page is good enough even if it is out of date by now: it was fetched after the read began.
   return pages[0];
-}
-
-// Answers the user who opened the stream. The cache is filled with his rights, whichever user
-// reads. Each time he reads himself, this takes over the groups and the grant that he has now.
-std::shared_ptr<const currentUserInfo> InodePlus::RenewOpener() {
-  std::lock_guard<std::mutex> hold(openerMtx_);
-  const currentUserInfo* const reader = ThreadIdentity::Peek();
-  if (reader && opener_ && reader->IsSameUser(*opener_)) opener_ = ThreadIdentity::Current();
-  return opener_;
 }
 
 // If the window with this page still waits for a read-ahead thread, the reader fetches the window
@@ -341,7 +332,7 @@ void InodePlus::readPages(std::span<Page* const> pages, bool keepFirst) {
   uint64_t version = 0, localBytes = 0;
   int64_t result;
   try {
-    const ThreadIdentity asOpener(RenewOpener());
+    const ThreadIdentity asOpener(opener_.Renew());
     iovec iov[MaxFillPages];
     for (size_t i = 0; i < pages.size(); ++i) iov[i] = {pages[i]->base_, BlockSize};
     inode_->CheckIfReadOverlapsWrite(client_, start, start + size - 1, &version);
@@ -379,7 +370,7 @@ void InodePlus::readPagesAhead(std::span<Page* const> pages) {
 }
 
 void InodePlus::QueueWindows(uint64_t reader, uint64_t start, uint64_t count, uint64_t size) {
-  if (count > 0) RenewOpener();  // the read-ahead threads will use the opener's rights
+  if (count > 0) opener_.Renew();  // the read-ahead threads will use the opener's rights
   for (; count > 0; --count, start += size) {
     const uint64_t first = start - start % BlockSize;
     const uint64_t len = std::min(start + size - first, BytesFrom(first));
