@@ -87,10 +87,11 @@ struct ClientRig {
 class ClientTest : public testing::Test, protected ClientRig {};
 
 // A user for a ThreadIdentity. The user's only group has the same number.
-inline std::shared_ptr<const currentUserInfo> TestUser(uid_t uid) {
+inline std::shared_ptr<const currentUserInfo> TestUser(uid_t uid, const char* grant = "") {
   auto user = std::make_shared<currentUserInfo>();
   user->userID = uid;
   user->groupIDList = {uid};
+  user->encryptedImpersonationMsg = grant;
   return user;
 }
 

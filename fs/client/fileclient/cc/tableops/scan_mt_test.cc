@@ -267,6 +267,34 @@ TEST_F(Scan, IsMadeForWhoBeganIt) {
   for (const auto& lookup : lookups) EXPECT_EQ(1234u, lookup.creds().uid());
 }
 
+TEST_F(Scan, ShowsTheGrantThatItsUserHasByNow) {
+  const std::vector<std::string> keys = Fill(150, 10'000);
+  // The consumer is faster than the server, so one job fetches ahead for the whole scan.
+  InjectIntoTables(ScanProc, {.times = INT32_MAX, .delayMillis = 10});
+  Scanner scanner;
+  size_t rows = 0;
+  {
+    const ThreadIdentity user(TestUser(1234, "old"));
+    ASSERT_EQ(0, Begin(&scanner));
+    for (int i = 0; i < 5; ++i) rows += NextReply(&scanner);
+  }
+  {
+    const ThreadIdentity user(TestUser(1234, "new"));
+    rows += NextReply(&scanner);
+  }
+  const ThreadIdentity other(TestUser(5678, "other"));
+  for (int more; (more = NextReply(&scanner)) > 0;) rows += more;
+  EXPECT_EQ(keys.size(), rows);
+
+  const std::vector<ScanRequest> calls = Calls();
+  ASSERT_GT(calls.size(), 8u);
+  for (size_t i = 0; i < calls.size(); ++i) {
+    EXPECT_EQ(1234u, calls[i].creds().uid());
+    if (i == 5) continue;  // fetched ahead, perhaps before the renewal
+    EXPECT_EQ(i < 5 ? "old" : "new", calls[i].creds().encryptedimpersonationmsg()) << i;
+  }
+}
+
 TEST_F(Scan, SeesBufferedPutsAndLeavesTheirFailureToTheWriters) {
   Fill(0, 1);
   TestPut row("k", "q", "v", ApiCommonPut::BufferedPut);
@@ -406,6 +434,20 @@ TEST_F(Scan, OfAStreamGoesOnBehindItsLastRow) {
   int freed = 0;
   EXPECT_EQ("0 1! 2 ", Poll(&scanner, &freed));
   EXPECT_EQ(held, freed);
+}
+
+TEST_F(Scan, OfAStreamTakesItsUsersGrantFromEachFetch) {
+  Fill(2, 1);
+  Scanner scanner;
+  {
+    const ThreadIdentity user(TestUser(1234, "old"));
+    BeginStream(&scanner, 3);
+  }
+  const ThreadIdentity user(TestUser(1234, "new"));
+  scanner.FetchData(nullptr, KeyBehind, NumberOfKey, nullptr);
+  EXPECT_EQ("new", Calls().at(0).creds().encryptedimpersonationmsg());
+  const auto lookups = TableRequests<TabletLookupRequest>(TabletLookupProc);
+  EXPECT_EQ("new", lookups.at(0).creds().encryptedimpersonationmsg());
 }
 
 // Gives the scanner a reply in which each row has the same value in two families. Answers the

@@ -53,7 +53,7 @@ int Scanner::InitInternal(ClusterClient* client, Inode* inode, const StringRef* 
   client_ = client;
   inode_ = inode;
   GTRACE(Client, DEBUG, " -- Enter Scanner Init -- table %s", name());
-  user_ = ThreadIdentity::Current();
+  user_.Begin();
   clientId_ = NewClientId();
   shouldFlush_ = shouldFlush;
   shouldDecompress_ = shouldDecompress;
@@ -99,7 +99,7 @@ bool Scanner::HasRoom() const {
 
 void Scanner::FetchData(bool* needsRefill, NextKeyFunction nextKey, RowDecoder decoder,
                         int* sizeAddedToBuffer) {
-  ThreadIdentity user(user_);
+  const ThreadIdentity user(user_.Renew());
   std::lock_guard<std::mutex> hold(fetchMutex_);
   int sizeAdded = 0;
   if (!HasRoom() || scanFinished_) {
@@ -181,6 +181,7 @@ int Scanner::CallLocked(BufferInfo* buffer) {
     scanReq_.set_schemaversionpri(table.schemaVersionPri());
     GTRACE(Client, DEBUG, "Scanner FetchData: Sending ScanRPC for table %s with bufferSize %d ",
            name(), scanReq_.bufsz());
+    if (const int err = client_->AddCredentials(scanReq_.mutable_creds())) return err;
     const Fid asked = tablet->fid;
     char* bytes = nullptr;
     size_t room = 0;
@@ -383,6 +384,7 @@ void Scanner::BeginBuffer(BufferInfo* buffer) {
 }
 
 int Scanner::TakeNextBuffer() {
+  user_.Renew();
   if (fetchJob_) {
     GTRACE(Client, DEBUG, "Scanner::Next() waiting for scanRPC");
     if (BufferInfo* const next = AwaitHandOver()) {
@@ -409,7 +411,10 @@ int Scanner::TakeNextBuffer() {
   if (fetchesAhead && !g_WriteQueue.IsFull(WriteQueue::Tables, server())) {
     FlushBeforeFetch();
     fetchJobEnds_ = false;
-    fetchJob_.emplace([this] { FetchAhead(); }, PoolTerms{.server = server});
+    // FetchData() binds the scan's user for each fetch. If the job's thread acted for him, too,
+    // FetchData() would take over the grant that he has now, though he may have a newer one by
+    // then.
+    fetchJob_.emplace([this] { FetchAhead(); }, PoolTerms{.server = server, .user = nullptr});
   }
   return 0;
 }

@@ -11,6 +11,7 @@
 #include <span>
 #include <vector>
 
+#include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/tables/scanned_row.h"
 #include "fs/client/fileclient/cc/tables/tablet_cache.h"
@@ -136,7 +137,7 @@ class Scanner {
 
   ClusterClient* client_ = nullptr;
   Inode* inode_ = nullptr;
-  std::shared_ptr<const currentUserInfo> user_;
+  LastingUser user_;
   bool shouldFlush_ = false;
   bool shouldDecompress_ = false;
   bool isIndex_ = false;

@@ -19,12 +19,7 @@ void ScanTable(ListenerImpl* listener, Slot* slot) {
   ClusterClient* const client = slot->feed->sinfo_->clusterclient_;
   const UserScope user(*listener, client);
   if ((slot->err = user.error())) return;
-  if (slot->scanner) {
-    slot->scanner->scanReq_.clear_creds();
-    slot->err = client->AddCredentials(slot->scanner->scanReq_.mutable_creds());
-  } else {
-    slot->err = slot->feed->InitNewScanner(slot->position, &slot->scanner);
-  }
+  if (!slot->scanner) slot->err = slot->feed->InitNewScanner(slot->position, &slot->scanner);
   if (slot->err) return;
 
   Scanner& scanner = *slot->scanner;
