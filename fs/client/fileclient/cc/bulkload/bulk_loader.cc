@@ -54,12 +54,13 @@ int BulkLoader::Init(ClusterClient* client, Inode* table, const StringRef& uuid)
   client_ = client;
   table_ = table;
   uuid_ = uuid.view();
-  user_ = ThreadIdentity::Current();
+  user_.Begin();
   perfStatsEnabled_ = BLflags & 1;
   lastPrintTimeMillis_ = Clock::Get().SteadyMillis();
   GTRACE(BulkLoadClient, DEBUG, "Initializing the bulkloader client");
 
-  if (const int err = client->AddCredentials(&creds_)) {
+  CredentialsMsg creds;
+  if (const int err = client->AddCredentials(&creds)) {
     GTRACE(BulkLoadClient, ERROR, "No credentials for the bulk load of table %s, error %s(%lld)",
            table->name(), STRERROR(err), err);
     return Fail(err);
@@ -124,6 +125,7 @@ void BulkLoader::DeriveSizes() {
 
 int BulkLoader::AppendRow(const BulkLoadRow* row) {
   if (workers_.empty()) return EINVAL;
+  user_.Renew();
   if (GetSavedError()) return 0;
   if (hasPrevRowKey_ && row->key.view() <= prevRowKey_) {
     GTRACE(BulkLoadClient, ERROR, "received out-of-order rows for table %s", table_->name());
@@ -149,7 +151,7 @@ int BulkLoader::AppendRow(const BulkLoadRow* row) {
 }
 
 int BulkLoader::BeginSpill(const StringRef& key) {
-  const ThreadIdentity asCaller(user_);
+  const ThreadIdentity asLoadsUser(user());
   if (const int err = BulkLoadSpill::Begin(this, key, &currentSpill_)) return err;
   currentSpill_->isFirstSpill_ = !std::exchange(gotFirstSpill_, true);
   return 0;
@@ -193,7 +195,6 @@ int BulkLoader::Sleep(uint64_t millis) {
 }
 
 void BulkLoader::WorkerThread() {
-  const ThreadIdentity asCaller(user_);
   UpdateSavedError(CodeOf([this] { return WriteAndImport(), 0; }));
 }
 
@@ -230,6 +231,7 @@ bool BulkLoader::HasBatchLocked() const {
 // Written spills keep their rows in memory. So this stops once there are enough for a request.
 void BulkLoader::WritePendingSpills(std::unique_lock<std::mutex>& lock) {
   while (loadPendingList_.size() < numSpillsToLoad_ && !flushPendingList_.empty() && !svderr_) {
+    const ThreadIdentity asLoadsUser(user());
     std::unique_ptr<BulkLoadSpill> spill = TakeFirst(&flushPendingList_);
     flushPendingListFullCV_.notify_one();
     GTRACE(BulkLoadClient, DEBUG,
@@ -251,6 +253,7 @@ void BulkLoader::WritePendingSpills(std::unique_lock<std::mutex>& lock) {
 }
 
 void BulkLoader::ImportBatch(std::unique_lock<std::mutex>& lock) {
+  const ThreadIdentity asLoadsUser(user());
   SpillList batch;
   while (batch.size() < numSpillsToLoad_ && !loadPendingList_.empty()) {
     batch.push_back(TakeFirst(&loadPendingList_));
@@ -285,6 +288,7 @@ void BulkLoader::PrintPerfStatsLocked() {
 
 int BulkLoader::FinishBulkLoad() {
   if (workers_.empty()) return GetSavedError() ? GetSavedError() : EINVAL;
+  user_.Renew();
   GTRACE(BulkLoadClient, DEBUG, "Finish bulkload is called ...");
   if (currentSpill_) {
     currentSpill_->Trace("Closing the last spill");
@@ -326,7 +330,7 @@ void BulkLoader::ReleaseMem() {
     UpdateSavedError(ECANCELED);
     JoinWorkers();
   }
-  const ThreadIdentity asCaller(user_);  // the written spills close their files
+  const ThreadIdentity asLoadsUser(user());  // the written spills close their files
   loadPendingList_.clear();
   flushPendingList_.clear();
   currentSpill_.reset();

@@ -12,7 +12,6 @@
 #include "fs/client/fileclient/cc/bulkload/bulk_load_row.h"
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/common/host/background_thread.h"
-#include "fs/proto/common.pb.h"
 #include "fs/server/common/chunk_pool.h"
 #include "fs/server/db/spill_format.h"
 
@@ -48,6 +47,10 @@ class BulkLoader {
   // Gives up the rows that haven't been imported.
   void ReleaseMem();
 
+  // The load's user, for a ThreadIdentity. Bind him anew for each step, because his grant may have
+  // been renewed since the last one.
+  std::shared_ptr<const currentUserInfo> user() const { return user_.Present(); }
+
   void UpdateSavedError(int err);
   int GetSavedError() const { return svderr_; }
 
@@ -55,7 +58,6 @@ class BulkLoader {
 
   ClusterClient* client() const { return client_; }
   Inode* table() const { return table_; }
-  const CredentialsMsg& creds() const { return creds_; }
   const std::string& uuid() const { return uuid_; }
   const std::vector<uint32_t>& schemaFamilyIds() const { return schemaFamilyIds_; }
   bool isIncrBulkLoad() const { return isIncrBulkLoad_; }
@@ -100,8 +102,7 @@ class BulkLoader {
 
   ClusterClient* client_ = nullptr;
   Inode* table_ = nullptr;
-  std::shared_ptr<const currentUserInfo> user_;  // null: the process's own user
-  CredentialsMsg creds_;
+  LastingUser user_;
   std::string uuid_;
   std::vector<uint32_t> schemaFamilyIds_;
   bool isIncrBulkLoad_ = false;

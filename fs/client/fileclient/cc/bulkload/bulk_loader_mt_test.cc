@@ -724,5 +724,39 @@ TEST_F(BulkLoad, AllIsDoneForTheUserWhoBeganIt) {
   }
 }
 
+TEST_F(BulkLoad, ShowsTheGrantThatItsUserHasByNow) {
+  for (const bool full : {true, false}) {
+    {
+      const ThreadIdentity user(TestUser(54'001, "old"));
+      Begin(TableToLoad(full), 1);
+      servers_.ScriptImports(FidOf(table_), {{EBADFD}});  // the file has to be written again
+      InjectIntoTables(ImportProcedure(full), {.delayMillis = Fault::Long});
+      AppendRows(0, 2);
+      ASSERT_TRUE(MasterOfFirstTablet().WaitForDelayed(1));
+    }
+    {
+      const ThreadIdentity user(TestUser(54'001, "new"));
+      ASSERT_EQ(0, Append(loader_.get(), NumberedKey(2), {}));
+    }
+    const ThreadIdentity other(TestUser(54'002, "other"));
+    MasterOfFirstTablet().EndDelays();
+    ASSERT_EQ(0, loader_->FinishBulkLoad());
+    ExpectRows(2);
+    Heal();
+  }
+  const auto expectOldGrants = [](size_t count, const auto& requests) {
+    EXPECT_EQ(3 * count, requests.size());
+    for (const auto& request : requests) {
+      EXPECT_EQ(54'001, request.creds().uid());
+      count -= request.creds().encryptedimpersonationmsg() == "old";
+    }
+    EXPECT_EQ(0, count);
+  };
+  expectOldGrants(2, Requests<CreateDanglingWithTimeoutRequest>(CreateDanglingWithTimeoutProc));
+  expectOldGrants(2, Requests<WriteFileRequest>(FileWriteMCProc));
+  expectOldGrants(1, TableRequests<ImportSegmentRequest>(ImportSegmentProc));
+  expectOldGrants(1, TableRequests<ImportBucketRequest>(ImportBucketProc));
+}
+
 }  // namespace
 }  // namespace vorl::fs

@@ -86,6 +86,7 @@ class Import {
 };
 
 int Import::Round() {
+  const ThreadIdentity asLoadsUser(loader_->user());
   if (const int err = TakeSpillsOfOneTablet()) return err;
   std::vector<Answer> answers;
   const int result = loader_->isIncrBulkLoad() ? SendBucket(&answers) : SendSegments(&answers);
@@ -124,7 +125,7 @@ template <class Request, class Reply>
 int Import::Send(int (ClusterClient::*send)(const FidMsg*, const Request&, Reply*),
                  Request* request, Reply* reply) {
   tablet_.CopyTo(request->mutable_tablet());
-  *request->mutable_creds() = loader_->creds();
+  if (const int err = loader_->client()->AddCredentials(request->mutable_creds())) return err;
   request->set_schemaversion(loader_->table()->table().schemaVersion());
   GTRACE(BulkLoadClient, DEBUG,
          "Sending the import segment/bucket req for table %s, to tablet %llu.%llu.%llu",
@@ -200,6 +201,7 @@ int Import::SendBucket(std::vector<Answer>* answers) {
 
 int Import::ActOn(const Answer& answer, SpillPtr* owner) {
   if (const int err = loader_->GetSavedError()) return err;
+  const ThreadIdentity asLoadsUser(loader_->user());  // the last answer may have taken minutes
   BulkLoadSpill* const spill = owner->get();
   int err = 0;
   switch (answer.status) {

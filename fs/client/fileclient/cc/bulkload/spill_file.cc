@@ -64,10 +64,12 @@ int BulkLoadSpill::CreateFile() {
   if (const int err = loader_->GetSavedError()) return err;
   ClusterClient* const client = loader_->client();
   const FidMsg table = table_->primaryFid().ToMsg();
+  CredentialsMsg creds;
+  if (const int err = client->AddCredentials(&creds)) return err;
   FidMsg file;
   const uint64_t start = Clock::Get().SteadyMillis();
   if (const int err = client->CreateDanglingWithTimeout(tabletFid_.cid(), &table, FTRegular,
-                                                        FSTRegSpill, &loader_->creds(), &file)) {
+                                                        FSTRegSpill, &creds, &file)) {
     GTRACE(BulkLoadClient, ERROR,
            "Failed to create dangling spill with error %s(%lld) for tablet fid %llu.%llu.%llu, "
            "incr=%lld",
