@@ -2,6 +2,13 @@
 
 namespace vorl::fs {
 
+std::shared_ptr<const currentUserInfo> FindNamedUser(ClusterClient* client,
+                                                     const std::string& name) {
+  const ThreadIdentity asProcess(nullptr);
+  auto user = std::make_shared<currentUserInfo>();
+  return client->AddCredsForUsername(name.c_str(), user.get()) ? nullptr : user;
+}
+
 bool UserLookups::Enqueue(std::function<void()> lookup) {
   if (thread_.Start([this] { Run(); }) != 0) return false;
   {

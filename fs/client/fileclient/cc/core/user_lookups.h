@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -40,6 +41,11 @@ class UserLookups {
   std::deque<std::function<void()>> queue_;  // guarded by mtx_
   ClientThread thread_;                      // the last member, so that it ends first
 };
+
+// Finds the ID, groups and grant that a user has in the client's cluster. Asks as the process's own
+// user, whomever the calling thread acts for. Null if the cluster doesn't know the user.
+std::shared_ptr<const currentUserInfo> FindNamedUser(ClusterClient* client,
+                                                     const std::string& name);
 
 // The identity of the user for whom a handle or connection was made. Groups change and grants
 // expire, so an answer counts only as long as users' groups are cached. Then the user is looked up

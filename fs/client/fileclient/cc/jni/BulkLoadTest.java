@@ -5,6 +5,7 @@ import static com.vorl.fs.jni.VorlTableTools.GetBulkLoader;
 import static com.vorl.testing.Check.equal;
 import static com.vorl.testing.Row.bytes;
 
+import com.vorl.fs.jni.ClientInitParams;
 import com.vorl.fs.jni.ErrorValue;
 import com.vorl.fs.jni.VorlEncodedPut;
 import com.vorl.fs.jni.VorlPut;
@@ -18,6 +19,7 @@ import com.vorl.testing.Standin;
 import com.vorl.testing.Table;
 import java.nio.ByteBuffer;
 import java.util.Arrays;
+import java.util.Collections;
 import java.util.HexFormat;
 import java.util.List;
 import java.util.function.Consumer;
@@ -27,7 +29,7 @@ import java.util.stream.IntStream;
 /** The natives of a bulk load. */
 public class BulkLoadTest {
   static final int EINVAL = 22, BULK_LOAD = 9, SCHEMA = 22, SEGMENTS = 106, BUCKET = 108,
-                   CREATE_DANGLING = 44;
+                   CREATE_DANGLING = 44, RESOLVE_USER = 194;
   // The cell q=v with the timestamp 5.
   static final byte[] CELL = HexFormat.of().parseHex("84010071900500000000000000"
       + "0176");
@@ -52,8 +54,10 @@ public class BulkLoadTest {
   }
 
   public static void main(String[] args) {
+    ClientInitParams options = new ClientInitParams();
+    options.resolveUserAtServer = true;
     try (Standin standin = new Standin("--secure", "--json-table", "/documents");
-         Client c = new Client()) {
+         Client c = new Client(options)) {
       cluster = standin;
       client = c;
       puts(true);
@@ -306,19 +310,38 @@ public class BulkLoadTest {
     }
   }
 
+  /** From now on, the location service answers this once, whichever user is looked up. */
+  static void resolveTo(int uid, String grant) {
+    Proto user = new Proto().add(1, uid).add(2, uid).add(10, grant);
+    byte[] found = new Proto().add(1, 0).add(2, user).bytes();
+    cluster.fault(Standin.LOCATION, RESOLVE_USER, "adding " + HexFormat.of().formatHex(found));
+  }
+
+  /** Grants expire. So a load shows the one that its user has by now. */
   static void aLoadIsForWhoBeganIt() {
-    VorlUserInfo first = client.impersonate("daemon"), second = client.impersonate("bin");
+    resolveTo(5005, "old");
+    VorlUserInfo first = client.impersonate("ann");
+    resolveTo(5006, "other");
+    VorlUserInfo second = client.impersonate("bob");
     try (Table table = Table.create(client, "/users", 1, "owned")) {
-      Load load = new Load(table, GetBulkLoader(table.client, table.handle, null, first));
-      VorlPut[] puts = {put("own")};
-      equal("a row", 0, BulkLoaderAppend(table.client, table.handle, load.handle, puts, second));
-      equal("an encoded one", 0, load.encoded(encoded("owner", heap(CELL))));
-      equal("close", 0, load.close());
-      equal("who has imported", List.of((long) first.uid, (long) first.uid),
+      for (boolean encoded : new boolean[] {true, false}) {
+        resolveTo(5005, "new");
+        Load load = new Load(table, GetBulkLoader(table.client, table.handle, null, first));
+        VorlPut[] puts = {put("own")};
+        equal("a row", 0, BulkLoaderAppend(table.client, table.handle, load.handle, puts, second));
+        if (encoded) {
+          int before = cluster.calls(Standin.TABLES, BUCKET);
+          equal("an encoded one", 0, load.encoded(encoded("owner", heap(CELL))));
+          while (cluster.calls(Standin.TABLES, BUCKET) == before) Thread.onSpinWait();
+        }
+        equal("close", 0, load.close());
+      }
+      equal("who has imported", Collections.nCopies(3, "5005 new"),
           requests(BUCKET)
               .stream()
               .filter(request -> request.text(4).startsWith("own"))
-              .map(request -> request.message(2).number(1))
+              .map(request -> request.message(2))
+              .map(user -> user.number(1) + " " + user.text(10))
               .toList());
     }
   }

@@ -1,13 +1,17 @@
 // The natives of VorlTableTools that load a table in bulk (docs/bulk-load.md).
 
 #include <mutex>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "fs/client/fileclient/cc/bulkload/bulk_loader.h"
+#include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/jni/java_buffer.h"
 #include "fs/client/fileclient/cc/jni/put_adapter.h"
 #include "fs/client/fileclient/cc/jni/table_call.h"
 #include "fs/client/fileclient/cc/jni/table_fields.h"
+#include "fs/client/fileclient/cc/jni/vorl_jni_ui.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 
@@ -43,19 +47,22 @@ class JavaLoad {
   explicit JavaLoad(const TableCall& call) : table_(call) {}
 
   const HeldTable* table() const { return &table_; }
-  int Init(const StringRef& uuid) {
-    return table_ ? loader_.Init(table_.client.get(), table_.inode(), uuid) : EINVAL;
-  }
+  // The calling thread must act for the user whom `userInfo` describes.
+  int Init(JNIEnv* env, jobject userInfo, const StringRef& uuid);
   int AppendPuts(JNIEnv* env, jobjectArray puts) { return ForEach(env, puts, &JavaLoad::AddPut); }
   int AppendEncoded(JNIEnv* env, jobjectArray puts) {
+    const ThreadIdentity asUser(User());
     return ForEach(env, puts, &JavaLoad::AddEncoded);
   }
   int Finish() {
+    const ThreadIdentity asUser(User());
     std::lock_guard turn(mtx_);
     return loader_.FinishBulkLoad();
   }
 
  private:
+  void NameUser(JNIEnv* env, jobject userInfo);
+  std::shared_ptr<const currentUserInfo> User() const { return user_ ? user_->Get() : nullptr; }
   int ForEach(JNIEnv* env, jobjectArray puts, int (JavaLoad::*add)(JNIEnv*, jobject));
   int AddPut(JNIEnv* env, jobject put);
   int AddEncoded(JNIEnv* env, jobject put);
@@ -67,12 +74,40 @@ class JavaLoad {
   const Fid& fid() const { return table_.inode()->primaryFid(); }
 
   const HeldTable table_;
+  // The load's user, if he has a grant, which expires. Java doesn't pass him to all natives.
+  std::optional<const NamedUser<const currentUserInfo>> user_;
 
   std::mutex mtx_;  // guards all below; held for a whole call
   BulkLoader loader_;
   BulkLoadRow row_;
   bool warnedOfDeletes_ = false;
 };
+
+int JavaLoad::Init(JNIEnv* env, jobject userInfo, const StringRef& uuid) {
+  if (!table_) return EINVAL;
+  NameUser(env, userInfo);
+  return loader_.Init(table_.client.get(), table_.inode(), uuid);
+}
+
+void JavaLoad::NameUser(JNIEnv* env, jobject userInfo) {
+  const std::shared_ptr<const currentUserInfo> user = ThreadIdentity::Current();
+  if (!user || user->encryptedImpersonationMsg.empty()) return;
+  VorlJniUserInfo info(env, userInfo);
+  std::vector<std::string> names;
+  for (const char* name : {info.getUserName(), info.getFullUserName()}) {
+    if (name) names.emplace_back(name);
+  }
+  ClusterClient* const client = table_.client.get();
+  const auto lookUp = [client, names] {
+    std::shared_ptr<const currentUserInfo> found;
+    for (const std::string& name : names) {
+      if (!found) found = FindNamedUser(client, name);
+    }
+    return found;
+  };
+  const auto found = lookUp();  // the grant that Java has passed may be an old one
+  user_.emplace(client->userLookups_.get(), found ? found : user, lookUp);
+}
 
 int JavaLoad::ForEach(JNIEnv* env, jobjectArray puts, int (JavaLoad::*add)(JNIEnv*, jobject)) {
   std::lock_guard turn(mtx_);
@@ -221,7 +256,7 @@ VORL_TABLE_TOOLS(jlong, GetBulkLoader)
            call.name(), FID_ARGS(call.fid()));
   }
   auto load = std::make_shared<JavaLoad>(call);
-  if (const int err = load->Init(StringRef(CopyJavaBytes(env, jtableUuidForPuts)))) {
+  if (const int err = load->Init(env, userInfo, StringRef(CopyJavaBytes(env, jtableUuidForPuts)))) {
     GTRACE(JniCommon, ERROR,
            "Failed to init bulkloader for table %s, error = %s(%lld) fid %llu.%llu.%llu",
            call.name(), STRERROR(err), err, FID_ARGS(call.fid()));

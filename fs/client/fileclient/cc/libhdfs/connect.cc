@@ -41,21 +41,12 @@ std::unordered_set<hdfsFS>& LiveHandles() {
   return handles;
 }
 
-// Finds the id, groups and grant that the user has in the client's cluster. Null if there is no
-// such user.
-std::shared_ptr<const currentUserInfo> LookUp(ClusterClient* client, const std::string& name) {
-  // The request for this runs as the process's own user, not as the one whom this thread acts for.
-  const ThreadIdentity asProcess(nullptr);
-  auto user = std::make_shared<currentUserInfo>();
-  return client->AddCredsForUsername(name.c_str(), user.get()) ? nullptr : user;
-}
-
 // Lets the handle's calls run as the user `name`. Answers 0 or a negative error code.
 int NameUser(ClusterClient* client, const std::string& name, hdfs_internal* handle) {
   currentUserInfo user;
   user.userID = currentUserInfo::Nobody;
   user.named = std::make_shared<UserOfClusters<const currentUserInfo>>(
-      [name](ClusterClient* asked) { return LookUp(asked, name); });
+      [name](ClusterClient* asked) { return FindNamedUser(asked, name); });
   user.name = name;
   const auto known = user.named->Get(client);
   const auto actsAs = client->WhoeverActsFor(known ? known->userID : currentUserInfo::Nobody);
