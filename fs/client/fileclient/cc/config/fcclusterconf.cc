@@ -51,6 +51,12 @@ bool HasName(const FCClusterConfEntry& entry, const char* name) {
   return strcasecmp(entry.name_.c_str(), name) == 0;
 }
 
+// False for an entry that somebody has made for a host, but that nobody could connect to. If the
+// host has been added to the clusters file since, the options there are needed.
+bool IsUsable(const FCClusterConfEntry* entry) {
+  return entry && (entry->inClustersFile_ || entry->client_);
+}
+
 std::vector<uint32_t> AddressesOf(const char* name) {
   uint32_t addresses[RADAHost::MaxIps];
   int count = 0;
@@ -193,9 +199,16 @@ FCClusterConfEntry* FCClusterConfParser::Find(Condition condition) {
   return nullptr;
 }
 
+FCClusterConfEntry* FCClusterConfParser::FindByName(const char* cluster) {
+  return Find([&](const FCClusterConfEntry& entry) { return HasName(entry, cluster); });
+}
+
 FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
   if (!cluster) return nullptr;
-  return Find([&](const FCClusterConfEntry& entry) { return HasName(entry, cluster); });
+  FCClusterConfEntry* const known = FindByName(cluster);
+  if (IsUsable(known)) return known;
+  RefreshClusters();
+  return FindByName(cluster);
 }
 
 FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tport,
@@ -220,12 +233,14 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, int tpo
     });
   };
   FCClusterConfEntry* const known = find(inClustersFile);
-  if (known && (known->inClustersFile_ || known->client_)) return known;
+  if (IsUsable(known)) return known;
+  RefreshClusters();
+  FCClusterConfEntry* listed = find(/*inFile=*/true);
+  if (listed) return listed;
 
   // This may be another name for a host of the clusters file. An entry of its own would lack that
   // cluster's options, and clients would send their data unencrypted.
   ResolveMissingNames();
-  FCClusterConfEntry* listed = nullptr;
   for (const uint32_t address : isAddress ? std::vector{ip} : AddressesOf(host)) {
     ip = address;
     if ((listed = find(/*inFile=*/true))) break;
@@ -334,7 +349,7 @@ int FCClusterConfParser::ReadIfModified(Version* last, std::vector<std::string>*
 
 FCClusterConfEntry* FCClusterConfParser::FindOrAdd(const std::string& line) {
   const std::string name = line.substr(0, line.find(' '));
-  FCClusterConfEntry* const known = LookupCluster(name.c_str());
+  FCClusterConfEntry* const known = FindByName(name.c_str());
   return known && known->inClustersFile_ ? known : ParseAndAddCluster(line);
 }
 

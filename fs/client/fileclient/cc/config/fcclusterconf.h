@@ -30,8 +30,9 @@ struct FCClusterConfEntry : ClusterConfEntry {
 
 // The table of the clusters that this process knows. These are the clusters of the clusters file,
 // and clusters that callers have named by their hosts. Searches look at the clusters of the file
-// first, even if the file was read later. The default cluster is the one that fs.default.name in
-// core-site.xml names. Without this setting it is the first one.
+// first, even if the file was read later. If they find nothing, they read the file again, unless it
+// is still the same. The default cluster is the one that fs.default.name in core-site.xml names.
+// Without this setting it is the first one.
 //
 // The hosts in the file get their addresses when a call needs them. The resolver may take long, so
 // it is asked under no lock.
@@ -108,6 +109,7 @@ class FCClusterConfParser : public SiteOptions {
   FCClusterConfEntry* FindOrAdd(const std::string& line);
   template <class Condition>
   FCClusterConfEntry* Find(Condition condition);
+  FCClusterConfEntry* FindByName(const char* cluster);
   void ResolveMissingNames();
   // Shows whether a file has changed. The size counts, too, for two writes in a row may get the
   // same time.

@@ -10,8 +10,8 @@
 namespace vorl::fs {
 namespace {
 
-// A thread that doesn't find a cluster refreshes the table and looks again. It must find the
-// cluster then, whatever other threads do at the same time.
+// A search that doesn't find a cluster reads the file again. It must find the cluster then,
+// whatever other threads do at the same time.
 TEST(FCClusterConfParser, ShowsNewClustersToAllThreads) {
   const TestInstallRoot root;
   FCClusterConfParser table;
@@ -22,7 +22,6 @@ TEST(FCClusterConfParser, ShowsNewClustersToAllThreads) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i) {
     threads.emplace_back([&table] {
-      EXPECT_EQ(table.RefreshClusters(), 0);
       EXPECT_NE(table.LookupCluster("c199"), nullptr);
       EXPECT_NE(table.AddCluster("10.0.0.2", 80), nullptr);
       EXPECT_STREQ(table.GetDefaultClusterName(), "c0");

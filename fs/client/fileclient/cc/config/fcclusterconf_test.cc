@@ -208,11 +208,19 @@ TEST(FCClusterConfParser, AddsWhatTheFileHasGot) {
   write("one 10.9.9.9\nnew 10.0.0.3 secure=true\nbad\nlast 10.0.0.4");
   EXPECT_THAT(Names(&table, 2), ElementsAre("one", "new"));
   EXPECT_TRUE(Security::GetSecurityInstance()->vorlClusterOptions().IsSecurityEnabled("new"));
-  EXPECT_EQ(table.LookupCluster("last"), nullptr);
-  EXPECT_EQ(table.RefreshClusters(), 0) << "not hidden by GetClusters";
-  EXPECT_EQ(ShowCluster(table.LookupCluster("last")), "last 10.0.0.4:7222\n");
+  EXPECT_EQ(ShowCluster(table.LookupCluster("last")), "last 10.0.0.4:7222\n")
+      << "not hidden by GetClusters";
   EXPECT_EQ(ShowCluster(table.LookupCluster("one")), "one 10.0.0.1:7222\n");
   EXPECT_NE(table.LookupCluster("two"), nullptr);
+
+  FCClusterConfEntry* const stranger = table.AddCluster("10.0.0.6", 7222);
+  EXPECT_EQ(table.LookupCluster("10.0.0.6", 7222), stranger);
+  write("safe host.invalid,10.0.0.6 secure=true");
+  EXPECT_EQ(ShowCluster(table.LookupCluster("10.0.0.6", 7222)),
+            "safe host.invalid=10.0.0.6:7222\n");
+  write("safer other.invalid,10.0.0.7 secure=true");
+  EXPECT_EQ(ShowCluster(table.LookupCluster("other.invalid", 0)),
+            "safer other.invalid=10.0.0.7:7222\n");
 
   errno = 0;
   int count;

@@ -60,11 +60,7 @@ int Start(const char* logFile, init_params_t* params) {
 
 int Connect(const char* cluster, hdfsFS* fs, uint64_t* clusterId) {
   int err = 0;
-  ClusterClient* client = connectCluster(cluster, &err);
-  if (!client && err == ENOENT && ccp) {
-    ccp.load()->RefreshClusters();
-    client = connectCluster(cluster, &err);
-  }
+  ClusterClient* const client = connectCluster(cluster, &err);
   if (!client) return err;
   if (!(*fs = GetFSFromClient(client, nullptr))) {
     ReleaseConnection(client);

@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/client/fileclient/cc/paths/init.h"
 #include "fs/client/fileclient/cc/paths/pathnames.h"
+#include "fs/common/errors.h"
 #include "fs/common/host/host_lookup_testing.h"
 #include "fs/common/host/user_database.h"
 #include "fs/common/security/security.h"
@@ -156,6 +157,30 @@ TEST(Start, FilesAndNamesMayComeLate) {
     ccp.load()->ResolveHosts(ccp.load()->LookupCluster("late"));
     TestNames::Set("rada.test", "127.0.0.1");
     EXPECT_NE(hdfsConnect("default", 0), nullptr) << "it has moved";
+  });
+}
+
+TEST(Start, ClustersMayBeAddedLater) {
+  InNewProcess([] {
+    World world;
+    const auto list = [&](const std::string& clusters) {
+      world.safe.installRoot().Write("conf/vorl-clusters.conf", clusters);
+    };
+    const auto connectToSafe = [&] { return hdfsConnect("127.0.0.1", world.safe.rada().port()); };
+    std::string clusters = world.one.ClustersFileLine();
+    list(clusters);
+    const hdfsFS one = hdfsConnect("default", 0);
+    EXPECT_EQ(connectToSafe(), nullptr) << "its options aren't known";
+    list(clusters += world.safe.ClustersFileLine());
+    const hdfsFS safe = connectToSafe();
+    ASSERT_TRUE(one && safe);
+
+    for (const hdfsFS fs : {one, safe}) {
+      EXPECT_EQ(hdfsExists(fs, "/vorl/two/vorl"), -1);
+      EXPECT_EQ(errno, PathLeavesCluster);
+    }
+    list(clusters += world.two.ClustersFileLine());
+    for (const hdfsFS fs : {one, safe}) EXPECT_EQ(hdfsExists(fs, "/vorl/two/vorl"), 0);
   });
 }
 
