@@ -84,9 +84,8 @@ void SetClientOptions(JNIEnv* env, const QuibraConfig& config) {
   SetDBClientOptions(env, nullptr, WriterThreads, 0,
                      config.rpcTimeoutIsSet_ ? config.rpcTimeout_ : 0,
                      config.hardMountIsSet_ ? &config.hardMount_ : nullptr, &skipCoreSiteXml);
-  if (init(nullptr, nullptr, 64) != 0) return;
   int err;
-  if (const char* const name = getDefaultClusterName()) FindOrConnect(name, &err);
+  LookupOrAddCluster("/", &err);
 }
 
 ClusterClient* GetDefaultClusterClient() {
@@ -100,10 +99,13 @@ std::string_view GetDefaultClusterPrefixInfo() {
 }
 
 ClusterClient* LookupOrAddCluster(std::string_view path, int* err) {
+  if ((*err = StartToConnect())) return nullptr;
   const MallocedText name(parseClusterName(std::string(path).c_str()));
-  *err = EINVAL;
+  ClusterClient* const client = name ? FindOrConnect(name.get(), err) : nullptr;
   if (!name && !getDefaultClusterName()) TellUnknownCluster(nullptr);
-  return name ? FindOrConnect(name.get(), err) : nullptr;
+  // ENOENT would say that the cluster has no such stream. But this cluster may become known later.
+  if (!name || *err == ENOENT) *err = EINVAL;
+  return client;
 }
 
 std::string_view GetNormalizedStreamName(std::string_view name) {

@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/tableops/c_user_info.h"
 #include "fs/common/host/background_thread.h"
 #include "fs/common/host/persist.h"
+#include "fs/common/host/shortage.h"
 #include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
 
@@ -88,6 +89,7 @@ QuibraClient::QuibraClient(const QuibraConfig* config, int32_t magic, JNIEnv* en
     : QuibraMagic(magic), config_(config ? *config : QuibraConfig()) {
   config_.DeriveScanInterval();
   SetClientOptions(env, config_);
+  ClusterClient* const cluster = usersCluster_ = GetDefaultClusterClient();
   if (userCreds) {
     userCreds_ = std::make_unique<CredentialsMsg>(*userCreds);
     GTRACE(StreamsClient, DEBUG, "QuibraClient: usrCreds uid(%u)", userCreds->uid());
@@ -96,7 +98,6 @@ QuibraClient::QuibraClient(const QuibraConfig* config, int32_t magic, JNIEnv* en
     userInfo_ = std::make_shared<const JavaUser>(env, userInfo);
     userElsewhere_ = std::make_unique<UserOfClusters<ApiCommonUserInfo>>(
         [user = userInfo_](ClusterClient* cluster) { return user->FindIn(cluster); });
-    ClusterClient* const cluster = usersCluster_ = GetDefaultClusterClient();
     initError_ = !userInfo_->object() ? ENOMEM : cluster ? ResolveUser(cluster) : 0;
   }
 }
@@ -145,9 +146,9 @@ int QuibraClient::ResolveUser(ClusterClient* cluster) const {
 
 int QuibraClient::BindUser(ClusterClient* cluster) const {
   if (initError_) return initError_;
-  if (!userInfo_) return Bind({.creds = userCreds_.get()}, cluster);
   ClusterClient* users = usersCluster_;
   if (!users && usersCluster_.compare_exchange_strong(users, cluster)) users = cluster;
+  if (!userInfo_) return Bind({.creds = userCreds_.get()}, cluster);
   if (users != cluster) return BindUserElsewhere(cluster);
   // If the client was made while there was no default cluster, its Java object still holds root's
   // uid.
@@ -163,16 +164,28 @@ int QuibraClient::BindUserElsewhere(ClusterClient* cluster) const {
   return user ? AsCode(-apiCommonSetThreadUser(cluster, user.get())) : EACCES;
 }
 
-int QuibraClient::GetOwnUserName(std::string* name) const {
-  ClusterClient* const cluster = GetDefaultClusterClient();
-  if (!cluster) return ENOENT;
-  const UserScope user(*this, cluster);
-  if (user.error()) return user.error();
+std::string QuibraClient::ClientId() const {
+  if (!config_.clientId_.empty()) return config_.clientId_;
+  {
+    const std::lock_guard<std::mutex> hold(loginNameMutex_);
+    if (!loginName_.empty()) return loginName_;
+  }
+  ClusterClient* const cluster = usersCluster_;
+  if (!cluster) return "";
+  const UserScope scope(*this, cluster);
   CredentialsMsg creds;
-  if (const int err = cluster->AddCredentials(&creds)) return err;
-  *name = GetUserName(creds.uid());
-  GTRACE(StreamsClient, DEBUG, "QuibraClient: usrInfo uname(%s) uid(%u)", *name, creds.uid());
-  return 0;
+  if (const int err = scope.error() ? scope.error() : cluster->AddCredentials(&creds)) {
+    GTRACE(StreamsClient, ERROR, "get creds failed, err:%lld", err);
+    return "";
+  }
+  HostUser user;
+  const int err = FindUser(creds.uid(), &user);
+  const std::string name = err ? std::to_string(creds.uid()) : user.name;
+  GTRACE(StreamsClient, DEBUG, "QuibraClient: usrInfo uname(%s) uid(%u)", name, creds.uid());
+  // While the process is short of descriptors, no name can be looked up. There may be one later.
+  if (IsShortage(err)) return name;
+  const std::lock_guard<std::mutex> hold(loginNameMutex_);
+  return loginName_ = name;
 }
 
 }  // namespace vorl::fs

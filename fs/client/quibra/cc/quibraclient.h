@@ -147,9 +147,9 @@ class QuibraClient : public QuibraMagic {
 
   virtual bool isChangelog() const { return false; }
   const QuibraConfig& config() const { return config_; }
-  // Gives the name of the client's user on the default cluster. Producers and consumers take it for
-  // their "client.id" if the settings have none. ENOENT if there is no default cluster.
-  int GetOwnUserName(std::string* name) const;
+  // Answers the setting "client.id", or else the login name of the client's user. That name is kept
+  // once it is known. Empty until the client has got a cluster that can tell the user.
+  std::string ClientId() const;
 
   // Open streams (openstreams.cc).
 
@@ -263,9 +263,11 @@ class QuibraClient : public QuibraMagic {
                             bool* replyLost);
 
   std::shared_ptr<const JavaUser> userInfo_;
-  // The Java object holds what this cluster says of the user: the default cluster, or else the
-  // first one that the client has used.
+  // The cluster that tells the user's login name: the default cluster, or else the first one that
+  // the client has used. The Java object holds what this cluster says of the user.
   mutable std::atomic<ClusterClient*> usersCluster_{nullptr};
+  mutable std::mutex loginNameMutex_;
+  mutable std::string loginName_;  // guarded by loginNameMutex_; empty until it is known
   // What the other clusters say.
   std::unique_ptr<UserOfClusters<ApiCommonUserInfo>> userElsewhere_;
   // The Java user. Looks him up again now and then, because groups change and grants expire. Set by

@@ -220,20 +220,10 @@ ClusterClient* FailAsUnknown(const char* cluster, int* retErr = nullptr) {
   return Fail(ENOENT, retErr);
 }
 
-int Start() {
-  const int err = RefusesForkedChild() ? ENOTCONN : init(nullptr, nullptr, 64);
-  if (err) return err;
-  ccp.load()->RefreshUntilKnown();
-  // If something in the files doesn't count, the program may use another cluster than its user
-  // thinks. It may end before the log is written out, so do that now.
-  if (GTrace* const gt = GT; gt && ccp.load()->HasComplained()) gt->Flush();
-  return 0;
-}
-
 // For `hosts` other than "default", `find` answers the cluster, and adds it if it isn't known yet.
 template <class Find>
 ClusterClient* ConnectToHosts(const char* hosts, bool newInstance, Find find) {
-  if (const int err = Start()) return Fail(err);
+  if (const int err = StartToConnect()) return Fail(err);
   if (!hosts || !*hosts) return Fail(EINVAL);
   const bool isDefault = strcasecmp(hosts, "default") == 0;
   FCClusterConfEntry* const cce =
@@ -313,6 +303,16 @@ void CleanupStaleClients() {
 
 }  // namespace
 
+int StartToConnect() {
+  const int err = RefusesForkedChild() ? ENOTCONN : init(nullptr, nullptr, 64);
+  if (err) return err;
+  ccp.load()->RefreshUntilKnown();
+  // If something in the files doesn't count, the program may use another cluster than its user
+  // thinks. It may end before the log is written out, so do that now.
+  if (GTrace* const gt = GT; gt && ccp.load()->HasComplained()) gt->Flush();
+  return 0;
+}
+
 void TellUnknownCluster(const char* cluster) {
   if (!cluster) {
     TellNoDefault();
@@ -340,7 +340,7 @@ ClusterClient* connectCluster(const char* host, int port, bool newInstance) {
 
 ClusterClient* GetClusterClient(const char* cluster, int* retErr) {
   if (!cluster || !*cluster) return Fail(EINVAL, retErr);
-  if (const int err = Start()) return Fail(err, retErr);
+  if (const int err = StartToConnect()) return Fail(err, retErr);
   FCClusterConfEntry* const cce = ccp.load()->LookupCluster(cluster);
   return cce ? GetClient(cce, false, retErr) : FailAsUnknown(cluster, retErr);
 }
@@ -370,7 +370,7 @@ ClusterClient* connectVoduZOCluster(const char* hosts) {
 }
 
 ClusterClient* connectVoduZOClusterDefault(const char* hosts) {
-  if (const int err = Start()) return Fail(err);
+  if (const int err = StartToConnect()) return Fail(err);
   return hosts ? connectVoduZOCluster(hosts) : connectCluster("default", 0, false);
 }
 
@@ -379,7 +379,7 @@ ClusterClient* connectPath(const char* uri) {
     GTRACE(LibHdfsApiSupport, ERROR, "NULL uri");
     return Fail(EINVAL);
   }
-  if (const int err = Start()) return Fail(err);
+  if (const int err = StartToConnect()) return Fail(err);
   Address address;
   if (const int err = address.Parse(uri)) return Fail(err);
   return address.Connect();
@@ -387,7 +387,7 @@ ClusterClient* connectPath(const char* uri) {
 
 int FollowTrail(const char* trail, ClusterClient** client, std::string* path) {
   Address address;
-  if (!trail || Start() != 0 || address.Parse(trail) != 0) return PathLeavesCluster;
+  if (!trail || StartToConnect() != 0 || address.Parse(trail) != 0) return PathLeavesCluster;
   ClusterClient* next = nullptr;
   if (!(*client)->securityEnabled_) {
     next = address.Connect();

@@ -18,7 +18,10 @@ struct FCClusterConfEntry;
 // be null.
 ClusterClient* GetClient(FCClusterConfEntry* cce, bool newInstance, int* retErr);
 
-// The functions that connect start the library, if that isn't done.
+// Starts the library, if that isn't done. Reads the clusters file if that wasn't there before.
+// Answers 0 or an error code; after an error you may try again. The functions below that connect
+// begin with this.
+int StartToConnect();
 
 // Connects to the cluster with this host of its location service, or to the default cluster if
 // `host` is "default".

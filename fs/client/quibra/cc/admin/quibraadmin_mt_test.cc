@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/quibra/cc/stream_testing.h"
 #include "fs/client/quibra/cc/topicrecord.h"
+#include "fs/common/host/user_database.h"
 #include "fs/common/quibra/quibrakeyformat.h"
 #include "fs/common/rowfmt/documents/json_record.h"
 #include "fs/proto/fileserver.pb.h"
@@ -423,7 +424,7 @@ TEST_F(Admin, TellsWhyAStreamDoesNotOpen) {
   cluster_.AddStream(denied);
   const std::pair<std::string, int> cases[] = {
       {"", EINVAL},    {path_ + '\0' + "x", EINVAL},      {"/missing", ENOENT},
-      {table, ENOENT}, {"/vorl/nowhere" + path_, ENOENT}, {"/vorl/two" + path_, ENOENT},
+      {table, ENOENT}, {"/vorl/nowhere" + path_, EINVAL}, {"/vorl/two" + path_, ENOENT},
       {denied, EACCES}};
   for (const auto& [name, why] : cases) {
     if (why == EACCES) Inject(Tables, GetTableSchemaProc, {.status = EACCES});
@@ -480,9 +481,7 @@ TEST_F(Admin, WorksAsItsOwnUserWhomeverTheThreadServed) {
     const Fid stream = cluster_.AddStream(path);
     QuibraClient client(nullptr, 0, nullptr, nullptr, creds);
     ASSERT_EQ(0, client.CreateTopicInternal(path, "t", 1, false, nullptr));
-    std::string name;
-    EXPECT_EQ(0, client.GetOwnUserName(&name));
-    EXPECT_EQ(creds != nullptr, name == "4711");
+    EXPECT_EQ(creds ? "4711" : GetUserName(geteuid()), client.ClientId());
     EXPECT_EQ(666u, ThreadIdentity::Peek()->userID);
 
     std::vector<uint32_t> uids;

@@ -73,14 +73,8 @@ ListenerImpl::ListenerImpl(const QuibraConfig* config, JNIEnv* env, _jobject* us
   GenerateGuidAsString(guid);
   listenerId_ = guid;
   GTRACE(StreamsListener, DEBUG, "Set the listener id to %s", listenerId_);
-  if (config_.clientId_.empty() && !initError()) {
-    if (!GetDefaultClusterClient()) {
-      GTRACE(StreamsListener, ERROR, "invalid map client");
-    } else if (const int err = GetOwnUserName(&config_.clientId_)) {
-      GTRACE(StreamsListener, ERROR, "get creds failed, err:%lld", err);
-    }
-  }
-  GTRACE(StreamsListener, DEBUG, "(client id %s) starting", config_.clientId_);
+  const std::string clientId = ClientId();
+  GTRACE(StreamsListener, DEBUG, "(client id %s) starting", clientId);
   ++numListeners;
 }
 

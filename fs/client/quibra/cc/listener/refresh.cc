@@ -177,7 +177,8 @@ int Subscriptions::OpenStream(const std::string& streamName, StreamRef* sinfo) {
   StreamRef read;
   ListenerLock lock = listener_->Lock();
   for (const auto& [handle, feed] : listener_->fetching().feedsLocked()) {
-    if (!read && feed->sinfo_->streamName_ == streamName) read = feed->sinfo_;
+    if (!read && feed->sinfo_->streamName_ == GetNormalizedStreamName(streamName))
+      read = feed->sinfo_;
   }
   lock.unlock();
   if (!read) return ENOENT;

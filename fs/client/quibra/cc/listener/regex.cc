@@ -105,7 +105,8 @@ void Subscriptions::FetchTopicsForRegexAndSubscribe() {
                        "regex subscription " + regex.regexFullPath, subscribe);
   }
   // If the servers refuse the pattern, they will refuse it again.
-  if (err == 0 || err == EINVAL || GivesUp(err)) return;
+  const bool isRefused = err == EINVAL && !stream.error();
+  if (err == 0 || isRefused || GivesUp(err)) return;
   const ListenerLock again = listener_->Lock();
   RefreshLaterLocked(regex.streamName, ListenerImpl::RetryMillis);
 }

@@ -140,8 +140,10 @@ TopicRef Subscriptions::AddEntryLocked(std::string_view name, size_t streamSz,
 Subscriptions::TopicsByStream Subscriptions::TopicsOfLocked(std::string_view streamName,
                                                             bool unknownOnly) {
   TopicsByStream topics;
+  // A topic that was subscribed before the default cluster was known may still have its prefix.
+  streamName = GetNormalizedStreamName(streamName);
   for (const auto& [name, topic] : topicSubscriptions_) {
-    if ((streamName.empty() || topic->streamName_ == streamName) &&
+    if ((streamName.empty() || GetNormalizedStreamName(topic->streamName_) == streamName) &&
         (!unknownOnly || topic->isOnUnknownList_)) {
       topics[topic->streamName_].push_back(topic);
     }

@@ -116,7 +116,6 @@ void Group::DoWork(Stream* stream, const SubscrWorkItem& item) {
 int Group::ProcessSubscriptionRequest(const std::string& streamName, SubscriptionRequest* request,
                                       SubscriptionResponse* reply, StreamRef* sinfo) {
   request->set_listenergrpid(listener_->config().groupId_);
-  request->set_clientid(listener_->config().clientId_);
   request->set_clientpid(getpid());
   GTRACE(StreamsListener, DEBUG, "Full rediscovery rpc %d for %s", request->fulldiscovery(),
          streamName);
@@ -131,6 +130,7 @@ int Group::ProcessSubscriptionRequest(const std::string& streamName, Subscriptio
     // for one of a new table.
     int cause = listener_->subscriptions().OpenStream(streamName, sinfo);
     if (cause) return cause;
+    request->set_clientid(listener_->ClientId());
     reply->Clear();
     listener_->QuibraSubscriptionRequest(streamName, request, reply, &cause);
     return cause;

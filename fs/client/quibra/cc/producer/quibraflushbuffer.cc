@@ -226,8 +226,8 @@ int QuibraFlushBuffer::Put(StreamScope& stream, const TabletEntry& tablet, std::
   if (producer_->isChangelog()) request.set_isreplop(true);
 
   GTRACE(StreamsClient, DEBUG, "PreparePut: creating %d rows", open().size());
-  MessageRowWriter rows(rowKey, producer_->config().clientId_,
-                        CompressionOf(*schema, messageFamilyId));
+  const std::string clientId = producer_->ClientId();
+  MessageRowWriter rows(rowKey, clientId, CompressionOf(*schema, messageFamilyId));
   for (const ProducerRecordBatch& batch : open()) {
     const MessageRowWriter::Row written = AddRow(batch, &rows);
     CompressedRow* row = request.add_compressedrows();

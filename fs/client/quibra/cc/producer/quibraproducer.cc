@@ -26,16 +26,10 @@ QuibraProducer::QuibraProducer(Options options)
       topics_(std::make_unique<ProducerTopics>(this, std::move(options.observer))),
       timeBasedFlusher_(config_.bufferMaxMillis_, [this] { return FlushIdleBuffers(); }),
       bufferPool_(config_.bufferMaxSize_) {
-  if (config_.clientId_.empty() && initError() == 0) {
-    if (!GetDefaultClusterClient()) {
-      GTRACE(StreamsClient, ERROR, "QuibraProducer: invalid map client.");
-    } else if (GetOwnUserName(&config_.clientId_) != 0) {
-      GTRACE(StreamsClient, ERROR, "QuibraProducer: get creds failed.");
-    }
-  }
-  GTRACE(StreamsClient, DEBUG, "QuibraProducer (client id %s) starting", config_.clientId_);
+  const std::string clientId = ClientId();
+  GTRACE(StreamsClient, DEBUG, "QuibraProducer (client id %s) starting", clientId);
   CheckAndStartBGThreads();
-  GTRACE(StreamsClient, INFO, "QuibraProducer (client id %s) %lu created", config_.clientId_, this);
+  GTRACE(StreamsClient, INFO, "QuibraProducer (client id %s) %lu created", clientId, this);
 }
 
 QuibraProducer::~QuibraProducer() = default;
