@@ -24,7 +24,8 @@ TEST(WithoutJavaDeathTest, AllIsRefused) {
     exit(JNI_CreateJavaVM(&vm, &env, nullptr) == JNI_ERR ? hdfsConfGetInt("key", &number) : 0);
   };
   EXPECT_EXIT(ask(), testing::ExitedWithCode(EINTERNAL),
-              "CreateJavaVM is called for C library\nGetCreatedJavaVMs is called for C library");
+              "CreateJavaVM is called for C library: link -ljvm before -lvorlclient\n"
+              "GetCreatedJavaVMs is called for C library: link -ljvm before -lvorlclient");
 }
 
 class WithJavaVm : public testing::Test {

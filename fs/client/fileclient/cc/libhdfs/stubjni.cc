@@ -12,7 +12,7 @@ JNIEXPORT jint JNICALL JNI_CreateJavaVM(JavaVM** vm, void** env, void* args) {
   if (const auto real = OfLoadedJvm<decltype(JNI_CreateJavaVM)>("JNI_CreateJavaVM")) {
     return real(vm, env, args);
   }
-  vorl::fs::TellHost("CreateJavaVM is called for C library\n");
+  vorl::fs::TellHost("CreateJavaVM is called for C library: link -ljvm before -lvorlclient\n");
   return JNI_ERR;
 }
 
@@ -20,6 +20,6 @@ JNIEXPORT jint JNICALL JNI_GetCreatedJavaVMs(JavaVM** vms, jsize room, jsize* co
   if (const auto real = OfLoadedJvm<decltype(JNI_GetCreatedJavaVMs)>("JNI_GetCreatedJavaVMs")) {
     return real(vms, room, count);
   }
-  vorl::fs::TellHost("GetCreatedJavaVMs is called for C library\n");
+  vorl::fs::TellHost("GetCreatedJavaVMs is called for C library: link -ljvm before -lvorlclient\n");
   return JNI_ERR;
 }
