@@ -71,8 +71,9 @@ Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, con
                                 bool getRef, bool touch, bool updateIfCreated, bool* inodeCreated,
                                 bool isTable, WriteStamp asked) {
   GTRACE(Inode, DEBUG, "itab::upd >%llu.%llu.%llu getRef %lld", FID_ARGS(fid), getRef);
-  // Each open passes here, and must see what other clients have written before it.
-  if (getRef) client_->fidmap_->ForgetHoles(fid);
+  // Each open passes here, and each reply that may tell a larger size. From then on, all streams on
+  // the file must see what other clients have written before.
+  if (getRef || updateIfCreated) client_->fidmap_->ForgetHoles(fid);
   Hold hold(itabMtx_);
   Inode* inode = FindLocked(fid);
   const bool isNew = !inode;
@@ -381,7 +382,14 @@ void InodeTab::TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
   GetAttrFromMsg(told, fattr);
   fattr->fid = fid;
   fattr->asked = asked;
-  if (told.has_size()) fattr->fileSize = SizeAfterReply(fid, told.size(), asked);
+  if (!told.has_size()) return;
+  fattr->fileSize = SizeAfterReply(fid, told.size(), asked);
+
+  // Without this, the next look-up could answer the old size again. On a mount, the daemon may know
+  // a size of an open file that the server doesn't know yet.
+  bool isNews = false;
+  WithAttrsOf(fid, [&](Inode* inode) { isNews = inode->fattr_.fileSize != fattr->fileSize; });
+  if (isNews && !(client_->isFuseClient_ && OpenCount(fid) > 0)) CacheThisInode(fid, told, asked);
 }
 
 bool InodeTab::HasWrittenSince(const Fid& fid, WriteStamp asked) {

@@ -258,18 +258,21 @@ TEST_F(OpenFiles, NoSizeIsOlderThanWhatThisClientKnows) {
        },
        3},
   };
-  for (const auto& asker : askers) {
-    for (const auto& change : changes) {
-      SCOPED_TRACE(testing::Message() << asker.what << ", " << change.what);
-      open = Make("f", "hello");
-      file = files_.FidOf("/d/f");
-      change.before();
-      Inject(asker.procedure, {.forge = [&](standin::Frame&) { change.meanwhile(); }});
-      EXPECT_EQ(asker.size(), change.size);
-      Heal();
-      if (open && open->HasUnwrittenBuffers()) open->BufferEnded();
-      if (open) close();
-      for (const std::string& name : files_.List("/d")) files_.Remove("/d/" + name);
+  for (const bool isFuse : {false, true}) {
+    client_->isFuseClient_ = isFuse;
+    for (const auto& asker : askers) {
+      for (const auto& change : changes) {
+        SCOPED_TRACE(testing::Message() << asker.what << ", " << change.what << ", " << isFuse);
+        open = Make("f", "hello");
+        file = files_.FidOf("/d/f");
+        change.before();
+        Inject(asker.procedure, {.forge = [&](standin::Frame&) { change.meanwhile(); }});
+        EXPECT_EQ(asker.size(), change.size);
+        Heal();
+        if (open && open->HasUnwrittenBuffers()) open->BufferEnded();
+        if (open) close();
+        for (const std::string& name : files_.List("/d")) files_.Remove("/d/" + name);
+      }
     }
   }
 }

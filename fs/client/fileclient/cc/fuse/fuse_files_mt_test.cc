@@ -273,6 +273,14 @@ TEST_F(FuseTest, AnOpenFileTellsItsOwnSizeButSeesOthersAppend) {
   EXPECT_EQ(file.Read(), "one two three");
 }
 
+TEST_F(FuseTest, AClosedFileKeepsTheSizeThatALookUpHasTold) {
+  const FuseFid fid = File("f", "one");
+  EXPECT_EQ(SizeOf(fs_, fid), 3);
+  files_.Write(Path("f"), 3, " two");
+  EXPECT_TRUE(lookup_ll(fs_, &here_, "f", &fid_, &attr_) == 0 && stat_.st_size == 7);
+  EXPECT_EQ(SizeOf(fs_, fid), 7);
+}
+
 TEST_F(FuseTest, AReadIsShortOnlyAtTheEnd) {
   const std::string bytes = RandomText(M + 5);
   Opened file(fs_, File("f", bytes), O_RDONLY);

@@ -176,7 +176,8 @@ int Walk::Arrive(FidMsg* returnFid) {
   fid.CopyTo(returnFid);
   if (last().has_attr()) {
     client.itab_->CreateOrUpdate(fid, nullptr, &last().attr(), /*getRef=*/false, /*touch=*/true,
-                                 /*updateIfCreated=*/false, nullptr, isTable, asked);
+                                 /*updateIfCreated=*/!client.isFuseClient_, nullptr, isTable,
+                                 asked);
     if (fattr) client.itab_->TellAttrs(fid, last().attr(), asked, fattr);
   } else if (fattr) {
     if (const int err = client.GetAttr(returnFid, fattr, username, nullptr, isTable)) return err;

@@ -275,6 +275,17 @@ TEST_F(Paths, StayCachedWhileTheyAreUsed) {
   EXPECT_EQ(Calls(PathWalkPlusProc), 2);
 }
 
+TEST_F(Paths, BringNewAttributesForAllNamesOfTheirFile) {
+  files_.MakeHardLink("/a/g", "/a/b/f");
+  Found("/a/b/f");
+  files_.Change("/a/b/f", {.mode = 0600});
+  for (const char* path : {"/a/g", "/a/b/f"}) {
+    Found(path);
+    EXPECT_EQ(attr_.mode, 0600) << path;
+  }
+  EXPECT_EQ(Calls(GetattrProc), 0);
+}
+
 TEST_F(Paths, OnlyAFileThatIsGoneLosesItsStreams) {
   client_->isFuseClient_ = true;  // asks the server again even for the attributes of open files
   Inode* const inode = Open("/a/b/f");
