@@ -117,6 +117,20 @@ TEST_F(ChunkMap, EachOpenForgetsTheHolesAlone) {
   }
 }
 
+// A stream goes on to the size that its program has seen, and must find what others have stored up
+// to there.
+TEST_F(ChunkMap, KeepsNoHoleFromBeforeTheSizeWasAskedFor) {
+  Inode* inode = Make("/f", "");
+  files().Write("/f", 2 * Chunk, "x");
+  EXPECT_EQ(FidAt(inode, Chunk).cid(), 0u);
+  files().Write("/f", Chunk, "x");
+  clock().Advance(3000);  // longer than attributes are cached
+  FidMsg fid = files().FidOf("/f");
+  ClientFileAttr attr;
+  EXPECT_EQ(client_->GetAttr(&fid, &attr), 0);
+  EXPECT_EQ(FidAt(inode, Chunk), Fid(files().FidAt("/f", Chunk)));
+}
+
 TEST_F(ChunkMap, KeepsNoHoleThatItAskedForBeforeAnOpen) {
   Inode* inode = Make("/f", Bytes(2 * Chunk));
   files().Truncate("/f", 4 * Chunk);

@@ -316,17 +316,16 @@ void InodeTab::InvalidateLocked(Inode* inode) {
   }
 }
 
-int InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool isFuse,
-                                      bool* usable) {
+int InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool* usable) {
   bool ignored;
   bool& filled = usable ? *usable : ignored;
   filled = false;
   GTRACE(Inode, DEBUG, "itab:fill >%llu.%llu.%llu", FID_ARGS(fid));
   const uint32_t now = Clock::Get().WallSeconds();
-  const auto fill = [&](Inode* inode, bool alsoIfStale) {
+  const auto fill = [&](Inode* inode) {
     // A table that is only open for a change of its schema may have no attributes.
     if (!inode->fattr_.valid) return;
-    filled = alsoIfStale || now - inode->lastTouched_ <= FreshSeconds || inode->fattr_.IsTable();
+    filled = now - inode->lastTouched_ <= FreshSeconds || inode->fattr_.IsTable();
     if (!filled) return;
     GTRACE(Inode, DEBUG, "itab:fill  %llu.%llu.%llu cache hit, copied fattrs from %p ",
            FID_ARGS(fid), inode);
@@ -334,17 +333,15 @@ int InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, boo
     static_cast<PlainFileAttr&>(*fattr) = inode->fattr_;
     fattr->volAttr.reset();
   };
-  if (!WithAttrsOf(fid, [&](Inode* inode) { fill(inode, false); })) return 1;
+  if (!WithAttrsOf(fid, fill)) return 1;
   if (filled) return 0;
 
   Hold hold(itabMtx_);
   Inode* const inode = FindLocked(fid);
   if (!inode) return 1;
   {
-    // The attributes of an open file count even if they are old. On a mount they don't, for other
-    // clients may have changed them.
     Hold attrs(inode->sizeLock_);
-    fill(inode, InUse(*inode) && !isFuse);
+    fill(inode);
   }
   if (filled || InUse(*inode)) return 0;
   GTRACE(Inode, DEBUG, "itab:fill  %llu.%llu.%llu cache hit, but stale, recyc %p", FID_ARGS(fid),

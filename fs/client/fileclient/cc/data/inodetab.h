@@ -74,8 +74,7 @@ class InodeTab {
 
   // Answers 0 if the file is in this table, else 1. `usable` receives whether its attributes are
   // still good. Only then `fattr` is filled, but for its name. `fattr` may be null.
-  int FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool isFuse,
-                              bool* usable = nullptr);
+  int FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool* usable = nullptr);
   // Answers 0 and the size if the file is in use, else 1.
   int FileSizeFromCache(const Fid& fid, uint64_t* size);
   // Call this when a server has `told` the size of a file. Answers the size that counts. That is

@@ -30,7 +30,7 @@ class OpenFiles : public ClientTest {
     itab_.SetPlace(inode, dir_, name);
     return inode;
   }
-  bool Has(const Fid& fid) { return itab_.FillFattrFromInodeCache(fid, nullptr, false) == 0; }
+  bool Has(const Fid& fid) { return itab_.FillFattrFromInodeCache(fid, nullptr) == 0; }
   uint64_t SizeByGetAttr(const Fid& fid) {
     clock().Advance(3000);
     FidMsg node = fid.ToMsg();
@@ -85,7 +85,7 @@ TEST_F(OpenFiles, OnlyATableOutlastsItsLastClose) {
   EXPECT_EQ(Open(file)->lastUpdateTime(), 77u);
 }
 
-TEST_F(OpenFiles, AttributesAreFreshForTwoSecondsUnlessTheFileIsOpen) {
+TEST_F(OpenFiles, AttributesAreFreshForTwoSeconds) {
   const Fid cached(1, 100, 1), open(1, 101, 1);
   AttrMsg attr;
   attr.set_size(5);
@@ -97,11 +97,9 @@ TEST_F(OpenFiles, AttributesAreFreshForTwoSecondsUnlessTheFileIsOpen) {
   EXPECT_TRUE(Has(cached));
   clock().Advance(1000);
   EXPECT_FALSE(Has(cached));
-  for (const bool isFuse : {false, true}) {
-    bool usable;
-    EXPECT_EQ(itab_.FillFattrFromInodeCache(open, nullptr, isFuse, &usable), 0);
-    EXPECT_EQ(usable, !isFuse);
-  }
+  bool usable;
+  EXPECT_EQ(itab_.FillFattrFromInodeCache(open, nullptr, &usable), 0);
+  EXPECT_FALSE(usable);
 }
 
 TEST_F(OpenFiles, WhatIsInUseIsNeverRecycled) {
@@ -451,7 +449,7 @@ TEST_F(OpenFiles, ReadersOfBothCachesNeverSeeAnotherFile) {
         if (Fid found; paths.GetFidFromCache(path, &found)) {
           ASSERT_EQ(found, fid);
         }
-        if (bool usable; itab_.FillFattrFromInodeCache(fid, &attr, true, &usable) == 0 && usable) {
+        if (bool usable; itab_.FillFattrFromInodeCache(fid, &attr, &usable) == 0 && usable) {
           ASSERT_EQ(attr.fileSize, fid.cinum());
         }
         attr.fileSize = fid.cinum();

@@ -258,6 +258,7 @@ TEST_F(FuseTest, AnOpenFileTellsItsOwnSizeButSeesOthersAppend) {
   int count = 1, code;
   readdir_ll(fs_, &here_, 0, 0, 0, &count, &code, 2, true, &entry, 4096);
   EXPECT_EQ(entry.stbuf.st_size, 5);
+  EXPECT_TRUE(fuseGetAttr(fs_, P("f"), &attr_) == 0 && stat_.st_size == 5);
 
   world_.clock.Advance(3000);
   EXPECT_EQ(file.Read(), "one");

@@ -6,6 +6,7 @@
 
 #include <climits>
 #include <functional>
+#include <optional>
 
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
@@ -359,6 +360,60 @@ TEST_F(Paths, RecordsAndHosts) {
   EXPECT_EQ(Code(hdfsGetHosts(fs_, "wide", 0, INT64_MAX)), EINVAL);
   EXPECT_EQ(hdfsAvailable(fs_, TestFile(fs_, "sparse", O_RDONLY)), INT_MAX);
   EXPECT_EQ(hdfsTruncateFile(fs_, "sparse", 1), 1) << "it has been closed";
+}
+
+TEST_F(Paths, AFileThatGrowsIsSeenToGrowAndNeverToShrink) {
+  const auto sizeOf = [&](const char* path) {
+    hdfsFileInfo* const info = hdfsGetPathInfo(fs_, path);
+    const tOffset size = info ? info->mSize : -1;
+    hdfsFreeFileInfo(info, 1);
+    return size;
+  };
+  const auto listed = [&] {
+    int count = 0;
+    hdfsFileInfo* const records = hdfsListDirectory(fs_, "d", &count);
+    const tOffset size = count == 1 ? records->mSize : -1;
+    hdfsFreeFileInfo(records, count);
+    return size;
+  };
+  const auto lookForSeconds = [&](int seconds) {
+    for (; seconds > 0; --seconds) {
+      world_.clock.Advance(1000);
+      sizeOf("d/f");
+    }
+    return sizeOf("d/f");
+  };
+  const struct {
+    const char* what;
+    std::function<tOffset()> size;
+  } kLooks[] = {
+      {"a look at old attributes", [&] { return lookForSeconds(3); }},
+      {"a listing", listed},
+      {"a path that isn't cached", [&] { return sizeOf("link"); }},
+      {"an open", [&] { return hdfsAvailable(fs_, TestFile(fs_, "d/f", O_RDONLY)); }},
+  };
+  for (const bool isOpen : {false, true}) {
+    files_.MakeFile(Path("d/f"));
+    files_.MakeHardLink(Path("link"), Path("d/f"));
+    std::optional<TestFile> follower;
+    if (isOpen) follower.emplace(fs_, "d/f", O_RDONLY);
+    tOffset size = 0;
+    for (const auto& look : kLooks) {
+      SCOPED_TRACE(look.what + std::string(isOpen ? ", open" : ""));
+      EXPECT_EQ(sizeOf("d/f"), size);
+      files_.Write(Path("d/f"), size++, "x");
+      EXPECT_EQ(look.size(), size);
+      EXPECT_EQ(sizeOf("d/f"), size) << "the next look";
+      if (isOpen) {
+        EXPECT_EQ(follower->Read(9), "x");
+      }
+    }
+    const int before = Calls(GetattrProc) + Calls(PathWalkPlusProc);
+    EXPECT_EQ(lookForSeconds(30), size);
+    EXPECT_LE(Calls(GetattrProc) + Calls(PathWalkPlusProc) - before, 11) << "in 30 seconds";
+    follower.reset();
+    for (const char* path : {"d", "link"}) EXPECT_EQ(hdfsDelete(fs_, path, true), 0);
+  }
 }
 
 TEST(BlockPieces, OneForEachChunk) {

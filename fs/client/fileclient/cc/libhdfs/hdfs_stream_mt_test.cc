@@ -453,8 +453,19 @@ class Model : public HdfsTest {
       file.bytes.replace(at, length, bytes);
       return bytes;
     };
-    const int kind = random() % 40;
-    if (kind < 14) {
+    const int kind = random() % 42;
+    if (kind >= 40) {
+      if (random() % 2) world_.clock.Advance(3000);  // longer than attributes are cached
+      int count = 1;
+      hdfsFileInfo* const info = kind == 40 ? hdfsGetPathInfo(fs_, file.path.c_str())
+                                            : hdfsListDirectory(fs_, dir_.c_str(), &count);
+      ASSERT_TRUE(info) << errno;
+      const auto size = std::find_if(info, info + count, [&](const hdfsFileInfo& each) {
+                          return file.path == each.mName;
+                        })->mSize;
+      hdfsFreeFileInfo(info, count);
+      ASSERT_EQ(size, std::ssize(file.bytes)) << file.path;
+    } else if (kind < 14) {
       ASSERT_TRUE(open.file->Read(length) == slice(open.position))
           << file.path << " at " << open.position;
       open.position += slice(open.position).size();

@@ -156,8 +156,7 @@ int ClusterClient::GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* usern
                            bool* inodeCreated, bool isTable) {
   GTRACE(Client, DEBUG, ">Getattr: fid %llu.%llu.%llu", FID_ARGS(*fid));
   if (inodeCreated) *inodeCreated = false;
-  if (bool usable;
-      itab_->FillFattrFromInodeCache(*fid, fattr, isFuseClient_, &usable) == 0 && usable) {
+  if (bool usable; itab_->FillFattrFromInodeCache(*fid, fattr, &usable) == 0 && usable) {
     GTRACE(Client, DEBUG, ">Getattr: attributes filled from cache");
     return 0;
   }
@@ -207,7 +206,7 @@ int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr
 int ClusterClient::GetAttrFromCache(const FidMsg* fid, ClientFileAttr* fattr) {
   GTRACE(Client, DEBUG, ">GetattrFromCache: fid %llu.%llu.%llu", FID_ARGS(*fid));
   bool usable;
-  itab_->FillFattrFromInodeCache(*fid, fattr, isFuseClient_, &usable);
+  itab_->FillFattrFromInodeCache(*fid, fattr, &usable);
   GTRACE(Client, DEBUG, "<GetattrFromCache: fid %llu.%llu.%llu", FID_ARGS(*fid));
   return usable ? 0 : 1;
 }
@@ -245,7 +244,7 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   SetattrResponse reply;
   bool replyLost = false;
   ClientFileAttr before;  // empty if this client doesn't know them for sure
-  if (truncates && !unwritten) itab_->FillFattrFromInodeCache(*fid, &before, /*isFuse=*/true);
+  if (truncates && !unwritten) itab_->FillFattrFromInodeCache(*fid, &before);
   // If there is nothing to cut off, all bytes that lie behind `fileSize` after a lost reply come
   // from other clients. So the truncation isn't repeated then, however many bytes these are.
   const bool cuts = mask != TruncateBit || !before.valid || fattr->fileSize < before.fileSize;

@@ -274,15 +274,11 @@ bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* retur
   VolLinkRef link;
   if (!client->fidCache_->GetFidFromCache(path, &fid, fattr ? &link : nullptr)) return false;
   fid.CopyTo(returnFid);
-  const int err = fattr ? client->GetAttr(returnFid, fattr, nullptr, nullptr, isTable) : 0;
-  if (err == 0) {
+  if (!fattr || client->GetAttr(returnFid, fattr, nullptr, nullptr, isTable) == 0) {
     if (link) fattr->volAttr = *link;
     return true;
   }
   client->fidCache_->DeleteFidCacheEntry(path, nullptr);
-  // Invalidate ends all streams on the file. After an ENOENT that would be wrong, for the container
-  // may just have no server for the moment.
-  if (err == ESTALE) client->itab_->Invalidate(fid, /*force=*/true);
   return false;
 }
 

@@ -286,8 +286,7 @@ TEST_F(Paths, BringNewAttributesForAllNamesOfTheirFile) {
   EXPECT_EQ(Calls(GetattrProc), 0);
 }
 
-TEST_F(Paths, OnlyAFileThatIsGoneLosesItsStreams) {
-  client_->isFuseClient_ = true;  // asks the server again even for the attributes of open files
+TEST_F(Paths, ALookUpEndsNoStreams) {
   Inode* const inode = Open("/a/b/f");
   const auto letAttributesExpire = [&] {
     clock().Advance(2000);
@@ -305,7 +304,7 @@ TEST_F(Paths, OnlyAFileThatIsGoneLosesItsStreams) {
   files_.Remove("/a/b/f");
   const Fid successor = files_.MakeFile("/a/b/f");
   EXPECT_EQ(Found("/a/b/f"), successor);
-  EXPECT_FALSE(inode->valid());
+  EXPECT_TRUE(inode->valid()) << "reads of the old file go on, and end with ESTALE";
   client_->Close(inode, false);
 }
 
@@ -353,7 +352,7 @@ TEST_F(Paths, ArePurgedByTheirBeginning) {
   Purge("/vorl/standin/a/b");
   for (const char* path : {"/a/b", "/a/b/f", "/a/bc"}) EXPECT_FALSE(Cached(path)) << path;
   EXPECT_TRUE(Cached("/a") && Cached("/a/c"));
-  EXPECT_EQ(client_->itab_->FillFattrFromInodeCache(FidOf("/a/b/f"), nullptr, false), 1);
+  EXPECT_EQ(client_->itab_->FillFattrFromInodeCache(FidOf("/a/b/f"), nullptr), 1);
   EXPECT_TRUE(open->valid());
   Purge("");
   EXPECT_EQ(cache_.size(), 0u);

@@ -55,7 +55,10 @@ int lookupattr(ClusterClient* clusterClient, const char* name, bool /*needSlashV
                    name, STRERROR(code), code);
           },
   });
-  if (err == 0) call.client()->GetFileSizeFromCache(fid, &fattr->fileSize);
+  // The daemon of a mount may know a size that the server doesn't know yet.
+  if (err == 0 && call.client()->isFuseClient_) {
+    call.client()->GetFileSizeFromCache(fid, &fattr->fileSize);
+  }
   return err;
 }
 
