@@ -274,11 +274,13 @@ void InodeTab::ReleaseIfUnused(Inode* inode, Lock lock) {
     RemoveFromHashLocked(inode);
   }
   LruPushLocked(inode);
+  std::optional<Removals::Removal> removal;
+  if (unlinks && !place.name.empty()) removal.emplace(&removals_, fid);
   // Unlock before the request below. If its server is dead, other threads must not wait for this
   // table meanwhile.
   lock.unlock();
 
-  if (!unlinks || place.name.empty()) return;
+  if (!removal) return;
   ThreadIdentity asMarker(std::move(user));
   UnlinkIfStillThere(fid, place);
 }
@@ -495,6 +497,21 @@ void InodeTab::Renamed(const Fid& fid, const Fid& srcDir, std::string_view src, 
 
 Inode* InodeTab::MarkDelete(const Fid& fid, const Fid& parentFid) {
   Hold hold(itabMtx_);
+  return MarkDeleteLocked(fid, parentFid);
+}
+
+Inode* InodeTab::MarkDeleteOrBegin(const Fid& fid, const Fid& parentFid,
+                                   std::optional<Removals::Removal>* removal) {
+  Hold hold(itabMtx_);
+  bool hidden = false;
+  ForEachInUseLocked(fid, [&](Inode* inode) { hidden |= inode->place_.hidden; });
+  // A file that has a hidden name needs no second one.
+  Inode* const open = hidden ? nullptr : MarkDeleteLocked(fid, parentFid);
+  if (!open) removal->emplace(&removals_, fid);
+  return open;
+}
+
+Inode* InodeTab::MarkDeleteLocked(const Fid& fid, const Fid& parentFid) {
   Inode* const inode = FindLocked(fid);
   if (!inode || inode->ref_ == 0 || !AddRefLocked(inode)) return nullptr;
   if (std::exchange(inode->markDeleted_, true)) return inode;
@@ -518,13 +535,6 @@ bool InodeTab::IsMarkedForDelete(const Fid& fid) {
   bool marked = false;
   ForEachInUseLocked(fid, [&](Inode* inode) { marked |= inode->markDeleted_; });
   return marked;
-}
-
-bool InodeTab::IsHidden(const Fid& fid) {
-  Hold hold(itabMtx_);
-  bool hidden = false;
-  ForEachInUseLocked(fid, [&](Inode* inode) { hidden |= inode->place_.hidden; });
-  return hidden;
 }
 
 void InodeTab::HiddenElsewhere(Inode* inode) {

@@ -12,6 +12,7 @@
 
 #include "fs/client/fileclient/cc/data/buckets.h"
 #include "fs/client/fileclient/cc/data/inode.h"
+#include "fs/client/fileclient/cc/data/removals.h"
 
 namespace vorl::fs {
 
@@ -133,16 +134,20 @@ class InodeTab {
   // another file by then. Answers the inode with one more reference, which the caller gives back by
   // DecrementRef. Null if the file isn't open.
   Inode* MarkDelete(const Fid& fid, const Fid& parentFid);
+  // Call this before you remove a name of the file. Answers like MarkDelete, and then you must hide
+  // the file. Null if the name can go for good, because the file isn't open or has a hidden name
+  // already. `removal` is then under way until you reset it.
+  Inode* MarkDeleteOrBegin(const Fid& fid, const Fid& parentFid,
+                           std::optional<Removals::Removal>* removal);
   // Takes the mark back. The caller has a reference.
   void UnmarkDelete(Inode* inode);
   bool IsMarkedForDelete(const Fid& fid);
-  // Whether the file is in use, and has a hidden name.
-  bool IsHidden(const Fid& fid);
   // Call this when another client has removed the file's name, or has hidden the file. From then on
   // this client removes no name when the file is closed: a name that the file still has belongs to
   // another hard link. Changes nothing if this client has hidden the file itself. The caller has a
   // reference.
   void HiddenElsewhere(Inode* inode);
+  Removals& removals() { return removals_; }
 
   size_t numInodes();
 
@@ -178,6 +183,7 @@ class InodeTab {
   template <class Work>
   void ForEachInUseLocked(const Fid& fid, Work work);
   bool AddRefLocked(Inode* inode);
+  Inode* MarkDeleteLocked(const Fid& fid, const Fid& parentFid);
   Inode* NewInodeLocked(const Fid& fid, bool isTable);
   void KeepRemnantLocked(const Remnant& remnant);
   void RecallWritesLocked(Inode* inode, WriteStamp asked);
@@ -193,6 +199,8 @@ class InodeTab {
   ClusterClient* const client_;
   std::atomic<WriteStamp> stamp_{NoStamp + 1};
   std::atomic<WriteStamp> lastRemnant_{NoStamp};  // the stamp when the last remnant was made
+
+  Removals removals_;
 
   // Lock order: the path cache's mutex, itabMtx_, a bucket's lock, Inode::sizeLock_.
   std::mutex itabMtx_;  // guards all below

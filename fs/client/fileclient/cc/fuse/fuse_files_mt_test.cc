@@ -192,6 +192,49 @@ TEST_F(Removal, WhatOthersHaveMadeAfterALostReplyStays) {
   }
 }
 
+TEST_F(Removal, AnOpenNeverSucceedsForAFileThatIsJustGoing) {
+  standin::Node& server = cluster_.server(0);
+  const struct {
+    const char* what;
+    bool atLastClose, hasLink;
+    int status, code;  // the server's answer to the removal, and the open's
+  } kCases[] = {
+      {"at once", false, false, 0, ESTALE},
+      {"at its last close", true, false, 0, ESTALE},
+      {"but for another link", false, true, 0, 0},
+      {"in vain", false, false, EACCES, 0},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    f_ = File("f", "text");
+    if (c.hasLink) Link("g");
+    const hdfsFile last = c.atLastClose ? open_ll(fs_, &f_, O_RDONLY, 0, 0, 0, 0) : nullptr;
+    EXPECT_EQ(last ? Remove("f") : 0, 0);
+    std::thread remover, end;
+    // The server tells the opener the attributes, and then gets the request to remove the file.
+    const auto remove = [&](standin::Frame&) {
+      Inject(UnlinkProc, {.delayMillis = standin::Fault::Long, .status = c.status});
+      remover =
+          std::thread([&] { EXPECT_EQ(last ? fuseCloseFile(fs_, last) : Remove("f"), c.status); });
+      EXPECT_TRUE(server.WaitForDelayed(1));
+      end = std::thread([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        server.EndDelays();
+      });
+    };
+    server.Inject(FileServerProgramId, GetattrProc, {.delayMillis = 1, .forge = remove});
+    const hdfsFile file = open_ll(fs_, &f_, O_RDONLY, 0, nullptr, nullptr, 0);
+    EXPECT_EQ(Failure(file), c.code);
+    if (file) {
+      EXPECT_EQ(Opened(fs_, file).Read(), "text");
+    }
+    remover.join();
+    end.join();
+    Heal();
+    for (const std::string& name : Listed()) files_.Remove(Path(name));
+  }
+}
+
 TEST_F(Removal, NothingMovesIntoOrOutOfAMarkedDirectory) {
   File("d/in");
   File("out");

@@ -3,6 +3,7 @@
 
 #include <cstdio>
 #include <functional>
+#include <optional>
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/fuse/face.h"
@@ -40,8 +41,8 @@ int Hide(ClusterClient* client, const FidMsg* dir, const char* name) {
 int RemoveFile(ClusterClient* client, const FidMsg* dir, const char* name, const Fid& file) {
   InodeTab* const itab = client->itab_.get();
   const bool wasMarked = itab->IsMarkedForDelete(file);
-  // A file that has a hidden name needs no second one.
-  Inode* const open = itab->IsHidden(file) ? nullptr : itab->MarkDelete(file, *dir);
+  std::optional<Removals::Removal> removal;
+  Inode* const open = itab->MarkDeleteOrBegin(file, *dir, &removal);
   if (!open) {
     const FidMsg self = file.ToMsg();
     const int err = client->Unlink(dir, name, &self);

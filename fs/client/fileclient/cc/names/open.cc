@@ -172,6 +172,8 @@ Inode* ClusterClient::Open(const char* file, int* ret, bool failIfNotRegular, ch
 
 Inode* ClusterClient::Open(const FidMsg* fid, int* ret, bool failIfNotRegular) {
   GTRACE(Client, DEBUG, ">Open: file %llu.%llu.%llu", FID_ARGS(*fid));
+  Removals& removals = itab_->removals();
+  const uint64_t ended = removals.Ended(*fid);
   FidMsg node = *fid;
   ClientFileAttr fattr;
   if (const int err = FetchAttrs(this, &node, &fattr)) {
@@ -187,10 +189,14 @@ Inode* ClusterClient::Open(const FidMsg* fid, int* ret, bool failIfNotRegular) {
   char name[40];
   snprintf(name, sizeof name, "%u.%u.%u", FID_ARGS(node));
   fattr.name = name;
-  Inode* const inode = TakeReference(itab_.get(), node, fattr, true, ret);
+  InodeRef inode(TakeReference(itab_.get(), node, fattr, true, ret));
+  // Another thread may have removed the file before this open counted.
+  if (inode && removals.AwaitEnd(node, ended)) {
+    if (const int err = FetchAttrs(this, &node, &fattr)) return Fail(err, ret);
+  }
   GTRACE(Client, DEBUG, "<Open: File %llu.%llu.%llu, chunksize %llu, allocated inode %p",
-         FID_ARGS(node), fattr.chunkSize, inode);
-  return inode;
+         FID_ARGS(node), fattr.chunkSize, inode.get());
+  return inode.release();
 }
 
 Inode* ClusterClient::OpenFid(const FidMsg* pfid, const char* file, const uint64_t* ipPorts,
