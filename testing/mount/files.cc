@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "kernel_size.h"
 #include "requests.h"
 
 namespace vorl::mount {
@@ -19,12 +20,15 @@ namespace {
 constexpr size_t PageSize = 8192;  // the library's page size
 
 struct File : Handle {
-  File(fuse_req_t req, const FuseFid& fid) : Handle(req), fid(fid) {}
+  File(fuse_req_t req, fuse_ino_t id) : Handle(req), fid(*FidOf(id)), size(KernelSizeOf(id)) {}
   ~File() {
+    if (writes) size.WriterClosed();
     if (stream) fuseCloseFile(fs, stream);
   }
 
   const FuseFid fid;
+  KernelSize& size;
+  bool writes = false;
   hdfsFile stream = nullptr;  // none for ".dfs_attributes"
   std::string text;           // what ".dfs_attributes" contains
 
@@ -85,8 +89,10 @@ int DescribeDirectory(const Node& node, int flags, std::string* text) {
 }
 
 // Opens a file to which the kernel has granted access. If this fails, nothing of it stays.
-int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) try {
-  auto file = std::make_unique<File>(req, node.fid);
+int OpenNode(fuse_req_t req, fuse_ino_t id, int flags, fuse_file_info* info) try {
+  const Node& node = NodeOf(id);
+  const bool writes = (flags & O_ACCMODE) != O_RDONLY;
+  auto file = std::make_unique<File>(req, id);
   if (node.isAttributeFile) {
     if (const int code = DescribeDirectory(node, flags, &file->text)) return code;
   } else {
@@ -94,7 +100,9 @@ int OpenNode(fuse_req_t req, const Node& node, int flags, fuse_file_info* info) 
     NoteChange();  // another host may have changed the file: listings from before tell an old size
     if (!file->stream) return errno;
   }
-  info->noflush = (flags & O_ACCMODE) == O_RDONLY;
+  if (const int code = file->size.Opened(id, writes, flags & O_TRUNC)) return code;
+  file->writes = writes;
+  info->noflush = !writes;
   info->fh = NumberOf(file.get());
   // Merging needs no memory, so `opens` never gets an entry without a file.
   std::set<File*> entered = {file.get()};
@@ -132,14 +140,11 @@ int Open(fuse_req_t req, fuse_ino_t id, fuse_file_info* info) {
   // would have emptied the file by then.
   const bool truncates = info->flags & O_TRUNC;
   int code = truncates ? CheckExpressions(node, info->flags, SERVER) : 0;
-  if (code || (code = OpenNode(req, node, info->flags, info))) return code;
+  if (code || (code = OpenNode(req, id, info->flags, info))) return code;
   if (!truncates && (code = CheckExpressions(node, info->flags, DEFAULT))) {
     Close(HandleOf<File>(info));
     return code;
   }
-  // The kernel may know the file's size from a listing, or from before another host has written to
-  // the file. The program would read no further. So let the kernel ask for the size again.
-  fuse_lowlevel_notify_inval_inode(session, id, -1, 0);
   if (fuse_reply_open(req, info) != 0) Close(HandleOf<File>(info));
   return 0;
 }
@@ -156,7 +161,7 @@ int Create(fuse_req_t req, fuse_ino_t parent, const char* name, mode_t mode, fus
   if (code) return code;
   const fuse_entry_param entry =
       Remember(node, attr.stbuf, ValidityOfName(*FidOf(parent), node, attr.stbuf));
-  code = OpenNode(req, node, info->flags & ~O_TRUNC, info);
+  code = OpenNode(req, entry.ino, info->flags & ~O_TRUNC, info);
   if (code == 0 && fuse_reply_create(req, &entry, info) == 0) return 0;
   if (code == 0) Close(HandleOf<File>(info));
   Forget(entry.ino, 1);
@@ -175,9 +180,10 @@ int Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* 
   std::vector<void*> pages(iov.size());
   int count, mode;
   bool eof;
-  if (read_ll(fs, stream, iov.data(), &count, offset, size, &eof, pages.data(), &mode, 1, 0) < 0) {
-    return errno;
-  }
+  const ssize_t bytes =
+      read_ll(fs, stream, iov.data(), &count, offset, size, &eof, pages.data(), &mode, 1, 0);
+  if (bytes < 0) return errno;
+  if (static_cast<size_t>(bytes) < size) file.size.ReadShort(offset + bytes);
   std::unique_lock lock(file.lendingMtx);
   ++file.lending;
   lock.unlock();
@@ -190,7 +196,8 @@ int Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* 
 
 int Write(fuse_req_t req, fuse_ino_t, const char* bytes, size_t size, off_t offset,
           fuse_file_info* info) {
-  const File& file = *HandleOf<File>(info);
+  File& file = *HandleOf<File>(info);
+  const off_t endInKernel = offset + size;
   // An append goes to the file's present end: `offset` is the end that the kernel saw when it last
   // asked. But mapped pages, for which the kernel doesn't set O_APPEND, and the parts of a direct
   // write, which come at the same time, belong at `offset`.
@@ -202,8 +209,10 @@ int Write(fuse_req_t req, fuse_ino_t, const char* bytes, size_t size, off_t offs
   const iovec iov = {const_cast<char*>(bytes), size};
   const int code = CodeOf(writev_ll(fs, file.stream, &iov, 1, offset, size));
   NoteChange();
-  if (code == 0) fuse_reply_write(req, size);
-  return code;
+  if (code) return code;
+  file.size.Written(endInKernel);
+  fuse_reply_write(req, size);
+  return 0;
 }
 
 // Called at each close(), which then returns this error to the program.

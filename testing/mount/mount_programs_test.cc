@@ -225,6 +225,61 @@ TEST_F(Programs, AnOpenSeesAllThatAnotherHostHasAppended) {
   close(follower);
 }
 
+TEST_F(Programs, AnOpenBringsTheKernelTheSizeBeforeItSucceeds) {
+  files_.MakeFile("/log");
+  const int follower = Open("/log", O_RDONLY);
+  char* const mapped = static_cast<char*>(mmap(0, 20000, PROT_READ, MAP_SHARED, follower, 0));
+  const int copy = memfd_create("copy", 0);
+  char last = 'a', seen;
+  const std::pair<int, int> kOpens[] = {{1, O_RDONLY},    {4096, O_WRONLY}, {4097, O_WRONLY},
+                                        {8192, O_RDONLY}, {8193, O_RDONLY}, {20000, O_WRONLY}};
+  for (const auto& [size, flags] : kOpens) {
+    ASSERT_EQ(Run("ls -l >/dev/null"), 0);
+    files_.Write("/log", size - 1, std::string(1, ++last));  // another host does this
+    close(Open("/log", flags));
+    // The kernel asks for no size when a program touches a mapped page. Behind the file's end the
+    // program would die, but pwrite() only fails.
+    EXPECT_EQ(pwrite(copy, mapped + size - 1, 1, 0), 1) << size;
+    EXPECT_TRUE(pread(copy, &seen, 1, 0) == 1 && seen == last) << size;
+  }
+  munmap(mapped, 20000);
+  close(copy);
+  close(follower);
+}
+
+TEST_F(Programs, AnOpenUndoesNothingThatAProgramIsWriting) {
+  files_.MakeFile("/f", "12345");
+  const int file = Open("/f", O_RDWR);
+  char* const mapped =
+      static_cast<char*>(mmap(0, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0));
+  ASSERT_EQ(Run("ls -l >/dev/null"), 0);
+  files_.Truncate("/f", 4);  // another host does this
+  mapped[3] = 'x';
+  close(Open("/f", O_RDONLY));
+  EXPECT_EQ(msync(mapped, 4096, MS_SYNC), 0);
+  munmap(mapped, 4096);
+  close(file);
+  EXPECT_EQ(files_.Read("/f").substr(0, 4), "123x");
+}
+
+TEST_F(Programs, AnOpenReadsNothingIfNoOtherHostHasChangedTheFile) {
+  files_.MakeFile("/f", "text");
+  const auto reads = [&] {
+    int sum = 0;
+    for (int i = 0; i < Servers; ++i) {
+      sum += cluster_.server(i).Calls(FileServerProgramId, FileReadMCProc);
+    }
+    return sum;
+  };
+  for (const char* change : {"ls -l", "cat f", "touch f", "echo line >>f", "truncate -s 3 f",
+                             "echo line >f", "dd if=/dev/zero of=f bs=8k count=9 oflag=direct"}) {
+    ASSERT_EQ(Run(change + std::string(" >/dev/null 2>&1")), 0);
+    const int before = reads();
+    close(Open("/f", O_RDWR));
+    EXPECT_EQ(reads(), before) << change;
+  }
+}
+
 TEST_F(Programs, AFileThatGrowsWhileItIsListedKeepsItsSize) {
   for (int i = 0; i < 400; ++i) files_.MakeFile("/dir/" + std::to_string(i));
   const int file = Open("/dir/last", O_CREAT | O_WRONLY | O_APPEND);

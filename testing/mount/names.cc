@@ -8,6 +8,7 @@
 #include <memory>
 #include <string_view>
 
+#include "kernel_size.h"
 #include "requests.h"
 
 namespace vorl::mount {
@@ -52,8 +53,10 @@ int GetAttributes(fuse_req_t req, fuse_ino_t id, fuse_file_info*) {
   FuseFileAttr attr = {};
   const int code = node.isAttributeFile ? dfs_getattr_ll(fs, &node.directory, node.fid, &attr)
                                         : CodeOf(getattr_ll(fs, &node.fid, &attr, DEFAULT));
-  if (code == 0) fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
-  return code;
+  if (code) return code;
+  KernelSizeOf(id).Told(attr.stbuf.st_size);
+  fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
+  return 0;
 }
 
 int MaskOf(int toSet) {
@@ -84,8 +87,14 @@ int SetAttributes(fuse_req_t req, fuse_ino_t id, struct stat* wanted, int toSet,
   // A user who may write may set the times to now, but servers let only the owner set the time of
   // access. So try again without the time of access.
   if (code == EPERM && (toSet & FUSE_SET_ATTR_ATIME_NOW)) code = set(mask & ~VORL_ATTR_ATIME);
-  if (code == 0) fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
-  return code;
+  if (code) return code;
+  if (toSet & FUSE_SET_ATTR_SIZE) {
+    KernelSizeOf(id).Truncated(attr.stbuf.st_size);
+  } else {
+    KernelSizeOf(id).Told(attr.stbuf.st_size);
+  }
+  fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
+  return 0;
 }
 
 int ReadLink(fuse_req_t req, fuse_ino_t id) {

@@ -4,6 +4,8 @@
 #include <map>
 #include <mutex>
 
+#include "kernel_size.h"
+
 namespace vorl::mount {
 namespace {
 
@@ -11,9 +13,20 @@ constexpr int PathLeavesCluster = 136, NoTicket = 20020, InvalidTicket = 20021, 
 
 // The files that the kernel knows. Their addresses here are the kernel's ids. An inode number won't
 // do as an id, for its plain form has lost `uniq`.
-Node root;
+struct KnownNode : Node {
+  // The kernel takes over the size that the first reply tells of a file.
+  KnownNode(const Node& node, off_t size) : Node(node), size(size) {}
+
+  KernelSize size;
+  uint64_t lookups = 0;  // guarded by nodesMtx
+};
+KnownNode root({}, 0);
 std::mutex nodesMtx;
-std::map<FuseFid, Node> nodes;  // guarded by nodesMtx
+std::map<FuseFid, KnownNode> nodes;  // guarded by nodesMtx
+
+KnownNode& KnownNodeOf(fuse_ino_t id) {
+  return id == FUSE_ROOT_ID ? root : *reinterpret_cast<KnownNode*>(id);
+}
 
 std::atomic<uint64_t> changes{0};
 
@@ -33,7 +46,11 @@ void SetRoot(const FuseFid& fid) {
 }
 
 const Node& NodeOf(fuse_ino_t id) {
-  return id == FUSE_ROOT_ID ? root : *reinterpret_cast<const Node*>(id);
+  return KnownNodeOf(id);
+}
+
+KernelSize& KernelSizeOf(fuse_ino_t id) {
+  return KnownNodeOf(id).size;
 }
 
 double ValidityOfNames(const FuseFid& directory) {
@@ -53,8 +70,9 @@ fuse_entry_param Remember(const Node& node, const struct stat& attr, double name
   entry.attr_timeout = ValidSeconds;
   entry.entry_timeout = nameIsValid;
   std::lock_guard hold(nodesMtx);
-  Node& known = nodes.try_emplace(node.fid, node).first->second;
+  KnownNode& known = nodes.try_emplace(node.fid, node, attr.st_size).first->second;
   ++known.lookups;
+  known.size.Told(attr.st_size);
   entry.ino = reinterpret_cast<uintptr_t>(&known);
   return entry;
 }

@@ -25,6 +25,10 @@ constexpr double ValidSeconds = 1;  // for how long the kernel keeps names and a
 extern hdfsFS fs;
 extern fuse_session* session;
 
+// Each request to a server that hangs holds one thread. Reads that the kernel makes ahead may take
+// half of the threads.
+constexpr unsigned MaxThreads = 1024;
+
 // Arguments of fuseLogging().
 constexpr int LogOfRequests = 2, LogOfMain = 7;
 enum LogLevel { Fatal, Error, Warn, Info };
@@ -40,7 +44,6 @@ struct Node {
   FuseFid fid;
   bool isAttributeFile;  // ".dfs_attributes", which no server knows
   FuseFid directory;     // that the attribute file describes
-  uint64_t lookups = 0;  // guarded by nodesMtx in requests.cc
 };
 
 void SetRoot(const FuseFid& fid);

@@ -3,6 +3,7 @@
 #include <getopt.h>
 #include <pthread.h>
 #include <semaphore.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -29,9 +30,6 @@ Shows a cluster's files at DIR, until that is unmounted or you press Ctrl-C.
 
 constexpr uint32_t ReadAheadSessions = 128;
 constexpr uint32_t HeartbeatSeconds = 1;
-// Each request to a server that hangs holds one thread. Reads that the kernel makes ahead may take
-// half of the threads.
-constexpr unsigned MaxThreads = 1024;
 
 struct Arguments {
   std::string cluster;
@@ -108,8 +106,9 @@ class Signals {
   static constexpr int Ending[] = {SIGHUP, SIGINT, SIGTERM};
   static constexpr int WakingUp = SIGUSR1;  // ends a system call of the thread that serves
 
-  static void Handle(fuse_session* session) {
+  static void Handle(fuse_session* session, const char* directory) {
     session_ = session;
+    directory_ = directory;
     sem_init(&arrived_, 0, 0);
     signal(SIGPIPE, SIG_IGN);
     struct sigaction action = {};  // no SA_RESTART, so the signal ends system calls
@@ -152,11 +151,15 @@ class Signals {
     while (sem_trywait(&arrived_) == 0) {
     }
     Await();
+    // If a thread of this process waits in the kernel, the process can't end. This wakes the
+    // thread, but only root may do it.
+    umount2(directory_, MNT_FORCE | MNT_DETACH);
     fuse_session_unmount(session_);  // works even if the mount is in use
     _exit(1);
   }
 
   static inline fuse_session* session_;
+  static inline const char* directory_;
   static inline sem_t arrived_;
 };
 
@@ -275,7 +278,7 @@ int main(int argc, char** argv) {
   // If there is no session, libfuse itself has printed why.
   session = NewSession(arguments);
   if (!session) return 1;
-  Signals::Handle(session);
+  Signals::Handle(session, arguments.directory.c_str());
   if (fuse_session_mount(session, arguments.directory.c_str()) != 0) return 1;
   registration.StartHeartbeats(session);
   bool good = ServeRequests(session);
