@@ -1,6 +1,7 @@
 // Mounts a cluster. See Help, and docs/mount.md.
 
 #include <getopt.h>
+#include <poll.h>
 #include <pthread.h>
 #include <semaphore.h>
 #include <sys/mount.h>
@@ -152,8 +153,10 @@ class Signals {
     }
     Await();
     // If a thread of this process waits in the kernel, the process can't end. This wakes the
-    // thread, but only root may do it.
-    umount2(directory_, MNT_FORCE | MNT_DETACH);
+    // thread, but only root may do it. If the session is unmounted already, another mount may be at
+    // that place by now.
+    pollfd device = {fuse_session_fd(session_), 0, 0};
+    if (poll(&device, 1, 0) == 0) umount2(directory_, MNT_FORCE | MNT_DETACH);
     fuse_session_unmount(session_);  // works even if the mount is in use
     _exit(1);
   }
