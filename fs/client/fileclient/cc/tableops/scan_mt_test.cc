@@ -295,6 +295,19 @@ TEST_F(Scan, ShowsTheGrantThatItsUserHasByNow) {
   }
 }
 
+TEST_F(Scan, EndsOnceItsUserHasNoCredentials) {
+  Fill(100, 10'000);
+  Scanner scanner;
+  {
+    const ThreadIdentity user(TestUser(UserWithoutGroups()->userID));
+    ASSERT_EQ(0, Begin(&scanner));
+    EXPECT_LT(0, NextReply(&scanner));
+  }
+  const ThreadIdentity user(UserWithoutGroups());
+  EXPECT_EQ(0, NextReply(&scanner, EINVAL));
+  EXPECT_EQ(1, TableCalls(ScanProc));
+}
+
 TEST_F(Scan, SeesBufferedPutsAndLeavesTheirFailureToTheWriters) {
   Fill(0, 1);
   TestPut row("k", "q", "v", ApiCommonPut::BufferedPut);
