@@ -57,13 +57,14 @@ class NamedUser {
  public:
   using LookUp = std::function<std::shared_ptr<Answer>()>;  // null if it fails
 
-  // `first` is what `lookUp` has just answered. `lookups` and `lookUp` must stay good as long as
-  // the client lives.
-  NamedUser(UserLookups* lookups, std::shared_ptr<Answer> first, LookUp lookUp)
+  // `first` is what `lookUp` has just answered. If it is an older answer, set `isOld`: then the
+  // first Get() looks the user up. `lookups` and `lookUp` must stay good as long as the client
+  // lives.
+  NamedUser(UserLookups* lookups, std::shared_ptr<Answer> first, LookUp lookUp, bool isOld = false)
       : lookups_(lookups), state_(std::make_shared<State>()) {
     state_->lookUp = std::move(lookUp);
     state_->answer = std::move(first);
-    state_->renewAt = Clock::Get().SteadyMillis() + LifetimeMillis();
+    state_->renewAt = isOld ? 0 : Clock::Get().SteadyMillis() + LifetimeMillis();
   }
 
   // Answers the last look-up's answer, and begins no other.

@@ -67,6 +67,7 @@ public class BulkLoadTest {
       badHandles();
       aLoaderKeepsWhatItNeeds();
       aLoadIsForWhoBeganIt();
+      aLoadBeginsWhileNoUserCanBeLookedUp();
       aRemovedTableEndsItsLoad();
     }
   }
@@ -343,6 +344,17 @@ public class BulkLoadTest {
               .map(request -> request.message(2))
               .map(user -> user.number(1) + " " + user.text(10))
               .toList());
+    }
+  }
+
+  static void aLoadBeginsWhileNoUserCanBeLookedUp() {
+    resolveTo(5005, "old");
+    VorlUserInfo user = client.impersonate("ann");
+    try (Table table = Table.create(client, "/early", 1, "owned")) {
+      cluster.fault(Standin.LOCATION, RESOLVE_USER, "held");
+      Load load = new Load(table, GetBulkLoader(table.client, table.handle, null, user));
+      cluster.type("heal");
+      equal("close", 0, load.close());
     }
   }
 

@@ -105,8 +105,9 @@ void JavaLoad::NameUser(JNIEnv* env, jobject userInfo) {
     }
     return found;
   };
-  const auto found = lookUp();  // the grant that Java has passed may be an old one
-  user_.emplace(client->userLookups_.get(), found ? found : user, lookUp);
+  // The grant that Java has passed may be an old one. But don't look the user up here: the location
+  // service may not answer for hours, and the load can begin without it.
+  user_.emplace(client->userLookups_.get(), user, lookUp, /*isOld=*/true);
 }
 
 int JavaLoad::ForEach(JNIEnv* env, jobjectArray puts, int (JavaLoad::*add)(JNIEnv*, jobject)) {
