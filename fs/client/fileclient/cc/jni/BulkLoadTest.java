@@ -330,14 +330,15 @@ public class BulkLoadTest {
         Load load = new Load(table, GetBulkLoader(table.client, table.handle, null, first));
         VorlPut[] puts = {put("own")};
         equal("a row", 0, BulkLoaderAppend(table.client, table.handle, load.handle, puts, second));
-        if (encoded) {
-          int before = cluster.calls(Standin.TABLES, BUCKET);
-          equal("an encoded one", 0, load.encoded(encoded("owner", heap(CELL))));
-          while (cluster.calls(Standin.TABLES, BUCKET) == before) Thread.onSpinWait();
-        }
+        int before = cluster.calls(Standin.TABLES, BUCKET);
+        puts[0] = put("owner");
+        equal("another", 0,
+            encoded ? load.encoded(encoded("owner", heap(CELL)))
+                    : BulkLoaderAppend(table.client, table.handle, load.handle, puts, first));
+        while (cluster.calls(Standin.TABLES, BUCKET) == before) Thread.onSpinWait();
         equal("close", 0, load.close());
       }
-      equal("who has imported", Collections.nCopies(3, "5005 new"),
+      equal("who has imported", Collections.nCopies(4, "5005 new"),
           requests(BUCKET)
               .stream()
               .filter(request -> request.text(4).startsWith("own"))

@@ -51,7 +51,6 @@ class JavaLoad {
   int Init(JNIEnv* env, jobject userInfo, const StringRef& uuid);
   int AppendPuts(JNIEnv* env, jobjectArray puts) { return ForEach(env, puts, &JavaLoad::AddPut); }
   int AppendEncoded(JNIEnv* env, jobjectArray puts) {
-    const ThreadIdentity asUser(User());
     return ForEach(env, puts, &JavaLoad::AddEncoded);
   }
   int Finish() {
@@ -62,7 +61,9 @@ class JavaLoad {
 
  private:
   void NameUser(JNIEnv* env, jobject userInfo);
-  std::shared_ptr<const currentUserInfo> User() const { return user_ ? user_->Get() : nullptr; }
+  std::shared_ptr<const currentUserInfo> User() const {
+    return user_ ? user_->Get() : ThreadIdentity::Current();
+  }
   int ForEach(JNIEnv* env, jobjectArray puts, int (JavaLoad::*add)(JNIEnv*, jobject));
   int AddPut(JNIEnv* env, jobject put);
   int AddEncoded(JNIEnv* env, jobject put);
@@ -74,7 +75,8 @@ class JavaLoad {
   const Fid& fid() const { return table_.inode()->primaryFid(); }
 
   const HeldTable table_;
-  // The load's user, if he has a grant, which expires. Java doesn't pass him to all natives.
+  // The load's user, if he has a grant, which expires. Java doesn't pass him to all natives, and
+  // may pass an old grant to the others.
   std::optional<const NamedUser<const currentUserInfo>> user_;
 
   std::mutex mtx_;  // guards all below; held for a whole call
@@ -111,6 +113,7 @@ void JavaLoad::NameUser(JNIEnv* env, jobject userInfo) {
 }
 
 int JavaLoad::ForEach(JNIEnv* env, jobjectArray puts, int (JavaLoad::*add)(JNIEnv*, jobject)) {
+  const ThreadIdentity asUser(User());
   std::lock_guard turn(mtx_);
   for (jsize i = 0, count = LengthOf(env, puts); i < count; ++i) {
     const JavaLocal<> put(env, env->GetObjectArrayElement(puts, i));
