@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/senders_fault.h"
@@ -190,6 +191,17 @@ int SendAny(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
   const int result = loop.Run();
   if (options.replyLost) *options.replyLost = loop.replyLost;
   return result;
+}
+
+int SendAnyOnce(const ClusterClient& client, RpcBinding* binding, uint16_t program,
+                uint16_t procedure, const MessageLite& request, MessageLite* reply,
+                RpcIovSetupCallback setup, void* setupArg) {
+  ClientStatsRpcStart(program, procedure);
+  const int err = RpcThr::SendRequestWithIovSetupCB(binding, program, procedure, &request, reply,
+                                                    setup, setupArg);
+  ClientStatsRpcEnd(program, procedure);
+  if (client.securityEnabled_) TicketMonitor::LookIfFileWasRead();
+  return err;
 }
 
 }  // namespace vorl::fs

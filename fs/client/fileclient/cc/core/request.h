@@ -146,4 +146,19 @@ int Send(ClusterClient* client, const RequestPolicy& policy, const Fid& fid,
   return SendAny(client, policy, fid, request, reply, statusOf, options);
 }
 
+int SendAnyOnce(const ClusterClient& client, RpcBinding* binding, uint16_t program,
+                uint16_t procedure, const google::protobuf::MessageLite& request,
+                google::protobuf::MessageLite* reply, RpcIovSetupCallback setup, void* setupArg);
+
+// Sends `request`, which has its credentials already, to a given server, without the loop above:
+// the caller decides what a failure means. `setup` gives the reply's bulk data its place. Answers
+// the error of sending, or else the reply's status.
+template <class Reply>
+int SendOnce(const ClusterClient& client, RpcBinding* binding, uint16_t program, uint16_t procedure,
+             const google::protobuf::MessageLite& request, Reply* reply,
+             RpcIovSetupCallback setup = nullptr, void* setupArg = nullptr) {
+  const int err = SendAnyOnce(client, binding, program, procedure, request, reply, setup, setupArg);
+  return err ? err : reply->status();
+}
+
 }  // namespace vorl::fs

@@ -5,7 +5,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/client.h"
-#include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
@@ -13,28 +13,23 @@
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
-#include "fs/rpc/rpc_thr.h"
 
 namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::DataAdvise;
 
-void SendAdvice(CidCache* cidCache, Inode* inode, const Piece& piece,
+void SendAdvice(const ClusterClient& client, Inode* inode, const Piece& piece,
                 const AdviseFileRequest& request) {
   int serverId = 0, err = 0;
-  RpcBinding* binding = cidCache->GetBinding(request.fid().cid(), false, &serverId, &err);
+  RpcBinding* binding = client.cidCache_.GetBinding(request.fid().cid(), false, &serverId, &err);
   if (!binding) {
     GTRACE(Client, DEBUG, "AdviseFile: Failed for file %s, no server found for cid %llu",
            inode->name(), request.fid().cid());
     return;
   }
   AdviseFileResponse reply;
-  ClientStatsRpcStart(FileServerProgramId, AdviseFileProc);
-  err = RpcThr::SendRequest(binding, FileServerProgramId, AdviseFileProc, &request, 0, nullptr,
-                            &reply);
-  ClientStatsRpcEnd(FileServerProgramId, AdviseFileProc);
-  if (!err) err = reply.status();
+  err = SendOnce(client, binding, FileServerProgramId, AdviseFileProc, request, &reply);
   if (err) {
     GTRACE(Client, DEBUG,
            "AdviseFile: Failed for file %s, error %s(%lld), fid %llu.%llu.%llu off %lld len %lld",
@@ -72,7 +67,7 @@ int ClusterClient::AdviseFile(Inode* inode, int type, uint64_t startOff, uint64_
     if (eof) break;
     request.set_offset(piece.offsetInFid);
     request.set_count(piece.length);
-    if (request.fid().cid() != 0) SendAdvice(&cidCache_, inode, piece, request);
+    if (request.fid().cid() != 0) SendAdvice(*this, inode, piece, request);
     at = piece.end();
   }
   return 0;

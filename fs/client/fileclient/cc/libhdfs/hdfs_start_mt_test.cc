@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
+#include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_testing.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
@@ -421,10 +422,14 @@ TEST(Login, CountsForServersThatAreAskedForTheFirstTime) {
     ASSERT_EQ(user, 4001u);
     RpcBinding* server = nullptr;
     ASSERT_EQ(fs->clnt->GetMasterServerId(Fid::RootOf(1), &server), 0);
+    cluster.files().MakeFile("/known", "bytes");
+    const Fid known = cluster.files().FidOf("/known");
+    fs->clnt->itab_->CacheThisInode(known, cluster.files().Stat("/known"));
     uint32_t next = 4001;
     // The first request was made for the former user. It may be refused.
     const std::function<void()> firstRequests[] = {
         [&] { hdfsExists(fs, "/first"); },
+        [&] { fs->clnt->AdviseFile(fs->clnt->itab_->Lookup(known), ADVISE_FILE_DONTNEED, 0, 0); },
         [&] {
           HeartbeatRequest request;
           HeartbeatResponse reply;

@@ -17,7 +17,7 @@
 #include "fs/common/host/user_database.h"
 #include "fs/common/security/security.h"
 #include "fs/rpc/iov_cursor.h"
-#include "fs/rpc/rpc_thr.h"
+#include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
 namespace {
@@ -261,12 +261,9 @@ int DBMultiTabletGetRPC(Inode* table, const MultiTabletGetRequest& request,
   ReplyPayload payload(From(arena));
   Attempt attempt;
   payload.Expect(&attempt);
-  ClientStatsRpcStart(DBServerProgramId, MultiTabletGetProc);
-  int err = RpcThr::SendRequestWithIovSetupCB(binding, DBServerProgramId, MultiTabletGetProc,
-                                              &request, reply, attempt.setup, attempt.setupArg);
-  ClientStatsRpcEnd(DBServerProgramId, MultiTabletGetProc);
+  int err = SendOnce(*table->iTab()->client(), binding, DBServerProgramId, MultiTabletGetProc,
+                     request, reply, attempt.setup, attempt.setupArg);
   if (payload.outOfMemory()) err = ENOMEM;
-  if (err == 0) err = reply->status();
   if (const uint64_t millis = err ? 0 : timer.MillisIfSlow()) {
     GTRACE(Client, ERROR,
            "MultiTabletGetRPC for table %s, binding %p, server %lld.%lld.%lld.%lld:%lld, took %lld "

@@ -4,8 +4,6 @@
 #include <memory>
 #include <new>
 
-#include "fs/client/fileclient/cc/core/client_stats.h"
-#include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/names/changes.h"
 #include "fs/client/fileclient/cc/tables/reply_rows.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
@@ -13,7 +11,7 @@
 #include "fs/common/host/log_line.h"
 #include "fs/common/security/security.h"
 #include "fs/proto/quibraserver.pb.h"
-#include "fs/rpc/rpc_thr.h"
+#include "fs/rpc/rpc_binding.h"
 #include "fs/server/common/iov_array.h"
 
 namespace vorl::fs {
@@ -104,12 +102,8 @@ int ClusterClient::QuibraMessageFetchRPC(RpcBinding* binding, MessageFetchReques
 
   const SlowOperation timer;
   SetupMessageFetchIovArg arg{req, resp, iovArray};
-  ClientStatsRpcStart(QuibraServerProgramId, MessageFetchProc);
-  int err = RpcThr::SendRequestWithIovSetupCB(binding, QuibraServerProgramId, MessageFetchProc, req,
-                                              resp, SetupMessageFetchIovCB, &arg);
-  ClientStatsRpcEnd(QuibraServerProgramId, MessageFetchProc);
-  if (securityEnabled_) TicketMonitor::LookIfFileWasRead();
-  if (err == 0) err = resp->status();
+  int err = SendOnce(*this, binding, QuibraServerProgramId, MessageFetchProc, *req, resp,
+                     SetupMessageFetchIovCB, &arg);
   if (err == 0 && !arg.verdict) arg.verdict = arg.MakeRoom(0);
   if ((err == 0 || err == EPROTO) && arg.verdict.value_or(0)) {
     err = *arg.verdict;

@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/core/client_stats.h"
-#include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/log_line.h"
 #include "fs/proto/quibraserver.pb.h"
-#include "fs/rpc/rpc_thr.h"
+#include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
 namespace {
@@ -152,12 +150,8 @@ int ClusterClient::QuibraHeartbeat(RpcBinding* binding, HeartbeatRequest* req,
                                    HeartbeatResponse* resp) {
   if (!binding) return -ENOENT;
   if (const int err = AddCredentials(req->mutable_creds())) return err;
-  ClientStatsRpcStart(QuibraServerProgramId, ListenerHeartbeatProc);
-  int err = RpcThr::SendRequest(binding, QuibraServerProgramId, ListenerHeartbeatProc, req, 0,
-                                nullptr, resp);
-  ClientStatsRpcEnd(QuibraServerProgramId, ListenerHeartbeatProc);
-  if (securityEnabled_) TicketMonitor::LookIfFileWasRead();
-  if (err == 0) err = resp->status();
+  const int err =
+      SendOnce(*this, binding, QuibraServerProgramId, ListenerHeartbeatProc, *req, resp);
   if (err) {
     GTRACE(Client, DEBUG, "Failed to send heartbeat to binding %p, %lld.%lld.%lld.%lld:%lld err %s",
            binding, PEER_ARGS(binding->GetPeer()), STRERROR(err));
