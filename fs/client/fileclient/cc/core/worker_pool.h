@@ -9,18 +9,12 @@
 
 #include "fs/client/fileclient/cc/core/batch_queue.h"
 #include "fs/client/fileclient/cc/core/java_vm.h"
+#include "fs/client/fileclient/cc/location/server_name.h"
 #include "fs/rpc/intrusive_list.h"
 
 namespace vorl::fs {
 
 class StatsCounter;
-
-// What an item waits for: mostly a server, whose number CidCache::ServerOf has, but it may be
-// anything that can hold work up, like the buffered rows of a table. Items that the same thing
-// would hold up have the same number.
-using ServerName = uint64_t;
-// The item waits for nothing or for several things, or it doesn't know for what.
-constexpr ServerName NoServer = 0;
 
 // A piece of background work. A worker calls Run once; from then on the pool doesn't touch it.
 class WorkItem : private BatchItem {

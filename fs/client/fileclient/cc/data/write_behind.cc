@@ -177,7 +177,7 @@ void FileWrites::MarkBufferClean(ClientWriteBuffer* wb) {
   written_.notify_all();
 }
 
-uint64_t FileWrites::Server() const {
+ServerName FileWrites::Server() const {
   return ServerOfCid{client_, lastCid_}();
 }
 

@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/data/idle_flusher.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/location/server_name.h"
 #include "fs/rpc/intrusive_list.h"
 
 namespace vorl::fs {
@@ -59,7 +60,7 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   void HandOverIfParkedBy(uint64_t second);
 
   // The server that gets the buffer that was handed over last.
-  uint64_t Server() const;
+  ServerName Server() const;
 
   bool HasBuffers() const { return wbufCount_.load(std::memory_order_acquire) > 0; }
   // The offset behind the last unwritten byte, or 0 if there is none.

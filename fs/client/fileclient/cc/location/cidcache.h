@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/location/cidtable.h"
 #include "fs/client/fileclient/cc/location/posixclient.h"
 #include "fs/client/fileclient/cc/location/radaclient.h"
+#include "fs/client/fileclient/cc/location/server_name.h"
 #include "fs/client/fileclient/cc/location/servertable.h"
 #include "fs/client/fileclient/cc/location/snapmap.h"
 #include "fs/client/fileclient/cc/location/volcache.h"
@@ -67,11 +68,10 @@ class CidCache {
   // no server is known, or if it is down.
   RpcBinding* const* GetKnownBindings(uint32_t cid, bool isUpdate, int* numBindings);
 
-  // Answers a number that stands for the container's server. All clients of the process get the
-  // same number for a server, and another one for another server; it is never 0. Uses only what is
-  // cached, so it makes no call and doesn't wait. If the server isn't known, the number stands for
-  // the container.
-  uint64_t ServerOf(uint32_t cid, bool isUpdate);
+  // Answers the name of the container's server, never NoServer. All clients of the process get the
+  // same name for a server, and another one for another server. Uses only what is cached, so it
+  // makes no call and doesn't wait. If the server isn't known, answers a name for the container.
+  ServerName ServerOf(uint32_t cid, bool isUpdate);
 
   bool IsServerAlive(int serverIdx) const;
   // How many replicas of a container are worth a try, by what is cached. Answers 1 for a snapshot's

@@ -84,10 +84,9 @@ RpcBinding* const* CidCache::GetKnownBindings(uint32_t cid, bool isUpdate, int* 
   return servers_[row].bindings();
 }
 
-// Updates wait for the master even if it is down, so it counts here too. The number of a known
-// server is the address of its first binding, which all clients of the process share. Such an
-// address is even; the number that stands for a container is odd.
-uint64_t CidCache::ServerOf(uint32_t cid, bool isUpdate) {
+// Updates wait for the master even if it is down, so it counts here too. The name of a known server
+// is the address of its first binding, which all clients of the process share.
+ServerName CidCache::ServerOf(uint32_t cid, bool isUpdate) {
   cid = LocatedBy(cid);
   ContainerLocation location;
   int row = 0;
@@ -96,7 +95,7 @@ uint64_t CidCache::ServerOf(uint32_t cid, bool isUpdate) {
     if (!row) row = location.server[0];
   }
   if (row) return reinterpret_cast<uintptr_t>(servers_[row].bindings()[0]);
-  return (reinterpret_cast<uintptr_t>(this) + (uint64_t{cid} << 20)) | 1;
+  return (reinterpret_cast<uintptr_t>(this) + (uint64_t{cid} << 20)) | ContainerBit;
 }
 
 uint32_t CidCache::LocatedBy(uint32_t cid) {

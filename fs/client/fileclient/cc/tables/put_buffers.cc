@@ -36,17 +36,16 @@ bool IsWellFormed(ApiCommonPut* row, int64_t size) {
 }
 
 // A server that is slow to take rows may still answer everything else at once. So operations that
-// wait for rows use names of their own, and not the server's. A server's name is a pointer, or a
-// pointer plus 1, so the bits that are set below are free.
+// wait for rows use names of their own, and not the server's.
 
 // A ServerName for puts that find no room among the rows for this server.
 ServerName RoomAt(ServerName server) {
-  return server | 2;
+  return server | RoomBit;
 }
 
 // A ServerName for reads that wait until this server has answered rows that were put earlier.
 ServerName AnswersOf(ServerName server) {
-  return server | 4;
+  return server | AnswersBit;
 }
 
 // The name of the key's feed, with a ':'. Empty if the key belongs to no feed.
@@ -365,7 +364,7 @@ void PutBuffers::AwaitRoomAt(ServerName server) {
   TellIfSlow(timer, "Waiting for background threads", table_);
 }
 
-uint64_t PutBuffers::ServerOfPut(std::string_view key) {
+ServerName PutBuffers::ServerOfPut(std::string_view key) {
   const ServerName server = table_->table().tablets().ServerOf(key);
   return HasRoomAt(server) ? ServerOfAll() : RoomAt(server);
 }
@@ -575,7 +574,7 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
 
 // Looks only at buffers that were handed over. A flush doesn't find rows that still wait in live
 // buffers at their server: it hands these buffers over itself, and later calls of this see them.
-uint64_t PutBuffers::ServerOfRange(std::string_view start, std::string_view end) {
+ServerName PutBuffers::ServerOfRange(std::string_view start, std::string_view end) {
   const Lock lock(mtx_);
   const bool isKey = start == end && !start.empty() && !table_->table().quibra();
   DbClntPutBuffer* const found = isKey

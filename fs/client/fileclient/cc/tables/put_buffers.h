@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+#include "fs/client/fileclient/cc/location/server_name.h"
 #include "fs/client/fileclient/cc/tables/key_holders.h"
 #include "fs/client/fileclient/cc/tables/range_map.h"
 
@@ -60,14 +61,14 @@ class PutBuffers {
 
   Inode* table() const { return table_; }
   // A ServerName for work that waits for rows of all the table, whichever servers they are for.
-  uint64_t ServerOfAll() const { return reinterpret_cast<uintptr_t>(this); }
+  ServerName ServerOfAll() const { return reinterpret_cast<uintptr_t>(this); }
   // A ServerName for a put of this key, whose tablet is known: it stands for what PutRow() would
   // wait for. If too many rows wait for the tablet's server, PutRow() waits until there are fewer.
   // Otherwise it waits at most for room among all rows of the table.
-  uint64_t ServerOfPut(std::string_view key);
+  ServerName ServerOfPut(std::string_view key);
   // A ServerName for a read that flushes this range first: it stands for what the flush would wait
   // for. NoServer if no rows of the range are on their way. [k, k) stands for the key k alone.
-  uint64_t ServerOfRange(std::string_view start, std::string_view end);
+  ServerName ServerOfRange(std::string_view start, std::string_view end);
 
   // Call this once if you put many rows one after the other, and pass the lock to each PutRow() as
   // `flushLocked`. PutRow() may release it for a while.
@@ -143,9 +144,9 @@ class PutBuffers {
   void AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call);
   void CheckMemoryLimits(Lock& lock);
   DbClntPutBuffer* LargestLocked() const;
-  bool HasRoomAt(uint64_t server);
-  void AwaitRoomAt(uint64_t server);
-  bool FewAreBehindLocked(uint64_t server) const;
+  bool HasRoomAt(ServerName server);
+  void AwaitRoomAt(ServerName server);
+  bool FewAreBehindLocked(ServerName server) const;
   void CountBehindLocked(DbClntPutBuffer* buffer);
   void StartFollowerLocked(DbClntPutBuffer* buffer);
   void EnqueueLocked(DbClntPutBuffer* buffer);

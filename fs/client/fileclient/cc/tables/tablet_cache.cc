@@ -182,7 +182,7 @@ int TabletCache::GetTabletEntry(std::string_view key, TabletRef* tablet, bool is
 }
 
 // If the tablet isn't cached, the request first waits for the table's own server, which knows it.
-uint64_t TabletCache::ServerOf(std::string_view key) {
+ServerName TabletCache::ServerOf(std::string_view key) {
   const TabletRef tablet = FindCached(key);
   const uint32_t cid = (tablet ? tablet->fid : table_->primaryFid()).cid();
   return ServerOfCid{table_->iTab()->client(), cid}();

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/fid.h"
+#include "fs/client/fileclient/cc/location/server_name.h"
 #include "fs/client/fileclient/cc/tables/range_map.h"
 
 namespace vorl::fs {
@@ -47,9 +48,9 @@ class TabletCache {
                      SpaceUsage* usage = nullptr);
   // The tablet that holds `key`, or null if it isn't cached.
   TabletRef FindCached(std::string_view key);
-  // The server that a request for `key` would wait for, as far as the caches know. The number is
-  // that of CidCache::ServerOf().
-  uint64_t ServerOf(std::string_view key);
+  // The server that a request for `key` would wait for, as far as the caches know. The name is that
+  // of CidCache::ServerOf().
+  ServerName ServerOf(std::string_view key);
   // Adds a tablet, in place of all cached ones that have keys in common with it.
   void AddTabletEntry(const TabletRef& tablet);
   // Call this after a tablet has answered ESTALE or ERANGE. Forgets it; but if another tablet is

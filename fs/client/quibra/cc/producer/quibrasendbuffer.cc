@@ -31,7 +31,7 @@ QuibraSendBuffer::QuibraSendBuffer(QuibraProducer* producer,
       feedid_(feedid),
       allowMultipleFlushBuffers_(producer->config().parallelFlushersPerPartition_) {}
 
-uint64_t QuibraSendBuffer::Server() const {
+ServerName QuibraSendBuffer::Server() const {
   const StreamRef stream = producer_->LookupFid(topic_->streamFid);
   if (!stream) return NoServer;
   return stream->inode_->table().tablets().ServerOf(

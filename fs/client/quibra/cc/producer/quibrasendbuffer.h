@@ -10,6 +10,7 @@
 
 #include "fs/client/fileclient/cc/core/fid.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/location/server_name.h"
 #include "fs/client/quibra/cc/producer/producerrecord.h"
 #include "fs/client/quibra/cc/producer/sizebuckets.h"
 
@@ -51,7 +52,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   int feedindex() const { return feedindex_; }
   int feedid() const { return feedid_; }
   // The server that a flush will ask first, or NoServer if that isn't known.
-  uint64_t Server() const;
+  ServerName Server() const;
 
   // False if the buffer takes no more records. Then the caller has to look the topic up again.
   bool AddRecord(ProducerRecordCommon* record, uint64_t claim, bool canWait);
