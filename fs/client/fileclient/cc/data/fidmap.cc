@@ -268,9 +268,7 @@ int ClusterClient::AllocateFid(Inode* inode, uint64_t chunkIndex, Fid* newFid) {
   *newFid = reply.fid();
   GTRACE(Fidmap, DEBUG, "AllocateFid File %s, resp.fid() %llu.%llu.%llu", name, FID_ARGS(*newFid));
   // Cache where the new chunk's container is, so that the first write needn't look it up.
-  if (reply.has_cinfo()) {
-    cidCache_.AddContainerInfo(newFid->cid(), reply.cinfo(), false, false, nullptr, false);
-  }
+  if (reply.has_cinfo()) cidCache_.AddContainerInfo(newFid->cid(), reply.cinfo());
   return 0;
 }
 

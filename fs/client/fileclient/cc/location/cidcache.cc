@@ -51,22 +51,23 @@ void CidCache::Init(uint32_t rootCid, uint32_t ip, uint16_t port, const char* ho
 }
 
 RpcBinding* CidCache::AddContainerInfo(uint32_t cid, const rada::ContainerInfo& cinfo,
-                                       bool isUpdate, bool isMirror, const char* srcClusterName,
-                                       bool onMasterFailover) {
+                                       const LocationOptions& options) {
   ContainerLocation location = PopulateEntry(cid, cinfo);
   if (location.numServers == 0) {
     GTRACE(Cidcache, ERROR, "AddContainerInfo failed, no servers found for cid %lld", cid);
     return nullptr;
   }
-  location.isMirror &= isMirror;
-  location.onMasterFailover = onMasterFailover;
-  if (onMasterFailover) GTRACE(Cidcache, DEBUG, "Setting OnMasterFailover for Cid: %llu", cid);
-  if (srcClusterName) {
-    GTRACE(Cidcache, DEBUG, "Setting srcCluster %s, Cid %llu", srcClusterName, cid);
-    location.srcCluster = servers_.Intern(srcClusterName);
+  location.isMirror &= options.isMirror;
+  location.onMasterFailover = options.onMasterFailover;
+  if (options.onMasterFailover) {
+    GTRACE(Cidcache, DEBUG, "Setting OnMasterFailover for Cid: %llu", cid);
+  }
+  if (options.srcClusterName) {
+    GTRACE(Cidcache, DEBUG, "Setting srcCluster %s, Cid %llu", options.srcClusterName, cid);
+    location.srcCluster = servers_.Intern(options.srcClusterName);
   }
   cidTab_.Store(location);
-  const int row = isUpdate ? location.master : location.server[0];
+  const int row = options.isUpdate ? location.master : location.server[0];
   return row ? servers_[row].bindings()[0] : nullptr;
 }
 
@@ -75,7 +76,7 @@ RpcBinding* CidCache::AddEntryForCid(uint32_t cid, uint32_t ip, uint16_t port, c
   rada::ContainerInfo cinfo;
   SetAddress(cinfo.add_aservers(), ip, port, hostname);
   SetAddress(cinfo.mutable_mserver(), ip, port, hostname);
-  return AddContainerInfo(cid, cinfo, isUpdate, false, nullptr, false);
+  return AddContainerInfo(cid, cinfo, {.isUpdate = isUpdate});
 }
 
 RpcBinding* CidCache::AddEntriesForCid(uint32_t cid, int numServers, const uint32_t* ip,
@@ -83,7 +84,7 @@ RpcBinding* CidCache::AddEntriesForCid(uint32_t cid, int numServers, const uint3
   rada::ContainerInfo cinfo;
   for (int i = 0; i < numServers; ++i) SetAddress(cinfo.add_aservers(), ip[i], port[i], nullptr);
   if (numServers > 0) SetAddress(cinfo.mutable_mserver(), ip[0], port[0], nullptr);
-  return AddContainerInfo(cid, cinfo, isUpdate, false, nullptr, false);
+  return AddContainerInfo(cid, cinfo, {.isUpdate = isUpdate});
 }
 
 void CidCache::setNoDelete(uint32_t cid, bool noDelete) {

@@ -27,6 +27,14 @@ class GetZkConnectStringResponse;
 class VolumeContainersMapResponse;
 }  // namespace rada
 
+// What CidCache::AddContainerInfo() can be told besides the location itself.
+struct LocationOptions {
+  bool isUpdate = false;                 // answer a binding of the master, not of the first replica
+  bool isMirror = false;                 // the container may belong to a mirror
+  const char* srcClusterName = nullptr;  // the cluster that the mirror was copied from, if known
+  bool onMasterFailover = false;         // for a while only the master is up to date
+};
+
 // Where things are in a cluster: which server holds a container, and what else
 // the cluster's location service (RADA) knows.
 //
@@ -99,8 +107,8 @@ class CidCache {
   // These store locations that the caller has learnt elsewhere, such as from a server's reply. They
   // answer a binding of the master if `isUpdate` is set, else of the first replica; null if there
   // is none.
-  RpcBinding* AddContainerInfo(uint32_t cid, const rada::ContainerInfo& cinfo, bool isUpdate,
-                               bool isMirror, const char* srcClusterName, bool onMasterFailover);
+  RpcBinding* AddContainerInfo(uint32_t cid, const rada::ContainerInfo& cinfo,
+                               const LocationOptions& options = {});
   RpcBinding* AddEntryForCid(uint32_t cid, uint32_t ip, uint16_t port, const char* hostname,
                              bool isUpdate);
   RpcBinding* AddEntriesForCid(uint32_t cid, int numServers, const uint32_t* ip,

@@ -121,7 +121,8 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
   });
   if (err == 0) {
     RemoveServer(cid, true, serverId);
-    RpcBinding* const master = AddContainerInfo(cid, reply.container(), true, false, nullptr, true);
+    RpcBinding* const master =
+        AddContainerInfo(cid, reply.container(), {.isUpdate = true, .onMasterFailover = true});
     GTRACE(Cidcache, DEBUG,
            "ReportNodeFailure: cid: %llu, server: %lld.%lld.%lld.%lld:%lld, RADA: "
            "%lld.%lld.%lld.%lld:%lld, allocated new master: %lld.%lld.%lld.%lld:%lld",

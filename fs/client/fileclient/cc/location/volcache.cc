@@ -191,11 +191,10 @@ uint32_t VolCache::AddRootContainer(rada::ContainerRootLookupResponse* reply) {
   const rada::ContainerInfo& root =
       reply->mirrorcontainers_size() > 0 ? reply->mirrorcontainers(0) : reply->container();
   const uint32_t cid = root.containerid();
-  const char* const srcClusterName =
-      reply->has_srcclustername() ? reply->srcclustername().c_str() : nullptr;
-  const bool isUsable = cid != 0 && cidCache_->AddContainerInfo(cid, root, false, reply->ismirror(),
-                                                                srcClusterName, false);
-  return isUsable ? cid : 0;
+  const LocationOptions options = {
+      .isMirror = reply->ismirror(),
+      .srcClusterName = reply->has_srcclustername() ? reply->srcclustername().c_str() : nullptr};
+  return cid != 0 && cidCache_->AddContainerInfo(cid, root, options) ? cid : 0;
 }
 
 }  // namespace vorl::fs

@@ -83,7 +83,7 @@ int AskContainers(ClusterClient* client, const FidMsg& table,
   std::deque<Question> questions;
   for (const rada::ContainerInfo& container : page.containers()) {
     const uint32_t cid = container.containerid();
-    client->cidCache_.AddContainerInfo(cid, container, false, false, nullptr, false);
+    client->cidCache_.AddContainerInfo(cid, container);
     if (cid != table.cid()) questions.emplace_front(client, table, cid);
   }
   for (Question& question : questions) {
