@@ -106,8 +106,7 @@ class File {
     for (uint64_t done = 0, from = 0; done < total; done += each, from += each) {
       if (from + each > data.size()) from = 0;
       iovec bytes = {const_cast<char*>(&data[from]), each};
-      Must(client_->WriteBuffered(inode_, offset + done, each, 1, &bytes, false, false, 0, false,
-                                  false) > 0,
+      Must(client_->WriteBuffered(inode_, offset + done, each, 1, &bytes) > 0,
            "a write has failed");
     }
   }

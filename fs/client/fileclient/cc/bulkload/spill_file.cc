@@ -127,9 +127,9 @@ int BulkLoadSpill::Write(const SpillWriteRegion& r) {
     rest = rest.subspan(chunks.size());
     int length = 0;
     for (const iovec& chunk : chunks) length += chunk.iov_len;
+    const WriteCompression compression = {r.canCompress, r.compressorType, r.markCompressFailed};
     const int written = loader_->client()->WriteBuffered(
-        spillInode_, offset, length, chunks.size(), chunks.data(), /*useInCompressType=*/true,
-        r.canCompress, r.compressorType, r.markCompressFailed);
+        spillInode_, offset, length, chunks.size(), chunks.data(), {.compression = compression});
     if (written < 0) {
       GTRACE(BulkLoadClient, ERROR,
              "Failed to write to spillfile with error %s(%lld) for spillfid %llu.%llu.%llu "

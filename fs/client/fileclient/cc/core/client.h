@@ -7,6 +7,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -102,6 +103,17 @@ struct RoomDeleter {
   void operator()(FidCache* cache) const;
   void operator()(Fidmap* fidmap) const;
   void operator()(IdleFlusherList* list) const;
+};
+
+// For ClusterClient::WriteBuffered().
+struct WriteCompression {
+  bool canCompress = false;
+  uint8_t compressorType = 0;
+  bool markCompressFailed = false;
+};
+struct WriteOptions {
+  std::optional<WriteCompression> compression = {};  // replaces the file's own settings
+  bool flushInline = false;                          // sends the bytes before the call returns
 };
 
 // A process's client of one cluster. All front ends share it, and any thread may
@@ -362,13 +374,9 @@ class ClusterClient final : public CidCacheOwner {
   // Writing (data/write.cc, write_rpc.cc). The first write error of a file is kept as long as its
   // inode, and all later writes and flushes answer it.
 
-  // Answers `length`, or a negative code. The vectors may have any lengths. The bytes are sent
-  // later, unless `flushInline` is set. With `useInCompressType`, the three arguments behind it
-  // count in place of the file's own settings.
+  // Answers `length`, or a negative code. The vectors may have any lengths.
   int WriteBuffered(Inode* inode, uint64_t startOff, int length, int numIov, const iovec* iov,
-                    bool useInCompressType = false, bool canCompress = false,
-                    uint8_t compressorType = 0, bool markCompressFailed = false,
-                    bool flushInline = false);
+                    const WriteOptions& options = {});
   // Like InodeTab::FlushBuffers.
   int FlushBuffers(const FidMsg* fid);
   int FlushAndInvalidateReadPages(const FidMsg* fid, uint64_t size);

@@ -102,8 +102,7 @@ TEST_F(Reads, FindZerosBelowAnUnsentWrite) {
     Inode* inode = Make("/" + name, "abc");
     char byte = 'x';
     iovec iov = {&byte, 1};
-    ASSERT_EQ(client_->WriteBuffered(inode, 8 * Chunk, 1, 1, &iov, false, false, 0, false, false),
-              1);
+    ASSERT_EQ(client_->WriteBuffered(inode, 8 * Chunk, 1, 1, &iov), 1);
     // The server has only three bytes in the primary part, and knows no chunks.
     const FidMsg root = files().FidOf("/");
     const Result result =
@@ -113,7 +112,7 @@ TEST_F(Reads, FindZerosBelowAnUnsentWrite) {
     EXPECT_EQ(files().Stat("/" + name).size(), 3u);
     if (!byName) continue;
     EXPECT_EQ(ReadInto({8 * Chunk, 9}, nullptr, 8 * Chunk, 9, &root, name.c_str()).bytes, "x");
-    ASSERT_EQ(client_->WriteBuffered(inode, 1, 1, 1, &iov, false, false, 0, false, false), 1);
+    ASSERT_EQ(client_->WriteBuffered(inode, 1, 1, 1, &iov), 1);
     EXPECT_EQ(ReadInto({0, 3}, nullptr, 0, 3, &root, name.c_str()).bytes, "axc");
   }
 }

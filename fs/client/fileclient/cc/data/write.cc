@@ -45,9 +45,7 @@ void ClearSetIdBits(ClusterClient* client, const Inode& inode, int mode) {
 }  // namespace
 
 int ClusterClient::WriteBuffered(Inode* inode, uint64_t startOff, int length, int numIov,
-                                 const iovec* iov, bool useInCompressType, bool canCompress,
-                                 uint8_t compressorType, bool markCompressFailed,
-                                 bool flushInline) {
+                                 const iovec* iov, const WriteOptions& options) {
   if (!inode || length < 0 || numIov < 0 || (numIov > 0 && !iov)) return -EINVAL;
   const uint64_t end = startOff + length;
   if (end < startOff || !Holds(std::span(iov, numIov), length)) return -EINVAL;
@@ -58,13 +56,14 @@ int ClusterClient::WriteBuffered(Inode* inode, uint64_t startOff, int length, in
          startOff, length);
   if (file.mode & SetIdBits) ClearSetIdBits(this, *inode, file.mode);
 
-  WriteMode mode = {.chunkSize = file.chunkSize, .doInline = flushInline || confFlushInline};
+  WriteMode mode = {.chunkSize = file.chunkSize,
+                    .doInline = options.flushInline || confFlushInline};
   mode.usePrebuf = !mode.doInline && Inode::IsPrebufEnabled();
   mode.direct = mode.doInline && !file.canCompress && !confFastLocalDirectIO;
-  if (useInCompressType) {
-    mode.canCompress = canCompress;
-    mode.compressorType = compressorType;
-    mode.markCompressFailed = markCompressFailed;
+  if (const auto& compression = options.compression) {
+    mode.canCompress = compression->canCompress;
+    mode.compressorType = compression->compressorType;
+    mode.markCompressFailed = compression->markCompressFailed;
   } else {
     const bool known = useMCProc_ && file.compressorType <= CompressionType::MaxVal;
     mode.canCompress = file.canCompress;

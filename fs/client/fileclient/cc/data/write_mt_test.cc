@@ -134,8 +134,9 @@ TEST_F(Writes, ACallerMayChooseTheCompression) {
   std::string text = Prose(16 * K);
   const iovec iov = {text.data(), text.size()};
   for (const bool compress : {true, false}) {
-    EXPECT_EQ(client_->WriteBuffered(inode, 1 << 30, text.size(), 1, &iov, true, compress, FCT_ZLIB,
-                                     true, true),
+    EXPECT_EQ(client_->WriteBuffered(
+                  inode, 1 << 30, text.size(), 1, &iov,
+                  {.compression = WriteCompression{compress, FCT_ZLIB, true}, .flushInline = true}),
               16384);
     const WriteFileRequest request = TakeRequests().at(0);
     EXPECT_EQ(Shape(request), compress ? "1073741824+16384: c*2" : "1073741824+16384: 8192!*2");

@@ -72,7 +72,7 @@ struct WriteRig : ClientRig {
       iov.push_back({const_cast<char*>(&bytes[at]), std::min(cut, bytes.size() - at)});
     }
     const int taken = client_->WriteBuffered(inode, offset, bytes.size(), iov.size(), iov.data(),
-                                             false, false, 0, false, flushInline);
+                                             {.flushInline = flushInline});
     if (taken < 0) return -taken;
     EXPECT_EQ(static_cast<size_t>(taken), bytes.size());
     return 0;

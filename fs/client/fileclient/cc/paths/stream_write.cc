@@ -61,8 +61,8 @@ int64_t InodePlus::write(bool pwrite, const char* buf, uint64_t position, uint32
     for (uint32_t done = 0; done < len;) {
       const int piece = std::min(len - done, MaxPiece);
       const iovec iov = {const_cast<char*>(buf + done), static_cast<size_t>(piece)};
-      const int wrote = client_->WriteBuffered(inode_, start + done, piece, 1, &iov, false, false,
-                                               0, false, flushInline_);
+      const int wrote = client_->WriteBuffered(inode_, start + done, piece, 1, &iov,
+                                               {.flushInline = flushInline_});
       if (wrote < 0) {
         GTRACE(LibHdfsApiSupport, ERROR, "write failed, file %s, error: %s(%lld)", inode_->name(),
                STRERROR(wrote), -wrote);
@@ -92,8 +92,8 @@ int64_t InodePlus::writev(bool pwrite, const iovec* iov, int count, uint64_t pos
     GTRACE(LibHdfsApiSupport, INFO,
            " -- Enter writev -- File %llu.%llu.%llu , startOff: %llu, length: %llu", FID_ARGS(fid),
            start, len);
-    int wrote = client_->WriteBuffered(inode_, start, len, count, iov, false, false, 0, false,
-                                       flushInline_);
+    int wrote =
+        client_->WriteBuffered(inode_, start, len, count, iov, {.flushInline = flushInline_});
     if (wrote < 0) {
       GTRACE(LibHdfsApiSupport, ERROR, "write failed, file %llu.%llu.%llu, error: %d",
              FID_ARGS(fid), -wrote);
