@@ -26,9 +26,8 @@ class StandinProcess : public fs::standin::StandinProcess {
   std::unique_ptr<fs::ClusterClient> Connect(fs::ClusterClientInitParams* params = nullptr) {
     const uint64_t rada = uint64_t{INADDR_LOOPBACK} << 32 |
                           Run([](Cluster& cluster) { return cluster.rada().port(); });
-    std::unique_ptr<fs::ClusterClient> client(
-        fs::ClusterClient::GetClient(nullptr, options().name.c_str(), &rada, 1, 0, 0, 0, nullptr,
-                                     nullptr, false, params, nullptr));
+    std::unique_ptr<fs::ClusterClient> client(fs::ClusterClient::GetClient(
+        options().name.c_str(), {.ips = {&rada, 1}, .clientInitParams = params}));
     Must(client != nullptr, "no client");
     return client;
   }

@@ -23,8 +23,7 @@ inline std::unique_ptr<ClusterClient> Connect() {
   const auto radas = clusters.GetClusterHostPorts(clusters.GetDefaultClusterEntry());
   int err;
   std::unique_ptr<ClusterClient> client(
-      ClusterClient::GetClient(nullptr, clusters.GetDefaultClusterName(), radas.data(),
-                               radas.size(), 0, 0, 0, nullptr, nullptr, false, nullptr, &err));
+      ClusterClient::GetClient(clusters.GetDefaultClusterName(), {.ips = radas}, &err));
   if (!client) {
     printf("No cluster: %s\n", STRERROR(err));
     exit(1);

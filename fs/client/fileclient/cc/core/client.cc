@@ -37,19 +37,15 @@ const char* NameOr(const std::string& name, const char* none) {
 
 }  // namespace
 
-ClusterClient* ClusterClient::GetClient(JNIEnv* env, const char* clusterName, const uint64_t* ips,
-                                        int numIps, uint32_t rootCid, uint32_t fsIpAddr, int fsPort,
-                                        const char* fsHostname, _jstring* authority, bool dontCache,
-                                        ClusterClientInitParams* clientInitParams, int* retErr,
-                                        bool initRpcServer) {
+ClusterClient* ClusterClient::GetClient(const char* clusterName, const ClientOptions& options,
+                                        int* retErr) {
   int ignored;
   int& err = retErr ? *retErr : ignored;
-  if ((err = StartClientProcess(env, clientInitParams, initRpcServer))) return nullptr;
-
+  if ((err = StartClientProcess(options.env, options.clientInitParams, options.initRpcServer))) {
+    return nullptr;
+  }
   auto client = std::make_unique<ClusterClient>(clusterName);
-  err = client->Init(ips, numIps, rootCid, fsIpAddr, fsPort, fsHostname, authority, dontCache,
-                     clientInitParams && clientInitParams->setSeperateAuditPath);
-  if (err) {
+  if ((err = client->Init(options))) {
     GTRACE(Client, ERROR, "Failed to initialize client for cluster %s, error %s(%lld)",
            NameOr(client->clusterName_, "(no-name)"), STRERROR(err), err);
     return nullptr;
@@ -84,16 +80,15 @@ ClusterClient::ClusterClient(const char* clusterName)
   }
 }
 
-int ClusterClient::Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint32_t fsIpAddr,
-                        int fsPort, const char* fsHostname, _jstring* authority, bool dontCache,
-                        bool setSeperateAuditPath) {
-  if (numIps < 0 || (numIps > 0 && !ips)) return EINVAL;
-  setSeperateAuditPath_ = setSeperateAuditPath;
-  authority_ = authority;
-  dontCachePaths_ = dontCache;
-  const uint64_t rada = numIps > 0 ? ips[0] : 0;
+int ClusterClient::Init(const ClientOptions& options) {
+  const std::span<const uint64_t> ips = options.ips;
+  setSeperateAuditPath_ =
+      options.clientInitParams && options.clientInitParams->setSeperateAuditPath;
+  authority_ = options.authority;
+  dontCachePaths_ = options.dontCache;
+  const uint64_t rada = ips.empty() ? 0 : ips[0];
   GTRACE(Client, DEBUG, "Init: cluster %s pid %lld, RADA %lld.%lld.%lld.%lld:%lld, numRADAs %lld",
-         NameOr(clusterName_, "(no-name)"), getpid(), PEER_ARGS(rada), numIps);
+         NameOr(clusterName_, "(no-name)"), getpid(), PEER_ARGS(rada), ips.size());
 
   if (dataSecurityOn_) {
     ticketMonitor_ = std::make_unique<TicketMonitor>(this);
@@ -101,20 +96,22 @@ int ClusterClient::Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint3
     TicketMonitor::Look();
   }
 
-  if (fsIpAddr != 0 || rootCid != 0) {
+  uint32_t rootCid = options.rootCid;
+  if (options.fsIpAddr != 0 || rootCid != 0) {
     SetExpireCidCacheInSecs(0);
-    cidCache_.Init(rootCid, fsIpAddr, fsPort, fsHostname);
+    cidCache_.Init(rootCid, options.fsIpAddr, options.fsPort, options.fsHostname);
   } else {
     rootVolumeName_ = RootVolumeName;
-    dontCache_ = dontCache;
-    if (const int err = cidCache_.Init(RootVolumeName, numIps, ips, &rootCid, dontCache)) {
+    dontCache_ = options.dontCache;
+    if (const int err =
+            cidCache_.Init(RootVolumeName, ips.size(), ips.data(), &rootCid, dontCache_)) {
       GTRACE(Client, DEBUG,
              "Init: Failed to initialize cidCache for cluster %s, RADA %lld.%lld.%lld.%lld:%lld, "
              "error %lld",
              NameOr(clusterName_, "(no-name)"), PEER_ARGS(rada), err);
       return err;
     }
-    if (const int err = PopulateServerTicketAndKey(ips, numIps)) return err;
+    if (const int err = PopulateServerTicketAndKey(ips)) return err;
   }
   rootCid_ = rootCid;
   rootCidLastRefreshed_ = Clock::Get().WallSeconds();
@@ -123,14 +120,14 @@ int ClusterClient::Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint3
   return 0;
 }
 
-int ClusterClient::PopulateServerTicketAndKey(const uint64_t* ips, int numIps) {
+int ClusterClient::PopulateServerTicketAndKey(std::span<const uint64_t> ips) {
   GTRACE(Client, INFO, "Populating Server Ticket And Key");
   std::vector<RpcBinding*> radas;
-  for (int i = 0; i < numIps; ++i) {
-    radas.push_back(cidCache_.rada().GetBindingTo({static_cast<uint32_t>(ips[i] >> 32)}, ips[i]));
+  for (const uint64_t ip : ips) {
+    radas.push_back(cidCache_.rada().GetBindingTo({static_cast<uint32_t>(ip >> 32)}, ip));
   }
-  if (const int err =
-          SecurityHelper::PopulateVorlServerKeyAwait(radas.data(), numIps, clusterName_.c_str())) {
+  if (const int err = SecurityHelper::PopulateVorlServerKeyAwait(radas.data(), radas.size(),
+                                                                 clusterName_.c_str())) {
     GTRACE(Client, ERROR, "Error %d returned during population of server ticket and key.", err);
     return err;
   }

@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -105,6 +106,26 @@ struct RoomDeleter {
   void operator()(IdleFlusherList* list) const;
 };
 
+// Where a client finds its cluster, and how it starts.
+struct ClientOptions {
+  std::span<const uint64_t> ips = {};  // the location service's servers, as address << 32 | port
+  // If `rootCid` or `fsIpAddr` is given, there is no location service but only this one file
+  // server.
+  uint32_t rootCid = 0;
+  uint32_t fsIpAddr = 0;
+  int fsPort = 0;
+  const char* fsHostname = nullptr;
+
+  _jstring* authority = nullptr;  // a Java text, for the objects that describe files
+  bool dontCache = false;
+
+  // The process's first client starts the library with these. If `clientInitParams` is null, the
+  // defaults count.
+  JNIEnv* env = nullptr;
+  ClusterClientInitParams* clientInitParams = nullptr;
+  bool initRpcServer = true;
+};
+
 // For ClusterClient::WriteBuffered().
 struct WriteCompression {
   bool canCompress = false;
@@ -129,22 +150,16 @@ class ClusterClient final : public CidCacheOwner {
  public:
   // The life of a client (core/client.cc).
 
-  // Makes a client, or answers null with `retErr` set. The first call starts the library with
-  // `clientInitParams`, or with the defaults. `ips` are the location service's servers, as address
-  // << 32 | port. If `rootCid` or `fsIpAddr` is given, there is no location service but only this
-  // one file server. `env`, `authority` and `retErr` may be null.
-  static ClusterClient* GetClient(JNIEnv* env, const char* clusterName, const uint64_t* ips,
-                                  int numIps, uint32_t rootCid, uint32_t fsIpAddr, int fsPort,
-                                  const char* fsHostname, _jstring* authority, bool dontCache,
-                                  ClusterClientInitParams* clientInitParams, int* retErr,
-                                  bool initRpcServer = true);
+  // Makes a client, or answers null with `retErr` set. The first call starts the library.
+  // `clusterName` is null if only an address is known, and `retErr` may be null.
+  static ClusterClient* GetClient(const char* clusterName, const ClientOptions& options,
+                                  int* retErr = nullptr);
   // Sends all that was written, and then ends the client. No other thread may be using it.
   static void PutClient(ClusterClient* client);
 
-  // GetClient and PutClient use these. `clusterName` is null if only an address is known.
+  // GetClient and PutClient use these.
   explicit ClusterClient(const char* clusterName);
-  int Init(const uint64_t* ips, int numIps, uint32_t rootCid, uint32_t fsIpAddr, int fsPort,
-           const char* fsHostname, _jstring* authority, bool dontCache, bool setSeperateAuditPath);
+  int Init(const ClientOptions& options);
   ~ClusterClient();
   ClusterClient(const ClusterClient&) = delete;
   ClusterClient& operator=(const ClusterClient&) = delete;
@@ -620,7 +635,7 @@ class ClusterClient final : public CidCacheOwner {
   void FinishPuts();
   void FinishIndexSync();
 
-  int PopulateServerTicketAndKey(const uint64_t* ips, int numIps);
+  int PopulateServerTicketAndKey(std::span<const uint64_t> ips);
   void SetIdentity(ProcessIdentity identity);
   int FindThreadsUser(std::shared_ptr<const currentUserInfo>* known,
                       const currentUserInfo** user) const;

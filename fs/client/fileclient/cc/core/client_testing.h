@@ -40,8 +40,7 @@ struct ClientRig {
     }
     auto client = std::make_unique<ClusterClient>(options_.name.c_str());
     client->cidCache_.rada().unreachableRadaDir_ = cluster_.installRoot().path() + "/radainfo";
-    EXPECT_EQ(
-        0, client->Init(radas.data(), radas.size(), 0, 0, 0, nullptr, nullptr, dontCache, false));
+    EXPECT_EQ(0, client->Init({.ips = radas, .dontCache = dontCache}));
     return client;
   }
 

@@ -55,8 +55,8 @@ void InNewProcess(void (*test)(standin::Cluster&), const standin::ClusterOptions
 std::unique_ptr<ClusterClient> Get(standin::Cluster& cluster, ClusterClientInitParams* params,
                                    int* err = nullptr) {
   const uint64_t rada = uint64_t{INADDR_LOOPBACK} << 32 | cluster.rada().port();
-  return std::unique_ptr<ClusterClient>(ClusterClient::GetClient(
-      nullptr, "standin", &rada, 1, 0, 0, 0, nullptr, nullptr, false, params, err));
+  return std::unique_ptr<ClusterClient>(
+      ClusterClient::GetClient("standin", {.ips = {&rada, 1}, .clientInitParams = params}, err));
 }
 
 TEST(Start, RunsOnceForTwoFirstClients) {
@@ -278,9 +278,12 @@ TEST(Start, LeavesTheNextUserNothingOfTheFormerOne) {
 
 TEST(Start, NeedsNoLocationServiceForOneGivenServer) {
   InNewProcess([](standin::Cluster& cluster) {
-    const std::unique_ptr<ClusterClient> client(ClusterClient::GetClient(
-        nullptr, nullptr, nullptr, 0, 1, INADDR_LOOPBACK, cluster.server(0).port(), "host", nullptr,
-        true, nullptr, nullptr));
+    const std::unique_ptr<ClusterClient> client(
+        ClusterClient::GetClient(nullptr, {.rootCid = 1,
+                                           .fsIpAddr = INADDR_LOOPBACK,
+                                           .fsPort = cluster.server(0).port(),
+                                           .fsHostname = "host",
+                                           .dontCache = true}));
     ASSERT_TRUE(client);
     GetRootRequest request;
     request.set_cid(1);

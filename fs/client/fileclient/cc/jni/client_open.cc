@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <span>
 #include <unordered_map>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
@@ -61,9 +62,13 @@ jlong OpenClientInternal(JNIEnv* env, jstring cluster, jlongArray ips, jstring a
     return 0;
   }
   JavaGlobal authority(env, auth);
-  ClusterClient* const client = ClusterClient::GetClient(
-      env, name.c_str(), reinterpret_cast<const uint64_t*>(addresses.data()), addresses.size(), 0,
-      0, 0, nullptr, static_cast<jstring>(authority.get()), dontCache, &params, nullptr);
+  const std::span radas(reinterpret_cast<const uint64_t*>(addresses.data()), addresses.size());
+  ClusterClient* const client =
+      ClusterClient::GetClient(name.c_str(), {.ips = radas,
+                                              .authority = static_cast<jstring>(authority.get()),
+                                              .dontCache = dontCache,
+                                              .env = env,
+                                              .clientInitParams = &params});
   GTRACE(JniCommon, DEBUG, " -- Exit JNI OpenClientInternal -- ");
   return HandClientToJava(client, std::move(authority));
 }

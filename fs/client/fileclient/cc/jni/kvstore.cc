@@ -44,8 +44,13 @@ jlong OpenDirect(JNIEnv* env, jstring cluster, uint32_t rootCid, uint32_t addres
   const JavaString name(env, cluster);
   if ((cluster && !name) || port != static_cast<uint16_t>(port)) return 0;
   const uint64_t noRada = 0;
-  return HandClientToJava(ClusterClient::GetClient(env, name.c_str(), &noRada, 1, rootCid, address,
-                                                   port, host, nullptr, false, nullptr, nullptr));
+  const ClientOptions options = {.ips = {&noRada, 1},
+                                 .rootCid = rootCid,
+                                 .fsIpAddr = address,
+                                 .fsPort = port,
+                                 .fsHostname = host,
+                                 .env = env};
+  return HandClientToJava(ClusterClient::GetClient(name.c_str(), options));
 }
 
 }  // namespace

@@ -165,7 +165,7 @@ TEST_F(TableCalls, AFamilyThatWasMadeAnewIsFoundByItsNewId) {
   ClusterClient others("one");
   others.cidCache_.rada().unreachableRadaDir_ = cluster_.installRoot().path() + "/radainfo";
   const uint64_t rada = uint64_t{INADDR_LOOPBACK} << 32 | cluster_.rada().port();
-  ASSERT_EQ(others.Init(&rada, 1, 0, 0, 0, nullptr, nullptr, false, false), 0);
+  ASSERT_EQ(others.Init({.ips = {&rada, 1}}), 0);
   const auto get = [this] {
     const hb_get_t get = NewGet("r");
     hb_get_add_column(get, CHARS("f"), BYTES("q"));

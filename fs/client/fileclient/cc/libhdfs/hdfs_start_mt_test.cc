@@ -214,8 +214,7 @@ TEST(Start, AfterJavaHasStartedTheProcess) {
     WriteCoreSite(cluster.installRoot(),
                   "dfs.umask=63 fs.vorl.working.dir=/w dfs.block.size=4194304");
     const uint64_t rada = uint64_t{0x7f000001} << 32 | cluster.rada().port();
-    ASSERT_TRUE(ClusterClient::GetClient(nullptr, "standin", &rada, 1, 0, 0, 0, nullptr, nullptr,
-                                         false, nullptr, nullptr));
+    ASSERT_TRUE(ClusterClient::GetClient("standin", {.ips = {&rada, 1}}));
     const hdfsFS fs = hdfsConnect("default", 0);
     const std::string bytes = RandomText(9 << 20);
     TestFile(fs, "f", O_WRONLY).Write(bytes);

@@ -169,9 +169,12 @@ ClusterClient* RenewClient(const Origin& origin) {
 }
 
 ClusterClient* NewClient(const Origin& origin, int* err) {
-  ClusterClient* const client = ClusterClient::GetClient(
-      nullptr, origin.cce->name_.c_str(), origin.radas.data(), origin.radas.size(), 0, 0, 0,
-      nullptr, nullptr, Startup().site.disableNameCache, &Startup().clientInitParams, err);
+  ClusterClient* const client =
+      ClusterClient::GetClient(origin.cce->name_.c_str(),
+                               {.ips = origin.radas,
+                                .dontCache = Startup().site.disableNameCache,
+                                .clientInitParams = &Startup().clientInitParams},
+                               err);
   if (client) {
     Hold hold(clientListMutex);
     Clients()[client] = {.numConnected_ = 1, .origin = origin};
