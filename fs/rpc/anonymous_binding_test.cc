@@ -68,7 +68,7 @@ int SendAndReset(RpcHeader hdr) {
   hdr.set_callid(1);
   hdr.set_request(true);
   OutgoingFrame frame;
-  EXPECT_EQ(frame.SetMessage(nullptr, 0, nullptr), 0);
+  EXPECT_EQ(frame.SetMessage(nullptr), 0);
   EXPECT_EQ(frame.SetHeader(hdr), 0);
   iovec bytes;
   uint64_t size = 0;

@@ -148,8 +148,8 @@ void RpcBinding::Authenticate(Connection* conn) {
   challenge->request.set_exchangeid(RpcServer::Get()->exchangeId());
 
   RpcWorkArea& call = challenge->call;
-  call.frame.SetMessage(&challenge->request, 0, nullptr);
-  call.reply.Expect(&challenge->response, 0, nullptr, nullptr, nullptr);
+  call.frame.SetMessage(&challenge->request);
+  call.reply.Expect(&challenge->response);
   call.callBinding = this;
   call.programId = SecureServerProgramId;
   call.procedureId = ChallengeResponseProc;

@@ -69,7 +69,7 @@ void RpcCallContext::SendReply(const google::protobuf::MessageLite* reply, int i
 
 void RpcCallContext::RejectCall(RejectReason reason, int atQid) {
   request.FreeMem();
-  wa_.frame.SetMessage(nullptr, 0, nullptr);
+  wa_.frame.SetMessage(nullptr);
   StartAnswer(ReservedProgramId, reason, atQid);
 }
 

@@ -348,7 +348,7 @@ TEST(Connection, OutlivesATimeoutInMidReply) {
     std::string little = "little", data(100'000, ' ');
     const iovec place = {data.data(), data.size()};
     TestCall slow(1, &little), quick(2, &little);
-    slow.reply.Expect(nullptr, 1, &place, nullptr, nullptr);
+    slow.reply.Expect(nullptr, 1, &place);
     peer.binding->NewCall(&slow);
     Turn();
     int used, other;

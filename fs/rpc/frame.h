@@ -94,7 +94,8 @@ class OutgoingFrame {
  public:
   // 0, E2BIG for a message that lacks a required field or is too long, or ENOMEM. If `msg` is null
   // and there is exactly one data vector, that vector is the message.
-  int SetMessage(const google::protobuf::MessageLite* msg, int iovlen, const iovec* iov);
+  int SetMessage(const google::protobuf::MessageLite* msg, int iovlen = 0,
+                 const iovec* iov = nullptr);
 
   // Makes the frame ready to be written from its first byte. `seal` is null on
   // a plain binding. 0, HeaderFault for a header that no receiver would take, E2BIG if the

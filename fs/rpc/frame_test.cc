@@ -251,21 +251,21 @@ TEST(Frame, KeepsTheAddressThatThePeerSees) {
 
 TEST(Frame, RefusesWhatReceiversWould) {
   OutgoingFrame frame;
-  EXPECT_EQ(frame.SetMessage(&RpcHeader::default_instance(), 0, nullptr), 7);
+  EXPECT_EQ(frame.SetMessage(&RpcHeader::default_instance()), 7);
   // The key's tag and length take 5 bytes.
   const Key longest = Message(std::string(0xfffffe - 5, 'k'));
-  EXPECT_EQ(frame.SetMessage(&longest, 0, nullptr), 0);
+  EXPECT_EQ(frame.SetMessage(&longest), 0);
   const Key tooLong = Message(std::string(0xfffffe - 4, 'k'));
-  EXPECT_EQ(frame.SetMessage(&tooLong, 0, nullptr), 7);
+  EXPECT_EQ(frame.SetMessage(&tooLong), 7);
   std::string bytes(0xffffff, 'v');
   const iovec vector = {bytes.data(), bytes.size()};
   EXPECT_EQ(frame.SetMessage(nullptr, 1, &vector), 7);
 
   const std::string ticket(MaxTicketLen + 1, 't');
   const FrameSeal seal = {CipherFor('k')}, longTicket = {seal.cipher, StringRef(ticket)};
-  EXPECT_EQ(frame.SetMessage(&longest, 0, nullptr), 0);
+  EXPECT_EQ(frame.SetMessage(&longest), 0);
   EXPECT_EQ(frame.SetHeader(Header(), &seal), 7) << "encrypted it is longer";
-  EXPECT_EQ(frame.SetMessage(nullptr, 0, nullptr), 0);
+  EXPECT_EQ(frame.SetMessage(nullptr), 0);
   EXPECT_EQ(frame.SetHeader(Header(), &longTicket), 7);
   RpcHeader hdr = Header();
   while (hdr.ByteSizeLong() <= MaxHdrLen) hdr.add_ipaddr(0x7f000001);

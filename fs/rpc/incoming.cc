@@ -317,7 +317,7 @@ bool Incoming::Refuse() {
   hdr->set_request(false);
   OutgoingFrame frame;
   const FrameSeal inClear;
-  frame.SetMessage(nullptr, 0, nullptr);
+  frame.SetMessage(nullptr);
   frame.SetHeader(*hdr, &inClear);
   iovec all;
   uint64_t size = 0;

@@ -150,7 +150,7 @@ void AsServer(FuzzedDataProvider* in) {
   RpcWorkArea call;
   call.timeoutMillis_ = 1000;
   call.doneCB_ = [](void*, int) { ++ended; };
-  call.reply.Expect(&reply, 2, to, nullptr, nullptr);
+  call.reply.Expect(&reply, 2, to);
   VORL_ASSERT(call.frame.SetMessage(nullptr, 2, from) == 0);
   binding->NewCall(&call);
   std::vector<int> socks;

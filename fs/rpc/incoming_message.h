@@ -27,8 +27,8 @@ class IncomingMessage {
  public:
   // Call this before a reply can arrive. It tells which message to parse, and where the bulk data
   // goes. If `msg` is null nothing is parsed, and the receiver reads the bytes at msg().
-  void Expect(google::protobuf::MessageLite* msg, int iovlen, const iovec* iov,
-              RpcIovSetupCallback setup, void* setupArg);
+  void Expect(google::protobuf::MessageLite* msg, int iovlen = 0, const iovec* iov = nullptr,
+              RpcIovSetupCallback setup = nullptr, void* setupArg = nullptr);
 
   // Room for the message section, which is about to arrive. Null if there is no
   // memory for it.

@@ -361,7 +361,7 @@ TEST(PeerAccounts, NoMemoryForAnAnswerClosesItsConnection) {
 TEST(PeerAccounts, NoMemoryForACall) {
   Key message;
   message.set_key(std::string(Unaffordable, 'k'));
-  EXPECT_EQ(OutgoingFrame().SetMessage(&message, 0, nullptr), ENOMEM);
+  EXPECT_EQ(OutgoingFrame().SetMessage(&message), ENOMEM);
 }
 
 TEST(PeerAccounts, AnswerToOneMayCloseAnother) {

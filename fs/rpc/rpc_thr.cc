@@ -186,8 +186,8 @@ int RpcThr::SendBriefRequest(uint64_t millis, RpcBinding* binding, uint16_t prog
                              uint16_t procedure, const google::protobuf::MessageLite* request,
                              google::protobuf::MessageLite* reply) {
   const WorkArea wa = NewOperation(binding, millis);
-  if (const int err = wa->rpcWA.frame.SetMessage(request, 0, nullptr)) return err;
-  wa->rpcWA.reply.Expect(reply, 0, nullptr, nullptr, nullptr);
+  if (const int err = wa->rpcWA.frame.SetMessage(request)) return err;
+  wa->rpcWA.reply.Expect(reply);
   const int err = Call(wa.get(), program, procedure);
   return err ? err : wa->rpcWA.reply.Parse();
 }
@@ -198,7 +198,7 @@ int RpcThr::SendRawRequest(RpcBinding* binding, uint16_t program, uint16_t proce
   const WorkArea wa = NewOperation(binding);
   const iovec message = {const_cast<void*>(request), requestLen};
   if (const int err = wa->rpcWA.frame.SetMessage(nullptr, 1, &message)) return err;
-  wa->rpcWA.reply.Expect(nullptr, 0, nullptr, nullptr, nullptr);
+  wa->rpcWA.reply.Expect(nullptr);
   const int err = Call(wa.get(), program, procedure);
   if (err == 0) take(wa->rpcWA.reply.msgLen(), wa->rpcWA.reply.msg(), takeArg);
   return err;

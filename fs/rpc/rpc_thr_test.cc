@@ -218,8 +218,8 @@ TEST_F(RpcThrTest, CallbackRunsOnTheQueueOfItsCaller) {
     GetattrRequest request;
     GetattrResponse reply;
     RpcWorkArea wa;
-    ASSERT_EQ(wa.frame.SetMessage(&request, 0, nullptr), 0);
-    wa.reply.Expect(&reply, 0, nullptr, nullptr, nullptr);
+    ASSERT_EQ(wa.frame.SetMessage(&request), 0);
+    wa.reply.Expect(&reply);
     wa.programId = FileServerProgramId;
     wa.procedureId = GetattrProc;
     wa.timeoutMillis_ = 10'000;

@@ -76,8 +76,8 @@ int RefreshTickets() {
 // A call that a test starts on the RPC thread.
 struct StartedCall : RpcWorkArea {
   StartedCall() {
-    frame.SetMessage(nullptr, 0, nullptr);
-    reply.Expect(&response, 0, nullptr, nullptr, nullptr);
+    frame.SetMessage(nullptr);
+    reply.Expect(&response);
     programId = FileServerProgramId;
     procedureId = GetattrProc;
     timeoutMillis_ = RpcBinding::TimeoutMillis();

@@ -86,8 +86,8 @@ class ServerKeyRetriever {
     // keys mustn't travel on it, and anybody could answer.
     while (asked_ < turns_.size() && !turns_[asked_]->secure_) ++asked_;
     if (asked_ == turns_.size()) return NotMaster;
-    if (const int err = call_.frame.SetMessage(&question_.request, 0, nullptr)) return err;
-    call_.reply.Expect(&reply_.emplace(), 0, nullptr, nullptr, nullptr);
+    if (const int err = call_.frame.SetMessage(&question_.request)) return err;
+    call_.reply.Expect(&reply_.emplace());
     call_.programId = RadaProgramId;
     call_.procedureId = question_.procedure;
     call_.timeoutMillis_ = RpcBinding::TimeoutMillis();

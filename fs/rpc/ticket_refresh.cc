@@ -42,8 +42,8 @@ class Refresh {
   int Send() {
     return CodeOf([this] {
       request_.set_encryptedticket(newest());
-      if (const int err = call_.frame.SetMessage(&request_, 0, nullptr)) return err;
-      call_.reply.Expect(&response_, 0, nullptr, nullptr, nullptr);
+      if (const int err = call_.frame.SetMessage(&request_)) return err;
+      call_.reply.Expect(&response_);
       call_.programId = SecureServerProgramId;
       call_.procedureId = RefreshTicketProc;
       call_.timeoutMillis_ = RpcBinding::TimeoutMillis();
