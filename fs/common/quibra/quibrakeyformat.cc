@@ -74,53 +74,47 @@ bool QuibraKeyFormat::DecodeFeedId(string_view key, int* feedId) {
   return true;
 }
 
-bool QuibraKeyFormat::DecodeSeqPrefix(string_view mkey, string_view* topicp, int* feedIdp,
-                                      uint32_t* topicUniqp, string_view* topicFeedp) {
-  if (!DecodeFeedId(mkey, feedIdp)) return false;
+bool QuibraKeyFormat::DecodeSeqPrefix(string_view mkey, MsgKeyParts* parts) {
+  if (!DecodeFeedId(mkey, &parts->feedId)) return false;
   const size_t topicEnd = mkey.find(TopicEnd, MsgTopicAt);
   if (topicEnd == string_view::npos || topicEnd == MsgTopicAt) return false;
   if (mkey[MsgTopicAt - 1] != TopicMark) return false;
   uint64_t uniq;
   if (!DecodeHexString(mkey.substr(topicEnd + 1), UniqWidth, &uniq)) return false;
-  Tell(topicp, mkey.substr(MsgTopicAt, topicEnd - MsgTopicAt));
-  Tell(topicUniqp, uniq);
-  Tell(topicFeedp, mkey.substr(0, topicEnd + 1 + UniqWidth));
+  parts->topic = mkey.substr(MsgTopicAt, topicEnd - MsgTopicAt);
+  parts->topicUniq = uniq;
+  parts->seqPrefix = mkey.substr(0, topicEnd + 1 + UniqWidth);
   return true;
 }
 
 bool QuibraKeyFormat::DecodePartitionKey(string_view pkey, string_view* seqPrefix) {
-  Tell(seqPrefix, string_view());
-  return DecodeSeqPrefix(pkey, nullptr, nullptr, nullptr, seqPrefix);
+  MsgKeyParts parts;
+  const bool isGood = DecodeSeqPrefix(pkey, &parts);
+  Tell(seqPrefix, isGood ? parts.seqPrefix : string_view());
+  return isGood;
 }
 
-QuibraKeyFormat::MsgKeyKind QuibraKeyFormat::DecodeMsgKey(string_view mkey, string_view* topicp,
-                                                          int* feedIdp, uint32_t* topicUniqp,
-                                                          string_view* seqPrefixp, int64_t* seqp) {
-  string_view prefix;
+QuibraKeyFormat::MsgKeyKind QuibraKeyFormat::DecodeMsgKey(string_view mkey, MsgKeyParts* parts) {
   uint64_t seq;
-  if (!DecodeSeqPrefix(mkey, topicp, feedIdp, topicUniqp, &prefix) ||
-      !DecodeHexString(mkey.substr(prefix.size()), SeqWidth, &seq)) {
+  if (!DecodeSeqPrefix(mkey, parts) ||
+      !DecodeHexString(mkey.substr(parts->seqPrefix.size()), SeqWidth, &seq)) {
     return NoMsgKey;
   }
-  Tell(seqPrefixp, prefix);
-  Tell(seqp, seq);
+  parts->seq = seq;
   return seq == SeqInfinity ? InfinityKey : MsgKey;
 }
 
 uint32_t QuibraKeyFormat::DecodeMsgCount(string_view mkey) {
-  string_view prefix;
-  if (DecodeMsgKey(mkey, nullptr, nullptr, nullptr, &prefix, nullptr) == NoMsgKey) return 0;
-  return DecodeCount(mkey.substr(prefix.size() + SeqWidth));
+  MsgKeyParts parts;
+  if (DecodeMsgKey(mkey, &parts) == NoMsgKey) return 0;
+  return DecodeCount(mkey.substr(parts.seqPrefix.size() + SeqWidth));
 }
 
 std::string QuibraKeyFormat::GetNextMsgKey(string_view mkey, int incNumSeq) {
-  string_view prefix;
-  int64_t seq;
-  if (DecodeMsgKey(mkey, nullptr, nullptr, nullptr, &prefix, &seq) != MsgKey || seq < 0) {
-    return std::string(mkey) + '\0';
-  }
-  std::string next = NewKey(prefix, prefix.size());
-  AppendHex(&next, std::min<uint64_t>(static_cast<uint64_t>(seq) + incNumSeq, SeqInfinity),
+  MsgKeyParts parts;
+  if (DecodeMsgKey(mkey, &parts) != MsgKey || parts.seq < 0) return std::string(mkey) + '\0';
+  std::string next = NewKey(parts.seqPrefix, parts.seqPrefix.size());
+  AppendHex(&next, std::min<uint64_t>(static_cast<uint64_t>(parts.seq) + incNumSeq, SeqInfinity),
             SeqWidth);
   return next;
 }

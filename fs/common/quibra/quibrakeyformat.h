@@ -23,8 +23,8 @@
 // A producer puts its rows under the partition's infinity key, whose seq is 2^63 - 1.
 namespace vorl::fs {
 
-// Decoders hand out views into the key. Each of their output pointers may be null. Outputs mean
-// something only if the decoder accepts the key.
+// Decoders hand out views into the key. Each of their output pointers may be null, except `parts`.
+// Outputs mean something only if the decoder accepts the key.
 class QuibraKeyFormat {
  public:
   static constexpr int MaxFeedId = 0xfff;
@@ -41,11 +41,17 @@ class QuibraKeyFormat {
                                   int64_t seq = SeqInfinity, bool appendByte = false);
   static std::string EncodeFeedId(int feedId);
 
+  struct MsgKeyParts {
+    std::string_view topic;
+    int feedId = 0;
+    uint32_t topicUniq = 0;
+    std::string_view seqPrefix;
+    int64_t seq = 0;
+  };
   enum MsgKeyKind { InfinityKey = 0, MsgKey = 1, NoMsgKey = 2 };
-  static MsgKeyKind DecodeMsgKey(std::string_view mkey, std::string_view* topicp, int* feedIdp,
-                                 uint32_t* topicUniqp, std::string_view* seqPrefixp, int64_t* seqp);
-  static bool DecodeSeqPrefix(std::string_view mkey, std::string_view* topicp, int* feedIdp,
-                              uint32_t* topicUniqp, std::string_view* topicFeedp);
+  static MsgKeyKind DecodeMsgKey(std::string_view mkey, MsgKeyParts* parts);
+  // Sets all parts but `seq`.
+  static bool DecodeSeqPrefix(std::string_view mkey, MsgKeyParts* parts);
   // Sets an empty prefix if the key has none.
   static bool DecodePartitionKey(std::string_view pkey, std::string_view* seqPrefix);
   static bool DecodeFeedId(std::string_view key, int* feedId);

@@ -30,17 +30,14 @@ TEST(QuibraKeyFormat, WritesTheKeysThatAreStored) {
 }
 
 TEST(QuibraKeyFormat, TakesAMessageKeyApart) {
-  std::string_view topic, prefix;
-  int feed;
-  uint32_t uniq;
-  int64_t seq;
-  ASSERT_EQ(Keys::MsgKey, Keys::DecodeMsgKey("\3p0a5tt1:f000000100000001000000ff<:20", &topic,
-                                             &feed, &uniq, &prefix, &seq));
+  Keys::MsgKeyParts parts;
+  ASSERT_EQ(Keys::MsgKey, Keys::DecodeMsgKey("\3p0a5tt1:f000000100000001000000ff<:20", &parts));
   EXPECT_EQ(std::tuple("t1", 0xa5, 0xf0000001, "\3p0a5tt1:f0000001", 0x1000000ff),
-            std::tie(topic, feed, uniq, prefix, seq));
-  EXPECT_EQ(Keys::InfinityKey, Keys::DecodeMsgKey(Keys::EncodeMsgKey("t", 0, 1), nullptr, nullptr,
-                                                  nullptr, nullptr, &seq));
-  EXPECT_EQ(INT64_MAX, seq);
+            std::tie(parts.topic, parts.feedId, parts.topicUniq, parts.seqPrefix, parts.seq));
+  const std::string infinity = Keys::EncodeMsgKey("t", 0, 1);
+  EXPECT_EQ(Keys::InfinityKey, Keys::DecodeMsgKey(infinity, &parts));
+  EXPECT_EQ(INT64_MAX, parts.seq);
+  std::string_view prefix;
   EXPECT_FALSE(Keys::DecodePartitionKey("\3p005tt1:0000000", &prefix));
   EXPECT_TRUE(prefix.empty());
 }
@@ -54,8 +51,8 @@ TEST(QuibraKeyFormat, RefusesWhatIsNoMessageKey) {
       "\3p005tt1:0000000g0000000000000000", "\3p005tt1:00000001000000000000000F"};
   for (size_t size = 0; size < good.size(); ++size) bad.push_back(good.substr(0, size));
   for (const std::string& key : bad) {
-    EXPECT_EQ(Keys::NoMsgKey, Keys::DecodeMsgKey(key, nullptr, nullptr, nullptr, nullptr, nullptr))
-        << key;
+    Keys::MsgKeyParts parts;
+    EXPECT_EQ(Keys::NoMsgKey, Keys::DecodeMsgKey(key, &parts)) << key;
     EXPECT_EQ(0u, Keys::DecodeMsgCount(key));
     EXPECT_EQ(key + '\0', Keys::GetNextMsgKey(key, 1));
   }

@@ -89,15 +89,16 @@ int FeedBuffer::InitNewScanner(int64_t offset, std::shared_ptr<Scanner>* scanner
 
 int FeedBuffer::DecodeScannedRow(Inode* inode, Arena* arena, ScannedRow* row) {
   const std::string_view key = row->key().view();
-  std::string_view topic;
-  if (QuibraKeyFormat::DecodeMsgKey(key, &topic, &row->feedId, nullptr, nullptr, &row->seq) !=
-          QuibraKeyFormat::MsgKey ||
-      row->seq < 0 || row->seq > INT64_MAX - INT32_MAX) {
+  QuibraKeyFormat::MsgKeyParts parts;
+  if (QuibraKeyFormat::DecodeMsgKey(key, &parts) != QuibraKeyFormat::MsgKey || parts.seq < 0 ||
+      parts.seq > INT64_MAX - INT32_MAX) {
     GTRACE(StreamsListener, ERROR, "RowKey:[%s] of incorrect format", Printable(key));
     row->seq = -1;
     return EINVAL;
   }
-  row->topic = StringRef(topic);
+  row->topic = StringRef(parts.topic);
+  row->feedId = parts.feedId;
+  row->seq = parts.seq;
 
   RowMessages messages;
   if (const int err = ReadMessages(inode, arena, *row, &messages)) {
