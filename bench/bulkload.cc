@@ -135,7 +135,7 @@ std::string Families(size_t count) {
     std::string text;
     while (text.size() < RowSize) text += "word" + std::to_string(random() % 300) + ' ';
     RowColEncoder encoder;
-    encoder.Init(append, &all, 0, false, false, false, nullptr);
+    encoder.Init(append, &all);
     encoder.PutColumn("q", 1);
     encoder.PutValue(kRowColDefaultVersion, true);
     encoder.PutBinary(text.data(), RowSize - KeySize - 15);

@@ -218,7 +218,7 @@ class CellRow {
   StringRef Write() {
     WriteContext context{buffer_.data(), static_cast<uint32_t>(buffer_.size())};
     RowColEncoder encoder;
-    encoder.Init(WriteContextPrinter, &context, 0, false, false, false, nullptr);
+    encoder.Init(WriteContextPrinter, &context);
     for (const std::string& name : names_) {
       encoder.PutColumn(name.data(), name.size());
       encoder.PutValue(kVersion, true);

@@ -76,7 +76,7 @@ int Parse(const SchemaFamily& family, int64_t now, std::string_view bytes, Strea
 template <class Item, class CellOf, class Put>
 void Encode(std::span<const Item> items, CellOf cellOf, Put put, std::string* stream) {
   RowColEncoder out;
-  out.Init(PrintToString, stream, 0, false, false, false, nullptr);
+  out.Init(PrintToString, stream);
   bool opens = true;
   for (size_t i = 0; i < items.size(); ++i) {
     const Cell& cell = cellOf(items[i]);
@@ -169,7 +169,7 @@ void EncodeCells(std::span<const Cell> cells, std::string* stream) {
 std::string FamilyDelete(int64_t upTo) {
   std::string stream;
   RowColEncoder out;
-  out.Init(PrintToString, &stream, 0, false, false, false, nullptr);
+  out.Init(PrintToString, &stream);
   out.BuildRowDelete(upTo);
   return stream;
 }

@@ -100,7 +100,7 @@ TEST(CellStream, BytesBothWays) {
     SCOPED_TRACE(c.what);
     std::string out;
     RowColEncoder encoder;
-    encoder.Init(AppendToString, &out, c.baseTS, c.baseTS > 0, false, false, nullptr);
+    encoder.Init(AppendToString, &out, /*isJson=*/false, c.baseTS);
     c.write(&encoder);
     EXPECT_EQ(c.bytes, Hex(out));
     EXPECT_EQ(c.cells, CellText(Unhex(c.bytes)));
@@ -167,7 +167,7 @@ TEST(RowColEncoder, LengthsOfData) {
     SCOPED_TRACE(c.length);
     Output out;
     RowColEncoder encoder;
-    encoder.Init(count, &out, 0, false, false, false, nullptr);
+    encoder.Init(count, &out);
     encoder.PutColumn("", 0);
     encoder.PutValue(0, true);
     out = {};
@@ -205,7 +205,7 @@ TEST(RowColEncoder, CallsInTheWrongOrderWriteNothing) {
     SCOPED_TRACE(c.what);
     std::string out;
     E encoder;
-    encoder.Init(AppendToString, &out, 0, false, false, false, nullptr);
+    encoder.Init(AppendToString, &out);
     for (const auto& call : c.before) EXPECT_EQ(0, call(&encoder));
     const size_t written = out.size();
     EXPECT_EQ(-1, c.call(&encoder));
@@ -217,7 +217,7 @@ TEST(RowColEncoder, GoesOnAfterALongNameAndStartsAnewForAFamily) {
   const std::string name(65536, 'n');
   std::string out;
   RowColEncoder encoder;
-  encoder.Init(AppendToString, &out, 0, false, false, false, nullptr);
+  encoder.Init(AppendToString, &out);
   EXPECT_EQ(-1, encoder.PutColumn(name.data(), 65536));
   EXPECT_EQ("84", Hex(out));
   EXPECT_EQ(0, encoder.PutColumn(name.data(), 65535));
@@ -234,7 +234,7 @@ TEST(RowColEncoder, WritesDocuments) {
   Document* doc = Document::Alloc(&arena, true, false);
   std::string out, expected;
   RowColEncoder encoder;
-  encoder.Init(AppendToString, &out, 0, false, true, false, &arena);
+  encoder.Init(AppendToString, &out, /*isJson=*/true);
   encoder.SetJsonDoc(doc);
   EXPECT_EQ(0, encoder.SerializeJsonDoc(nullptr));
   ByteWriter writer(AppendToString, &expected);

@@ -4,13 +4,13 @@
 
 namespace vorl::fs {
 
-void RowColEncoder::Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime,
-                         bool isJson, bool storeFullTs, Arena*) {
+void RowColEncoder::Init(PrinterCB printCB, void* printCBArg, bool isJson, int64_t baseTS,
+                         bool storeFullTs) {
   printCB_ = printCB;
   printCBArg_ = printCBArg;
   isJson_ = isJson;
   Reset();
-  if (compressTime) timeForm_.baseTS = baseTS;
+  timeForm_.baseTS = baseTS;
   storeFullTs_ = storeFullTs;
 }
 

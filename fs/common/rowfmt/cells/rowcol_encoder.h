@@ -22,10 +22,9 @@ class RowIndexInfo;
 // unless its comment says otherwise. All others answer 0.
 class RowColEncoder {
  public:
-  // Times are compact when `compressTime` is set and the base is above 0.
-  // `storeFullTs` is for documents. No arena is needed: nothing is kept back.
-  void Init(PrinterCB printCB, void* printCBArg, int64_t baseTS, bool compressTime, bool isJson,
-            bool storeFullTs, Arena*);
+  // Times are compact if `baseTS` is above 0. `storeFullTs` is for documents.
+  void Init(PrinterCB printCB, void* printCBArg, bool isJson = false, int64_t baseTS = 0,
+            bool storeFullTs = false);
 
   // Call this before the next family. That family's times will be raw, whatever Init was told.
   void Reset();

@@ -15,7 +15,7 @@ namespace vorl::fs {
 inline std::string OneCell(std::string_view value, int64_t timestamp = kRowColDefaultVersion) {
   std::string stream;
   RowColEncoder encoder;
-  encoder.Init(AppendToString, &stream, 0, false, false, false, nullptr);
+  encoder.Init(AppendToString, &stream);
   encoder.PutColumn("q", 1);
   encoder.PutValue(timestamp, true);
   encoder.PutBinary(value.data(), value.size());

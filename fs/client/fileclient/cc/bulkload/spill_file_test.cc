@@ -35,7 +35,7 @@ SpillMapEntry AsSent(const TestSpill& s) {
 std::string CellOf(size_t length, char c) {
   std::string stream;
   RowColEncoder encoder;
-  encoder.Init(AppendToString, &stream, 0, false, false, false, nullptr);
+  encoder.Init(AppendToString, &stream);
   encoder.PutColumn("q", 1);
   encoder.PutValue(5, true);
   encoder.PutBinary(std::string(length, c).data(), length);

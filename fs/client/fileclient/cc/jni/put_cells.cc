@@ -293,7 +293,7 @@ int JavaRow::Encode(const Family& family, char** out, DBTimeRange* timeRange) {
     if (cell.timestamp != kRowColDefaultVersion) timeRange->Widen(cell.timestamp);
   }
   RowColEncoder encoder;
-  encoder.Init(WriteAt, out, 0, false, false, false, nullptr);
+  encoder.Init(WriteAt, out);
   const int err =
       type & Put::DeleteBit ? EncodeDeletes(cells, &encoder) : EncodePuts(cells, &encoder, out);
   return err ? RefuseCell(err) : 0;

@@ -28,7 +28,7 @@ struct Encoded {
     PageSink sink;
     sink.AddBytes("key", 3);
     RowColEncoder encoder;
-    encoder.Init(PageSink::Print, &sink, 0, false, false, false, nullptr);
+    encoder.Init(PageSink::Print, &sink);
     err = put->encodeRow(bulk ? nullptr : &row, bulk, &encoder, 3, sink.count(), false);
     bytes = sink.Copy(3, sink.size());
   }

@@ -111,7 +111,7 @@ int AddRowToPut(ApiCommonPut* row, Inode* inode, CheckAndPutRequest* request) {
     if (row->sizeEstimate() > MaxRowSize) return E2BIG;
     PageSink data;
     RowColEncoder encoder;
-    encoder.Init(PageSink::Print, &data, 0, false, false, false, nullptr);
+    encoder.Init(PageSink::Print, &data);
     if (row->encodeRow(&encoder, &data, request, inode->table().json()) != 0) {
       GTRACE(ApiCommon, ERROR, "Invalid CheckAndPutOrDelete request for table %s", inode->name());
       return -EINVAL;

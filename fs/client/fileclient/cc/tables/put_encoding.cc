@@ -30,7 +30,7 @@ int ParseRowNoReleaseRef(ApiCommonPut* row, CompressedRow* crow, BulkLoadRow* bl
 }
 
 RowWriter::RowWriter(PageSink* payload, bool isJson) : payload_(payload), isJson_(isJson) {
-  encoder_.Init(PageSink::Print, payload, 0, false, isJson, false, nullptr);
+  encoder_.Init(PageSink::Print, payload, isJson);
 }
 
 int RowWriter::Add(ApiCommonPut* row, CompressedRow* crow) {
