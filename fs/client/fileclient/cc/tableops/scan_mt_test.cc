@@ -156,7 +156,7 @@ TEST_F(Scan, KeepsItsFailure) {
   InjectIntoTables(ScanProc, {.status = EACCES});
   EXPECT_GT(NextReply(&scanner), 0);
   EXPECT_EQ(0, NextReply(&scanner, -EACCES));
-  scanner.FetchData(nullptr, nullptr, nullptr, nullptr);
+  scanner.FetchData();
   EXPECT_EQ(0, NextReply(&scanner, -EACCES));
   EXPECT_EQ(5, TableCalls(ScanProc));
 }
@@ -422,15 +422,14 @@ TEST_F(Scan, OfAStreamGoesOnBehindItsLastRow) {
   Fill(2, 1);
   Scanner scanner;
   BeginStream(&scanner, 3);
-  bool refill = false;
   int held = 0;
   const auto fetch = [&] {
     int added = -1;
-    scanner.FetchData(&refill, KeyBehind, NumberOfKey, &added);
+    scanner.FetchData(KeyBehind, NumberOfKey, &added);
     held += added;
   };
   fetch();
-  EXPECT_TRUE(refill);
+  EXPECT_TRUE(scanner.HasRoom());
   EXPECT_GT(scanner.expectedSize_, 0);
   EXPECT_NE(nullptr, scanner.lastBindings_);
   fetch();
@@ -438,7 +437,7 @@ TEST_F(Scan, OfAStreamGoesOnBehindItsLastRow) {
   EXPECT_EQ(0, scanner.expectedSize_);
   servers_.PutCell(FidOf(table_), "k0002", "f", "q", "v");
   fetch();
-  EXPECT_FALSE(refill);
+  EXPECT_FALSE(scanner.HasRoom());
   fetch();
   EXPECT_EQ(3, TableCalls(ScanProc));
   EXPECT_TRUE(Calls()[0].streamsconsumer());
@@ -457,7 +456,7 @@ TEST_F(Scan, OfAStreamTakesItsUsersGrantFromEachFetch) {
     BeginStream(&scanner, 3);
   }
   const ThreadIdentity user(TestUser(1234, "new"));
-  scanner.FetchData(nullptr, KeyBehind, NumberOfKey, nullptr);
+  scanner.FetchData(KeyBehind, NumberOfKey);
   EXPECT_EQ("new", Calls().at(0).creds().encryptedimpersonationmsg());
   const auto lookups = TableRequests<TabletLookupRequest>(TabletLookupProc);
   EXPECT_EQ("new", lookups.at(0).creds().encryptedimpersonationmsg());
@@ -482,7 +481,7 @@ int Feed(Scanner* scanner, const std::vector<std::string>& values, int missingBy
   iovec payload = {const_cast<char*>(StringRef::CopyMem(StringRef(bytes), nullptr).data_),
                    bytes.size()};
   int added = -1;
-  scanner->UpdateScanAheadBuffer(&reply, &payload, nullptr, KeyBehind, NumberOfKey, &added);
+  scanner->UpdateScanAheadBuffer(&reply, &payload, KeyBehind, NumberOfKey, &added);
   EXPECT_EQ(nullptr, payload.iov_base);
   return added;
 }
@@ -500,7 +499,7 @@ TEST_F(Scan, OfAStreamChecksRepliesThatCameAnotherWay) {
   Feed(&scanner, {"a", "b", "c"}, 1);
   EXPECT_EQ(std::string("k0001\0", 6), scanner.scanReq_.startkey());
   EXPECT_EQ("0 1! error 5", Poll(&scanner));
-  scanner.FetchData(nullptr, KeyBehind, NumberOfKey, nullptr);
+  scanner.FetchData(KeyBehind, NumberOfKey);
   EXPECT_EQ("error 5", Poll(&scanner));
 }
 

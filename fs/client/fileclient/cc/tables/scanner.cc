@@ -97,8 +97,7 @@ bool Scanner::HasRoom() const {
   return numFetcherBuffer_ < maxNFetcherBuffer_ && fetcherBufferSize_ < maxFetcherBufferSize_;
 }
 
-void Scanner::FetchData(bool* needsRefill, NextKeyFunction nextKey, RowDecoder decoder,
-                        int* sizeAddedToBuffer) {
+void Scanner::FetchData(NextKeyFunction nextKey, RowDecoder decoder, int* sizeAddedToBuffer) {
   const ThreadIdentity user(user_.Renew());
   std::lock_guard<std::mutex> hold(fetchMutex_);
   int sizeAdded = 0;
@@ -109,7 +108,6 @@ void Scanner::FetchData(bool* needsRefill, NextKeyFunction nextKey, RowDecoder d
     fetchererr_ = err;
     scanFinished_ = true;
   }
-  if (needsRefill) *needsRefill = HasRoom();
   if (sizeAddedToBuffer) *sizeAddedToBuffer = sizeAdded;
   GTRACE(Client, DEBUG, " -- Exit Scanner FetchData -- table %s, err %lld needsRefill %d", name(),
          fetchererr_.load(), HasRoom());
@@ -273,7 +271,7 @@ void Scanner::QueueLocked(std::unique_ptr<BufferInfo> buffer) {
   fetcherTail_ = queued;
 }
 
-void Scanner::UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bool* needsRefill,
+void Scanner::UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload,
                                     NextKeyFunction nextKey, RowDecoder decoder,
                                     int* sizeAddedToBuffer) {
   std::lock_guard<std::mutex> hold(fetchMutex_);
@@ -301,7 +299,6 @@ void Scanner::UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bo
     if (err && !fetchererr_) fetchererr_ = FailureLocked(err, scanReq_.tablet());
     if (err) scanFinished_ = true;
   }
-  if (needsRefill) *needsRefill = HasRoom();
   if (sizeAddedToBuffer) *sizeAddedToBuffer = sizeAdded;
 }
 
@@ -344,7 +341,7 @@ void Scanner::FlushBeforeFetch() {
 // new job for each reply would cost two more wake-ups, during which the server is idle.
 void Scanner::FetchAhead() {
   do {
-    FetchData(nullptr, nullptr, nullptr, nullptr);
+    FetchData();
   } while (HandOver());
 }
 
@@ -398,7 +395,7 @@ int Scanner::TakeNextBuffer() {
     lock.unlock();
     GTRACE(Client, DEBUG, "Scanner::Next() calling scanRPC");
     FlushBeforeFetch();
-    FetchData(nullptr, nullptr, nullptr, nullptr);
+    FetchData();
     lock.lock();
   }
   if (fetchererr_ || !fetcherHead_) return fetchererr_;

@@ -72,13 +72,13 @@ class Scanner {
 
   // Fetches one reply with rows, unless enough replies wait for the consumer. With `nextKey` the
   // scan has no end: it goes on behind the last row. An error is stored in fetchererr_.
-  void FetchData(bool* needsRefill, NextKeyFunction nextKey, RowDecoder decoder,
-                 int* sizeAddedToBuffer);
+  void FetchData(NextKeyFunction nextKey = nullptr, RowDecoder decoder = nullptr,
+                 int* sizeAddedToBuffer = nullptr);
   // Like FetchData(), but takes a reply to scanReq_ that the caller has fetched itself, in one
   // request for several scanners. If the reply has rows, takes over the payload, which must be from
   // new[]. If the payload doesn't fit the reply, the error is EIO.
-  void UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, bool* needsRefill,
-                             NextKeyFunction nextKey, RowDecoder decoder, int* sizeAddedToBuffer);
+  void UpdateScanAheadBuffer(const ScanResponse* resp, iovec* payload, NextKeyFunction nextKey,
+                             RowDecoder decoder, int* sizeAddedToBuffer);
   // Gives the next row, or null if none has been fetched yet, and never waits. If you take the row,
   // advance rowIterator_. Replies that are used up go to the head of the list `*usedUp`, for the
   // caller to delete.

@@ -90,8 +90,8 @@ void FetcherWorkItem::UpdateFeedBuffer(const ScanResponse& response, iovec* payl
   }
   Scanner& scanner = *slot->scanner;
   const std::string before = scanner.scanReq_.startkey();
-  scanner.UpdateScanAheadBuffer(&response, payload, nullptr, QuibraGetNextKey,
-                                FeedBuffer::DecodeScannedRow, &slot->bytesAdded);
+  scanner.UpdateScanAheadBuffer(&response, payload, QuibraGetNextKey, FeedBuffer::DecodeScannedRow,
+                                &slot->bytesAdded);
   slot->err = scanner.fetchererr_;
   slot->outcome = scanner.scanReq_.startkey() > before ? Slot::Progress : Slot::Empty;
   GTRACE(StreamsListener, INFO,

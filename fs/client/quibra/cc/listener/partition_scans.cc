@@ -24,7 +24,7 @@ void ScanTable(ListenerImpl* listener, Slot* slot) {
 
   Scanner& scanner = *slot->scanner;
   const std::string before = scanner.scanReq_.startkey();
-  scanner.FetchData(nullptr, QuibraGetNextKey, FeedBuffer::DecodeScannedRow, &slot->bytesAdded);
+  scanner.FetchData(QuibraGetNextKey, FeedBuffer::DecodeScannedRow, &slot->bytesAdded);
   slot->err = scanner.fetchererr_;
   // A scan passes over tablets without rows by itself.
   const bool progress = scanner.nemptyscans_ == 0 && scanner.scanReq_.startkey() > before;
