@@ -82,7 +82,7 @@ void Parse(const StringRef& bytes, bool fullDecode) {
   Arena arena;
   Document* doc = Document::Alloc(&arena, true, false);
   ByteReader in(bytes.data_, static_cast<uint32_t>(bytes.size_));
-  Check(doc->ParseFromRowCol(&in, nullptr, 0, fullDecode) == 0);
+  Check(doc->ParseFromRowCol(&in, fullDecode) == 0);
   Keep(doc);
 }
 

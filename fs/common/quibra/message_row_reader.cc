@@ -124,7 +124,7 @@ bool IsBytes(const DocValue* value) {
 bool ReadPlainMessageRow(const StringRef& bytes, Arena* arena, RowMessages* messages) {
   ByteReader in(bytes.data_, bytes.size_);
   Document header(arena, /*isRoot=*/true, /*isArray=*/false);
-  if (header.ParseFromRowCol(&in, nullptr, 0, /*fullDecode=*/false)) return false;
+  if (header.ParseFromRowCol(&in, /*fullDecode=*/false)) return false;
   messages->timestamp = header.GetUpdateTime().time_;
   if (in.buf[0] & RootTimeDescriptor::kHasCompression && !Uncompress(&in, arena)) return false;
   return ReadPlainBody(PlainFields(in), arena, messages);
@@ -155,7 +155,7 @@ int ReadMessageRow(const StringRef& bytes, Arena* arena, RowMessages* messages) 
   if (ReadPlainMessageRow(bytes, arena, messages)) return 0;
   Document* const root = Document::Alloc(arena, /*isRoot=*/true, /*isArray=*/false);
   ByteReader in(bytes.data_, bytes.size_);
-  if (root->ParseFromRowCol(&in, nullptr, 0, /*fullDecode=*/true)) return EINVAL;
+  if (root->ParseFromRowCol(&in, /*fullDecode=*/true)) return EINVAL;
   return ReadMessageDocument(root, arena, messages);
 }
 

@@ -34,7 +34,7 @@ bool Compare(std::string_view row) {
   }
   Document* const root = Document::Alloc(&arena, true, false);
   ByteReader in(bytes.data(), bytes.size());
-  VORL_ASSERT(root->ParseFromRowCol(&in, nullptr, 0, true) == 0);
+  VORL_ASSERT(root->ParseFromRowCol(&in, /*fullDecode=*/true) == 0);
   VORL_ASSERT(ReadMessageDocument(root, &arena, &tree) == 0);
   VORL_ASSERT(plain.timestamp == tree.timestamp && plain.numMsgs == tree.numMsgs);
   VORL_ASSERT(Same(plain.producer, tree.producer));

@@ -83,7 +83,7 @@ TEST(MessageRowReader, TakesOtherFormsThroughADocument) {
     Arena arena;
     Document* const document = Document::Alloc(&arena, true, false);
     ByteReader in(plain.data(), plain.size());
-    ASSERT_EQ(0, document->ParseFromRowCol(&in, nullptr, 0, true));
+    ASSERT_EQ(0, document->ParseFromRowCol(&in, /*fullDecode=*/true));
     c.change(document);
     char bytes[256];
     BufferSink sink(bytes, sizeof bytes);

@@ -100,7 +100,7 @@ ValueTest MakeValueTest(const FilterComparatorProto& comparison) {
 Document* ParseDocument(std::string_view bytes, bool withBody, Arena* arena) {
   Document* doc = Document::Alloc(arena, true, false);
   ByteReader in(bytes.data(), bytes.size());
-  if (doc->ParseFromRowCol(&in, nullptr, 0, withBody) != 0) return nullptr;
+  if (doc->ParseFromRowCol(&in, withBody) != 0) return nullptr;
   return withBody && in.Left() > 0 ? nullptr : doc;
 }
 

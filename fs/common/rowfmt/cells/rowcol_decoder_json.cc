@@ -10,7 +10,7 @@ int RowColDecoder::DecodeJsonDocFromBuffer(Arena* arena, const void* bytes, uint
   *out = Document::Alloc(arena, true, false);
   if (rowTs) (*out)->SetRowTs(*rowTs);
   ByteReader in(bytes, length);
-  return (*out)->ParseFromRowCol(&in, callbacks, numCallbacks, fullDecode);
+  return (*out)->ParseFromRowCol(&in, fullDecode, callbacks, numCallbacks);
 }
 
 int RowColDecoder::DecodeRowIndexHeader(const void* bytes, uint32_t length, RowIndexHeader* out) {

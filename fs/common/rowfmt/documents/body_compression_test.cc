@@ -103,7 +103,7 @@ TEST(BodyCompression, DocumentsAreReadFromCompressedBodies) {
     for (const bool fullDecode : {true, false}) {
       Document* parsed = Document::Alloc(&arena, true, false);
       ByteReader in(compressed.data(), static_cast<uint32_t>(compressed.size()));
-      ASSERT_EQ(parsed->ParseFromRowCol(&in, nullptr, 0, fullDecode), 0);
+      ASSERT_EQ(parsed->ParseFromRowCol(&in, fullDecode), 0);
       EXPECT_EQ(Serialize(parsed, true), fullDecode ? bytes : compressed);
       ASSERT_EQ(parsed->EnsureFullyDecoded(), 0);
       EXPECT_EQ(Serialize(parsed, true), bytes);
@@ -117,7 +117,7 @@ TEST(BodyCompression, ANewHeaderTellsOfTheOldBody) {
   Arena arena;
   Document* unread = Document::Alloc(&arena, true, false);
   ByteReader in(compressed.data(), static_cast<uint32_t>(compressed.size()));
-  ASSERT_EQ(unread->ParseFromRowCol(&in, nullptr, 0, false), 0);
+  ASSERT_EQ(unread->ParseFromRowCol(&in, /*fullDecode=*/false), 0);
   unread->SetRowTs({500, 0});
   int err;
   const std::string uncompressed = Decompress(Serialize(unread, false), &err);
@@ -153,7 +153,7 @@ TEST(BodyCompression, Malformed) {
     Arena arena;
     Document* parsed = Document::Alloc(&arena, true, false);
     ByteReader in(bytes.data(), static_cast<uint32_t>(bytes.size()));
-    EXPECT_EQ(parsed->ParseFromRowCol(&in, nullptr, 0, false), EINVAL) << what;
+    EXPECT_EQ(parsed->ParseFromRowCol(&in, /*fullDecode=*/false), EINVAL) << what;
   }
 
   // Larger chunks are fine as long as they aren't compressed.

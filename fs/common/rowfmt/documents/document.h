@@ -314,8 +314,8 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   // Without fullDecode only the header is read. The body stays as it is until EnsureFullyDecoded,
   // and the children can't be used before. In this case `in` must hold just this document, for a
   // write copies all of its bytes.
-  int ParseFromRowCol(ByteReader* in, JsonParserCallbacks** callbacks, uint32_t numCallbacks,
-                      bool fullDecode);
+  int ParseFromRowCol(ByteReader* in, bool fullDecode, JsonParserCallbacks** callbacks = nullptr,
+                      uint32_t numCallbacks = 0);
   int ParseFromRowColWithCtx(ByteReader* in, DocumentSerializeContext* ctx);
   int ParseDocHeader(ByteReader* in, DocumentSerializeContext* ctx);
   int ParseDocBody(ByteReader* in, DocumentSerializeContext* ctx);

@@ -17,7 +17,7 @@ TEST(DocumentCopy, BorrowsNothing) {
     auto input = std::make_unique<std::string>(bytes);
     ByteReader in(input->data(), static_cast<uint32_t>(input->size()));
     Document* unread = Document::Alloc(arena.get(), true, false);
-    ASSERT_EQ(unread->ParseFromRowCol(&in, nullptr, 0, false), 0);
+    ASSERT_EQ(unread->ParseFromRowCol(&in, /*fullDecode=*/false), 0);
 
     Arena other;
     Document* copy = doc->CopyToArena(&other);

@@ -12,14 +12,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     Arena arena;
     Document* doc = Document::Alloc(&arena, true, false);
     ByteReader in(data, static_cast<uint32_t>(size));
-    if (doc->ParseFromRowCol(&in, nullptr, 0, fullDecode) != 0) continue;
+    if (doc->ParseFromRowCol(&in, fullDecode) != 0) continue;
     if (doc->EnsureFullyDecoded() != 0) continue;
     for (const bool storeFullTs : {false, true}) {
       const std::string bytes = Serialize(doc, storeFullTs);
       VORL_ASSERT(!bytes.empty());
       Document* again = Document::Alloc(&arena, true, false);
       ByteReader written(bytes.data(), static_cast<uint32_t>(bytes.size()));
-      VORL_ASSERT(again->ParseFromRowCol(&written, nullptr, 0, true) == 0);
+      VORL_ASSERT(again->ParseFromRowCol(&written, /*fullDecode=*/true) == 0);
       VORL_ASSERT(Serialize(again, storeFullTs) == bytes);
     }
   }

@@ -629,7 +629,7 @@ int RowColReducer::ReduceJson(Arena* arena, std::span<const StringRef> bufs,
       doc->SetRowTs({static_cast<uint64_t>(defTS[i].entryTS_), defTS[i].msUniq_});
     }
     ByteReader in(bufs[i].data_, static_cast<uint32_t>(bufs[i].size_));
-    if (const int err = doc->ParseFromRowCol(&in, nullptr, 0, false)) {
+    if (const int err = doc->ParseFromRowCol(&in, /*fullDecode=*/false)) {
       printf("Failed to decode the document from rowcol, err %u\n", err);
       return err;
     }

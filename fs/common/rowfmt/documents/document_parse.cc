@@ -126,8 +126,8 @@ int DocKeyValue::ParseValue(ByteReader* in, DocumentSerializeContext* ctx) {
   }
 }
 
-int Document::ParseFromRowCol(ByteReader* in, JsonParserCallbacks** callbacks,
-                              uint32_t numCallbacks, bool fullDecode) {
+int Document::ParseFromRowCol(ByteReader* in, bool fullDecode, JsonParserCallbacks** callbacks,
+                              uint32_t numCallbacks) {
   DocumentSerializeContext ctx;
   if (numCallbacks > ctx.kNumParserCbs) return EINVAL;
   InitContext(false, &ctx);

@@ -26,7 +26,7 @@ struct Parsed {
       : copy(new uint8_t[bytes.size()]), doc(NewRoot(&arena)) {
     std::copy(bytes.begin(), bytes.end(), copy.get());
     ByteReader in(copy.get(), static_cast<uint32_t>(bytes.size()), partial);
-    err = doc->ParseFromRowCol(&in, nullptr, 0, fullDecode);
+    err = doc->ParseFromRowCol(&in, fullDecode);
   }
 
   std::unique_ptr<uint8_t[]> copy;
@@ -318,7 +318,7 @@ TEST(Document, PresetStampsStayWhenTheHeaderHasNone) {
   doc->SetRowTs(kRow);
   const std::string bytes = Bytes({0, 5, 1, 1, 5, 0, 'a', 0});
   ByteReader in(bytes.data(), 8);
-  EXPECT_EQ(doc->ParseFromRowCol(&in, nullptr, 0, true), 0);
+  EXPECT_EQ(doc->ParseFromRowCol(&in, /*fullDecode=*/true), 0);
   EXPECT_EQ(doc->GetRowTs(), kRow);
   EXPECT_EQ(doc->GetKeyValueAtIndex(0)->GetUpdateTime(), kRow);
 }
@@ -331,7 +331,7 @@ TEST(Document, ReadsBesideTheFieldsThatItHas) {
   doc->set(StringRef("m"), int64_t{1});
   const std::string bytes = Bytes({0, 5, 4, 1, 5, 0, 'a', 2, 4, 1, 5, 1, 'z', 3, 0});
   ByteReader in(bytes.data(), static_cast<uint32_t>(bytes.size()));
-  ASSERT_EQ(doc->ParseFromRowCol(&in, nullptr, 0, true), 0);
+  ASSERT_EQ(doc->ParseFromRowCol(&in, /*fullDecode=*/true), 0);
   for (const char* name : {"a", "m", "z"}) EXPECT_GE(doc->FindElement(name, 1), 0) << name;
   EXPECT_THAT(Serialize(doc, false), HasSubstr(Bytes({'a', 2, 7, 1, 5, 0, 'm'})));
 }
@@ -398,10 +398,10 @@ TEST(Document, ShowsEveryFieldToItsWatchers) {
     Arena arena;
     ByteReader in(kBytes.data(), static_cast<uint32_t>(kBytes.size()));
     testing::internal::CaptureStdout();
-    EXPECT_EQ(NewRoot(&arena)->ParseFromRowCol(&in, list, 2, true), c.err);
+    EXPECT_EQ(NewRoot(&arena)->ParseFromRowCol(&in, /*fullDecode=*/true, list, 2), c.err);
     EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr(c.message));
     EXPECT_EQ(second.seen, c.seen);
-    EXPECT_EQ(NewRoot(&arena)->ParseFromRowCol(&in, list, 5, true), EINVAL);
+    EXPECT_EQ(NewRoot(&arena)->ParseFromRowCol(&in, /*fullDecode=*/true, list, 5), EINVAL);
   }
 }
 

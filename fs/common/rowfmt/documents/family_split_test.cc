@@ -40,7 +40,7 @@ std::string Fields(const StringRef& bytes) {
   Arena arena;
   Document* doc = Document::Alloc(&arena, true, false);
   ByteReader in(bytes.data_, static_cast<uint32_t>(bytes.size_));
-  EXPECT_EQ(doc->ParseFromRowCol(&in, nullptr, 0, true), 0);
+  EXPECT_EQ(doc->ParseFromRowCol(&in, /*fullDecode=*/true), 0);
   return Fields(*doc);
 }
 
@@ -108,7 +108,7 @@ TEST(FamilySplit, LooksIntoDocumentsThatNobodyReadYet) {
   for (const size_t length : {stored.size(), stored.size() - 1}) {
     Document* unread = Document::Alloc(&arena, true, false);
     ByteReader in(stored.data(), static_cast<uint32_t>(length));
-    ASSERT_EQ(unread->ParseFromRowCol(&in, nullptr, 0, false), 0);
+    ASSERT_EQ(unread->ParseFromRowCol(&in, /*fullDecode=*/false), 0);
     Document* doc = Document::Alloc(&arena, true, false);
     doc->set(StringRef("a"), unread);
     SerFamInfo families[] = {{1, StringRef("", 0)}, {2, StringRef("a.b")}};

@@ -35,7 +35,7 @@ struct Indexed {
   Document* Parse() {
     Document* doc = Document::Alloc(&arena, true, false);
     ByteReader in(bytes.data(), static_cast<uint32_t>(bytes.size()));
-    EXPECT_EQ(doc->ParseFromRowCol(&in, nullptr, 0, true), 0);
+    EXPECT_EQ(doc->ParseFromRowCol(&in, /*fullDecode=*/true), 0);
     return doc;
   }
 

@@ -76,7 +76,7 @@ TEST(RowIndex, HasAnEntryEvery64KiB) {
     // The same for a document that hasn't been decoded yet.
     ByteReader in(bytes.data(), bytes.size());
     Document* unread = Document::Alloc(&arena, true, false);
-    ASSERT_EQ(unread->ParseFromRowCol(&in, nullptr, 0, false), 0);
+    ASSERT_EQ(unread->ParseFromRowCol(&in, /*fullDecode=*/false), 0);
     RowIndexInfo again;
     EXPECT_EQ(Serialize(unread, false, &again), bytes) << c.what;
     EXPECT_EQ(Keys(again), c.keys) << c.what;

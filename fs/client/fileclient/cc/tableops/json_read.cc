@@ -111,7 +111,7 @@ int Assemble(Arena* arena, std::vector<Piece> pieces, Document* root) {
   for (const Piece& piece : pieces) {
     Document* const doc = piece.path.empty() ? root : Document::Alloc(arena, true, false);
     ByteReader in(piece.bytes->cfRowCol.data_, piece.bytes->cfRowCol.size_);
-    if (const int err = doc->ParseFromRowCol(&in, nullptr, 0, /*fullDecode=*/true)) {
+    if (const int err = doc->ParseFromRowCol(&in, /*fullDecode=*/true)) {
       printf("cf %d doc parse failed for id=%d with %d.\n", piece.index, piece.bytes->cfid, err);
       return err;
     }

@@ -49,7 +49,7 @@ class Offsets : public ListenerTest {
     Document* const root = Document::Alloc(&arena, true, false);
     ByteReader in(bytes.data(), bytes.size());
     int64_t value = -1;
-    if (!bytes.empty() && root->ParseFromRowCol(&in, nullptr, 0, true) == 0) {
+    if (!bytes.empty() && root->ParseFromRowCol(&in, /*fullDecode=*/true) == 0) {
       root->getLong(StringRef(path), &value);
     }
     return value;
