@@ -14,7 +14,7 @@ JsonRecord* JsonRecord::GetJsonRecordfromValue(JsonValue* value, Arena* arena) {
   Document* doc = value->GetDocument();
   if (doc->GetJsonCtx() || !arena) return doc->GetJsonCtx();
   auto* record = new (arena->AllocateAligned(sizeof(JsonRecord)))
-      JsonRecord(nullptr, 0, arena, false, false, false);
+      JsonRecord(nullptr, 0, arena, /*isRoot=*/false, /*isArray=*/false, /*createDocument=*/false);
   record->setDocument(doc);
   return record;
 }
