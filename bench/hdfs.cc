@@ -191,7 +191,7 @@ struct Bench {
     };
     const auto below = [&] {
       std::vector<ClientFileAttr> fattrs;
-      Must(client->Readdir(&dir, "/many", &fattrs, false, false, false, true) == 0, "can't list");
+      Must(client->Readdir(&dir, "/many", &fattrs) == 0, "can't list");
     };
     table.Row("hdfsListDirectory of 100,000, beside Readdir", "M/s", entries / 1e6, ours, below);
   }

@@ -161,7 +161,7 @@ void JavaFiles::Listing() {
         FidMsg dir;
         std::vector<ClientFileAttr> records;
         Must(client_->LookupFid(Big, nullptr, nullptr, &dir, true) == 0 &&
-                 client_->Readdir(&dir, Big, &records, false, false, true, true) == 0 &&
+                 client_->Readdir(&dir, Big, &records, {.dontCacheFids = true}) == 0 &&
                  std::ssize(records) == files_,
              "a listing failed");
       });

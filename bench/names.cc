@@ -85,8 +85,7 @@ class Names {
   }
   void List() {
     std::vector<ClientFileAttr> records;
-    Must(client_->Readdir(&big_, Big, &records, false, false, false, true) == 0 &&
-             std::ssize(records) == files_,
+    Must(client_->Readdir(&big_, Big, &records) == 0 && std::ssize(records) == files_,
          "a listing failed");
   }
   template <class Reply>

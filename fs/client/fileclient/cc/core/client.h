@@ -126,6 +126,29 @@ struct ClientOptions {
   bool initRpcServer = true;
 };
 
+// The default of `purges` in the calls that enter paths in the path cache. `purges` is
+// FidCache::Purges() from before the caller has looked the directory up by its path. Without it, a
+// rename since then could leave the old path in the path cache.
+constexpr uint64_t JustLookedUp = UINT64_MAX;
+
+// For ClusterClient::Readdir().
+struct ListingOptions {
+  bool showVols = false;  // show volume links as links, not as directories
+  bool showHidden = false;
+  bool dontCacheFids = false;  // needed if the directory's path goes through a link or ".."
+  bool needsChildAttrs = true;
+
+  // With `isFuseCall`, the listing is a single reply of at most `bufsize` bytes, which begins
+  // behind the entry of `cookie`, and includes "." and "..". Entries may be left out, so only
+  // ListingEnd tells where the next call must begin.
+  bool isFuseCall = false;
+  uint64_t cookie = 0;
+  uint32_t bufsize = 0;
+
+  uint32_t numEntries = 0;  // the most entries in a reply; 0: the client's choice
+  uint64_t purges = JustLookedUp;
+};
+
 // For ClusterClient::WriteBuffered().
 struct WriteCompression {
   bool canCompress = false;
@@ -302,22 +325,13 @@ class ClusterClient final : public CidCacheOwner {
 
   // Listings (names/list.cc). They append to `fattrs`.
 
-  // `purges`, here and below, is FidCache::Purges() from before the caller has looked the directory
-  // up by its path. Without it, a rename since then could leave the old path in the path cache.
-  static constexpr uint64_t JustLookedUp = UINT64_MAX;
-
-  int Readdir(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
-              bool showVols, bool showHidden, bool dontCacheFids, bool needsChildAttrs);
-  // With `isFuseCall`, reads only one reply, and includes "." and "..". Entries may be left out, so
-  // only `end` tells where the next call must begin.
   struct ListingEnd {
     uint64_t cookie;
     bool eod;
   };
+  // `dirname` is the directory's path, for the path cache, or null.
   int Readdir(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
-              bool showVols, bool showHidden, bool dontCacheFids, bool isFuseCall,
-              const uint64_t* inCookie, uint32_t bufsize, bool needsChildAttrs, uint32_t numEntries,
-              ListingEnd* end = nullptr, uint64_t purges = JustLookedUp);
+              const ListingOptions& options = {}, ListingEnd* end = nullptr);
   // Only directories come with attributes, unless `allAttrs` is set. Volume links stay links.
   int ReaddirLite(const FidMsg* dirFid, const char* dirname, std::vector<ClientFileAttr>* fattrs,
                   bool showHidden, int count, uint64_t cookie, bool allAttrs = false);

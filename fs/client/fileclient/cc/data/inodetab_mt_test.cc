@@ -211,7 +211,7 @@ TEST_F(OpenFiles, NoSizeIsOlderThanWhatThisClientKnows) {
        [&] { return client_->Link(&file, &dir_, "g", &attr), attr.fileSize; }},
       {"listing", ReaddirProc,
        [&] {
-         client_->Readdir(&dir_, "/d", &listed, false, false, true, true);
+         client_->Readdir(&dir_, "/d", &listed, {.dontCacheFids = true});
          return listed.back().fileSize;
        }},
       {"create", CreateProc,

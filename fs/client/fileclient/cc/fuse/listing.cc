@@ -23,28 +23,16 @@ struct Listing {
 
   FidMsg dir = {};
   const char* cacheUnder = nullptr;  // the directory's path if its entries are to be cached
-  uint64_t purges = 0;               // FidCache::Purges from before the directory was looked up
-  bool showVols = false;
-  bool showHidden = false;
-  bool fromCookie = true;
-  bool childAttrs = true;
-  uint32_t bytes = 0;    // the size of a reply
-  uint32_t entries = 0;  // the most entries in a reply; 0: the client's choice
-
-  uint64_t cookie = 0;  // moves behind each entry that is written
+  ListingOptions options = {};       // the cookie moves behind each entry that is written
   int written = 0;
 };
 
 int Listing::Run(ClusterClient* client, const std::function<bool(const ClientFileAttr&)>& write) {
   PageProgress progress;
-  for (uint64_t from = cookie;;) {
+  for (ListingOptions next = options;;) {
     std::vector<ClientFileAttr> records;
     ClusterClient::ListingEnd end;
-    if (const int err =
-            client->Readdir(&dir, cacheUnder, &records, showVols, showHidden, !cacheUnder,
-                            fromCookie, &from, bytes, childAttrs, entries, &end, purges)) {
-      return err;
-    }
+    if (const int err = client->Readdir(&dir, cacheUnder, &records, next, &end)) return err;
     for (ClientFileAttr& record : records) {
       if (!HasInodeNumber(record.fid)) {
         GTRACE(LibHdfsApiSupport, ERROR,
@@ -53,12 +41,12 @@ int Listing::Run(ClusterClient* client, const std::function<bool(const ClientFil
       }
       TakeOpenSize(client, &record);
       if (!write(record)) return written > 0 ? 0 : EINVAL;
-      cookie = record.offset;
+      options.cookie = record.offset;
       ++written;
     }
     // A daemon takes an answer without entries for the end of the directory.
     if (written > 0 || end.eod) return 0;
-    if (!progress.GoesOn(std::exchange(from, end.cookie) != end.cookie)) return EIO;
+    if (!progress.GoesOn(std::exchange(next.cookie, end.cookie) != end.cookie)) return EIO;
   }
 }
 
@@ -103,7 +91,7 @@ int ListByPath(ClusterClient* client, const char* path, Listing* listing, Region
       .act =
           [&] {
             listing->cacheUnder = call.direct() ? call.path() : nullptr;
-            listing->purges = call.purges();
+            listing->options.purges = call.purges();
             return listing->Run(call.client(), write);
           },
       .lookUpFailed =
@@ -125,7 +113,7 @@ int ListByFid(ClusterClient* client, Listing* listing, ReadDirEntry* entries) {
   GTRACE(LibHdfsApiSupport, DEBUG, " -- Enter FUSE support readdirplus -- %llu.%llu.%llu",
          FID_ARGS(listing->dir));
   const int err = listing->Run(client, [&](const ClientFileAttr& record) {
-    if (static_cast<uint32_t>(listing->written) == listing->entries) return false;
+    if (static_cast<uint32_t>(listing->written) == listing->options.numEntries) return false;
     GTRACE(LibHdfsApiSupport, DEBUG, "readdirplus: name = %s, type = %lld", record.name,
            record.fileType);
     ReadDirEntry& entry = entries[listing->written] = {};
@@ -169,15 +157,15 @@ void fuse_readdirplus(ClusterClient* client, const char* path, bool showVols,
   *err = EINVAL;
   if (!client || !path || !numEntries || !buffer || bufsize == 0 || (honorCookie && !cookie))
     return;
-  Listing listing = {.showVols = showVols,
-                     .showHidden = showHidden,
-                     .fromCookie = honorCookie,
-                     .bytes = bufsize,
-                     .cookie = honorCookie ? *cookie : 0};
+  Listing listing = {.options = {.showVols = showVols,
+                                 .showHidden = showHidden,
+                                 .isFuseCall = honorCookie,
+                                 .cookie = honorCookie ? *cookie : 0,
+                                 .bufsize = bufsize}};
   *err = Guarded([&] { return ListByPath(client, path, &listing, {buffer, bufsize}); });
   if (*err) return;
   *numEntries = listing.written;
-  if (cookie) *cookie = listing.cookie;
+  if (cookie) *cookie = listing.options.cookie;
 }
 
 int fuseListDirectory(hdfsFS fs, const char* path, int* numEntries, uint64_t* cookie, char* buffer,
@@ -199,12 +187,13 @@ void* readdir_ll(hdfsFS fs, const FuseFid* dir, bool showVols, bool /*needSlashV
   const int room = asked ? asked : bufsize / sizeof(ReadDirEntry);
   const int code = ByFid(fs, {dir && status && entries && room > 0}, [&](ClusterClient* client) {
     Listing listing = {.dir = FidOf(dir).ToMsg(),
-                       .showVols = showVols,
-                       .showHidden = showHidden,
-                       .childAttrs = needsChildAttrs,
-                       .bytes = bufsize,
-                       .entries = static_cast<uint32_t>(room),
-                       .cookie = cookie};
+                       .options = {.showVols = showVols,
+                                   .showHidden = showHidden,
+                                   .needsChildAttrs = needsChildAttrs,
+                                   .isFuseCall = true,
+                                   .cookie = cookie,
+                                   .bufsize = bufsize,
+                                   .numEntries = static_cast<uint32_t>(room)}};
     const int err = ListByFid(client, &listing, entries);
     if (err == 0) *numEntries = listing.written;
     return err;

@@ -126,8 +126,9 @@ VORL_CLIENT(jobjectArray, readdirplus)
   Listing listing = {"readdirplus", call, name};
   const bool isFid = getFidFromName(name.c_str(), strlen(name.c_str()), &listing.dir);
   if (listing.Fetch(isFid, /*retries=*/true, [&] {
-        return call.client()->Readdir(&listing.dir, name.c_str(), &listing.entries, showVols,
-                                      showHidden, /*dontCacheFids=*/true, /*needsChildAttrs=*/true);
+        return call.client()->Readdir(
+            &listing.dir, name.c_str(), &listing.entries,
+            {.showVols = showVols != 0, .showHidden = showHidden != 0, .dontCacheFids = true});
       })) {
     return nullptr;
   }

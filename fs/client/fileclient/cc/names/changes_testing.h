@@ -39,7 +39,7 @@ class Changes : public testing::Test, protected ClientRig {
   int List(const char* path) {
     const FidMsg dir = files_.FidOf(path);
     listed_.clear();
-    return client_->Readdir(&dir, path, &listed_, false, false, false, true);
+    return client_->Readdir(&dir, path, &listed_);
   }
 
   bool Cached(const char* path) {

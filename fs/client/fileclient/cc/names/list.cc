@@ -155,28 +155,20 @@ bool IsWorthCaching(const ReaddirEnt& entry) {
 }  // namespace
 
 int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
-                           std::vector<ClientFileAttr>* fattrs, bool showVols, bool showHidden,
-                           bool dontCacheFids, bool needsChildAttrs) {
-  return Readdir(dirFid, dirname, fattrs, showVols, showHidden, dontCacheFids, false, nullptr, 0,
-                 needsChildAttrs, 0);
-}
-
-int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
-                           std::vector<ClientFileAttr>* fattrs, bool showVols, bool showHidden,
-                           bool dontCacheFids, bool isFuseCall, const uint64_t* inCookie,
-                           uint32_t bufsize, bool needsChildAttrs, uint32_t numEntries,
-                           ListingEnd* end, uint64_t purges) {
-  Pages pages(this, *dirFid, dirname, showHidden, isFuseCall && inCookie ? *inCookie : 0);
+                           std::vector<ClientFileAttr>* fattrs, const ListingOptions& options,
+                           ListingEnd* end) {
+  const bool isFuseCall = options.isFuseCall;
+  Pages pages(this, *dirFid, dirname, options.showHidden, options.cookie);
   ReaddirRequest& request = pages.request;
-  request.set_needrespattrschild(needsChildAttrs);
+  request.set_needrespattrschild(options.needsChildAttrs);
   request.set_needrespattrsparent(true);
-  request.set_dircount(numEntries ? numEntries : DefaultCount);
-  if (isFuseCall) request.set_bytecount(bufsize);
+  request.set_dircount(options.numEntries ? options.numEntries : DefaultCount);
+  if (isFuseCall) request.set_bytecount(options.bufsize);
 
   // More entries than the path cache has room for would only push out the first ones.
-  size_t roomInCache = dontCacheFids || !dirname ? 0 : FidCache::MaxEntries;
+  size_t roomInCache = options.dontCacheFids || !dirname ? 0 : FidCache::MaxEntries;
   std::vector<FidCache::Child> children;
-  purges = std::min(purges, fidCache_->Purges());
+  const uint64_t purges = std::min(options.purges, fidCache_->Purges());
   const size_t before = fattrs->size();
   do {
     if (const int err = pages.Fetch()) return err;
@@ -191,7 +183,7 @@ int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
       GTRACE(Client, DEBUG, "Readdirplus: Entry name \"%s\" node %llu.%llu.%llu cookie 0x%llx",
              entry.name(), FID_ARGS(entry.node()), entry.cookie());
       if (entry.attr().type() == FTVolLink) {
-        AddVolLinkRecord(pages, entry, showVols, fattrs);
+        AddVolLinkRecord(pages, entry, options.showVols, fattrs);
       } else {
         AddRecord(pages, entry, fattrs);
       }

@@ -53,7 +53,7 @@ class Paths : public testing::Test, protected ClientRig {
   int List(const char* path, bool showVols = false) {
     const FidMsg dir = files_.FidOf(path);
     listed_.clear();
-    return client_->Readdir(&dir, path, &listed_, showVols, false, false, true);
+    return client_->Readdir(&dir, path, &listed_, {.showVols = showVols});
   }
   int ListLite(const char* path, int count, uint64_t cookie = 0) {
     const FidMsg dir = files_.FidOf(path);
@@ -754,9 +754,13 @@ TEST_F(Paths, ListingsGoOnFromACookie) {
   ClusterClient::ListingEnd end = {};
   listed_.clear();
   for (const bool last : {false, true}) {
-    const uint64_t cookie = end.cookie;
-    ASSERT_EQ(client_->Readdir(&dir, nullptr, &listed_, false, false, true, true, &cookie, 4096,
-                               false, 4, &end),
+    ASSERT_EQ(client_->Readdir(&dir, nullptr, &listed_,
+                               {.needsChildAttrs = false,
+                                .isFuseCall = true,
+                                .cookie = end.cookie,
+                                .bufsize = 4096,
+                                .numEntries = 4},
+                               &end),
               0);
     EXPECT_EQ(end.eod, last);
   }

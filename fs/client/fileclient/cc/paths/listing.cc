@@ -128,10 +128,14 @@ hdfsFileInfo* readdirplus(ClusterClient* clusterClient, const char* name, bool s
       .act =
           [&] {
             fattrs.clear();
-            return call.client()->Readdir(&dir, call.path(), &fattrs, showVols, showHidden,
-                                          /*dontCacheFids=*/!call.direct(), honorInCookie, inCookie,
-                                          bufsize, /*needsChildAttrs=*/true, 0, nullptr,
-                                          call.purges());
+            return call.client()->Readdir(&dir, call.path(), &fattrs,
+                                          {.showVols = showVols,
+                                           .showHidden = showHidden,
+                                           .dontCacheFids = !call.direct(),
+                                           .isFuseCall = honorInCookie,
+                                           .cookie = honorInCookie && inCookie ? *inCookie : 0,
+                                           .bufsize = bufsize,
+                                           .purges = call.purges()});
           },
       .lookUpFailed =
           [&](int code) {
