@@ -71,8 +71,7 @@ class Names {
   void Purge(const char* path) { client_->fidCache_->PurgeFidCacheEntries(1, &path); }
   FidMsg MakeDirs(const std::string& path) {
     FidMsg dir;
-    Must(client_->TraverseAndCreateDirs(path.c_str(), nullptr, nullptr, 0, 0755, &dir, false, 0,
-                                        true) == 0,
+    Must(client_->TraverseAndCreateDirs(path.c_str(), nullptr, {.mode = 0755}, &dir) == 0,
          "no directory");
     return dir;
   }

@@ -23,8 +23,7 @@ void Step(int err, const std::string& what) {
 
 FidMsg MakeDirs(ClusterClient* client, const std::string& path) {
   FidMsg fid;
-  Step(client->TraverseAndCreateDirs(path.c_str(), nullptr, nullptr, 0, 0755, &fid, false, 0, true),
-       "make " + path);
+  Step(client->TraverseAndCreateDirs(path.c_str(), nullptr, {.mode = 0755}, &fid), "make " + path);
   return fid;
 }
 

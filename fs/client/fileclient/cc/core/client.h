@@ -149,6 +149,16 @@ struct ListingOptions {
   uint64_t purges = JustLookedUp;
 };
 
+// For ClusterClient::Mkdir() and TraverseAndCreateDirs().
+struct NewDirs {
+  int mask = 0;
+  int mode = 0;
+  bool compress = true;                 // counts only with CompressBit in `mask`
+  uint64_t chunkSize = 0;               // counts only with ChunkSizeBit in `mask`
+  bool onTheWay = true;                 // make missing parents, too; else they must exist
+  uint64_t* nameSizeInBytes = nullptr;  // receives the size of the container
+};
+
 // For ClusterClient::WriteBuffered().
 struct WriteCompression {
   bool canCompress = false;
@@ -426,17 +436,14 @@ class ClusterClient final : public CidCacheOwner {
 
   // Makes a directory. If it exists already, answers EEXIST and its fid. If the name is a link,
   // answers 0 and the fid that the link leads to. If the name is anything else, answers EEXIST and
-  // leaves `childFid` alone. Only CompressBit and ChunkSizeBit of `mask` count.
-  int Mkdir(const FidMsg* parentFid, const char* name, int mask, int mode, FidMsg* childFid,
-            bool compress, uint64_t chunkSize, char** trailpath,
-            uint64_t* nameSizeInBytes = nullptr, ClientFileAttr* childAttr = nullptr);
+  // leaves `childFid` alone.
+  int Mkdir(const FidMsg* parentFid, const char* name, const NewDirs& dirs, FidMsg* childFid,
+            ClientFileAttr* childAttr = nullptr);
   // Makes the directory `parentName`, and in it `childName` unless that is null. Answers 0 also if
   // they existed. If a name is no directory, answers EEXIST for the last name, and ENOTDIR for one
   // before it.
-  int TraverseAndCreateDirs(const char* parentName, const char* childName, char** trailpath,
-                            int mask, int mode, FidMsg* returnFid, bool compress,
-                            uint64_t chunkSize, bool createIntermediate,
-                            uint64_t* nameSizeInBytes = nullptr);
+  int TraverseAndCreateDirs(const char* parentName, const char* childName, const NewDirs& dirs,
+                            FidMsg* returnFid);
   int Link(const FidMsg* srcFid, const FidMsg* dstDirFid, const char* linkName,
            ClientFileAttr* attrs = nullptr);
   int createSymlink(const FidMsg* ParentFid, const char* target, const char* fname,

@@ -142,8 +142,12 @@ int MakeDirectory(ClusterClient* client, FuseFid parent, const char* name, Clien
   AddConfiguredChunkSize(&wanted);
   FidMsg child;
   ClientFileAttr entry;
-  int err = std::abs(client->Mkdir(Msg(&parent), name, wanted.mask, wanted.mode, &child,
-                                   wanted.canCompress, wanted.chunkSize, nullptr, nullptr, &entry));
+  int err = std::abs(client->Mkdir(Msg(&parent), name,
+                                   {.mask = wanted.mask,
+                                    .mode = wanted.mode,
+                                    .compress = wanted.canCompress,
+                                    .chunkSize = wanted.chunkSize},
+                                   &child, &entry));
   // If a link has the name, Mkdir has followed it, and `err` is about the link's target. But for
   // the caller the name is taken.
   if (entry.valid && entry.fileType != FTDirectory) err = EEXIST;

@@ -13,8 +13,6 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::JniFileCreate;
 
-using NewDirs = PathCall::NewDirs;
-
 // One call of a native that creates a file. The file is closed at the end if it wasn't handed to
 // Java.
 class Creation {
@@ -57,8 +55,7 @@ int MakePieces(ClusterClient* client, std::string_view path, const NewDirs& dirs
     const std::string name(TakeToken(&path, '/'));
     if (name.empty()) continue;
     ClientFileAttr entry;
-    const int err = client->Mkdir(dir, name.c_str(), dirs.mask, dirs.mode, dir, dirs.compress,
-                                  dirs.chunkSize, nullptr, nullptr, &entry);
+    const int err = client->Mkdir(dir, name.c_str(), dirs, dir, &entry);
     if (err != 0 && err != EEXIST) return err;
     const bool isLink = entry.fileType == FTSymlink || entry.fileType == FTVolLink;
     *madeLast = err == 0 && !isLink;
@@ -156,7 +153,8 @@ VORL_CLIENT(jlong, create)
   }
   PathCall path(call.client(), name.c_str());
   GTRACE(JniCommon, DEBUG, "start = %s, end = %s", name.c_str(), path.leaf() - 1);
-  const NewDirs dirs = {mask, mode, /*compress=*/true, uint64_t(blockSize), createParent != 0};
+  const NewDirs dirs = {
+      .mask = mask, .mode = mode, .chunkSize = uint64_t(blockSize), .onTheWay = createParent != 0};
   Creation creation(call.client(), dirs);
   creation.fattr.replication = replication;
   FidMsg parent;
@@ -196,15 +194,17 @@ VORL_CLIENT(jlong, create)
 VORL_CLIENT(jlong, createFid)
 (JNIEnv* env, jobject, jlong clntPtr, jstring pfidname, jstring filename, jint mask, jint mode,
  jlong chunkSize, jobject errorValue, jobject userInfo) {
-  return CreateByFid(env, clntPtr, pfidname, filename, {mask, mode, true, uint64_t(chunkSize)},
+  return CreateByFid(env, clntPtr, pfidname, filename,
+                     {.mask = mask, .mode = mode, .chunkSize = uint64_t(chunkSize)},
                      /*overwrite=*/false, errorValue, userInfo);
 }
 
 VORL_CLIENT(jlong, createFid2)
 (JNIEnv* env, jobject, jlong clntPtr, jstring pfidname, jstring filename, jint mask, jint mode,
  jlong chunkSize, jboolean overwrite, jobject errorValue, jobject userInfo) {
-  return CreateByFid(env, clntPtr, pfidname, filename, {mask, mode, true, uint64_t(chunkSize)},
-                     overwrite, errorValue, userInfo);
+  return CreateByFid(env, clntPtr, pfidname, filename,
+                     {.mask = mask, .mode = mode, .chunkSize = uint64_t(chunkSize)}, overwrite,
+                     errorValue, userInfo);
 }
 
 VORL_CLIENT(jint, mkdirs)
@@ -223,7 +223,11 @@ VORL_CLIENT(jint, mkdirs)
   if (call.Bind(userInfo)) return call.err();
 
   PathCall path(call.client(), name.c_str());
-  const NewDirs dirs = {mask, mode, compress != 0, uint64_t(chunkSize), createParent != 0};
+  const NewDirs dirs = {.mask = mask,
+                        .mode = mode,
+                        .compress = compress != 0,
+                        .chunkSize = uint64_t(chunkSize),
+                        .onTheWay = createParent != 0};
   FidMsg fid;
   if (const int err = call.Run(&path, {.lookUp = [&] { return path.MakeDirectory(dirs, &fid); },
                                        .retriesLookUp = true})) {
@@ -253,7 +257,8 @@ VORL_CLIENT(jstring, mkdirsFid)
          name.c_str());
   TRACE_AT_EXIT("-- Exit JNI mkdirsFid -- parent fid %s, dir %s, err %lld", parent.c_str(),
                 name.c_str(), call.err());
-  const NewDirs dirs = {mask, mode, compress != 0, uint64_t(chunkSize)};
+  const NewDirs dirs = {
+      .mask = mask, .mode = mode, .compress = compress != 0, .chunkSize = uint64_t(chunkSize)};
   FidMsg dir;
   bool made;
   if (call.Bind(userInfo) || call.Outcome(createFidFromStr(parent.c_str(), &dir)) ||
@@ -282,7 +287,8 @@ VORL_CLIENT(void, createSymlink)
   if (call.RequireName(name) || call.Bind(userInfo)) return;
 
   PathCall path(call.client(), name.c_str());
-  const NewDirs dirs = {mask, mode, /*compress=*/true, uint64_t(chunkSize), createParent != 0};
+  const NewDirs dirs = {
+      .mask = mask, .mode = mode, .chunkSize = uint64_t(chunkSize), .onTheWay = createParent != 0};
   FidMsg parent;
   const auto noParent = [&](int err) {
     TRACE_UNLESS_ELSEWHERE(err, "createsymlink: File %s, TraverseAndCreateDirs rpc error = %lld",

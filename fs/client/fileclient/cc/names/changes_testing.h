@@ -29,7 +29,7 @@ class Changes : public testing::Test, protected ClientRig {
   }
 
   int Mkdirs(const char* parent, const char* child = nullptr) {
-    return client_->TraverseAndCreateDirs(parent, child, nullptr, 0, 0755, &fid_, false, 0, true);
+    return client_->TraverseAndCreateDirs(parent, child, {.mode = 0755}, &fid_);
   }
 
   int Lookup(const char* path, bool follow = true) {

@@ -123,10 +123,11 @@ TEST_F(Changes, NewFilesGetWhatWasAskedFor) {
   Forge<CreateResponse>(CreateProc, [](auto* reply) { reply->set_containernumblocks(3); });
   client_->Close(client_->Create(&root_, "f", &wanted, nullptr, &err, &got, &bytes), false);
   EXPECT_EQ(bytes, 24576u);
-  ASSERT_EQ(client_->TraverseAndCreateDirs("/a", "b", nullptr, CompressBit | ChunkSizeBit, 0450,
-                                           &fid_, true, 2 << 20, true),
+  ASSERT_EQ(client_->TraverseAndCreateDirs(
+                "/a", "b", {.mask = CompressBit | ChunkSizeBit, .mode = 0450, .chunkSize = 2 << 20},
+                &fid_),
             0);
-  ASSERT_EQ(client_->Mkdir(&root_, "c", 0, 0700, &fid_, true, 2 << 20, nullptr), 0);
+  ASSERT_EQ(client_->Mkdir(&root_, "c", {.mode = 0700, .chunkSize = 2 << 20}, &fid_), 0);
   const struct {
     const char* path;
     uint32_t mode;
@@ -143,7 +144,7 @@ TEST_F(Changes, NewFilesGetWhatWasAskedFor) {
     EXPECT_EQ(attr.cancompress(), c.compress) << c.path;
   }
 
-  EXPECT_EQ(client_->TraverseAndCreateDirs("/x/y", "z", nullptr, 0, 0755, &fid_, false, 0, false),
+  EXPECT_EQ(client_->TraverseAndCreateDirs("/x/y", "z", {.mode = 0755, .onTheWay = false}, &fid_),
             ENOENT);
   const std::string parent = "/x" + std::string(4088, '/');
   EXPECT_EQ(Mkdirs(parent.c_str(), "12345"), EINVAL);

@@ -34,15 +34,6 @@ std::string_view WithoutLast(std::string_view path, int count) {
 // Goes down a path, and makes the directories that are missing.
 class Descent {
  public:
-  struct NewDirs {
-    int mask;
-    int mode;
-    bool compress;
-    uint64_t chunkSize;
-    char** trailpath;
-    uint64_t* nameSizeInBytes;
-  };
-
   Descent(ClusterClient* client, const NewDirs& dirs) : client_(client), dirs_(dirs) {}
 
   const FidMsg& dir() const { return dir_; }
@@ -61,7 +52,7 @@ class Descent {
            parentName, FID_ARGS(cached));
     cached.CopyTo(&dir_);
     path_ = WithoutLast(parentName, 0);
-    const int err = childName ? Into(childName, dirs_.mode, EEXIST) : ExpectDirectory(EEXIST);
+    const int err = childName ? Into(childName, dirs_, EEXIST) : ExpectDirectory(EEXIST);
     if (err == ESTALE) {
       GTRACE(Client, DEBUG, ">TraverseAndCreateDirs:%s stale fid, doing lookup again", parentName);
       client_->DeletePathFromCache(parentName);
@@ -76,25 +67,25 @@ class Descent {
     return err;
   }
 
-  int FromRoot(const char* parentName, const char* childName, bool createIntermediate) {
+  int FromRoot(const char* parentName, const char* childName) {
     purges_ = client_->fidCache_->Purges();
     const int atParent = childName ? ENOTDIR : EEXIST;
     PathWalkPlusRequest request;
     PathWalkPlusResponse reply;
     ClientFileAttr attr;
     bool metSymlink = false;
-    int err = client_->PathWalk(parentName, nullptr, dirs_.trailpath, &dir_, true, &request, &reply,
+    int err = client_->PathWalk(parentName, nullptr, nullptr, &dir_, true, &request, &reply,
                                 nullptr, &attr, nullptr, nullptr, false, &metSymlink);
     caches_ = !metSymlink;
     if (err == 0) {
       path_ = WithoutLast(parentName, 0);
       if (attr.fileType != FTDirectory) return atParent;
-    } else if (err == ENOENT && reply.pstatus() == WalkAbortedOnError && createIntermediate) {
+    } else if (err == ENOENT && reply.pstatus() == WalkAbortedOnError && dirs_.onTheWay) {
       err = MakeMissing(parentName, request, reply, atParent);
     }
     if (err || !childName) return err;
     TraceCreating(childName);
-    return Into(childName, dirs_.mode, EEXIST);
+    return Into(childName, dirs_, EEXIST);
   }
 
  private:
@@ -109,11 +100,12 @@ class Descent {
            parentName, all - found);
     dir_ = found > 0 ? reply.presult(found - 1).node() : request.parent();
     path_ = WithoutLast(parentName, all - found);
+    NewDirs passable = dirs_;
+    passable.mode |= 0300;  // the owner must be able to make the next directory in this one
     for (int i = found; i < all; ++i) {
       const char* const name = request.pathcomponents(i).c_str();
       TraceCreating(name);
-      // The owner must be able to make the next directory in this one.
-      const int err = Into(name, dirs_.mode | 0300, i + 1 < all ? ENOTDIR : atEnd);
+      const int err = Into(name, passable, i + 1 < all ? ENOTDIR : atEnd);
       if (err == EACCES) {
         GTRACE(Client, DEBUG,
                "TraverseAndCreateDirs failed, could not create %s in Fid %llu.%llu.%llu", name,
@@ -130,11 +122,10 @@ class Descent {
 
   // Goes one step down, and makes the directory if it is missing. Answers `otherwise` if the name
   // is taken by something else.
-  int Into(const char* name, int mode, int otherwise) {
+  int Into(const char* name, const NewDirs& dirs, int otherwise) {
     FidMsg child;
     ClientFileAttr entry;
-    const int err = client_->Mkdir(&dir_, name, dirs_.mask, mode, &child, dirs_.compress,
-                                   dirs_.chunkSize, dirs_.trailpath, dirs_.nameSizeInBytes, &entry);
+    const int err = client_->Mkdir(&dir_, name, dirs, &child, &entry);
     if (err != 0 && err != EEXIST) return err;
     if (err == EEXIST && entry.fileType != FTDirectory) return otherwise;
     dir_ = child;
@@ -165,7 +156,7 @@ class Descent {
   }
 
   ClusterClient* const client_;
-  const NewDirs dirs_;
+  const NewDirs& dirs_;
   FidMsg dir_;
   std::string path_;    // of dir_, without a slash at its end
   bool caches_ = true;  // whether to cache path_; false behind a symbolic link
@@ -174,7 +165,7 @@ class Descent {
 
 // Mkdir's answer for a name that is taken.
 int MeetExisting(ClusterClient* client, const FidMsg* parentFid, const char* name,
-                 const MkdirResponse& reply, FidMsg* childFid, char** trailpath) {
+                 const MkdirResponse& reply, FidMsg* childFid) {
   if (!reply.has_child() || !reply.has_postchildattr()) {
     GTRACE(Client, ERROR,
            "Mkdir failed for %s in fid %llu.%llu.%llu, child/attrs not found in response", name,
@@ -188,7 +179,7 @@ int MeetExisting(ClusterClient* client, const FidMsg* parentFid, const char* nam
       return EEXIST;
     case FTSymlink:
       GTRACE(Client, DEBUG, "Mkdir: symlink encountered for %s", name);
-      return client->LookupFid(name, nullptr, trailpath, childFid, true, parentFid);
+      return client->LookupFid(name, nullptr, nullptr, childFid, true, parentFid);
     case FTVolLink:
       GTRACE(Client, DEBUG, "Mkdir: vol link encountered for %s", name);
       return client->GetVolumeRootFidAndAttr(attr.volname().c_str(), attr.vollinkattr().type(),
@@ -200,33 +191,33 @@ int MeetExisting(ClusterClient* client, const FidMsg* parentFid, const char* nam
 
 }  // namespace
 
-int ClusterClient::Mkdir(const FidMsg* parentFid, const char* name, int mask, int mode,
-                         FidMsg* childFid, bool compress, uint64_t chunkSize, char** trailpath,
-                         uint64_t* nameSizeInBytes, ClientFileAttr* childAttr) {
+int ClusterClient::Mkdir(const FidMsg* parentFid, const char* name, const NewDirs& dirs,
+                         FidMsg* childFid, ClientFileAttr* childAttr) {
   constexpr RequestPolicy Policy = {.procedure = MkdirSUProc,
                                     .name = "MkdirSUProc",
                                     .olderProcedure = MkdirProc,
                                     .olderName = "MkdirProc",
                                     .isUpdate = true};
-  if ((mask & ChunkSizeBit) && !IsValidChunkSize(chunkSize)) return EINVAL;
+  if ((dirs.mask & ChunkSizeBit) && !IsValidChunkSize(dirs.chunkSize)) return EINVAL;
   MkdirRequest request;
   *request.mutable_parent() = *parentFid;
   request.set_name(name);
   request.set_needrespattrs(true);
-  if (nameSizeInBytes) request.set_needcontainersize(true);
+  if (dirs.nameSizeInBytes) request.set_needcontainersize(true);
   SetattrMsg* const sattr = request.mutable_sattr();
-  sattr->set_mode(mode);
-  if (mask & CompressBit) sattr->set_cancompress(compress);
-  if (mask & ChunkSizeBit) sattr->set_chunksize(chunkSize);
+  sattr->set_mode(dirs.mode);
+  if (dirs.mask & CompressBit) sattr->set_cancompress(dirs.compress);
+  if (dirs.mask & ChunkSizeBit) sattr->set_chunksize(dirs.chunkSize);
   if (const int err = AddCredentials(request.mutable_creds(), nullptr, sattr)) return err;
 
   const FidMsg& parent = request.parent();  // a copy, for `childFid` may be `parentFid`
   MkdirResponse reply;
-  int err = Send(this, Policy, parent, request, &reply,
-                 {.words = ProfileText("Mkdir compress %d chunksize %lu", compress, chunkSize),
-                  .of = ProfileText(" DirName %s ", name)});
+  int err =
+      Send(this, Policy, parent, request, &reply,
+           {.words = ProfileText("Mkdir compress %d chunksize %lu", dirs.compress, dirs.chunkSize),
+            .of = ProfileText(" DirName %s ", name)});
   if (err == EEXIST) {
-    err = MeetExisting(this, &parent, name, reply, childFid, trailpath);
+    err = MeetExisting(this, &parent, name, reply, childFid);
   } else if (err) {
     return err;
   } else {
@@ -239,7 +230,7 @@ int ClusterClient::Mkdir(const FidMsg* parentFid, const char* name, int mask, in
     }
     *childFid = reply.child();
   }
-  TellContainerSize(reply, nameSizeInBytes);
+  TellContainerSize(reply, dirs.nameSizeInBytes);
   GTRACE(Client, DEBUG, "Mkdir: Dir %s, resp status %lld", name, err);
   // The attributes are filled for a link that leads nowhere, too.
   if (reply.has_postchildattr()) TellAttrs(reply.postchildattr(), reply.child(), childAttr);
@@ -249,9 +240,7 @@ int ClusterClient::Mkdir(const FidMsg* parentFid, const char* name, int mask, in
 }
 
 int ClusterClient::TraverseAndCreateDirs(const char* parentName, const char* childName,
-                                         char** trailpath, int mask, int mode, FidMsg* returnFid,
-                                         bool compress, uint64_t chunkSize, bool createIntermediate,
-                                         uint64_t* nameSizeInBytes) {
+                                         const NewDirs& dirs, FidMsg* returnFid) {
   const char* const child = childName ? childName : "";
   GTRACE(Client, DEBUG, ">TraverseAndCreateDirs: parentName %s, child %s", parentName, child);
   const size_t length = strlen(parentName) + (childName ? strlen(childName) + 1 : 0);
@@ -267,9 +256,9 @@ int ClusterClient::TraverseAndCreateDirs(const char* parentName, const char* chi
     childName = nullptr;
   }
 
-  Descent descent(this, {mask, mode, compress, chunkSize, trailpath, nameSizeInBytes});
+  Descent descent(this, dirs);
   const std::optional<int> cached = descent.FromCache(parentName, childName);
-  const int err = cached ? *cached : descent.FromRoot(parentName, childName, createIntermediate);
+  const int err = cached ? *cached : descent.FromRoot(parentName, childName);
   if (err == 0) *returnFid = descent.dir();
   GTRACE(Client, DEBUG, "<TraverseAndCreateDirs: parentName %s, childName %s, err %lld", parentName,
          child, err);

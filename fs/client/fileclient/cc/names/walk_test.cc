@@ -169,7 +169,7 @@ TEST_F(Paths, OnlyALastVolumeLinkIsDescribed) {
   const Fid link = files_.MakeVolumeLink("/a/b/v", "v");
   files_.MakeSymlink("/deep", "/a/b/v");
   files_.MakeSymlink("/a/b/short", "/vol");
-  EXPECT_EQ(client_->TraverseAndCreateDirs("/a/b", "v", nullptr, 0, 0755, &fid_, false, 0, false),
+  EXPECT_EQ(client_->TraverseAndCreateDirs("/a/b", "v", {.mode = 0755, .onTheWay = false}, &fid_),
             0);
   // The second time, the cache knows the path.
   for (const char* path : {"/a/b/v", "/a/b/v", "/deep"}) {
@@ -600,7 +600,9 @@ TEST_F(Paths, AttributesAreSetByMask) {
   change.mask = ChunkSizeBit;
   change.chunkSize = 100'000;
   EXPECT_EQ(client_->SetAttr(&file, &change, false), EINVAL);
-  EXPECT_EQ(client_->Mkdir(&file, "d", ChunkSizeBit, 0755, &fid_, false, 100'000, nullptr), EINVAL);
+  EXPECT_EQ(
+      client_->Mkdir(&file, "d", {.mask = ChunkSizeBit, .mode = 0755, .chunkSize = 100'000}, &fid_),
+      EINVAL);
   int err = 0;
   EXPECT_EQ(client_->Create(&file, "f", &change, nullptr, &err, &after), nullptr);
   EXPECT_EQ(err, EINVAL);

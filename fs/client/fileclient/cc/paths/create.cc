@@ -20,7 +20,8 @@ constexpr auto ThisFile = TraceFile::PathsCreate;
 struct Creation {
   int MakeParent() {
     GTRACE(LibHdfsApiSupport, DEBUG, "parent = %s, end = %s", call.parent(), call.leaf() - 1);
-    return call.MakeParent({fattr.mask, fattr.mode, /*compress=*/true, fattr.chunkSize}, &parent);
+    return call.MakeParent({.mask = fattr.mask, .mode = fattr.mode, .chunkSize = fattr.chunkSize},
+                           &parent);
   }
 
   int MakeLeaf() {
@@ -181,7 +182,11 @@ int mkdirs(ClusterClient* clusterClient, const char* name, int mask, int mode, b
   GTRACE(LibHdfsApiSupport, DEBUG, " -- Enter libhdfs mkdirs -- %s", name);
   PathCall call(clusterClient, name);
   FidMsg fid;
-  const PathCall::NewDirs dirs = {mask, mode, compress, chunkSize, true, nameSizeInBytes};
+  const NewDirs dirs = {.mask = mask,
+                        .mode = mode,
+                        .compress = compress,
+                        .chunkSize = chunkSize,
+                        .nameSizeInBytes = nameSizeInBytes};
   const int err =
       call.Run({.lookUp = [&] { return call.MakeDirectory(dirs, &fid); }, .retriesLookUp = true});
   if (err) {
@@ -207,9 +212,12 @@ int createSymlink(ClusterClient* clusterClient, const char* target, const char* 
   return call.Run({
       .lookUp =
           [&] {
-            return clusterClient->TraverseAndCreateDirs(call.parent().c_str(), nullptr, nullptr,
-                                                        mask, mode, &parent, /*compress=*/true,
-                                                        Startup().site.chunkSize, createParent);
+            return clusterClient->TraverseAndCreateDirs(call.parent().c_str(), nullptr,
+                                                        {.mask = mask,
+                                                         .mode = mode,
+                                                         .chunkSize = Startup().site.chunkSize,
+                                                         .onTheWay = createParent},
+                                                        &parent);
           },
       .act = [&] { return clusterClient->createSymlink(&parent, target, call.leaf()); },
       .lookUpFailed =

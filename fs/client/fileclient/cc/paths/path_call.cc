@@ -127,9 +127,7 @@ int PathCall::LookUpLeaf(const FidMsg& parent, FidMsg* fid, ClientFileAttr* fatt
 
 int PathCall::MakeParent(const NewDirs& dirs, FidMsg* fid) {
   purges_ = client_->fidCache_->Purges();
-  const int err =
-      client_->TraverseAndCreateDirs(parent().c_str(), nullptr, nullptr, dirs.mask, dirs.mode, fid,
-                                     dirs.compress, dirs.chunkSize, dirs.onTheWay);
+  const int err = client_->TraverseAndCreateDirs(parent().c_str(), nullptr, dirs, fid);
   const int again = std::abs(err) == PathLeavesCluster ? LookUpParent(fid) : 0;
   return again ? again : err;
 }
@@ -139,9 +137,7 @@ int PathCall::MakeDirectory(const NewDirs& dirs, FidMsg* fid) {
   const bool plain = HasPlainLeaf();
   std::string dir = plain ? parent() : path_;
   if (dir.empty()) dir += '/';
-  const int err = client_->TraverseAndCreateDirs(
-      dir.c_str(), plain ? leaf() : nullptr, nullptr, dirs.mask, dirs.mode, fid, dirs.compress,
-      dirs.chunkSize, dirs.onTheWay, dirs.nameSizeInBytes);
+  const int err = client_->TraverseAndCreateDirs(dir.c_str(), plain ? leaf() : nullptr, dirs, fid);
   const int again = std::abs(err) == PathLeavesCluster ? LookUp(/*resolveLast=*/true, fid) : 0;
   return again ? again : err;
 }

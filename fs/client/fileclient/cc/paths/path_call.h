@@ -12,6 +12,7 @@ namespace vorl::fs {
 
 class Fid;
 class Inode;
+struct NewDirs;
 
 // The fid of the name at the end of a walk. If the name is a volume link, the walk has gone on to
 // the volume's root, `walked`, and the answer is the link's own fid.
@@ -86,14 +87,6 @@ class PathCall {
   std::string WholeTrail() const;
   const char* WalksTrail() const { return trail_ ? trail_ : ""; }
 
-  struct NewDirs {
-    int mask;
-    int mode;
-    bool compress;
-    uint64_t chunkSize;
-    bool onTheWay = true;  // make missing parents, too; else they must exist
-    uint64_t* nameSizeInBytes = nullptr;
-  };
   // Makes the directory before the last name, if `dirs.onTheWay` is set. Else it must exist.
   int MakeParent(const NewDirs& dirs, FidMsg* fid);
   int MakeDirectory(const NewDirs& dirs, FidMsg* fid);
