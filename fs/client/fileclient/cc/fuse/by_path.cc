@@ -73,7 +73,7 @@ int Stat(ClusterClient* client, const char* path, bool needSlashVorl, FuseFileAt
 
 int Change(hdfsFS fs, const char* path, int mask, int64_t size) {
   return MinusOne(ByPath(fs, path, {size >= 0}, [&](ClusterClient* client, const char* absolute) {
-    return setattr(client, absolute, mask, -1, -1, 0, 0, -1, 0, /*canCompress=*/true, 0, size);
+    return setattr(client, absolute, {.mask = mask, .fileSize = uint64_t(size)});
   }));
 }
 

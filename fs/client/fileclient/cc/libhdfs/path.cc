@@ -35,21 +35,10 @@ int WithTwoPaths(hdfsFS fs, const char* oldPath, const char* newPath,
   });
 }
 
-struct Change {
-  int mask = 0;
-  int uid = -1;
-  int gid = -1;
-  int64_t mtime = 0;
-  int64_t atime = 0;
-  int mode = -1;
-};
-
 // Changes the attributes that `change.mask` names. If it names none, that is an error.
-int Apply(hdfsFS fs, const char* path, const Change& change) {
+int Apply(hdfsFS fs, const char* path, const AttrChange& change) {
   return WithPath(fs, path, [&](ClusterClient* client, const char* absolute) {
-    if (change.mask == 0) return -EINVAL;
-    return -setattr(client, absolute, change.mask, change.uid, change.gid, change.mtime,
-                    change.atime, change.mode, 0, /*canCompress=*/true, 0, 0);
+    return change.mask == 0 ? -EINVAL : -setattr(client, absolute, change);
   });
 }
 
@@ -191,7 +180,7 @@ void hdfsFreeFileInfo(hdfsFileInfo* hdfsInfo, int numEntries) {
 }
 
 int hdfsChown2(hdfsFS fs, const char* path, uid_t uid, gid_t gid) {
-  Change change = {.uid = static_cast<int>(uid), .gid = static_cast<int>(gid)};
+  AttrChange change = {.uid = static_cast<int>(uid), .gid = static_cast<int>(gid)};
   if (change.uid != -1) change.mask |= UserBit;
   if (change.gid != -1) change.mask |= GroupBit;
   return Apply(fs, path, change);
@@ -212,7 +201,7 @@ int hdfsChmod(hdfsFS fs, const char* path, short mode) {
 }
 
 int hdfsUtimeMillis(hdfsFS fs, const char* path, int64_t mtime, int64_t atime) {
-  Change change = {.mtime = std::max<int64_t>(mtime, 0), .atime = std::max<int64_t>(atime, 0)};
+  AttrChange change = {.mtime = std::max<int64_t>(mtime, 0), .atime = std::max<int64_t>(atime, 0)};
   if (mtime > 0) change.mask |= MtimeBit;
   if (atime > 0) change.mask |= AtimeBit;
   if (std::max(mtime, atime) > LastMillis) change = {};

@@ -84,11 +84,17 @@ int truncate(ClusterClient* clusterClient, const char* name, uint64_t newsize);
 // Does the same as truncate, for a file whose fid and attributes are known already.
 int Shorten(ClusterClient* client, const FidMsg& fid, const ClientFileAttr& fattr,
             uint64_t newsize);
-// Changes the attributes that `mask` names. If `name` is a symbolic link, a `mode` of -1 means that
-// the link itself is changed, and any other `mode` that its target is.
-int setattr(ClusterClient* clusterClient, const char* name, int mask, int uid, int gid,
-            uint64_t mtime, uint64_t atime, int mode, short replication, bool canCompress,
-            uint64_t chunkSize, uint64_t fileSize);
+// The attributes that setattr changes.
+struct AttrChange {
+  int mask = 0;  // which of them, as bits of BitMask
+  int uid = -1;
+  int gid = -1;
+  int64_t mtime = 0;  // ms since the epoch, like atime
+  int64_t atime = 0;
+  int mode = -1;  // if this is -1, a symbolic link itself is changed, and else its target
+  uint64_t fileSize = 0;
+};
+int setattr(ClusterClient* clusterClient, const char* name, const AttrChange& change);
 int setXAttr(ClusterClient* clusterClient, const char* path, const char* name, int nameLen,
              const char* value, int valueLen);
 int getXAttr(ClusterClient* clusterClient, const char* path, const char* name, std::string* value);

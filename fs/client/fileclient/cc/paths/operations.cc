@@ -123,28 +123,23 @@ int truncate(ClusterClient* clusterClient, const char* name, uint64_t newsize) {
   });
 }
 
-int setattr(ClusterClient* clusterClient, const char* name, int mask, int uid, int gid,
-            uint64_t mtime, uint64_t atime, int mode, short replication, bool canCompress,
-            uint64_t chunkSize, uint64_t fileSize) {
+int setattr(ClusterClient* clusterClient, const char* name, const AttrChange& change) {
   GTRACE(LibHdfsApiSupport, DEBUG, " -- Enter libhdfs setattr -- %s", name);
-  ClientFileAttr change;
-  change.mask = mask;
-  change.uid = uid;
-  change.gid = gid;
-  change.mtime = mtime;
-  change.atime = atime;
-  change.mode = mode;
-  change.replication = replication;
-  change.canCompress = canCompress;
-  change.chunkSize = chunkSize;
-  if (mask & TruncateBit) change.fileSize = fileSize;
-  GTRACE(LibHdfsApiSupport, DEBUG, "setattr: File %s, mode %o", name, mode);
+  ClientFileAttr fattr;
+  fattr.mask = change.mask;
+  fattr.uid = change.uid;
+  fattr.gid = change.gid;
+  fattr.mtime = change.mtime;
+  fattr.atime = change.atime;
+  fattr.mode = change.mode;
+  fattr.fileSize = change.fileSize;
+  GTRACE(LibHdfsApiSupport, DEBUG, "setattr: File %s, mode %o", name, change.mode);
 
   PathCall call(clusterClient, name);
   FidMsg fid;
   const int err = call.Run({
-      .lookUp = [&] { return call.LookUpAnew(/*resolveLast=*/mode != -1, &fid); },
-      .act = [&] { return call.client()->SetAttr(&fid, &change, /*perm=*/true); },
+      .lookUp = [&] { return call.LookUpAnew(/*resolveLast=*/change.mode != -1, &fid); },
+      .act = [&] { return call.client()->SetAttr(&fid, &fattr, /*perm=*/true); },
       .lookUpFailed =
           [&](int code) {
             GTRACE(LibHdfsApiSupport, DEBUG, "setattr: File %s, LookupFid rpc error = %lld", name,
