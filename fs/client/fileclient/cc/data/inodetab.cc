@@ -318,10 +318,8 @@ void InodeTab::InvalidateLocked(Inode* inode) {
   }
 }
 
-int InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool* usable) {
-  bool ignored;
-  bool& filled = usable ? *usable : ignored;
-  filled = false;
+bool InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr) {
+  bool filled = false;
   GTRACE(Inode, DEBUG, "itab:fill >%llu.%llu.%llu", FID_ARGS(fid));
   const uint32_t now = Clock::Get().WallSeconds();
   const auto fill = [&](Inode* inode) {
@@ -335,21 +333,20 @@ int InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, boo
     static_cast<PlainFileAttr&>(*fattr) = inode->fattr_;
     fattr->volAttr.reset();
   };
-  if (!WithAttrsOf(fid, fill)) return 1;
-  if (filled) return 0;
+  if (!WithAttrsOf(fid, fill) || filled) return filled;
 
   Hold hold(itabMtx_);
   Inode* const inode = FindLocked(fid);
-  if (!inode) return 1;
+  if (!inode) return false;
   {
     Hold attrs(inode->sizeLock_);
     fill(inode);
   }
-  if (filled || InUse(*inode)) return 0;
+  if (filled || InUse(*inode)) return filled;
   GTRACE(Inode, DEBUG, "itab:fill  %llu.%llu.%llu cache hit, but stale, recyc %p", FID_ARGS(fid),
          inode);
   InvalidateLocked(inode);
-  return 1;
+  return false;
 }
 
 int InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {

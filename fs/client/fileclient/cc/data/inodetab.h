@@ -73,9 +73,9 @@ class InodeTab {
 
   // What is cached.
 
-  // Answers 0 if the file is in this table, else 1. `usable` receives whether its attributes are
-  // still good. Only then `fattr` is filled, but for its name. `fattr` may be null.
-  int FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool* usable = nullptr);
+  // Answers whether this table has the file's attributes, and they are still good. Only then
+  // `fattr` is filled, but for its name. `fattr` may be null.
+  bool FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr);
   // Answers 0 and the size if the file is in use, else 1.
   int FileSizeFromCache(const Fid& fid, uint64_t* size);
   // Call this when a server has `told` the size of a file. Answers the size that counts. That is

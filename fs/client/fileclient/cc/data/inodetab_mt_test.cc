@@ -30,7 +30,7 @@ class OpenFiles : public ClientTest {
     itab_.SetPlace(inode, dir_, name);
     return inode;
   }
-  bool Has(const Fid& fid) { return itab_.FillFattrFromInodeCache(fid, nullptr) == 0; }
+  bool Has(const Fid& fid) { return itab_.FillFattrFromInodeCache(fid, nullptr); }
   uint64_t SizeByGetAttr(const Fid& fid) {
     clock().Advance(3000);
     FidMsg node = fid.ToMsg();
@@ -72,7 +72,7 @@ TEST_F(OpenFiles, OnlyATableOutlastsItsLastClose) {
   client_->Close(inode, true);
   EXPECT_TRUE(inode->valid());
   client_->Close(inode, true);
-  EXPECT_FALSE(Has(file));
+  EXPECT_EQ(itab_.PinIfCached(file), nullptr);
 
   const ClientFileAttr attr = TableAttrs();
   EXPECT_EQ(itab_.CreateOrUpdate(table, &attr, nullptr, true, true, true), inode);
@@ -97,9 +97,9 @@ TEST_F(OpenFiles, AttributesAreFreshForTwoSeconds) {
   EXPECT_TRUE(Has(cached));
   clock().Advance(1000);
   EXPECT_FALSE(Has(cached));
-  bool usable;
-  EXPECT_EQ(itab_.FillFattrFromInodeCache(open, nullptr, &usable), 0);
-  EXPECT_FALSE(usable);
+  EXPECT_EQ(itab_.PinIfCached(cached), nullptr);
+  EXPECT_FALSE(Has(open));
+  EXPECT_EQ(itab_.OpenCount(open), 1u);
 }
 
 TEST_F(OpenFiles, WhatIsInUseIsNeverRecycled) {
@@ -119,7 +119,7 @@ TEST_F(OpenFiles, WhatIsInUseIsNeverRecycled) {
   EXPECT_EQ(itab_.Lookup(pinned), first);
   EXPECT_EQ(itab_.Lookup(closed), second);
   itab_.Unpin(second);
-  EXPECT_FALSE(Has(closed));
+  EXPECT_EQ(itab_.PinIfCached(closed), nullptr);
 
   for (uint32_t i = 0; i < 12288; ++i) Open({3, i, 1});
   EXPECT_EQ(itab_.numInodes(), 12289u);
@@ -449,7 +449,7 @@ TEST_F(OpenFiles, ReadersOfBothCachesNeverSeeAnotherFile) {
         if (Fid found; paths.GetFidFromCache(path, &found)) {
           ASSERT_EQ(found, fid);
         }
-        if (bool usable; itab_.FillFattrFromInodeCache(fid, &attr, &usable) == 0 && usable) {
+        if (itab_.FillFattrFromInodeCache(fid, &attr)) {
           ASSERT_EQ(attr.fileSize, fid.cinum());
         }
         attr.fileSize = fid.cinum();

@@ -156,7 +156,7 @@ int ClusterClient::GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* usern
                            bool* inodeCreated, bool isTable) {
   GTRACE(Client, DEBUG, ">Getattr: fid %llu.%llu.%llu", FID_ARGS(*fid));
   if (inodeCreated) *inodeCreated = false;
-  if (bool usable; itab_->FillFattrFromInodeCache(*fid, fattr, &usable) == 0 && usable) {
+  if (itab_->FillFattrFromInodeCache(*fid, fattr)) {
     GTRACE(Client, DEBUG, ">Getattr: attributes filled from cache");
     return 0;
   }
@@ -205,10 +205,9 @@ int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr
 
 int ClusterClient::GetAttrFromCache(const FidMsg* fid, ClientFileAttr* fattr) {
   GTRACE(Client, DEBUG, ">GetattrFromCache: fid %llu.%llu.%llu", FID_ARGS(*fid));
-  bool usable;
-  itab_->FillFattrFromInodeCache(*fid, fattr, &usable);
+  const bool known = itab_->FillFattrFromInodeCache(*fid, fattr);
   GTRACE(Client, DEBUG, "<GetattrFromCache: fid %llu.%llu.%llu", FID_ARGS(*fid));
-  return usable ? 0 : 1;
+  return known ? 0 : 1;
 }
 
 int ClusterClient::GetFileSizeFromCache(const FidMsg* fid, uint64_t* filesize) {

@@ -103,7 +103,7 @@ class Operations : public ClientTest {
                                                &fid_);
          }},
         {MkdirSUProc, Makes, UsersOf<MkdirRequest>,
-         [=, this] { return c->Mkdir(&dir_, "d", {.mode = 0755}, &fid_); }},
+         [=, this] { return c->Mkdir(&dir_, "d", {.mode = 0755, .chunkSize = 65536}, &fid_); }},
         {ReaddirProc, Reads, UsersOf<ReaddirRequest>,
          [=, this] { return c->RmdirsBatched(&fid_, nullptr); }},
         {RmdirProc, Updates, UsersOf<RmdirRequest>, [=, this] { return c->Rmdir(&dir_, "d"); }},

@@ -352,7 +352,7 @@ TEST_F(Paths, ArePurgedByTheirBeginning) {
   Purge("/vorl/standin/a/b");
   for (const char* path : {"/a/b", "/a/b/f", "/a/bc"}) EXPECT_FALSE(Cached(path)) << path;
   EXPECT_TRUE(Cached("/a") && Cached("/a/c"));
-  EXPECT_EQ(client_->itab_->FillFattrFromInodeCache(FidOf("/a/b/f"), nullptr), 1);
+  EXPECT_EQ(client_->itab_->PinIfCached(FidOf("/a/b/f")), nullptr);
   EXPECT_TRUE(open->valid());
   Purge("");
   EXPECT_EQ(cache_.size(), 0u);
