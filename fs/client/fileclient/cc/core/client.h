@@ -291,13 +291,13 @@ class ClusterClient final : public CidCacheOwner {
   int LookupFid(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
                 bool resolve_last, const FidMsg* startFid = nullptr,
                 ClientFileAttr* fattr = nullptr, const char* username = nullptr,
-                bool* attrFromCache = nullptr, bool isTable = false);
+                bool* attrFromCache = nullptr);
   // The same. `req` and `resp` may be null. Otherwise they hold the walk's last request and reply
   // afterwards.
   int PathWalk(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
                bool resolve_last, PathWalkPlusRequest* req, PathWalkPlusResponse* resp,
                const FidMsg* startFid, ClientFileAttr* fattr, const char* username,
-               bool* attrFromCache, bool isTable, bool* metSymlink = nullptr);
+               bool* attrFromCache, bool* metSymlink = nullptr);
   // Finds the directory that the text before the last "/" names.
   int GetParentFid(const char* path, FidMsg* fid, ClientFileAttr* fattr);
   void GetRootFid(FidMsg* fid);
@@ -311,8 +311,7 @@ class ClusterClient final : public CidCacheOwner {
 
   // Attributes and rights (names/attr.cc, xattr.cc).
 
-  int GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username = nullptr,
-              bool* inodeCreated = nullptr, bool isTable = false);
+  int GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username = nullptr);
   int DoGetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username = nullptr);
   // These two answer 1 if the cache doesn't know.
   int GetAttrFromCache(const FidMsg* fid, ClientFileAttr* fattr);

@@ -33,13 +33,11 @@ struct ClientVolAttr {
   Fid fid;  // of the link itself, not of the root that it leads to
 };
 
-inline bool IsTableType(int type, int subtype) {
-  return type == FTKvstore && (subtype == FSTKvTable || subtype == FSTKvIndexTable);
-}
-
 // The attributes that are copied without allocating.
 struct PlainFileAttr {
-  bool IsTable() const { return IsTableType(fileType, filesubType); }
+  bool IsTable() const {
+    return fileType == FTKvstore && (filesubType == FSTKvTable || filesubType == FSTKvIndexTable);
+  }
 
   int32_t nlink = 0;
   int32_t mask = 0;  // bits of BitMask

@@ -165,7 +165,7 @@ class Inode : public ListLink<Inode> {
   uint32_t ref_ = 0;
   uint32_t pins_ = 0;
   bool inlru_ = false;
-  bool inLruAsTable_ = false;
+  bool isTable_ = false;  // whether the file's first attributes were a table's; for the log
   bool markDeleted_ = false;
   std::shared_ptr<const currentUserInfo> markedBy_;
   Place place_;

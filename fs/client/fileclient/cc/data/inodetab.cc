@@ -68,8 +68,7 @@ void InodeTab::ForEachInUseLocked(const Fid& fid, Work work) {
 }
 
 Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, const AttrMsg* attrMsg,
-                                bool getRef, bool touch, bool updateIfCreated, bool* inodeCreated,
-                                bool isTable, WriteStamp asked) {
+                                bool getRef, bool touch, bool updateIfCreated, WriteStamp asked) {
   GTRACE(Inode, DEBUG, "itab::upd >%llu.%llu.%llu getRef %lld", FID_ARGS(fid), getRef);
   // Each open passes here, and each reply that may tell a larger size. From then on, all streams on
   // the file must see what other clients have written before.
@@ -78,12 +77,11 @@ Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, con
   Inode* inode = FindLocked(fid);
   const bool isNew = !inode;
   if (isNew) {
-    inode = NewInodeLocked(fid, isTable);
+    inode = NewInodeLocked(fid);
   } else {
     GTRACE(Inode, DEBUG, "itab::upd %llu.%llu.%llu cache hit, %p", FID_ARGS(fid), inode);
     LruPopLocked(inode);
   }
-  if (inodeCreated) *inodeCreated = isNew;
 
   if (isNew || updateIfCreated) {
     RecallWritesLocked(inode, asked);
@@ -97,6 +95,7 @@ Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, con
     // Enter the inode only now that it has its attributes: threads that search a bucket don't wait
     // for itabMtx_, and may find it at once.
     itab_.Add(BucketOf(fid), inode);
+    numTableInodes_ += inode->isTable_ = inode->IsTable();
     GTRACE(Inode, DEBUG, "itab::upd %s %llu.%llu.%llu create inode %p, #ino %lld #table ino %lld",
            inode->name(), FID_ARGS(fid), inode, inodes_.size(), numTableInodes_);
   }
@@ -122,11 +121,10 @@ bool InodeTab::AddRefLocked(Inode* inode) {
 }
 
 // Answers an inode for a new file. The caller has to enter it into its bucket.
-Inode* InodeTab::NewInodeLocked(const Fid& fid, bool isTable) {
+Inode* InodeTab::NewInodeLocked(const Fid& fid) {
   Inode* inode = lru_.Front();
   if (!inode || (inode->valid_ && inodes_.size() < MaxInodeCount)) {
     inode = &inodes_.emplace_back(this, fid);
-    numTableInodes_ += isTable;
     GTRACE(Inode, DEBUG, "itab:lrupophead > created new inode %p", inode);
   } else {
     VORL_ASSERT(!InUse(*inode));
@@ -139,6 +137,7 @@ Inode* InodeTab::NewInodeLocked(const Fid& fid, bool isTable) {
     } else {
       GTRACE(Inode, DEBUG, "itab:lrupophead > recycled invalid inode %p", inode);
     }
+    numTableInodes_ -= inode->isTable_;
     std::destroy_at(inode);
     std::construct_at(inode, this, fid);
   }
@@ -191,9 +190,8 @@ void InodeTab::LruPushLocked(Inode* inode) {
   }
   Hold hold(inode->sizeLock_);
   inode->inlru_ = true;
-  inode->inLruAsTable_ = inode->fattr_.IsTable();
   ++numInodesInLru_;
-  numTableInodesInLru_ += inode->inLruAsTable_;
+  numTableInodesInLru_ += inode->isTable_;
   lastUpdateTime_ = std::max(lastUpdateTime_, inode->lastUpdateTime_);
 }
 
@@ -201,7 +199,7 @@ void InodeTab::LruPopLocked(Inode* inode) {
   if (!std::exchange(inode->inlru_, false)) return;
   inode->Unlink();
   --numInodesInLru_;
-  numTableInodesInLru_ -= inode->inLruAsTable_;
+  numTableInodesInLru_ -= inode->isTable_;
 }
 
 void InodeTab::Release(Inode* inode) {

@@ -48,13 +48,12 @@ class InodeTab {
   // the inode gets one more reference; null if it has too many. Without `getRef` the inode may be
   // reused for another file at any time.
   Inode* CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, const AttrMsg* attrMsg,
-                        bool getRef, bool touch, bool updateIfCreated, bool* inodeCreated = nullptr,
-                        bool isTable = false, WriteStamp asked = NoStamp);
+                        bool getRef, bool touch, bool updateIfCreated, WriteStamp asked = NoStamp);
   Inode* Lookup(const Fid& fid) {
     return CreateOrUpdate(fid, nullptr, nullptr, false, false, false);
   }
   void CacheThisInode(const Fid& fid, const AttrMsg& attrMsg, WriteStamp asked = NoStamp) {
-    CreateOrUpdate(fid, nullptr, &attrMsg, false, true, true, nullptr, false, asked);
+    CreateOrUpdate(fid, nullptr, &attrMsg, false, true, true, asked);
   }
   void Release(Inode* inode);
   // Gives back a reference, like Release, but ignores null and an inode without references.
@@ -184,7 +183,7 @@ class InodeTab {
   void ForEachInUseLocked(const Fid& fid, Work work);
   bool AddRefLocked(Inode* inode);
   Inode* MarkDeleteLocked(const Fid& fid, const Fid& parentFid);
-  Inode* NewInodeLocked(const Fid& fid, bool isTable);
+  Inode* NewInodeLocked(const Fid& fid);
   void KeepRemnantLocked(const Remnant& remnant);
   void RecallWritesLocked(Inode* inode, WriteStamp asked);
   void RemoveFromHashLocked(Inode* inode);

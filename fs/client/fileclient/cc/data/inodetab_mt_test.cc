@@ -173,7 +173,7 @@ TEST_F(OpenFiles, NoReplyTakesUnsentBytesFromTheSize) {
   ASSERT_EQ(client_->SetAttr(&found, &change, false, &attr), 0);
   EXPECT_EQ(attr.fileSize, 100u);
   attr.fileSize = 5;  // what a second open hears from the server
-  itab_.CreateOrUpdate(fid, &attr, nullptr, true, false, true, nullptr, false, itab_.Stamp());
+  itab_.CreateOrUpdate(fid, &attr, nullptr, true, false, true, itab_.Stamp());
   EXPECT_EQ(inode->fileSize(), 100u);
 
   // The buffer is written while a reply is on its way.

@@ -188,7 +188,7 @@ int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfi
       // Take over the new attributes, as with any open: with an older size, the rest of the read
       // would end too soon.
       *inode = client_->itab_->CreateOrUpdate(file ? reply.child() : dirFid, nullptr, &reply.attr(),
-                                              true, false, true, nullptr, false, asked);
+                                              true, false, true, asked);
       if (!*inode) return ENFILE;
     }
     if (*inode && (*inode)->HasHadBuffersSince(asked)) {

@@ -152,10 +152,8 @@ int FillChange(const ClientFileAttr& fattr, SetattrMsg* sattr) {
 
 }  // namespace
 
-int ClusterClient::GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username,
-                           bool* inodeCreated, bool isTable) {
+int ClusterClient::GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* username) {
   GTRACE(Client, DEBUG, ">Getattr: fid %llu.%llu.%llu", FID_ARGS(*fid));
-  if (inodeCreated) *inodeCreated = false;
   if (itab_->FillFattrFromInodeCache(*fid, fattr)) {
     GTRACE(Client, DEBUG, ">Getattr: attributes filled from cache");
     return 0;
@@ -163,11 +161,8 @@ int ClusterClient::GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* usern
   WriteStamp asked = NoStamp;
   GetattrResponse reply;
   if (const int err = FetchAttr(this, fid, username, &reply, &asked)) return err;
-  const AttrMsg& attr = reply.attr();
-  itab_->CreateOrUpdate(*fid, nullptr, &attr, /*getRef=*/false, /*touch=*/true,
-                        /*updateIfCreated=*/true, inodeCreated,
-                        isTable || IsTableType(attr.type(), attr.subtype()), asked);
-  if (fattr) itab_->TellAttrs(*fid, attr, asked, fattr);
+  itab_->CacheThisInode(*fid, reply.attr(), asked);
+  if (fattr) itab_->TellAttrs(*fid, reply.attr(), asked, fattr);
   return 0;
 }
 

@@ -119,8 +119,7 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   if (attr.type() == FTDirectory) return fail(EISDIR);
 
   InodeRef inode(itab_->CreateOrUpdate(reply.child(), nullptr, &attr, /*getRef=*/true,
-                                       /*touch=*/true, /*updateIfCreated=*/true, nullptr, false,
-                                       asked));
+                                       /*touch=*/true, /*updateIfCreated=*/true, asked));
   if (!inode) return fail(ENFILE);
   if (inode->IsSizeUnsure()) RefreshAttrs(this, reply.child(), /*truncated=*/true);
   inode->SetName(file);

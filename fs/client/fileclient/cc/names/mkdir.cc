@@ -75,7 +75,7 @@ class Descent {
     ClientFileAttr attr;
     bool metSymlink = false;
     int err = client_->PathWalk(parentName, nullptr, nullptr, &dir_, true, &request, &reply,
-                                nullptr, &attr, nullptr, nullptr, false, &metSymlink);
+                                nullptr, &attr, nullptr, nullptr, &metSymlink);
     caches_ = !metSymlink;
     if (err == 0) {
       path_ = WithoutLast(parentName, 0);

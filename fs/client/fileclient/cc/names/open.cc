@@ -55,7 +55,7 @@ Inode* Fail(int err, int* ret) {
 Inode* TakeReference(InodeTab* itab, const FidMsg& fid, const ClientFileAttr& fattr,
                      bool replaceAttrs, int* ret) {
   InodeRef inode(itab->CreateOrUpdate(fid, &fattr, nullptr, /*getRef=*/true, /*touch=*/false,
-                                      replaceAttrs, nullptr, false, fattr.asked));
+                                      replaceAttrs, fattr.asked));
   if (!inode) return Fail(ENFILE, ret);
   if (replaceAttrs && inode->IsSizeUnsure()) RefreshAttrs(itab->client(), fid, /*truncated=*/true);
   return inode.release();
@@ -111,7 +111,7 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
 int FetchAttrs(ClusterClient* client, FidMsg* fid, ClientFileAttr* fattr) {
   if (const int err = client->DoGetAttr(fid, fattr)) return err;
   client->itab_->CreateOrUpdate(*fid, fattr, nullptr, /*getRef=*/false, /*touch=*/true,
-                                /*updateIfCreated=*/true, nullptr, false, fattr->asked);
+                                /*updateIfCreated=*/true, fattr->asked);
   return 0;
 }
 

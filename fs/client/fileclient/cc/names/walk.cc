@@ -66,7 +66,6 @@ struct Walk {
   const bool resolve_last;
   ClientFileAttr* const fattr;
   const char* const username = nullptr;
-  const bool isTable = false;
   const bool entersVolumes = true;  // false: if the last name is a volume link, the walk ends there
 
   int symLinks = 0;
@@ -176,11 +175,10 @@ int Walk::Arrive(FidMsg* returnFid) {
   fid.CopyTo(returnFid);
   if (last().has_attr()) {
     client.itab_->CreateOrUpdate(fid, nullptr, &last().attr(), /*getRef=*/false, /*touch=*/true,
-                                 /*updateIfCreated=*/!client.isFuseClient_, nullptr, isTable,
-                                 asked);
+                                 /*updateIfCreated=*/!client.isFuseClient_, asked);
     if (fattr) client.itab_->TellAttrs(fid, last().attr(), asked, fattr);
   } else if (fattr) {
-    if (const int err = client.GetAttr(returnFid, fattr, username, nullptr, isTable)) return err;
+    if (const int err = client.GetAttr(returnFid, fattr, username)) return err;
   }
   if (fattr && volAttr) fattr->volAttr = *volAttr;
   return 0;
@@ -269,12 +267,12 @@ void Walk::GoOnFrom(const Fid& dir) {
 
 // Answers false if the path cache can't answer, so that a walk is needed.
 bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* returnFid,
-                     ClientFileAttr* fattr, bool isTable) {
+                     ClientFileAttr* fattr) {
   Fid fid;
   VolLinkRef link;
   if (!client->fidCache_->GetFidFromCache(path, &fid, fattr ? &link : nullptr)) return false;
   fid.CopyTo(returnFid);
-  if (!fattr || client->GetAttr(returnFid, fattr, nullptr, nullptr, isTable) == 0) {
+  if (!fattr || client->GetAttr(returnFid, fattr) == 0) {
     if (link) fattr->volAttr = *link;
     return true;
   }
@@ -286,18 +284,17 @@ bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* retur
 
 int ClusterClient::LookupFid(const char* start, const char* end, char** trailpath,
                              FidMsg* returnFid, bool resolve_last, const FidMsg* startFid,
-                             ClientFileAttr* fattr, const char* username, bool* attrFromCache,
-                             bool isTable) {
+                             ClientFileAttr* fattr, const char* username, bool* attrFromCache) {
   GTRACE(Client, DEBUG, "Lookupfid : start = %s, end = %s", start ? start : "(nil)",
          end ? end : "(nil)");
   return PathWalk(start, end, trailpath, returnFid, resolve_last, nullptr, nullptr, startFid, fattr,
-                  username, attrFromCache, isTable);
+                  username, attrFromCache);
 }
 
 int ClusterClient::PathWalk(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
                             bool resolve_last, PathWalkPlusRequest* req, PathWalkPlusResponse* resp,
                             const FidMsg* startFid, ClientFileAttr* fattr, const char* username,
-                            bool* attrFromCache, bool isTable, bool* metSymlink) {
+                            bool* attrFromCache, bool* metSymlink) {
   if (attrFromCache) *attrFromCache = false;
   if (metSymlink) *metSymlink = false;
   if (!start || !returnFid || (end && end + 1 < start)) return EINVAL;
@@ -308,7 +305,7 @@ int ClusterClient::PathWalk(const char* start, const char* end, char** trailpath
   if (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
 
   // The cache's entries belong to the thread's user, not to the one that `username` names.
-  if (!startFid && !username && AnswerFromCache(this, path, returnFid, fattr, isTable)) {
+  if (!startFid && !username && AnswerFromCache(this, path, returnFid, fattr)) {
     if (attrFromCache) *attrFromCache = fattr != nullptr;
     return 0;
   }
@@ -318,8 +315,7 @@ int ClusterClient::PathWalk(const char* start, const char* end, char** trailpath
   Arena arena(memory, sizeof memory);
   if (!req) req = Arena::CreateMessage<PathWalkPlusRequest>(&arena);
   if (!resp) resp = Arena::CreateMessage<PathWalkPlusResponse>(&arena);
-  Walk walk = {*this, *req,     *resp,  std::string(path), trailpath, resolve_last,
-               fattr, username, isTable};
+  Walk walk = {*this, *req, *resp, std::string(path), trailpath, resolve_last, fattr, username};
   const int err = walk.Run(startFid, returnFid);
   if (metSymlink) *metSymlink = walk.symLinks > 0;
   return err;

@@ -99,7 +99,7 @@ bool PathCall::direct() const {
 int PathCall::Walk(const char* path, bool resolveLast, FidMsg* fid, ClientFileAttr* fattr) {
   purges_ = client_->fidCache_->Purges();
   return client_->PathWalk(path, nullptr, trail(), fid, resolveLast, nullptr, nullptr, nullptr,
-                           fattr, nullptr, nullptr, false, &metSymlink_);
+                           fattr, nullptr, nullptr, &metSymlink_);
 }
 
 int PathCall::LookUp(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr) {

@@ -14,8 +14,8 @@ class BorrowedTable {
   explicit BorrowedTable(Inode* inode) : inode_(inode) {}
   // Opens the table without asking a server, so the inode may have no attributes.
   BorrowedTable(ClusterClient* client, const Fid& fid)
-      : inode_(client->itab_->CreateOrUpdate(fid, nullptr, nullptr, /*getRef=*/true, false, false,
-                                             nullptr, /*isTable=*/true)) {}
+      : inode_(
+            client->itab_->CreateOrUpdate(fid, nullptr, nullptr, /*getRef=*/true, false, false)) {}
   ~BorrowedTable() {
     if (inode_) inode_->iTab()->Release(inode_);
   }

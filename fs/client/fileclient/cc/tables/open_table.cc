@@ -25,12 +25,12 @@ Inode* ClusterClient::OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr,
   FidMsg table = *fid;
   ClientFileAttr own;
   if (!fattr) fattr = &own;
-  *err = fattr->valid ? 0 : GetAttr(&table, fattr, nullptr, nullptr, /*isTable=*/true);
+  *err = fattr->valid ? 0 : GetAttr(&table, fattr);
   if (*err == 0 && !fattr->IsTable()) *err = EINVAL;
   if (*err) return nullptr;
 
   InodeRef inode(itab_->CreateOrUpdate(table, fattr, nullptr, /*getRef=*/true, /*touch=*/false,
-                                       /*updateIfCreated=*/true, nullptr, /*isTable=*/true));
+                                       /*updateIfCreated=*/true));
   if (!inode) {
     *err = ENFILE;
     return nullptr;
@@ -56,8 +56,7 @@ Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
     fidCache_->DeleteFidCacheEntry(path, nullptr);
     FidMsg fid;
     ClientFileAttr fattr;
-    if ((*err = LookupFid(path, nullptr, trailpath, &fid, true, nullptr, &fattr, nullptr, nullptr,
-                          /*isTable=*/true))) {
+    if ((*err = LookupFid(path, nullptr, trailpath, &fid, true, nullptr, &fattr))) {
       GTRACE(Client, DEBUG,
              "OpenTable failed for path %s, LookupFid error %s(%lld) for fid %llu.%llu.%llu", path,
              STRERROR(*err), *err, FID_ARGS(fid));
