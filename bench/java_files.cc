@@ -134,7 +134,7 @@ void JavaFiles::Lookups(int threads) {
         FidMsg fid;
         ClientFileAttr attr;
         const std::string& path = paths_[(nextPath_ + thread * each + i) % files_];
-        Must(client_->LookupFid(path.c_str(), nullptr, nullptr, &fid, false, nullptr, &attr) == 0,
+        Must(client_->LookupFid(path.c_str(), &fid, false, {.fattr = &attr}) == 0,
              "a lookup failed");
       }
     });
@@ -160,7 +160,7 @@ void JavaFiles::Listing() {
       [&] {
         FidMsg dir;
         std::vector<ClientFileAttr> records;
-        Must(client_->LookupFid(Big, nullptr, nullptr, &dir, true) == 0 &&
+        Must(client_->LookupFid(Big, &dir, true) == 0 &&
                  client_->Readdir(&dir, Big, &records, {.dontCacheFids = true}) == 0 &&
                  std::ssize(records) == files_,
              "a listing failed");

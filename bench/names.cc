@@ -65,8 +65,7 @@ class Names {
   void Lookup(const std::string& path) {
     FidMsg fid;
     ClientFileAttr attr;
-    Must(client_->LookupFid(path.c_str(), nullptr, nullptr, &fid, true, nullptr, &attr) == 0,
-         "a lookup failed");
+    Must(client_->LookupFid(path.c_str(), &fid, true, {.fattr = &attr}) == 0, "a lookup failed");
   }
   void Purge(const char* path) { client_->fidCache_->PurgeFidCacheEntries(1, &path); }
   FidMsg MakeDirs(const std::string& path) {
@@ -248,7 +247,7 @@ void Names::Memory() {
       // With more slashes in front, a path is another key of the cache.
       const std::string path = std::string(i / files_, '/') + paths_[i % files_];
       FidMsg fid;
-      Must(client->LookupFid(path.c_str(), nullptr, nullptr, &fid, true) == 0, "a lookup failed");
+      Must(client->LookupFid(path.c_str(), &fid, true) == 0, "a lookup failed");
     }
   });
   table_.Print("clients of a million paths in 32 MiB", "", (32 << 20) / (held() - before), 1);

@@ -30,7 +30,7 @@ FidMsg MakeDirs(ClusterClient* client, const std::string& path) {
 void Show(ClusterClient* client, const std::string& path) {
   FidMsg dir;
   std::vector<ClientFileAttr> entries;
-  int err = client->LookupFid(path.c_str(), nullptr, nullptr, &dir, true);
+  int err = client->LookupFid(path.c_str(), &dir, /*resolve_last=*/true);
   if (!err) err = client->Readdir(&dir, path.c_str(), &entries);
   Step(err, "list " + path);
   for (const ClientFileAttr& entry : entries) printf("      %s\n", entry.name.c_str());

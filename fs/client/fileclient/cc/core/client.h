@@ -170,6 +170,23 @@ struct WriteOptions {
   bool flushInline = false;                          // sends the bytes before the call returns
 };
 
+// For ClusterClient::LookupFid() and PathWalk().
+struct WalkOptions {
+  const char* end = nullptr;  // the path's last character; null stands for the end of the text
+  // The directory where the walk starts. Without it, the walk starts at the root, and uses the path
+  // cache.
+  const FidMsg* startFid = nullptr;
+  const char* username = nullptr;
+
+  // These receive what the caller wants to know besides the fid.
+  char** trailpath = nullptr;
+  ClientFileAttr* fattr = nullptr;
+  bool* attrFromCache = nullptr;
+  bool* metSymlink = nullptr;
+  PathWalkPlusRequest* req = nullptr;    // the walk's last request
+  PathWalkPlusResponse* resp = nullptr;  // the reply to it
+};
+
 // A process's client of one cluster. All front ends share it, and any thread may
 // use it.
 //
@@ -286,18 +303,11 @@ class ClusterClient final : public CidCacheOwner {
   // Paths (names/walk.cc). PathLeavesCluster means that a path leads into another cluster.
   // `trailpath` is then the path in that cluster, and the caller frees it.
 
-  // Finds the file at a path. `end` points to the path's last character; null stands for the end of
-  // the text. Without `startFid`, the walk starts at the root, and uses the path cache.
-  int LookupFid(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
-                bool resolve_last, const FidMsg* startFid = nullptr,
-                ClientFileAttr* fattr = nullptr, const char* username = nullptr,
-                bool* attrFromCache = nullptr);
-  // The same. `req` and `resp` may be null. Otherwise they hold the walk's last request and reply
-  // afterwards.
-  int PathWalk(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
-               bool resolve_last, PathWalkPlusRequest* req, PathWalkPlusResponse* resp,
-               const FidMsg* startFid, ClientFileAttr* fattr, const char* username,
-               bool* attrFromCache, bool* metSymlink = nullptr);
+  // Both find the file at a path. If the path's last name is a symbolic link, `resolve_last` says
+  // whether the walk follows it.
+  int LookupFid(const char* start, FidMsg* returnFid, bool resolve_last,
+                const WalkOptions& options = {});
+  int PathWalk(const char* start, FidMsg* returnFid, bool resolve_last, const WalkOptions& options);
   // Finds the directory that the text before the last "/" names.
   int GetParentFid(const char* path, FidMsg* fid, ClientFileAttr* fattr);
   void GetRootFid(FidMsg* fid);

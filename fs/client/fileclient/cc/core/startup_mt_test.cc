@@ -292,7 +292,7 @@ TEST(Start, NeedsNoLocationServiceForOneGivenServer) {
     EXPECT_EQ(0, Send(client.get(), {.procedure = GetRootProc}, Fid::RootOf(1), request, &reply));
     FidMsg fid;
     for (int i = 0; i < 2; ++i) {
-      EXPECT_EQ(0, client->LookupFid("/vorl", nullptr, nullptr, &fid, true));
+      EXPECT_EQ(0, client->LookupFid("/vorl", &fid, true));
     }
     EXPECT_EQ(2, cluster.server(0).Calls(FileServerProgramId, PathWalkPlusProc)) << "no caches";
 

@@ -287,7 +287,7 @@ void InodeTab::UnlinkIfStillThere(const Fid& fid, const Inode::Place& place) {
   const FidMsg dir = place.dir.ToMsg();
   const char* const name = place.name.c_str();
   FidMsg found;
-  int err = client_->LookupFid(name, nullptr, nullptr, &found, false, &dir);
+  int err = client_->LookupFid(name, &found, /*resolve_last=*/false, {.startFid = &dir});
   if (err == 0 && Fid(found) == fid) {
     err = client_->Unlink(&dir, name, &found);
     Invalidate(fid, false);  // the lookup has cached it again

@@ -166,7 +166,7 @@ TEST_F(OpenFiles, NoReplyTakesUnsentBytesFromTheSize) {
   EXPECT_EQ(SizeByGetAttr(fid), 100u);
   FidMsg found;
   ClientFileAttr attr, change;
-  ASSERT_EQ(client_->LookupFid("/d/f", nullptr, nullptr, &found, true, nullptr, &attr), 0);
+  ASSERT_EQ(client_->LookupFid("/d/f", &found, true, {.fattr = &attr}), 0);
   EXPECT_EQ(attr.fileSize, 100u);
   change.mask = ModeBit;
   change.mode = 0600;
@@ -182,7 +182,7 @@ TEST_F(OpenFiles, NoReplyTakesUnsentBytesFromTheSize) {
   Heal();
   inode->BufferBegun();
   Forge<PathWalkPlusResponse>(PathWalkPlusProc, [&](auto*) { inode->BufferEnded(); });
-  ASSERT_EQ(client_->LookupFid("f", nullptr, nullptr, &found, true, &dir_, &attr), 0);
+  ASSERT_EQ(client_->LookupFid("f", &found, true, {.startFid = &dir_, .fattr = &attr}), 0);
   EXPECT_EQ(attr.fileSize, 100u);
   EXPECT_EQ(inode->fileSize(), 100u);
 
@@ -203,7 +203,7 @@ TEST_F(OpenFiles, NoSizeIsOlderThanWhatThisClientKnows) {
   } askers[] = {
       {"walk", PathWalkPlusProc,
        [&] {
-         client_->LookupFid("f", nullptr, nullptr, &found, true, &dir_, &attr);
+         client_->LookupFid("f", &found, true, {.startFid = &dir_, .fattr = &attr});
          return attr.fileSize;
        }},
       {"attributes", GetattrProc, [&] { return client_->DoGetAttr(&file, &attr), attr.fileSize; }},

@@ -42,8 +42,8 @@ int LookUp(ClusterClient* client, FuseFid parent, const char* name, FuseFid* fid
            FuseFileAttr* attr) {
   FidMsg child;
   ClientFileAttr fattr;
-  if (const int err = client->LookupFid(name, nullptr, nullptr, &child, /*resolve_last=*/false,
-                                        Msg(&parent), &fattr)) {
+  if (const int err = client->LookupFid(name, &child, /*resolve_last=*/false,
+                                        {.startFid = Msg(&parent), .fattr = &fattr})) {
     GTRACE(LibHdfsApiSupport, DEBUG, "lookup for %s in parent %llu.%llu.%llu failed with error %d",
            name, FUSE_FID_ARGS(&parent), err);
     return err;
@@ -59,8 +59,8 @@ int Walk(ClusterClient* client, const char* path, bool resolveLast, pathwalk_res
   client->GetRootFid(&root);
   const std::string here(WithoutOwnCluster(*client, path));
   ClientFileAttr fattr;
-  if (const int err =
-          client->LookupFid(here.c_str(), nullptr, nullptr, &fid, resolveLast, &root, &fattr)) {
+  if (const int err = client->LookupFid(here.c_str(), &fid, resolveLast,
+                                        {.startFid = &root, .fattr = &fattr})) {
     GTRACE(LibHdfsApiSupport, ERROR, "Could not find the path %s, error %d \n", path, err);
     return err;
   }
@@ -206,7 +206,7 @@ int getattrpath_ll(hdfsFS fs, const char* path, FuseFid* fid, FuseFileAttr* attr
   return MinusOne(ByFid(fs, {path && strcmp(path, "/") == 0, fid && attr}, [&](auto* client) {
     FidMsg root;
     ClientFileAttr fattr;
-    if (const int err = client->LookupFid(path, nullptr, nullptr, &root, false, nullptr, &fattr)) {
+    if (const int err = client->LookupFid(path, &root, /*resolve_last=*/false, {.fattr = &fattr})) {
       GTRACE(LibHdfsApiSupport, DEBUG, "lookupattr: File %s, LookupFid rpc error = %lld", path,
              err);
       return err;

@@ -21,7 +21,7 @@ bool IsRoot(const Fid& fid) {
 }
 
 int Find(ClusterClient* client, const FidMsg* dir, const char* name, FidMsg* fid) {
-  return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, dir);
+  return client->LookupFid(name, fid, /*resolve_last=*/false, {.startFid = dir});
 }
 
 int Hide(ClusterClient* client, const FidMsg* dir, const char* name) {

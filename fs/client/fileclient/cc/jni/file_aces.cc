@@ -71,7 +71,8 @@ int WriteAces(AttributeCall* call, const std::string& value, const char* hintPat
   const char* lookedUp;
   const auto lookUp = [&] {
     if ((lookedUp = hintPath)) {
-      if (const int err = client->LookupFid(hintPath, nullptr, path.trail(), &hint, false)) {
+      if (const int err = client->LookupFid(hintPath, &hint, /*resolve_last=*/false,
+                                            {.trailpath = path.trail()})) {
         return err;
       }
     }

@@ -62,7 +62,7 @@ class FileNatives : public ClientTest {
   }
   FidMsg FidOf(const char* path) {
     FidMsg fid;
-    EXPECT_EQ(0, client_->LookupFid(path, nullptr, nullptr, &fid, true));
+    EXPECT_EQ(0, client_->LookupFid(path, &fid, true));
     return fid;
   }
 

@@ -128,7 +128,9 @@ bool getFidFromName(const char* s, size_t len, FidMsg* fid);
 //   JniCall call(env, clntPtr, errorValue);
 //   call.Announce(" -- Enter JNI getattr -- %s", " -- Exit JNI getattr -- %s", path.c_str());
 //   if (call.Bind(userInfo)) return nullptr;
-//   if (call.Outcome(call.client()->LookupFid(..., call.trailpath(), ...))) return nullptr;
+//   if (call.Outcome(call.client()->LookupFid(..., {.trailpath = call.trailpath()}))) {
+//     return nullptr;
+//   }
 class JniCall {
  public:
   JniCall(JNIEnv* env, jlong clntPtr, jobject errorValue = nullptr)

@@ -101,8 +101,8 @@ VORL_CLIENT(jint, mountVolume)
   PathCall path(call.client(), mount.c_str());
   FidMsg parent;
   const auto lookUp = [&] {
-    return call.client()->LookupFid(path.parent().c_str(), nullptr, nullptr, &parent,
-                                    /*resolve_last=*/true, nullptr, nullptr, user.c_str());
+    return call.client()->LookupFid(path.parent().c_str(), &parent, /*resolve_last=*/true,
+                                    {.username = user.c_str()});
   };
   const auto add = [&] {
     return call.client()->MountVolume(&parent, path.leaf(), mount.c_str(), volume.c_str(),

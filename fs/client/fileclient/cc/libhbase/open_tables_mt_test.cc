@@ -155,7 +155,7 @@ TEST_F(RenamedTables, ANewTableHasItsPathAtOnce) {
         EXPECT_EQ(hb_admin_table_create(admin_, nullptr, made.c_str(), &family, 1),
                   madeByOthers ? EEXIST : 0);
         FidMsg cached;
-        EXPECT_EQ(clusterClient_->LookupFid(name.c_str(), nullptr, nullptr, &cached, true), 0);
+        EXPECT_EQ(clusterClient_->LookupFid(name.c_str(), &cached, true), 0);
         EXPECT_EQ(Fid(cached), Fid(cluster_.files().FidOf(name)));
         table_ = opened;
         EXPECT_EQ(Apply(NewPut("s", "1")), "");

@@ -33,7 +33,7 @@ class Changes : public testing::Test, protected ClientRig {
   }
 
   int Lookup(const char* path, bool follow = true) {
-    return client_->LookupFid(path, nullptr, nullptr, &fid_, follow);
+    return client_->LookupFid(path, &fid_, follow);
   }
 
   int List(const char* path) {

@@ -69,7 +69,8 @@ bool FindOwnWork(ClusterClient* client, int err, bool replyLost, const FidMsg& d
                  const char* name, FidMsg* fid, ClientFileAttr* attr) {
   if (err != EEXIST || !replyLost) return false;
   client->itab_->OutdateAttrs(dir);
-  return client->LookupFid(name, nullptr, nullptr, fid, /*resolve_last=*/false, &dir, attr) == 0;
+  const WalkOptions options = {.startFid = &dir, .fattr = attr};
+  return client->LookupFid(name, fid, /*resolve_last=*/false, options) == 0;
 }
 
 Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const ClientFileAttr* fattr,

@@ -91,7 +91,7 @@ TEST_F(Changes, AnOpenBesideACachedParentHidesNoVolume) {
   EXPECT_EQ(client_->Open("/d/vol", &err, true, nullptr), nullptr);
   ASSERT_TRUE(Cached("/d/vol"));
   ClientFileAttr attr;
-  ASSERT_EQ(client_->LookupFid("/d/vol", nullptr, nullptr, &fid_, true, nullptr, &attr), 0);
+  ASSERT_EQ(client_->LookupFid("/d/vol", &fid_, true, {.fattr = &attr}), 0);
   EXPECT_EQ(attr.volAttr ? attr.volAttr->volName : "", "projects");
 }
 
@@ -182,7 +182,7 @@ TEST_F(Changes, AnOpenSeesAllThatOthersHaveWrittenBefore) {
     return inode;
   };
   ClientFileAttr attr;
-  ASSERT_EQ(client_->LookupFid("/f", nullptr, nullptr, &fid_, true, nullptr, &attr), 0);
+  ASSERT_EQ(client_->LookupFid("/f", &fid_, true, {.fattr = &attr}), 0);
   Inode* first = nullptr;
   uint64_t size = attr.fileSize;
   for (const int millis : {0, 0, 2000, 2000}) {

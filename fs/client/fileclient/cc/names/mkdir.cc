@@ -74,8 +74,9 @@ class Descent {
     PathWalkPlusResponse reply;
     ClientFileAttr attr;
     bool metSymlink = false;
-    int err = client_->PathWalk(parentName, nullptr, nullptr, &dir_, true, &request, &reply,
-                                nullptr, &attr, nullptr, nullptr, &metSymlink);
+    int err = client_->PathWalk(
+        parentName, &dir_, /*resolve_last=*/true,
+        {.fattr = &attr, .metSymlink = &metSymlink, .req = &request, .resp = &reply});
     caches_ = !metSymlink;
     if (err == 0) {
       path_ = WithoutLast(parentName, 0);
@@ -179,7 +180,7 @@ int MeetExisting(ClusterClient* client, const FidMsg* parentFid, const char* nam
       return EEXIST;
     case FTSymlink:
       GTRACE(Client, DEBUG, "Mkdir: symlink encountered for %s", name);
-      return client->LookupFid(name, nullptr, nullptr, childFid, true, parentFid);
+      return client->LookupFid(name, childFid, /*resolve_last=*/true, {.startFid = parentFid});
     case FTVolLink:
       GTRACE(Client, DEBUG, "Mkdir: vol link encountered for %s", name);
       return client->GetVolumeRootFidAndAttr(attr.volname().c_str(), attr.vollinkattr().type(),

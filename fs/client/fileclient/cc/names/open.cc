@@ -85,12 +85,14 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
     return {};
   }
   FidMsg parent;
-  if (const int err = client->LookupFid(parentPath.c_str(), nullptr, trailpath, &parent, true)) {
+  if (const int err = client->LookupFid(parentPath.c_str(), &parent, /*resolve_last=*/true,
+                                        {.trailpath = trailpath})) {
     GTRACE(Client, DEBUG, "Open failed for file %s, parent LookupFid error %s(%lld)", file,
            STRERROR(err), err);
     return err == PathLeavesCluster ? ExtendTrail(trailpath, slash) : err;
   }
-  const int err = client->LookupFid(slash + 1, nullptr, trailpath, fid, false, &parent, fattr);
+  const int err = client->LookupFid(slash + 1, fid, /*resolve_last=*/false,
+                                    {.startFid = &parent, .trailpath = trailpath, .fattr = fattr});
   if (err == ESTALE) {
     // The directory has gone. If the path cache kept its entry, each further try would keep it
     // alive.
@@ -100,7 +102,8 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
   if (err) return err;
   // The path of a symbolic link is never cached.
   if (fattr->fileType == FTSymlink)
-    return client->LookupFid(slash + 1, nullptr, trailpath, fid, true, &parent, fattr);
+    return client->LookupFid(slash + 1, fid, /*resolve_last=*/true,
+                             {.startFid = &parent, .trailpath = trailpath, .fattr = fattr});
   VolLinkRef link;
   if (fattr->volAttr) link = std::make_shared<ClientVolAttr>(*fattr->volAttr);
   client->fidCache_->CreateFidCacheEntry(file, *fid, purges, std::move(link), parent);
@@ -124,7 +127,8 @@ int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fi
       // Ask the server, whatever is cached: another client may have written to the file since, or
       // renamed it and made a new one under this name.
       const FidMsg parent = dir.ToMsg();
-      err = client->LookupFid(slash + 1, nullptr, nullptr, fid, false, &parent, fattr);
+      err = client->LookupFid(slash + 1, fid, /*resolve_last=*/false,
+                              {.startFid = &parent, .fattr = fattr});
     }
     if (err == 0 && Fid(*fid) == cached) return 0;
     if (err == EAGAIN) return err;  // a soft mount has tried enough
@@ -137,14 +141,16 @@ int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fi
   }
   bool fromCache;
   const int err =
-      client->LookupFid(file, nullptr, trailpath, fid, true, nullptr, fattr, nullptr, &fromCache);
+      client->LookupFid(file, fid, /*resolve_last=*/true,
+                        {.trailpath = trailpath, .fattr = fattr, .attrFromCache = &fromCache});
   if (err || !fromCache) return err;
   // Another thread has entered the path meanwhile, and the file may have been replaced again since.
   // A walk from the root's fid asks the servers, whatever is cached.
   FidMsg root;
   client->GetRootFid(&root);
   const std::string here(WithoutOwnCluster(*client, file));
-  return client->LookupFid(here.c_str(), nullptr, trailpath, fid, true, &root, fattr);
+  return client->LookupFid(here.c_str(), fid, /*resolve_last=*/true,
+                           {.startFid = &root, .trailpath = trailpath, .fattr = fattr});
 }
 
 }  // namespace
@@ -206,7 +212,8 @@ Inode* ClusterClient::OpenFid(const FidMsg* pfid, const char* file, const uint64
   AddIpsToCache(pfid->cid(), ipPorts, numIps);
   FidMsg fid;
   ClientFileAttr fattr;
-  if (const int err = LookupFid(file, nullptr, nullptr, &fid, false, pfid, &fattr)) {
+  if (const int err =
+          LookupFid(file, &fid, /*resolve_last=*/false, {.startFid = pfid, .fattr = &fattr})) {
     TRACE_FAILED_LOOKUP(err, "OpenFid failed for file %s, LookupFid error %s(%lld)", file,
                         STRERROR(err), err);
     return Fail(err, ret);

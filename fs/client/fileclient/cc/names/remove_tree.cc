@@ -124,7 +124,7 @@ class TreeRemoval {
       if (IsLink(attr)) return Unlink(level->parent, level->name, level->self);
       dir = level->self;
       if (attr.volAttr) {
-        err = client_->LookupFid(name, nullptr, nullptr, &dir, false, &level->parent);
+        err = client_->LookupFid(name, &dir, /*resolve_last=*/false, {.startFid = &level->parent});
         // A mount without a volume holds nothing.
         if (err == ENOENT) return Unlink(level->parent, level->name, level->self);
         if (err) return LookupFailed(*level, err);

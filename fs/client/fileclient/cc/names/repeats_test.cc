@@ -327,8 +327,8 @@ TEST_F(Repeats, AskTheMasterAlone) {
   // After this answer, the client sends its ordinary look-ups to the other servers.
   master.Inject(FileServerProgramId, PathWalkPlusProc, {.status = ENODEV});
   FidMsg fid;
-  ASSERT_EQ(client_->LookupFid("log", nullptr, nullptr, &fid, false, &root_), 0);
-  ASSERT_EQ(client_->LookupFid("log", nullptr, nullptr, &fid, false, &root_), 0);
+  ASSERT_EQ(client_->LookupFid("log", &fid, false, {.startFid = &root_}), 0);
+  ASSERT_EQ(client_->LookupFid("log", &fid, false, {.startFid = &root_}), 0);
   ASSERT_EQ(asked(), 1);
   master.Inject(FileServerProgramId, UnlinkProc, Unheard());
   EXPECT_EQ(client_->Unlink(&root_, "log", &ours_), 0);

@@ -65,7 +65,7 @@ class Operations : public ClientTest {
     ClusterClient* const c = client_.get();
     return {
         {PathWalkPlusProc, Reads, UsersOf<PathWalkPlusRequest>,
-         [=, this] { return c->LookupFid("f", nullptr, nullptr, &fid_, true, &dir_); }},
+         [=, this] { return c->LookupFid("f", &fid_, true, {.startFid = &dir_}); }},
         {GetattrProc, Reads, UsersOf<GetattrRequest>,
          [=, this] { return c->DoGetAttr(&file_, &got_); }},
         {GetRootProc, Reads, UsersOf<GetRootRequest>, [=, this] { return c->GetRootInfo(&fid_); }},
@@ -200,8 +200,7 @@ TEST_F(Operations, AreMadeForTheThreadsUserAndUpdatesGoToTheMaster) {
 TEST_F(Operations, ForANameThatNobodyHasSendNothing) {
   const char* const user = "no such user";
   uint64_t size;
-  EXPECT_EQ(client_->LookupFid("/ann", nullptr, nullptr, &fid_, true, nullptr, nullptr, user),
-            EINVAL);
+  EXPECT_EQ(client_->LookupFid("/ann", &fid_, true, {.username = user}), EINVAL);
   EXPECT_EQ(client_->GetAttr(&file_, &got_, user), EINVAL);
   EXPECT_EQ(client_->GetFileSize(&file_, &size, user), EINVAL);
   EXPECT_EQ(client_->MountVolume(&dir_, "m", "/ann/m", "spare", user, 0755), EINVAL);

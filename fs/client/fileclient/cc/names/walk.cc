@@ -282,42 +282,46 @@ bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* retur
 
 }  // namespace
 
-int ClusterClient::LookupFid(const char* start, const char* end, char** trailpath,
-                             FidMsg* returnFid, bool resolve_last, const FidMsg* startFid,
-                             ClientFileAttr* fattr, const char* username, bool* attrFromCache) {
+int ClusterClient::LookupFid(const char* start, FidMsg* returnFid, bool resolve_last,
+                             const WalkOptions& options) {
   GTRACE(Client, DEBUG, "Lookupfid : start = %s, end = %s", start ? start : "(nil)",
-         end ? end : "(nil)");
-  return PathWalk(start, end, trailpath, returnFid, resolve_last, nullptr, nullptr, startFid, fattr,
-                  username, attrFromCache);
+         options.end ? options.end : "(nil)");
+  return PathWalk(start, returnFid, resolve_last, options);
 }
 
-int ClusterClient::PathWalk(const char* start, const char* end, char** trailpath, FidMsg* returnFid,
-                            bool resolve_last, PathWalkPlusRequest* req, PathWalkPlusResponse* resp,
-                            const FidMsg* startFid, ClientFileAttr* fattr, const char* username,
-                            bool* attrFromCache, bool* metSymlink) {
-  if (attrFromCache) *attrFromCache = false;
-  if (metSymlink) *metSymlink = false;
+int ClusterClient::PathWalk(const char* start, FidMsg* returnFid, bool resolve_last,
+                            const WalkOptions& options) {
+  if (options.attrFromCache) *options.attrFromCache = false;
+  if (options.metSymlink) *options.metSymlink = false;
+  const char* const end = options.end;
   if (!start || !returnFid || (end && end + 1 < start)) return EINVAL;
   std::string_view path(start, end ? strnlen(start, end + 1 - start) : strlen(start));
   if (path.size() > MaxPathLen) return ENAMETOOLONG;
+  ClientFileAttr* const fattr = options.fattr;
   if (fattr) fattr->volAttr.reset();
-  if (!startFid) path = WithoutOwnCluster(*this, path);
+  if (!options.startFid) path = WithoutOwnCluster(*this, path);
   if (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
 
   // The cache's entries belong to the thread's user, not to the one that `username` names.
-  if (!startFid && !username && AnswerFromCache(this, path, returnFid, fattr)) {
-    if (attrFromCache) *attrFromCache = fattr != nullptr;
+  if (!options.startFid && !options.username && AnswerFromCache(this, path, returnFid, fattr)) {
+    if (options.attrFromCache) *options.attrFromCache = fattr != nullptr;
     return 0;
   }
   // A reply has six messages for each name. An arena gives them their memory at once.
   alignas(8) char memory[6144];
   using google::protobuf::Arena;
   Arena arena(memory, sizeof memory);
-  if (!req) req = Arena::CreateMessage<PathWalkPlusRequest>(&arena);
-  if (!resp) resp = Arena::CreateMessage<PathWalkPlusResponse>(&arena);
-  Walk walk = {*this, *req, *resp, std::string(path), trailpath, resolve_last, fattr, username};
-  const int err = walk.Run(startFid, returnFid);
-  if (metSymlink) *metSymlink = walk.symLinks > 0;
+  Walk walk = {
+      .client = *this,
+      .req = options.req ? *options.req : *Arena::CreateMessage<PathWalkPlusRequest>(&arena),
+      .resp = options.resp ? *options.resp : *Arena::CreateMessage<PathWalkPlusResponse>(&arena),
+      .path = std::string(path),
+      .trailpath = options.trailpath,
+      .resolve_last = resolve_last,
+      .fattr = fattr,
+      .username = options.username};
+  const int err = walk.Run(options.startFid, returnFid);
+  if (options.metSymlink) *options.metSymlink = walk.symLinks > 0;
   return err;
 }
 
@@ -347,7 +351,7 @@ int ClusterClient::GetParentFid(const char* path, FidMsg* fid, ClientFileAttr* f
   // The callers are about to make a name in that directory.
   fidCache_->DropUnchecked({path, std::max(path + 1, slash)});
   // The walk brings the attributes, and starts anew by itself if a cached fid is stale.
-  const int err = LookupFid(path, slash, nullptr, fid, true, nullptr, fattr);
+  const int err = LookupFid(path, fid, /*resolve_last=*/true, {.end = slash, .fattr = fattr});
   if (err) {
     GTRACE(Client, ERROR,
            "GetParentFid failed for path %s, LookupFid error %s(%lld) for fid %llu.%llu.%llu", path,

@@ -30,8 +30,8 @@ class Paths : public testing::Test, protected ClientRig {
   int Lookup(const std::string& path, bool follow = true, const char* username = nullptr) {
     char* trail = nullptr;
     attr_ = {};
-    const int err =
-        client_->LookupFid(path.c_str(), nullptr, &trail, &fid_, follow, nullptr, &attr_, username);
+    const int err = client_->LookupFid(
+        path.c_str(), &fid_, follow, {.username = username, .trailpath = &trail, .fattr = &attr_});
     trail_ = trail ? trail : "";
     free(trail);
     return err;
@@ -149,7 +149,7 @@ TEST_F(Paths, LeadWhereTheyShould) {
   }
   EXPECT_EQ(client_->cidCache_.GetRWCid(FidOf("/vol/.snapshot/monday/x").cid()),
             FidOf("/vol").cid());
-  EXPECT_EQ(client_->LookupFid("/a/lnk", nullptr, nullptr, &fid_, true), PathLeavesCluster);
+  EXPECT_EQ(client_->LookupFid("/a/lnk", &fid_, true), PathLeavesCluster);
 }
 
 TEST_F(Paths, ALastLinkIsSeenBothWaysWhateverIsCached) {
@@ -180,7 +180,7 @@ TEST_F(Paths, OnlyALastVolumeLinkIsDescribed) {
     EXPECT_EQ(attr_.volAttr->fid, link);
     EXPECT_TRUE(Cached("/a/b/v"));
   }
-  EXPECT_EQ(client_->LookupFid("/a/b/short/d", nullptr, nullptr, &fid_, true, nullptr, &attr_), 0);
+  EXPECT_EQ(client_->LookupFid("/a/b/short/d", &fid_, true, {.fattr = &attr_}), 0);
   EXPECT_FALSE(attr_.volAttr);
 }
 
@@ -197,7 +197,7 @@ TEST_F(Paths, StartAtADirectoryWithoutTheCache) {
   files_.MakeDir("/b");
   const FidMsg a = files_.FidOf("/a");
   Found("/b");
-  ASSERT_EQ(client_->LookupFid("/b", nullptr, nullptr, &fid_, true, &a), 0);
+  ASSERT_EQ(client_->LookupFid("/b", &fid_, true, {.startFid = &a}), 0);
   EXPECT_EQ(Fid(fid_), FidOf("/a/b"));
   EXPECT_EQ(Found("/b"), FidOf("/b"));
 }
@@ -257,8 +257,8 @@ TEST_F(Paths, StayCachedWhileTheyAreUsed) {
   Found("/a/b/f");
   clock().Advance(2000);
   bool fromCache = false;
-  EXPECT_EQ(client_->LookupFid("/vorl/standin/a/b/f/", nullptr, nullptr, &fid_, true, nullptr,
-                               &attr_, nullptr, &fromCache),
+  EXPECT_EQ(client_->LookupFid("/vorl/standin/a/b/f/", &fid_, true,
+                               {.fattr = &attr_, .attrFromCache = &fromCache}),
             0);
   EXPECT_TRUE(fromCache);
   EXPECT_EQ(Calls(GetattrProc), 0);
@@ -518,7 +518,7 @@ TEST_F(Paths, TheLeastRecentlyUsedMakesRoom) {
 TEST_F(Paths, WithoutCachesEachLookupWalksAndTheRootOutlastsAFailure) {
   const auto client = Connect(/*dontCache=*/true);
   for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(client->LookupFid("/a", nullptr, nullptr, &fid_, true), 0);
+    EXPECT_EQ(client->LookupFid("/a", &fid_, true), 0);
     EXPECT_EQ(Fid(fid_), FidOf("/a"));
     client->rootVolumeName_ = "gone";
   }

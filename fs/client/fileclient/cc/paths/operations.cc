@@ -21,7 +21,8 @@ constexpr auto ThisFile = TraceFile::PathsOperations;
 int WalkOnServers(PathCall* call, bool resolveLast, FidMsg* fid) {
   FidMsg root;
   call->client()->GetRootFid(&root);
-  return call->client()->LookupFid(call->path(), nullptr, call->trail(), fid, resolveLast, &root);
+  return call->client()->LookupFid(call->path(), fid, resolveLast,
+                                   {.startFid = &root, .trailpath = call->trail()});
 }
 
 int OnXAttrsOf(ClusterClient* client, const char* path,

@@ -98,8 +98,8 @@ bool PathCall::direct() const {
 
 int PathCall::Walk(const char* path, bool resolveLast, FidMsg* fid, ClientFileAttr* fattr) {
   purges_ = client_->fidCache_->Purges();
-  return client_->PathWalk(path, nullptr, trail(), fid, resolveLast, nullptr, nullptr, nullptr,
-                           fattr, nullptr, nullptr, &metSymlink_);
+  return client_->PathWalk(path, fid, resolveLast,
+                           {.trailpath = trail(), .fattr = fattr, .metSymlink = &metSymlink_});
 }
 
 int PathCall::LookUp(bool resolveLast, FidMsg* fid, ClientFileAttr* fattr) {
@@ -119,7 +119,8 @@ int PathCall::LookUpParent(FidMsg* fid) {
 }
 
 int PathCall::LookUpLeaf(const FidMsg& parent, FidMsg* fid, ClientFileAttr* fattr) {
-  return client_->LookupFid(leaf(), nullptr, nullptr, fid, /*resolve_last=*/false, &parent, fattr);
+  return client_->LookupFid(leaf(), fid, /*resolve_last=*/false,
+                            {.startFid = &parent, .fattr = fattr});
 }
 
 // TraverseAndCreateDirs doesn't tell where a path goes on in another cluster. So MakeParent and

@@ -175,7 +175,7 @@ TEST(Flush, ATableThatIsGoneIsLookedForAnew) {
   const FidMsg successor = rig.servers_.Create("/t", TwoTablets);
   EXPECT_EQ(ESTALE, rig.Flush());
   FidMsg found;
-  ASSERT_EQ(0, rig.client_->LookupFid("/t", nullptr, nullptr, &found, true));
+  ASSERT_EQ(0, rig.client_->LookupFid("/t", &found, true));
   EXPECT_TRUE(Fid(found) == Fid(successor));
 }
 

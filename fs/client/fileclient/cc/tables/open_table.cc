@@ -56,7 +56,8 @@ Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
     fidCache_->DeleteFidCacheEntry(path, nullptr);
     FidMsg fid;
     ClientFileAttr fattr;
-    if ((*err = LookupFid(path, nullptr, trailpath, &fid, true, nullptr, &fattr))) {
+    if ((*err = LookupFid(path, &fid, /*resolve_last=*/true,
+                          {.trailpath = trailpath, .fattr = &fattr}))) {
       GTRACE(Client, DEBUG,
              "OpenTable failed for path %s, LookupFid error %s(%lld) for fid %llu.%llu.%llu", path,
              STRERROR(*err), *err, FID_ARGS(fid));
@@ -85,7 +86,8 @@ int LookUpAnew(ClusterClient* client, std::string_view path, FidMsg* now, Client
   const std::string name(WithoutOwnCluster(*client, path));
   FidMsg root;
   client->GetRootFid(&root);
-  return client->LookupFid(name.c_str(), nullptr, nullptr, now, true, &root, attr);
+  return client->LookupFid(name.c_str(), now, /*resolve_last=*/true,
+                           {.startFid = &root, .fattr = attr});
 }
 
 int JudgeTableError(Inode* table, std::string_view path, int err) {

@@ -117,7 +117,7 @@ int ClusterClient::GetGatewayIps(const char* clusterName, const char* file, bool
   gateways->clear();
   GTRACE(Client, DEBUG, ">GetGatewayIps: file %s", file);
   FidMsg fid;
-  if (const int err = LookupFid(file, nullptr, nullptr, &fid, true)) {
+  if (const int err = LookupFid(file, &fid, /*resolve_last=*/true)) {
     TRACE_FAILED_LOOKUP(err, "GetGatewayIps failed for file %s, LookupFid error %s(%lld)", file,
                         STRERROR(err), err);
     return err;
