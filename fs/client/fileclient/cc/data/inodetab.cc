@@ -67,12 +67,11 @@ void InodeTab::ForEachInUseLocked(const Fid& fid, Work work) {
   }
 }
 
-Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, const AttrMsg* attrMsg,
-                                bool getRef, bool touch, bool updateIfCreated, WriteStamp asked) {
-  GTRACE(Inode, DEBUG, "itab::upd >%llu.%llu.%llu getRef %lld", FID_ARGS(fid), getRef);
+Inode* InodeTab::CreateOrUpdate(const Fid& fid, const InodeUpdate& update) {
+  GTRACE(Inode, DEBUG, "itab::upd >%llu.%llu.%llu getRef %lld", FID_ARGS(fid), update.getRef);
   // Each open passes here, and each reply that may tell a larger size. From then on, all streams on
   // the file must see what other clients have written before.
-  if (getRef || updateIfCreated) client_->fidmap_->ForgetHoles(fid);
+  if (update.getRef || update.updateIfCreated) client_->fidmap_->ForgetHoles(fid);
   Hold hold(itabMtx_);
   Inode* inode = FindLocked(fid);
   const bool isNew = !inode;
@@ -83,12 +82,12 @@ Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, con
     LruPopLocked(inode);
   }
 
-  if (isNew || updateIfCreated) {
-    RecallWritesLocked(inode, asked);
-    if (attrMsg) {
-      inode->SetAttrsFromMsg(*attrMsg, touch, asked);
-    } else if (fattr) {
-      inode->SetAttrs(*fattr, touch, asked);
+  if (isNew || update.updateIfCreated) {
+    RecallWritesLocked(inode, update.asked);
+    if (update.attrMsg) {
+      inode->SetAttrsFromMsg(*update.attrMsg, update.touch, update.asked);
+    } else if (update.fattr) {
+      inode->SetAttrs(*update.fattr, update.touch, update.asked);
     }
   }
   if (isNew) {
@@ -100,7 +99,7 @@ Inode* InodeTab::CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, con
            inode->name(), FID_ARGS(fid), inode, inodes_.size(), numTableInodes_);
   }
 
-  if (getRef) return AddRefLocked(inode) ? inode : nullptr;
+  if (update.getRef) return AddRefLocked(inode) ? inode : nullptr;
   if (!InUse(*inode)) {
     GTRACE(Inode, DEBUG, "itab::upd  %llu.%llu.%llu return %p to lru", FID_ARGS(fid), inode);
     LruPushLocked(inode);

@@ -16,6 +16,18 @@
 
 namespace vorl::fs {
 
+// For InodeTab::CreateOrUpdate().
+struct InodeUpdate {
+  // The file's attributes. If both are given, `attrMsg` counts.
+  const ClientFileAttr* fattr = nullptr;
+  const AttrMsg* attrMsg = nullptr;
+  WriteStamp asked = NoStamp;  // from before the request for them (InodeTab::Stamp)
+
+  bool getRef = false;           // gives the inode one more reference
+  bool touch = false;            // the attributes count as fresh from now on
+  bool updateIfCreated = false;  // an inode that exists takes the attributes over, too
+};
+
 // The open-file table, which is also the attribute cache. An inode is
 //
 //   in use    it has a reference (the file is open) or a pin (some work needs it)
@@ -43,17 +55,14 @@ class InodeTab {
   // these.
   WriteStamp Stamp() { return ++stamp_; }
 
-  // Finds the inode of a file, or makes it. A new inode takes over the attributes, from `attrMsg`
-  // if both are given. One that exists takes them over only with `updateIfCreated`. With `getRef`
-  // the inode gets one more reference; null if it has too many. Without `getRef` the inode may be
-  // reused for another file at any time.
-  Inode* CreateOrUpdate(const Fid& fid, const ClientFileAttr* fattr, const AttrMsg* attrMsg,
-                        bool getRef, bool touch, bool updateIfCreated, WriteStamp asked = NoStamp);
-  Inode* Lookup(const Fid& fid) {
-    return CreateOrUpdate(fid, nullptr, nullptr, false, false, false);
-  }
+  // Finds the inode of a file, or makes it. A new inode takes over the attributes. With `getRef`,
+  // answers null if the inode has too many references. Without `getRef` the inode may be reused for
+  // another file at any time.
+  Inode* CreateOrUpdate(const Fid& fid, const InodeUpdate& update);
+  Inode* Lookup(const Fid& fid) { return CreateOrUpdate(fid, {}); }
   void CacheThisInode(const Fid& fid, const AttrMsg& attrMsg, WriteStamp asked = NoStamp) {
-    CreateOrUpdate(fid, nullptr, &attrMsg, false, true, true, asked);
+    CreateOrUpdate(fid,
+                   {.attrMsg = &attrMsg, .asked = asked, .touch = true, .updateIfCreated = true});
   }
   void Release(Inode* inode);
   // Gives back a reference, like Release, but ignores null and an inode without references.

@@ -19,14 +19,13 @@ class OpenFiles : public ClientTest {
  protected:
   OpenFiles() { client_->isFuseClient_ = true; }
 
-  Inode* Open(const Fid& fid) {
-    return itab_.CreateOrUpdate(fid, nullptr, nullptr, true, false, false);
-  }
+  Inode* Open(const Fid& fid) { return itab_.CreateOrUpdate(fid, {.getRef = true}); }
   // Answers a new file that is open, in the state in which ClusterClient::Create leaves it.
   Inode* Make(const std::string& name, const char* bytes = "") {
     const FidMsg fid = files_.MakeFile("/d/" + name, bytes);
     const AttrMsg attr = files_.Stat("/d/" + name);
-    Inode* const inode = itab_.CreateOrUpdate(fid, nullptr, &attr, true, true, true);
+    Inode* const inode = itab_.CreateOrUpdate(
+        fid, {.attrMsg = &attr, .getRef = true, .touch = true, .updateIfCreated = true});
     itab_.SetPlace(inode, dir_, name);
     return inode;
   }
@@ -75,7 +74,9 @@ TEST_F(OpenFiles, OnlyATableOutlastsItsLastClose) {
   EXPECT_EQ(itab_.PinIfCached(file), nullptr);
 
   const ClientFileAttr attr = TableAttrs();
-  EXPECT_EQ(itab_.CreateOrUpdate(table, &attr, nullptr, true, true, true), inode);
+  EXPECT_EQ(itab_.CreateOrUpdate(
+                table, {.fattr = &attr, .getRef = true, .touch = true, .updateIfCreated = true}),
+            inode);
   inode->RaiseLastUpdateTime(77);
   client_->Close(inode, true);
   clock().Advance(60'000);
@@ -91,7 +92,9 @@ TEST_F(OpenFiles, AttributesAreFreshForTwoSeconds) {
   attr.set_size(5);
   for (const Fid& fid : {cached, open}) itab_.CacheThisInode(fid, attr);
   attr.set_size(6);
-  EXPECT_EQ(itab_.CreateOrUpdate(open, nullptr, &attr, true, true, false)->fileSize(), 5u);
+  EXPECT_EQ(
+      itab_.CreateOrUpdate(open, {.attrMsg = &attr, .getRef = true, .touch = true})->fileSize(),
+      5u);
 
   clock().Advance(2000);
   EXPECT_TRUE(Has(cached));
@@ -173,7 +176,8 @@ TEST_F(OpenFiles, NoReplyTakesUnsentBytesFromTheSize) {
   ASSERT_EQ(client_->SetAttr(&found, &change, false, &attr), 0);
   EXPECT_EQ(attr.fileSize, 100u);
   attr.fileSize = 5;  // what a second open hears from the server
-  itab_.CreateOrUpdate(fid, &attr, nullptr, true, false, true, itab_.Stamp());
+  itab_.CreateOrUpdate(
+      fid, {.fattr = &attr, .asked = itab_.Stamp(), .getRef = true, .updateIfCreated = true});
   EXPECT_EQ(inode->fileSize(), 100u);
 
   // The buffer is written while a reply is on its way.
@@ -322,7 +326,9 @@ TEST_F(OpenFiles, TheLastCloseRemovesTheRightName) {
          SizeByGetAttr(f->primaryFid());
          ClientFileAttr attr;
          attr.name = "link";
-         itab_.CreateOrUpdate(f->primaryFid(), &attr, nullptr, true, true, true);
+         itab_.CreateOrUpdate(
+             f->primaryFid(),
+             {.fattr = &attr, .getRef = true, .touch = true, .updateIfCreated = true});
          itab_.SetPlace(f, dir_, "link");
          client_->Close(f, true);
          EXPECT_TRUE(files_.Exists("/d/.fusef"));
@@ -453,7 +459,8 @@ TEST_F(OpenFiles, ReadersOfBothCachesNeverSeeAnotherFile) {
           ASSERT_EQ(attr.fileSize, fid.cinum());
         }
         attr.fileSize = fid.cinum();
-        Inode* const inode = itab_.CreateOrUpdate(fid, &attr, nullptr, i % 3 == 0, true, true);
+        Inode* const inode = itab_.CreateOrUpdate(
+            fid, {.fattr = &attr, .getRef = i % 3 == 0, .touch = true, .updateIfCreated = true});
         paths.CreateFidCacheEntry(path, fid);
         const char* const prefix = "/1";
         if (i % 7 == 0) paths.PurgeFidCacheEntries(1, &prefix);

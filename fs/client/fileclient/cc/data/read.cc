@@ -187,8 +187,9 @@ int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfi
     if (reply.has_attr() && reply.has_child()) {
       // Take over the new attributes, as with any open: with an older size, the rest of the read
       // would end too soon.
-      *inode = client_->itab_->CreateOrUpdate(file ? reply.child() : dirFid, nullptr, &reply.attr(),
-                                              true, false, true, asked);
+      *inode = client_->itab_->CreateOrUpdate(
+          file ? reply.child() : dirFid,
+          {.attrMsg = &reply.attr(), .asked = asked, .getRef = true, .updateIfCreated = true});
       if (!*inode) return ENFILE;
     }
     if (*inode && (*inode)->HasHadBuffersSince(asked)) {

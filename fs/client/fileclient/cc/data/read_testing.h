@@ -79,8 +79,9 @@ class Reads : public testing::Test, protected ClientRig {
 
   Inode* Open(const std::string& path) {
     const AttrMsg attr = files().Stat(path);
-    return open_.emplace_back(
-        client_->itab_->CreateOrUpdate(files().FidOf(path), nullptr, &attr, true, true, true));
+    return open_.emplace_back(client_->itab_->CreateOrUpdate(
+        files().FidOf(path),
+        {.attrMsg = &attr, .getRef = true, .touch = true, .updateIfCreated = true}));
   }
   Inode* Make(const std::string& path, const std::string& bytes,
               standin::FileOptions options = {}) {

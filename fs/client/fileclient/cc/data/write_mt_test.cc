@@ -310,7 +310,8 @@ TEST_F(Writes, AnOpenAfterAFlushingCloseStartsAfresh) {
   const AttrMsg attr = files_.Stat("/f");
   Inject(FileWriteMCProc, {.times = 200, .status = ENOSPC});
   for (int i = 0; i < 200; i++) {
-    Inode* const inode = client_->itab_->CreateOrUpdate(fid, nullptr, &attr, true, true, true);
+    Inode* const inode = client_->itab_->CreateOrUpdate(
+        fid, {.attrMsg = &attr, .getRef = true, .touch = true, .updateIfCreated = true});
     ASSERT_EQ(Write(inode, 0, "a"), 0);
     ASSERT_EQ(client_->Close(inode, true), ENOSPC);
     ASSERT_FALSE(inode->valid());

@@ -119,8 +119,9 @@ Inode* ClusterClient::Create(const FidMsg* parent, const char* file, const Clien
   const AttrMsg& attr = reply.postchildattr();
   if (attr.type() == FTDirectory) return fail(EISDIR);
 
-  InodeRef inode(itab_->CreateOrUpdate(reply.child(), nullptr, &attr, /*getRef=*/true,
-                                       /*touch=*/true, /*updateIfCreated=*/true, asked));
+  InodeRef inode(itab_->CreateOrUpdate(
+      reply.child(),
+      {.attrMsg = &attr, .asked = asked, .getRef = true, .touch = true, .updateIfCreated = true}));
   if (!inode) return fail(ENFILE);
   if (inode->IsSizeUnsure()) RefreshAttrs(this, reply.child(), /*truncated=*/true);
   inode->SetName(file);

@@ -54,8 +54,9 @@ Inode* Fail(int err, int* ret) {
 
 Inode* TakeReference(InodeTab* itab, const FidMsg& fid, const ClientFileAttr& fattr,
                      bool replaceAttrs, int* ret) {
-  InodeRef inode(itab->CreateOrUpdate(fid, &fattr, nullptr, /*getRef=*/true, /*touch=*/false,
-                                      replaceAttrs, fattr.asked));
+  InodeRef inode(itab->CreateOrUpdate(
+      fid,
+      {.fattr = &fattr, .asked = fattr.asked, .getRef = true, .updateIfCreated = replaceAttrs}));
   if (!inode) return Fail(ENFILE, ret);
   if (replaceAttrs && inode->IsSizeUnsure()) RefreshAttrs(itab->client(), fid, /*truncated=*/true);
   return inode.release();
@@ -113,8 +114,8 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
 // Asks the server for the attributes, whatever is cached.
 int FetchAttrs(ClusterClient* client, FidMsg* fid, ClientFileAttr* fattr) {
   if (const int err = client->DoGetAttr(fid, fattr)) return err;
-  client->itab_->CreateOrUpdate(*fid, fattr, nullptr, /*getRef=*/false, /*touch=*/true,
-                                /*updateIfCreated=*/true, fattr->asked);
+  client->itab_->CreateOrUpdate(
+      *fid, {.fattr = fattr, .asked = fattr->asked, .touch = true, .updateIfCreated = true});
   return 0;
 }
 

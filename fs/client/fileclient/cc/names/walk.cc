@@ -174,8 +174,10 @@ int Walk::Arrive(FidMsg* returnFid) {
   const Fid fid = last().node();
   fid.CopyTo(returnFid);
   if (last().has_attr()) {
-    client.itab_->CreateOrUpdate(fid, nullptr, &last().attr(), /*getRef=*/false, /*touch=*/true,
-                                 /*updateIfCreated=*/!client.isFuseClient_, asked);
+    client.itab_->CreateOrUpdate(fid, {.attrMsg = &last().attr(),
+                                       .asked = asked,
+                                       .touch = true,
+                                       .updateIfCreated = !client.isFuseClient_});
     if (fattr) client.itab_->TellAttrs(fid, last().attr(), asked, fattr);
   } else if (fattr) {
     if (const int err = client.GetAttr(returnFid, fattr, username)) return err;

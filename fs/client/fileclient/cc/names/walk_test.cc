@@ -47,7 +47,8 @@ class Paths : public testing::Test, protected ClientRig {
   }
   void Purge(const char* prefix) { cache_.PurgeFidCacheEntries(1, &prefix); }
   Inode* Open(const std::string& path) {
-    return client_->itab_->CreateOrUpdate(Found(path), &attr_, nullptr, true, true, true);
+    return client_->itab_->CreateOrUpdate(
+        Found(path), {.fattr = &attr_, .getRef = true, .touch = true, .updateIfCreated = true});
   }
 
   int List(const char* path, bool showVols = false) {

@@ -14,8 +14,7 @@ class BorrowedTable {
   explicit BorrowedTable(Inode* inode) : inode_(inode) {}
   // Opens the table without asking a server, so the inode may have no attributes.
   BorrowedTable(ClusterClient* client, const Fid& fid)
-      : inode_(
-            client->itab_->CreateOrUpdate(fid, nullptr, nullptr, /*getRef=*/true, false, false)) {}
+      : inode_(client->itab_->CreateOrUpdate(fid, {.getRef = true})) {}
   ~BorrowedTable() {
     if (inode_) inode_->iTab()->Release(inode_);
   }

@@ -29,8 +29,8 @@ Inode* ClusterClient::OpenTableWithFid(const FidMsg* fid, ClientFileAttr* fattr,
   if (*err == 0 && !fattr->IsTable()) *err = EINVAL;
   if (*err) return nullptr;
 
-  InodeRef inode(itab_->CreateOrUpdate(table, fattr, nullptr, /*getRef=*/true, /*touch=*/false,
-                                       /*updateIfCreated=*/true));
+  InodeRef inode(
+      itab_->CreateOrUpdate(table, {.fattr = fattr, .getRef = true, .updateIfCreated = true}));
   if (!inode) {
     *err = ENFILE;
     return nullptr;
