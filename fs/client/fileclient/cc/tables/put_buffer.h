@@ -104,7 +104,8 @@ struct DbClntPutBuffer final : WriteBuffer {
   bool hasUnheardRow = false;  // has a row whose failure no caller would learn of
   std::vector<uint64_t> streams;
   int flushError = 0;
-  std::condition_variable progress;  // this buffer has become Answered or Done
+  std::condition_variable answered;
+  std::condition_variable done;
 };
 
 }  // namespace vorl::fs

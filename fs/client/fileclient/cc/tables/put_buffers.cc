@@ -488,7 +488,8 @@ void PutBuffers::WaitFor(Lock& lock, std::span<const Buffer> buffers) {
 // The caller keeps the buffer alive.
 void PutBuffers::WaitUntil(Lock& lock, DbClntPutBuffer& buffer, int state) {
   if (buffer.state < state) WorkerPool::GoOn(AnswersOf(buffer.Server()));
-  Wait(lock, &buffer.progress, [&] { return buffer.state >= state; });
+  Wait(lock, state == DbClntPutBuffer::Done ? &buffer.done : &buffer.answered,
+       [&] { return buffer.state >= state; });
 }
 
 // Waits for those buffers under way that may have rows in [start, end), up to the one with the
@@ -637,7 +638,7 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
   for (DbClntPutBuffer* follower : buffer->followers) {
     if (--follower->numBefore == 0) StartFollowerLocked(follower);
   }
-  buffer->progress.notify_all();
+  buffer->answered.notify_all();
   // An answer makes room for the rows of one more buffer, which one writer fills. If all writers
   // were woken each time, they would share that room, and soon wait again.
   const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
@@ -659,7 +660,8 @@ void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {
       StartFeedLocked(feed->first);
       if (feed->second.empty()) feeds_.erase(feed);
     }
-    buffer->progress.notify_all();
+    lock.unlock();  // or the threads that are woken would wait for it
+    buffer->done.notify_all();
   }
   table->iTab()->client()->putFlusher_->BufferEnded(table);
 }
