@@ -4,8 +4,10 @@
 #include <unistd.h>
 
 #include <future>
+#include <iterator>
 #include <map>
 #include <set>
+#include <sstream>
 #include <thread>
 
 #include "fs/client/fileclient/cc/core/worker_pool.h"
@@ -568,6 +570,121 @@ TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
     put.wait();
     rig.puts().DrainPutBuffers();  // until no request needs the gates
   }
+}
+
+// Puts rows by threads that wait for them. Both threads of the writer pool are busy until Go().
+struct Crowd : PutRig {
+  using PutRig::PutRig;
+
+  void Add(const std::string& key, RowOptions options = {}, uid_t uid = 1001) {
+    if (puts_.empty()) {
+      for (const char* other : {"1", "2"}) Put(other, Send);
+      busy_.WaitForArrivals(2);
+    }
+    puts_[key] = std::async(std::launch::async, [=, this] {
+      const ThreadIdentity as(TestUser(uid));
+      return Put(key, SendAndWait, options);
+    });
+    while (!puts().ServerOfRange(key, key)) std::this_thread::yield();
+  }
+  void Go() { busy_.Open(); }
+  // The keys of each request since Go(), such as "a,b". Equal requests count once.
+  std::set<std::string> Sent() const {
+    std::istringstream requests(recorder_.Keys());
+    std::set<std::string> sent{std::istream_iterator<std::string>(requests), {}};
+    for (const char* other : {"1", "2"}) sent.erase(other);
+    return sent;
+  }
+
+  // What the server says to a request with the key "odd": the status of the request and of the row.
+  std::atomic<int> status_ = 0, rowStatus_ = 0;
+  Gate busy_;
+  std::map<std::string, std::future<int>> puts_;
+  const PutRecorder recorder_{this, [this](size_t number, PutResponse* reply) {
+                                if (number < 2) return busy_.Pass();
+                                const auto keys = recorder_.puts()[number].Keys();
+                                const auto odd = std::ranges::find(keys, "odd");
+                                if (odd == keys.end()) return;
+                                reply->set_status(status_);
+                                reply->set_rowstatus(odd - keys.begin(), rowStatus_);
+                              }};
+};
+
+TEST(AwaitedPuts, ShareARequestButNotTheirFate) {
+  struct Case {
+    const char* what;
+    int status;
+    int rowStatus;
+    int encodeError;
+    int result;
+    std::set<std::string> sent;
+  };
+  const Case cases[] = {
+      {"all are stored", 0, 0, 0, 0, {"a,odd,z"}},
+      {"one is refused", 0, EACCES, 0, EACCES, {"a,odd,z", "odd"}},
+      {"one is invalid", 0, EINVAL, 0, EINVAL, {"a,odd,z", "odd"}},
+      {"one can't be encoded", 0, 0, EDOM, EDOM, {"a", "z"}},
+      {"the request is refused for one", EACCES, 0, 0, EACCES, {"a,odd,z", "a", "odd", "z"}},
+      {"one is refused until the others are back", 0, EAGAIN, 0, 0, {"a,odd,z", "odd"}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    Crowd crowd;
+    crowd.status_ = c.status;
+    crowd.rowStatus_ = c.rowStatus;
+    crowd.Add("a");
+    crowd.Add("odd", {.encodeError = c.encodeError});
+    crowd.Add("z");
+    crowd.Go();
+    for (const char* key : {"a", "z"}) EXPECT_EQ(0, crowd.puts_[key].get());
+    if (c.rowStatus == EAGAIN) crowd.rowStatus_ = 0;
+    EXPECT_EQ(c.result, crowd.puts_["odd"].get());
+    EXPECT_EQ(0, crowd.Flush());
+    EXPECT_EQ(c.sent, crowd.Sent());
+    EXPECT_EQ(0, TestRow::references);
+  }
+}
+
+// The buffers of a call with many rows start one after the other, so no other row may wait for
+// them.
+TEST(AwaitedPuts, ShareNoRequestWithOtherUsersTabletsOrLargerCalls) {
+  Crowd crowd(TwoTablets);
+  crowd.Add("a");
+  auto larger = std::async(std::launch::async, [&] {
+    const ThreadIdentity as(TestUser(1002));
+    return crowd.Put(Rows{new TestRow("c"), new TestRow("w")}, SendAndWait);
+  });
+  for (const char* key : {"c", "w"}) {
+    while (!crowd.puts().ServerOfRange(key, key)) std::this_thread::yield();
+  }
+  crowd.Add("x", {}, 1002);
+  crowd.Add("y", {}, 1002);
+  crowd.Add("b", {}, 1002);
+  crowd.Add("d", {}, 1001);
+  crowd.Go();
+  for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
+  EXPECT_EQ(0, larger.get());
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a", "b", "c", "d", "w", "x,y"));
+}
+
+TEST(AwaitedPuts, AnswerOnlyForTheirOwnRow) {
+  constexpr int Threads = 16, Puts = 50;
+  PutRig rig;
+  rig.servers_.Inject(rig.fid_, {.status = EACCES, .times = 1 << 20, .matches = [](auto key) {
+                                   return key.back() == '7';
+                                 }});
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < Threads; ++thread) {
+    threads.emplace_back([&rig, thread] {
+      for (int i = 0; i < Puts; ++i) {
+        const std::string key = std::to_string(100 * thread + i);
+        EXPECT_EQ(key.back() == '7' ? EACCES : 0, rig.Put(key, SendAndWait)) << key;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(0, rig.Flush());
+  EXPECT_EQ(Threads * Puts * 9u / 10, rig.Stored().size());
 }
 
 TEST(Triggers, AKeysFlushFindsEachRowOfAMutation) {

@@ -66,13 +66,21 @@ struct BatchedPutOp {
   PutRequest* request = nullptr;
 };
 
-// Sends the rows of a buffer to their servers. Lives on the stack of the thread that does so.
+// Sends rows to their servers: those of a buffer, perhaps with those of other buffers for the same
+// tablet. Lives on the stack of the thread that does so.
 class Flush {
  public:
-  explicit Flush(DbClntPutBuffer* buffer)
-      : buffer_(*buffer), inode_(buffer->owner->table()), table_(inode_->table()) {}
+  using Row = DbClntPutBuffer::Row;
+
+  Flush(DbClntPutBuffer* buffer, std::vector<Row>* rows)
+      : buffer_(*buffer), rows_(*rows), inode_(buffer->owner->table()), table_(inode_->table()) {}
 
   int Run(JNIEnv* env);
+  // Sends all rows in one request, and only once. After 0, call HasStored() for each row.
+  int RunOnce(JNIEnv* env);
+  bool HasStored(const Row& row) const {
+    return reply_.rowstatus(std::ranges::find(rows_, row.put, &Row::put) - rows_.begin()) == 0;
+  }
   bool schemaIsOld() const { return schemaIsOld_; }
 
  private:
@@ -81,13 +89,15 @@ class Flush {
   int Send(const BatchedPutOp& op);
   int CheckRowStatuses(const BatchedPutOp& op) const;
   int Split(const BatchedPutOp& op);
-  // The key of the op's row number `row`, which begins at `offset` in the payload.
-  std::string KeyOf(const BatchedPutOp& op, int row, size_t offset) const;
+  std::string_view KeyOf(const BatchedPutOp& op, int row) const {
+    return rows_[op.startRow + row].put->getKey()->view();
+  }
   TabletCache::Followed Relocate(BatchedPutOp* op, int status);
   int RequestFailed(const BatchedPutOp& op, int err) const;
   std::string TextOf(int err) const;
 
   DbClntPutBuffer& buffer_;
+  std::vector<Row>& rows_;
   Inode* const inode_;
   TableState& table_;
   PageSink payload_;
@@ -100,7 +110,7 @@ class Flush {
 };
 
 int Flush::Run(JNIEnv* env) {
-  if (buffer_.rows.empty()) return 0;  // there was no memory for its first row
+  if (rows_.empty()) return 0;  // there was no memory for its first row
   std::unique_ptr<PutRequest> request(std::exchange(keptRequest, nullptr));
   int err = PreparePutRequest(env, &request);
   if (err) {
@@ -117,22 +127,27 @@ int Flush::Run(JNIEnv* env) {
   return err;
 }
 
+int Flush::RunOnce(JNIEnv* env) {
+  std::unique_ptr<PutRequest> request;
+  if (const int err = PreparePutRequest(env, &request)) return err;
+  if (const int err = Send({0, 0, payload_.size(), buffer_.tablet, request.get()})) return err;
+  inode_->RaiseLastUpdateTime(reply_.putts());
+  return reply_.rowstatus_size() == std::ssize(rows_) ? 0 : EINVAL;
+}
+
 // Makes `*request` if it is null, and fills it.
 int Flush::PreparePutRequest(JNIEnv* env, std::unique_ptr<PutRequest>* request) {
   // Even if the flush fails, the rows need this for their callbacks.
-  for (const auto& row : buffer_.rows) row.put->setEnv(env);
+  for (const auto& row : rows_) row.put->setEnv(env);
   int err = CodeOf([&] {
     if (!*request) *request = std::make_unique<PutRequest>();
     (*request)->Clear();
-    SortRows(&buffer_.rows);
+    SortRows(&rows_);
     return 0;
   });
   RowWriter writer(&payload_, table_.json());
-  for (const auto& [row, key] : buffer_.rows) {
-    if (!err) {
-      err = CodeOf([&, row = row] { return writer.Add(row, (*request)->add_compressedrows()); });
-    }
-    if (!buffer_.isGateway && !row->isCalledBack()) row->releaseInternalReference();
+  for (size_t i = 0; err == 0 && i < rows_.size(); ++i) {
+    err = CodeOf([&] { return writer.Add(rows_[i].put, (*request)->add_compressedrows()); });
   }
   return err;
 }
@@ -228,12 +243,11 @@ int Flush::CheckRowStatuses(const BatchedPutOp& op) const {
 // again: alone, the earlier one would undo the later one.
 int Flush::Split(const BatchedPutOp& op) {
   BatchedPutOp* run = nullptr;
-  size_t offset = op.startOffset, lastStart = offset;
+  size_t offset = op.startOffset;
   for (int i = 0; i < reply_.rowstatus_size(); ++i) {
     const CompressedRow& row = op.request->compressedrows(i);
     const size_t start = std::exchange(offset, offset + row.payloadlength());
-    const size_t before = std::exchange(lastStart, start);
-    if (reply_.rowstatus(i) == 0 && !(run && KeyOf(op, i, start) == KeyOf(op, i - 1, before))) {
+    if (reply_.rowstatus(i) == 0 && !(run && KeyOf(op, i) == KeyOf(op, i - 1))) {
       run = nullptr;
       continue;
     }
@@ -250,18 +264,9 @@ int Flush::Split(const BatchedPutOp& op) {
   return 0;
 }
 
-std::string Flush::KeyOf(const BatchedPutOp& op, int row, size_t offset) const {
-  // An ordinary row may have been released by now, but its key is in the payload.
-  return buffer_.isGateway
-             ? buffer_.rows[op.startRow + row].put->getKey()->ToString()
-             : payload_.Copy(offset,
-                             offset + op.request->compressedrows(row).compressedkeylength());
-}
-
 TabletCache::Followed Flush::Relocate(BatchedPutOp* op, int status) {
-  const std::string key = KeyOf(*op, 0, op->startOffset);
   const SendsBuffered waits;
-  return table_.tablets().FollowTablet(status, key, &op->tablet);
+  return table_.tablets().FollowTablet(status, KeyOf(*op, 0), &op->tablet);
 }
 
 int Flush::RequestFailed(const BatchedPutOp& op, int err) const {
@@ -280,8 +285,9 @@ std::string Flush::TextOf(int err) const {
                      reply_.has_accessresp() ? &reply_.accessresp() : nullptr);
 }
 
-// Finds out which rows get callbacks and which must be freed. That has to be known before the first
-// callback and before NoteAnswer(): afterwards, rows that don't belong to the buffer may be gone.
+// Releases the rows, and finds out which of them get callbacks and which must be freed. That has to
+// be known before the first callback and before NoteAnswer(): afterwards, rows that don't belong to
+// the buffer may be gone.
 //
 // Needs no memory, because the flush may have failed for lack of it.
 class Completion {
@@ -290,7 +296,10 @@ class Completion {
     using Row = DbClntPutBuffer::Row;
     ApiCommonPut* last = nullptr;
     for (const Row& row : rows) {
-      if (!row.put->isCalledBack()) continue;
+      if (!row.put->isCalledBack()) {
+        if (!isGateway) row.put->releaseInternalReference();
+        continue;
+      }
       last ? last->setNext(row.put) : void(chain_ = row.put);
       last = row.put;
     }
@@ -387,26 +396,49 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   const SlowOperation timer;
   const ThreadIdentity identity(writer.user());
   Inode* const table = owner->table();
-  int err;
-  bool schemaIsOld;
-  {
-    Flush flush(this);
+  int err = 0;
+  bool schemaIsOld = false;
+  owner->NoteStart(this);
+  if (!rider || !SendWithRiders(*env, &schemaIsOld)) {
+    Flush flush(this, &rows);
     err = CodeOf([&] { return flush.Run(*env); });
-    schemaIsOld = flush.schemaIsOld();
+    schemaIsOld |= flush.schemaIsOld();
   }
   if (err == ENOMEM) FreeSparePages();  // the payload of the flush has become spare pages by now
-  const Completion completion(rows, isGateway);
-  owner->NoteAnswer(this, err);
-  {
-    // If a callback binds another user to this thread, that ends with this block.
-    const ThreadIdentity forCallbacks(writer.user());
-    completion.CallBack(err);
-  }
+  Complete(err);
   if (schemaIsOld) table->table().UpdateSchema();
   if (const uint64_t millis = err ? 0 : timer.MillisIfSlow()) {
     GTRACE(Client, ERROR, "FlushPut for table %s took %lld ms", table->name(), millis);
   }
   return err;
+}
+
+bool DbClntPutBuffer::SendWithRiders(JNIEnv* env, bool* schemaIsOld) {
+  std::vector<Row> all;
+  Flush flush(this, &all);
+  const int err = CodeOf([&] {
+    for (const auto* buffer = this; buffer; buffer = buffer->rider) all.push_back(buffer->rows[0]);
+    return flush.RunOnce(env);
+  });
+  *schemaIsOld = flush.schemaIsOld();
+  while (DbClntPutBuffer* const next = rider) {
+    rider = std::exchange(next->rider, nullptr);
+    if (err || !flush.HasStored(next->rows[0])) {
+      g_WriteQueue.Enq(next, WriteQueue::Tables);
+    } else {
+      next->Complete(0);
+      next->Free(env);
+    }
+  }
+  return !err && flush.HasStored(rows[0]);
+}
+
+void DbClntPutBuffer::Complete(int err) {
+  const Completion completion(rows, isGateway);
+  owner->NoteAnswer(this, err);
+  // If a callback binds another user to this thread, that ends with this function.
+  const ThreadIdentity forCallbacks(writer.user());
+  completion.CallBack(err);
 }
 
 void DbClntPutBuffer::Free(JNIEnv*) {

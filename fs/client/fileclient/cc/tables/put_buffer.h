@@ -57,6 +57,12 @@ struct DbClntPutBuffer final : WriteBuffer {
   void FitRangeToRows();
 
   int FlushWrite(JNIEnv** env) override;
+  // Sends the rows of this buffer and its riders in one request, once. Riders whose row the server
+  // has stored become Done. The others are queued again, and each leaves by itself. Answers whether
+  // this buffer's own row was stored.
+  bool SendWithRiders(JNIEnv* env, bool* schemaIsOld);
+  // Reports the outcome to the threads that wait for it, and to the rows' callbacks.
+  void Complete(int err);
   void Free(JNIEnv* env) override;
   ServerName Server() override;
 
@@ -87,6 +93,11 @@ struct DbClntPutBuffer final : WriteBuffer {
   // The flow of the thread that last asked for this buffer's rows, if any did. It counts only if
   // that was before the writer pool got the buffer.
   const void* waiter = nullptr;
+  // A call that waits has put nothing but this buffer's row. So this buffer is alone in its flow,
+  // and starts at that flow's next turn.
+  bool mayJoin = false;
+  // The first buffer that has joined this one, or the next one that has joined the same buffer.
+  DbClntPutBuffer* rider = nullptr;
   bool started = false;    // for a buffer of a feed: the writer pool has it
   bool isIndexed = false;  // liveKeys_ of its PutBuffers has its keys while this is Live
   // The younger buffers that wait until this one is answered, because they have a key in common

@@ -120,6 +120,10 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   if (!buffer) return err;
   MakeRoomLocked(*buffer, {&row, 1}, call);
   AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
+  if (call && call->hasOneRow) {
+    (*buffer)->mayJoin = call->blocks;
+    HandOverLocked(*buffer, WorkerPool::FlowOfThisThread());
+  }
   TellIfSlow(timer, "PutRow", table_);
   return 0;
 }
@@ -155,6 +159,7 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
                DescriptorSize(rows[i])},
               call);
   }
+  if (call) HandOverLocked(*buffer, WorkerPool::FlowOfThisThread());
   return 0;
 }
 
@@ -398,7 +403,37 @@ void PutBuffers::StartFollowerLocked(DbClntPutBuffer* buffer) {
 void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer) {
   buffer->flow = buffer->waiter ? buffer->waiter : this;
   buffer->isIdle &= !buffer->waiter;
-  g_WriteQueue.Enq(buffer, WriteQueue::Tables);
+  if (!JoinLocked(buffer)) g_WriteQueue.Enq(buffer, WriteQueue::Tables);
+}
+
+// Threads that each put a row and wait for it share requests: while the buffer of one of them waits
+// in the writer pool's queue, those of the others join it. Each row keeps its own buffer, so no put
+// fails because of another one's row, or waits until the server takes that. Answers whether
+// `buffer` has joined another one.
+bool PutBuffers::JoinLocked(DbClntPutBuffer* buffer) {
+  const ClusterClient& client = *table_->iTab()->client();
+  const bool hasOneSyncRow = buffer->rows.size() == 1 && buffer->feed.empty() &&
+                             !buffer->isGateway && !buffer->rows[0].put->isCalledBack();
+  // While some server is slow, buffers may change queues, and none should be tied to another.
+  if (!buffer->mayJoin || !hasOneSyncRow || !buffer->writer.IsCaller(client) ||
+      g_WriteQueue.numSlowServers() > 0) {
+    return false;
+  }
+  const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
+  if (joinable_ && joinable_->writer.IsCaller(client) &&
+      joinable_->tablet->fid == buffer->tablet->fid && joinedBytes_ + buffer->bytesUsed <= target) {
+    joinedBytes_ += buffer->bytesUsed;
+    buffer->rider = std::exchange(joinable_->rider, buffer);
+    return true;
+  }
+  joinable_ = buffer;
+  joinedBytes_ = buffer->bytesUsed;
+  return false;
+}
+
+void PutBuffers::NoteStart(DbClntPutBuffer* buffer) {
+  const Lock lock(mtx_);
+  if (joinable_ == buffer) joinable_ = nullptr;
 }
 
 // Hands over a live buffer, and the older ones of its feed before it. Only notes the `waiter` if

@@ -32,6 +32,8 @@ struct PutCall {
   };
 
   bool blocks = false;  // waits for the servers' answers, and so learns of its rows' errors
+  // Its row's buffer is handed over at once, so that no other call's row gets into that buffer.
+  bool hasOneRow = false;
   std::vector<Touched> buffers = {};
 };
 
@@ -101,8 +103,10 @@ class PutBuffers {
   // Hands over all buffers of this age, and waits for nothing.
   void HandOverOlderThan(uint64_t millis);
 
-  // The next two functions are called by the buffers themselves.
+  // The next three functions are called by the buffers themselves.
 
+  // The writer pool has begun the buffer. From now on, no other buffer joins it.
+  void NoteStart(DbClntPutBuffer* buffer);
   void NoteAnswer(DbClntPutBuffer* buffer, int err);
   // The buffer is done. This may free the buffer, this object and the client.
   void MarkPutBufferClean(DbClntPutBuffer* buffer);
@@ -149,6 +153,7 @@ class PutBuffers {
   bool FewAreBehindLocked(ServerName server) const;
   void CountBehindLocked(DbClntPutBuffer* buffer);
   void StartFollowerLocked(DbClntPutBuffer* buffer);
+  bool JoinLocked(DbClntPutBuffer* buffer);
   void EnqueueLocked(DbClntPutBuffer* buffer);
 
   void HandOverLocked(Buffer buffer, const void* waiter = nullptr);
@@ -187,6 +192,8 @@ class PutBuffers {
   // The buffers of each feed, the oldest first.
   std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;
   int waitingCallbacks_ = 0;
+  DbClntPutBuffer* joinable_ = nullptr;  // see JoinLocked()
+  uint64_t joinedBytes_ = 0;             // of that buffer and those that have joined it
 };
 
 }  // namespace vorl::fs
