@@ -12,6 +12,7 @@
 #include <span>
 #include <utility>
 
+#include "fs/client/fileclient/cc/data/kept_messages.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
@@ -20,7 +21,6 @@
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
-#include "fs/common/host/at_thread_end.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/host/user_database.h"
 
@@ -53,9 +53,7 @@ void SortRows(std::vector<DbClntPutBuffer::Row>* rows) {
   for (size_t i = 0; i < sorted.size(); ++i) (*rows)[i] = sorted[i].row;
 }
 
-// Each worker keeps its request for the next flush, with the memory for the rows' descriptors.
-constinit thread_local PutRequest* keptRequest = nullptr;
-constinit thread_local AtThreadEnd freeRequest([] { delete std::exchange(keptRequest, nullptr); });
+using ThreadsMessages = KeptMessages<PutRequest, PutResponse>;
 
 // One request: a run of the sorted rows.
 struct BatchedPutOp {
@@ -84,7 +82,7 @@ class Flush {
   bool schemaIsOld() const { return schemaIsOld_; }
 
  private:
-  int PreparePutRequest(JNIEnv* env, std::unique_ptr<PutRequest>* request);
+  int PreparePutRequest(JNIEnv* env);
   int Finish(BatchedPutOp* op);
   int Send(const BatchedPutOp& op);
   int CheckRowStatuses(const BatchedPutOp& op) const;
@@ -104,6 +102,7 @@ class Flush {
   // The next two are lists, because an empty list needs no memory.
   std::list<BatchedPutOp> ops_;     // still to be sent
   std::list<PutRequest> requests_;  // of the ops that Split() has made
+  PutRequest request_;              // has all rows
   PutResponse reply_;
   RetryPace pace_;
   bool schemaIsOld_ = false;
@@ -111,43 +110,34 @@ class Flush {
 
 int Flush::Run(JNIEnv* env) {
   if (rows_.empty()) return 0;  // there was no memory for its first row
-  std::unique_ptr<PutRequest> request(std::exchange(keptRequest, nullptr));
-  int err = PreparePutRequest(env, &request);
+  ThreadsMessages::Take(&request_, &reply_);
+  int err = PreparePutRequest(env);
   if (err) {
     GTRACE(Client, ERROR, "Failed to prepare put request for table %s", inode_->name());
   } else {
-    ops_.push_back({0, 0, payload_.size(), buffer_.tablet, request.get()});
+    ops_.push_back({0, 0, payload_.size(), buffer_.tablet, &request_});
   }
   for (; err == 0 && !ops_.empty(); ops_.pop_front()) err = Finish(&ops_.front());
-  // After a failure the request isn't kept: if memory has run short, it may be half made, and can't
-  // even be cleared.
-  if (err == 0 && freeRequest.Arm()) keptRequest = request.release();
+  if (err == 0) ThreadsMessages::Keep(&request_, &reply_);
   err = JudgeTableError(inode_, err);
   if (err == ESTALE) table_.client()->fidCache_->ForgetStale(inode_->name(), table_.fid());
   return err;
 }
 
 int Flush::RunOnce(JNIEnv* env) {
-  std::unique_ptr<PutRequest> request;
-  if (const int err = PreparePutRequest(env, &request)) return err;
-  if (const int err = Send({0, 0, payload_.size(), buffer_.tablet, request.get()})) return err;
+  if (const int err = PreparePutRequest(env)) return err;
+  if (const int err = Send({0, 0, payload_.size(), buffer_.tablet, &request_})) return err;
   inode_->RaiseLastUpdateTime(reply_.putts());
   return reply_.rowstatus_size() == std::ssize(rows_) ? 0 : EINVAL;
 }
 
-// Makes `*request` if it is null, and fills it.
-int Flush::PreparePutRequest(JNIEnv* env, std::unique_ptr<PutRequest>* request) {
+int Flush::PreparePutRequest(JNIEnv* env) {
   // Even if the flush fails, the rows need this for their callbacks.
   for (const auto& row : rows_) row.put->setEnv(env);
-  int err = CodeOf([&] {
-    if (!*request) *request = std::make_unique<PutRequest>();
-    (*request)->Clear();
-    SortRows(&rows_);
-    return 0;
-  });
+  int err = CodeOf([&] { return SortRows(&rows_), 0; });
   RowWriter writer(&payload_, table_.json());
   for (size_t i = 0; err == 0 && i < rows_.size(); ++i) {
-    err = CodeOf([&] { return writer.Add(rows_[i].put, (*request)->add_compressedrows()); });
+    err = CodeOf([&] { return writer.Add(rows_[i].put, request_.add_compressedrows()); });
   }
   return err;
 }
