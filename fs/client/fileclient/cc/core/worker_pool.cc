@@ -223,6 +223,8 @@ void WorkerPool::WatchLocked(Waker* waker) {
 void WorkerPool::InsertLocked(Berths* berths, int laneNumber, WorkItem* item) {
   Lane& lane = berths->lanes[laneNumber];
   lane.numQueued++;
+  // At a slow server there may be parts without end, and all else would wait for them.
+  if (berths != &common_) item->isPart = false;
   lane.queue.Insert(item, berths == &common_ ? options_.batch : 1);
 }
 

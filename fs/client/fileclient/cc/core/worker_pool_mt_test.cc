@@ -168,17 +168,21 @@ TEST_F(WorkerPoolTest, FlowsTakeTurns) {
 TEST_F(WorkerPoolTest, ABerthGoesToTheLaneWithTheFewestRunningItems) {
   std::atomic<int> running[2] = {};
   WorkerPool pool({});
-  for (const int lane : {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1}) {
+  const auto enq = [&](int lane) {
     pool.Enq(On(Well,
                 [&, lane] {
                   running[lane]++;
                   go.wait();
                 }),
              lane);
-  }
-  pool.Start(8, Stack);
-  Until([&] { return running[0] + running[1] == 8; });
-  EXPECT_EQ(running[0], 4);
+  };
+  for (int i = 0; i < 12; i++) enq(0);
+  pool.Start(6, Stack);
+  Until([&] { return running[0] + running[1] == 6; });
+  for (int i = 0; i < 12; i++) enq(1);
+  pool.Start(12, Stack);
+  Until([&] { return running[0] + running[1] == 12; });
+  EXPECT_EQ(running[0], 6);
   go.count_down();
 }
 
@@ -682,6 +686,29 @@ TEST_F(WorkerPoolTest, APartTakesThePlaceOfTheWhole) {
     pool.Start(1, Stack);
   }
   EXPECT_EQ(order, "part next");
+}
+
+// Otherwise the oldest would wait for as long as new ones come.
+TEST_F(WorkerPoolTest, PartsStartInTheirOrderAtASlowServer) {
+  std::string order;
+  {
+    WorkerPool pool({});
+    pool.Start(1, Stack);
+    Hang(&pool, 1, Hung);
+    std::latch queued(3);
+    pool.Enq(On(Hung, [&] { order += "first "; }), 0);
+    for (const char name : {'a', 'b', 'c'}) {
+      pool.Enq(On(NoServer,
+                  [&, name] {
+                    WorkerPool::PutBack(On(Hung, [&, name] { order += name; }));
+                    queued.count_down();
+                  }),
+               0);
+    }
+    queued.wait();
+    go.count_down();
+  }
+  EXPECT_EQ(order, "first abc");
 }
 
 TEST_F(WorkerPoolTest, APartOfASlowServersDoesntRunInAHealthyOnesBerth) {
