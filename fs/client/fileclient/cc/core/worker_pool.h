@@ -143,8 +143,11 @@ class WorkerPool {
   bool IsFull(int lane, ServerName server);
   // Waits until there is room, or until as many items have started as are queued now.
   void Wait(int lane, ServerName server);
-  // The flow of what the calling thread waits for.
-  static const void* FlowOfThisThread() { return &thisWorker_; }
+  // The flow of what the calling thread waits for, or of what it only starts. These are two, so
+  // that the thread doesn't wait for all that it has started before.
+  static const void* FlowOfThisThread(bool waits = true) {
+    return reinterpret_cast<const char*>(&thisWorker_) + !waits;
+  }
   // Whether an item waits for a berth. On a worker of this pool, only berths like its own count:
   // the common ones, or those of the same slow server. On other threads, the common ones count.
   bool HasQueued();

@@ -525,6 +525,33 @@ TEST(Triggers, AKeysFlushSendsOtherRowsAlongIfTheyWouldWaitForLong) {
   rig.puts().DrainPutBuffers();  // until no request needs the gate
 }
 
+TEST(Triggers, APutThatWaitsDoesntWaitForAllThatItsThreadHasSent) {
+  PutRig rig;
+  Gate gates[3];
+  const PutRecorder recorder(
+      &rig, [&](size_t number, PutResponse*) { gates[std::min<size_t>(number / 2, 2)].Pass(); });
+  std::promise<void> sent;
+  auto puts = std::async(std::launch::async, [&] {
+    for (const char* key : {"a", "b"}) rig.Put(key, Send);
+    gates[0].WaitForArrivals(2);
+    for (const char* key : {"1", "2", "3", "4", "5", "6"}) rig.Put(key, Send);
+    sent.set_value();
+    rig.Put("k", SendAndWait);
+  });
+  sent.get_future().wait();
+  while (!rig.puts().ServerOfRange("k", "k")) std::this_thread::yield();
+  for (int i = 0; i < 2; ++i) {
+    gates[i].Open();
+    gates[i + 1].WaitForArrivals(2);
+  }
+  const std::vector<PutRecorder::Put> all = recorder.puts();
+  EXPECT_TRUE(std::any_of(all.begin() + 2, all.begin() + 6,
+                          [](const auto& request) { return request.Keys()[0] == "k"; }));
+  gates[2].Open();
+  puts.wait();
+  rig.puts().DrainPutBuffers();  // until no request needs the gates
+}
+
 TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
   const auto read = [](PutBuffers& puts, const char* key) { puts.BeginFlushOf(key); };
   const auto scan = [](PutBuffers& puts, const char* key) { puts.DrainPutBuffers(key, "l"); };
@@ -551,7 +578,10 @@ TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
         &rig, [&](size_t number, PutResponse*) { gates[std::min<size_t>(number / 2, 2)].Pass(); });
     for (const char* key : {"a", "b"}) rig.Put(key, Send);
     gates[0].WaitForArrivals(2);
-    for (const char* key : {"1", "2", "3", "4"}) rig.Put(key, Send);
+    for (const char* key : {"1", "2", "3", "4"}) {
+      rig.Put(key);
+      rig.puts().HandOverOlderThan(0);
+    }
     if (c.isSentAlready) rig.Put(c.key, c.how);
     auto put = std::async(std::launch::async, [&] {
       if (!c.isSentAlready) rig.Put(c.key, c.how);

@@ -541,7 +541,7 @@ void PutBuffers::WaitForRange(Lock& lock, std::string_view start, std::string_vi
 int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
   Lock lock(mtx_);
   for (const PutCall::Touched& touched : call.buffers) {
-    HandOverLocked(touched.buffer, WorkerPool::FlowOfThisThread());
+    HandOverLocked(touched.buffer, WorkerPool::FlowOfThisThread(call.blocks));
   }
   if (!call.blocks) return 0;
   // Waits for all of them, even after an error or without memory: until they are answered, the rows
