@@ -37,21 +37,21 @@ void BatchQueue::Insert(BatchItem* item, int most) {
   item->count_ = 1;
   if (item->isPart) {
     item->flow = nullptr;
-    newcomers_.PushFront(item);
+    lines_[Newcomers].PushFront(item);
   } else if (item->flow) {
     BatchItem** const place = PlaceOf(item->flow);
     if (BatchItem* const first = *place) {
       first->last_ = first->last_->next_ = item;
     } else {
       *place = item;
-      (item->isIdle ? served_ : newcomers_).PushBack(item);
+      lines_[item->isIdle ? Idle : Newcomers].PushBack(item);
     }
-  } else if (BatchItem* const batch = newcomers_.last;
+  } else if (BatchItem* const batch = lines_[Newcomers].last;
              batch && !batch->flow && !batch->isPart && batch->count_ < most) {
     batch->last_ = batch->last_->next_ = item;
     batch->count_++;
   } else {
-    newcomers_.PushBack(item);
+    lines_[Newcomers].PushBack(item);
   }
 }
 
@@ -61,22 +61,23 @@ int BatchQueue::PutBack(Batch* rest) {
   first->last_ = first;
   first->count_ = 1;
   for (; first->last_->next_; first->last_ = first->last_->next_) first->count_++;
-  newcomers_.PushFront(first);
+  lines_[Newcomers].PushFront(first);
   return first->count_;
 }
 
 int BatchQueue::Take(Batch* taken) {
   if (empty()) return 0;
-  const bool ofServed = !newcomers_.first || (servedAreNext_ && served_.first);
-  servedAreNext_ = !ofServed;
-  BatchItem* const first = (ofServed ? served_ : newcomers_).PopFront();
+  do {
+    last_ = (last_ + 1) % NumLines;
+  } while (!lines_[last_].first);
+  BatchItem* const first = lines_[last_].PopFront();
   if (first->flow) {
     BatchItem** const place = PlaceOf(first->flow);
     *place = first->inBucket_;
     if (BatchItem* const next = std::exchange(first->next_, nullptr)) {
       next->last_ = first->last_;
       next->inBucket_ = std::exchange(*place, next);
-      served_.PushBack(next);
+      lines_[Served].PushBack(next);
     }
   }
   taken->first_.store(first, std::memory_order_release);

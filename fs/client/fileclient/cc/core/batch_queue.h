@@ -59,8 +59,9 @@ class Batch {
 //
 //   Insert -> newcomers: flows that had nothing queued -> Take -> done
 //             served: the rest of a flow that has had a turn -^
+//             idle: flows whose first item nobody waits for  -^
 //
-// While both lines have something, they start items alternately. So a flow with a single item waits
+// The lines that have something start items alternately. So a flow with a single item waits
 // only for others of that kind, however much the busy flows have queued, and these share the rest.
 //
 // Small items without a flow form batches when they are inserted. To look for a batch only when one
@@ -69,10 +70,12 @@ class Batch {
 // Not thread-safe: the owner locks. It owns no item, and needs no memory for them.
 class BatchQueue {
  public:
-  bool empty() const { return !newcomers_.first && !served_.first; }
+  bool empty() const {
+    return !lines_[Newcomers].first && !lines_[Served].first && !lines_[Idle].first;
+  }
 
   // Puts the item behind those of its flow. If the flow has none here, it joins the newcomers, or
-  // if the item is idle, the served flows. An item without a flow joins the newcomers' last batch
+  // if the item is idle, the idle flows. An item without a flow joins the newcomers' last batch
   // if that has fewer than `most` items.
   void Insert(BatchItem* item, int most);
   // Takes back what is left of a batch, which then comes first. Answers the number of its items.
@@ -94,8 +97,10 @@ class BatchQueue {
 
   BatchItem** PlaceOf(const void* flow);
 
-  Line newcomers_, served_;
-  bool servedAreNext_ = false;
+  enum { Newcomers, Served, Idle, NumLines };
+
+  Line lines_[NumLines];
+  int last_ = Idle;             // the line that has started an item last
   BatchItem* flows_[256] = {};  // the first items of all flows, by their hashes
 };
 

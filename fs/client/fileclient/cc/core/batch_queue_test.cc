@@ -50,6 +50,7 @@ TEST(BatchQueue, LetsFlowsTakeTurnsAndFormsBatchesOfTheOthers) {
       {"busy flows take turns", 1, "aaabbbccc", "a a b a c b c b c"},
       {"nobody waits for these", 1, "ABCde", "d A e B C"},
       {"an idle item behind others of its flow", 1, "aAb", "a A b"},
+      {"a busy flow doesn't wait for all idle ones", 1, "aaaBCDEF", "a a B a C D E F"},
   };
   const char flows[128] = {};
   for (const auto& c : cases) {

@@ -154,7 +154,7 @@ void IdleFlusherList::HandOverMtimesQueuedBy(uint64_t second) {
     if (node.onPool) continue;
     node.onPool = file->shared_from_this();
     node.cid = file->inode()->primaryFid().cid();
-    node.flow = this;
+    node.flow = &node;
     node.isIdle = true;
     ++CountOf(*file);
     g_WriteQueue.Enq(&node, WriteQueue::Files);
