@@ -113,6 +113,8 @@ TEST_F(Writes, AFlushSendsATimeThatTheWriterPoolHasNotBegunTo) {
     item = g_WriteQueue.ScheduleAsyncRequest(wait, &hung, WriteQueue::Files,
                                              {client_.get(), inode->primaryFid().cid()});
   }
+  // The time would get a thread's turn before most of the items.
+  EXPECT_TRUE(Eventually([&] { return hung.running >= 8; }));
   EXPECT_TRUE(TicksUntil(
       [&] { return clientStats().client.writequeuesize + hung.running > items.size(); }));
 
