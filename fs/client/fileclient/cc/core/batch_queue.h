@@ -43,11 +43,6 @@ class Batch {
     item->next_ = first_.exchange(nullptr, std::memory_order_acquire);
     first_.store(item, std::memory_order_release);
   }
-  // Moves all items that are left in `other` to this batch, which must be empty.
-  void TakeAll(Batch* other) {
-    first_.store(other->first_.exchange(nullptr, std::memory_order_acquire),
-                 std::memory_order_release);
-  }
   bool empty() const { return !first_.load(std::memory_order_relaxed); }
 
  private:
@@ -100,8 +95,8 @@ class BatchQueue {
   enum { Newcomers, Served, Idle, NumLines };
 
   Line lines_[NumLines];
-  int last_ = Idle;             // the line that has started an item last
-  BatchItem* flows_[256] = {};  // the first items of all flows, by their hashes
+  int last_ = Idle;              // the line that has started an item last
+  BatchItem* flows_[1024] = {};  // the first items of all flows, by their hashes
 };
 
 }  // namespace vorl::fs

@@ -75,7 +75,7 @@ TEST(BatchQueue, LetsFlowsTakeTurnsAndFormsBatchesOfTheOthers) {
 
 // Far more flows than the queue has buckets for.
 TEST(BatchQueue, StartsTheItemsOfEachFlowInTheirOrder) {
-  constexpr int Flows = 1000;
+  constexpr int Flows = 5000;
   std::mt19937 random(1);
   BatchQueue queue;
   std::deque<Item> items;
