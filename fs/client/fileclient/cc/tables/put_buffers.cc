@@ -121,7 +121,7 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   MakeRoomLocked(*buffer, {&row, 1}, call);
   AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
   if (call && call->hasOneRow) {
-    (*buffer)->mayJoin = call->blocks;
+    (*buffer)->mayJoin = true;
     HandOverLocked(*buffer, WorkerPool::FlowOfThisThread());
   }
   TellIfSlow(timer, "PutRow", table_);
@@ -159,7 +159,7 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
                DescriptorSize(rows[i])},
               call);
   }
-  if (call) HandOverLocked(*buffer, WorkerPool::FlowOfThisThread());
+  if (call && call->blocks) HandOverLocked(*buffer, WorkerPool::FlowOfThisThread());
   return 0;
 }
 

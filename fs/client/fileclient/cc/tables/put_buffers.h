@@ -32,7 +32,8 @@ struct PutCall {
   };
 
   bool blocks = false;  // waits for the servers' answers, and so learns of its rows' errors
-  // Its row's buffer is handed over at once, so that no other call's row gets into that buffer.
+  // The call blocks, and puts a single row. That row's buffer is handed over at once, so that no
+  // other call's row gets into it.
   bool hasOneRow = false;
   std::vector<Touched> buffers = {};
 };
