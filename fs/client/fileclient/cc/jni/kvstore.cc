@@ -169,10 +169,7 @@ KV_STORE_CLIENT(jint, create)
   GTRACE(JniCommon, DEBUG, "parent = %s child string = %s", path.parent(), path.leaf() - 1);
   FidMsg parent;
   return call.Run(
-      &path, {.lookUp =
-                  [&] {
-                    return path.MakeParent({0, mode, /*compress=*/true, 0}, &parent);
-                  },
+      &path, {.lookUp = [&] { return path.MakeParent({.mode = mode}, &parent); },
               .act = [&] { return call.client()->CreateKvStore(&parent, path.leaf(), &fattr); },
               .lookUpFailed = ON_FAILURE(
                   ERROR, "create failed for file %s, parent mkdir error %lld", name.c_str(), err)});
