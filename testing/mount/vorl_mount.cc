@@ -156,7 +156,7 @@ class Signals {
     // thread, but only root may do it. If the session is unmounted already, another mount may be at
     // that place by now.
     pollfd device = {fuse_session_fd(session_), 0, 0};
-    if (poll(&device, 1, 0) == 0) umount2(directory_, MNT_FORCE | MNT_DETACH);
+    if (device.fd >= 0 && poll(&device, 1, 0) == 0) umount2(directory_, MNT_FORCE | MNT_DETACH);
     fuse_session_unmount(session_);  // works even if the mount is in use
     _exit(1);
   }
