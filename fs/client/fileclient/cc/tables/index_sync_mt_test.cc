@@ -5,9 +5,11 @@
 #include <atomic>
 #include <chrono>
 #include <future>
+#include <latch>
 #include <list>
 #include <thread>
 
+#include "fs/client/fileclient/cc/config/clientinitparams.h"
 #include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
 #include "fs/client/fileclient/cc/tables/table_testing.h"
@@ -288,15 +290,20 @@ TEST_F(IndexSync, ATrackerEndsThoughItsCheckFindsNoMemory) {
 }
 
 TEST_F(IndexSync, ChecksThatAreQueuedAtTheEndAreNotSent) {
-  std::promise<void> go;
-  std::list<PoolWork> busy;
-  const std::shared_future<void> gone = go.get_future();
-  for (int i = 0; i < WriteQueue::MaxThreads; ++i) busy.emplace_back([gone] { gone.wait(); });
+  std::latch go(1), allAreBusy(ClusterClientInitParams().numWriters);
+  std::list<PoolWork> busy;  // work on all threads of the pool
+  for (int i = 0; i < ClusterClientInitParams().numWriters; ++i) {
+    busy.emplace_back([&] {
+      allAreBusy.count_down();
+      go.wait();
+    });
+  }
+  allAreBusy.wait();
   const Tracker queued = Track("");
   std::this_thread::sleep_for(20ms);
   auto finish = std::async(std::launch::async, [&] { trackers_.Finish(); });
   EXPECT_TRUE(Eventually([&] { return Track("")->IsAborted(); }));
-  go.set_value();
+  go.count_down();
   finish.get();
   EXPECT_TRUE(queued->IsAborted());
   EXPECT_EQ(0, TableCalls(CheckProc));
