@@ -62,6 +62,7 @@ jlong OpenClientInternal(JNIEnv* env, jstring cluster, jlongArray ips, jstring a
     return 0;
   }
   JavaGlobal authority(env, auth);
+  const CallersUser user(env);
   const std::span radas(reinterpret_cast<const uint64_t*>(addresses.data()), addresses.size());
   ClusterClient* const client =
       ClusterClient::GetClient(name.c_str(), {.ips = radas,

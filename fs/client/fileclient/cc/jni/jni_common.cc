@@ -262,7 +262,7 @@ int JniCall::CheckClient() {
 }
 
 int JniCall::Bind(jobject userInfo) {
-  return CheckClient() ? err_ : Outcome(SetThreadUser(env_, client(), userInfo));
+  return CheckClient() ? err_ : Outcome(user_.Bind(env_, client(), userInfo));
 }
 
 char** JniCall::trailpath() {

@@ -9,6 +9,7 @@
 
 #include "baseutils/src/cc/jni_support.h"
 #include "fs/client/fileclient/cc/core/fid.h"
+#include "fs/client/fileclient/cc/jni/callers_user.h"
 #include "fs/client/fileclient/cc/jni/client_hold.h"
 #include "fs/client/fileclient/cc/jni/java_ids.h"
 #include "fs/client/fileclient/cc/jni/live_handles.h"
@@ -134,7 +135,7 @@ bool getFidFromName(const char* s, size_t len, FidMsg* fid);
 class JniCall {
  public:
   JniCall(JNIEnv* env, jlong clntPtr, jobject errorValue = nullptr)
-      : env_(env), client_(clntPtr), errorValue_(errorValue) {}
+      : user_(env), env_(env), client_(clntPtr), errorValue_(errorValue) {}
   ~JniCall();
   JniCall(const JniCall&) = delete;
   JniCall& operator=(const JniCall&) = delete;
@@ -155,7 +156,7 @@ class JniCall {
   int err() const { return err_; }
   // Sets the outcome to EINVAL if client() is null.
   int CheckClient();
-  // Calls CheckClient(), then SetThreadUser().
+  // Calls CheckClient(), then CallersUser::Bind().
   int Bind(jobject userInfo);
 
   // Pass this to a walk such as LookupFid(). If the path leaves the cluster, the walk stores there
@@ -165,6 +166,7 @@ class JniCall {
   void ReportFid(const Fid& fid) { fid_ = fid, hasFid_ = true; }
 
  private:
+  CallersUser user_;  // ends last
   JNIEnv* const env_;
   const ClientHold client_;
   const jobject errorValue_;

@@ -43,6 +43,7 @@ jlong OpenDirect(JNIEnv* env, jstring cluster, uint32_t rootCid, uint32_t addres
                  const char* host) {
   const JavaString name(env, cluster);
   if ((cluster && !name) || port != static_cast<uint16_t>(port)) return 0;
+  const CallersUser user(env);
   const uint64_t noRada = 0;
   const ClientOptions options = {.ips = {&noRada, 1},
                                  .rootCid = rootCid,

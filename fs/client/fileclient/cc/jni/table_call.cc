@@ -13,7 +13,8 @@ constexpr auto ThisFile = TraceFile::JniTableCall;
 
 TableCall::TableCall(JNIEnv* env, const TableNative& native, jlong clntPtr, jlong filePtr,
                      const HeldTable* held)
-    : env_(env),
+    : user_(env),
+      env_(env),
       native_(native),
       hold_(clntPtr),
       client_(!hold_ && clntPtr && held && held->inode() == reinterpret_cast<Inode*>(filePtr)
@@ -38,7 +39,7 @@ int TableCall::CheckStickyError() const {
 }
 
 int TableCall::Bind(jobject userInfo) {
-  const int err = SetThreadUser(env_, client_, userInfo);
+  const int err = user_.Bind(env_, client_, userInfo);
   if (err) GTRACE(JniCommon, ERROR, "Error setting thread user: %s(%lld)", STRERROR(err), err);
   if (native_.slowLine) timer_.emplace();
   return err;

@@ -79,6 +79,7 @@ class TableCall {
   bool IsGone() const { return isClosed_ || (inode_ && !inode_->valid()); }
 
  private:
+  CallersUser user_;  // ends last
   JNIEnv* const env_;
   const TableNative& native_;
   const ClientHold hold_;
