@@ -86,9 +86,10 @@ bool FillFilePtr(JNIEnv* env, jobject errorValue, const void* inode);
 
 // The user for whom Java calls.
 
-// Binds the user to the thread, for later calls too. A null `userInfo` stands for the process's
-// user. Answers 0, EACCES if the user is refused, or -1 if the object can't be read. After a
-// failure nothing may be sent, for the thread still acts for the user of an earlier call.
+// Binds the user to the thread of the system, for later calls too. Natives call CallersUser::Bind()
+// instead. A null `userInfo` stands for the process's user. Answers 0, EACCES if the user is
+// refused, or -1 if the object can't be read. After a failure nothing may be sent, for the thread
+// still acts for the user of an earlier call.
 int SetThreadUser(JNIEnv* env, ClusterClient* client, jobject userInfo);
 // Binds the user of these credentials. Answers 0, or -1 if they are null.
 int SetThreadUser(ClusterClient* client, const CredentialsMsg* usrCreds);
