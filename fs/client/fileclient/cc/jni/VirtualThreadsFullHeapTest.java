@@ -13,6 +13,7 @@ import java.util.Set;
 import java.util.concurrent.FutureTask;
 import java.util.stream.Collectors;
 import java.util.stream.IntStream;
+import java.util.stream.Stream;
 
 /**
  * Natives without a user, on virtual threads: each acts for the user of its own thread's last call,
@@ -86,14 +87,16 @@ public class VirtualThreadsFullHeapTest {
       return cluster.type("requests " + procedure + " " + program);
     }
 
-    Set<Long> uids() {
+    /** Each user's number, and those of his groups. */
+    Set<List<Long>> users() {
       int before = requests().size();
       call.run();
       return requests()
           .stream()
           .skip(before)
           .map(request -> Proto.parse(HexFormat.of().parseHex(request)))
-          .map(request -> request.message(credentials).number(1))
+          .map(request -> request.message(credentials))
+          .map(user -> Stream.concat(user.numbers(1).stream(), user.numbers(2).stream()).toList())
           .collect(Collectors.toSet());
     }
   }
@@ -126,22 +129,25 @@ public class VirtualThreadsFullHeapTest {
 
   static void actsForItsCaller(Native method, VorlUserInfo user, VorlUserInfo other) {
     UnixUserGroupHelper host = new UnixUserGroupHelper();
-    long process = host.getUserId(host.getLoggedinUsername());
-    equal(method.name + ", a thread's first call", Set.of(process), method.uids());
+    List<Long> process = method.users().iterator().next();
+    equal(method.name + ", a thread's first call",
+        (long) host.getUserId(host.getLoggedinUsername()), process.get(0));
+    int group = 4711; // this host doesn't know that the user belongs to it
     QuibraJniAdmin admin = new QuibraJniAdmin();
     long othersAdmin = admin.OpenAdmin(other);
     for (boolean isProcess : new boolean[] {false, true, false}) {
       VorlUserInfo pooled = new VorlUserInfo();
       pooled.impersonated = !isProcess;
       pooled.uid = user.uid;
-      pooled.gids = user.gids;
+      pooled.gids = new int[] {group};
       equal("a call with a user", 0, call(pooled));
       pooled.impersonated = true;
       pooled.uid = other.uid;
       pooled.gids = other.gids;
       admin.CreateTopic(othersAdmin, "/s:t", 1);
       onVirtualThread(() -> call(other));
-      equal(method.name, Set.of(isProcess ? process : user.uid), method.uids());
+      equal(method.name, Set.of(isProcess ? process : List.of((long) user.uid, (long) group)),
+          method.users());
     }
     admin.CloseAdmin(othersAdmin);
 
@@ -149,6 +155,6 @@ public class VirtualThreadsFullHeapTest {
     tooLarge.impersonated = true;
     tooLarge.msg = new byte[(int) (Runtime.getRuntime().maxMemory() / 5 * 2)]; // no room for a copy
     equal("a call whose user can't be kept", 1, call(tooLarge));
-    equal(method.name + " after it", Set.of(), method.uids());
+    equal(method.name + " after it", Set.of(), method.users());
   }
 }

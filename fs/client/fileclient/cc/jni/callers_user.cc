@@ -30,7 +30,7 @@ struct ThreadLocalMethods : JavaIds {
 
 // What a java.lang.ThreadLocal holds for the calling virtual thread: a CredentialsMsg in a byte[],
 // or null for the process's user. If the user of the thread's last call couldn't be kept, it holds
-// itself, for that needs no memory.
+// itself.
 class KeptUser {
  public:
   // The functions below answer 0 or a code. They fail if Java has no memory, or if an exception was
@@ -45,8 +45,12 @@ class KeptUser {
   // Keeps the user that is bound now. This is a copy: once the native has returned, the program may
   // fill the object that it has passed for another user.
   int Take() const;
-  // From now on, Bind() fails.
-  void SetUnknown() const { Set(users_); }
+  // From now on, Bind() fails. This needs memory only in a thread's first native. Without that
+  // memory Java throws an error, so that the program doesn't go on as the process's user.
+  void SetUnknown() const {
+    if (users_) return env_->CallVoidMethod(users_, ids_->set, users_);
+    ThrowJava(env_, "java/lang/OutOfMemoryError", "there is no memory for the thread's user");
+  }
 
  private:
   jobject Users() const;
