@@ -55,24 +55,32 @@ void ApplyProperties(const std::vector<ConfProperty>& properties, const ConfKey<
   }
 }
 
+inline bool IsTrue(const char* value) {
+  return strcasecmp(value, "true") == 0;
+}
+inline bool IsFalse(const char* value) {
+  return strcasecmp(value, "false") == 0;
+}
+
 // Functions for ConfKey::apply. Each sets one member of the options, as most keys need it.
 
 template <auto Member, class Options>
 bool SetIfTrue(Options& options, const char* value) {
-  if (strcasecmp(value, "true") == 0) options.*Member = true;
-  return true;
+  if (IsTrue(value)) options.*Member = true;
+  return IsTrue(value) || IsFalse(value);
 }
 
 template <auto Member, class Options>
 bool ClearIfFalse(Options& options, const char* value) {
-  if (strcasecmp(value, "false") == 0) options.*Member = false;
-  return true;
+  if (IsFalse(value)) options.*Member = false;
+  return IsTrue(value) || IsFalse(value);
 }
 
+// An empty value stands for false.
 template <auto Member, class Options>
 bool SetToTruth(Options& options, const char* value) {
-  options.*Member = strcasecmp(value, "true") == 0;
-  return true;
+  options.*Member = IsTrue(value);
+  return IsTrue(value) || IsFalse(value) || !*value;
 }
 
 template <auto Member, class Options>

@@ -347,6 +347,15 @@ TEST(FCClusterConfParser, TakesTheOptionsOfCoreSite) {
        [](Table& t) {
          return !t.clientInitParams.bailOutOnLibMismatch && t.clientInitParams.bindRetries;
        }},
+      {"fs.vorl.hardmount=no fs.vorl.bind.retries=yes fs.vorl.write.flush.inline=1",
+       [](Table& t) {
+         const ClusterClientInitParams& params = t.clientInitParams;
+         return params.hardMount && !params.bindRetries && !params.flushInline;
+       },
+       3},
+      {"fs.vorl.hardmount=false fs.vorl.bind.retries=False fs.vorl.write.flush.inline=True "
+       "hbase.available",
+       [](Table& t) { return !t.clientInitParams.hardMount && t.clientInitParams.flushInline; }},
       {"fs.vorl.rpc.timeout=30 fs.vorl.rpc.timeout=29",
        [](Table& t) { return t.clientInitParams.rpcTimeout == 30; }, 1},
       {"fs.vorl.rpc.timeout=904s fs.vorl.rpc.timeout=905",
