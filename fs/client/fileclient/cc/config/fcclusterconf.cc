@@ -319,6 +319,16 @@ bool FCClusterConfParser::ClusterContainsIP(const char* clustername, uint32_t ip
   });
 }
 
+std::vector<RADAHost> FCClusterConfParser::GetClusterHosts(const std::string& clustername) {
+  std::vector<RADAHost> hosts;
+  Find([&](const FCClusterConfEntry& entry) {
+    const bool isIt = entry.name_ == clustername;
+    if (isIt) hosts = entry.vec_;
+    return isIt;
+  });
+  return hosts;
+}
+
 std::vector<uint64_t> FCClusterConfParser::GetClusterHostPorts(const FCClusterConfEntry* cce) {
   std::vector<uint64_t> hostPorts;
   if (!cce) return hostPorts;

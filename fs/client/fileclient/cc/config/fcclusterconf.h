@@ -84,6 +84,8 @@ class FCClusterConfParser : public SiteOptions {
   // Asks the resolver for the addresses of the cluster's RADAs. With `missingOnly`, only for hosts
   // that have none.
   void ResolveHosts(FCClusterConfEntry* cce, bool missingOnly = false);
+  // Answers the RADA hosts of the cluster with this name, or none if it isn't in the table.
+  std::vector<RADAHost> GetClusterHosts(const std::string& clustername);
   // Answers all known addresses of the cluster's RADAs, each as address << 32 | port.
   std::vector<uint64_t> GetClusterHostPorts(const FCClusterConfEntry* cce);
 

@@ -65,11 +65,14 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
     const uint32_t now = Clock::Get().WallSeconds();
     if (now - radaConfLastCheckedTime_ > radaRereadPeriodInSec) {
       radaConfLastCheckedTime_ = now;
-      RereadIfModified(/*allFailed=*/false);
+      LookForRadas(/*allFailed=*/false);
     }
+    // Read this first. If another thread finds new servers after that, this one asks them at once.
+    const bool isSearching = isSearching_;
     RpcBinding* const rada = radas_.GetCurrentRadaBinding(progress.toMaster);
     const int numRadas = radas_.size();
-    const bool briefly = !policy.takesTime && numRadas > 1 && progress.passedOver < numRadas;
+    const bool hadTheirTurn = progress.timeouts >= numRadas;
+    const bool briefly = !policy.takesTime && (hadTheirTurn ? isSearching : numRadas > 1);
     const uint64_t askedMillis = Clock::Get().SteadyMillis();
     const int err = SendReqToRADA(rada, policy.procedure, request, reply, briefly);
     const int answer = err ? 0 : status();
@@ -90,8 +93,15 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
              clusterName_);
       PrintLog();
     }
+    if (err == 0) progress.answered = rada;
+    // A host that has vanished doesn't refuse, it is silent. So look for new servers before one of
+    // them is asked a second time, for longer.
+    if (err == ETIMEDOUT && ++progress.timeouts >= numRadas &&
+        LookForRadas(/*allFailed=*/true, progress.answered)) {
+      progress.timeouts = 0;
+      continue;
+    }
     if (briefly && err == ETIMEDOUT) {
-      ++progress.passedOver;
       radas_.MoveOn(rada, progress.toMaster);
       continue;
     }
@@ -140,19 +150,20 @@ int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int
 // Turns to the next server. Answers whether all have been tried without success.
 bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
   radas_.MoveOn(failed, progress->toMaster);
-  if (++progress->numTries <= TriesOfAll()) {
-    // As long as an outage lasts, requests on a soft mount give up here, and never come to the
-    // lines below. So look for new servers here, too.
-    if (allRadaServersChecked_ && !hardMount_) RereadIfModified(/*allFailed=*/true);
-    return allRadaServersChecked_;
+  const bool hasTriedAll = ++progress->numTries > TriesOfAll();
+  if (hasTriedAll) allRadaServersChecked_ = true;
+  // As long as an outage lasts, requests on a soft mount give up before they have tried all
+  // servers. So they look for new ones, too.
+  if (hasTriedAll || (allRadaServersChecked_ && !hardMount_)) {
+    if (LookForRadas(/*allFailed=*/true, progress->answered)) {
+      progress->numTries = std::min(progress->numTries, radas_.size());
+      return false;
+    }
   }
-  allRadaServersChecked_ = true;
-  if (RereadIfModified(/*allFailed=*/true)) {
-    progress->numTries = std::min(progress->numTries, radas_.size());
-    return false;
+  if (hasTriedAll) {
+    GTRACE(Cidcache, ERROR, "MoveToNextRada: No RADA entries, cannot run, sleeping 5 seconds!");
+    Clock::Get().SleepFor(AllFailedMillis);
   }
-  GTRACE(Cidcache, ERROR, "MoveToNextRada: No RADA entries, cannot run, sleeping 5 seconds!");
-  Clock::Get().SleepFor(AllFailedMillis);
   return allRadaServersChecked_;
 }
 

@@ -21,6 +21,7 @@ namespace vorl::fs {
 
 class CidCacheOwner;
 class IPPort;
+struct RADAHost;
 namespace rada {
 class ContainerRootLookupResponse;
 }
@@ -120,7 +121,8 @@ class RadaClient {
   struct Progress {
     bool toMaster;
     int numTries = 0;
-    int passedOver = 0;
+    int timeouts = 0;                // the tries that a server let time out
+    RpcBinding* answered = nullptr;  // the last server that has answered, if any
   };
 
   int Call(const RadaPolicy& policy, const google::protobuf::MessageLite& request,
@@ -143,11 +145,17 @@ class RadaClient {
   void ShareSuspects(Radas suspects) const;
   int GetClientClass(const rada::ContainerRootLookupResponse& reply) const;
   int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass) const;
-  void ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, int clientClass);
+  // With `onlyNews`, keeps the list as it is if the reply names no server that it lacks. Answers
+  // whether the reply names one.
+  bool ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, int clientClass,
+                      bool onlyNews = false);
 
-  // These look for new servers in the clusters file. They answer whether they have added any.
-  bool RereadIfModified(bool allFailed);
+  // These look for new servers, and answer whether they have added any.
+  bool LookForRadas(bool allFailed, RpcBinding* answered = nullptr);
   bool rereadRadaInfo(bool allFailed);
+
+  int AskForRadas(RpcBinding* rada, rada::ContainerRootLookupResponse* reply) const;
+  std::vector<RADAHost> ReadHosts() const;
   Radas FindNewRadas() const;
 
   CidCacheOwner* const client_;
@@ -168,10 +176,10 @@ class RadaClient {
   bool uselessHint_ = false;  // the hint named all servers, so it was ignored
 
   std::atomic<uint32_t> radaConfLastCheckedTime_{0};
-  std::mutex rereadMtx_;  // held while the clusters file is read and new servers are tried
-  std::filesystem::file_time_type radaConfFileMtime_;  // guarded by rereadMtx_
-  // Whether a new server didn't answer when the file was read last; guarded by rereadMtx_.
-  bool newRadaWasSilent_ = false;
+  std::atomic<bool> isSearching_{false};  // a thread holds rereadMtx_
+  std::mutex rereadMtx_;  // held while a thread looks for new servers; guards all below
+  std::filesystem::file_time_type radaConfFileMtime_;
+  uint64_t restsUntilMillis_ = 0;  // until then nobody looks for new servers again
 };
 
 }  // namespace vorl::fs

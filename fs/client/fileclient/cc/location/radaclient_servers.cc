@@ -114,7 +114,10 @@ int RadaClient::FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& rad
   return 0;
 }
 
-void RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, int clientClass) {
+bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, int clientClass,
+                                bool onlyNews) {
+  const Radas known = radas_.radas();
+  bool isNews = false;
   Radas active, unreachable;
   const auto add = [&](const google::protobuf::RepeatedPtrField<IPPort>& radas,
                        int numUnreachable) {
@@ -126,67 +129,90 @@ void RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, 
           GetBindingTo({radas[i].hosts().begin(), radas[i].hosts().end()}, radas[i].port());
       if (!RadaList::Has(active, rada) && !RadaList::Has(unreachable, rada)) {
         (i < numActive ? active : unreachable).push_back(rada);
+        isNews |= !RadaList::Has(known, rada);
       }
     }
   };
   if (clientClass & INTERNAL_ONLY) add(reply.ipports(), reply.unreachableipports_size());
   if (clientClass & EXTERNAL_ONLY) add(reply.externalipports(), reply.unreachableextipports_size());
-  if (active.empty() && unreachable.empty()) return;
+  if (active.empty() && unreachable.empty()) return false;
+  if (onlyNews && !isNews) return false;
 
   Radas suspects = radas_.Replace(active, unreachable);
-  allRadaServersChecked_ = false;
   LogRadas(radas_.radas());
   ShareSuspects(std::move(suspects));
+  return isNews;
 }
 
-// Only one thread at a time reads the file. Others go on with the servers that are known.
-bool RadaClient::RereadIfModified(bool allFailed) {
+// Looks for new servers. If `allFailed` is set, all known ones have failed a request, and
+// `answered` is the last one that has answered it, if any. Otherwise looks only if the clusters
+// file has changed.
+//
+// Only one thread at a time looks. Others go on with the servers that are known, for the resolver
+// may be silent.
+bool RadaClient::LookForRadas(bool allFailed, RpcBinding* answered) {
+  constexpr uint64_t LeastRestMillis = 5000;
   if (clusterName_.empty()) return false;
   std::unique_lock<std::mutex> hold(rereadMtx_, std::try_to_lock);
   if (!hold) return false;
-  const auto modified = getRadaConfFileMtime();
-  if (modified == radaConfFileMtime_) {
-    // A new server in the file didn't answer last time. It is asked again only if all servers have
-    // failed: a dead one would hold up the requests that others answer.
-    return allFailed && newRadaWasSilent_ && rereadRadaInfo(allFailed);
-  }
-  radaConfFileMtime_ = modified;
-  if (allFailed) {
-    GTRACE(Cidcache, DEBUG,
-           "None of the RADAs are reachable and RADA conf file was modified, Re-reading RADA info");
-  } else {
-    GTRACE(Cidcache, DEBUG, "RADA conf file was modified, re-reading RADA info");
-  }
-  return rereadRadaInfo(allFailed);
+  const uint64_t begin = Clock::Get().SteadyMillis();
+  const bool rests = !allFailed || begin < restsUntilMillis_;
+  if (rests && (answered || getRadaConfFileMtime() == radaConfFileMtime_)) return false;
+
+  struct Guard {
+    explicit Guard(std::atomic<bool>* flag) : isSearching(*flag) { isSearching = true; }
+    ~Guard() { isSearching = false; }
+    std::atomic<bool>& isSearching;
+  } guard(&isSearching_);
+  rada::ContainerRootLookupResponse reply;
+  const bool isTold = answered && AskForRadas(answered, &reply) == 0 && reply.status() == 0 &&
+                      reply.ipports_size() > 0;
+  const bool changed = isTold ? ProcessRADAIPs(reply, client_->clientClass(), /*onlyNews=*/true)
+                              : rereadRadaInfo(allFailed);
+  if (changed) allRadaServersChecked_ = false;
+  // A search may hold up a request, so it must be rare.
+  const uint64_t end = Clock::Get().SteadyMillis();
+  restsUntilMillis_ = end + std::max(LeastRestMillis, 10 * (end - begin));
+  return changed;
 }
 
-// Adds the new servers that answer, up to the first one that knows all servers of the cluster.
+// Asks for the cluster's servers. Answers an error code if there is no reply.
+int RadaClient::AskForRadas(RpcBinding* rada, rada::ContainerRootLookupResponse* reply) const {
+  rada::ContainerRootLookupRequest request;
+  request.set_srcclustername(clusterName_);
+  request.set_wantradaips(true);
+  return SendReqToRADA(rada, rada::ContainerRootLookupProc, request, reply, /*briefly=*/true);
+}
+
+// Reads the clusters file, and adds the new servers that answer, up to the first one that knows all
+// servers of the cluster.
 bool RadaClient::rereadRadaInfo(bool allFailed) {
-  newRadaWasSilent_ = false;
+  const auto modified = getRadaConfFileMtime();
+  if (modified != radaConfFileMtime_ && allFailed) {
+    GTRACE(Cidcache, DEBUG,
+           "None of the RADAs are reachable and RADA conf file was modified, Re-reading RADA info");
+  } else if (modified != radaConfFileMtime_) {
+    GTRACE(Cidcache, DEBUG, "RADA conf file was modified, re-reading RADA info");
+  }
+  radaConfFileMtime_ = modified;
   const Radas found = FindNewRadas();
   if (found.empty()) {
     GTRACE(Cidcache, DEBUG, "No new RADAs found, not updating RADAs info");
     return false;
   }
   GTRACE(Cidcache, DEBUG, "Found %d new RADAs", found.size());
-  rada::ContainerRootLookupRequest request;
-  request.set_srcclustername(clusterName_);
-  request.set_wantradaips(true);
   bool changed = false;
   for (RpcBinding* rada : found) {
     rada::ContainerRootLookupResponse reply;
     const uint64_t peer = rada->GetPeer();
-    if (const int err = SendReqToRADA(rada, rada::ContainerRootLookupProc, request, &reply,
-                                      /*briefly=*/!allFailed)) {
+    if (const int err = AskForRadas(rada, &reply)) {
       GTRACE(Cidcache, ERROR,
              "Failed to reach new RADA, error %s(%lld), RADA: %lld.%lld.%lld.%lld:%lld",
              STRERROR(err), err, PEER_ARGS(peer));
-      newRadaWasSilent_ = true;
       continue;
     }
     GTRACE(Cidcache, DEBUG, "Received Rada Ips from %lld.%lld.%lld.%lld:%lld", PEER_ARGS(peer));
-    if (!radas_.Add(rada)) break;
-    allRadaServersChecked_ = false;
+    radas_.Add(rada);
     changed = true;
     if (reply.status() != 0) {
       GTRACE(Cidcache, DEBUG,
@@ -204,32 +230,41 @@ bool RadaClient::rereadRadaInfo(bool allFailed) {
   return changed;
 }
 
-Radas RadaClient::FindNewRadas() const {
-  const Radas known = radas_.radas();
-  Radas found;
+// The hosts of the cluster, as its line in the clusters file has them now. A cluster that the
+// program has named by its hosts isn't in that file.
+std::vector<RADAHost> RadaClient::ReadHosts() const {
+  std::vector<RADAHost> hosts;
   std::vector<std::string> lines;
   ReadClusterLines(ClusterConfPath(), &lines);
-  bool isListed = false;
   for (const std::string& line : lines) {
     if (line.substr(0, line.find(' ')) != clusterName_) continue;
     auto entry = ParseClusterLine(line, ClusterConfParser::MaxRADAHosts, OptionTokens::Skip);
-    if (!entry) {
+    if (entry) {
+      hosts.insert(hosts.end(), entry->vec_.begin(), entry->vec_.end());
+    } else {
       GTRACE(Cidcache, ERROR, "RADA conf file has invalid entry for cluster %s", clusterName_);
-      continue;
-    }
-    isListed = true;
-    for (RADAHost& host : entry->vec_) {
-      host.Update(host.Resolve());
-      const std::vector<uint32_t> ips = host.GetIPs();
-      if (ips.empty()) continue;
-      RpcBinding* const rada = GetBindingTo(ips, host.GetPort());
-      if (RadaList::Has(known, rada) || RadaList::Has(found, rada)) continue;
-      found.push_back(rada);
-      if (found.size() == RadaList::RadaTabSz) return found;
     }
   }
-  if (!isListed) {
-    GTRACE(Cidcache, ERROR, "RADA conf file doesn't have entry for the cluster %s", clusterName_);
+  if (!hosts.empty()) return hosts;
+  if (FCClusterConfParser* const table = ccp) hosts = table->GetClusterHosts(clusterName_);
+  if (!hosts.empty()) return hosts;
+  // Java connects without that table.
+  if (clusterName_.find(':') != clusterName_.npos) return {RADAHost(clusterName_)};
+  GTRACE(Cidcache, ERROR, "RADA conf file doesn't have entry for the cluster %s", clusterName_);
+  return {};
+}
+
+Radas RadaClient::FindNewRadas() const {
+  const Radas known = radas_.radas();
+  Radas found;
+  for (RADAHost& host : ReadHosts()) {
+    host.Update(host.Resolve());
+    const std::vector<uint32_t> ips = host.GetIPs();
+    if (ips.empty()) continue;
+    RpcBinding* const rada = GetBindingTo(ips, host.GetPort());
+    if (RadaList::Has(known, rada) || RadaList::Has(found, rada)) continue;
+    found.push_back(rada);
+    if (found.size() == RadaList::RadaTabSz) break;
   }
   return found;
 }

@@ -3,16 +3,20 @@
 #include <errno.h>
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <optional>
 #include <sstream>
+#include <thread>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/host_lookup_testing.h"
 #include "fs/common/install_root_testing.h"
 #include "fs/common/manual_clock.h"
 #include "fs/common/security/cluster_options.h"
@@ -520,13 +524,162 @@ TEST_F(RadaListTest, TriesANewServerAgainThatWasSilent) {
   EXPECT_EQ(probes(), 2);
   EXPECT_THAT(Ask(&client_, Plain), testing::EndsWith("B = 0")) << "also who gives up early";
   EXPECT_EQ(probes(), 3);
+}
 
-  modified_ -= std::chrono::seconds(1);
-  WriteConf("one" + Address(2));
-  Play({{Silent}, {Silent}});
-  Ask(&client_, Plain);
-  EXPECT_EQ(nodes_[2].Calls(RadaProgramId, ContainerRootLookupProc), 0)
-      << "now that it has answered, only the file's time counts";
+// Clients of a cluster whose servers have names. A, B and C are at 127.0.0.1. Once the cluster has
+// moved, a server with A's port answers at 127.0.0.2.
+class MovedClusterTest : public RadaListTest {
+ protected:
+  static constexpr char Host[] = "rada.test";
+
+  MovedClusterTest() {
+    TestNames::Set(Host, "127.0.0.1");
+    TestNames::whileAsked = [this] { ++lookups_; };
+    WriteConf("one" + Named());
+  }
+  ~MovedClusterTest() override { TestNames::whileAsked = {}; }
+
+  std::string Named() const { return ' ' + (Host + (':' + std::to_string(nodes_[0].port()))); }
+
+  // The new server lists itself, at its new address.
+  void Move() {
+    TestNames::Set(Host, "127.0.0.2");
+    moved_.emplace(standin::NodeOptions{.addresses = {"127.0.0.2"}, .port = nodes_[0].port()});
+    moved_->Handle<ContainerRootLookupRequest, ContainerRootLookupResponse>(
+        RadaProgramId, ContainerRootLookupProc,
+        [this](const ContainerRootLookupRequest&, ContainerRootLookupResponse* reply) {
+          reply->set_status(0);
+          reply->add_ipports()->add_hosts(Localhost + 1);
+          reply->mutable_ipports(0)->set_port(nodes_[0].port());
+        });
+    moved_->Handle<ContainerLookupRequest, ContainerLookupResponse>(
+        RadaProgramId, ContainerLookupProc,
+        [](const ContainerLookupRequest&, ContainerLookupResponse* reply) {
+          reply->set_status(0);
+        });
+  }
+
+  std::atomic<int> lookups_{0};
+  std::optional<standin::Node> moved_;
+};
+
+TEST_F(MovedClusterTest, IsFoundByItsNames) {
+  FCClusterConfParser table;
+  ccp = &table;
+  ASSERT_TRUE(table.AddVoduZOCluster(("lost.test:1," + Named().substr(1)).c_str()));
+  const struct {
+    const char* what;
+    std::string clusterName;
+  } kCases[] = {
+      {"it is in the clusters file", "one"},
+      {"a C program has named its hosts", "lost.test:1"},
+      {"a Java program has named its host", Named().substr(1)},
+  };
+  Play({{Silent}});
+  Move();
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    for (const bool hardMount : {false, true}) {
+      LocatingClient owner(c.clusterName.c_str());
+      RadaClient client(&owner, c.clusterName);
+      client.unreachableRadaDir_ = client_.unreachableRadaDir_;
+      Connect(&client, 1);
+      client.setHardMount(hardMount);
+      ASSERT_EQ(Ask(&client, Plain), "A 1 A 1 A 1 A = 0");
+      EXPECT_EQ(Ask(&client, Plain), "A = 0");
+    }
+  }
+  ccp = nullptr;
+}
+
+// The others are asked for three seconds each, again and again. Nobody asks a vanished host for the
+// usual 100 seconds while the resolver is at work.
+TEST_F(MovedClusterTest, IsFoundByAllThreadsWhenItsOldHostsAreSilent) {
+  Connect(&client_, 3);
+  Play({{Hangs}, {Hangs}, {Hangs}});
+  Move();
+  const auto calls = [&] {
+    int sum = 0;
+    for (const standin::Node& node : nodes_) sum += node.Calls(RadaProgramId, ContainerLookupProc);
+    return sum;
+  };
+  constexpr int Threads = 4;
+  TestNames::whileAsked = [&] {
+    while (calls() < Threads * 3 + Threads)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  };
+  std::vector<std::future<int>> results;
+  for (int i = 0; i < Threads; ++i) {
+    results.push_back(std::async(std::launch::async, [&] {
+      ContainerLookupResponse reply;
+      return client_.MakeRADARpcCall(Plain, ContainerLookupRequest(), &reply);
+    }));
+  }
+  const uint64_t begin = Clock::Get().SteadyMillis();
+  for (std::future<int>& result : results) {
+    while (result.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+      PassRpcTime();
+    EXPECT_EQ(result.get(), 0);
+  }
+  EXPECT_LT(Clock::Get().SteadyMillis() - begin, 60'000);
+}
+
+TEST_F(MovedClusterTest, AsksTheResolverRarely) {
+  const struct {
+    const char* what;
+    int silentMillis;
+    int restSeconds;
+  } kCases[] = {
+      {"it answers at once", 0, 5},
+      {"it is silent for 10 s", 10'000, 100},
+  };
+  Play({{Silent}});
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    RadaClient client(&owner_, "one");
+    client.unreachableRadaDir_ = client_.unreachableRadaDir_;
+    Connect(&client, 1);
+    ContainerLookupResponse reply;
+    const auto ask = [&] {
+      return client.MakeRADARpcCall(Plain, ContainerLookupRequest(), &reply);
+    };
+    int others = 0;
+    TestNames::whileAsked = [&] {
+      ++lookups_;
+      ManualClock::ForGood().Advance(c.silentMillis);
+      others += std::async(std::launch::async, ask).get() == ECONNRESET;
+    };
+    lookups_ = 0;
+    ask();
+    EXPECT_EQ(others, 1) << "other requests don't wait for the resolver";
+    constexpr int Slept = 5;  // the first request has slept before it gave up
+    for (int second = Slept; second < c.restSeconds; ++second) {
+      EXPECT_EQ(lookups_, 1);
+      EXPECT_EQ(ask(), ECONNRESET);
+      ManualClock::ForGood().Advance(1000);
+    }
+    for (int i = 0; i < 3; ++i) ask();
+    EXPECT_EQ(lookups_, 2);
+  }
+}
+
+TEST_F(MovedClusterTest, IsAskedForItsNewMaster) {
+  const auto questions = [&] {
+    return nodes_[0].Calls(RadaProgramId, ContainerRootLookupProc) +
+           nodes_[1].Calls(RadaProgramId, ContainerRootLookupProc);
+  };
+  Connect(&client_, 2);
+  client_.setHardMount(true);
+  for (const int known : {0, 1}) List(known, reply_.mutable_ipports());
+  Play({{EROFS}, {EROFS, EROFS, EROFS, 0}});
+  EXPECT_EQ(Ask(&client_, Plain), "A B A B A 5 B 5 A 5 B = 0") << "no master for a while";
+  EXPECT_EQ(questions(), 3);
+
+  List(2, reply_.mutable_ipports());
+  Play({{EROFS}, {EROFS}, {0}});
+  EXPECT_THAT(Ask(&client_, Plain), testing::MatchesRegex("A B A B A A (B )?C = 0"));
+  EXPECT_EQ(questions(), 4);
+  EXPECT_EQ(lookups_, 0) << "the servers know best";
 }
 
 }  // namespace

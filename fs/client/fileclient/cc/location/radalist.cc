@@ -31,7 +31,8 @@ void RadaList::MoveOn(RpcBinding* failed, bool needsMaster) {
 
 bool RadaList::Add(RpcBinding* rada) {
   std::lock_guard<std::mutex> hold(radaMtx_);
-  if (radaBinding_.size() == RadaTabSz || Has(radaBinding_, rada)) return false;
+  if (Has(radaBinding_, rada)) return false;
+  if (radaBinding_.size() == RadaTabSz) radaBinding_.pop_back();
   radaBinding_.push_back(rada);
   numRadaBindings_ = radaBinding_.size();
   curRada_ = 0;

@@ -31,8 +31,8 @@ class RadaList {
   // it, unless another thread has moved on from it already.
   void MoveOn(RpcBinding* failed, bool needsMaster);
 
-  // Adds a server at the end. The next request starts again from the top. Answers false if the
-  // server is in the list already, or if the list is full.
+  // Adds a server at the end, in place of the last one if the list is full. The next request starts
+  // again from the top. Answers false if the server is in the list already.
   bool Add(RpcBinding* rada);
 
   // Replaces the list by the servers that the location service names. Answers the servers of the

@@ -74,7 +74,8 @@ TEST(RadaList, HasLimits) {
   for (uint32_t i = 10; i < 58; ++i) many.push_back(Rada(i));
   EXPECT_THAT(Numbers(list.Replace(many, {}), 0, 9), ElementsAre(1, 2));
   EXPECT_EQ(list.size(), 50);
-  EXPECT_FALSE(list.Add(Rada(3)));
+  EXPECT_TRUE(list.Add(Rada(4))) << "it has answered, and the last one hasn't for long";
+  EXPECT_THAT(Numbers(list.radas(), 49, 99), ElementsAre(4));
 }
 
 }  // namespace
