@@ -111,7 +111,8 @@ int hdfsSetThreads(int threads);
  * `flags` is O_RDONLY, O_WRONLY or O_RDWR, with or without O_APPEND. Opening for writing makes the
  * file and its parent directories if they are missing. It empties a file that exists, unless
  * O_APPEND is set. `blocksize` is the chunk size of a new file: a multiple of 65536, or 0 for the
- * default. `bufferSize` and `replication` have no effect. */
+ * default. Missing parent directories get it, too, and pass it on to new files that are opened with
+ * 0. `bufferSize` and `replication` have no effect. */
 
 hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                       tSize blocksize);
@@ -195,8 +196,8 @@ int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, con
 int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_t size);
 
 /* Answers a list with one entry for each chunk that the range touches. Each entry is the list of
- * the hosts that have this chunk. All lists end with NULL. A range of more than a million chunks
- * fails with EINVAL. */
+ * the hosts that have this chunk. All lists end with NULL. Fails with EINVAL for an empty file, and
+ * for a range of more than a million chunks. */
 char*** hdfsGetHosts(hdfsFS fs, const char* path, tOffset start, tOffset length);
 void hdfsFreeHosts(char*** blockHosts);
 
