@@ -21,7 +21,6 @@ namespace {
 constexpr auto ThisFile = TraceFile::LocationRadaclient;
 
 constexpr uint64_t AllFailedMillis = 5000;
-constexpr uint64_t BriefMillis = 3000;
 
 bool IsFinal(const RadaPolicy& policy, int err, int status) {
   switch (err) {
@@ -73,8 +72,11 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
     const int numRadas = radas_.size();
     const bool hadTheirTurn = progress.timeouts >= numRadas;
     const bool briefly = !policy.takesTime && (hadTheirTurn ? isSearching : numRadas > 1);
+    // In each further round the servers get more time, for they may be only slow.
+    const int round = std::min(progress.timeouts / numRadas, 5);
     const uint64_t askedMillis = Clock::Get().SteadyMillis();
-    const int err = SendReqToRADA(rada, policy.procedure, request, reply, briefly);
+    const int err =
+        SendReqToRADA(rada, policy.procedure, request, reply, briefly ? BriefMillis << round : 0);
     const int answer = err ? 0 : status();
     if (attempted) attempted({err, answer, rada->GetPeer(), progress.numTries});
     if (err == 0 && outage_->EndsWithAnswer()) {
@@ -169,13 +171,13 @@ bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
 
 int RadaClient::SendReqToRADA(RpcBinding* rada, int procedure,
                               const google::protobuf::MessageLite& request,
-                              google::protobuf::MessageLite* reply, bool briefly) {
+                              google::protobuf::MessageLite* reply, uint64_t maxMillis) {
   const uint64_t peer = rada->GetPeer();
   GTRACE(Cidcache, DEBUG, "Sending RPC to RADA: %lld.%lld.%lld.%lld:%lld", PEER_ARGS(peer));
   reply->Clear();
   const int err =
-      briefly
-          ? RpcThr::SendBriefRequest(BriefMillis, rada, RadaProgramId, procedure, &request, reply)
+      maxMillis
+          ? RpcThr::SendBriefRequest(maxMillis, rada, RadaProgramId, procedure, &request, reply)
           : RpcThr::SendRequest(rada, RadaProgramId, procedure, &request, 0, nullptr, reply);
   const auto level = err == ENOSYS ? TraceLevel::DEBUG : TraceLevel::ERROR;
   if (err && GTrace::Records(TraceModule::Cidcache, level)) {

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -131,10 +130,12 @@ class RadaClient {
   int PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int err, int status,
                      Progress* progress);
   bool MoveToNextRada(RpcBinding* failed, Progress* progress);
-  // If `briefly` is set, it gives up after three seconds.
+  // How long a server gets to answer if others can be asked instead.
+  static constexpr uint64_t BriefMillis = 3000;
+  // Gives up after `maxMillis`, or if that is 0, after the usual time.
   static int SendReqToRADA(RpcBinding* rada, int procedure,
                            const google::protobuf::MessageLite& request,
-                           google::protobuf::MessageLite* reply, bool briefly);
+                           google::protobuf::MessageLite* reply, uint64_t maxMillis);
 
   // A request with more tries than this has tried all servers.
   int TriesOfAll() const { return 2 * radas_.size(); }
@@ -176,8 +177,8 @@ class RadaClient {
   bool uselessHint_ = false;  // the hint named all servers, so it was ignored
 
   std::atomic<uint32_t> radaConfLastCheckedTime_{0};
-  std::atomic<bool> isSearching_{false};  // a thread holds rereadMtx_
-  std::mutex rereadMtx_;  // held while a thread looks for new servers; guards all below
+  // Set by the one thread that looks for new servers; guards all below.
+  std::atomic<bool> isSearching_{false};
   std::filesystem::file_time_type radaConfFileMtime_;
   uint64_t restsUntilMillis_ = 0;  // until then nobody looks for new servers again
 };

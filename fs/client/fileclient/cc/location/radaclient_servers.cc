@@ -152,21 +152,19 @@ bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, 
 // may be silent.
 bool RadaClient::LookForRadas(bool allFailed, RpcBinding* answered) {
   constexpr uint64_t LeastRestMillis = 5000;
-  if (clusterName_.empty()) return false;
-  std::unique_lock<std::mutex> hold(rereadMtx_, std::try_to_lock);
-  if (!hold) return false;
-  const uint64_t begin = Clock::Get().SteadyMillis();
-  const bool rests = !allFailed || begin < restsUntilMillis_;
-  if (rests && (answered || getRadaConfFileMtime() == radaConfFileMtime_)) return false;
-
-  struct Guard {
-    explicit Guard(std::atomic<bool>* flag) : isSearching(*flag) { isSearching = true; }
-    ~Guard() { isSearching = false; }
+  if (clusterName_.empty() || isSearching_.exchange(true)) return false;
+  const struct Guard {
     std::atomic<bool>& isSearching;
-  } guard(&isSearching_);
+    ~Guard() { isSearching = false; }
+  } guard{isSearching_};
+  const uint64_t begin = Clock::Get().SteadyMillis();
+  const bool isModified = getRadaConfFileMtime() != radaConfFileMtime_;
+  if (!isModified && (!allFailed || begin < restsUntilMillis_)) return false;
+
+  // A server that was left behind by a move may name only itself. So a new file counts first.
   rada::ContainerRootLookupResponse reply;
-  const bool isTold = answered && AskForRadas(answered, &reply) == 0 && reply.status() == 0 &&
-                      reply.ipports_size() > 0;
+  const bool isTold = answered && !isModified && AskForRadas(answered, &reply) == 0 &&
+                      reply.status() == 0 && reply.ipports_size() > 0;
   const bool changed = isTold ? ProcessRADAIPs(reply, client_->clientClass(), /*onlyNews=*/true)
                               : rereadRadaInfo(allFailed);
   if (changed) allRadaServersChecked_ = false;
@@ -181,7 +179,7 @@ int RadaClient::AskForRadas(RpcBinding* rada, rada::ContainerRootLookupResponse*
   rada::ContainerRootLookupRequest request;
   request.set_srcclustername(clusterName_);
   request.set_wantradaips(true);
-  return SendReqToRADA(rada, rada::ContainerRootLookupProc, request, reply, /*briefly=*/true);
+  return SendReqToRADA(rada, rada::ContainerRootLookupProc, request, reply, BriefMillis);
 }
 
 // Reads the clusters file, and adds the new servers that answer, up to the first one that knows all

@@ -682,5 +682,51 @@ TEST_F(MovedClusterTest, IsAskedForItsNewMaster) {
   EXPECT_EQ(lookups_, 0) << "the servers know best";
 }
 
+// An old server still runs, and only answers that it isn't the master.
+TEST_F(MovedClusterTest, IsFoundThoughAnOldServerCantTellWhereItIs) {
+  const struct {
+    const char* what;
+    std::function<void()> prepare;
+  } kCases[] = {
+      {"it names nobody", [&] { reply_.set_status(0); }},
+      {"it names itself, but answers an error", [&] { reply_.set_status(ESRCH); }},
+      {"it names itself, but the clusters file is new", [&] { WriteConf("one" + Named() + ' '); }},
+  };
+  Play({{EROFS}});
+  Move();
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    RadaClient client(&owner_, "one");
+    client.unreachableRadaDir_ = client_.unreachableRadaDir_;
+    Connect(&client, 1);
+    reply_.set_status(0);
+    c.prepare();
+    EXPECT_EQ(Ask(&client, Plain), "A A A A = 0");
+    if (reply_.ipports().empty()) List(0, reply_.mutable_ipports());
+  }
+}
+
+TEST_F(MovedClusterTest, IsLookedForOnlyOnceAllServersHaveFailed) {
+  Connect(&client_, 2);
+  const auto ask = [&](uint64_t millis) {
+    auto road = std::async(std::launch::async, [&] { return Ask(&client_, Plain); });
+    for (uint64_t end = Clock::Get().SteadyMillis() + millis; Clock::Get().SteadyMillis() < end;) {
+      PassRpcTime();
+    }
+    for (standin::Node& node : nodes_) node.EndDelays();
+    return road.get();
+  };
+  Play({{Hangs}, {0}});
+  EXPECT_EQ(ask(10'000), "A B = 0");
+  EXPECT_EQ(lookups_, 0);
+
+  Play({{Silent}, {Silent}});
+  Ask(&client_, Plain);
+  EXPECT_EQ(lookups_, 1);
+  Play({{Hangs}, {Hangs}});
+  EXPECT_THAT(ask(30'000), testing::MatchesRegex("(A B A|B A B) = 0"))
+      << "after the search, a slow server has the usual time again";
+}
+
 }  // namespace
 }  // namespace vorl::fs
