@@ -697,6 +697,17 @@ TEST(AwaitedPuts, ShareNoRequestWithOtherUsersTabletsOrLargerCalls) {
   EXPECT_THAT(crowd.Sent(), ElementsAre("a", "b", "c", "d", "w", "x,y"));
 }
 
+TEST(AwaitedPuts, ShareARequestWhileAServerIsSlow) {
+  Crowd crowd;
+  crowd.Add("a");
+  crowd.clock().Advance(WorkerPool::OverdueMillis);
+  while (g_WriteQueue.numSlowServers() == 0) std::this_thread::yield();
+  for (const char* key : {"b", "c"}) crowd.Add(key);
+  crowd.Go();
+  for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,c"));
+}
+
 TEST(AwaitedPuts, AnswerOnlyForTheirOwnRow) {
   constexpr int Threads = 16, Puts = 50;
   PutRig rig;

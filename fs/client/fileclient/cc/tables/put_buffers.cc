@@ -414,11 +414,7 @@ bool PutBuffers::JoinLocked(DbClntPutBuffer* buffer) {
   const ClusterClient& client = *table_->iTab()->client();
   const bool hasOneSyncRow = buffer->rows.size() == 1 && buffer->feed.empty() &&
                              !buffer->isGateway && !buffer->rows[0].put->isCalledBack();
-  // While some server is slow, buffers may change queues, and none should be tied to another.
-  if (!buffer->mayJoin || !hasOneSyncRow || !buffer->writer.IsCaller(client) ||
-      g_WriteQueue.numSlowServers() > 0) {
-    return false;
-  }
+  if (!buffer->mayJoin || !hasOneSyncRow || !buffer->writer.IsCaller(client)) return false;
   const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
   if (joinable_ && joinable_->writer.IsCaller(client) &&
       joinable_->tablet->fid == buffer->tablet->fid && joinedBytes_ + buffer->bytesUsed <= target) {
