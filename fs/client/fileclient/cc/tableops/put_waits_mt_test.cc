@@ -7,9 +7,11 @@
 #include <atomic>
 #include <cstring>
 #include <future>
+#include <list>
 #include <map>
 #include <thread>
 
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tableops/put_rig_testing.h"
 
@@ -185,6 +187,51 @@ TEST(Order, WritersToTheirServerWaitForThoseThatWait) {
   server.Open();
   writer.join();
   EXPECT_EQ(0, rig.Flush());
+}
+
+// Other tables have filled the writer pool's queue. Only what could fill it further has to wait.
+TEST(Order, ATableWaitsForRoomOnlyWithWhatCouldFillTheQueue) {
+  const struct {
+    const char* what;
+    bool isQuiet;  // nothing of the table is under way
+    PutRig::How how;
+    std::vector<const char*> keys;
+    bool waits;
+  } cases[] = {
+      {"a row that is buffered", true, Keep, {"z"}, false},
+      {"an asynchronous put", true, Send, {"z"}, false},
+      {"a put that waits for its answer", false, SendAndWait, {"z"}, false},
+      {"the second buffer of such a put", false, SendAndWait, {"b", "z"}, true},
+      {"one more buffered row", false, Keep, {"z"}, true},
+      {"one more asynchronous put", false, Send, {"z"}, true},
+  };
+  for (const auto& c : cases) {
+    for (const bool isRowMut : {false, true}) {
+      if (isRowMut && c.keys.size() > 1) continue;
+      SCOPED_TRACE(std::string(c.what) + (isRowMut ? ", of a row mutation" : ""));
+      PutRig rig({.families = {{"f"}}, .splitKeys = {"m"}});
+      Gate gate;
+      std::list<PoolWork> others;
+      while (others.size() < WriteQueue::SoftLimit + 10) others.emplace_back([&] { gate.Pass(); });
+      gate.WaitForArrivals(2);
+      if (!c.isQuiet) rig.Put("a", Send);
+      auto put = std::async(std::launch::async, [&] {
+        Rows rows;
+        for (const char* key : c.keys) rows.push_back(new TestRow(key));
+        return rig.Put(rows, c.how, isRowMut);
+      });
+      // Whether the put has returned, or waits for nothing but its answer.
+      const auto goesOn = [&] {
+        return put.wait_for(1ms) == std::future_status::ready || rig.puts().ServerOfRange("z", "z");
+      };
+      if (c.waits) std::this_thread::sleep_for(AWhile);
+      for (int i = 0; !c.waits && !goesOn() && i < 10'000; ++i) continue;
+      EXPECT_EQ(!c.waits, goesOn());
+      gate.Open();
+      EXPECT_EQ(0, put.get());
+      EXPECT_EQ(0, rig.Flush());
+    }
+  }
 }
 
 TEST(Feeds, OneBufferAtATimeButFeedsSideBySide) {

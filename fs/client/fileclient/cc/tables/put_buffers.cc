@@ -116,7 +116,7 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
                          row->getARow() != nullptr};
   Lock own = flushLocked ? Lock() : LockSoon(&mtx_);
   int err = 0;
-  const Buffer* const buffer = GetPutBuffer(wanted, flushLocked ? *flushLocked : own, &err);
+  const Buffer* const buffer = GetPutBuffer(wanted, call, flushLocked ? *flushLocked : own, &err);
   if (!buffer) return err;
   MakeRoomLocked(*buffer, {&row, 1}, call);
   AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
@@ -145,7 +145,7 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
 
   Lock lock(mtx_);
   int err = 0;
-  const Buffer* const buffer = GetPutBuffer(wanted, lock, &err);
+  const Buffer* const buffer = GetPutBuffer(wanted, call, lock, &err);
   if (!buffer) {
     GTRACE(Client, DEBUG, " -- Error PutRowMut -- table: %s, totalBytes=%lld err=%lld",
            table_->name(), wanted.size, err);
@@ -164,17 +164,20 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
 }
 
 // Finds or makes the buffer for a row. The answer is good for as long as the lock is held.
-const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, Lock& lock, int* err) {
+const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, const PutCall* call,
+                                                   Lock& lock, int* err) {
   const uid_t uid = table_->iTab()->client()->GetThreadLocalUserId();
   if (unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD) CheckMemoryLimits(lock);
   if (const Buffer* found = SearchLocked(wanted, uid)) return found;
 
   CheckMemoryLimits(lock);
   lock.unlock();
+  // A thread that waits for each of its buffers can't fill the writer pool's queue.
+  const bool needsRoom = !call || !call->blocks || !call->buffers.empty();
   Buffer fresh;
   *err = CodeOf([&] {
     const int failure = CreatePutBuffer(wanted.key, &fresh);
-    if (!failure) AwaitRoomAt(fresh->Server());
+    if (!failure && needsRoom) AwaitRoomAt(fresh->Server());
     return failure;
   });
   lock.lock();
@@ -350,11 +353,12 @@ DbClntPutBuffer* PutBuffers::LargestLocked() const {
 }
 
 // Buffers for a server wait in the writer pool's queue, or for older buffers with the same keys. If
-// too many wait in one of these two ways, only threads that write to this server must wait.
+// too many wait in one of these two ways, only threads that write to this server must wait. But a
+// table of which nothing is under way has its next buffer at once, however much others have queued.
 bool PutBuffers::HasRoomAt(ServerName server) {
-  if (g_WriteQueue.IsFull(WriteQueue::Tables, server)) return false;
+  const bool isFull = g_WriteQueue.IsFull(WriteQueue::Tables, server);
   const Lock lock(mtx_);
-  return FewAreBehindLocked(server);
+  return inFlight_.empty() || (!isFull && FewAreBehindLocked(server));
 }
 
 void PutBuffers::AwaitRoomAt(ServerName server) {

@@ -66,8 +66,9 @@ class PutBuffers {
   // A ServerName for work that waits for rows of all the table, whichever servers they are for.
   ServerName ServerOfAll() const { return reinterpret_cast<uintptr_t>(this); }
   // A ServerName for a put of this key, whose tablet is known: it stands for what PutRow() would
-  // wait for. If too many rows wait for the tablet's server, PutRow() waits until there are fewer.
-  // Otherwise it waits at most for room among all rows of the table.
+  // wait for. If rows of this table are under way, and too many rows wait for the tablet's server,
+  // PutRow() waits until there are fewer. Otherwise it waits at most for room among all rows of the
+  // table.
   ServerName ServerOfPut(std::string_view key);
   // A ServerName for a read that flushes this range first: it stands for what the flush would wait
   // for. NoServer if no rows of the range are on their way. [k, k) stands for the key k alone.
@@ -136,7 +137,7 @@ class PutBuffers {
     size_t descriptor;
   };
 
-  const Buffer* GetPutBuffer(const Wanted& wanted, Lock& lock, int* err);
+  const Buffer* GetPutBuffer(const Wanted& wanted, const PutCall* call, Lock& lock, int* err);
   const Buffer* SearchLocked(const Wanted& wanted, uid_t uid);
   int CreatePutBuffer(std::string_view key, Buffer* buffer);
   const Buffer* InsertLocked(Buffer buffer, uint64_t keyHash);
