@@ -116,10 +116,8 @@ void Batch::SendAll() {
     }
     if (taken) {
       answered_.splice(answered_.end(), waiting_, waiting_.begin());
-      pace_.Progress();
     } else {
       waiting_.pop_front();
-      pace_.Relocated();
     }
   }
   if (!waiting_.empty()) {
@@ -129,7 +127,7 @@ void Batch::SendAll() {
 }
 
 int Batch::Send(BatchedGetOp* op) {
-  for (;; pace_.Relocated()) {
+  for (;;) {
     op->allocator = getNewArena(&clientStats().client.stgaalloc);
     op->getReq.set_schemaversion(table().schemaVersion());
     GTRACE(ApiCommon, DEBUG, "DBGetRPC for table %s, send rpc with (%lld) keys", name(),
@@ -139,7 +137,7 @@ int Batch::Send(BatchedGetOp* op) {
     if (op->getResp.schemaversionold()) state_.updateSchema = true;
     if (err == ESTALE) {
       const auto [lookupErr, isFinal] =
-          table().tablets().FollowTablet(err, op->getReq.keys(0).key(), &op->tablet);
+          table().tablets().FollowTablet(err, op->getReq.keys(0).key(), &op->tablet, &pace_);
       if (lookupErr) {
         GTRACE(ApiCommon, ERROR,
                "DBGetRPC for table %s received rpc with ESTALE error, refresh with GetTabletEntry "
@@ -188,16 +186,18 @@ int Batch::TakeRows(BatchedGetOp* op, int* taken) {
     return -EFBIG;
   }
   GTRACE(ApiCommon, DEBUG, "Got rows  = %lld large rows = %lld", rows.size(), large);
+  const auto failed = std::find_if(rows.begin(), rows.end(), [](const auto& row) {
+    return row.rowstatus() != 0 && row.rowstatus() != EFBIG && row.rowstatus() != ERANGE;
+  });
+  if (failed != rows.end()) return RowError(*op, failed - rows.begin(), failed->rowstatus());
   if (count(ERANGE)) table().tablets().InvalidateTabletEntry(*op->tablet);
+  *taken = count(0);
+  *taken ? pace_.Progress() : pace_.Relocated();  // before AskAgain() looks for other tablets
 
   op->rows.reply = &op->getResp;
   for (int nr = 0; nr < rows.size(); ++nr) {
-    const int status = rows[nr].rowstatus();
-    if (status == 0) {
+    if (const int status = rows[nr].rowstatus(); status == 0) {
       state_.gets[op->getIdxs[nr]]->setBatchOp(&op->rows, nr);
-      ++*taken;
-    } else if (status != EFBIG && status != ERANGE) {
-      return RowError(*op, nr, status);
     } else if (const int err = AskAgain(op, nr, status)) {
       return err;
     }

@@ -21,8 +21,8 @@ void RowSender::ForgetTablet() {
 // Looks up where the row has gone. Answers whether to send the request again.
 bool RowSender::FollowTablet(int* err) {
   if (!IsTabletStale(*err)) return false;
-  pace_.Relocated();
-  const auto [lookupErr, isFinal] = table_.tablets().FollowTablet(*err, key_.view(), &tablet_);
+  const auto [lookupErr, isFinal] =
+      table_.tablets().FollowTablet(*err, key_.view(), &tablet_, &pace_);
   if (lookupErr) {
     located_ = false;
     *err = lookupErr;

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
 #include "fs/common/rowfmt/documents/document_testing.h"
+#include "fs/proto/quibraserver.pb.h"
 #include "fs/server/common/xor_crc.h"
 
 namespace vorl::fs {
@@ -49,6 +50,7 @@ struct Operations : TableRig {
     standin::TableOptions options = {
         .splitKeys = {"m"}, .json = json, .wireSecurity = wireSecurity};
     if (!json) options.families = {{"f"}};
+    options.attr.set_isquibratable(isStream_);
     table_ = MakeTable("/t" + std::to_string(open_.size()), options);
     if (!json) servers_.PutCell(FidOf(table_), RowKey, "f", "q", "old");
     seen_.clear();
@@ -121,8 +123,19 @@ struct Operations : TableRig {
     return err;
   }
   int JsonUpdate() { return ChangeDocument(SmallDocument(), "", false); }
+  int Put() {
+    TestPut row(RowKey, "q", "new");
+    std::vector<ApiCommonPut*> rows = {&row.put};
+    return apiCommonPutOrDelete(rows, table_, client_.get(), true, true, false);
+  }
+
+  int FeedStatistics() {
+    TopicFeedStatInfo statistics;
+    return client_->QuibraTopicFeedStat(table_, RowKey, "s", &statistics);
+  }
 
   Inode* table_ = nullptr;
+  bool isStream_ = false;  // what NewTable() makes
   bool flush_ = false;
   std::string seen_;
 };
@@ -214,6 +227,39 @@ TEST_F(RowOperations, SlowDownWhileNoTabletHasTheirRow) {
     EXPECT_EQ(0, (this->*operation.run)()) << operation.name;
     EXPECT_THAT(clock().TakeSleeps(), ElementsAre(100, 200)) << operation.name;
     Heal();
+  }
+}
+
+// The row moves again behind each of the first look-ups. During a pause it may move, too, so an
+// operation looks for it after its pauses.
+TEST_F(RowOperations, PauseBeforeTheyLookForTheirRow) {
+  std::vector<Operation> operations(std::begin(AllOperations), std::end(AllOperations));
+  operations.push_back({"put", &Operations::Put, PutProc, ""});
+  operations.push_back({"feed statistics", &Operations::FeedStatistics, TopicFeedStatProc, ""});
+  const std::pair<const char*, std::function<void(int)>> events[] = {
+      {"moves", [&](int) { servers_.Move(FidOf(table_), RowKey); }},
+      {"splits", [&](int n) { servers_.Split(FidOf(table_), "r" + std::to_string(n)); }},
+  };
+  for (const Operation& operation : operations) {
+    for (const auto& [what, event] : events) {
+      SCOPED_TRACE(std::string(operation.name) + " while its tablet " + what);
+      isStream_ = operation.procedure == TopicFeedStatProc;
+      Prepare(operation);
+      event(0);
+      std::atomic<uint64_t> lookedUpAt = 0;
+      std::atomic<int> lookups = 0;
+      ForgeInTables<TabletLookupResponse>(
+          TabletLookupProc,
+          [&](TabletLookupResponse*) {
+            lookedUpAt = clock().SteadyMillis();
+            if (++lookups <= 3) event(lookups);
+          },
+          100);
+      EXPECT_EQ(0, (this->*operation.run)());
+      EXPECT_EQ(lookedUpAt, clock().SteadyMillis());
+      EXPECT_THAT(clock().TakeSleeps(), ElementsAre(100, 200, 300));
+      Heal();
+    }
   }
 }
 

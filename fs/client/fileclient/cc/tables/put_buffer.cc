@@ -90,7 +90,7 @@ class Flush {
   std::string_view KeyOf(const BatchedPutOp& op, int row) const {
     return rows_[op.startRow + row].put->getKey()->view();
   }
-  TabletCache::Followed Relocate(BatchedPutOp* op, int status);
+  TabletCache::Followed Relocate(BatchedPutOp* op, int status, RetryPace* pace = nullptr);
   int RequestFailed(const BatchedPutOp& op, int err) const;
   std::string TextOf(int err) const;
 
@@ -148,14 +148,13 @@ int Flush::Finish(BatchedPutOp* op) {
   for (;;) {
     if (const int err = Send(*op); err == ESTALE) {
       const Fid stale = op->tablet->fid;
-      const auto [lookupErr, isFinal] = Relocate(op, err);
+      const auto [lookupErr, isFinal] = Relocate(op, err, &pace_);
       if (lookupErr) return lookupErr;
       if (isFinal) return RequestFailed(*op, err);
       GTRACE(Client, DEBUG,
              "FlushPut: Table %s, old tablet %llu.%llu.%llu, Retrying op again with updated "
              "tablet%llu.%llu.%llu",
              inode_->name(), FID_ARGS(stale), FID_ARGS(op->tablet->fid));
-      pace_.Relocated();
       continue;
     } else if (err) {
       return RequestFailed(*op, err);
@@ -176,8 +175,11 @@ int Flush::Finish(BatchedPutOp* op) {
       inode_->RaiseLastUpdateTime(reply_.putts());
       return written == rows ? 0 : Split(*op);
     }
-    if (const int err = statuses[0] == ERANGE ? Relocate(op, ERANGE).err : 0) return err;
-    busy == rows ? pace_.Pause() : pace_.Relocated();
+    if (statuses[0] == ERANGE) {
+      if (const int err = Relocate(op, ERANGE, &pace_).err) return err;
+    } else {
+      busy == rows ? pace_.Pause() : pace_.Relocated();
+    }
   }
 }
 
@@ -254,9 +256,9 @@ int Flush::Split(const BatchedPutOp& op) {
   return 0;
 }
 
-TabletCache::Followed Flush::Relocate(BatchedPutOp* op, int status) {
+TabletCache::Followed Flush::Relocate(BatchedPutOp* op, int status, RetryPace* pace) {
   const SendsBuffered waits;
-  return table_.tablets().FollowTablet(status, KeyOf(*op, 0), &op->tablet);
+  return table_.tablets().FollowTablet(status, KeyOf(*op, 0), &op->tablet, pace);
 }
 
 int Flush::RequestFailed(const BatchedPutOp& op, int err) const {

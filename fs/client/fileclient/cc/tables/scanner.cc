@@ -169,7 +169,7 @@ int Scanner::FetchLocked(NextKeyFunction nextKey, RowDecoder decoder, int* sizeA
 int Scanner::CallLocked(BufferInfo* buffer) {
   TableState& table = inode_->table();
   TabletRef tablet;
-  for (RetryPace pace; !scanFinished_; pace.Relocated()) {
+  for (RetryPace pace; !scanFinished_;) {
     if (const int err = table.tablets().GetTabletEntry(scanReq_.startkey(), &tablet)) {
       GTRACE(Client, ERROR, "Unable to get tablet entry for table %s, Unexpected error: %s(%lld).",
              name(), STRERROR(err), err);
@@ -191,8 +191,10 @@ int Scanner::CallLocked(BufferInfo* buffer) {
     schemaIsOld_ |= scanResp_.schemaversionold();
     if (!IsTabletStale(err)) return err ? FailureLocked(err, asked) : 0;
 
+    table.tablets().InvalidateTabletEntry(*tablet);
+    pace.Relocated();
+    if (scanFinished_) break;  // a look-up might hold up the thread that closes the scanner
     if (err == ERANGE) {
-      table.tablets().InvalidateTabletEntry(*tablet);
       GTRACE(Client, DEBUG, "Scanner FetchData: ERANGE during scan for table %s, trying again",
              name());
       continue;

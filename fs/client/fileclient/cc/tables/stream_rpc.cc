@@ -89,7 +89,7 @@ int StatFrom(Inode* inode, TopicFeedStatRequest* request, TopicFeedStatResponse*
              TabletRef* tablet) {
   constexpr const char* Sender = "QuibraTopicFeedStat";
   if (const int err = FindTablet(inode, request->startkey(), Sender, tablet)) return err;
-  for (RetryPace pace;; pace.Relocated()) {
+  for (RetryPace pace;;) {
     const Fid asked = (*tablet)->fid;
     const int err = SendStat(inode, asked, request, reply);
     if (err == 0) return 0;
@@ -100,7 +100,7 @@ int StatFrom(Inode* inode, TopicFeedStatRequest* request, TopicFeedStatResponse*
       return err;
     }
     const auto [lookupErr, isFinal] =
-        inode->table().tablets().FollowTablet(err, request->startkey(), tablet);
+        inode->table().tablets().FollowTablet(err, request->startkey(), tablet, &pace);
     if (lookupErr) return TellOfLookup(lookupErr, Sender);
     if (err == ERANGE) {
       GTRACE(Client, DEBUG, "Table %s, ERANGE in TopicFeedStat. Retrying with new tablet",

@@ -235,10 +235,14 @@ void TabletCache::InvalidateTabletEntry(const TabletEntry& tablet) {
          FID_ARGS(tablet.fid), &tablet);
 }
 
-TabletCache::Followed TabletCache::FollowTablet(int status, std::string_view key,
-                                                TabletRef* tablet) {
+// Pauses between the other two steps. If it forgot the tablet later, other threads would go on
+// asking it. If it looked for the new one earlier, that one might have moved by the end of the
+// pause.
+TabletCache::Followed TabletCache::FollowTablet(int status, std::string_view key, TabletRef* tablet,
+                                                RetryPace* pace) {
   const Fid asked = (*tablet)->fid;
   InvalidateTabletEntry(**tablet);
+  if (pace) pace->Relocated();
   if (const int err = GetTabletEntry(key, tablet)) return {.err = err};
   return {.isFinal = status == ESTALE && (*tablet)->fid == asked};
 }

@@ -12,6 +12,7 @@
 namespace vorl::fs {
 
 class Inode;
+class RetryPace;
 class SpaceUsage;
 class TabletLookupResponse;
 
@@ -63,8 +64,9 @@ class TabletCache {
     bool isFinal = false;
   };
   // Forgets a tablet that has answered `status`, ESTALE or ERANGE, to a request for `key`, and
-  // finds the one that holds the key now.
-  Followed FollowTablet(int status, std::string_view key, TabletRef* tablet);
+  // finds the one that holds the key now. With a `pace` this first pauses, if the pace says so.
+  Followed FollowTablet(int status, std::string_view key, TabletRef* tablet,
+                        RetryPace* pace = nullptr);
 
   // Appends the cached tablets from `startKey` on. 0 if they reach the table's end without a gap,
   // else -1.
