@@ -354,11 +354,12 @@ DbClntPutBuffer* PutBuffers::LargestLocked() const {
 
 // Buffers for a server wait in the writer pool's queue, or for older buffers with the same keys. If
 // too many wait in one of these two ways, only threads that write to this server must wait. But a
-// table of which nothing is under way has its next buffer at once, however much others have queued.
+// table without rows on their way to a server has its next buffer at once, however much others have
+// queued. Rows that are answered, but not called back yet, don't count.
 bool PutBuffers::HasRoomAt(ServerName server) {
   const bool isFull = g_WriteQueue.IsFull(WriteQueue::Tables, server);
   const Lock lock(mtx_);
-  return inFlight_.empty() || (!isFull && FewAreBehindLocked(server));
+  return flushedPutBytes_ == 0 || (!isFull && FewAreBehindLocked(server));
 }
 
 void PutBuffers::AwaitRoomAt(ServerName server) {

@@ -203,7 +203,10 @@ QuibraFlushBuffer::Outcome QuibraFlushBuffer::PutRows(StreamScope& stream) {
            "FlushWrite: Table %s, old tablet %llu.%llu.%llu, Retrying op again with updated "
            "tablet%llu.%llu.%llu",
            stream.name(), FID_ARGS(asked), FID_ARGS(tablet->fid));
-    if (++misdirected_ > 1) return std::nullopt;
+    if (++misdirected_ > 1) {
+      tablets.InvalidateTabletEntry(*tablet);  // during the pause it may move again
+      return std::nullopt;
+    }
   }
 }
 

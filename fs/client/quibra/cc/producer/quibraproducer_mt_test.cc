@@ -276,10 +276,21 @@ TEST_F(Producer, FollowsItsTablet) {
   EXPECT_EQ(producer.Deliver(t_), "0@2");
   EXPECT_THAT(clock().TakeSleeps(), ElementsAre());
 
+  // It moves again behind each of the first look-ups, and may do so during a pause, too.
+  int moves = 3;
+  Forge<TabletLookupResponse>(
+      Tables, TabletLookupProc, [&](auto*) { moves-- > 0 ? tables_.Move(fid_, Head()) : void(); },
+      100);
+  const int before = Puts();
+  tables_.Move(fid_, Head());
+  EXPECT_EQ(producer.Deliver(t_), "0@3");
+  EXPECT_EQ(Puts() - before, 7) << "none goes to a place that was looked up before a pause";
+  Heal();
+
   Inject(Tables, PutProc, {.times = 100, .status = ESTALE});
   EXPECT_EQ(producer.Deliver(t_), "116 0@-1");
   Heal();
-  EXPECT_EQ(producer.Deliver(t_), "0@3");
+  EXPECT_EQ(producer.Deliver(t_), "0@4");
 }
 
 TEST_F(Producer, WaitsForATicketThatServersTake) {
