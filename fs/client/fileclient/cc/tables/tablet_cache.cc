@@ -242,7 +242,11 @@ TabletCache::Followed TabletCache::FollowTablet(int status, std::string_view key
                                                 RetryPace* pace) {
   const Fid asked = (*tablet)->fid;
   InvalidateTabletEntry(**tablet);
-  if (pace) pace->Relocated();
+  if (pace) {
+    pace->Relocated();
+    // Another thread may have looked it up meanwhile, at a server that didn't know of the move yet.
+    InvalidateTabletEntry(**tablet);
+  }
   if (const int err = GetTabletEntry(key, tablet)) return {.err = err};
   return {.isFinal = status == ESTALE && (*tablet)->fid == asked};
 }
